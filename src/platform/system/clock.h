@@ -1,0 +1,21 @@
+// Clocks.
+#ifndef PLATFORM_SYSTEM_CLOCK_H_
+#define PLATFORM_SYSTEM_CLOCK_H_
+
+#include <cstdint>
+#include <ctime>
+
+#include "platform/core/text.h"
+
+// Never goes back; one origin for all processes since the machine started.
+int64_t QueryPerformanceCounter();
+inline constexpr int64_t kPerformanceFrequency = 10'000'000;  // counts a second
+inline int64_t QueryPerformanceFrequency() { return kPerformanceFrequency; }
+uint32_t GetTickCount();  // milliseconds; only differences mean something
+std::tm LocalTime();
+int64_t LocalFileTime();  // local time in units of 100 ns since 1601-01-01
+// The reverse, without a change of zone; false outside the years 1601 to 9999.
+bool FileTimeToLocalTime(int64_t file_time, std::tm* out);
+String FormatTime(const std::tm& time);  // time of day in the user's language
+
+#endif  // PLATFORM_SYSTEM_CLOCK_H_

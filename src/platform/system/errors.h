@@ -1,0 +1,112 @@
+// The number that a failing system call leaves for its thread, and the exceptions of the index
+// engine.
+//
+//   return CatchEngine(false, [&] { Load(); return true; });
+//
+// Exceptions are thrown by value and caught by reference.
+#ifndef PLATFORM_SYSTEM_ERRORS_H_
+#define PLATFORM_SYSTEM_ERRORS_H_
+
+#include <cstdint>
+#include <new>
+
+#include "platform/core/text.h"
+
+// ---- The thread's last error -------------------------------------------------------------------
+
+enum SystemError : uint32_t {
+  kErrorNotFound = 2,       // no such file, folder or named object
+  kErrorPathNotFound = 3,   // no such folder on the way; a drive or share path
+  kErrorAccessDenied = 5,   // not allowed; a registry key that has subkeys
+  kErrorInvalidHandle = 6,  // object closed or of another kind
+  kErrorNoMoreFiles = 18,   // no further entry
+  kErrorSharing = 32,       // another opener denies it
+  kErrorCannotMake = 82,    // any other failure of a creation
+  kErrorInvalidParameter = 87,
+  kErrorDiskFull = 112,
+  kErrorMaxThreads = 155,
+  kErrorAlreadyExists = 183,
+  kErrorOther = 50000,  // + errno
+};
+
+// The last failure of this thread; success leaves it alone.
+uint32_t LastError();
+void SetLastError(uint32_t error);
+// What a system call was about to do decides what its ENOENT means.
+enum class SystemCall { kOpen, kCreate, kOther };
+uint32_t SystemErrorFromErrno(int error, SystemCall call);
+
+// ---- Exceptions of the index engine ------------------------------------------------------------
+
+// Root of the engine's exceptions; thrown as it is for "cancelled" and "unknown field name". Not a
+// std::exception.
+class CException {
+ public:
+  virtual ~CException() = default;
+  virtual String Message() const { return u"The operation was ended."; }
+  // A short English text, cut to the length and terminated. Always true.
+  bool GetErrorMessage(char16_t* buffer, uint32_t length, uint32_t* help_context = nullptr) const;
+  virtual const char* ClassName() const { return "CException"; }
+};
+
+// A failed allocation. Also a std::bad_alloc, so component methods answer E_OUTOFMEMORY.
+class CMemoryException : public CException, public std::bad_alloc {
+ public:
+  String Message() const override { return u"Out of memory."; }
+  const char* ClassName() const override { return "CMemoryException"; }
+};
+
+// Every violated expectation: index out of range, missing component, unusable stream.
+class CNotSupportedException : public CException {
+ public:
+  String Message() const override { return u"An unsupported operation was attempted."; }
+  const char* ClassName() const override { return "CNotSupportedException"; }
+};
+
+// Corrupt trees and headers, a read past the end of a bit stream.
+class CArchiveException : public CException {
+ public:
+  enum Cause : int32_t { kBadIndex = 5 };
+  explicit CArchiveException(int32_t cause = kBadIndex) : cause(cause) {}
+  String Message() const override { return u"Index data is corrupted."; }
+  const char* ClassName() const override { return "CArchiveException"; }
+  int32_t cause;
+};
+
+class CFileException : public CException {
+ public:
+  enum Cause : int32_t {
+    kNone = 0,
+    kGeneric = 1,
+    kFileNotFound = 2,
+    kBadPath = 3,  // with error -1: use of a closed file
+    kAccessDenied = 5,
+    kInvalidFile = 6,
+    kSharingViolation = 11,
+    kDiskFull = 13,
+  };
+  CFileException(int32_t cause, int32_t error, std::u16string_view file_name = {})
+      : cause(cause), error(error), file_name(file_name) {}
+  static CFileException FromSystemError(uint32_t error, std::u16string_view file_name = {});
+  String Message() const override;
+  const char* ClassName() const override { return "CFileException"; }
+  int32_t cause;
+  int32_t error;  // as in LastError
+  String file_name;
+};
+int32_t CauseFromSystemError(uint32_t error);
+
+// The body's result, or `failure` after an exception of the engine or a plain std::bad_alloc. All
+// others pass to the component method, whose guard takes everything.
+template <class Result, class Body>
+Result CatchEngine(Result failure, Body&& body) {
+  try {
+    return body();
+  } catch (const CException&) {
+    return failure;
+  } catch (const std::bad_alloc&) {
+    return failure;
+  }
+}
+
+#endif  // PLATFORM_SYSTEM_ERRORS_H_

@@ -1,0 +1,127 @@
+// Files and folders by path text, and one open file. All path texts pass NativePath.
+//
+//   CFile file;
+//   if (!file.Open(path, FileMode::kRead)) return HResultFromSystemError(LastError());
+//   uint32_t got = file.Read(buffer, size);       // fewer only at the end; a failure throws
+//
+// Free functions answer false and leave the reason in LastError (errors.h).
+#ifndef PLATFORM_SYSTEM_FILES_H_
+#define PLATFORM_SYSTEM_FILES_H_
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "platform/system/errors.h"
+
+// "\" becomes "/", text becomes UTF-8. A drive or a share gives an empty text and error 3: no
+// folder named "C:" is ever made. Also for paths handed to SQLite, libxml2 or a C file.
+std::string NativePath(std::u16string_view path);
+
+bool FileExists(std::u16string_view path);    // a last separator is ignored
+bool FolderExists(std::u16string_view path);  // the same
+// One level, the parent must exist. Error 183 when it is there already.
+bool CreateFolder(std::u16string_view path);
+bool RemoveFolder(std::u16string_view path);  // empty folders only
+bool DeleteFile(std::u16string_view path);    // error 2 when missing, 5 when not allowed
+// Without `replace` an existing target stays and the call fails with 183. A change of letter case
+// alone works.
+bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace);
+bool CopyFile(std::u16string_view from, std::u16string_view to);  // replaces the target
+
+struct FolderEntry {
+  String name;
+  uint64_t size = 0;
+  bool is_folder = false;
+  bool is_link = false;  // deleting a tree removes a link and never enters it
+};
+// "*" is any text, "?" one unit, letter case does not count; "*.*" is everything; "name.*" also
+// finds "name". "." and ".." come first, as folders; then by name without letter case. False when
+// the folder cannot be read; an empty folder gives true.
+bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
+                std::vector<FolderEntry>* out);
+
+enum class FileMode : uint32_t {
+  kRead = 0,          // existing; others may read
+  kUpdate = 1,        // existing, read and write; nobody else may use it
+  kCreate = 0x1000,   // new or emptied, read and write; nobody else may use it
+  kKeep = 0x3000,     // existing or new, not emptied, read and write; nobody else may use it
+  kReadAlone = 0x10,  // existing, read; nobody else may use it
+};
+
+// The operations of an open file, on disk or in memory. One position for all who use the object;
+// one thread at a time. Unbuffered.
+class CFileBase {
+ public:
+  enum Origin : uint32_t { kBegin = 0, kCurrent = 1, kEnd = 2 };
+  virtual ~CFileBase() = default;
+  virtual uint32_t Read(void* buffer, uint32_t count) = 0;     // fewer only at the end
+  virtual void Write(const void* bytes, uint32_t count) = 0;   // all, or CFileException
+  virtual uint64_t Seek(int64_t offset, uint32_t origin) = 0;  // beyond the end is allowed
+  virtual uint64_t GetPosition() const = 0;
+  virtual uint64_t GetLength() const = 0;
+  virtual void SetEndOfFile() = 0;  // cuts or grows the file to the position
+  virtual void Flush() = 0;         // the data are on the disk
+  // Throws when the system reports a late failure; the file is closed all the same. Does not wait
+  // for the disk.
+  virtual void Close() = 0;
+  virtual void Abort() = 0;  // closes, never throws
+};
+
+class CFile final : public CFileBase {
+ public:
+  CFile() = default;
+  CFile(CFile&& other) noexcept;
+  CFile& operator=(CFile&& other) noexcept;
+  ~CFile() override { Abort(); }
+
+  // False leaves the reason in LastError. The lock against other openers is taken before a file is
+  // emptied, so a refused second writer leaves the first one's data alone.
+  bool Open(std::u16string_view path, FileMode mode);
+  // A new empty file, open at once and under no name that existed; for its owner only.
+  bool CreateUnique(std::u16string_view folder, std::u16string_view prefix, String* path);
+  bool IsOpen() const { return file_ >= 0; }
+  const String& Path() const { return path_; }
+  int Descriptor() const { return file_; }  // for mapping
+
+  uint32_t Read(void* buffer, uint32_t count) override;
+  void Write(const void* bytes, uint32_t count) override;
+  uint64_t Seek(int64_t offset, uint32_t origin) override;
+  uint64_t GetPosition() const override;
+  uint64_t GetLength() const override;
+  void SetEndOfFile() override;
+  void Flush() override;
+  void Close() override;
+  void Abort() override;
+
+ private:
+  int file_ = -1;
+  uint64_t position_ = 0;
+  String path_;
+};
+
+// The same members on memory, freed with the object.
+class CMemFile final : public CFileBase {
+ public:
+  explicit CMemFile(uint32_t growth = 1024) : growth_(growth) {}
+  uint32_t Read(void* buffer, uint32_t count) override;
+  void Write(const void* bytes, uint32_t count) override;
+  uint64_t Seek(int64_t offset, uint32_t origin) override;
+  uint64_t GetPosition() const override { return position_; }
+  uint64_t GetLength() const override { return bytes_.size(); }
+  void SetEndOfFile() override;
+  void Flush() override {}
+  void Close() override {}
+  void Abort() override {}
+
+ private:
+  std::vector<uint8_t> bytes_;
+  uint64_t position_ = 0;
+  uint32_t growth_;
+};
+
+// A C file for reading and writing lines; null leaves the reason in LastError. The caller closes
+// it.
+FILE* OpenTextFile(std::u16string_view path, const char* mode);
+
+#endif  // PLATFORM_SYSTEM_FILES_H_

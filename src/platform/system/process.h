@@ -1,0 +1,24 @@
+// The process, its module files and the machine.
+#ifndef PLATFORM_SYSTEM_PROCESS_H_
+#define PLATFORM_SYSTEM_PROCESS_H_
+
+#include "platform/core/text.h"
+
+String LibraryPath(const void* address);  // file of the library that holds the address
+String HostPath();                        // file of the host program
+uint32_t ProcessId();
+String GetEnvironment(const char* name);            // unset reads as empty
+void OutputDebugStringW(std::u16string_view text);  // to standard error
+uint32_t ProcessorCount();                          // those this process may use, at least 1
+
+struct ProcessMemoryInfo {
+  uint64_t working_set = 0, peak = 0, private_bytes = 0;
+};
+struct SystemMemoryInfo {
+  uint64_t available_physical = 0, address_space = 0;
+};
+bool ProcessMemory(ProcessMemoryInfo* out);
+bool SystemMemory(SystemMemoryInfo* out);
+String GetUserName();  // owner of locators; a dot becomes "_"
+
+#endif  // PLATFORM_SYSTEM_PROCESS_H_
