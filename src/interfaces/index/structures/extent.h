@@ -1,0 +1,23 @@
+// The boxes that the index engine hands around, in the coordinates of the stored shapes.
+#ifndef INTERFACES_INDEX_STRUCTURES_EXTENT_H_
+#define INTERFACES_INDEX_STRUCTURES_EXTENT_H_
+
+struct XYExtent {
+  double x_min = 0;
+  double y_min = 0;
+  double x_max = 0;
+  double y_max = 0;
+  bool operator==(const XYExtent&) const = default;
+};
+
+// Of a shape. Without z or m their numbers are 0. Eight numbers always, so that whoever fills one
+// never writes behind the caller's.
+struct ShapeExtent : XYExtent {
+  double z_min = 0;
+  double z_max = 0;
+  double m_min = 0;
+  double m_max = 0;
+  bool operator==(const ShapeExtent&) const = default;
+};
+
+#endif  // INTERFACES_INDEX_STRUCTURES_EXTENT_H_

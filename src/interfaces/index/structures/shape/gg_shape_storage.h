@@ -1,0 +1,87 @@
+// The shapes of an index by shape id. Records do not hold their shape: one of their fields holds
+// its id.
+//
+//   SShapeData shape;                    // the same record for every call saves its memory
+//   for (uint32_t id = 0; id < shapes->GetShapeCount(); ++id) {
+//     if (!shapes->GetShapeData(id, &shape)) return false;
+//     if (shape.points.size() == 1) …    // a point
+//   }
+//
+// Threads may share a storage: every call fills the caller's own record.
+#ifndef INTERFACES_INDEX_STRUCTURES_SHAPE_GG_SHAPE_STORAGE_H_
+#define INTERFACES_INDEX_STRUCTURES_SHAPE_GG_SHAPE_STORAGE_H_
+
+#include <cstdint>
+#include <vector>
+
+#include "interfaces/index/structures/extent.h"
+#include "interfaces/index/structures/gg_memory_manager.h"
+#include "platform/core/text.h"
+
+struct IGeometry;
+struct IPrimitiveShape;
+
+struct SShapePoint {
+  double x = 0;
+  double y = 0;
+  double z = 0;
+  double m = 0;
+};
+
+// A shape as an index build takes it.
+struct SShpSourceShape {
+  bool is_null = false;  // no geometry: no parts, no points
+  ShapeExtent extent;
+  std::vector<uint32_t> parts;      // number of points of each part
+  std::vector<SShapePoint> points;  // parts one after the other
+};
+
+// A stored shape: what the build took, and what its storage knows of all its shapes.
+struct SShapeData : SShpSourceShape {
+  bool is_polygon = false;
+  bool has_z = false;
+  bool has_m = false;
+};
+
+// The coordinate reference of stored shapes: its text and its number ranges.
+struct SCoordref {
+  String text;  // well-known text
+  double x_origin = 0;
+  double y_origin = 0;
+  double xy_units = 0;
+  double z_origin = 0;
+  double z_units = 0;
+  double m_origin = 0;
+  double m_units = 0;
+  bool first_flag = false;
+  bool has_z = false;
+  bool has_m = false;
+  bool is_polygon = false;  // the shapes are areas
+};
+
+// Shapes lie in blocks of neighbours, by which the spatial members look them up.
+struct CGGShapeStorageI : CGGMemoryConsumerI {
+  virtual uint32_t GetBlockShapeCount(uint32_t block) = 0;
+  virtual bool GetShapeData(uint32_t id, SShapeData* out) = 0;
+  // ONLY 1 is success: 0 (no such shape, or damaged) and failure codes are not.
+  virtual int32_t GetShape(uint32_t id, IPrimitiveShape** out) = 0;
+  virtual bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) = 0;
+  virtual bool FindShapesNear(double x, double y, double distance, std::vector<uint32_t>* ids) = 0;
+  // Does the block of this shape meet the extent?
+  virtual bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) = 0;
+  // 1 or 0 for each block, not block numbers.
+  virtual bool GetBlocksInExtent(const XYExtent& extent, std::vector<uint32_t>* flags) = 0;
+  virtual uint32_t GetShapeCount() = 0;
+  virtual bool GetCoordref(const SCoordref** out) = 0;  // owned by the storage
+  virtual bool GetExtent(ShapeExtent* out) = 0;
+  virtual uint32_t GetShapeFieldNumber() = 0;  // the field that holds a record's shape id
+  virtual uint32_t GetMaxPointCount() = 0;     // of any shape
+  // Does the geometry touch the stored shapes? `out` is only ever set to 1: clear it first.
+  virtual bool TestGeometry(IGeometry* geometry, uint32_t* out) = 0;
+  virtual CMyUnknownI* GetUnknown() = 0;
+
+ protected:
+  ~CGGShapeStorageI() = default;
+};
+
+#endif  // INTERFACES_INDEX_STRUCTURES_SHAPE_GG_SHAPE_STORAGE_H_

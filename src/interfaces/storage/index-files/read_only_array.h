@@ -1,0 +1,24 @@
+// A long numbered sequence of values, read by index: decoded from a component block by block, read
+// in place from a mapped file, or simply held in memory. T is uint32_t, uint64_t or String.
+#ifndef INTERFACES_STORAGE_INDEX_FILES_READ_ONLY_ARRAY_H_
+#define INTERFACES_STORAGE_INDEX_FILES_READ_ONLY_ARRAY_H_
+
+#include <cstdint>
+
+#include "interfaces/module/core/counting.h"
+
+namespace QBIndex {
+
+template <class T>
+struct CReadOnlyArrayI {
+  virtual uint64_t GetCount() = 0;
+  virtual T GetAt(uint64_t index) = 0;  // index < GetCount()
+  virtual CMyUnknownI* GetUnknown() = 0;
+
+ protected:
+  ~CReadOnlyArrayI() = default;
+};
+
+}  // namespace QBIndex
+
+#endif  // INTERFACES_STORAGE_INDEX_FILES_READ_ONLY_ARRAY_H_

@@ -1,0 +1,43 @@
+// One component of an index as a stream of bytes, read from the locator's compressed storage or in
+// place from a mapped file.
+//
+//   stream->Seek(start);
+//   uint32_t count = 0;
+//   stream->ReadUInt32(&count);
+//   if (count > (stream->GetSize() - stream->Tell()) / sizeof(uint32_t)) …   // damaged file
+//
+// Positions are bytes from the start of the component; numbers are little-endian. A read that
+// cannot deliver all it was asked for throws. One thread at a time: who shares a stream locks
+// around each seek and the reads that follow it.
+#ifndef INTERFACES_STORAGE_STREAMS_STREAM_ADAPTER_H_
+#define INTERFACES_STORAGE_STREAMS_STREAM_ADAPTER_H_
+
+#include <cstdint>
+
+#include "interfaces/module/core/counting.h"
+
+struct IStreamAdapter {
+  virtual uint64_t Tell() = 0;
+  virtual void Seek(uint64_t position) = 0;  // any byte, not only multiples of 4
+  // Mapped streams only: the position becomes the origin that GetMappedBase adds; returns it.
+  virtual uint64_t MarkOrigin() = 0;
+  virtual void ReadUInt16(uint16_t* out) = 0;
+  virtual void ReadUInt32(uint32_t* out) = 0;
+  virtual void ReadUInt64(uint64_t* out) = 0;
+  // Least significant bit first. A mapped stream then goes on at the next whole byte.
+  virtual void ReadBits(uint32_t bits, void* buffer) = 0;
+  virtual void ReadBytes(uint32_t bytes, void* buffer) = 0;
+  virtual bool IsMapped() = 0;
+  // Address of the component's first byte plus the origin, wherever the position is; null when the
+  // stream is not mapped.
+  virtual const uint8_t* GetMappedBase() = 0;
+  virtual CMyUnknownI* GetUnknown() = 0;
+  // Of the whole component. Readers hold every count and offset against it before they take memory
+  // or form an address.
+  virtual uint64_t GetSize() = 0;
+
+ protected:
+  ~IStreamAdapter() = default;
+};
+
+#endif  // INTERFACES_STORAGE_STREAMS_STREAM_ADAPTER_H_
