@@ -1,0 +1,106 @@
+#include "storage/streams/comp_stream.h"
+
+#include <algorithm>
+#include <cstring>
+
+CZWordStream::CZWordStream(Mode mode, uint32_t capacity)
+    : CZStream(mode), capacity_(capacity), count_(capacity) {
+  if (capacity == 0) throw CMemoryException();
+  buffer_ = std::make_unique<uint32_t[]>(capacity);
+}
+
+void CZWordStream::Retract(uint32_t count) {
+  if (count > position_) throw CArchiveException();
+  position_ -= count;
+}
+
+void CZWordStream::RefillEmpty() {
+  if (position_ > count_) throw CArchiveException();
+  Refill();
+  if (position_ >= count_) throw CArchiveException();
+}
+
+CCompStream::~CCompStream() {
+  if (!words_) return;
+  try {
+    if (HasPendingBits()) FlushWord();
+  } catch (...) {
+    words_->Abort();
+  }
+}
+
+void CCompStream::Flush() {
+  if (mode_ == kReading) throw CNotSupportedException();
+  if (HasPendingBits()) {
+    Words().Put(word_);
+    provisional_ = true;
+  }
+  Words().Flush();
+}
+
+void CCompStream::Close() {
+  if (HasPendingBits()) FlushWord();
+  words_ = nullptr;
+}
+
+void CCompStream::Abort() {
+  if (words_) words_->Abort();
+  words_ = nullptr;
+}
+
+void CCompStream::TakeBackWord() {
+  Words().Retract(1);
+  provisional_ = false;
+}
+
+void CCompStream::FlushWord() {
+  Words().Put(word_);
+  word_ = 0;
+  bit_count_ = 0;
+}
+
+void CCompStream::WriteBits(const void* source, uint64_t bits) {
+  const uint8_t* bytes = static_cast<const uint8_t*>(source);
+  for (; bits >= 32; bits -= 32, bytes += 4) {
+    uint32_t word;
+    std::memcpy(&word, bytes, 4);
+    WriteUInt32(word);
+  }
+  for (; bits > 0; ++bytes) {
+    uint32_t take = static_cast<uint32_t>(std::min<uint64_t>(bits, 8));
+    Write(*bytes & (0xFF >> (8 - take)), take);
+    bits -= take;
+  }
+}
+
+void CCompStream::ReadBits(void* destination, uint64_t bits) {
+  uint8_t* bytes = static_cast<uint8_t*>(destination);
+  for (; bits >= 32; bits -= 32, bytes += 4) {
+    uint32_t word = ReadUInt32();
+    std::memcpy(bytes, &word, 4);
+  }
+  for (; bits > 0; ++bytes) {
+    uint32_t take = static_cast<uint32_t>(std::min<uint64_t>(bits, 8));
+    *bytes = static_cast<uint8_t>(ReadSome(take));
+    bits -= take;
+  }
+}
+
+void CCompStream::SkipBits(uint64_t bits) {
+  for (; bits > 32; bits -= 32) ReadSome(32);
+  ReadSome(static_cast<uint32_t>(bits));
+}
+
+String ReadBitStreamString(CCompStream& stream) {
+  String text;
+  // The count is only believed as far as units follow it: a damaged one must not take memory.
+  constexpr uint32_t kAtOnce = 4096;
+  for (uint32_t left = stream.ReadUInt32(); left > 0;) {
+    uint32_t take = std::min(left, kAtOnce);
+    size_t start = text.size();
+    text.resize(start + take);
+    stream.ReadBits(text.data() + start, uint64_t{take} * 16);
+    left -= take;
+  }
+  return text;
+}

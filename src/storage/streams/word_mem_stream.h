@@ -1,0 +1,49 @@
+// Words in memory: what a bit stream writes and reads without a file.
+//
+//   CZWordMemStream words;
+//   CCompStream out(CZStream::kWriting, &words);
+//   …
+//   out.Close();
+//   words.SwitchToRead();                          // from the first word
+//   CCompStream in(CZStream::kReading, &words);
+#ifndef STORAGE_STREAMS_WORD_MEM_STREAM_H_
+#define STORAGE_STREAMS_WORD_MEM_STREAM_H_
+
+#include <algorithm>
+#include <span>
+
+#include "storage/streams/comp_stream.h"
+
+class CZWordMemStream final : public CZWordStream {
+ public:
+  // A writer; the room grows when it is full.
+  explicit CZWordMemStream(uint32_t capacity = 256) : CZWordStream(kWriting, capacity) {}
+  // A reader of a copy of these words.
+  explicit CZWordMemStream(std::span<const uint32_t> words)
+      : CZWordStream(kReading, static_cast<uint32_t>(words.size() + 1)) {
+    std::copy(words.begin(), words.end(), buffer_.get());
+    count_ = static_cast<uint32_t>(words.size());
+  }
+
+  void SwitchToRead() override {
+    if (mode_ == kWriting) count_ = position_;
+    CZWordStream::SwitchToRead();
+  }
+  // Written so far, or all there are to read.
+  std::span<const uint32_t> GetWords() const {
+    return {buffer_.get(), mode_ == kWriting ? position_ : count_};
+  }
+
+ private:
+  void Refill() override { throw CArchiveException(); }  // all words are in the buffer
+  void WriteBuffer() override {
+    uint32_t capacity = capacity_ * 2;
+    if (capacity < capacity_) throw CMemoryException();
+    auto larger = std::make_unique_for_overwrite<uint32_t[]>(capacity);
+    std::copy_n(buffer_.get(), position_, larger.get());
+    buffer_ = std::move(larger);
+    capacity_ = capacity;
+  }
+};
+
+#endif  // STORAGE_STREAMS_WORD_MEM_STREAM_H_
