@@ -1,0 +1,433 @@
+#include <algorithm>
+#include <cfloat>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <type_traits>
+
+#include "platform/core/text.h"
+
+// ---- Format ------------------------------------------------------------------------------------
+
+FormatValue::FormatValue(const char* text)
+    : FormatValue(text ? std::string_view(text) : std::string_view("(null)")) {}
+FormatValue::FormatValue(const char16_t* text)
+    : FormatValue(text ? std::u16string_view(text) : std::u16string_view(u"(null)")) {}
+
+namespace {
+
+// A wider field is no format but a slip or an attack: its placeholder stays.
+constexpr int32_t kMaxFieldWidth = 0xFFFF;
+
+struct Placeholder {
+  bool left = false, zero = false, plus = false, blank = false, alternate = false;
+  int32_t width = 0;
+  int32_t precision = -1;  // -1 = none
+  char16_t letter = 0;
+};
+
+void AppendAscii(String* out, std::string_view text) { out->append(text.begin(), text.end()); }
+
+// Sign or "0x", then the digits, filled up to the width.
+void AppendNumber(String* out, const Placeholder& place, std::string_view prefix,
+                  std::string_view digits, bool fill_with_zeros) {
+  size_t length = prefix.size() + digits.size();
+  size_t fill = static_cast<size_t>(place.width) > length ? place.width - length : 0;
+  if (fill && !place.left && !fill_with_zeros) out->append(fill, u' ');
+  AppendAscii(out, prefix);
+  if (fill && !place.left && fill_with_zeros) out->append(fill, u'0');
+  AppendAscii(out, digits);
+  if (fill && place.left) out->append(fill, u' ');
+}
+
+void AppendText(String* out, const Placeholder& place, std::u16string_view text) {
+  size_t fill = static_cast<size_t>(place.width) > text.size() ? place.width - text.size() : 0;
+  if (!place.left) out->append(fill, u' ');
+  out->append(text);
+  if (place.left) out->append(fill, u' ');
+}
+
+bool IsWhole(const FormatValue& value) {
+  return value.kind() == FormatValue::kSigned || value.kind() == FormatValue::kUnsigned ||
+         value.kind() == FormatValue::kUnit;
+}
+
+// Types below 32 bits grow to 32 first, so -1 prints as ffffffff whether it came in 16 or 32 bits.
+uint64_t Bits(const FormatValue& value) {
+  return value.size() == 8 ? value.as_unsigned() : static_cast<uint32_t>(value.as_unsigned());
+}
+int64_t SignedValue(const FormatValue& value) {
+  return value.size() == 8 ? value.as_signed() : static_cast<int32_t>(value.as_signed());
+}
+
+std::string_view SignOf(bool negative, const Placeholder& place) {
+  return negative ? "-" : place.plus ? "+" : place.blank ? " " : "";
+}
+
+void AppendWhole(String* out, const Placeholder& place, const FormatValue& value) {
+  bool is_signed = place.letter == u'd' || place.letter == u'i';
+  uint64_t magnitude = Bits(value);
+  bool negative = false;
+  if (is_signed) {
+    int64_t number = SignedValue(value);
+    negative = number < 0;
+    magnitude = negative ? 0 - static_cast<uint64_t>(number) : static_cast<uint64_t>(number);
+  }
+  int base = place.letter == u'o' ? 8 : place.letter == u'x' || place.letter == u'X' ? 16 : 10;
+  char buffer[24];
+  char* end = std::to_chars(buffer, std::end(buffer), magnitude, base).ptr;
+  if (place.letter == u'X') {
+    std::transform(buffer, end, buffer, [](char c) { return c >= 'a' ? char(c - 32) : c; });
+  }
+  std::string_view digits(buffer, end - buffer);
+  if (magnitude == 0 && place.precision == 0) digits = {};
+
+  std::string_view prefix = is_signed ? SignOf(negative, place) : "";
+  if (place.alternate && magnitude != 0 && base == 16) prefix = place.letter == u'x' ? "0x" : "0X";
+  bool octal_zero = place.alternate && base == 8 && !digits.starts_with('0');
+  if (place.precision > static_cast<int32_t>(digits.size()) || octal_zero) {
+    size_t wanted = std::max<size_t>(digits.size() + octal_zero, std::max(place.precision, 0));
+    std::string longer(wanted - digits.size(), '0');
+    longer += digits;
+    return AppendNumber(out, place, prefix, longer, false);
+  }
+  AppendNumber(out, place, prefix, digits, place.zero && place.precision < 0);
+}
+
+// The # flag keeps the point and, for %g, the zeros at the end.
+void KeepPointAndZeros(std::string* digits, bool general, int32_t precision) {
+  size_t exponent = std::min(digits->find('e'), digits->size());
+  std::string tail = digits->substr(exponent);
+  digits->resize(exponent);
+  if (digits->find('.') == std::string::npos) *digits += '.';
+  if (general) {
+    size_t first = digits->find_first_not_of("0.");
+    size_t significant = first == std::string::npos ? 1 : 0;
+    for (size_t i = first; i < digits->size(); ++i) significant += (*digits)[i] != '.';
+    size_t wanted = static_cast<size_t>(std::max(precision, 1));
+    if (wanted > significant) digits->append(wanted - significant, '0');
+  }
+  *digits += tail;
+}
+
+void AppendReal(String* out, const Placeholder& place, double value) {
+  char16_t letter = place.letter | 0x20;  // in lower case
+  auto notation = letter == u'e'   ? std::chars_format::scientific
+                  : letter == u'f' ? std::chars_format::fixed
+                                   : std::chars_format::general;
+  int32_t precision = place.precision < 0 ? 6 : place.precision;
+  double magnitude = std::fabs(value);
+  char small[400];  // the largest double has 309 digits before the point
+  std::string large;
+  auto result = std::to_chars(small, std::end(small), magnitude, notation, precision);
+  std::string_view digits(small, result.ptr - small);
+  if (result.ec != std::errc()) {
+    large.resize(400 + precision);
+    result =
+        std::to_chars(large.data(), large.data() + large.size(), magnitude, notation, precision);
+    large.resize(result.ptr - large.data());
+    digits = large;
+  }
+  bool finite = std::isfinite(value);
+  if (finite && place.alternate) {
+    large = std::string(digits);
+    KeepPointAndZeros(&large, letter == u'g', precision);
+    digits = large;
+  }
+  if (place.letter != letter) {
+    large = std::string(digits);
+    for (char& c : large) c = c >= 'a' ? char(c - 32) : c;
+    digits = large;
+  }
+  AppendNumber(out, place, SignOf(std::signbit(value), place), digits, place.zero && finite);
+}
+
+// False when the value does not fit the letter.
+bool AppendValue(String* out, const Placeholder& place, const FormatValue& value) {
+  switch (place.letter) {
+    case u'd':
+    case u'i':
+    case u'u':
+    case u'x':
+    case u'X':
+    case u'o':
+      if (!IsWhole(value)) return false;
+      AppendWhole(out, place, value);
+      return true;
+    case u'c':
+    case u'C': {
+      if (!IsWhole(value)) return false;
+      char16_t unit = static_cast<char16_t>(value.as_unsigned());
+      AppendText(out, place, {&unit, 1});
+      return true;
+    }
+    case u's':
+    case u'S': {
+      if (value.kind() != FormatValue::kWide && value.kind() != FormatValue::kNarrow) return false;
+      size_t length = place.precision < 0 ? kNoLimit : static_cast<size_t>(place.precision);
+      if (value.kind() == FormatValue::kWide) {
+        AppendText(out, place, value.as_wide().substr(0, length));
+      } else {
+        AppendText(out, place, std::u16string_view(ToWide(value.as_narrow())).substr(0, length));
+      }
+      return true;
+    }
+    case u'e':
+    case u'E':
+    case u'f':
+    case u'g':
+    case u'G':
+      if (value.kind() == FormatValue::kReal) {
+        AppendReal(out, place, value.as_real());
+      } else if (value.kind() == FormatValue::kSigned) {
+        AppendReal(out, place, static_cast<double>(value.as_signed()));
+      } else if (value.kind() == FormatValue::kUnsigned) {
+        AppendReal(out, place, static_cast<double>(value.as_unsigned()));
+      } else {
+        return false;
+      }
+      return true;
+    case u'p': {
+      if (value.kind() != FormatValue::kPointer) return false;
+      char buffer[24];
+      char* end = std::to_chars(buffer, std::end(buffer),
+                                reinterpret_cast<uintptr_t>(value.as_pointer()), 16)
+                      .ptr;
+      AppendNumber(out, place, "0x", {buffer, static_cast<size_t>(end - buffer)}, false);
+      return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+String FormatList(std::u16string_view format, const FormatValue* values, size_t count) {
+  String out;
+  out.reserve(format.size() + 16 * count);
+  const char16_t* const end = format.data() + format.size();
+  const FormatValue* const last_value = values + count;
+  const char16_t* at = format.data();
+  while (at != end) {
+    const char16_t* start = at;
+    while (at != end && *at != u'%') ++at;
+    out.append(start, at);
+    if (at == end) break;
+
+    start = at++;  // "%"
+    Placeholder place;
+    bool fits = true;
+    for (; at != end; ++at) {
+      if (*at == u'-') {
+        place.left = true;
+      } else if (*at == u'0') {
+        place.zero = true;
+      } else if (*at == u'+') {
+        place.plus = true;
+      } else if (*at == u' ') {
+        place.blank = true;
+      } else if (*at == u'#') {
+        place.alternate = true;
+      } else {
+        break;
+      }
+    }
+    // Digits, or * for the next value.
+    auto read_number = [&]() -> int32_t {
+      int64_t number = 0;
+      if (at != end && *at == u'*') {
+        ++at;
+        if (values != last_value && IsWhole(*values)) {
+          number = SignedValue(*values++);
+        } else {
+          fits = false;
+        }
+      } else {
+        for (; at != end && IsDigit(*at); ++at) {
+          number = std::min<int64_t>(number * 10 + (*at - u'0'), kMaxFieldWidth + 1);
+        }
+      }
+      if (number > kMaxFieldWidth || number < -kMaxFieldWidth) fits = false;
+      return fits ? static_cast<int32_t>(number) : 0;
+    };
+    place.width = read_number();
+    if (place.width < 0) {
+      place.left = true;
+      place.width = -place.width;
+    }
+    if (at != end && *at == u'.') {
+      ++at;
+      place.precision = std::max(read_number(), -1);
+    }
+    if (end - at > 3 && at[0] == u'I' &&
+        ((at[1] == u'6' && at[2] == u'4') ||  //
+         (at[1] == u'3' && at[2] == u'2'))) {
+      at += 3;
+    }
+    while (at != end && std::u16string_view(u"hlLwjzt").find(*at) != std::u16string_view::npos) {
+      ++at;
+    }
+    if (at != end) place.letter = *at;
+    if (place.letter == u'%') {
+      ++at;
+      out += u'%';
+      continue;
+    }
+    if (!place.letter ||
+        std::u16string_view(u"diuxXocCsSeEfgGp").find(place.letter) == std::u16string_view::npos) {
+      out.append(start, at);  // no placeholder: what follows is ordinary text
+      continue;
+    }
+    ++at;
+    // A value that does not fit is used up all the same, or the ones behind it would move.
+    const FormatValue* value = values == last_value ? nullptr : values++;
+    if (!value || !fits || !AppendValue(&out, place, *value)) out.append(start, at);
+  }
+  return out;
+}
+
+String FormatList(std::string_view format, const FormatValue* values, size_t count) {
+  char16_t units[256];
+  if (format.size() > std::size(units)) return FormatList(ToWide(format), values, count);
+  unsigned char high = 0;
+  for (size_t i = 0; i < format.size(); ++i) {
+    units[i] = static_cast<unsigned char>(format[i]);
+    high |= format[i];
+  }
+  if (high >= 0x80) return FormatList(ToWide(format), values, count);
+  return FormatList(std::u16string_view(units, format.size()), values, count);
+}
+
+// ---- Numbers -----------------------------------------------------------------------------------
+
+namespace {
+
+template <class Char>
+constexpr bool IsNumberDigit(Char c) {
+  return c >= '0' && c <= '9';
+}
+
+template <class T, class Char>
+T WholeNumber(std::basic_string_view<Char> text, size_t at, size_t* end) {
+  bool negative = false;
+  if (std::is_signed_v<T> && at < text.size() && (text[at] == '-' || text[at] == '+')) {
+    negative = text[at++] == '-';
+  }
+  const uint64_t limit = negative
+                             ? uint64_t{0} - static_cast<uint64_t>(std::numeric_limits<T>::min())
+                             : static_cast<uint64_t>(std::numeric_limits<T>::max());
+  uint64_t number = 0;
+  size_t first = at;
+  for (; at < text.size() && IsNumberDigit(text[at]); ++at) {
+    uint64_t digit = static_cast<uint64_t>(text[at] - '0');
+    number = number > (limit - digit) / 10 ? limit : number * 10 + digit;
+  }
+  if (at > first) *end = at;
+  return static_cast<T>(negative ? uint64_t{0} - number : number);
+}
+
+// Finds the longest number, hands its characters to the standard library and decides what that
+// leaves open: a number beyond the range of double.
+template <class Char>
+double RealNumber(std::basic_string_view<Char> text, size_t at, size_t* end) {
+  bool negative = false;
+  if (at < text.size() && (text[at] == '-' || text[at] == '+')) negative = text[at++] == '-';
+  const size_t first = at;
+  // Power of ten of the first digit that is not 0: tells too large from too small.
+  int64_t magnitude = 0;
+  bool significant = false;
+  size_t digits = 0;
+  for (; at < text.size() && IsNumberDigit(text[at]); ++at, ++digits) {
+    if (significant) ++magnitude;
+    significant |= text[at] != '0';
+  }
+  if (at < text.size() && text[at] == '.') {
+    size_t fraction = at + 1;
+    for (; fraction < text.size() && IsNumberDigit(text[fraction]); ++fraction, ++digits) {
+      if (!significant) --magnitude;
+      significant |= text[fraction] != '0';
+    }
+    if (digits) at = fraction;
+  }
+  if (!digits) return 0;
+  if (at < text.size() && (text[at] == 'e' || text[at] == 'E')) {
+    size_t power = at + 1;
+    bool minus = false;
+    if (power < text.size() && (text[power] == '-' || text[power] == '+')) {
+      minus = text[power++] == '-';
+    }
+    if (power < text.size() && IsNumberDigit(text[power])) {
+      int64_t exponent = 0;
+      for (; power < text.size() && IsNumberDigit(text[power]); ++power) {
+        exponent = std::min<int64_t>(exponent * 10 + (text[power] - '0'), int64_t{1} << 40);
+      }
+      magnitude += minus ? -exponent : exponent;
+      at = power;
+    }
+  }
+  *end = at;
+
+  double number = 0;
+  std::from_chars_result result;
+  if constexpr (sizeof(Char) == 1) {
+    result = std::from_chars(text.data() + first, text.data() + at, number);
+  } else {
+    char small[64];
+    std::string large;
+    char* narrow = small;
+    if (at - first > sizeof(small)) {
+      large.resize(at - first);
+      narrow = large.data();
+    }
+    for (size_t i = first; i < at; ++i) narrow[i - first] = static_cast<char>(text[i]);
+    result = std::from_chars(narrow, narrow + (at - first), number);
+  }
+  if (result.ec != std::errc() || std::isinf(number)) {
+    number = significant && magnitude > 0 ? DBL_MAX : 0;
+  }
+  return negative ? -number : number;
+}
+
+template <class T, class Char>
+T ReadNumber(std::basic_string_view<Char> text, std::basic_string_view<Char>* rest) {
+  size_t start = 0;
+  // A byte from 0x80 on is part of a longer character, never white space.
+  while (start < text.size() && text[start] > 0 && IsSpace(text[start])) ++start;
+  size_t end = 0;
+  T number;
+  if constexpr (std::is_same_v<T, double>) {
+    number = RealNumber(text, start, &end);
+  } else {
+    number = WholeNumber<T>(text, start, &end);
+  }
+  if (rest) *rest = text.substr(end);
+  return number;
+}
+
+}  // namespace
+
+template <class T>
+T ToNumber(std::u16string_view text, std::u16string_view* rest) {
+  return ReadNumber<T>(text, rest);
+}
+template <class T>
+T ToNumber(std::string_view text, std::string_view* rest) {
+  return ReadNumber<T>(text, rest);
+}
+
+#define INSTANTIATE(T)                                               \
+  template T ToNumber<T>(std::u16string_view, std::u16string_view*); \
+  template T ToNumber<T>(std::string_view, std::string_view*)
+INSTANTIATE(int32_t);
+INSTANTIATE(uint32_t);
+INSTANTIATE(int64_t);
+INSTANTIATE(uint64_t);
+INSTANTIATE(double);
+#undef INSTANTIATE
+
+String ValueToUSString(double value) {
+  char buffer[32];
+  char* end = std::to_chars(buffer, std::end(buffer), value).ptr;
+  return String(buffer, end);
+}

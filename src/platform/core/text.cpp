@@ -1,0 +1,245 @@
+#include "platform/core/text.h"
+
+#include <unicode/uchar.h>
+#include <unicode/uloc.h>
+#include <unicode/utf16.h>
+#include <unicode/utf8.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+// ---- Characters and comparison -----------------------------------------------------------------
+
+namespace {
+
+// Upper and lower case of ASCII.
+constexpr auto kUpper = [] {
+  std::array<uint8_t, 128> table{};
+  for (int i = 0; i < 128; ++i) table[i] = i >= 'a' && i <= 'z' ? i - 32 : i;
+  return table;
+}();
+constexpr auto kLower = [] {
+  std::array<uint8_t, 128> table{};
+  for (int i = 0; i < 128; ++i) table[i] = i >= 'A' && i <= 'Z' ? i + 32 : i;
+  return table;
+}();
+
+// The few characters whose other case needs two units stay as they are.
+char16_t OneUnit(char16_t unit, UChar32 mapped) {
+  return mapped <= 0xFFFF ? static_cast<char16_t>(mapped) : unit;
+}
+
+inline char16_t UpperUnit(char16_t unit) {
+  return unit < 128 ? kUpper[unit] : OneUnit(unit, u_toupper(unit));
+}
+
+}  // namespace
+
+bool IsSpace(char16_t unit) {
+  if (unit < 128) return unit == u' ' || (unit >= 9 && unit <= 13);
+  return u_isspace(unit);
+}
+
+bool IsAlpha(char16_t unit) {
+  if (unit < 128) return kUpper[unit] >= 'A' && kUpper[unit] <= 'Z';
+  return (U_GET_GC_MASK(unit) & (U_GC_L_MASK | U_GC_M_MASK)) != 0;
+}
+
+bool IsAlnum(char16_t unit) { return IsDigit(unit) || IsAlpha(unit); }
+
+char16_t ToUpper(char16_t unit) { return UpperUnit(unit); }
+
+char16_t ToLower(char16_t unit) {
+  return unit < 128 ? kLower[unit] : OneUnit(unit, u_tolower(unit));
+}
+
+void MakeUpper(String* text) {
+  for (char16_t& unit : *text) unit = UpperUnit(unit);
+}
+
+void MakeLower(String* text) {
+  for (char16_t& unit : *text) unit = ToLower(unit);
+}
+
+int CompareNoCase(std::u16string_view a, std::u16string_view b) {
+  const size_t common = std::min(a.size(), b.size());
+  for (size_t i = 0; i < common; ++i) {
+    if (a[i] == b[i]) continue;
+    int difference = UpperUnit(a[i]) - UpperUnit(b[i]);
+    if (difference) return difference;
+  }
+  // Against the end of the shorter text, as if a zero stood there; a zero unit counts too.
+  if (a.size() > common) return std::max<int>(UpperUnit(a[common]), 1);
+  if (b.size() > common) return -std::max<int>(UpperUnit(b[common]), 1);
+  return 0;
+}
+
+const char* UserLocale() {
+  const char* name = uloc_getDefault();
+  return std::strcmp(name, "en_US_POSIX") == 0 ? "" : name;
+}
+
+// ---- 8-bit text --------------------------------------------------------------------------------
+
+std::string ToUtf8(std::u16string_view text, size_t limit) {
+  std::string out;
+  out.reserve(std::min(limit, text.size()));
+  for (size_t i = 0; i < text.size();) {
+    UChar32 character;
+    U16_NEXT(text.data(), i, text.size(), character);
+    if (U16_IS_SURROGATE(character)) character = 0xFFFD;
+    char bytes[U8_MAX_LENGTH];
+    size_t length = 0;
+    U8_APPEND_UNSAFE(bytes, length, character);
+    if (length > limit - out.size()) break;
+    out.append(bytes, length);
+  }
+  return out;
+}
+
+namespace {
+
+// windows-1252 from 0x80 to 0x9F; its five free places keep their own number.
+constexpr char16_t kWestern[32] = {0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
+                                   0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F,
+                                   0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
+                                   0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178};
+
+}  // namespace
+
+String ToWide(std::string_view bytes) {
+  String out;
+  out.reserve(bytes.size());
+  for (size_t i = 0; i < bytes.size();) {
+    UChar32 character;
+    U8_NEXT(bytes.data(), i, bytes.size(), character);
+    if (character < 0) {  // not UTF-8: the whole text is windows-1252
+      out.clear();
+      for (char c : bytes) {
+        auto byte = static_cast<uint8_t>(c);
+        out += byte >= 0x80 && byte < 0xA0 ? kWestern[byte - 0x80] : char16_t{byte};
+      }
+      return out;
+    }
+    if (character <= 0xFFFF) {
+      out += static_cast<char16_t>(character);
+    } else {
+      out += U16_LEAD(character);
+      out += U16_TRAIL(character);
+    }
+  }
+  return out;
+}
+
+uint32_t AnsiCodePage(std::string_view locale) {
+  // "sr" gives "sr_Cyrl_RS", "zh_TW" gives "zh_Hant_TW": the script decides, for Latin the
+  // language.
+  char full[ULOC_FULLNAME_CAPACITY] = "";
+  char script[ULOC_SCRIPT_CAPACITY] = "";
+  char language[ULOC_LANG_CAPACITY] = "";
+  UErrorCode status = U_ZERO_ERROR;
+  uloc_addLikelySubtags(std::string(locale).c_str(), full, sizeof(full), &status);
+  uloc_getScript(full, script, sizeof(script), &status);
+  uloc_getLanguage(full, language, sizeof(language), &status);
+  if (U_FAILURE(status)) return 1252;
+
+  struct Row {
+    const char* name;
+    uint32_t code_page;
+  };
+  static constexpr Row kScripts[] = {{"Arab", 1256}, {"Cyrl", 1251}, {"Grek", 1253},
+                                     {"Hans", 936},  {"Hant", 950},  {"Hebr", 1255},
+                                     {"Jpan", 932},  {"Kore", 949},  {"Thai", 874}};
+  static constexpr Row kLatin[] = {
+      {"az", 1254}, {"bs", 1250}, {"cs", 1250}, {"et", 1257}, {"hr", 1250}, {"hu", 1250},
+      {"lt", 1257}, {"lv", 1257}, {"pl", 1250}, {"ro", 1250}, {"sk", 1250}, {"sl", 1250},
+      {"sq", 1250}, {"sr", 1250}, {"tk", 1250}, {"tr", 1254}, {"uz", 1254}, {"vi", 1258}};
+  for (const Row& row : kScripts) {
+    if (std::strcmp(script, row.name) == 0) return row.code_page;
+  }
+  if (std::strcmp(script, "Latn") != 0) return 1252;
+  for (const Row& row : kLatin) {
+    if (std::strcmp(language, row.name) == 0) return row.code_page;
+  }
+  return 1252;
+}
+
+// ---- Trimming, replacing, splitting ------------------------------------------------------------
+
+namespace {
+
+template <class Drop>
+std::u16string_view TrimLeftIf(std::u16string_view text, Drop drop) {
+  size_t start = 0;
+  while (start < text.size() && drop(text[start])) ++start;
+  return text.substr(start);
+}
+
+template <class Drop>
+std::u16string_view TrimRightIf(std::u16string_view text, Drop drop) {
+  size_t size = text.size();
+  while (size > 0 && drop(text[size - 1])) --size;
+  return text.substr(0, size);
+}
+
+auto OneOf(std::u16string_view units) {
+  return [units](char16_t unit) { return units.find(unit) != std::u16string_view::npos; };
+}
+
+}  // namespace
+
+std::u16string_view TrimLeft(std::u16string_view text) { return TrimLeftIf(text, IsSpace); }
+std::u16string_view TrimRight(std::u16string_view text) { return TrimRightIf(text, IsSpace); }
+std::u16string_view Trim(std::u16string_view text) { return TrimLeft(TrimRight(text)); }
+std::u16string_view TrimLeft(std::u16string_view text, std::u16string_view units) {
+  return TrimLeftIf(text, OneOf(units));
+}
+std::u16string_view TrimRight(std::u16string_view text, std::u16string_view units) {
+  return TrimRightIf(text, OneOf(units));
+}
+std::u16string_view Trim(std::u16string_view text, std::u16string_view units) {
+  return TrimLeft(TrimRight(text, units), units);
+}
+
+void ReplaceAll(String* text, std::u16string_view old_text, std::u16string_view new_text) {
+  if (old_text.empty()) return;
+  size_t found = text->find(old_text);
+  if (found == String::npos) return;
+  String out;
+  size_t done = 0;
+  for (; found != String::npos; found = text->find(old_text, done)) {
+    out.append(*text, done, found - done).append(new_text);
+    done = found + old_text.size();
+  }
+  *text = std::move(out.append(*text, done));
+}
+
+size_t FindNoCase(std::u16string_view text, std::u16string_view part, size_t start) {
+  auto found = std::search(text.begin() + std::min(start, text.size()), text.end(), part.begin(),
+                           part.end(), [](char16_t a, char16_t b) {  //
+                             return a == b || UpperUnit(a) == UpperUnit(b);
+                           });
+  if (found == text.end() && (!part.empty() || start > text.size())) return String::npos;
+  return found - text.begin();
+}
+
+StringArray DelimitedList(std::u16string_view text, std::u16string_view separators, bool trim,
+                          bool drop_empty) {
+  StringArray items;
+  if (text.empty()) return items;
+  for (size_t start = 0; start <= text.size();) {
+    size_t end = std::min(text.find_first_of(separators, start), text.size());
+    std::u16string_view item = text.substr(start, end - start);
+    if (trim) item = Trim(item);
+    if (!drop_empty || !item.empty()) items.emplace_back(item);
+    start = end + 1;
+  }
+  return items;
+}
+
+uint32_t HashProc(std::u16string_view text) {
+  uint32_t hash = 0;
+  for (char16_t unit : text) hash = hash * 37 + unit;
+  return hash;
+}
