@@ -284,8 +284,8 @@ HRESULT VariantCopy(VARIANT* target, const VARIANT* source);
 //   date -> text: "2024-02-29T12:00:00"
 HRESULT VariantChangeType(VARIANT* target, const VARIANT* source, uint16_t kind);
 // Same kind and same value; null and empty text are equal; arrays element by element; two objects
-// are equal when they are one or IClone::IsEqual says so.
-bool VariantEqual(const VARIANT& a, const VARIANT& b);
+// are equal when they are one or, with `objects_by_content`, when IClone::IsEqual says so.
+bool VariantEqual(const VARIANT& a, const VARIANT& b, bool objects_by_content = true);
 // Units of 100 ns since 1601-01-01 to an automation date, whole seconds, no time zone. False, and
 // `date` untouched, outside the years 1601 to 9999.
 bool DateFromFileTime(int64_t file_time, double* date);

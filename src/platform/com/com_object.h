@@ -6,6 +6,9 @@
 // The object answers every interface of the list, what those extend, and IUnknown (the first
 // one's). A class that offers more, or other faces from case to case, overrides QueryMore.
 // Interfaces of the list must stand in it once: list the most extended one only.
+//
+// A class that can also be a part of another object, under one identity with it, stands on
+// AggregableObject instead.
 #ifndef PLATFORM_COM_COM_OBJECT_H_
 #define PLATFORM_COM_COM_OBJECT_H_
 
@@ -83,6 +86,72 @@ class ComObject : public Interfaces... {
   std::atomic<uint32_t> count_{1};
 };
 
+// A ComObject that may also be made inside a controlling object: its faces then answer and count as
+// the outer object says. The outer one holds the part by the IUnknown that the creation hands out,
+// and releases itself once for each other face of the part that it keeps.
+//
+//   class CFeature final : public AggregableObject<IFeature, IRelatedObjectEvents> {
+//    public:
+//     explicit CFeature(IUnknown* outer) : AggregableObject(outer) {}     // null: an object alone
+//   };
+template <class... Interfaces>
+class AggregableObject : public Interfaces... {
+ public:
+  using IsAggregable = void;
+  AggregableObject(const AggregableObject&) = delete;
+  AggregableObject& operator=(const AggregableObject&) = delete;
+
+  HRESULT QueryInterface(const GUID& iid, void** out) final {
+    return outer_->QueryInterface(iid, out);
+  }
+  uint32_t AddRef() final { return outer_->AddRef(); }
+  uint32_t Release() final { return outer_->Release(); }
+
+  // The part's own IUnknown, the one face that never goes to the controlling object.
+  IUnknown* Identity() { return &part_; }
+
+ protected:
+  explicit AggregableObject(IUnknown* outer) : part_(this), outer_(outer ? outer : &part_) {}
+  virtual ~AggregableObject() = default;
+  virtual void* QueryMore(const GUID& iid) {
+    (void)iid;
+    return nullptr;
+  }
+
+ private:
+  class Part final : public IUnknown {
+   public:
+    explicit Part(AggregableObject* object) : object_(object) {}
+    HRESULT QueryInterface(const GUID& iid, void** out) override {
+      if (!out) return E_POINTER;
+      *out = nullptr;
+      if (iid == IUnknown::kIid) {
+        *out = static_cast<IUnknown*>(this);
+        AddRef();
+        return S_OK;
+      }
+      ((*out = com_detail::MatchFace<Interfaces>(object_, iid)) || ...);
+      if (!*out) *out = object_->QueryMore(iid);
+      if (!*out) return E_NOINTERFACE;
+      object_->AddRef();  // every face but this one counts on the controlling object
+      return S_OK;
+    }
+    uint32_t AddRef() override { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
+    uint32_t Release() override {
+      uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
+      if (left == 0) delete object_;
+      return left;
+    }
+
+   private:
+    AggregableObject* object_;
+    std::atomic<uint32_t> count_{1};
+  };
+
+  Part part_;
+  IUnknown* outer_;  // borrowed: the controlling object outlives its parts
+};
+
 // A new object in a holder; throws what its constructor throws.
 template <class T, class... Args>
 ComPtr<T> MakeObject(Args&&... args) {
@@ -109,6 +178,27 @@ HRESULT Guard(Body&& body) noexcept {
   } catch (...) {
     return E_FAIL;
   }
+}
+
+// What a class factory does for one object: makes a T and hands out one of its interfaces. Only an
+// AggregableObject takes a controlling object, and then only its own IUnknown may be asked for.
+template <class T>
+HRESULT CreateComponent(IUnknown* outer, const GUID& iid, void** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  constexpr bool kAggregable = requires { typename T::IsAggregable; };
+  if (outer && (!kAggregable || iid != IUnknown::kIid)) return CLASS_E_NOAGGREGATION;
+  return Guard([&] {
+    IUnknown* object;
+    if constexpr (kAggregable) {
+      object = (new T(outer))->Identity();
+    } else {
+      object = (new T)->Identity();
+    }
+    HRESULT hr = object->QueryInterface(iid, out);
+    object->Release();
+    return hr;
+  });
 }
 
 #endif  // PLATFORM_COM_COM_OBJECT_H_

@@ -1,0 +1,121 @@
+// Looking for the factory of a class: class sources, the layer's table.
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+#include "platform/com/class_table.h"
+#include "platform/com/com_object.h"
+
+namespace {
+
+// ---- The layer's own classes -------------------------------------------------------------------
+
+// The factory of one class of the table. Lives as long as the process, so it is not counted.
+class TableFactory final : public IClassFactory {
+ public:
+  explicit TableFactory(const PlatformClass& entry) : entry_(&entry) {}
+  const GUID& clsid() const { return entry_->clsid; }
+
+  HRESULT QueryInterface(const GUID& iid, void** out) override {
+    if (!out) return E_POINTER;
+    bool offered = iid == IUnknown::kIid || iid == IClassFactory::kIid;
+    *out = offered ? this : nullptr;
+    return offered ? S_OK : E_NOINTERFACE;
+  }
+  uint32_t AddRef() override { return 1; }
+  uint32_t Release() override { return 1; }
+  HRESULT CreateInstance(IUnknown* outer, const GUID& iid, void** out) override {
+    return entry_->create(outer, iid, out);
+  }
+  HRESULT LockServer(bool) override { return S_OK; }
+
+ private:
+  const PlatformClass* entry_;
+};
+
+TableFactory* FindTableFactory(const GUID& clsid) {
+  using Factories = std::vector<TableFactory>;
+  // Sorted by identifier. Never freed: static objects elsewhere may keep a factory to the very end.
+  static Factories& factories = *[] {
+    auto classes = PlatformClasses();
+    auto* made = new Factories(classes.begin(), classes.end());
+    std::ranges::sort(*made, {}, &TableFactory::clsid);
+    return made;
+  }();
+  auto found = std::ranges::lower_bound(factories, clsid, {}, &TableFactory::clsid);
+  return found != factories.end() && found->clsid() == clsid ? &*found : nullptr;
+}
+
+// ---- Class sources -----------------------------------------------------------------------------
+
+// An announced source. Look-ups walk the list without a lock, since a source may look up further
+// classes and a module that is being opened may announce itself. Entries stay when their source is
+// taken back: there are few.
+struct Source {
+  std::atomic<GetClassObjectFunction> get_class_object;
+  std::atomic<ClassFromNameFunction> from_name;
+  std::atomic<uint32_t> calls{0};  // look-ups that are in this source now
+  Source* next = nullptr;
+};
+constinit std::atomic<Source*> first_source{nullptr};
+
+// Calls `ask` with each source, the latest first, until it returns true. `function` chooses which
+// of the source's functions is handed to it.
+template <class Function, class Ask>
+bool AskSources(std::atomic<Function> Source::*function, Ask&& ask) {
+  for (Source* source = first_source.load(std::memory_order_acquire); source;
+       source = source->next) {
+    if (!source->get_class_object.load()) continue;
+    // Count in first, then read the function: RemoveClassSource writes and reads the other way
+    // round, so one of the two sees the other.
+    source->calls.fetch_add(1);
+    Function call = (source->*function).load();
+    bool found = call && ask(call);
+    if (source->calls.fetch_sub(1) == 1 && !source->get_class_object.load()) {
+      source->calls.notify_all();
+    }
+    if (found) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void AddClassSource(GetClassObjectFunction get_class_object, ClassFromNameFunction from_name) {
+  auto* source = new Source{get_class_object, from_name};
+  source->next = first_source.load();
+  while (!first_source.compare_exchange_weak(source->next, source)) {
+  }
+}
+
+void RemoveClassSource(GetClassObjectFunction get_class_object) {
+  for (Source* source = first_source.load(); source; source = source->next) {
+    if (source->get_class_object.load() != get_class_object) continue;
+    source->from_name.store(nullptr);
+    source->get_class_object.store(nullptr);
+    while (uint32_t calls = source->calls.load()) source->calls.wait(calls);
+  }
+}
+
+HRESULT CoGetClassObject(const GUID& clsid, const GUID& iid, void** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (clsid.IsZero()) return CLASS_E_CLASSNOTAVAILABLE;
+  HRESULT hr = CLASS_E_CLASSNOTAVAILABLE;
+  auto ask = [&](GetClassObjectFunction get_class_object) {
+    hr = get_class_object(clsid, iid, out);
+    return hr != CLASS_E_CLASSNOTAVAILABLE;
+  };
+  if (AskSources(&Source::get_class_object, ask)) return hr;
+  if (TableFactory* factory = FindTableFactory(clsid)) return factory->QueryInterface(iid, out);
+  return CLASS_E_CLASSNOTAVAILABLE;
+}
+
+HRESULT CoCreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IClassFactory> factory;
+  HRESULT hr =
+      CoGetClassObject(clsid, IClassFactory::kIid, reinterpret_cast<void**>(factory.Out()));
+  return Failed(hr) ? hr : factory->CreateInstance(outer, iid, out);
+}

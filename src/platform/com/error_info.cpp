@@ -1,0 +1,118 @@
+#include <string>
+
+#include "platform/com/class_table.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+
+namespace {
+
+BString CopyText(const char16_t* text) {
+  BString copy = BString::Attach(SysAllocString(text));
+  if (text && copy.IsNull()) throw std::bad_alloc();
+  return copy;
+}
+
+HRESULT HandOutCopy(const BString& text, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = text.IsNull() ? nullptr : SysAllocStringLen(text.Get(), text.Length());
+  return *out || text.IsNull() ? S_OK : E_OUTOFMEMORY;
+}
+
+// What both kinds of error information answer: the values that the derived class fills in.
+template <class... More>
+class ErrorBase : public ComObject<IErrorInfo, More...> {
+ public:
+  HRESULT GetGUID(GUID* out) override {
+    if (!out) return E_POINTER;
+    *out = iid_;
+    return S_OK;
+  }
+  HRESULT GetSource(BSTR* out) override { return HandOutCopy(source_, out); }
+  HRESULT GetDescription(BSTR* out) override { return HandOutCopy(description_, out); }
+  HRESULT GetHelpFile(BSTR* out) override { return HandOutCopy(help_file_, out); }
+  HRESULT GetHelpContext(uint32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = 0;
+    return S_OK;
+  }
+
+ protected:
+  GUID iid_;
+  BString source_, description_, help_file_;
+};
+
+class CErrorInfo final : public ErrorBase<> {
+ public:
+  CErrorInfo(const GUID& iid, const char16_t* source, const char16_t* description,
+             const char16_t* help_file) {
+    iid_ = iid;
+    source_ = CopyText(source);
+    description_ = CopyText(description);
+    help_file_ = CopyText(help_file);
+  }
+};
+
+// Readers see the records only joined, so they are kept so.
+class CErrorList final : public ErrorBase<IErrorList> {
+ public:
+  HRESULT AddRecord(HRESULT, const GUID& id, const char16_t* source, const char16_t* description,
+                    uint32_t) override {
+    return Guard([&] {
+      std::u16string lines(description_.View());
+      if (!lines.empty()) lines += u'\n';
+      if (description) lines += description;
+      BString joined = CopyText(lines.c_str());
+      if (!has_record_) {
+        source_ = CopyText(source);
+        iid_ = id;
+        has_record_ = true;
+      }
+      description_ = std::move(joined);
+    });
+  }
+
+ private:
+  bool has_record_ = false;
+};
+
+// ---- The place of the thread -------------------------------------------------------------------
+
+// A plain pointer, so that emptying an empty place costs one read. The object beside it is made by
+// the first thread-wide error and releases the last one when the thread ends.
+constinit thread_local IErrorInfo* thread_error = nullptr;
+
+struct ThreadEnd {
+  bool armed = false;
+  ~ThreadEnd() { SetErrorInfo(nullptr); }
+};
+thread_local ThreadEnd thread_end;
+
+}  // namespace
+
+ComPtr<IErrorInfo> MakeErrorInfo(const GUID& iid, const char16_t* source,
+                                 const char16_t* description, const char16_t* help_file) {
+  ComPtr<IErrorInfo> info;
+  Guard([&] { info = MakeObject<CErrorInfo>(iid, source, description, help_file); });
+  return info;
+}
+
+void SetErrorInfo(IErrorInfo* info) {
+  IErrorInfo* old = thread_error;
+  if (info == old) return;
+  if (info) {
+    info->AddRef();
+    thread_end.armed = true;
+  }
+  thread_error = info;
+  if (old) old->Release();  // last: it may run code that sets an error of its own
+}
+
+HRESULT GetErrorInfo(IErrorInfo** out) {
+  if (!out) return E_POINTER;
+  *out = std::exchange(thread_error, nullptr);
+  return *out ? S_OK : S_FALSE;
+}
+
+HRESULT NewErrorList(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CErrorList>(outer, iid, out);
+}

@@ -1,0 +1,59 @@
+// How values lie in memory, shared by variants and arrays.
+#ifndef PLATFORM_COM_STORAGE_H_
+#define PLATFORM_COM_STORAGE_H_
+
+#include <cstring>
+
+#include "platform/com/com.h"
+
+// The elements follow the header in the same block.
+struct alignas(8) SAFEARRAY {
+  uint16_t kind;
+  uint32_t count;
+};
+
+namespace com_detail {
+
+// Bytes of a value of this kind, 0 for a kind that is none. All kinds but VT_VARIANT lie in a
+// variant's union.
+constexpr uint32_t SizeOfKind(uint16_t kind) {
+  switch (kind) {
+    case VT_I1:
+    case VT_UI1:
+      return 1;
+    case VT_I2:
+    case VT_UI2:
+    case VT_BOOL:
+      return 2;
+    case VT_I4:
+    case VT_UI4:
+    case VT_R4:
+    case VT_ERROR:
+      return 4;
+    case VT_I8:
+    case VT_UI8:
+    case VT_R8:
+    case VT_DATE:
+    case VT_BSTR:
+    case VT_UNKNOWN:
+      return 8;
+    case VT_VARIANT:
+      return sizeof(VARIANT);
+    default:
+      return 0;
+  }
+}
+
+// The value at `place` as a variant that borrows its text, object or array. `kind` lies in a
+// variant's union.
+inline VARIANT BorrowValue(uint16_t kind, const void* place) {
+  VARIANT value;
+  VariantInit(&value);
+  value.vt = kind;
+  std::memcpy(&value.ullVal, place, kind & VT_ARRAY ? sizeof(SAFEARRAY*) : SizeOfKind(kind));
+  return value;
+}
+
+}  // namespace com_detail
+
+#endif  // PLATFORM_COM_STORAGE_H_

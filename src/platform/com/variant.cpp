@@ -1,0 +1,131 @@
+#include <cmath>
+
+#include "platform/com/storage.h"
+
+using com_detail::BorrowValue;
+using com_detail::SizeOfKind;
+
+namespace {
+
+// A copy of what a by-reference value points to.
+HRESULT CopyReferred(const VARIANT& source, VARIANT* copy) {
+  uint16_t kind = source.vt & ~VT_BYREF;
+  if (!source.byref) return E_INVALIDARG;
+  if (kind == VT_VARIANT) {
+    // A reference to a reference would allow a circle.
+    const auto* value = static_cast<const VARIANT*>(source.byref);
+    return value->vt == (VT_BYREF | VT_VARIANT) ? E_INVALIDARG : VariantCopy(copy, value);
+  }
+  if (!(kind & VT_ARRAY) && SizeOfKind(kind) == 0) return E_INVALIDARG;
+  VARIANT value = BorrowValue(kind, source.byref);
+  return VariantCopy(copy, &value);
+}
+
+bool SameObjects(IUnknown* a, IUnknown* b, bool by_content) {
+  if (IsSameObject(a, b)) return true;
+  if (!by_content || !a || !b) return false;
+  ComPtr<IClone> clone = QueryFor<IClone>(a);
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  return clone && Succeeded(clone->IsEqual(b, &equal)) && equal;
+}
+
+bool SameArrays(SAFEARRAY* a, SAFEARRAY* b, bool by_content) {
+  if (a == b) return true;
+  if (!a || !b || a->kind != b->kind || a->count != b->count) return false;
+  const auto* place_a = static_cast<const char*>(SafeArrayAccessData(a));
+  const auto* place_b = static_cast<const char*>(SafeArrayAccessData(b));
+  const uint32_t size = SizeOfKind(a->kind);
+  for (uint32_t i = 0; i < a->count; ++i, place_a += size, place_b += size) {
+    bool same = a->kind == VT_VARIANT
+                    ? VariantEqual(*reinterpret_cast<const VARIANT*>(place_a),
+                                   *reinterpret_cast<const VARIANT*>(place_b), by_content)
+                    : VariantEqual(BorrowValue(a->kind, place_a), BorrowValue(a->kind, place_b),
+                                   by_content);
+    if (!same) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool IsSameObject(IUnknown* a, IUnknown* b) {
+  if (a == b) return true;
+  return a && b && QueryFor<IUnknown>(a) == QueryFor<IUnknown>(b);
+}
+
+void VariantClear(VARIANT* value) {
+  VARIANT old = *value;
+  VariantInit(value);  // first: releasing an object may run code that looks at this value
+  if (old.vt == VT_BSTR) {
+    SysFreeString(old.bstrVal);
+  } else if (old.vt == VT_UNKNOWN) {
+    if (old.punkVal) old.punkVal->Release();
+  } else if ((old.vt & (VT_ARRAY | VT_BYREF)) == VT_ARRAY) {
+    SafeArrayDestroy(old.parray);
+  }
+}
+
+HRESULT VariantCopy(VARIANT* target, const VARIANT* source) {
+  VARIANT copy = *source;
+  if (source->vt == VT_BSTR) {
+    if (source->bstrVal) {
+      copy.bstrVal = SysAllocStringLen(source->bstrVal, SysStringLen(source->bstrVal));
+      if (!copy.bstrVal) return E_OUTOFMEMORY;
+    }
+  } else if (source->vt == VT_UNKNOWN) {
+    if (source->punkVal) source->punkVal->AddRef();
+  } else if (source->vt & VT_BYREF) {
+    if (source->vt != (VT_BYREF | VT_UI1)) {
+      VariantInit(&copy);
+      if (HRESULT hr = CopyReferred(*source, &copy); Failed(hr)) return hr;
+    }
+  } else if (source->vt & VT_ARRAY) {
+    if (source->parray) {
+      copy.parray = SafeArrayCopy(source->parray);
+      if (!copy.parray) return E_OUTOFMEMORY;
+    }
+  }
+  VariantClear(target);
+  *target = copy;
+  return S_OK;
+}
+
+bool VariantEqual(const VARIANT& a, const VARIANT& b, bool objects_by_content) {
+  if (a.vt != b.vt) return false;
+  if ((a.vt & VT_ARRAY) && !(a.vt & VT_BYREF)) {
+    return SameArrays(a.parray, b.parray, objects_by_content);
+  }
+  switch (a.vt) {
+    case VT_EMPTY:
+    case VT_NULL:
+      return true;
+    case VT_BSTR:
+      return VarBstrCmp(a.bstrVal, b.bstrVal);
+    case VT_UNKNOWN:
+      return SameObjects(a.punkVal, b.punkVal, objects_by_content);
+    case VT_BOOL:
+      return (a.boolVal != 0) == (b.boolVal != 0);
+    case VT_R4:
+      return a.fltVal == b.fltVal;
+    case VT_R8:
+    case VT_DATE:
+      return a.dblVal == b.dblVal;
+    default:
+      // Whole numbers; a by-reference value is its address.
+      return std::memcmp(&a.ullVal, &b.ullVal,
+                         a.vt & VT_BYREF ? sizeof(void*) : SizeOfKind(a.vt)) == 0;
+  }
+}
+
+bool DateFromFileTime(int64_t file_time, double* date) {
+  constexpr int64_t kSecond = 10'000'000;
+  constexpr int64_t kDay = 86'400;
+  constexpr int64_t kOrigin = 109'205;        // days from 1601-01-01 to 1899-12-30
+  constexpr int64_t kEnd = 3'067'671 * kDay;  // 10000-01-01
+  if (file_time < 0 || file_time / kSecond >= kEnd) return false;
+  int64_t seconds = file_time / kSecond;
+  auto day = static_cast<double>(seconds / kDay - kOrigin);
+  double fraction = static_cast<double>(seconds % kDay) / static_cast<double>(kDay);
+  *date = day < 0 ? day - fraction : day + fraction;
+  return true;
+}

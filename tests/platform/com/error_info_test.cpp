@@ -1,0 +1,63 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <thread>
+
+#include "platform/com/com.h"
+
+namespace {
+
+std::u16string Take(BSTR text) {
+  std::u16string copy(text ? text : u"(null)");
+  SysFreeString(text);
+  return copy;
+}
+
+TEST(ErrorInfoThreads, BelongsToTheThreadThatSetIt) {
+  ComPtr<IErrorInfo> info = MakeErrorInfo(IClone::kIid, u"\"vrelLocation.Thing\"", u"", nullptr);
+  std::thread([&] { SetErrorInfo(info.Get()); }).join();  // released with its thread
+  ComPtr<IErrorInfo> got;
+  EXPECT_EQ(GetErrorInfo(got.Out()), S_FALSE);
+  SetErrorInfo(info.Get());
+  std::thread([&] {
+    ComPtr<IErrorInfo> other;
+    EXPECT_EQ(GetErrorInfo(other.Out()), S_FALSE);
+  }).join();
+  EXPECT_EQ(GetErrorInfo(got.Out()), S_OK);
+  EXPECT_EQ(got, info);
+  EXPECT_EQ(GetErrorInfo(got.Out()), S_FALSE);
+  EXPECT_FALSE(got);
+
+  GUID iid;
+  BSTR text = nullptr;
+  EXPECT_EQ(info->GetGUID(&iid), S_OK);
+  EXPECT_EQ(iid, IClone::kIid);
+  EXPECT_EQ(info->GetSource(&text), S_OK);
+  EXPECT_EQ(Take(text), u"\"vrelLocation.Thing\"");
+  EXPECT_EQ(info->GetDescription(&text), S_OK);
+  EXPECT_EQ(Take(text), u"");
+  EXPECT_EQ(info->GetHelpFile(&text), S_OK);
+  EXPECT_EQ(text, nullptr);
+}
+
+TEST(ErrorInfo, AListJoinsItsRecords) {
+  ComPtr<IErrorList> list;
+  ASSERT_EQ(CreateInstance(kErrorListClass, list.Out()), S_OK);
+  EXPECT_EQ(list->AddRecord(E_FAIL, IClone::kIid, u"first", u"one", 0), S_OK);
+  EXPECT_EQ(list->AddRecord(E_FAIL, IStream::kIid, u"second", u"two", 0), S_OK);
+  SetErrorInfo(list.As<IErrorInfo>().Get());
+  EXPECT_EQ(list->AddRecord(E_FAIL, IStream::kIid, u"third", u"three", 0), S_OK);
+
+  ComPtr<IErrorInfo> info;
+  ASSERT_EQ(GetErrorInfo(info.Out()), S_OK);
+  GUID iid;
+  BSTR text = nullptr;
+  EXPECT_EQ(info->GetGUID(&iid), S_OK);
+  EXPECT_EQ(iid, IClone::kIid);
+  EXPECT_EQ(info->GetSource(&text), S_OK);
+  EXPECT_EQ(Take(text), u"first");
+  EXPECT_EQ(info->GetDescription(&text), S_OK);
+  EXPECT_EQ(Take(text), u"one\ntwo\nthree");
+}
+
+}  // namespace
