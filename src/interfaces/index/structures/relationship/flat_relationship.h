@@ -1,0 +1,56 @@
+// The relationships of a suggestions index: from a key to ids, and from a key to groups of ids. The
+// data manager hands out an own one for each caller.
+#ifndef INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_
+#define INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_
+
+#include <cstdint>
+#include <set>
+#include <vector>
+
+#include "interfaces/index/structures/gg_memory_manager.h"
+#include "interfaces/module/core/counting.h"
+#include "platform/core/text.h"
+
+struct LabelCollector;
+struct RankedIdCollector;
+
+struct CFlatRelationshipI : CGGMemoryConsumerI {
+  virtual bool GetIds(uint32_t key, std::vector<uint32_t>* ids) = 0;  // replaces the content
+  virtual uint32_t GetKeyCount() = 0;
+  virtual CMyUnknownI* GetUnknown() = 0;
+
+ protected:
+  ~CFlatRelationshipI() = default;
+};
+
+struct L2Group {
+  uint32_t id = 0;
+  std::vector<uint32_t> members;
+};
+
+struct LabelHit {
+  uint32_t id = 0;  // of the member
+  String label;
+};
+
+// Groups, members and the filters given in are ascending.
+struct CGGL2RelationshipI : CGGMemoryConsumerI {
+  virtual bool GetGroups(uint32_t key, std::vector<L2Group>* groups) = 0;
+  // Feeds all members: the collector keeps the best-ranked and the nearest ones.
+  virtual bool CollectRanked(uint32_t key, RankedIdCollector* collector) = 0;
+  // The labels of the members that the collector wants, nearest groups first.
+  virtual bool CollectLabels(uint32_t key, LabelCollector* collector,
+                             std::vector<LabelHit>* labels) = 0;
+  // Adds the members of those groups to the set.
+  virtual bool GetMemberIdsOfGroups(uint32_t key, const std::vector<uint32_t>& groups,
+                                    std::set<uint32_t>* ids) = 0;
+  virtual bool GetGroupsIn(uint32_t key, const std::vector<uint32_t>& filter,
+                           std::vector<L2Group>* groups) = 0;
+  virtual uint64_t GetKeyCount() = 0;
+  virtual CMyUnknownI* GetUnknown() = 0;
+
+ protected:
+  ~CGGL2RelationshipI() = default;
+};
+
+#endif  // INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_

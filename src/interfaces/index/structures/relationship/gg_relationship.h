@@ -1,0 +1,26 @@
+// From the keys of a field, or of several fields together, to the records that carry them.
+#ifndef INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_RELATIONSHIP_H_
+#define INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_RELATIONSHIP_H_
+
+#include <cstdint>
+
+#include "interfaces/index/structures/gg_memory_manager.h"
+#include "interfaces/index/structures/gg_search_result.h"
+#include "interfaces/module/core/counting.h"
+
+struct CGGRelationshipI : CGGMemoryConsumerI {
+  virtual bool GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) = 0;
+  // Stored entries, not ids: a run of ids counts as its entries.
+  virtual bool GetIdCount(uint32_t key, uint32_t* out) = 0;
+  virtual uint32_t GetKeyCount() = 0;
+  // The data fields whose values form the key. GetField gives 0xFFFFFFFF beyond the count.
+  virtual uint32_t GetFieldCount() = 0;
+  virtual uint32_t GetField(uint32_t position) = 0;
+  virtual bool Clone(CHndl<CGGRelationshipI>* out) = 0;  // false where not supported
+  virtual CMyUnknownI* GetUnknown() = 0;
+
+ protected:
+  ~CGGRelationshipI() = default;
+};
+
+#endif  // INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_RELATIONSHIP_H_

@@ -1,0 +1,35 @@
+// From a record to the stored values of its fields. "Field" is a position among the stored fields;
+// GetDataFieldIndex gives the data field that it holds.
+//
+// Threads may share one: texts are copied into the caller's string.
+#ifndef INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_REVERSE_RELATIONSHIP_H_
+#define INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_REVERSE_RELATIONSHIP_H_
+
+#include <cstdint>
+
+#include "interfaces/index/structures/gg_memory_manager.h"
+#include "interfaces/module/core/counting.h"
+#include "platform/core/text.h"
+
+struct CGGReverseRelationshipI : CGGMemoryConsumerI {
+  enum FieldType : uint32_t {
+    kKeyId = 0,  // 32 bits: the word's id in the field's dictionary
+    kUInt64 = 1,
+    kText = 2,
+    kDouble = 3,
+  };
+  // Numbers as "%u", "%I64u" and "%.17f".
+  virtual bool GetValueText(uint32_t record, uint32_t field, String* out) = 0;
+  virtual bool GetUInt64(uint32_t record, uint32_t field, uint64_t* out) = 0;  // kUInt64 only
+  virtual bool GetUInt32(uint32_t record, uint32_t field, uint32_t* out) = 0;  // kKeyId only
+  virtual uint32_t GetFieldCount() = 0;
+  virtual uint32_t GetRecordCount() = 0;
+  virtual uint32_t GetDataFieldIndex(uint32_t field) = 0;  // 0xFFFFFFFF beyond the count
+  virtual uint32_t GetFieldType(uint32_t field) = 0;       // a FieldType
+  virtual CMyUnknownI* GetUnknown() = 0;
+
+ protected:
+  ~CGGReverseRelationshipI() = default;
+};
+
+#endif  // INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_REVERSE_RELATIONSHIP_H_
