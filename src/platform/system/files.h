@@ -42,10 +42,12 @@ bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
                 std::vector<FolderEntry>* out);
 
 enum class FileMode : uint32_t {
-  kRead = 0,          // existing; others may read
-  kUpdate = 1,        // existing, read and write; nobody else may use it
-  kCreate = 0x1000,   // new or emptied, read and write; nobody else may use it
-  kKeep = 0x3000,     // existing or new, not emptied, read and write; nobody else may use it
+  kRead = 0,         // existing; others may read
+  kUpdate = 1,       // existing, read and write; nobody else may use it
+  kCreate = 0x1000,  // new or emptied, read and write; nobody else may use it
+  // Existing or new, not emptied, read and write; nobody else may use it. For logs: made for its
+  // owner only and never opened through a link.
+  kKeep = 0x3000,
   kReadAlone = 0x10,  // existing, read; nobody else may use it
 };
 
@@ -115,13 +117,15 @@ class CMemFile final : public CFileBase {
   void Abort() override {}
 
  private:
+  void Resize(uint64_t size);
+
   std::vector<uint8_t> bytes_;
   uint64_t position_ = 0;
   uint32_t growth_;
 };
 
 // A C file for reading and writing lines; null leaves the reason in LastError. The caller closes
-// it.
+// it. Mode "a" is for logs: made for its owner only and never opened through a link.
 FILE* OpenTextFile(std::u16string_view path, const char* mode);
 
 #endif  // PLATFORM_SYSTEM_FILES_H_

@@ -1,0 +1,92 @@
+#include "platform/system/errors.h"
+
+#include <algorithm>
+#include <cerrno>
+
+namespace {
+thread_local uint32_t last_error = 0;
+}  // namespace
+
+uint32_t LastError() { return last_error; }
+void SetLastError(uint32_t error) { last_error = error; }
+
+uint32_t SystemErrorFromErrno(int error, SystemCall call) {
+  switch (error) {
+    case ENOENT:
+      return call == SystemCall::kCreate ? kErrorPathNotFound : kErrorNotFound;
+    case ENOTDIR:
+      return kErrorPathNotFound;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+    case EISDIR:  // a folder in place of a file
+      return kErrorAccessDenied;
+    case EBADF:
+      return kErrorInvalidHandle;
+    case EINVAL:
+      return kErrorInvalidParameter;
+    case ENOSPC:
+    case EDQUOT:
+      return kErrorDiskFull;
+    case EEXIST:
+      return kErrorAlreadyExists;
+    default:
+      return call == SystemCall::kCreate ? uint32_t{kErrorCannotMake} : kErrorOther + error;
+  }
+}
+
+bool CException::GetErrorMessage(char16_t* buffer, uint32_t length, uint32_t* help_context) const {
+  if (help_context) *help_context = 0;
+  if (buffer && length > 0) {
+    const String text = Message();
+    const size_t count = std::min<size_t>(text.size(), length - 1);
+    std::copy_n(text.data(), count, buffer);
+    buffer[count] = 0;
+  }
+  return true;
+}
+
+int32_t CauseFromSystemError(uint32_t error) {
+  switch (error) {
+    case 0:
+      return CFileException::kNone;
+    case kErrorNotFound:
+      return CFileException::kFileNotFound;
+    case kErrorPathNotFound:
+      return CFileException::kBadPath;
+    case kErrorAccessDenied:
+      return CFileException::kAccessDenied;
+    case kErrorInvalidHandle:
+      return CFileException::kInvalidFile;
+    case kErrorSharing:
+      return CFileException::kSharingViolation;
+    case kErrorDiskFull:
+      return CFileException::kDiskFull;
+    default:
+      return CFileException::kGeneric;
+  }
+}
+
+CFileException CFileException::FromSystemError(uint32_t error, std::u16string_view file_name) {
+  return CFileException(CauseFromSystemError(error), static_cast<int32_t>(error), file_name);
+}
+
+String CFileException::Message() const {
+  const char16_t* text = u"The file cannot be used";
+  if (cause == kBadPath && error == -1) {
+    text = u"The file is not open";
+  } else if (cause == kFileNotFound) {
+    text = u"The file was not found";
+  } else if (cause == kBadPath) {
+    text = u"The folder was not found";
+  } else if (cause == kAccessDenied) {
+    text = u"Access to the file was denied";
+  } else if (cause == kSharingViolation) {
+    text = u"The file is in use";
+  } else if (cause == kDiskFull) {
+    text = u"The disk is full";
+  }
+  String message = text;
+  if (!file_name.empty()) message.append(u": ").append(file_name);
+  return message.append(u".");
+}

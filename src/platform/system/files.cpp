@@ -1,0 +1,454 @@
+#include "platform/system/files.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <utility>
+
+#include "platform/core/path.h"
+
+namespace {
+
+constexpr mode_t kUserSettings = 0666;  // less the user's mask
+constexpr mode_t kOwnerOnly = 0600;
+
+// Calls again while a signal interrupts.
+template <class Call>
+auto Retry(Call&& call) {
+  decltype(call()) result;
+  do {
+    result = call();
+  } while (result < 0 && errno == EINTR);
+  return result;
+}
+
+bool Fail(uint32_t error) {
+  SetLastError(error);
+  return false;
+}
+
+// The answer of a call that gives 0 or leaves its reason in errno.
+bool Done(int result, SystemCall call = SystemCall::kOther) {
+  return result == 0 || Fail(SystemErrorFromErrno(errno, call));
+}
+
+// What the path names, links followed; its last separators do not count.
+bool Status(std::u16string_view path, struct stat* out) {
+  std::string native = NativePath(path);
+  if (native.empty()) return false;
+  while (native.size() > 1 && native.back() == '/') native.pop_back();
+  return Done(stat(native.c_str(), out));
+}
+
+// A descriptor of anything but a folder, or -1.
+int OpenNative(const std::string& path, int flags, mode_t rights) {
+  if (path.empty()) return -1;
+  const int file = Retry([&] { return open(path.c_str(), flags | O_CLOEXEC, rights); });
+  if (file < 0) {
+    Fail(SystemErrorFromErrno(errno, flags & O_CREAT ? SystemCall::kCreate : SystemCall::kOpen));
+    return -1;
+  }
+  struct stat status;
+  if (fstat(file, &status) != 0 || S_ISDIR(status.st_mode)) {
+    close(file);
+    Fail(kErrorAccessDenied);
+    return -1;
+  }
+  return file;
+}
+
+// The lock belongs to this opening of the file, so openers in one process keep each other out too.
+// A file system without locks leaves the file open to everybody.
+bool Lock(int file, bool alone) {
+  const int result = Retry([&] { return flock(file, (alone ? LOCK_EX : LOCK_SH) | LOCK_NB); });
+  return result == 0 || errno != EWOULDBLOCK || Fail(kErrorSharing);
+}
+
+// "*" is any text, "?" one unit.
+bool Matches(std::u16string_view name, std::u16string_view pattern) {
+  size_t n = 0, p = 0;
+  size_t star = String::npos, star_name = 0;  // where to go on when the text after "*" fails
+  while (n < name.size()) {
+    if (p < pattern.size() && pattern[p] == u'*') {
+      star = p++;
+      star_name = n;
+    } else if (p < pattern.size() &&
+               (pattern[p] == u'?' || ToUpper(pattern[p]) == ToUpper(name[n]))) {
+      ++p;
+      ++n;
+    } else if (star != String::npos) {
+      p = star + 1;
+      n = ++star_name;
+    } else {
+      return false;
+    }
+  }
+  return pattern.find_first_not_of(u'*', p) == String::npos;
+}
+
+bool MatchesFilePattern(std::u16string_view name, std::u16string_view pattern) {
+  return Matches(name, pattern) ||
+         (pattern.ends_with(u".*") && Matches(name, pattern.substr(0, pattern.size() - 2)));
+}
+
+}  // namespace
+
+// ---- Files and folders by path -----------------------------------------------------------------
+
+std::string NativePath(std::u16string_view path) {
+  const bool drive =
+      path.size() >= 2 && path[1] == u':' && ToUpper(path[0]) >= u'A' && ToUpper(path[0]) <= u'Z';
+  // A zero would cut the path where the system reads it.
+  if (path.empty() || drive || path.starts_with(u"\\\\") || path.find(u'\0') != path.npos) {
+    Fail(kErrorPathNotFound);
+    return {};
+  }
+  std::string native = ToUtf8(path);
+  std::replace(native.begin(), native.end(), '\\', '/');
+  return native;
+}
+
+bool FileExists(std::u16string_view path) {
+  struct stat status;
+  return Status(path, &status) && (!S_ISDIR(status.st_mode) || Fail(kErrorNotFound));
+}
+
+bool FolderExists(std::u16string_view path) {
+  struct stat status;
+  return Status(path, &status) && (S_ISDIR(status.st_mode) || Fail(kErrorNotFound));
+}
+
+bool CreateFolder(std::u16string_view path) {
+  const std::string native = NativePath(path);
+  return !native.empty() && Done(mkdir(native.c_str(), 0777), SystemCall::kCreate);
+}
+
+bool RemoveFolder(std::u16string_view path) {
+  const std::string native = NativePath(path);
+  return !native.empty() && Done(rmdir(native.c_str()));
+}
+
+bool DeleteFile(std::u16string_view path) {
+  const std::string native = NativePath(path);
+  return !native.empty() && Done(unlink(native.c_str()));
+}
+
+bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
+  const std::string source = NativePath(from);
+  const std::string target = NativePath(to);
+  if (source.empty() || target.empty()) return false;
+  if (replace) return Done(rename(source.c_str(), target.c_str()));
+  if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) {
+    return true;
+  }
+  if (errno != EINVAL) return Done(-1);
+  // A file system that cannot refuse by itself: a second name is never given over an existing one.
+  if (link(source.c_str(), target.c_str()) == 0) return Done(unlink(source.c_str()));
+  if (errno != EPERM) return Done(-1);
+  // A folder, or no second names either.
+  struct stat status;
+  if (lstat(target.c_str(), &status) == 0) return Fail(kErrorAlreadyExists);
+  return Done(rename(source.c_str(), target.c_str()));
+}
+
+bool CopyFile(std::u16string_view from, std::u16string_view to) {
+  CFile source, target;
+  if (!source.Open(from, FileMode::kRead) || !target.Open(to, FileMode::kCreate)) return false;
+  try {
+    constexpr uint32_t kPiece = 1 << 20;
+    const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(kPiece);
+    while (const uint32_t count = source.Read(buffer.get(), kPiece)) {
+      target.Write(buffer.get(), count);
+    }
+    target.Close();
+    return true;
+  } catch (const CFileException& failure) {
+    target.Abort();
+    DeleteFile(to);
+    return Fail(failure.error);
+  }
+}
+
+bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
+                std::vector<FolderEntry>* out) {
+  out->clear();
+  const std::string native = NativePath(folder);
+  if (native.empty()) return false;
+  const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(native.c_str()), closedir);
+  if (!stream) return Done(-1);
+  for (;;) {
+    errno = 0;
+    const dirent* found = readdir(stream.get());
+    if (!found) {
+      if (errno != 0) return Done(-1);
+      break;
+    }
+    FolderEntry entry;
+    entry.name = ToWide(found->d_name);
+    if (!MatchesFilePattern(entry.name, pattern)) continue;
+    struct stat status;
+    const int place = dirfd(stream.get());
+    if (fstatat(place, found->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
+      if (errno == ENOENT) continue;  // deleted meanwhile
+      return Done(-1);
+    }
+    entry.is_link = S_ISLNK(status.st_mode);
+    // What a link leads to; one that leads nowhere stays a file.
+    if (entry.is_link) fstatat(place, found->d_name, &status, 0);
+    entry.is_folder = S_ISDIR(status.st_mode);
+    entry.size = entry.is_folder ? 0 : status.st_size;
+    out->push_back(std::move(entry));
+  }
+  const auto rank = [](const String& name) { return name == u"." ? 0 : name == u".." ? 1 : 2; };
+  std::sort(out->begin(), out->end(), [&](const FolderEntry& a, const FolderEntry& b) {
+    if (rank(a.name) != rank(b.name)) return rank(a.name) < rank(b.name);
+    const int order = CompareNoCase(a.name, b.name);
+    return order != 0 ? order < 0 : a.name < b.name;
+  });
+  return true;
+}
+
+// ---- An open file ------------------------------------------------------------------------------
+
+namespace {
+
+[[noreturn]] void ThrowFileError(int error, const String& path) {
+  SetLastError(SystemErrorFromErrno(error, SystemCall::kOther));
+  throw CFileException::FromSystemError(LastError(), path);
+}
+
+void CheckOpen(int file, const String& path) {
+  if (file < 0) throw CFileException(CFileException::kBadPath, -1, path);
+}
+
+// base + offset, where that is a place in a file.
+uint64_t NewPosition(uint64_t base, int64_t offset, const String& path) {
+  int64_t position;
+  if (__builtin_add_overflow(static_cast<int64_t>(base), offset, &position) || position < 0) {
+    ThrowFileError(EINVAL, path);
+  }
+  return position;
+}
+
+}  // namespace
+
+CFile::CFile(CFile&& other) noexcept
+    : file_(std::exchange(other.file_, -1)),
+      position_(std::exchange(other.position_, 0)),
+      path_(std::move(other.path_)) {}
+
+CFile& CFile::operator=(CFile&& other) noexcept {
+  if (this != &other) {
+    Abort();
+    file_ = std::exchange(other.file_, -1);
+    position_ = std::exchange(other.position_, 0);
+    path_ = std::move(other.path_);
+  }
+  return *this;
+}
+
+bool CFile::Open(std::u16string_view path, FileMode mode) {
+  Abort();
+  int flags = O_RDWR;
+  mode_t rights = kUserSettings;
+  switch (mode) {
+    case FileMode::kRead:
+    case FileMode::kReadAlone:
+      flags = O_RDONLY;
+      break;
+    case FileMode::kUpdate:
+      break;
+    case FileMode::kCreate:
+      flags |= O_CREAT;
+      break;
+    case FileMode::kKeep:
+      flags |= O_CREAT | O_NOFOLLOW;
+      rights = kOwnerOnly;
+      break;
+  }
+  const int file = OpenNative(NativePath(path), flags, rights);
+  if (file < 0) return false;
+  if (!Lock(file, mode != FileMode::kRead)) {
+    close(file);
+    return false;
+  }
+  if (mode == FileMode::kCreate && Retry([&] { return ftruncate(file, 0); }) != 0 &&
+      errno != EINVAL) {  // a device has no length
+    Fail(SystemErrorFromErrno(errno, SystemCall::kCreate));
+    close(file);
+    return false;
+  }
+  file_ = file;
+  position_ = 0;
+  path_ = path;
+  return true;
+}
+
+bool CFile::CreateUnique(std::u16string_view folder, std::u16string_view prefix, String* path) {
+  Abort();
+  static constexpr std::u16string_view kVaried = u"XXXXXX", kExtension = u".tmp";
+  String made = JoinPath(folder, prefix);
+  made.append(kVaried).append(kExtension);
+  std::string native = NativePath(made);
+  if (native.empty()) return false;
+  const int file = mkostemps(native.data(), kExtension.size(), O_CLOEXEC);
+  if (file < 0) return Fail(SystemErrorFromErrno(errno, SystemCall::kCreate));
+  if (!Lock(file, true)) {
+    close(file);
+    unlink(native.c_str());
+    return false;
+  }
+  // The varied units are plain letters and digits.
+  std::copy_n(native.end() - kVaried.size() - kExtension.size(), kVaried.size(),
+              made.end() - kVaried.size() - kExtension.size());
+  file_ = file;
+  position_ = 0;
+  path_ = made;
+  *path = std::move(made);
+  return true;
+}
+
+uint32_t CFile::Read(void* buffer, uint32_t count) {
+  CheckOpen(file_, path_);
+  uint32_t done = 0;
+  while (done < count) {
+    const ssize_t got = pread(file_, static_cast<char*>(buffer) + done, count - done, position_);
+    if (got == 0) break;
+    if (got < 0) {
+      if (errno == EINTR) continue;
+      ThrowFileError(errno, path_);
+    }
+    done += got;
+    position_ += got;
+  }
+  return done;
+}
+
+void CFile::Write(const void* bytes, uint32_t count) {
+  CheckOpen(file_, path_);
+  uint32_t done = 0;
+  while (done < count) {
+    const ssize_t put =
+        pwrite(file_, static_cast<const char*>(bytes) + done, count - done, position_);
+    if (put < 0) {
+      if (errno == EINTR) continue;
+      ThrowFileError(errno, path_);
+    }
+    if (put == 0) ThrowFileError(ENOSPC, path_);
+    done += put;
+    position_ += put;
+  }
+}
+
+uint64_t CFile::Seek(int64_t offset, uint32_t origin) {
+  CheckOpen(file_, path_);
+  if (origin > kEnd) throw CNotSupportedException();
+  const uint64_t base = origin == kBegin ? 0 : origin == kCurrent ? position_ : GetLength();
+  return position_ = NewPosition(base, offset, path_);
+}
+
+uint64_t CFile::GetPosition() const {
+  CheckOpen(file_, path_);
+  return position_;
+}
+
+uint64_t CFile::GetLength() const {
+  CheckOpen(file_, path_);
+  struct stat status;
+  if (fstat(file_, &status) != 0) ThrowFileError(errno, path_);
+  return status.st_size;
+}
+
+void CFile::SetEndOfFile() {
+  CheckOpen(file_, path_);
+  if (Retry([&] { return ftruncate(file_, position_); }) != 0) ThrowFileError(errno, path_);
+}
+
+void CFile::Flush() {
+  CheckOpen(file_, path_);
+  // Nothing waits behind a device that answers EINVAL.
+  if (Retry([&] { return fdatasync(file_); }) != 0 && errno != EINVAL) {
+    ThrowFileError(errno, path_);
+  }
+}
+
+void CFile::Close() {
+  if (file_ < 0) return;
+  position_ = 0;
+  // The descriptor is gone whatever close answers, also after a signal.
+  if (close(std::exchange(file_, -1)) != 0 && errno != EINTR) ThrowFileError(errno, path_);
+}
+
+void CFile::Abort() {
+  if (file_ >= 0) close(std::exchange(file_, -1));
+  position_ = 0;
+}
+
+// ---- A file in memory --------------------------------------------------------------------------
+
+uint32_t CMemFile::Read(void* buffer, uint32_t count) {
+  if (position_ >= bytes_.size()) return 0;
+  const uint32_t done = std::min<uint64_t>(count, bytes_.size() - position_);
+  if (done > 0) memcpy(buffer, bytes_.data() + position_, done);
+  position_ += done;
+  return done;
+}
+
+void CMemFile::Write(const void* bytes, uint32_t count) {
+  if (count == 0) return;
+  const uint64_t end = position_ + count;
+  if (end > bytes_.size()) Resize(end);
+  memcpy(bytes_.data() + position_, bytes, count);
+  position_ = end;
+}
+
+uint64_t CMemFile::Seek(int64_t offset, uint32_t origin) {
+  if (origin > kEnd) throw CNotSupportedException();
+  const uint64_t base = origin == kBegin ? 0 : origin == kCurrent ? position_ : bytes_.size();
+  return position_ = NewPosition(base, offset, {});
+}
+
+void CMemFile::SetEndOfFile() { Resize(position_); }
+
+void CMemFile::Resize(uint64_t size) {
+  try {
+    if (size > bytes_.capacity()) {
+      bytes_.reserve(
+          std::max<uint64_t>({size, bytes_.capacity() + growth_, bytes_.capacity() * 2}));
+    }
+    bytes_.resize(size);
+  } catch (const std::exception&) {  // no memory, or more than any memory
+    throw CMemoryException();
+  }
+}
+
+// ---- Text files --------------------------------------------------------------------------------
+
+FILE* OpenTextFile(std::u16string_view path, const char* mode) {
+  const bool update = strchr(mode, '+');
+  int flags = update ? O_RDWR : mode[0] == 'r' ? O_RDONLY : O_WRONLY;
+  mode_t rights = kUserSettings;
+  if (mode[0] == 'w') {
+    flags |= O_CREAT | O_TRUNC;
+  } else if (mode[0] == 'a') {
+    flags |= O_CREAT | O_APPEND | O_NOFOLLOW;
+    rights = kOwnerOnly;
+  }
+  const int file = OpenNative(NativePath(path), flags, rights);
+  if (file < 0) return nullptr;
+  FILE* stream = fdopen(file, mode);
+  if (!stream) {
+    Fail(SystemErrorFromErrno(errno, SystemCall::kOpen));
+    close(file);
+  }
+  return stream;
+}

@@ -1,0 +1,327 @@
+#include "platform/system/files.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <functional>
+
+#include "temp_folder.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+void WriteText(const String& path, std::string_view text) {
+  std::ofstream(NativePath(path), std::ios::binary) << text;
+}
+
+std::string ReadText(const String& path) {
+  std::ifstream file(NativePath(path), std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// What the body answers in a process of its own, as a user without special rights when `ordinary`.
+int InChild(bool ordinary, const std::function<int()>& body) {
+  const pid_t child = fork();
+  if (child == 0) {
+    if (ordinary && geteuid() == 0 && (setgid(65534) != 0 || setuid(65534) != 0)) _exit(99);
+    _exit(body());
+  }
+  int status = 0;
+  waitpid(child, &status, 0);
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+template <class Call>
+uint32_t ErrorOf(Call&& call) {
+  SetLastError(0);
+  return call() ? 0 : LastError();
+}
+
+TEST(NativePath, TakesBothSeparatorsAndRefusesDrivesAndShares) {
+  EXPECT_EQ("/data/Zürich/a.loc", NativePath(u"/data\\Zürich/a.loc"));
+  EXPECT_EQ("a/b", NativePath(u"a\\b"));
+  for (const std::u16string_view path :
+       {std::u16string_view(u"C:\\x"), std::u16string_view(u"c:"), std::u16string_view(u"\\\\s\\d"),
+        std::u16string_view(u""), std::u16string_view(u"a\0b", 3)}) {
+    SetLastError(0);
+    EXPECT_EQ("", NativePath(path));
+    EXPECT_EQ(kErrorPathNotFound, LastError());
+  }
+}
+
+TEST(Files, FailuresAreToldApart) {
+  TempFolder folder;
+  chmod(folder.Native().c_str(), 0755);
+  const String closed = folder / u"closed";
+  ASSERT_TRUE(CreateFolder(closed));
+  ASSERT_EQ(0, chmod(NativePath(closed).c_str(), 0555));
+  WriteText(folder / u"plain", "x");
+  const auto open = [](String path, FileMode mode) {
+    return [=] { return CFile().Open(path, mode); };
+  };
+  const struct {
+    const char* what;
+    std::function<bool()> call;
+    uint32_t error;
+  } cases[] = {
+      {"create in a missing folder", open(folder / u"none\\a", FileMode::kCreate), 3},
+      {"create without rights", open(closed + u"/a", FileMode::kCreate), 5},
+      {"open a missing file", open(folder / u"none", FileMode::kRead), 2},
+      {"update a missing file", open(folder / u"none", FileMode::kUpdate), 2},
+      {"open a folder", open(closed, FileMode::kRead), 5},
+      {"open below a file", open(folder / u"plain/a", FileMode::kRead), 3},
+      {"make a drive", [] { return CreateFolder(u"C:\\x"); }, 3},
+      {"make a folder twice", [&] { return CreateFolder(closed); }, 183},
+      {"delete a missing file", [&] { return DeleteFile(folder / u"none"); }, 2},
+      {"delete a folder as a file", [&] { return DeleteFile(closed); }, 5},
+      {"list a missing folder",
+       [&] {
+         std::vector<FolderEntry> entries;
+         return ListFolder(folder / u"none", u"*", &entries);
+       },
+       2},
+  };
+  for (const auto& row : cases) {
+    EXPECT_EQ(static_cast<int>(row.error), InChild(true, [&] { return ErrorOf(row.call); }))
+        << row.what;
+  }
+  EXPECT_FALSE(std::filesystem::exists("C:"));
+  EXPECT_FALSE(std::filesystem::exists("C:\\x"));
+}
+
+TEST(Files, ExistWithAndWithoutALastSeparator) {
+  TempFolder folder;
+  WriteText(folder / u"a", "x");
+  EXPECT_TRUE(FileExists(folder / u"a"));
+  EXPECT_TRUE(FileExists(folder / u"a\\"));
+  EXPECT_FALSE(FolderExists(folder / u"a"));
+  EXPECT_TRUE(FolderExists(folder / u""));
+  EXPECT_FALSE(FileExists(folder / u""));
+  EXPECT_TRUE(FolderExists(u"/"));
+}
+
+TEST(Files, MoveKeepsAnExistingTargetUnlessToldToReplace) {
+  TempFolder folder;
+  const String a = folder / u"a.loc", b = folder / u"b.loc", upper = folder / u"A.loc";
+  WriteText(a, "one");
+  WriteText(b, "two");
+  EXPECT_EQ(kErrorAlreadyExists, ErrorOf([&] { return MoveFile(a, b, false); }));
+  EXPECT_EQ("one", ReadText(a));
+  EXPECT_EQ("two", ReadText(b));
+  EXPECT_TRUE(MoveFile(a, upper, false));
+  EXPECT_EQ("one", ReadText(upper));
+  EXPECT_FALSE(FileExists(a));
+  EXPECT_TRUE(MoveFile(upper, b, true));
+  EXPECT_EQ("one", ReadText(b));
+  EXPECT_EQ(kErrorNotFound, ErrorOf([&] { return MoveFile(upper, b, true); }));
+}
+
+TEST(Files, CopyReplacesItsTargetButNeverItsSource) {
+  TempFolder folder;
+  const String a = folder / u"a", b = folder / u"b";
+  const std::string text(3'000'000, 'x');
+  WriteText(a, text);
+  WriteText(b, text + text);
+  EXPECT_TRUE(CopyFile(a, b));
+  EXPECT_EQ(text, ReadText(b));
+  EXPECT_EQ(kErrorSharing, ErrorOf([&] { return CopyFile(a, a); }));
+  EXPECT_EQ(text, ReadText(a));
+}
+
+TEST(Files, FoldersAreListedByPattern) {
+  TempFolder folder;
+  for (const auto* name : {u"a.loc", u"B.LOC", u"a.locb", u"Addresses", u"Addresses.ggd"}) {
+    WriteText(folder / name, "four");
+  }
+  const auto list = [&](std::u16string_view pattern) {
+    std::vector<FolderEntry> entries;
+    EXPECT_TRUE(ListFolder(folder / u"", pattern, &entries));
+    std::vector<std::string> names;
+    for (const FolderEntry& entry : entries) names.push_back(ToUtf8(entry.name));
+    return names;
+  };
+  EXPECT_THAT(list(u"*.loc"), ElementsAre("a.loc", "B.LOC"));
+  EXPECT_THAT(list(u"Addresses.*"), ElementsAre("Addresses", "Addresses.ggd"));
+  const auto all = ElementsAre(".", "..", "a.loc", "a.locb", "Addresses", "Addresses.ggd", "B.LOC");
+  EXPECT_THAT(list(u"*.*"), all);
+  EXPECT_THAT(list(u"*"), all);
+  EXPECT_THAT(list(u"?.loc?"), ElementsAre("a.locb"));
+  EXPECT_THAT(list(u"*d*s*g*d"), ElementsAre("Addresses.ggd"));
+  EXPECT_THAT(list(u"none"), IsEmpty());
+}
+
+TEST(Files, LinksAreMarkedInLists) {
+  TempFolder folder;
+  ASSERT_TRUE(CreateFolder(folder / u"real"));
+  WriteText(folder / u"file", "four");
+  std::filesystem::create_directory_symlink("real", folder.Native() + "/to_folder");
+  std::filesystem::create_symlink("file", folder.Native() + "/to_file");
+  std::filesystem::create_symlink("nowhere", folder.Native() + "/to_nothing");
+  std::vector<FolderEntry> entries;
+  ASSERT_TRUE(ListFolder(folder / u"", u"*", &entries));
+  std::string seen;
+  for (const FolderEntry& entry : entries) {
+    seen += ToUtf8(entry.name) + (entry.is_folder ? " folder" : "") +
+            (entry.is_link ? " link" : "") + (entry.size == 4 ? " 4" : "") + ";";
+  }
+  EXPECT_EQ(
+      ". folder;.. folder;file 4;real folder;to_file link 4;to_folder folder link;to_nothing link;",
+      seen);
+}
+
+// ---- CFile -------------------------------------------------------------------------------------
+
+TEST(CFile, ASecondWriterIsRefusedAndTheFirstOnesBytesStay) {
+  TempFolder folder;
+  const String path = folder / u"a.loc";
+  CFile first;
+  ASSERT_TRUE(first.Open(path, FileMode::kCreate));
+  first.Write("whole", 5);
+  const auto second = [&](FileMode mode) {
+    return ErrorOf([&] { return CFile().Open(path, mode); });
+  };
+  for (const FileMode mode : {FileMode::kCreate, FileMode::kKeep, FileMode::kUpdate,
+                              FileMode::kRead, FileMode::kReadAlone}) {
+    EXPECT_EQ(kErrorSharing, second(mode));
+    EXPECT_EQ(32, InChild(false, [&] { return second(mode); }));
+  }
+  EXPECT_EQ("whole", ReadText(path));
+  first.Close();
+
+  CFile reader;
+  ASSERT_TRUE(reader.Open(path, FileMode::kRead));
+  EXPECT_EQ(0u, second(FileMode::kRead));
+  EXPECT_EQ(kErrorSharing, second(FileMode::kReadAlone));
+  EXPECT_EQ(kErrorSharing, second(FileMode::kCreate));
+  EXPECT_EQ("whole", ReadText(path));
+  reader.Close();
+  EXPECT_EQ(0u, second(FileMode::kKeep));
+  EXPECT_EQ("whole", ReadText(path));
+  EXPECT_EQ(0u, second(FileMode::kCreate));
+  EXPECT_EQ("", ReadText(path));
+}
+
+TEST(CFile, ReadsWritesAndCutsBeyondFourGiB) {
+  TempFolder folder;
+  CFile file;
+  ASSERT_TRUE(file.Open(folder / u"big", FileMode::kCreate));
+  constexpr uint64_t kFar = 5ull << 30;
+  EXPECT_EQ(kFar, file.Seek(kFar, CFile::kBegin));
+  file.Write("0123456789", 10);
+  EXPECT_EQ(kFar + 10, file.GetLength());
+  EXPECT_EQ(kFar + 10, file.GetPosition());
+  char buffer[100] = {};
+  EXPECT_EQ(kFar + 4, file.Seek(-6, CFile::kCurrent));
+  EXPECT_EQ(6u, file.Read(buffer, 100));
+  EXPECT_STREQ("456789", buffer);
+  EXPECT_EQ(0u, file.Read(buffer, 100));
+  EXPECT_EQ(kFar - 30, file.Seek(-40, CFile::kEnd));
+  EXPECT_EQ(40u, file.Read(buffer, 100));
+
+  file.Seek(3, CFile::kBegin);
+  file.SetEndOfFile();
+  EXPECT_EQ(3u, file.GetLength());
+  EXPECT_THROW(file.Seek(-1, CFile::kBegin), CFileException);
+  EXPECT_THROW(file.Seek(0, 3), CNotSupportedException);
+  EXPECT_EQ(3u, file.GetPosition());
+  file.Flush();
+}
+
+TEST(CFile, FailuresAreThrownWithTheirCause) {
+  const auto cause = [](auto&& call) {
+    try {
+      call();
+    } catch (const CFileException& failure) {
+      return std::pair(failure.cause, failure.error);
+    }
+    return std::pair(-1, 0);
+  };
+  CFile full;
+  ASSERT_TRUE(full.Open(u"/dev/full", FileMode::kUpdate));
+  const std::pair<int, int> kFull(CFileException::kDiskFull, 112), kClosed(3, -1);
+  EXPECT_EQ(kFull, cause([&] { full.Write("x", 1); }));
+
+  CFile closed;
+  char byte;
+  EXPECT_EQ(kClosed, cause([&] { closed.Read(&byte, 1); }));
+  EXPECT_EQ(kClosed, cause([&] { closed.Write(&byte, 1); }));
+  EXPECT_EQ(kClosed, cause([&] { closed.Seek(0, 0); }));
+  EXPECT_EQ(kClosed, cause([&] { closed.GetLength(); }));
+  EXPECT_EQ(kClosed, cause([&] { closed.Flush(); }));
+  closed.Close();
+}
+
+TEST(CFile, UniqueFilesAndLogsBelongToTheirOwnerOnly) {
+  TempFolder folder;
+  const auto rights = [](const String& path) {
+    struct stat status = {};
+    stat(NativePath(path).c_str(), &status);
+    return status.st_mode & 0777;
+  };
+  CFile a, b;
+  String a_path, b_path;
+  ASSERT_TRUE(a.CreateUnique(folder / u"", u"sort", &a_path));
+  ASSERT_TRUE(b.CreateUnique(folder / u"", u"sort", &b_path));
+  EXPECT_NE(a_path, b_path);
+  EXPECT_TRUE(FileExists(a_path));
+  EXPECT_EQ(0600u, rights(a_path));
+  EXPECT_EQ(kErrorSharing, ErrorOf([&] { return CFile().Open(a_path, FileMode::kCreate); }));
+  a.Write("x", 1);
+  EXPECT_EQ(kErrorPathNotFound,
+            ErrorOf([&] { return b.CreateUnique(folder / u"none", u"sort", &b_path); }));
+
+  ASSERT_TRUE(CFile().Open(folder / u"log", FileMode::kKeep));
+  EXPECT_EQ(0600u, rights(folder / u"log"));
+  std::filesystem::create_symlink("log", folder.Native() + "/link");
+  EXPECT_FALSE(CFile().Open(folder / u"link", FileMode::kKeep));
+  EXPECT_EQ(nullptr, OpenTextFile(folder / u"link", "a"));
+  EXPECT_TRUE(CFile().Open(folder / u"link", FileMode::kRead));
+}
+
+TEST(CMemFile, BehavesAsAFile) {
+  CMemFile file(16);
+  file.Write("0123456789", 10);
+  EXPECT_EQ(12u, file.Seek(2, CFile::kEnd));
+  char buffer[20];
+  EXPECT_EQ(0u, file.Read(buffer, 20));
+  file.Write("x", 1);
+  EXPECT_EQ(13u, file.GetLength());
+  file.Seek(8, CFile::kBegin);
+  EXPECT_EQ(5u, file.Read(buffer, 20));
+  EXPECT_EQ(std::string("89\0\0x", 5), std::string(buffer, 5));
+  file.Seek(1, CFile::kBegin);
+  file.SetEndOfFile();
+  EXPECT_EQ(1u, file.GetLength());
+  file.Seek(INT64_MAX, CFile::kBegin);
+  EXPECT_THROW(file.Write("x", 1), CMemoryException);
+  EXPECT_EQ(1u, file.GetLength());
+}
+
+TEST(OpenTextFile, AppendsAndReadsLines) {
+  TempFolder folder;
+  const String path = folder / u"log.txt";
+  for (const char* line : {"one\r\n", "two\r\n"}) {
+    FILE* file = OpenTextFile(path, "a");
+    ASSERT_NE(nullptr, file);
+    fputs(line, file);
+    fclose(file);
+  }
+  FILE* file = OpenTextFile(path, "r");
+  ASSERT_NE(nullptr, file);
+  char line[20];
+  EXPECT_STREQ("one\r\n", fgets(line, 20, file));
+  EXPECT_STREQ("two\r\n", fgets(line, 20, file));
+  fclose(file);
+  EXPECT_EQ(kErrorNotFound,
+            ErrorOf([&] { return OpenTextFile(folder / u"none", "r") != nullptr; }));
+  EXPECT_EQ(kErrorAccessDenied,
+            ErrorOf([&] { return OpenTextFile(folder / u"", "r") != nullptr; }));
+}
+
+}  // namespace
