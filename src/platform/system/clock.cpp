@@ -1,0 +1,56 @@
+#include "platform/system/clock.h"
+
+#include <unicode/datefmt.h>
+
+#include <memory>
+
+namespace {
+
+constexpr int64_t kFileTimeSecond = 10'000'000;  // units of 100 ns
+constexpr int64_t kSecondsFrom1601To1970 = 11'644'473'600;
+constexpr int64_t kFileTimeYear10000 = 2'650'467'744'000'000'000;
+
+int64_t Now(clockid_t clock) {
+  timespec now;
+  clock_gettime(clock, &now);
+  return now.tv_sec * kFileTimeSecond + now.tv_nsec / 100;
+}
+
+}  // namespace
+
+int64_t QueryPerformanceCounter() { return Now(CLOCK_MONOTONIC); }
+
+uint32_t GetTickCount() {
+  return static_cast<uint32_t>(QueryPerformanceCounter() / (kPerformanceFrequency / 1000));
+}
+
+std::tm LocalTime() {
+  const time_t now = time(nullptr);
+  std::tm local = {};
+  localtime_r(&now, &local);
+  return local;
+}
+
+int64_t LocalFileTime() {
+  const int64_t now = Now(CLOCK_REALTIME);
+  const time_t seconds = now / kFileTimeSecond;
+  std::tm local = {};
+  localtime_r(&seconds, &local);
+  return now + (kSecondsFrom1601To1970 + local.tm_gmtoff) * kFileTimeSecond;
+}
+
+bool FileTimeToLocalTime(int64_t file_time, std::tm* out) {
+  if (file_time < 0 || file_time >= kFileTimeYear10000) return false;
+  const time_t seconds = file_time / kFileTimeSecond - kSecondsFrom1601To1970;
+  return gmtime_r(&seconds, out) != nullptr;
+}
+
+String FormatTime(const std::tm& time) {
+  const std::unique_ptr<icu::DateFormat> format(
+      icu::DateFormat::createTimeInstance(icu::DateFormat::kMedium, icu::Locale(UserLocale())));
+  if (!format) return {};
+  format->setTimeZone(*icu::TimeZone::getGMT());
+  icu::UnicodeString text;
+  format->format(((time.tm_hour * 60 + time.tm_min) * 60 + time.tm_sec) * 1000.0, text);
+  return {text.getBuffer(), static_cast<size_t>(text.length())};
+}

@@ -1,0 +1,117 @@
+#include "platform/system/process.h"
+
+#include <dlfcn.h>
+#include <pwd.h>
+#include <sched.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
+namespace {
+
+String FullPath(const char* path) {
+  const std::unique_ptr<char, void (*)(void*)> full(realpath(path, nullptr), free);
+  return ToWide(full ? full.get() : path);
+}
+
+struct Figure {
+  const char* name;  // with its colon
+  uint64_t* bytes;
+};
+
+// Reads lines such as "VmRSS:     1234 kB" of a system file; true when all were there.
+bool ReadFigures(const char* path, std::initializer_list<Figure> figures) {
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path, "re"), fclose);
+  if (!file) return false;
+  size_t found = 0;
+  char line[256];
+  while (found < figures.size() && fgets(line, sizeof line, file.get())) {
+    for (const Figure& figure : figures) {
+      const size_t length = strlen(figure.name);
+      if (strncmp(line, figure.name, length) != 0) continue;
+      *figure.bytes = strtoull(line + length, nullptr, 10) * 1024;
+      ++found;
+    }
+  }
+  return found == figures.size();
+}
+
+}  // namespace
+
+String LibraryPath(const void* address) {
+  Dl_info info;
+  return dladdr(address, &info) && info.dli_fname ? FullPath(info.dli_fname) : String();
+}
+
+String HostPath() { return FullPath("/proc/self/exe"); }
+
+uint32_t ProcessId() { return getpid(); }
+
+String GetEnvironment(const char* name) {
+  const char* value = getenv(name);
+  return value ? ToWide(value) : String();
+}
+
+void OutputDebugStringW(std::u16string_view text) {
+  const std::string bytes = ToUtf8(text);
+  fwrite(bytes.data(), 1, bytes.size(), stderr);
+}
+
+uint32_t ProcessorCount() {
+  // The system refuses a set that is smaller than its own.
+  for (int processors = 1024; processors <= 1 << 20; processors *= 2) {
+    const size_t size = CPU_ALLOC_SIZE(processors);
+    const std::unique_ptr<cpu_set_t, void (*)(cpu_set_t*)> set(
+        CPU_ALLOC(processors), [](cpu_set_t* set) { CPU_FREE(set); });
+    if (set && sched_getaffinity(0, size, set.get()) == 0) {
+      return std::max(CPU_COUNT_S(size, set.get()), 1);
+    }
+  }
+  return 1;
+}
+
+bool ProcessMemory(ProcessMemoryInfo* out) {
+  ProcessMemoryInfo info;
+  uint64_t swapped;
+  if (!ReadFigures("/proc/self/status", {{"VmRSS:", &info.working_set},
+                                         {"VmHWM:", &info.peak},
+                                         {"RssAnon:", &info.private_bytes},
+                                         {"VmSwap:", &swapped}})) {
+    return false;
+  }
+  info.private_bytes += swapped;
+  *out = info;
+  return true;
+}
+
+bool SystemMemory(SystemMemoryInfo* out) {
+  constexpr uint64_t kUserSpace = 1ull << 47;
+  SystemMemoryInfo info;
+  uint64_t taken;
+  rlimit limit;
+  if (!ReadFigures("/proc/meminfo", {{"MemAvailable:", &info.available_physical}}) ||
+      !ReadFigures("/proc/self/status", {{"VmSize:", &taken}}) ||
+      getrlimit(RLIMIT_AS, &limit) != 0) {
+    return false;
+  }
+  const uint64_t space = std::min<uint64_t>(limit.rlim_cur, kUserSpace);
+  info.address_space = space - std::min(space, taken);
+  *out = info;
+  return true;
+}
+
+String GetUserName() {
+  passwd entry;
+  passwd* found = nullptr;
+  char buffer[4096];
+  getpwuid_r(geteuid(), &entry, buffer, sizeof buffer, &found);
+  // In a container the user may have a number only.
+  String name = found ? ToWide(found->pw_name) : ToWide(std::to_string(geteuid()));
+  std::replace(name.begin(), name.end(), u'.', u'_');
+  return name;
+}
