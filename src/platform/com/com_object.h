@@ -158,8 +158,18 @@ ComPtr<T> MakeObject(Args&&... args) {
   return ComPtr<T>::Attach(new T(std::forward<Args>(args)...));
 }
 
+// A status code on its way out of a long body: Guard returns it.
+struct StatusError {
+  HRESULT code;
+};
+// For bodies of many steps, of which each may fail: Check(field->GetName(name.Out()));
+inline void Check(HRESULT hr) {
+  if (Failed(hr)) throw StatusError{hr};
+}
+
 // Runs the body of a component method: an exception becomes its status code, so no method writes
-// its own catch list. E_OUTOFMEMORY for std::bad_alloc, E_FAIL for all others.
+// its own catch list. E_OUTOFMEMORY for std::bad_alloc, the code of a StatusError, E_FAIL for all
+// others.
 //
 //   HRESULT Add(IUnknown* item) override { return Guard([&] { items_.emplace_back(item); }); }
 //
@@ -175,6 +185,8 @@ HRESULT Guard(Body&& body) noexcept {
     }
   } catch (const std::bad_alloc&) {
     return E_OUTOFMEMORY;
+  } catch (const StatusError& error) {
+    return error.code;
   } catch (...) {
     return E_FAIL;
   }
