@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "platform/com/storage.h"
 
 using com_detail::BorrowValue;
@@ -115,17 +113,4 @@ bool VariantEqual(const VARIANT& a, const VARIANT& b, bool objects_by_content) {
       return std::memcmp(&a.ullVal, &b.ullVal,
                          a.vt & VT_BYREF ? sizeof(void*) : SizeOfKind(a.vt)) == 0;
   }
-}
-
-bool DateFromFileTime(int64_t file_time, double* date) {
-  constexpr int64_t kSecond = 10'000'000;
-  constexpr int64_t kDay = 86'400;
-  constexpr int64_t kOrigin = 109'205;        // days from 1601-01-01 to 1899-12-30
-  constexpr int64_t kEnd = 3'067'671 * kDay;  // 10000-01-01
-  if (file_time < 0 || file_time / kSecond >= kEnd) return false;
-  int64_t seconds = file_time / kSecond;
-  auto day = static_cast<double>(seconds / kDay - kOrigin);
-  double fraction = static_cast<double>(seconds % kDay) / static_cast<double>(kDay);
-  *date = day < 0 ? day - fraction : day + fraction;
-  return true;
 }
