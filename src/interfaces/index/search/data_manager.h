@@ -1,0 +1,74 @@
+// One opened index as the engine sees it, in two faces. Several requests may use it at once; each
+// makes a search of its own.
+//
+//   ComPtr<IOrimundSearch> search;
+//   if (HRESULT hr = index->CreateSearch(&budget, search.Out()); Failed(hr)) return hr;
+//
+// Before the index is open, members answer E_UNEXPECTED.
+#ifndef INTERFACES_INDEX_SEARCH_DATA_MANAGER_H_
+#define INTERFACES_INDEX_SEARCH_DATA_MANAGER_H_
+
+#include <cstdint>
+
+#include "interfaces/index/structures/extent.h"
+#include "platform/com/com.h"
+
+struct ICompleter;
+struct IConfiguration;
+struct IDataFieldsInfo;
+struct IDictionary;
+struct IGeometry;
+struct IHashDictionary;
+struct IIndexRelationship;
+struct IOrimundSearch;
+struct ISearchResult;
+struct IShapeStorage;
+struct ISpatialReference;
+struct SearchBudget;
+namespace LE {
+struct IFileStorageOpener;
+}
+
+struct IDataManager : IUnknown {
+  static constexpr GUID kIid = Uuid("90ACA4B8-517D-45AC-A536-510842610570");
+  // The budget is the caller's and outlives the search; null: no limit.
+  virtual HRESULT CreateSearch(SearchBudget* budget, IOrimundSearch** out) = 0;
+  // Rows in the order of the ids; one beyond the record count gives E_INVALIDARG.
+  virtual HRESULT GetRecords(const uint32_t* ids, uint32_t count, ISearchResult** out) = 0;
+  virtual HRESULT GetAllRecords(ISearchResult** out) = 0;
+  virtual HRESULT GetStoredRecordCount(uint64_t* out) = 0;
+  virtual HRESULT CheckDictionaries() = 0;  // E_FAIL when one lacks its data
+  virtual HRESULT GetDictionaryCount(uint32_t* out) = 0;
+  virtual HRESULT GetDictionary(uint32_t index, IDictionary** out) = 0;
+  // A new one in memory: the words of dictionary `index` and the given ones.
+  virtual HRESULT CreateExtendedDictionary(uint32_t index, const char16_t* const* words,
+                                           uint32_t count, IDictionary** out) = 0;
+  virtual HRESULT GetDataFieldsInfo(IDataFieldsInfo** out) = 0;
+  virtual HRESULT GetExtent(ShapeExtent* out) = 0;
+  virtual HRESULT GetMemoryUsage(uint32_t* limit, uint32_t* used, uint32_t* wanted) = 0;  // KB
+  virtual HRESULT SetMemoryBudget(int32_t kilobytes) = 0;
+  virtual HRESULT EnableLocking(bool enable) = 0;  // no effect: locks are always taken
+  virtual HRESULT Reserved() = 0;                  // E_NOTIMPL
+  // Writes the records inside `selection` as an index into another locator's storage. S_FALSE:
+  // nothing lies inside; 0x80040219: failed.
+  virtual HRESULT ExtractIndex(IGeometry* selection, LE::IFileStorageOpener* target,
+                               const char16_t* scratch_folder) = 0;
+  virtual HRESULT TestGeometryCoverage(IGeometry* geometry, VARIANT_BOOL* out) = 0;
+};
+
+struct IDataManagerImpl : IUnknown {
+  static constexpr GUID kIid = Uuid("8FCE2B01-A391-41BC-9A89-D84F586FEB86");
+  virtual HRESULT GetRelationshipCount(uint32_t* out) = 0;
+  virtual HRESULT GetRelationship(uint32_t index, IIndexRelationship** out) = 0;
+  virtual HRESULT GetHashedDictionaryCount(uint32_t* out) = 0;
+  virtual HRESULT GetHashedDictionary(uint32_t index, IHashDictionary** out) = 0;
+  virtual HRESULT GetL2DictionaryCount(uint32_t* out) = 0;
+  virtual HRESULT Reserved() = 0;  // E_NOTIMPL
+  virtual HRESULT GetShapeStorageCount(uint32_t* out) = 0;
+  virtual HRESULT GetShapeStorage(uint32_t unused, IShapeStorage** out) = 0;  // the first one
+  // Suggestions from this index. A null definition gives E_NOINTERFACE; the reference may be null.
+  virtual HRESULT CreateCompleter(IConfiguration* definition, ISpatialReference* reference,
+                                  ICompleter** out) = 0;
+};
+
+#endif  // INTERFACES_INDEX_SEARCH_DATA_MANAGER_H_

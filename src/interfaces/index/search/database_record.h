@@ -1,0 +1,31 @@
+// The rows of a search, and one reference record: stored in the index, or computed from one.
+//
+//   ComPtr<IDatabaseRecord> row;
+//   while (rows->Next(row.Out()) == S_OK) …
+//
+// Status codes as everywhere: a null out-pointer gives E_POINTER.
+#ifndef INTERFACES_INDEX_SEARCH_DATABASE_RECORD_H_
+#define INTERFACES_INDEX_SEARCH_DATABASE_RECORD_H_
+
+#include <cstdint>
+
+#include "platform/com/com.h"
+
+struct IPrimitiveShape;
+
+struct IDatabaseRecord : IUnknown {
+  static constexpr GUID kIid = Uuid("7C253F52-4E87-4863-BDF4-E55A7B8A1C0F");
+  virtual HRESULT GetRecordId(uint32_t* out) = 0;
+  // Owned by the record, valid until its next call.
+  virtual HRESULT GetFieldValue(uint32_t field, const char16_t** out) = 0;
+  virtual HRESULT GetShape(int32_t unused, IPrimitiveShape** out) = 0;
+};
+
+struct ISearchResult : IUnknown {
+  static constexpr GUID kIid = Uuid("90550EEE-4B68-4907-8996-20040318252E");
+  virtual HRESULT Reset() = 0;
+  // E_FAIL at the end, on a failure, and for an index without shapes.
+  virtual HRESULT Next(IDatabaseRecord** out) = 0;
+};
+
+#endif  // INTERFACES_INDEX_SEARCH_DATABASE_RECORD_H_

@@ -1,0 +1,53 @@
+// One search over an index: conditions in, rows out, best combinations of keys first.
+//
+//   search->Reset();
+//   search->AddCondition(street_match, 3);
+//   search->AddCondition(city_match, 5);
+//   double weights[] = {2.0, 1.0};
+//   search->SetWeights(weights, 2);
+//   if (HRESULT hr = search->Prepare(); Failed(hr)) return hr;
+//   while (search->FindNext() == S_OK) {
+//     bool unfiltered = true;
+//     ComPtr<ISearchResult> rows;
+//     search->GetResult(nullptr, &unfiltered, rows.Out());
+//   }
+#ifndef INTERFACES_INDEX_SEARCH_ORIMUND_SEARCH_H_
+#define INTERFACES_INDEX_SEARCH_ORIMUND_SEARCH_H_
+
+#include <cstdint>
+
+#include "platform/com/com.h"
+
+class CachedResults;
+class SearchResultCache;
+struct IGeometry;
+struct IMatch;
+struct ISearchResult;
+
+struct IOrimundSearch : IUnknown {
+  static constexpr GUID kIid = Uuid("0D5D68B9-3B02-44D5-B5A1-29C759430C11");
+  virtual HRESULT Reset() = 0;
+  virtual HRESULT SetLocation(double x, double y) = 0;  // nearest records first
+  // Results of an earlier search with these conditions; they stay the cache's. S_FALSE: none,
+  // search yourself.
+  virtual HRESULT FindInCache(SearchResultCache* cache, bool double_dot, CachedResults** out) = 0;
+  // A second match for the same field narrows its condition; E_FAIL when nothing is left.
+  virtual HRESULT AddCondition(IMatch* match, uint32_t field) = 0;
+  // The field of a condition and the score of its current key.
+  virtual HRESULT GetCondition(uint32_t index, uint32_t* field, double* score) = 0;
+  // Factors of the conditions' scores, for the first min(count, conditions).
+  virtual HRESULT SetWeights(const double* weights, uint32_t count) = 0;
+  virtual HRESULT SetThreshold(double score) = 0;  // lowest sum of scores; -1.0 after Reset
+  virtual HRESULT Undo() = 0;                      // takes the last AddCondition back
+  virtual HRESULT HasConditions() = 0;             // S_OK or S_FALSE; Undo does not clear it
+  virtual HRESULT Prepare() = 0;                   // after the last condition, before FindNext
+  virtual HRESULT FindNext() = 0;  // S_OK: the next batch is there, S_FALSE: no more
+  // The rows of the batch. With more than 10000 records `unfiltered` is cleared, and only those in
+  // the envelope of `area` (null: everywhere) come out.
+  virtual HRESULT GetResult(IGeometry* area, bool* unfiltered, ISearchResult** out) = 0;
+  virtual HRESULT ClearResult() = 0;
+  // Whatever lies near a point {x, y}, conditions or not.
+  virtual HRESULT FindNear(const double* point, double radius, ISearchResult** out) = 0;
+};
+
+#endif  // INTERFACES_INDEX_SEARCH_ORIMUND_SEARCH_H_
