@@ -7,6 +7,7 @@ namespace {
 constexpr PlatformClass kClasses[] = {
     // com
     {kErrorListClass, nullptr, NewErrorList},
+    {kFileStreamClass, nullptr, NewFileStream},
 };
 
 }  // namespace

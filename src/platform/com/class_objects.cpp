@@ -1,10 +1,11 @@
-// Looking for the factory of a class: class sources, the layer's table.
+// From an identifier or a name to the factory of a class: class sources, the layer's table.
 #include <algorithm>
 #include <atomic>
 #include <vector>
 
 #include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
+#include "platform/core/text.h"
 
 namespace {
 
@@ -118,4 +119,59 @@ HRESULT CoCreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, vo
   HRESULT hr =
       CoGetClassObject(clsid, IClassFactory::kIid, reinterpret_cast<void**>(factory.Out()));
   return Failed(hr) ? hr : factory->CreateInstance(outer, iid, out);
+}
+
+// ---- Names -------------------------------------------------------------------------------------
+
+namespace {
+
+// "vrelLocation.LocatorName.1" without its ".1".
+std::u16string_view WithoutVersion(std::u16string_view name) {
+  size_t dot = name.rfind(u'.');
+  if (dot == std::u16string_view::npos || dot + 1 == name.size()) return name;
+  return std::ranges::all_of(name.substr(dot + 1), IsDigit) ? name.substr(0, dot) : name;
+}
+
+const PlatformClass* FindByName(std::u16string_view name) {
+  for (const PlatformClass& entry : PlatformClasses()) {
+    if (!entry.prog_id) continue;
+    if (CompareNoCase(name, entry.prog_id) == 0 ||
+        CompareNoCase(name, WithoutVersion(entry.prog_id)) == 0) {
+      return &entry;
+    }
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+HRESULT CLSIDFromProgID(const char16_t* text, GUID* out) {
+  if (!out) return E_POINTER;
+  *out = GUID{};
+  if (!text || !*text) return CO_E_CLASSSTRING;
+  return Guard([&] {
+    if (const PlatformClass* entry = FindByName(text)) {
+      *out = entry->clsid;
+      return S_OK;
+    }
+    String name(WithoutVersion(text));
+    auto ask = [&](ClassFromNameFunction from_name) {
+      return from_name(name.c_str(), out) == S_OK;
+    };
+    if (AskSources(&Source::from_name, ask)) return S_OK;
+    *out = GUID{};
+    return CO_E_CLASSSTRING;
+  });
+}
+
+HRESULT ProgIDFromCLSID(const GUID& id, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  for (const PlatformClass& entry : PlatformClasses()) {
+    if (entry.prog_id && entry.clsid == id) {
+      *out = SysAllocString(entry.prog_id);
+      return *out ? S_OK : E_OUTOFMEMORY;
+    }
+  }
+  return CO_E_CLASSSTRING;
 }

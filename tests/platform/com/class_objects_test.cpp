@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -52,6 +53,61 @@ TEST(ComObject, HasOneIdentityBehindAllFaces) {
   EXPECT_FALSE(thing.As<IClone>());
 }
 
+class CPart final : public AggregableObject<IOther> {
+ public:
+  explicit CPart(IUnknown* outer) : AggregableObject(outer) { ++living; }
+  ~CPart() override { --living; }
+  int Other() override { return 3; }
+};
+
+// Answers IThing itself and everything else through its part.
+class CWhole final : public ComObject<IThing> {
+ public:
+  CWhole() {
+    ++living;
+    EXPECT_EQ(CreateComponent<CPart>(this, IUnknown::kIid, reinterpret_cast<void**>(part_.Out())),
+              S_OK);
+    // A face of the part that is kept here must not keep this object alive.
+    EXPECT_EQ(part_->QueryInterface(IOther::kIid, reinterpret_cast<void**>(&other_)), S_OK);
+    Release();
+  }
+  ~CWhole() override { --living; }
+  int Number() override { return other_->Other(); }
+
+ private:
+  void* QueryMore(const GUID& iid) override {
+    void* face = nullptr;
+    if (part_->QueryInterface(iid, &face) == S_OK) Release();  // the caller adds its own
+    return face;
+  }
+  ComPtr<IUnknown> part_;
+  IOther* other_ = nullptr;
+};
+
+TEST(ComObject, LendsItsIdentityToAPart) {
+  ComPtr<IThing> whole = MakeObject<CWhole>();
+  EXPECT_EQ(living, 2);
+  EXPECT_EQ(whole->Number(), 3);
+  ComPtr<IOther> other = whole.As<IOther>();
+  ASSERT_TRUE(other);
+  EXPECT_TRUE(IsSameObject(whole.Get(), other.Get()));
+  EXPECT_EQ(other.As<IThing>(), whole);  // the whole answers for its part
+  EXPECT_FALSE(other.As<IClone>());
+  whole.Reset();
+  EXPECT_EQ(other->Other(), 3);
+  other.Reset();
+  EXPECT_EQ(living, 0);
+
+  void* out = nullptr;
+  whole = MakeObject<CThing>();
+  EXPECT_EQ(CreateComponent<CPart>(whole.Get(), IOther::kIid, &out), CLASS_E_NOAGGREGATION);
+  ASSERT_EQ(CreateComponent<CPart>(nullptr, IOther::kIid, &out), S_OK);  // alone it works as well
+  other = ComPtr<IOther>::Attach(static_cast<IOther*>(out));
+  EXPECT_TRUE(IsSameObject(other.Get(), other.As<IUnknown>().Get()));
+  other.Reset();
+  EXPECT_EQ(living, 1);
+}
+
 TEST(ComObjectThreads, IsDestroyedOnce) {
   IThing* thing = MakeObject<CThing>().Detach();
   std::vector<std::thread> threads;
@@ -88,6 +144,27 @@ TEST(ClassObjects, AreFoundInSourcesAndInTheTable) {
   void* none = &none;
   EXPECT_EQ(CoGetClassObject(GUID{}, IClassFactory::kIid, &none), CLASS_E_CLASSNOTAVAILABLE);
   EXPECT_EQ(none, nullptr);
+}
+
+TEST(ClassObjects, AreFoundByNameInTheirSource) {
+  AddClassSource(GetThingClass, [](const char16_t* name, GUID* out) -> HRESULT {
+    if (std::u16string_view(name) != u"vrelTest.Thing") return CO_E_CLASSSTRING;
+    *out = kThingClass;
+    return S_OK;
+  });
+  GUID clsid;
+  for (const char16_t* name : {u"vrelTest.Thing", u"vrelTest.Thing.1", u"vrelTest.Thing.12"}) {
+    EXPECT_EQ(CLSIDFromProgID(name, &clsid), S_OK);
+    EXPECT_EQ(clsid, kThingClass);
+  }
+  BSTR name = nullptr;
+  EXPECT_EQ(ProgIDFromCLSID(kThingClass, &name), CO_E_CLASSSTRING);  // known, but not registered
+  RemoveClassSource(GetThingClass);
+  for (const char16_t* unknown : {u"vrelTest.Thing", u"", u".", u"1"}) {
+    clsid = kThingClass;
+    EXPECT_EQ(CLSIDFromProgID(unknown, &clsid), CO_E_CLASSSTRING);
+    EXPECT_TRUE(clsid.IsZero());
+  }
 }
 
 // A source is taken back while others look classes up in it: afterwards nobody is in it any more.
