@@ -1,0 +1,147 @@
+// The base of classes that are copied, compared and saved by content: property sets, arrays,
+// fields, names, geometries.
+//
+//   class CCodes final : public ValueObject<CCodes, ICodes> {
+//    public:
+//     static constexpr GUID kClass = kCodesClass;
+//     void CopyFrom(const CCodes& other);          // a deep copy
+//     bool Equals(const CCodes& other) const;
+//     void SaveContent(IStream* stream) const;
+//     void LoadContent(IStream* stream);           // only ever called on a new object
+//     void Swap(CCodes& other);                    // optional: spares Load a copy
+//   };
+//
+// The four functions may throw; Check and StatusError of com_object.h serve them. SaveContent and
+// LoadContent may also return an HRESULT. The saved form is private to the layer; it begins with a
+// version byte.
+#ifndef PLATFORM_COM_VALUE_OBJECT_H_
+#define PLATFORM_COM_VALUE_OBJECT_H_
+
+#include <bit>
+
+#include "platform/com/com_object.h"
+
+static_assert(std::endian::native == std::endian::little,
+              "numbers are saved as they lie in memory");
+
+// One number, or an identifier, to a stream and back; a stream that ends within it is E_FAIL.
+template <class T>
+void SaveNumber(IStream* stream, const T& value) {
+  static_assert(std::is_arithmetic_v<T> || std::is_same_v<T, GUID>);
+  Check(stream->Write(&value, sizeof(value), nullptr));
+}
+template <class T>
+T LoadNumber(IStream* stream) {
+  static_assert(std::is_arithmetic_v<T> || std::is_same_v<T, GUID>);
+  T value{};
+  uint32_t read = 0;
+  Check(stream->Read(&value, sizeof(value), &read));
+  if (read != sizeof(value)) throw StatusError{E_FAIL};
+  return value;
+}
+
+// Values nest (a set in an array in a set) and come from outside. Beyond this depth copying,
+// comparing and saving fail instead of using up the stack; loading ends at the same depth.
+class ValueDepth {
+ public:
+  ValueDepth() {
+    if (depth_ == kDeepest) throw StatusError{E_FAIL};
+    ++depth_;
+  }
+  ~ValueDepth() { --depth_; }
+  ValueDepth(const ValueDepth&) = delete;
+  ValueDepth& operator=(const ValueDepth&) = delete;
+
+ private:
+  static constexpr int kDeepest = 32;
+  static inline thread_local int depth_ = 0;
+};
+
+template <class Self, class Face, class... MoreFaces>
+class ValueObject : public ComObject<Face, MoreFaces..., IClone, IPersistStream> {
+ public:
+  // The object when it is of this very class, else null. Borrowed, like the argument.
+  static Self* From(IUnknown* object) { return dynamic_cast<Self*>(QueryFor<Face>(object).Get()); }
+
+  HRESULT Clone(IUnknown** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] {
+      ValueDepth depth;
+      ComPtr<Self> copy = MakeObject<Self>();
+      copy->CopyFrom(self());
+      *out = copy.Detach()->Identity();
+    });
+  }
+  HRESULT Assign(IUnknown* source) override {
+    const Self* other = From(source);
+    if (!other) return E_INVALIDARG;
+    return Guard([&] {
+      ValueDepth depth;
+      if (other != &self()) self().CopyFrom(*other);
+    });
+  }
+  HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override {
+    if (!out) return E_POINTER;
+    *out = VARIANT_FALSE;
+    return Guard([&] {
+      ValueDepth depth;
+      const Self* object = From(other);
+      if (object && (object == &self() || self().Equals(*object))) *out = VARIANT_TRUE;
+    });
+  }
+  HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override {
+    if (!out) return E_POINTER;
+    *out = other && IsSameObject(this->Identity(), other) ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+
+  HRESULT GetClassID(GUID* out) override {
+    if (!out) return E_POINTER;
+    *out = Self::kClass;
+    return S_OK;
+  }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Save(IStream* stream, VARIANT_BOOL) override {
+    if (!stream) return E_INVALIDARG;
+    return Guard([&] {
+      ValueDepth depth;
+      SaveNumber(stream, kVersion);
+      return self().SaveContent(stream);
+    });
+  }
+  // A failure leaves the object as it was.
+  HRESULT Load(IStream* stream) override {
+    if (!stream) return E_INVALIDARG;
+    return Guard([&] {
+      ValueDepth depth;
+      if (LoadNumber<uint8_t>(stream) != kVersion) throw StatusError{E_FAIL};
+      ComPtr<Self> loaded = MakeObject<Self>();
+      if constexpr (std::is_void_v<decltype(loaded->LoadContent(stream))>) {
+        loaded->LoadContent(stream);
+      } else {
+        Check(loaded->LoadContent(stream));
+      }
+      if constexpr (requires { loaded->Swap(self()); }) {
+        loaded->Swap(self());
+      } else {
+        self().CopyFrom(*loaded);
+      }
+    });
+  }
+  // Found by saving, so it is exact.
+  HRESULT GetSizeMax(uint64_t* out) override {
+    if (!out) return E_POINTER;
+    *out = 0;
+    ComPtr<IStream> stream = NewMemoryStream();
+    if (!stream) return E_OUTOFMEMORY;
+    HRESULT hr = Save(stream.Get(), VARIANT_FALSE);
+    return Failed(hr) ? hr : stream->GetSize(out);
+  }
+
+ private:
+  static constexpr uint8_t kVersion = 1;
+  Self& self() { return static_cast<Self&>(*this); }
+};
+
+#endif  // PLATFORM_COM_VALUE_OBJECT_H_
