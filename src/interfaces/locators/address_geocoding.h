@@ -1,0 +1,31 @@
+// The one best answer to an address, and whole tables of addresses.
+//
+//   ComPtr<IPropertySet> address = NewPropertySet(), match;
+//   address->SetProperty(u"Street", Variant(u"Hauptstr. 7"));
+//   if (HRESULT hr = geocoding->GeocodeAddress(address.Get(), match.Out()); Failed(hr)) return hr;
+//   match->GetProperty(u"Status", status.Out());          // "M" matched, "T" tied, "U" unmatched
+#ifndef INTERFACES_LOCATORS_ADDRESS_GEOCODING_H_
+#define INTERFACES_LOCATORS_ADDRESS_GEOCODING_H_
+
+#include "platform/com/com.h"
+
+struct IFields;
+struct IPropertySet;
+struct ITable;
+struct ITrackCancel;
+
+struct IAddressGeocoding : IUnknown {
+  static constexpr GUID kIid = Uuid("600A589A-DDC1-11D3-9F74-00C04F8ED1C4");
+  virtual HRESULT GetMatchFields(IFields** out) = 0;  // the names in an answer
+  // No match is a success: "Status" is "U" and "Shape" an empty point.
+  virtual HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) = 0;
+  // Field names are comma lists; the where clause may be null. `fields_to_copy` gives output fields
+  // and the input fields that they repeat. Completing locators: E_NOTIMPL.
+  virtual HRESULT MatchTable(ITable* input, const char16_t* address_fields,
+                             const char16_t* where_clause, IUnknown* output,
+                             const char16_t* output_fields, IPropertySet* fields_to_copy,
+                             ITrackCancel* tracker) = 0;
+  virtual HRESULT CheckLocatorValid() = 0;  // S_OK, or the reason why it cannot work
+};
+
+#endif  // INTERFACES_LOCATORS_ADDRESS_GEOCODING_H_

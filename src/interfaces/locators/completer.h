@@ -1,0 +1,41 @@
+// Suggestions for an input that is still being typed, and the categories one may ask for.
+//
+//   ComPtr<IArray> rows;                       // of IPropertySet: "Text", "SearchLabel",
+//   "magicKey" HRESULT hr = completer->Suggest(request, rows.Out());
+//
+// The suggestion engine and completing, file-based and composite locators answer it.
+#ifndef INTERFACES_LOCATORS_COMPLETER_H_
+#define INTERFACES_LOCATORS_COMPLETER_H_
+
+#include "interfaces/index/search/gg_data_manager.h"
+#include "interfaces/module/core/counting.h"
+#include "interfaces/storage/index-files/simple_file_factory.h"
+#include "platform/com/com.h"
+
+struct IArray;
+struct IConfiguration;
+struct IPropertySet;
+struct ISpatialReference;
+
+// The suggestion engine. An opened index makes one through it; the library announces the class.
+inline constexpr GUID kCompleterClass = Uuid("90199EEC-4DCB-4E29-A382-0FB3B480AAF2");
+
+struct ICompleter : IUnknown {
+  static constexpr GUID kIid = Uuid("87A502B4-7850-4E77-B536-725CBE3B2713");
+  // A new array with each call. Suggestions are off: E_NOTIMPL.
+  virtual HRESULT Suggest(IPropertySet* request, IArray** out) = 0;
+};
+
+struct ICompleterInit : IUnknown {
+  static constexpr GUID kIid = Uuid("B8E13D3F-08F7-4873-A48D-D88B09E87015");
+  // Once, on a new object: suggestions from one opened index. The reference may be null.
+  virtual HRESULT Init(const CHndl<CGGDataManagerI>& index, const CHndl<CSimpleFileFactoryI>& files,
+                       IConfiguration* definition, ISpatialReference* reference) = 0;
+};
+
+struct ICategoryHierarchyReader : IUnknown {
+  static constexpr GUID kIid = Uuid("2C1CCAEC-74A0-493F-95F5-BD902BFD7A99");
+  virtual HRESULT GetCategoryHierarchy(IArray** out) = 0;  // of IPropertySet, nested
+};
+
+#endif  // INTERFACES_LOCATORS_COMPLETER_H_
