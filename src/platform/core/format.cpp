@@ -201,88 +201,101 @@ bool AppendValue(String* out, const Placeholder& place, const FormatValue& value
   return false;
 }
 
+// The values that are still to be printed.
+struct Values {
+  const FormatValue* next;
+  const FormatValue* end;
+  const FormatValue* Take() { return next == end ? nullptr : next++; }
+};
+
+bool IsOneOf(char16_t unit, std::u16string_view units) {
+  return units.find(unit) != std::u16string_view::npos;
+}
+
+// Digits, or * for the next value. False when that is missing, no number or out of reach.
+bool ReadFieldNumber(std::u16string_view format, size_t* at, Values* values, int32_t* out) {
+  int64_t number = 0;
+  if (*at < format.size() && format[*at] == u'*') {
+    ++*at;
+    const FormatValue* value = values->Take();
+    if (!value || !IsWhole(*value)) return false;
+    number = SignedValue(*value);
+  } else {
+    for (; *at < format.size() && IsDigit(format[*at]); ++*at) {
+      number = std::min<int64_t>(number * 10 + (format[*at] - u'0'), kMaxFieldWidth + 1);
+    }
+  }
+  if (number > kMaxFieldWidth || number < -kMaxFieldWidth) return false;
+  *out = static_cast<int32_t>(number);
+  return true;
+}
+
+// Reads what stands behind a "%", the letter included. Without a letter that is known, what was
+// read is ordinary text. False when width or precision cannot be had.
+bool ReadPlaceholder(std::u16string_view format, size_t* at, Values* values, Placeholder* place) {
+  for (; *at < format.size(); ++*at) {
+    char16_t unit = format[*at];
+    if (unit == u'-') {
+      place->left = true;
+    } else if (unit == u'0') {
+      place->zero = true;
+    } else if (unit == u'+') {
+      place->plus = true;
+    } else if (unit == u' ') {
+      place->blank = true;
+    } else if (unit == u'#') {
+      place->alternate = true;
+    } else {
+      break;
+    }
+  }
+  bool fits = ReadFieldNumber(format, at, values, &place->width);
+  if (place->width < 0) {
+    place->left = true;
+    place->width = -place->width;
+  }
+  if (*at < format.size() && format[*at] == u'.') {
+    ++*at;
+    fits = ReadFieldNumber(format, at, values, &place->precision) && fits;
+  }
+  std::u16string_view rest = format.substr(*at);
+  if (rest.starts_with(u"I64") || rest.starts_with(u"I32")) *at += 3;
+  while (*at < format.size() && IsOneOf(format[*at], u"hlLwjzt")) ++*at;
+  if (*at < format.size() && IsOneOf(format[*at], u"diuxXocCsSeEfgGp%")) {
+    place->letter = format[(*at)++];
+  }
+  return fits;
+}
+
 }  // namespace
 
 String FormatList(std::u16string_view format, const FormatValue* values, size_t count) {
   String out;
   out.reserve(format.size() + 16 * count);
-  const char16_t* const end = format.data() + format.size();
-  const FormatValue* const last_value = values + count;
-  const char16_t* at = format.data();
-  while (at != end) {
-    const char16_t* start = at;
-    while (at != end && *at != u'%') ++at;
-    out.append(start, at);
-    if (at == end) break;
+  Values left{values, values + count};
+  for (size_t at = 0; at < format.size();) {
+    size_t start = at;
+    while (at < format.size() && format[at] != u'%') ++at;
+    out.append(format, start, at - start);
+    if (at == format.size()) break;
 
-    start = at++;  // "%"
+    start = at++;
     Placeholder place;
     bool fits = true;
-    for (; at != end; ++at) {
-      if (*at == u'-') {
-        place.left = true;
-      } else if (*at == u'0') {
-        place.zero = true;
-      } else if (*at == u'+') {
-        place.plus = true;
-      } else if (*at == u' ') {
-        place.blank = true;
-      } else if (*at == u'#') {
-        place.alternate = true;
-      } else {
-        break;
-      }
+    if (at < format.size() && (format[at] == u's' || format[at] == u'd')) {  // nearly all are plain
+      place.letter = format[at++];
+    } else {
+      fits = ReadPlaceholder(format, &at, &left, &place);
     }
-    // Digits, or * for the next value.
-    auto read_number = [&]() -> int32_t {
-      int64_t number = 0;
-      if (at != end && *at == u'*') {
-        ++at;
-        if (values != last_value && IsWhole(*values)) {
-          number = SignedValue(*values++);
-        } else {
-          fits = false;
-        }
-      } else {
-        for (; at != end && IsDigit(*at); ++at) {
-          number = std::min<int64_t>(number * 10 + (*at - u'0'), kMaxFieldWidth + 1);
-        }
-      }
-      if (number > kMaxFieldWidth || number < -kMaxFieldWidth) fits = false;
-      return fits ? static_cast<int32_t>(number) : 0;
-    };
-    place.width = read_number();
-    if (place.width < 0) {
-      place.left = true;
-      place.width = -place.width;
-    }
-    if (at != end && *at == u'.') {
-      ++at;
-      place.precision = std::max(read_number(), -1);
-    }
-    if (end - at > 3 && at[0] == u'I' &&
-        ((at[1] == u'6' && at[2] == u'4') ||  //
-         (at[1] == u'3' && at[2] == u'2'))) {
-      at += 3;
-    }
-    while (at != end && std::u16string_view(u"hlLwjzt").find(*at) != std::u16string_view::npos) {
-      ++at;
-    }
-    if (at != end) place.letter = *at;
     if (place.letter == u'%') {
-      ++at;
       out += u'%';
       continue;
     }
-    if (!place.letter ||
-        std::u16string_view(u"diuxXocCsSeEfgGp").find(place.letter) == std::u16string_view::npos) {
-      out.append(start, at);  // no placeholder: what follows is ordinary text
-      continue;
-    }
-    ++at;
     // A value that does not fit is used up all the same, or the ones behind it would move.
-    const FormatValue* value = values == last_value ? nullptr : values++;
-    if (!value || !fits || !AppendValue(&out, place, *value)) out.append(start, at);
+    const FormatValue* value = place.letter ? left.Take() : nullptr;
+    if (!value || !fits || !AppendValue(&out, place, *value)) {
+      out.append(format, start, at - start);
+    }
   }
   return out;
 }

@@ -1,0 +1,12 @@
+#include "platform/core/create.h"
+
+HRESULT HmCreateInstance(const GUID& clsid, IUnknown* outer, uint32_t, const GUID& iid,
+                         void** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return CoCreateInstance(clsid, outer, iid, out);
+}
+
+HRESULT HmCreateXML(const GUID& clsid, const GUID& iid, void** out) {
+  return HmCreateInstance(clsid, nullptr, kAnyContext, iid, out);
+}
