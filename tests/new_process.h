@@ -5,17 +5,26 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <iostream>
 
 // Runs the body, its expectations included, in a process that has read nothing yet.
 template <class Body>
 void InNewProcess(Body body) {
+  auto run = [&] {
+    body();
+    // The framework is silent there; what stands on standard error becomes part of its message.
+    const auto* result = testing::UnitTest::GetInstance()->current_test_info()->result();
+    for (int i = 0; i < result->total_part_count(); ++i) {
+      const auto& part = result->GetTestPartResult(i);
+      if (part.failed()) {
+        std::cerr << part.file_name() << ":" << part.line_number() << ": " << part.message()
+                  << "\n";
+      }
+    }
+    std::exit(result->Failed());
+  };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT(
-      {
-        body();
-        std::exit(testing::Test::HasFailure());
-      },
-      testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 #endif  // TESTS_NEW_PROCESS_H_

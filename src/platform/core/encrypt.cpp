@@ -1,0 +1,155 @@
+// The encrypted value:
+//
+//   version:8 = 1 | nonce:96 | text, in 16-bit little-endian units | tag:128
+//
+// The version is covered by the tag.
+#include "platform/core/encrypt.h"
+
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
+#include <array>
+#include <cstring>
+#include <memory>
+#include <optional>
+
+#include "platform/com/com_object.h"
+#include "platform/core/installation.h"
+#include "platform/core/lock.h"
+#include "platform/core/path.h"
+#include "platform/core/values.h"
+#include "platform/system/files.h"
+
+namespace {
+
+constexpr uint8_t kVersion = 1;
+constexpr size_t kNonceSize = 12, kTagSize = 16;
+constexpr size_t kTextOffset = 1 + kNonceSize;
+
+using Key = std::array<uint8_t, 32>;
+
+// An existing key file of the right size.
+std::optional<Key> ReadKey(const String& path) {
+  CFile file;
+  Key key;
+  if (!file.Open(path, FileMode::kRead) || file.GetLength() != key.size() ||
+      file.Read(key.data(), key.size()) != key.size()) {
+    return std::nullopt;
+  }
+  return key;
+}
+
+// Written beside and moved into place, so that nobody reads half a key. When two processes do this
+// at once, the first one's key stays.
+void MakeKey(const String& folder, const String& path) {
+  Key key;
+  if (RAND_bytes(key.data(), key.size()) != 1) return;
+  CFile file;
+  String scratch;
+  if (!file.CreateUnique(folder, u"key", &scratch)) return;
+  try {
+    file.Write(key.data(), key.size());
+    file.Flush();
+    file.Close();
+  } catch (...) {
+    file.Abort();
+    DeleteFile(scratch);
+    throw;
+  }
+  if (!MoveFile(scratch, path, /*replace=*/false)) DeleteFile(scratch);
+}
+
+// The user's key, made at the first use. A failure is tried again by the next call.
+std::optional<Key> UserKey() {
+  static HmCriticalSection lock;
+  static std::optional<Key> key;
+  HmAutoLock guard(lock);
+  if (key) return key;
+  String folder = JoinPath(VrelOSDir::GetAppDataRoamingDir(), u"Vrel");
+  String path = JoinPath(folder, u"password.key");
+  key = ReadKey(path);
+  if (!key && !FileExists(path)) {
+    CreateFolder(folder);
+    MakeKey(folder, path);
+    key = ReadKey(path);
+  }
+  return key;
+}
+
+struct FreeContext {
+  void operator()(EVP_CIPHER_CTX* context) const { EVP_CIPHER_CTX_free(context); }
+};
+
+// Encrypts or decrypts `size` bytes. `head` is the version and the nonce; `tag` is written or
+// checked.
+bool Cipher(bool encrypting, const Key& key, const uint8_t* head, const uint8_t* from, size_t size,
+            uint8_t* to, uint8_t* tag) {
+  std::unique_ptr<EVP_CIPHER_CTX, FreeContext> owner(EVP_CIPHER_CTX_new());
+  EVP_CIPHER_CTX* context = owner.get();
+  int length = 0;
+  if (!context ||
+      !EVP_CipherInit_ex(context, EVP_aes_256_gcm(), nullptr, key.data(), head + 1, encrypting) ||
+      !EVP_CipherUpdate(context, nullptr, &length, head, 1)) {
+    return false;
+  }
+  if (size && !EVP_CipherUpdate(context, to, &length, from, static_cast<int>(size))) return false;
+  if (!encrypting && !EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_GCM_SET_TAG, kTagSize, tag)) {
+    return false;
+  }
+  if (EVP_CipherFinal_ex(context, to + size, &length) != 1) return false;
+  return !encrypting || EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_GCM_GET_TAG, kTagSize, tag) == 1;
+}
+
+constexpr size_t kLongestText = 1 << 30;  // bytes; the cipher counts in int
+
+}  // namespace
+
+HRESULT Encrypt::EncryptString(std::u16string_view text, VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantInit(out);
+  const size_t size = text.size() * sizeof(char16_t);
+  if (size > kLongestText) return E_INVALIDARG;
+  return Guard([&] {
+    std::optional<Key> key = UserKey();
+    if (!key) return E_FAIL;
+    Variant value = Variant::Array(
+        SafeArrayCreateVector(VT_UI1, static_cast<uint32_t>(kTextOffset + size + kTagSize)));
+    auto* bytes = static_cast<uint8_t*>(SafeArrayAccessData(value.Get().parray));
+    uint8_t* place = bytes + kTextOffset;
+    bytes[0] = kVersion;
+    if (RAND_bytes(bytes + 1, kNonceSize) != 1 ||
+        !Cipher(true, *key, bytes, reinterpret_cast<const uint8_t*>(text.data()), size, place,
+                place + size)) {
+      return E_FAIL;
+    }
+    *out = value.Detach();
+    return S_OK;
+  });
+}
+
+HRESULT Encrypt::DecryptString(const VARIANT& value, String* out) {
+  if (!out) return E_POINTER;
+  out->clear();
+  if (value.vt == VT_BSTR) {
+    Variant bytes;
+    HRESULT hr = ParseNumberList(value.bstrVal, bytes.Out());
+    return Failed(hr) ? E_FAIL : DecryptString(bytes, out);
+  }
+  const size_t total = value.vt == (VT_ARRAY | VT_UI1) ? SafeArrayCount(value.parray) : 0;
+  if (total < kTextOffset + kTagSize) return E_FAIL;
+  const size_t size = total - kTextOffset - kTagSize;
+  if (size > kLongestText || size % sizeof(char16_t) != 0) return E_FAIL;
+  return Guard([&] {
+    auto* bytes = static_cast<uint8_t*>(SafeArrayAccessData(value.parray));
+    uint8_t* place = bytes + kTextOffset;
+    std::optional<Key> key = UserKey();
+    String text(size / sizeof(char16_t), 0);
+    if (bytes[0] != kVersion || !key ||
+        !Cipher(false, *key, bytes, place, size, reinterpret_cast<uint8_t*>(text.data()),
+                place + size)) {
+      return E_FAIL;
+    }
+    *out = std::move(text);
+    return S_OK;
+  });
+}

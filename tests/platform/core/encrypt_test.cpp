@@ -1,0 +1,70 @@
+#include "platform/core/encrypt.h"
+
+#include <sys/stat.h>
+
+#include "new_process.h"
+#include "platform/core/values.h"
+#include "temp_folder.h"
+
+namespace {
+
+String Encrypted(std::u16string_view text) {
+  Variant value;
+  EXPECT_EQ(Encrypt::EncryptString(text, value.Out()), S_OK);
+  BString display;
+  EXPECT_EQ(VariantToDisplayText(&value.Get(), display.Out()), S_OK);
+  return display.Str();
+}
+
+TEST(Encrypt, ThroughItsDisplayTextAndBack) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    const std::u16string_view password(u"Straße \xD800\0,]", 11);
+    String stored = Encrypted(password);
+    EXPECT_NE(stored, Encrypted(password));
+    String read;
+    EXPECT_EQ(Encrypt::DecryptString(Variant(stored), &read), S_OK);
+    EXPECT_EQ(read, password);
+    EXPECT_EQ(Encrypt::DecryptString(Variant(Encrypted(u"")), &read), S_OK);
+    EXPECT_EQ(read, u"");
+
+    struct stat key;
+    ASSERT_EQ(stat((home.Native() + "/Vrel/password.key").c_str(), &key), 0);
+    EXPECT_EQ(key.st_mode & 0777, 0600u);
+    EXPECT_EQ(key.st_size, 32);
+  });
+}
+
+TEST(Encrypt, EveryChangedByteIsNoticed) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    Variant value;
+    ASSERT_EQ(Encrypt::EncryptString(u"ab", value.Out()), S_OK);
+    SAFEARRAY* array = value.Get().parray;
+    auto* bytes = static_cast<uint8_t*>(SafeArrayAccessData(array));
+    String read;
+    for (uint32_t i = 0; i < SafeArrayCount(array); ++i) {
+      bytes[i] ^= 1;
+      EXPECT_EQ(Encrypt::DecryptString(value, &read), E_FAIL) << i;
+      bytes[i] ^= 1;
+    }
+    EXPECT_EQ(Encrypt::DecryptString(value, &read), S_OK);
+    for (const char16_t* text : {u"", u"plain", u"{{17}}[1,2,3]", u"{{17}}1", u"{{3}}[1,2]"}) {
+      EXPECT_EQ(Encrypt::DecryptString(Variant(text), &read), E_FAIL) << ToUtf8(text);
+    }
+    EXPECT_EQ(Encrypt::DecryptString(Variant(), &read), E_FAIL);
+  });
+}
+
+TEST(Encrypt, FailsWithoutAUsableKey) {
+  InNewProcess([] {
+    setenv("XDG_DATA_HOME", "/dev/null/none", 1);  // not even root can write there
+    Variant value(7);
+    EXPECT_EQ(Encrypt::EncryptString(u"secret", value.Out()), E_FAIL);
+    EXPECT_EQ(value.Kind(), VT_EMPTY);
+  });
+}
+
+}  // namespace
