@@ -34,8 +34,8 @@ function(vrel_tests)
   find_package(GTest REQUIRED)
   include(GoogleTest)
   foreach(path platform/com platform/core platform/system platform/xml platform/data
-               platform/geometry platform/progress module storage index/structures index/search
-               index/writers index/access library)
+               platform/geometry platform/progress interfaces module storage
+               index/structures index/search index/writers index/access library)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS tests/${path}/*.cpp)
     if(NOT sources)
       continue()
@@ -51,6 +51,11 @@ function(vrel_tests)
     target_compile_definitions(test_${name} PRIVATE
       VREL_SHARED_DATA="${CMAKE_SOURCE_DIR}/../shared/data")
     target_link_libraries(test_${name} PRIVATE ${uses} GTest::gmock GTest::gtest_main)
+    if(path STREQUAL "interfaces")
+      # Each header compiled alone; the program itself reads their texts.
+      add_dependencies(test_interfaces vrel_interfaces_verify_interface_header_sets)
+      target_compile_definitions(test_interfaces PRIVATE VREL_SOURCES="${CMAKE_SOURCE_DIR}/src")
+    endif()
     if(path STREQUAL "library" AND TARGET vrellocation)
       # Loaded at run time, as a host does it.
       add_dependencies(test_library vrellocation)
