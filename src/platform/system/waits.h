@@ -1,37 +1,36 @@
-// Events, semaphores, mutexes, threads, and waiting for them.
+// Events, mutexes, threads, and waiting for them.
 //
-//   HmEvent done(/*manual_reset=*/true, /*initially_set=*/false);
+//   HmEvent done(/*manual_reset=*/true);
 //   if (HmKernel::Wait(done, 500) == HmKernel::kTimeout) …
 //
-// Unnamed objects live in the process and can be waited for together. Named ones live between the
-// processes of one user, exactly as long as a process holds them, and are waited for one at a time.
-// Destroying an object that another thread still waits for is a fault of the caller, except: a
-// waiter may destroy an unnamed event as soon as its wait has returned.
+// Events and threads live in the process and can be waited for together. Mutexes live between the
+// processes of one user and are waited for one at a time. Destroying an object that another thread
+// still waits for is a fault of the caller; a waiter may destroy an event as soon as its wait has
+// returned, even while the thread that set it is still in Set.
 #ifndef PLATFORM_SYSTEM_WAITS_H_
 #define PLATFORM_SYSTEM_WAITS_H_
 
 #include <cstdint>
-#include <initializer_list>
 #include <memory>
 #include <span>
 
 #include "platform/system/errors.h"
 
 namespace waits_detail {
-struct Core;  // the state that waiters and setters share
+struct Core;  // what an object shares with those who wait for it
 }
 
-// What can be waited for: HmEvent, HmSemaphore, HmMutex, HmThread.
+// What can be waited for: HmEvent, HmMutex, HmThread.
 class HmWaitable {
  public:
-  virtual ~HmWaitable();
+  virtual ~HmWaitable() = default;
   HmWaitable(const HmWaitable&) = delete;
   HmWaitable& operator=(const HmWaitable&) = delete;
 
  protected:
-  HmWaitable();
+  explicit HmWaitable(std::shared_ptr<waits_detail::Core> core) : core_(std::move(core)) {}
   friend class HmKernel;
-  std::shared_ptr<waits_detail::Core> core_;
+  const std::shared_ptr<waits_detail::Core> core_;
 };
 
 // The result of a wait is the index of the object that ended it (0 for a single one).
@@ -40,43 +39,33 @@ class HmKernel {
   enum Result : int32_t { kTimeout = -1, kFailed = -2 };  // kFailed: see LastError
   static constexpr uint32_t kInfinite = 0xFFFFFFFF;
 
-  static int32_t Wait(HmWaitable& object, uint32_t milliseconds);
+  static int32_t Wait(HmWaitable& object, uint32_t milliseconds);  // 0 only asks
   // The first of the list that is set wins; only that one is consumed.
   static int32_t WaitAny(std::span<HmWaitable* const> objects, uint32_t milliseconds);
   // 0 when all are set; automatic events are consumed only then. An empty list fails with 87.
   static int32_t WaitAll(std::span<HmWaitable* const> objects, uint32_t milliseconds);
-  // Of a named object: 0 made or opened, 183 it existed already (a success), 2 it does not exist,
-  // any other is a failure.
+  // Of a named object: 0 it was made, 183 it existed already (a success), any other is a failure.
   static uint32_t Status(const HmWaitable& object);
-};
 
-struct OpenExisting {};  // chooses the constructor that opens a named object and never makes one
+ private:
+  static int32_t WaitForMany(std::span<HmWaitable* const> objects, bool all, uint32_t milliseconds);
+};
 
 class HmEvent : public HmWaitable {
  public:
-  // A named event that exists keeps its state and kind. A null name makes an unnamed one.
-  explicit HmEvent(bool manual_reset, bool initially_set = false, const char16_t* name = nullptr);
-  HmEvent(OpenExisting, const char16_t* name);
+  explicit HmEvent(bool manual_reset, bool initially_set = false);
   // Manual: stays set and frees all waiters; automatic: frees one waiter, or the next to come.
-  // Setting twice is setting once. Touches nothing of the event after waking anybody.
+  // Setting twice is setting once.
   bool Set();
   bool Reset();
 };
 
-class HmSemaphore : public HmWaitable {
- public:
-  HmSemaphore(uint32_t initial, uint32_t maximum, const char16_t* name = nullptr);
-  HmSemaphore(OpenExisting, const char16_t* name);
-  bool Release(uint32_t count = 1);  // false above the maximum, the count then stays
-};
-
-// The holder may take it again. When the holder died, the next one gets it.
+// The holder may take it again. When the holder died, the next one gets it. Destroying the object
+// releases what this thread took through it.
 class HmMutex : public HmWaitable {
  public:
-  explicit HmMutex(const char16_t* name = nullptr, bool initially_held = false);
-  HmMutex(OpenExisting, const char16_t* name);
-  ~HmMutex() override;  // releases what this thread holds
-  bool Release();       // by the holding thread; false for any other
+  explicit HmMutex(const char16_t* name);  // opened, or made; see HmKernel::Status
+  bool Release();                          // by the holding thread; false for any other
 };
 
 class HmThreadHandler {
@@ -85,13 +74,15 @@ class HmThreadHandler {
   virtual int32_t ThreadHandlerProc() = 0;  // → exit code
 };
 
-// Nothing runs before Resume. One that was never resumed counts as ended. Destroying the object
-// neither stops the thread nor waits for it.
+// Nothing runs before Resume. One that was never resumed counts as ended. When a wait for it
+// succeeds, the system's thread is gone too. Destroying the object neither stops the thread nor
+// waits for it.
 class HmThread : public HmWaitable {
  public:
   using Procedure = int32_t (*)(void* argument);
   HmThread(Procedure procedure, void* argument);
   explicit HmThread(HmThreadHandler* handler);  // belongs to its maker and outlives the thread
+  ~HmThread() override;
   int32_t Resume();          // 0, or the system's error number (155 is then the last error for 11)
   int32_t ExitCode() const;  // after the end
 };

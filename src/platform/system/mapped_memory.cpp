@@ -1,0 +1,28 @@
+#include "platform/system/mapped_memory.h"
+
+#include <sys/mman.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+
+HmMemoryMappedFile::HmMemoryMappedFile(const CFile& file) {
+  struct stat status;
+  if (fstat(file.Descriptor(), &status) == 0) {
+    void* address = mmap(nullptr, status.st_size, PROT_READ, MAP_SHARED, file.Descriptor(), 0);
+    if (address != MAP_FAILED) {
+      address_ = address;
+      size_ = status.st_size;
+      return;
+    }
+  }
+  SetLastError(SystemErrorFromErrno(errno, SystemCall::kOther));
+}
+
+HmMemoryMappedFile::~HmMemoryMappedFile() {
+  if (address_) munmap(address_, size_);
+}
+
+const void* HmMemoryMappedFile::MapView(uint64_t size) const {
+  if (size > size_) SetLastError(kErrorInvalidParameter);
+  return size <= size_ ? address_ : nullptr;
+}

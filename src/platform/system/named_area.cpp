@@ -1,0 +1,131 @@
+#include "platform/system/named_area.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "platform/system/errors.h"
+
+namespace {
+
+constexpr size_t kHeader = 64;  // the kind, 32 bits, then room that keeps the memory aligned
+
+uint32_t ErrorOfErrno() { return SystemErrorFromErrno(errno, SystemCall::kCreate); }
+
+// The user's folder, locked while the object lives.
+class LockedFolder {
+ public:
+  LockedFolder() {
+    const std::string path = "/dev/shm/vrel-" + std::to_string(geteuid());
+    if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) {
+      error_ = ErrorOfErrno();
+      return;
+    }
+    file_ = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    struct stat status;
+    if (file_ < 0 || fstat(file_, &status) != 0) {
+      error_ = ErrorOfErrno();
+    } else if (status.st_uid != geteuid() || (status.st_mode & 077) != 0) {
+      error_ = kErrorAccessDenied;  // somebody else's
+    } else {
+      while (flock(file_, LOCK_EX) != 0) {
+        if (errno == EINTR) continue;
+        error_ = ErrorOfErrno();
+        break;
+      }
+    }
+  }
+  ~LockedFolder() {
+    if (file_ >= 0) close(file_);
+  }
+  LockedFolder(const LockedFolder&) = delete;
+  LockedFolder& operator=(const LockedFolder&) = delete;
+
+  int File() const { return file_; }
+  uint32_t Error() const { return error_; }
+
+ private:
+  int file_ = -1;
+  uint32_t error_ = 0;
+};
+
+// Letters, digits, "-" and "_" stand for themselves, all others as "=5c=": no name is a path.
+std::string FileNameOf(std::u16string_view name) {
+  std::string out;
+  for (const char16_t unit : name) {
+    if ((unit >= u'a' && unit <= u'z') || (unit >= u'A' && unit <= u'Z') ||
+        (unit >= u'0' && unit <= u'9') || unit == u'-' || unit == u'_') {
+      out += static_cast<char>(unit);
+    } else {
+      char number[8];
+      snprintf(number, sizeof number, "=%x=", unit);
+      out += number;
+    }
+  }
+  return out;
+}
+
+}  // namespace
+
+NamedArea::NamedArea(std::u16string_view name, uint32_t kind, size_t size,
+                     void (*build)(void* memory))
+    : name_(FileNameOf(name)), size_(kHeader + size), status_(Open(kind, build)) {
+  if (status_ != 0 && status_ != kErrorAlreadyExists) {
+    if (map_) munmap(map_, size_);
+    if (file_ >= 0) close(file_);
+    Abandon();
+    SetLastError(status_);
+  }
+}
+
+uint32_t NamedArea::Open(uint32_t kind, void (*build)(void* memory)) {
+  if (name_.empty()) return kErrorInvalidParameter;
+  const LockedFolder folder;
+  if (folder.Error() != 0) return folder.Error();
+  file_ = openat(folder.File(), name_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+  if (file_ < 0) return ErrorOfErrno();
+  const bool made = flock(file_, LOCK_EX | LOCK_NB) == 0;
+  if (made) {
+    // The room is taken at once: a full system fails here, not at a later write.
+    errno = ftruncate(file_, 0) != 0 ? errno : posix_fallocate(file_, 0, size_);
+    if (errno != 0) {
+      const uint32_t error = ErrorOfErrno();
+      unlinkat(folder.File(), name_.c_str(), 0);
+      return error;
+    }
+  } else {
+    struct stat status;
+    if (errno != EWOULDBLOCK || fstat(file_, &status) != 0) return ErrorOfErrno();
+    if (static_cast<size_t>(status.st_size) != size_) return kErrorInvalidHandle;
+  }
+  void* map = mmap(nullptr, size_, PROT_READ | PROT_WRITE, MAP_SHARED, file_, 0);
+  if (map == MAP_FAILED) return ErrorOfErrno();
+  map_ = map;
+  uint32_t& stored_kind = *static_cast<uint32_t*>(map_);
+  if (made) {
+    stored_kind = kind;
+    build(Memory());
+  } else if (stored_kind != kind) {
+    return kErrorInvalidHandle;
+  }
+  // Nobody else asks for more than a shared lock without the folder's.
+  if (flock(file_, LOCK_SH | LOCK_NB) != 0) return ErrorOfErrno();
+  return made ? 0 : uint32_t{kErrorAlreadyExists};
+}
+
+NamedArea::~NamedArea() {
+  if (!map_) return;
+  munmap(map_, size_);
+  const LockedFolder folder;
+  if (folder.Error() == 0 && flock(file_, LOCK_EX | LOCK_NB) == 0) {
+    unlinkat(folder.File(), name_.c_str(), 0);
+  }
+  close(file_);
+}
+
+void* NamedArea::Memory() const { return map_ ? static_cast<char*>(map_) + kHeader : nullptr; }
