@@ -1,6 +1,5 @@
 #include "storage/streams/comp_stream.h"
 
-#include <algorithm>
 #include <cstring>
 
 CZWordStream::CZWordStream(Mode mode, uint32_t capacity)
@@ -93,14 +92,6 @@ void CCompStream::SkipBits(uint64_t bits) {
 
 String ReadBitStreamString(CCompStream& stream) {
   String text;
-  // The count is only believed as far as units follow it: a damaged one must not take memory.
-  constexpr uint32_t kAtOnce = 4096;
-  for (uint32_t left = stream.ReadUInt32(); left > 0;) {
-    uint32_t take = std::min(left, kAtOnce);
-    size_t start = text.size();
-    text.resize(start + take);
-    stream.ReadBits(text.data() + start, uint64_t{take} * 16);
-    left -= take;
-  }
+  AppendBits(stream, uint64_t{stream.ReadUInt32()} * 16, text);
   return text;
 }

@@ -19,6 +19,7 @@
 #ifndef STORAGE_STREAMS_COMP_STREAM_H_
 #define STORAGE_STREAMS_COMP_STREAM_H_
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <memory>
@@ -205,6 +206,20 @@ class CCompStream : public CZStream {
   uint32_t bit_count_;  // placed in word_, or consumed of it; a reader never rests at 0
   bool provisional_;    // Flush has stored the partial word; the next write takes it back
 };
+
+// Appends `bits` bits to a vector or text. A damaged count takes no memory: it is only believed as
+// far as bits follow it.
+template <class Container>
+void AppendBits(CCompStream& stream, uint64_t bits, Container& out) {
+  constexpr uint64_t kAtOnce = 8 * 0x10000, kUnit = 8 * sizeof(typename Container::value_type);
+  while (bits > 0) {
+    uint64_t take = std::min(bits, kAtOnce);
+    size_t start = out.size();
+    out.resize(start + (take + kUnit - 1) / kUnit);
+    stream.ReadBits(out.data() + start, take);
+    bits -= take;
+  }
+}
 
 // A 32-bit count of units, then the units.
 String ReadBitStreamString(CCompStream& stream);

@@ -1,0 +1,252 @@
+#include "storage/coders/num_len.h"
+
+#include <algorithm>
+#include <type_traits>
+
+#include "storage/coders/group_code.h"
+#include "storage/coders/grow_data_table.h"
+
+// ---- The rule ----------------------------------------------------------------------------------
+
+template <class T>
+void NumLenRule<T>::Write(CCompStream& stream) const {
+  auto write_optional = [&](bool has, T value) {
+    stream.WriteBit(has);
+    if (has) WriteGroupCode(5, value, stream);
+  };
+  stream.WriteBit(use_prev_bit);
+  write_optional(has_null_value, null_value);
+  write_optional(has_base, base);
+  write_optional(has_scale, scale);
+  stream.WriteBit(direct_symbols);
+}
+
+template <class T>
+void NumLenRule<T>::Read(CCompStream& stream) {
+  auto read_optional = [&](bool& has, T& value) {
+    has = stream.ReadBit();
+    value = has ? ReadGroupCode<T>(5, stream) : 0;
+  };
+  use_prev_bit = stream.ReadBit();
+  read_optional(has_null_value, null_value);
+  read_optional(has_base, base);
+  read_optional(has_scale, scale);
+  direct_symbols = stream.ReadBit();
+}
+
+// ---- Writing -----------------------------------------------------------------------------------
+
+template <class T, HeaderLayout kLayout>
+void NumLenCompDisp<T, kLayout>::BeginScan() {
+  counts_.fill(0);
+  previous_ = 0;
+  scanned_ = 0;
+}
+
+template <class T, HeaderLayout kLayout>
+void NumLenCompDisp<T, kLayout>::EndScan() {
+  if (scanned_ == 0) {
+    Scan(0);  // no alphabet is empty
+    scanned_ = 0;
+  }
+  uint32_t weights[CHuffmanTree::kMaxLeaves];
+  alphabet_size_ = 0;
+  uint32_t last = CHuffmanTree::kMaxLeaves - 1;
+  while (counts_[last] == 0) --last;
+  for (uint32_t symbol = 0; symbol <= last; ++symbol) {
+    if (counts_[symbol] == 0 && !rule_.direct_symbols) continue;
+    symbols_[alphabet_size_] = static_cast<uint8_t>(symbol);
+    weights[alphabet_size_++] = counts_[symbol];
+  }
+  tree_.Build({weights, alphabet_size_});
+
+  // From the root down; a child's number is above its parent's. Weights of 32 bits keep the codes
+  // of what was counted far below 64 bits; entries that never occur may lie deeper and get none.
+  codes_.fill({0, kNone});
+  Code codes[2 * CHuffmanTree::kMaxLeaves - 1];
+  codes[0] = {0, 0};
+  for (uint32_t node = 0; node < 2 * alphabet_size_ - 1; ++node) {
+    const Code code = codes[node];
+    if (tree_.IsLeaf(node)) {
+      uint32_t symbol = symbols_[tree_.EntryOf(node)];
+      if (counts_[symbol] > 0) codes_[symbol] = code;
+    } else {
+      codes[tree_.Child(node, 0)] = {code.bits, code.size + 1};
+      codes[tree_.Child(node, 1)] = {code.bits | uint64_t{1} << (code.size & 63), code.size + 1};
+    }
+  }
+}
+
+template <class T, HeaderLayout kLayout>
+void NumLenCompDisp<T, kLayout>::BeginCompress() {
+  rule_.Write(stream_);
+  tree_.Write(kLayout, stream_);
+  if (!rule_.direct_symbols) {
+    CGrowDataTable table;
+    for (uint32_t i = 0; i < alphabet_size_; ++i) table.Append(symbols_[i]);
+    if (kLayout == HeaderLayout::kFirst) {
+      table.WriteTable(stream_);
+    } else {
+      table.WriteTableNoKind(stream_);
+    }
+  }
+  previous_ = 0;
+}
+
+template <class T, HeaderLayout kLayout>
+void NumLenCompDisp<T, kLayout>::Compress(T value) {
+  const T before = previous_;
+  const NumLenParts<T> parts(Difference(value));
+  --scanned_;
+  if (rule_.use_prev_bit) {
+    stream_.WriteBit(value == before);
+    if (value == before) return;
+  }
+  const Code code = codes_[parts.symbol];
+  if (code.size == kNone) throw CNotSupportedException();
+  stream_.Write(code.bits, code.size);
+  stream_.Write(parts.open, parts.open_bits);
+}
+
+template <class T, HeaderLayout kLayout>
+void NumLenCompDisp<T, kLayout>::EndCompress() {
+  if (scanned_ != 0) throw CNotSupportedException();
+}
+
+template <class T, HeaderLayout kLayout>
+T NumLenCompDisp<T, kLayout>::Scaled(T value) const {
+  using Signed = std::make_signed_t<T>;
+  const Signed scale = static_cast<Signed>(rule_.scale);
+  if (scale == 0) throw CNotSupportedException();
+  if (scale == -1) return static_cast<T>(0 - value);  // the lowest number has no positive one
+  return static_cast<T>(static_cast<Signed>(value) / scale);
+}
+
+// ---- Reading -----------------------------------------------------------------------------------
+
+template <class T, HeaderLayout kLayout>
+void NumLenDecompDisp<T, kLayout>::BeginDecode() {
+  Clear();
+  rule_.Read(stream_);
+  tree_.Read(kLayout, stream_);
+  const uint32_t count = tree_.LeafCount();
+  CGrowDataTable table;
+  if (!rule_.direct_symbols) {
+    if (kLayout == HeaderLayout::kFirst) {
+      table.ReadTable(stream_);
+    } else {
+      table.ReadTableNoKind(stream_);
+    }
+    if (table.Count() != count) throw CArchiveException();
+  }
+  for (uint32_t i = 0; i < count; ++i) {
+    uint32_t symbol = rule_.direct_symbols ? i : table.GetValue(i);
+    // No difference is longer than its type less the lowest bit and the sign.
+    if (symbol / 4 > 8 * sizeof(T) - 2) throw CNotSupportedException();
+    symbols_[i] = static_cast<uint8_t>(symbol);
+  }
+  MakeTable();
+}
+
+template <class T, HeaderLayout kLayout>
+void NumLenDecompDisp<T, kLayout>::DecodeBlock(T* out, size_t count) {
+  CBitWindow window(stream_);
+  if (rule_.use_prev_bit || rule_.has_base || rule_.has_scale) {
+    for (size_t i = 0; i < count; ++i) out[i] = Decode(window);
+  } else {
+    const LookUp table{table_.get(), table_mask_};
+    T current = current_;
+    for (size_t i = 0; i < count; ++i) {
+      current += ReadDifference(window, table);
+      out[i] = current;
+    }
+    current_ = current;
+  }
+  window.Finish();
+}
+
+// The state in which nothing can be decoded.
+template <class T, HeaderLayout kLayout>
+void NumLenDecompDisp<T, kLayout>::Clear() {
+  current_ = 0;
+  tree_.Clear();
+  Reserve(1);
+  table_[0] = {0, kLong, 0, kLong};
+  table_mask_ = 0;
+}
+
+template <class T, HeaderLayout kLayout>
+void NumLenDecompDisp<T, kLayout>::Reserve(size_t entries) {
+  if (table_capacity_ >= entries) return;
+  table_ = std::make_unique_for_overwrite<Entry[]>(entries);
+  table_capacity_ = entries;
+}
+
+// Level by level: a table for codes of n bits, written twice, is one for n + 1 bits in which only
+// the codes of that length are missing.
+template <class T, HeaderLayout kLayout>
+void NumLenDecompDisp<T, kLayout>::MakeTable() {
+  struct Place {
+    uint16_t node;
+    uint16_t code;
+  };
+  Place places[2 * CHuffmanTree::kMaxLeaves - 1];
+  places[0] = {0, 0};
+  uint32_t depth = 0, begin = 0, end = 1;
+  Entry table[size_t{1} << kMaxTableBits];
+  for (;; ++depth) {
+    const uint32_t level_end = end;
+    for (; begin < level_end; ++begin) {
+      const auto [node, code] = places[begin];
+      if (tree_.IsLeaf(node)) {
+        table[code] = EntryOf(symbols_[tree_.EntryOf(node)], depth);
+      } else if (depth == kMaxTableBits) {
+        table[code] = {0, kLong, 0, kLong};
+      } else {
+        places[end++] = {static_cast<uint16_t>(tree_.Child(node, 0)), code};
+        places[end++] = {static_cast<uint16_t>(tree_.Child(node, 1)),
+                         static_cast<uint16_t>(code | 1u << depth)};
+      }
+    }
+    if (begin == end) break;
+    std::copy_n(table, size_t{1} << depth, table + (size_t{1} << depth));
+  }
+  Reserve(size_t{1} << depth);
+  std::copy_n(table, size_t{1} << depth, table_.get());
+  table_mask_ = (uint64_t{1} << depth) - 1;
+}
+
+template <class T, HeaderLayout kLayout>
+auto NumLenDecompDisp<T, kLayout>::EntryOf(uint32_t symbol, uint32_t code_bits) -> Entry {
+  const uint32_t length = symbol / 4;
+  T difference = length > 0 ? T{1} << length : 0;
+  if (symbol & 2) difference ^= ~T{1};
+  const uint32_t open_bits = length > 1 ? length - 1 : 0;
+  return {static_cast<T>(difference | (symbol & 1)), static_cast<uint8_t>(code_bits),
+          static_cast<uint8_t>(open_bits), static_cast<uint8_t>(code_bits + open_bits)};
+}
+
+template <class T, HeaderLayout kLayout>
+auto NumLenDecompDisp<T, kLayout>::ReadSlowly(CBitWindow window) const -> Slow {
+  Entry entry = table_[window.Bits() & table_mask_];
+  if (entry.code_bits <= window.Count()) {
+    window.Consume(entry.code_bits);
+  } else {
+    if (tree_.LeafCount() == 0) throw CNotSupportedException();
+    uint32_t node = 0;
+    while (!tree_.IsLeaf(node)) node = tree_.Child(node, static_cast<uint32_t>(window.Read(1)));
+    entry = EntryOf(symbols_[tree_.EntryOf(node)], 0);
+  }
+  uint64_t open = window.Read(std::min<uint32_t>(entry.open_bits, 32));
+  if (entry.open_bits > 32) open |= window.Read(entry.open_bits - 32u) << 32;
+  return {window, static_cast<T>(entry.difference ^ static_cast<T>(open << 1))};
+}
+
+template struct NumLenRule<uint32_t>;
+template struct NumLenRule<uint64_t>;
+template class NumLenCompDisp<uint32_t, HeaderLayout::kFirst>;
+template class NumLenCompDisp<uint32_t, HeaderLayout::kSecond>;
+template class NumLenCompDisp<uint64_t, HeaderLayout::kSecond>;
+template class NumLenDecompDisp<uint32_t, HeaderLayout::kFirst>;
+template class NumLenDecompDisp<uint32_t, HeaderLayout::kSecond>;
+template class NumLenDecompDisp<uint64_t, HeaderLayout::kSecond>;

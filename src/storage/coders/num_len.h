@@ -1,0 +1,214 @@
+// The code of every sequence of integers in an index.
+//
+//   CNumLenCompDispatcher out(stream);          CNumLenDecompDispatcher in(stream);
+//   out.BeginScan();                            in.BeginDecode();
+//   for (uint32_t v : values) out.Scan(v);      in.DecodeBlock(values, count);
+//   out.EndScan();
+//   out.BeginCompress();
+//   for (uint32_t v : values) out.Compress(v);
+//   out.EndCompress();
+//
+// Each value becomes its difference from the one before (or from a base), and the difference a
+// symbol that says how long it is, followed by the bits the symbol leaves open. The symbols have a
+// prefix code made for the sequence, so it takes two passes: Scan counts them, Compress writes.
+//
+//   rule      one bit for each of its settings, followed by the setting's number as G5
+//   tree      of the prefix code (huffman_tree.h)
+//   symbols   the symbol of each entry of the tree's alphabet, a fixed table (grow_data_table.h);
+//             left out with direct_symbols
+//   values    each: with use_prev_bit 1 bit, 1 when it equals the one before and ends there;
+//             the code of its symbol; the open bits
+//
+// The symbol of a difference d: of p = d >> 1, or ~d >> 1 when d is negative, L bits are left
+// without leading zeros. The symbol is 4 L + 2 (d negative) + (lowest bit of d), and open are the
+// lower L - 1 bits of p. All arithmetic is modulo 2^32 or 2^64.
+//
+// The count of values stands nowhere here. Several sequences can share a stream and take turns.
+#ifndef STORAGE_CODERS_NUM_LEN_H_
+#define STORAGE_CODERS_NUM_LEN_H_
+
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "storage/coders/huffman_tree.h"
+#include "storage/streams/bit_window.h"
+
+// How a sequence is coded. The writer chooses, the reader finds it in the stream.
+template <class T>
+struct NumLenRule {
+  bool use_prev_bit = false;  // a value equal to the one before costs one bit
+  bool has_null_value = false;
+  T null_value = 0;  // a mark for the reader; stored like any other value
+  bool has_base = false;
+  T base = 0;  // differences are taken from it, not from the value before
+  bool has_scale = false;
+  T scale = 1;                  // signed divisor of the values, which must be its multiples; not 0
+  bool direct_symbols = false;  // the alphabet is all symbols up to the largest that occurs
+
+  bool IsNull(T value) const { return has_null_value && value == null_value; }
+  void Write(CCompStream& stream) const;
+  void Read(CCompStream& stream);
+};
+using SNLCompRule = NumLenRule<uint32_t>;
+using SNLCompRule64 = NumLenRule<uint64_t>;
+
+// A difference as its symbol and the bits that the symbol leaves open.
+template <class T>
+struct NumLenParts {
+  explicit NumLenParts(T difference) {
+    const bool negative = std::bit_width(difference) == 8 * sizeof(T);
+    const T payload = static_cast<T>((negative ? ~difference : difference) >> 1);
+    const uint32_t length = static_cast<uint32_t>(std::bit_width(payload));
+    symbol = 4 * length + 2 * negative + (difference & 1);
+    open_bits = length > 1 ? length - 1 : 0;
+    open = payload & ((T{1} << open_bits) - 1);
+  }
+  uint32_t symbol;
+  uint32_t open_bits;
+  T open;
+};
+
+template <class T, HeaderLayout kLayout>
+class NumLenCompDisp {
+ public:
+  explicit NumLenCompDisp(CCompStream& stream, const NumLenRule<T>& rule = {})
+      : stream_(stream), rule_(rule) {}
+
+  void BeginScan();
+  void Scan(T value) {
+    ++counts_[NumLenParts<T>(Difference(value)).symbol];
+    ++scanned_;
+  }
+  void EndScan();
+  // Writes everything that stands before the values.
+  void BeginCompress();
+  // The same values in the same order.
+  void Compress(T value);
+  // Throws CNotSupportedException when they were not as many.
+  void EndCompress();
+
+ private:
+  struct Code {
+    uint64_t bits;  // the root's branch lowest
+    uint32_t size;  // kNone: the symbol was not scanned
+  };
+  static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+  // From the value before, which `value` then becomes.
+  T Difference(T& value) {
+    if (rule_.has_scale) value = Scaled(value);
+    T difference = value - (rule_.has_base ? rule_.base : previous_);
+    previous_ = value;
+    return difference;
+  }
+  T Scaled(T value) const;
+
+  CCompStream& stream_;
+  NumLenRule<T> rule_;
+  T previous_ = 0;        // after scaling
+  uint64_t scanned_ = 0;  // values still to be written
+  std::array<uint32_t, CHuffmanTree::kMaxLeaves> counts_{};
+  std::array<uint8_t, CHuffmanTree::kMaxLeaves> symbols_;  // of the alphabet's entries
+  std::array<Code, CHuffmanTree::kMaxLeaves> codes_;       // by symbol
+  uint32_t alphabet_size_ = 0;
+  CHuffmanTree tree_;
+};
+
+template <class T, HeaderLayout kLayout>
+class NumLenDecompDisp {
+ public:
+  explicit NumLenDecompDisp(CCompStream& stream) : stream_(stream) { Clear(); }
+
+  // Reads everything that stands before the values.
+  void BeginDecode();
+  const NumLenRule<T>& GetRule() const { return rule_; }
+  T Decode() {
+    CBitWindow window(stream_);
+    T value = Decode(window);
+    window.Finish();
+    return value;
+  }
+  void DecodeBlock(T* out, size_t count);
+  // For readers of several sequences that take turns in one stream.
+  T Decode(CBitWindow& window) {
+    if (!rule_.use_prev_bit || !window.Read(1)) {
+      current_ = (rule_.has_base ? rule_.base : current_) +
+                 ReadDifference(window, {table_.get(), table_mask_});
+    }
+    return rule_.has_scale ? current_ * rule_.scale : current_;
+  }
+
+ private:
+  // What the next bits of the stream say: a symbol, up to its open bits.
+  struct Entry {
+    T difference;       // with all open bits 0
+    uint8_t code_bits;  // kLong: more than a look-up takes
+    uint8_t open_bits;
+    uint8_t size;  // both together
+  };
+  static constexpr uint8_t kLong = 255;
+  // Measured: 9 to 11 differ by a few percent for blocks of 512 values, where the table is made
+  // anew each time.
+  static constexpr uint32_t kMaxTableBits = 10;
+
+  struct LookUp {
+    const Entry* entries;
+    uint64_t mask;
+  };
+
+  void Clear();
+  void MakeTable();
+  void Reserve(size_t entries);
+  static Entry EntryOf(uint32_t symbol, uint32_t code_bits);
+
+  T ReadDifference(CBitWindow& window, LookUp table) const {
+    window.Fill();
+    const Entry entry = table.entries[window.Bits() & table.mask];
+    if (entry.size > window.Count()) [[unlikely]] {
+      const Slow slow = ReadSlowly(window);
+      window = slow.window;
+      return slow.difference;
+    }
+    const uint64_t open =
+        (window.Bits() >> entry.code_bits) & ((uint64_t{1} << entry.open_bits) - 1);
+    window.Consume(entry.size);
+    return entry.difference ^ static_cast<T>(open << 1);
+  }
+  // Long codes, long differences, and the last bits that are buffered. By value, so that the
+  // caller's window stays in registers.
+  struct Slow {
+    CBitWindow window;
+    T difference;
+  };
+  Slow ReadSlowly(CBitWindow window) const;
+
+  CCompStream& stream_;
+  NumLenRule<T> rule_;
+  T current_ = 0;  // before scaling
+  uint64_t table_mask_ = 0;
+  std::unique_ptr<Entry[]> table_;  // by the next bits of the stream
+  size_t table_capacity_ = 0;
+  CHuffmanTree tree_;
+  std::array<uint8_t, CHuffmanTree::kMaxLeaves> symbols_;  // of the alphabet's entries
+};
+
+using CNumLenCompDispatcher = NumLenCompDisp<uint32_t, HeaderLayout::kFirst>;
+using CNumLenCompDispatcher2 = NumLenCompDisp<uint32_t, HeaderLayout::kSecond>;
+using CNumLenCompDispatcher64 = NumLenCompDisp<uint64_t, HeaderLayout::kSecond>;
+using CNumLenDecompDispatcher = NumLenDecompDisp<uint32_t, HeaderLayout::kFirst>;
+using CNumLenDecompDispatcher2 = NumLenDecompDisp<uint32_t, HeaderLayout::kSecond>;
+using CNumLenDecompDispatcher64 = NumLenDecompDisp<uint64_t, HeaderLayout::kSecond>;
+
+extern template struct NumLenRule<uint32_t>;
+extern template struct NumLenRule<uint64_t>;
+extern template class NumLenCompDisp<uint32_t, HeaderLayout::kFirst>;
+extern template class NumLenCompDisp<uint32_t, HeaderLayout::kSecond>;
+extern template class NumLenCompDisp<uint64_t, HeaderLayout::kSecond>;
+extern template class NumLenDecompDisp<uint32_t, HeaderLayout::kFirst>;
+extern template class NumLenDecompDisp<uint32_t, HeaderLayout::kSecond>;
+extern template class NumLenDecompDisp<uint64_t, HeaderLayout::kSecond>;
+
+#endif  // STORAGE_CODERS_NUM_LEN_H_
