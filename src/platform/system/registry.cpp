@@ -1,0 +1,379 @@
+#include "platform/system/registry.h"
+
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <span>
+
+#include "platform/com/class_table.h"
+#include "platform/core/installation.h"
+#include "platform/core/path.h"
+#include "platform/core/values.h"
+#include "platform/system/errors.h"
+#include "platform/system/files.h"
+#include "platform/system/waits.h"
+
+// A key is a row, an HKEY its number; numbers are never given again, so a key that somebody deletes
+// while another holds it is simply missing. The roots have no rows. Names are found and sorted by
+// their upper-case form.
+
+namespace {
+
+struct Failure {
+  uint32_t error;
+};
+
+uint32_t ErrorOf(int sqlite_result) {
+  switch (sqlite_result & 0xFF) {
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+      return kErrorSharing;
+    case SQLITE_FULL:
+      return kErrorDiskFull;
+    case SQLITE_CANTOPEN:
+    case SQLITE_PERM:
+    case SQLITE_READONLY:
+      return kErrorAccessDenied;
+    default:
+      return kErrorOther + EIO;
+  }
+}
+
+void Check(int sqlite_result) {
+  if (sqlite_result != SQLITE_OK) throw Failure{ErrorOf(sqlite_result)};
+}
+
+void Execute(sqlite3* database, const char* sql) {
+  Check(sqlite3_exec(database, sql, nullptr, nullptr, nullptr));
+}
+
+// One statement with its values, which must outlive it.
+class Statement {
+ public:
+  template <class... Values>
+  Statement(sqlite3* database, const char* sql, const Values&... values) {
+    sqlite3_stmt* statement;
+    Check(sqlite3_prepare_v2(database, sql, -1, &statement, nullptr));
+    statement_.reset(statement);
+    int place = 0;
+    (Check(Bind(++place, values)), ...);
+  }
+  bool Step() {  // true: there is a row
+    const int result = sqlite3_step(statement_.get());
+    if (result != SQLITE_ROW && result != SQLITE_DONE) throw Failure{ErrorOf(result)};
+    return result == SQLITE_ROW;
+  }
+  int64_t Number(int column) { return sqlite3_column_int64(statement_.get(), column); }
+  String Text(int column) {
+    const void* units = sqlite3_column_text16(statement_.get(), column);
+    const int size = sqlite3_column_bytes16(statement_.get(), column);
+    return {static_cast<const char16_t*>(units), size / sizeof(char16_t)};
+  }
+  std::vector<uint8_t> Bytes(int column) {
+    const auto* bytes = static_cast<const uint8_t*>(sqlite3_column_blob(statement_.get(), column));
+    return {bytes, bytes + sqlite3_column_bytes(statement_.get(), column)};
+  }
+
+ private:
+  int Bind(int place, int64_t value) { return sqlite3_bind_int64(statement_.get(), place, value); }
+  int Bind(int place, const String& text) {
+    return sqlite3_bind_text16(statement_.get(), place, text.data(), text.size() * sizeof(char16_t),
+                               SQLITE_STATIC);
+  }
+  int Bind(int place, std::span<const uint8_t> bytes) {
+    return sqlite3_bind_blob(statement_.get(), place, bytes.data(), bytes.size(), SQLITE_STATIC);
+  }
+
+  struct Finalize {
+    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+  };
+  std::unique_ptr<sqlite3_stmt, Finalize> statement_;
+};
+
+// Other processes write before or after, never between. Undone unless committed.
+class Transaction {
+ public:
+  explicit Transaction(sqlite3* database) : database_(database) {
+    Execute(database_, "BEGIN IMMEDIATE");
+  }
+  ~Transaction() {
+    if (database_) sqlite3_exec(database_, "ROLLBACK", nullptr, nullptr, nullptr);
+  }
+  Transaction(const Transaction&) = delete;
+  Transaction& operator=(const Transaction&) = delete;
+  void Commit() {
+    Execute(database_, "COMMIT");
+    database_ = nullptr;
+  }
+
+ private:
+  sqlite3* database_;
+};
+
+// ---- Keys and values ---------------------------------------------------------------------------
+
+constexpr int64_t kNone = -1;
+
+bool IsRoot(int64_t key) {
+  return key >= int64_t{HKEY_CLASSES_ROOT} && key <= int64_t{HKEY_LOCAL_MACHINE};
+}
+
+String Upper(String name) {
+  MakeUpper(&name);
+  return name;
+}
+
+int64_t FindChild(sqlite3* database, int64_t parent, const String& name) {
+  const String upper = Upper(name);
+  Statement find(database, "SELECT id FROM keys WHERE parent = ? AND upper = ?", parent, upper);
+  return find.Step() ? find.Number(0) : kNone;
+}
+
+bool KeyExists(sqlite3* database, int64_t key) {
+  return IsRoot(key) || Statement(database, "SELECT 1 FROM keys WHERE id = ?", key).Step();
+}
+
+int64_t FindKey(sqlite3* database, int64_t parent, const StringArray& path) {
+  if (path.empty() && !KeyExists(database, parent)) return kNone;
+  for (size_t i = 0; i < path.size() && parent != kNone; ++i) {
+    parent = FindChild(database, parent, path[i]);
+  }
+  return parent;
+}
+
+// Inside a transaction. `made` tells of the last key of the path.
+int64_t MakeKey(sqlite3* database, int64_t parent, const StringArray& path, bool* made) {
+  *made = false;
+  if (!KeyExists(database, parent)) throw Failure{kErrorNotFound};
+  for (const String& name : path) {
+    const int64_t child = FindChild(database, parent, name);
+    *made = child == kNone;
+    if (*made) {
+      const String upper = Upper(name);
+      Statement(database, "INSERT INTO keys (parent, upper, name) VALUES (?, ?, ?)", parent, upper,
+                name)
+          .Step();
+    }
+    parent = *made ? sqlite3_last_insert_rowid(database) : child;
+  }
+  return parent;
+}
+
+void SetValue(sqlite3* database, int64_t key, const String& name, int64_t type,
+              std::span<const uint8_t> bytes) {
+  if (!KeyExists(database, key)) throw Failure{kErrorNotFound};
+  const String upper = Upper(name);
+  Statement(database, "REPLACE INTO entries (key, upper, name, type, bytes) VALUES (?, ?, ?, ?, ?)",
+            key, upper, name, type, bytes)
+      .Step();
+}
+
+// ---- The file ----------------------------------------------------------------------------------
+
+constexpr char kTables[] = R"(
+  CREATE TABLE IF NOT EXISTS keys (
+    id INTEGER PRIMARY KEY AUTOINCREMENT, parent INTEGER NOT NULL,
+    upper TEXT NOT NULL, name TEXT NOT NULL, UNIQUE (parent, upper));
+  CREATE TABLE IF NOT EXISTS entries (
+    key INTEGER NOT NULL, upper TEXT NOT NULL, name TEXT NOT NULL,
+    type INTEGER NOT NULL, bytes BLOB, PRIMARY KEY (key, upper)) WITHOUT ROWID;
+)";
+
+// The bytes of a text value, its terminating zero included.
+std::span<const uint8_t> TextBytes(const String& text) {
+  return {reinterpret_cast<const uint8_t*>(text.c_str()), (text.size() + 1) * sizeof(char16_t)};
+}
+
+void SetDefaultText(sqlite3* database, const StringArray& path, const String& text) {
+  bool made;
+  const int64_t key = MakeKey(database, HKEY_CLASSES_ROOT, path, &made);
+  SetValue(database, key, {}, REG_SZ, TextBytes(text));
+}
+
+// The names of the layer's own classes, which are found here as those of registered ones are.
+void AddPlatformClasses(sqlite3* database) {
+  for (const PlatformClass& entry : PlatformClasses()) {
+    if (!entry.prog_id) continue;
+    const String name = entry.prog_id;
+    const String id = GuidToText(entry.clsid);
+    if (FindKey(database, HKEY_CLASSES_ROOT, {u"CLSID", id, u"ProgID"}) != kNone) continue;
+    Transaction transaction(database);
+    SetDefaultText(database, {name, u"CLSID"}, id);
+    if (name.ends_with(u".1")) {  // found without its version too
+      SetDefaultText(database, {name.substr(0, name.size() - 2), u"CLSID"}, id);
+    }
+    SetDefaultText(database, {u"CLSID", id, u"ProgID"}, name);
+    transaction.Commit();
+  }
+}
+
+std::string RegistryPath() {
+  const String folder = JoinPath(VrelOSDir::GetAppDataRoamingDir(), u"Vrel");
+  CreateFolder(folder);
+  // The folder may lie behind a link, the file may not be one.
+  const std::unique_ptr<char, void (*)(void*)> real(realpath(NativePath(folder).c_str(), nullptr),
+                                                    free);
+  if (!real) throw Failure{SystemErrorFromErrno(errno, SystemCall::kOpen)};
+  const std::string path = std::string(real.get()) + "/registry.sqlite";
+  // SQLite would make it readable for others. Only a new file is opened here: closing one that
+  // SQLite has open in this process would free its locks.
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+  if (file >= 0) close(file);
+  return path;
+}
+
+struct CloseDatabase {
+  void operator()(sqlite3* database) const { sqlite3_close(database); }
+};
+using Database = std::unique_ptr<sqlite3, CloseDatabase>;
+
+Database OpenDatabase() {
+  // One process at a time: while a file changes to its log form, others fail instead of waiting.
+  HmMutex opening(u"VrelRegistry");
+  HmKernel::Wait(opening, HmKernel::kInfinite);
+  sqlite3* opened = nullptr;
+  const int result =
+      sqlite3_open_v2(RegistryPath().c_str(), &opened,
+                      SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW, nullptr);
+  Database database(opened);
+  Check(result);
+  sqlite3_busy_timeout(opened, 30'000);
+  // With a log, a change costs no wait for the disk and the file is whole even after a power cut.
+  Execute(opened, "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+  Execute(opened, kTables);
+  AddPlatformClasses(opened);
+  return database;
+}
+
+// Runs the body on the process's connection, one thread at a time, and gives its result or the
+// error that it throws.
+template <class Body>
+uint32_t WithRegistry(Body&& body) {
+  static std::mutex lock;
+  static Database& database = *new Database;  // for static objects that come later
+  static pid_t owner = 0;
+  std::lock_guard guard(lock);
+  try {
+    if (!database || owner != getpid()) {
+      database.release();  // after a fork the parent's connection stays the parent's
+      database = OpenDatabase();
+      owner = getpid();
+    }
+    return body(database.get());
+  } catch (const Failure& failure) {
+    return failure.error;
+  } catch (const std::bad_alloc&) {
+    return kErrorOther + ENOMEM;
+  }
+}
+
+StringArray PathItems(const char16_t* path) {
+  return DelimitedList(ViewOf(path), u"\\", /*trim=*/false, /*drop_empty=*/true);
+}
+
+}  // namespace
+
+uint32_t RegCreateKeyEx(HKEY parent, const char16_t* path, HKEY* out, bool* made) {
+  *out = 0;
+  return WithRegistry([&](sqlite3* database) -> uint32_t {
+    const StringArray items = PathItems(path);
+    bool last_made = false;
+    int64_t key = FindKey(database, parent, items);
+    if (key == kNone) {
+      Transaction transaction(database);
+      key = MakeKey(database, parent, items, &last_made);
+      transaction.Commit();
+    }
+    *out = key;
+    if (made) *made = last_made;
+    return 0;
+  });
+}
+
+uint32_t RegOpenKeyEx(HKEY parent, const char16_t* path, HKEY* out) {
+  *out = 0;
+  return WithRegistry([&](sqlite3* database) -> uint32_t {
+    const int64_t key = FindKey(database, parent, PathItems(path));
+    if (key == kNone) return kErrorNotFound;
+    *out = key;
+    return 0;
+  });
+}
+
+uint32_t RegEnumKeyEx(HKEY key, uint32_t index, String* name) {
+  return WithRegistry([&](sqlite3* database) -> uint32_t {
+    Statement list(database,
+                   "SELECT name FROM keys WHERE parent = ? ORDER BY upper LIMIT 1 OFFSET ?",
+                   int64_t(key), int64_t{index});
+    if (!list.Step()) return kErrorNoMoreFiles;
+    *name = list.Text(0);
+    return 0;
+  });
+}
+
+uint32_t RegDeleteKey(HKEY parent, const char16_t* path) {
+  return WithRegistry([&](sqlite3* database) -> uint32_t {
+    Transaction transaction(database);
+    const int64_t key = FindKey(database, parent, PathItems(path));
+    if (key == kNone) return kErrorNotFound;
+    if (IsRoot(key) || Statement(database, "SELECT 1 FROM keys WHERE parent = ?", key).Step()) {
+      return kErrorAccessDenied;
+    }
+    Statement(database, "DELETE FROM entries WHERE key = ?", key).Step();
+    Statement(database, "DELETE FROM keys WHERE id = ?", key).Step();
+    transaction.Commit();
+    return 0;
+  });
+}
+
+uint32_t RegSetValueEx(HKEY key, const char16_t* name, uint32_t type, const void* bytes,
+                       uint32_t size) {
+  return WithRegistry([&](sqlite3* database) -> uint32_t {
+    Transaction transaction(database);
+    SetValue(database, key, String(ViewOf(name)), type, {static_cast<const uint8_t*>(bytes), size});
+    transaction.Commit();
+    return 0;
+  });
+}
+
+uint32_t RegQueryValueEx(HKEY key, const char16_t* name, uint32_t* type,
+                         std::vector<uint8_t>* bytes) {
+  return WithRegistry([&](sqlite3* database) -> uint32_t {
+    const String upper = Upper(String(ViewOf(name)));
+    Statement find(database, "SELECT type, bytes FROM entries WHERE key = ? AND upper = ?",
+                   int64_t(key), upper);
+    if (!find.Step()) return kErrorNotFound;
+    *type = static_cast<uint32_t>(find.Number(0));
+    *bytes = find.Bytes(1);
+    return 0;
+  });
+}
+
+void RegCloseKey(HKEY) {}
+
+bool RegReadText(HKEY parent, const char16_t* path, const char16_t* name, String* out) {
+  HKEY key;
+  uint32_t type;
+  std::vector<uint8_t> bytes;
+  if (RegOpenKeyEx(parent, path, &key) != 0 || RegQueryValueEx(key, name, &type, &bytes) != 0 ||
+      (type != REG_SZ && type != REG_EXPAND_SZ)) {
+    return false;
+  }
+  String text(bytes.size() / sizeof(char16_t), u'\0');
+  std::copy_n(bytes.data(), text.size() * sizeof(char16_t),
+              reinterpret_cast<uint8_t*>(text.data()));
+  *out = text.substr(0, text.find(u'\0'));
+  return true;
+}
+
+uint32_t RegWriteText(HKEY key, const char16_t* name, std::u16string_view text) {
+  const String terminated(text);
+  const std::span<const uint8_t> bytes = TextBytes(terminated);
+  return RegSetValueEx(key, name, REG_SZ, bytes.data(), static_cast<uint32_t>(bytes.size()));
+}

@@ -1,0 +1,116 @@
+#include "platform/system/registry.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "platform/core/text.h"
+#include "platform/system/errors.h"
+#include "temp_folder.h"
+
+namespace {
+
+// The registry lies in the user's data folder, which a process reads once: before the first test.
+const std::string& DataFolder() {
+  static const TempFolder folder;
+  return folder.Native();
+}
+const int in_scratch = setenv("XDG_DATA_HOME", DataFolder().c_str(), 1);
+
+HKEY Make(HKEY parent, const char16_t* path, bool expect_made = true) {
+  HKEY key = 0;
+  bool made = !expect_made;
+  EXPECT_EQ(0u, RegCreateKeyEx(parent, path, &key, &made));
+  EXPECT_EQ(expect_made, made);
+  return key;
+}
+
+StringArray Children(HKEY key) {
+  StringArray names;
+  String name;
+  while (RegEnumKeyEx(key, names.size(), &name) == 0) names.push_back(name);
+  EXPECT_EQ(kErrorNoMoreFiles, RegEnumKeyEx(key, names.size(), &name));
+  return names;
+}
+
+TEST(Registry, KeysAreFoundWithoutLetterCaseAndListedByName) {
+  const HKEY vrel = Make(HKEY_CURRENT_USER, u"Software\\Vrel");
+  HKEY found;
+  EXPECT_EQ(0u, RegOpenKeyEx(HKEY_CURRENT_USER, u"software\\VREL", &found));
+  EXPECT_EQ(vrel, found);
+  EXPECT_EQ(kErrorNotFound, RegOpenKeyEx(HKEY_LOCAL_MACHINE, u"Software\\Vrel", &found));
+  EXPECT_EQ(kErrorNotFound, RegOpenKeyEx(HKEY_CURRENT_USER, u"Software\\None\\Vrel", &found));
+  EXPECT_EQ(vrel, Make(HKEY_CURRENT_USER, u"\\SOFTWARE\\Vrel", false));
+
+  const HKEY list = Make(vrel, u"List");
+  for (const auto* name : {u"b", u"C", u"a"}) Make(list, name);
+  EXPECT_EQ((StringArray{u"a", u"b", u"C"}), Children(list));
+  EXPECT_EQ(kErrorAccessDenied, RegDeleteKey(vrel, u"list"));
+  EXPECT_EQ(0u, RegDeleteKey(list, u"A"));
+  EXPECT_EQ((StringArray{u"b", u"C"}), Children(list));
+  EXPECT_EQ(kErrorNotFound, RegDeleteKey(list, u"a"));
+  EXPECT_EQ(kErrorAccessDenied, RegDeleteKey(HKEY_CURRENT_USER, u""));
+}
+
+TEST(Registry, ValuesKeepTypeAndBytesAndGoWithTheirKey) {
+  const HKEY key = Make(HKEY_LOCAL_MACHINE, u"Values");
+  EXPECT_EQ(0u, RegWriteText(key, nullptr, u"Zürich"));
+  EXPECT_EQ(0u, RegWriteText(key, u"Folder", u"one"));
+  EXPECT_EQ(0u, RegWriteText(key, u"FOLDER", u"two"));
+  const uint8_t odd[] = {1, 0, 3};
+  EXPECT_EQ(0u, RegSetValueEx(key, u"Odd", REG_BINARY, odd, 3));
+
+  String text;
+  EXPECT_TRUE(RegReadText(HKEY_LOCAL_MACHINE, u"values", nullptr, &text));
+  EXPECT_EQ(u"Zürich", text);
+  EXPECT_TRUE(RegReadText(key, u"", u"folder", &text));
+  EXPECT_EQ(u"two", text);
+  EXPECT_FALSE(RegReadText(key, u"", u"Odd", &text));
+  uint32_t type;
+  std::vector<uint8_t> bytes;
+  EXPECT_EQ(0u, RegQueryValueEx(key, u"odd", &type, &bytes));
+  EXPECT_EQ(REG_BINARY, type);
+  EXPECT_EQ(std::vector<uint8_t>(odd, odd + 3), bytes);
+  EXPECT_EQ(0u, RegQueryValueEx(key, u"Folder", &type, &bytes));
+  EXPECT_EQ((std::vector<uint8_t>{'t', 0, 'w', 0, 'o', 0, 0, 0}), bytes);
+
+  EXPECT_EQ(0u, RegDeleteKey(HKEY_LOCAL_MACHINE, u"Values"));
+  EXPECT_EQ(kErrorNotFound, RegQueryValueEx(key, u"Odd", &type, &bytes));
+  EXPECT_EQ(kErrorNotFound, RegWriteText(key, u"Folder", u"three"));
+  Make(HKEY_LOCAL_MACHINE, u"Values");
+  EXPECT_FALSE(RegReadText(HKEY_LOCAL_MACHINE, u"Values", u"Folder", &text));
+}
+
+TEST(Registry, TwoProcessesWriteAtOnce) {
+  // In processes of their own, so that both also meet when the file is made.
+  std::vector<pid_t> writers;
+  for (int writer = 0; writer < 2; ++writer) {
+    writers.push_back(fork());
+    if (writers.back() != 0) continue;
+    for (int i = 0; i < 500; ++i) {
+      HKEY key;
+      const String path = Format(u"Both\\%d from %d", i, writer);
+      if (RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key, nullptr) != 0) _exit(1);
+    }
+    _exit(0);
+  }
+  for (const pid_t writer : writers) {
+    int status;
+    waitpid(writer, &status, 0);
+    EXPECT_EQ(0, status);
+  }
+  HKEY both;
+  ASSERT_EQ(0u, RegOpenKeyEx(HKEY_CURRENT_USER, u"Both", &both));
+  EXPECT_EQ(1000u, Children(both).size());
+
+  struct stat status = {};
+  for (const char* name : {"/Vrel/registry.sqlite", "/Vrel/registry.sqlite-wal"}) {
+    ASSERT_EQ(0, stat((DataFolder() + name).c_str(), &status));
+    EXPECT_EQ(0600u, status.st_mode & 0777);
+  }
+}
+
+}  // namespace
