@@ -269,13 +269,37 @@ inline void VariantInit(VARIANT* value) {
   value->vt = VT_EMPTY;
   value->ullVal = 0;
 }
+namespace com_detail {
+// Whether a value holds something beside itself: a text, an object, an array or an address. All
+// others are copied and dropped in place, without a call.
+constexpr bool HoldsMore(uint16_t kind) {
+  return kind == VT_BSTR || kind == VT_UNKNOWN || (kind & (VT_ARRAY | VT_BYREF));
+}
+void ClearHeld(VARIANT* value);
+HRESULT CopyHeld(VARIANT* target, const VARIANT* source);
+}  // namespace com_detail
+
 // Frees the text or array, releases the object, leaves VT_EMPTY. What a by-reference value points
 // to stays.
-void VariantClear(VARIANT* value);
+inline void VariantClear(VARIANT* value) {
+  if (com_detail::HoldsMore(value->vt)) {
+    com_detail::ClearHeld(value);
+  } else {
+    VariantInit(value);
+  }
+}
 // Texts and arrays are copied, an object gets one more reference; the target's old value goes only
 // when the copy worked. A by-reference text, array or variant is copied as what it points to;
 // VT_BYREF + VT_UI1 (a pointer to one byte per character) keeps its pointer.
-HRESULT VariantCopy(VARIANT* target, const VARIANT* source);
+inline HRESULT VariantCopy(VARIANT* target, const VARIANT* source) {
+  if (com_detail::HoldsMore(source->vt)) return com_detail::CopyHeld(target, source);
+  uint16_t kind = source->vt;
+  uint64_t bits = source->ullVal;
+  VariantClear(target);
+  target->vt = kind;
+  target->ullVal = bits;
+  return S_OK;
+}
 // Converts without regard to the locale; source and target may be the same. A value that does not
 // convert fails and leaves the target as it was: DISP_E_TYPEMISMATCH, DISP_E_OVERFLOW.
 //   empty -> 0, false, the empty text          null, object, array, by-reference -> fails

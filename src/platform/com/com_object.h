@@ -46,27 +46,27 @@ class ComObject : public Interfaces... {
   ComObject(const ComObject&) = delete;
   ComObject& operator=(const ComObject&) = delete;
 
-  HRESULT QueryInterface(const GUID& iid, void** out) override {
+  HRESULT QueryInterface(const GUID& iid, void** out) final {
     if (!out) return E_POINTER;
-    void* face = nullptr;
-    if (iid == IUnknown::kIid) {
-      face = Identity();
-    } else {
-      ((face = com_detail::MatchFace<Interfaces>(this, iid)) || ...);
-      if (!face) face = QueryMore(iid);
-    }
-    *out = face;
-    if (!face) return E_NOINTERFACE;
+    *out = FindFace(iid);
+    if (!*out) return E_NOINTERFACE;
     AddRef();
     return S_OK;
   }
-  uint32_t AddRef() override { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
-  uint32_t Release() override {
+  uint32_t AddRef() final { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
+  uint32_t Release() final {
     uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
     if (left == 0) delete this;
     return left;
   }
 
+  // What QueryInterface hands out, without a reference added.
+  void* FindFace(const GUID& iid) {
+    if (iid == IUnknown::kIid) return Identity();
+    void* face = nullptr;
+    ((face = com_detail::MatchFace<Interfaces>(this, iid)) || ...);
+    return face ? face : QueryMore(iid);
+  }
   // The one pointer by which objects are compared.
   IUnknown* Identity() {
     using First = std::tuple_element_t<0, std::tuple<Interfaces...>>;
@@ -201,15 +201,19 @@ HRESULT CreateComponent(IUnknown* outer, const GUID& iid, void** out) {
   constexpr bool kAggregable = requires { typename T::IsAggregable; };
   if (outer && (!kAggregable || iid != IUnknown::kIid)) return CLASS_E_NOAGGREGATION;
   return Guard([&] {
-    IUnknown* object;
     if constexpr (kAggregable) {
-      object = (new T(outer))->Identity();
+      IUnknown* object = (new T(outer))->Identity();
+      HRESULT hr = object->QueryInterface(iid, out);
+      object->Release();
+      return hr;
     } else {
-      object = (new T)->Identity();
+      // The object's first reference goes to the caller as it is: no counting up and down.
+      T* object = new T;
+      *out = object->FindFace(iid);
+      if (*out) return S_OK;
+      object->Release();
+      return E_NOINTERFACE;
     }
-    HRESULT hr = object->QueryInterface(iid, out);
-    object->Release();
-    return hr;
   });
 }
 

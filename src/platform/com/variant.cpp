@@ -51,20 +51,24 @@ bool IsSameObject(IUnknown* a, IUnknown* b) {
   return a && b && QueryFor<IUnknown>(a) == QueryFor<IUnknown>(b);
 }
 
-void VariantClear(VARIANT* value) {
-  VARIANT old = *value;
+void com_detail::ClearHeld(VARIANT* value) {
+  uint16_t kind = value->vt;
+  VARIANT old;
+  old.ullVal = value->ullVal;
   VariantInit(value);  // first: releasing an object may run code that looks at this value
-  if (old.vt == VT_BSTR) {
+  if (kind == VT_BSTR) {
     SysFreeString(old.bstrVal);
-  } else if (old.vt == VT_UNKNOWN) {
+  } else if (kind == VT_UNKNOWN) {
     if (old.punkVal) old.punkVal->Release();
-  } else if ((old.vt & (VT_ARRAY | VT_BYREF)) == VT_ARRAY) {
+  } else if (!(kind & VT_BYREF)) {
     SafeArrayDestroy(old.parray);
   }
 }
 
-HRESULT VariantCopy(VARIANT* target, const VARIANT* source) {
-  VARIANT copy = *source;
+HRESULT com_detail::CopyHeld(VARIANT* target, const VARIANT* source) {
+  VARIANT copy;
+  copy.vt = source->vt;
+  copy.ullVal = source->ullVal;
   if (source->vt == VT_BSTR) {
     if (source->bstrVal) {
       copy.bstrVal = SysAllocStringLen(source->bstrVal, SysStringLen(source->bstrVal));
@@ -77,14 +81,13 @@ HRESULT VariantCopy(VARIANT* target, const VARIANT* source) {
       VariantInit(&copy);
       if (HRESULT hr = CopyReferred(*source, &copy); Failed(hr)) return hr;
     }
-  } else if (source->vt & VT_ARRAY) {
-    if (source->parray) {
-      copy.parray = SafeArrayCopy(source->parray);
-      if (!copy.parray) return E_OUTOFMEMORY;
-    }
+  } else if (source->parray) {
+    copy.parray = SafeArrayCopy(source->parray);
+    if (!copy.parray) return E_OUTOFMEMORY;
   }
   VariantClear(target);
-  *target = copy;
+  target->vt = copy.vt;
+  target->ullVal = copy.ullVal;
   return S_OK;
 }
 
