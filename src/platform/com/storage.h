@@ -2,6 +2,7 @@
 #ifndef PLATFORM_COM_STORAGE_H_
 #define PLATFORM_COM_STORAGE_H_
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/com/com.h"
@@ -50,7 +51,8 @@ inline VARIANT BorrowValue(uint16_t kind, const void* place) {
   VARIANT value;
   VariantInit(&value);
   value.vt = kind;
-  std::memcpy(&value.ullVal, place, kind & VT_ARRAY ? sizeof(SAFEARRAY*) : SizeOfKind(kind));
+  size_t size = kind & VT_ARRAY ? sizeof(SAFEARRAY*) : SizeOfKind(kind);
+  std::memcpy(&value.ullVal, place, std::min(size, sizeof(value.ullVal)));
   return value;
 }
 

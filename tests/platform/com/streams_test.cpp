@@ -1,14 +1,12 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <cstdio>
 #include <fstream>
 #include <iterator>
 #include <string>
 #include <vector>
 
 #include "platform/com/com.h"
-#include "platform/core/text.h"
+#include "temp_folder.h"
 
 namespace {
 
@@ -41,9 +39,8 @@ TEST(MemoryStream, WritesInPlaceGrowsAndReadsAll) {
 
 class FileStream : public testing::Test {
  protected:
-  void TearDown() override { std::remove(path_.c_str()); }
   std::string Content() {
-    std::ifstream file(path_, std::ios::binary);
+    std::ifstream file(ToUtf8(path_), std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
   }
   // A file with a table in front that is filled in at the end.
@@ -59,16 +56,17 @@ class FileStream : public testing::Test {
     return hr;
   }
 
-  std::string path_ = testing::TempDir() + "file_stream_" + std::to_string(getpid());
+  TempFolder folder_;
+  String path_ = folder_ / u"stream";
 };
 
 TEST_F(FileStream, WritesAndPatches) {
-  std::ofstream(path_) << std::string(1000, 'x');
+  std::ofstream(ToUtf8(path_)) << std::string(1000, 'x');
   ComPtr<IFileStream> file;
   ASSERT_EQ(CreateInstance(kFileStreamClass, file.Out()), S_OK);
   ComPtr<IStream> stream = file.As<IStream>();
   EXPECT_EQ(stream->Write("a", 1, nullptr), E_UNEXPECTED);
-  ASSERT_EQ(file->Open(ToWide(path_).c_str(), IFileStream::kCreate), S_OK);
+  ASSERT_EQ(file->Open(path_.c_str(), IFileStream::kCreate), S_OK);
   ASSERT_EQ(WriteWithTable(stream.Get()), S_OK);
   char read[7] = {};
   uint32_t got = 0;
@@ -105,7 +103,7 @@ TEST_F(FileStream, ReportsAFullDiskBeforeItsLastRelease) {
 TEST_F(FileStream, TellsWhyItCannotOpen) {
   ComPtr<IFileStream> file;
   ASSERT_EQ(CreateInstance(kFileStreamClass, file.Out()), S_OK);
-  EXPECT_EQ(file->Open(ToWide(path_ + "/missing/file").c_str(), IFileStream::kCreate),
+  EXPECT_EQ(file->Open((folder_ / u"missing/file").c_str(), IFileStream::kCreate),
             HResultFromSystemError(3));
   EXPECT_EQ(file->Open(u"C:\\x", IFileStream::kCreate), HResultFromSystemError(3));
 }

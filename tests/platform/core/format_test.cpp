@@ -1,13 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <cfloat>
-#include <clocale>
 #include <cstring>
-#include <fstream>
 #include <random>
 
+#include "comma_locale.h"
 #include "platform/core/values.h"
-#include "temp_folder.h"
 
 namespace {
 
@@ -62,25 +60,12 @@ TEST(Format, LeavesThePlaceholderOfAValueThatIsMissingOrDoesNotFit) {
 }
 
 TEST(Numbers, DoNotDependOnTheLocaleOfTheProcess) {
-  // A locale with a decimal comma, made for the occasion: machines seldom have one.
-  TempFolder scratch;
-  std::ofstream(scratch.Native() + "/comma")
-      << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \".\"\n"
-         "grouping 3;3\nEND LC_NUMERIC\n";
-  std::string command =
-      "cd " + scratch.Native() + " && localedef -c --no-archive -i comma ./xx_XX >log 2>&1";
-  if (std::system(command.c_str()) < 0) GTEST_SKIP() << "no shell here";
-  setenv("LOCPATH", scratch.Native().c_str(), 1);
-  if (!std::setlocale(LC_NUMERIC, "xx_XX")) GTEST_SKIP() << "no locale with a comma here";
-  char printed[20];
-  std::snprintf(printed, sizeof(printed), "%.1f", 0.5);
-  EXPECT_STREQ(printed, "0,5");
+  CommaLocale german;
+  ASSERT_TRUE(german.IsSet());
   EXPECT_EQ(Format("%f", 0.5), u"0.500000");
   EXPECT_EQ(ToNumber<double>(u"0.5"), 0.5);
   EXPECT_EQ(ValueToUSString(1.5), u"1.5");
   EXPECT_EQ(ToText(Variant(1.5)), u"1.5");
-  std::setlocale(LC_NUMERIC, "C");
-  unsetenv("LOCPATH");
 }
 
 template <class T>
