@@ -27,7 +27,11 @@ struct Placeholder {
   char16_t letter = 0;
 };
 
-void AppendAscii(String* out, std::string_view text) { out->append(text.begin(), text.end()); }
+void AppendAscii(String* out, std::string_view text) {
+  size_t at = out->size();
+  out->resize(at + text.size());
+  for (char c : text) (*out)[at++] = static_cast<char16_t>(c);
+}
 
 // Sign or "0x", then the digits, filled up to the width.
 void AppendNumber(String* out, const Placeholder& place, std::string_view prefix,

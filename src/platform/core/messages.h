@@ -13,7 +13,8 @@ using MessageTable = std::map<uint32_t, String>;
 
 namespace VrelLocale {
 // Translated texts from a UTF-8 file beside the library that holds `module` (an address in it):
-// "messages.<language>.txt", a number and a text a line. Null without one.
+// "messages.<language>.txt", a number and a text a line, "\n" for a line feed and "\\" for a
+// backslash. Null without one.
 std::unique_ptr<MessageTable> LoadLocalizedRes(const void* module);
 }  // namespace VrelLocale
 

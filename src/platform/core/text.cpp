@@ -6,32 +6,15 @@
 #include <unicode/utf8.h>
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 // ---- Characters and comparison -----------------------------------------------------------------
 
 namespace {
 
-// Upper and lower case of ASCII.
-constexpr auto kUpper = [] {
-  std::array<uint8_t, 128> table{};
-  for (int i = 0; i < 128; ++i) table[i] = i >= 'a' && i <= 'z' ? i - 32 : i;
-  return table;
-}();
-constexpr auto kLower = [] {
-  std::array<uint8_t, 128> table{};
-  for (int i = 0; i < 128; ++i) table[i] = i >= 'A' && i <= 'Z' ? i + 32 : i;
-  return table;
-}();
-
 // The few characters whose other case needs two units stay as they are.
 char16_t OneUnit(char16_t unit, UChar32 mapped) {
   return mapped <= 0xFFFF ? static_cast<char16_t>(mapped) : unit;
-}
-
-inline char16_t UpperUnit(char16_t unit) {
-  return unit < 128 ? kUpper[unit] : OneUnit(unit, u_toupper(unit));
 }
 
 }  // namespace
@@ -42,20 +25,21 @@ bool IsSpace(char16_t unit) {
 }
 
 bool IsAlpha(char16_t unit) {
-  if (unit < 128) return kUpper[unit] >= 'A' && kUpper[unit] <= 'Z';
+  if (unit < 128) return ToUpper(unit) >= u'A' && ToUpper(unit) <= u'Z';
   return (U_GET_GC_MASK(unit) & (U_GC_L_MASK | U_GC_M_MASK)) != 0;
 }
 
 bool IsAlnum(char16_t unit) { return IsDigit(unit) || IsAlpha(unit); }
 
-char16_t ToUpper(char16_t unit) { return UpperUnit(unit); }
+char16_t text_detail::UpperBeyondAscii(char16_t unit) { return OneUnit(unit, u_toupper(unit)); }
 
 char16_t ToLower(char16_t unit) {
-  return unit < 128 ? kLower[unit] : OneUnit(unit, u_tolower(unit));
+  if (unit < 128) return unit >= u'A' && unit <= u'Z' ? unit + 32 : unit;
+  return OneUnit(unit, u_tolower(unit));
 }
 
 void MakeUpper(String* text) {
-  for (char16_t& unit : *text) unit = UpperUnit(unit);
+  for (char16_t& unit : *text) unit = ToUpper(unit);
 }
 
 void MakeLower(String* text) {
@@ -66,12 +50,12 @@ int CompareNoCase(std::u16string_view a, std::u16string_view b) {
   const size_t common = std::min(a.size(), b.size());
   for (size_t i = 0; i < common; ++i) {
     if (a[i] == b[i]) continue;
-    int difference = UpperUnit(a[i]) - UpperUnit(b[i]);
+    int difference = ToUpper(a[i]) - ToUpper(b[i]);
     if (difference) return difference;
   }
   // Against the end of the shorter text, as if a zero stood there; a zero unit counts too.
-  if (a.size() > common) return std::max<int>(UpperUnit(a[common]), 1);
-  if (b.size() > common) return -std::max<int>(UpperUnit(b[common]), 1);
+  if (a.size() > common) return std::max<int>(ToUpper(a[common]), 1);
+  if (b.size() > common) return -std::max<int>(ToUpper(b[common]), 1);
   return 0;
 }
 
@@ -83,9 +67,13 @@ const char* UserLocale() {
 // ---- 8-bit text --------------------------------------------------------------------------------
 
 std::string ToUtf8(std::u16string_view text, size_t limit) {
-  std::string out;
-  out.reserve(std::min(limit, text.size()));
-  for (size_t i = 0; i < text.size();) {
+  // Nearly all texts are ASCII: one pass without growing.
+  std::string out(std::min(limit, text.size()), 0);
+  size_t i = 0;
+  for (; i < out.size() && text[i] < 0x80; ++i) out[i] = static_cast<char>(text[i]);
+  if (i == out.size()) return out;
+  out.resize(i);
+  while (i < text.size()) {
     UChar32 character;
     U16_NEXT(text.data(), i, text.size(), character);
     if (U16_IS_SURROGATE(character)) character = 0xFFFD;
@@ -109,9 +97,11 @@ constexpr char16_t kWestern[32] = {0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x202
 }  // namespace
 
 String ToWide(std::string_view bytes) {
-  String out;
-  out.reserve(bytes.size());
-  for (size_t i = 0; i < bytes.size();) {
+  String out(bytes.size(), 0);
+  size_t i = 0;
+  for (; i < bytes.size() && static_cast<uint8_t>(bytes[i]) < 0x80; ++i) out[i] = bytes[i];
+  out.resize(i);
+  while (i < bytes.size()) {
     UChar32 character;
     U8_NEXT(bytes.data(), i, bytes.size(), character);
     if (character < 0) {  // not UTF-8: the whole text is windows-1252
@@ -218,7 +208,7 @@ void ReplaceAll(String* text, std::u16string_view old_text, std::u16string_view 
 size_t FindNoCase(std::u16string_view text, std::u16string_view part, size_t start) {
   auto found = std::search(text.begin() + std::min(start, text.size()), text.end(), part.begin(),
                            part.end(), [](char16_t a, char16_t b) {  //
-                             return a == b || UpperUnit(a) == UpperUnit(b);
+                             return a == b || ToUpper(a) == ToUpper(b);
                            });
   if (found == text.end() && (!part.empty() || start > text.size())) return String::npos;
   return found - text.begin();

@@ -68,8 +68,9 @@ String FormatList(std::string_view format, const FormatValue* values, size_t cou
 
 // A printf whose letter chooses the notation and whose C++ types choose size and kind of the value:
 // %, flags - 0 + # and blank, width and precision as digits or *, size letters (skipped), then one
-// of d i u x X o c C s S e f g %. %s and %S are the same. A value that is missing or does not fit
-// leaves its placeholder standing: formats also come from translated messages.
+// of d i u x X o c C s S e E f g G % or, for an address, p. %s and %S are the same. A value that is
+// missing or does not fit leaves its placeholder standing: formats also come from translated
+// messages.
 template <class... Values>
 String Format(std::u16string_view format, const Values&... values) {
   const FormatValue list[] = {FormatValue(values)..., FormatValue(0)};
@@ -99,8 +100,14 @@ bool IsSpace(char16_t unit);  // U+00A0 and U+3000 count, U+001C to U+001F do no
 inline bool IsDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
 bool IsAlpha(char16_t unit);  // letters of every script and their combining marks
 bool IsAlnum(char16_t unit);
+namespace text_detail {
+char16_t UpperBeyondAscii(char16_t unit);
+}
 // One unit stays one unit: "ß" stays.
-char16_t ToUpper(char16_t unit);
+inline char16_t ToUpper(char16_t unit) {
+  if (unit < 128) return unit >= u'a' && unit <= u'z' ? unit - 32 : unit;
+  return text_detail::UpperBeyondAscii(unit);
+}
 char16_t ToLower(char16_t unit);
 void MakeUpper(String* text);
 void MakeLower(String* text);

@@ -92,7 +92,7 @@ class Variant {
     value.value_.date = days;
     return value;
   }
-  // Takes an array over; its elements' kind makes the variant's.
+  // Takes an array over; its elements' kind makes the variant's. Null means that memory ran out.
   static Variant Array(SAFEARRAY* array);
   static Variant Attach(const VARIANT& value) {  // takes the value over
     Variant holder;

@@ -1,6 +1,11 @@
 #include "platform/core/encrypt.h"
 
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
 
 #include "new_process.h"
 #include "platform/core/values.h"
@@ -33,6 +38,30 @@ TEST(Encrypt, ThroughItsDisplayTextAndBack) {
     ASSERT_EQ(stat((home.Native() + "/Vrel/password.key").c_str(), &key), 0);
     EXPECT_EQ(key.st_mode & 0777, 0600u);
     EXPECT_EQ(key.st_size, 32);
+  });
+}
+
+// The key of whoever comes first stays: no password is lost to another process's first use.
+TEST(Encrypt, ProcessesThatStartTogetherShareOneKey) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    for (int child = 0; child < 4; ++child) {
+      if (fork() == 0) {
+        std::ofstream(home.Native() + "/" + std::to_string(child)) << ToUtf8(Encrypted(u"word"));
+        _exit(0);
+      }
+    }
+    while (wait(nullptr) > 0) {
+    }
+    for (int child = 0; child < 4; ++child) {
+      std::string stored;
+      std::getline(std::ifstream(home.Native() + "/" + std::to_string(child)), stored);
+      String read;
+      EXPECT_EQ(Encrypt::DecryptString(Variant(ToWide(stored)), &read), S_OK);
+      EXPECT_EQ(read, u"word");
+    }
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(home.Native() + "/Vrel"), {}), 1);
   });
 }
 

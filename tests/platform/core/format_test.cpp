@@ -18,7 +18,7 @@ TEST(Format, PrintsWhatTheValuesAre) {
   EXPECT_EQ(Format("%I64u %I64d %02lld", UINT64_MAX, INT64_MIN, 7),
             u"18446744073709551615 "
             u"-9223372036854775808 07");
-  EXPECT_EQ(Format("Größe: %d", 3), u"Größe: 3");
+  EXPECT_EQ(Format("Größe: %d%s", 3, BString(u" m")), u"Größe: 3 m");
   EXPECT_EQ(Format("%s", std::string(100000, 'x')).size(), 100000u);
 }
 

@@ -1,0 +1,51 @@
+// Owned texts, formats and numbers against the standard library's own.
+#include <benchmark/benchmark.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "platform/core/values.h"
+
+namespace {
+
+template <class Text>
+void CopyText(benchmark::State& state) {
+  const Text text(u"Main Street 12, Springfield");
+  for (auto _ : state) {
+    Text copy = text;
+    benchmark::DoNotOptimize(copy);
+  }
+}
+BENCHMARK(CopyText<BString>);
+BENCHMARK(CopyText<String>);
+
+void FormatLine(benchmark::State& state) {
+  const String name = u"Main Street";
+  int rows = 0;
+  for (auto _ : state) benchmark::DoNotOptimize(Format("%s: %d rows", name, rows++));
+}
+void SnprintfLine(benchmark::State& state) {
+  int rows = 0;
+  for (auto _ : state) {
+    char line[64];
+    int length = std::snprintf(line, sizeof(line), "%s: %d rows", "Main Street", rows++);
+    benchmark::DoNotOptimize(String(line, line + length));
+  }
+}
+BENCHMARK(FormatLine);
+BENCHMARK(SnprintfLine);
+
+void ToNumberCoordinate(benchmark::State& state) {
+  const String text = u"-117.19512345";
+  for (auto _ : state) benchmark::DoNotOptimize(ToNumber<double>(text));
+}
+void StrtodCoordinate(benchmark::State& state) {
+  const char* text = "-117.19512345";
+  for (auto _ : state) benchmark::DoNotOptimize(std::strtod(text, nullptr));
+}
+BENCHMARK(ToNumberCoordinate);
+BENCHMARK(StrtodCoordinate);
+
+}  // namespace
+
+BENCHMARK_MAIN();
