@@ -1,6 +1,8 @@
 // The table of all classes of the layer. It stands above all areas: the only file that knows each
 // of them. One line a class, ordered by area.
 #include "platform/com/class_table.h"
+#include "platform/geometry/creators.h"
+#include "platform/geometry/geometry.h"
 
 namespace {
 
@@ -8,6 +10,14 @@ constexpr PlatformClass kClasses[] = {
     // com
     {kErrorListClass, nullptr, NewErrorList},
     {kFileStreamClass, nullptr, NewFileStream},
+    // geometry
+    {kSpatialReferenceClass, nullptr, NewSpatialReference},
+    {kPointClass, nullptr, NewPoint},
+    {kEnvelopeClass, nullptr, NewEnvelope},
+    {kMultipointClass, nullptr, NewMultipoint},
+    {kLineClass, nullptr, NewLine},
+    {kPolygonClass, nullptr, NewPolygon},
+    {kGeometryDefinitionClass, nullptr, NewGeometryDefinition},
 };
 
 }  // namespace

@@ -19,7 +19,7 @@
 // to the last bit.
 // Threads: one thread may change an object, or several may read it. No object belongs to a thread.
 // Only the classes of this layer implement these interfaces; a geometry or reference of another
-// make is refused with E_INVALIDARG.
+// make is refused.
 #ifndef PLATFORM_GEOMETRY_GEOMETRY_H_
 #define PLATFORM_GEOMETRY_GEOMETRY_H_
 
@@ -113,7 +113,7 @@ struct IPoint : IGeometry {
   static constexpr GUID kIid = Uuid("1B077915-38C5-11D0-92D2-00805F7C28B0");
   using Extends = IGeometry;
   virtual HRESULT GetXY(double* x, double* y) = 0;  // E_FAIL when empty
-  virtual HRESULT SetXY(double x, double y) = 0;    // a not-a-number x empties the point
+  virtual HRESULT SetXY(double x, double y) = 0;    // a not-a-number empties the point
   virtual HRESULT GetZ(double* out) = 0;            // not-a-number until set, whatever the flag
   virtual HRESULT SetZ(double z) = 0;
   virtual HRESULT GetM(double* out) = 0;  // the same

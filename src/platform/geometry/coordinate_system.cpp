@@ -1,0 +1,273 @@
+#include "platform/geometry/coordinate_system.h"
+
+#include <proj.h>
+
+#include <cmath>
+#include <map>
+#include <mutex>
+#include <numbers>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "platform/core/text.h"
+#include "platform/geometry/geometry.h"
+
+namespace {
+
+struct PjDeleter {
+  void operator()(PJ* object) const { proj_destroy(object); }
+};
+using PjPtr = std::unique_ptr<PJ, PjDeleter>;
+
+struct ContextDeleter {
+  void operator()(PJ_CONTEXT* context) const { proj_context_destroy(context); }
+};
+
+// Stores and the table of systems drop what nobody uses when they reach these sizes. A process
+// works with a handful; the bounds are for hosts that invent a text per request.
+constexpr size_t kMaxObjects = 256;
+constexpr size_t kMaxConversions = 64;
+
+}  // namespace
+
+class ProjStore {
+ public:
+  ProjStore() : context_(proj_context_create()) {
+    if (!context_) throw std::bad_alloc();
+    proj_context_set_enable_network(context_.get(), 0);
+    proj_log_level(context_.get(), PJ_LOG_NONE);
+  }
+
+  PJ_CONTEXT* context() { return context_.get(); }
+
+  void Keep(const SystemPtr& system, PjPtr object) {
+    MakeRoom();
+    objects_[system] = std::move(object);
+  }
+
+  bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {
+    MakeRoom();
+    PJ* first = ObjectOf(a);
+    PJ* second = ObjectOf(b);
+    return first && second &&
+           proj_is_equivalent_to_with_ctx(context(), first, second,
+                                          PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+  }
+
+  const Conversion* ConversionOf(const SystemPtr& from, const SystemPtr& to) {
+    auto found = conversions_.find({from, to});
+    if (found != conversions_.end()) return &found->second.conversion;
+    if (conversions_.size() >= kMaxConversions) conversions_.clear();
+    Entry entry;
+    entry.conversion.equivalent_ = AreEquivalent(from, to);
+    if (!entry.conversion.equivalent_) {
+      entry.operation = MakeOperation(ObjectOf(from), ObjectOf(to));
+      entry.conversion.operation_ = entry.operation.get();
+      if (to->kind == ISpatialReference::kGeographic) {
+        entry.conversion.half_turn_ = std::numbers::pi / to->unit_size;
+      }
+    }
+    return &(conversions_[{from, to}] = std::move(entry)).conversion;
+  }
+
+ private:
+  struct Entry {
+    PjPtr operation;
+    Conversion conversion;
+  };
+
+  // For the two systems of one conversion.
+  void MakeRoom() {
+    if (objects_.size() + 2 > kMaxObjects) objects_.clear();
+  }
+
+  PJ* ObjectOf(const SystemPtr& system) {
+    auto [place, is_new] = objects_.try_emplace(system);
+    if (is_new) place->second.reset(proj_create(context(), system->proj_text.c_str()));
+    return place->second.get();
+  }
+
+  PjPtr MakeOperation(PJ* from, PJ* to) {
+    if (!from || !to) return nullptr;
+    PjPtr raw(proj_create_crs_to_crs_from_pj(context(), from, to, nullptr, nullptr));
+    return PjPtr(raw ? proj_normalize_for_visualization(context(), raw.get()) : nullptr);
+  }
+
+  // Keys hold on to their systems, so that no address comes back for another one.
+  std::unique_ptr<PJ_CONTEXT, ContextDeleter> context_;
+  std::unordered_map<SystemPtr, PjPtr> objects_;
+  std::map<std::pair<SystemPtr, SystemPtr>, Entry> conversions_;
+};
+
+namespace {
+
+// Lives as long as the process: geometries may still be used while static objects are destroyed.
+template <class T>
+T& Immortal() {
+  static T* const object = std::make_unique<T>().release();
+  return *object;
+}
+
+struct IdleStores {
+  std::mutex lock;
+  std::vector<std::unique_ptr<ProjStore>> stores;
+};
+
+// Plain thread variables, so that using them costs no check. They stay usable while the thread's
+// other variables are destroyed; a store taken then is not given back.
+constinit thread_local ProjStore* thread_store = nullptr;
+constinit thread_local const CoordinateSystem* last_from = nullptr;
+constinit thread_local const CoordinateSystem* last_to = nullptr;
+constinit thread_local const Conversion* last_conversion = nullptr;
+
+struct StoreReturn {
+  ~StoreReturn() {
+    last_from = last_to = nullptr;
+    std::unique_ptr<ProjStore> store(std::exchange(thread_store, nullptr));
+    auto& idle = Immortal<IdleStores>();
+    std::lock_guard guard(idle.lock);
+    try {
+      idle.stores.push_back(std::move(store));
+    } catch (const std::bad_alloc&) {
+      // Then it is destroyed here.
+    }
+  }
+};
+
+ProjStore& ThreadStore() {
+  if (!thread_store) {
+    auto& idle = Immortal<IdleStores>();
+    std::unique_ptr<ProjStore> store;
+    {
+      std::lock_guard guard(idle.lock);
+      if (!idle.stores.empty()) {
+        store = std::move(idle.stores.back());
+        idle.stores.pop_back();
+      }
+    }
+    if (!store) store = std::make_unique<ProjStore>();
+    thread_store = store.release();
+    static thread_local StoreReturn at_thread_end;
+    (void)at_thread_end;
+  }
+  return *thread_store;
+}
+
+// "+proj=utm +zone=32" alone is an operation to PROJ, not a coordinate system; so is a pipeline,
+// but that stays one.
+std::string ProjText(std::u16string_view text) {
+  std::string result = ToUtf8(text);
+  auto has = [&](std::string_view part) { return result.find(part) != std::string::npos; };
+  if (has("proj=") && !has("proj=pipeline") && !has("type=crs")) result += " +type=crs";
+  return result;
+}
+
+void ReadKind(PJ_CONTEXT* context, const PJ* crs, CoordinateSystem* system) {
+  system->kind = ISpatialReference::kUnknown;
+  system->unit_size = kDegree;
+  PjPtr part;
+  PJ_TYPE type = proj_get_type(crs);
+  while (type == PJ_TYPE_COMPOUND_CRS || type == PJ_TYPE_BOUND_CRS) {
+    part.reset(type == PJ_TYPE_COMPOUND_CRS ? proj_crs_get_sub_crs(context, crs, 0)
+                                            : proj_get_source_crs(context, crs));
+    crs = part.get();
+    if (!crs) return;
+    type = proj_get_type(crs);
+  }
+  int32_t kind = type == PJ_TYPE_PROJECTED_CRS ? ISpatialReference::kProjected
+                 : type == PJ_TYPE_GEOGRAPHIC_2D_CRS || type == PJ_TYPE_GEOGRAPHIC_3D_CRS
+                     ? ISpatialReference::kGeographic
+                     : ISpatialReference::kUnknown;
+  if (kind == ISpatialReference::kUnknown) return;
+  PjPtr axes(proj_crs_get_coordinate_system(context, crs));
+  double unit = 0;
+  if (axes &&
+      proj_cs_get_axis_info(context, axes.get(), 0, nullptr, nullptr, nullptr, &unit, nullptr,
+                            nullptr, nullptr) &&
+      unit > 0) {
+    system->kind = kind;
+    system->unit_size = unit;
+  }
+}
+
+// The text's own code may be missing or wrong, so PROJ looks the definition up.
+int32_t FindFactoryCode(PJ_CONTEXT* context, const PJ* crs) {
+  int* confidence = nullptr;
+  PJ_OBJ_LIST* list = proj_identify(context, crs, "EPSG", nullptr, &confidence);
+  int32_t code = 0;
+  if (list && proj_list_get_count(list) > 0 && confidence[0] == 100) {
+    PjPtr best(proj_list_get(context, list, 0));
+    const char* id = best ? proj_get_id_code(best.get(), 0) : nullptr;
+    if (id) code = ToNumber<int32_t>(std::string_view(id));
+  }
+  proj_int_list_destroy(confidence);
+  proj_list_destroy(list);
+  return code;
+}
+
+struct SystemTable {
+  std::mutex lock;
+  // Keys are the texts inside the systems.
+  std::unordered_map<std::u16string_view, SystemPtr> systems;
+  size_t limit = kMaxObjects;
+
+  SystemPtr Find(std::u16string_view text) {
+    std::lock_guard guard(lock);
+    auto found = systems.find(text);
+    return found == systems.end() ? nullptr : found->second;
+  }
+  // Answers the one that another thread added meanwhile.
+  SystemPtr Add(SystemPtr system) {
+    std::lock_guard guard(lock);
+    if (systems.size() >= limit) {
+      std::erase_if(systems, [](const auto& entry) { return entry.second.use_count() == 1; });
+      limit = std::max(kMaxObjects, 2 * systems.size());
+    }
+    return systems.try_emplace(system->text, system).first->second;
+  }
+};
+
+}  // namespace
+
+SystemPtr FindSystem(std::u16string_view text) {
+  auto& table = Immortal<SystemTable>();
+  if (SystemPtr known = table.Find(text)) return known;
+  // A zero inside would hide the rest from PROJ.
+  if (text.empty() || text.find(u'\0') != text.npos) return nullptr;
+  ProjStore& store = ThreadStore();
+  auto system = std::make_shared<CoordinateSystem>();
+  system->text = text;
+  system->proj_text = ProjText(text);
+  PjPtr crs(proj_create(store.context(), system->proj_text.c_str()));
+  if (!crs || !proj_is_crs(crs.get())) return nullptr;
+  ReadKind(store.context(), crs.get(), system.get());
+  system->factory_code = FindFactoryCode(store.context(), crs.get());
+  SystemPtr shared = table.Add(std::move(system));
+  store.Keep(shared, std::move(crs));
+  return shared;
+}
+
+bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {
+  return a == b || (a && b && ThreadStore().AreEquivalent(a, b));
+}
+
+bool Conversion::Convert(double* x, double* y) const {
+  if (!operation_) return false;
+  PJ_COORD result = proj_trans(operation_, PJ_FWD, proj_coord(*x, *y, 0, HUGE_VAL));
+  if (!std::isfinite(result.xy.x) || !std::isfinite(result.xy.y)) return false;
+  *x = result.xy.x;
+  *y = result.xy.y;
+  return true;
+}
+
+const Conversion* FindConversion(const SystemPtr& from, const SystemPtr& to) {
+  // The thread's store holds on to both systems, so equal addresses are equal systems.
+  if (from.get() == last_from && to.get() == last_to && last_from) return last_conversion;
+  last_from = last_to = nullptr;
+  const Conversion* conversion = ThreadStore().ConversionOf(from, to);
+  last_conversion = conversion;
+  last_from = from.get();
+  last_to = to.get();
+  return conversion;
+}

@@ -1,0 +1,47 @@
+// The points of one geometry as GEOS sees them, made at the first question and kept until Reset:
+// one shape is asked about many others. Any number of threads may ask.
+#ifndef PLATFORM_GEOMETRY_GEOS_FORM_H_
+#define PLATFORM_GEOMETRY_GEOS_FORM_H_
+
+#include <memory>
+#include <mutex>
+
+#include "platform/geometry/points.h"
+
+struct GEOSGeom_t;
+struct GEOSPrepGeom_t;
+
+class GeosForm {
+ public:
+  // The points stay the caller's and must outlive the form.
+  GeosForm(const Points& points, IGeometry::Type type) : points_(points), type_(type) {}
+  void Reset();  // after each change of the points
+  const Points& points() const { return points_; }
+
+  // Of geometries that are not empty.
+  bool Covers(const Shape& other) const;
+  bool Meets(const Shape& other) const;
+  // For many shapes asked about one box: keeps nothing.
+  bool MeetsBoxOnce(const Box& box) const;
+  // The centroid when it lies inside, else a point inside.
+  Position LabelPoint() const;
+
+ private:
+  struct Destroy {
+    void operator()(GEOSGeom_t* geometry) const;
+    void operator()(const GEOSPrepGeom_t* prepared) const;
+  };
+  using Geometry = std::unique_ptr<GEOSGeom_t, Destroy>;
+  using Prepared = std::unique_ptr<const GEOSPrepGeom_t, Destroy>;
+  class Session;
+  // Ready for questions; the lock is held.
+  const GEOSPrepGeom_t* Prepare(Session& session) const;
+
+  const Points& points_;
+  const IGeometry::Type type_;
+  mutable std::mutex lock_;
+  mutable Geometry geometry_;
+  mutable Prepared prepared_;
+};
+
+#endif  // PLATFORM_GEOMETRY_GEOS_FORM_H_

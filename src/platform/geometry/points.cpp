@@ -1,0 +1,278 @@
+#include "platform/geometry/points.h"
+
+#include <numeric>
+
+namespace {
+
+bool AllFinite(const double* numbers, size_t count) {
+  return std::all_of(numbers, numbers + count, [](double n) { return std::isfinite(n); });
+}
+
+// No array when every number is missing.
+std::vector<double> CopyMeasures(const double* numbers, uint32_t count) {
+  if (!numbers || std::all_of(numbers, numbers + count, [](double n) { return std::isnan(n); })) {
+    return {};
+  }
+  return {numbers, numbers + count};
+}
+
+bool AreSame(const std::vector<double>& a, const std::vector<double>& b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), IsSame);
+}
+
+double SquaredDistance(Position a, Position b) {
+  return (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y);
+}
+
+Position NearestOnSegment(Position a, Position b, Position query) {
+  double dx = b.x - a.x, dy = b.y - a.y;
+  double length = dx * dx + dy * dy;
+  double t = length > 0 ? ((query.x - a.x) * dx + (query.y - a.y) * dy) / length : 0;
+  if (t <= 0) return a;
+  if (t >= 1) return b;
+  return {a.x + t * dx, a.y + t * dy};
+}
+
+enum class Side { kOutside, kBorder, kInside };
+
+// Counts the segments that a ray to the right crosses.
+Side Locate(std::span<const double> ring, Position p) {
+  bool is_inside = false;
+  size_t count = ring.size() / 2;
+  for (size_t i = 0, before = count - 1; i < count; before = i++) {
+    Position a{ring[2 * before], ring[2 * before + 1]}, b{ring[2 * i], ring[2 * i + 1]};
+    if (std::max(a.x, b.x) < p.x) continue;
+    if (b.x == p.x && b.y == p.y) return Side::kBorder;
+    if (a.y == p.y && b.y == p.y) {
+      if (std::min(a.x, b.x) <= p.x) return Side::kBorder;
+      continue;
+    }
+    if ((a.y > p.y) == (b.y > p.y)) continue;
+    double turn = (b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x);
+    if (turn == 0) return Side::kBorder;
+    if ((turn > 0) == (b.y > a.y)) is_inside = !is_inside;
+  }
+  return is_inside ? Side::kInside : Side::kOutside;
+}
+
+// Rings may touch: the first vertex off the other's border tells.
+bool IsRingInside(std::span<const double> inner, std::span<const double> outer) {
+  for (size_t i = 0; i < inner.size(); i += 2) {
+    Side side = Locate(outer, {inner[i], inner[i + 1]});
+    if (side != Side::kBorder) return side == Side::kInside;
+  }
+  return true;
+}
+
+double RingArea(std::span<const double> ring) {
+  double area = 0;
+  size_t count = ring.size() / 2;
+  // Relative to the first vertex, so that no digits are lost far from the origin.
+  for (size_t i = 2; i < count; ++i) {
+    area += (ring[2 * i - 2] - ring[0]) * (ring[2 * i + 1] - ring[1]) -
+            (ring[2 * i] - ring[0]) * (ring[2 * i - 1] - ring[1]);
+  }
+  return std::abs(area) / 2;
+}
+
+Box BoxOf(std::span<const double> xy) {
+  Box box;
+  for (size_t i = 0; i < xy.size(); i += 2) box.Add(xy[i], xy[i + 1]);
+  return box;
+}
+
+}  // namespace
+
+bool Points::Set(uint32_t part_count, const uint32_t* first_vertices, uint32_t vertex_count,
+                 const double* xy, const double* z, const double* m) {
+  if (part_count == 0 || vertex_count == 0) {
+    Clear();
+    return true;
+  }
+  if (!first_vertices || !xy || first_vertices[0] != 0 ||
+      first_vertices[part_count - 1] > vertex_count ||
+      !std::is_sorted(first_vertices, first_vertices + part_count) ||
+      !AllFinite(xy, 2 * size_t{vertex_count})) {
+    return false;
+  }
+  Points points;
+  points.first_.assign(first_vertices, first_vertices + part_count);
+  points.xy_.assign(xy, xy + 2 * size_t{vertex_count});
+  points.z_ = CopyMeasures(z, vertex_count);
+  points.m_ = CopyMeasures(m, vertex_count);
+  points.box_ = BoxOf(points.xy_);
+  *this = std::move(points);
+  return true;
+}
+
+bool Points::SetSeparate(uint32_t vertex_count, const double* xy, const double* z,
+                         const double* m) {
+  std::vector<uint32_t> first(vertex_count);
+  std::iota(first.begin(), first.end(), 0);
+  return Set(vertex_count, first.data(), vertex_count, xy, z, m);
+}
+
+// Part count, vertex count, flags 1 = z, 2 = m; then first vertices, x-y pairs, z, m.
+void Points::Save(IStream* stream) const {
+  SaveNumber(stream, part_count());
+  SaveNumber(stream, vertex_count());
+  SaveNumber<uint8_t>(stream, (z_.empty() ? 0 : 1) | (m_.empty() ? 0 : 2));
+  for (uint32_t first : first_) SaveNumber(stream, first);
+  for (const std::vector<double>* numbers : {&xy_, &z_, &m_}) {
+    for (double number : *numbers) SaveNumber(stream, number);
+  }
+}
+
+void Points::Load(IStream* stream) {
+  auto parts = LoadNumber<uint32_t>(stream), vertices = LoadNumber<uint32_t>(stream);
+  auto flags = LoadNumber<uint8_t>(stream);
+  bool has_z = flags & 1, has_m = flags & 2;
+  uint64_t size = 0, position = 0;
+  Check(stream->GetSize(&size));
+  Check(stream->Seek(0, IStream::kCurrent, &position));
+  // Before any memory is taken.
+  uint64_t needed = 4 * uint64_t{parts} + 8 * uint64_t{vertices} * (2 + has_z + has_m);
+  if (position > size || needed > size - position) throw StatusError{E_FAIL};
+  std::vector<uint32_t> first(parts);
+  for (uint32_t& vertex : first) vertex = LoadNumber<uint32_t>(stream);
+  std::vector<double> xy(2 * size_t{vertices}), z(has_z ? vertices : 0), m(has_m ? vertices : 0);
+  for (std::vector<double>* numbers : {&xy, &z, &m}) {
+    for (double& number : *numbers) number = LoadNumber<double>(stream);
+  }
+  if (!Set(parts, first.data(), vertices, xy.data(), has_z ? z.data() : nullptr,
+           has_m ? m.data() : nullptr)) {
+    throw StatusError{E_FAIL};
+  }
+}
+
+bool Points::IsZComplete() const {
+  return vertex_count() == 0 || (!z_.empty() && std::none_of(z_.begin(), z_.end(), [](double z) {
+           return std::isnan(z);
+         }));
+}
+
+bool Points::IsEqual(const Points& other) const {
+  return first_ == other.first_ && xy_ == other.xy_ && AreSame(z_, other.z_) &&
+         AreSame(m_, other.m_);
+}
+
+bool Points::Convert(const Conversion& conversion) {
+  std::vector<double> xy = xy_;
+  for (size_t i = 0; i < xy.size(); i += 2) {
+    if (!conversion.Convert(&xy[i], &xy[i + 1])) return false;
+  }
+  xy_ = std::move(xy);
+  box_ = BoxOf(xy_);
+  return true;
+}
+
+Position Points::NearestVertex(Position query) const {
+  Position nearest{xy_[0], xy_[1]};
+  for (size_t i = 2; i < xy_.size(); i += 2) {
+    Position vertex{xy_[i], xy_[i + 1]};
+    if (SquaredDistance(query, vertex) < SquaredDistance(query, nearest)) nearest = vertex;
+  }
+  return nearest;
+}
+
+// Calls visit(from, to) for the segments in order until it answers false.
+template <class Visit>
+void Points::VisitSegments(bool are_rings, Visit visit) const {
+  for (uint32_t part = 0; part < part_count(); ++part) {
+    std::span<const double> line = xy(part);
+    if (line.empty()) continue;
+    size_t start = are_rings ? line.size() - 2 : 0;
+    Position from{line[start], line[start + 1]};
+    for (size_t i = are_rings ? 0 : 2; i < line.size(); i += 2) {
+      Position to{line[i], line[i + 1]};
+      if (!visit(from, to)) return;
+      from = to;
+    }
+  }
+}
+
+Position Points::NearestOnSegments(Position query, bool are_rings) const {
+  // Counts for parts of one vertex too, which have no segment.
+  Position nearest = NearestVertex(query);
+  double least = SquaredDistance(query, nearest);
+  VisitSegments(are_rings, [&](Position from, Position to) {
+    Position candidate = NearestOnSegment(from, to, query);
+    double distance = SquaredDistance(query, candidate);
+    if (distance < least) {
+      least = distance;
+      nearest = candidate;
+    }
+    return true;
+  });
+  return nearest;
+}
+
+bool Points::IsInside(Position query) const {
+  bool is_inside = false;
+  for (uint32_t part = 0; part < part_count(); ++part) {
+    if (begin(part) == end(part)) continue;
+    Side side = Locate(xy(part), query);
+    if (side == Side::kBorder) return true;
+    if (side == Side::kInside) is_inside = !is_inside;
+  }
+  return is_inside;
+}
+
+Position Points::Midpoint() const {
+  double total = 0;
+  VisitSegments(false, [&](Position from, Position to) {
+    total += std::hypot(to.x - from.x, to.y - from.y);
+    return true;
+  });
+  double left = total / 2;
+  Position middle{xy_[0], xy_[1]};
+  VisitSegments(false, [&](Position from, Position to) {
+    double length = std::hypot(to.x - from.x, to.y - from.y);
+    double t = length > 0 ? std::min(left / length, 1.0) : 0;
+    middle = {std::lerp(from.x, to.x, t), std::lerp(from.y, to.y, t)};
+    left -= length;
+    return left > 0;
+  });
+  return middle;
+}
+
+std::vector<std::vector<uint32_t>> Points::GroupRings() const {
+  struct Ring {
+    uint32_t part;
+    double area;
+    Box box;
+    size_t group;
+    bool is_hole;
+  };
+  std::vector<Ring> rings;
+  for (uint32_t part = 0; part < part_count(); ++part) {
+    if (begin(part) < end(part)) {
+      rings.push_back({part, RingArea(xy(part)), BoxOf(xy(part)), 0, false});
+    }
+  }
+  // Larger ones first: the last one before a ring that holds it is its direct neighbour outwards.
+  std::stable_sort(rings.begin(), rings.end(),
+                   [](const Ring& a, const Ring& b) { return a.area > b.area; });
+  std::vector<std::vector<uint32_t>> groups;
+  for (size_t i = 0; i < rings.size(); ++i) {
+    Ring& ring = rings[i];
+    const Ring* around = nullptr;
+    for (size_t j = i; j-- > 0 && !around;) {
+      if (rings[j].box.Contains(ring.box) && IsRingInside(xy(ring.part), xy(rings[j].part))) {
+        around = &rings[j];
+      }
+    }
+    ring.is_hole = around && !around->is_hole;
+    if (ring.is_hole) {
+      ring.group = around->group;
+    } else {
+      ring.group = groups.size();
+      groups.emplace_back();
+    }
+    groups[ring.group].push_back(ring.part);
+  }
+  // In the given order, so that a shape read from a polygon's binary form is written as it was.
+  for (std::vector<uint32_t>& group : groups) std::sort(group.begin() + 1, group.end());
+  std::sort(groups.begin(), groups.end());
+  return groups;
+}

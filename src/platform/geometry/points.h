@@ -1,0 +1,70 @@
+// The parts and vertices of a multipoint, line or polygon: plain arrays and what is computed on
+// them. Parts of a polygon are rings; whether the first vertex comes again at the end of a ring
+// does not matter.
+#ifndef PLATFORM_GEOMETRY_POINTS_H_
+#define PLATFORM_GEOMETRY_POINTS_H_
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "platform/geometry/shape.h"
+
+class Points {
+ public:
+  // The arguments of IPointCollection::SetPoints. False, and nothing changed, when a part begins
+  // outside the vertices or before its forerunner, or a position is not finite.
+  bool Set(uint32_t part_count, const uint32_t* first_vertices, uint32_t vertex_count,
+           const double* xy, const double* z, const double* m);
+  // One part per vertex.
+  bool SetSeparate(uint32_t vertex_count, const double* xy, const double* z, const double* m);
+  void Clear() { *this = {}; }
+  void Save(IStream* stream) const;
+  void Load(IStream* stream);
+
+  uint32_t part_count() const { return static_cast<uint32_t>(first_.size()); }
+  uint32_t vertex_count() const { return static_cast<uint32_t>(xy_.size() / 2); }
+  const std::vector<uint32_t>& first_vertices() const { return first_; }
+  uint32_t begin(uint32_t part) const { return first_[part]; }
+  uint32_t end(uint32_t part) const {
+    return part + 1 < first_.size() ? first_[part + 1] : vertex_count();
+  }
+  // x-y pairs of one part.
+  std::span<const double> xy(uint32_t part) const {
+    return std::span(xy_).subspan(2 * size_t{begin(part)}, 2 * size_t{end(part) - begin(part)});
+  }
+  const std::vector<double>& xy() const { return xy_; }
+  double z(uint32_t vertex) const { return z_.empty() ? kMissing : z_[vertex]; }
+  double m(uint32_t vertex) const { return m_.empty() ? kMissing : m_[vertex]; }
+
+  bool IsZComplete() const;
+  void FillZ(double z) { z_.assign(vertex_count(), z); }
+  bool IsEqual(const Points& other) const;
+  const Box& box() const { return box_; }
+  bool Convert(const Conversion& conversion);  // all or nothing
+
+  // The nearest vertex, or the nearest position on the segments of each part, closed to rings or
+  // not. There must be a vertex.
+  Position NearestVertex(Position query) const;
+  Position NearestOnSegments(Position query, bool are_rings) const;
+  // Inside an odd number of rings, or on one.
+  bool IsInside(Position query) const;
+  // Half way over all parts, gaps not counted. There must be a vertex.
+  Position Midpoint() const;
+
+  // Rings as polygons with holes: of each group the first one is the outer ring, the others are
+  // its holes. A ring in a hole begins a group of its own. Rings without vertices are left out.
+  std::vector<std::vector<uint32_t>> GroupRings() const;
+
+ private:
+  template <class Visit>
+  void VisitSegments(bool are_rings, Visit visit) const;
+
+  std::vector<uint32_t> first_;  // first vertex of each part
+  std::vector<double> xy_;
+  std::vector<double> z_;  // empty: all missing
+  std::vector<double> m_;  // the same
+  Box box_;
+};
+
+#endif  // PLATFORM_GEOMETRY_POINTS_H_

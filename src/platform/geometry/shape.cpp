@@ -1,0 +1,55 @@
+#include "platform/geometry/shape.h"
+
+#include "platform/geometry/geos_form.h"
+
+const Shape* Shape::Behind(IGeometry* geometry) {
+  if (!geometry) return nullptr;
+  auto* shape = dynamic_cast<const Shape*>(geometry);
+  if (!shape) throw StatusError{E_INVALIDARG};
+  return shape;
+}
+
+HRESULT Shape::ProjectTo(ISpatialReference* target) {
+  if (!target || target == reference_.Get()) return S_OK;
+  SpatialReference* to = SpatialReference::Behind(target);
+  if (!to) return E_INVALIDARG;
+  if (!to->system()) return S_OK;
+  const SystemPtr* from = reference_ ? &reference_->system() : nullptr;
+  if (from && *from && *from != to->system()) {
+    HRESULT hr = Guard([&] {
+      const Conversion* conversion = FindConversion(*from, to->system());
+      return conversion->ChangesNothing() || Convert(*conversion) ? S_OK : E_FAIL;
+    });
+    if (Failed(hr)) return hr;
+  }
+  reference_ = ComPtr<SpatialReference>(to);
+  return S_OK;
+}
+
+HRESULT Shape::FindNearest(IPoint* query, IPoint** out, double* distance) const {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!query) return E_INVALIDARG;
+  return Guard([&] {
+    Position from;
+    HRESULT hr = query->GetXY(&from.x, &from.y);
+    if (Failed(hr) || GetBox().IsEmpty()) return E_FAIL;
+    Position nearest = GetNearest(from);
+    *out = MakePoint(nearest, reference_).Detach();
+    if (distance) *distance = std::hypot(nearest.x - from.x, nearest.y - from.y);
+    return S_OK;
+  });
+}
+
+bool Covers(const Shape& shape, const Shape& other) {
+  Box mine = shape.GetBox(), box = other.GetBox();
+  if (!mine.Contains(box)) return false;
+  return !shape.form() || shape.form()->Covers(other);
+}
+
+bool AreDisjoint(const Shape& a, const Shape& b) {
+  Box a_box = a.GetBox(), b_box = b.GetBox();
+  if (!a_box.Meets(b_box)) return true;
+  if (a.form()) return !a.form()->Meets(b);
+  return b.form() && !a_box.Contains(b_box) && !b.form()->MeetsBoxOnce(a_box);
+}

@@ -1,0 +1,201 @@
+// What the geometry classes share: reference, flags, projecting, relations, saving.
+//
+//   class Envelope final : public GeometryObject<Envelope, IEnvelope> { … };
+//
+// A class brings its coordinates: the virtual functions of Shape and what ValueObject asks for,
+// under the names CopyNumbers, EqualNumbers, SaveNumbers and LoadNumbers.
+#ifndef PLATFORM_GEOMETRY_SHAPE_H_
+#define PLATFORM_GEOMETRY_SHAPE_H_
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "platform/com/value_object.h"
+#include "platform/core/saved_objects.h"
+#include "platform/geometry/geometry.h"
+#include "platform/geometry/spatial_reference.h"
+
+inline constexpr double kMissing = std::numeric_limits<double>::quiet_NaN();
+
+// Equal numbers, or both missing.
+inline bool IsSame(double a, double b) { return a == b || (std::isnan(a) && std::isnan(b)); }
+
+inline VARIANT_BOOL ToVariantBool(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
+
+struct Position {
+  double x;
+  double y;
+};
+
+// Minima not above maxima; an empty one holds not-a-numbers, for which every test below is false.
+struct Box {
+  double x_min = kMissing;
+  double y_min = kMissing;
+  double x_max = kMissing;
+  double y_max = kMissing;
+
+  bool IsEmpty() const { return std::isnan(x_min); }
+  bool Contains(const Box& other) const {
+    return x_min <= other.x_min && other.x_max <= x_max && y_min <= other.y_min &&
+           other.y_max <= y_max;
+  }
+  bool Meets(const Box& other) const {
+    return x_min <= other.x_max && other.x_min <= x_max && y_min <= other.y_max &&
+           other.y_min <= y_max;
+  }
+  Box CommonPart(const Box& other) const {
+    if (!Meets(other)) return {};
+    return {std::max(x_min, other.x_min), std::max(y_min, other.y_min),
+            std::min(x_max, other.x_max), std::min(y_max, other.y_max)};
+  }
+  void Add(double x, double y) {
+    if (IsEmpty()) {
+      *this = {x, y, x, y};
+    } else {
+      *this = {std::min(x_min, x), std::min(y_min, y), std::max(x_max, x), std::max(y_max, y)};
+    }
+  }
+};
+
+class GeosForm;
+
+class Shape {
+ public:
+  // Null for null; a geometry of another make throws E_INVALIDARG.
+  static const Shape* Behind(IGeometry* geometry);
+
+  virtual IGeometry::Type type() const = 0;
+  virtual Box GetBox() const = 0;
+  // The form for GEOS; null for points and envelopes, which are their boxes.
+  virtual const GeosForm* form() const { return nullptr; }
+
+  const ComPtr<SpatialReference>& reference() const { return reference_; }
+  bool has_z() const { return has_z_; }
+  bool has_m() const { return has_m_; }
+  void SetFlags(bool has_z, bool has_m) {
+    has_z_ = has_z;
+    has_m_ = has_m;
+  }
+  void SetReference(const ComPtr<SpatialReference>& reference) { reference_ = reference; }
+
+ protected:
+  virtual ~Shape() = default;
+  // All or nothing; false when a position cannot be converted.
+  virtual bool Convert(const Conversion& conversion) = 0;
+  // Of a geometry that is not empty.
+  virtual Position GetNearest(Position query) const = 0;
+
+  HRESULT ProjectTo(ISpatialReference* target);
+  HRESULT FindNearest(IPoint* query, IPoint** out, double* distance) const;
+
+  ComPtr<SpatialReference> reference_;
+  bool has_z_ = false;
+  bool has_m_ = false;
+};
+
+// No point of `other` lies outside `shape`. Empty ones: false.
+bool Covers(const Shape& shape, const Shape& other);
+// Nothing in common. Empty ones: true.
+bool AreDisjoint(const Shape& a, const Shape& b);
+
+// A new point or envelope with this reference.
+ComPtr<IPoint> MakePoint(Position position, const ComPtr<SpatialReference>& reference);
+ComPtr<IEnvelope> MakeEnvelope(const Box& box, const ComPtr<SpatialReference>& reference);
+
+template <class Self, class Face, class... MoreFaces>
+class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, MoreFaces...>,
+                       public Shape {
+ public:
+  HRESULT GetSpatialReference(ISpatialReference** out) override {
+    return ComPtr<ISpatialReference>(reference_).CopyTo(out);
+  }
+  HRESULT SetSpatialReference(ISpatialReference* reference) override {
+    SpatialReference* own = SpatialReference::Behind(reference);
+    if (reference && !own) return E_INVALIDARG;
+    reference_ = ComPtr<SpatialReference>(own);
+    return S_OK;
+  }
+  HRESULT Project(ISpatialReference* target) override { return ProjectTo(target); }
+  HRESULT GetGeometryType(int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = type();
+    return S_OK;
+  }
+  HRESULT IsEmpty(VARIANT_BOOL* out) override {
+    if (!out) return E_POINTER;
+    *out = ToVariantBool(GetBox().IsEmpty());
+    return S_OK;
+  }
+  HRESULT GetEnvelope(IEnvelope** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] { *out = MakeEnvelope(GetBox(), reference_).Detach(); });
+  }
+  HRESULT GetHasZ(VARIANT_BOOL* out) override { return GetFlag(has_z_, out); }
+  HRESULT SetHasZ(VARIANT_BOOL value) override {
+    has_z_ = value != VARIANT_FALSE;
+    return S_OK;
+  }
+  HRESULT GetHasM(VARIANT_BOOL* out) override { return GetFlag(has_m_, out); }
+  HRESULT SetHasM(VARIANT_BOOL value) override {
+    has_m_ = value != VARIANT_FALSE;
+    return S_OK;
+  }
+
+  HRESULT Covers(IGeometry* other, VARIANT_BOOL* out) override {
+    if (!out) return E_POINTER;
+    return Guard([&] {
+      const Shape* shape = Behind(other);
+      *out = ToVariantBool(shape && ::Covers(*this, *shape));
+    });
+  }
+  HRESULT IsDisjoint(IGeometry* other, VARIANT_BOOL* out) override {
+    if (!out) return E_POINTER;
+    return Guard([&] {
+      const Shape* shape = Behind(other);
+      *out = ToVariantBool(!shape || AreDisjoint(*this, *shape));
+    });
+  }
+  HRESULT GetNearestPoint(IPoint* query, IPoint** out, double* distance) override {
+    return FindNearest(query, out, distance);
+  }
+
+  // Flags, reference, then the coordinates of the class.
+  void CopyFrom(const Self& other) {
+    self().CopyNumbers(other);
+    reference_ = other.reference_;
+    SetFlags(other.has_z_, other.has_m_);
+  }
+  bool Equals(const Self& other) const {
+    if (has_z_ != other.has_z_ || has_m_ != other.has_m_ || !self().EqualNumbers(other)) {
+      return false;
+    }
+    return reference_ == other.reference_ ||
+           (reference_ && other.reference_ && reference_->Equals(*other.reference_));
+  }
+  void SaveContent(IStream* stream) const {
+    SaveNumber<uint8_t>(stream, (has_z_ ? 1 : 0) | (has_m_ ? 2 : 0));
+    Check(SaveObject(stream, reference_ ? reference_->Identity() : nullptr, false));
+    self().SaveNumbers(stream);
+  }
+  void LoadContent(IStream* stream) {
+    auto flags = LoadNumber<uint8_t>(stream);
+    SetFlags(flags & 1, flags & 2);
+    ComPtr<ISpatialReference> reference;
+    Check(LoadObject(stream, ISpatialReference::kIid, reinterpret_cast<void**>(reference.Out())));
+    Check(SetSpatialReference(reference.Get()));
+    self().LoadNumbers(stream);
+  }
+
+ private:
+  static HRESULT GetFlag(bool flag, VARIANT_BOOL* out) {
+    if (!out) return E_POINTER;
+    *out = ToVariantBool(flag);
+    return S_OK;
+  }
+  Self& self() { return static_cast<Self&>(*this); }
+  const Self& self() const { return static_cast<const Self&>(*this); }
+};
+
+#endif  // PLATFORM_GEOMETRY_SHAPE_H_

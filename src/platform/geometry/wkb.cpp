@@ -1,0 +1,268 @@
+// ISO well-known binary:
+//
+//   byte order (0 big, 1 little), type as u32, then
+//   point          x y [z] [m]
+//   line           vertex count, vertices
+//   polygon        ring count, for each its vertex count and vertices
+//   multi forms    count, for each a whole geometry of the single form
+//
+// The type is 1 point, 2 line, 3 polygon, 4 to 6 their multi forms, + 1000 with z, + 2000 with m.
+#include <bit>
+#include <cstring>
+
+#include "platform/geometry/point_collection.h"
+
+namespace {
+
+enum WkbType : uint32_t {
+  kWkbPoint = 1,
+  kWkbLine = 2,
+  kWkbPolygon = 3,
+  kWkbMultipoint = 4,
+  kWkbMultiline = 5,
+  kWkbMultipolygon = 6,
+};
+
+// ---- Writing -----------------------------------------------------------------------------------
+
+class WkbWriter {
+ public:
+  WkbWriter(bool has_z, bool has_m, std::vector<uint8_t>* out)
+      : has_z_(has_z), has_m_(has_m), out_(*out) {}
+
+  void Header(WkbType type) {
+    out_.push_back(1);
+    Number(type + (has_z_ ? 1000u : 0u) + (has_m_ ? 2000u : 0u));
+  }
+  void Count(size_t count) { Number(static_cast<uint32_t>(count)); }
+  void Vertex(double x, double y, double z, double m) {
+    Number(x);
+    Number(y);
+    if (has_z_) Number(z);
+    if (has_m_) Number(m);
+  }
+  void Vertices(const Points& points, uint32_t begin, uint32_t end) {
+    for (uint32_t i = begin; i < end; ++i) {
+      Vertex(points.xy()[2 * size_t{i}], points.xy()[2 * size_t{i} + 1], points.z(i), points.m(i));
+    }
+  }
+
+ private:
+  template <class T>
+  void Number(T value) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
+    out_.insert(out_.end(), bytes, bytes + sizeof(T));
+  }
+
+  const bool has_z_;
+  const bool has_m_;
+  std::vector<uint8_t>& out_;
+};
+
+void WriteMultipoint(const Points& points, WkbWriter* writer) {
+  writer->Header(kWkbMultipoint);
+  writer->Count(points.vertex_count());
+  for (uint32_t i = 0; i < points.vertex_count(); ++i) {
+    writer->Header(kWkbPoint);
+    writer->Vertices(points, i, i + 1);
+  }
+}
+
+void WriteLines(const Points& points, WkbWriter* writer) {
+  writer->Header(kWkbMultiline);
+  writer->Count(points.part_count());
+  for (uint32_t part = 0; part < points.part_count(); ++part) {
+    writer->Header(kWkbLine);
+    writer->Count(points.end(part) - points.begin(part));
+    writer->Vertices(points, points.begin(part), points.end(part));
+  }
+}
+
+void WritePolygons(const Points& points, WkbWriter* writer) {
+  std::vector<std::vector<uint32_t>> polygons = points.GroupRings();
+  writer->Header(kWkbMultipolygon);
+  writer->Count(polygons.size());
+  for (const std::vector<uint32_t>& rings : polygons) {
+    writer->Header(kWkbPolygon);
+    writer->Count(rings.size());
+    for (uint32_t ring : rings) {
+      // Other readers refuse an open ring.
+      uint32_t begin = points.begin(ring), end = points.end(ring);
+      std::span<const double> xy = points.xy(ring);
+      bool is_open = xy[0] != xy[xy.size() - 2] || xy[1] != xy.back();
+      writer->Count(end - begin + (is_open ? 1 : 0));
+      writer->Vertices(points, begin, end);
+      if (is_open) writer->Vertices(points, begin, begin + 1);
+    }
+  }
+}
+
+// ---- Reading -----------------------------------------------------------------------------------
+
+[[noreturn]] void Refuse() { throw StatusError{E_INVALIDARG}; }
+
+class WkbReader {
+ public:
+  explicit WkbReader(std::span<const uint8_t> bytes) : rest_(bytes) {}
+
+  ComPtr<IGeometry> Read(const ComPtr<SpatialReference>& reference) {
+    WkbType type = Header();
+    has_z_ = dimensions_ & 1;
+    has_m_ = dimensions_ & 2;
+    ComPtr<IGeometry> geometry;
+    switch (type) {
+      case kWkbPoint:
+        Vertex();
+        geometry = NewPoint(reference);
+        break;
+      case kWkbMultipoint:
+        Repeat(Count(), kWkbPoint, [&] { Vertex(); });
+        geometry = NewCollection<Multipoint>(reference);
+        break;
+      case kWkbLine:
+        Part();
+        geometry = NewCollection<Line>(reference);
+        break;
+      case kWkbMultiline:
+        Repeat(Count(), kWkbLine, [&] { Part(); });
+        geometry = NewCollection<Line>(reference);
+        break;
+      case kWkbPolygon:
+        Parts();
+        geometry = NewCollection<Polygon>(reference);
+        break;
+      case kWkbMultipolygon:
+        Repeat(Count(), kWkbPolygon, [&] { Parts(); });
+        geometry = NewCollection<Polygon>(reference);
+        break;
+      default:
+        Refuse();
+    }
+    if (!rest_.empty()) Refuse();
+    return geometry;
+  }
+
+ private:
+  template <class T>
+  T Number() {
+    if (rest_.size() < sizeof(T)) Refuse();
+    uint8_t bytes[sizeof(T)];
+    std::memcpy(bytes, rest_.data(), sizeof(T));
+    if (is_swapped_) std::reverse(bytes, bytes + sizeof(T));
+    rest_ = rest_.subspan(sizeof(T));
+    return std::bit_cast<T>(bytes);
+  }
+
+  WkbType Header() {
+    uint8_t order = Number<uint8_t>();
+    if (order > 1) Refuse();
+    is_swapped_ = order == 0;
+    uint32_t type = Number<uint32_t>();
+    dimensions_ = type / 1000;
+    if (dimensions_ > 3) Refuse();
+    return static_cast<WkbType>(type % 1000);
+  }
+
+  // The members of a multi form, each with a header of its own.
+  template <class Body>
+  void Repeat(uint32_t count, WkbType type, Body body) {
+    const uint32_t dimensions = dimensions_;
+    for (uint32_t i = 0; i < count; ++i) {
+      if (Header() != type || dimensions_ != dimensions) Refuse();
+      body();
+    }
+  }
+
+  uint32_t Count() { return Number<uint32_t>(); }
+
+  void Vertex() {
+    xy_.push_back(Number<double>());
+    xy_.push_back(Number<double>());
+    if (has_z_) z_.push_back(Number<double>());
+    if (has_m_) m_.push_back(Number<double>());
+  }
+  void Part() {
+    uint32_t count = Count();
+    size_t vertex_size = 8 * (2 + (has_z_ ? 1 : 0) + (has_m_ ? 1 : 0));
+    if (count > rest_.size() / vertex_size) Refuse();
+    first_.push_back(static_cast<uint32_t>(xy_.size() / 2));
+    xy_.reserve(xy_.size() + 2 * size_t{count});
+    for (uint32_t i = 0; i < count; ++i) Vertex();
+  }
+  void Parts() {
+    for (uint32_t left = Count(); left > 0; --left) Part();
+  }
+
+  ComPtr<IGeometry> NewPoint(const ComPtr<SpatialReference>& reference) {
+    ComPtr<IPoint> point = MakePoint({xy_[0], xy_[1]}, reference);
+    if (has_z_) point->SetZ(z_[0]);
+    if (has_m_) point->SetM(m_[0]);
+    return Finish(std::move(point));
+  }
+  template <class T>
+  ComPtr<IGeometry> NewCollection(const ComPtr<SpatialReference>& reference) {
+    ComPtr<T> collection = MakeObject<T>();
+    Check(collection->SetPoints(static_cast<uint32_t>(first_.size()), first_.data(),
+                                static_cast<uint32_t>(xy_.size() / 2), xy_.data(),
+                                has_z_ ? z_.data() : nullptr, has_m_ ? m_.data() : nullptr));
+    collection->SetReference(reference);
+    return Finish(std::move(collection));
+  }
+  ComPtr<IGeometry> Finish(ComPtr<IGeometry> geometry) {
+    geometry->SetHasZ(ToVariantBool(has_z_));
+    geometry->SetHasM(ToVariantBool(has_m_));
+    return geometry;
+  }
+
+  std::span<const uint8_t> rest_;
+  bool is_swapped_ = false;
+  uint32_t dimensions_ = 0;  // of the last header: 1 = z, 2 = m
+  bool has_z_ = false;
+  bool has_m_ = false;
+  std::vector<uint32_t> first_;
+  std::vector<double> xy_, z_, m_;
+};
+
+}  // namespace
+
+HRESULT GeometryToWkb(IGeometry* geometry, std::vector<uint8_t>* out) {
+  if (!out) return E_POINTER;
+  out->clear();
+  if (!geometry) return E_INVALIDARG;
+  return Guard([&] {
+    const Shape* shape = Shape::Behind(geometry);
+    WkbWriter writer(shape->has_z(), shape->has_m(), out);
+    switch (shape->type()) {
+      case IGeometry::kPoint: {
+        auto* point = static_cast<IPoint*>(geometry);
+        double x = kMissing, y = kMissing, z, m;
+        point->GetXY(&x, &y);
+        point->GetZ(&z);
+        point->GetM(&m);
+        writer.Header(kWkbPoint);
+        writer.Vertex(x, y, z, m);
+        return S_OK;
+      }
+      case IGeometry::kMultipoint:
+        WriteMultipoint(shape->form()->points(), &writer);
+        return S_OK;
+      case IGeometry::kLine:
+        WriteLines(shape->form()->points(), &writer);
+        return S_OK;
+      case IGeometry::kPolygon:
+        WritePolygons(shape->form()->points(), &writer);
+        return S_OK;
+      default:
+        return E_INVALIDARG;
+    }
+  });
+}
+
+HRESULT GeometryFromWkb(std::span<const uint8_t> bytes, ISpatialReference* reference,
+                        IGeometry** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  SpatialReference* own = SpatialReference::Behind(reference);
+  if (reference && !own) return E_INVALIDARG;
+  return Guard([&] { *out = WkbReader(bytes).Read(ComPtr<SpatialReference>(own)).Detach(); });
+}

@@ -1,0 +1,121 @@
+#include "make.h"
+
+namespace {
+
+constexpr char16_t kWithoutCodes[] =
+    u"GEOGCS[\"GCS_WGS_1984\",DATUM[\"D_WGS_1984\",SPHEROID[\"WGS_1984\",6378137.0,"
+    u"298.257223563]],PRIMEM[\"Greenwich\",0.0],UNIT[\"Degree\",0.0174532925199433]]";
+
+struct Expected {
+  const char16_t* text;
+  int32_t kind;
+  double unit_size;
+  int32_t code;
+};
+
+TEST(Reference, TellsKindUnitAndCode) {
+  const double degree = 0.017453292519943295;
+  const Expected cases[] = {
+      {kWgs84Text, ISpatialReference::kGeographic, degree, 4326},
+      {kWithoutCodes, ISpatialReference::kGeographic, degree, 4326},
+      {u"EPSG:3857", ISpatialReference::kProjected, 1, 3857},
+      {u"EPSG:2227", ISpatialReference::kProjected, 0.3048006096012192, 2227},
+      {u"EPSG:7405", ISpatialReference::kProjected, 1, 7405},  // with heights
+      {u"+proj=utm +zone=32 +datum=WGS84", ISpatialReference::kProjected, 1, 0},
+      {u"LOCAL_CS[\"Plant\",UNIT[\"Meter\",1]]", ISpatialReference::kUnknown, degree, 0},
+      {kUnknownReferenceText, ISpatialReference::kUnknown, degree, 0},
+  };
+  for (const Expected& expected : cases) {
+    SCOPED_TRACE(String(expected.text).size());
+    Reference reference = MakeReference(expected.text);
+    BString text;
+    int32_t kind = -1, code = -1;
+    double unit_size = 0;
+    EXPECT_EQ(reference->GetText(text.Out()), S_OK);
+    EXPECT_EQ(text, std::u16string_view(expected.text));
+    EXPECT_EQ(reference->GetKind(&kind, &unit_size), S_OK);
+    EXPECT_EQ(kind, expected.kind);
+    EXPECT_DOUBLE_EQ(unit_size, expected.unit_size);
+    EXPECT_EQ(reference->GetFactoryCode(&code), S_OK);
+    EXPECT_EQ(code, expected.code);
+  }
+}
+
+TEST(Reference, RefusesWhatIsNoCoordinateSystem) {
+  for (const char16_t* text : {static_cast<const char16_t*>(nullptr), u"", u"garbage", u"EPSG:1",
+                               u"EPSG:7030", u"+proj=pipeline +step +proj=merc"}) {
+    Reference reference = MakeReference(kWgs84Text);
+    EXPECT_EQ(MakeSpatialReference(text, reference.Out()), E_INVALIDARG) << ToUtf8(ViewOf(text));
+    EXPECT_FALSE(reference);
+  }
+  EXPECT_EQ(MakeSpatialReference(kWgs84Text, nullptr), E_POINTER);
+}
+
+TEST(Reference, EqualsByDefinitionAndDomains) {
+  Reference wgs84 = MakeReference(kWgs84Text);
+  EXPECT_TRUE(AreEqual(wgs84, MakeReference(kWithoutCodes)));
+  EXPECT_TRUE(AreEqual(wgs84, MakeReference(u"EPSG:4326")));
+  EXPECT_FALSE(AreEqual(wgs84, MakeReference(u"EPSG:3857")));
+  EXPECT_FALSE(AreEqual(wgs84, CreateObject<ISpatialReference>(kSpatialReferenceClass)));
+  EXPECT_TRUE(AreEqual(MakeReference(kUnknownReferenceText),
+                       CreateObject<ISpatialReference>(kSpatialReferenceClass)));
+  Reference copy = CloneOf(wgs84);
+  EXPECT_TRUE(AreEqual(wgs84, copy));
+  copy->SetZRange(-5, 10);
+  EXPECT_FALSE(AreEqual(wgs84, copy));
+}
+
+TEST(Reference, CarriesDomainsAndRangesAsTheyWereSet) {
+  double a, b, c, d;
+  Reference wgs84 = MakeReference(kWgs84Text), mercator = MakeReference(u"EPSG:3857");
+  EXPECT_EQ(mercator->GetXYRange(&a, &b, &c, &d), S_OK);
+  EXPECT_EQ((std::vector{a, b, c, d}), (std::vector{-1e8, 1e8, -1e8, 1e8}));
+  EXPECT_EQ(wgs84->GetXYRange(&a, &b, &c, &d), S_OK);
+  EXPECT_EQ((std::vector{a, b, c, d}), (std::vector<double>{-400, 400, -400, 400}));
+  EXPECT_EQ(wgs84->GetZRange(&a, &b), S_OK);
+  EXPECT_EQ((std::vector{a, b}), (std::vector{0, 1e6}));
+
+  EXPECT_EQ(wgs84->SetXYRange(-0.1, 0.3, 50.7, 60.1), S_OK);
+  EXPECT_EQ(wgs84->GetXYRange(&a, &b, &c, &d), S_OK);
+  EXPECT_EQ((std::vector{a, b, c, d}), (std::vector{-0.1, 0.3, 50.7, 60.1}));
+  EXPECT_EQ(wgs84->GetXYDomain(&a, &b, &c), S_OK);
+  EXPECT_EQ((std::vector{a, b}), (std::vector{-0.1, 50.7}));
+  EXPECT_DOUBLE_EQ(c, std::ldexp(1, 53) / (60.1 - 50.7));
+
+  EXPECT_EQ(wgs84->SetMDomain(-7, 0.1), S_OK);
+  EXPECT_EQ(wgs84->GetMDomain(&a, &b), S_OK);
+  EXPECT_EQ((std::vector{a, b}), (std::vector{-7, 0.1}));
+  EXPECT_EQ(wgs84->GetMRange(&a, &b), S_OK);
+  EXPECT_DOUBLE_EQ(b, std::ldexp(1, 53) / 0.1);
+  // One height only: no division by nothing.
+  EXPECT_EQ(wgs84->SetZRange(12, 12), S_OK);
+  EXPECT_EQ(wgs84->GetZDomain(&a, &b), S_OK);
+  EXPECT_EQ((std::vector{a, b}), (std::vector<double>{12, 1}));
+  EXPECT_EQ(wgs84->SetXYDomain(0, 0, 0), E_INVALIDARG);
+}
+
+TEST(Definition, HoldsWhatAFieldHolds) {
+  auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+  int32_t type = 0;
+  VARIANT_BOOL has_z = VARIANT_TRUE;
+  Reference reference = MakeReference(kWgs84Text);
+  EXPECT_EQ(definition->GetGeometryType(&type), S_OK);
+  EXPECT_EQ(type, IGeometry::kPoint);
+  EXPECT_EQ(definition->GetHasZ(&has_z), S_OK);
+  EXPECT_EQ(has_z, VARIANT_FALSE);
+  EXPECT_EQ(definition->GetSpatialReference(reference.Out()), S_OK);
+  EXPECT_FALSE(reference);
+
+  void* editor = nullptr;
+  ASSERT_EQ(definition->QueryInterface(IGeometryDefinition::kEditIid, &editor), S_OK);
+  auto edit = ComPtr<IGeometryDefinition>::Attach(static_cast<IGeometryDefinition*>(editor));
+  edit->SetGeometryType(IGeometry::kPolygon);
+  edit->SetHasM(VARIANT_TRUE);
+  edit->SetSpatialReference(MakeReference(kWgs84Text).Get());
+  ComPtr<IGeometryDefinition> copy = CloneOf(definition);
+  EXPECT_TRUE(AreEqual(definition, copy));
+  copy->SetSpatialReference(MakeReference(u"EPSG:3857").Get());
+  EXPECT_FALSE(AreEqual(definition, copy));
+}
+
+}  // namespace

@@ -1,0 +1,169 @@
+#include <thread>
+
+#include "make.h"
+#include "platform/core/saved_objects.h"
+
+namespace {
+
+const Ring kSquare = {0, 0, 0, 10, 10, 10, 10, 0, 0, 0};
+const Ring kHole = {4, 4, 6, 4, 6, 6, 4, 6, 4, 4};
+const Ring kIsland = {4.5, 4.5, 5.5, 4.5, 5.5, 5.5, 4.5, 5.5, 4.5, 4.5};
+const Ring kNeighbour = {20, 0, 20, 5, 25, 5, 20, 0};
+
+template <class T>
+ComPtr<T> WithMeasures(ComPtr<T> shape) {
+  shape->SetHasZ(VARIANT_TRUE);
+  shape->SetHasM(VARIANT_TRUE);
+  shape->FillZ(12.5);
+  return shape;
+}
+
+// One of each kind that can be stored.
+std::vector<ComPtr<IGeometry>> Shapes() {
+  ComPtr<IPoint> measured = WithMeasures(MakePoint(1.1, 2.2));
+  measured->SetM(3.3);
+  return {MakePoint(1.1, 2.2),
+          measured,
+          CreateObject<IPoint>(kPointClass),
+          MakeParts(kMultipointClass, {{1, 2, 3, 4}}),
+          MakeParts(kLineClass, {{1, 2, 3, 4, 5, 6}, {7, 8, 9, 10}}),
+          WithMeasures(MakeParts(kLineClass, {{1, 2, 3, 4}})),
+          CreateObject<IGeometry>(kLineClass),
+          MakeParts(kPolygonClass, {kSquare}),
+          MakeParts(kPolygonClass, {kSquare, kHole, kIsland, kNeighbour})};
+}
+
+std::vector<uint8_t> ToWkb(const ComPtr<IGeometry>& shape) {
+  std::vector<uint8_t> wkb;
+  EXPECT_EQ(GeometryToWkb(shape.Get(), &wkb), S_OK);
+  return wkb;
+}
+
+TEST(Wkb, ComesBackEqualAndIsRefusedWhenCut) {
+  for (const ComPtr<IGeometry>& shape : Shapes()) {
+    std::vector<uint8_t> wkb = ToWkb(shape);
+    ComPtr<IGeometry> back;
+    ASSERT_EQ(GeometryFromWkb(wkb, nullptr, back.Out()), S_OK);
+    EXPECT_TRUE(AreEqual(shape, back));
+    for (size_t length = 0; length < wkb.size(); ++length) {
+      // A copy of its own, so that the sanitizer sees a read beyond its end.
+      std::vector<uint8_t> cut(wkb.begin(), wkb.begin() + static_cast<ptrdiff_t>(length));
+      EXPECT_EQ(GeometryFromWkb(cut, nullptr, back.Out()), E_INVALIDARG) << length;
+      EXPECT_FALSE(back);
+    }
+    // A changed byte gives another shape or a refusal.
+    for (size_t i = 0; i < wkb.size(); ++i) {
+      for (uint8_t change : {0x01, 0x80, 0xFF}) {
+        wkb[i] ^= change;
+        HRESULT hr = GeometryFromWkb(wkb, nullptr, back.Out());
+        EXPECT_EQ(Succeeded(hr), static_cast<bool>(back));
+        if (back) ToWkb(back);
+        wkb[i] ^= change;
+      }
+    }
+  }
+}
+
+TEST(Wkb, WritesWhatOthersRead) {
+  // Little-endian, type 1001, x 1, y 2, z 3.
+  auto point = MakePoint(1, 2);
+  point->SetZ(3);
+  point->SetHasZ(VARIANT_TRUE);
+  EXPECT_EQ(ToWkb(point),
+            (std::vector<uint8_t>{1, 0xE9, 3, 0, 0, 0,    0, 0, 0, 0, 0, 0xF0, 0x3F, 0,   0,
+                                  0, 0,    0, 0, 0, 0x40, 0, 0, 0, 0, 0, 0,    8,    0x40}));
+  // Two polygons, the first with its hole, whatever the order of the rings; open rings are closed.
+  Ring open_hole(kHole.begin(), kHole.end() - 2);
+  ComPtr<IGeometry> shape = MakeParts(kPolygonClass, {open_hole, kSquare, kNeighbour}), back;
+  std::vector<uint8_t> wkb = ToWkb(shape);
+  EXPECT_EQ(wkb[1], 6);                                          // multipolygon
+  EXPECT_EQ(wkb[5], 2);                                          // of two
+  EXPECT_EQ(wkb[14], 2);                                         // rings of the first
+  EXPECT_EQ(wkb.size(), 9u + 2 * 9 + 3 * 4 + (5 + 5 + 4) * 16);  // headers, counts, vertices
+  ASSERT_EQ(GeometryFromWkb(wkb, nullptr, back.Out()), S_OK);
+  EXPECT_TRUE(
+      AreEqual(back, ComPtr<IGeometry>(MakeParts(kPolygonClass, {kSquare, kHole, kNeighbour}))));
+
+  std::vector<uint8_t> none{1};
+  EXPECT_EQ(GeometryToWkb(MakeBox(0, 0, 1, 1).Get(), &none), E_INVALIDARG);
+}
+
+TEST(Wkb, ReadsSingleFormsOfBothByteOrders) {
+  const uint8_t big_line[] = {0,    0,    0, 0, 2, 0, 0, 0, 2,  // two vertices
+                              0x3F, 0xF0, 0, 0, 0, 0, 0, 0, 0x40, 0,    0, 0, 0, 0, 0, 0,
+                              0x40, 8,    0, 0, 0, 0, 0, 0, 0x40, 0x10, 0, 0, 0, 0, 0, 0};
+  Reference wgs84 = MakeReference(kWgs84Text);
+  ComPtr<IGeometry> line;
+  ASSERT_EQ(GeometryFromWkb(big_line, wgs84.Get(), line.Out()), S_OK);
+  EXPECT_TRUE(AreEqual(line, ComPtr<IGeometry>(MakeParts(kLineClass, {{1, 2, 3, 4}}, wgs84))));
+  // Four billion vertices in nine bytes; a collection of mixed shapes; a type beyond all.
+  for (const std::vector<uint8_t>& bad : {std::vector<uint8_t>{1, 2, 0, 0, 0, 255, 255, 255, 255},
+                                          {1, 7, 0, 0, 0, 0, 0, 0, 0},
+                                          {1, 2, 0, 0, 0x80, 0, 0, 0, 0}}) {
+    EXPECT_EQ(GeometryFromWkb(bad, nullptr, line.Out()), E_INVALIDARG);
+  }
+}
+
+TEST(Saved, ComeBackEqual) {
+  std::vector<ComPtr<IUnknown>> objects;
+  Reference reference = MakeReference(u"EPSG:3857");
+  reference->SetXYRange(0.1, 0.7, 3, 9);
+  reference->SetMDomain(1, 3);
+  for (const ComPtr<IGeometry>& shape : Shapes()) {
+    shape->SetSpatialReference(reference.Get());
+    objects.push_back(shape);
+  }
+  auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+  definition->SetGeometryType(IGeometry::kLine);
+  definition->SetSpatialReference(reference.Get());
+  objects.insert(objects.end(),
+                 {reference, definition, MakeReference(kUnknownReferenceText),
+                  MakeBox(5, 6, 3, 4, reference), CreateObject<IEnvelope>(kEnvelopeClass),
+                  CreateObject<IGeometryDefinition>(kGeometryDefinitionClass)});
+  for (const ComPtr<IUnknown>& object : objects) {
+    ComPtr<IStream> stream = NewMemoryStream();
+    ASSERT_EQ(SaveObject(stream.Get(), object.Get(), false), S_OK);
+    uint64_t size = 0, position = 0;
+    stream->GetSize(&size);
+    stream->Seek(0, IStream::kBegin, nullptr);
+    ComPtr<IUnknown> loaded;
+    ASSERT_EQ(LoadObject(stream.Get(), IUnknown::kIid, reinterpret_cast<void**>(loaded.Out())),
+              S_OK);
+    EXPECT_TRUE(AreEqual(object, loaded));
+    stream->Seek(0, IStream::kCurrent, &position);
+    EXPECT_EQ(position, size);
+    // Cut short, it fails and leaves nothing.
+    std::vector<uint8_t> bytes(size);
+    stream->Seek(0, IStream::kBegin, nullptr);
+    stream->Read(bytes.data(), static_cast<uint32_t>(size), nullptr);
+    for (uint32_t length = 0; length < size; length += 3) {
+      ComPtr<IStream> cut = NewMemoryStream();
+      cut->Write(bytes.data(), length, nullptr);
+      cut->Seek(0, IStream::kBegin, nullptr);
+      EXPECT_LT(LoadObject(cut.Get(), IUnknown::kIid, reinterpret_cast<void**>(loaded.Out())), 0);
+      EXPECT_FALSE(loaded);
+    }
+  }
+}
+
+// A request goes to another thread by value.
+TEST(SavedThreads, LeaveTheOriginalAlone) {
+  ComPtr<IPoint> point = MakePoint(1113194.908, 6446275.841, MakeReference(u"EPSG:3857"));
+  point->SetHasZ(VARIANT_TRUE);
+  point->SetZ(12.5);
+  ComPtr<IStream> stream = NewMemoryStream();
+  ASSERT_EQ(SaveVariant(stream.Get(), Variant(point)), S_OK);
+  stream->Seek(0, IStream::kBegin, nullptr);
+  ComPtr<IPoint> before = CloneOf(point);
+  std::thread([&] {
+    Variant value;
+    ASSERT_EQ(LoadVariant(stream.Get(), value.Out()), S_OK);
+    ComPtr<IPoint> loaded = QueryFor<IPoint>(value.Get().punkVal);
+    EXPECT_TRUE(AreEqual(loaded, before));
+    EXPECT_EQ(loaded->Project(MakeReference(kWgs84Text).Get()), S_OK);
+    EXPECT_NEAR(XY(loaded)[0], 10, 1e-6);
+  }).join();
+  EXPECT_TRUE(AreEqual(point, before));
+}
+
+}  // namespace
