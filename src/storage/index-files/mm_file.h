@@ -1,0 +1,86 @@
+// An index in one mapped container: its components are read where they lie.
+//
+//   CHndl<CMMFStream> stream;
+//   if (!OpenIndexFileStream(factory, u"3.urel", &stream)) return false;
+//   uint32_t count = stream->ReadAt<uint32_t>(8);
+//   const uint8_t* ids = stream->GetView(12, uint64_t{count} * 4);
+//   if (!ids) return false;                         // damaged file
+#ifndef STORAGE_INDEX_FILES_MM_FILE_H_
+#define STORAGE_INDEX_FILES_MM_FILE_H_
+
+#include <cstring>
+#include <optional>
+#include <type_traits>
+
+#include "interfaces/storage/streams/stream_adapter.h"
+#include "platform/system/mapped_memory.h"
+
+// The whole container in memory, read-only, for as long as a stream needs it.
+class CMMFile final : public EngineObject<> {
+ public:
+  explicit CMMFile(const String& path);             // throws CFileException
+  const uint8_t* GetData() const { return data_; }  // null for an empty file
+  uint64_t GetSize() const { return size_; }
+
+ private:
+  CFile file_;  // its lock keeps writers from cutting the file underneath
+  std::optional<HmMemoryMappedFile> mapping_;
+  const uint8_t* data_ = nullptr;
+  uint64_t size_ = 0;
+};
+
+// One component. No read leaves it, whatever the offset.
+class CMMFStream final : public EngineObject<IStreamAdapter> {
+ public:
+  // The container's bytes from `begin` up to `end`; throws CArchiveException where it has none.
+  CMMFStream(CHndl<CMMFile> file, uint64_t begin, uint64_t end);
+
+  // ---- At any offset, from any thread ----
+
+  // The address of `count` bytes, valid as long as the stream; null when the component has fewer.
+  const uint8_t* GetView(uint64_t offset, uint64_t count) const {
+    return offset <= size_ && count <= size_ - offset ? data_ + offset : nullptr;
+  }
+  // A little-endian number. Throws CNotSupportedException where the component has none.
+  template <class T>
+  T ReadAt(uint64_t offset) const {
+    static_assert(std::is_arithmetic_v<T>);
+    T value;
+    std::memcpy(&value, View(offset, sizeof(T)), sizeof(T));
+    return value;
+  }
+  // `bits` bits, the first one `first_bit` (0 to 7) above the lowest of the byte at `offset`. Eight
+  // to a byte, the last one filled up with zeros.
+  void ReadBitsAt(uint64_t offset, uint32_t first_bit, uint64_t bits, void* buffer) const;
+
+  // ---- One after the other ----
+
+  uint64_t Tell() override { return position_; }
+  void Seek(uint64_t position) override { position_ = position; }
+  uint64_t MarkOrigin() override;
+  void ReadUInt16(uint16_t* out) override { *out = Next<uint16_t>(); }
+  void ReadUInt32(uint32_t* out) override { *out = Next<uint32_t>(); }
+  void ReadUInt64(uint64_t* out) override { *out = Next<uint64_t>(); }
+  void ReadBits(uint32_t bits, void* buffer) override;
+  void ReadBytes(uint32_t bytes, void* buffer) override;
+  bool IsMapped() override { return true; }
+  const uint8_t* GetMappedBase() override { return data_; }
+  uint64_t GetSize() override { return size_; }
+
+ private:
+  const uint8_t* View(uint64_t offset, uint64_t count) const;
+  template <class T>
+  T Next() {
+    const T value = ReadAt<T>(position_);
+    position_ += sizeof(T);
+    return value;
+  }
+
+  CHndl<CMMFile> file_;
+  const uint8_t* data_;  // the component from its origin on
+  uint64_t size_;
+  uint64_t origin_ = 0;
+  uint64_t position_ = 0;  // from the origin
+};
+
+#endif  // STORAGE_INDEX_FILES_MM_FILE_H_

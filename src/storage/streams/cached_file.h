@@ -1,0 +1,59 @@
+// Scratch files of an index build: written in small pieces, read back, deleted when closed.
+//
+//   CHndl<QBIndex::CCachedFile> file = QBIndex::OpenCachedFile();
+//   file->Write(&record, sizeof(record));
+//   …
+//   file->Seek(0, CFileBase::kBegin);
+//   while (file->Read(&record, sizeof(record)) == sizeof(record)) …
+#ifndef STORAGE_STREAMS_CACHED_FILE_H_
+#define STORAGE_STREAMS_CACHED_FILE_H_
+
+#include <memory>
+
+#include "interfaces/module/core/counting.h"
+#include "platform/system/files.h"
+
+namespace QBIndex {
+
+// Keeps one window of the file in memory; what is larger passes it by. The last handle closes and
+// deletes the file.
+class CCachedFile final : public CFileBase, public EngineObject<> {
+ public:
+  static constexpr uint32_t kWindow = 0x10000;
+
+  // An open file that is read and written by nobody else.
+  explicit CCachedFile(CFile file) : file_(std::move(file)) {}
+  ~CCachedFile() override { Abort(); }
+
+  bool IsOpen() const { return file_.IsOpen(); }
+  const String& Path() const { return file_.Path(); }
+
+  uint32_t Read(void* buffer, uint32_t count) override;
+  void Write(const void* bytes, uint32_t count) override;
+  uint64_t Seek(int64_t offset, uint32_t origin) override;
+  uint64_t GetPosition() const override;
+  uint64_t GetLength() const override;
+  void SetEndOfFile() override;
+  void Flush() override;
+  void Close() override;
+  void Abort() override;
+
+ private:
+  void LoadWindow();
+  void WriteBack();
+
+  CFile file_;
+  uint64_t position_ = 0;
+  std::unique_ptr<uint8_t[]> window_;  // kWindow bytes, made at the first use
+  uint64_t start_ = 0;                 // the window holds the file's bytes from start_ to end_
+  uint64_t end_ = 0;
+  bool dirty_ = false;  // and the file does not have them yet
+};
+
+// A new file at the path, which replaces the one there; without a path a file of its own name in
+// the folder for temporary files. Throws CFileException.
+CHndl<CCachedFile> OpenCachedFile(std::u16string_view path = {});
+
+}  // namespace QBIndex
+
+#endif  // STORAGE_STREAMS_CACHED_FILE_H_

@@ -1,0 +1,74 @@
+// The bit stream over a file. Every component of an index is written through one; all but those in
+// a mapped container are read through one.
+//
+//   auto out = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+//   out->Open(u"3.ggd", CCompFileStream::kComponentWords, factory);
+//   out->WriteUInt32(0);                            // filled in below
+//   uint64_t start = out->AlignToWord();
+//   …
+//   out->SeekByte(0);
+//   out->WriteUInt32(static_cast<uint32_t>(start));
+//   out->Close();                                   // reports what failed
+//
+// Positions are bytes from the start of the file. One thread at a time.
+#ifndef STORAGE_STREAMS_COMP_FILE_STREAM_H_
+#define STORAGE_STREAMS_COMP_FILE_STREAM_H_
+
+#include <memory>
+
+#include "interfaces/module/core/counting.h"
+#include "interfaces/storage/index-files/simple_file_factory.h"
+#include "storage/streams/comp_stream.h"
+
+class CZWordFileStream;
+
+class CCompFileStream final : public CCompStream, public EngineObject<> {
+ public:
+  static constexpr uint32_t kComponentWords = 4096;  // the usual buffer, 16 KiB
+
+  explicit CCompFileStream(Mode mode);
+  // Closes an open stream. Nobody learns of a failure then, so a writer calls Close.
+  ~CCompFileStream() override;
+
+  // A component of the factory or, without one, a file at that path; a writer makes it anew.
+  // `words` is the size of the buffer. A failure throws and leaves the stream closed.
+  void Open(const String& name, uint32_t words, CSimpleFileFactoryI* factory = nullptr);
+  // Over memory that grows by `growth` bytes: for scratch data.
+  void OpenMemory(uint32_t growth, uint32_t words);
+
+  // Flush brings the data to the file and does not wait for the disk.
+  void Close() override;
+  void Abort() override;
+
+  // A writer's position must be a multiple of 4; what is written then replaces what is there.
+  void SeekByte(uint64_t position);
+  // Writing: ends the current word, padded with zeros, and returns the position of the next.
+  uint64_t AlignToWord();
+  // Turns a writer into a reader of the same file, at its start.
+  void SwitchToRead();
+  // Reading: the first byte of which no bit has been read.
+  uint64_t Tell() const;
+  uint64_t GetSize() const;  // of the file, in bytes
+
+ private:
+  void OpenFile(CHndl<CSimpleFileI> file, const String& name, uint32_t words);
+  CZWordFileStream& File() const;
+
+  std::unique_ptr<CZWordFileStream> file_;  // null when closed
+};
+
+// A file of values with their number in front, as two 32-bit words, the low one first.
+//
+//   CStreamWriterPair ids(stream);                  // newly opened; writes the number as 0
+//   ids.stream->WriteUInt32(id);
+//   ++ids.count;
+//   ids.Finish();                                   // without it the number stays 0
+struct CStreamWriterPair {
+  explicit CStreamWriterPair(CHndl<CCompFileStream> new_stream);
+  void Finish();  // writes the number and closes the stream; reports what failed
+
+  CHndl<CCompFileStream> stream;
+  uint64_t count = 0;
+};
+
+#endif  // STORAGE_STREAMS_COMP_FILE_STREAM_H_
