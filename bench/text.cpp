@@ -1,23 +1,12 @@
-// Owned texts, formats and numbers against the standard library's own.
+// Formats and numbers against the standard library's own.
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
 #include <cstdlib>
 
-#include "platform/core/values.h"
+#include "platform/core/text.h"
 
 namespace {
-
-template <class Text>
-void CopyText(benchmark::State& state) {
-  const Text text(u"Main Street 12, Springfield");
-  for (auto _ : state) {
-    Text copy = text;
-    benchmark::DoNotOptimize(copy);
-  }
-}
-BENCHMARK(CopyText<BString>);
-BENCHMARK(CopyText<String>);
 
 void FormatLine(benchmark::State& state) {
   const String name = u"Main Street";
