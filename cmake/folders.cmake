@@ -62,7 +62,17 @@ function(vrel_tests)
       target_compile_definitions(test_library PRIVATE
         VREL_LIBRARY="$<TARGET_FILE:vrellocation>")
     endif()
-    gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
+    if(path STREQUAL "platform/com")
+      # A module that the registry names.
+      add_library(test_com_module MODULE tests/platform/com_module/module.cpp)
+      target_link_libraries(test_com_module PRIVATE vrelplatform)
+      add_dependencies(test_platform_com test_com_module)
+      target_compile_definitions(test_platform_com PRIVATE
+        VREL_TEST_MODULE="$<TARGET_FILE:test_com_module>")
+    endif()
+    # The registry and the user's own files lie in the data folder: the tests have their own.
+    gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600
+      ENVIRONMENT "XDG_DATA_HOME=${CMAKE_BINARY_DIR}/user_data")
   endforeach()
 endfunction()
 

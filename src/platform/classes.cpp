@@ -8,6 +8,7 @@ namespace {
 
 constexpr PlatformClass kClasses[] = {
     // com
+    {kCategoryManagerClass, nullptr, NewCategoryManager},
     {kErrorListClass, nullptr, NewErrorList},
     {kFileStreamClass, nullptr, NewFileStream},
     // geometry

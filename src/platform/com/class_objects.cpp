@@ -1,11 +1,16 @@
-// From an identifier or a name to the factory of a class: class sources, the layer's table.
+// From an identifier or a name to the factory of a class: class sources, the layer's table, the
+// registry.
+#include <dlfcn.h>
+
 #include <algorithm>
 #include <atomic>
 #include <vector>
 
 #include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
-#include "platform/core/text.h"
+#include "platform/core/values.h"
+#include "platform/system/files.h"
+#include "platform/system/registry.h"
 
 namespace {
 
@@ -80,6 +85,24 @@ bool AskSources(std::atomic<Function> Source::*function, Ask&& ask) {
   return false;
 }
 
+// ---- Registered modules ------------------------------------------------------------------------
+
+// Asks the module that the registry names for the class. The module is opened once, since opening
+// it again only counts, and stays: nobody knows when its last object goes. No lock is held here:
+// while it opens, the module may announce itself.
+HRESULT AskModule(const GUID& clsid, const GUID& iid, void** out) {
+  String path;
+  String key = u"CLSID\\" + GuidToText(clsid) + u"\\InprocServer32";
+  if (!RegReadText(HKEY_CLASSES_ROOT, key.c_str(), nullptr, &path)) {
+    return CLASS_E_CLASSNOTAVAILABLE;
+  }
+  std::string file = NativePath(path);
+  void* module = file.empty() ? nullptr : dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* entry = module ? dlsym(module, "DllGetClassObject") : nullptr;
+  if (!entry) return CLASS_E_CLASSNOTAVAILABLE;
+  return reinterpret_cast<GetClassObjectFunction>(entry)(clsid, iid, out);
+}
+
 }  // namespace
 
 void AddClassSource(GetClassObjectFunction get_class_object, ClassFromNameFunction from_name) {
@@ -109,7 +132,7 @@ HRESULT CoGetClassObject(const GUID& clsid, const GUID& iid, void** out) {
   };
   if (AskSources(&Source::get_class_object, ask)) return hr;
   if (TableFactory* factory = FindTableFactory(clsid)) return factory->QueryInterface(iid, out);
-  return CLASS_E_CLASSNOTAVAILABLE;
+  return Guard([&] { return AskModule(clsid, iid, out); });
 }
 
 HRESULT CoCreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void** out) {
@@ -143,6 +166,12 @@ const PlatformClass* FindByName(std::u16string_view name) {
   return nullptr;
 }
 
+bool FindRegisteredName(std::u16string_view name, GUID* out) {
+  String id;
+  String key = String(name) + u"\\CLSID";
+  return RegReadText(HKEY_CLASSES_ROOT, key.c_str(), nullptr, &id) && GuidFromText(id, out);
+}
+
 }  // namespace
 
 HRESULT CLSIDFromProgID(const char16_t* text, GUID* out) {
@@ -155,6 +184,7 @@ HRESULT CLSIDFromProgID(const char16_t* text, GUID* out) {
       return S_OK;
     }
     String name(WithoutVersion(text));
+    if (FindRegisteredName(text, out) || FindRegisteredName(name, out)) return S_OK;
     auto ask = [&](ClassFromNameFunction from_name) {
       return from_name(name.c_str(), out) == S_OK;
     };
@@ -173,5 +203,10 @@ HRESULT ProgIDFromCLSID(const GUID& id, BSTR* out) {
       return *out ? S_OK : E_OUTOFMEMORY;
     }
   }
-  return CO_E_CLASSSTRING;
+  return Guard([&] {
+    String name;
+    String key = u"CLSID\\" + GuidToText(id) + u"\\ProgID";
+    if (!RegReadText(HKEY_CLASSES_ROOT, key.c_str(), nullptr, &name)) return CO_E_CLASSSTRING;
+    return HandOut(name, out);
+  });
 }

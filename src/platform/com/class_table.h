@@ -27,6 +27,6 @@ struct PlatformClass {
 std::span<const PlatformClass> PlatformClasses();
 
 // The classes of this area.
-ClassCreator NewErrorList, NewFileStream;
+ClassCreator NewCategoryManager, NewErrorList, NewFileStream;
 
 #endif  // PLATFORM_COM_CLASS_TABLE_H_

@@ -3,6 +3,7 @@
 #include "platform/com/storage.h"
 
 using com_detail::BorrowValue;
+using com_detail::SizeInUnion;
 using com_detail::SizeOfKind;
 
 namespace {
@@ -46,7 +47,7 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, uint32_t index, const VARIANT& val
   VariantInit(&copy);
   if (HRESULT hr = VariantCopy(&copy, &value); Failed(hr)) return hr;
   VARIANT old = BorrowValue(array->kind, place);
-  std::memcpy(place, &copy.ullVal, SizeOfKind(array->kind));
+  std::memcpy(place, &copy.ullVal, SizeInUnion(array->kind));
   VariantClear(&old);
   return S_OK;
 }

@@ -45,14 +45,18 @@ constexpr uint32_t SizeOfKind(uint16_t kind) {
   }
 }
 
-// The value at `place` as a variant that borrows its text, object or array. `kind` lies in a
-// variant's union.
+// Bytes that a value of this kind takes in a variant's union.
+constexpr size_t SizeInUnion(uint16_t kind) {
+  return kind & (VT_ARRAY | VT_BYREF) ? sizeof(void*) : std::min<size_t>(SizeOfKind(kind), 8);
+}
+
+// The value at `place` as a variant that borrows its text, object or array. Not for VT_VARIANT,
+// which is one already.
 inline VARIANT BorrowValue(uint16_t kind, const void* place) {
   VARIANT value;
   VariantInit(&value);
   value.vt = kind;
-  size_t size = kind & VT_ARRAY ? sizeof(SAFEARRAY*) : SizeOfKind(kind);
-  std::memcpy(&value.ullVal, place, std::min(size, sizeof(value.ullVal)));
+  std::memcpy(&value.ullVal, place, SizeInUnion(kind));
   return value;
 }
 

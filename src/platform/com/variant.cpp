@@ -1,6 +1,7 @@
 #include "platform/com/storage.h"
 
 using com_detail::BorrowValue;
+using com_detail::SizeInUnion;
 using com_detail::SizeOfKind;
 
 namespace {

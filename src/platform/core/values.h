@@ -45,6 +45,7 @@ class BString {
   operator std::u16string_view() const { return View(); }
   String Str() const { return String(View()); }
   friend bool operator==(const BString& a, std::u16string_view b) { return a.View() == b; }
+  friend bool operator==(const BString& a, const char16_t* b) { return a.View() == ViewOf(b); }
   friend bool operator==(const BString& a, const BString& b) { return a.View() == b.View(); }
 
  private:

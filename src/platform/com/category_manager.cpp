@@ -1,0 +1,64 @@
+#include "platform/com/class_table.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+#include "platform/system/errors.h"
+#include "platform/system/registry.h"
+
+namespace {
+
+constexpr size_t kMaxDescription = 127;
+
+// A category: its description under the number of the language, in hexadecimal digits.
+String CategoryKey(const GUID& category) {
+  return u"Component Categories\\" + GuidToText(category);
+}
+// That a class is in it: below the class key, so it goes with the class.
+String MemberKey(const GUID& clsid, const GUID& category) {
+  return u"CLSID\\" + GuidToText(clsid) + u"\\Implemented Categories\\" + GuidToText(category);
+}
+
+uint32_t Make(const String& path, HKEY* key) {
+  return RegCreateKeyEx(HKEY_CLASSES_ROOT, path.c_str(), key, nullptr);
+}
+
+HRESULT Remove(const String& path) {
+  uint32_t error = RegDeleteKey(HKEY_CLASSES_ROOT, path.c_str());
+  return error == kErrorNotFound ? S_OK : HResultFromSystemError(error);
+}
+
+class CCategoryManager final : public ComObject<ICatRegister> {
+ public:
+  HRESULT RegisterCategories(const GUID& category, uint32_t language,
+                             const char16_t* description) override {
+    return Guard([&] {
+      HKEY key;
+      uint32_t error = Make(CategoryKey(category), &key);
+      if (error == 0) {
+        error = RegWriteText(key, Format(u"%x", language).c_str(),
+                             ViewOf(description).substr(0, kMaxDescription));
+        RegCloseKey(key);
+      }
+      return HResultFromSystemError(error);
+    });
+  }
+  HRESULT UnRegisterCategories(const GUID& category) override {
+    return Guard([&] { return Remove(CategoryKey(category)); });
+  }
+  HRESULT RegisterClassImplCategories(const GUID& clsid, const GUID& category) override {
+    return Guard([&] {
+      HKEY key;
+      uint32_t error = Make(MemberKey(clsid, category), &key);
+      if (error == 0) RegCloseKey(key);
+      return HResultFromSystemError(error);
+    });
+  }
+  HRESULT UnRegisterClassImplCategories(const GUID& clsid, const GUID& category) override {
+    return Guard([&] { return Remove(MemberKey(clsid, category)); });
+  }
+};
+
+}  // namespace
+
+HRESULT NewCategoryManager(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CCategoryManager>(outer, iid, out);
+}
