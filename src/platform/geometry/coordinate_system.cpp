@@ -55,6 +55,14 @@ class ProjStore {
                                           PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
   }
 
+  std::string WellKnownText(const SystemPtr& system) {
+    MakeRoom();
+    PJ* object = ObjectOf(system);
+    const char* const options[] = {"MULTILINE=NO", nullptr};
+    const char* text = object ? proj_as_wkt(context(), object, PJ_WKT1_GDAL, options) : nullptr;
+    return text ? text : "";
+  }
+
   const Conversion* ConversionOf(const SystemPtr& from, const SystemPtr& to) {
     auto found = conversions_.find({from, to});
     if (found != conversions_.end()) return &found->second.conversion;
@@ -251,6 +259,8 @@ SystemPtr FindSystem(std::u16string_view text) {
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {
   return a == b || (a && b && ThreadStore().AreEquivalent(a, b));
 }
+
+std::string WellKnownText(const SystemPtr& system) { return ThreadStore().WellKnownText(system); }
 
 bool Conversion::Convert(double* x, double* y) const {
   if (!operation_) return false;

@@ -35,6 +35,9 @@ SystemPtr FindSystem(std::u16string_view text);
 // The axis order of geographic systems does not count.
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b);
 
+// Version 1, as other tools read it; empty when PROJ cannot say it so.
+std::string WellKnownText(const SystemPtr& system);
+
 class Conversion {
  public:
   // Equivalent systems: coordinates are to be left alone, to the bit.

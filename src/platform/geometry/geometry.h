@@ -76,6 +76,9 @@ inline constexpr char16_t kUnknownReferenceText[] = u"{B286C06B-0879-11D2-AACA-0
 // Reads any text that PROJ reads: well-known text old and new, "EPSG:3857", PROJ strings. Null,
 // empty or unreadable: E_INVALIDARG.
 HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out);
+// The reference in well-known text of version 1, for files that other tools read. What cannot be
+// said so, and the unknown reference, comes as GetText has it.
+HRESULT WellKnownText(ISpatialReference* reference, BSTR* out);
 
 // ---- Geometries --------------------------------------------------------------------------------
 

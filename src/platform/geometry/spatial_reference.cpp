@@ -39,6 +39,17 @@ HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out) {
   });
 }
 
+HRESULT WellKnownText(ISpatialReference* reference, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  SpatialReference* known = SpatialReference::Behind(reference);
+  if (!known) return E_INVALIDARG;
+  return Guard([&] {
+    std::string text = known->system() ? WellKnownText(known->system()) : std::string();
+    return text.empty() ? known->GetText(out) : HandOut(ToWide(text), out);
+  });
+}
+
 SpatialReference::SpatialReference(SystemPtr system) : system_(std::move(system)) {
   if (system_ && system_->kind == kGeographic) x_ = y_ = MakeAxis(-400, 400);
 }

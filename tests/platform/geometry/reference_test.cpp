@@ -38,6 +38,9 @@ TEST(Reference, TellsKindUnitAndCode) {
     EXPECT_DOUBLE_EQ(unit_size, expected.unit_size);
     EXPECT_EQ(reference->GetFactoryCode(&code), S_OK);
     EXPECT_EQ(code, expected.code);
+    // What other tools get to read means the same.
+    ASSERT_EQ(WellKnownText(reference.Get(), text.Out()), S_OK);
+    EXPECT_TRUE(AreEqual(MakeReference(text.c_str()), reference));
   }
 }
 
