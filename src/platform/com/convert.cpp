@@ -1,5 +1,6 @@
 // Conversion of values. One way for everybody, whatever the locale: the texts are parsed again and
 // become keys that other processes read.
+#include <charconv>
 #include <chrono>
 #include <cmath>
 #include <limits>
@@ -204,9 +205,18 @@ HRESULT StoreNumber(const Number& number, VARIANT* out) {
 
 // ---- Texts -------------------------------------------------------------------------------------
 
+// The same digits as Format gives, without its reading of a format: number fields of whole tables
+// pass here, and it costs half.
+template <class... Arguments>
+String Print(Arguments... arguments) {
+  char digits[40];
+  return String(digits, std::to_chars(digits, std::end(digits), arguments...).ptr);
+}
+
 HRESULT RealToText(double value, int digits, String* out) {
   if (!std::isfinite(value)) return DISP_E_OVERFLOW;  // no text that could be read back
-  *out = Format(u"%.*g", digits, value + 0.0);        // + 0.0: the negative zero is no other value
+  // + 0.0: the negative zero is no other value.
+  *out = Print(value + 0.0, std::chars_format::general, digits);
   return S_OK;
 }
 
@@ -227,8 +237,7 @@ HRESULT ToText(const VARIANT& value, String* out) {
       Number number;
       if (HRESULT hr = ReadNumber(value, &number); Failed(hr)) return hr;
       Whole whole = std::get<Whole>(number);
-      *out = whole < 0 ? Format(u"%d", static_cast<int64_t>(whole))
-                       : Format(u"%u", static_cast<uint64_t>(whole));
+      *out = whole < 0 ? Print(static_cast<int64_t>(whole)) : Print(static_cast<uint64_t>(whole));
       return S_OK;
     }
   }

@@ -13,6 +13,12 @@ std::u16string Take(BSTR text) {
   return copy;
 }
 
+TEST(StatusCodes, ComeFromSystemErrors) {
+  EXPECT_EQ(HResultFromSystemError(0), S_OK);
+  EXPECT_EQ(HResultFromSystemError(5), E_ACCESSDENIED);
+  EXPECT_EQ(HResultFromSystemError(155), static_cast<HRESULT>(0x8007009B));
+}
+
 TEST(ErrorInfoThreads, BelongsToTheThreadThatSetIt) {
   ComPtr<IErrorInfo> info = MakeErrorInfo(IClone::kIid, u"\"vrelLocation.Thing\"", u"", nullptr);
   std::thread([&] { SetErrorInfo(info.Get()); }).join();  // released with its thread

@@ -1,0 +1,35 @@
+// Our code beside the plain alternative, in one run: both take turns, block by block, and the
+// quickest block of each counts, so other work on the machine touches both alike.
+//
+//   void CopyText(benchmark::State& state) {
+//     Compare(state, [&] { … ours … }, [&] { … the other … });
+//   }
+//   BENCHMARK(CopyText);             // prints ours_ns, other_ns and ratio = ours_ns / other_ns
+#ifndef BENCH_COMPARE_H_
+#define BENCH_COMPARE_H_
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <chrono>
+#include <limits>
+
+template <class Ours, class Other>
+void Compare(benchmark::State& state, Ours&& ours, Other&& other, int block = 1000) {
+  auto time = [block](auto& body) {
+    auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < block; ++i) body();
+    std::chrono::duration<double, std::nano> spent = std::chrono::steady_clock::now() - start;
+    return spent.count() / block;
+  };
+  double ours_ns = std::numeric_limits<double>::max(), other_ns = ours_ns;
+  for (auto _ : state) {
+    ours_ns = std::min(ours_ns, time(ours));
+    other_ns = std::min(other_ns, time(other));
+  }
+  state.counters["ours_ns"] = ours_ns;
+  state.counters["other_ns"] = other_ns;
+  state.counters["ratio"] = ours_ns / other_ns;
+}
+
+#endif  // BENCH_COMPARE_H_
