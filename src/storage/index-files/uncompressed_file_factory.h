@@ -23,7 +23,7 @@ class CUncompressedFileFactory final : public EngineObject<CSimpleFileFactoryI> 
   bool Init(const String& path);
 
   bool NewFile(CHndl<CSimpleFileI>*) override { return false; }
-  bool ListFiles(std::vector<String>* names) override;  // added to those there; false when empty
+  bool ListFiles(std::vector<String>* names) override;  // false for an empty container
   bool Exists(const char16_t* name) override;
   const char16_t* GetPath() override { return file_ ? path_.c_str() : nullptr; }
   bool IsMapped() override { return true; }

@@ -39,14 +39,17 @@ class CCachedFile final : public CFileBase, public EngineObject<> {
   void Abort() override;
 
  private:
-  void LoadWindow();
+  static constexpr uint64_t kNowhere = ~uint64_t{0};  // behind every position
+
+  void LoadWindow();  // at the position
   void WriteBack();
+  void DropWindow();
 
   CFile file_;
   uint64_t position_ = 0;
   std::unique_ptr<uint8_t[]> window_;  // kWindow bytes, made at the first use
-  uint64_t start_ = 0;                 // the window holds the file's bytes from start_ to end_
-  uint64_t end_ = 0;
+  uint64_t start_ = kNowhere;          // the window holds the file's bytes from start_ to end_
+  uint64_t end_ = kNowhere;
   bool dirty_ = false;  // and the file does not have them yet
 };
 

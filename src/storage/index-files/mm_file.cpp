@@ -1,0 +1,61 @@
+#include "storage/index-files/mm_file.h"
+
+#include <utility>
+
+CMMFile::CMMFile(const String& path) {
+  const auto check = [&](bool done) {
+    if (!done) throw CFileException::FromSystemError(LastError(), path);
+  };
+  check(file_.Open(path, FileMode::kRead));
+  size_ = file_.GetLength();
+  if (size_ == 0) return;
+  mapping_.emplace(file_);
+  data_ = static_cast<const uint8_t*>(mapping_->MapView(size_));
+  check(data_ != nullptr);
+}
+
+CMMFStream::CMMFStream(CHndl<CMMFile> file, uint64_t begin, uint64_t end) : file_(std::move(file)) {
+  if (begin > end || end > file_->GetSize()) throw CArchiveException();
+  data_ = file_->GetData() + begin;
+  size_ = end - begin;
+}
+
+uint64_t CMMFStream::MarkOrigin() {
+  const uint64_t whole = size_ + origin_;
+  if (position_ > whole) throw CNotSupportedException();
+  data_ += position_ - origin_;
+  size_ = whole - position_;
+  return origin_ = position_;
+}
+
+void CMMFStream::ReadBits(uint32_t bits, void* buffer) {
+  ReadBitsAt(position_, 0, bits, buffer);
+  position_ += (uint64_t{bits} + 7) / 8;
+}
+
+void CMMFStream::ReadBytes(uint32_t bytes, void* buffer) {
+  const uint8_t* source = View(position_, bytes);
+  if (bytes > 0) std::memcpy(buffer, source, bytes);
+  position_ += bytes;
+}
+
+void CMMFStream::ReadBitsAt(uint64_t offset, uint32_t first_bit, uint64_t bits,
+                            void* buffer) const {
+  if (first_bit > 7 || bits / 8 > size_) throw CNotSupportedException();
+  const uint8_t* source = View(offset, (first_bit + bits + 7) / 8);
+  uint8_t* out = static_cast<uint8_t*>(buffer);
+  // The bits of one result lie in two bytes unless they begin at the lowest of the first.
+  const auto byte = [&](uint32_t wanted) {
+    const uint32_t next = first_bit + wanted > 8 ? source[1] : 0;
+    ++source;
+    return static_cast<uint8_t>((source[-1] | next << 8) >> first_bit & (0xFF >> (8 - wanted)));
+  };
+  for (; bits >= 8; bits -= 8) *out++ = byte(8);
+  if (bits > 0) *out = byte(static_cast<uint32_t>(bits));
+}
+
+const uint8_t* CMMFStream::View(uint64_t offset, uint64_t count) const {
+  const uint8_t* view = GetView(offset, count);
+  if (!view) throw CNotSupportedException();
+  return view;
+}

@@ -1,0 +1,65 @@
+#include "storage/index-files/uncompressed_file_factory.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+constexpr uint32_t kVersion = 0x00010000;
+
+String ReadName(CMMFStream& table) {
+  uint32_t count;
+  table.ReadUInt32(&count);
+  if (count > (table.GetSize() - table.Tell()) / 2) throw CArchiveException();
+  String name(count, u'\0');
+  table.ReadBytes(count * 2, name.data());
+  if (name.find(u'\0') != String::npos) throw CArchiveException();
+  return name;
+}
+
+}  // namespace
+
+bool CUncompressedFileFactory::Init(const String& path) {
+  return CatchEngine(false, [&] {
+    const CHndl<CMMFile> file = MakeEngineObject<CMMFile>(path);
+    const CHndl<CMMFStream> table = MakeEngineObject<CMMFStream>(file, 0, file->GetSize());
+    uint32_t version, count;
+    table->ReadUInt32(&version);
+    if (version != kVersion) return false;
+    table->ReadUInt32(&count);
+    std::map<String, Range> components;
+    for (; count > 0; --count) {
+      Range range;
+      table->ReadUInt64(&range.begin);
+      table->ReadUInt64(&range.end);
+      if (range.begin > range.end || range.end > file->GetSize()) return false;
+      components.emplace(ReadName(*table), range);  // the first of two with one name counts
+    }
+    path_ = path;
+    file_ = file;
+    components_ = std::move(components);
+    return true;
+  });
+}
+
+bool CUncompressedFileFactory::ListFiles(std::vector<String>* names) {
+  names->clear();
+  for (const auto& [name, range] : components_) names->push_back(name);
+  return !names->empty();
+}
+
+bool CUncompressedFileFactory::Exists(const char16_t* name) {
+  return std::any_of(components_.begin(), components_.end(), [&](const auto& component) {
+    return CompareNoCase(component.first, ViewOf(name)) == 0;
+  });
+}
+
+bool OpenIndexFileStream(CSimpleFileFactoryI* factory, const String& name, CHndl<CMMFStream>* out) {
+  const auto* container = dynamic_cast<CUncompressedFileFactory*>(factory);
+  if (!container) return false;
+  const auto found = container->components_.find(name);
+  if (found == container->components_.end()) return false;
+  const auto [begin, end] = found->second;
+  *out = MakeEngineObject<CMMFStream>(container->file_, begin, end);
+  return true;
+}

@@ -1,0 +1,107 @@
+#include "storage/streams/cached_file.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/core/installation.h"
+
+namespace QBIndex {
+
+uint32_t CCachedFile::Read(void* buffer, uint32_t count) {
+  if (count == 0) return 0;
+  uint32_t done;
+  if (count > kWindow) {
+    WriteBack();
+    file_.Seek(static_cast<int64_t>(position_), kBegin);
+    done = file_.Read(buffer, count);
+  } else {
+    if (position_ < start_ || position_ + count > end_) LoadWindow();
+    done = static_cast<uint32_t>(std::min<uint64_t>(count, end_ - position_));
+    std::memcpy(buffer, window_.get() + (position_ - start_), done);
+  }
+  position_ += done;
+  return done;
+}
+
+void CCachedFile::Write(const void* bytes, uint32_t count) {
+  if (count == 0) return;
+  if (count > kWindow) {
+    DropWindow();
+    file_.Seek(static_cast<int64_t>(position_), kBegin);
+    file_.Write(bytes, count);
+  } else {
+    if (position_ < start_ || position_ + count > start_ + kWindow) LoadWindow();
+    // The file ends with the window when that is not full: what lies between is zero.
+    if (position_ > end_) std::memset(window_.get() + (end_ - start_), 0, position_ - end_);
+    std::memcpy(window_.get() + (position_ - start_), bytes, count);
+    end_ = std::max(end_, position_ + count);
+    dirty_ = true;
+  }
+  position_ += count;
+}
+
+uint64_t CCachedFile::Seek(int64_t offset, uint32_t origin) {
+  if (origin > kEnd) throw CNotSupportedException();
+  const uint64_t from = origin == kBegin ? 0 : origin == kCurrent ? position_ : GetLength();
+  file_.Seek(static_cast<int64_t>(from), kBegin);
+  return position_ = file_.Seek(offset, kCurrent);
+}
+
+uint64_t CCachedFile::GetPosition() const { return position_; }
+
+uint64_t CCachedFile::GetLength() const { return std::max(file_.GetLength(), dirty_ ? end_ : 0); }
+
+void CCachedFile::SetEndOfFile() {
+  DropWindow();
+  file_.Seek(static_cast<int64_t>(position_), kBegin);
+  file_.SetEndOfFile();
+}
+
+void CCachedFile::Flush() {
+  WriteBack();
+  file_.Flush();
+}
+
+void CCachedFile::Close() { Abort(); }
+
+void CCachedFile::Abort() {
+  if (!file_.IsOpen()) return;
+  // Before the lock goes: another process may then make a file of this name.
+  DeleteFile(file_.Path());
+  file_.Abort();
+  dirty_ = false;
+  DropWindow();
+}
+
+void CCachedFile::LoadWindow() {
+  DropWindow();
+  if (!window_) window_ = std::make_unique_for_overwrite<uint8_t[]>(kWindow);
+  file_.Seek(static_cast<int64_t>(position_), kBegin);
+  const uint32_t count = file_.Read(window_.get(), kWindow);
+  start_ = position_;
+  end_ = start_ + count;
+}
+
+void CCachedFile::WriteBack() {
+  if (!dirty_) return;
+  file_.Seek(static_cast<int64_t>(start_), kBegin);
+  file_.Write(window_.get(), static_cast<uint32_t>(end_ - start_));
+  dirty_ = false;
+}
+
+void CCachedFile::DropWindow() {
+  WriteBack();
+  start_ = end_ = kNowhere;
+}
+
+CHndl<CCachedFile> OpenCachedFile(std::u16string_view path) {
+  CFile file;
+  String unique;
+  if (path.empty() ? !file.CreateUnique(VrelOSDir::GetTempPathW(), u"bzm", &unique)
+                   : !file.Open(path, FileMode::kCreate)) {
+    throw CFileException::FromSystemError(LastError(), path);
+  }
+  return MakeEngineObject<CCachedFile>(std::move(file));
+}
+
+}  // namespace QBIndex

@@ -1,0 +1,242 @@
+#include "storage/streams/comp_file_stream.h"
+
+#include <algorithm>
+#include <cstring>
+#include <type_traits>
+#include <utility>
+
+#include "platform/system/files.h"
+#include "storage/streams/im_exception.h"
+
+namespace {
+
+// A file of the system or one in memory as the file of a component.
+template <class File>
+class SimpleFile final : public EngineObject<CSimpleFileI> {
+ public:
+  template <class... Args>
+  explicit SimpleFile(Args... args) : file_(args...) {}
+
+  bool Open(const char16_t* name, bool read_only) override {
+    if constexpr (std::is_same_v<File, CFile>) {
+      return file_.Open(name, read_only ? FileMode::kRead : FileMode::kCreate);
+    }
+    return true;
+  }
+  bool Close() override {
+    return Try([&] { file_.Close(); });
+  }
+  uint32_t Read(void* buffer, uint32_t count) override { return file_.Read(buffer, count); }
+  bool Write(const void* bytes, uint32_t count) override {
+    return Try([&] { file_.Write(bytes, count); });
+  }
+  int64_t Tell() override {
+    return CatchEngine(int64_t{-1}, [&] { return static_cast<int64_t>(file_.GetPosition()); });
+  }
+  int64_t GetSize() override {
+    return CatchEngine(int64_t{-1}, [&] { return static_cast<int64_t>(file_.GetLength()); });
+  }
+  bool Seek(uint64_t from_start) override {
+    return Try([&] { file_.Seek(static_cast<int64_t>(from_start), CFileBase::kBegin); });
+  }
+  // Nothing is kept back from the system. Writers flush for every block: waiting for the disk each
+  // time would cost more than all the rest.
+  bool Flush() override { return true; }
+
+ private:
+  template <class Body>
+  static bool Try(Body&& body) {
+    return CatchEngine(false, [&] {
+      body();
+      return true;
+    });
+  }
+
+  File file_;
+};
+
+}  // namespace
+
+// Buffers the words of a file. Turns what the file answers into exceptions.
+class CZWordFileStream final : public CZWordStream {
+ public:
+  CZWordFileStream(Mode mode, uint32_t words, CHndl<CSimpleFileI> file, const String& name)
+      : CZWordStream(mode, std::min(words, kMostWords)), file_(std::move(file)), name_(name) {
+    Reset();
+  }
+
+  void Flush() override {
+    if (position_ > 0) WriteBuffer();
+    Check(file_->Flush());
+  }
+  void Close() override {
+    if (mode_ == kWriting && position_ > 0) WriteBuffer();
+    Check(file_->Close());
+  }
+  void Abort() override { file_->Close(); }
+  void Reset() override {
+    CZWordStream::Reset();
+    if (mode_ == kReading) count_ = 0;
+  }
+  void Retract(uint32_t count) override {
+    const uint32_t buffered = std::min(count, position_);
+    CZWordStream::Retract(buffered);
+    const uint64_t before = uint64_t{count - buffered} * 4;
+    if (before == 0) return;
+    if (before > base_) throw CArchiveException();
+    Restart(base_ - before);
+  }
+
+  // Of the next word, in bytes.
+  uint64_t GetPosition() const { return base_ + BufferByteOffset(); }
+  void Seek(uint64_t position) {
+    if (position == GetPosition()) return;
+    if (mode_ == kWriting) {
+      if (position_ > 0) WriteBuffer();
+    } else if (position >= base_ && position - base_ <= uint64_t{count_} * 4) {
+      position_ = static_cast<uint32_t>((position - base_) / 4);
+      return;
+    }
+    Restart(position);
+  }
+  uint64_t GetSize() const {
+    const int64_t size = file_->GetSize();
+    Check(size >= 0);
+    return static_cast<uint64_t>(size);
+  }
+
+ private:
+  static constexpr uint32_t kMostWords = 0x3FFFFFFF;  // whose bytes fit in 32 bits
+
+  void Check(bool done) const {
+    if (!done) throw CFileException::FromSystemError(LastError(), name_);
+  }
+  // The file itself is positioned only when it is read or written next.
+  void Restart(uint64_t base) {
+    base_ = base;
+    placed_ = false;
+    Reset();
+  }
+  // Around a transfer at `position`: one that fails leaves the file who knows where.
+  void Place(uint64_t position) {
+    if (!placed_) Check(file_->Seek(position));
+    placed_ = false;
+  }
+
+  void Refill() override {
+    const uint64_t next = base_ + uint64_t{count_} * 4;
+    Place(next);
+    const uint32_t bytes = file_->Read(buffer_.get(), capacity_ * 4);
+    placed_ = true;
+    if (bytes == 0) ThrowIMException(CIMExceptionEx::kEndOfData, name_);
+    base_ = next;
+    count_ = (bytes - 1) / 4 + 1;
+    std::memset(reinterpret_cast<uint8_t*>(buffer_.get()) + bytes, 0, uint64_t{count_} * 4 - bytes);
+    position_ = 0;
+    loaded_ = true;
+  }
+  void WriteBuffer() override {
+    Place(base_);
+    Check(file_->Write(buffer_.get(), position_ * 4));
+    placed_ = true;
+    base_ += uint64_t{position_} * 4;
+    position_ = 0;
+  }
+
+  CHndl<CSimpleFileI> file_;
+  String name_;
+  uint64_t base_ = 0;   // where the buffer's first word lies in the file
+  bool placed_ = true;  // the file stands where the next transfer goes
+};
+
+// ---- The bit stream ----------------------------------------------------------------------------
+
+CCompFileStream::CCompFileStream(Mode mode) : CCompStream(mode) {}
+
+CCompFileStream::~CCompFileStream() {
+  try {
+    Close();
+  } catch (...) {
+    Abort();
+  }
+}
+
+void CCompFileStream::Open(const String& name, uint32_t words, CSimpleFileFactoryI* factory) {
+  Close();
+  CHndl<CSimpleFileI> file;
+  if (!factory) file = MakeEngineObject<SimpleFile<CFile>>();
+  if ((factory && !factory->NewFile(&file)) || !file->Open(name.c_str(), mode_ == kReading)) {
+    throw CFileException::FromSystemError(LastError(), name);
+  }
+  OpenFile(std::move(file), name, words);
+}
+
+void CCompFileStream::OpenMemory(uint32_t growth, uint32_t words) {
+  Close();
+  OpenFile(MakeEngineObject<SimpleFile<CMemFile>>(growth), String(), words);
+}
+
+void CCompFileStream::OpenFile(CHndl<CSimpleFileI> file, const String& name, uint32_t words) {
+  file_ = std::make_unique<CZWordFileStream>(mode_, words, std::move(file), name);
+  Start(file_.get());
+}
+
+CZWordFileStream& CCompFileStream::File() const {
+  if (!file_) throw CNotSupportedException();
+  return *file_;
+}
+
+void CCompFileStream::Close() {
+  if (!file_) return;
+  CCompStream::Close();
+  const std::unique_ptr<CZWordFileStream> file = std::move(file_);
+  file->Close();
+}
+
+void CCompFileStream::Abort() {
+  CCompStream::Abort();
+  file_.reset();
+}
+
+void CCompFileStream::SeekByte(uint64_t position) {
+  const uint32_t beyond = position % 4;
+  if (mode_ == kWriting) {
+    if (beyond != 0) throw CArchiveException();
+    AlignToWord();
+  }
+  File().Seek(position - beyond);
+  Start(file_.get());
+  if (beyond != 0) SkipBits(beyond * 8);
+}
+
+uint64_t CCompFileStream::AlignToWord() {
+  if (mode_ != kWriting) throw CNotSupportedException();
+  if (HasPendingBits()) FlushWord();
+  Start(&File());
+  return file_->GetPosition();
+}
+
+void CCompFileStream::SwitchToRead() {
+  if (mode_ == kReading) return SeekByte(0);
+  SeekByte(0);  // all that was written is in the file
+  file_->SwitchToRead();
+  mode_ = kReading;
+  Start(file_.get());
+}
+
+uint64_t CCompFileStream::Tell() const { return File().GetPosition() - (32 - GetBitCount()) / 8; }
+
+uint64_t CCompFileStream::GetSize() const { return File().GetSize(); }
+
+// ---- Values with their number in front ---------------------------------------------------------
+
+CStreamWriterPair::CStreamWriterPair(CHndl<CCompFileStream> new_stream)
+    : stream(std::move(new_stream)) {
+  stream->Write(0, 64);
+}
+
+void CStreamWriterPair::Finish() {
+  stream->SeekByte(0);
+  stream->Write(count, 64);
+  stream->Close();
+}

@@ -1,0 +1,145 @@
+#include "storage/streams/cached_file.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "storage/container_fixture.h"
+#include "storage/index-files/file_enumerator.h"
+#include "temp_folder.h"
+
+namespace {
+
+using QBIndex::CCachedFile;
+using QBIndex::CFileEnumerator;
+using QBIndex::CStrSerializer;
+using QBIndex::OpenCachedFile;
+
+TEST(CachedFile, IsLikeTheFileWithoutAWindow) {
+  TempFolder folder;
+  const CHndl<CCachedFile> file = OpenCachedFile(folder / u"scratch");
+  CMemFile plain;
+  std::mt19937 random(1);
+  std::string data(200000, '\0'), other = data;
+  for (char& byte : data) byte = static_cast<char>(random());
+  for (int i = 0; i < 5000; ++i) {
+    // Mostly small pieces, some as large as the window and some larger.
+    const uint64_t sizes[] = {random() % 70000, CCachedFile::kWindow, CCachedFile::kWindow + 1};
+    const uint32_t size =
+        static_cast<uint32_t>(random() % 16 == 0 ? sizes[random() % 3] : random() % 100);
+    switch (random() % 8) {
+      case 0:
+      case 1:
+      case 2: {
+        const char* bytes = data.data() + random() % 100;
+        file->Write(bytes, size);
+        plain.Write(bytes, size);
+        break;
+      }
+      case 3:
+      case 4:
+      case 5: {
+        std::string read(size, '\0');
+        const uint32_t count = plain.Read(read.data(), size);
+        ASSERT_EQ(count, file->Read(other.data(), size));
+        ASSERT_EQ(read.substr(0, count), other.substr(0, count));
+        break;
+      }
+      case 6: {
+        // Often a little behind the end.
+        const uint64_t place = random() % (plain.GetLength() + 300);
+        ASSERT_EQ(place, file->Seek(static_cast<int64_t>(place), CFileBase::kBegin));
+        plain.Seek(static_cast<int64_t>(place), CFileBase::kBegin);
+        break;
+      }
+      default:
+        ASSERT_EQ(plain.Seek(-static_cast<int64_t>(plain.GetLength() / 2), CFileBase::kEnd),
+                  file->Seek(-static_cast<int64_t>(plain.GetLength() / 2), CFileBase::kEnd));
+        if (random() % 50 == 0) {
+          plain.SetEndOfFile();
+          file->SetEndOfFile();
+        }
+    }
+    ASSERT_EQ(plain.GetPosition(), file->GetPosition());
+    ASSERT_EQ(plain.GetLength(), file->GetLength());
+  }
+  file->Flush();
+  std::string all(plain.GetLength(), '\0');
+  plain.Seek(0, CFileBase::kBegin);
+  plain.Read(all.data(), static_cast<uint32_t>(all.size()));
+  EXPECT_TRUE(all == FileBytes(folder / u"scratch"));
+}
+
+TEST(CachedFile, GoesWithItsLastHandle) {
+  TempFolder folder;
+  WriteBytes(folder / u"old", "old");
+  CHndl<CCachedFile> first = OpenCachedFile(), second = OpenCachedFile(),
+                     named = OpenCachedFile(folder / u"old");
+  const StringArray paths = {first->Path(), second->Path(), named->Path()};
+  EXPECT_NE(String::npos, paths[0].find(u"/bzm"));
+  EXPECT_NE(paths[0], paths[1]);
+  EXPECT_EQ(0u, named->GetLength());
+  named->Write("new", 3);
+  named->Close();
+  EXPECT_FALSE(FileExists(paths[2]));
+  char byte;
+  EXPECT_THROW(named->Read(&byte, 1), CFileException);
+  EXPECT_THROW(named->Write(&byte, 1), CFileException);
+  for (const String& path : {paths[0], paths[1]}) EXPECT_TRUE(FileExists(path));
+  first.Reset();
+  second.Reset();
+  for (const String& path : paths) EXPECT_FALSE(FileExists(path));
+  EXPECT_THROW(OpenCachedFile(folder / u"none/x"), CFileException);
+}
+
+TEST(FileEnumerator, ReadsTextsFromWhereItWasOpened) {
+  const CHndl<CCachedFile> file = OpenCachedFile();
+  const StringArray texts = {u"Zürich", u"", String(100000, u'x'), u"\xD83D\xDE00 a\nb"};
+  CStrSerializer::Write(u"before", *file);
+  const uint64_t start = file->GetPosition();
+  for (const String& text : texts) CStrSerializer::Write(text, *file);
+  file->Seek(static_cast<int64_t>(start), CFileBase::kBegin);
+  const auto found = MakeEngineObject<CFileEnumerator>(file);
+  for (int again = 0; again < 2; ++again) {
+    EXPECT_TRUE(found->IsEnd());
+    found->Reset();
+    StringArray read;
+    for (String text; found->Next(&text);) read.push_back(text);
+    EXPECT_EQ(texts, read);
+  }
+}
+
+// Every cut file ends in an exception or at the end of a text, never in an invented one.
+TEST(FileEnumerator, RefusesCutAndDamagedTexts) {
+  const StringArray texts = {u"ab", u"", u"cde"};
+  CMemFile whole;
+  for (const String& text : texts) CStrSerializer::Write(text, whole);
+  std::string bytes(whole.GetLength(), '\0');
+  whole.Seek(0, CFileBase::kBegin);
+  whole.Read(bytes.data(), static_cast<uint32_t>(bytes.size()));
+  EXPECT_EQ(std::string("\2\0\0\0a\0b\0\0\0\0\0\3\0\0\0", 16), bytes.substr(0, 16));
+  for (size_t size = 0; size < bytes.size(); ++size) {
+    const CHndl<CCachedFile> file = OpenCachedFile();
+    file->Write(bytes.data(), static_cast<uint32_t>(size));
+    file->Seek(0, CFileBase::kBegin);
+    const auto found = MakeEngineObject<CFileEnumerator>(file);
+    found->Reset();
+    size_t read = 0;
+    const auto read_all = [&] {
+      for (String text; found->Next(&text); ++read) ASSERT_EQ(texts[read], text);
+    };
+    if (size == 0 || size == 8 || size == 12) {
+      EXPECT_NO_THROW(read_all());
+    } else {
+      EXPECT_THROW(read_all(), CException) << size;
+    }
+    EXPECT_EQ(read, (size >= 8) + (size >= 12));
+  }
+  CMemFile huge;
+  huge.Write("\xFF\xFF\xFF\xFF text", 9);
+  huge.Seek(0, CFileBase::kBegin);
+  String text;
+  EXPECT_THROW(CStrSerializer::Read(&text, huge), CException);
+}
+
+}  // namespace
