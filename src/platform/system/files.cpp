@@ -161,11 +161,11 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
 }
 
 bool CopyFile(std::u16string_view from, std::u16string_view to) {
+  constexpr uint32_t kPiece = 1 << 20;
+  const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(kPiece);
   CFile source, target;
   if (!source.Open(from, FileMode::kRead) || !target.Open(to, FileMode::kCreate)) return false;
   try {
-    constexpr uint32_t kPiece = 1 << 20;
-    const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(kPiece);
     while (const uint32_t count = source.Read(buffer.get(), kPiece)) {
       target.Write(buffer.get(), count);
     }
