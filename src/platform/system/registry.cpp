@@ -176,6 +176,8 @@ void SetValue(sqlite3* database, int64_t key, const String& name, int64_t type,
 
 // ---- The file ----------------------------------------------------------------------------------
 
+constexpr int kPatience = 30'000;  // milliseconds, with other processes
+
 constexpr char kTables[] = R"(
   CREATE TABLE IF NOT EXISTS keys (
     id INTEGER PRIMARY KEY AUTOINCREMENT, parent INTEGER NOT NULL,
@@ -236,14 +238,14 @@ using Database = std::unique_ptr<sqlite3, CloseDatabase>;
 Database OpenDatabase() {
   // One process at a time: while a file changes to its log form, others fail instead of waiting.
   HmMutex opening(u"VrelRegistry");
-  HmKernel::Wait(opening, HmKernel::kInfinite);
+  HmKernel::Wait(opening, kPatience);
   sqlite3* opened = nullptr;
   const int result =
       sqlite3_open_v2(RegistryPath().c_str(), &opened,
                       SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW, nullptr);
   Database database(opened);
   Check(result);
-  sqlite3_busy_timeout(opened, 30'000);
+  sqlite3_busy_timeout(opened, kPatience);
   // With a log, a change costs no wait for the disk and the file is whole even after a power cut.
   Execute(opened, "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
   Execute(opened, kTables);

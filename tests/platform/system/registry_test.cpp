@@ -5,9 +5,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 
+#include "platform/com/class_table.h"
 #include "platform/core/text.h"
+#include "platform/core/values.h"
 #include "platform/system/errors.h"
 #include "temp_folder.h"
 
@@ -82,6 +85,21 @@ TEST(Registry, ValuesKeepTypeAndBytesAndGoWithTheirKey) {
   EXPECT_EQ(kErrorNotFound, RegWriteText(key, u"Folder", u"three"));
   Make(HKEY_LOCAL_MACHINE, u"Values");
   EXPECT_FALSE(RegReadText(HKEY_LOCAL_MACHINE, u"Values", u"Folder", &text));
+}
+
+TEST(Registry, BeginsWithTheNamesOfTheLayersClasses) {
+  for (const PlatformClass& entry : PlatformClasses()) {
+    if (!entry.prog_id) continue;
+    const String id = GuidToText(entry.clsid), name = entry.prog_id;
+    String text;
+    EXPECT_TRUE(RegReadText(HKEY_CLASSES_ROOT, (name + u"\\CLSID").c_str(), nullptr, &text));
+    EXPECT_EQ(id, text);
+    EXPECT_TRUE(
+        RegReadText(HKEY_CLASSES_ROOT, (u"CLSID\\" + id + u"\\ProgID").c_str(), nullptr, &text));
+    EXPECT_EQ(name, text);
+    const StringArray names = Children(HKEY_CLASSES_ROOT);
+    EXPECT_NE(names.end(), std::find(names.begin(), names.end(), name));
+  }
 }
 
 TEST(Registry, TwoProcessesWriteAtOnce) {
