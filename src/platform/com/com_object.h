@@ -54,11 +54,7 @@ class ComObject : public Interfaces... {
     return S_OK;
   }
   uint32_t AddRef() final { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
-  uint32_t Release() final {
-    uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
-    if (left == 0) delete this;
-    return left;
-  }
+  uint32_t Release() final { return DropReferences(1); }
 
   // What QueryInterface hands out, without a reference added.
   void* FindFace(const GUID& iid) {
@@ -76,6 +72,18 @@ class ComObject : public Interfaces... {
  protected:
   ComObject() = default;
   virtual ~ComObject() = default;
+  // Several references at once, for a holder that deals them out without touching the count.
+  void AddReferences(uint32_t count) { count_.fetch_add(count, std::memory_order_relaxed); }
+  uint32_t DropReferences(uint32_t count) {
+    // Who holds all references is alone with the object and need not subtract, which is most of the
+    // cost of counting a short-lived object.
+    if (count_.load(std::memory_order_acquire) != count) {
+      uint32_t left = count_.fetch_sub(count, std::memory_order_acq_rel) - count;
+      if (left != 0) return left;
+    }
+    delete this;
+    return 0;
+  }
   // A further face for `iid`, without a reference added, or null.
   virtual void* QueryMore(const GUID& iid) {
     (void)iid;
