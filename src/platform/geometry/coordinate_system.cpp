@@ -12,6 +12,7 @@
 
 #include "platform/core/text.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/thread_variable.h"
 
 namespace {
 
@@ -122,16 +123,21 @@ struct IdleStores {
   std::vector<std::unique_ptr<ProjStore>> stores;
 };
 
-// Plain thread variables, so that using them costs no check. They stay usable while the thread's
-// other variables are destroyed; a store taken then is not given back.
-constinit thread_local ProjStore* thread_store = nullptr;
-constinit thread_local const CoordinateSystem* last_from = nullptr;
-constinit thread_local const CoordinateSystem* last_to = nullptr;
-constinit thread_local const Conversion* last_conversion = nullptr;
+// They stay usable while the thread's other variables are destroyed; a store taken then is not
+// given back.
+THREAD_VARIABLE ProjStore* thread_store = nullptr;
+// What the thread asked for last. The store holds on to both systems, so equal addresses are equal
+// systems.
+struct LastConversion {
+  const CoordinateSystem* from;
+  const CoordinateSystem* to;
+  const Conversion* conversion;
+};
+THREAD_VARIABLE LastConversion last = {};
 
 struct StoreReturn {
   ~StoreReturn() {
-    last_from = last_to = nullptr;
+    last = {};
     std::unique_ptr<ProjStore> store(std::exchange(thread_store, nullptr));
     auto& idle = Immortal<IdleStores>();
     std::lock_guard guard(idle.lock);
@@ -264,7 +270,7 @@ std::string WellKnownText(const SystemPtr& system) { return ThreadStore().WellKn
 
 bool Conversion::Convert(double* x, double* y) const {
   if (!operation_) return false;
-  PJ_COORD result = proj_trans(operation_, PJ_FWD, proj_coord(*x, *y, 0, HUGE_VAL));
+  PJ_COORD result = proj_trans(operation_, PJ_FWD, PJ_COORD{{*x, *y, 0, HUGE_VAL}});
   if (!std::isfinite(result.xy.x) || !std::isfinite(result.xy.y)) return false;
   *x = result.xy.x;
   *y = result.xy.y;
@@ -272,12 +278,9 @@ bool Conversion::Convert(double* x, double* y) const {
 }
 
 const Conversion* FindConversion(const SystemPtr& from, const SystemPtr& to) {
-  // The thread's store holds on to both systems, so equal addresses are equal systems.
-  if (from.get() == last_from && to.get() == last_to && last_from) return last_conversion;
-  last_from = last_to = nullptr;
-  const Conversion* conversion = ThreadStore().ConversionOf(from, to);
-  last_conversion = conversion;
-  last_from = from.get();
-  last_to = to.get();
-  return conversion;
+  if (from.get() != last.from || to.get() != last.to) {
+    last = {};  // what follows may drop it
+    last = {from.get(), to.get(), ThreadStore().ConversionOf(from, to)};
+  }
+  return last.conversion;
 }

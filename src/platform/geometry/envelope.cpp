@@ -133,7 +133,7 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
 
 }  // namespace
 
-ComPtr<IEnvelope> MakeEnvelope(const Box& box, const ComPtr<SpatialReference>& reference) {
+ComPtr<IEnvelope> MakeEnvelope(const Box& box, const HeldReference& reference) {
   ComPtr<Envelope> envelope = MakeObject<Envelope>();
   envelope->SetBounds(box.x_min, box.y_min, box.x_max, box.y_max);
   envelope->SetReference(reference);

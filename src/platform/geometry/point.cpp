@@ -85,7 +85,7 @@ class Point final : public GeometryObject<Point, IPoint> {
 
 }  // namespace
 
-ComPtr<IPoint> MakePoint(Position position, const ComPtr<SpatialReference>& reference) {
+ComPtr<IPoint> MakePoint(Position position, const HeldReference& reference) {
   ComPtr<Point> point = MakeObject<Point>();
   point->SetXY(position.x, position.y);
   point->SetReference(reference);

@@ -13,17 +13,18 @@ using GeographicLib::GeographicErr;
 using GeographicLib::MGRS;
 using GeographicLib::UTMUPS;
 
-ComPtr<SpatialReference> Wgs84() { return MakeObject<SpatialReference>(FindSystem(kWgs84Text)); }
+HeldReference Wgs84() {
+  return HeldReference(MakeObject<SpatialReference>(FindSystem(kWgs84Text)).Get());
+}
 
 // A position from one reference into another; one that is missing or unknown leaves it alone.
-HRESULT ProjectPosition(Position* position, const ComPtr<SpatialReference>& from,
-                        ISpatialReference* to) {
+HRESULT ProjectPosition(Position* position, const HeldReference& from, ISpatialReference* to) {
   ComPtr<IPoint> point = MakePoint(*position, from);
   HRESULT hr = point->Project(to);
   return Failed(hr) ? hr : point->GetXY(&position->x, &position->y);
 }
 
-ComPtr<SpatialReference> ReferenceOf(IPoint* point) {
+const HeldReference& ReferenceOf(IPoint* point) {
   const Shape* shape = Shape::Behind(point);
   return shape->reference();
 }

@@ -22,7 +22,7 @@ HRESULT Shape::ProjectTo(ISpatialReference* target) {
     });
     if (Failed(hr)) return hr;
   }
-  reference_ = ComPtr<SpatialReference>(to);
+  reference_ = HeldReference(to);
   return S_OK;
 }
 

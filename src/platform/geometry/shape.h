@@ -70,14 +70,14 @@ class Shape {
   // The form for GEOS; null for points and envelopes, which are their boxes.
   virtual const GeosForm* form() const { return nullptr; }
 
-  const ComPtr<SpatialReference>& reference() const { return reference_; }
+  const HeldReference& reference() const { return reference_; }
   bool has_z() const { return has_z_; }
   bool has_m() const { return has_m_; }
   void SetFlags(bool has_z, bool has_m) {
     has_z_ = has_z;
     has_m_ = has_m;
   }
-  void SetReference(const ComPtr<SpatialReference>& reference) { reference_ = reference; }
+  void SetReference(const HeldReference& reference) { reference_ = reference; }
 
  protected:
   virtual ~Shape() = default;
@@ -89,7 +89,7 @@ class Shape {
   HRESULT ProjectTo(ISpatialReference* target);
   HRESULT FindNearest(IPoint* query, IPoint** out, double* distance) const;
 
-  ComPtr<SpatialReference> reference_;
+  HeldReference reference_;
   bool has_z_ = false;
   bool has_m_ = false;
 };
@@ -100,20 +100,20 @@ bool Covers(const Shape& shape, const Shape& other);
 bool AreDisjoint(const Shape& a, const Shape& b);
 
 // A new point or envelope with this reference.
-ComPtr<IPoint> MakePoint(Position position, const ComPtr<SpatialReference>& reference);
-ComPtr<IEnvelope> MakeEnvelope(const Box& box, const ComPtr<SpatialReference>& reference);
+ComPtr<IPoint> MakePoint(Position position, const HeldReference& reference);
+ComPtr<IEnvelope> MakeEnvelope(const Box& box, const HeldReference& reference);
 
 template <class Self, class Face, class... MoreFaces>
 class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, MoreFaces...>,
                        public Shape {
  public:
   HRESULT GetSpatialReference(ISpatialReference** out) override {
-    return ComPtr<ISpatialReference>(reference_).CopyTo(out);
+    return ComPtr<ISpatialReference>(reference_.Get()).CopyTo(out);
   }
   HRESULT SetSpatialReference(ISpatialReference* reference) override {
     SpatialReference* own = SpatialReference::Behind(reference);
     if (reference && !own) return E_INVALIDARG;
-    reference_ = ComPtr<SpatialReference>(own);
+    reference_ = HeldReference(own);
     return S_OK;
   }
   HRESULT Project(ISpatialReference* target) override { return ProjectTo(target); }
@@ -171,7 +171,7 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
     if (has_z_ != other.has_z_ || has_m_ != other.has_m_ || !self().EqualNumbers(other)) {
       return false;
     }
-    return reference_ == other.reference_ ||
+    return reference_.Get() == other.reference_.Get() ||
            (reference_ && other.reference_ && reference_->Equals(*other.reference_));
   }
   void SaveContent(IStream* stream) const {

@@ -7,6 +7,7 @@
 #include "platform/core/text.h"
 #include "platform/core/values.h"
 #include "platform/geometry/creators.h"
+#include "platform/geometry/thread_variable.h"
 
 namespace {
 
@@ -170,6 +171,38 @@ void SpatialReference::LoadContent(IStream* stream) {
   if (text.empty()) return;
   system_ = FindSystem(text);
   if (!system_) throw StatusError{E_FAIL};
+}
+
+// ---- Counts dealt out by the thread ------------------------------------------------------------
+
+THREAD_VARIABLE HeldReference::Purse HeldReference::purses_[2] = {};
+static THREAD_VARIABLE int oldest_purse = 0;
+static THREAD_VARIABLE bool is_thread_ending = false;
+
+struct HeldReference::PurseReturn {
+  ~PurseReturn() {
+    is_thread_ending = true;
+    for (Purse& purse : purses_) Replace(&purse, {});
+  }
+  static void Replace(Purse* purse, Purse next) {
+    Purse old = std::exchange(*purse, next);
+    if (old.reference) old.reference->DropReferences(old.count);
+  }
+};
+
+void HeldReference::Fetch(Purse* purse, SpatialReference* reference) {
+  if (is_thread_ending) {
+    reference->AddRef();
+    return;
+  }
+  static thread_local PurseReturn at_thread_end;
+  reference->AddReferences(kFetched);
+  if (purse) {
+    purse->count += kFetched - 1;
+  } else {
+    at_thread_end.Replace(&purses_[oldest_purse], {reference, kFetched - 1});
+    oldest_purse = 1 - oldest_purse;
+  }
 }
 
 HRESULT NewSpatialReference(IUnknown* outer, const GUID& iid, void** out) {

@@ -7,6 +7,7 @@
 #include "platform/com/value_object.h"
 #include "platform/geometry/coordinate_system.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/thread_variable.h"
 
 class SpatialReference final : public ValueObject<SpatialReference, ISpatialReference> {
  public:
@@ -22,6 +23,9 @@ class SpatialReference final : public ValueObject<SpatialReference, ISpatialRefe
                : nullptr;
   }
   const SystemPtr& system() const { return system_; }  // null: unknown
+
+  using ComObject::AddReferences;
+  using ComObject::DropReferences;
   HRESULT GetText(BSTR* out) override;
   HRESULT GetFactoryCode(int32_t* out) override;
   HRESULT GetKind(int32_t* kind, double* unit_size) override;
@@ -63,6 +67,72 @@ class SpatialReference final : public ValueObject<SpatialReference, ISpatialRefe
   Axis y_ = x_;
   Axis z_ = MakeAxis(0, 1e6);
   Axis m_ = z_;
+};
+
+// How a geometry holds its reference. An index build makes and projects points on all processors,
+// all with the same two references; were each point to count on them, the processors would wait for
+// those two counts: a million points took 8 threads as long as one, now a quarter of that. So each
+// thread keeps a purse of counts for the references that it used last, fetched many at a time, and
+// deals them out to its geometries. A reference may therefore outlive its last holder until the
+// thread ends or turns to others.
+class HeldReference {
+ public:
+  HeldReference() = default;
+  explicit HeldReference(SpatialReference* reference) : reference_(reference) {
+    if (reference_) Take(reference_);
+  }
+  HeldReference(const HeldReference& other) : HeldReference(other.reference_) {}
+  HeldReference(HeldReference&& other) noexcept
+      : reference_(std::exchange(other.reference_, nullptr)) {}
+  ~HeldReference() {
+    if (reference_) Give(reference_);
+  }
+  HeldReference& operator=(HeldReference other) noexcept {
+    std::swap(reference_, other.reference_);
+    return *this;
+  }
+
+  SpatialReference* Get() const { return reference_; }
+  SpatialReference* operator->() const { return reference_; }
+  SpatialReference& operator*() const { return *reference_; }
+  explicit operator bool() const { return reference_ != nullptr; }
+
+ private:
+  struct Purse {
+    SpatialReference* reference;
+    uint32_t count;  // one always stays, so that the reference does
+  };
+  struct PurseReturn;
+  static constexpr uint32_t kFetched = 1024;  // counts at a time
+
+  static Purse* FindPurse(const SpatialReference* reference) {
+    if (purses_[0].reference == reference) return &purses_[0];
+    return purses_[1].reference == reference ? &purses_[1] : nullptr;
+  }
+  static void Take(SpatialReference* reference) {
+    Purse* purse = FindPurse(reference);
+    if (purse && purse->count > 1) {
+      --purse->count;
+    } else {
+      Fetch(purse, reference);
+    }
+  }
+  static void Give(SpatialReference* reference) {
+    Purse* purse = FindPurse(reference);
+    if (!purse) {
+      reference->Release();
+    } else if (++purse->count > 2 * kFetched) {
+      // Geometries that other threads made end on this one.
+      purse->count -= kFetched;
+      reference->DropReferences(kFetched);
+    }
+  }
+  // Takes one count of the reference and fills a purse for the next ones.
+  static void Fetch(Purse* purse, SpatialReference* reference);
+
+  static THREAD_VARIABLE Purse purses_[2];  // for the source and the target of a projection
+
+  SpatialReference* reference_ = nullptr;
 };
 
 #endif  // PLATFORM_GEOMETRY_SPATIAL_REFERENCE_H_

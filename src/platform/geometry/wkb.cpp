@@ -105,7 +105,7 @@ class WkbReader {
  public:
   explicit WkbReader(std::span<const uint8_t> bytes) : rest_(bytes) {}
 
-  ComPtr<IGeometry> Read(const ComPtr<SpatialReference>& reference) {
+  ComPtr<IGeometry> Read(const HeldReference& reference) {
     WkbType type = Header();
     has_z_ = dimensions_ & 1;
     has_m_ = dimensions_ & 2;
@@ -193,14 +193,14 @@ class WkbReader {
     for (uint32_t left = Count(); left > 0; --left) Part();
   }
 
-  ComPtr<IGeometry> NewPoint(const ComPtr<SpatialReference>& reference) {
+  ComPtr<IGeometry> NewPoint(const HeldReference& reference) {
     ComPtr<IPoint> point = MakePoint({xy_[0], xy_[1]}, reference);
     if (has_z_) point->SetZ(z_[0]);
     if (has_m_) point->SetM(m_[0]);
     return Finish(std::move(point));
   }
   template <class T>
-  ComPtr<IGeometry> NewCollection(const ComPtr<SpatialReference>& reference) {
+  ComPtr<IGeometry> NewCollection(const HeldReference& reference) {
     ComPtr<T> collection = MakeObject<T>();
     Check(collection->SetPoints(static_cast<uint32_t>(first_.size()), first_.data(),
                                 static_cast<uint32_t>(xy_.size() / 2), xy_.data(),
@@ -264,5 +264,5 @@ HRESULT GeometryFromWkb(std::span<const uint8_t> bytes, ISpatialReference* refer
   *out = nullptr;
   SpatialReference* own = SpatialReference::Behind(reference);
   if (reference && !own) return E_INVALIDARG;
-  return Guard([&] { *out = WkbReader(bytes).Read(ComPtr<SpatialReference>(own)).Detach(); });
+  return Guard([&] { *out = WkbReader(bytes).Read(HeldReference(own)).Detach(); });
 }

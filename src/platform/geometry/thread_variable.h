@@ -1,0 +1,9 @@
+// A plain variable of each thread at a fixed place of the thread's memory, which costs no call to
+// find: `THREAD_VARIABLE Purse purses[2] = {};`. For a few bytes on the road of every point, since
+// that place is small.
+#ifndef PLATFORM_GEOMETRY_THREAD_VARIABLE_H_
+#define PLATFORM_GEOMETRY_THREAD_VARIABLE_H_
+
+#define THREAD_VARIABLE constinit thread_local __attribute__((tls_model("initial-exec")))
+
+#endif  // PLATFORM_GEOMETRY_THREAD_VARIABLE_H_
