@@ -1,6 +1,12 @@
 // The table of all classes of the layer. It stands above all areas: the only file that knows each
 // of them. One line a class, ordered by area.
 #include "platform/com/class_table.h"
+#include "platform/data/arrays.h"
+#include "platform/data/creators.h"
+#include "platform/data/fields.h"
+#include "platform/data/names.h"
+#include "platform/data/property_set.h"
+#include "platform/data/server_connection.h"
 #include "platform/geometry/creators.h"
 #include "platform/geometry/geometry.h"
 
@@ -11,6 +17,22 @@ constexpr PlatformClass kClasses[] = {
     {kCategoryManagerClass, nullptr, NewCategoryManager},
     {kErrorListClass, nullptr, NewErrorList},
     {kFileStreamClass, nullptr, NewFileStream},
+    // data
+    {kPropertySetClass, nullptr, CreatePropertySet},
+    {kArrayClass, nullptr, CreateArray},
+    {kStringListClass, nullptr, CreateStringList},
+    {kCodeListClass, nullptr, CreateCodeList},
+    {kClassIdentifierClass, nullptr, CreateClassIdentifier},
+    {kMemoryBlobClass, nullptr, CreateMemoryBlob},
+    {kFieldClass, nullptr, CreateField},
+    {kFieldsClass, nullptr, CreateFields},
+    {kWorkspaceNameClass, nullptr, CreateWorkspaceName},
+    {kTableNameClass, nullptr, CreateTableName},
+    {kFeatureClassNameClass, nullptr, CreateFeatureClassName},
+    {kContainerNameClass, nullptr, CreateContainerName},
+    {kFolderContainerNameClass, nullptr, CreateFolderContainerName},
+    {kServerConnectionClass, nullptr, CreateServerConnection},
+    {kConnectionFilesClass, nullptr, CreateConnectionFiles},
     // geometry
     {kSpatialReferenceClass, nullptr, NewSpatialReference},
     {kPointClass, nullptr, NewPoint},

@@ -48,7 +48,8 @@ struct IWorkspaceName2 : IWorkspaceName {
 };
 struct IWorkspaceNameInit : IUnknown {
   static constexpr GUID kIid = Uuid("5A35000F-E371-11D1-AA82-00C04FA33A15");
-  // Nothing is opened. `path` may be empty, `properties` null; `factory` is an IWorkspaceFactory.
+  // Nothing is opened. `path` may be empty, `properties` null; `factory` is an IWorkspaceFactory
+  // that tells its class by IClassID.
   virtual HRESULT Init(const char16_t* path, IPropertySet* properties, IUnknown* factory) = 0;
 };
 
@@ -94,10 +95,18 @@ struct IFolderContainerName : IUnknown {
 // arrays have the form of VariantToDisplayText. A PASSWORD becomes an ENCRYPTED_PASSWORD, or is
 // left out when there is no key to encrypt it.
 HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out);
-// Reads that back into a new set. The password stays encrypted: OpenPassword makes it usable.
+// Reads that back into a new set, in which the password is still encrypted.
 HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out);
-// Turns an ENCRYPTED_PASSWORD of the set into its PASSWORD. One that cannot be decrypted fails and
-// stays as it is.
+// A connection file: lines of KEY=VALUE in UTF-8, blank ones skipped; all values are texts. E_FAIL
+// for any other file.
+HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out);
+
+// PASSWORD becomes ENCRYPTED_PASSWORD, for a set that will be stored. Without a key it is removed.
+HRESULT HidePassword(IPropertySet* properties);
+// The way back. What cannot be decrypted, with another user's key, stays as it is and gives E_FAIL.
 HRESULT OpenPassword(IPropertySet* properties);
+// The properties of a connection in a stream, where the password is encrypted, and back.
+HRESULT SaveConnection(IStream* stream, IPropertySet* properties);
+HRESULT LoadConnection(IStream* stream, IPropertySet** out);
 
 #endif  // PLATFORM_DATA_NAMES_H_

@@ -41,10 +41,14 @@ struct IPropertySet : IUnknown {
 // An empty set; throws std::bad_alloc. Cheaper than making one by its class identifier.
 ComPtr<IPropertySet> NewPropertySet();
 
-// ---- Deep copies of values ---------------------------------------------------------------------
+// ---- Copies and comparisons by content ---------------------------------------------------------
 
+// The properties of any class's set in a new one; null gives E_INVALIDARG.
+HRESULT CopyPropertySet(IPropertySet* source, IPropertySet** out);
 // The object's IClone::Clone; an object without IClone is shared, null stays null.
 HRESULT CloneObject(IUnknown* source, IUnknown** out);
+// One object, or two that are equal by IClone::IsEqual.
+bool SameContent(IUnknown* a, IUnknown* b);
 // As VariantCopy, but objects are cloned, in arrays too. `target` holds a valid value before the
 // call; success replaces it.
 HRESULT CloneValue(VARIANT* target, const VARIANT& source);

@@ -1,0 +1,248 @@
+#include "platform/data/fields.h"
+
+#include <algorithm>
+#include <array>
+#include <stdexcept>
+#include <vector>
+
+#include "platform/com/value_object.h"
+#include "platform/core/saved_objects.h"
+#include "platform/core/values.h"
+#include "platform/data/creators.h"
+#include "platform/data/property_set.h"
+#include "platform/geometry/geometry.h"
+
+namespace {
+
+bool IsFieldType(int32_t type) { return type >= kFieldInt16 && type <= kFieldIdentifierText; }
+
+template <class T>
+HRESULT Give(const T& value, T* out) {
+  if (!out) return E_POINTER;
+  *out = value;
+  return S_OK;
+}
+HRESULT GiveFlag(int32_t flag, VARIANT_BOOL* out) {
+  return Give(flag ? VARIANT_TRUE : VARIANT_FALSE, out);
+}
+
+class CField final : public ValueObject<CField, IFieldEdit> {
+ public:
+  static constexpr GUID kClass = kFieldClass;
+
+  HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
+  HRESULT GetAlias(BSTR* out) override { return HandOut(alias_, out); }
+  HRESULT GetType(int32_t* out) override { return Give(numbers_.type, out); }
+  HRESULT GetLength(int32_t* out) override { return Give(numbers_.length, out); }
+  HRESULT IsNullable(VARIANT_BOOL* out) override { return GiveFlag(numbers_.is_nullable, out); }
+  HRESULT GetGeometryDefinition(IGeometryDefinition** out) override {
+    return definition_.CopyTo(out);
+  }
+  HRESULT GetVariantType(uint16_t* out) override {
+    return Give(VariantTypeOfField(numbers_.type), out);
+  }
+  HRESULT IsEditable(VARIANT_BOOL* out) override { return GiveFlag(numbers_.is_editable, out); }
+  HRESULT IsRequired(VARIANT_BOOL* out) override { return GiveFlag(numbers_.is_required, out); }
+
+  HRESULT PutName(const char16_t* name) override {
+    return Guard([&] { name_ = String(ViewOf(name)); });
+  }
+  HRESULT PutAlias(const char16_t* alias) override {
+    return Guard([&] { alias_ = String(ViewOf(alias)); });
+  }
+  HRESULT PutType(int32_t type) override {
+    if (!IsFieldType(type)) return E_INVALIDARG;
+    numbers_.type = type;
+    if (type == kFieldIdentifier) numbers_.is_editable = 0;
+    return S_OK;
+  }
+  HRESULT PutLength(int32_t characters) override { return Keep(characters, &numbers_.length); }
+  HRESULT PutPrecision(int32_t digits) override { return Keep(digits, &numbers_.precision); }
+  HRESULT PutScale(int32_t digits) override { return Keep(digits, &numbers_.scale); }
+  HRESULT PutNullable(VARIANT_BOOL flag) override { return Keep(flag != 0, &numbers_.is_nullable); }
+  HRESULT PutGeometryDefinition(IGeometryDefinition* definition) override {
+    definition_ = ComPtr<IGeometryDefinition>(definition);
+    return S_OK;
+  }
+  HRESULT PutEditable(VARIANT_BOOL flag) override { return Keep(flag != 0, &numbers_.is_editable); }
+  HRESULT PutRequired(VARIANT_BOOL flag) override { return Keep(flag != 0, &numbers_.is_required); }
+
+  const String& Name() const { return name_; }
+  const String& Alias() const { return alias_; }
+
+  void CopyFrom(const CField& other) {
+    ComPtr<IUnknown> definition;
+    Check(CloneObject(other.definition_.Get(), definition.Out()));
+    name_ = other.name_;
+    alias_ = other.alias_;
+    numbers_ = other.numbers_;
+    definition_ = definition.As<IGeometryDefinition>();
+  }
+  bool Equals(const CField& other) const {
+    return name_ == other.name_ && alias_ == other.alias_ && numbers_ == other.numbers_ &&
+           SameContent(definition_.Get(), other.definition_.Get());
+  }
+  // Saved: name, alias, seven 32-bit numbers in the order of Numbers, the geometry definition.
+  void SaveContent(IStream* stream) const {
+    Check(WriteString(stream, name_));
+    Check(WriteString(stream, alias_));
+    Numbers numbers = numbers_;
+    for (int32_t* number : numbers.All()) SaveNumber(stream, *number);
+    Check(SaveObject(stream, definition_.Get(), false));
+  }
+  void LoadContent(IStream* stream) {
+    Check(ReadString(stream, &name_));
+    Check(ReadString(stream, &alias_));
+    for (int32_t* number : numbers_.All()) *number = LoadNumber<int32_t>(stream);
+    if (!IsFieldType(numbers_.type)) throw StatusError{E_FAIL};
+    Check(
+        LoadObject(stream, IGeometryDefinition::kIid, reinterpret_cast<void**>(definition_.Out())));
+  }
+
+ private:
+  struct Numbers {
+    int32_t type = kFieldInt16;
+    int32_t length = 0;
+    int32_t precision = 0;
+    int32_t scale = 0;
+    int32_t is_nullable = 1;
+    int32_t is_editable = 1;
+    int32_t is_required = 0;
+    bool operator==(const Numbers&) const = default;
+    std::array<int32_t*, 7> All() {
+      return {&type, &length, &precision, &scale, &is_nullable, &is_editable, &is_required};
+    }
+  };
+
+  static HRESULT Keep(int32_t value, int32_t* place) {
+    *place = value;
+    return S_OK;
+  }
+
+  String name_;
+  String alias_;
+  Numbers numbers_;
+  ComPtr<IGeometryDefinition> definition_;
+};
+
+class CFields final : public ValueObject<CFields, IFieldsEdit> {
+ public:
+  static constexpr GUID kClass = kFieldsClass;
+
+  explicit CFields(bool joined = false) : joined_(joined) {}
+
+  HRESULT GetCount(int32_t* out) override { return Give(static_cast<int32_t>(items_.size()), out); }
+  HRESULT GetField(int32_t index, IField** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (index < 0 || static_cast<size_t>(index) >= items_.size()) return E_INVALIDARG;
+    return items_[index].field.CopyTo(out);
+  }
+  HRESULT FindField(const char16_t* name, int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = -1;
+    return Guard([&] {
+      std::u16string_view wanted = ViewOf(name);
+      *out = Find(wanted, &CField::Name, &IField::GetName, false);
+      if (*out < 0 && joined_ && !wanted.empty()) {
+        *out = Find(wanted, &CField::Name, &IField::GetName, true);
+      }
+    });
+  }
+  HRESULT FindFieldByAlias(const char16_t* alias, int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = -1;
+    return Guard([&] { *out = Find(ViewOf(alias), &CField::Alias, &IField::GetAlias, false); });
+  }
+  HRESULT AddField(IField* field) override {
+    if (!field) return E_INVALIDARG;
+    return Guard([&] { items_.emplace_back(ComPtr<IField>(field)); });
+  }
+
+  void CopyFrom(const CFields& other) {
+    std::vector<Item> copies;
+    for (const Item& item : other.items_) {
+      ComPtr<IUnknown> copy;
+      Check(CloneObject(item.field.Get(), copy.Out()));
+      copies.emplace_back(copy.As<IField>());
+    }
+    items_.swap(copies);
+    joined_ = other.joined_;
+  }
+  bool Equals(const CFields& other) const {
+    return std::equal(
+        items_.begin(), items_.end(), other.items_.begin(), other.items_.end(),
+        [](const Item& a, const Item& b) { return SameContent(a.field.Get(), b.field.Get()); });
+  }
+  // Saved: a byte that says whether the names are joined ones, 32-bit count, the fields.
+  void SaveContent(IStream* stream) const {
+    SaveNumber(stream, joined_);
+    SaveNumber(stream, static_cast<uint32_t>(items_.size()));
+    for (const Item& item : items_) Check(SaveObject(stream, item.field.Get(), false));
+  }
+  void LoadContent(IStream* stream) {
+    joined_ = LoadNumber<uint8_t>(stream) != 0;
+    // A wrong count ends with the stream.
+    for (auto count = LoadNumber<uint32_t>(stream); count > 0; --count) {
+      ComPtr<IField> field;
+      Check(LoadObject(stream, IField::kIid, reinterpret_cast<void**>(field.Out())));
+      if (!field) throw StatusError{E_FAIL};
+      items_.emplace_back(std::move(field));
+    }
+  }
+  void Swap(CFields& other) {
+    items_.swap(other.items_);
+    std::swap(joined_, other.joined_);
+  }
+
+ private:
+  struct Item {
+    explicit Item(ComPtr<IField> a_field)
+        : field(std::move(a_field)), own(CField::From(field.Get())) {}
+    ComPtr<IField> field;
+    const CField* own;  // the same object when it is of our class: its texts are read in place
+  };
+
+  // The first field whose text, or with `after_dot` only its last part, is the wanted one.
+  int32_t Find(std::u16string_view wanted, const String& (CField::*own_text)() const,
+               HRESULT (IField::*get_text)(BSTR*), bool after_dot) const {
+    for (size_t i = 0; i < items_.size(); ++i) {
+      BString other;
+      if (!items_[i].own && Failed((items_[i].field.Get()->*get_text)(other.Out()))) continue;
+      std::u16string_view text = items_[i].own ? (items_[i].own->*own_text)() : other.View();
+      if (after_dot) text.remove_prefix(text.rfind(u'.') + 1);
+      if (text.size() == wanted.size() && CompareNoCase(text, wanted) == 0) {
+        return static_cast<int32_t>(i);
+      }
+    }
+    return -1;
+  }
+
+  std::vector<Item> items_;
+  bool joined_;
+};
+
+}  // namespace
+
+uint16_t VariantTypeOfField(int32_t type) {
+  constexpr uint16_t kKinds[] = {VT_I2, VT_I4,      VT_R4,      VT_R8,    VT_BSTR, VT_DATE,
+                                 VT_I4, VT_UNKNOWN, VT_UNKNOWN, VT_EMPTY, VT_BSTR};
+  if (!IsFieldType(type)) return VT_EMPTY;
+  return kKinds[type];
+}
+
+ComPtr<IFieldEdit> NewField(const char16_t* name, int32_t type, int32_t length) {
+  ComPtr<CField> field = MakeObject<CField>();
+  if (Failed(field->PutType(type))) throw std::invalid_argument("field type");
+  if (Failed(field->PutName(name))) throw std::bad_alloc();
+  field->PutLength(length);
+  return field;
+}
+ComPtr<IFieldsEdit> NewFields(bool joined) { return MakeObject<CFields>(joined); }
+
+HRESULT CreateField(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CField>(outer, iid, out);
+}
+HRESULT CreateFields(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CFields>(outer, iid, out);
+}

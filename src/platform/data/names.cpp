@@ -1,0 +1,349 @@
+#include "platform/data/names.h"
+
+#include "platform/com/value_object.h"
+#include "platform/core/path.h"
+#include "platform/core/saved_objects.h"
+#include "platform/core/values.h"
+#include "platform/data/arrays.h"
+#include "platform/data/creators.h"
+#include "platform/data/property_set.h"
+#include "platform/data/tables.h"
+#include "platform/data/workspace.h"
+
+namespace {
+
+constexpr const char16_t* kDatabase = u"DATABASE";
+
+// ---- Workspace names ---------------------------------------------------------------------------
+
+// The path is the property DATABASE, so the two never differ.
+class CWorkspaceName final
+    : public ValueObject<CWorkspaceName, IWorkspaceName2, IWorkspaceNameInit, IName> {
+ public:
+  static constexpr GUID kClass = kWorkspaceNameClass;
+
+  HRESULT PutNameString(const char16_t* text) override {
+    return Guard([&] { name_string_ = String(ViewOf(text)); });
+  }
+  HRESULT GetNameString(BSTR* out) override { return HandOut(name_string_, out); }
+  HRESULT Open(IUnknown** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] {
+      ComPtr<IWorkspaceFactory> factory;
+      ComPtr<IPropertySet> properties;
+      ComPtr<IWorkspace> workspace;
+      HRESULT hr = CreateInstance(factory_, factory.Out());
+      if (Succeeded(hr)) hr = GetConnectionProperties(properties.Out());
+      if (Succeeded(hr)) hr = factory->OpenFromProperties(properties.Get(), 0, workspace.Out());
+      if (Succeeded(hr) && !workspace) hr = E_FAIL;
+      *out = workspace.Detach();
+      return hr;
+    });
+  }
+
+  HRESULT GetPath(BSTR* out) override {
+    return Guard([&] { return HandOut(Path(), out); });
+  }
+  HRESULT PutPath(const char16_t* path) override {
+    return Guard([&] { return properties_->SetProperty(kDatabase, Variant(ViewOf(path))); });
+  }
+  HRESULT GetFactoryProgId(BSTR* out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (factory_.IsZero()) return E_FAIL;
+    // A class without a name is named by its identifier, which leads back as well.
+    if (ProgIDFromCLSID(factory_, out) != S_OK) *out = StringFromGUID2(factory_);
+    return *out ? S_OK : E_OUTOFMEMORY;
+  }
+  HRESULT PutFactory(const char16_t* class_text) override {
+    if (!class_text) return E_INVALIDARG;
+    GUID clsid;
+    HRESULT hr = *class_text == u'{' ? CLSIDFromString(class_text, &clsid)
+                                     : CLSIDFromProgID(class_text, &clsid);
+    if (Succeeded(hr)) factory_ = clsid;
+    return hr;
+  }
+  HRESULT GetFactoryClass(IClassIdentifier** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (factory_.IsZero()) return E_FAIL;
+    return Guard([&] { *out = NewClassIdentifier(factory_).Detach(); });
+  }
+  HRESULT PutConnectionProperties(IPropertySet* properties) override {
+    ComPtr<IPropertySet> copy;
+    HRESULT hr = CopyPropertySet(properties, copy.Out());
+    if (Succeeded(hr)) properties_ = std::move(copy);
+    return hr;
+  }
+  HRESULT GetConnectionProperties(IPropertySet** out) override {
+    return CopyPropertySet(properties_.Get(), out);
+  }
+  HRESULT GetType(int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = 0;
+    ComPtr<IWorkspaceFactory> factory;
+    HRESULT hr = CreateInstance(factory_, factory.Out());
+    return Failed(hr) ? hr : factory->GetType(out);
+  }
+  HRESULT GetConnectionText(BSTR* out) override {
+    return WriteConnectionText(properties_.Get(), out);
+  }
+
+  HRESULT Init(const char16_t* path, IPropertySet* properties, IUnknown* factory) override {
+    ComPtr<IClassID> factory_class = QueryFor<IClassID>(factory);
+    if (!factory_class) return E_INVALIDARG;
+    return Guard([&] {
+      GUID clsid;
+      ComPtr<IPropertySet> copy = NewPropertySet();
+      HRESULT hr = factory_class->GetClassID(&clsid);
+      if (Succeeded(hr) && properties) hr = CopyPropertySet(properties, copy.Out());
+      if (Succeeded(hr) && !ViewOf(path).empty()) hr = copy->SetProperty(kDatabase, Variant(path));
+      if (Failed(hr)) return hr;
+      factory_ = clsid;
+      properties_ = std::move(copy);
+      return S_OK;
+    });
+  }
+
+  void CopyFrom(const CWorkspaceName& other) {
+    Check(PutConnectionProperties(other.properties_.Get()));
+    name_string_ = other.name_string_;
+    factory_ = other.factory_;
+  }
+  // Do both lead to one workspace, as the same user? Spellings of one path are one.
+  bool Equals(const CWorkspaceName& other) const {
+    return factory_ == other.factory_ && SameContent(Comparable().Get(), other.Comparable().Get());
+  }
+  // Saved: factory, name string, properties.
+  void SaveContent(IStream* stream) const {
+    SaveNumber(stream, factory_);
+    Check(WriteString(stream, name_string_));
+    Check(SaveConnection(stream, properties_.Get()));
+  }
+  void LoadContent(IStream* stream) {
+    factory_ = LoadNumber<GUID>(stream);
+    Check(ReadString(stream, &name_string_));
+    Check(LoadConnection(stream, properties_.Out()));
+  }
+
+ private:
+  String Path() const {
+    Variant path;
+    return properties_->GetProperty(kDatabase, path.Out()) == S_OK ? ToText(path) : String();
+  }
+
+  ComPtr<IPropertySet> Comparable() const {
+    ComPtr<IPropertySet> set;
+    Check(CopyPropertySet(properties_.Get(), set.Out()));
+    Check(set->SetProperty(kDatabase, Variant(FileSystemPath(Path()).Text())));
+    return set;
+  }
+
+  GUID factory_;
+  String name_string_;
+  ComPtr<IPropertySet> properties_ = NewPropertySet();  // DATABASE is the path
+};
+
+// ---- Names of tables, feature classes and containers -------------------------------------------
+
+// Every dataset name has a name and a workspace; `Faces` begins with the face that shows them.
+template <class Self, class... Faces>
+class DatasetName : public ValueObject<Self, Faces..., IName> {
+ public:
+  HRESULT PutNameString(const char16_t* text) override {
+    return Guard([&] { name_string_ = String(ViewOf(text)); });
+  }
+  HRESULT GetNameString(BSTR* out) override { return HandOut(name_string_, out); }
+
+  HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
+  HRESULT PutName(const char16_t* name) override {
+    return Guard([&] { name_ = String(ViewOf(name)); });
+  }
+  HRESULT GetWorkspaceName(IWorkspaceName** out) override { return workspace_.CopyTo(out); }
+  HRESULT PutWorkspaceName(IWorkspaceName* name) override {
+    workspace_ = ComPtr<IWorkspaceName>(name);
+    return S_OK;
+  }
+
+  void CopyFrom(const Self& other) {
+    ComPtr<IUnknown> workspace;
+    Check(CloneObject(other.workspace_.Get(), workspace.Out()));
+    name_string_ = other.name_string_;
+    name_ = other.name_;
+    workspace_ = workspace.As<IWorkspaceName>();
+  }
+  bool Equals(const Self& other) const {
+    return CompareNoCase(name_, other.name_) == 0 &&
+           SameContent(workspace_.Get(), other.workspace_.Get());
+  }
+  // Saved: name string, name, workspace name.
+  void SaveContent(IStream* stream) const {
+    Check(WriteString(stream, name_string_));
+    Check(WriteString(stream, name_));
+    Check(SaveObject(stream, workspace_.Get(), false));
+  }
+  void LoadContent(IStream* stream) {
+    Check(ReadString(stream, &name_string_));
+    Check(ReadString(stream, &name_));
+    Check(LoadObject(stream, IWorkspaceName::kIid, reinterpret_cast<void**>(workspace_.Out())));
+  }
+
+ protected:
+  String name_string_;
+  String name_;
+  ComPtr<IWorkspaceName> workspace_;
+};
+
+// Opens the workspace that holds a container's datasets: in a folder the container's own file.
+HRESULT OpenContainer(IWorkspaceName* workspace, IDatasetName* container, IUnknown** out) {
+  ComPtr<IName> name = QueryFor<IName>(workspace);
+  if (!name) return E_FAIL;
+  int32_t type = kFolderWorkspace;
+  HRESULT hr = workspace->GetType(&type);
+  if (Failed(hr)) return hr;
+  if (!container || type != kFolderWorkspace) return name->Open(out);
+  BString folder, file;
+  hr = workspace->GetPath(folder.Out());
+  if (Succeeded(hr)) hr = container->GetName(file.Out());
+  if (Failed(hr)) return hr;
+  if (!FileSystemPath::IsPlainName(file)) return E_INVALIDARG;
+  ComPtr<IWorkspaceFactory> factory;
+  ComPtr<IWorkspace> opened;
+  hr = CreateInstance(kFileWorkspaceFactoryClass, factory.Out());
+  if (Succeeded(hr)) {
+    String path = JoinPath(folder, file.Str() + u".gpkg");
+    hr = factory->OpenFromPath(path.c_str(), 0, opened.Out());
+  }
+  *out = opened.Detach();
+  return hr;
+}
+
+template <class Self, class... Faces>
+class TableNameBase : public DatasetName<Self, ITableName, ISQLPrivilege, Faces...> {
+ public:
+  HRESULT Open(IUnknown** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] {
+      ComPtr<IUnknown> workspace;
+      ComPtr<ITable> table;
+      HRESULT hr = OpenContainer(this->workspace_.Get(), static_cast<Self*>(this)->Container(),
+                                 workspace.Out());
+      if (Failed(hr)) return hr;
+      ComPtr<ITableStore> store = workspace.As<ITableStore>();
+      if (!store) return E_NOINTERFACE;
+      hr = store->OpenTable(this->name_.c_str(), table.Out());
+      if (Succeeded(hr) && !table) hr = E_FAIL;
+      *out = table.Detach();
+      return hr;
+    });
+  }
+
+  // The rights of the table itself.
+  HRESULT GetPrivileges(int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = 0;
+    return AskTable([&](ISQLPrivilege& table) { return table.GetPrivileges(out); });
+  }
+  HRESULT Grant(const char16_t* user, int32_t bits, VARIANT_BOOL with_grant) override {
+    return AskTable([&](ISQLPrivilege& table) { return table.Grant(user, bits, with_grant); });
+  }
+  HRESULT Revoke(const char16_t* user, int32_t bits) override {
+    return AskTable([&](ISQLPrivilege& table) { return table.Revoke(user, bits); });
+  }
+
+ private:
+  template <class Question>
+  HRESULT AskTable(Question question) {
+    ComPtr<IUnknown> table;
+    if (HRESULT hr = Open(table.Out()); Failed(hr)) return hr;
+    ComPtr<ISQLPrivilege> privilege = table.As<ISQLPrivilege>();
+    return privilege ? question(*privilege) : E_NOINTERFACE;
+  }
+};
+
+class CTableName final : public TableNameBase<CTableName> {
+ public:
+  static constexpr GUID kClass = kTableNameClass;
+  IDatasetName* Container() const { return nullptr; }
+};
+
+class CFeatureClassName final : public TableNameBase<CFeatureClassName, IFeatureClassName> {
+ public:
+  static constexpr GUID kClass = kFeatureClassNameClass;
+  IDatasetName* Container() const { return container_.Get(); }
+
+  HRESULT GetContainer(IDatasetName** out) override { return container_.CopyTo(out); }
+  HRESULT PutContainer(IDatasetName* container) override {
+    container_ = ComPtr<IDatasetName>(container);
+    return S_OK;
+  }
+  HRESULT GetShapeFieldName(BSTR* out) override { return HandOut(shape_field_, out); }
+  HRESULT PutShapeFieldName(const char16_t* name) override {
+    return Guard([&] { shape_field_ = String(ViewOf(name)); });
+  }
+
+  void CopyFrom(const CFeatureClassName& other) {
+    ComPtr<IUnknown> container;
+    Check(CloneObject(other.container_.Get(), container.Out()));
+    DatasetName::CopyFrom(other);
+    container_ = container.As<IDatasetName>();
+    shape_field_ = other.shape_field_;
+  }
+  bool Equals(const CFeatureClassName& other) const {
+    return DatasetName::Equals(other) && SameContent(container_.Get(), other.container_.Get());
+  }
+  // Saved: as every dataset name, then the container and the shape field's name.
+  void SaveContent(IStream* stream) const {
+    DatasetName::SaveContent(stream);
+    Check(SaveObject(stream, container_.Get(), false));
+    Check(WriteString(stream, shape_field_));
+  }
+  void LoadContent(IStream* stream) {
+    DatasetName::LoadContent(stream);
+    Check(LoadObject(stream, IDatasetName::kIid, reinterpret_cast<void**>(container_.Out())));
+    Check(ReadString(stream, &shape_field_));
+  }
+
+ private:
+  ComPtr<IDatasetName> container_;
+  String shape_field_;
+};
+
+template <class Self, class... Faces>
+class ContainerNameBase : public DatasetName<Self, IDatasetName, Faces...> {
+ public:
+  HRESULT Open(IUnknown** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] { return OpenContainer(this->workspace_.Get(), this, out); });
+  }
+};
+class CContainerName final : public ContainerNameBase<CContainerName> {
+ public:
+  static constexpr GUID kClass = kContainerNameClass;
+};
+class CFolderContainerName final
+    : public ContainerNameBase<CFolderContainerName, IFolderContainerName> {
+ public:
+  static constexpr GUID kClass = kFolderContainerNameClass;
+};
+
+}  // namespace
+
+HRESULT CreateWorkspaceName(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CWorkspaceName>(outer, iid, out);
+}
+HRESULT CreateTableName(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CTableName>(outer, iid, out);
+}
+HRESULT CreateFeatureClassName(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CFeatureClassName>(outer, iid, out);
+}
+HRESULT CreateContainerName(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CContainerName>(outer, iid, out);
+}
+HRESULT CreateFolderContainerName(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CFolderContainerName>(outer, iid, out);
+}
