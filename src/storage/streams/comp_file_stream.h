@@ -10,7 +10,8 @@
 //   out->WriteUInt32(static_cast<uint32_t>(start));
 //   out->Close();                                   // reports what failed
 //
-// Positions are bytes from the start of the file. One thread at a time.
+// Positions are bytes from the start of the file. One thread at a time: readers that share a stream
+// hold its lock around each seek and the reads that follow it.
 #ifndef STORAGE_STREAMS_COMP_FILE_STREAM_H_
 #define STORAGE_STREAMS_COMP_FILE_STREAM_H_
 
@@ -18,6 +19,7 @@
 
 #include "interfaces/module/core/counting.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
+#include "platform/core/lock.h"
 #include "storage/streams/comp_stream.h"
 
 class CZWordFileStream;
@@ -49,12 +51,14 @@ class CCompFileStream final : public CCompStream, public EngineObject<> {
   // Reading: the first byte of which no bit has been read.
   uint64_t Tell() const;
   uint64_t GetSize() const;  // of the file, in bytes
+  HmCriticalSection& GetLock() { return lock_; }
 
  private:
   void OpenFile(CHndl<CSimpleFileI> file, const String& name, uint32_t words);
   CZWordFileStream& File() const;
 
   std::unique_ptr<CZWordFileStream> file_;  // null when closed
+  HmCriticalSection lock_;
 };
 
 // A file of values with their number in front, as two 32-bit words, the low one first.

@@ -3,6 +3,7 @@
 #ifndef INTERFACES_STORAGE_INDEX_FILES_READ_ONLY_ARRAY_H_
 #define INTERFACES_STORAGE_INDEX_FILES_READ_ONLY_ARRAY_H_
 
+#include <cstddef>
 #include <cstdint>
 
 #include "interfaces/module/core/counting.h"
@@ -12,7 +13,9 @@ namespace QBIndex {
 template <class T>
 struct CReadOnlyArrayI {
   virtual uint64_t GetCount() = 0;
-  virtual T GetAt(uint64_t index) = 0;  // index < GetCount()
+  virtual T GetAt(uint64_t index) = 0;  // throws CNotSupportedException from GetCount() on
+  // `count` neighbouring values. Whoever reads more than one or two of them saves most of the time.
+  virtual void GetRange(uint64_t first, size_t count, T* out) = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
 
  protected:

@@ -1,0 +1,26 @@
+// A lock for a few dozen instructions: a look-up, a change of links, a copy of some values.
+//
+//   std::lock_guard guard(lock_);
+//
+// Free, it costs one atomic operation, half of what a mutex takes. Whoever finds it taken spins, so
+// nobody reads a file, calls foreign code or waits for another lock while holding it.
+#ifndef MODULE_CORE_SHORT_LOCK_H_
+#define MODULE_CORE_SHORT_LOCK_H_
+
+#include <atomic>
+
+class ShortLock {
+ public:
+  void lock() {
+    if (taken_.exchange(true, std::memory_order_acquire)) [[unlikely]]
+      Wait();
+  }
+  void unlock() { taken_.store(false, std::memory_order_release); }
+
+ private:
+  void Wait();
+
+  std::atomic<bool> taken_{false};
+};
+
+#endif  // MODULE_CORE_SHORT_LOCK_H_

@@ -1,0 +1,89 @@
+// The blocks of a compressed value storage, decoded one at a time: what its readers are made of.
+//
+//   ValueBlocks<uint32_t> blocks(stream, start);
+//   ValueBlock<uint32_t> block;
+//   blocks.Decode(i / blocks.GetBlockSize(), block);
+//   uint32_t value = block.values[i % blocks.GetBlockSize()];
+//
+// The layout is told in comp_storage_writer.h.
+#ifndef STORAGE_INDEX_FILES_VALUE_BLOCKS_H_
+#define STORAGE_INDEX_FILES_VALUE_BLOCKS_H_
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "storage/streams/comp_file_stream.h"
+
+template <class T>
+struct ValueBlock {
+  T At(uint32_t place) const { return values[place]; }
+  void CopyTo(T* out, uint32_t first, size_t count) const {
+    std::copy_n(values.data() + first, count, out);
+  }
+  uint64_t GetMemory() const { return values.capacity() * sizeof(T); }  // in bytes
+
+  std::vector<T> values;
+};
+
+template <>
+struct ValueBlock<String> {
+  String At(uint32_t place) const {
+    return text.substr(starts[place], starts[place + 1] - starts[place] - 1);
+  }
+  void CopyTo(String* out, uint32_t first, size_t count) const {
+    for (size_t i = first; i < first + count; ++i) {
+      out++->assign(text, starts[i], starts[i + 1] - starts[i] - 1);
+    }
+  }
+  uint64_t GetMemory() const { return text.capacity() * 2 + starts.capacity() * 4; }
+
+  String text;                   // all of them, one unit between each two
+  std::vector<uint32_t> starts;  // of each text, and where one more would start
+};
+
+// T is uint32_t, uint64_t or String.
+template <class T>
+class ValueBlocks {
+ public:
+  // Throws CNotSupportedException or CArchiveException when no sound storage begins at byte
+  // `start`.
+  ValueBlocks(CHndl<CCompFileStream> stream, uint64_t start);
+
+  uint64_t GetCount() const { return count_; }  // of values
+  uint32_t GetBlockCount() const { return block_count_; }
+  uint32_t GetBlockSize() const { return block_size_; }  // in values; the last block may have fewer
+  // Of an index below GetCount(): its block and its place there.
+  std::pair<uint32_t, uint32_t> Find(uint64_t index) const {
+    // Block sizes are powers of 2 but for a few odd ones, and a division takes as long as a lock.
+    const uint64_t block = shift_ != kNoShift ? index >> shift_ : index / block_size_;
+    return {static_cast<uint32_t>(block), static_cast<uint32_t>(index - block * block_size_)};
+  }
+  // Replaces what is in `out`, in its memory if that fits. Throws CException for a damaged block.
+  void Decode(uint32_t block, ValueBlock<T>& out) const;
+  std::vector<T> DecodeAll() const requires(!std::is_same_v<T, String>);
+  uint64_t GetMemory() const { return offsets_.capacity(); }  // in bytes, apart from the object
+  // Held by whoever decodes.
+  HmCriticalSection& GetLock() const { return stream_->GetLock(); }
+
+ private:
+  static constexpr uint8_t kNoShift = 0xFF;
+
+  CHndl<CCompFileStream> stream_;
+  uint64_t start_;
+  uint64_t count_;
+  uint32_t block_size_;
+  uint32_t block_count_;
+  uint8_t shift_;         // block_size_ = 1 << shift_
+  uint8_t offset_bytes_;  // in offsets_, for each block: as few as the last one takes
+  std::vector<uint8_t> offsets_;
+};
+
+extern template class ValueBlocks<uint32_t>;
+extern template class ValueBlocks<uint64_t>;
+extern template class ValueBlocks<String>;
+
+#endif  // STORAGE_INDEX_FILES_VALUE_BLOCKS_H_
