@@ -11,9 +11,9 @@ inline void WriteGroupCode(uint32_t width, uint64_t value, CCompStream& stream) 
   stream.Write(value, width + 1);
 }
 
-// Bits beyond T are read and dropped: no writer has them.
-template <class T = uint32_t>
-T ReadGroupCode(uint32_t width, CCompStream& stream) {
+// From a CCompStream or a CBitWindow. Bits beyond T are read and dropped: no writer has them.
+template <class T = uint32_t, class Stream>
+[[gnu::always_inline]] inline T ReadGroupCode(uint32_t width, Stream& stream) {
   const uint64_t more = uint64_t{1} << width;
   uint64_t value = 0;
   for (uint32_t shift = 0;; shift += width) {

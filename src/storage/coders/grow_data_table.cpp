@@ -1,5 +1,7 @@
 #include "storage/coders/grow_data_table.h"
 
+#include <algorithm>
+
 #include "storage/coders/group_code.h"
 
 uint32_t CGrowDataTable::GetValue(uint32_t index) const {
@@ -45,35 +47,40 @@ void CGrowDataTable::WriteEntries(CCompStream& stream) const {
   }
 }
 
-void CGrowDataTable::ReadTable(CCompStream& stream) {
-  uint32_t count = ReadGroupCode(5, stream);
-  fixed_ = stream.ReadBit();
-  ReadEntries(count, stream);
+void CGrowDataTable::ReadTable(CBitWindow& window) {
+  uint32_t count = ReadGroupCode(5, window);
+  fixed_ = window.Read(1);
+  ReadEntries(count, window);
 }
 
-void CGrowDataTable::ReadTableNoKind(CCompStream& stream) {
-  ReadEntries(ReadGroupCode(5, stream), stream);
+void CGrowDataTable::ReadTableNoKind(CBitWindow& window) {
+  ReadEntries(ReadGroupCode(5, window), window);
 }
 
 // Every entry has bits of its own, so the stream's end bounds what a damaged count can take.
-void CGrowDataTable::ReadEntries(uint32_t count, CCompStream& stream) {
+void CGrowDataTable::ReadEntries(uint32_t count, CBitWindow& window) {
   words_.clear();
   bits_.clear();
   data_.clear();
   if (fixed_) {
-    for (; count > 0; --count) words_.push_back(ReadGroupCode(5, stream));
+    CBitWindow local = window;  // in registers
+    for (; count > 0; --count) words_.push_back(ReadGroupCode(5, local));
+    window = local;
     return;
   }
-  const uint32_t area = ReadGroupCode(5, stream);
+  const uint32_t area = ReadGroupCode(5, window);
   uint64_t bits = 0;
   for (; count > 0; --count) {
-    bool shorter = stream.ReadBit();
-    uint32_t difference = ReadGroupCode(5, stream);
+    bool shorter = window.Read(1);
+    uint32_t difference = ReadGroupCode(5, window);
     if (shorter && difference > bits) throw CArchiveException();
     bits = shorter ? bits - difference : bits + difference;
     if ((bits + 7) / 8 > area - data_.size()) throw CArchiveException();
     words_.push_back(static_cast<uint32_t>(data_.size()));
     bits_.push_back(static_cast<uint32_t>(bits));
-    AppendBits(stream, bits, data_);
+    for (uint64_t left = bits, take; left > 0; left -= take) {
+      take = std::min<uint64_t>(left, 8);
+      data_.push_back(static_cast<uint8_t>(window.Read(static_cast<uint32_t>(take))));
+    }
   }
 }

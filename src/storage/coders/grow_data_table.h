@@ -16,7 +16,7 @@
 #include <span>
 #include <vector>
 
-#include "storage/streams/comp_stream.h"
+#include "storage/streams/bit_window.h"
 
 class CGrowDataTable {
  public:
@@ -33,12 +33,12 @@ class CGrowDataTable {
   void WriteTable(CCompStream& stream) const;
   void WriteTableNoKind(CCompStream& stream) const;
   // Replaces the content. Damaged sizes give CArchiveException.
-  void ReadTable(CCompStream& stream);
-  void ReadTableNoKind(CCompStream& stream);  // of this table's kind
+  void ReadTable(CBitWindow& window);
+  void ReadTableNoKind(CBitWindow& window);  // of this table's kind
 
  private:
   void WriteEntries(CCompStream& stream) const;
-  void ReadEntries(uint32_t count, CCompStream& stream);
+  void ReadEntries(uint32_t count, CBitWindow& window);
 
   bool fixed_;
   std::vector<uint32_t> words_;  // the numbers, or where each entry begins in data_

@@ -82,10 +82,12 @@ void CHuffmanTree::Write(HeaderLayout layout, CCompStream& stream) const {
   for (uint32_t i = 0; i < leaf_count_; ++i) stream.Write(entries_[i], entry_bits);
 }
 
-void CHuffmanTree::Read(HeaderLayout layout, CCompStream& stream) {
+void CHuffmanTree::Read(HeaderLayout layout, CBitWindow& stream) {
   leaf_count_ = 0;
+  CBitWindow window = stream;  // in registers
   auto read_size = [&] {
-    return layout == HeaderLayout::kFirst ? stream.ReadUInt32() : ReadGroupCode(5, stream);
+    return static_cast<uint32_t>(layout == HeaderLayout::kFirst ? window.Read(32)
+                                                                : ReadGroupCode(5, window));
   };
   const uint32_t count = read_size(), entry_bits = read_size();
   if (count == 0 || count > kMaxLeaves || entry_bits > 32) throw CArchiveException();
@@ -93,15 +95,16 @@ void CHuffmanTree::Read(HeaderLayout layout, CCompStream& stream) {
   const uint32_t node_bits = NodeBits(count);
   std::bitset<2 * kMaxLeaves> taken;
   for (uint32_t i = 0; i < 2 * (count - 1); ++i) {
-    uint64_t child = stream.Read(node_bits);
+    uint64_t child = window.Read(node_bits);
     if (child <= i / 2 || child > 2 * (count - 1) || taken[child]) throw CArchiveException();
     taken.set(child);
     children_[i] = static_cast<uint16_t>(child);
   }
   for (uint32_t i = 0; i < count; ++i) {
-    uint64_t entry = stream.Read(entry_bits);
+    uint64_t entry = window.Read(entry_bits);
     if (entry >= count) throw CArchiveException();
     entries_[i] = static_cast<uint8_t>(entry);
   }
   leaf_count_ = count;
+  stream = window;
 }

@@ -3,7 +3,7 @@
 //   CHuffmanTree tree;
 //   tree.Build(counts);                    // writer: a count for each entry of the alphabet
 //   tree.Write(HeaderLayout::kFirst, stream);
-//   tree.Read(HeaderLayout::kFirst, stream);            // reader: never builds from counts
+//   tree.Read(HeaderLayout::kFirst, window);            // reader: never builds from counts
 //
 //   n, bit length of n       32 bits each, or G5 each in the second layout
 //   n - 1 inner nodes        the numbers of child 0 and child 1, each in as many bits as 2(n - 1)
@@ -20,7 +20,7 @@
 #include <cstdint>
 #include <span>
 
-#include "storage/streams/comp_stream.h"
+#include "storage/streams/bit_window.h"
 
 // Nothing in a stream tells the two apart; its writer and its reader know.
 enum class HeaderLayout { kFirst, kSecond };
@@ -33,7 +33,7 @@ class CHuffmanTree {
   void Build(std::span<const uint32_t> counts);  // 1 to kMaxLeaves
   void Write(HeaderLayout layout, CCompStream& stream) const;
   // CArchiveException for anything but one tree whose leaves all stand for entries.
-  void Read(HeaderLayout layout, CCompStream& stream);
+  void Read(HeaderLayout layout, CBitWindow& window);
   void Clear() { leaf_count_ = 0; }
 
   uint32_t LeafCount() const { return leaf_count_; }

@@ -135,6 +135,7 @@ class NumLenDecompDisp {
   // For readers of several sequences that take turns in one stream.
   T Decode(CBitWindow& window) {
     if (!rule_.use_prev_bit || !window.Read(1)) {
+      window.Fill();
       current_ = (rule_.has_base ? rule_.base : current_) +
                  ReadDifference(window, {table_.get(), table_mask_});
     }
@@ -144,14 +145,14 @@ class NumLenDecompDisp {
  private:
   // What the next bits of the stream say: a symbol, up to its open bits.
   struct Entry {
-    T difference;       // with all open bits 0
+    uint8_t size;       // code and open bits together
     uint8_t code_bits;  // kLong: more than a look-up takes
     uint8_t open_bits;
-    uint8_t size;  // both together
+    T difference;  // with all open bits 0
   };
   static constexpr uint8_t kLong = 255;
-  // Measured: 9 to 11 differ by a few percent for blocks of 512 values, where the table is made
-  // anew each time.
+  // Measured: 8 to 10 are equally fast on blocks of 512 values, for each of which the table is made
+  // anew.
   static constexpr uint32_t kMaxTableBits = 10;
 
   struct LookUp {
@@ -164,13 +165,17 @@ class NumLenDecompDisp {
   void Reserve(size_t entries);
   static Entry EntryOf(uint32_t symbol, uint32_t code_bits);
 
+  // Fill the window before, for one difference or for two.
   T ReadDifference(CBitWindow& window, LookUp table) const {
-    window.Fill();
-    const Entry entry = table.entries[window.Bits() & table.mask];
+    Entry entry = table.entries[window.Bits() & table.mask];
     if (entry.size > window.Count()) [[unlikely]] {
-      const Slow slow = ReadSlowly(window);
-      window = slow.window;
-      return slow.difference;
+      window.Fill();
+      entry = table.entries[window.Bits() & table.mask];
+      if (entry.size > window.Count()) {
+        const Slow slow = ReadSlowly(window);
+        window = slow.window;
+        return slow.difference;
+      }
     }
     const uint64_t open =
         (window.Bits() >> entry.code_bits) & ((uint64_t{1} << entry.open_bits) - 1);

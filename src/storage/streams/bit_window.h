@@ -44,6 +44,8 @@ class CBitWindow {
   // Makes sure of `count` bits, up to 56, all of which are then consumed: words are loaded from
   // storage only for bits that are read. Throws at the end of the data.
   void Need(uint32_t count) {
+    if (count_ >= count) return;
+    Fill();
     if (count_ < count) [[unlikely]]
       *this = Load(*this, count);
   }

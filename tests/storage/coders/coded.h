@@ -3,8 +3,10 @@
 #define TESTS_STORAGE_CODERS_CODED_H_
 
 #include <string>
+#include <type_traits>
 #include <vector>
 
+#include "storage/streams/bit_window.h"
 #include "storage/streams/paged_words.h"
 
 // The words that `write` puts into a stream.
@@ -18,12 +20,17 @@ std::vector<uint32_t> Coded(Write&& write) {
   return words.storage;
 }
 
-// What `read` makes of them, through a buffer of a few words.
+// What `read` makes of them, from a CCompStream or a CBitWindow and a buffer of a few words.
 template <class Read>
 auto Decoded(const std::vector<uint32_t>& coded, Read&& read, uint32_t buffered = 5) {
   PagedWords words(buffered, coded);
   CCompStream stream(CZStream::kReading, &words);
-  return read(stream);
+  if constexpr (std::is_invocable_v<Read, CCompStream&>) {
+    return read(stream);
+  } else {
+    CBitWindow window(stream);
+    return read(window);
+  }
 }
 
 // Bytes of the words: "03 60 …".

@@ -58,7 +58,7 @@ TEST(GrowDataTable, KeepsNumbersAndBitStrings) {
   for (const CGrowDataTable* table : {&numbers, &strings}) {
     auto coded = Coded([&](CCompStream& out) { table->WriteTable(out); });
     CGrowDataTable read;
-    Decoded(coded, [&](CCompStream& in) { read.ReadTable(in); });
+    Decoded(coded, [&](CBitWindow& in) { read.ReadTable(in); });
     EXPECT_EQ(Coded([&](CCompStream& out) { read.WriteTable(out); }), coded);
     EXPECT_EQ(read.GetValue(0), table == &numbers ? 0 : 5);
   }
@@ -67,9 +67,9 @@ TEST(GrowDataTable, KeepsNumbersAndBitStrings) {
   CGrowDataTable read;
   auto small = Coded([&](CCompStream& out) { strings.WriteTable(out); });
   small[0] ^= 1 << 10;  // a byte less than the entries need
-  EXPECT_THROW(Decoded(small, [&](CCompStream& in) { read.ReadTable(in); }), CArchiveException);
+  EXPECT_THROW(Decoded(small, [&](CBitWindow& in) { read.ReadTable(in); }), CArchiveException);
   auto huge = Coded([](CCompStream& out) { WriteGroupCode(5, 0xFFFFFFFF, out); });
-  EXPECT_THROW(Decoded(huge, [&](CCompStream& in) { read.ReadTable(in); }), CArchiveException);
+  EXPECT_THROW(Decoded(huge, [&](CBitWindow& in) { read.ReadTable(in); }), CArchiveException);
 }
 
 // Which of equal weights are joined first shows in the codes.
@@ -86,7 +86,7 @@ TEST(HuffmanTree, JoinsEqualWeightsInItsOwnOrder) {
     built.Build(c.counts);
     for (HeaderLayout layout : {HeaderLayout::kFirst, HeaderLayout::kSecond}) {
       auto coded = Coded([&](CCompStream& out) { built.Write(layout, out); });
-      Decoded(coded, [&](CCompStream& in) { tree.Read(layout, in); });
+      Decoded(coded, [&](CBitWindow& in) { tree.Read(layout, in); });
       for (size_t i = 0; i < c.codes.size(); ++i) {
         uint32_t node = 0;
         for (char bit : c.codes[i]) node = tree.Child(node, bit - '0');
@@ -112,14 +112,14 @@ TEST(HuffmanTree, RefusesWhatIsNoTree) {
       for (size_t i = 0; i < 7; ++i) out.Write(c.numbers[i], i < 4 ? 3 : 2);
     });
     CHuffmanTree tree;
-    EXPECT_THROW(Decoded(coded, [&](CCompStream& in) { tree.Read(HeaderLayout::kFirst, in); }),
+    EXPECT_THROW(Decoded(coded, [&](CBitWindow& in) { tree.Read(HeaderLayout::kFirst, in); }),
                  CArchiveException)
         << c.what;
   }
   for (uint32_t count : {0u, 253u, 0xFFFFFFFFu}) {
     CHuffmanTree tree;
     EXPECT_THROW(
-        Decoded({count, 2, 0}, [&](CCompStream& in) { tree.Read(HeaderLayout::kFirst, in); }),
+        Decoded({count, 2, 0}, [&](CBitWindow& in) { tree.Read(HeaderLayout::kFirst, in); }),
         CArchiveException);
   }
 }
