@@ -52,22 +52,8 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet> {
     if (!out) return E_POINTER;
     size_t at = Find(Key(name));
     if (at == kNowhere) return E_FAIL;
-    const Property& property = properties_[at];
-    if (OwnsMemory(property.kind)) {
-      VARIANT value = ValueAt(at);
-      return VariantCopy(out, &value);
-    }
-    uint64_t bits = property.bits;
-    if (property.kind == VT_BSTR && bits != 0) {
-      std::u16string_view text = TextIn(texts_, static_cast<uint32_t>(bits));
-      BSTR copy = SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()));
-      if (!copy) return E_OUTOFMEMORY;
-      bits = reinterpret_cast<uint64_t>(copy);
-    }
-    if (out->vt != VT_EMPTY) VariantClear(out);
-    out->vt = property.kind;
-    out->ullVal = bits;
-    return S_OK;
+    VARIANT value = ValueAt(at);
+    return VariantCopy(out, &value);
   }
 
   HRESULT GetProperties(VARIANT*) override { return E_NOTIMPL; }

@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include "new_process.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+#include "platform/data/names.h"
+#include "platform/data/property_set.h"
+#include "temp_folder.h"
+
+namespace {
+
+ComPtr<IPropertySet> SetOf(std::initializer_list<std::pair<const char16_t*, Variant>> properties) {
+  ComPtr<IPropertySet> set = NewPropertySet();
+  for (auto& [name, value] : properties) set->SetProperty(name, value);
+  return set;
+}
+
+Variant ValueIn(IPropertySet* set, const char16_t* name) {
+  Variant value;
+  set->GetProperty(name, value.Out());
+  return value;
+}
+
+Variant ArrayOf(std::initializer_list<const char16_t*> texts) {
+  SAFEARRAY* array = SafeArrayCreateVector(VT_BSTR, static_cast<uint32_t>(texts.size()));
+  uint32_t at = 0;
+  for (const char16_t* text : texts) SafeArrayPutElement(array, at++, Variant(text));
+  return Variant::Array(array);
+}
+
+TEST(ConnectionText, KeepsValuesAndHidesThePassword) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    ComPtr<IPropertySet> set =
+        SetOf({{u"DATABASE", Variant(u"a;b(c)")}, {u"PASSWORD", Variant(u"Tiger")}});
+    BString text;
+    ASSERT_EQ(WriteConnectionText(set.Get(), text.Out()), S_OK);
+    EXPECT_TRUE(text.View().starts_with(u"DATABASE=(a;b(c));ENCRYPTED_PASSWORD={{17}}["))
+        << ToUtf8(text);
+    EXPECT_EQ(text.View().find(u"Tiger"), String::npos);
+    EXPECT_EQ(ValueIn(set.Get(), u"PASSWORD"), Variant(u"Tiger"));
+
+    ComPtr<IPropertySet> read;
+    ASSERT_EQ(ReadConnectionText(text.c_str(), read.Out()), S_OK);
+    EXPECT_EQ(ValueIn(read.Get(), u"DATABASE"), Variant(u"a;b(c)"));
+    EXPECT_EQ(ValueIn(read.Get(), u"PASSWORD"), Variant());
+    ASSERT_EQ(OpenPassword(read.Get()), S_OK);
+    EXPECT_TRUE(SameContent(read.Get(), set.Get()));
+  });
+}
+
+TEST(ConnectionText, ReadsBackWhatItWrote) {
+  const struct {
+    Variant value;
+    const char16_t* written;
+  } cases[] = {
+      {Variant(u"/data/a b.gpkg"), u"/data/a b.gpkg"},
+      {Variant(u""), u""},
+      {Variant(u"http://host/x?f=json"), u"http://host/x?f=json"},
+      {Variant(u" blank "), u"( blank )"},
+      {Variant(u"(a)(b)"), u"((a)(b))"},
+      {Variant(u"{{3}}7"), u"({{3}}7)"},
+      {Variant(u"[a,b]"), u"([a,b])"},
+      {Variant(7), u"{{3}}7"},
+      {Variant(true), u"{{11}}-1"},
+      {ArrayOf({u"a", u"b"}), u"[a,b]"},
+  };
+  for (auto& [value, written] : cases) {
+    BString text;
+    ComPtr<IPropertySet> read;
+    ASSERT_EQ(WriteConnectionText(SetOf({{u"K", value}, {u"L", value}}).Get(), text.Out()), S_OK);
+    EXPECT_EQ(text.Str(), u"K=" + String(written) + u";L=" + written);
+    ASSERT_EQ(ReadConnectionText(text.c_str(), read.Out()), S_OK);
+    EXPECT_EQ(ValueIn(read.Get(), u"K"), value) << ToUtf8(written);
+    EXPECT_EQ(ValueIn(read.Get(), u"L"), value) << ToUtf8(written);
+  }
+}
+
+TEST(ConnectionText, RefusesWhatCouldNotBeReadBack) {
+  for (const Variant& value : {Variant(u"a)b"), Variant(u"a(b"), Variant(NewPropertySet()),
+                               ArrayOf({u"a,b", u"c"}), ArrayOf({u"a", u"b;c"})}) {
+    BString text;
+    EXPECT_TRUE(Failed(WriteConnectionText(SetOf({{u"K", value}}).Get(), text.Out())));
+  }
+  BString text;
+  EXPECT_TRUE(Failed(WriteConnectionText(SetOf({{u"A=B", Variant(1)}}).Get(), text.Out())));
+  for (const char16_t* line : {u"A=(b", u"A=b)", u"A=b);C=(d", u"A", u"=b", u"A={{8}}x"}) {
+    ComPtr<IPropertySet> set;
+    EXPECT_TRUE(Failed(ReadConnectionText(line, set.Out()))) << ToUtf8(line);
+    EXPECT_FALSE(set);
+  }
+  ComPtr<IPropertySet> set;
+  ASSERT_EQ(ReadConnectionText(u" A = b ;; C=d;", set.Out()), S_OK);
+  EXPECT_TRUE(SameContent(set.Get(), SetOf({{u"A", Variant(u"b")}, {u"C", Variant(u"d")}}).Get()));
+}
+
+}  // namespace
