@@ -74,6 +74,13 @@ void CCompStream::WriteBits(const void* source, uint64_t bits) {
 
 void CCompStream::ReadBits(void* destination, uint64_t bits) {
   uint8_t* bytes = static_cast<uint8_t*>(destination);
+  if (bit_count_ == 32) {  // whole words are copied at once
+    while (bits >= 32) {
+      const uint64_t words = Words().Take(bytes, bits / 32);
+      bits -= words * 32;
+      bytes += words * 4;
+    }
+  }
   for (; bits >= 32; bits -= 32, bytes += 4) {
     uint32_t word = ReadUInt32();
     std::memcpy(bytes, &word, 4);

@@ -22,6 +22,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 
 #include "platform/core/text.h"
@@ -81,6 +82,14 @@ class CZWordStream : public CZStream {
   uint32_t Take() {
     if (position_ >= count_) RefillEmpty();
     return buffer_[position_++];
+  }
+  // Copies as many of `count` words as are buffered, at least one; returns their number.
+  uint32_t Take(void* words, uint64_t count) {
+    if (position_ >= count_) RefillEmpty();
+    const uint32_t taken = static_cast<uint32_t>(std::min<uint64_t>(count, count_ - position_));
+    std::memcpy(words, buffer_.get() + position_, uint64_t{taken} * 4);
+    position_ += taken;
+    return taken;
   }
 
  protected:

@@ -105,7 +105,7 @@ void StreamArray<T>::Attach(const CHndl<IStreamAdapter>& stream, uint64_t count,
     this->data_ = base + offset;
   } else {
     stream->Seek(offset);
-    std::shared_ptr<uint8_t[]> values(new uint8_t[bytes]);
+    auto values = std::make_shared_for_overwrite<uint8_t[]>(bytes);
     constexpr uint64_t kAtOnce = 1 << 30;
     for (uint64_t done = 0; done < bytes; done += kAtOnce) {
       stream->ReadBytes(static_cast<uint32_t>(std::min(bytes - done, kAtOnce)),
