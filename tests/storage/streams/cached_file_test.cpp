@@ -46,8 +46,9 @@ TEST(CachedFile, IsLikeTheFileWithoutAWindow) {
         break;
       }
       case 6: {
-        // Often a little behind the end.
-        const uint64_t place = random() % (plain.GetLength() + 300);
+        // Often a little behind the end: what a write then leaves out is zero.
+        const uint64_t end = plain.GetLength() + 1;
+        const uint64_t place = random() % 3 == 0 ? end + random() % 300 : random() % end;
         ASSERT_EQ(place, file->Seek(static_cast<int64_t>(place), CFileBase::kBegin));
         plain.Seek(static_cast<int64_t>(place), CFileBase::kBegin);
         break;
