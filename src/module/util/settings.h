@@ -3,7 +3,7 @@
 #define MODULE_UTIL_SETTINGS_H_
 
 #include "platform/com/com.h"
-#include "platform/core/text.h"
+#include "platform/core/installation.h"
 
 struct IVrelLocatorReleaseInfo;
 
@@ -18,8 +18,9 @@ HRESULT GetLocatorFolderPath(bool per_machine, String* folder);
 // True for null and for an empty text, too.
 bool IsReleaseOlderThan92(IVrelLocatorReleaseInfo* release);
 
-// Whether the running build is at least "10.8", or lies within "10.0-10.8" or "-11". True for an
-// empty text, false for one that cannot be read.
-bool CheckBuildVersion(std::u16string_view version);
+// Whether a build, the running one, is at least "10.8", or lies within "10.0-10.8" or "-11". True
+// for an empty text, false for one that cannot be read.
+bool CheckBuildVersion(std::u16string_view version,
+                       VrelSxS::BuildInformation running = VrelSxS::GetCurrentBuildInformation());
 
 #endif  // MODULE_UTIL_SETTINGS_H_

@@ -4,7 +4,13 @@
 
 #include <ctime>
 
+#include "platform/com/com.h"
 #include "platform/core/values.h"
+
+// All of a length-prefixed text; null is the empty one.
+inline std::u16string_view ViewOfText(const char16_t* text) {
+  return text ? std::u16string_view(text, SysStringLen(text)) : std::u16string_view();
+}
 
 // As ToText, but what is no text gives the empty one.
 String VariantToText(const VARIANT& value);
@@ -13,8 +19,7 @@ String VariantToText(const VARIANT& value);
 // else the value's own text. An array of anything else gives E_FAIL and no text.
 HRESULT GetBstrArrayFromVariant(const VARIANT& value, StringArray* out);
 
-// An array of texts; E_FAIL for an empty list. `out` is only written.
-HRESULT StringArrayToSafeArray(const StringArray& texts, VARIANT* out);
+Variant StringArrayToSafeArray(const StringArray& texts);
 
 // False for null, a year above 9999 and a time that does not exist.
 bool TmToVariantDate(const tm* time, double* date);

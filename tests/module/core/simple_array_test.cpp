@@ -1,0 +1,75 @@
+#include "module/core/simple_array.h"
+
+#include <gmock/gmock.h>
+
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+namespace {
+
+using testing::ElementsAre;
+
+TEST(SimpleArray, ElementsStayWhereTheyAre) {
+  SimpleArray<std::string, 4> names;
+  std::vector<std::string*> places;
+  for (int i = 0; i < 100; ++i) places.push_back(&names.Add(std::to_string(i)));
+  size_t i = 0;
+  for (std::string& name : names) {
+    EXPECT_EQ(&name, places[i]);
+    EXPECT_EQ(names[i], std::to_string(i));
+    ++i;
+  }
+  EXPECT_EQ(i, 100u);
+
+  // The memory of removed elements serves the next ones.
+  names.RemoveAll();
+  EXPECT_TRUE(names.empty());
+  for (std::string* place : places) EXPECT_EQ(&names.Add(), place);
+}
+
+TEST(SimpleArray, RemovesFromTheEnd) {
+  struct Noisy {
+    Noisy(int n, std::vector<int>* log) : n(n), log(log) {
+      if (n < 0) throw std::runtime_error("refused");
+    }
+    ~Noisy() { log->push_back(n); }
+    int n;
+    std::vector<int>* log;
+  };
+  std::vector<int> log;
+  {
+    SimpleArray<Noisy, 2> list;
+    for (int n = 0; n < 7; ++n) list.Add(n, &log);
+    EXPECT_THROW(list.Add(-1, &log), std::runtime_error);
+    EXPECT_EQ(list.size(), 7u);
+    list.RemoveFrom(4, true);
+    EXPECT_THAT(log, ElementsAre(6, 5, 4));
+    list.Add(9, &log);
+    EXPECT_EQ(list[4].n, 9);
+    EXPECT_EQ(list[3].n, 3);
+  }
+  EXPECT_THAT(log, ElementsAre(6, 5, 4, 9, 3, 2, 1, 0));
+}
+
+TEST(SimpleArray, CopiesAndOwns) {
+  using Names = std::vector<std::string>;
+  SimpleArray<std::string, 2> a;
+  for (const char* name : {"x", "y", "z"}) a.Add(name);
+  SimpleArray<std::string, 2> b = a;
+  b[0] = "w";
+  EXPECT_EQ(Names(a.begin(), a.end()), (Names{"x", "y", "z"}));
+  a = b;
+  a = *&a;
+  EXPECT_EQ(Names(a.begin(), a.end()), (Names{"w", "y", "z"}));
+
+  auto shared = std::make_shared<int>();
+  {
+    SimpleArray<std::unique_ptr<std::shared_ptr<int>>, 1> owner;
+    for (int i = 0; i < 3; ++i) owner.Add(std::make_unique<std::shared_ptr<int>>(shared));
+    EXPECT_EQ(shared.use_count(), 4);
+  }
+  EXPECT_EQ(shared.use_count(), 1);
+}
+
+}  // namespace
