@@ -24,7 +24,7 @@ bool NormalizePath(String* path, std::u16string_view base_folder);
 // base folder. False for an empty path and for one that cannot be split.
 bool MakeRelativePath(String* path, std::u16string_view base_folder);
 
-// An absolute path in canonical form, whatever is given.
+// The path in canonical form, made absolute where that is possible.
 String NormalizeFolderPath(std::u16string_view path, std::u16string_view base_folder);
 
 #endif  // MODULE_UTIL_PATHS_H_

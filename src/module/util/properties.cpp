@@ -1,8 +1,8 @@
 #include "module/util/properties.h"
 
 #include <algorithm>
-#include <cmath>
 
+#include "module/util/objects.h"
 #include "module/util/variants.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
@@ -243,12 +243,9 @@ HRESULT CopySearchExtent(IPropertySet* set, ISpatialReference* target, IRelation
     return S_OK;
   }
   if (value.Kind() != VT_UNKNOWN) return E_FAIL;
-  ComPtr<IClone> source = QueryFor<IClone>(value.Get().punkVal);
-  if (!source || !QueryFor<IEnvelope>(value.Get().punkVal)) return E_FAIL;
-  ComPtr<IUnknown> copy;
-  if (HRESULT hr = source->Clone(copy.Out()); Failed(hr)) return hr;
-  ComPtr<IEnvelope> extent = copy.As<IEnvelope>();
-  if (!extent) return E_FAIL;
+  if (!QueryFor<IEnvelope>(value.Get().punkVal)) return E_FAIL;
+  ComPtr<IEnvelope> extent;
+  if (HRESULT hr = CloneAs(value.Get().punkVal, extent.Out()); Failed(hr)) return hr;
   if (HRESULT hr = extent->Project(target); Failed(hr)) return hr;
   return extent->QueryInterface(IRelation::kIid, reinterpret_cast<void**>(out));
 }

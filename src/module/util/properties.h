@@ -5,8 +5,8 @@
 //   StringArray tables;
 //   if (HRESULT hr = GetPropertyStrings(set, u"Tables", &tables); Failed(hr)) return hr;
 //
-// Every function answers E_INVALIDARG for a missing set and then writes nothing. No conversion
-// depends on the locale.
+// A missing set gives E_INVALIDARG, and `out` keeps its value. No conversion depends on the locale.
+// Memory that runs out throws std::bad_alloc.
 #ifndef MODULE_UTIL_PROPERTIES_H_
 #define MODULE_UTIL_PROPERTIES_H_
 

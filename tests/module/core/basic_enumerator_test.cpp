@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "interfaces/engine/definition/character_equivalency_table.h"
-
 namespace {
 
 TEST(BasicEnumerator, Texts) {
