@@ -34,22 +34,48 @@ class GeosForm::Session {
   // A box without width or height becomes a line or a point: as a polygon it would be covered by
   // a shape and disjoint from it at once.
   Geometry FromBox(const Box& box) {
-    return Own(GEOSGeom_createRectangle_r(handle_, box.x_min, box.y_min, box.x_max, box.y_max));
+    if (box.x_min < box.x_max && box.y_min < box.y_max) {
+      return Own(GEOSGeom_createRectangle_r(handle_, box.x_min, box.y_min, box.x_max, box.y_max));
+    }
+    if (box.x_min == box.x_max && box.y_min == box.y_max) {
+      return Own(GEOSGeom_createPointFromXY_r(handle_, box.x_min, box.y_min));
+    }
+    const double xy[] = {box.x_min, box.y_min, box.x_max, box.y_max};
+    return Own(GEOSGeom_createLineString_r(handle_, Sequence(xy)));
+  }
+  // GEOS finds the place of a point by counting edges, so the rings need neither order nor repair.
+  Geometry FromRingsAsTheyAre(const Points& points) {
+    std::vector<Geometry> polygons;
+    for (uint32_t part = 0; part < points.part_count(); ++part) {
+      std::span<const double> xy = points.xy(part);
+      if (xy.empty()) continue;
+      polygons.push_back(Own(GEOSGeom_createPolygon_r(handle_, Ring(xy).release(), nullptr, 0)));
+    }
+    return Collect(GEOS_MULTIPOLYGON, std::move(polygons));
+  }
+  Prepared Prepare(Geometry geometry) {
+    Prepared prepared{std::move(geometry), nullptr};
+    prepared.questions.reset(GEOSPrepare_r(handle_, prepared.geometry.get()));
+    if (!prepared.questions) throw std::bad_alloc();
+    return prepared;
   }
   Geometry FromPoints(const Points& points, IGeometry::Type type) {
     if (type == IGeometry::kPolygon) return FromRings(points);
-    std::vector<Geometry> lines, vertices;
+    std::vector<Geometry> parts;
     for (uint32_t part = 0; part < points.part_count(); ++part) {
       std::span<const double> xy = points.xy(part);
-      if (xy.size() > 2) {
-        lines.push_back(Own(GEOSGeom_createLineString_r(handle_, Sequence(xy))));
+      if (type == IGeometry::kMultipoint) {
+        parts.push_back(Own(GEOSGeom_createPointFromXY_r(handle_, xy[0], xy[1])));
       } else if (xy.size() == 2) {
-        vertices.push_back(Own(GEOSGeom_createPointFromXY_r(handle_, xy[0], xy[1])));
+        // A line of one vertex is one without length.
+        const double twice[] = {xy[0], xy[1], xy[0], xy[1]};
+        parts.push_back(Own(GEOSGeom_createLineString_r(handle_, Sequence(twice))));
+      } else if (!xy.empty()) {
+        parts.push_back(Own(GEOSGeom_createLineString_r(handle_, Sequence(xy))));
       }
     }
-    // GEOS has no relations for mixed collections, so single vertices among lines do not count.
-    return lines.empty() ? Collect(GEOS_MULTIPOINT, std::move(vertices))
-                         : Collect(GEOS_MULTILINESTRING, std::move(lines));
+    return Collect(type == IGeometry::kMultipoint ? GEOS_MULTIPOINT : GEOS_MULTILINESTRING,
+                   std::move(parts));
   }
 
  private:
@@ -136,17 +162,34 @@ void GeosForm::Destroy::operator()(const GEOSPrepGeom_t* prepared) const {
 }
 
 void GeosForm::Reset() {
-  prepared_.reset();
-  geometry_.reset();
+  for (Prepared* prepared : {&prepared_, &edges_}) {
+    prepared->questions.reset();
+    prepared->geometry.reset();
+  }
+  loops_ = 0;
 }
 
 const GEOSPrepGeom_t* GeosForm::Prepare(Session& session) const {
-  if (!prepared_) {
-    geometry_ = session.FromPoints(points_, type_);
-    prepared_.reset(GEOSPrepare_r(session, geometry_.get()));
-    if (!prepared_) throw std::bad_alloc();
+  if (!prepared_.questions) {
+    prepared_ = session.Prepare(session.FromPoints(points_, type_));
   }
-  return prepared_.get();
+  return prepared_.questions.get();
+}
+
+bool GeosForm::Holds(Position position) const {
+  // A loop over the edges takes 3 ns for each, a question to GEOS 500 ns, and its index some 500 ns
+  // for each edge before the first one.
+  constexpr uint32_t kFewVertices = 200;
+  constexpr int kFewQuestions = 200;
+  if (points_.vertex_count() < kFewVertices ||
+      loops_.fetch_add(1, std::memory_order_relaxed) < kFewQuestions) {
+    return points_.IsInside(position);
+  }
+  Session session;
+  Geometry point = session.FromBox({position.x, position.y, position.x, position.y});
+  std::lock_guard guard(lock_);
+  if (!edges_.questions) edges_ = session.Prepare(session.FromRingsAsTheyAre(points_));
+  return Session::Answer(GEOSPreparedIntersects_r(session, edges_.questions.get(), point.get()));
 }
 
 bool GeosForm::Covers(const Shape& other) const {
@@ -180,9 +223,9 @@ Position GeosForm::LabelPoint() const {
   Session session;
   std::lock_guard guard(lock_);
   const GEOSPreparedGeometry* prepared = Prepare(session);
-  Geometry point = Session::Own(GEOSGetCentroid_r(session, geometry_.get()));
+  Geometry point = Session::Own(GEOSGetCentroid_r(session, prepared_.geometry.get()));
   if (!Session::Answer(GEOSPreparedContains_r(session, prepared, point.get()))) {
-    point = Session::Own(GEOSPointOnSurface_r(session, geometry_.get()));
+    point = Session::Own(GEOSPointOnSurface_r(session, prepared_.geometry.get()));
   }
   Position position;
   if (GEOSGeomGetX_r(session, point.get(), &position.x) != 1 ||

@@ -3,6 +3,7 @@
 #ifndef PLATFORM_GEOMETRY_GEOS_FORM_H_
 #define PLATFORM_GEOMETRY_GEOS_FORM_H_
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -18,6 +19,8 @@ class GeosForm {
   void Reset();  // after each change of the points
   const Points& points() const { return points_; }
 
+  // Rings only: the position is inside an odd number of them, or on one.
+  bool Holds(Position position) const;
   // Of geometries that are not empty.
   bool Covers(const Shape& other) const;
   bool Meets(const Shape& other) const;
@@ -32,16 +35,20 @@ class GeosForm {
     void operator()(const GEOSPrepGeom_t* prepared) const;
   };
   using Geometry = std::unique_ptr<GEOSGeom_t, Destroy>;
-  using Prepared = std::unique_ptr<const GEOSPrepGeom_t, Destroy>;
   class Session;
+  struct Prepared {
+    Geometry geometry;
+    std::unique_ptr<const GEOSPrepGeom_t, Destroy> questions;  // leans on the geometry
+  };
   // Ready for questions; the lock is held.
   const GEOSPrepGeom_t* Prepare(Session& session) const;
 
   const Points& points_;
   const IGeometry::Type type_;
+  mutable std::atomic<int> loops_{0};  // questions that Holds answered without an index
   mutable std::mutex lock_;
-  mutable Geometry geometry_;
   mutable Prepared prepared_;
+  mutable Prepared edges_;  // the rings as they are, for Holds
 };
 
 #endif  // PLATFORM_GEOMETRY_GEOS_FORM_H_

@@ -4,9 +4,10 @@
 
 const Shape* Shape::Behind(IGeometry* geometry) {
   if (!geometry) return nullptr;
-  auto* shape = dynamic_cast<const Shape*>(geometry);
-  if (!shape) throw StatusError{E_INVALIDARG};
-  return shape;
+  void* shape = nullptr;
+  if (Failed(geometry->QueryInterface(kIid, &shape))) throw StatusError{E_INVALIDARG};
+  geometry->Release();  // borrowed, like the argument
+  return static_cast<const Shape*>(shape);
 }
 
 HRESULT Shape::ProjectTo(ISpatialReference* target) {
@@ -41,15 +42,24 @@ HRESULT Shape::FindNearest(IPoint* query, IPoint** out, double* distance) const 
   });
 }
 
+// The usual question by far: a point, or anything as small, in a polygon.
+static bool IsAreaAndPosition(const Shape& shape, const Box& box) {
+  return shape.type() == IGeometry::kPolygon && box.x_min == box.x_max && box.y_min == box.y_max;
+}
+
 bool Covers(const Shape& shape, const Shape& other) {
-  Box mine = shape.GetBox(), box = other.GetBox();
-  if (!mine.Contains(box)) return false;
-  return !shape.form() || shape.form()->Covers(other);
+  Box box = other.GetBox();
+  if (!shape.GetBox().Contains(box)) return false;
+  if (!shape.form()) return true;
+  return IsAreaAndPosition(shape, box) ? shape.form()->Holds({box.x_min, box.y_min})
+                                       : shape.form()->Covers(other);
 }
 
 bool AreDisjoint(const Shape& a, const Shape& b) {
   Box a_box = a.GetBox(), b_box = b.GetBox();
   if (!a_box.Meets(b_box)) return true;
+  if (IsAreaAndPosition(a, b_box)) return !a.form()->Holds({b_box.x_min, b_box.y_min});
+  if (IsAreaAndPosition(b, a_box)) return !b.form()->Holds({a_box.x_min, a_box.y_min});
   if (a.form()) return !a.form()->Meets(b);
   return b.form() && !a_box.Contains(b_box) && !b.form()->MeetsBoxOnce(a_box);
 }

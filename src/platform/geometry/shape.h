@@ -62,6 +62,9 @@ class GeosForm;
 
 class Shape {
  public:
+  // What a geometry answers to this identifier; a cast at run time would take five times as long.
+  static constexpr GUID kIid = Uuid("5D1B7C36-8E0A-4B7E-9C55-2F6A41D3E9B8");
+
   // Null for null; a geometry of another make throws E_INVALIDARG.
   static const Shape* Behind(IGeometry* geometry);
 
@@ -186,6 +189,11 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
     Check(LoadObject(stream, ISpatialReference::kIid, reinterpret_cast<void**>(reference.Out())));
     Check(SetSpatialReference(reference.Get()));
     self().LoadNumbers(stream);
+  }
+
+ protected:
+  void* QueryMore(const GUID& iid) override {
+    return iid == Shape::kIid ? static_cast<Shape*>(this) : nullptr;
   }
 
  private:

@@ -15,6 +15,7 @@ TEST(Relation, AnswersCoversAndDisjoint) {
   ComPtr<IPointCollection> bow = MakeParts(kPolygonClass, {{0, 0, 10, 10, 10, 0, 0, 10}});
   ComPtr<IPointCollection> spot = MakeParts(kPolygonClass, {{5, 5}});
   ComPtr<IPointCollection> line = MakeParts(kLineClass, {{0, 0, 10, 10}, {20, 0, 20, 10}});
+  ComPtr<IPointCollection> loose = MakeParts(kLineClass, {{7, 4}, {2, 5, 7, 1}});
   ComPtr<IPointCollection> points = MakeParts(kMultipointClass, {{1, 1, 2, 2}});
   ComPtr<IEnvelope> box = MakeBox(10, 10, 0, 0);  // corners exchanged
   const double endless = std::numeric_limits<double>::infinity();
@@ -45,6 +46,9 @@ TEST(Relation, AnswersCoversAndDisjoint) {
       {"hole and box", holed, MakeBox(4.8, 4.8, 5.2, 5.2), false, true},
       {"box across a line", MakeBox(4, 4, 5, 5), line, false, false},
       {"box beside a line", MakeBox(6, 1, 9, 4), line, false, true},
+      {"flat box across a line", MakeBox(3, 1, 3, 9), line, false, false},
+      {"line across a flat box", line, MakeBox(3, 1, 3, 9), false, false},
+      {"line with a loose vertex", loose, MakePoint(7, 4), true, false},
       {"endless box", MakeBox(-endless, 1, endless, 2), line, false, false},
       {"line and endless box", line, MakeBox(-endless, 1, endless, 2), false, false},
       {"end of a line", line, MakePoint(10, 10), true, false},
@@ -62,6 +66,22 @@ TEST(Relation, AnswersCoversAndDisjoint) {
   square->SetPoints(0, nullptr, 0, nullptr, nullptr, nullptr);
   EXPECT_FALSE(Covers(square, MakePoint(5, 5)));
   EXPECT_TRUE(IsDisjoint(square, MakePoint(5, 5)));
+}
+
+// However often a large area is asked, the answer stays.
+TEST(Relation, AnswersTheSameFromTheIndex) {
+  Ring star;
+  for (int i = 0; i < 500; ++i) {
+    double angle = i * 6.283185307179586 / 500, radius = i % 2 ? 8 : 12;
+    star.insert(star.end(), {radius * std::cos(angle), radius * std::sin(angle)});
+  }
+  ComPtr<IPointCollection> area = MakeParts(kPolygonClass, {star, kHole});
+  for (int i = 0; i < 400; ++i) {
+    ASSERT_TRUE(Covers(area, MakePoint(12, 0)));  // on a vertex
+    ASSERT_TRUE(IsDisjoint(area, MakePoint(5, 5)));
+    ASSERT_FALSE(IsDisjoint(MakePoint(-1, 1), area));
+    ASSERT_FALSE(Covers(area, MakePoint(11.9, 0.15)));
+  }
 }
 
 TEST(RelationThreads, AskOneShape) {
