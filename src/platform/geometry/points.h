@@ -38,7 +38,7 @@ class Points {
   double m(uint32_t vertex) const { return m_.empty() ? kMissing : m_[vertex]; }
 
   bool IsZComplete() const;
-  void FillZ(double z) { z_.assign(vertex_count(), z); }
+  void FillZ(double z) { z_.assign(std::isnan(z) ? 0 : vertex_count(), z); }
   bool IsEqual(const Points& other) const;
   const Box& box() const { return box_; }
   bool Convert(const Conversion& conversion);  // all or nothing

@@ -2,6 +2,7 @@
 
 #include "make.h"
 #include "platform/core/saved_objects.h"
+#include "platform/data/property_set.h"
 
 namespace {
 
@@ -146,22 +147,27 @@ TEST(Saved, ComeBackEqual) {
   }
 }
 
-// A request goes to another thread by value.
+// A request's properties go to another thread by value.
 TEST(SavedThreads, LeaveTheOriginalAlone) {
   ComPtr<IPoint> point = MakePoint(1113194.908, 6446275.841, MakeReference(u"EPSG:3857"));
   point->SetHasZ(VARIANT_TRUE);
   point->SetZ(12.5);
-  ComPtr<IStream> stream = NewMemoryStream();
-  ASSERT_EQ(SaveVariant(stream.Get(), Variant(point)), S_OK);
-  stream->Seek(0, IStream::kBegin, nullptr);
+  ComPtr<IPropertySet> request = NewPropertySet();
+  request->SetProperty(u"Location", Variant(point));
   ComPtr<IPoint> before = CloneOf(point);
+  ComPtr<IStream> stream = NewMemoryStream();
+  ASSERT_EQ(SaveObject(stream.Get(), request.Get(), false), S_OK);
+  stream->Seek(0, IStream::kBegin, nullptr);
   std::thread([&] {
+    ComPtr<IPropertySet> loaded;
+    ASSERT_EQ(LoadObject(stream.Get(), IPropertySet::kIid, reinterpret_cast<void**>(loaded.Out())),
+              S_OK);
+    EXPECT_TRUE(AreEqual(loaded, request));
     Variant value;
-    ASSERT_EQ(LoadVariant(stream.Get(), value.Out()), S_OK);
-    ComPtr<IPoint> loaded = QueryFor<IPoint>(value.Get().punkVal);
-    EXPECT_TRUE(AreEqual(loaded, before));
-    EXPECT_EQ(loaded->Project(MakeReference(kWgs84Text).Get()), S_OK);
-    EXPECT_NEAR(XY(loaded)[0], 10, 1e-6);
+    ASSERT_EQ(loaded->GetProperty(u"Location", value.Out()), S_OK);
+    ComPtr<IPoint> location = QueryFor<IPoint>(value.Get().punkVal);
+    EXPECT_EQ(location->Project(MakeReference(kWgs84Text).Get()), S_OK);
+    EXPECT_NEAR(XY(location)[0], 10, 1e-6);
   }).join();
   EXPECT_TRUE(AreEqual(point, before));
 }
