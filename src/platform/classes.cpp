@@ -7,6 +7,8 @@
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
+#include "platform/data/tables.h"
+#include "platform/data/workspace.h"
 #include "platform/geometry/creators.h"
 #include "platform/geometry/geometry.h"
 
@@ -33,6 +35,20 @@ constexpr PlatformClass kClasses[] = {
     {kFolderContainerNameClass, nullptr, CreateFolderContainerName},
     {kServerConnectionClass, nullptr, CreateServerConnection},
     {kConnectionFilesClass, nullptr, CreateConnectionFiles},
+    {kFolderWorkspaceFactoryClass, u"vrelTassvirn.ShapefileWorkspaceFactory.1",
+     CreateFolderWorkspaceFactory},
+    {kFileWorkspaceFactoryClass, u"vrelTassvirn.FileWorkspaceFactory.1",
+     CreateFileWorkspaceFactory},
+    {kPersonalWorkspaceFactoryClass, u"vrelTassvirn.PersonalWorkspaceFactory.1",
+     CreatePersonalWorkspaceFactory},
+    {kEnterpriseWorkspaceFactoryClass, u"vrelPlenvor.RulWorkspaceFactory.1",
+     CreateEnterpriseWorkspaceFactory},
+    {kOdunarWorkspaceFactoryClass, u"vrelTassvirn.OdunarWorkspaceFactory.1",
+     CreateOdunarWorkspaceFactory},
+    {kCadWorkspaceFactoryClass, u"vrelTassvirn.CadWorkspaceFactory.1", CreateCadWorkspaceFactory},
+    {kQueryFilterClass, nullptr, CreateQueryFilter},
+    {kIndexClass, nullptr, CreateIndex},
+    {kScratchTableClass, nullptr, CreateScratchTable},
     // geometry
     {kSpatialReferenceClass, nullptr, NewSpatialReference},
     {kPointClass, nullptr, NewPoint},

@@ -40,6 +40,16 @@ void* MatchFace(I* face, const GUID& iid) {
 
 }  // namespace com_detail
 
+// An interface that the object has and shows only when its QueryMore hands it out: tables are
+// feature classes when they have shapes.
+//
+//   class CTable final : public ComObject<ITable, OnDemand<IFeatureClass>> { … };
+template <class I>
+struct OnDemand : I {
+  static constexpr GUID kIid = Uuid("D1A3C5E7-0B2D-4F60-8C9E-7A5B3D1F2E40");  // nobody asks for it
+  using Extends = OnDemand;
+};
+
 template <class... Interfaces>
 class ComObject : public Interfaces... {
  public:
@@ -55,6 +65,15 @@ class ComObject : public Interfaces... {
   }
   uint32_t AddRef() final { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
   uint32_t Release() final { return DropReferences(1); }
+  // For a list that finds living objects without holding them: false when the last reference is
+  // gone already. The destructor takes the object out of the list, under the list's lock, and the
+  // constructor says CountToZero.
+  bool AddRefIfAlive() {
+    uint32_t count = count_.load(std::memory_order_relaxed);
+    while (count && !count_.compare_exchange_weak(count, count + 1, std::memory_order_relaxed)) {
+    }
+    return count != 0;
+  }
 
   // What QueryInterface hands out, without a reference added.
   void* FindFace(const GUID& iid) {
@@ -77,13 +96,14 @@ class ComObject : public Interfaces... {
   uint32_t DropReferences(uint32_t count) {
     // Who holds all references is alone with the object and need not subtract, which is most of the
     // cost of counting a short-lived object.
-    if (count_.load(std::memory_order_acquire) != count) {
+    if (counts_to_zero_ || count_.load(std::memory_order_acquire) != count) {
       uint32_t left = count_.fetch_sub(count, std::memory_order_acq_rel) - count;
       if (left != 0) return left;
     }
     delete this;
     return 0;
   }
+  void CountToZero() { counts_to_zero_ = true; }
   // A further face for `iid`, without a reference added, or null.
   virtual void* QueryMore(const GUID& iid) {
     (void)iid;
@@ -92,6 +112,7 @@ class ComObject : public Interfaces... {
 
  private:
   std::atomic<uint32_t> count_{1};
+  bool counts_to_zero_ = false;
 };
 
 // A ComObject that may also be made inside a controlling object: its faces then answer and count as

@@ -19,5 +19,14 @@ ClassCreator CreateContainerName;
 ClassCreator CreateFolderContainerName;
 ClassCreator CreateServerConnection;
 ClassCreator CreateConnectionFiles;
+ClassCreator CreateFolderWorkspaceFactory;
+ClassCreator CreateFileWorkspaceFactory;
+ClassCreator CreatePersonalWorkspaceFactory;
+ClassCreator CreateEnterpriseWorkspaceFactory;
+ClassCreator CreateOdunarWorkspaceFactory;
+ClassCreator CreateCadWorkspaceFactory;
+ClassCreator CreateQueryFilter;
+ClassCreator CreateIndex;
+ClassCreator CreateScratchTable;
 
 #endif  // PLATFORM_DATA_CREATORS_H_

@@ -1,0 +1,224 @@
+#include "platform/data/cells.h"
+
+#include <limits>
+
+#include "platform/core/create.h"
+#include "platform/core/values.h"
+#include "platform/data/arrays.h"
+#include "platform/data/stored_shape.h"
+
+// ---- Reading -----------------------------------------------------------------------------------
+
+namespace {
+
+template <class T>
+bool Fits(int64_t number) {
+  return number >= std::numeric_limits<T>::min() && number <= std::numeric_limits<T>::max();
+}
+
+HRESULT TextValue(std::string_view bytes, VARIANT* out) {
+  out->bstrVal = TextFromStored(bytes);
+  out->vt = VT_BSTR;
+  return S_OK;
+}
+
+HRESULT IntegerValue(int32_t type, int64_t number, VARIANT* out) {
+  switch (type) {
+    case kFieldFloat:
+      out->vt = VT_R4;
+      out->fltVal = static_cast<float>(number);
+      return S_OK;
+    case kFieldDouble:
+      out->vt = VT_R8;
+      out->dblVal = static_cast<double>(number);
+      return S_OK;
+    case kFieldText:
+      return TextValue(std::to_string(number), out);
+    case kFieldInt16:
+      if (Fits<int16_t>(number)) {
+        out->vt = VT_I2;
+        out->iVal = static_cast<int16_t>(number);
+        return S_OK;
+      }
+      [[fallthrough]];
+    default:
+      if (Fits<int32_t>(number)) {
+        out->vt = VT_I4;
+        out->lVal = static_cast<int32_t>(number);
+      } else {
+        out->vt = VT_I8;
+        out->llVal = number;
+      }
+      return S_OK;
+  }
+}
+
+HRESULT RealValue(int32_t type, double number, VARIANT* out) {
+  out->vt = VT_R8;
+  out->dblVal = number;
+  if (type == kFieldFloat) {
+    out->vt = VT_R4;
+    out->fltVal = static_cast<float>(number);
+  } else if (type == kFieldText) {
+    return VariantChangeType(out, out, VT_BSTR);
+  }
+  return S_OK;
+}
+
+// "2024-02-29", "2024-02-29T12:00:00.000Z", also with a blank for the T and without fraction or Z.
+bool DateValue(std::string_view text, VARIANT* out) {
+  constexpr size_t kSeconds = 19;  // how much of it the conversion knows
+  size_t end = text.size();
+  if (end > kSeconds) {
+    end = text.find_first_not_of("0123456789", kSeconds + (text[kSeconds] == '.'));
+    if (end != std::string_view::npos && text.substr(end) != "Z") return false;
+    end = kSeconds;
+  }
+  Variant date{ToWide(text.substr(0, end))};
+  return Succeeded(VariantChangeType(out, &date.Get(), VT_DATE));
+}
+
+}  // namespace
+
+HRESULT ValueFromCell(const Column& column, const Cell& cell, const char* bytes, VARIANT* out) {
+  VariantInit(out);
+  switch (cell.kind) {
+    case Cell::kNull:
+      out->vt = VT_NULL;
+      return S_OK;
+    case Cell::kInteger:
+      return IntegerValue(column.type, cell.integer, out);
+    case Cell::kReal:
+      return RealValue(column.type, cell.real, out);
+    case Cell::kText: {
+      std::string_view text(bytes + cell.offset, cell.size);
+      if (column.type == kFieldDate && DateValue(text, out)) return S_OK;
+      return TextValue(text, out);
+    }
+    case Cell::kBlob: {
+      std::string_view blob(bytes + cell.offset, cell.size);
+      ComPtr<IGeometry> shape;
+      if (column.type == kFieldGeometry) {
+        HRESULT hr = ShapeFromStored(blob, column.reference.Get(), shape.Out());
+        if (Failed(hr)) return hr;
+        out->punkVal = shape.Detach();
+      } else {
+        out->punkVal = NewMemoryBlob(blob.data(), cell.size).Detach();
+      }
+      out->vt = VT_UNKNOWN;
+      return S_OK;
+    }
+    default:
+      return S_OK;  // absent: VT_EMPTY
+  }
+}
+
+// ---- Writing -----------------------------------------------------------------------------------
+
+namespace {
+
+void PutBytes(Cell::Kind kind, size_t offset, const std::string& bytes, Cell* cell) {
+  if (bytes.size() - offset > UINT32_MAX) throw StatusError{E_INVALIDARG};
+  cell->kind = kind;
+  cell->offset = offset;
+  cell->size = static_cast<uint32_t>(bytes.size() - offset);
+}
+
+// What a value that was never given becomes in a column that refuses null, where it is no text or
+// number.
+ComPtr<IUnknown> EmptyObject(const Column& column) {
+  if (column.type == kFieldGeometry) return CreateObject<IUnknown>(kPointClass);
+  return NewMemoryBlob(nullptr, 0);
+}
+
+}  // namespace
+
+bool CellFromValue(const Column& column, const VARIANT& value, Cell* cell, std::string* bytes,
+                   Bounds* bounds) {
+  size_t offset = bytes->size();
+  cell->kind = Cell::kNull;
+  if (value.vt == VT_NULL || (value.vt == VT_EMPTY && column.nullable)) return false;
+
+  uint16_t kind = VariantTypeOfField(column.type);
+  if (kind == VT_UNKNOWN) {
+    ComPtr<IUnknown> object =
+        value.vt == VT_EMPTY ? EmptyObject(column)
+                             : ComPtr<IUnknown>(value.vt == VT_UNKNOWN ? value.punkVal : nullptr);
+    if (!object && value.vt == VT_UNKNOWN) return false;
+    if (column.type == kFieldGeometry) {
+      ComPtr<IGeometry> shape = object.As<IGeometry>();
+      if (!shape) throw StatusError{DISP_E_TYPEMISMATCH};
+      bool has_bounds = AppendStoredShape(column, shape.Get(), bytes, bounds);
+      PutBytes(Cell::kBlob, offset, *bytes, cell);
+      return has_bounds;
+    }
+    ComPtr<IMemoryBlob> blob = object.As<IMemoryBlob>();
+    const uint8_t* content = nullptr;
+    uint32_t size = 0;
+    if (!blob) throw StatusError{DISP_E_TYPEMISMATCH};
+    Check(blob->GetBytes(&content, &size));
+    if (size) bytes->append(reinterpret_cast<const char*>(content), size);
+    PutBytes(Cell::kBlob, offset, *bytes, cell);
+    return false;
+  }
+
+  Variant converted;
+  const VARIANT* written = &value;
+  if (value.vt != kind) {
+    Check(VariantChangeType(converted.Out(), &value, kind));
+    written = &converted.Get();
+  }
+  switch (kind) {
+    case VT_I2:
+      cell->kind = Cell::kInteger;
+      cell->integer = column.is_flag ? written->iVal != 0 : written->iVal;
+      break;
+    case VT_I4:
+      cell->kind = Cell::kInteger;
+      cell->integer = written->lVal;
+      break;
+    case VT_R4:
+      cell->kind = Cell::kReal;
+      cell->real = written->fltVal;
+      break;
+    case VT_R8:
+      cell->kind = Cell::kReal;
+      cell->real = written->dblVal;
+      break;
+    case VT_DATE: {
+      constexpr size_t kDay = 10;
+      Variant text;
+      Check(VariantChangeType(text.Out(), written, VT_BSTR));
+      AppendStoredText({text.Get().bstrVal, SysStringLen(text.Get().bstrVal)}, bytes);
+      if (column.is_day) {
+        bytes->resize(offset + kDay);
+      } else {
+        *bytes += ".000Z";
+      }
+      PutBytes(Cell::kText, offset, *bytes, cell);
+      break;
+    }
+    case VT_BSTR:
+      AppendStoredText({written->bstrVal, SysStringLen(written->bstrVal)}, bytes);
+      PutBytes(Cell::kText, offset, *bytes, cell);
+      break;
+    default:
+      throw StatusError{E_FAIL};
+  }
+  return false;
+}
+
+void BindCell(Statement& statement, int at, const Cell& cell, const char* bytes) {
+  switch (cell.kind) {
+    case Cell::kInteger:
+      return statement.Bind(at, cell.integer);
+    case Cell::kReal:
+      return statement.Bind(at, cell.real);
+    case Cell::kText:
+      return statement.Bind(at, std::string_view(bytes + cell.offset, cell.size));
+    case Cell::kBlob:
+      return statement.BindBlob(at, {bytes + cell.offset, cell.size});
+    default:
+      return statement.BindNull(at);
+  }
+}

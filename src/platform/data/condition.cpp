@@ -1,0 +1,137 @@
+#include "platform/data/condition.h"
+
+namespace {
+
+constexpr StatusError kRefused{E_FAIL};
+
+// Where the quoted text that begins at `from` ends, behind its closing quote. Doubled quotes belong
+// to the text.
+size_t EndOfQuoted(std::u16string_view text, size_t from) {
+  char16_t quote = text[from] == u'[' ? u']' : text[from];
+  for (size_t at = from + 1; at < text.size(); ++at) {
+    if (text[at] != quote) continue;
+    if (quote == u']' || at + 1 == text.size() || text[at + 1] != quote) return at + 1;
+    ++at;
+  }
+  throw kRefused;
+}
+
+bool IsNameQuote(char16_t unit) { return unit == u'"' || unit == u'`' || unit == u'['; }
+bool IsNameStart(char16_t unit) {
+  return (unit | 32) >= u'a' && (unit | 32) <= u'z' ? true : unit == u'_' || unit >= 128;
+}
+bool IsNameUnit(char16_t unit) { return IsNameStart(unit) || IsDigit(unit) || unit == u'$'; }
+
+const Column* ColumnOf(const NamedTable& table, std::u16string_view name) {
+  int32_t at = table.info->Find(name);
+  return at < 0 ? nullptr : &table.info->columns[at];
+}
+
+}  // namespace
+
+String WithoutQuotes(std::u16string_view text) {
+  String plain;
+  for (size_t at = 0; at < text.size();) {
+    if (!IsNameQuote(text[at])) {
+      plain += text[at++];
+      continue;
+    }
+    char16_t quote = text[at] == u'[' ? u']' : text[at];
+    size_t end = EndOfQuoted(text, at);
+    for (++at; at + 1 < end; ++at) {
+      plain += text[at];
+      if (text[at] == quote) ++at;
+    }
+    at = end;
+  }
+  return plain;
+}
+
+String LocalTableName(std::u16string_view name, std::u16string_view user) {
+  String plain = WithoutQuotes(Trim(name));
+  if (user.empty()) return plain;
+  String owner = String(user) + u'.';
+  if (FindNoCase(plain, owner) == 0) return plain.substr(owner.size());
+  size_t at = FindNoCase(plain, u'.' + owner);
+  return at == String::npos ? plain : plain.substr(at + 1 + owner.size());
+}
+
+std::string FindColumn(std::u16string_view name, std::span<const NamedTable> tables,
+                       const Column** column) {
+  String plain = WithoutQuotes(Trim(name));
+  std::u16string_view whole = plain;
+  size_t dot = whole.rfind(u'.');
+  for (bool qualified : {false, true}) {
+    if (qualified && dot == String::npos) break;
+    for (const NamedTable& table : tables) {
+      if (qualified) {
+        String table_name = LocalTableName(whole.substr(0, dot), table.user);
+        if (CompareNoCase(table_name, table.info->name) != 0) continue;
+      }
+      const Column* found = ColumnOf(table, qualified ? whole.substr(dot + 1) : whole);
+      if (!found) continue;
+      if (column) *column = found;
+      return table.prefix + found->quoted;
+    }
+  }
+  return {};
+}
+
+std::string ConditionAsSql(std::u16string_view condition, std::span<const NamedTable> tables) {
+  if (Trim(condition).empty()) return "(1)";
+  String sql = u"(";
+  int depth = 0;
+  for (size_t at = 0; at < condition.size();) {
+    char16_t unit = condition[at];
+    std::u16string_view rest = condition.substr(at);
+    size_t end = at + 1;
+    if (unit == u'\'') {
+      end = EndOfQuoted(condition, at);
+    } else if (IsNameStart(unit) || IsNameQuote(unit)) {
+      // A name with all that dots join to it. One that is quoted or dotted may mean a column in a
+      // way that SQL does not know.
+      bool is_special = false;
+      for (end = at;;) {
+        if (end < condition.size() && IsNameQuote(condition[end])) {
+          end = EndOfQuoted(condition, end);
+          is_special = true;
+        } else {
+          while (end < condition.size() && IsNameUnit(condition[end])) ++end;
+        }
+        if (end + 1 >= condition.size() || condition[end] != u'.') break;
+        if (!IsNameStart(condition[end + 1]) && !IsNameQuote(condition[end + 1])) break;
+        is_special = true;
+        ++end;
+      }
+      if (is_special) {
+        std::string column = FindColumn(condition.substr(at, end - at), tables);
+        if (!column.empty()) {
+          sql += ToWide(column);
+          at = end;
+          continue;
+        }
+      }
+    } else if (IsDigit(unit)) {
+      while (end < condition.size() && (IsNameUnit(condition[end]) || condition[end] == u'.')) {
+        ++end;
+      }
+    } else if (rest.starts_with(u"--") || rest.starts_with(u"/*")) {
+      bool is_line = unit == u'-';
+      size_t close = condition.find(is_line ? u"\n" : u"*/", at + 2);
+      if (close == String::npos && !is_line) throw kRefused;
+      at = close == String::npos ? condition.size() : close + (is_line ? 1 : 2);
+      sql += u' ';
+      continue;
+    } else if (unit == u'(') {
+      ++depth;
+    } else if (unit == u')') {
+      if (--depth < 0) throw kRefused;
+    } else if (String(u";?:@$#").find(unit) != String::npos || unit == 0) {
+      throw kRefused;  // a second statement, a parameter, the end of the text
+    }
+    sql += condition.substr(at, end - at);
+    at = end;
+  }
+  if (depth != 0) throw kRefused;
+  return ToUtf8(sql) + ")";
+}

@@ -1,0 +1,241 @@
+#include "platform/data/cursors.h"
+
+#include <cstring>
+#include <limits>
+
+namespace {
+
+constexpr size_t kPageRows = 512;
+constexpr size_t kPageBytes = 256 * 1024;
+// While the file sorts for every page, pages are larger and only so many are read that way.
+constexpr size_t kSortedPageRows = 16 * 1024;
+constexpr size_t kSortedPageBytes = 4 * 1024 * 1024;
+constexpr int kMostSorts = 8;
+
+}  // namespace
+
+// ---- PageReader --------------------------------------------------------------------------------
+
+PageReader::PageReader(Store& store, TableInfoPtr info, std::string condition,
+                       std::vector<int32_t> fetched)
+    : info_(std::move(info)),
+      condition_(std::move(condition)),
+      fetched_(std::move(fetched)),
+      last_(std::numeric_limits<int64_t>::min()),
+      page_bytes_(kPageBytes) {
+  Statement end = store.Prepare("SELECT max(" + info_->row_id + ") FROM " + info_->quoted);
+  end.Step();
+  end_ = end.IsNull(0) ? last_ : end.Integer(0);
+  Prepare(store, "");
+}
+
+void PageReader::Prepare(Store& store, const char* index_use) {
+  const std::string& row = info_->row_id;
+  std::string select = "SELECT " + row;
+  for (int32_t column : fetched_) select += ", " + info_->columns[column].quoted;
+  select += " FROM " + info_->quoted + index_use;
+  select += " WHERE " + row + " > ?1 AND " + row + " <= ?2";
+  if (!condition_.empty()) select += " AND " + condition_;
+  select_ = store.PrepareReading(select + " ORDER BY " + row);
+  select_.Bind(2, end_);
+}
+
+void PageReader::Read(Store& store, Page* page) {
+  page->Clear();
+  if (sorts_ == kMostSorts) {
+    Prepare(store, " NOT INDEXED");
+    ++sorts_;
+  }
+  select_.Bind(1, last_);
+  try {
+    while (page->rows.size() < page_rows_ && page->size < page_bytes_ && select_.Step()) {
+      AppendRow(page);
+    }
+  } catch (...) {
+    select_.Reset();
+    throw;
+  }
+  select_.Reset();
+  if (!page->rows.empty()) last_ = page->rows.back().row_id;
+  if (sqlite3_stmt_status(select_.handle(), SQLITE_STMTSTATUS_SORT, 1) > 0) {
+    ++sorts_;
+    page_rows_ = kSortedPageRows;
+    page_bytes_ = kSortedPageBytes;
+  } else {
+    page_rows_ = std::min(page_rows_ * 4, kPageRows);
+    page_bytes_ = kPageBytes;
+  }
+}
+
+// The store's lock is held, so SQLite's values can be read without asking for the lock at each
+// call.
+void PageReader::AppendRow(Page* page) {
+  size_t start = page->size;
+  size_t cells_size = info_->columns.size() * sizeof(Cell);
+  char* cells = page->Append(cells_size);
+  if (fetched_.size() < info_->columns.size()) std::memset(cells, 0, cells_size);
+  sqlite3_stmt* select = select_.handle();
+  int64_t row_id = sqlite3_column_int64(select, 0);
+  for (size_t i = 0; i < fetched_.size(); ++i) {
+    sqlite3_value* value = sqlite3_column_value(select, static_cast<int>(i) + 1);
+    Cell cell;
+    cell.kind = static_cast<uint32_t>(sqlite3_value_type(value));
+    cell.size = 0;
+    cell.integer = 0;
+    if (cell.kind == Cell::kInteger) {
+      cell.integer = sqlite3_value_int64(value);
+    } else if (cell.kind == Cell::kReal) {
+      cell.real = sqlite3_value_double(value);
+    } else if (cell.kind != Cell::kNull) {
+      const void* bytes = cell.kind == Cell::kText
+                              ? static_cast<const void*>(sqlite3_value_text(value))
+                              : sqlite3_value_blob(value);
+      cell.size = static_cast<uint32_t>(sqlite3_value_bytes(value));
+      if (cell.size && !bytes) throw std::bad_alloc();
+      cell.offset = page->size - start - cells_size;
+      if (cell.size) std::memcpy(page->Append(cell.size), bytes, cell.size);
+    }
+    std::memcpy(page->bytes.get() + start + fetched_[i] * sizeof(Cell), &cell, sizeof(cell));
+  }
+  // An identifier is handed out as a 32-bit number.
+  if (info_->identifier >= 0 && row_id != static_cast<int32_t>(row_id)) throw StatusError{E_FAIL};
+  page->rows.push_back({row_id, start, page->size - start});
+  page->Append(-page->size % alignof(Cell));
+}
+
+// ---- Cursors -----------------------------------------------------------------------------------
+
+HRESULT CursorBase::FindField(const char16_t* name, int32_t* out) {
+  return info_->fields->FindField(name, out);
+}
+
+HRESULT CursorBase::GetFields(IFields** out) { return info_->fields.CopyTo(out); }
+
+HRESULT CursorBase::NextRow(IRow** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return E_NOTIMPL;
+}
+
+CReadCursor::CReadCursor(CTable* table, PageReader reader, bool recycling, bool updates)
+    : CursorBase(table, table->info()),
+      reader_(std::move(reader)),
+      page_(std::make_shared<Page>()),
+      recycling_(recycling),
+      updates_(updates) {}
+
+HRESULT CReadCursor::NextRow(IRow** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  std::lock_guard guard(lock_);
+  if (ended_ != S_OK) return ended_;
+  HRESULT hr = Guard([&] {
+    if (next_ == page_->rows.size()) {
+      // Into another page: a recycled row may still show the last one.
+      if (!spare_ || spare_.use_count() > 1) spare_ = std::make_shared<Page>();
+      {
+        StoreLock lock(table_->store());
+        reader_.Read(table_->store(), spare_.get());
+      }
+      if (spare_->rows.empty()) return S_FALSE;
+      page_.swap(spare_);
+      next_ = 0;
+    }
+    const Page::Entry& entry = page_->rows[next_];
+    ComPtr<CRow> row = recycled_;
+    if (!row) {
+      row = MakeObject<CRow>(CRow::kRow);
+      row->Values().Bind(table_, info_, -1);
+      if (recycling_) recycled_ = row;
+    }
+    if (recycling_) {
+      row->Values().Show(page_, entry);
+    } else {
+      row->Values().Copy(*page_, entry);
+    }
+    ++next_;
+    *out = row.Detach();
+    return S_OK;
+  });
+  if (hr != S_OK) ended_ = hr;
+  return hr;
+}
+
+HRESULT CReadCursor::UpdateRow(IRow* row) {
+  if (!updates_) return E_NOTIMPL;
+  ComPtr<IStoredValues> stored = QueryFor<IStoredValues>(row);
+  if (!stored) return E_INVALIDARG;
+  return Guard([&] {
+    Store& store = table_->store();
+    StoreLock lock(store);
+    WriteScope write(store, WriteScope::kOneStatement);
+    table_->Update(stored->Values());
+    write.Commit();
+    stored->Values().MarkStored(stored->Values().row_id());
+  });
+}
+
+HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
+  if (identifier) VariantInit(identifier);
+  if (!row) return E_INVALIDARG;
+  return Guard([&] {
+    Store& store = table_->store();
+    StoreLock lock(store);
+    store.NoticeLoss();
+    if (written_in_ && written_in_->is_lost) return E_FAIL;  // until a flush has told it
+    written_in_ = store.Join();
+    int64_t row_id = table_->Insert(row);
+    if (identifier) {
+      identifier->vt = VT_I4;
+      identifier->lVal = static_cast<int32_t>(row_id);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT CInsertCursor::Flush() {
+  return Guard([&] {
+    Store& store = table_->store();
+    StoreLock lock(store);
+    auto written_in = std::exchange(written_in_, nullptr);
+    store.EndBatch(written_in);
+    return written_in && written_in->is_lost ? E_FAIL : S_OK;
+  });
+}
+
+// ---- Results of queries ------------------------------------------------------------------------
+
+ComPtr<ICursor> ReadQuery(Store& source, const std::string& select, std::vector<Column> columns,
+                          bool joined, bool recycling) {
+  auto info = std::make_shared<TableInfo>();
+  info->quoted = "result";
+  info->row_id = "rowid";
+  std::string names, places;
+  std::vector<int32_t> fetched;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    // Without a type, so that values stay as they are.
+    columns[i].quoted = QuoteName(std::to_string(i));
+    names += (i ? ", " : "") + columns[i].quoted;
+    places += i ? ", ?" : "?";
+    fetched.push_back(static_cast<int32_t>(i));
+  }
+  info->columns = std::move(columns);
+  info->Complete(joined);
+
+  std::shared_ptr<Store> result = Store::OpenTemporary();
+  StoreLock lock(*result);
+  result->Run("CREATE TABLE result (" + names + ")");
+  Statement read = source.PrepareReading(select);
+  Statement write = result->Prepare("INSERT INTO result VALUES (" + places + ")");
+  WriteScope scope(*result, WriteScope::kSteps);
+  while (read.Step()) {
+    for (int i = 0; i < static_cast<int>(fetched.size()); ++i) {
+      sqlite3_bind_value(write.handle(), i + 1, sqlite3_column_value(read.handle(), i));
+    }
+    write.Run();
+  }
+  scope.Commit();
+  auto table = MakeObject<CTable>(result, info, nullptr, nullptr);
+  return MakeObject<CReadCursor>(table.Get(), PageReader(*result, info, "", std::move(fetched)),
+                                 recycling, false);
+}

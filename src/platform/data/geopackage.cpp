@@ -1,0 +1,523 @@
+#include "platform/data/geopackage.h"
+
+#include <algorithm>
+
+#include "platform/core/create.h"
+#include "platform/core/values.h"
+#include "platform/data/stored_shape.h"
+
+namespace {
+
+constexpr int32_t kUnlimitedText = 65535;  // what a text column without limit reports
+constexpr int32_t kUndefinedCartesian = -1;
+constexpr int32_t kUndefinedGeographic = 0;
+
+}  // namespace
+
+// ---- New files ---------------------------------------------------------------------------------
+
+void MakeGeoPackage(Store& store) {
+  constexpr const char* kSystemTables[] = {
+      "CREATE TABLE gpkg_spatial_ref_sys (srs_name TEXT NOT NULL, srs_id INTEGER PRIMARY KEY,"
+      " organization TEXT NOT NULL, organization_coordsys_id INTEGER NOT NULL,"
+      " definition TEXT NOT NULL, description TEXT)",
+      "CREATE TABLE gpkg_contents (table_name TEXT NOT NULL PRIMARY KEY, data_type TEXT NOT NULL,"
+      " identifier TEXT UNIQUE, description TEXT DEFAULT '', last_change DATETIME NOT NULL"
+      " DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ','now')), min_x DOUBLE, min_y DOUBLE, max_x DOUBLE,"
+      " max_y DOUBLE, srs_id INTEGER, CONSTRAINT fk_gc_r_srs_id FOREIGN KEY (srs_id)"
+      " REFERENCES gpkg_spatial_ref_sys(srs_id))",
+      "CREATE TABLE gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL,"
+      " geometry_type_name TEXT NOT NULL, srs_id INTEGER NOT NULL, z TINYINT NOT NULL,"
+      " m TINYINT NOT NULL, CONSTRAINT pk_geom_cols PRIMARY KEY (table_name, column_name),"
+      " CONSTRAINT uk_gc_table_name UNIQUE (table_name), CONSTRAINT fk_gc_tn FOREIGN KEY"
+      " (table_name) REFERENCES gpkg_contents(table_name), CONSTRAINT fk_gc_srs FOREIGN KEY"
+      " (srs_id) REFERENCES gpkg_spatial_ref_sys (srs_id))",
+      "INSERT INTO gpkg_spatial_ref_sys VALUES"
+      " ('Undefined Cartesian SRS', -1, 'NONE', -1, 'undefined', NULL),"
+      " ('Undefined geographic SRS', 0, 'NONE', 0, 'undefined', NULL),"
+      " ('WGS 84 geodetic', 4326, 'EPSG', 4326, 'GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\","
+      "SPHEROID[\"WGS 84\",6378137,298.257223563,AUTHORITY[\"EPSG\",\"7030\"]],"
+      "AUTHORITY[\"EPSG\",\"6326\"]],PRIMEM[\"Greenwich\",0,AUTHORITY[\"EPSG\",\"8901\"]],"
+      "UNIT[\"degree\",0.0174532925199433,AUTHORITY[\"EPSG\",\"9122\"]],"
+      "AUTHORITY[\"EPSG\",\"4326\"]]', NULL)",
+      "PRAGMA application_id = 0x47504B47",  // "GPKG"
+      "PRAGMA user_version = 10300",         // version 1.3 of the format
+  };
+  for (const char* statement : kSystemTables) store.Run(statement);
+}
+
+// ---- Spatial references ------------------------------------------------------------------------
+
+namespace {
+
+ComPtr<ISpatialReference> ReadReference(Store& store, int32_t srs) {
+  ComPtr<ISpatialReference> reference;
+  Statement find = store.Prepare(
+      "SELECT definition, upper(organization), organization_coordsys_id"
+      " FROM gpkg_spatial_ref_sys WHERE srs_id = ?1");
+  find.Bind(1, int64_t{srs});
+  if (srs != kUndefinedCartesian && srs != kUndefinedGeographic && find.Step()) {
+    MakeSpatialReference(ToWide(find.Text(0)).c_str(), reference.Out());
+    if (!reference && find.Text(1) == "EPSG") {
+      String code = u"EPSG:" + ToWide(find.Text(2));
+      MakeSpatialReference(code.c_str(), reference.Out());
+    }
+  }
+  // Unreadable definitions do not keep the data from being read.
+  if (!reference) Check(MakeSpatialReference(kUnknownReferenceText, reference.Out()));
+  return reference;
+}
+
+// The reference's number in the file, where it is entered when it is new.
+int32_t EnterReference(Store& store, ISpatialReference* reference) {
+  BString text;
+  int32_t code = 0;
+  if (reference) Check(reference->GetText(text.Out()));
+  if (!reference || text.View() == kUnknownReferenceText) return kUndefinedCartesian;
+  Check(reference->GetFactoryCode(&code));
+  Check(WellKnownText(reference, text.Out()));
+  std::string definition = ToUtf8(text);
+
+  Statement find = store.Prepare(
+      "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE CASE WHEN ?1 THEN upper(organization) = 'EPSG'"
+      " AND organization_coordsys_id = ?1 ELSE definition = ?2 END");
+  find.Bind(1, int64_t{code});
+  find.Bind(2, definition);
+  if (find.Step()) return static_cast<int32_t>(find.Integer(0));
+
+  // Its EPSG code is its number, others count from 100000.
+  Statement choose = store.Prepare(
+      "SELECT CASE WHEN ?1 AND ?1 NOT IN (SELECT srs_id FROM gpkg_spatial_ref_sys) THEN ?1"
+      " ELSE max(max(srs_id), 99999) + 1 END FROM gpkg_spatial_ref_sys");
+  choose.Bind(1, int64_t{code});
+  choose.Step();
+  int64_t srs = choose.Integer(0);
+  choose.Reset();
+
+  // The name is the first quoted text of the definition.
+  size_t from = definition.find('"') + 1;
+  std::string name = definition.substr(from, definition.find('"', from) - from);
+  Statement enter =
+      store.Prepare("INSERT INTO gpkg_spatial_ref_sys VALUES (?1, ?2, ?3, ?4, ?5, NULL)");
+  enter.Bind(1, name);
+  enter.Bind(2, srs);
+  enter.Bind(3, code ? "EPSG" : "NONE");
+  enter.Bind(4, code ? int64_t{code} : srs);
+  enter.Bind(5, definition);
+  enter.Run();
+  return static_cast<int32_t>(srs);
+}
+
+// ---- Column types ------------------------------------------------------------------------------
+
+struct GeometryTypeName {
+  const char* name;
+  int32_t type;
+};
+// The first name of a type is the one that new tables get.
+constexpr GeometryTypeName kGeometryTypes[] = {
+    {"POINT", IGeometry::kPoint},          {"MULTIPOINT", IGeometry::kMultipoint},
+    {"MULTILINESTRING", IGeometry::kLine}, {"MULTIPOLYGON", IGeometry::kPolygon},
+    {"LINESTRING", IGeometry::kLine},      {"POLYGON", IGeometry::kPolygon},
+};
+
+struct ColumnType {
+  const char* name;  // a part of it is enough
+  int32_t type;
+  bool Column::*mark = nullptr;
+};
+// The types of the format, then whatever plain SQLite tables call theirs. Whole numbers of 64 bits
+// come as real ones, which no field type but theirs can hold.
+constexpr ColumnType kColumnTypes[] = {
+    {"BOOL", kFieldInt16, &Column::is_flag},
+    {"TINYINT", kFieldInt16},
+    {"SMALLINT", kFieldInt16},
+    {"MEDIUMINT", kFieldInt32},
+    {"INT", kFieldDouble},
+    {"FLOAT", kFieldFloat},
+    {"DOUBLE", kFieldDouble},
+    {"REAL", kFieldDouble},
+    {"TEXT", kFieldText},
+    {"CHAR", kFieldText},
+    {"CLOB", kFieldText},
+    {"BLOB", kFieldBinary},
+    {"TIME", kFieldDate},
+    {"DATE", kFieldDate, &Column::is_day},
+    {"NUM", kFieldDouble},
+    {"DEC", kFieldDouble},
+};
+
+std::string Upper(std::string_view text) {
+  std::string upper(text);
+  for (char& c : upper) c = c >= 'a' && c <= 'z' ? c - 32 : c;
+  return upper;
+}
+
+void ReadColumnType(std::string_view declared, Column* column) {
+  std::string name = Upper(declared);
+  column->type = kFieldText;
+  for (const ColumnType& type : kColumnTypes) {
+    if (name.find(type.name) == std::string::npos) continue;
+    column->type = type.type;
+    if (type.mark) column->*type.mark = true;
+    break;
+  }
+  if (column->type == kFieldText) {
+    size_t limit = name.find('(');
+    if (limit != std::string::npos) {
+      column->length = ToNumber<int32_t>(std::string_view(name).substr(limit + 1));
+    }
+    if (column->length <= 0) column->length = kUnlimitedText;
+  }
+}
+
+std::string ColumnTypeName(int32_t type, int32_t length, IGeometryDefinition* definition) {
+  switch (type) {
+    case kFieldInt16:
+      return "SMALLINT";
+    case kFieldInt32:
+      return "MEDIUMINT";
+    case kFieldFloat:
+      return "FLOAT";
+    case kFieldDouble:
+      return "DOUBLE";
+    case kFieldText:
+      return length > 0 ? "TEXT(" + std::to_string(length) + ")" : "TEXT";
+    case kFieldDate:
+      return "DATETIME";
+    case kFieldIdentifier:
+      // Numbers of deleted rows are never given again: an update of such a row must not hit a new
+      // one.
+      return "INTEGER PRIMARY KEY AUTOINCREMENT";
+    case kFieldBinary:
+      return "BLOB";
+    case kFieldIdentifierText:
+      return "TEXT(38)";
+    case kFieldGeometry: {
+      int32_t shape = IGeometry::kPoint;
+      if (definition) Check(definition->GetGeometryType(&shape));
+      auto found = std::ranges::find(kGeometryTypes, shape, &GeometryTypeName::type);
+      if (found != std::end(kGeometryTypes)) return found->name;
+      break;
+    }
+  }
+  throw StatusError{E_INVALIDARG};
+}
+
+}  // namespace
+
+// ---- Descriptions of tables --------------------------------------------------------------------
+
+int32_t TableInfo::Find(std::u16string_view column) const {
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (CompareNoCase(columns[i].name, column) == 0) return static_cast<int32_t>(i);
+  }
+  return -1;
+}
+
+void TableInfo::Complete(bool joined) {
+  ComPtr<IFieldsEdit> collection = NewFields(joined);
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const Column& column = columns[i];
+    ComPtr<IFieldEdit> field = NewField(column.name.c_str(), column.type, column.length);
+    Check(field->PutAlias(column.name.c_str()));
+    Check(field->PutNullable(column.nullable ? VARIANT_TRUE : VARIANT_FALSE));
+    if (column.is_generated) Check(field->PutEditable(VARIANT_FALSE));
+    if (column.type == kFieldIdentifier && identifier < 0) identifier = static_cast<int32_t>(i);
+    if (column.type == kFieldGeometry) {
+      if (shape < 0) shape = static_cast<int32_t>(i);
+      auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+      if (!definition) throw StatusError{E_FAIL};
+      Check(definition->SetGeometryType(column.geometry_type));
+      Check(definition->SetSpatialReference(column.reference.Get()));
+      Check(definition->SetHasZ(column.has_z ? VARIANT_TRUE : VARIANT_FALSE));
+      Check(definition->SetHasM(column.has_m ? VARIANT_TRUE : VARIANT_FALSE));
+      Check(field->PutGeometryDefinition(definition.Get()));
+    }
+    Check(collection->AddField(field.Get()));
+  }
+  fields = collection;
+}
+
+namespace {
+
+// The table's spelling and kind: empty when it does not exist.
+struct Found {
+  std::string name;
+  std::string type;
+  std::string sql;
+};
+
+Found FindTable(Store& store, std::u16string_view name) {
+  std::string exact = ToUtf8(name);
+  Found found;
+  Statement list =
+      store.Prepare("SELECT name, type, sql FROM sqlite_schema WHERE type IN ('table', 'view')");
+  while (list.Step()) {
+    std::string_view candidate = list.Text(0);
+    if (candidate != exact && CompareNoCase(ToWide(candidate), name) != 0) continue;
+    found = {std::string(candidate), std::string(list.Text(1)), std::string(list.Text(2))};
+    if (candidate == exact) break;
+  }
+  return found;
+}
+
+// Row numbers can be asked for under three names, unless a column has taken them.
+std::string FindRowId(Store& store, const TableInfo& table) {
+  for (const char* name : {"rowid", "_rowid_", "oid"}) {
+    if (table.Find(ToWide(name)) >= 0) continue;
+    try {
+      store.Prepare(std::string("SELECT ") + name + " FROM " + table.quoted);
+      return name;
+    } catch (const StatusError&) {
+      break;  // a table without row numbers
+    }
+  }
+  return {};
+}
+
+// Tables that hold shapes of any kind: the first shape speaks for all.
+int32_t LookAtFirstShape(Store& store, const TableInfo& table, const Column& column) {
+  Statement first = store.Prepare("SELECT " + column.quoted + " FROM " + table.quoted + " WHERE " +
+                                  column.quoted + " IS NOT NULL LIMIT 1");
+  ComPtr<IGeometry> shape;
+  int32_t type = IGeometry::kPoint;
+  if (first.Step() && Succeeded(ShapeFromStored(first.Text(0), nullptr, shape.Out()))) {
+    Check(shape->GetGeometryType(&type));
+  }
+  return type;
+}
+
+void ReadShapeColumn(Store& store, TableInfo* table) {
+  Statement find = store.Prepare(
+      "SELECT column_name, upper(geometry_type_name), srs_id, z, m FROM gpkg_geometry_columns"
+      " WHERE table_name = ?1 COLLATE NOCASE");
+  find.Bind(1, table->stored_name);
+  if (!find.Step()) return;
+  int32_t at = table->Find(ToWide(find.Text(0)));
+  if (at < 0) return;
+  Column& column = table->columns[at];
+  column.type = kFieldGeometry;
+  column.length = 0;
+  column.srs = static_cast<int32_t>(find.Integer(2));
+  column.has_z = find.Integer(3) != 0;
+  column.has_m = find.Integer(4) != 0;
+  column.reference = ReadReference(store, column.srs);
+  std::string_view name = find.Text(1);
+  auto type = std::ranges::find_if(kGeometryTypes, [&](auto& row) { return name == row.name; });
+  column.takes_any_shape = type == std::end(kGeometryTypes);
+  column.geometry_type =
+      column.takes_any_shape ? LookAtFirstShape(store, *table, column) : type->type;
+}
+
+}  // namespace
+
+TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPtr& known) {
+  Found found = FindTable(store, name);
+  if (found.name.empty()) return nullptr;
+
+  // All that the description is made of.
+  Statement describe = store.Prepare(
+      "SELECT (SELECT count(*) FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE),"
+      " (SELECT g.geometry_type_name || g.srs_id || g.z || g.m || s.definition"
+      " FROM gpkg_geometry_columns g LEFT JOIN gpkg_spatial_ref_sys s USING (srs_id)"
+      " WHERE g.table_name = ?1 COLLATE NOCASE)");
+  describe.Bind(1, found.name);
+  describe.Step();
+  auto table = std::make_shared<TableInfo>();
+  table->definition = found.sql;
+  table->definition += describe.Text(0);
+  table->definition += describe.Text(1);
+  if (known && known->stored_name == found.name && known->definition == table->definition) {
+    return known;
+  }
+
+  table->name = ToWide(found.name);
+  table->stored_name = found.name;
+  table->quoted = QuoteName(found.name);
+  table->is_listed = describe.Integer(0) != 0;
+  Statement columns = store.Prepare(
+      "SELECT name, type, \"notnull\", pk, hidden, sum(pk > 0) OVER ()"
+      " FROM pragma_table_xinfo(?1) WHERE hidden <> 1 ORDER BY cid");
+  columns.Bind(1, found.name);
+  int32_t key = -1;
+  while (columns.Step()) {
+    Column column;
+    column.name = ToWide(columns.Text(0));
+    column.quoted = QuoteName(columns.Text(0));
+    ReadColumnType(columns.Text(1), &column);
+    column.nullable = columns.Integer(2) == 0;
+    column.is_generated = columns.Integer(4) != 0;
+    // The one whole-number key is the row number itself. A listed view begins with its key.
+    bool is_key = found.type == "view" ? table->is_listed && table->columns.empty()
+                                       : columns.Integer(3) == 1 && columns.Integer(5) == 1;
+    if (is_key && Upper(columns.Text(1)) == "INTEGER") {
+      key = static_cast<int32_t>(table->columns.size());
+    }
+    table->columns.push_back(std::move(column));
+  }
+  if (found.type == "table") table->row_id = FindRowId(store, *table);
+  if (key >= 0 && (found.type == "view" || !table->row_id.empty())) {
+    table->columns[key].type = kFieldIdentifier;
+    table->columns[key].nullable = false;
+  }
+  ReadShapeColumn(store, table.get());
+  table->Complete(false);
+  return table;
+}
+
+// ---- Creating, dropping, renaming --------------------------------------------------------------
+
+namespace {
+
+// "gpkg_" and "sqlite_" begin the names of system tables.
+void CheckNewName(Store& store, std::u16string_view name) {
+  bool is_reserved = CompareNoCase(name.substr(0, 5), u"gpkg_") == 0 ||
+                     CompareNoCase(name.substr(0, 7), u"sqlite_") == 0;
+  if (name.empty() || is_reserved) throw StatusError{E_INVALIDARG};
+  if (!FindTable(store, name).name.empty()) throw StatusError{E_FAIL};
+}
+
+// The system tables that speak of other tables by name.
+std::vector<std::string> TablesAboutTables(Store& store) {
+  std::vector<std::string> names;
+  Statement list = store.Prepare(
+      "SELECT m.name FROM sqlite_schema m, pragma_table_info(m.name) c WHERE m.type = 'table'"
+      " AND m.name LIKE 'gpkg\\_%' ESCAPE '\\' AND c.name = 'table_name'");
+  while (list.Step()) names.push_back(QuoteName(list.Text(0)));
+  return names;
+}
+
+// Other tools keep a spatial index and a count of rows beside a table, both tied to its name by
+// triggers. They make them anew when they want them.
+void DropHelpers(Store& store, const TableInfo& table) {
+  std::vector<std::string> drops;
+  if (table.shape >= 0) {
+    std::string index =
+        "rtree_" + table.stored_name + "_" + ToUtf8(table.columns[table.shape].name);
+    drops.push_back("DROP TABLE IF EXISTS " + QuoteName(index));
+  }
+  Statement triggers = store.Prepare(
+      "SELECT name FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ?1"
+      " AND (name LIKE 'rtree\\_%' ESCAPE '\\' OR sql LIKE '%gpkg\\_ogr\\_contents%' ESCAPE '\\')");
+  triggers.Bind(1, table.stored_name);
+  while (triggers.Step()) drops.push_back("DROP TRIGGER " + QuoteName(triggers.Text(0)));
+  for (const std::string& drop : drops) store.Run(drop);
+  for (const std::string& list : TablesAboutTables(store)) {
+    if (list != "\"gpkg_ogr_contents\"" && list != "\"gpkg_extensions\"") continue;
+    Statement forget = store.Prepare(
+        "DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE" +
+        (list == "\"gpkg_extensions\"" ? " AND extension_name = 'gpkg_rtree_index'" : ""));
+    forget.Bind(1, table.stored_name);
+    forget.Run();
+  }
+}
+
+}  // namespace
+
+void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) {
+  CheckNewName(store, name);
+  if (!fields) throw StatusError{E_INVALIDARG};
+  std::string stored_name = ToUtf8(name);
+  std::string columns, shape_column, shape_type;
+  ComPtr<IGeometryDefinition> shape;
+  std::vector<String> names;
+  bool has_identifier = false;
+  auto add = [&](const String& column, const std::string& type, bool nullable) {
+    if (!columns.empty()) columns += ", ";
+    columns += QuoteName(column) + " " + type + (nullable ? "" : " NOT NULL");
+    names.push_back(column);
+  };
+
+  int32_t count = 0;
+  Check(fields->GetCount(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString column;
+    int32_t type = 0, length = 0;
+    VARIANT_BOOL nullable = VARIANT_TRUE;
+    ComPtr<IGeometryDefinition> definition;
+    Check(fields->GetField(i, field.Out()));
+    Check(field->GetName(column.Out()));
+    Check(field->GetType(&type));
+    Check(field->GetLength(&length));
+    Check(field->IsNullable(&nullable));
+    if (type == kFieldGeometry) Check(field->GetGeometryDefinition(definition.Out()));
+    std::string type_name = ColumnTypeName(type, length, definition.Get());
+    if (type == kFieldGeometry) {
+      if (!shape_type.empty()) throw StatusError{E_INVALIDARG};  // one to a table
+      shape_type = type_name;
+      shape_column = ToUtf8(column);
+      shape = definition;
+    }
+    if (type == kFieldIdentifier) has_identifier = true;
+    add(column.Str(), type_name, nullable && type != kFieldIdentifier);
+  }
+  if (!shape_type.empty() && !has_identifier) {
+    String identifier = u"OBJECTID";
+    auto is_taken = [&](const String& other) { return CompareNoCase(other, identifier) == 0; };
+    while (std::ranges::any_of(names, is_taken)) identifier += u'_';
+    add(identifier, ColumnTypeName(kFieldIdentifier, 0, nullptr), false);
+    has_identifier = true;
+  }
+  store.Run("CREATE TABLE " + QuoteName(stored_name) + " (" + columns + ")");
+  if (!has_identifier) return;
+
+  ComPtr<ISpatialReference> reference;
+  VARIANT_BOOL has_z = VARIANT_FALSE, has_m = VARIANT_FALSE;
+  if (shape) {
+    Check(shape->GetSpatialReference(reference.Out()));
+    Check(shape->GetHasZ(&has_z));
+    Check(shape->GetHasM(&has_m));
+  }
+  int64_t srs = shape_type.empty() ? 0 : EnterReference(store, reference.Get());
+  Statement enter = store.Prepare(
+      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id)"
+      " VALUES (?1, ?2, ?1, nullif(?3, 0))");
+  enter.Bind(1, stored_name);
+  enter.Bind(2, shape_type.empty() ? "attributes" : "features");
+  enter.Bind(3, srs);
+  enter.Run();
+  if (shape_type.empty()) return;
+  Statement describe =
+      store.Prepare("INSERT INTO gpkg_geometry_columns VALUES (?1, ?2, ?3, ?4, ?5, ?6)");
+  describe.Bind(1, stored_name);
+  describe.Bind(2, shape_column);
+  describe.Bind(3, shape_type);
+  describe.Bind(4, srs);
+  // 2: allowed. What each shape has is up to the shape.
+  describe.Bind(5, int64_t{has_z ? 2 : 0});
+  describe.Bind(6, int64_t{has_m ? 2 : 0});
+  describe.Run();
+}
+
+void DropStoredTable(Store& store, const TableInfo& table) {
+  DropHelpers(store, table);
+  store.Run((table.row_id.empty() ? "DROP VIEW " : "DROP TABLE ") + table.quoted);
+  for (const std::string& list : TablesAboutTables(store)) {
+    Statement forget =
+        store.Prepare("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE");
+    forget.Bind(1, table.stored_name);
+    forget.Run();
+  }
+}
+
+void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view name) {
+  if (CompareNoCase(name, table.name) != 0) CheckNewName(store, name);
+  std::string stored_name = ToUtf8(name);
+  DropHelpers(store, table);
+  store.Run("ALTER TABLE " + table.quoted + " RENAME TO " + QuoteName(stored_name));
+  Statement identify = store.Prepare(
+      "UPDATE gpkg_contents SET identifier = ?2 WHERE table_name = ?1 COLLATE NOCASE"
+      " AND identifier = ?1 COLLATE NOCASE");
+  identify.Bind(1, table.stored_name);
+  identify.Bind(2, stored_name);
+  identify.Run();
+  for (const std::string& list : TablesAboutTables(store)) {
+    Statement rename = store.Prepare("UPDATE " + list +
+                                     " SET table_name = ?2 WHERE table_name = ?1 COLLATE NOCASE");
+    rename.Bind(1, table.stored_name);
+    rename.Bind(2, stored_name);
+    rename.Run();
+  }
+}

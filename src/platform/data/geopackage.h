@@ -1,0 +1,65 @@
+// The GeoPackage format: system tables and descriptions of tables.
+//
+// All functions need the store's lock and throw StatusError.
+#ifndef PLATFORM_DATA_GEOPACKAGE_H_
+#define PLATFORM_DATA_GEOPACKAGE_H_
+
+#include <memory>
+#include <vector>
+
+#include "platform/data/fields.h"
+#include "platform/data/store.h"
+#include "platform/geometry/geometry.h"
+
+struct Column {
+  String name;
+  std::string quoted;  // as SQL
+  int32_t type;        // a FieldType
+  int32_t length = 0;  // of a text, in characters
+  bool nullable = true;
+  bool is_generated = false;  // computed by the file: never written
+  bool is_flag = false;       // a truth value: 0 or 1
+  bool is_day = false;        // a date without time
+
+  // Of a shape column:
+  int32_t geometry_type = 0;     // IGeometry::Type
+  bool takes_any_shape = false;  // the type is only that of the first one
+  int32_t srs = 0;
+  bool has_z = false;
+  bool has_m = false;
+  ComPtr<ISpatialReference> reference;  // may be the unknown one
+};
+
+// A table as it is stored. Never changes: a changed table is described anew.
+struct TableInfo {
+  String name;              // as the file spells it
+  std::string stored_name;  // the same in UTF-8
+  std::string quoted;       // the same as SQL
+  std::string definition;   // by which a changed table is noticed
+  std::string row_id;       // SQL name of the row number; empty for views, which have none
+  std::vector<Column> columns;
+  int32_t identifier = -1;  // the column of that kind, -1: none
+  int32_t shape = -1;
+  bool is_listed = false;  // in the contents list, which other tools read
+  ComPtr<IFields> fields;
+
+  int32_t Find(std::u16string_view column) const;  // without letter case; -1: none
+  // After the last column: finds identifier and shape and describes the fields.
+  void Complete(bool joined);
+};
+using TableInfoPtr = std::shared_ptr<const TableInfo>;
+
+// Gives a new file its system tables.
+void MakeGeoPackage(Store& store);
+
+// Null when there is no such table. Names compare without letter case, an exact one goes first.
+// Gives back `known` when it still describes the table.
+TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPtr& known = {});
+
+// A taken, reserved or empty name fails, and so does a field that cannot be stored.
+void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields);
+// With everything that the file's system tables say about it.
+void DropStoredTable(Store& store, const TableInfo& table);
+void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view name);
+
+#endif  // PLATFORM_DATA_GEOPACKAGE_H_

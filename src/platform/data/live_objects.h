@@ -1,0 +1,43 @@
+// The living objects of one kind, found again by what they stand for and never held.
+//
+//   if (ComPtr<CTable> table = tables.Find([&](const CTable& t) { return t.IsCalled(name); })) …
+//   tables.Add(table);
+//
+// The object's constructor says CountToZero, its destructor begins with tables.Remove(this).
+//
+// Who must not make two objects for one thing keeps a lock of his own from Find to Add.
+#ifndef PLATFORM_DATA_LIVE_OBJECTS_H_
+#define PLATFORM_DATA_LIVE_OBJECTS_H_
+
+#include <mutex>
+#include <vector>
+
+#include "platform/com/com_object.h"
+
+template <class Object>
+class LiveObjects {
+ public:
+  // `test` gets objects that may be on their way out: it reads fields and calls nothing virtual.
+  template <class Test>
+  ComPtr<Object> Find(Test&& test) {
+    std::lock_guard guard(lock_);
+    for (Object* object : objects_) {
+      if (test(*object) && object->AddRefIfAlive()) return ComPtr<Object>::Attach(object);
+    }
+    return {};
+  }
+  void Add(Object* object) {
+    std::lock_guard guard(lock_);
+    objects_.push_back(object);
+  }
+  void Remove(Object* object) {  // one that is not there is no fault
+    std::lock_guard guard(lock_);
+    std::erase(objects_, object);
+  }
+
+ private:
+  std::mutex lock_;
+  std::vector<Object*> objects_;
+};
+
+#endif  // PLATFORM_DATA_LIVE_OBJECTS_H_

@@ -1,0 +1,157 @@
+// Filters, descriptions of indexes, queries over several tables.
+#include "platform/core/values.h"
+#include "platform/data/creators.h"
+#include "platform/data/cursors.h"
+#include "platform/data/stored_workspace.h"
+
+namespace {
+
+class CQueryFilter final : public ComObject<IQueryFilter> {
+ public:
+  HRESULT PutSubFields(const char16_t* names) override {
+    return Guard([&] { sub_fields_ = String(ViewOf(names)); });
+  }
+  HRESULT AddSubField(const char16_t* name) override {
+    return Guard([&] {
+      if (!sub_fields_.empty()) sub_fields_ += u',';
+      sub_fields_ += ViewOf(name);
+    });
+  }
+  HRESULT GetSubFields(BSTR* out) override { return HandOut(sub_fields_, out); }
+  HRESULT PutWhere(const char16_t* condition) override {
+    return Guard([&] { where_ = String(ViewOf(condition)); });
+  }
+  HRESULT GetWhere(BSTR* out) override { return HandOut(where_, out); }
+
+ private:
+  String sub_fields_;
+  String where_;
+};
+
+class CIndex final : public ComObject<IIndexEdit> {
+ public:
+  HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
+  HRESULT GetUnique(VARIANT_BOOL* out) override { return GetFlag(unique_, out); }
+  HRESULT GetAscending(VARIANT_BOOL* out) override { return GetFlag(ascending_, out); }
+  HRESULT GetFields(IFields** out) override { return fields_.CopyTo(out); }
+  HRESULT PutName(const char16_t* name) override {
+    return Guard([&] { name_ = WithoutQuotes(ViewOf(name)); });
+  }
+  HRESULT PutUnique(VARIANT_BOOL unique) override {
+    unique_ = unique;
+    return S_OK;
+  }
+  HRESULT PutAscending(VARIANT_BOOL ascending) override {
+    ascending_ = ascending;
+    return S_OK;
+  }
+  HRESULT PutFields(IFields* fields) override {
+    fields_ = ComPtr<IFields>(fields);
+    return S_OK;
+  }
+
+ private:
+  static HRESULT GetFlag(bool flag, VARIANT_BOOL* out) {
+    if (!out) return E_POINTER;
+    *out = flag ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+  String name_;
+  ComPtr<IFields> fields_;
+  bool unique_ = false;
+  bool ascending_ = true;
+};
+
+class CQueryDefinition final : public ComObject<IQueryDefinition> {
+ public:
+  explicit CQueryDefinition(CWorkspace* workspace) : workspace_(workspace) {}
+
+  HRESULT PutTables(const char16_t* names) override { return Put(names, &tables_); }
+  HRESULT PutFields(const char16_t* names) override { return Put(names, &fields_); }
+  HRESULT PutWhere(const char16_t* condition) override { return Put(condition, &where_); }
+  HRESULT Evaluate(ICursor** out) override;
+
+ private:
+  static HRESULT Put(const char16_t* text, String* field) {
+    return Guard([&] { *field = String(ViewOf(text)); });
+  }
+  ComPtr<CWorkspace> workspace_;
+  String tables_;
+  String fields_ = u"*";
+  String where_;
+};
+
+HRESULT CQueryDefinition::Evaluate(ICursor** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    std::vector<ComPtr<CTable>> opened;
+    bool in_one_file = true;
+    for (const String& name : DelimitedList(tables_, u",", true, true)) {
+      opened.push_back(workspace_->FindTable(name));
+      in_one_file = in_one_file && &opened.back()->store() == &opened.front()->store();
+    }
+    if (opened.empty()) return E_INVALIDARG;
+    // The tables of a folder lie in files of their own, which a connection of its own brings
+    // together.
+    std::shared_ptr<Store> source =
+        in_one_file ? opened.front()->shared_store() : Store::OpenTemporary();
+    StoreLock lock(*source);
+    std::vector<NamedTable> tables;
+    std::string from;
+    for (const ComPtr<CTable>& table : opened) {
+      NamedTable named = table->Named();
+      // Names the table, and its file too, as long as the statement needs them.
+      std::string alias = QuoteName(std::to_string(tables.size()));
+      from += from.empty() ? " FROM " : ", ";
+      if (!in_one_file) {
+        Statement attach = source->Prepare("ATTACH ?1 AS " + alias);
+        attach.Bind(1, sqlite3_db_filename(table->store().db(), "main"));
+        attach.Run();
+        from += alias + ".";
+      }
+      from += named.info->quoted + " AS " + alias;
+      named.prefix = alias + ".";
+      tables.push_back(std::move(named));
+    }
+
+    std::string select;
+    std::vector<Column> columns;
+    auto add = [&](const std::string& sql, Column column, const String& name) {
+      select += (select.empty() ? "SELECT " : ", ") + sql;
+      column.name = name;
+      columns.push_back(std::move(column));
+    };
+    if (Trim(fields_) == u"*") {
+      for (const NamedTable& table : tables) {
+        for (const Column& column : table.info->columns) {
+          add(table.prefix + column.quoted, column, table.info->name + u'.' + column.name);
+        }
+      }
+    } else {
+      for (const String& name : DelimitedList(fields_, u",", true, true)) {
+        const Column* column = nullptr;
+        std::string sql = FindColumn(name, tables, &column);
+        if (!column) return E_FAIL;
+        add(sql, *column, WithoutQuotes(name));
+      }
+    }
+    if (columns.empty()) return E_INVALIDARG;
+    select += from + " WHERE " + ConditionAsSql(where_, tables);
+    *out = ReadQuery(*source, select, std::move(columns), true, false).Detach();
+    return S_OK;
+  });
+}
+
+}  // namespace
+
+ComPtr<IQueryDefinition> NewQueryDefinition(CWorkspace* workspace) {
+  return MakeObject<CQueryDefinition>(workspace);
+}
+
+HRESULT CreateQueryFilter(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CQueryFilter>(outer, iid, out);
+}
+HRESULT CreateIndex(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CIndex>(outer, iid, out);
+}

@@ -1,0 +1,136 @@
+#include "platform/data/sqlite.h"
+
+#include <new>
+
+HRESULT HResultFromSqlite(int result) {
+  switch (result & 0xFF) {
+    case SQLITE_OK:
+    case SQLITE_ROW:
+    case SQLITE_DONE:
+      return S_OK;
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+    case SQLITE_READONLY:
+    case SQLITE_PERM:
+      return E_ACCESSDENIED;
+    case SQLITE_NOMEM:
+      return E_OUTOFMEMORY;
+    default:
+      return E_FAIL;
+  }
+}
+
+std::string QuoteName(std::string_view name) {
+  std::string quoted = "\"";
+  for (char c : name) quoted.append(c == '"' ? 2 : 1, c);
+  return quoted += '"';
+}
+
+// ---- Texts -------------------------------------------------------------------------------------
+
+namespace {
+
+bool IsHigh(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+bool IsLow(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+
+size_t AsciiLength(std::string_view bytes) {
+  size_t i = 0;
+  while (i < bytes.size() && static_cast<signed char>(bytes[i]) >= 0) ++i;
+  return i;
+}
+
+// The units of UTF-8 that may hold surrogates, from `from` on. False when it is anything else.
+bool DecodeStored(std::string_view bytes, String* out) {
+  auto follows = [&](size_t i) {
+    return i < bytes.size() && (bytes[i] & 0xC0) == 0x80 ? bytes[i] & 0x3F : -1;
+  };
+  for (size_t i = 0; i < bytes.size();) {
+    auto lead = static_cast<uint8_t>(bytes[i]);
+    if (lead < 0x80) {
+      out->push_back(lead);
+      ++i;
+      continue;
+    }
+    int length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : 2;
+    if (lead < 0xC2 || lead > 0xF4) return false;
+    uint32_t code = lead & (0x7F >> length);
+    for (int k = 1; k < length; ++k) {
+      int next = follows(i + k);
+      if (next < 0) return false;
+      code = code << 6 | next;
+    }
+    if (length == 3 && code < 0x800) return false;
+    if (length == 4 && (code < 0x10000 || code > 0x10FFFF)) return false;
+    if (length == 4) {
+      out->push_back(static_cast<char16_t>(0xD7C0 + (code >> 10)));
+      code = 0xDC00 | (code & 0x3FF);
+    }
+    out->push_back(static_cast<char16_t>(code));
+    i += length;
+  }
+  return true;
+}
+
+}  // namespace
+
+void AppendStoredText(std::u16string_view text, std::string* out) {
+  size_t start = out->size();
+  out->resize(start + text.size() * 3);  // a pair takes 4 bytes, less than twice 3
+  char* to = out->data() + start;
+  for (size_t i = 0; i < text.size(); ++i) {
+    uint32_t code = text[i];
+    if (code < 0x80) {
+      *to++ = static_cast<char>(code);
+      continue;
+    }
+    if (code < 0x800) {
+      *to++ = static_cast<char>(0xC0 | code >> 6);
+    } else {
+      if (IsHigh(text[i]) && i + 1 < text.size() && IsLow(text[i + 1])) {
+        code = 0x10000 + ((code & 0x3FF) << 10) + (text[++i] & 0x3FF);
+        *to++ = static_cast<char>(0xF0 | code >> 18);
+        *to++ = static_cast<char>(0x80 | (code >> 12 & 0x3F));
+      } else {
+        *to++ = static_cast<char>(0xE0 | code >> 12);
+      }
+      *to++ = static_cast<char>(0x80 | (code >> 6 & 0x3F));
+    }
+    *to++ = static_cast<char>(0x80 | (code & 0x3F));
+  }
+  out->resize(to - out->data());
+}
+
+BSTR TextFromStored(std::string_view bytes) {
+  BSTR text;
+  if (AsciiLength(bytes) == bytes.size()) {
+    text = SysAllocStringLen(nullptr, static_cast<uint32_t>(bytes.size()));
+    for (size_t i = 0; text && i < bytes.size(); ++i) text[i] = bytes[i];
+  } else {
+    String units;
+    units.reserve(bytes.size());
+    if (!DecodeStored(bytes, &units)) units = ToWide(bytes);
+    text = SysAllocStringLen(units.data(), static_cast<uint32_t>(units.size()));
+  }
+  if (!text) throw std::bad_alloc();
+  return text;
+}
+
+// ---- Statement ---------------------------------------------------------------------------------
+
+Statement::Statement(sqlite3* db, std::string_view sql) {
+  int result = sqlite3_prepare_v3(db, sql.data(), static_cast<int>(sql.size()),
+                                  SQLITE_PREPARE_PERSISTENT, &handle_, nullptr);
+  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+}
+
+bool Statement::Step() {
+  int result = sqlite3_step(handle_);
+  if (result == SQLITE_ROW) return true;
+  if (result == SQLITE_DONE) return false;
+  sqlite3_reset(handle_);
+  throw StatusError{HResultFromSqlite(result)};
+}
+
+void Statement::Expect(int result) {
+  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+}

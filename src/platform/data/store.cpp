@@ -1,0 +1,273 @@
+#include "platform/data/store.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <mutex>
+
+#include "platform/data/geopackage.h"
+#include "platform/data/stored_shape.h"
+
+namespace {
+
+// How long a write waits for another process that has locked the file.
+constexpr int kBusyMilliseconds = 5000;
+
+struct OpenStores {
+  std::mutex lock;
+  std::map<std::string, std::weak_ptr<Store>> by_file;
+};
+OpenStores& Stores() {
+  static auto* stores = new OpenStores;  // outlives every static object that holds a table
+  return *stores;
+}
+
+}  // namespace
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+std::string Store::FileKey(const std::string& path) {
+  struct stat status;
+  char* resolved = path.empty() ? nullptr : realpath(path.c_str(), nullptr);
+  if (!resolved || stat(resolved, &status) != 0) {
+    free(resolved);
+    throw StatusError{E_FAIL};
+  }
+  // With the file's number: a path whose file was replaced names another one.
+  std::string key = std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) + ":";
+  key += resolved;
+  free(resolved);
+  return key;
+}
+
+namespace {
+
+std::shared_ptr<Store> Connect(const char* path, int flags) {
+  sqlite3* db = nullptr;
+  int result = sqlite3_open_v2(path, &db, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
+  if (!db) throw std::bad_alloc();
+  auto store = std::make_shared<Store>(db);  // closes it from now on
+  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+  return store;
+}
+
+}  // namespace
+
+Store::Store(sqlite3* db) : db_(db) {
+  sqlite3_busy_timeout(db, kBusyMilliseconds);
+  sqlite3_db_config(db, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // double quotes always mean a name
+  sqlite3_set_authorizer(db, Authorize, this);
+}
+
+Store::~Store() { sqlite3_close_v2(db_); }
+
+std::shared_ptr<Store> Store::Open(const std::string& path) {
+  std::string key = FileKey(path);
+  std::lock_guard guard(Stores().lock);
+  auto& stores = Stores().by_file;
+  std::erase_if(stores, [](auto& entry) { return entry.second.expired(); });
+  if (auto found = stores.find(key); found != stores.end()) {
+    if (auto store = found->second.lock()) return store;
+  }
+  auto store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
+  AddShapeFunctions(store->db());
+  // Fails for any other kind of file, too.
+  store->Prepare("SELECT 1 FROM gpkg_contents, gpkg_spatial_ref_sys, gpkg_geometry_columns").Step();
+  stores[key] = store;
+  return store;
+}
+
+void Store::Make(const std::string& path) {
+  auto store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
+  WriteScope write(*store, WriteScope::kSteps);
+  MakeGeoPackage(*store);
+  write.Commit();
+}
+
+std::shared_ptr<Store> Store::OpenTemporary() {
+  auto store = Connect("", SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+  AddShapeFunctions(store->db());
+  return store;
+}
+
+int Store::Authorize(void* self, int action, const char*, const char*, const char*, const char*) {
+  if (!static_cast<Store*>(self)->reading_only_) return SQLITE_OK;
+  bool reads = action == SQLITE_SELECT || action == SQLITE_READ || action == SQLITE_FUNCTION ||
+               action == SQLITE_RECURSIVE;
+  return reads ? SQLITE_OK : SQLITE_DENY;
+}
+
+Statement Store::PrepareReading(std::string_view sql) {
+  reading_only_ = true;
+  struct Reset {
+    bool* flag;
+    ~Reset() { *flag = false; }
+  } reset{&reading_only_};
+  return Prepare(sql);
+}
+
+// ---- Transactions ------------------------------------------------------------------------------
+
+void Transaction::Change::Add(const Bounds& more) {
+  if (!has_bounds) bounds = more;
+  has_bounds = true;
+  bounds.x_min = std::min(bounds.x_min, more.x_min);
+  bounds.y_min = std::min(bounds.y_min, more.y_min);
+  bounds.x_max = std::max(bounds.x_max, more.x_max);
+  bounds.y_max = std::max(bounds.y_max, more.y_max);
+}
+
+void Store::Begin() {
+  Run("BEGIN IMMEDIATE");
+  transaction_ = std::make_shared<Transaction>();
+}
+
+void Store::Rollback() {
+  transaction_.reset();
+  if (!sqlite3_get_autocommit(db_)) sqlite3_exec(db_, "ROLLBACK", nullptr, nullptr, nullptr);
+}
+
+void Store::Commit() {
+  auto ending = transaction_;
+  try {
+    WriteChanges();
+    Run("COMMIT");
+    transaction_.reset();
+  } catch (...) {
+    ending->is_lost = true;
+    Rollback();
+    throw;
+  }
+}
+
+// What follows a lost session must not be committed row by row, as if nothing had happened.
+void Store::NoticeLoss() {
+  if (!transaction_) return;
+  if (sqlite3_get_autocommit(db_)) transaction_->is_lost = true;
+  if (transaction_->is_lost && !transaction_->is_session) transaction_.reset();
+}
+
+std::shared_ptr<Transaction> Store::Join() {
+  NoticeLoss();
+  if (!transaction_) Begin();
+  if (transaction_->is_lost) throw StatusError{E_FAIL};
+  return transaction_;
+}
+
+void Store::EndBatch(const std::shared_ptr<Transaction>& transaction) {
+  NoticeLoss();
+  if (transaction && transaction == transaction_ && !transaction->is_session) Commit();
+}
+
+// ---- The contents list -------------------------------------------------------------------------
+
+Transaction::Change* Store::NoteChange(const TableInfo& table) {
+  if (!table.is_listed) return nullptr;
+  auto [entry, is_new] = transaction_->changes.try_emplace(table.stored_name);
+  if (is_new && table.shape >= 0) {
+    entry->second.covers_all = !Prepare("SELECT 1 FROM " + table.quoted + " LIMIT 1").Step();
+  }
+  return &entry->second;
+}
+
+void Store::WriteChanges() {
+  if (!transaction_ || transaction_->is_lost) return;
+  for (auto& [name, change] : transaction_->changes) {
+    // Bounds grow. They are taken as they are when nothing was there before, and stay unknown when
+    // the file does not say what was.
+    Statement enter = Prepare(
+        "UPDATE gpkg_contents SET last_change = strftime('%Y-%m-%dT%H:%M:%fZ','now'),"
+        " min_x = CASE WHEN ?2 IS NULL THEN min_x WHEN ?6 THEN ?2 ELSE min(min_x, ?2) END,"
+        " min_y = CASE WHEN ?2 IS NULL THEN min_y WHEN ?6 THEN ?3 ELSE min(min_y, ?3) END,"
+        " max_x = CASE WHEN ?2 IS NULL THEN max_x WHEN ?6 THEN ?4 ELSE max(max_x, ?4) END,"
+        " max_y = CASE WHEN ?2 IS NULL THEN max_y WHEN ?6 THEN ?5 ELSE max(max_y, ?5) END"
+        " WHERE table_name = ?1 COLLATE NOCASE");
+    enter.Bind(1, name);
+    if (change.has_bounds) {
+      enter.Bind(2, change.bounds.x_min);
+      enter.Bind(3, change.bounds.y_min);
+      enter.Bind(4, change.bounds.x_max);
+      enter.Bind(5, change.bounds.y_max);
+    }
+    enter.Bind(6, int64_t{change.covers_all});
+    enter.Run();
+  }
+  transaction_->changes.clear();
+}
+
+// ---- Edit sessions -----------------------------------------------------------------------------
+
+void Store::StartSession() {
+  NoticeLoss();
+  if (HasSession()) throw StatusError{E_FAIL};
+  if (transaction_) Commit();
+  Begin();
+  transaction_->is_session = true;
+}
+
+void Store::StopSession(bool save) {
+  if (!HasSession()) throw StatusError{E_FAIL};
+  NoticeLoss();
+  bool is_lost = transaction_->is_lost;
+  if (save && !is_lost) return Commit();
+  Rollback();
+  if (save) throw StatusError{E_FAIL};
+}
+
+void Store::StartOperation() {
+  NoticeLoss();
+  if (!HasSession() || transaction_->is_lost || transaction_->has_operation) {
+    throw StatusError{E_FAIL};
+  }
+  WriteChanges();
+  Run("SAVEPOINT operation");
+  transaction_->has_operation = true;
+}
+
+void Store::StopOperation(bool keep) {
+  NoticeLoss();
+  if (!HasSession() || !transaction_->has_operation) throw StatusError{E_FAIL};
+  transaction_->has_operation = false;
+  if (transaction_->is_lost) {
+    if (keep) throw StatusError{E_FAIL};
+    return;  // it is undone already
+  }
+  if (!keep) {
+    transaction_->changes.clear();
+    Run("ROLLBACK TO operation");
+  }
+  Run("RELEASE operation");
+}
+
+// ---- WriteScope --------------------------------------------------------------------------------
+
+WriteScope::WriteScope(Store& store, Kind kind) : store_(store), state_(kWithinTransaction) {
+  store.NoticeLoss();
+  if (!store.transaction_) {
+    store.Begin();
+    state_ = kOwnTransaction;
+  } else if (store.transaction_->is_lost) {
+    throw StatusError{E_FAIL};
+  } else if (kind == kSteps) {
+    store.Run("SAVEPOINT steps");
+    state_ = kSavepoint;
+  }
+}
+
+WriteScope::~WriteScope() {
+  if (state_ == kOwnTransaction) {
+    store_.Rollback();
+  } else if (state_ == kSavepoint) {
+    sqlite3_exec(store_.db_, "ROLLBACK TO steps; RELEASE steps", nullptr, nullptr, nullptr);
+  }
+}
+
+void WriteScope::Commit() {
+  State state = std::exchange(state_, kDone);
+  if (state == kOwnTransaction) {
+    store_.Commit();
+  } else if (state == kSavepoint) {
+    store_.Run("RELEASE steps");
+  }
+}

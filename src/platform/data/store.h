@@ -1,0 +1,131 @@
+// One GeoPackage file: its connection, lock and transactions, and the upkeep of its contents list.
+//
+//   std::shared_ptr<Store> store = Store::Open("/data/town.gpkg");
+//   StoreLock lock(*store);
+//   WriteScope write(*store, WriteScope::kSteps);
+//   store->Run("CREATE TABLE …");
+//   store->Run("INSERT INTO …");
+//   write.Commit();                            // without it everything is undone
+//
+// Everything here needs the store's lock, which a thread may take again, and throws StatusError.
+// The lock is SQLite's own of the connection, so that others who hold the handle use the same one.
+//
+// Transactions: inserting cursors share one, which the first insertion begins and a flush commits.
+// An edit session is one too; it commits what the cursors have written before. Any other write is
+// committed at once, or becomes part of the open transaction.
+#ifndef PLATFORM_DATA_STORE_H_
+#define PLATFORM_DATA_STORE_H_
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "platform/data/sqlite.h"
+
+struct TableInfo;
+
+struct Bounds {
+  double x_min, y_min, x_max, y_max;
+};
+
+struct Transaction {
+  bool is_session = false;
+  bool has_operation = false;
+  // SQLite had to undo all of it, because the disk is full or the file cannot be written. Whoever
+  // wrote in it learns that at his flush or at the end of the session.
+  bool is_lost = false;
+
+  // What is due in the contents list at the commit, by table.
+  struct Change {
+    bool has_bounds = false;
+    bool covers_all = false;  // the table was empty before
+    Bounds bounds;
+    void Add(const Bounds& more);
+  };
+  std::map<std::string, Change> changes;
+};
+
+class Store {
+ public:
+  // All callers of one file get one store. An absent file and one that is no GeoPackage fail.
+  static std::shared_ptr<Store> Open(const std::string& path);
+  // Makes a GeoPackage of an empty file.
+  static void Make(const std::string& path);
+  // An empty temporary file that goes with the store.
+  static std::shared_ptr<Store> OpenTemporary();
+  // Names a file by what it is, whatever leads to it. Throws for a missing one.
+  static std::string FileKey(const std::string& path);
+
+  explicit Store(sqlite3* db);  // takes the connection over
+  ~Store();
+  Store(const Store&) = delete;
+  Store& operator=(const Store&) = delete;
+
+  sqlite3* db() const { return db_; }
+  bool IsReadOnly() const { return sqlite3_db_readonly(db_, "main") == 1; }
+  Statement Prepare(std::string_view sql) { return Statement(db_, sql); }
+  void Run(const std::string& sql) { Prepare(sql).Run(); }
+  // For SQL that holds text from outside (condition.h): it can read, and nothing else.
+  Statement PrepareReading(std::string_view sql);
+
+  // ---- Writing
+  // SQLite itself undoes a transaction after some failures. Marks it as lost then.
+  void NoticeLoss();
+  // For inserting cursors: the open transaction, or a new one that stays open.
+  std::shared_ptr<Transaction> Join();
+  // Commits the transaction if it is still open and no session.
+  void EndBatch(const std::shared_ptr<Transaction>& transaction);
+  // Call it before writing into a listed table. Null for others.
+  Transaction::Change* NoteChange(const TableInfo& table);
+  // Brings the contents list up to date within the open transaction.
+  void WriteChanges();
+
+  // ---- Edit sessions
+  void StartSession();
+  void StopSession(bool save);
+  bool HasSession() const { return transaction_ && transaction_->is_session; }
+  void StartOperation();
+  void StopOperation(bool keep);
+
+ private:
+  friend class WriteScope;
+  void Begin();
+  void Commit();
+  void Rollback();
+  static int Authorize(void* store, int action, const char*, const char*, const char*, const char*);
+
+  sqlite3* db_;
+  std::shared_ptr<Transaction> transaction_;  // the open one
+  bool reading_only_ = false;
+};
+
+class [[nodiscard]] StoreLock {
+ public:
+  explicit StoreLock(Store& store) : mutex_(sqlite3_db_mutex(store.db())) {
+    sqlite3_mutex_enter(mutex_);
+  }
+  ~StoreLock() { sqlite3_mutex_leave(mutex_); }
+  StoreLock(const StoreLock&) = delete;
+  StoreLock& operator=(const StoreLock&) = delete;
+
+ private:
+  sqlite3_mutex* mutex_;
+};
+
+// One write that is no insertion of a cursor: all or nothing.
+class [[nodiscard]] WriteScope {
+ public:
+  enum Kind { kOneStatement, kSteps };
+  WriteScope(Store& store, Kind kind);
+  ~WriteScope();  // undoes what was not committed
+  WriteScope(const WriteScope&) = delete;
+  WriteScope& operator=(const WriteScope&) = delete;
+  void Commit();
+
+ private:
+  enum State { kDone, kWithinTransaction, kSavepoint, kOwnTransaction };
+  Store& store_;
+  State state_;
+};
+
+#endif  // PLATFORM_DATA_STORE_H_

@@ -1,0 +1,454 @@
+#include "platform/data/workspace.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "platform/core/create.h"
+#include "platform/core/path.h"
+#include "platform/data/creators.h"
+#include "platform/data/stored_workspace.h"
+#include "platform/system/files.h"
+#include "platform/system/process.h"
+
+namespace {
+
+constexpr const char16_t* kDatabase = u"DATABASE";
+constexpr const char16_t* kExtension = u".gpkg";
+
+struct OpenWorkspaces {
+  std::mutex opening;
+  LiveObjects<CWorkspace> living;
+};
+OpenWorkspaces& Workspaces() {
+  static auto* workspaces = new OpenWorkspaces;  // outlives every static object that holds one
+  return *workspaces;
+}
+
+String TextOf(IPropertySet* properties, const char16_t* name) {
+  Variant value;
+  return properties->GetProperty(name, value.Out()) == S_OK ? ToText(value) : String();
+}
+
+// The connection that a file of KEY=VALUE lines describes. A relative DATABASE begins at the file.
+ComPtr<IPropertySet> ReadConnection(const FileSystemPath& file) {
+  ComPtr<IPropertySet> properties;
+  Check(ReadConnectionFile(file.c_str(), properties.Out()));
+  FileSystemPath database(TextOf(properties.Get(), kDatabase));
+  if (!database.IsEmpty() && !database.IsAbsolute()) {
+    String path = JoinPath(file.GetPath(false), database.Text());
+    Check(properties->SetProperty(kDatabase, Variant(path)));
+  }
+  return properties;
+}
+
+}  // namespace
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
+                                    IPropertySet* properties) {
+  if (!properties) throw StatusError{E_INVALIDARG};
+  ComPtr<IPropertySet> kept;
+  Check(CopyPropertySet(properties, kept.Out()));
+  FileSystemPath path(TextOf(kept.Get(), kDatabase));
+  if (type == kEnterpriseDatabase && CompareNoCase(path.GetExtension(), u".rul") == 0) {
+    kept = ReadConnection(path);
+    path = FileSystemPath(TextOf(kept.Get(), kDatabase));
+  }
+  if (path.IsEmpty()) throw StatusError{E_FAIL};
+  path.MakeAbsolute();
+  String user;
+  if (type == kEnterpriseDatabase) {
+    user = TextOf(kept.Get(), u"USER");
+    if (user.empty()) user = GetUserName();
+  }
+
+  std::string native = NativePath(path.Text());
+  std::string key = ToUtf8(GuidToText(factory)) + ToUtf8(user) + ":" + Store::FileKey(native);
+  std::lock_guard guard(Workspaces().opening);
+  auto is_it = [&](const CWorkspace& workspace) { return workspace.key_ == key; };
+  if (ComPtr<CWorkspace> known = Workspaces().living.Find(is_it)) return known;
+  std::shared_ptr<Store> store;
+  if (type != kFolderWorkspace) {
+    store = Store::Open(native);
+  } else if (!FolderExists(path.Text())) {
+    throw StatusError{E_FAIL};
+  }
+  auto workspace =
+      ComPtr<CWorkspace>::Attach(new CWorkspace(factory, type, path.Text(), std::move(user),
+                                                std::move(key), std::move(kept), std::move(store)));
+  Workspaces().living.Add(workspace.Get());
+  return workspace;
+}
+
+CWorkspace::CWorkspace(const GUID& factory, WorkspaceType type, String path, String user,
+                       std::string key, ComPtr<IPropertySet> properties,
+                       std::shared_ptr<Store> store)
+    : factory_(factory),
+      path_(std::move(path)),
+      key_(std::move(key)),
+      properties_(std::move(properties)),
+      store_(std::move(store)) {
+  CountToZero();
+  owner_.type = type;
+  owner_.user = user;
+  if (store_) client_.handle = store_->db();
+  client_.user = std::move(user);
+  client_.database = path_;
+}
+
+CWorkspace::~CWorkspace() { Workspaces().living.Remove(this); }
+
+void* CWorkspace::QueryMore(const GUID& iid) {
+  if (store_ && iid == IEditSession::kIid) return static_cast<IEditSession*>(this);
+  if (owner_.type != kEnterpriseDatabase) return nullptr;
+  if (iid == IOwnerNames::kIid) return static_cast<IOwnerNames*>(this);
+  return iid == IClientConnection::kIid ? static_cast<IClientConnection*>(this) : nullptr;
+}
+
+// ---- Workspace and dataset ---------------------------------------------------------------------
+
+HRESULT CWorkspace::GetWorkspaceName(IWorkspaceName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    auto name = CreateObject<IWorkspaceNameInit>(kWorkspaceNameClass);
+    auto factory = CreateObject<IWorkspaceFactory>(factory_);
+    if (!name || !factory) return E_FAIL;
+    Check(name->Init(path_.c_str(), properties_.Get(), factory.Get()));
+    return name->QueryInterface(IWorkspaceName::kIid, reinterpret_cast<void**>(out));
+  });
+}
+
+HRESULT CWorkspace::GetType(int32_t* out) {
+  if (!out) return E_POINTER;
+  *out = owner_.type;
+  return S_OK;
+}
+
+HRESULT CWorkspace::GetName(BSTR* out) {
+  return Guard([&] { return HandOut(FileSystemPath(path_).GetBaseName(), out); });
+}
+
+HRESULT CWorkspace::GetFullName(IName** out) {
+  if (!out) return E_POINTER;
+  ComPtr<IWorkspaceName> name;
+  HRESULT hr = GetWorkspaceName(name.Out());
+  *out = name.As<IName>().Detach();
+  return hr;
+}
+
+HRESULT CWorkspace::GetWorkspace(IWorkspace** out) { return ComPtr<IWorkspace>(this).CopyTo(out); }
+
+HRESULT CWorkspace::Clone(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return E_NOTIMPL;
+}
+
+HRESULT CWorkspace::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  *out = IsSameObject(Identity(), other) ? VARIANT_TRUE : VARIANT_FALSE;
+  return S_OK;
+}
+
+// ---- Tables ------------------------------------------------------------------------------------
+
+// The file that holds the table: in a folder one of the table's name.
+std::shared_ptr<Store> CWorkspace::StoreOf(const String& table, bool make) {
+  if (store_) return store_;
+  if (!FileSystemPath::IsPlainName(table)) throw StatusError{E_INVALIDARG};
+  String file = table + kExtension;
+  if (!FileExists(JoinPath(path_, file))) {
+    std::vector<FolderEntry> entries;
+    ListFolder(path_, String(u"*") + kExtension, &entries);
+    for (const FolderEntry& entry : entries) {
+      if (!entry.is_folder && CompareNoCase(entry.name, file) == 0) file = entry.name;
+    }
+  }
+  String path = JoinPath(path_, file);
+  if (make && !FileExists(path)) Check(CreateWorkspaceFile(path.c_str()));
+  return Store::Open(NativePath(path));
+}
+
+// One object for a table as long as somebody holds it: batches compare input and output.
+ComPtr<CTable> CWorkspace::TableIn(const std::shared_ptr<Store>& store, const String& name) {
+  auto is_it = [&](const CTable& table) {
+    return &table.store() == store.get() && CompareNoCase(table.info()->name, name) == 0;
+  };
+  ComPtr<CTable> known = owner_.tables.Find(is_it);
+  TableInfoPtr info = ReadTable(*store, name, known ? known->info() : nullptr);
+  if (!info) throw StatusError{E_FAIL};
+  if (known && known->info() == info) return known;
+  auto table = MakeObject<CTable>(store, info, this, &owner_);
+  owner_.tables.Add(table.Get());
+  return table;
+}
+
+ComPtr<CTable> CWorkspace::FindTable(std::u16string_view name) {
+  String local = LocalTableName(name, owner_.user);
+  std::shared_ptr<Store> store = StoreOf(local, false);
+  StoreLock lock(*store);
+  return TableIn(store, local);
+}
+
+HRESULT CWorkspace::OpenTable(const char16_t* name, ITable** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { *out = FindTable(ViewOf(name)).Detach(); });
+}
+
+HRESULT CWorkspace::CreateTable(const char16_t* name, IFields* fields, const GUID*, const GUID*,
+                                const char16_t*, ITable** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    String local = LocalTableName(ViewOf(name), owner_.user);
+    std::shared_ptr<Store> store = StoreOf(local, true);
+    StoreLock lock(*store);
+    WriteScope write(*store, WriteScope::kSteps);
+    CreateStoredTable(*store, local, fields);
+    write.Commit();
+    *out = TableIn(store, local).Detach();
+  });
+}
+
+HRESULT CWorkspace::CreateQuery(IQueryDefinition** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { *out = NewQueryDefinition(this).Detach(); });
+}
+
+// ---- Names -------------------------------------------------------------------------------------
+
+namespace {
+
+// The part before the first or last dot outside quotes, taken off the text; empty without a dot.
+std::u16string_view TakeOwner(std::u16string_view* text) {
+  bool quoted = false;
+  for (size_t i = 0; i < text->size(); ++i) {
+    if ((*text)[i] == u'"') quoted = !quoted;
+    if (quoted || (*text)[i] != u'.') continue;
+    std::u16string_view owner = text->substr(0, i);
+    text->remove_prefix(i + 1);
+    return owner;
+  }
+  return {};
+}
+
+}  // namespace
+
+HRESULT CWorkspace::QualifyTableName(const char16_t* database, const char16_t* owner,
+                                     const char16_t* table, BSTR* out) {
+  return Guard([&] {
+    String name;
+    for (std::u16string_view part : {ViewOf(database), ViewOf(owner), ViewOf(table)}) {
+      if (!name.empty() && !part.empty()) name += u'.';
+      name += part;
+    }
+    return HandOut(name, out);
+  });
+}
+
+HRESULT CWorkspace::SplitTableName(const char16_t* name, BSTR* database, BSTR* owner, BSTR* table) {
+  if (!database || !owner || !table) return E_POINTER;
+  std::u16string_view parts[3] = {{}, {}, ViewOf(name)};
+  if (owner_.type == kEnterpriseDatabase) {
+    parts[1] = TakeOwner(&parts[2]);
+    std::u16string_view rest = parts[2];
+    if (std::u16string_view second = TakeOwner(&rest); !second.empty()) {
+      parts[0] = parts[1];
+      parts[1] = second;
+      parts[2] = rest;
+    }
+  }
+  BSTR* places[] = {database, owner, table};
+  HRESULT hr = S_OK;
+  for (int i = 0; i < 3; ++i) {
+    HRESULT one = HandOut(parts[i], places[i]);
+    if (Failed(one)) hr = one;
+  }
+  return hr;
+}
+
+HRESULT CWorkspace::SplitColumnName(const char16_t* name, BSTR* database, BSTR* owner, BSTR* table,
+                                    BSTR* column) {
+  if (!column) return E_POINTER;
+  *column = nullptr;
+  return Guard([&] {
+    std::u16string_view text = ViewOf(name);
+    size_t dot = text.rfind(u'.');
+    // A quoted column may hold dots itself.
+    if (text.ends_with(u'"') && text.size() > 1) {
+      size_t quote = text.rfind(u'"', text.size() - 2);
+      dot = quote == text.npos || quote == 0 || text[quote - 1] != u'.' ? text.npos : quote - 1;
+    }
+    bool is_bare = dot == text.npos;
+    String table_name(is_bare ? std::u16string_view() : text.substr(0, dot));
+    HRESULT hr = SplitTableName(table_name.c_str(), database, owner, table);
+    return Failed(hr) ? hr : HandOut(is_bare ? text : text.substr(dot + 1), column);
+  });
+}
+
+HRESULT CWorkspace::QualifyColumnName(const char16_t* table, const char16_t* column, BSTR* out) {
+  return QualifyTableName(nullptr, table, column, out);
+}
+
+HRESULT CWorkspace::GetSpecialCharacter(int32_t which, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (which != kOpeningQuote && which != kClosingQuote) return E_INVALIDARG;
+  return HandOut(u"\"", out);
+}
+
+// ---- Edit sessions -----------------------------------------------------------------------------
+
+template <class Body>
+HRESULT CWorkspace::WithStore(Body&& body) {
+  if (!store_) return E_NOTIMPL;
+  return Guard([&] {
+    StoreLock lock(*store_);
+    body(*store_);
+  });
+}
+
+HRESULT CWorkspace::StartEditing(VARIANT_BOOL) {
+  return WithStore([](Store& store) { store.StartSession(); });
+}
+HRESULT CWorkspace::StopEditing(VARIANT_BOOL save) {
+  return WithStore([&](Store& store) { store.StopSession(save); });
+}
+HRESULT CWorkspace::IsEditing(VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  return WithStore([&](Store& store) { *out = store.HasSession() ? VARIANT_TRUE : VARIANT_FALSE; });
+}
+HRESULT CWorkspace::StartOperation() {
+  return WithStore([](Store& store) { store.StartOperation(); });
+}
+HRESULT CWorkspace::StopOperation() {
+  return WithStore([](Store& store) { store.StopOperation(true); });
+}
+HRESULT CWorkspace::AbortOperation() {
+  return WithStore([](Store& store) { store.StopOperation(false); });
+}
+
+// ---- Enterprise workspaces ---------------------------------------------------------------------
+
+HRESULT CWorkspace::QualifyTable(const char16_t* table, BSTR* out) {
+  return Guard([&] {
+    String local = LocalTableName(ViewOf(table), owner_.user);
+    return QualifyTableName(nullptr, owner_.user.c_str(), local.c_str(), out);
+  });
+}
+
+HRESULT CWorkspace::IsConnectedUser(const char16_t* owner, VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  *out = CompareNoCase(ViewOf(owner), owner_.user) == 0 ? VARIANT_TRUE : VARIANT_FALSE;
+  return S_OK;
+}
+
+HRESULT CWorkspace::GetClientHandle(QO_Connection** out) {
+  if (!out) return E_POINTER;
+  *out = &client_;
+  return S_OK;
+}
+
+// ---- New files ---------------------------------------------------------------------------------
+
+HRESULT CreateWorkspaceFile(const char16_t* path) {
+  return Guard([&] {
+    std::string native = NativePath(ViewOf(path));
+    if (native.empty()) return E_INVALIDARG;
+    int file = open(native.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
+    if (file < 0) return errno == EACCES || errno == EROFS ? E_ACCESSDENIED : E_FAIL;
+    close(file);
+    try {
+      Store::Make(native);
+    } catch (...) {
+      unlink(native.c_str());
+      throw;
+    }
+    return S_OK;
+  });
+}
+
+// ---- Factories ---------------------------------------------------------------------------------
+
+namespace {
+
+class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextReader, IClassID> {
+ public:
+  HRESULT OpenFromProperties(IPropertySet* properties, int32_t, IWorkspace** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (!opens_) return E_FAIL;
+    return Guard([&] { *out = CWorkspace::Open(clsid_, type_, properties).Detach(); });
+  }
+  HRESULT OpenFromPath(const char16_t* path, int32_t window, IWorkspace** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] {
+      ComPtr<IPropertySet> properties = NewPropertySet();
+      Check(properties->SetProperty(kDatabase, Variant(ViewOf(path))));
+      return OpenFromProperties(properties.Get(), window, out);
+    });
+  }
+  HRESULT GetType(int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = type_;
+    return S_OK;
+  }
+  HRESULT ReadText(const char16_t* text, IPropertySet** out) override {
+    return ReadConnectionText(text, out);
+  }
+  HRESULT GetClassID(GUID* out) override {
+    if (!out) return E_POINTER;
+    *out = clsid_;
+    return S_OK;
+  }
+  HRESULT GetProgID(BSTR* out) override { return ProgIDFromCLSID(clsid_, out); }
+
+ protected:
+  WorkspaceFactory(const GUID& clsid, WorkspaceType type, bool opens)
+      : clsid_(clsid), type_(type), opens_(opens) {}
+
+ private:
+  const GUID clsid_;
+  const WorkspaceType type_;
+  const bool opens_;
+};
+
+template <const GUID& kClass, WorkspaceType kType, bool kOpens = true>
+class FactoryOf final : public WorkspaceFactory {
+ public:
+  FactoryOf() : WorkspaceFactory(kClass, kType, kOpens) {}
+};
+
+}  // namespace
+
+HRESULT CreateFolderWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<FactoryOf<kFolderWorkspaceFactoryClass, kFolderWorkspace>>(outer, iid,
+                                                                                    out);
+}
+HRESULT CreateFileWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<FactoryOf<kFileWorkspaceFactoryClass, kLocalDatabase>>(outer, iid, out);
+}
+HRESULT CreatePersonalWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<FactoryOf<kPersonalWorkspaceFactoryClass, kLocalDatabase>>(outer, iid,
+                                                                                    out);
+}
+HRESULT CreateEnterpriseWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<FactoryOf<kEnterpriseWorkspaceFactoryClass, kEnterpriseDatabase>>(
+      outer, iid, out);
+}
+HRESULT CreateOdunarWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<FactoryOf<kOdunarWorkspaceFactoryClass, kFolderWorkspace, false>>(
+      outer, iid, out);
+}
+HRESULT CreateCadWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<FactoryOf<kCadWorkspaceFactoryClass, kFolderWorkspace, false>>(outer, iid,
+                                                                                        out);
+}

@@ -1,0 +1,554 @@
+#include "platform/data/tables.h"
+
+#include <chrono>
+#include <thread>
+
+#include "platform/data/arrays.h"
+#include "platform/data/names.h"
+#include "store_fixture.h"
+
+namespace {
+
+using TablesTest = StoreTest;
+
+// ---- Plain tables ------------------------------------------------------------------------------
+
+TEST_F(TablesTest, KeepsBlocksOfBytesByTwoNumbers) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<IFields> fields =
+      MakeFields({{u"FILEID", kFieldInt32}, {u"SEGID", kFieldInt32}, {u"DATA", kFieldBinary}});
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, workspace.As<ITableStore>()->CreateTable(u"town_lox", fields.Get(), nullptr,
+                                                           nullptr, u"", table.Out()));
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  const char kBytes[] = "ab\0cd\377efghi";
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(),
+                         {Variant(-1), Variant(0), Variant(NewMemoryBlob(kBytes, 12))}));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(7), Variant(0), Variant()}));
+  ASSERT_EQ(S_OK, cursor->Flush());
+
+  ASSERT_EQ(S_OK, table->OpenCursor(Where(u"FILEID = -1 and SEGID = 0").Get(), VARIANT_TRUE,
+                                    cursor.Out()));
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+  Variant value;
+  ASSERT_EQ(S_OK, row->GetValue(0, value.Out()));
+  EXPECT_TRUE(value == Variant(-1));
+  ASSERT_EQ(S_OK, row->GetValue(1, value.Out()));
+  EXPECT_TRUE(value == Variant(0));
+  ASSERT_EQ(S_OK, row->GetValue(2, value.Out()));
+  const uint8_t* bytes = nullptr;
+  uint32_t count = 0;
+  ASSERT_EQ(VT_UNKNOWN, value.Kind());
+  ASSERT_EQ(S_OK, QueryFor<IMemoryBlob>(value.Get().punkVal)->GetBytes(&bytes, &count));
+  EXPECT_EQ(std::string(kBytes, 12), std::string(reinterpret_cast<const char*>(bytes), count));
+  EXPECT_EQ(E_INVALIDARG, row->GetValue(3, value.Out()));
+  EXPECT_EQ(S_FALSE, cursor->NextRow(row.Out()));
+  EXPECT_EQ(S_FALSE, cursor->NextRow(row.Out()));
+  EXPECT_FALSE(row);
+
+  ASSERT_EQ(S_OK, table->DeleteRows(Where(u"FILEID = -1").Get()));
+  ASSERT_EQ(S_OK, table->DeleteRows(Where(u"FILEID = -1").Get()));
+  int32_t left = 0;
+  ASSERT_EQ(S_OK, table->CountRows(nullptr, &left));
+  EXPECT_EQ(1, left);
+}
+
+// Each value comes back as the column's kind, whatever was written, or is refused.
+TEST_F(TablesTest, ConvertsToTheColumnsType) {
+  struct Case {
+    int32_t type;
+    Variant written;
+    Variant read;  // VT_ERROR: refused
+  };
+  const Variant kRefused = [] {
+    VARIANT error{};
+    error.vt = VT_ERROR;
+    return Variant::Attach(error);
+  }();
+  const double kNoon = 45351.5;  // 2024-02-29
+  const String kUnits = {u'a', 0, 0xD8A0, u'é', 0xD83D, 0xDE00, 0xDC01};
+  const Case kCases[] = {
+      {kFieldInt16, Variant(u" 12 "), Variant(int16_t{12})},
+      {kFieldInt16, Variant(70'000), kRefused},
+      {kFieldInt32, Variant(2.5), Variant(2)},
+      {kFieldInt32, Variant(u"12-14"), kRefused},
+      {kFieldFloat, Variant(0.25), Variant(0.25f)},
+      {kFieldDouble, Variant(u"1.5"), Variant(1.5)},
+      {kFieldText, Variant(17), Variant(u"17")},
+      {kFieldText, Variant(kUnits), Variant(kUnits)},
+      {kFieldText, Variant(u""), Variant(u"")},
+      {kFieldText, Variant(), Variant::Null()},
+      {kFieldDate, Variant::Date(kNoon), Variant::Date(kNoon)},
+      {kFieldDate, Variant(u"2024-02-29 12:00:00"), Variant::Date(kNoon)},
+      {kFieldIdentifierText, Variant(u"{1}"), Variant(u"{1}")},
+      {kFieldBinary, Variant(1), kRefused},
+  };
+  ComPtr<ITableStore> store = Open().As<ITableStore>();
+  int number = 0;
+  for (const Case& row : kCases) {
+    SCOPED_TRACE(number);
+    String name = Format(u"T%d", number++);
+    ComPtr<ITable> table;
+    ASSERT_EQ(S_OK, store->CreateTable(name.c_str(), MakeFields({{u"V", row.type}}).Get(), nullptr,
+                                       nullptr, nullptr, table.Out()));
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    HRESULT hr = Insert(cursor.Get(), table.Get(), {row.written});
+    ASSERT_EQ(S_OK, cursor->Flush());
+    EXPECT_EQ(row.read == kRefused, Failed(hr));
+    ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+    ComPtr<IRow> fetched;
+    ASSERT_EQ(Failed(hr) ? S_FALSE : S_OK, cursor->NextRow(fetched.Out()));
+    if (Failed(hr)) continue;
+    Variant value;
+    ASSERT_EQ(S_OK, fetched->GetValue(0, value.Out()));
+    EXPECT_TRUE(value == row.read);
+  }
+  EXPECT_EQ("2024-02-29T12:00:00.000Z", Sql("SELECT V FROM T10"));
+}
+
+TEST_F(TablesTest, RowsAddedWhileReadingDoNotAppear) {
+  constexpr int kRows = 2000;
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ComPtr<ICursor> insert, read;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, insert.Out()));
+  for (int i = 0; i < kRows; ++i) {
+    ASSERT_EQ(S_OK, Insert(insert.Get(), table.Get(), {Variant(i)}, 1));
+  }
+  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, read.Out()));
+  ComPtr<IRow> row;
+  int count = 0;
+  for (; read->NextRow(row.Out()) == S_OK; ++count) {
+    Variant name;
+    ASSERT_EQ(S_OK, row->GetValue(1, name.Out()));
+    EXPECT_EQ(count, ToNumber<int32_t>(std::u16string_view(ToText(name))));
+    ASSERT_EQ(S_OK, Insert(insert.Get(), table.Get(), {Variant(u"new")}, 1));
+  }
+  EXPECT_EQ(kRows, count);
+  ASSERT_EQ(S_OK, insert->Flush());
+  EXPECT_EQ("4000", Sql("SELECT count(*) FROM T"));
+}
+
+// An index that finds rows in another order must not change theirs, nor make pages lose or repeat
+// some.
+TEST_F(TablesTest, ReadsInTheOrderOfInsertionThroughAnyIndex) {
+  constexpr int kRows = 3000;
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ComPtr<ICursor> insert;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, insert.Out()));
+  StringArray expected;
+  for (int i = 0; i < kRows; ++i) {
+    String name = Format(u"%03d", i * 7 % 1000);
+    ASSERT_EQ(S_OK, Insert(insert.Get(), table.Get(), {Variant(name)}, 1));
+    if (name == u"005" || name == u"700" || name == u"001") expected.push_back(name);
+  }
+  ASSERT_EQ(S_OK, insert->Flush());
+  auto index = CreateObject<IIndexEdit>(kIndexClass);
+  index->PutName(u"\"by_name\"");
+  index->PutFields(MakeFields({{u"name", kFieldText}}).Get());
+  ASSERT_EQ(S_OK, table->AddIndex(index.Get()));
+  EXPECT_TRUE(Failed(table->AddIndex(index.Get())));  // taken
+  EXPECT_EQ(expected, ReadColumn(table.Get(), 1, u"Name IN ('700', '001', '005')"));
+  EXPECT_EQ(kRows, static_cast<int>(ReadColumn(table.Get(), 1, u"Name >= '000'").size()));
+}
+
+TEST_F(TablesTest, ThreadsUpdateOnlyWhatWasSet) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<IFields> fields =
+      MakeFields({{u"Id", kFieldIdentifier}, {u"Name", kFieldText}, {u"Zip", kFieldText}});
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, workspace.As<ITableStore>()->CreateTable(u"T", fields.Get(), nullptr, nullptr,
+                                                           nullptr, table.Out()));
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(u"Elm"), Variant(u"1")}, 1));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(u"Oak"), Variant(u"2")}, 1));
+  ASSERT_EQ(S_OK, cursor->Flush());
+
+  auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  filter->PutSubFields(u"Name");
+  ASSERT_EQ(S_OK, table->OpenCursor(filter.Get(), VARIANT_FALSE, cursor.Out()));
+  ComPtr<IRow> first, second;
+  ASSERT_EQ(S_OK, cursor->NextRow(first.Out()));
+  ASSERT_EQ(S_OK, cursor->NextRow(second.Out()));
+  cursor.Reset();
+  table.Reset();
+  std::thread([&] {
+    ComPtr<ICursor> update;
+    Variant zip;
+    ComPtr<ITable> other = OpenTable(workspace.Get(), u"T");
+    ASSERT_EQ(S_OK, other->OpenUpdateCursor(nullptr, VARIANT_FALSE, update.Out()));
+    EXPECT_EQ(S_OK, first->GetValue(2, zip.Out()));
+    EXPECT_EQ(VT_EMPTY, zip.Kind());
+    EXPECT_TRUE(Failed(first->SetValue(0, Variant(9))));  // the identifier
+    EXPECT_EQ(S_OK, first->SetValue(1, Variant(u"Ash")));
+    EXPECT_EQ(S_OK, update->UpdateRow(first.Get()));
+  }).join();
+  Variant name;
+  EXPECT_EQ(S_OK, second->GetValue(1, name.Out()));
+  EXPECT_EQ(u"Oak", ToText(name));
+  EXPECT_EQ("1 Ash 1\n2 Oak 2", Sql("SELECT Id || ' ' || Name || ' ' || Zip FROM T"));
+
+  // A row that is gone fails, also when others came after it.
+  table = OpenTable(workspace.Get(), u"T");
+  ASSERT_EQ(S_OK, table->DeleteRows(Where(u"Id = 2").Get()));
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Fir"}));
+  ASSERT_EQ(S_OK, table->OpenUpdateCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  EXPECT_EQ(S_OK, second->SetValue(1, Variant(u"lost")));
+  EXPECT_TRUE(Failed(cursor->UpdateRow(second.Get())));
+  EXPECT_EQ("Ash\nFir", Sql("SELECT Name FROM T"));
+}
+
+TEST_F(TablesTest, UniqueIndexRefusesTheSecondAndKeepsTheFirst) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  auto index = CreateObject<IIndexEdit>(kIndexClass);
+  index->PutName(u"names_once");
+  index->PutUnique(VARIANT_TRUE);
+  index->PutFields(MakeFields({{u"Name", kFieldText}}).Get());
+  ASSERT_EQ(S_OK, table->AddIndex(index.Get()));
+  ComPtr<IEditSession> session = workspace.As<IEditSession>();
+  ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+  EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
+  EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm"})));
+  ASSERT_EQ(S_OK, session->StopEditing(VARIANT_TRUE));
+  EXPECT_EQ("Elm", Sql("SELECT Name FROM T"));
+}
+
+TEST_F(TablesTest, RenamesAndDeletesWithAllThatBelongsToIt) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"Roads", true);
+  Create(workspace.Get(), u"Taken");
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
+  ComPtr<IDataset> dataset = table.As<IDataset>();
+  EXPECT_TRUE(Failed(dataset->Rename(u"TAKEN")));
+  EXPECT_TRUE(Failed(dataset->Rename(u"gpkg_contents2")));
+  ASSERT_EQ(S_OK, dataset->Rename(u"Streets"));
+  EXPECT_FALSE(OpenTable(workspace.Get(), u"Roads"));
+  EXPECT_TRUE(IsSameObject(table.Get(), OpenTable(workspace.Get(), u"streets").Get()));
+  EXPECT_EQ((StringArray{u"Elm"}), ReadColumn(table.Get(), 1));
+  EXPECT_EQ("Streets", Sql("SELECT table_name FROM gpkg_geometry_columns"));
+  ASSERT_EQ(S_OK, dataset->Delete());
+  EXPECT_FALSE(OpenTable(workspace.Get(), u"Streets"));
+  EXPECT_EQ("Taken", Sql("SELECT table_name FROM gpkg_contents"));
+  EXPECT_EQ(StringArray{u"refused"}, ReadColumn(table.Get(), 1));
+}
+
+// ---- Conditions --------------------------------------------------------------------------------
+
+TEST_F(TablesTest, ConditionsChooseAndDoNothingElse) {
+  ComPtr<IWorkspace> workspace = Open();
+  Create(workspace.Get(), u"T");
+  ComPtr<ITable> table = Create(workspace.Get(), u"My Streets");
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"O'Hara", u"A", u"B"}));
+  const StringArray kAll{u"O'Hara", u"A", u"B"}, kRefused{u"refused"};
+  struct Case {
+    const char16_t* condition;
+    StringArray names;
+  };
+  const Case kCases[] = {
+      {nullptr, kAll},
+      {u"  ", kAll},
+      {u"Name = 'O''Hara'", {u"O'Hara"}},
+      {u"\"My Streets.Name\" = 'A'", {u"A"}},
+      {u"\"My Streets\".\"name\" = 'A' or [My Streets].Name = 'B'", {u"A", u"B"}},
+      {u"Name = 'A' -- the first", {u"A"}},
+      {u"Name IN (SELECT Name FROM T) /* none */ OR 1.5e0 > 2", {}},
+      {u"1=1); drop table T; --", kRefused},
+      {u"1=1) UNION SELECT 1, 'x' --", kRefused},
+      {u"1=1) /*", kRefused},
+      {u"1=1; drop table T", kRefused},
+      {u"(1=1", kRefused},
+      {u"Name = 'A", kRefused},
+      {u"Id = ?1", kRefused},
+      {u"Name = \"A\"", kRefused},  // names no column
+      {u"Missing = 1", kRefused},
+  };
+  for (const Case& row : kCases) {
+    SCOPED_TRACE(ToUtf8(ViewOf(row.condition)));
+    EXPECT_EQ(row.names, ReadColumn(table.Get(), 1, row.condition));
+    if (row.names == kRefused) {
+      EXPECT_TRUE(Failed(table->DeleteRows(Where(row.condition).Get())));
+    }
+  }
+  EXPECT_TRUE(OpenTable(workspace.Get(), u"T"));
+  int32_t count = 0;
+  ASSERT_EQ(S_OK, table->CountRows(Where(u"Name < 'C'").Get(), &count));
+  EXPECT_EQ(2, count);
+}
+
+// ---- Feature classes ---------------------------------------------------------------------------
+
+TEST_F(TablesTest, KeepsTheExtentInTheFile) {
+  ComPtr<ITable> table = Create(Open().Get(), u"Places", true);
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(MakePoint(1, 2))}, 2));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(MakePoint(5, 0))}, 2));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant::Null()}, 2));
+  ASSERT_EQ(S_OK, cursor->Flush());
+  cursor.Reset();
+  table.Reset();
+  EXPECT_EQ("1.0 5.0 0.0 2.0",
+            Sql("SELECT min_x || ' ' || max_x || ' ' || min_y || ' ' || max_y FROM gpkg_contents"));
+
+  auto extent = [&](ITable* places) {
+    ComPtr<IEnvelope> envelope;
+    double x_min = 0, y_min = 0, x_max = 0, y_max = 0;
+    EXPECT_EQ(S_OK, QueryFor<ITableExtent>(places)->GetExtent(envelope.Out()));
+    if (Failed(envelope->GetBounds(&x_min, &y_min, &x_max, &y_max))) return std::string("empty");
+    return ToUtf8(Format(u"%g %g %g %g", x_min, x_max, y_min, y_max));
+  };
+  ComPtr<IWorkspace> workspace = Open();
+  table = OpenTable(workspace.Get(), u"Places");
+  EXPECT_EQ("1 5 0 2", extent(table.Get()));
+  // Within a session too, and it goes back with it.
+  ComPtr<IEditSession> session = workspace.As<IEditSession>();
+  ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(MakePoint(9, 9))}, 2));
+  EXPECT_EQ("1 9 0 9", extent(table.Get()));
+  ASSERT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
+  EXPECT_EQ("1 5 0 2", extent(table.Get()));
+  // Another tool left it out.
+  Sql("UPDATE gpkg_contents SET min_x = NULL");
+  EXPECT_EQ("1 5 0 2", extent(table.Get()));
+  ASSERT_EQ(S_OK, table->DeleteRows(nullptr));
+  EXPECT_EQ("empty", extent(table.Get()));
+}
+
+TEST_F(TablesTest, ShowsAllFieldsWhateverIsAskedFor) {
+  ComPtr<ITable> table = Create(Open().Get(), u"Places", true);
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
+  auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  filter->PutSubFields(u"Name, Missing");
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()));
+  ComPtr<IFields> fields;
+  ComPtr<IField> shape;
+  ComPtr<IGeometryDefinition> definition;
+  ASSERT_EQ(S_OK, cursor->GetFields(fields.Out()));
+  EXPECT_EQ(2, FindField(cursor.Get(), u"SHAPE"));
+  EXPECT_EQ(-1, FindField(cursor.Get(), u"Missing"));
+  ASSERT_EQ(S_OK, fields->GetField(2, shape.Out()));
+  ASSERT_EQ(S_OK, shape->GetGeometryDefinition(definition.Out()));
+  ASSERT_TRUE(definition);
+  ComPtr<ISpatialReference> reference;
+  int32_t code = 0;
+  ASSERT_EQ(S_OK, definition->GetSpatialReference(reference.Out()));
+  EXPECT_EQ(S_OK, reference->GetFactoryCode(&code));
+  EXPECT_EQ(4326, code);
+}
+
+// What a shape column holds is of its type and in its reference, whatever is handed in.
+TEST_F(TablesTest, FitsShapesToTheirColumn) {
+  ComPtr<IFieldsEdit> fields = NewFields();
+  ComPtr<IFieldEdit> field = NewField(u"Shape", kFieldGeometry);
+  auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+  ComPtr<ISpatialReference> mercator, wgs84;
+  ASSERT_EQ(S_OK, MakeSpatialReference(u"EPSG:3857", mercator.Out()));
+  ASSERT_EQ(S_OK, MakeSpatialReference(kWgs84Text, wgs84.Out()));
+  definition->SetSpatialReference(mercator.Get());
+  definition->SetGeometryType(IGeometry::kPolygon);
+  field->PutGeometryDefinition(definition.Get());
+  fields->AddField(field.Get());
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, workspace.As<ITableStore>()->CreateTable(u"Areas", fields.Get(), nullptr, nullptr,
+                                                           nullptr, table.Out()));
+  EXPECT_EQ("OBJECTID", Sql("SELECT name FROM pragma_table_info('Areas') WHERE pk"));
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  auto area = CreateObject<IPointCollection>(kPolygonClass);
+  const uint32_t first = 0;
+  const double xy[] = {0, 0, 0, 50, 10, 50, 0, 0};
+  ASSERT_EQ(S_OK, area->SetPoints(1, &first, 4, xy, nullptr, nullptr));
+  area->SetSpatialReference(wgs84.Get());
+  area->SetHasZ(VARIANT_TRUE);
+  EXPECT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(area)}));
+  EXPECT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(CreateObject<IPoint>(kPointClass))}));
+  EXPECT_TRUE(Failed(Insert(cursor.Get(), table.Get(), {Variant(MakePoint(1, 1))})));
+  ASSERT_EQ(S_OK, cursor->Flush());
+
+  EXPECT_EQ("1113194 6446275",
+            Sql("SELECT cast(max_x AS INT) || ' ' || cast(max_y AS INT) FROM gpkg_contents"));
+  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+  for (bool empty : {false, true}) {
+    ComPtr<IRow> row;
+    ComPtr<IGeometry> shape;
+    VARIANT_BOOL flag = VARIANT_FALSE;
+    ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+    ASSERT_EQ(S_OK, row.As<IFeatureBuffer>()->GetShape(shape.Out()));
+    EXPECT_TRUE(shape.As<IArea>());
+    EXPECT_EQ(S_OK, shape->IsEmpty(&flag));
+    EXPECT_EQ(empty, flag != VARIANT_FALSE);
+    EXPECT_EQ(S_OK, shape->GetHasZ(&flag));
+    EXPECT_FALSE(flag);
+    EXPECT_EQ(S_OK, area->GetHasZ(&flag));  // the caller's own has not changed
+    EXPECT_TRUE(flag);
+  }
+}
+
+// The file as another tool makes it: a table of any shapes with a spatial index that triggers keep,
+// and types of its own.
+TEST_F(TablesTest, WorksOnTheTablesOfOtherTools) {
+  ASSERT_EQ("", Sql(R"sql(
+    INSERT INTO gpkg_contents (table_name, data_type, srs_id) VALUES ('places', 'features', 4326);
+    CREATE TABLE places (fid INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, geom GEOMETRY,
+      big INTEGER, yes BOOLEAN, day DATE, note VARCHAR(20) NOT NULL);
+    INSERT INTO gpkg_geometry_columns VALUES ('places', 'geom', 'GEOMETRY', 4326, 0, 0);
+    CREATE VIRTUAL TABLE rtree_places_geom USING rtree(id, minx, maxx, miny, maxy);
+    INSERT INTO places VALUES (4, X'47500001E61000000101000000000000000000F03F0000000000000040',
+      5000000000, 1, '2024-02-29', 'a');
+    CREATE TRIGGER rtree_places_geom_insert AFTER INSERT ON places
+      WHEN NEW.geom NOT NULL AND NOT ST_IsEmpty(NEW.geom) BEGIN INSERT OR REPLACE INTO
+      rtree_places_geom VALUES (NEW.fid, ST_MinX(NEW.geom), ST_MaxX(NEW.geom), ST_MinY(NEW.geom),
+      ST_MaxY(NEW.geom)); END;
+    CREATE VIEW notes AS SELECT note, big FROM places;)sql"));
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = OpenTable(workspace.Get(), u"Places");
+  ASSERT_TRUE(table);
+  EXPECT_EQ((StringArray{u"5000000000"}), ReadColumn(table.Get(), 2));
+  EXPECT_EQ((StringArray{u"1"}), ReadColumn(table.Get(), 3));
+  EXPECT_EQ((StringArray{u"2024-02-29T00:00:00"}), ReadColumn(table.Get(), 4));
+  EXPECT_EQ((StringArray{u"a"}),
+            ReadColumn(OpenTable(workspace.Get(), u"notes").Get(), 0, u"big > 1"));
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+  ComPtr<IGeometry> shape;
+  ASSERT_EQ(S_OK, row.As<IFeatureBuffer>()->GetShape(shape.Out()));
+  double x = 0, y = 0;
+  ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&x, &y));
+  EXPECT_EQ(1, x);
+  EXPECT_EQ(2, y);
+
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(),
+                         {Variant(MakePoint(7, 8)), Variant(int64_t{1} << 40), Variant(true)}, 1));
+  ASSERT_EQ(S_OK, cursor->Flush());
+  EXPECT_EQ("5 7.0 8.0", Sql("SELECT id || ' ' || minx || ' ' || maxy FROM rtree_places_geom"));
+  EXPECT_EQ("1099511627776 1 |", Sql("SELECT big || ' ' || yes || ' ' || note || '|' FROM places"
+                                     " WHERE fid = 5"));
+  ASSERT_EQ(S_OK, table.As<IDataset>()->Rename(u"spots"));
+  ASSERT_EQ(S_OK, table.As<IDataset>()->Delete());
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%'"));
+}
+
+TEST_F(TablesTest, IdentifierBeyond32BitsFailsItsRow) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  Sql("INSERT INTO T VALUES (1, 'a'), (3000000000, 'b')");
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+  EXPECT_EQ(S_OK, cursor->NextRow(row.Out()));
+  EXPECT_TRUE(Failed(cursor->NextRow(row.Out())));
+  EXPECT_TRUE(Failed(cursor->NextRow(row.Out())));  // never an end that looks complete
+  EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"c"})));
+  EXPECT_EQ("2", Sql("SELECT count(*) FROM T"));
+}
+
+// ---- Row objects -------------------------------------------------------------------------------
+
+TEST_F(TablesTest, CreatedRowIsInTheTableOnceStored) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->CreateRow(row.Out()));
+  ASSERT_EQ(S_OK, row->SetValue(1, Variant(u"Elm")));
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM T"));
+  VARIANT_BOOL changed = VARIANT_FALSE;
+  ComPtr<IRowChanges> changes = row.As<IRowChanges>();
+  EXPECT_EQ(S_OK, changes->HasValueChanged(1, &changed));
+  EXPECT_TRUE(changed);
+  ComPtr<IStoredObject> stored = row.As<IStoredObject>();
+  ASSERT_EQ(S_OK, stored->Store());
+  Variant id;
+  EXPECT_EQ(S_OK, row->GetValue(0, id.Out()));
+  EXPECT_TRUE(id == Variant(1));
+  EXPECT_EQ(S_OK, changes->HasValueChanged(1, &changed));
+  EXPECT_FALSE(changed);
+  ASSERT_EQ(S_OK, row->SetValue(1, Variant(u"Oak")));
+  ASSERT_EQ(S_OK, stored->Store());
+  EXPECT_EQ("Oak", Sql("SELECT Name FROM T"));
+  ComPtr<IObjectClass> object_class;
+  ASSERT_EQ(S_OK, stored->GetClass(object_class.Out()));
+  EXPECT_TRUE(IsSameObject(table.Get(), object_class.Get()));
+
+  ComPtr<IRowBuffer> buffer;
+  ASSERT_EQ(S_OK, table->NewRowBuffer(buffer.Out()));
+  EXPECT_TRUE(buffer.As<IFeatureBuffer>());
+  EXPECT_FALSE(buffer.As<IRow>());
+}
+
+// ---- Several tables, scratch tables ------------------------------------------------------------
+
+TEST_F(TablesTest, JoinsTables) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITableStore> store = workspace.As<ITableStore>();
+  ASSERT_EQ(S_OK, InsertNames(Create(workspace.Get(), u"A", true).Get(), {u"x", u"y"}));
+  ComPtr<ITable> values;
+  ComPtr<IFields> fields = MakeFields({{u"LocName", kFieldText}, {u"Value", kFieldInt16}});
+  ASSERT_EQ(S_OK, store->CreateTable(u"B", fields.Get(), nullptr, nullptr, nullptr, values.Out()));
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, values->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), values.Get(), {Variant(u"y"), Variant(7)}));
+  ASSERT_EQ(S_OK, cursor->Flush());
+
+  ComPtr<IQueryDefinition> query;
+  ASSERT_EQ(S_OK, store->CreateQuery(query.Out()));
+  query->PutTables(u"A, B");
+  query->PutFields(u"A.ID,B.Value");
+  query->PutWhere(u"A.Name = B.LocName");
+  ASSERT_EQ(S_OK, query->Evaluate(cursor.Out()));
+  EXPECT_EQ(1, FindField(cursor.Get(), u"B.Value"));
+  EXPECT_EQ(1, FindField(cursor.Get(), u"Value"));
+  EXPECT_EQ(-1, FindField(cursor.Get(), u"Other"));
+  ComPtr<IRow> row;
+  Variant id, value;
+  ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+  ASSERT_EQ(S_OK, row->GetValue(0, id.Out()));
+  ASSERT_EQ(S_OK, row->GetValue(1, value.Out()));
+  EXPECT_TRUE(id == Variant(2));
+  EXPECT_TRUE(value == Variant(int16_t{7}));
+  EXPECT_EQ(S_FALSE, cursor->NextRow(row.Out()));
+
+  query->PutFields(u"*");
+  ASSERT_EQ(S_OK, query->Evaluate(cursor.Out()));
+  EXPECT_EQ(2, FindField(cursor.Get(), u"A.Shape"));
+  query->PutFields(u"A.Missing");
+  EXPECT_TRUE(Failed(query->Evaluate(cursor.Out())));
+  query->PutFields(u"A.Id; drop table A");
+  EXPECT_TRUE(Failed(query->Evaluate(cursor.Out())));
+}
+
+TEST_F(TablesTest, ScratchTableKeepsOrderAndLeavesNothing) {
+  constexpr int kRows = 5000;
+  auto scratch = CreateObject<ITable>(kScratchTableClass);
+  ASSERT_TRUE(scratch);
+  ComPtr<IRowBuffer> early;
+  EXPECT_TRUE(Failed(scratch->NewRowBuffer(early.Out())));
+  ComPtr<IFields> fields = MakeFields(
+      {{u"tempID", kFieldIdentifier}, {u"T.Name", kFieldText}, {u"Shape", kFieldGeometry}});
+  ASSERT_EQ(S_OK, scratch.As<ITableCreation>()->Create(fields.Get()));
+  EXPECT_TRUE(Failed(scratch.As<ITableCreation>()->Create(fields.Get())));
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, scratch.As<IRowSink>()->OpenInsertCursor(cursor.Out()));
+  for (int i = 0; i < kRows; ++i) {
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), scratch.Get(), {Variant(i), Variant(MakePoint(i, 1))}, 1));
+  }
+  ASSERT_EQ(S_OK, cursor->Flush());
+  StringArray names = ReadColumn(scratch.Get(), 1);
+  ASSERT_EQ(static_cast<size_t>(kRows), names.size());
+  for (int i = 0; i < kRows; ++i) ASSERT_EQ(Format(u"%d", i), names[i]);
+  EXPECT_TRUE(scratch.As<IFeatureClass>());
+  EXPECT_FALSE(scratch.As<IDataset>());
+}
+
+}  // namespace

@@ -1,0 +1,220 @@
+#include "platform/data/workspace.h"
+
+#include <fstream>
+#include <thread>
+
+#include "platform/data/names.h"
+#include "platform/data/property_set.h"
+#include "store_fixture.h"
+
+namespace {
+
+using WorkspaceTest = StoreTest;
+
+TEST_F(WorkspaceTest, TwoNamesOfOneFileOpenOneObject) {
+  ComPtr<IWorkspace> workspace = Open();
+  ASSERT_TRUE(workspace);
+  ComPtr<IWorkspace> again = Open(ToWide(folder_.Native()) + u"/./town.gpkg");
+  EXPECT_TRUE(IsSameObject(workspace.Get(), again.Get()));
+  // A file that took the old one's place is another workspace.
+  std::filesystem::remove(folder_.Native() + "/town.gpkg");
+  ASSERT_EQ(S_OK, CreateWorkspaceFile((folder_ / kFile).c_str()));
+  EXPECT_FALSE(IsSameObject(workspace.Get(), Open().Get()));
+}
+
+TEST_F(WorkspaceTest, OpensOnlyWhatIsThere) {
+  EXPECT_FALSE(Open(folder_ / u"none.gpkg"));
+  EXPECT_FALSE(std::filesystem::exists(folder_.Native() + "/none.gpkg"));
+  EXPECT_FALSE(Open(u""));
+  EXPECT_FALSE(Open(ToWide(folder_.Native())));                       // a folder
+  EXPECT_FALSE(Open(folder_ / kFile, kFolderWorkspaceFactoryClass));  // a file
+  Sql("CREATE TABLE t (a)", u"plain.db");
+  EXPECT_FALSE(Open(folder_ / u"plain.db"));                            // no GeoPackage
+  EXPECT_TRUE(Failed(CreateWorkspaceFile((folder_ / kFile).c_str())));  // it exists
+}
+
+TEST_F(WorkspaceTest, FolderShowsTheGeoPackagesInIt) {
+  ComPtr<IWorkspace> folder = Open(ToWide(folder_.Native()), kFolderWorkspaceFactoryClass);
+  ASSERT_TRUE(folder);
+  int32_t type = -1;
+  EXPECT_EQ(S_OK, folder->GetType(&type));
+  EXPECT_EQ(kFolderWorkspace, type);
+  ComPtr<ITable> made = Create(folder.Get(), u"Streets");
+  ASSERT_EQ(S_OK, InsertNames(made.Get(), {u"Elm"}));
+  EXPECT_EQ("Elm", Sql("SELECT Name FROM Streets", u"Streets.gpkg"));
+
+  EXPECT_TRUE(OpenTable(folder.Get(), u"streets"));
+  EXPECT_FALSE(OpenTable(folder.Get(), u"Q"));
+  EXPECT_FALSE(OpenTable(folder.Get(), u"../Streets"));
+  EXPECT_FALSE(folder.As<IEditSession>());
+  EXPECT_FALSE(made.As<INeedsEditSession>());
+
+  // Tables of two files in one query.
+  ASSERT_EQ(S_OK, InsertNames(Create(folder.Get(), u"Roads").Get(), {u"Elm", u"Oak"}));
+  ComPtr<IQueryDefinition> query;
+  ASSERT_EQ(S_OK, folder.As<ITableStore>()->CreateQuery(query.Out()));
+  query->PutTables(u"Streets, Roads");
+  query->PutFields(u"Roads.Id");
+  query->PutWhere(u"Streets.Name = Roads.Name");
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, query->Evaluate(cursor.Out()));
+  EXPECT_EQ((StringArray{u"1"}), ReadColumn(cursor.Get(), 0));
+}
+
+TEST_F(WorkspaceTest, SplitsAndJoinsNamesByItsRules) {
+  struct Case {
+    const GUID& factory;
+    const char16_t* name;
+    const char16_t* parts;
+  };
+  const Case kCases[] = {
+      {kFileWorkspaceFactoryClass, u"ann.My.Roads", u"||ann.My.Roads"},
+      {kEnterpriseWorkspaceFactoryClass, u"Roads", u"||Roads"},
+      {kEnterpriseWorkspaceFactoryClass, u"ann.Roads", u"|ann|Roads"},
+      {kEnterpriseWorkspaceFactoryClass, u"db.ann.Roads", u"db|ann|Roads"},
+      {kEnterpriseWorkspaceFactoryClass, u"ann.\"My.Roads\"", u"|ann|\"My.Roads\""},
+  };
+  for (const Case& row : kCases) {
+    ComPtr<ISqlSyntax> syntax = Open(folder_ / kFile, row.factory).As<ISqlSyntax>();
+    BString database, owner, table, column, joined;
+    ASSERT_EQ(S_OK, syntax->SplitTableName(row.name, database.Out(), owner.Out(), table.Out()));
+    EXPECT_EQ(row.parts, database.Str() + u"|" + owner.Str() + u"|" + table.Str());
+    syntax->QualifyTableName(database.c_str(), owner.c_str(), table.c_str(), joined.Out());
+    EXPECT_EQ(row.name, joined.Str());
+    String qualified = joined.Str() + u".Name";
+    syntax->SplitColumnName(qualified.c_str(), database.Out(), owner.Out(), table.Out(),
+                            column.Out());
+    EXPECT_EQ(u"Name", column.Str());
+    EXPECT_EQ(row.parts, database.Str() + u"|" + owner.Str() + u"|" + table.Str());
+  }
+}
+
+TEST_F(WorkspaceTest, EnterpriseTablesBelongToTheirUser) {
+  ComPtr<IPropertySet> properties = NewPropertySet();
+  properties->SetProperty(u"DATABASE", Variant(folder_ / kFile));
+  properties->SetProperty(u"USER", Variant(u"ann"));
+  auto factory = CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass);
+  ComPtr<IWorkspace> workspace;
+  ASSERT_EQ(S_OK, factory->OpenFromProperties(properties.Get(), 0, workspace.Out()));
+  ComPtr<IOwnerNames> owners = workspace.As<IOwnerNames>();
+  BString name;
+  ASSERT_EQ(S_OK, owners->QualifyTable(u"Roads", name.Out()));
+  EXPECT_EQ(u"ann.Roads", name.Str());
+  VARIANT_BOOL is_user = VARIANT_FALSE;
+  EXPECT_EQ(S_OK, owners->IsConnectedUser(u"ANN", &is_user));
+  EXPECT_TRUE(is_user);
+
+  ComPtr<ITable> table = Create(workspace.Get(), name.c_str());
+  ASSERT_EQ(S_OK, table.As<IDataset>()->GetName(name.Out()));
+  EXPECT_EQ(u"Roads", name.Str());
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm", u"Oak"}));
+  EXPECT_TRUE(OpenTable(workspace.Get(), u"\"ANN\".\"roads\""));
+  EXPECT_FALSE(OpenTable(workspace.Get(), u"bob.Roads"));
+  EXPECT_EQ((StringArray{u"Oak"}), ReadColumn(table.Get(), 1, u"\"ann.Roads.Name\" = 'Oak'"));
+
+  // The same place from a file of lines, and through its own name.
+  std::ofstream(folder_.Native() + "/town.rul") << "DATABASE=town.gpkg\nUSER=ann\n";
+  ComPtr<IWorkspace> other = Open(folder_ / u"town.rul", kEnterpriseWorkspaceFactoryClass);
+  EXPECT_TRUE(IsSameObject(workspace.Get(), other.Get()));
+  ComPtr<IName> full_name;
+  ComPtr<IUnknown> opened;
+  ASSERT_EQ(S_OK, table.As<IDataset>()->GetFullName(full_name.Out()));
+  ASSERT_EQ(S_OK, full_name->Open(opened.Out()));
+  EXPECT_TRUE(IsSameObject(table.Get(), opened.Get()));
+}
+
+// ---- Edit sessions -----------------------------------------------------------------------------
+
+TEST_F(WorkspaceTest, SessionIsAllOrNothing) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ComPtr<IEditSession> session = workspace.As<IEditSession>();
+  VARIANT_BOOL editing = VARIANT_FALSE;
+  for (bool save : {false, true}) {
+    ASSERT_EQ(S_OK, session->StartEditing(VARIANT_TRUE));
+    EXPECT_TRUE(Failed(session->StartEditing(VARIANT_TRUE)));
+    ASSERT_EQ(S_OK, session->StartOperation());
+    ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"a", u"b", u"c"}));
+    ASSERT_EQ(S_OK, session->AbortOperation());
+    ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"d"}));
+    EXPECT_EQ(S_OK, session->IsEditing(&editing));
+    EXPECT_TRUE(editing);
+    EXPECT_EQ("0", Sql("SELECT count(*) FROM T"));
+    ASSERT_EQ(S_OK, session->StopEditing(save ? VARIANT_TRUE : VARIANT_FALSE));
+    EXPECT_EQ(save ? "d" : "", Sql("SELECT Name FROM T"));
+  }
+  EXPECT_TRUE(Failed(session->StopEditing(VARIANT_TRUE)));
+}
+
+TEST_F(WorkspaceTest, SessionCommitsWhatCursorsWroteBefore) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ComPtr<IEditSession> session = workspace.As<IEditSession>();
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(u"before")}, 1));
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM T"));  // until its flush
+  ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(u"within")}, 1));
+  ASSERT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
+  EXPECT_EQ("before", Sql("SELECT Name FROM T"));
+}
+
+// A full disk makes SQLite undo the whole transaction. Nobody may hear of success after that.
+TEST_F(WorkspaceTest, LostTransactionIsReported) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ComPtr<IEditSession> session = workspace.As<IEditSession>();
+  const String big(20'000, u'x');
+  auto fill = [&](ICursor* cursor) {
+    HRESULT hr = Insert(cursor, table.Get(), {Variant(u"first")}, 1);
+    for (int i = 0; i < 1000 && Succeeded(hr); ++i) {
+      hr = Insert(cursor, table.Get(), {Variant(big)}, 1);
+    }
+    return hr;
+  };
+  // A trigger stands for the full disk: it rolls everything back in the same way.
+  Sql("CREATE TRIGGER full AFTER INSERT ON T WHEN (SELECT count(*) FROM T) > 20"
+      " BEGIN SELECT RAISE(ROLLBACK, 'full'); END");
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  EXPECT_TRUE(Failed(fill(cursor.Get())));
+  EXPECT_TRUE(Failed(Insert(cursor.Get(), table.Get(), {Variant(u"next")}, 1)));
+  EXPECT_TRUE(Failed(cursor->Flush()));
+  EXPECT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(u"new start")}, 1));
+  EXPECT_EQ(S_OK, cursor->Flush());
+  EXPECT_EQ("new start", Sql("SELECT Name FROM T"));
+
+  ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+  EXPECT_TRUE(Failed(fill(cursor.Get())));
+  EXPECT_TRUE(Failed(Insert(cursor.Get(), table.Get(), {Variant(u"next")}, 1)));
+  EXPECT_TRUE(Failed(session->StopEditing(VARIANT_TRUE)));
+  EXPECT_EQ("new start", Sql("SELECT Name FROM T"));
+}
+
+TEST_F(WorkspaceTest, ThreadsOpenOneObjectAndWriteThroughIt) {
+  constexpr int kThreads = 8, kRows = 50;
+  Create(Open().Get(), u"T");
+  std::vector<std::thread> threads;
+  std::vector<ComPtr<IWorkspace>> opened(kThreads);
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&, i] {
+      for (int k = 0; k < 20; ++k) Open();  // made and gone again
+      opened[i] = Open();
+      ComPtr<ITable> table = OpenTable(opened[i].Get(), u"T");
+      ComPtr<ICursor> cursor;
+      table->OpenInsertCursor(VARIANT_TRUE, cursor.Out());
+      for (int k = 0; k < kRows; ++k) {
+        EXPECT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(u"x")}, 1));
+        if (k % 10 == 0) {
+          EXPECT_LE(1u, ReadColumn(table.Get(), 1).size());
+        }
+      }
+      EXPECT_EQ(S_OK, cursor->Flush());
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(std::to_string(kThreads * kRows), Sql("SELECT count(*) FROM T"));
+}
+
+}  // namespace
