@@ -62,6 +62,7 @@ void CGrowDataTable::ReadEntries(uint32_t count, CBitWindow& window) {
   words_.clear();
   bits_.clear();
   data_.clear();
+  words_.reserve(std::min(count, 256u));
   if (fixed_) {
     CBitWindow local = window;  // in registers
     for (; count > 0; --count) words_.push_back(ReadGroupCode(5, local));
