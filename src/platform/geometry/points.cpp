@@ -241,35 +241,49 @@ std::vector<std::vector<uint32_t>> Points::GroupRings() const {
     uint32_t part;
     double area;
     Box box;
-    size_t group;
-    bool is_hole;
+    Ring* around = nullptr;  // the smallest ring that holds this one
+    bool is_hole = false;
+    size_t group = 0;
   };
   std::vector<Ring> rings;
   for (uint32_t part = 0; part < part_count(); ++part) {
-    if (begin(part) < end(part)) {
-      rings.push_back({part, RingArea(xy(part)), BoxOf(xy(part)), 0, false});
-    }
+    if (begin(part) < end(part)) rings.push_back({part, RingArea(xy(part)), BoxOf(xy(part))});
   }
-  // Larger ones first: the last one before a ring that holds it is its direct neighbour outwards.
-  std::stable_sort(rings.begin(), rings.end(),
-                   [](const Ring& a, const Ring& b) { return a.area > b.area; });
-  std::vector<std::vector<uint32_t>> groups;
-  for (size_t i = 0; i < rings.size(); ++i) {
-    Ring& ring = rings[i];
-    const Ring* around = nullptr;
-    for (size_t j = i; j-- > 0 && !around;) {
-      if (rings[j].box.Contains(ring.box) && IsRingInside(xy(ring.part), xy(rings[j].part))) {
-        around = &rings[j];
+  // From left to right, with the rings that are not yet passed: a country of ten thousands of
+  // islands must not compare each with all others.
+  auto is_larger = [](const Ring& a, const Ring& b) {
+    return a.area != b.area ? a.area > b.area : a.part < b.part;
+  };
+  std::sort(rings.begin(), rings.end(), [&](const Ring& a, const Ring& b) {
+    return a.box.x_min != b.box.x_min ? a.box.x_min < b.box.x_min : is_larger(a, b);
+  });
+  std::vector<Ring*> open;
+  for (Ring& ring : rings) {
+    std::erase_if(open, [&](const Ring* other) { return other->box.x_max < ring.box.x_min; });
+    for (Ring* other : open) {
+      if (other->box.Contains(ring.box) && is_larger(*other, ring) &&
+          (!ring.around || is_larger(*ring.around, *other)) &&
+          IsRingInside(xy(ring.part), xy(other->part))) {
+        ring.around = other;
       }
     }
-    ring.is_hole = around && !around->is_hole;
-    if (ring.is_hole) {
-      ring.group = around->group;
+    open.push_back(&ring);
+  }
+  // Outer rings first, so that each one's surroundings are settled before it.
+  std::vector<Ring*> by_size(rings.size());
+  std::transform(rings.begin(), rings.end(), by_size.begin(), [](Ring& ring) { return &ring; });
+  std::sort(by_size.begin(), by_size.end(),
+            [&](const Ring* a, const Ring* b) { return is_larger(*a, *b); });
+  std::vector<std::vector<uint32_t>> groups;
+  for (Ring* ring : by_size) {
+    ring->is_hole = ring->around && !ring->around->is_hole;
+    if (ring->is_hole) {
+      ring->group = ring->around->group;
     } else {
-      ring.group = groups.size();
+      ring->group = groups.size();
       groups.emplace_back();
     }
-    groups[ring.group].push_back(ring.part);
+    groups[ring->group].push_back(ring->part);
   }
   // In the given order, so that a shape read from a polygon's binary form is written as it was.
   for (std::vector<uint32_t>& group : groups) std::sort(group.begin() + 1, group.end());

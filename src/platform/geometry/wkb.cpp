@@ -186,7 +186,6 @@ class WkbReader {
     size_t vertex_size = 8 * (2 + (has_z_ ? 1 : 0) + (has_m_ ? 1 : 0));
     if (count > rest_.size() / vertex_size) Refuse();
     first_.push_back(static_cast<uint32_t>(xy_.size() / 2));
-    xy_.reserve(xy_.size() + 2 * size_t{count});
     for (uint32_t i = 0; i < count; ++i) Vertex();
   }
   void Parts() {
