@@ -207,8 +207,8 @@ struct IGeometryDefinition : IUnknown {
 // ---- Binary form of stored shapes --------------------------------------------------------------
 
 // ISO WKB, little-endian; `out` is replaced and keeps its room for the next one. Lines and polygons
-// are written in their multi form, rings grouped into polygons with holes; z and m by the flags; an
-// empty point as two not-a-numbers. An envelope: E_INVALIDARG.
+// are written in their multi form, rings closed and grouped into polygons with holes; z and m by
+// the flags; an empty point as two not-a-numbers. An envelope: E_INVALIDARG.
 HRESULT GeometryToWkb(IGeometry* geometry, std::vector<uint8_t>* out);
 // Single and multi forms, both byte orders; sets the flags. Cut off or unknown: E_INVALIDARG.
 HRESULT GeometryFromWkb(std::span<const uint8_t> bytes, ISpatialReference* reference,
