@@ -16,16 +16,14 @@ constexpr int kMostSorts = 8;
 
 // ---- PageReader --------------------------------------------------------------------------------
 
-PageReader::PageReader(Store& store, TableInfoPtr info, std::string condition,
+PageReader::PageReader(Store& store, TableInfoPtr info, int64_t end, std::string condition,
                        std::vector<int32_t> fetched)
     : info_(std::move(info)),
       condition_(std::move(condition)),
       fetched_(std::move(fetched)),
       last_(std::numeric_limits<int64_t>::min()),
+      end_(end),
       page_bytes_(kPageBytes) {
-  Statement end = store.Prepare("SELECT max(" + info_->row_id + ") FROM " + info_->quoted);
-  end.Step();
-  end_ = end.IsNull(0) ? last_ : end.Integer(0);
   Prepare(store, "");
 }
 
@@ -236,6 +234,7 @@ ComPtr<ICursor> ReadQuery(Store& source, const std::string& select, std::vector<
   }
   scope.Commit();
   auto table = MakeObject<CTable>(result, info, nullptr, nullptr);
-  return MakeObject<CReadCursor>(table.Get(), PageReader(*result, info, "", std::move(fetched)),
-                                 recycling, false);
+  return MakeObject<CReadCursor>(
+      table.Get(), PageReader(*result, info, table->LastRow(), "", std::move(fetched)), recycling,
+      false);
 }

@@ -14,8 +14,10 @@
 // grow; when that does not suffice, the rest is read in the order of the table without the index.
 class PageReader {
  public:
-  // Needs the store's lock. `condition` is SQL, empty for all rows; `fetched` the columns to read.
-  PageReader(Store& store, TableInfoPtr info, std::string condition, std::vector<int32_t> fetched);
+  // Needs the store's lock. `end` is the number of the last row to read, `condition` SQL or empty
+  // for all rows, `fetched` the columns to read.
+  PageReader(Store& store, TableInfoPtr info, int64_t end, std::string condition,
+             std::vector<int32_t> fetched);
   // Replaces the page; no rows mean the end.
   void Read(Store& store, Page* page);
 
@@ -28,7 +30,7 @@ class PageReader {
   std::vector<int32_t> fetched_;
   Statement select_;
   int64_t last_;  // the row read last
-  int64_t end_;   // the last row that was there at the opening
+  int64_t end_;
   size_t page_rows_ = 1;
   size_t page_bytes_;
   int sorts_ = 0;

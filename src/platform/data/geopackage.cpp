@@ -14,7 +14,33 @@ constexpr int32_t kUndefinedGeographic = 0;
 
 }  // namespace
 
-// ---- New files ---------------------------------------------------------------------------------
+// ---- Files -------------------------------------------------------------------------------------
+
+namespace {
+
+void MakeGeometryColumns(Store& store, const char* schema) {
+  store.Run(std::string("CREATE TABLE ") + schema +
+            ".gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL,"
+            " geometry_type_name TEXT NOT NULL, srs_id INTEGER NOT NULL, z TINYINT NOT NULL,"
+            " m TINYINT NOT NULL, CONSTRAINT pk_geom_cols PRIMARY KEY (table_name, column_name),"
+            " CONSTRAINT uk_gc_table_name UNIQUE (table_name), CONSTRAINT fk_gc_tn FOREIGN KEY"
+            " (table_name) REFERENCES gpkg_contents(table_name), CONSTRAINT fk_gc_srs FOREIGN KEY"
+            " (srs_id) REFERENCES gpkg_spatial_ref_sys (srs_id))");
+}
+
+bool HasGeometryColumns(Store& store) {
+  return store.Prepare("SELECT 1 FROM main.sqlite_schema WHERE name = 'gpkg_geometry_columns'")
+      .Step();
+}
+
+}  // namespace
+
+void CheckGeoPackage(Store& store) {
+  store.Prepare("SELECT 1 FROM gpkg_contents, gpkg_spatial_ref_sys").Step();
+  // Files without shapes may lack it. An empty one of the connection takes its place until there is
+  // something to put in.
+  if (!HasGeometryColumns(store)) MakeGeometryColumns(store, "temp");
+}
 
 void MakeGeoPackage(Store& store) {
   constexpr const char* kSystemTables[] = {
@@ -26,12 +52,6 @@ void MakeGeoPackage(Store& store) {
       " DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ','now')), min_x DOUBLE, min_y DOUBLE, max_x DOUBLE,"
       " max_y DOUBLE, srs_id INTEGER, CONSTRAINT fk_gc_r_srs_id FOREIGN KEY (srs_id)"
       " REFERENCES gpkg_spatial_ref_sys(srs_id))",
-      "CREATE TABLE gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL,"
-      " geometry_type_name TEXT NOT NULL, srs_id INTEGER NOT NULL, z TINYINT NOT NULL,"
-      " m TINYINT NOT NULL, CONSTRAINT pk_geom_cols PRIMARY KEY (table_name, column_name),"
-      " CONSTRAINT uk_gc_table_name UNIQUE (table_name), CONSTRAINT fk_gc_tn FOREIGN KEY"
-      " (table_name) REFERENCES gpkg_contents(table_name), CONSTRAINT fk_gc_srs FOREIGN KEY"
-      " (srs_id) REFERENCES gpkg_spatial_ref_sys (srs_id))",
       "INSERT INTO gpkg_spatial_ref_sys VALUES"
       " ('Undefined Cartesian SRS', -1, 'NONE', -1, 'undefined', NULL),"
       " ('Undefined geographic SRS', 0, 'NONE', 0, 'undefined', NULL),"
@@ -44,6 +64,7 @@ void MakeGeoPackage(Store& store) {
       "PRAGMA user_version = 10300",         // version 1.3 of the format
   };
   for (const char* statement : kSystemTables) store.Run(statement);
+  MakeGeometryColumns(store, "main");
 }
 
 // ---- Spatial references ------------------------------------------------------------------------
@@ -127,7 +148,7 @@ struct ColumnType {
   bool Column::*mark = nullptr;
 };
 // The types of the format, then whatever plain SQLite tables call theirs. Whole numbers of 64 bits
-// come as real ones, which no field type but theirs can hold.
+// are read as real ones: no field has room for them otherwise.
 constexpr ColumnType kColumnTypes[] = {
     {"BOOL", kFieldInt16, &Column::is_flag},
     {"TINYINT", kFieldInt16},
@@ -336,6 +357,7 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
   table->stored_name = found.name;
   table->quoted = QuoteName(found.name);
   table->is_listed = describe.Integer(0) != 0;
+  table->is_view = found.type == "view";
   Statement columns = store.Prepare(
       "SELECT name, type, \"notnull\", pk, hidden, sum(pk > 0) OVER ()"
       " FROM pragma_table_xinfo(?1) WHERE hidden <> 1 ORDER BY cid");
@@ -349,15 +371,15 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
     column.nullable = columns.Integer(2) == 0;
     column.is_generated = columns.Integer(4) != 0;
     // The one whole-number key is the row number itself. A listed view begins with its key.
-    bool is_key = found.type == "view" ? table->is_listed && table->columns.empty()
-                                       : columns.Integer(3) == 1 && columns.Integer(5) == 1;
+    bool is_key = table->is_view ? table->is_listed && table->columns.empty()
+                                 : columns.Integer(3) == 1 && columns.Integer(5) == 1;
     if (is_key && Upper(columns.Text(1)) == "INTEGER") {
       key = static_cast<int32_t>(table->columns.size());
     }
     table->columns.push_back(std::move(column));
   }
-  if (found.type == "table") table->row_id = FindRowId(store, *table);
-  if (key >= 0 && (found.type == "view" || !table->row_id.empty())) {
+  if (!table->is_view) table->row_id = FindRowId(store, *table);
+  if (key >= 0 && (table->is_view || !table->row_id.empty())) {
     table->columns[key].type = kFieldIdentifier;
     table->columns[key].nullable = false;
   }
@@ -479,6 +501,10 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
   enter.Bind(3, srs);
   enter.Run();
   if (shape_type.empty()) return;
+  if (!HasGeometryColumns(store)) {
+    MakeGeometryColumns(store, "main");
+    store.Run("DROP TABLE temp.gpkg_geometry_columns");
+  }
   Statement describe =
       store.Prepare("INSERT INTO gpkg_geometry_columns VALUES (?1, ?2, ?3, ?4, ?5, ?6)");
   describe.Bind(1, stored_name);
@@ -493,7 +519,7 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
 
 void DropStoredTable(Store& store, const TableInfo& table) {
   DropHelpers(store, table);
-  store.Run((table.row_id.empty() ? "DROP VIEW " : "DROP TABLE ") + table.quoted);
+  store.Run((table.is_view ? "DROP VIEW " : "DROP TABLE ") + table.quoted);
   for (const std::string& list : TablesAboutTables(store)) {
     Statement forget =
         store.Prepare("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE");

@@ -36,11 +36,12 @@ struct TableInfo {
   std::string stored_name;  // the same in UTF-8
   std::string quoted;       // the same as SQL
   std::string definition;   // by which a changed table is noticed
-  std::string row_id;       // SQL name of the row number; empty for views, which have none
+  std::string row_id;       // SQL name of the row number; empty for views and the few without one
   std::vector<Column> columns;
   int32_t identifier = -1;  // the column of that kind, -1: none
   int32_t shape = -1;
   bool is_listed = false;  // in the contents list, which other tools read
+  bool is_view = false;
   ComPtr<IFields> fields;
 
   int32_t Find(std::u16string_view column) const;  // without letter case; -1: none
@@ -51,6 +52,8 @@ using TableInfoPtr = std::shared_ptr<const TableInfo>;
 
 // Gives a new file its system tables.
 void MakeGeoPackage(Store& store);
+// Throws for a file that is no GeoPackage.
+void CheckGeoPackage(Store& store);
 
 // Null when there is no such table. Names compare without letter case, an exact one goes first.
 // Gives back `known` when it still describes the table.

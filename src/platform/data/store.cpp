@@ -72,8 +72,7 @@ std::shared_ptr<Store> Store::Open(const std::string& path) {
   }
   auto store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
   AddShapeFunctions(store->db());
-  // Fails for any other kind of file, too.
-  store->Prepare("SELECT 1 FROM gpkg_contents, gpkg_spatial_ref_sys, gpkg_geometry_columns").Step();
+  CheckGeoPackage(*store);
   stores[key] = store;
   return store;
 }
@@ -119,6 +118,7 @@ void Transaction::Change::Add(const Bounds& more) {
 }
 
 void Store::Begin() {
+  if (IsReadOnly()) throw StatusError{E_ACCESSDENIED};  // SQLite would begin one all the same
   Run("BEGIN IMMEDIATE");
   transaction_ = std::make_shared<Transaction>();
 }

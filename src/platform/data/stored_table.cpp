@@ -121,6 +121,16 @@ HRESULT CTable::CreateFeature(IFeature** out) { return NewRow(CRow::kRow, out); 
 HRESULT CTable::NewRowBuffer(IRowBuffer** out) { return NewRow(CRow::kBuffer, out); }
 HRESULT CTable::NewFeatureBuffer(IFeatureBuffer** out) { return NewRow(CRow::kBuffer, out); }
 
+int64_t CTable::LastRow() {
+  if (!last_row_) {
+    last_row_ = store_->Prepare("SELECT max(" + info_->row_id + ") FROM " + info_->quoted);
+  }
+  last_row_.Step();
+  int64_t row = last_row_.IsNull(0) ? std::numeric_limits<int64_t>::min() : last_row_.Integer(0);
+  last_row_.Reset();
+  return row;
+}
+
 int64_t CTable::Insert(IRowBuffer* row) {
   const std::vector<Column>& columns = info_->columns;
   auto is_written = [&](size_t i) {
@@ -279,10 +289,11 @@ HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, 
       *out = ReadQuery(*store_, select, info_->columns, false, recycling).Detach();
       return;
     }
-    *out = MakeObject<CReadCursor>(
-               this, PageReader(*store_, info_, std::move(condition), std::move(fetched)),
-               recycling, updates)
-               .Detach();
+    *out =
+        MakeObject<CReadCursor>(
+            this, PageReader(*store_, info_, LastRow(), std::move(condition), std::move(fetched)),
+            recycling, updates)
+            .Detach();
   });
 }
 
@@ -409,12 +420,17 @@ HRESULT CTable::GetFullName(IName** out) {
   });
 }
 
+void CTable::ForgetStatements() {
+  last_row_ = {};
+  insert_ = {};
+  update_ = {};
+  update_sql_.clear();
+}
+
 HRESULT CTable::Delete() {
   return Guard([&] {
     StoreLock lock(*store_);
-    insert_ = {};
-    update_ = {};
-    update_sql_.clear();
+    ForgetStatements();
     WriteScope write(*store_, WriteScope::kSteps);
     DropStoredTable(*store_, *info_);
     write.Commit();
@@ -428,9 +444,7 @@ HRESULT CTable::Rename(const char16_t* name) {
   return Guard([&] {
     StoreLock lock(*store_);
     String new_name = LocalTableName(ViewOf(name), owner_->user);
-    insert_ = {};
-    update_ = {};
-    update_sql_.clear();
+    ForgetStatements();
     WriteScope write(*store_, WriteScope::kSteps);
     RenameStoredTable(*store_, *info_, new_name);
     TableInfoPtr renamed = ReadTable(*store_, new_name);

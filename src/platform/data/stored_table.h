@@ -33,6 +33,8 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   // The name under which conditions may speak of the table's columns.
   NamedTable Named() const;
 
+  // The number of the row that was added last.
+  int64_t LastRow();
   // Within a transaction. Gives the new row's number; a number beyond 32 bits fails.
   int64_t Insert(IRowBuffer* row);
   // Writes what was set since the row was fetched; a row that is gone fails.
@@ -85,6 +87,7 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   HRESULT OpenReading(IQueryFilter* filter, bool recycling, bool updates, ICursor** out);
   std::string Condition(IQueryFilter* filter) const;
   Bounds MeasureExtent();
+  void ForgetStatements();
 
   const std::shared_ptr<Store> store_;
   const bool has_shape_;
@@ -97,7 +100,8 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   Bounds measured_{};
   int64_t measured_at_[2] = {-1, -1};  // own changes, those of others
 
-  // Kept for the next row.
+  // Kept for the next call.
+  Statement last_row_;
   Statement insert_;
   std::string update_sql_;
   Statement update_;

@@ -440,6 +440,35 @@ TEST_F(TablesTest, WorksOnTheTablesOfOtherTools) {
   EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%'"));
 }
 
+// Cut and changed shapes fail as values; the row and its other values stay readable.
+TEST_F(TablesTest, DamagedShapesFailCleanly) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"Places", true);
+  const std::string kPoint = "47500001E61000000101000000000000000000F03F0000000000000040";
+  std::string rows;
+  size_t cut = 0, changed = 0;
+  for (; cut < kPoint.size(); cut += 2) rows += ", ('cut', X'" + kPoint.substr(0, cut) + "')";
+  for (size_t i = 0; i < kPoint.size(); ++i, ++changed) {
+    std::string other = kPoint;
+    other[i] = other[i] == 'F' ? '0' : 'F';
+    rows += ", ('changed', X'" + other + "')";
+  }
+  ASSERT_EQ("", Sql("INSERT INTO Places (Name, Shape) VALUES " + rows.substr(2)));
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+  size_t count = 0;
+  for (; cursor->NextRow(row.Out()) == S_OK; ++count) {
+    ComPtr<IGeometry> shape;
+    HRESULT hr = row.As<IFeatureBuffer>()->GetShape(shape.Out());
+    EXPECT_EQ(Succeeded(hr), static_cast<bool>(shape));
+    EXPECT_TRUE(Failed(hr) || count >= cut / 2) << count;
+  }
+  EXPECT_EQ(cut / 2 + changed, count);
+  ComPtr<IEnvelope> extent;
+  EXPECT_EQ(S_OK, table.As<ITableExtent>()->GetExtent(extent.Out()));
+}
+
 TEST_F(TablesTest, IdentifierBeyond32BitsFailsItsRow) {
   ComPtr<IWorkspace> workspace = Open();
   ComPtr<ITable> table = Create(workspace.Get(), u"T");

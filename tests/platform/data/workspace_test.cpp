@@ -1,8 +1,11 @@
 #include "platform/data/workspace.h"
 
+#include <unistd.h>
+
 #include <fstream>
 #include <thread>
 
+#include "platform/data/client_connection.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "store_fixture.h"
@@ -31,6 +34,54 @@ TEST_F(WorkspaceTest, OpensOnlyWhatIsThere) {
   Sql("CREATE TABLE t (a)", u"plain.db");
   EXPECT_FALSE(Open(folder_ / u"plain.db"));                            // no GeoPackage
   EXPECT_TRUE(Failed(CreateWorkspaceFile((folder_ / kFile).c_str())));  // it exists
+}
+
+TEST_F(WorkspaceTest, FileWithoutShapesTakesThemLater) {
+  Sql("DROP TABLE gpkg_geometry_columns");
+  ComPtr<IWorkspace> workspace = Open();
+  ASSERT_TRUE(workspace);
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name = 'gpkg_geometry_columns'"));
+  Create(workspace.Get(), u"Names");
+  EXPECT_TRUE(Create(workspace.Get(), u"Places", true).As<IFeatureClass>());
+  EXPECT_EQ("Places", Sql("SELECT table_name FROM gpkg_geometry_columns"));
+}
+
+// As a user without the right to write; the tests may run as one who may do everything.
+TEST_F(WorkspaceTest, ReadOnlyFileIsReadAndRefusesWrites) {
+  ASSERT_EQ(S_OK, InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"}));
+  std::filesystem::permissions(folder_.Native(), std::filesystem::perms(0555));
+  std::filesystem::permissions(folder_.Native() + "/town.gpkg", std::filesystem::perms(0444));
+  EXPECT_EXIT(
+      {
+        if (geteuid() == 0 && seteuid(65534) != 0) std::_Exit(9);
+        ComPtr<IWorkspace> workspace = Open();
+        ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+        int32_t rights = 0;
+        if (ReadColumn(table.Get(), 1) != StringArray{u"Elm"}) std::_Exit(1);
+        if (table.As<ISQLPrivilege>()->GetPrivileges(&rights) != S_OK || rights != 1) std::_Exit(2);
+        if (InsertNames(table.Get(), {u"Oak"}) != E_ACCESSDENIED) std::_Exit(3);
+        if (workspace.As<IEditSession>()->StartEditing(0) != E_ACCESSDENIED) std::_Exit(4);
+        std::_Exit(0);
+      },
+      testing::ExitedWithCode(0), "");
+  std::filesystem::permissions(folder_.Native(), std::filesystem::perms(0755));
+}
+
+TEST_F(WorkspaceTest, LockedFileIsReadAndRefusesWrites) {
+  ComPtr<IWorkspace> workspace = Open(folder_ / kFile, kEnterpriseWorkspaceFactoryClass);
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
+  QO_Connection* client = nullptr;
+  ASSERT_EQ(S_OK, workspace.As<IClientConnection>()->GetClientHandle(&client));
+  sqlite3_busy_timeout(client->handle, 1);
+  sqlite3* other = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(folder_ / kFile).c_str(), &other));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr));
+  EXPECT_EQ(E_ACCESSDENIED, InsertNames(table.Get(), {u"Oak"}));
+  EXPECT_EQ((StringArray{u"Elm"}), ReadColumn(table.Get(), 1));
+  sqlite3_close(other);
+  EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Ash"}));
+  EXPECT_EQ("Elm\nAsh", Sql("SELECT Name FROM T"));
 }
 
 TEST_F(WorkspaceTest, FolderShowsTheGeoPackagesInIt) {
