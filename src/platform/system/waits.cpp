@@ -1,6 +1,9 @@
 #include "platform/system/waits.h"
 
 #include <pthread.h>
+#ifdef __SANITIZE_THREAD__
+#include <sanitizer/tsan_interface.h>
+#endif
 #include <unistd.h>
 
 #include <atomic>
@@ -57,6 +60,18 @@ struct ThreadCore : Core {
   std::atomic<int32_t> exit_code = 0;
 };
 
+int LockUntil(pthread_mutex_t* mutex, const timespec& until) {
+  const int error = pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &until);
+#ifdef __SANITIZE_THREAD__
+  // The thread sanitizer does not know this call and would complain of the release.
+  if (error == 0 || error == EOWNERDEAD) {
+    __tsan_mutex_pre_lock(mutex, __tsan_mutex_try_lock);
+    __tsan_mutex_post_lock(mutex, __tsan_mutex_try_lock, 0);
+  }
+#endif
+  return error;
+}
+
 struct MutexCore : Core {
   explicit MutexCore(std::u16string_view name)
       : Core(kMutex),
@@ -98,7 +113,7 @@ struct MutexCore : Core {
         until.tv_sec += 1;
         until.tv_nsec -= 1'000'000'000;
       }
-      error = pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &until);
+      error = LockUntil(mutex, until);
     }
     if (error == EOWNERDEAD) error = pthread_mutex_consistent(mutex);
     if (error == 0) {
