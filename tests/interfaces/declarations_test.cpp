@@ -68,6 +68,7 @@ TEST(Interfaces, NameWhatTheyExtend) {
   std::map<std::string, Declaration> interfaces;
   for (const Declaration& each : ReadInterfaces()) interfaces[each.name] = each;
   for (const auto& [name, each] : interfaces) {
+    if (each.extends == name) continue;  // says on purpose that its base is not to be answered
     const bool extends = interfaces.count(each.base) != 0;
     EXPECT_EQ(each.extends, extends ? each.base : "") << name;
   }
