@@ -17,16 +17,34 @@ function(vrel_folder path)
   endif()
 endfunction()
 
-# vrellocation from src/library/**.cpp: only what is marked as an entry point is visible.
+# vrellocation from src/library/**.cpp: only the entry points are visible.
 function(vrel_library)
   cmake_parse_arguments(ARG "" "" "USES" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/library/*.cpp)
-  if(sources)
-    add_library(vrellocation SHARED ${sources})
-    set_target_properties(vrellocation PROPERTIES CXX_VISIBILITY_PRESET hidden
-                                                  VISIBILITY_INLINES_HIDDEN ON)
-    target_link_libraries(vrellocation PRIVATE ${ARG_USES})
-  endif()
+  vrel_class_library(vrellocation SOURCES ${sources} USES ${ARG_USES})
+  # The same entry points over a table of classes that only tests know.
+  list(FILTER sources EXCLUDE REGEX "/classes\\.cpp$")
+  file(GLOB classes CONFIGURE_DEPENDS tests/library_classes/*.cpp)
+  vrel_class_library(test_library_classes SOURCES ${sources} ${classes} USES ${ARG_USES})
+  target_include_directories(test_library_classes PRIVATE tests)
+  set_target_properties(test_library_classes PROPERTIES EXCLUDE_FROM_ALL ON)
+endfunction()
+
+function(vrel_class_library name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;USES" ${ARGN})
+  set(exports ${CMAKE_SOURCE_DIR}/src/library/exports.map)
+  add_library(${name} SHARED ${ARG_SOURCES})
+  set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden
+                                           VISIBILITY_INLINES_HIDDEN ON LINK_DEPENDS ${exports})
+  target_link_libraries(${name} PRIVATE ${ARG_USES})
+  target_link_options(${name} PRIVATE -Wl,--version-script=${exports})
+endfunction()
+
+# vrelhost from host/*.cpp: knows nothing of the library but vrelplatform.
+function(vrel_host)
+  file(GLOB sources CONFIGURE_DEPENDS host/*.cpp)
+  add_executable(vrelhost ${sources})
+  target_link_libraries(vrelhost PRIVATE vrelplatform)
 endfunction()
 
 # tests/<folder>/**.cpp become the program test_<folder>, linked to the library of that folder.
@@ -34,7 +52,7 @@ function(vrel_tests)
   find_package(GTest REQUIRED)
   include(GoogleTest)
   foreach(path platform/com platform/core platform/system platform/xml platform/data
-               platform/geometry platform/progress interfaces module storage
+               platform/geometry platform/progress platform/engine interfaces module storage
                index/structures index/search index/writers index/access library)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS tests/${path}/*.cpp)
     if(NOT sources)
@@ -56,11 +74,12 @@ function(vrel_tests)
       add_dependencies(test_interfaces vrel_interfaces_verify_interface_header_sets)
       target_compile_definitions(test_interfaces PRIVATE VREL_SOURCES="${CMAKE_SOURCE_DIR}/src")
     endif()
-    if(path STREQUAL "library" AND TARGET vrellocation)
-      # Loaded at run time, as a host does it.
-      add_dependencies(test_library vrellocation)
+    if(path STREQUAL "library")
+      # Loaded at run time, as hosts do it.
+      add_dependencies(test_library vrellocation test_library_classes vrelhost)
       target_compile_definitions(test_library PRIVATE
-        VREL_LIBRARY="$<TARGET_FILE:vrellocation>")
+        VREL_LIBRARY="$<TARGET_FILE:vrellocation>" VREL_HOST="$<TARGET_FILE:vrelhost>"
+        VREL_TEST_CLASSES="$<TARGET_FILE:test_library_classes>")
     endif()
     if(path STREQUAL "platform/com")
       # A module that the registry names.

@@ -1,0 +1,78 @@
+// Where a host enters the library: all that it exports.
+#include "interfaces/module/com/singleton.h"
+#include "library/object_map.h"
+#include "library/registration.h"
+#include "module/com/module.h"
+#include "platform/com/com_object.h"
+#include "platform/engine/errors.h"
+
+#define VREL_ENTRY extern "C" [[gnu::visibility("default")]] HRESULT
+
+namespace {
+
+// The locator engine's codes and the numbers of their texts.
+void GiveEngineItsTexts() {
+  constexpr size_t kMaxText = 1023;  // bytes
+  auto give = [](int32_t code, int32_t message) {
+    LE_set_res_str(code, ToUtf8(ModuleMessage(static_cast<uint32_t>(message)), kMaxText));
+  };
+  for (int32_t code = 1; code <= 7; ++code) give(code, 1043 + code);
+  for (int32_t code = -501; code >= -592; --code) {
+    if (code != -552) give(code, 550 - code);
+  }
+}
+
+// Before anything else is done for a host, but not while the library is being loaded: then static
+// objects of other files may not stand yet.
+void AttachModule() { [[maybe_unused]] static const bool attached = (GiveEngineItsTexts(), true); }
+
+}  // namespace
+
+// The factory of a class.
+VREL_ENTRY DllGetClassObject(const GUID& clsid, const GUID& iid, void** out) {
+  return Guard([&] {
+    AttachModule();
+    const ObjectMapEntry* entry = FindClass(clsid);
+    return entry ? entry->factory->QueryInterface(iid, out) : CLASS_E_CLASSNOTAVAILABLE;
+  });
+}
+
+// S_OK when no object of the library lives and no host has locked it, else S_FALSE. What the
+// factories keep for the calling thread goes first.
+VREL_ENTRY DllCanUnloadNow() {
+  for (const ObjectMapEntry& entry : ObjectMap()) {
+    if (!entry.is_live) continue;
+    if (ComPtr<ISingleton> singleton = QueryFor<ISingleton>(entry.factory)) {
+      singleton->ReleaseThreadInstance();
+    }
+  }
+  return ModuleLockCount() > 0 ? S_FALSE : S_OK;
+}
+
+// Hosts that register every library they find get no entries for this one: its own pair makes them.
+VREL_ENTRY DllRegisterServer() { return S_OK; }
+VREL_ENTRY DllUnregisterServer() { return S_OK; }
+
+VREL_ENTRY vrelDllRegisterServer() { return RegisterClasses(ObjectMap()); }
+VREL_ENTRY vrelDllUnregisterServer() { return UnregisterClasses(ObjectMap()); }
+
+namespace {
+
+HRESULT ClassFromName(const char16_t* name, GUID* out) {
+  return Guard([&] {
+    for (const ObjectMapEntry& entry : ObjectMap()) {
+      if (entry.is_category || CompareNoCase(ViewOf(name), ProgIdOf(entry)) != 0) continue;
+      *out = entry.clsid;
+      return S_OK;
+    }
+    return CO_E_CLASSSTRING;
+  });
+}
+
+// While the library is loaded, its classes can be made without any registration.
+struct Announcement {
+  Announcement() { AddClassSource(DllGetClassObject, ClassFromName); }
+  ~Announcement() { RemoveClassSource(DllGetClassObject); }
+} announcement;
+
+}  // namespace

@@ -1,0 +1,104 @@
+#include "module/com/unknown.h"
+
+#include "platform/core/values.h"
+
+// ---- Errors ------------------------------------------------------------------------------------
+
+HRESULT UnknownErrorBase::SetError(HRESULT code, uint32_t message, const GUID& iid) const noexcept {
+  Guard([&] {
+    String text = ModuleMessage(message);
+    if (!text.empty()) SetError(code, text.c_str(), iid);
+  });
+  return code;
+}
+
+HRESULT UnknownErrorBase::SetError(HRESULT code, const char16_t* text,
+                                   const GUID& iid) const noexcept {
+  if (ComPtr<IErrorInfo> info = MakeErrorInfo(iid, GetErrorSource(), text, GetHelpFile())) {
+    SetErrorInfo(info.Get());
+  }
+  return code;
+}
+
+// ---- Faces that are made on demand -------------------------------------------------------------
+
+namespace {
+
+// A face with a count of its own, made anew for each request: few hosts ask, and the objects need
+// not carry it. It holds the controlling object, which holds its parts.
+template <class I>
+class TearOff : public I {
+ public:
+  explicit TearOff(IUnknown* outer) : outer_(outer) {}
+  HRESULT QueryInterface(const GUID& iid, void** out) final {
+    return outer_->QueryInterface(iid, out);
+  }
+  uint32_t AddRef() final { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
+  uint32_t Release() final {
+    uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
+    if (left == 0) delete this;
+    return left;
+  }
+
+ protected:
+  virtual ~TearOff() = default;
+
+ private:
+  ComPtr<IUnknown> outer_;
+  std::atomic<uint32_t> count_{1};
+};
+
+class ErrorInfoImpl final : public TearOff<ISupportErrorInfo> {
+ public:
+  using TearOff::TearOff;
+  HRESULT InterfaceSupportsErrorInfo(const GUID&) override { return S_OK; }
+};
+
+}  // namespace
+
+class Unknown::ClassIDImpl final : public TearOff<IClassID> {
+ public:
+  explicit ClassIDImpl(const Unknown* object) : TearOff(object->outer_), object_(object) {}
+  HRESULT GetClassID(GUID* out) override {
+    if (!out) return E_POINTER;
+    *out = object_->ClassIdentifier();
+    return S_OK;
+  }
+  HRESULT GetProgID(BSTR* out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    GUID clsid = object_->ClassIdentifier();
+    return clsid.IsZero() ? E_FAIL : ProgIDFromCLSID(clsid, out);
+  }
+
+ private:
+  const Unknown* object_;
+};
+
+HRESULT Unknown::InternalQueryInterface(const GUID& iid, void** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    if (iid == IUnknown::kIid) {
+      own_.AddRef();
+      *out = static_cast<IUnknown*>(&own_);
+    } else if (iid == ISupportErrorInfo::kIid && GetErrorSource()) {
+      *out = static_cast<ISupportErrorInfo*>(new ErrorInfoImpl(outer_));
+    } else if (iid == IClassID::kIid) {
+      *out = static_cast<IClassID*>(new ClassIDImpl(this));
+    }
+    return *out ? S_OK : E_NOINTERFACE;
+  });
+}
+
+uint32_t Unknown::Own::Release() {
+  uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
+  if (left == 0) {
+    // On its way out the object may still take and drop references on itself: the rule for faces of
+    // a part that it controls. They must not end it a second time.
+    constexpr uint32_t kDying = 1u << 30;
+    count_.store(kDying, std::memory_order_relaxed);
+    delete object_;
+  }
+  return left;
+}

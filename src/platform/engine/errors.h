@@ -1,0 +1,25 @@
+// Texts for the failures of the locator engine: the LE_ functions that run the classic locators.
+//
+//   return LE_set_last_error(-502, table_name);        // at the end of an LE_ function
+//
+//   if (int32_t code = LE_…(…)) Report(code, LE_last_error());
+#ifndef PLATFORM_ENGINE_ERRORS_H_
+#define PLATFORM_ENGINE_ERRORS_H_
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// Gives the text for a code, as UTF-8; it is copied, a later one replaces it. The library does this
+// for all its messages when it starts.
+void LE_set_res_str(int32_t code, std::string_view text);
+
+// The text of this thread's last LE_ call when it failed, at most 1023 bytes; empty after a
+// successful call and in a new thread.
+std::string LE_last_error();
+
+// How an LE_ function ended, 0 or a negative code, which is returned. `detail` is what it failed
+// on: a table, a field, a file.
+int32_t LE_set_last_error(int32_t code, std::string_view detail = {});
+
+#endif  // PLATFORM_ENGINE_ERRORS_H_
