@@ -6,6 +6,7 @@
 #include "platform/data/fields.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
+#include "platform/data/rows.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
@@ -49,6 +50,8 @@ constexpr PlatformClass kClasses[] = {
     {kQueryFilterClass, nullptr, CreateQueryFilter},
     {kIndexClass, nullptr, CreateIndex},
     {kScratchTableClass, nullptr, CreateScratchTable},
+    {kFeatureRowClass, nullptr, CreateBoundRow},
+    {kPlainRowClass, nullptr, CreateBoundRow},
     // geometry
     {kSpatialReferenceClass, nullptr, NewSpatialReference},
     {kPointClass, nullptr, NewPoint},

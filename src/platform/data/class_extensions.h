@@ -7,6 +7,7 @@
 
 struct IObjectClass;     // platform/data/tables.h
 struct IPropertySet;     // platform/data/property_set.h
+struct IRow;             // platform/data/rows.h
 struct IWorkspace;       // platform/data/workspace.h
 struct IWorkspaceName2;  // platform/data/names.h
 
@@ -21,6 +22,19 @@ struct IClassExtension : IUnknown {
   // The helper is kept without a reference until Shutdown.
   virtual HRESULT Init(IClassHelper* helper, IPropertySet* properties) = 0;
   virtual HRESULT Shutdown() = 0;
+};
+
+// ---- Related rows ------------------------------------------------------------------------------
+
+struct IRelationshipClass : IUnknown {  // the host's
+  static constexpr GUID kIid = Uuid("3F2B6C0E-7D54-4B0E-9E57-0C5A1D6B8E21");
+  virtual HRESULT CreateRelationship(IRow* origin, IRow* destination) = 0;
+};
+// Told to a row when a row that it is related to has changed. The layer's own row objects answer it
+// without effect; a row class that wraps one passes the news on to it.
+struct IRelatedObjectEvents : IUnknown {
+  static constexpr GUID kIid = Uuid("22B0069A-8895-11D2-8A0D-006097AFF44E");
+  virtual HRESULT OnRelatedObjectChanged(IRelationshipClass* relationship, IRow* changed) = 0;
 };
 
 // ---- What a server offers to the analysis and packaging of locators ----------------------------

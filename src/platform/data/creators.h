@@ -28,5 +28,6 @@ ClassCreator CreateCadWorkspaceFactory;
 ClassCreator CreateQueryFilter;
 ClassCreator CreateIndex;
 ClassCreator CreateScratchTable;
+ClassCreator CreateBoundRow;
 
 #endif  // PLATFORM_DATA_CREATORS_H_

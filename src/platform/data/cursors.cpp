@@ -9,7 +9,7 @@ constexpr size_t kPageRows = 512;
 constexpr size_t kPageBytes = 256 * 1024;
 // While the file sorts for every page, pages are larger and only so many are read that way.
 constexpr size_t kSortedPageRows = 16 * 1024;
-constexpr size_t kSortedPageBytes = 4 * 1024 * 1024;
+constexpr size_t kSortedPageBytes = 1024 * 1024;
 constexpr int kMostSorts = 8;
 
 }  // namespace

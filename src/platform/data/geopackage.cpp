@@ -529,10 +529,16 @@ void DropStoredTable(Store& store, const TableInfo& table) {
 }
 
 void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view name) {
-  if (CompareNoCase(name, table.name) != 0) CheckNewName(store, name);
   std::string stored_name = ToUtf8(name);
+  std::string quoted = table.quoted;
   DropHelpers(store, table);
-  store.Run("ALTER TABLE " + table.quoted + " RENAME TO " + QuoteName(stored_name));
+  if (CompareNoCase(name, table.name) != 0) {
+    CheckNewName(store, name);
+  } else {  // SQLite takes another spelling of the name for one that is taken
+    quoted = QuoteName("renamed " + stored_name);
+    store.Run("ALTER TABLE " + table.quoted + " RENAME TO " + quoted);
+  }
+  store.Run("ALTER TABLE " + quoted + " RENAME TO " + QuoteName(stored_name));
   Statement identify = store.Prepare(
       "UPDATE gpkg_contents SET identifier = ?2 WHERE table_name = ?1 COLLATE NOCASE"
       " AND identifier = ?1 COLLATE NOCASE");

@@ -63,13 +63,14 @@ struct IRowChanges : IUnknown {
   virtual HRESULT HasValueChanged(int32_t index, VARIANT_BOOL* out) = 0;
 };
 
-// Row objects made by class, which a host's own row class wraps: created with a controlling object
-// they answer for it. A host binds them to their table before use.
+// Row objects made by class, for a host's own row classes that wrap one: created with a controlling
+// object they answer for it. They also answer IRelatedObjectEvents (class_extensions.h), without
+// effect. A host binds them to their table before use.
 inline constexpr GUID kFeatureRowClass = Uuid("52353152-891A-11D0-BEC6-00805F7C4268");
 inline constexpr GUID kPlainRowClass = Uuid("7A566981-C114-11D2-8A28-006097AFF44E");
 struct IRowBinding : IUnknown {
   static constexpr GUID kIid = Uuid("8B0C6C52-5D0E-4E0B-9C59-2F1D7C0A6E11");
-  // The stored row with that identifier, or a new one for -1.
+  // Fetches the stored row with that identifier; -1 makes a new one.
   virtual HRESULT Bind(ITable* table, int32_t identifier) = 0;
 };
 

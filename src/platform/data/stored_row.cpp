@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/data/creators.h"
 #include "platform/data/stored_table.h"
 
 // ---- Page --------------------------------------------------------------------------------------
@@ -150,3 +151,41 @@ void* CRow::QueryMore(const GUID& iid) {
 }
 
 template class RowFaces<RowObject>;
+
+// ---- Row objects made by class -----------------------------------------------------------------
+
+namespace {
+
+using WrappedRow = AggregableObject<IFeature, IFeatureBuffer, IRowChanges, IStoredValues,
+                                    IRowBinding, IRelatedObjectEvents>;
+
+class CBoundRow final : public RowFaces<WrappedRow> {
+ public:
+  explicit CBoundRow(IUnknown* outer) : RowFaces(outer) {}
+
+  HRESULT Bind(ITable* table, int32_t identifier) override {
+    if (!table) return E_INVALIDARG;
+    return Guard([&] {
+      // A buffer knows which of the layer's tables stands behind this one.
+      ComPtr<IRowBuffer> buffer;
+      Check(table->NewRowBuffer(buffer.Out()));
+      ComPtr<IStoredValues> stored = buffer.As<IStoredValues>();
+      if (!stored) return E_INVALIDARG;
+      RowValues bound;
+      bound.Bind(ComPtr<CTable>(stored->Values().table()), stored->Values().info(), -1);
+      if (identifier >= 0) {
+        StoreLock lock(bound.table()->store());
+        bound.table()->Read(identifier, &bound);
+      }
+      values_ = std::move(bound);
+      return S_OK;
+    });
+  }
+  HRESULT OnRelatedObjectChanged(IRelationshipClass*, IRow*) override { return S_OK; }
+};
+
+}  // namespace
+
+HRESULT CreateBoundRow(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CBoundRow>(outer, iid, out);
+}

@@ -102,7 +102,7 @@ class RowFaces : public Base {
   HRESULT HasValueChanged(int32_t index, VARIANT_BOOL* out) override;
   RowValues& Values() override { return values_; }
 
- private:
+ protected:
   RowValues values_;
 };
 

@@ -131,6 +131,16 @@ int64_t CTable::LastRow() {
   return row;
 }
 
+void CTable::Read(int64_t row_id, RowValues* row) {
+  std::vector<int32_t> all(info_->columns.size());
+  std::iota(all.begin(), all.end(), 0);
+  std::string condition = info_->row_id + " = " + std::to_string(row_id);
+  Page page;
+  PageReader(*store_, info_, row_id, std::move(condition), std::move(all)).Read(*store_, &page);
+  if (page.rows.empty()) throw StatusError{E_FAIL};
+  row->Copy(page, page.rows[0]);
+}
+
 int64_t CTable::Insert(IRowBuffer* row) {
   const std::vector<Column>& columns = info_->columns;
   auto is_written = [&](size_t i) {

@@ -35,6 +35,8 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
 
   // The number of the row that was added last.
   int64_t LastRow();
+  // Fetches one row; a missing one fails.
+  void Read(int64_t row_id, RowValues* row);
   // Within a transaction. Gives the new row's number; a number beyond 32 bits fails.
   int64_t Insert(IRowBuffer* row);
   // Writes what was set since the row was fetched; a row that is gone fails.

@@ -3,7 +3,9 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/com/com_object.h"
 #include "platform/data/arrays.h"
+#include "platform/data/class_extensions.h"
 #include "platform/data/names.h"
 #include "store_fixture.h"
 
@@ -156,6 +158,21 @@ TEST_F(TablesTest, ReadsInTheOrderOfInsertionThroughAnyIndex) {
   EXPECT_EQ(kRows, static_cast<int>(ReadColumn(table.Get(), 1, u"Name >= '000'").size()));
 }
 
+// So many rows in another order that the index is given up on the way.
+TEST_F(TablesTest, ReadsLongRowsInOrderThroughAnIndex) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  Sql("ALTER TABLE T ADD COLUMN Note TEXT; CREATE INDEX by_name ON T (Name);"
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 300)"
+      "INSERT INTO T SELECT i, char(97 + i % 3), hex(zeroblob(20000)) FROM n");
+  StringArray ids = ReadColumn(OpenTable(workspace.Get(), u"T").Get(), 0, u"Name IN ('c', 'a')");
+  StringArray expected;
+  for (int i = 1; i <= 300; ++i) {
+    if (i % 3 != 1) expected.push_back(Format(u"%d", i));
+  }
+  EXPECT_EQ(expected, ids);
+}
+
 TEST_F(TablesTest, ThreadsUpdateOnlyWhatWasSet) {
   ComPtr<IWorkspace> workspace = Open();
   ComPtr<IFields> fields =
@@ -227,6 +244,7 @@ TEST_F(TablesTest, RenamesAndDeletesWithAllThatBelongsToIt) {
   ComPtr<IDataset> dataset = table.As<IDataset>();
   EXPECT_TRUE(Failed(dataset->Rename(u"TAKEN")));
   EXPECT_TRUE(Failed(dataset->Rename(u"gpkg_contents2")));
+  ASSERT_EQ(S_OK, dataset->Rename(u"STREETS"));
   ASSERT_EQ(S_OK, dataset->Rename(u"Streets"));
   EXPECT_FALSE(OpenTable(workspace.Get(), u"Roads"));
   EXPECT_TRUE(IsSameObject(table.Get(), OpenTable(workspace.Get(), u"streets").Get()));
@@ -514,6 +532,55 @@ TEST_F(TablesTest, CreatedRowIsInTheTableOnceStored) {
   ASSERT_EQ(S_OK, table->NewRowBuffer(buffer.Out()));
   EXPECT_TRUE(buffer.As<IFeatureBuffer>());
   EXPECT_FALSE(buffer.As<IRow>());
+}
+
+// A row class of a host: it wraps the layer's row and answers one interface itself.
+class WrappingRow final : public ComObject<IRelatedObjectEvents> {
+ public:
+  WrappingRow() {
+    CoCreateInstance(kPlainRowClass, Identity(), IUnknown::kIid,
+                     reinterpret_cast<void**>(inner_.Out()));
+  }
+  HRESULT OnRelatedObjectChanged(IRelationshipClass*, IRow*) override { return ++told, S_OK; }
+  int told = 0;
+
+ private:
+  void* QueryMore(const GUID& iid) override {
+    void* face = nullptr;
+    inner_->QueryInterface(iid, &face);
+    if (face) Release();  // the caller counts it
+    return face;
+  }
+  ComPtr<IUnknown> inner_;
+};
+
+TEST_F(TablesTest, WrappedRowIsOneObjectWithItsWrapper) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
+  ComPtr<WrappingRow> wrapper = MakeObject<WrappingRow>();
+  ComPtr<IRow> row = wrapper.As<IRow>();
+  ASSERT_TRUE(row);
+  EXPECT_TRUE(IsSameObject(row.Get(), wrapper.Get()));
+  EXPECT_TRUE(Failed(row->SetValue(1, Variant(u"early"))));
+  ComPtr<IRowBinding> binding = row.As<IRowBinding>();
+  EXPECT_TRUE(Failed(binding->Bind(table.Get(), 7)));
+  ASSERT_EQ(S_OK, binding->Bind(table.Get(), 1));
+  Variant name;
+  ASSERT_EQ(S_OK, row->GetValue(1, name.Out()));
+  EXPECT_EQ(u"Elm", ToText(name));
+  row.As<IRelatedObjectEvents>()->OnRelatedObjectChanged(nullptr, nullptr);
+  EXPECT_EQ(1, wrapper->told);
+
+  // Cursors take the wrapper for the row that it wraps.
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenUpdateCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  ASSERT_EQ(S_OK, row->SetValue(1, Variant(u"Oak")));
+  ASSERT_EQ(S_OK, cursor->UpdateRow(row.Get()));
+  ASSERT_EQ(S_OK, binding->Bind(table.Get(), -1));
+  ASSERT_EQ(S_OK, row->SetValue(1, Variant(u"Ash")));
+  ASSERT_EQ(S_OK, row.As<IStoredObject>()->Store());
+  EXPECT_EQ("Oak\nAsh", Sql("SELECT Name FROM T"));
 }
 
 // ---- Several tables, scratch tables ------------------------------------------------------------
