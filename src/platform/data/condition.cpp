@@ -88,28 +88,24 @@ std::string ConditionAsSql(std::u16string_view condition, std::span<const NamedT
     if (unit == u'\'') {
       end = EndOfQuoted(condition, at);
     } else if (IsNameStart(unit) || IsNameQuote(unit)) {
-      // A name with all that dots join to it. One that is quoted or dotted may mean a column in a
-      // way that SQL does not know.
-      bool is_special = false;
+      // A name with all that dots join to it. With a dot in it, it may mean a column in a way that
+      // SQL does not know: "T.F".
       for (end = at;;) {
         if (end < condition.size() && IsNameQuote(condition[end])) {
           end = EndOfQuoted(condition, end);
-          is_special = true;
         } else {
           while (end < condition.size() && IsNameUnit(condition[end])) ++end;
         }
         if (end + 1 >= condition.size() || condition[end] != u'.') break;
         if (!IsNameStart(condition[end + 1]) && !IsNameQuote(condition[end + 1])) break;
-        is_special = true;
         ++end;
       }
-      if (is_special) {
-        std::string column = FindColumn(condition.substr(at, end - at), tables);
-        if (!column.empty()) {
-          sql += ToWide(column);
-          at = end;
-          continue;
-        }
+      std::u16string_view name = condition.substr(at, end - at);
+      std::string column = name.find(u'.') == name.npos ? "" : FindColumn(name, tables);
+      if (!column.empty()) {
+        sql += ToWide(column);
+        at = end;
+        continue;
       }
     } else if (IsDigit(unit)) {
       while (end < condition.size() && (IsNameUnit(condition[end]) || condition[end] == u'.')) {
@@ -126,7 +122,7 @@ std::string ConditionAsSql(std::u16string_view condition, std::span<const NamedT
       ++depth;
     } else if (unit == u')') {
       if (--depth < 0) throw kRefused;
-    } else if (String(u";?:@$#").find(unit) != String::npos || unit == 0) {
+    } else if (std::u16string_view(u";?:@$#\0", 7).find(unit) != rest.npos) {
       throw kRefused;  // a second statement, a parameter, the end of the text
     }
     sql += condition.substr(at, end - at);

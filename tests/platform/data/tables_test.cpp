@@ -260,7 +260,7 @@ TEST_F(TablesTest, RenamesAndDeletesWithAllThatBelongsToIt) {
 
 TEST_F(TablesTest, ConditionsChooseAndDoNothingElse) {
   ComPtr<IWorkspace> workspace = Open();
-  Create(workspace.Get(), u"T");
+  ASSERT_EQ(S_OK, InsertNames(Create(workspace.Get(), u"T").Get(), {u"A"}));
   ComPtr<ITable> table = Create(workspace.Get(), u"My Streets");
   ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"O'Hara", u"A", u"B"}));
   const StringArray kAll{u"O'Hara", u"A", u"B"}, kRefused{u"refused"};
@@ -275,7 +275,7 @@ TEST_F(TablesTest, ConditionsChooseAndDoNothingElse) {
       {u"\"My Streets.Name\" = 'A'", {u"A"}},
       {u"\"My Streets\".\"name\" = 'A' or [My Streets].Name = 'B'", {u"A", u"B"}},
       {u"Name = 'A' -- the first", {u"A"}},
-      {u"Name IN (SELECT Name FROM T) /* none */ OR 1.5e0 > 2", {}},
+      {u"Name IN (SELECT \"Name\" FROM T) /* of both */ AND 1.5e0 < 2", {u"A"}},
       {u"1=1); drop table T; --", kRefused},
       {u"1=1) UNION SELECT 1, 'x' --", kRefused},
       {u"1=1) /*", kRefused},
