@@ -51,7 +51,6 @@ class CCompStorageWriter {
   void Finish();
 
  private:
-  void WriteSize(uint64_t directory, uint64_t count);
   void WriteBlock();
 
   CCompFileStream* stream_;

@@ -1,0 +1,103 @@
+// The library's own trackers, for work that it starts itself, and what holds a host's tracker
+// during a batch.
+//
+//   auto stop = MakeObject<CEventCancellationTracker>();       // one for all threads of a batch
+//   CThread::Start([=] { return Work(stop.Get()); }, &worker);
+//   …
+//   stop->Cancel();                                            // every thread that asks it ends
+//
+//   TrackCancelHelper progress = TrackCancelHelper::InitWithProgressor(tracker, table, where);
+//   if (progress.Events()) progress.Events()->OnEvent(IBatchEvents::kRowWritten, u"M");
+#ifndef MODULE_DIAG_CANCEL_TRACKERS_H_
+#define MODULE_DIAG_CANCEL_TRACKERS_H_
+
+#include "platform/com/com_object.h"
+#include "platform/data/tables.h"
+#include "platform/progress/progress.h"
+#include "platform/system/waits.h"
+
+// A host's tracker for the participants of a locator: they can stop the work and learn that it is
+// to stop, but cannot touch the host's bar. Its progress members answer E_FAIL.
+class TrackCancelWrp final : public ComObject<ITrackCancel> {
+ public:
+  explicit TrackCancelWrp(ITrackCancel* host) : host_(host) {}  // not null
+  HRESULT put_Progressor(IUnknown*) override { return E_FAIL; }
+  HRESULT get_Progressor(IUnknown** out) override;
+  HRESULT Cancel() override { return host_->Cancel(); }
+  HRESULT Reset() override { return host_->Reset(); }
+  HRESULT Continue(VARIANT_BOOL* go_on) override { return host_->Continue(go_on); }
+
+ private:
+  const ComPtr<ITrackCancel> host_;
+};
+
+// Stops whoever asks it, from any thread, once its event is set. It has no progress object.
+class CEventCancellationTracker final : public ComObject<ITrackCancel> {
+ public:
+  HRESULT put_Progressor(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT get_Progressor(IUnknown** out) override;
+  HRESULT Cancel() override;
+  HRESULT Reset() override;
+  HRESULT Continue(VARIANT_BOOL* go_on) override;
+
+  // Set = cancelled. To wait for it beside other events.
+  HmEvent& Event() { return event_; }
+
+ private:
+  HmEvent event_{/*manual_reset=*/true};
+};
+
+// A tracker for a bare progress object: it never stops anybody, and each Continue is one step of
+// the bar. Without a progress object Continue is E_UNEXPECTED.
+class TrackCancelStub final : public ComObject<ITrackCancel> {
+ public:
+  // One that is no IStepProgressor leaves none, with S_OK.
+  HRESULT put_Progressor(IUnknown* progressor) override;
+  HRESULT get_Progressor(IUnknown** out) override;
+  HRESULT Cancel() override { return E_NOTIMPL; }
+  HRESULT Reset() override { return E_NOTIMPL; }
+  HRESULT Continue(VARIANT_BOOL* go_on) override;
+
+ private:
+  ComPtr<IStepProgressor> progressor_;
+};
+HRESULT CreateCancelTrackerStub(ITrackCancel** out);
+
+// A host's tracker and its other faces for the time of a batch. At the end it closes the report of
+// the rows. Everything may be missing, the tracker too.
+class [[nodiscard]] TrackCancelHelper {
+ public:
+  explicit TrackCancelHelper(ITrackCancel* tracker);
+  // Also shows the tracker's bar with the number of rows that the condition selects (null: all) as
+  // its range; it is hidden when they cannot be counted. Progressor() is then empty.
+  static TrackCancelHelper InitWithProgressor(ITrackCancel* tracker, ITable* table,
+                                              const char16_t* where);
+  ~TrackCancelHelper();
+  TrackCancelHelper(const TrackCancelHelper&) = delete;
+  TrackCancelHelper& operator=(const TrackCancelHelper&) = delete;
+
+  ITrackCancel* Tracker() const { return tracker_.Get(); }
+  IBatchEvents* Events() const { return events_.Get(); }
+  IStepProgressor* Progressor() const { return progressor_.Get(); }
+
+ private:
+  TrackCancelHelper(ITrackCancel* tracker, ITable* table, const char16_t* where);
+
+  const ComPtr<ITrackCancel> tracker_;
+  const ComPtr<IBatchEvents> events_;
+  ComPtr<IStepProgressor> progressor_;
+};
+
+// Keeps an output table in its load mode, when it has one, while a batch writes to it.
+class [[nodiscard]] OutputSwitchGuard {
+ public:
+  explicit OutputSwitchGuard(IUnknown* output);  // null allowed
+  ~OutputSwitchGuard();
+  OutputSwitchGuard(const OutputSwitchGuard&) = delete;
+  OutputSwitchGuard& operator=(const OutputSwitchGuard&) = delete;
+
+ private:
+  const ComPtr<ILoadMode> output_;
+};
+
+#endif  // MODULE_DIAG_CANCEL_TRACKERS_H_

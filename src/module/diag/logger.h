@@ -1,0 +1,55 @@
+// Text logs by path, and the trace of calls in them.
+//
+//   int32_t level = kLogNormal;
+//   ParseLogLevel(settings.level, &level);
+//   CRefHandle<CLoggerI> log;                           // stays empty: no log
+//   if (!settings.path.empty()) GetLogger(settings.path, level, &log);
+//   CallTrace trace("Completer::Init", log);            // "Completer::Init  -->>", at the end
+//   "<<--"
+//
+// A log is UTF-16 text with lines such as
+//   2024.02.29_12:00:00    00:00:07..000512  4711 4712     records = 5
+// The second time is the one since the log was first begun, by whichever process: it is kept in a
+// file beside the log, named like it with ".dt" behind.
+#ifndef MODULE_DIAG_LOGGER_H_
+#define MODULE_DIAG_LOGGER_H_
+
+#include <string_view>
+
+#include "interfaces/module/diag/logger.h"
+
+namespace Vrel::Geocoding {
+
+// The one log of a path (compared exactly) in this process. The level counts for whoever asks
+// first; the log stays open until the library is unloaded. One that cannot be opened, for example
+// because another process writes it, is silent. False and an empty handle when memory ran out.
+bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out);
+
+// "dump", "low", "normal", "abovenormal", "high" or "critical" in any letter case. False, and
+// `level` untouched, for all else.
+bool ParseLogLevel(std::u16string_view text, int32_t* level);
+
+// "hh:mm:ss..uuuuuu  " of a difference of QueryPerformanceCounter.
+std::string FormatElapsed(uint64_t counts, uint64_t counts_per_second);
+
+// One line when a function is entered and one when it is left, for logs at level normal or below.
+class [[nodiscard]] CallTrace {
+ public:
+  // The name is kept as it is: a literal.
+  CallTrace(const char* function, CRefHandle<CLoggerI> log) : function_(function), log_(log) {
+    Write("  -->>");
+  }
+  ~CallTrace() { Write("  <<--"); }
+  CallTrace(const CallTrace&) = delete;
+  CallTrace& operator=(const CallTrace&) = delete;
+
+ private:
+  void Write(const char* arrow) noexcept;
+
+  const char* const function_;
+  const CRefHandle<CLoggerI> log_;
+};
+
+}  // namespace Vrel::Geocoding
+
+#endif  // MODULE_DIAG_LOGGER_H_

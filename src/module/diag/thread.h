@@ -1,0 +1,59 @@
+// A worker thread that is waited for on every way out.
+//
+//   CRefHandle<CThread> worker;
+//   HRESULT hr = CThread::Start([this] { return LoadIndex(); }, &worker);
+//   …
+//   worker->Join();
+//   hr = worker->Result();
+//
+// Releasing the last reference waits until the routine has returned, so an owner first makes it
+// return. The routine itself must not hold a reference to its thread.
+#ifndef MODULE_DIAG_THREAD_H_
+#define MODULE_DIAG_THREAD_H_
+
+#include <atomic>
+#include <functional>
+
+#include "interfaces/module/core/counting.h"
+#include "platform/com/com.h"
+#include "platform/system/waits.h"
+
+namespace Vrel::Geocoding {
+
+class CThread final : public CReferenceCountedBase {
+ public:
+  // The result is an HRESULT; an exception becomes one.
+  using Body = std::function<int32_t()>;
+  using Routine = int32_t (*)(void* argument);
+
+  // Returns when the new thread has taken over its routine, which is dropped when it has returned.
+  // A failure starts nothing and leaves `out` as it was: E_OUTOFMEMORY, E_INVALIDARG, 0x8007009B
+  // when the system allows no further thread, else E_FAIL.
+  static HRESULT Start(Body body, CRefHandle<CThread>* out);
+  static HRESULT Start(Routine routine, void* argument, CRefHandle<CThread>* out) {
+    return Start([=] { return routine(argument); }, out);
+  }
+
+  HRESULT Join();  // waits for the end; again it returns at once
+  // To wait for several threads, or for a thread and an event: HmKernel::WaitAny.
+  HmWaitable& Handle() { return thread_; }
+  bool IsFinished() const { return finished_; }  // the routine has returned
+  HRESULT Result() const { return result_; }     // what it returned, once finished
+
+ private:
+  template <class T, class... Args>
+  friend CRefHandle<T> MakeCounted(Args&&... args);
+  explicit CThread(Body body) : body_(std::move(body)), thread_(Run, this) {}
+  ~CThread() override { Join(); }
+  static int32_t Run(void* thread);
+
+  Body body_;
+  HmEvent started_{/*manual_reset=*/false};
+  std::atomic<int32_t> result_ = 0;
+  std::atomic<bool> finished_ = false;
+  HmThread thread_;
+};
+
+}  // namespace Vrel::Geocoding
+
+#endif  // MODULE_DIAG_THREAD_H_
