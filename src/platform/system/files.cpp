@@ -317,6 +317,23 @@ bool CFile::CreateUnique(std::u16string_view folder, std::u16string_view prefix,
   return true;
 }
 
+bool CFile::CreateScratch(std::u16string_view path) {
+  Abort();
+  const std::string native = NativePath(path);
+  if (native.empty()) return false;
+  int file;
+  do {  // again when another process has made a file of the name meanwhile
+    if (unlink(native.c_str()) != 0 && errno != ENOENT) return Done(-1);
+    file = Retry(
+        [&] { return open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kOwnerOnly); });
+  } while (file < 0 && errno == EEXIST);
+  if (file < 0) return Done(-1, SystemCall::kCreate);
+  unlink(native.c_str());
+  file_ = file;
+  path_ = path;
+  return true;
+}
+
 uint32_t CFile::Read(void* buffer, uint32_t count) {
   CheckOpen(file_, path_);
   uint32_t done = 0;

@@ -82,6 +82,9 @@ class CFile final : public CFileBase {
   bool Open(std::u16string_view path, FileMode mode);
   // A new empty file, open at once and under no name that existed; for its owner only.
   bool CreateUnique(std::u16string_view folder, std::u16string_view prefix, String* path);
+  // A new empty file that is gone with this object, also when the process is killed: it has the
+  // name only while it is being made. For its owner only. What had the name before is deleted.
+  bool CreateScratch(std::u16string_view path);
   bool IsOpen() const { return file_ >= 0; }
   const String& Path() const { return path_; }
   int Descriptor() const { return file_; }  // for mapping

@@ -66,8 +66,6 @@ void CCachedFile::Close() { Abort(); }
 
 void CCachedFile::Abort() {
   if (!file_.IsOpen()) return;
-  // Before the lock goes: another process may then make a file of this name.
-  DeleteFile(file_.Path());
   file_.Abort();
   dirty_ = false;
   DropWindow();
@@ -96,11 +94,12 @@ void CCachedFile::DropWindow() {
 
 CHndl<CCachedFile> OpenCachedFile(std::u16string_view path) {
   CFile file;
-  String unique;
-  if (path.empty() ? !file.CreateUnique(VrelOSDir::GetTempPathW(), u"bzm", &unique)
-                   : !file.Open(path, FileMode::kCreate)) {
+  String made;
+  if (path.empty() ? !file.CreateUnique(VrelOSDir::GetTempPathW(), u"bzm", &made)
+                   : !file.CreateScratch(path)) {
     throw CFileException::FromSystemError(LastError(), path);
   }
+  if (path.empty()) DeleteFile(made);
   return MakeEngineObject<CCachedFile>(std::move(file));
 }
 

@@ -1,4 +1,4 @@
-// Scratch files of an index build: written in small pieces, read back, deleted when closed.
+// Scratch files of an index build: written in small pieces, read back, gone when closed.
 //
 //   CHndl<QBIndex::CCachedFile> file = QBIndex::OpenCachedFile();
 //   file->Write(&record, sizeof(record));
@@ -15,8 +15,8 @@
 
 namespace QBIndex {
 
-// Keeps one window of the file in memory; what is larger passes it by. The last handle closes and
-// deletes the file.
+// Keeps one window of the file in memory; what is larger passes it by. The last handle closes the
+// file.
 class CCachedFile final : public CFileBase, public EngineObject<> {
  public:
   static constexpr uint32_t kWindow = 0x10000;
@@ -53,8 +53,9 @@ class CCachedFile final : public CFileBase, public EngineObject<> {
   bool dirty_ = false;  // and the file does not have them yet
 };
 
-// A new file at the path, which replaces the one there; without a path a file of its own name in
-// the folder for temporary files. Throws CFileException.
+// A new file for its owner only, which goes with the last handle and with the process. It replaces
+// the one at the path, but keeps no name; without a path it lies in the folder for temporary files.
+// Throws CFileException.
 CHndl<CCachedFile> OpenCachedFile(std::u16string_view path = {});
 
 }  // namespace QBIndex

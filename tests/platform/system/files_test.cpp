@@ -284,6 +284,27 @@ TEST(CFile, UniqueFilesAndLogsBelongToTheirOwnerOnly) {
   EXPECT_TRUE(CFile().Open(folder / u"link", FileMode::kRead));
 }
 
+TEST(CFile, ScratchFilesHaveNoNameAndNoPast) {
+  TempFolder folder;
+  WriteText(folder / u"kept", "kept");
+  std::filesystem::create_symlink("kept", folder.Native() + "/scratch");
+  CFile first, second;
+  ASSERT_TRUE(first.CreateScratch(folder / u"scratch"));
+  first.Write("first", 5);
+  ASSERT_TRUE(second.CreateScratch(folder / u"scratch"));
+  EXPECT_EQ(0u, second.GetLength());
+  EXPECT_EQ(5u, first.GetLength());
+  struct stat status;
+  ASSERT_EQ(0, fstat(first.Descriptor(), &status));
+  EXPECT_EQ(0600u, status.st_mode & 0777);
+  std::vector<FolderEntry> left;
+  ASSERT_TRUE(ListFolder(folder / u"", u"*", &left));
+  ASSERT_EQ(3u, left.size());  // with "." and ".."
+  EXPECT_EQ("kept", ReadText(folder / u"kept"));
+  EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return first.CreateScratch(folder / u""); }));
+  EXPECT_EQ(kErrorPathNotFound, ErrorOf([&] { return first.CreateScratch(folder / u"none/x"); }));
+}
+
 TEST(CMemFile, BehavesAsAFile) {
   CMemFile file(16);
   file.Write("0123456789", 10);

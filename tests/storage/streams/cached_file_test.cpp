@@ -17,7 +17,9 @@ using QBIndex::OpenCachedFile;
 
 TEST(CachedFile, IsLikeTheFileWithoutAWindow) {
   TempFolder folder;
-  const CHndl<CCachedFile> file = OpenCachedFile(folder / u"scratch");
+  CFile on_disk;
+  ASSERT_TRUE(on_disk.Open(folder / u"file", FileMode::kCreate));
+  const auto file = MakeEngineObject<CCachedFile>(std::move(on_disk));
   CMemFile plain;
   std::mt19937 random(1);
   std::string data(200000, '\0'), other = data;
@@ -68,28 +70,22 @@ TEST(CachedFile, IsLikeTheFileWithoutAWindow) {
   std::string all(plain.GetLength(), '\0');
   plain.Seek(0, CFileBase::kBegin);
   plain.Read(all.data(), static_cast<uint32_t>(all.size()));
-  EXPECT_TRUE(all == FileBytes(folder / u"scratch"));
+  EXPECT_TRUE(all == FileBytes(folder / u"file"));
 }
 
-TEST(CachedFile, GoesWithItsLastHandle) {
+TEST(CachedFile, LeavesNoName) {
   TempFolder folder;
   WriteBytes(folder / u"old", "old");
-  CHndl<CCachedFile> first = OpenCachedFile(), second = OpenCachedFile(),
-                     named = OpenCachedFile(folder / u"old");
-  const StringArray paths = {first->Path(), second->Path(), named->Path()};
-  EXPECT_NE(String::npos, paths[0].find(u"/bzm"));
-  EXPECT_NE(paths[0], paths[1]);
+  const CHndl<CCachedFile> named = OpenCachedFile(folder / u"old"), unnamed = OpenCachedFile();
   EXPECT_EQ(0u, named->GetLength());
+  EXPECT_FALSE(FileExists(folder / u"old"));
+  EXPECT_NE(String::npos, unnamed->Path().find(u"/bzm"));
+  EXPECT_FALSE(FileExists(unnamed->Path()));
   named->Write("new", 3);
   named->Close();
-  EXPECT_FALSE(FileExists(paths[2]));
   char byte;
   EXPECT_THROW(named->Read(&byte, 1), CFileException);
   EXPECT_THROW(named->Write(&byte, 1), CFileException);
-  for (const String& path : {paths[0], paths[1]}) EXPECT_TRUE(FileExists(path));
-  first.Reset();
-  second.Reset();
-  for (const String& path : paths) EXPECT_FALSE(FileExists(path));
   EXPECT_THROW(OpenCachedFile(folder / u"none/x"), CFileException);
 }
 
