@@ -1,0 +1,149 @@
+// Sorts the arrays of tmp_file_array.h, however large, in the memory that their blocks have.
+//
+//   ExternalSort(pairs, CompareUIntPairLess());
+//   ExternalSort(cells, CompareCellThenShape(), tracker, 80);   // any order of any record
+//
+//   ExternalSortL2Keys(keys, tracker);                          // by all words of the records
+//   RemoveDuplicateRecords(keys);
+//
+// As many records as fit into the memory are sorted at a time and written back to their place. Then
+// the sorted runs are merged, all at once where each can have a buffer of some size, into a second
+// scratch file, which takes the place of the first. The more memory the array was created with, the
+// longer the runs and the fewer the merges.
+//
+// A tracker is given exactly the units, and asked to continue, but a sort runs to its end whatever
+// it answers. Records that compare equal come in any order. A failure throws; the array then holds
+// the same records in some order.
+#ifndef STORAGE_SORT_EXTERNAL_SORT_H_
+#define STORAGE_SORT_EXTERNAL_SORT_H_
+
+#include <algorithm>
+#include <cstring>
+#include <type_traits>
+#include <vector>
+
+#include "interfaces/index/writers/track_cancel.h"
+#include "storage/sort/tmp_file_array.h"
+#include "storage/sort/tournament.h"
+
+// The steps of a sort, for records of any size: Size is uint32_t, or a constant of that type.
+class CRunSorter {
+ public:
+  // A run takes one part in `memory_share` of the memory; the rest is for the sort.
+  CRunSorter(CTmpFileBlocks& array, const CHndl<CTrackCancelI>& tracker, uint32_t units,
+             uint32_t memory_share = 1);
+
+  // sort(records, count) sorts in memory.
+  template <class Sort>
+  void SortRuns(Sort sort) {
+    while (const uint64_t count = ReadRun()) {
+      sort(memory_, count);
+      WriteRun();
+    }
+  }
+
+  // less(a, b) compares two records by their addresses.
+  template <class Size, class Less>
+  void MergeRuns(Size size, Less less) {
+    while (StartPass()) {
+      while (OpenSources()) Merge(size, less);
+      EndPass();
+    }
+  }
+
+ private:
+  struct Run {
+    uint64_t begin, end;  // bytes in the file
+  };
+  // A run that is being merged: what of it is in memory, and what is still to come.
+  struct Source {
+    const uint8_t* next;
+    const uint8_t* end;
+    uint8_t* buffer;
+    Run rest;
+  };
+
+  template <class Size, class Less>
+  void Merge(Size size, Less less) {
+    const auto before = [&](uint32_t a, uint32_t b) {
+      return less(sources_[a].next, sources_[b].next);
+    };
+    while (!sources_.empty()) {
+      Tournament tournament(static_cast<uint32_t>(sources_.size()), before);
+      for (;; tournament.Replay()) {
+        Source& source = sources_[tournament.First()];
+        std::memcpy(out_, source.next, size);
+        source.next += size;
+        out_ += size;
+        if (out_ == out_end_) WriteOut();
+        if (source.next == source.end && !Refill(source)) {
+          source = sources_.back();
+          sources_.pop_back();
+          break;
+        }
+      }
+    }
+    WriteOut();
+  }
+
+  uint64_t ReadRun();  // the number of records, 0 after the last
+  void WriteRun();
+  bool StartPass();
+  bool OpenSources();  // the next runs to merge
+  bool Refill(Source& source);
+  void WriteOut();
+  void EndPass();
+  uint64_t WholeRecords(uint64_t size) const;
+  void StepTo(uint64_t units);
+  template <class... Values>
+  void Trace(std::u16string_view format, const Values&... values) {
+    if (tracker_) tracker_->LogMessage(3, Format(format, values...).c_str());
+  }
+
+  // Sizes and positions are in bytes.
+  CTmpFileBlocks& array_;
+  CHndl<CTrackCancelI> tracker_;
+  uint64_t file_size_;
+  uint32_t record_size_;
+  uint8_t* memory_;  // the array's
+  uint64_t memory_size_;
+  std::vector<Run> runs_;
+  uint64_t run_size_ = 0;
+
+  CFile merged_;  // becomes the array's file at the end of a pass
+  std::vector<Run> merged_runs_;
+  std::vector<Source> sources_;
+  uint64_t max_sources_ = 0;
+  size_t next_run_ = 0;
+  uint64_t buffer_size_ = 0;
+  uint8_t* out_ = nullptr;
+  uint8_t* out_begin_ = nullptr;
+  uint8_t* out_end_ = nullptr;
+  uint64_t merged_size_ = 0;  // in all passes, of size_to_merge_
+  uint64_t size_to_merge_ = 0;
+
+  uint32_t units_;
+  uint32_t run_units_ = 0;  // of each run
+  uint32_t merge_units_ = 0;
+  uint64_t stepped_ = 0;
+};
+
+template <class T, class Less>
+void ExternalSort(CTmpFileArray<T>& array, Less less, const CHndl<CTrackCancelI>& tracker = {},
+                  uint32_t units = 0) {
+  CRunSorter sorter(array, tracker, units);
+  sorter.SortRuns([&](uint8_t* records, uint64_t count) {
+    T* first = reinterpret_cast<T*>(records);
+    std::sort(first, first + count, less);
+  });
+  sorter.MergeRuns(std::integral_constant<uint32_t, sizeof(T)>(),
+                   [&](const uint8_t* a, const uint8_t* b) {
+                     return less(*reinterpret_cast<const T*>(a), *reinterpret_cast<const T*>(b));
+                   });
+}
+
+void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker = {});
+// Leaves one of equal records that follow each other.
+void RemoveDuplicateRecords(CTmpFileRecordArray& array);
+
+#endif  // STORAGE_SORT_EXTERNAL_SORT_H_
