@@ -22,6 +22,7 @@ int Fail(const std::string& what, HRESULT hr) {
   ComPtr<IErrorInfo> info;
   BString description;
   if (GetErrorInfo(info.Out()) == S_OK) info->GetDescription(description.Out());
+  std::fflush(stdout);
   std::fprintf(stderr, "%s: error 0x%08X %s\n", what.c_str(), static_cast<uint32_t>(hr),
                ToUtf8(description).c_str());
   return 1;
@@ -34,14 +35,15 @@ int Show(const char* name) {
   if (Succeeded(hr)) hr = CreateInstance(clsid, object.Out());
   if (Failed(hr)) return Fail(name, hr);
 
+  // What the object says of itself.
   GUID answered;
   BString registered;
   if (ComPtr<IClassID> id = object.As<IClassID>()) {
     id->GetClassID(&answered);
     id->GetProgID(registered.Out());
   }
-  std::printf("%s\n  class       %s%s\n  registered  %s\n  errors      %s\n", name,
-              ToUtf8(GuidToText(clsid)).c_str(), answered == clsid ? "" : " (does not say so)",
+  std::printf("%s\n  class       %s\n  registered  %s\n  errors      %s\n", name,
+              answered.IsZero() ? "not told" : ToUtf8(GuidToText(answered)).c_str(),
               registered.IsEmpty() ? "no" : ToUtf8(registered).c_str(),
               object.As<ISupportErrorInfo>() ? "explained" : "codes only");
   return 0;

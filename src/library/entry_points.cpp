@@ -49,7 +49,8 @@ VREL_ENTRY DllCanUnloadNow() {
   return ModuleLockCount() > 0 ? S_FALSE : S_OK;
 }
 
-// Hosts that register every library they find get no entries for this one: its own pair makes them.
+// These do nothing: the library enters its classes into the registry only when it is asked by the
+// names of its own below.
 VREL_ENTRY DllRegisterServer() { return S_OK; }
 VREL_ENTRY DllUnregisterServer() { return S_OK; }
 

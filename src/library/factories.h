@@ -34,7 +34,8 @@ class ClassFactory : public IClassFactory, public Faces... {
   }
 
  private:
-  // For the engine's objects, which do not keep the library loaded by themselves.
+  // For the engine's objects, which do not keep the library loaded by themselves. Their classes
+  // must not be final.
   class Held final : public T {
    public:
     using T::T;

@@ -65,7 +65,7 @@ constinit const ObjectMapEntry kNamed[] = {
     {.clsid = kEngineClass,
      .name = u"Engine",
      .factory = &class_factory<Engine>,
-     .error_lookup = kBrokenClass,
+     .error_lookup = kCategory,
      .threading = ObjectMapEntry::kBoth},
     {kBrokenClass, u"Broken", &class_factory<Failing<Reason>>},
     {kLargeClass, u"Large", &class_factory<Failing<std::bad_alloc>>},

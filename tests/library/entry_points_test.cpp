@@ -1,0 +1,205 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <thread>
+
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/module/com/singleton.h"
+#include "library/loaded_library.h"
+#include "library_classes/test_classes.h"
+#include "new_process.h"
+#include "platform/core/values.h"
+#include "platform/engine/errors.h"
+#include "temp_folder.h"
+
+namespace {
+
+const GUID kLocatorNameClass = Uuid("C24FFE64-88BE-11D3-9F66-00C04F6BDF06");
+
+TEST(Library, ExportsItsEntryPointsOnly) {
+  std::set<std::string> names;
+  FILE* list = popen("nm -D --defined-only --format=posix " VREL_LIBRARY, "r");
+  for (std::array<char, 1000> line; fgets(line.data(), line.size(), list);) {
+    names.insert(std::string(line.data()).substr(0, std::string(line.data()).find(' ')));
+  }
+  EXPECT_EQ(pclose(list), 0);
+  EXPECT_THAT(names, testing::ElementsAre("DllCanUnloadNow", "DllGetClassObject",
+                                          "DllRegisterServer", "DllUnregisterServer",
+                                          "vrelDllRegisterServer", "vrelDllUnregisterServer"));
+}
+
+TEST(Library, GivesTheLocatorEngineItsTexts) {
+  LoadedLibrary library(VREL_LIBRARY);
+  int untouched;
+  void* out = &untouched;
+  EXPECT_EQ(library.GetClassObject(GUID{}, IClassFactory::kIid, &out), CLASS_E_CLASSNOTAVAILABLE);
+  EXPECT_EQ(out, &untouched);
+  auto text = [](int32_t code) {
+    LE_set_last_error(code);
+    return LE_last_error();
+  };
+  EXPECT_EQ(text(1), "No error");
+  EXPECT_EQ(text(-531), "No match found");
+  EXPECT_EQ(text(-551), "Operation was cancelled by the user");
+  EXPECT_EQ(text(-581), "Index data is corrupted");
+  EXPECT_EQ(text(-552), "Unknown error code: -552\n");
+  for (int32_t code = -592; code <= -501; ++code) {
+    EXPECT_EQ(text(code).starts_with("Unknown"), code == -552) << code;
+  }
+  EXPECT_EQ(text(-593), "Unknown error code: -593\n");
+}
+
+TEST(Library, TranslatesItsTextsByAFileBesideIt) {
+  const TempFolder folder;
+  const std::string copy = folder.Native() + "/library.so";
+  std::filesystem::copy(VREL_LIBRARY, copy);
+  std::ofstream(folder.Native() + "/messages.de.txt") << "1081 Nichts gefunden\n";
+  InNewProcess([&] {
+    setenv("LC_ALL", "de_DE.UTF-8", 1);
+    LoadedLibrary library(copy.c_str());
+    void* out;
+    library.GetClassObject(kLocatorNameClass, IClassFactory::kIid, &out);
+    LE_set_last_error(-531);
+    EXPECT_EQ(LE_last_error(), "Nichts gefunden");
+    LE_set_last_error(-551);
+    EXPECT_EQ(LE_last_error(), "Operation was cancelled by the user");
+  });
+}
+
+TEST(Library, CanBeUnloaded) {
+  GUID clsid;
+  {
+    LoadedLibrary library(VREL_LIBRARY);
+    EXPECT_EQ(CLSIDFromProgID(u"vrelLocation.Nothing", &clsid), CO_E_CLASSSTRING);
+    EXPECT_EQ(library.CanUnloadNow(), S_OK);
+  }
+  EXPECT_EQ(dlopen(VREL_LIBRARY, RTLD_NOW | RTLD_NOLOAD), nullptr);
+  // Nobody asks it any more.
+  EXPECT_EQ(CLSIDFromProgID(u"vrelLocation.Nothing", &clsid), CO_E_CLASSSTRING);
+  ComPtr<IUnknown> object;
+  EXPECT_EQ(CreateInstance(kLocatorNameClass, object.Out()), CLASS_E_CLASSNOTAVAILABLE);
+}
+
+class Classes : public testing::Test {
+ protected:
+  void TearDown() override { EXPECT_EQ(library.CanUnloadNow(), S_OK); }
+
+  template <class I>
+  ComPtr<I> Factory(const GUID& clsid) {
+    ComPtr<I> factory;
+    EXPECT_EQ(library.GetClassObject(clsid, I::kIid, reinterpret_cast<void**>(factory.Out())),
+              S_OK);
+    return factory;
+  }
+
+  LoadedLibrary library{VREL_TEST_CLASSES};
+};
+using ClassesThreads = Classes;
+
+TEST_F(Classes, AreFoundByIdentifierAndByNameWithoutRegistration) {
+  std::set<std::string> found;
+  for (int i = 0; i < kClassCount; ++i) {
+    GUID clsid;
+    if (CLSIDFromProgID(Format(u"VRELLOCATION.numbered%d.1", i).c_str(), &clsid) != S_OK) continue;
+    ComPtr<ITestObject> object;
+    EXPECT_EQ(CreateInstance(clsid, object.Out()), S_OK);
+    found.insert(ToUtf8(GuidToText(clsid)));
+  }
+  EXPECT_GT(found.size(), 50u);
+
+  GUID clsid;
+  EXPECT_EQ(CLSIDFromProgID(u"vrelLocation.Plain", &clsid), S_OK);
+  EXPECT_EQ(clsid, kPlainClass);
+  EXPECT_EQ(CLSIDFromProgID(u"vrelLocation.Classes of tests", &clsid), CO_E_CLASSSTRING);
+
+  GUID neighbour = kPlainClass;  // all classes share their first 32 bits
+  neighbour.data2 ^= 1;
+  for (const GUID& unknown : {neighbour, kCategory, GUID{}}) {
+    void* out;
+    EXPECT_EQ(library.GetClassObject(unknown, IClassFactory::kIid, &out),
+              CLASS_E_CLASSNOTAVAILABLE);
+  }
+}
+
+TEST_F(Classes, AnswerRequestsThatCannotBeMet) {
+  ComPtr<IClassFactory> factory = Factory<IClassFactory>(kPlainClass);
+  void* out = &out;
+  EXPECT_EQ(factory->QueryInterface(IClone::kIid, &out), E_NOINTERFACE);
+  EXPECT_EQ(out, nullptr);
+  EXPECT_FALSE(factory.As<ISingleton>() || factory.As<ICreateLocStyle>());
+
+  EXPECT_EQ(factory->CreateInstance(nullptr, IClone::kIid, &out), E_NOINTERFACE);
+  EXPECT_EQ(factory->CreateInstance(factory.Get(), ITestObject::kIid, &out), CLASS_E_NOAGGREGATION);
+  for (auto [clsid, code] : {std::pair(kBrokenClass, E_FAIL), {kLargeClass, E_OUTOFMEMORY}}) {
+    out = &out;
+    EXPECT_EQ(Factory<IClassFactory>(clsid)->CreateInstance(nullptr, ITestObject::kIid, &out),
+              code);
+    EXPECT_EQ(out, nullptr);
+  }
+}
+
+TEST_F(Classes, KeepTheLibraryLoaded) {
+  for (const GUID& clsid : {kPlainClass, kEngineClass, kManagerClass}) {
+    ComPtr<ITestObject> object;
+    ASSERT_EQ(CreateInstance(clsid, object.Out()), S_OK);
+    EXPECT_EQ(library.CanUnloadNow(), S_FALSE);
+    object.Reset();
+    EXPECT_EQ(library.CanUnloadNow(), S_OK);
+  }
+  ComPtr<IClassFactory> factory = Factory<IClassFactory>(kPlainClass);
+  EXPECT_EQ(factory->LockServer(true), S_OK);
+  EXPECT_EQ(library.CanUnloadNow(), S_FALSE);
+  EXPECT_EQ(factory->LockServer(false), S_OK);
+}
+
+TEST_F(Classes, AFactoryOfLocatorsMakesTheirStylesToo) {
+  ComPtr<ICreateLocStyle> styles = Factory<ICreateLocStyle>(kLocatorClass);
+  ComPtr<ILocatorImpl> style;
+  ASSERT_EQ(styles->CreateLocatorStyle(style.Out()), S_OK);
+  EXPECT_EQ(style.As<ITestObject>()->Number(), 3);
+  EXPECT_EQ(styles->CreateLocatorStyle(nullptr), E_POINTER);
+  ComPtr<ITestObject> locator;
+  EXPECT_EQ(CreateInstance(kLocatorClass, locator.Out()), S_OK);
+  EXPECT_EQ(locator->Number(), 1);
+}
+
+TEST_F(ClassesThreads, OneManagerForEachThread) {
+  auto manager = [] {
+    ComPtr<ITestObject> made;
+    EXPECT_EQ(CreateInstance(kManagerClass, made.Out()), S_OK);
+    return made;
+  };
+  ComPtr<ITestObject> first = manager(), kept;
+  EXPECT_EQ(first->Number(), 1);
+  std::thread([&] {
+    EXPECT_NE(manager(), first);
+    EXPECT_EQ(manager()->Number(), 1);
+    kept = manager();
+    EXPECT_EQ(library.CanUnloadNow(), S_FALSE);
+    EXPECT_EQ(manager(), kept) << "one that somebody holds stays the thread's";
+  }).join();
+  EXPECT_EQ(kept->Number(), 2) << "it outlives its thread";
+  kept.Reset();
+
+  EXPECT_EQ(manager(), first);
+  first.Reset();
+  EXPECT_EQ(manager()->Number(), 2) << "it waits for the thread's next request";
+  // An ended thread leaves nothing behind.
+  std::thread([&] { manager(); }).join();
+  EXPECT_EQ(library.CanUnloadNow(), S_OK);
+  EXPECT_EQ(manager()->Number(), 1) << "a new one";
+
+  ComPtr<IClassFactory> factory = Factory<IClassFactory>(kManagerClass);
+  void* out = &out;
+  EXPECT_EQ(factory->CreateInstance(factory.Get(), IUnknown::kIid, &out), CLASS_E_NOAGGREGATION);
+  EXPECT_EQ(factory->CreateInstance(nullptr, IClone::kIid, &out), E_NOINTERFACE);
+  EXPECT_EQ(out, nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdlib>
+
+#include "library/loaded_library.h"
+#include "library_classes/test_classes.h"
+#include "platform/core/values.h"
+#include "platform/system/registry.h"
+#include "temp_folder.h"
+
+namespace {
+
+// The registry lies in the user's data folder, which a process reads once: before the first test.
+const TempFolder& DataFolder() {
+  static const TempFolder folder;
+  return folder;
+}
+const int in_scratch = setenv("XDG_DATA_HOME", DataFolder().Native().c_str(), 1);
+
+// Every key below this one with its default value, a line each.
+String Dump(HKEY key, const String& indent = u"\n") {
+  String all, name, value;
+  for (uint32_t i = 0; RegEnumKeyEx(key, i, &name) == 0; ++i) {
+    HKEY child;
+    EXPECT_EQ(RegOpenKeyEx(key, name.c_str(), &child), 0u);
+    value.clear();
+    RegReadText(child, u"", nullptr, &value);
+    all += indent + name + u" = " + value + Dump(child, indent + u"  ");
+  }
+  return all;
+}
+
+String Dump(const String& path) {
+  HKEY key;
+  return RegOpenKeyEx(HKEY_CLASSES_ROOT, path.c_str(), &key) == 0 ? Dump(key) : u"(missing)";
+}
+
+TEST(Registration, LeavesOneCleanSetOfKeysAndThenNone) {
+  const LoadedLibrary library(VREL_TEST_CLASSES);
+  auto quickly = [&](const char* entry) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(library.Call(entry), S_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  };
+  const String before = Dump(HKEY_CLASSES_ROOT);
+  quickly("vrelDllRegisterServer");
+  const String once = Dump(HKEY_CLASSES_ROOT);
+  EXPECT_GT(once.size(), before.size() + 63 * 500);
+  quickly("vrelDllRegisterServer");
+  EXPECT_TRUE(Dump(HKEY_CLASSES_ROOT) == once);
+
+  const String id = GuidToText(kPlainClass), category = GuidToText(kCategory);
+  EXPECT_EQ(ToUtf8(Dump(u"CLSID\\" + id)),
+            ToUtf8(Format(u"\nImplemented Categories = "
+                          u"\n  {40FC6ED5-2438-11CF-A3DB-080036F12502} = "
+                          u"\n  %s = "
+                          u"\nInprocServer32 = %s"
+                          u"\nProgID = vrelLocation.Plain.1"
+                          u"\nTypeLib = {6B45C696-3C30-4268-A58B-D9F32D80023C}"
+                          u"\nVersionIndependentProgID = vrelLocation.Plain",
+                          category, VREL_TEST_CLASSES)));
+  EXPECT_EQ(ToUtf8(Dump(u"vrelLocation.Plain")),
+            ToUtf8(u"\nCLSID = " + id + u"\nCurVer = vrelLocation.Plain.1"));
+  EXPECT_EQ(ToUtf8(Dump(u"vrelLocation.Plain.1")), ToUtf8(u"\nCLSID = " + id));
+  String text;
+  auto read = [&](const String& path, const char16_t* name) {
+    return RegReadText(HKEY_CLASSES_ROOT, path.c_str(), name, &text) ? ToUtf8(text) : "(missing)";
+  };
+  const String engine = u"CLSID\\" + GuidToText(kEngineClass);
+  EXPECT_EQ(read(u"CLSID\\" + id + u"\\InprocServer32", u"ThreadingModel"), "Apartment");
+  EXPECT_EQ(read(engine + u"\\InprocServer32", u"ThreadingModel"), "Both");
+  EXPECT_EQ(read(u"Component Categories\\" + category, u"409"), "Classes of tests");
+  EXPECT_EQ(read(u"CLSID\\" + GuidToText(kLocatorClass) + u"\\ExtendedErrors\\" + id, nullptr),
+            "vrelLocation.Plain.1");
+  EXPECT_EQ(read(engine + u"\\ExtendedErrors\\" + category, nullptr), "Error Lookup Service");
+
+  quickly("vrelDllUnregisterServer");
+  EXPECT_EQ(ToUtf8(Dump(u"vrelLocation.Plain")), "(missing)");
+  EXPECT_EQ(Dump(u"CLSID").find(GuidToText(kPlainClass).substr(0, 9)), String::npos);
+  quickly("vrelDllUnregisterServer");  // what is not registered is no failure
+
+  // The pair that all libraries have does nothing here.
+  const String after = Dump(HKEY_CLASSES_ROOT);
+  EXPECT_EQ(library.Call("DllRegisterServer"), S_OK);
+  EXPECT_EQ(library.Call("DllUnregisterServer"), S_OK);
+  EXPECT_TRUE(Dump(HKEY_CLASSES_ROOT) == after);
+}
+
+// A class whose name is gone keeps its other keys: somebody else may have written them.
+TEST(Registration, LeavesClassesWithoutANameAlone) {
+  const LoadedLibrary library(VREL_TEST_CLASSES);
+  ASSERT_EQ(library.Call("vrelDllRegisterServer"), S_OK);
+  const String key = u"CLSID\\" + GuidToText(kPlainClass);
+  EXPECT_EQ(RegDeleteKey(HKEY_CLASSES_ROOT, (key + u"\\ProgID").c_str()), 0u);
+  EXPECT_EQ(library.Call("vrelDllUnregisterServer"), S_OK);
+  EXPECT_NE(Dump(key), u"(missing)");
+  ASSERT_EQ(library.Call("vrelDllRegisterServer"), S_OK);
+  EXPECT_EQ(library.Call("vrelDllUnregisterServer"), S_OK);
+  EXPECT_EQ(Dump(key), u"(missing)");
+}
+
+// ---- The console host --------------------------------------------------------------------------
+
+struct Output {
+  int status;
+  std::string text;
+};
+Output RunHost(const std::string& arguments) {
+  FILE* host = popen((VREL_HOST " " + arguments + " 2>&1").c_str(), "r");
+  Output output;
+  for (char unit; fread(&unit, 1, 1, host) == 1;) output.text += unit;
+  output.status = pclose(host);
+  return output;
+}
+
+TEST(Host, MakesClassesByNameWithTheLibrarysFileOrTheRegistry) {
+  const std::string load = "--library " VREL_TEST_CLASSES " ";
+  const std::string plain =
+      "vrelLocation.Plain\n  class       " + ToUtf8(GuidToText(kPlainClass)) + "\n";
+  Output made = RunHost(load + "vrelLocation.Plain");
+  EXPECT_EQ(made.text, plain + "  registered  no\n  errors      explained\n");
+  EXPECT_EQ(made.status, 0);
+
+  Output unknown = RunHost("vrelLocation.Plain");
+  EXPECT_EQ(unknown.text, "vrelLocation.Plain: error 0x800401F3 \n");
+  EXPECT_NE(unknown.status, 0);
+  EXPECT_EQ(RunHost(load + "--register").status, 0);
+  made = RunHost("vrelLocation.Plain vrelLocation.Broken");
+  EXPECT_EQ(made.text, plain +
+                           "  registered  vrelLocation.Plain.1\n  errors      explained\n"
+                           "vrelLocation.Broken: error 0x80004005 \n");
+  EXPECT_NE(made.status, 0);
+  EXPECT_EQ(RunHost(load + "--unregister").status, 0);
+  EXPECT_EQ(RunHost("vrelLocation.Plain").text, unknown.text);
+
+  EXPECT_EQ(RunHost("--library " VREL_LIBRARY " vrelLocation.Plain").text, unknown.text);
+  EXPECT_NE(RunHost("--library missing.so vrelLocation.Plain").status, 0);
+  EXPECT_NE(RunHost("").status, 0);
+}
+
+}  // namespace
