@@ -147,7 +147,8 @@ struct IFeatureClass : IUnknown {
 
 struct ITableExtent : IUnknown {
   static constexpr GUID kIid = Uuid("3D7F6B0A-2C1E-4B57-8E93-61A4C5D2F708");
-  // x and y bounds of all shapes, read from the file, not measured anew.
+  // x and y bounds of all shapes, empty without any. Read from the file, not measured anew: they
+  // may be too large after shapes have moved or some were deleted.
   virtual HRESULT GetExtent(IEnvelope** out) = 0;
 };
 

@@ -39,7 +39,8 @@ struct IDataset : IUnknown {
   virtual HRESULT GetWorkspace(IWorkspace** out) = 0;  // a workspace gives itself
   // Removes the table with its indexes and metadata. Workspaces: E_NOTIMPL, as for Rename.
   virtual HRESULT Delete() = 0;
-  virtual HRESULT Rename(const char16_t* name) = 0;  // a taken name fails
+  // A taken name fails. In a folder a table's name is that of its file: E_NOTIMPL.
+  virtual HRESULT Rename(const char16_t* name) = 0;
 };
 
 // The workspace's rules for names.

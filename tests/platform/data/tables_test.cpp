@@ -636,13 +636,25 @@ TEST_F(TablesTest, ScratchTableKeepsOrderAndLeavesNothing) {
   EXPECT_TRUE(Failed(scratch.As<ITableCreation>()->Create(fields.Get())));
   ComPtr<ICursor> cursor;
   ASSERT_EQ(S_OK, scratch.As<IRowSink>()->OpenInsertCursor(cursor.Out()));
+  const String rest(1000, u'.');  // more than is kept in memory
   for (int i = 0; i < kRows; ++i) {
-    ASSERT_EQ(S_OK, Insert(cursor.Get(), scratch.Get(), {Variant(i), Variant(MakePoint(i, 1))}, 1));
+    Variant name(Format(u"%d", i) + rest);
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), scratch.Get(), {name, Variant(MakePoint(i, 1))}, 1));
   }
   ASSERT_EQ(S_OK, cursor->Flush());
   StringArray names = ReadColumn(scratch.Get(), 1);
   ASSERT_EQ(static_cast<size_t>(kRows), names.size());
-  for (int i = 0; i < kRows; ++i) ASSERT_EQ(Format(u"%d", i), names[i]);
+  for (int i = 0; i < kRows; ++i) ASSERT_EQ(Format(u"%d", i) + rest, names[i]);
+  // Its file has no name any more, so it goes even when the process is killed.
+  int temporary = 0;
+  for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code error;
+    std::string path = std::filesystem::read_symlink(file, error).string();
+    if (path.find("etilqs") == std::string::npos) continue;  // how SQLite calls them
+    EXPECT_TRUE(path.ends_with("(deleted)")) << path;
+    ++temporary;
+  }
+  EXPECT_LT(0, temporary);
   EXPECT_TRUE(scratch.As<IFeatureClass>());
   EXPECT_FALSE(scratch.As<IDataset>());
 }
