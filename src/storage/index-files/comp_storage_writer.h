@@ -51,6 +51,7 @@ class CCompStorageWriter {
   void Finish();
 
  private:
+  void WriteSize(uint64_t directory, uint64_t count);
   void WriteBlock();
 
   CCompFileStream* stream_;

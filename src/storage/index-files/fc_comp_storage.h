@@ -50,55 +50,58 @@ class CFCCompStorage final : public EngineObject<QBIndex::CReadOnlyArrayI<T>> {
   void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager);
 
  private:
-  // A cached block. All of them form a ring in the order of their last use, which begins and ends
-  // at slot 0: that one holds no block, and its `next` is the first to go.
-  struct Slot {
-    uint32_t previous;
-    uint32_t next;
+  struct Slot {         // for a cached block
+    uint64_t last_use;  // what uses_ was then
     uint32_t block;
     ValueBlock<T> values;
   };
-  // What the memory manager has not been told yet.
-  struct Use {
-    void Tell() const;
-    CHndl<CGGMemoryManagerI> manager;
-    uint32_t consumer;
-    uint32_t hits;
-    bool miss = false;
+  struct Known {
+    uint64_t last_use;
+    uint32_t slot;
   };
-  static constexpr uint32_t kMostHitsUntold = 1000;
+  // What a cached block takes beside its values, with what the system adds to an allocation.
+  static constexpr uint64_t kSlotMemory = sizeof(Slot) + sizeof(Known) + 32;
   static constexpr uint32_t kFewestBlocks = 10;
+  static constexpr uint64_t kMostUntold = 1000;
   static constexpr uint64_t kNoBudget = ~uint64_t{0};
 
-  // Calls read(values of the block) while the block cannot go.
-  template <class Read>
-  void WithBlock(uint32_t block, Read&& read);
-  template <class Read>
-  bool WithCachedBlock(uint32_t block, Read&& read);  // false when it is not cached
-  // Removes the blocks used longest ago until there are fewer than `blocks`. Returns the last one,
-  // whose memory the next block can use.
-  ValueBlock<T> MakeRoom(uint32_t blocks);
-  void Insert(uint32_t block, ValueBlock<T> values);  // with the lock held
-  uint64_t GetAverage() const;                        // bytes that a cached block takes
-  uint32_t GetMostBlocks() const;
-  Use TakeUse();  // with the lock held
+  // `count` values from `place` of the block on. False when it is not cached.
+  bool CopyCached(uint32_t block, uint32_t place, size_t count, T* out);
+  void CopyDecoded(uint32_t block, uint32_t place, size_t count, T* out);
+  // Removes the blocks used longest ago until there is room for `more` others. The last one is
+  // returned: its memory serves the next block.
+  ValueBlock<T> MakeRoom(uint32_t more);
+  void ReportUse(bool miss);
+
+  // ---- With the lock held ----
+
+  void Insert(uint32_t block, ValueBlock<T> values);
+  ValueBlock<T> RemoveOldest();
+
+  // ---- Without it ----
+
+  bool HasRoom(uint32_t more) const;
+  uint64_t GetAverage() const;                           // cost of a cached block
+  static uint64_t GetCost(const ValueBlock<T>& values);  // in bytes
 
   const ValueBlocks<T> blocks_;
-  const uint64_t fixed_memory_;  // in bytes: all but the cached blocks
-  const uint32_t first_most_blocks_;
-
-  ShortLock lock_;                 // of what follows, down to the empty line
-  std::vector<uint32_t> slot_of_;  // by block; 0 when it is not cached
-  std::vector<Slot> slots_;
-  uint32_t free_slot_ = 0;  // the first of a list that `next` goes on; 0: none
-  uint32_t hits_untold_ = 0;
-  CGGMemoryManagerI* manager_ = nullptr;  // detaches itself before it goes
-  uint32_t consumer_ = 0;
-
-  // Changed with the lock held, but for the budget, and read without.
-  std::atomic<uint32_t> cached_blocks_{0};
-  std::atomic<uint64_t> cached_bytes_{0};
+  const uint64_t fixed_memory_;              // in bytes: all but the cached blocks
+  const uint32_t most_blocks_;               // as long as there is no budget
   std::atomic<uint64_t> budget_{kNoBudget};  // bytes for cached blocks
+
+  ShortLock lock_;                 // of all that follows
+  std::vector<uint32_t> slot_of_;  // by block; 0 when it is not cached
+  std::vector<Slot> slots_;        // the first one stays empty
+  // First the cached blocks as a heap, with the one used longest ago on top, then the free slots. A
+  // hit is only noted in the slot and gets here when the block comes to the top: measured, that
+  // saves a fifth of its time.
+  std::vector<Known> by_use_;
+  uint64_t uses_ = 0;
+  uint64_t told_uses_ = 0;                  // of them the memory manager knows
+  std::atomic<uint32_t> cached_blocks_{0};  // these two are also read without the lock
+  std::atomic<uint64_t> cached_bytes_{0};
+  uint32_t consumer_ = 0;
+  CGGMemoryManagerI* manager_ = nullptr;  // detaches itself before it goes
 };
 
 extern template class CFCCompStorage<uint32_t>;

@@ -29,7 +29,7 @@ class MemoryManager {
   };
 
   MemoryManager();
-  ~MemoryManager() { ReleaseAll(); }
+  ~MemoryManager();
   MemoryManager(const MemoryManager&) = delete;
   MemoryManager& operator=(const MemoryManager&) = delete;
 

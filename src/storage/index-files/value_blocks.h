@@ -20,7 +20,6 @@
 
 template <class T>
 struct ValueBlock {
-  T At(uint32_t place) const { return values[place]; }
   void CopyTo(T* out, uint32_t first, size_t count) const {
     std::copy_n(values.data() + first, count, out);
   }
@@ -31,9 +30,6 @@ struct ValueBlock {
 
 template <>
 struct ValueBlock<String> {
-  String At(uint32_t place) const {
-    return text.substr(starts[place], starts[place + 1] - starts[place] - 1);
-  }
   void CopyTo(String* out, uint32_t first, size_t count) const {
     for (size_t i = first; i < first + count; ++i) {
       out++->assign(text, starts[i], starts[i + 1] - starts[i] - 1);
@@ -72,14 +68,16 @@ class ValueBlocks {
  private:
   static constexpr uint8_t kNoShift = 0xFF;
 
+  uint64_t GetOffset(uint32_t block) const;  // in bytes from start_
+
   CHndl<CCompFileStream> stream_;
   uint64_t start_;
   uint64_t count_;
   uint32_t block_size_;
   uint32_t block_count_;
-  uint8_t shift_;         // block_size_ = 1 << shift_
-  uint8_t offset_bytes_;  // in offsets_, for each block: as few as the last one takes
-  std::vector<uint8_t> offsets_;
+  uint8_t shift_;                 // block_size_ = 1 << shift_
+  uint8_t offset_bytes_;          // of each entry in offsets_, as few as the last one takes
+  std::vector<uint8_t> offsets_;  // of the blocks, in 32-bit words
 };
 
 extern template class ValueBlocks<uint32_t>;

@@ -1,0 +1,105 @@
+#include "storage/index-files/value_blocks.h"
+
+#include <bit>
+#include <cstring>
+
+#include "storage/coders/block_coders.h"
+#include "storage/index-files/comp_storage_writer.h"
+
+template <class T>
+ValueBlocks<T>::ValueBlocks(CHndl<CCompFileStream> stream, uint64_t start)
+    : stream_(std::move(stream)), start_(start) {
+  HmAutoLock reading(GetLock());
+  stream_->SeekByte(start);
+  uint64_t directory = stream_->ReadUInt32();
+  const bool wide = directory == 0xFFFFFFFF;
+  if (wide) directory = stream_->Read(64);
+  count_ = wide ? stream_->Read(64) : stream_->ReadUInt32();
+  block_size_ = stream_->ReadUInt32();
+  if (block_size_ == 0 || block_size_ > QBIndex::CCompStorageWriter<T>::kMostInBlock) {
+    throw CNotSupportedException();
+  }
+  shift_ = std::has_single_bit(block_size_) ? std::countr_zero(block_size_) : kNoShift;
+  if (count_ == 0) {
+    block_count_ = 0;
+    return;
+  }
+
+  // Each block takes at least one word of what lies before the directory.
+  const uint64_t blocks = (count_ - 1) / block_size_ + 1;
+  if (directory > stream_->GetSize() - start ||
+      blocks > std::min<uint64_t>(directory / 4, 0xFFFFFFFF)) {
+    throw CArchiveException();
+  }
+  block_count_ = static_cast<uint32_t>(blocks);
+  stream_->SeekByte(start + directory);
+  std::vector<uint64_t> offsets;
+  if (wide) {
+    QBIndex::CUINT64Decompressor().Decompress(offsets, *stream_, block_count_);
+  } else {
+    std::vector<uint32_t> narrow;
+    QBIndex::CUINT32Decompressor().Decompress(narrow, *stream_, block_count_);
+    offsets.assign(narrow.begin(), narrow.end());
+  }
+  if (offsets.size() != block_count_) throw CArchiveException();
+  uint64_t end = wide ? 24 : 12;
+  for (uint64_t offset : offsets) {
+    if (offset < end || offset >= directory || offset % 4 != 0) throw CArchiveException();
+    end = offset + 4;
+  }
+  offset_bytes_ = static_cast<uint8_t>((std::bit_width(offsets.back() / 4) + 7) / 8);
+  offsets_.resize(blocks * offset_bytes_ + sizeof(uint64_t));  // so that a whole one can be read
+  for (size_t i = 0; i < blocks; ++i) {
+    const uint64_t words = offsets[i] / 4;
+    std::memcpy(&offsets_[i * offset_bytes_], &words, sizeof(words));
+  }
+}
+
+template <class T>
+uint64_t ValueBlocks<T>::GetOffset(uint32_t block) const {
+  uint64_t words;
+  std::memcpy(&words, &offsets_[uint64_t{block} * offset_bytes_], sizeof(words));
+  return (words & ~uint64_t{0} >> (64 - 8 * offset_bytes_)) * 4;
+}
+
+template <class T>
+void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
+  const uint64_t left = count_ - uint64_t{block} * block_size_;
+  const uint32_t count = static_cast<uint32_t>(std::min<uint64_t>(left, block_size_));
+  stream_->SeekByte(start_ + GetOffset(block));
+  if constexpr (std::is_same_v<T, String>) {
+    if (QBIndex::CStringDecompressor::ReadCount(*stream_, count) != count) {
+      throw CArchiveException();
+    }
+    out = {};  // the room that is not needed would stay for as long as the block
+    QBIndex::CStringDecompressor::DecodeString(out.text, *stream_);
+    out.starts.reserve(count + 1);
+    out.starts.push_back(0);
+    for (size_t end = 0; out.starts.size() <= count;) {
+      end = out.text.find_first_of(std::u16string_view(u"\n\0", 2), end);
+      if (end == String::npos) throw CArchiveException();
+      out.starts.push_back(static_cast<uint32_t>(++end));
+    }
+  } else {
+    QBIndex::NumberDecompressor<T>().Decompress(out.values, *stream_, count);
+    if (out.values.size() != count) throw CArchiveException();
+  }
+}
+
+template <class T>
+std::vector<T> ValueBlocks<T>::DecodeAll() const requires(!std::is_same_v<T, String>) {
+  std::vector<T> all;
+  if (count_ > all.max_size()) throw CArchiveException();
+  all.reserve(count_);
+  HmAutoLock reading(GetLock());
+  ValueBlock<T> block;
+  for (uint32_t i = 0; i < block_count_; ++i) {
+    Decode(i, block);
+    all.insert(all.end(), block.values.begin(), block.values.end());
+  }
+  return all;
+}
+
+template class ValueBlocks<uint32_t>;
+template class ValueBlocks<uint64_t>;
+template class ValueBlocks<String>;
