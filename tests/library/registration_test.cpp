@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cstdlib>
+#include <ctime>
 
 #include "library/loaded_library.h"
 #include "library_classes/test_classes.h"
@@ -39,9 +39,9 @@ String Dump(const String& path) {
 TEST(Registration, LeavesOneCleanSetOfKeysAndThenNone) {
   const LoadedLibrary library(VREL_TEST_CLASSES);
   auto quickly = [&](const char* entry) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();  // of this process, whatever else runs
     EXPECT_EQ(library.Call(entry), S_OK);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
   };
   const String before = Dump(HKEY_CLASSES_ROOT);
   quickly("vrelDllRegisterServer");

@@ -74,19 +74,17 @@ constinit const ObjectMapEntry kNamed[] = {
 }  // namespace
 
 std::span<const ObjectMapEntry> ObjectMap() {
-  static const std::vector<String>& names = *[] {
-    auto* made = new std::vector<String>;
-    for (int i = 0; i < kClassCount; ++i) made->push_back(Format(u"Numbered%d", i));
+  static const std::vector<String> names = [] {
+    std::vector<String> made;
+    for (int i = 0; i < kClassCount; ++i) made.push_back(Format(u"Numbered%d", i));
     return made;
   }();
-  static const std::vector<ObjectMapEntry>& rows = *[] {
-    auto* made = new std::vector<ObjectMapEntry>(std::begin(kNamed), std::end(kNamed));
-    const size_t count = kClassCount + 1;  // and one category
-    while (made->size() < count) {
-      const size_t i = made->size();
+  static const std::vector<ObjectMapEntry> rows = [] {
+    std::vector<ObjectMapEntry> made(std::begin(kNamed), std::end(kNamed));
+    while (made.size() <= kClassCount) {  // one row is a category
       GUID clsid = kPlainClass;
-      clsid.data4[0] = static_cast<uint8_t>(i);
-      made->push_back({clsid, names[i - 1].c_str(), &class_factory<Plain>});
+      clsid.data4[0] = static_cast<uint8_t>(made.size());
+      made.push_back({clsid, names[made.size() - 1].c_str(), &class_factory<Plain>});
     }
     return made;
   }();
