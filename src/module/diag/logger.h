@@ -36,10 +36,13 @@ std::string FormatElapsed(uint64_t counts, uint64_t counts_per_second);
 class [[nodiscard]] CallTrace {
  public:
   // The name is kept as it is: a literal.
-  CallTrace(const char* function, CRefHandle<CLoggerI> log) : function_(function), log_(log) {
-    Write("  -->>");
+  CallTrace(const char* function, CRefHandle<CLoggerI> log)
+      : function_(function), log_(std::move(log)) {
+    if (log_) Write("  -->>");
   }
-  ~CallTrace() { Write("  <<--"); }
+  ~CallTrace() {
+    if (log_) Write("  <<--");
+  }
   CallTrace(const CallTrace&) = delete;
   CallTrace& operator=(const CallTrace&) = delete;
 

@@ -1,0 +1,219 @@
+#include "module/diag/logger.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "platform/com/com_object.h"
+#include "platform/system/clock.h"
+#include "platform/system/files.h"
+#include "platform/system/process.h"
+#include "platform/system/waits.h"
+
+namespace Vrel::Geocoding {
+
+namespace {
+
+// The moment from which the logs of this process count.
+struct TimeOrigin {
+  uint64_t counter = QueryPerformanceCounter();
+  uint64_t frequency = QueryPerformanceFrequency();
+};
+
+// A file beside the log keeps the moment for all processes: the counter and its frequency in
+// decimal digits, with a blank between. The counter begins anew with the machine, so a file that
+// names a moment to come, or none, gets the present one.
+void ReadTimeOrigin(std::u16string_view log_path, TimeOrigin* origin) {
+  HmMutex timer(u"GeocoderLoggerTimer");
+  if (HmKernel::Wait(timer, 10'000) != 0) return;
+  CFile file;
+  if (!file.Open(String(log_path) + u".dt", FileMode::kKeep)) return;
+  char text[64];
+  std::string_view rest(text, file.Read(text, sizeof(text)));
+  TimeOrigin kept;
+  kept.counter = ToNumber<uint64_t>(rest, &rest);
+  kept.frequency = ToNumber<uint64_t>(rest, &rest);
+  if (kept.frequency != 0 && kept.counter <= origin->counter) {
+    *origin = kept;
+    return;
+  }
+  const std::string line = ToUtf8(Format("%u %u", origin->counter, origin->frequency));
+  file.Seek(0, CFile::kBegin);
+  file.Write(line.data(), line.size());
+  file.SetEndOfFile();
+}
+
+const char* ResultName(HRESULT result) {
+  switch (result) {
+    case S_OK:
+      return "S_OK";
+    case S_FALSE:
+      return "S_FALSE";
+    case E_FAIL:
+      return "E_FAIL";
+    case E_OUTOFMEMORY:
+      return "E_OUTOFMEMORY";
+    case E_INVALIDARG:
+      return "E_INVALIDARG";
+    case E_POINTER:
+      return "E_POINTER";
+    case E_NOTIMPL:
+      return "E_NOTIMPL";
+    default:
+      return "E_????";
+  }
+}
+
+class CLogger final : public CLoggerI {
+ public:
+  CLogger(std::u16string_view path, int32_t level, TimeOrigin origin)
+      : origin_(origin), level_(level) {
+    if (!file_.Open(path, FileMode::kKeep)) return;
+    Guard([&] {
+      if (file_.GetLength() == 0) Append(u"\uFEFF");
+    });
+    Log("Log started.", kLogNormal);
+  }
+
+  void Log(const char* text, int32_t level) override { Write(level, "%s", text); }
+  void Log(const char16_t* text, int32_t level) override { Write(level, "%s", text); }
+  void LogResult(const char* name, HRESULT result, int32_t level) override {
+    Write(level, "####%s = %s", name, ResultName(result));
+  }
+  void LogPointer(const char* name, const void* value, int32_t level) override {
+    Write(level, "Pointer name: %s value: %016X", name, reinterpret_cast<uintptr_t>(value));
+  }
+
+  void LogValue(const char* name, const char16_t* value, int32_t level) override {
+    WriteValue(level, name, "%s", value);
+  }
+  void LogValue(const char* name, const String& value, int32_t level) override {
+    WriteValue(level, name, "%s", value);
+  }
+  void LogValue(const char* name, const std::string& value, int32_t level) override {
+    WriteValue(level, name, "%s", value);
+  }
+  void LogValue(const char* name, const char* value, int32_t level) override {
+    WriteValue(level, name, "%s", value);
+  }
+  void LogBstr(const char* name, BSTR value, int32_t level) override {
+    WriteValue(level, name, "%s", std::u16string_view(value, SysStringLen(value)));
+  }
+  void LogValue(const char* name, bool value, int32_t level) override {
+    WriteValue(level, name, "%s", value ? "true" : "false");
+  }
+  void LogValue(const char* name, double value, int32_t level) override {
+    WriteValue(level, name, "%g", value);
+  }
+  void LogValue(const char* name, uint64_t value, int32_t level) override {
+    WriteValue(level, name, "%u", value);
+  }
+  void LogValue(const char* name, int64_t value, int32_t level) override {
+    WriteValue(level, name, "%d", value);
+  }
+  void LogValue(const char* name, uint32_t value, int32_t level) override {
+    WriteValue(level, name, "%u", value);
+  }
+  void LogValue(const char* name, int32_t value, int32_t level) override {
+    WriteValue(level, name, "%d", value);
+  }
+
+  int32_t GetLevel() override { return level_; }
+  void SetLevel(int32_t level) override { level_ = level; }
+  std::string GetElapsedText() override {
+    return FormatElapsed(QueryPerformanceCounter() - origin_.counter, origin_.frequency);
+  }
+
+ private:
+  template <class Value>
+  void WriteValue(int32_t level, const char* name, const char* format, const Value& value) {
+    if (!WillWrite(level)) return;
+    Guard([&] { WriteLine(name ? ToWide(name) + u" = " : String(), Format(format, value)); });
+  }
+  template <class... Values>
+  void Write(int32_t level, const char* format, const Values&... values) {
+    if (!WillWrite(level)) return;
+    Guard([&] { WriteLine({}, Format(format, values...)); });
+  }
+
+  bool WillWrite(int32_t level) const { return file_.IsOpen() && level >= level_; }
+
+  void WriteLine(std::u16string_view name, std::u16string_view text) {
+    std::lock_guard guard(lock_);
+    const std::tm now = LocalTime();
+    Append(Format(u"%04d.%02d.%02d_%02d:%02d:%02d    %s%u %u     %s%s\r\n", now.tm_year + 1900,
+                  now.tm_mon + 1, now.tm_mday, now.tm_hour, now.tm_min, now.tm_sec,
+                  GetElapsedText(), ProcessId(), CurrentThreadId(), name, text));
+  }
+
+  void Append(std::u16string_view text) {
+    const uint64_t end = file_.Seek(0, CFile::kEnd);
+    try {
+      file_.Write(text.data(), text.size() * sizeof(char16_t));
+    } catch (const CFileException&) {
+      // The disk is full. Half a unit would shift all that is written later.
+      file_.Seek(end, CFile::kBegin);
+      file_.SetEndOfFile();
+    }
+  }
+
+  const TimeOrigin origin_;
+  std::atomic<int32_t> level_;
+  std::mutex lock_;  // one line at a time
+  CFile file_;       // nobody else writes it while it is open
+};
+
+}  // namespace
+
+bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out) {
+  static std::mutex lock;
+  static std::map<String, CRefHandle<CLoggerI>> loggers;
+  static std::optional<TimeOrigin> origin;
+
+  out->Reset();
+  std::lock_guard guard(lock);
+  return Succeeded(Guard([&] {
+    // A logger that could not be made leaves an empty entry: the path stays without a log.
+    const auto [entry, is_new] = loggers.try_emplace(String(path));
+    if (is_new) {
+      if (!origin) {
+        origin.emplace();
+        Guard([&] { ReadTimeOrigin(path, &*origin); });
+      }
+      entry->second = MakeCounted<CLogger>(path, level, *origin);
+    }
+    *out = entry->second;
+  }));
+}
+
+bool ParseLogLevel(std::u16string_view text, int32_t* level) {
+  static constexpr struct {
+    std::u16string_view name;
+    LogLevel level;
+  } kLevels[] = {
+      {u"dump", kLogDump},     {u"low", kLogLow},
+      {u"normal", kLogNormal}, {u"abovenormal", kLogAboveNormal},
+      {u"high", kLogHigh},     {u"critical", kLogCritical},
+  };
+  for (const auto& known : kLevels) {
+    if (CompareNoCase(text, known.name) != 0) continue;
+    *level = known.level;
+    return true;
+  }
+  return false;
+}
+
+std::string FormatElapsed(uint64_t counts, uint64_t counts_per_second) {
+  const uint64_t seconds = counts / counts_per_second;
+  const uint64_t microseconds = counts % counts_per_second * 1'000'000 / counts_per_second;
+  return ToUtf8(Format(u"%02u:%02u:%02u..%06u  ", seconds / 3600, seconds / 60 % 60, seconds % 60,
+                       microseconds));
+}
+
+void CallTrace::Write(const char* arrow) noexcept {
+  if (log_->GetLevel() > kLogNormal) return;
+  Guard([&] { log_->Log(Format("%s%s", function_, arrow).c_str(), kLogNormal); });
+}
+
+}  // namespace Vrel::Geocoding

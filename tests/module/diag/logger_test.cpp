@@ -1,0 +1,179 @@
+#include "module/diag/logger.h"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <fstream>
+#include <thread>
+
+#include "new_process.h"
+#include "platform/system/clock.h"
+#include "platform/system/files.h"
+#include "temp_folder.h"
+
+using namespace Vrel::Geocoding;
+
+namespace {
+
+using testing::ElementsAre;
+
+std::string ReadBytes(std::u16string_view path) {
+  std::ifstream file(NativePath(path), std::ios::binary);
+  return std::string(std::istreambuf_iterator<char>(file), {});
+}
+
+// The lines of a log: hours and minutes since its beginning, and the text.
+std::vector<std::string> ReadLog(std::u16string_view path) {
+  const std::string bytes = ReadBytes(path);
+  EXPECT_EQ(bytes.substr(0, 2), "\xFF\xFE");
+  String units(bytes.size() / 2, u'\0');
+  memcpy(units.data(), bytes.data(), units.size() * 2);
+  const std::string text = ToUtf8(units).substr(3);
+  std::vector<std::string> lines;
+  for (size_t at = 0, end; at < text.size(); at = end + 2) {
+    end = text.find("\r\n", at);
+    EXPECT_NE(end, std::string::npos) << "half a line";
+    if (end == std::string::npos) break;
+    const std::string line = text.substr(at, end - at);
+    const size_t header = line.find("     ");
+    EXPECT_THAT(
+        line.substr(0, header),
+        testing::MatchesRegex("[0-9]{4}\\.[0-9]{2}\\.[0-9]{2}_[0-9]{2}:[0-9]{2}:[0-9]{2}    "
+                              "[0-9]{2}:[0-9]{2}:[0-9]{2}\\.\\.[0-9]{6}  [0-9]+ [0-9]+"));
+    if (header == std::string::npos) continue;
+    lines.push_back(line.substr(23, 5) + " " + line.substr(header + 5));
+  }
+  return lines;
+}
+
+TEST(CLoggerTest, WritesValuesWithTheirNames) {
+  const TempFolder folder;
+  const String path = folder / u"broker.log";
+  CRefHandle<CLoggerI> log;
+  ASSERT_TRUE(GetLogger(path, kLogLow, &log));
+  log->Log("8-bit Köln", kLogNormal);
+  log->Log(u"wide Köln", kLogNormal);
+  log->LogResult("Open", E_UNEXPECTED, kLogNormal);
+  log->LogResult("Open", E_OUTOFMEMORY, kLogNormal);
+  log->LogPointer("table", reinterpret_cast<void*>(0xAB12), kLogNormal);
+  log->LogValue("text", u"x", kLogNormal);
+  log->LogValue(nullptr, String(u"alone"), kLogNormal);
+  log->LogValue("count", int32_t{-5}, kLogNormal);
+  log->LogValue("count", ~uint64_t{0}, kLogNormal);
+  log->LogValue("share", 1234567.0, kLogNormal);
+  log->LogValue("share", 0.5, kLogNormal);
+  log->LogValue("found", true, kLogNormal);
+  const BSTR with_zero = SysAllocStringLen(u"a\0b", 3);
+  log->LogBstr("handle", with_zero, kLogNormal);
+  SysFreeString(with_zero);
+  log->LogBstr("handle", nullptr, kLogNormal);
+  EXPECT_THAT(ReadLog(path),
+              ElementsAre("00:00 Log started.", "00:00 8-bit Köln", "00:00 wide Köln",
+                          "00:00 ####Open = E_????", "00:00 ####Open = E_OUTOFMEMORY",
+                          "00:00 Pointer name: table value: 000000000000AB12", "00:00 text = x",
+                          "00:00 alone", "00:00 count = -5", "00:00 count = 18446744073709551615",
+                          "00:00 share = 1.23457e+06", "00:00 share = 0.5", "00:00 found = true",
+                          std::string("00:00 handle = a\0b", 18), "00:00 handle = "));
+}
+
+TEST(CLoggerTest, WritesWhatIsNotBelowItsLevel) {
+  const TempFolder folder;
+  const String path = folder / u"broker.log";
+  CRefHandle<CLoggerI> log, same;
+  ASSERT_TRUE(GetLogger(path, kLogAboveNormal, &log));
+  ASSERT_TRUE(GetLogger(path, kLogDump, &same));
+  EXPECT_EQ(log, same);
+  EXPECT_EQ(log->GetLevel(), kLogAboveNormal);
+  log->Log("normal", kLogNormal);
+  { CallTrace trace("Silent", log); }
+  log->Log("high", kLogHigh);
+  log->SetLevel(kLogNormal);
+  {
+    CallTrace trace("Init", log);
+    CallTrace no_log("Init", nullptr);
+    log->Log("inside", kLogNormal);
+  }
+  EXPECT_THAT(ReadLog(path),
+              ElementsAre("00:00 high", "00:00 Init  -->>", "00:00 inside", "00:00 Init  <<--"));
+}
+
+TEST(CLoggerTest, IsSilentWhenItsFileCannotBeOpened) {
+  const TempFolder folder;
+  const String path = folder / u"broker.log";
+  CFile other;  // as another process has it
+  ASSERT_TRUE(other.Open(path, FileMode::kKeep));
+  for (const String& unusable : {path, folder / u"missing/broker.log"}) {
+    CRefHandle<CLoggerI> log;
+    EXPECT_TRUE(GetLogger(unusable, kLogLow, &log));
+    ASSERT_TRUE(log);
+    log->Log("lost", kLogCritical);
+  }
+  EXPECT_EQ(other.GetLength(), 0);
+}
+
+TEST(CLoggerTest, CountsFromTheMomentWhenTheLogWasFirstBegun) {
+  const uint64_t now = QueryPerformanceCounter(), minute = 60 * QueryPerformanceFrequency();
+  const std::string frequency = " " + std::to_string(QueryPerformanceFrequency());
+  const struct {
+    std::string kept;  // in the file beside the log
+    const char* line;
+  } kCases[] = {
+      {"", "00:00 Log started."},
+      {std::to_string(now - minute) + frequency, "00:01 Log started."},
+      // Written before the machine was started again.
+      {std::to_string(now + 60 * minute) + frequency, "00:00 Log started."},
+      {"12", "00:00 Log started."},
+  };
+  for (const auto& one : kCases) {
+    InNewProcess([&] {
+      const TempFolder folder;
+      const String path = folder / u"broker.log";
+      if (!one.kept.empty()) std::ofstream(NativePath(path) + ".dt") << one.kept;
+      CRefHandle<CLoggerI> log;
+      ASSERT_TRUE(GetLogger(path, kLogLow, &log));
+      EXPECT_THAT(ReadLog(path), ElementsAre(one.line));
+      const std::string kept = ReadBytes(path + u".dt");
+      EXPECT_THAT(kept, testing::MatchesRegex("[0-9]+" + frequency));
+      EXPECT_LE(std::stoull(kept), QueryPerformanceCounter());
+    });
+  }
+}
+
+TEST(CLoggerTest, FormatsElapsedTimes) {
+  constexpr uint64_t kSecond = 10'000'000;
+  EXPECT_EQ(FormatElapsed(3723 * kSecond + 40, kSecond), "01:02:03..000004  ");
+  EXPECT_EQ(FormatElapsed(400 * 86400 * kSecond + kSecond - 1, kSecond), "9600:00:00..999999  ");
+}
+
+TEST(CLoggerTest, ReadsLevels) {
+  int32_t level = 7;
+  EXPECT_FALSE(ParseLogLevel(u"medium", &level));
+  EXPECT_FALSE(ParseLogLevel(u"", &level));
+  EXPECT_EQ(level, 7);
+  EXPECT_TRUE(ParseLogLevel(u"AboveNormal", &level));
+  EXPECT_EQ(level, 2);
+  EXPECT_TRUE(ParseLogLevel(u"dump", &level));
+  EXPECT_EQ(level, -1);
+}
+
+TEST(CLoggerThreadsTest, KeepsTheLinesOfAllThreadsWhole) {
+  const TempFolder folder;
+  const String path = folder / u"broker.log";
+  constexpr int kThreads = 4, kLines = 300;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&] {
+      CRefHandle<CLoggerI> log;
+      GetLogger(path, kLogAboveNormal, &log);
+      for (int line = 0; line < kLines; ++line) log->LogValue("line", line, kLogHigh);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  std::vector<std::string> expected;
+  for (int line = 0; line < kLines; ++line) {
+    expected.insert(expected.end(), kThreads, "00:00 line = " + std::to_string(line));
+  }
+  EXPECT_THAT(ReadLog(path), testing::UnorderedElementsAreArray(expected));
+}
+
+}  // namespace

@@ -1,0 +1,82 @@
+#include "module/diag/thread.h"
+
+#include <gmock/gmock.h>
+#include <pthread.h>
+
+#include <chrono>
+#include <thread>
+
+#include "module/diag/locator_log.h"
+#include "new_process.h"
+#include "recording_logger.h"
+
+using namespace Vrel::Geocoding;
+
+namespace {
+
+TEST(CThreadThreadsTest, KeepsTheResultOfItsRoutine) {
+  HmEvent go_on(/*manual_reset=*/true);
+  auto kept = std::make_shared<int>(0);
+  CRefHandle<CThread> thread;
+  ASSERT_EQ(CThread::Start(
+                [&, kept] {
+                  HmKernel::Wait(go_on, HmKernel::kInfinite);
+                  return E_PENDING;
+                },
+                &thread),
+            S_OK);
+  EXPECT_FALSE(thread->IsFinished());
+  EXPECT_EQ(kept.use_count(), 2);
+  go_on.Set();
+  HmWaitable* const any[] = {&thread->Handle()};
+  EXPECT_EQ(HmKernel::WaitAny(any, HmKernel::kInfinite), 0);
+  EXPECT_TRUE(thread->IsFinished());
+  EXPECT_EQ(kept.use_count(), 1) << "what the routine held is kept by its thread";
+  EXPECT_EQ(thread->Join(), S_OK);
+  EXPECT_EQ(thread->Join(), S_OK);
+  EXPECT_EQ(thread->Result(), E_PENDING);
+
+  // The thread of before is dropped. The argument is the caller's again when Start has returned.
+  int argument = 5;
+  const CThread::Routine negate = [](void* number) { return -*static_cast<int*>(number); };
+  ASSERT_EQ(CThread::Start(negate, &argument, &thread), S_OK);
+  thread->Join();
+  EXPECT_EQ(thread->Result(), -5);
+  ASSERT_EQ(CThread::Start([]() -> HRESULT { throw std::bad_alloc(); }, &thread), S_OK);
+  thread->Join();
+  EXPECT_EQ(thread->Result(), E_OUTOFMEMORY);
+}
+
+TEST(CThreadThreadsTest, IsWaitedForByTheLastRelease) {
+  int steps = 0;  // not atomic: the release has to order it
+  CRefHandle<CThread> thread;
+  ASSERT_EQ(CThread::Start(
+                [&] {
+                  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                  return ++steps;
+                },
+                &thread),
+            S_OK);
+  thread.Reset();
+  EXPECT_EQ(steps, 1);
+}
+
+TEST(CThreadThreadsTest, ReportsThatTheSystemAllowsNoFurtherThread) {
+  InNewProcess([] {
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, size_t{1} << 47);  // more than there are addresses
+    ASSERT_EQ(pthread_setattr_default_np(&attributes), 0);
+    auto logger = MakeObject<RecordingLogger>();
+    PushLocatorLogger(logger.Get());
+    CRefHandle<CThread> thread;
+    EXPECT_EQ(CThread::Start([] { return S_OK; }, &thread), static_cast<HRESULT>(0x8007009B));
+    EXPECT_FALSE(thread);
+    EXPECT_THAT(logger->Take(), testing::ElementsAre(testing::Field(
+                                    &RecordingLogger::Message::text,
+                                    u"Error creating thread with code 11, lastErrorCode=155")));
+    PopLocatorLogger();
+  });
+}
+
+}  // namespace
