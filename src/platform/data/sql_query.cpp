@@ -1,0 +1,221 @@
+#include "platform/data/sql_query.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "platform/data/fields.h"
+#include "platform/data/sqlite.h"
+
+namespace {
+
+// All other words of a condition are columns or, before a parenthesis, functions.
+constexpr std::u16string_view kSqlWords[] = {u"AND",  u"OR",      u"NOT",   u"IN",
+                                             u"LIKE", u"BETWEEN", u"IS",    u"NULL",
+                                             u"TRUE", u"FALSE",   u"ESCAPE"};
+
+// No text that an expression makes is longer.
+constexpr int kLongestText = 1'000'000;
+
+bool IsSqlWord(std::u16string_view word) {
+  return std::any_of(std::begin(kSqlWords), std::end(kSqlWords),
+                     [&](std::u16string_view known) { return CompareNoCase(known, word) == 0; });
+}
+
+enum class Comparison { kNumber, kText, kNone };
+Comparison ComparisonOf(int32_t type) {
+  switch (type) {
+    case kFieldInt16:
+    case kFieldInt32:
+    case kFieldFloat:
+    case kFieldDouble:
+    case kFieldIdentifier:
+      return Comparison::kNumber;
+    case kFieldText:
+    case kFieldDate:  // as in the file, "2024-02-29T12:00:00"
+    case kFieldDescribed:
+    case kFieldIdentifierText:
+      return Comparison::kText;
+    default:
+      return Comparison::kNone;
+  }
+}
+
+constexpr StatusError kRefused{E_FAIL};
+
+// The end of the quoted text that begins at `at`; doubled quotes belong to it.
+size_t ReadQuoted(std::u16string_view sql, size_t at, String* text) {
+  const char16_t quote = sql[at];
+  for (size_t begin = at + 1;;) {
+    size_t end = sql.find(quote, begin);
+    if (end == sql.npos) throw kRefused;
+    text->append(sql.substr(begin, end - begin));
+    if (end + 1 == sql.size() || sql[end + 1] != quote) return end + 1;
+    *text += quote;
+    begin = end + 2;
+  }
+}
+
+// The condition with every column in quotes. As nothing else than the words above stays a word, it
+// can hold no statement, table or parameter of its own.
+std::string ReadCondition(std::u16string_view sql, StringArray* columns) {
+  std::string result;
+  auto add_column = [&](const String& name) {
+    auto same = [&](const String& known) { return CompareNoCase(known, name) == 0; };
+    if (std::none_of(columns->begin(), columns->end(), same)) columns->push_back(name);
+    result += QuoteName(name);
+  };
+  auto is_word = [&](size_t at) {
+    return at < sql.size() && (IsAlnum(sql[at]) || sql[at] == u'_');
+  };
+  int depth = 0;
+  for (size_t at = 0, end; at < sql.size(); at = end) {
+    const char16_t unit = sql[at];
+    String quoted;
+    if (unit == u'"') {
+      end = ReadQuoted(sql, at, &quoted);
+      add_column(quoted);
+      continue;
+    }
+    if (unit == u'\'') {
+      end = ReadQuoted(sql, at, &quoted);
+    } else if (is_word(at)) {
+      for (end = at + 1; is_word(end) || (IsDigit(unit) && end < sql.size() && sql[end] == u'.');) {
+        ++end;
+      }
+      std::u16string_view word = sql.substr(at, end - at);
+      bool is_function = TrimLeft(sql.substr(end)).starts_with(u'(');
+      if (!IsDigit(unit) && !IsSqlWord(word) && !is_function) {
+        add_column(String(word));
+        continue;
+      }
+    } else {
+      end = at + 1;
+      if (unit == u'(') ++depth;
+      if (unit == u')' && --depth < 0) throw kRefused;
+      bool is_allowed = IsSpace(unit) || String(u"()=<>!+-*/%|&~,.").find(unit) != String::npos;
+      if (!is_allowed || sql.substr(at, 2) == u"--" || sql.substr(at, 2) == u"/*") throw kRefused;
+    }
+    result += ToUtf8(sql.substr(at, end - at));
+  }
+  if (depth != 0) throw kRefused;
+  return result;
+}
+
+// Binds a value as its column compares; without a type by its own kind. One that is missing or does
+// not convert is null. `text` must stay until the statement has run.
+void BindValue(Statement* statement, int at, Variant value, const int32_t* type,
+               std::string* text) {
+  bool is_text = type ? ComparisonOf(*type) == Comparison::kText : value.Kind() == VT_BSTR;
+  auto convert = [&](uint16_t kind) {
+    VARIANT converted = value.Detach();
+    bool done = VariantChangeType(&converted, &converted, kind) == S_OK;
+    value = Variant::Attach(converted);
+    return done;
+  };
+  if (value.Kind() == VT_EMPTY || value.Kind() == VT_NULL ||
+      (type && *type == kFieldDate && !convert(VT_DATE)) || !convert(is_text ? VT_BSTR : VT_R8)) {
+    statement->BindNull(at);
+  } else if (is_text) {
+    *text = ToUtf8(ToText(value));
+    statement->Bind(at, std::string_view(*text));
+  } else {
+    statement->Bind(at, value.Get().dblVal);
+  }
+}
+
+}  // namespace
+
+struct SqlQuery::Compiled {
+  struct Evaluator {  // for one thread at a time
+    struct Closer {
+      void operator()(sqlite3* db) const { sqlite3_close(db); }
+    };
+    std::unique_ptr<sqlite3, Closer> db;  // outlives the statement
+    Statement statement;
+  };
+
+  // A query over one row, which is made of parameters.
+  Evaluator MakeEvaluator() const {
+    Evaluator made;
+    sqlite3* db = nullptr;
+    int result =
+        sqlite3_open_v2(":memory:", &db, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+    made.db.reset(db);
+    if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+    sqlite3_limit(db, SQLITE_LIMIT_LENGTH, kLongestText);
+    std::string row;
+    for (size_t i = 0; i < columns.size(); ++i) {
+      std::string value = "?" + std::to_string(i + 1);
+      // A cast gives the column its type in comparisons with constants.
+      if (!types.empty()) {
+        bool is_number = ComparisonOf(types[i]) == Comparison::kNumber;
+        value = "CAST(" + value + (is_number ? " AS NUMERIC)" : " AS TEXT)");
+      }
+      row += (i > 0 ? "," : "") + value + " AS " + QuoteName(columns[i]);
+    }
+    if (row.empty()) row = "1";
+    made.statement = Statement(db, "SELECT 1 FROM (SELECT " + row + ") WHERE (" + expression + ")");
+    return made;
+  }
+
+  StringArray columns;
+  std::vector<int32_t> types;  // empty until they are set
+  std::string expression;
+  bool is_valid = false;
+
+  std::mutex lock;  // of the list
+  std::vector<Evaluator> idle;
+};
+
+SqlQuery::SqlQuery(std::u16string_view condition) : compiled_(std::make_unique<Compiled>()) {
+  HRESULT hr = Guard([&] {
+    compiled_->expression = ReadCondition(condition, &compiled_->columns);
+    compiled_->idle.push_back(compiled_->MakeEvaluator());
+  });
+  if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
+  compiled_->is_valid = Succeeded(hr);
+}
+
+SqlQuery::~SqlQuery() = default;
+
+bool SqlQuery::IsValid() const { return compiled_->is_valid; }
+int32_t SqlQuery::GetReturnCode() const { return compiled_->is_valid ? 0 : 1; }
+const StringArray& SqlQuery::GetColumnNames() const { return compiled_->columns; }
+
+bool SqlQuery::SetColumnTypes(std::span<const int32_t> types) {
+  if (!compiled_->is_valid || types.size() != compiled_->columns.size()) return false;
+  for (int32_t type : types) {
+    if (ComparisonOf(type) == Comparison::kNone) return false;
+  }
+  compiled_->types.assign(types.begin(), types.end());
+  compiled_->idle.clear();
+  return true;
+}
+
+bool SqlQuery::EvaluateExpression(std::span<const Variant> values) const {
+  Compiled& query = *compiled_;
+  if (!query.is_valid || values.size() != query.columns.size()) return false;
+  Compiled::Evaluator evaluator;
+  {
+    std::lock_guard guard(query.lock);
+    if (!query.idle.empty()) {
+      evaluator = std::move(query.idle.back());
+      query.idle.pop_back();
+    }
+  }
+  bool is_true = false;
+  HRESULT hr = Guard([&] {
+    if (!evaluator.db) evaluator = query.MakeEvaluator();
+    std::vector<std::string> texts(values.size());  // must stay until the statement has run
+    for (size_t i = 0; i < values.size(); ++i) {
+      BindValue(&evaluator.statement, static_cast<int>(i + 1), values[i],
+                query.types.empty() ? nullptr : &query.types[i], &texts[i]);
+    }
+    is_true = evaluator.statement.Step();
+    evaluator.statement.Reset();
+    std::lock_guard guard(query.lock);
+    query.idle.push_back(std::move(evaluator));
+  });
+  if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
+  return Succeeded(hr) && is_true;
+}
