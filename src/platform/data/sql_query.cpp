@@ -145,13 +145,14 @@ struct SqlQuery::Compiled {
     sqlite3_limit(db, SQLITE_LIMIT_LENGTH, kLongestText);
     std::string row;
     for (size_t i = 0; i < columns.size(); ++i) {
-      std::string value = "?" + std::to_string(i + 1);
+      if (i > 0) row += ',';
       // A cast gives the column its type in comparisons with constants.
+      if (!types.empty()) row += "CAST(";
+      row.append("?").append(std::to_string(i + 1));
       if (!types.empty()) {
-        bool is_number = ComparisonOf(types[i]) == Comparison::kNumber;
-        value = "CAST(" + value + (is_number ? " AS NUMERIC)" : " AS TEXT)");
+        row += ComparisonOf(types[i]) == Comparison::kNumber ? " AS NUMERIC)" : " AS TEXT)";
       }
-      row += (i > 0 ? "," : "") + value + " AS " + QuoteName(columns[i]);
+      row.append(" AS ").append(QuoteName(columns[i]));
     }
     if (row.empty()) row = "1";
     made.statement = Statement(db, "SELECT 1 FROM (SELECT " + row + ") WHERE (" + expression + ")");
