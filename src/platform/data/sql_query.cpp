@@ -154,7 +154,7 @@ struct SqlQuery::Compiled {
       }
       row.append(" AS ").append(QuoteName(columns[i]));
     }
-    if (row.empty()) row = "1";
+    if (row.empty()) row += '1';
     made.statement = Statement(db, "SELECT 1 FROM (SELECT " + row + ") WHERE (" + expression + ")");
     return made;
   }
