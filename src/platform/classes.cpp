@@ -12,6 +12,8 @@
 #include "platform/data/workspace.h"
 #include "platform/geometry/creators.h"
 #include "platform/geometry/geometry.h"
+#include "platform/xml/creators.h"
+#include "platform/xml/xml.h"
 
 namespace {
 
@@ -60,6 +62,9 @@ constexpr PlatformClass kClasses[] = {
     {kLineClass, nullptr, NewLine},
     {kPolygonClass, nullptr, NewPolygon},
     {kGeometryDefinitionClass, nullptr, NewGeometryDefinition},
+    // xml
+    {kXmlDocumentClass, nullptr, CreateXmlDocument},
+    {kXmlSchemaCacheClass, nullptr, CreateXmlSchemaCache},
 };
 
 }  // namespace

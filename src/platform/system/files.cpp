@@ -14,6 +14,7 @@
 #include <memory>
 #include <utility>
 
+#include "platform/com/com.h"
 #include "platform/core/path.h"
 
 namespace {
@@ -176,6 +177,61 @@ bool CopyFile(std::u16string_view from, std::u16string_view to) {
     DeleteFile(to);
     return Fail(failure.error);
   }
+}
+
+bool ReadWholeFile(std::u16string_view path, std::string* bytes) {
+  bytes->clear();
+  CFile file;
+  if (!file.Open(path, FileMode::kRead)) return false;
+  try {
+    // One byte more than the length, so that the first reading already meets the end.
+    const uint32_t piece = std::clamp<uint64_t>(file.GetLength() + 1, 4096, 1 << 30);
+    for (uint32_t got = piece; got == piece;) {
+      const size_t start = bytes->size();
+      bytes->resize(start + piece);
+      got = file.Read(bytes->data() + start, piece);
+      bytes->resize(start + got);
+    }
+    return true;
+  } catch (const CFileException&) {
+    bytes->clear();
+    return false;
+  }
+}
+
+bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
+  std::string native = NativePath(path);
+  if (native.empty()) return false;
+  // A link stays a link: what it leads to is replaced.
+  const std::unique_ptr<char, decltype(&free)> real(realpath(native.c_str(), nullptr), free);
+  if (real) native = real.get();
+  struct stat old;
+  const bool replace = stat(native.c_str(), &old) == 0;
+  if (replace && faccessat(AT_FDCWD, native.c_str(), W_OK, AT_EACCESS) != 0) return Done(-1);
+
+  GUID unique;
+  CoCreateGuid(&unique);
+  const String target = ToWide(native);
+  const String scratch = JoinPath(FileSystemPath(target).GetPath(/*keep_separator=*/true),
+                                  Format("save-%08x.tmp", unique.data1));
+  CFile file;
+  if (!file.Open(scratch, FileMode::kCreate)) return false;
+  try {
+    if (replace) fchmod(file.Descriptor(), old.st_mode & 0777);
+    for (size_t done = 0; done < bytes.size();) {
+      const uint32_t count = std::min<size_t>(bytes.size() - done, 1 << 30);
+      file.Write(bytes.data() + done, count);
+      done += count;
+    }
+    file.Flush();
+    file.Close();
+    if (MoveFile(scratch, target, /*replace=*/true)) return true;
+  } catch (const CFileException&) {
+    file.Abort();
+  }
+  const uint32_t error = LastError();
+  DeleteFile(scratch);
+  return Fail(error);
 }
 
 bool ListFolder(std::u16string_view folder, std::u16string_view pattern,

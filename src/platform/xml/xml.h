@@ -9,6 +9,7 @@
 //
 // What is missing (a child, a sibling, an attribute, a selected node) is S_FALSE and null, never a
 // failure.
+// Walking: `node->nextSibling(node.Out())` drops the node before it is asked; take a second holder.
 // Owning: a document lives as long as any object for one of its nodes, and a removed node as long
 // as its document. Two questions for one node may give two objects.
 // Threads: many threads may read one document at a time, selections and copies included; who edits

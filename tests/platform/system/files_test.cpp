@@ -9,6 +9,7 @@
 #include <fstream>
 #include <functional>
 
+#include "in_child.h"
 #include "temp_folder.h"
 
 namespace {
@@ -23,18 +24,6 @@ void WriteText(const String& path, std::string_view text) {
 std::string ReadText(const String& path) {
   std::ifstream file(NativePath(path), std::ios::binary);
   return {std::istreambuf_iterator<char>(file), {}};
-}
-
-// What the body answers in a process of its own, as a user without special rights when `ordinary`.
-int InChild(bool ordinary, const std::function<int()>& body) {
-  const pid_t child = fork();
-  if (child == 0) {
-    if (ordinary && geteuid() == 0 && (setgid(65534) != 0 || setuid(65534) != 0)) _exit(99);
-    _exit(body());
-  }
-  int status = 0;
-  waitpid(child, &status, 0);
-  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
 template <class Call>

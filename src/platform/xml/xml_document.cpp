@@ -1,0 +1,469 @@
+#include <libxml/parser.h>
+#include <libxml/xpath.h>
+
+#include <vector>
+
+#include "platform/com/com_object.h"
+#include "platform/core/path.h"
+#include "platform/core/values.h"
+#include "platform/system/files.h"
+#include "platform/xml/creators.h"
+#include "platform/xml/xml.h"
+#include "platform/xml/xml_schema.h"
+#include "platform/xml/xml_tree.h"
+
+namespace {
+
+using Tree = std::shared_ptr<XmlTree>;
+
+HRESULT HandOutNode(const Tree& tree, xmlNode* node, IXMLDOMNode** out);
+HRESULT HandOutDocument(const Tree& tree, IXMLDOMDocument** out);
+
+// ---- Names and texts ---------------------------------------------------------------------------
+
+bool IsName(const std::string& text) { return xmlValidateName(XmlChars(text), 0) == 0; }
+
+// Does a name with this prefix read so?
+bool IsWritten(const xmlChar* prefix, const xmlChar* name, std::string_view wanted) {
+  if (prefix) {
+    const std::string_view before = ViewOf(prefix);
+    if (!wanted.starts_with(before) || wanted.substr(before.size(), 1) != ":") return false;
+    wanted.remove_prefix(before.size() + 1);
+  }
+  return ViewOf(name) == wanted;
+}
+
+xmlAttr* FindAttribute(const xmlNode* element, std::string_view name) {
+  xmlAttr* each = element->properties;
+  while (each && !IsWritten(each->ns ? each->ns->prefix : nullptr, each->name, name)) {
+    each = each->next;
+  }
+  return each;
+}
+
+// Loading takes declarations of namespaces out of the attributes.
+xmlNs* FindDeclaration(const xmlNode* element, std::string_view name) {
+  if (!name.starts_with("xmlns")) return nullptr;
+  const xmlChar* xmlns = reinterpret_cast<const xmlChar*>("xmlns");
+  xmlNs* each = element->nsDef;
+  while (each && !(each->prefix ? IsWritten(xmlns, each->prefix, name) : name == "xmlns")) {
+    each = each->next;
+  }
+  return each;
+}
+
+String NameOf(const xmlNode* node) {
+  switch (node->type) {
+    case XML_ELEMENT_NODE:
+    case XML_ATTRIBUTE_NODE:
+      if (node->ns && node->ns->prefix) {
+        return ToWide(std::string(ViewOf(node->ns->prefix)).append(":").append(ViewOf(node->name)));
+      }
+      return ToWide(ViewOf(node->name));
+    case XML_TEXT_NODE:
+      return u"#text";
+    case XML_CDATA_SECTION_NODE:
+      return u"#cdata-section";
+    case XML_COMMENT_NODE:
+      return u"#comment";
+    case XML_DOCUMENT_NODE:
+      return u"#document";
+    default:
+      return ToWide(ViewOf(node->name));
+  }
+}
+
+bool IsText(const xmlNode* node) {
+  return node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE;
+}
+
+String TextOf(xmlNode* node) {
+  if (IsText(node) || node->type == XML_COMMENT_NODE || node->type == XML_PI_NODE) {
+    return ToWide(ViewOf(node->content));
+  }
+  // Nearly all that is asked for: an attribute, or an element with one text.
+  const xmlNode* only = node->children;
+  if (!only) return {};
+  if (!only->next && IsText(only)) return ToWide(ViewOf(only->content));
+  const std::unique_ptr<xmlChar, decltype(xmlFree)> joined(xmlNodeGetContent(node), xmlFree);
+  return ToWide(ViewOf(joined.get()));
+}
+
+// A comment may hold no two hyphens in a row and none at its end.
+std::string ToCommentText(std::u16string_view text) {
+  String spaced;
+  for (char16_t unit : text) {
+    if (unit == u'-' && spaced.ends_with(u'-')) spaced += u' ';
+    spaced += unit;
+  }
+  if (spaced.ends_with(u'-')) spaced += u' ';
+  return ToXmlText(spaced);
+}
+
+std::string MarkupOf(const XmlTree& tree, xmlNode* node) {
+  std::string markup;
+  if (node == tree.Top()) {
+    markup = "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n";
+    for (xmlNode* each = node->children; each; each = each->next) {
+      AppendMarkup(each, &markup);
+      markup += '\n';
+    }
+  } else if (node->type == XML_ELEMENT_NODE) {
+    // A copy declares itself what the element takes from above.
+    xmlNode* copy = nullptr;
+    const Tree whole = tree.Copy(node, &copy);
+    AppendMarkup(copy, &markup);
+  } else {
+    AppendMarkup(node, &markup);
+  }
+  return markup;
+}
+
+// ---- Selections --------------------------------------------------------------------------------
+
+std::vector<xmlNode*> Select(XmlTree* tree, xmlNode* from, const char16_t* xpath) {
+  tree->Number();
+  const std::unique_ptr<xmlXPathContext, decltype(&xmlXPathFreeContext)> context(
+      Made(xmlXPathNewContext(tree->Document())), xmlXPathFreeContext);
+  context->node = from;
+  context->error = [](auto...) {};
+  const std::string expression = ToUtf8(ViewOf(xpath));
+  const std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)> result(
+      xmlXPathEval(XmlChars(expression), context.get()), xmlXPathFreeObject);
+  if (!result || result->type != XPATH_NODESET) throw StatusError{E_FAIL};
+  std::vector<xmlNode*> found;
+  if (const xmlNodeSet* set = result->nodesetval) {
+    found.reserve(set->nodeNr);
+    for (int i = 0; i < set->nodeNr; ++i) {
+      // Namespaces are no nodes here, and they go with the result.
+      if (set->nodeTab[i]->type != XML_NAMESPACE_DECL) found.push_back(set->nodeTab[i]);
+    }
+  }
+  return found;
+}
+
+class CNodeList final : public ComObject<IXMLDOMNodeList> {
+ public:
+  CNodeList(Tree tree, std::vector<xmlNode*> nodes)
+      : tree_(std::move(tree)), nodes_(std::move(nodes)) {}
+
+  HRESULT length(int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = static_cast<int32_t>(nodes_.size());
+    return S_OK;
+  }
+  HRESULT item(int32_t index, IXMLDOMNode** out) override {
+    const bool there = index >= 0 && static_cast<size_t>(index) < nodes_.size();
+    return HandOutNode(tree_, there ? nodes_[index] : nullptr, out);
+  }
+
+ private:
+  const Tree tree_;
+  const std::vector<xmlNode*> nodes_;
+};
+
+// ---- Nodes -------------------------------------------------------------------------------------
+
+// What an object for a node stands for.
+struct NodePlace {
+  Tree tree;
+  xmlNode* node;
+
+  static NodePlace* Of(IXMLDOMNode* object) { return dynamic_cast<NodePlace*>(object); }
+};
+
+// Nodes and documents.
+template <class Face>
+class NodeObject : public ComObject<Face>, public NodePlace {
+ public:
+  explicit NodeObject(NodePlace place) : NodePlace(std::move(place)) {}
+
+  HRESULT nodeType(int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = node->type;
+    return S_OK;
+  }
+  HRESULT nodeName(BSTR* out) override {
+    return Guard([&] { return HandOut(NameOf(node), out); });
+  }
+  HRESULT getText(BSTR* out) override {
+    return Guard([&] { return HandOut(TextOf(node), out); });
+  }
+  HRESULT putText(const char16_t* text) override {
+    return Guard([&] { return SetText(ViewOf(text)); });
+  }
+
+  HRESULT firstChild(IXMLDOMNode** out) override {
+    return HandOutNode(tree, IsAttribute() ? nullptr : node->children, out);
+  }
+  HRESULT nextSibling(IXMLDOMNode** out) override {
+    return HandOutNode(tree, IsAttribute() ? nullptr : node->next, out);
+  }
+  HRESULT previousSibling(IXMLDOMNode** out) override {
+    return HandOutNode(tree, IsAttribute() ? nullptr : node->prev, out);
+  }
+  HRESULT parentNode(IXMLDOMNode** out) override {
+    return HandOutNode(tree, IsAttribute() ? nullptr : node->parent, out);
+  }
+  HRESULT ownerDocument(IXMLDOMDocument** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return node == tree->Top() ? S_FALSE : HandOutDocument(tree, out);
+  }
+
+  HRESULT getAttribute(const char16_t* name, BSTR* out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (node->type != XML_ELEMENT_NODE) return S_FALSE;
+    return Guard([&] {
+      const std::string wanted = ToUtf8(ViewOf(name));
+      if (xmlAttr* found = FindAttribute(node, wanted)) {
+        return HandOut(TextOf(reinterpret_cast<xmlNode*>(found)), out);
+      }
+      const xmlNs* declared = FindDeclaration(node, wanted);
+      return declared ? HandOut(ToWide(ViewOf(declared->href)), out) : S_FALSE;
+    });
+  }
+  HRESULT setAttribute(const char16_t* name, const char16_t* text) override {
+    if (node->type != XML_ELEMENT_NODE) return E_FAIL;
+    return Guard([&] { return PutAttribute(ToUtf8(ViewOf(name)), ToXmlText(ViewOf(text))); });
+  }
+
+  HRESULT insertBefore(IXMLDOMNode* new_node, IXMLDOMNode* before) override {
+    return Guard([&] { return Insert(NodePlace::Of(new_node), before, NodePlace::Of(before)); });
+  }
+  HRESULT removeChild(IXMLDOMNode* child) override {
+    const NodePlace* place = NodePlace::Of(child);
+    if (!place || !IsChild(*place)) return E_INVALIDARG;
+    return Guard([&] { tree->Detach(place->node); });
+  }
+  HRESULT cloneNode(IXMLDOMNode** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (IsAttribute()) return E_FAIL;
+    return Guard([&] {
+      xmlNode* copy = nullptr;
+      const Tree copied = tree->Copy(node, &copy);
+      return HandOutNode(copied, copy, out);
+    });
+  }
+
+  HRESULT selectNodes(const char16_t* xpath, IXMLDOMNodeList** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard(
+        [&] { *out = MakeObject<CNodeList>(tree, Select(tree.get(), node, xpath)).Detach(); });
+  }
+  HRESULT selectSingleNode(const char16_t* xpath, IXMLDOMNode** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] {
+      const std::vector<xmlNode*> found = Select(tree.get(), node, xpath);
+      return HandOutNode(tree, found.empty() ? nullptr : found.front(), out);
+    });
+  }
+
+  HRESULT getXml(BSTR* out) override {
+    return Guard([&] { return HandOut(ToWide(MarkupOf(*tree, node)), out); });
+  }
+
+ private:
+  bool IsAttribute() const { return node->type == XML_ATTRIBUTE_NODE; }
+  bool IsChild(const NodePlace& other) const {
+    return other.tree == tree && other.node->parent == node &&
+           other.node->type != XML_ATTRIBUTE_NODE;
+  }
+
+  HRESULT SetText(std::u16string_view text) {
+    switch (node->type) {
+      case XML_TEXT_NODE:
+      case XML_CDATA_SECTION_NODE:
+        xmlNodeSetContent(node, XmlChars(ToXmlText(text)));
+        return S_OK;
+      case XML_COMMENT_NODE:
+        xmlNodeSetContent(node, XmlChars(ToCommentText(text)));
+        return S_OK;
+      case XML_ATTRIBUTE_NODE:
+        Made(xmlSetNsProp(node->parent, node->ns, node->name, XmlChars(ToXmlText(text))));
+        return S_OK;
+      case XML_ELEMENT_NODE: {
+        while (node->children) tree->Detach(node->children);
+        if (text.empty()) return S_OK;
+        xmlNode* child =
+            tree->AddLoose(Made(xmlNewDocText(tree->Document(), XmlChars(ToXmlText(text)))));
+        tree->Insert(node, child, nullptr);
+        return S_OK;
+      }
+      default:
+        return E_FAIL;
+    }
+  }
+
+  HRESULT PutAttribute(const std::string& name, const std::string& value) {
+    if (!IsName(name)) return E_INVALIDARG;
+    if (const xmlAttr* known = FindAttribute(node, name)) {
+      Made(xmlSetNsProp(node, known->ns, known->name, XmlChars(value)));
+    } else if (xmlNs* declared = FindDeclaration(node, name)) {
+      xmlChar* address = Made(xmlStrdup(XmlChars(value)));
+      xmlFree(const_cast<xmlChar*>(std::exchange(declared->href, address)));
+    } else if (name.starts_with("xml:")) {
+      // The one prefix that needs no declaration, so selections know it at once.
+      xmlNs* xml = Made(xmlSearchNs(tree->Document(), node, XmlChars("xml")));
+      Made(xmlNewNsProp(node, xml, XmlChars(name.substr(4)), XmlChars(value)));
+    } else {
+      Made(xmlNewProp(node, XmlChars(name), XmlChars(value)));
+    }
+    return S_OK;
+  }
+
+  HRESULT Insert(NodePlace* added, const IXMLDOMNode* before_object, const NodePlace* before) {
+    if (node->type != XML_ELEMENT_NODE && node != tree->Top()) return E_INVALIDARG;
+    if (before_object && (!before || !IsChild(*before))) return E_INVALIDARG;
+    if (!added || added->node == added->tree->Top() || added->node->type == XML_ATTRIBUTE_NODE) {
+      return E_INVALIDARG;
+    }
+    // Text beside the top element is no XML.
+    if (node == tree->Top() && IsText(added->node)) return E_INVALIDARG;
+    if (added->tree != tree) {
+      xmlNode* copy =
+          tree->AddLoose(Made(xmlDocCopyNode(added->node, tree->Document(), /*recursive=*/1)));
+      added->tree->Detach(added->node);
+      added->node = copy;
+      added->tree = tree;
+    }
+    for (const xmlNode* above = node; above; above = above->parent) {
+      if (above == added->node) return E_INVALIDARG;
+    }
+    if (before && before->node == added->node) return S_OK;
+    tree->Insert(node, added->node, before ? before->node : nullptr);
+    return S_OK;
+  }
+};
+
+class CXmlNode final : public NodeObject<IXMLDOMNode> {
+ public:
+  using NodeObject::NodeObject;
+};
+
+// ---- Documents ---------------------------------------------------------------------------------
+
+class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
+ public:
+  CXmlDocument() : CXmlDocument(std::make_shared<XmlTree>()) {}
+  explicit CXmlDocument(Tree tree) : NodeObject({tree, tree->Top()}) {}
+
+  HRESULT putPreserveWhiteSpace(VARIANT_BOOL on) override {
+    keep_blanks_ = on;
+    return S_OK;
+  }
+  HRESULT load(const char16_t* path, VARIANT_BOOL* loaded) override {
+    return Load(loaded, [&] {
+      std::string bytes;
+      Tree read;
+      if (ReadWholeFile(ViewOf(path), &bytes)) read = XmlTree::Parse(bytes, keep_blanks_);
+      if (!read) return read;
+      FileSystemPath place(ViewOf(path));
+      place.MakeAbsolute();
+      read->url = place.Text();
+      return read;
+    });
+  }
+  HRESULT loadXML(const char16_t* text, VARIANT_BOOL* loaded) override {
+    return Load(loaded, [&] { return XmlTree::ParseUtf8(ToUtf8(ViewOf(text)), keep_blanks_); });
+  }
+  HRESULT url(BSTR* out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return tree->url.empty() ? S_FALSE : HandOut(tree->url, out);
+  }
+
+  HRESULT createElement(const char16_t* name, IXMLDOMNode** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] {
+      const std::string written = ToUtf8(ViewOf(name));
+      if (!IsName(written)) return E_INVALIDARG;
+      return HandOutNew(xmlNewDocNode(tree->Document(), nullptr, XmlChars(written), nullptr), out);
+    });
+  }
+  HRESULT createTextNode(const char16_t* text, IXMLDOMNode** out) override {
+    return Guard([&] {
+      return HandOutNew(xmlNewDocText(tree->Document(), XmlChars(ToXmlText(ViewOf(text)))), out);
+    });
+  }
+  HRESULT createComment(const char16_t* text, IXMLDOMNode** out) override {
+    return Guard([&] {
+      return HandOutNew(xmlNewDocComment(tree->Document(), XmlChars(ToCommentText(ViewOf(text)))),
+                        out);
+    });
+  }
+
+  HRESULT save(const char16_t* path) override {
+    return Guard([&] {
+      // Anything else could not be loaded again, and the old file would be lost.
+      if (xmlChildElementCount(node) != 1) return E_FAIL;
+      return WriteWholeFile(ViewOf(path), MarkupOf(*tree, node))
+                 ? S_OK
+                 : HResultFromSystemError(LastError());
+    });
+  }
+
+  HRESULT putSchemas(IXMLDOMSchemaCache* schemas) override {
+    schemas_ = ComPtr<CXmlSchemaCache>(dynamic_cast<CXmlSchemaCache*>(schemas));
+    return schemas && !schemas_ ? E_INVALIDARG : S_OK;
+  }
+  HRESULT validate(XmlFault* out) override {
+    if (!out) return E_POINTER;
+    *out = {};
+    if (!schemas_) return E_FAIL;
+    return Guard([&] { *out = schemas_->Check(tree->Document()); });
+  }
+
+ private:
+  // What was read takes the place of the old content, also when it is nothing.
+  template <class Read>
+  HRESULT Load(VARIANT_BOOL* loaded, Read&& read) {
+    if (!loaded) return E_POINTER;
+    *loaded = VARIANT_FALSE;
+    return Guard([&] {
+      Tree content = read();
+      const bool success = content != nullptr;
+      tree = success ? std::move(content) : std::make_shared<XmlTree>();
+      node = tree->Top();
+      *loaded = success ? VARIANT_TRUE : VARIANT_FALSE;
+      return success ? S_OK : S_FALSE;
+    });
+  }
+
+  HRESULT HandOutNew(xmlNode* made, IXMLDOMNode** out) {
+    return HandOutNode(tree, tree->AddLoose(Made(made)), out);
+  }
+
+  bool keep_blanks_ = false;
+  ComPtr<CXmlSchemaCache> schemas_;
+};
+
+HRESULT HandOutNode(const Tree& tree, xmlNode* node, IXMLDOMNode** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!node) return S_FALSE;
+  return Guard([&] {
+    if (node == tree->Top()) {
+      *out = MakeObject<CXmlDocument>(tree).Detach();
+    } else {
+      *out = MakeObject<CXmlNode>(NodePlace{tree, node}).Detach();
+    }
+  });
+}
+
+HRESULT HandOutDocument(const Tree& tree, IXMLDOMDocument** out) {
+  return Guard([&] { *out = MakeObject<CXmlDocument>(tree).Detach(); });
+}
+
+}  // namespace
+
+ComPtr<IXMLDOMDocument> NewXmlDocument() { return MakeObject<CXmlDocument>(); }
+
+HRESULT CreateXmlDocument(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CXmlDocument>(outer, iid, out);
+}

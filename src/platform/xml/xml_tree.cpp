@@ -1,0 +1,249 @@
+#include "platform/xml/xml_tree.h"
+
+#include <libxml/parser.h>
+#include <libxml/xpath.h>
+
+#include <algorithm>
+#include <climits>
+
+namespace {
+
+// ---- Parsing -----------------------------------------------------------------------------------
+
+using Parser = std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)>;
+
+void Refuse(void* parser) {
+  auto* context = static_cast<xmlParserCtxt*>(parser);
+  xmlStopParser(context);
+  context->wellFormed = 0;
+}
+
+// Nothing is printed and the host's own settings do not count. Entities are refused at the first
+// declaration or unknown reference, so none is ever expanded or opened.
+void SetHandlers(xmlParserCtxt* parser) {
+  xmlSAXHandler* sax = parser->sax;
+  sax->serror = [](auto...) {};
+  sax->ignorableWhitespace = sax->characters;
+  parser->keepBlanks = 1;
+
+  sax->entityDecl = [](void* context, auto...) { Refuse(context); };
+  sax->unparsedEntityDecl = [](void* context, auto...) { Refuse(context); };
+  sax->reference = [](void* context, auto...) { Refuse(context); };
+  sax->elementDecl = nullptr;
+  sax->attributeDecl = nullptr;
+  sax->notationDecl = nullptr;
+  // Called when the type declaration ends: attributes that it gives to elements are dropped too.
+  sax->externalSubset = [](void* context, auto...) {
+    auto* parser = static_cast<xmlParserCtxt*>(context);
+    xmlHashFree(parser->attsDefault, xmlHashDefaultDeallocator);
+    parser->attsDefault = nullptr;
+  };
+}
+
+bool IsBlank(const xmlNode* text) {
+  return ViewOf(text->content).find_first_not_of(" \t\r\n") == std::string_view::npos;
+}
+
+// What xml:space says at the element, else what holds around it.
+bool KeepsBlanks(const xmlNode* element, bool around) {
+  for (const xmlAttr* each = element->properties; each; each = each->next) {
+    if (each->ns && ViewOf(each->ns->prefix) == "xml" && ViewOf(each->name) == "space") {
+      return each->children && ViewOf(each->children->content) == "preserve";
+    }
+  }
+  return around;
+}
+
+// The parser lets no more than 256 levels through.
+void DropBlanks(xmlNode* parent, bool keep) {
+  for (xmlNode *node = parent->children, *next; node; node = next) {
+    next = node->next;
+    if (node->type == XML_ELEMENT_NODE) {
+      DropBlanks(node, KeepsBlanks(node, keep));
+    } else if (!keep && node->type == XML_TEXT_NODE && IsBlank(node)) {
+      xmlUnlinkNode(node);
+      xmlFreeNode(node);
+    }
+  }
+}
+
+std::shared_ptr<XmlTree> ParseBytes(std::string_view bytes, int options, bool keep_blanks) {
+  if (bytes.empty() || bytes.size() > INT_MAX) return nullptr;
+  xmlInitParser();
+  Parser parser(Made(xmlNewParserCtxt()), xmlFreeParserCtxt);
+  SetHandlers(parser.get());
+  xmlDoc* document =
+      xmlCtxtReadMemory(parser.get(), bytes.data(), static_cast<int>(bytes.size()), nullptr,
+                        nullptr, options | XML_PARSE_NONET | XML_PARSE_BIG_LINES);
+  if (!document) {
+    if (parser->errNo == XML_ERR_NO_MEMORY) throw std::bad_alloc();
+    return nullptr;
+  }
+  auto tree = std::make_shared<XmlTree>(document);
+  if (xmlDtd* types = document->intSubset) {
+    xmlUnlinkNode(reinterpret_cast<xmlNode*>(types));
+    xmlFreeDtd(types);
+  }
+  if (!keep_blanks) DropBlanks(tree->Top(), false);
+  tree->Number();
+  return tree;
+}
+
+// ---- Editing -----------------------------------------------------------------------------------
+
+// Calls for the node and all elements below it, in document order.
+template <class Call>
+void ForEachElement(xmlNode* top, Call&& call) {
+  if (top->type != XML_ELEMENT_NODE) return;
+  for (xmlNode* node = top;;) {
+    if (node->type == XML_ELEMENT_NODE) call(node);
+    if (node->type == XML_ELEMENT_NODE && node->children) {
+      node = node->children;
+      continue;
+    }
+    while (node != top && !node->next) node = node->parent;
+    if (node == top) return;
+    node = node->next;
+  }
+}
+
+// Lets a prefix mean at the element what it meant where the element stood before.
+void KeepNamespace(xmlNode* top, xmlNode* element, xmlNs** used) {
+  if (!*used) return;
+  const xmlChar* prefix = (*used)->prefix;
+  const xmlNs* known = xmlSearchNs(element->doc, element, prefix);
+  if (known && xmlStrEqual(known->href, (*used)->href)) return;
+  xmlNode* place = known ? element : top;
+  // A declaration that was set as an attribute stands.
+  const std::string name = prefix ? "xmlns:" + std::string(ViewOf(prefix)) : "xmlns";
+  for (const xmlAttr* each = place->properties; each; each = each->next) {
+    if (!each->ns && ViewOf(each->name) == name) return;
+  }
+  if (xmlNs* declared = xmlNewNs(place, (*used)->href, prefix)) *used = declared;
+}
+
+}  // namespace
+
+// ---- A tree ------------------------------------------------------------------------------------
+
+XmlTree::XmlTree() : XmlTree((xmlInitParser(), Made(xmlNewDoc(XmlChars("1.0"))))) {}
+
+XmlTree::XmlTree(xmlDoc* document) : document_(document) {
+  // The encoding of what is written, not of what was read. Without one, attributes would be written
+  // in ASCII.
+  if (document->encoding) xmlFree(const_cast<xmlChar*>(document->encoding));
+  document->encoding = xmlStrdup(XmlChars("utf-8"));
+}
+
+XmlTree::~XmlTree() {
+  for (xmlNode* node : loose_) xmlFreeNode(node);
+  xmlFreeDoc(document_);
+}
+
+std::shared_ptr<XmlTree> XmlTree::Parse(std::string_view bytes, bool keep_blanks) {
+  const auto byte = [&](size_t i) { return i < bytes.size() ? static_cast<uint8_t>(bytes[i]) : 0; };
+  // A character of 8 bits is never zero in XML, one of the first two of 16 bits always ASCII.
+  const bool wide =
+      bytes.size() >= 2 && (byte(0) == 0 || byte(1) == 0 || bytes.starts_with("\xFF\xFE") ||
+                            bytes.starts_with("\xFE\xFF"));
+  if (!wide) {
+    if (bytes.starts_with("\xEF\xBB\xBF")) return ParseUtf8(bytes, keep_blanks);
+    return ParseBytes(bytes, 0, keep_blanks);
+  }
+  const int low = byte(0) == 0 || byte(0) == 0xFE ? 1 : 0;
+  String text(bytes.size() / 2, 0);
+  for (size_t i = 0; i < text.size(); ++i) {
+    text[i] = static_cast<char16_t>(byte(2 * i + low) | byte(2 * i + 1 - low) << 8);
+  }
+  return ParseUtf8(ToUtf8(text), keep_blanks);
+}
+
+std::shared_ptr<XmlTree> XmlTree::ParseUtf8(std::string_view text, bool keep_blanks) {
+  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+  return ParseBytes(text, XML_PARSE_IGNORE_ENC, keep_blanks);
+}
+
+std::shared_ptr<XmlTree> XmlTree::Copy(xmlNode* node, xmlNode** copy) const {
+  std::shared_ptr<XmlTree> tree;
+  if (node == Top()) {
+    tree = std::make_shared<XmlTree>(Made(xmlCopyDoc(document_, 1)));
+    *copy = tree->Top();
+  } else {
+    tree = std::make_shared<XmlTree>();
+    *copy = tree->AddLoose(Made(xmlDocCopyNode(node, tree->document_, 1)));
+  }
+  tree->url = url;
+  return tree;
+}
+
+xmlNode* XmlTree::AddLoose(xmlNode* node) {
+  try {
+    loose_.insert(node);
+  } catch (...) {
+    xmlFreeNode(node);
+    throw;
+  }
+  return node;
+}
+
+void XmlTree::Detach(xmlNode* node) {
+  if (!node->parent) return;
+  loose_.insert(node);
+  xmlUnlinkNode(node);
+  ForEachElement(node, [](xmlNode* element) { element->content = nullptr; });
+}
+
+void XmlTree::Insert(xmlNode* parent, xmlNode* node, xmlNode* before) {
+  if (node->parent) xmlUnlinkNode(node);
+  loose_.erase(node);
+  // By hand: the functions of libxml2 merge neighbouring texts and free the new one.
+  xmlNode* previous = before ? before->prev : parent->last;
+  node->parent = parent;
+  node->prev = previous;
+  node->next = before;
+  (previous ? previous->next : parent->children) = node;
+  (before ? before->prev : parent->last) = node;
+
+  ForEachElement(node, [&](xmlNode* element) {
+    element->content = nullptr;
+    KeepNamespace(node, element, &element->ns);
+    for (xmlAttr* each = element->properties; each; each = each->next) {
+      KeepNamespace(node, element, &each->ns);
+    }
+  });
+  numbered_.store(false, std::memory_order_relaxed);
+}
+
+void XmlTree::Number() {
+  if (numbered_.load(std::memory_order_acquire)) return;
+  std::lock_guard guard(numbering_);
+  if (numbered_.load(std::memory_order_relaxed)) return;
+  xmlXPathOrderDocElems(document_);
+  numbered_.store(true, std::memory_order_release);
+}
+
+// ---- Texts -------------------------------------------------------------------------------------
+
+std::string ToXmlText(std::u16string_view text) {
+  const auto is_forbidden = [](char16_t unit) {
+    return (unit < 0x20 && unit != u'\t' && unit != u'\n' && unit != u'\r') || unit >= 0xFFFE;
+  };
+  if (std::none_of(text.begin(), text.end(), is_forbidden)) return ToUtf8(text);
+  String allowed(text);
+  std::replace_if(allowed.begin(), allowed.end(), is_forbidden, u'\xFFFD');
+  return ToUtf8(allowed);
+}
+
+void AppendMarkup(xmlNode* node, std::string* out) {
+  const auto append = [](void* out, const char* bytes, int count) {
+    try {
+      static_cast<std::string*>(out)->append(bytes, count);
+      return count;
+    } catch (const std::exception&) {
+      return -1;
+    }
+  };
+  xmlOutputBuffer* output = Made(xmlOutputBufferCreateIO(append, nullptr, out, nullptr));
+  xmlNodeDumpOutput(output, node->doc, node, 0, 0, "utf-8");
+  if (xmlOutputBufferClose(output) < 0) throw std::bad_alloc();
+}

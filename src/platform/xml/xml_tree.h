@@ -1,0 +1,78 @@
+// A libxml2 document with all nodes that were made for it or taken out of it.
+//
+// A node is freed with its tree and never earlier, so whoever holds the tree may hold any of its
+// nodes. Elements that stand in the document carry their number in document order, those outside it
+// none: with old numbers a selection comes in the wrong order, without any it is slow.
+#ifndef PLATFORM_XML_XML_TREE_H_
+#define PLATFORM_XML_XML_TREE_H_
+
+#include <libxml/tree.h>
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <new>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+#include "platform/core/text.h"
+
+class XmlTree {
+ public:
+  XmlTree();                           // an empty document
+  explicit XmlTree(xmlDoc* document);  // takes it over
+  ~XmlTree();
+  XmlTree(const XmlTree&) = delete;
+  XmlTree& operator=(const XmlTree&) = delete;
+
+  // Null when the bytes are no XML that may be loaded. Encoding: byte-order mark, else UTF-16 seen
+  // by its first bytes, else as declared, else UTF-8.
+  static std::shared_ptr<XmlTree> Parse(std::string_view bytes, bool keep_blanks);
+  // The same from UTF-8, whatever the text declares.
+  static std::shared_ptr<XmlTree> ParseUtf8(std::string_view text, bool keep_blanks);
+  // A copy of the element, or of the whole document, in a tree of its own.
+  std::shared_ptr<XmlTree> Copy(xmlNode* node, xmlNode** copy) const;
+
+  xmlDoc* Document() const { return document_; }
+  xmlNode* Top() const { return reinterpret_cast<xmlNode*>(document_); }
+
+  // Takes over a new node.
+  xmlNode* AddLoose(xmlNode* node);
+  // Out of its parent; it stays whole.
+  void Detach(xmlNode* node);
+  // Into a parent of this tree, before one of its children or at the end, from wherever in this
+  // tree it is.
+  void Insert(xmlNode* parent, xmlNode* node, xmlNode* before);
+  // Before a selection: numbers the elements when an edit has changed their order.
+  void Number();
+
+  String url;  // absolute path of the file, or empty
+
+ private:
+  xmlDoc* document_;
+  std::unordered_set<xmlNode*> loose_;  // without a parent
+  std::mutex numbering_;
+  std::atomic<bool> numbered_{false};
+};
+
+// ---- Texts of libxml2 --------------------------------------------------------------------------
+
+// What a function of libxml2 made; its only reason for null is memory.
+template <class T>
+T* Made(T* made) {
+  if (!made) throw std::bad_alloc();
+  return made;
+}
+inline const xmlChar* XmlChars(const std::string& text) {
+  return reinterpret_cast<const xmlChar*>(text.c_str());
+}
+inline std::string_view ViewOf(const xmlChar* text) {
+  return text ? reinterpret_cast<const char*>(text) : std::string_view();
+}
+// As UTF-8, with U+FFFD for each character that XML cannot hold.
+std::string ToXmlText(std::u16string_view text);
+// Appends the markup of a node.
+void AppendMarkup(xmlNode* node, std::string* out);
+
+#endif  // PLATFORM_XML_XML_TREE_H_
