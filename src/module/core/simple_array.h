@@ -16,8 +16,11 @@
 #include <cstddef>
 #include <iterator>
 #include <memory>
+#include <new>
 #include <utility>
 #include <vector>
+
+#include "module/diag/locator_log.h"
 
 template <class T, size_t N = 8>
 class SimpleArray {
@@ -64,7 +67,7 @@ class SimpleArray {
   // is then as before.
   template <class... Args>
   T& Add(Args&&... args) {
-    if (size_ == N + more_.size() * kPage) more_.push_back(std::make_unique<Page<kPage>>());
+    if (size_ == N + more_.size() * kPage) AddPage();
     T* item = new (Place(size_)) T(std::forward<Args>(args)...);
     ++size_;
     return *item;
@@ -97,6 +100,19 @@ class SimpleArray {
     ~Page() {}
     T items[Count];
   };
+  // Says in the diagnostic log what it had no memory for: callers often answer with a bare failure.
+  void AddPage() {
+    const char* failure = more_.empty() ? "SimpleArray: page pointers alloc error"
+                                        : "SimpleArray: page pointers realloc error";
+    try {
+      if (more_.size() == more_.capacity()) more_.reserve(std::max<size_t>(8, 2 * more_.size()));
+      failure = "SimpleArray: page alloc error";
+      more_.push_back(std::make_unique<Page<kPage>>());
+    } catch (const std::bad_alloc&) {
+      LocatorLog("%s\n", failure);
+      throw;
+    }
+  }
   T* Place(size_t index) {
     if (index < N) return first_.items + index;
     index -= N;

@@ -85,7 +85,7 @@ class [[nodiscard]] TrackCancelHelper {
 
   const ComPtr<ITrackCancel> tracker_;
   const ComPtr<IBatchEvents> events_;
-  ComPtr<IStepProgressor> progressor_;
+  const ComPtr<IStepProgressor> progressor_;
 };
 
 // Keeps an output table in its load mode, when it has one, while a batch writes to it.

@@ -2,9 +2,22 @@
 
 #include <gmock/gmock.h>
 
+#include <cstdlib>
 #include <memory>
+#include <new>
 #include <stdexcept>
 #include <string>
+
+#include "module/diag/recording_logger.h"
+
+// Only elements of large alignment ask for their memory here.
+static bool no_memory = false;
+void* operator new(size_t size, std::align_val_t alignment) {
+  void* memory = no_memory ? nullptr : std::aligned_alloc(static_cast<size_t>(alignment), size);
+  return memory ? memory : throw std::bad_alloc();
+}
+void operator delete(void* memory, std::align_val_t) noexcept { std::free(memory); }
+void operator delete(void* memory, size_t, std::align_val_t) noexcept { std::free(memory); }
 
 namespace {
 
@@ -26,6 +39,24 @@ TEST(SimpleArray, ElementsStayWhereTheyAre) {
   names.RemoveAll();
   EXPECT_TRUE(names.empty());
   for (std::string* place : places) EXPECT_EQ(&names.Add(), place);
+}
+
+TEST(SimpleArray, StaysAsItWasWithoutMemory) {
+  struct alignas(64) Item {
+    int n;
+  };
+  auto logger = MakeObject<RecordingLogger>();
+  PushLocatorLogger(logger.Get());
+  SimpleArray<Item, 1> list;
+  list.Add(1);
+  no_memory = true;
+  EXPECT_THROW(list.Add(2), std::bad_alloc);
+  no_memory = false;
+  EXPECT_EQ(list.size(), 1u);
+  EXPECT_EQ(list.Add(3).n, 3);
+  PopLocatorLogger();
+  EXPECT_THAT(logger->Take(), ElementsAre(RecordingLogger::Message{
+                                  100, 0, u"ErrorHandling", u"SimpleArray: page alloc error\n"}));
 }
 
 TEST(SimpleArray, RemovesFromTheEnd) {

@@ -9,11 +9,11 @@
 #include <thread>
 
 #include "module/diag/locator_logger.h"
+#include "module/diag/recording_logger.h"
 #include "new_process.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
-#include "recording_logger.h"
 #include "temp_folder.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include <thread>
 
 #include "module/diag/locator_log.h"
+#include "module/diag/recording_logger.h"
 #include "new_process.h"
-#include "recording_logger.h"
 
 using namespace Vrel::Geocoding;
 
