@@ -52,8 +52,8 @@ function(vrel_tests)
   find_package(GTest REQUIRED)
   include(GoogleTest)
   foreach(path platform/com platform/core platform/system platform/xml platform/data
-               platform/geometry platform/progress platform/engine interfaces module storage
-               index/structures index/search index/writers index/access library)
+               platform/geometry platform/progress platform/other platform/engine interfaces
+               module storage index/structures index/search index/writers index/access library)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS tests/${path}/*.cpp)
     if(NOT sources)
       continue()

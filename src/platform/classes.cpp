@@ -12,6 +12,8 @@
 #include "platform/data/workspace.h"
 #include "platform/geometry/creators.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geoprocessing/analyzer_message.h"
+#include "platform/other/timing_service.h"
 #include "platform/xml/creators.h"
 #include "platform/xml/xml.h"
 
@@ -65,6 +67,10 @@ constexpr PlatformClass kClasses[] = {
     // xml
     {kXmlDocumentClass, nullptr, CreateXmlDocument},
     {kXmlSchemaCacheClass, nullptr, CreateXmlSchemaCache},
+    // other
+    {kTimingServiceClass, nullptr, NewTimingService},
+    // geoprocessing
+    {kAnalyzerMessageClass, nullptr, NewAnalyzerMessage},
 };
 
 }  // namespace
