@@ -10,14 +10,19 @@
 
 #include "module/diag/recording_logger.h"
 
-// Only elements of large alignment ask for their memory here.
+// Only elements of large alignment ask for their memory here. Inlined, the compiler would take the
+// pair for a mismatch.
 static bool no_memory = false;
-void* operator new(size_t size, std::align_val_t alignment) {
+[[gnu::noinline]] void* operator new(size_t size, std::align_val_t alignment) {
   void* memory = no_memory ? nullptr : std::aligned_alloc(static_cast<size_t>(alignment), size);
   return memory ? memory : throw std::bad_alloc();
 }
-void operator delete(void* memory, std::align_val_t) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t, std::align_val_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::align_val_t) noexcept {
+  std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, size_t, std::align_val_t) noexcept {
+  std::free(memory);
+}
 
 namespace {
 
