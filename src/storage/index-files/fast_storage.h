@@ -2,8 +2,8 @@
 // finds them in a mapped component.
 //
 //   auto counts = MakeEngineObject<CFastStorage<uint32_t>>(std::move(vector));
-//   auto ids = MakeEngineObject<CFastStorage<uint32_t>>(stream, stream->Tell());  // compressed
-//   there auto words = MakeEngineObject<CFUCompStorage<uint32_t>>(mapped_stream, count);
+//   auto ids = MakeEngineObject<CFastStorage<uint32_t>>(bit_stream, start);  // compressed there
+//   auto words = MakeEngineObject<CFUCompStorage<uint32_t>>(mapped_stream, count);
 //
 // Any number of threads may read them, without a lock.
 #ifndef STORAGE_INDEX_FILES_FAST_STORAGE_H_
@@ -15,7 +15,6 @@
 #include <vector>
 
 #include "interfaces/storage/index-files/read_only_array.h"
-#include "storage/index-files/mm_file.h"
 #include "storage/index-files/value_blocks.h"
 #include "storage/streams/stream_array.h"
 
@@ -45,7 +44,7 @@ template <class T>
 class CFUCompStorage final : public PlainStorage<T> {
  public:
   // The next `count` values. Throws CNotSupportedException when the component holds fewer.
-  CFUCompStorage(CHndl<CMMFStream> stream, uint64_t count) {
+  CFUCompStorage(const CHndl<IStreamAdapter>& stream, uint64_t count) {
     const uint64_t position = stream->Tell();
     this->values_.Attach(stream, count, position);
   }

@@ -9,6 +9,7 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/index-files/fast_storage.h"
 #include "storage/index-files/fc_comp_storage.h"
+#include "storage/index-files/mm_file.h"
 #include "temp_folder.h"
 
 namespace {

@@ -1,0 +1,219 @@
+// What the loaded components of an index have in common: a name, figures for the memory manager,
+// and a careful way to read their file.
+//
+//   class CGGRelationship final : public Component<CGGRelationshipI> {
+//    public:
+//     bool Load(const CHndl<IStreamAdapter>& stream) {
+//       return Guarded([&] {
+//         ComponentReader in(stream);
+//         in.Read<uint32_t>();                                    // version
+//         fields_ = in.ReadList<uint32_t>(in.Read<uint32_t>());
+//         values_ = this->OpenValues<uint32_t>(stream, in.Tell());
+//       });
+//     }
+//     bool GetIdCount(uint32_t key, uint32_t* out) override {
+//       *out = 0;
+//       return Guarded([&] { *out = values_->GetAt(values_->GetAt(1 + key)); });
+//     }
+//     …
+//     CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> values_;
+//   };
+//
+// One class so reads a component whether it is compressed or mapped. Its figures are the sum of the
+// fixed part and of the caches of the storages that it opened; without any it is not trimmable.
+#ifndef INDEX_STRUCTURES_COMPONENT_H_
+#define INDEX_STRUCTURES_COMPONENT_H_
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstdint>
+#include <type_traits>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "interfaces/index/structures/gg_memory_manager.h"
+#include "interfaces/storage/index-files/read_only_array.h"
+#include "interfaces/storage/streams/stream_adapter.h"
+#include "platform/core/lock.h"
+#include "platform/core/text.h"
+#include "platform/system/errors.h"
+#include "storage/index-files/fast_storage.h"
+#include "storage/index-files/fc_comp_storage.h"
+#include "storage/streams/component_stream.h"
+
+// ---- Operations that answer true or false ------------------------------------------------------
+
+// The answer of `body`, true when it gives none, false after an exception of the engine.
+template <class Body>
+bool Guarded(Body&& body) {
+  return CatchEngine(false, [&] {
+    if constexpr (std::is_void_v<decltype(body())>) {
+      body();
+      return true;
+    } else {
+      return static_cast<bool>(body());
+    }
+  });
+}
+
+// The same with a lock held.
+template <class Body>
+bool Guarded(HmCriticalSection& lock, Body&& body) {
+  return Guarded([&] {
+    HmAutoLock guard(lock);
+    return body();
+  });
+}
+
+// ---- Reading a component's file ----------------------------------------------------------------
+
+// Headers and lists, from the stream's position on. Throws CException where the file ends too
+// early; a damaged count takes no memory.
+class ComponentReader {
+ public:
+  explicit ComponentReader(CHndl<IStreamAdapter> stream) : stream_(std::move(stream)) {
+    if (!stream_) throw CNotSupportedException();
+  }
+
+  uint64_t Tell() const { return stream_->Tell(); }  // in bytes from the component's start
+  void Seek(uint64_t position);                      // throws beyond the end
+
+  // A number of 2, 4 or 8 bytes.
+  template <class T>
+  T Read();
+  template <class T>
+  std::vector<T> ReadList(uint64_t count);
+  String ReadText(uint64_t units);
+
+  // Throws unless `count` items of `size` bytes can follow: before memory is taken for them.
+  void Expect(uint64_t count, uint64_t size) const {
+    const uint64_t position = Tell(), end = stream_->GetSize();
+    if (position > end || count > (end - position) / size) throw CArchiveException();
+  }
+
+ private:
+  void ReadInto(void* out, uint64_t bytes);
+
+  CHndl<IStreamAdapter> stream_;
+};
+
+// ---- The component itself ----------------------------------------------------------------------
+
+// The caches of a component's storages as one.
+class ValueCaches {
+ public:
+  template <class T>
+  void Add(CHndl<CFCCompStorage<T>> storage) {
+    storages_.push_back(std::move(storage));
+  }
+  bool IsEmpty() const { return storages_.empty(); }
+
+  uint64_t GetMemoryWanted() const;
+  uint64_t GetMemoryUsed() const;
+  uint64_t GetMemoryLimit() const;
+  void SetMemoryLimit(uint64_t bytes) const;  // divided equally
+  void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) const;
+
+ private:
+  using Storage = std::variant<CHndl<CFCCompStorage<uint32_t>>, CHndl<CFCCompStorage<uint64_t>>,
+                               CHndl<CFCCompStorage<String>>>;
+  template <class Figure>
+  uint64_t Sum(Figure figure) const;
+
+  std::vector<Storage> storages_;
+};
+
+// The values that begin at byte `position`: a compressed storage, or those up to the end of a
+// mapped component. Of decoded blocks `most_blocks` stay in memory until a limit is set. T is
+// uint32_t, uint64_t or, compressed only, String. Throws CException when there are none.
+template <class T>
+CHndl<QBIndex::CReadOnlyArrayI<T>> OpenComponentValues(const CHndl<IStreamAdapter>& stream,
+                                                       uint64_t position,
+                                                       ValueCaches* caches = nullptr,
+                                                       uint32_t most_blocks = 1000);
+
+// Interface begins with the slots of CGGMemoryConsumerI. Loaded by one thread, then read by many.
+template <class... Interfaces>
+class Component : public EngineObject<Interfaces...> {
+ public:
+  bool IsTrimmable() override { return !caches_.IsEmpty(); }
+  uint64_t GetMemoryWanted() override { return fixed_memory_ + caches_.GetMemoryWanted(); }
+  uint64_t GetMemoryUsed() override { return fixed_memory_ + caches_.GetMemoryUsed(); }
+  uint64_t GetMemoryLimit() override { return fixed_memory_ + caches_.GetMemoryLimit(); }
+  void SetMemoryLimit(uint64_t bytes) override {
+    const uint64_t fixed = fixed_memory_;
+    caches_.SetMemoryLimit(bytes - std::min(bytes, fixed));
+  }
+  void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) override {
+    caches_.AttachMemoryManager(consumer, manager);
+  }
+  bool SetName(const char16_t* name) override {
+    return Guarded([&] { name_ = name ? name : u""; });
+  }
+  const char16_t* GetName() override { return name_.c_str(); }
+
+ protected:
+  // As OpenComponentValues; the cache then counts as the component's.
+  template <class T>
+  CHndl<QBIndex::CReadOnlyArrayI<T>> OpenValues(const CHndl<IStreamAdapter>& stream,
+                                                uint64_t position, uint32_t most_blocks = 1000) {
+    return OpenComponentValues<T>(stream, position, &caches_, most_blocks);
+  }
+
+  std::atomic<uint64_t> fixed_memory_{0};  // bytes beside the caches
+  ValueCaches caches_;
+
+ private:
+  String name_;
+};
+
+// ---- Implementation ----------------------------------------------------------------------------
+
+template <class T>
+T ComponentReader::Read() {
+  if constexpr (sizeof(T) == 2) {
+    uint16_t value;
+    stream_->ReadUInt16(&value);
+    return std::bit_cast<T>(value);
+  } else if constexpr (sizeof(T) == 4) {
+    uint32_t value;
+    stream_->ReadUInt32(&value);
+    return std::bit_cast<T>(value);
+  } else {
+    uint64_t value;
+    stream_->ReadUInt64(&value);
+    return std::bit_cast<T>(value);
+  }
+}
+
+template <class T>
+std::vector<T> ComponentReader::ReadList(uint64_t count) {
+  static_assert(std::is_arithmetic_v<T>);
+  Expect(count, sizeof(T));
+  std::vector<T> list(count);
+  ReadInto(list.data(), count * sizeof(T));
+  return list;
+}
+
+template <class T>
+CHndl<QBIndex::CReadOnlyArrayI<T>> OpenComponentValues(const CHndl<IStreamAdapter>& stream,
+                                                       uint64_t position, ValueCaches* caches,
+                                                       uint32_t most_blocks) {
+  if (!stream) throw CNotSupportedException();
+  if (stream->IsMapped()) {
+    if constexpr (std::is_arithmetic_v<T>) {
+      ComponentReader(stream).Seek(position);
+      return MakeEngineObject<CFUCompStorage<T>>(stream,
+                                                 (stream->GetSize() - position) / sizeof(T));
+    } else {
+      throw CNotSupportedException();
+    }
+  }
+  auto storage = MakeEngineObject<CFCCompStorage<T>>(GetBitStream(stream), position, most_blocks);
+  if (caches) caches->Add(storage);
+  return storage;
+}
+
+#endif  // INDEX_STRUCTURES_COMPONENT_H_
