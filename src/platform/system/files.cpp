@@ -391,17 +391,23 @@ bool CFile::CreateScratch(std::u16string_view path) {
 }
 
 uint32_t CFile::Read(void* buffer, uint32_t count) {
+  const uint32_t done = ReadAt(position_, buffer, count);
+  position_ += done;
+  return done;
+}
+
+uint32_t CFile::ReadAt(uint64_t offset, void* buffer, uint32_t count) const {
   CheckOpen(file_, path_);
   uint32_t done = 0;
   while (done < count) {
-    const ssize_t got = pread(file_, static_cast<char*>(buffer) + done, count - done, position_);
+    const ssize_t got =
+        pread(file_, static_cast<char*>(buffer) + done, count - done, offset + done);
     if (got == 0) break;
     if (got < 0) {
       if (errno == EINTR) continue;
       ThrowFileError(errno, path_);
     }
     done += got;
-    position_ += got;
   }
   return done;
 }

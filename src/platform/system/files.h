@@ -93,6 +93,9 @@ class CFile final : public CFileBase {
   bool IsOpen() const { return file_ >= 0; }
   const String& Path() const { return path_; }
   int Descriptor() const { return file_; }  // for mapping
+  // As Read, from a place of the caller's: leaves the position alone, so several threads may read
+  // at once.
+  uint32_t ReadAt(uint64_t offset, void* buffer, uint32_t count) const;
 
   uint32_t Read(void* buffer, uint32_t count) override;
   void Write(const void* bytes, uint32_t count) override;

@@ -212,6 +212,9 @@ TEST(CFile, ReadsWritesAndCutsBeyondFourGiB) {
   EXPECT_EQ(0u, file.Read(buffer, 100));
   EXPECT_EQ(kFar - 30, file.Seek(-40, CFile::kEnd));
   EXPECT_EQ(40u, file.Read(buffer, 100));
+  EXPECT_EQ(7u, file.ReadAt(kFar + 3, buffer, 100));
+  EXPECT_EQ(0, memcmp("3456789", buffer, 7));
+  EXPECT_EQ(kFar + 10, file.GetPosition());
 
   file.Seek(3, CFile::kBegin);
   file.SetEndOfFile();
