@@ -1,0 +1,91 @@
+#include "storage/locator/directory.h"
+
+#include <limits>
+
+#include "storage/locator/image.h"
+
+namespace LE {
+namespace {
+
+constexpr uint64_t kLeastItem = 21;  // bytes of a record with an empty name
+constexpr uint64_t kSegment = 16;
+
+[[noreturn]] void Damaged() { throw StatusError{E_FAIL}; }
+
+}  // namespace
+
+void Directory::Load(std::string_view image) {
+  ImageReader in(image);
+  reserved = in.ReadNumber<uint32_t>();
+  segment_size = in.ReadNumber<int32_t>();
+  const int32_t item_count = in.ReadNumber<int32_t>();
+  const int32_t segment_count = segmented ? in.ReadNumber<int32_t>() : 0;
+  if (segment_size < 1 || item_count < 0 || segment_count < 0 ||
+      item_count * kLeastItem + segment_count * kSegment > in.Left()) {
+    Damaged();
+  }
+
+  std::vector<int32_t> first(item_count);
+  items.resize(item_count);
+  for (int32_t i = 0; i < item_count; ++i) {
+    Item& item = items[i];
+    item.length = in.ReadNumber<int64_t>();
+    first[i] = in.ReadNumber<int32_t>();
+    const int32_t last = in.ReadNumber<int32_t>();
+    item.name = names.Add(in.ReadName(kLongestName));
+    item.is_storage = in.ReadNumber<uint32_t>() != 0;
+    if (item.length < 0 || item.length == std::numeric_limits<int64_t>::max()) Damaged();
+    if (segmented && last >= segment_count) Damaged();
+  }
+  if (!segmented) return;
+
+  first_free = in.ReadNumber<int32_t>();
+  if (segment_count * kSegment > in.Left()) Damaged();
+  segments.resize(segment_count);
+  for (Segment& segment : segments) {
+    segment.next = in.ReadNumber<int32_t>();
+    segment.offset = in.ReadNumber<int64_t>();
+    segment.length = in.ReadNumber<uint32_t>();
+  }
+
+  std::vector<bool> taken(segment_count);
+  const auto take = [&](int32_t segment) {
+    if (segment >= segment_count || taken[segment]) Damaged();
+    taken[segment] = true;
+    return segments[segment];
+  };
+  for (int32_t i = 0; i < item_count; ++i) {
+    for (int32_t at = first[i]; at >= 0; at = segments[at].next) {
+      const uint32_t length = take(at).length;
+      const uint32_t full = segment_size;
+      if (length > full || (length < full && segments[at].next >= 0)) Damaged();
+      items[i].segments.push_back(at);
+    }
+  }
+  for (int32_t at = first_free; at >= 0;) at = take(at).next;
+}
+
+std::string Directory::Save() const {
+  std::string image;
+  AppendNumber(&image, reserved);
+  AppendNumber(&image, segment_size);
+  AppendNumber(&image, static_cast<int32_t>(items.size()));
+  if (segmented) AppendNumber(&image, static_cast<int32_t>(segments.size()));
+  for (const Item& item : items) {
+    AppendNumber(&image, item.length);
+    AppendNumber(&image, item.segments.empty() ? -1 : item.segments.front());
+    AppendNumber(&image, item.segments.empty() ? -1 : item.segments.back());
+    AppendName(&image, item.name);
+    AppendNumber(&image, item.is_storage ? 0xFFFFFFFFu : 0u);
+  }
+  if (!segmented) return image;
+  AppendNumber(&image, first_free);
+  for (const Segment& segment : segments) {
+    AppendNumber(&image, segment.next);
+    AppendNumber(&image, segment.offset);
+    AppendNumber(&image, segment.length);
+  }
+  return image;
+}
+
+}  // namespace LE

@@ -1,0 +1,64 @@
+// The directory of a storage: its items and, in a storage file, the segments that hold their bytes.
+//
+//   Directory directory(true);
+//   directory.Load(image);                         // StatusError E_FAIL for a damaged one
+//   …
+//   image = directory.Save();
+//
+// Little-endian, without gaps. What is marked stands there only in a storage file.
+//
+//   u32 reserved            i32 segment size     i32 items      i32 segments (file)
+//   for each item:          i64 length           i32 first and i32 last segment, -1 for none
+//                           name and a zero, 256 bytes at most
+//                           u32 kind: 0 a file, 0xFFFFFFFF a storage
+//   i32 first free segment (file), -1 for none
+//   for each segment (file): i32 next of its item or of the free ones, below 0 at the end
+//                            i64 offset in the file    u32 length
+#ifndef STORAGE_LOCATOR_DIRECTORY_H_
+#define STORAGE_LOCATOR_DIRECTORY_H_
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "storage/locator/list.h"
+
+namespace LE {
+
+struct Directory {
+  static constexpr size_t kLongestName = 255;  // in bytes
+
+  struct Segment {
+    int32_t next;
+    int64_t offset;
+    uint32_t length;
+  };
+  struct Item {
+    std::string_view name;  // with a zero behind
+    int64_t length = 0;
+    bool is_storage = false;
+    std::vector<int32_t> segments;  // in the order of the bytes
+    // Not stored:
+    int64_t cursor = 0;    // where in the item the next segment begins
+    int32_t openings = 0;  // files open on it
+  };
+
+  explicit Directory(bool segmented) : segmented(segmented) {}
+  // Afterwards no segment belongs to two items, and all of an item are full; the last may be
+  // shorter.
+  void Load(std::string_view image);
+  std::string Save() const;
+
+  const bool segmented;
+  uint32_t reserved = 0xFFFFFFFF;
+  int32_t segment_size = 0;
+  std::vector<Item> items;
+  std::vector<Segment> segments;
+  int32_t first_free = -1;
+  List names{4096};
+};
+
+}  // namespace LE
+
+#endif  // STORAGE_LOCATOR_DIRECTORY_H_

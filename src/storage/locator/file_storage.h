@@ -1,0 +1,62 @@
+// A locator's storage in one file, the ".lox" beside the locator.
+//
+//   auto storage = MakeObject<LE::FileStorage>();
+//   HRESULT hr = storage->Open(nullptr, nullptr, nullptr, u"/data/Town.lox", "wb", 262144);
+//   …                                                    // files are written and closed
+//   hr = storage->Commit();                              // a release commits too, but cannot
+//   report
+//
+// The file:
+//
+//   offset 0   page 0 of the directory (directory.h): 4096 bytes, then the i64 offset of the next
+//              page, -1 after the last one
+//   then       segments and further pages in the order in which they were needed. A segment holds
+//              bytes of one item and is full but for zeros behind the item's end.
+//
+// Space is never given back: an item written anew takes its old segments and more at the end.
+//
+// While a storage is written, nobody else opens the file. Until Commit the file keeps the directory
+// that it had, and so its old items but for those written anew.
+#ifndef STORAGE_LOCATOR_FILE_STORAGE_H_
+#define STORAGE_LOCATOR_FILE_STORAGE_H_
+
+#include "platform/system/files.h"
+#include "storage/locator/ftbl_storage.h"
+
+namespace LE {
+
+class FileStorage final : public FTblStorage {
+ public:
+  FileStorage() : FTblStorage(true) {}
+  ~FileStorage() {
+    if (file_.IsOpen()) Commit();
+  }
+
+  HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* path,
+               const char* mode, int32_t segment_size) override;
+  // Close the files before. Afterwards the storage serves nothing.
+  HRESULT Commit() override;
+
+  HRESULT WriteSegment(int32_t id, const void* bytes, uint32_t length) override;
+  HRESULT WriteDirectory(const void* image, uint32_t length) override;
+  HRESULT ReadDirectory(IMemFile** out) override;
+  HRESULT ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* read, void* buffer) override;
+
+ private:
+  // Where bytes of an item lie in the file, up to the segment's end; none behind the last one.
+  struct Stretch {
+    int64_t offset = 0;
+    uint32_t length = 0;
+  };
+  Stretch Locate(const Directory::Item& item, int64_t place) const;
+  void AddSegment(Directory::Item* item);
+  void CheckPlaces();
+
+  CFile file_;
+  std::vector<int64_t> pages_;  // where the directory's pages lie
+  int64_t end_ = 0;             // of all that the file holds or is promised to hold
+};
+
+}  // namespace LE
+
+#endif  // STORAGE_LOCATOR_FILE_STORAGE_H_

@@ -1,0 +1,103 @@
+// Opens, deletes, renames and copies the storage that belongs to a locator: the ".lox" file beside
+// it in a folder, the table "<name>_lox" in a database.
+//
+//   ComPtr<LE::IFileStorage> storage;
+//   HRESULT hr = OpenLocatorStorage(workspace_name, properties, kReadStorage, storage.Out());
+//
+// Which locator it is, is said by the name of its workspace and the locator's properties
+// ("SafeLocatorName"), or by the workspace and the locator's name. A name that is no plain one,
+// such as "..\Town", gives E_INVALIDARG and touches nothing.
+#ifndef STORAGE_LOCATOR_LOCATOR_STORAGE_H_
+#define STORAGE_LOCATOR_LOCATOR_STORAGE_H_
+
+#include <functional>
+
+#include "interfaces/storage/locator/file_storage.h"
+#include "platform/com/com_object.h"
+#include "platform/core/text.h"
+
+struct IDataset;
+struct ILocatorWorkspace;
+struct ILocatorWorkspaceName;
+struct IProgressIndicator;
+struct IPropertySet;
+struct IWorkspace;
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+enum StorageMode : int32_t {
+  kReadStorage = 1,
+  kCreateStorage = 2,  // an existing one is emptied
+  kUpdateStorage = 3,  // reads and writes an existing one
+};
+
+// Bytes of a new storage's segments: "StorageSegmentSizeKB", at most 1 MiB; 256 KiB when it is not
+// set or no size.
+int32_t GetStorageSegmentSize(IPropertySet* properties);
+
+HRESULT OpenLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
+                           StorageMode mode, LE::IFileStorage** out);
+HRESULT OpenLocatorStorageInWorkspace(ILocatorWorkspace* workspace, IPropertySet* properties,
+                                      StorageMode mode, LE::IFileStorage** out);
+HRESULT OpenLocatorStorageFromName(ILocatorWorkspace* workspace, const char16_t* name,
+                                   StorageMode mode, int32_t segment_size, LE::IFileStorage** out);
+
+namespace LE {
+
+// The same storages, opened whenever one is asked for.
+class CFileStorageOpener final : public ComObject<IFileStorageOpener> {
+ public:
+  static HRESULT CreateForLocator(ILocatorWorkspaceName* workspace, IPropertySet* properties,
+                                  StorageMode mode, IFileStorageOpener** out);
+  static HRESULT CreateForWorkspaceItem(ILocatorWorkspace* workspace, IPropertySet* properties,
+                                        StorageMode mode, IFileStorageOpener** out);
+  static HRESULT CreateForName(ILocatorWorkspace* workspace, const char16_t* name, StorageMode mode,
+                               int32_t segment_size, IFileStorageOpener** out);
+
+  HRESULT OpenStorage(IFileStorage** out) override { return open_(out); }
+  HRESULT GetStoragePath(const char16_t** out) override;  // until the next call
+
+ private:
+  template <class Open, class Locate>
+  static HRESULT Create(Open open, Locate locate, IFileStorageOpener** out);
+
+  std::function<HRESULT(IFileStorage**)> open_;
+  std::function<HRESULT(String*)> locate_;
+  String path_;
+};
+
+}  // namespace LE
+
+// ---- Where it is -------------------------------------------------------------------------------
+
+// The path of the ".lox" file, or the table's name.
+HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* properties, String* out);
+// That of a locator of another name.
+HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,
+                                  String* out);
+HRESULT GetLocatorWorkspaceAndName(ILocatorWorkspaceName* workspace, IPropertySet* properties,
+                                   IWorkspace** out, String* storage_name);
+// The table of a storage in a database.
+HRESULT OpenLocatorWorkspaceItem(ILocatorWorkspaceName* workspace, IPropertySet* properties,
+                                 IDataset** out);
+
+// ---- Deleting and renaming ---------------------------------------------------------------------
+
+// In a folder the compiled definition (".locb") beside the storage goes with it. A missing storage
+// gives E_FAIL, one that may not be deleted E_ACCESSDENIED.
+HRESULT DeleteLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet* properties);
+HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet* properties,
+                                  const char16_t* new_name);
+
+// ---- Copying -----------------------------------------------------------------------------------
+
+// Bytes of all files, those of nested storages too.
+HRESULT GetStorageSize(LE::IFileStorage* storage, uint64_t* out);
+// From the start of the source to its end.
+HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target);
+// All that the source lists, under the same names; `progress` may be null. Commit the target then:
+// its release could not report a failure.
+HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
+                                IProgressIndicator* progress);
+
+#endif  // STORAGE_LOCATOR_LOCATOR_STORAGE_H_

@@ -1,0 +1,262 @@
+#include "storage/locator/table_storage.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "module/util/sql_names.h"
+#include "platform/core/create.h"
+#include "platform/core/values.h"
+#include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+#include "storage/locator/storage_files.h"
+
+namespace LE {
+namespace {
+
+enum Column : int32_t { kFileId, kSegId, kData, kColumnCount };
+constexpr struct {
+  const char16_t* name;
+  int32_t type;
+} kColumns[kColumnCount] = {
+    {u"FILEID", kFieldInt32}, {u"SEGID", kFieldInt32}, {u"DATA", kFieldBinary}};
+
+constexpr int32_t kDirectoryId = -1;
+constexpr int64_t kWholeItem = -1;  // in place of an offset
+// Bytes that one transaction takes. Each costs 30 ms on a disk, and while it lasts other processes
+// have to wait for the database.
+constexpr uint64_t kBatch = 16 << 20;
+
+// The first of the columns.
+ComPtr<IFieldsEdit> MakeFields(int32_t count) {
+  ComPtr<IFieldsEdit> fields = NewFields();
+  for (int32_t i = 0; i < count; ++i) {
+    Check(fields->AddField(NewField(kColumns[i].name, kColumns[i].type).Get()));
+  }
+  return fields;
+}
+
+ComPtr<IQueryFilter> Select(int32_t id, int64_t offset) {
+  if (offset > std::numeric_limits<int32_t>::max()) throw StatusError{E_FAIL};
+  const String condition = offset == kWholeItem
+                               ? Format("%s = %d", kColumns[kFileId].name, id)
+                               : Format("%s = %d and %s = %d", kColumns[kFileId].name, id,
+                                        kColumns[kSegId].name, offset);
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  if (!filter) throw StatusError{E_FAIL};
+  Check(filter->PutWhere(condition.c_str()));
+  return filter;
+}
+
+// Short enough for every database: of a longer name 8 units and a number made of the others.
+String ShortIndexName(const String& name) {
+  constexpr size_t kLongest = 16, kKept = 8;
+  if (name.size() <= kLongest) return name;
+  uint32_t hash = 0;
+  for (size_t i = kKept; i < name.size(); ++i) hash += uint32_t{name[i]} << (i - kKept) % 32;
+  return name.substr(0, kKept) + Format("%08x", hash);
+}
+
+}  // namespace
+
+// ---- The table ---------------------------------------------------------------------------------
+
+HRESULT TableStorage::Open(IUnknown* workspace, IUnknown* parent, IUnknown* file,
+                           const char16_t* table, const char* mode, int32_t segment_size) {
+  if (parent || file || !table || !mode) return E_INVALIDARG;
+  const std::string_view kind = mode;
+  if (kind != "wb" && kind != "rb" && kind != "r+b") return E_FAIL;
+  if (kind == "wb" && segment_size < 1) return E_INVALIDARG;
+  return Guard([&] {
+    workspace_ = QueryFor<IWorkspace>(workspace);
+    name_ = table;
+    const HRESULT opened = OpenTable();
+    if (kind != "wb") {
+      Check(opened);
+      Check(LoadDirectory());
+    } else {
+      if (Failed(opened)) {
+        Check(MakeTable());
+      } else if (table_->DeleteRows(nullptr) != S_OK) {
+        Check(table_.As<IDataset>()->Delete());
+        Check(MakeTable());
+      }
+      directory_.segment_size = segment_size;
+    }
+    writable_ = kind != "rb";
+  });
+}
+
+// Fails for a table that is no storage, so that none is ever emptied.
+HRESULT TableStorage::OpenTable() {
+  const auto tables = workspace_.As<ITableStore>();
+  if (!tables) return E_INVALIDARG;
+  if (HRESULT hr = tables->OpenTable(name_.c_str(), table_.Out()); Failed(hr)) return hr;
+  for (int32_t i = 0; i < kColumnCount; ++i) {
+    if (FindField(table_.Get(), kColumns[i].name) != i) return E_FAIL;
+  }
+  return S_OK;
+}
+
+HRESULT TableStorage::MakeTable() {
+  const auto tables = workspace_.As<ITableStore>();
+  if (!tables) return E_INVALIDARG;
+  const ComPtr<IFieldsEdit> fields = MakeFields(kColumnCount);
+  HRESULT hr =
+      tables->CreateTable(name_.c_str(), fields.Get(), &kPlainRowClass, nullptr, u"", table_.Out());
+  return Failed(hr) ? hr : AddIndex();
+}
+
+HRESULT TableStorage::AddIndex() {
+  const auto syntax = workspace_.As<ISqlSyntax>();
+  const auto index = CreateObject<IIndexEdit>(kIndexClass);
+  if (!syntax || !index) return E_FAIL;
+  String database, owner, name;
+  Check(GetUnquotedNameFor(syntax.Get(), name_, &database, &owner, &name));
+  Check(GetUnquotedNameFor(syntax.Get(), name + u"_IDX", &database, &owner, &name));
+  Check(index->PutUnique(VARIANT_TRUE));
+  Check(index->PutAscending(VARIANT_TRUE));
+  Check(index->PutFields(MakeFields(2).Get()));
+  HRESULT hr = E_FAIL;
+  for (const String& tried : {ShortIndexName(name), u"x" + ShortIndexName(name)}) {
+    String valid;
+    Check(GetValidFieldNameFor(syntax.Get(), database, owner, tried, &valid));
+    Check(index->PutName(valid.c_str()));
+    hr = table_->AddIndex(index.Get());
+    if (Succeeded(hr)) break;
+  }
+  return hr;
+}
+
+HRESULT TableStorage::Commit() { return writable_ ? SaveDirectory() : S_OK; }
+
+// ---- Rows --------------------------------------------------------------------------------------
+
+ComPtr<IMemoryBlob> TableStorage::ReadRow(int32_t id, int64_t offset) {
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  Check(table_->OpenCursor(Select(id, offset).Get(), VARIANT_TRUE, cursor.Out()));
+  HRESULT hr = cursor->NextRow(row.Out());
+  Check(hr);
+  if (hr != S_OK) return nullptr;
+  Variant data;
+  Check(row->GetValue(kData, data.Out()));
+  const auto bytes =
+      data.Kind() == VT_UNKNOWN ? QueryFor<IMemoryBlob>(data.Get().punkVal) : nullptr;
+  hr = cursor->NextRow(row.Out());  // one row only
+  Check(hr);
+  if (!bytes || hr == S_OK) throw StatusError{E_FAIL};
+  return bytes;
+}
+
+// A row that exists is changed in one step: at no time is it missing.
+void TableStorage::WriteRow(int32_t id, int64_t offset, const void* bytes, uint32_t length) {
+  const Variant data(NewMemoryBlob(bytes, length));
+  const ComPtr<IQueryFilter> filter = Select(id, offset);
+  Check(filter->PutSubFields(kColumns[kSegId].name));  // the old bytes need not be read
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> old;
+  Check(table_->OpenUpdateCursor(filter.Get(), VARIANT_TRUE, cursor.Out()));
+  const HRESULT found = cursor->NextRow(old.Out());
+  Check(found);
+  if (found == S_OK) {
+    Check(old->SetValue(kData, data));
+    return Check(cursor->UpdateRow(old.Get()));
+  }
+  if (!inserter_) {
+    Check(table_->NewRowBuffer(new_row_.Out()));
+    Check(table_->OpenInsertCursor(VARIANT_TRUE, inserter_.Out()));
+  }
+  Check(new_row_->SetValue(kFileId, Variant(id)));
+  Check(new_row_->SetValue(kSegId, Variant(static_cast<int32_t>(offset))));
+  Check(new_row_->SetValue(kData, data));
+  Check(inserter_->InsertRow(new_row_.Get(), nullptr));
+  unflushed_ += length;
+  if (unflushed_ >= kBatch) Flush();
+}
+
+void TableStorage::Flush() {
+  unflushed_ = 0;
+  if (inserter_) Check(inserter_->Flush());
+}
+
+HRESULT TableStorage::ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* read,
+                             void* buffer) {
+  if (!read || !buffer) return E_POINTER;
+  *read = 0;
+  return Guard([&] {
+    ItemAt(id);
+    if (offset < 0 || length < 0) return E_FAIL;
+    while (*read < length) {
+      const int64_t place = offset + *read;
+      const uint32_t within = place % directory_.segment_size;
+      const ComPtr<IMemoryBlob> row = ReadRow(id, place - within);
+      const uint8_t* bytes;
+      uint32_t count = 0;
+      if (row) Check(row->GetBytes(&bytes, &count));
+      if (count <= within) return E_FAIL;  // a lost row never reads as zeros
+      count = std::min<uint32_t>(count - within, length - *read);
+      std::memcpy(static_cast<uint8_t*>(buffer) + *read, bytes + within, count);
+      *read += count;
+    }
+    return S_OK;
+  });
+}
+
+HRESULT TableStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length) {
+  if (!bytes) return E_POINTER;
+  if (!writable_) return E_UNEXPECTED;
+  return Guard([&] {
+    Directory::Item& item = ItemAt(id);
+    WriteRow(id, item.cursor, bytes, length);
+    item.cursor += length;
+  });
+}
+
+HRESULT TableStorage::OpenFileById(int32_t* id, const char* mode, ISequentialFile** out) {
+  const bool existed = id && *id >= 0;
+  HRESULT hr = FTblStorage::OpenFileById(id, mode, out);
+  if (Failed(hr) || !existed || std::string_view(mode) != "wb") return hr;
+  hr = Guard([&] { return table_->DeleteRows(Select(*id, kWholeItem).Get()); });
+  if (Failed(hr)) ComPtr<ISequentialFile>::Attach(std::exchange(*out, nullptr));
+  return hr;
+}
+
+// ---- The directory -----------------------------------------------------------------------------
+
+HRESULT TableStorage::WriteDirectory(const void* image, uint32_t length) {
+  if (!image) return E_POINTER;
+  if (!writable_) return E_UNEXPECTED;
+  return Guard([&] {
+    const std::string_view whole(static_cast<const char*>(image), length);
+    if (whole == saved_) return;
+    const size_t most = directory_.segment_size;
+    for (size_t offset = 0; offset < length; offset += most) {
+      const std::string_view part = whole.substr(offset, most);
+      WriteRow(kDirectoryId, offset, part.data(), static_cast<uint32_t>(part.size()));
+    }
+    Flush();
+    saved_ = whole;
+  });
+}
+
+HRESULT TableStorage::ReadDirectory(IMemFile** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const auto image = MakeObject<MemFile>();
+    uint64_t offset = 0;
+    while (const ComPtr<IMemoryBlob> row = ReadRow(kDirectoryId, offset)) {
+      const uint8_t* bytes;
+      uint32_t count;
+      Check(row->GetBytes(&bytes, &count));
+      if (count == 0) return E_FAIL;  // would lead nowhere
+      Check(image->Write(bytes, 1, count));
+      offset += count;
+    }
+    *out = ComPtr<IMemFile>(image).Detach();
+    return S_OK;
+  });
+}
+
+}  // namespace LE

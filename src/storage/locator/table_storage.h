@@ -1,0 +1,60 @@
+// A locator's storage in one table of a database, named after the locator with "_lox".
+//
+//   auto storage = MakeObject<LE::TableStorage>();
+//   HRESULT hr = storage->Open(workspace, nullptr, nullptr, u"Town_lox", "rb", 0);
+//
+//   FILEID   the item's number, -1 for the directory (directory.h)
+//   SEGID    where in the item the row's bytes begin
+//   DATA     a whole segment, but for the directory's end
+//
+// SEGID has 32 bits: an item ends at 2 GiB, and what would lie behind is refused.
+#ifndef STORAGE_LOCATOR_TABLE_STORAGE_H_
+#define STORAGE_LOCATOR_TABLE_STORAGE_H_
+
+#include "platform/data/rows.h"
+#include "platform/data/tables.h"
+#include "platform/data/workspace.h"
+#include "storage/locator/ftbl_storage.h"
+
+struct IMemoryBlob;
+
+namespace LE {
+
+class TableStorage final : public FTblStorage {
+ public:
+  TableStorage() : FTblStorage(false) {}
+  ~TableStorage() { Commit(); }
+
+  // "wb" makes the table or empties it.
+  HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* table,
+               const char* mode, int32_t segment_size) override;
+  HRESULT Commit() override;  // the storage stays open
+  // With "wb" all rows of the item go at once; otherwise each goes when it is written anew.
+  HRESULT OpenFileById(int32_t* id, const char* mode, ISequentialFile** out) override;
+
+  HRESULT WriteSegment(int32_t id, const void* bytes, uint32_t length) override;
+  HRESULT WriteDirectory(const void* image, uint32_t length) override;
+  HRESULT ReadDirectory(IMemFile** out) override;
+  // Fetches whole rows: files read by segments.
+  HRESULT ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* read, void* buffer) override;
+
+ private:
+  HRESULT OpenTable();
+  HRESULT MakeTable();
+  HRESULT AddIndex();
+  ComPtr<IMemoryBlob> ReadRow(int32_t id, int64_t offset);  // null when there is none
+  void WriteRow(int32_t id, int64_t offset, const void* bytes, uint32_t length);
+  void Flush();
+
+  ComPtr<IWorkspace> workspace_;
+  String name_;
+  ComPtr<ITable> table_;
+  ComPtr<ICursor> inserter_;  // with the first new row
+  ComPtr<IRowBuffer> new_row_;
+  uint64_t unflushed_ = 0;  // bytes inserted since the last flush
+  std::string saved_;       // the directory as it was written last
+};
+
+}  // namespace LE
+
+#endif  // STORAGE_LOCATOR_TABLE_STORAGE_H_

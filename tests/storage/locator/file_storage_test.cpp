@@ -1,0 +1,228 @@
+// The storage file: its bytes, damaged files, and many readers.
+#include "storage/locator/file_storage.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <random>
+#include <thread>
+
+#include "storage/container_fixture.h"
+#include "storage/locator/stores.h"
+
+namespace {
+
+using LE::ISequentialFile;
+
+// The directory of a file in which only page 0 is used.
+std::string DirectoryOf(const std::string& file) { return file.substr(0, 4096); }
+
+TEST(StorageFile, HasThisLayout) {
+  FileStore store;
+  const std::string end_of_page = NumberBytes(int64_t{-1});
+  EXPECT_EQ(S_OK, store.Open("wb", 262144)->Commit());
+  const std::string empty = NumberBytes(-1, 262144, 0, 0, -1);
+  EXPECT_EQ(empty + std::string(4076, '\0') + end_of_page, FileBytes(store.path));
+
+  auto storage = store.Open("wb", 262144);
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", "x"));
+  EXPECT_EQ(S_OK, storage->Commit());
+  EXPECT_EQ(E_UNEXPECTED, storage->Commit());
+  const std::string file = FileBytes(store.path);
+  ASSERT_EQ(266'248u, file.size());
+  const std::string image = NumberBytes(-1, 262144, 1, 1, int64_t{1}, 0, 0) + "a" +
+                            NumberBytes('\0', 0, -1, -1, int64_t{4104}, 262144);
+  EXPECT_EQ(image, file.substr(0, image.size()));
+  EXPECT_EQ(end_of_page + "x" + std::string(262143, '\0'), file.substr(4096));
+}
+
+TEST(StorageFile, GrowsItsDirectoryPageByPage) {
+  FileStore store;
+  auto storage = store.Open("wb", 10);
+  for (int i = 0; i < 300; ++i) {
+    ASSERT_EQ(S_OK, WriteItem(storage.Get(), std::to_string(1000 + i).c_str(), std::to_string(i)));
+  }
+  ASSERT_EQ(S_OK, storage->Commit());
+  // 300 * (25 + 16) + 20 bytes are 4 pages. The first new one leaves 8 bytes behind the segments.
+  const std::string file = FileBytes(store.path);
+  const int64_t second = 4104 + 300 * 10 + 8;
+  EXPECT_EQ(second + 3 * 4104, static_cast<int64_t>(file.size()));
+  EXPECT_EQ(NumberBytes(second), file.substr(4096, 8));
+  EXPECT_EQ(NumberBytes(second + 4104), file.substr(second + 4096, 8));
+
+  // What is unchanged is written where it was; what is new stands behind everything.
+  ASSERT_EQ(S_OK, store.Open("r+b")->Commit());
+  EXPECT_EQ(file, FileBytes(store.path));
+  storage = store.Open("r+b");
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "1007", "seven, longer than a segment"));
+  storage.Reset();
+  storage = store.Open("rb");
+  for (int i = 0; i < 300; ++i) {
+    EXPECT_EQ(i == 7 ? "seven, longer than a segment" : std::to_string(i),
+              ReadItem(storage.Get(), std::to_string(1000 + i).c_str()));
+  }
+}
+
+// Laid out by another writer: free segments are used first, cut to size; short ones stay free.
+TEST(StorageFile, UsesFreeSegments) {
+  FileStore store;
+  const auto segment = [](int32_t next, int64_t offset, uint32_t length) {
+    return NumberBytes(next, offset, length);
+  };
+  std::string file = NumberBytes(-1, 100, 1, 4, int64_t{90}, 2, 2) + "a" + NumberBytes('\0', 0) +
+                     NumberBytes(1) + segment(3, 4104, 250) + segment(0, 4354, 30) +
+                     segment(-1, 4384, 100) + segment(-1, 4484, 7);
+  file.resize(4096);
+  const std::string bytes = SomeBytes(90);
+  WriteBytes(store.path, file + NumberBytes(int64_t{-1}) + std::string(280, '.') + bytes +
+                             std::string(17, '.'));
+  auto storage = store.Open("r+b");
+  const std::string more = SomeBytes(450, 3);
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "b", more));
+  ASSERT_EQ(S_OK, storage->Commit());
+  EXPECT_EQ(4491u + 3 * 100, FileBytes(store.path).size());
+  storage = store.Open("rb");
+  EXPECT_EQ(bytes, ReadItem(storage.Get(), "a"));
+  EXPECT_EQ(more, ReadItem(storage.Get(), "b"));
+}
+
+// Whatever is cut or changed, an item is refused or has the right bytes; only what lies in the
+// item's own bytes, its name or its length can come out otherwise.
+TEST(StorageFile, StandsCutAndChangedFiles) {
+  FileStore store;
+  auto storage = store.Open("wb", 64);
+  std::map<std::string, std::string> items;
+  for (const char* name : {"a", "b", "c", "d"}) {
+    items[name] = SomeBytes(300, static_cast<uint32_t>(name[0]));
+    ASSERT_EQ(S_OK, WriteItem(storage.Get(), name, items[name]));
+  }
+  ComPtr<LE::IFileStorage> nested;
+  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
+  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "e", "nested"));
+  ASSERT_EQ(S_OK, nested->Commit());
+  nested.Reset();
+  ASSERT_EQ(S_OK, storage->Commit());
+  const std::string sound = FileBytes(store.path);
+  const size_t used = DirectoryOf(sound).find_last_not_of('\0') + 10;
+
+  std::mt19937 random(5);
+  int opened = 0;
+  for (int i = 0; i < 1000; ++i) {
+    std::string file = sound;
+    size_t changed = std::string::npos;
+    if (i % 5 == 0) {
+      file.resize(random() % file.size());
+    } else {
+      changed = i % 5 == 1 ? 4096 + random() % 8 : random() % used;
+      file[changed] ^= static_cast<char>(1 + random() % 255);
+    }
+    WriteBytes(store.path, file);
+    ComPtr<LE::FTblStorage> damaged;
+    const char* mode = i % 2 == 0 ? "rb" : "r+b";
+    if (Failed(store.TryOpen(mode, 0, &damaged))) {
+      damaged.Reset();
+      ASSERT_EQ(file, FileBytes(store.path)) << "a directory that was not read is not written";
+      continue;
+    }
+    ++opened;
+    for (const auto& [name, bytes] : items) {
+      std::string read;
+      if (Failed(ReadItem(damaged.Get(), name.c_str(), &read))) continue;
+      ASSERT_EQ(bytes.substr(0, read.size()), read.substr(0, bytes.size())) << changed;
+    }
+    if (Succeeded(damaged->OpenStorage("sub", "rb", nested.Out()))) {
+      std::string read;
+      ReadItem(nested.Get(), "e", &read);
+    }
+    nested.Reset();
+    if (i % 2 == 0) continue;
+    // Writing into it harms no other item.
+    const std::string more = SomeBytes(200, random());
+    if (Failed(WriteItem(damaged.Get(), "new", more)) || Failed(damaged->Commit())) continue;
+    damaged = store.Open("rb");
+    ASSERT_EQ(more, ReadItem(damaged.Get(), "new")) << changed;
+  }
+  EXPECT_GT(opened, 100);
+}
+
+TEST(StorageFile, IsWrittenByOneProcessAndReadByOthers) {
+  FileStore store;
+  const std::string bytes = SomeBytes(1'000'000);
+  auto storage = store.Open("wb", 262144);
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", bytes));
+  ComPtr<LE::FTblStorage> other;
+  EXPECT_EQ(HResultFromSystemError(kErrorSharing), store.TryOpen("rb", 0, &other));
+  EXPECT_EQ(HResultFromSystemError(kErrorSharing), store.TryOpen("wb", 9, &other));
+  ASSERT_EQ(S_OK, storage->Commit());
+  storage = store.Open("rb");
+  const pid_t child = fork();
+  if (child == 0) {
+    ComPtr<LE::FTblStorage> read;
+    std::string found;
+    _exit(store.TryOpen("rb", 0, &read) == S_OK && ReadItem(read.Get(), "a", &found) == S_OK &&
+                  found == bytes
+              ? 0
+              : 1);
+  }
+  int status;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(0, status);
+}
+
+// A process that ends before Commit leaves what was there.
+TEST(StorageFile, KeepsTheOldItemsUntilCommit) {
+  FileStore store;
+  auto storage = store.Open("wb", 100);
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", "old"));
+  ASSERT_EQ(S_OK, storage->Commit());
+  storage = store.Open("r+b");
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "b", SomeBytes(1000)));
+  const std::string stopped = FileBytes(store.path);
+  storage.Reset();
+  WriteBytes(store.path, stopped);
+  storage = store.Open("rb");
+  EXPECT_EQ(1u, List(storage.Get()).size());
+  EXPECT_EQ("old", ReadItem(storage.Get(), "a"));
+}
+
+TEST(StorageFileThreads, ReadAtOnce) {
+  FileStore store;
+  auto storage = store.Open("wb", 4096);
+  std::vector<std::string> items;
+  for (int i = 0; i < 4; ++i) {
+    items.push_back(SomeBytes(300'000 + i, i));
+    ASSERT_EQ(S_OK, WriteItem(storage.Get(), std::to_string(i).c_str(), items[i]));
+  }
+  ASSERT_EQ(S_OK, storage->Commit());
+  storage = store.Open("rb");
+  std::atomic<int> wrong = 0;
+  std::vector<std::thread> threads;
+  for (uint32_t t = 0; t < 8; ++t) {
+    threads.emplace_back([&, t] {
+      std::mt19937 random(t);
+      std::string read;
+      for (int opening = 0; opening < 10; ++opening) {
+        const uint32_t item = random() % 4;
+        ComPtr<ISequentialFile> file;
+        if (storage->OpenFile(std::to_string(item).c_str(), "rb", file.Out()) != S_OK) ++wrong;
+        const auto places = file.As<LE::IRandomAccessFile>();
+        for (int i = 0; i < 50; ++i) {
+          const uint32_t count = 1 + random() % 20'000;
+          const size_t place = random() % (items[item].size() - count);
+          read.assign(count, '\0');
+          if (random() % 2 == 0 && places->Seek(place, 0) != S_OK) ++wrong;
+          uint64_t at;
+          file->Tell(&at);
+          if (at + count > items[item].size()) continue;
+          if (file->Read(read.data(), 1, count) != S_OK) ++wrong;
+          if (items[item].compare(at, count, read) != 0) ++wrong;
+        }
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(0, wrong);
+}
+
+}  // namespace

@@ -1,0 +1,209 @@
+// What a locator's storage does whether it is a file or a table.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "storage/locator/stores.h"
+
+namespace {
+
+using LE::IFileStorage;
+using LE::ISequentialFile;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+template <class Store>
+class LocatorStorage : public testing::Test {
+ protected:
+  Store store_;
+};
+using Stores = testing::Types<FileStore, TableStore>;
+TYPED_TEST_SUITE(LocatorStorage, Stores);
+
+// Writes, overwrites, appends and reads at random places of several items, some in a nested
+// storage, over several openings, and compares with texts in memory.
+TYPED_TEST(LocatorStorage, KeepsEveryByte) {
+  std::mt19937 random(7);
+  const auto below = [&](size_t limit) { return random() % limit; };
+  std::map<std::string, std::string> expected;
+  for (int session = 0; session < 4; ++session) {
+    auto storage = this->store_.Open(session == 0 ? "wb" : "r+b", 100);
+    for (int i = 0; i < 8; ++i) {
+      const std::string name(1, static_cast<char>('a' + below(5)));
+      std::string& bytes = expected[name];
+      ComPtr<ISequentialFile> file;
+      const bool anew = below(4) == 0 || bytes.empty();
+      if (anew) bytes.clear();
+      ASSERT_EQ(S_OK, storage->OpenFile(name.c_str(), anew ? "wb" : "a+b", file.Out()));
+      const auto places = file.template As<LE::IRandomAccessFile>();
+      size_t position = bytes.size();
+      for (int step = 0; step < 12; ++step) {
+        if (below(2) == 0) {
+          position = below(bytes.size() + 1);
+          ASSERT_EQ(S_OK, places->Seek(position, 0));
+        }
+        const size_t count = below(5) == 0 ? 100 * below(4) : below(260);
+        if (below(3) == 0) {
+          std::string read(count, '\0');
+          ASSERT_EQ(S_OK, file->Read(read.data(), 1, count));
+          const std::string there = bytes.substr(position, count);
+          ASSERT_EQ(there, read.substr(0, there.size()));
+          position += there.size();
+        } else {
+          const std::string written = SomeBytes(count, random());
+          ASSERT_EQ(S_OK, file->Write(written.data(), 1, count));
+          if (position + count > bytes.size()) bytes.resize(position + count);
+          bytes.replace(position, count, written);
+          position += count;
+        }
+        uint64_t told, size;
+        ASSERT_EQ(S_OK, file->Tell(&told));
+        ASSERT_EQ(S_OK, file->GetSize(&size));
+        ASSERT_EQ(position, told);
+        ASSERT_EQ(bytes.size(), size);
+      }
+      if (below(2) == 0) {
+        ASSERT_EQ(S_OK, file->Close());
+      }
+    }
+    if (session % 2 == 0) {
+      ASSERT_EQ(S_OK, storage->Commit());
+    }
+    storage.Reset();
+    storage = this->store_.Open("rb");
+    for (const auto& [name, bytes] : expected) {
+      ASSERT_EQ(bytes, ReadItem(storage.Get(), name.c_str()));
+    }
+  }
+}
+
+TYPED_TEST(LocatorStorage, FindsItemsByNameAndNumber) {
+  auto storage = this->store_.Open("wb", 50);
+  ComPtr<ISequentialFile> file;
+  int32_t hidden = -1, numbered = -2, none = 7;
+  EXPECT_EQ(E_FAIL, storage->OpenFileById(&hidden, "rb", file.Out()));
+  EXPECT_EQ(E_FAIL, storage->OpenFileById(&hidden, "r+b", file.Out()));
+  EXPECT_EQ(S_OK, storage->OpenFileById(&hidden, "wb", file.Out()));
+  EXPECT_EQ(S_OK, storage->OpenFileById(&numbered, "wb", file.Out()));
+  EXPECT_EQ(0, hidden);
+  EXPECT_EQ(1, numbered);
+  EXPECT_EQ(E_FAIL, storage->OpenFileById(&none, "wb", file.Out()));
+  EXPECT_THAT(List(storage.Get()), ElementsAre(Pair("$1", 0)));
+
+  const std::string longest(255, 'n');
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), longest.c_str(), "one"));
+  EXPECT_EQ(E_FAIL, WriteItem(storage.Get(), (longest + "n").c_str(), "one"));
+  EXPECT_EQ(E_INVALIDARG, WriteItem(storage.Get(), std::string(260, 'n').c_str(), "one"));
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "Straße", "two"));
+  EXPECT_EQ(LE::kNoSuchItem, storage->OpenFile("STRASSE", "rb", file.Out()));
+  ComPtr<IFileStorage> nested;
+  EXPECT_EQ(LE::kOtherItemKind, storage->OpenStorage("Straße", "wb", nested.Out()));
+  EXPECT_EQ(S_OK, storage->OpenFile(".0", "rb", file.Out()));
+  file.Reset();
+  EXPECT_EQ(S_OK, storage->Commit());
+  storage.Reset();
+
+  storage = this->store_.Open("rb");
+  EXPECT_THAT(List(storage.Get()), ElementsAre(Pair("$1", 0), Pair("Straße", 3), Pair(longest, 3)));
+  EXPECT_EQ(LE::kNoSuchItem, storage->OpenFile(".0", "rb", file.Out()));
+  EXPECT_EQ(E_UNEXPECTED, storage->OpenFile("Straße", "wb", file.Out()));
+  EXPECT_EQ(E_UNEXPECTED, storage->OpenFile("new", "wb", file.Out()));
+  EXPECT_EQ("two", ReadItem(storage.Get(), "Straße"));
+  char name[4];
+  int32_t kind;
+  EXPECT_EQ(S_OK, storage->GetItemInfo(2, &kind, name, sizeof(name)));
+  EXPECT_STREQ("nnn", name);
+}
+
+TYPED_TEST(LocatorStorage, OneWritesOrManyRead) {
+  auto storage = this->store_.Open("wb", 50);
+  ComPtr<ISequentialFile> writer, first, second, other;
+  ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", writer.Out()));
+  const std::string bytes = SomeBytes(130);
+  ASSERT_EQ(S_OK, writer->Write(bytes.data(), 1, 70));
+  EXPECT_EQ(E_FAIL, storage->OpenFile("a", "wb", other.Out()));
+  // Readers meet what has reached the storage, and the writer does not notice them.
+  ASSERT_EQ(S_OK, storage->OpenFile("a", "rb", first.Out()));
+  std::string read(50, '\0');
+  EXPECT_EQ(S_OK, first->Read(read.data(), 50, 1));
+  EXPECT_EQ(bytes.substr(0, 50), read);
+  ASSERT_EQ(S_OK, writer->Write(bytes.data() + 70, 1, 60));
+  ASSERT_EQ(S_OK, writer->Close());
+  EXPECT_EQ(E_FAIL, storage->OpenFile("a", "wb", other.Out()));
+  ASSERT_EQ(S_OK, storage->OpenFile("a", "rb", second.Out()));
+  EXPECT_EQ(S_OK, first->Close());
+  EXPECT_EQ(E_FAIL, storage->OpenFile("a", "a+b", other.Out()));
+  EXPECT_EQ(S_OK, second->Close());
+  EXPECT_EQ(S_OK, second->Close());
+  EXPECT_EQ(LE::kItemNotOpen, storage->CloseItem(0));
+  EXPECT_EQ(bytes, ReadItem(storage.Get(), "a"));
+  EXPECT_EQ(S_OK, storage->OpenFile("a", "a+b", other.Out()));
+}
+
+TYPED_TEST(LocatorStorage, HoldsOtherStorages) {
+  auto storage = this->store_.Open("wb", 50);
+  const std::string bytes = SomeBytes(120);
+  ComPtr<IFileStorage> nested, deeper;
+  ComPtr<ISequentialFile> file;
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", "outside"));
+  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
+  EXPECT_THAT(List(nested.Get()), IsEmpty());
+  EXPECT_EQ(S_OK, WriteItem(nested.Get(), "a", bytes));
+  EXPECT_EQ(S_OK, WriteItem(nested.Get(), "A", "capital"));  // a folder may hold both
+  EXPECT_EQ(S_OK, WriteItem(nested.Get(), "b", "bee"));
+  EXPECT_EQ("bee", ReadItem(nested.Get(), "B"));
+  int32_t id = -1;
+  EXPECT_EQ(E_INVALIDARG, nested->OpenFileById(&id, "rb", file.Out()));
+  EXPECT_EQ(S_OK, nested->OpenFileById(&id, "wb", file.Out()));
+  EXPECT_EQ(3, id);
+  ASSERT_EQ(S_OK, nested->OpenStorage("deeper", "wb", deeper.Out()));
+  EXPECT_EQ(S_OK, WriteItem(deeper.Get(), "c", "sea"));
+  EXPECT_EQ(S_OK, deeper->Commit());
+  EXPECT_EQ(S_OK, nested->Commit());
+  EXPECT_EQ(S_OK, file->Close());  // through a storage that has given up its table
+  deeper.Reset();
+  nested.Reset();
+  EXPECT_EQ(S_OK, storage->Commit());
+  file.Reset();
+  storage.Reset();
+
+  storage = this->store_.Open("rb");
+  EXPECT_EQ(2u, List(storage.Get()).size());
+  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "rb", nested.Out()));
+  const auto items = List(nested.Get());
+  EXPECT_THAT(items, ElementsAre(Pair("$3", 0), Pair("A", 7), Pair("a", 120), Pair("b", 3),
+                                 Pair("deeper/", items.at("deeper/"))));
+  EXPECT_EQ(bytes, ReadItem(nested.Get(), "a"));
+  EXPECT_EQ("capital", ReadItem(nested.Get(), "A"));
+  EXPECT_EQ(E_FAIL, nested->OpenFile("B", "rb", file.Out()));
+  EXPECT_EQ(E_UNEXPECTED, nested->OpenFile("new", "wb", file.Out()));
+  ASSERT_EQ(S_OK, nested->OpenStorage("deeper", "rb", deeper.Out()));
+  EXPECT_EQ("sea", ReadItem(deeper.Get(), "c"));
+  nested.Reset();
+  deeper.Reset();
+  storage.Reset();
+
+  storage = this->store_.Open("r+b");
+  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "a+b", nested.Out()));
+  EXPECT_EQ(S_OK, WriteItem(nested.Get(), "more", "more"));
+  nested.Reset();
+  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "rb", nested.Out()));
+  EXPECT_EQ("bee", ReadItem(nested.Get(), "b"));
+  EXPECT_EQ("more", ReadItem(nested.Get(), "more"));
+}
+
+TYPED_TEST(LocatorStorage, RefusesOtherModes) {
+  ComPtr<LE::FTblStorage> storage;
+  EXPECT_TRUE(Failed(this->store_.TryOpen("rb", 100, &storage)));
+  EXPECT_TRUE(Failed(this->store_.TryOpen("r+b", 100, &storage)));
+  this->store_.Open("wb", 100);
+  for (const char* mode : {"", "ab", "a+b", "w"}) {
+    EXPECT_EQ(E_FAIL, this->store_.TryOpen(mode, 100, &storage)) << mode;
+  }
+  EXPECT_EQ(E_INVALIDARG, this->store_.TryOpen("wb", 0, &storage));
+  EXPECT_EQ(E_INVALIDARG, storage->Open(nullptr, storage->Identity(), nullptr, u"x", "rb", 100));
+  EXPECT_THAT(List(this->store_.Open("rb").Get()), IsEmpty());
+}
+
+}  // namespace
