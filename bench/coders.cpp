@@ -11,83 +11,17 @@
 #include <zlib.h>
 #include <zstd.h>
 
-#include <chrono>
-#include <cstdio>
-#include <map>
-#include <random>
+#include <algorithm>
 #include <string>
 #include <vector>
 
+#include "data.h"
 #include "storage/coders/block_coders.h"
 #include "storage/coders/group_code.h"
 #include "storage/coders/num_len.h"
 #include "storage/streams/word_mem_stream.h"
 
 namespace {
-
-using Clock = std::chrono::steady_clock;
-using Numbers = std::vector<uint32_t>;
-
-double Seconds(Clock::time_point from) {
-  return std::chrono::duration<double>(Clock::now() - from).count();
-}
-
-// ---- Data --------------------------------------------------------------------------------------
-
-// One column of a packed table of the reference data; empty when it is missing.
-std::vector<std::string> ReadColumn(const char* file, const std::string& column) {
-  std::vector<std::string> values;
-  std::string command = "xz -dc '" VREL_SHARED_DATA "/" + std::string(file) + "' 2>/dev/null";
-  FILE* pipe = popen(command.c_str(), "r");
-  if (!pipe) return values;
-  std::string field;
-  size_t place = 0, wanted = SIZE_MAX;
-  bool quoted = false, head = true;
-  for (int c; (c = getc(pipe)) != EOF;) {
-    if (c == '"') {
-      quoted = !quoted;
-    } else if (!quoted && (c == ',' || c == '\n')) {
-      if (head && field == column) wanted = place;
-      if (!head && place == wanted) values.push_back(field);
-      field.clear();
-      place = c == ',' ? place + 1 : 0;
-      if (c == '\n') head = false;
-    } else {
-      field += static_cast<char>(c);
-    }
-  }
-  pclose(pipe);
-  return values;
-}
-
-// The array of a relationship: the number of keys, where the list of each begins, then the lists:
-// length and record numbers, runs of neighbours folded.
-Numbers MakeRelationship(const std::vector<std::string>& keys) {
-  std::map<std::string, Numbers> records;
-  for (uint32_t i = 0; i < keys.size(); ++i) records[keys[i]].push_back(i);
-  std::vector<Numbers> lists;
-  for (const auto& [key, list] : records) {
-    Numbers coded;
-    for (size_t i = 0, run; i < list.size(); i += run) {
-      for (run = 1; i + run < list.size() && list[i + run] == list[i] + run;) ++run;
-      if (run == 1) coded.push_back(list[i]);
-      if (run == 2) coded.push_back(list[i] | 0x80000000);
-      if (run > 2) coded.insert(coded.end(), {0xFFFFFFFF, list[i], static_cast<uint32_t>(run)});
-    }
-    lists.push_back(std::move(coded));
-  }
-  Numbers array{static_cast<uint32_t>(lists.size())};
-  uint32_t offset = array[0] + 1;
-  for (const Numbers& list : lists) {
-    array.push_back(offset);
-    offset += 1 + static_cast<uint32_t>(list.size());
-  }
-  for (const Numbers& list : lists) {
-    array.push_back(static_cast<uint32_t>(list.size()));
-    array.insert(array.end(), list.begin(), list.end());
-  }
-  return array;
-}
 
 // ---- Numbers -----------------------------------------------------------------------------------
 
@@ -153,32 +87,6 @@ void DecodeNumbers(benchmark::State& state, Numbers (*make)(), uint32_t block) {
   state.counters["bits each"] =
       static_cast<double>(written.GetWords().size()) * 32 / numbers.size();
   state.counters["size"] = static_cast<double>(written.GetWords().size()) * 4 / packed.size();
-}
-
-Numbers StreetsOfAddresses() {
-  return MakeRelationship(ReadColumn("address_points.csv.xz", "full_street"));
-}
-Numbers CitiesOfAddresses() {
-  return MakeRelationship(ReadColumn("address_points.csv.xz", "city"));
-}
-Numbers NamesOfPlaces() { return MakeRelationship(ReadColumn("places.csv.xz", "name")); }
-Numbers KeysAtRandom() {
-  std::mt19937 random(1);
-  std::vector<std::string> keys;
-  for (int i = 0; i < 500000; ++i) keys.push_back(std::to_string(random() % 50000));
-  return MakeRelationship(keys);
-}
-Numbers LongRuns() {
-  std::mt19937 random(2);
-  Numbers numbers;
-  while (numbers.size() < 1000000) numbers.insert(numbers.end(), random() % 2000, random() % 50);
-  return numbers;
-}
-Numbers RandomNumbers() {
-  std::mt19937 random(3);
-  Numbers numbers(1000000);
-  for (uint32_t& number : numbers) number = random();
-  return numbers;
 }
 
 #define NUMBERS(make, block)                          \

@@ -1,10 +1,10 @@
 // Formats and numbers against the standard library's own.
+#include "platform/core/text.h"
+
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
 #include <cstdlib>
-
-#include "platform/core/text.h"
 
 namespace {
 

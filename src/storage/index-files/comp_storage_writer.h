@@ -1,6 +1,6 @@
 // Writes a compressed value storage, the form in which an index keeps its long sequences of values.
 //
-//   StoreValues<uint32_t>(ids, *stream, 512);                 // at hand: in one call
+//   StoreValues<uint32_t>(ids, *stream, 512);                  // at hand: in one call
 //
 //   QBIndex::CCompStorageWriter<String> names(*stream, 1024);  // one by one
 //   for (…) names.Add(name);
@@ -69,15 +69,26 @@ extern template class CCompStorageWriter<String>;
 
 }  // namespace QBIndex
 
-// The values of a container, or of anything with size(), begin() and end(). `share` is what storing
+// All values of a CTmpFileArray, or of a container with size() and places. `share` is what storing
 // them adds to the tracker's progress. Throws CException when the build is cancelled.
 template <class T, class Values>
 void StoreValues(Values&& values, CCompFileStream& stream, uint32_t values_per_block,
                  bool wide = true, CHndl<CTrackCancelI> tracker = nullptr, uint32_t share = 0) {
+  constexpr bool kIsTmpFileArray = requires { values.GetCount(); };
+  uint64_t count;
+  if constexpr (kIsTmpFileArray) {
+    count = values.GetCount();
+  } else {
+    count = values.size();
+  }
   QBIndex::CCompStorageWriter<T> writer(stream, values_per_block, wide);
-  CProgressStepper progress(std::move(tracker), share, values.size());
-  for (auto&& value : values) {
-    writer.Add(value);
+  CProgressStepper progress(std::move(tracker), share, count);
+  for (uint64_t i = 0; i < count; ++i) {
+    if constexpr (kIsTmpFileArray) {
+      writer.Add(values.At(i));
+    } else {
+      writer.Add(values[i]);
+    }
     progress.Tick();
   }
   writer.Finish();

@@ -21,11 +21,11 @@ T CFCCompStorage<T>::GetAt(uint64_t index) {
   if (index >= GetCount()) throw CNotSupportedException();
   const auto [block, place] = blocks_.Find(index);
   T value;
-  if (CopyCached(block, place, 1, &value)) [[likely]]
+  if (CopyHit(block, place, 1, &value)) [[likely]]
     return value;
-  T decoded;  // apart, so that the other one stays in a register
-  CopyDecoded(block, place, 1, &decoded);
-  return decoded;
+  T missed;  // apart, so that the other one stays in a register
+  CopyMissed(block, place, 1, &missed);
+  return missed;
 }
 
 template <class T>
@@ -34,7 +34,7 @@ void CFCCompStorage<T>::GetRange(uint64_t first, size_t count, T* out) {
   while (count > 0) {
     const auto [block, place] = blocks_.Find(first);
     const size_t here = std::min<size_t>(count, blocks_.GetBlockSize() - place);
-    if (!CopyCached(block, place, here, out)) CopyDecoded(block, place, here, out);
+    if (!CopyHit(block, place, here, out)) CopyMissed(block, place, here, out);
     first += here;
     out += here;
     count -= here;
@@ -42,33 +42,40 @@ void CFCCompStorage<T>::GetRange(uint64_t first, size_t count, T* out) {
 }
 
 template <class T>
-inline bool CFCCompStorage<T>::CopyCached(uint32_t block, uint32_t place, size_t count, T* out) {
-  {
-    std::lock_guard guard(lock_);
-    const uint32_t slot = slot_of_[block];
-    if (slot == 0) return false;
-    slots_[slot].last_use = ++uses_;
-    slots_[slot].values.CopyTo(out, place, count);
-    if (uses_ - told_uses_ < kMostUntold) [[likely]]
-      return true;
-  }
-  ReportUse(false);
-  return true;
+inline bool CFCCompStorage<T>::CopyHit(uint32_t block, uint32_t place, size_t count, T* out) {
+  const uint64_t untold = CopyCached(block, place, count, out);
+  if (untold >= kMostUntold) [[unlikely]]
+    ReportUse(false);
+  return untold > 0;
 }
 
 template <class T>
-void CFCCompStorage<T>::CopyDecoded(uint32_t block, uint32_t place, size_t count, T* out) {
+inline uint64_t CFCCompStorage<T>::CopyCached(uint32_t block, uint32_t place, size_t count,
+                                              T* out) {
+  std::lock_guard guard(lock_);
+  const uint32_t slot = slot_of_[block];
+  if (slot == 0) return 0;
+  slots_[slot].last_use = ++uses_;
+  slots_[slot].values.CopyTo(out, place, count);
+  return uses_ - told_uses_;
+}
+
+template <class T>
+void CFCCompStorage<T>::CopyMissed(uint32_t block, uint32_t place, size_t count, T* out) {
+  bool miss = false;
   {
     HmAutoLock decoding(blocks_.GetLock());
     // Another thread may have decoded it meanwhile.
-    if (CopyCached(block, place, count, out)) return;
-    ValueBlock<T> values = MakeRoom(1);
-    blocks_.Decode(block, values);
-    values.CopyTo(out, place, count);
-    std::lock_guard guard(lock_);
-    Insert(block, std::move(values));
+    if (CopyCached(block, place, count, out) == 0) {
+      miss = true;
+      ValueBlock<T> values = MakeRoom(1);
+      blocks_.Decode(block, values);
+      values.CopyTo(out, place, count);
+      std::lock_guard guard(lock_);
+      Insert(block, std::move(values));
+    }
   }
-  ReportUse(true);
+  ReportUse(miss);
 }
 
 // ---- The cached blocks -------------------------------------------------------------------------
@@ -176,8 +183,8 @@ void CFCCompStorage<T>::AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI
   consumer_ = consumer;
 }
 
-// The manager asks consumers for their memory, so no lock is held meanwhile. The handle keeps it
-// for as long as the call takes.
+// Without any lock, since the manager may change the limits of all caches meanwhile. The handle
+// keeps it for as long as the call takes.
 template <class T>
 void CFCCompStorage<T>::ReportUse(bool miss) {
   CHndl<CGGMemoryManagerI> manager;

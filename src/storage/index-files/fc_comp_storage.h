@@ -1,4 +1,4 @@
-// A compressed value storage, read by index: blocks are decoded when a value of theirs is asked
+// A compressed value storage, read by index. Its blocks are decoded when a value of theirs is asked
 // for, and those used last stay in memory.
 //
 //   auto ids = MakeEngineObject<CFCCompStorage<uint32_t>>(stream, stream->Tell(), 1000);
@@ -30,9 +30,8 @@
 template <class T>
 class CFCCompStorage final : public EngineObject<QBIndex::CReadOnlyArrayI<T>> {
  public:
-  // The storage that begins at byte `start`. Keeps `most_blocks` decoded blocks, at least one,
-  // until a memory limit is set. Throws CNotSupportedException or CArchiveException when there is
-  // none.
+  // The storage that begins at byte `start`; throws CException when there is none. It keeps
+  // `most_blocks` decoded blocks, at least one, until a memory limit is set.
   CFCCompStorage(CHndl<CCompFileStream> stream, uint64_t start, uint32_t most_blocks);
 
   uint64_t GetCount() override { return blocks_.GetCount(); }
@@ -50,24 +49,26 @@ class CFCCompStorage final : public EngineObject<QBIndex::CReadOnlyArrayI<T>> {
   void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager);
 
  private:
-  struct Slot {         // for a cached block
-    uint64_t last_use;  // what uses_ was then
+  struct Slot {         // of a cached block
+    uint64_t last_use;  // uses_ at that time
     uint32_t block;
     ValueBlock<T> values;
   };
   struct Known {
-    uint64_t last_use;
+    uint64_t last_use;  // as far as it is known: the slot's may be later
     uint32_t slot;
   };
   // What a cached block takes beside its values, with what the system adds to an allocation.
   static constexpr uint64_t kSlotMemory = sizeof(Slot) + sizeof(Known) + 32;
   static constexpr uint32_t kFewestBlocks = 10;
-  static constexpr uint64_t kMostUntold = 1000;
+  static constexpr uint64_t kMostUntold = 1000;  // hits
   static constexpr uint64_t kNoBudget = ~uint64_t{0};
 
   // `count` values from `place` of the block on. False when it is not cached.
-  bool CopyCached(uint32_t block, uint32_t place, size_t count, T* out);
-  void CopyDecoded(uint32_t block, uint32_t place, size_t count, T* out);
+  bool CopyHit(uint32_t block, uint32_t place, size_t count, T* out);
+  void CopyMissed(uint32_t block, uint32_t place, size_t count, T* out);
+  // How many hits the manager does not know of, this one included; 0 when it is none.
+  uint64_t CopyCached(uint32_t block, uint32_t place, size_t count, T* out);
   // Removes the blocks used longest ago until there is room for `more` others. The last one is
   // returned: its memory serves the next block.
   ValueBlock<T> MakeRoom(uint32_t more);
@@ -92,12 +93,12 @@ class CFCCompStorage final : public EngineObject<QBIndex::CReadOnlyArrayI<T>> {
   ShortLock lock_;                 // of all that follows
   std::vector<uint32_t> slot_of_;  // by block; 0 when it is not cached
   std::vector<Slot> slots_;        // the first one stays empty
-  // First the cached blocks as a heap, with the one used longest ago on top, then the free slots. A
-  // hit is only noted in the slot and gets here when the block comes to the top: measured, that
-  // saves a fifth of its time.
+  // First the cached blocks as a heap, the one used longest ago on top, then the free slots. A hit
+  // is only noted in its slot and comes here when the block gets to the top. Measured: a quarter
+  // faster than moving it in a list each time.
   std::vector<Known> by_use_;
-  uint64_t uses_ = 0;
-  uint64_t told_uses_ = 0;                  // of them the memory manager knows
+  uint64_t uses_ = 0;                       // hits and misses
+  uint64_t told_uses_ = 0;                  // without the hits that the manager does not know of
   std::atomic<uint32_t> cached_blocks_{0};  // these two are also read without the lock
   std::atomic<uint64_t> cached_bytes_{0};
   uint32_t consumer_ = 0;

@@ -45,8 +45,7 @@ struct ValueBlock<String> {
 template <class T>
 class ValueBlocks {
  public:
-  // Throws CNotSupportedException or CArchiveException when no sound storage begins at byte
-  // `start`.
+  // Throws CException when no sound storage begins at byte `start`.
   ValueBlocks(CHndl<CCompFileStream> stream, uint64_t start);
 
   uint64_t GetCount() const { return count_; }  // of values

@@ -10,6 +10,7 @@
 #include "storage/index-files/fast_storage.h"
 #include "storage/index-files/fc_comp_storage.h"
 #include "storage/index-files/mm_file.h"
+#include "storage/sort/tmp_file_array.h"
 #include "temp_folder.h"
 
 namespace {
@@ -113,6 +114,34 @@ TEST(ValueStorage, ReadsBackWhatWasStored) {
   EXPECT_EQ(ReadAll(*MakeEngineObject<CFastStorage<uint64_t>>(large)), large);
 }
 
+class Cancelled final : public EngineObject<CTrackCancelI> {
+ public:
+  void ShowMessage(const char16_t*) override {}
+  void LogMessage(int32_t, const char16_t*) override {}
+  void SetRange(int64_t, int64_t) override {}
+  void SetPosition(int64_t) override {}
+  void Step(int64_t delta) override { position += delta; }
+  bool Continue() override { return false; }
+
+  int64_t position = 0;
+};
+
+TEST(ValueStorage, TakesArraysInScratchFiles) {
+  TempFolder folder;
+  CTmpFileArray<uint32_t> values;
+  values.Create(folder / u"values.la", 8);
+  for (uint32_t value : RandomValues(1000)) values.Append(value);
+  const auto stream = NewStream();
+  StoreValues<uint32_t>(values, *stream, 64);
+  stream->SwitchToRead();
+  EXPECT_EQ(ReadAll(*Open<uint32_t>(stream)), RandomValues(1000));
+
+  for (uint32_t i = 0; i < 20000; ++i) values.Append(i);
+  const auto tracker = MakeEngineObject<Cancelled>();
+  EXPECT_THROW(StoreValues<uint32_t>(values, *NewStream(), 64, true, tracker, 50), CException);
+  EXPECT_EQ(tracker->position, 50);
+}
+
 // A line feed or a zero unit in one text must not move the ones after it.
 TEST(ValueStorage, KeepsTextsApart) {
   const std::vector<String> texts{u"Main St", u"", u"a\nb", String(u"c\0d", 3),
@@ -157,6 +186,13 @@ TEST(ValueStorage, RefusesWhatItCannotDo) {
   CCompStorageWriter<uint32_t>(*stream, 1).Add(5);
   stream->SwitchToRead();
   EXPECT_EQ(Open<uint32_t>(stream)->GetCount(), 0);
+
+  // A full disk must not pass for a storage.
+  CCompFileStream full(CZStream::kWriting);
+  full.Open(u"/dev/full", 1024);
+  const std::vector<uint32_t> values = RandomValues(100);
+  EXPECT_THROW(StoreValues<uint32_t>(values, full, 10), CFileException);
+  full.Abort();
 
   const auto storage = Open<uint32_t>(Store<uint32_t>({1, 2, 3}, 2));
   uint32_t out[3];
