@@ -57,6 +57,13 @@ void CCachedFile::SetEndOfFile() {
   file_.SetEndOfFile();
 }
 
+void CCachedFile::WriteBack() {
+  if (!dirty_) return;
+  file_.Seek(static_cast<int64_t>(start_), kBegin);
+  file_.Write(window_.get(), static_cast<uint32_t>(end_ - start_));
+  dirty_ = false;
+}
+
 void CCachedFile::Flush() {
   WriteBack();
   file_.Flush();
@@ -78,13 +85,6 @@ void CCachedFile::LoadWindow() {
   const uint32_t count = file_.Read(window_.get(), kWindow);
   start_ = position_;
   end_ = start_ + count;
-}
-
-void CCachedFile::WriteBack() {
-  if (!dirty_) return;
-  file_.Seek(static_cast<int64_t>(start_), kBegin);
-  file_.Write(window_.get(), static_cast<uint32_t>(end_ - start_));
-  dirty_ = false;
 }
 
 void CCachedFile::DropWindow() {

@@ -34,6 +34,7 @@ class CCachedFile final : public CFileBase, public EngineObject<> {
   uint64_t GetPosition() const override;
   uint64_t GetLength() const override;
   void SetEndOfFile() override;
+  void WriteBack();  // to the file, without waiting for the disk
   void Flush() override;
   void Close() override;
   void Abort() override;
@@ -42,7 +43,6 @@ class CCachedFile final : public CFileBase, public EngineObject<> {
   static constexpr uint64_t kNowhere = ~uint64_t{0};  // behind every position
 
   void LoadWindow();  // at the position
-  void WriteBack();
   void DropWindow();
 
   CFile file_;

@@ -1,0 +1,44 @@
+// The 64-bit hash under which the index keeps texts that it only has to recognise, such as search
+// keys.
+//
+//   uint64_t key = HashText(text);
+//
+// It is FNV-1 with the numbers of its 32-bit form but 64-bit arithmetic. Stored indexes hold its
+// values.
+#ifndef INDEX_STRUCTURES_DICTIONARY_GG_STD_HASH_CALCULATOR_H_
+#define INDEX_STRUCTURES_DICTIONARY_GG_STD_HASH_CALCULATOR_H_
+
+#include <cstdint>
+#include <string_view>
+
+#include "interfaces/index/structures/dictionary/gg_hash_calculator.h"
+#include "platform/system/errors.h"
+
+template <class Unit, class Text>
+uint64_t HashUnits(Text text) {
+  uint64_t hash = 0x811C9DC5;
+  for (auto unit : text) hash = hash * 0x01000193 ^ static_cast<uint64_t>(static_cast<Unit>(unit));
+  return hash;
+}
+inline uint64_t HashText(std::u16string_view text) { return HashUnits<char16_t>(text); }
+// As the UTF-16 text for ASCII; a byte from 0x80 on counts as a negative number.
+inline uint64_t HashText(std::string_view bytes) { return HashUnits<int8_t>(bytes); }
+
+// For those who are handed a calculator.
+class CGGStdHashCalculator final : public EngineObject<CGGHashCalculatorI> {
+ public:
+  uint64_t HashWide(const char16_t* text, uint64_t length) override {
+    return HashText(std::u16string_view(text, length));
+  }
+  uint64_t HashBytes(const char* bytes, uint64_t count) override {
+    return HashText(std::string_view(bytes, count));
+  }
+  bool Clone(CHndl<CGGHashCalculatorI>* out) override {
+    return CatchEngine(false, [&] {
+      *out = MakeEngineObject<CGGStdHashCalculator>();
+      return true;
+    });
+  }
+};
+
+#endif  // INDEX_STRUCTURES_DICTIONARY_GG_STD_HASH_CALCULATOR_H_
