@@ -4,6 +4,7 @@
 #include "platform/data/arrays.h"
 #include "platform/data/creators.h"
 #include "platform/data/fields.h"
+#include "platform/data/metadata.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "platform/data/rows.h"
@@ -54,6 +55,9 @@ constexpr PlatformClass kClasses[] = {
     {kQueryFilterClass, nullptr, CreateQueryFilter},
     {kIndexClass, nullptr, CreateIndex},
     {kScratchTableClass, nullptr, CreateScratchTable},
+    {kXmlPropertySetClass, nullptr, CreateXmlPropertySet},
+    {kMetadataSynchronizerClass, nullptr, CreateMetadataSynchronizer},
+    {kMetadataValueWriterClass, nullptr, CreateMetadataValueWriter},
     {kFeatureRowClass, nullptr, CreateBoundRow},
     {kPlainRowClass, nullptr, CreateBoundRow},
     // geometry

@@ -28,6 +28,9 @@ ClassCreator CreateCadWorkspaceFactory;
 ClassCreator CreateQueryFilter;
 ClassCreator CreateIndex;
 ClassCreator CreateScratchTable;
+ClassCreator CreateXmlPropertySet;
+ClassCreator CreateMetadataSynchronizer;
+ClassCreator CreateMetadataValueWriter;
 ClassCreator CreateBoundRow;
 
 #endif  // PLATFORM_DATA_CREATORS_H_

@@ -4,6 +4,7 @@
 
 #include "platform/core/create.h"
 #include "platform/core/values.h"
+#include "platform/data/metadata_table.h"
 #include "platform/data/stored_shape.h"
 
 namespace {
@@ -520,6 +521,7 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
 void DropStoredTable(Store& store, const TableInfo& table) {
   DropHelpers(store, table);
   store.Run((table.is_view ? "DROP VIEW " : "DROP TABLE ") + table.quoted);
+  DeleteStoredMetadata(store, IWorkspaceMetadata::kTable, table.name);
   for (const std::string& list : TablesAboutTables(store)) {
     Statement forget =
         store.Prepare("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE");
@@ -539,6 +541,7 @@ void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view
     store.Run("ALTER TABLE " + table.quoted + " RENAME TO " + quoted);
   }
   store.Run("ALTER TABLE " + quoted + " RENAME TO " + QuoteName(stored_name));
+  RenameStoredMetadata(store, IWorkspaceMetadata::kTable, table.name, name);
   Statement identify = store.Prepare(
       "UPDATE gpkg_contents SET identifier = ?2 WHERE table_name = ?1 COLLATE NOCASE"
       " AND identifier = ?1 COLLATE NOCASE");

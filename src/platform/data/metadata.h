@@ -44,7 +44,7 @@ struct IXmlPropertySetText : IUnknown {
     kReplace = 1,  // the elements in it go
     kAdd = 3,      // one more element of that name
   };
-  // Bad XML fails and changes nothing.
+  // Replaces the document by another one. Bad XML fails and changes nothing.
   virtual HRESULT LoadText(const char16_t* text) = 0;
   // Markup of an element; of the whole document, white space included, for an empty path.
   virtual HRESULT GetText(const char16_t* path, BSTR* out) = 0;

@@ -6,6 +6,7 @@
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
 #include "platform/data/creators.h"
+#include "platform/data/metadata.h"
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
@@ -220,7 +221,7 @@ HRESULT OpenContainer(IWorkspaceName* workspace, IDatasetName* container, IUnkno
 }
 
 template <class Self, class... Faces>
-class TableNameBase : public DatasetName<Self, ITableName, ISQLPrivilege, Faces...> {
+class TableNameBase : public DatasetName<Self, ITableName, ISQLPrivilege, IMetadata, Faces...> {
  public:
   HRESULT Open(IUnknown** out) override {
     if (!out) return E_POINTER;
@@ -240,26 +241,36 @@ class TableNameBase : public DatasetName<Self, ITableName, ISQLPrivilege, Faces.
     });
   }
 
-  // The rights of the table itself.
+  // The rights and the metadata of the table itself.
   HRESULT GetPrivileges(int32_t* out) override {
     if (!out) return E_POINTER;
     *out = 0;
-    return AskTable([&](ISQLPrivilege& table) { return table.GetPrivileges(out); });
+    return AskTable<ISQLPrivilege>([&](auto& table) { return table.GetPrivileges(out); });
   }
   HRESULT Grant(const char16_t* user, int32_t bits, VARIANT_BOOL with_grant) override {
-    return AskTable([&](ISQLPrivilege& table) { return table.Grant(user, bits, with_grant); });
+    return AskTable<ISQLPrivilege>(
+        [&](auto& table) { return table.Grant(user, bits, with_grant); });
   }
   HRESULT Revoke(const char16_t* user, int32_t bits) override {
-    return AskTable([&](ISQLPrivilege& table) { return table.Revoke(user, bits); });
+    return AskTable<ISQLPrivilege>([&](auto& table) { return table.Revoke(user, bits); });
   }
+  HRESULT GetMetadata(IPropertySet** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return AskTable<IMetadata>([&](auto& table) { return table.GetMetadata(out); });
+  }
+  HRESULT PutMetadata(IPropertySet* metadata) override {
+    return AskTable<IMetadata>([&](auto& table) { return table.PutMetadata(metadata); });
+  }
+  HRESULT Synchronize() override { return S_OK; }
 
  private:
-  template <class Question>
+  template <class Face, class Question>
   HRESULT AskTable(Question question) {
     ComPtr<IUnknown> table;
     if (HRESULT hr = Open(table.Out()); Failed(hr)) return hr;
-    ComPtr<ISQLPrivilege> privilege = table.As<ISQLPrivilege>();
-    return privilege ? question(*privilege) : E_NOINTERFACE;
+    ComPtr<Face> face = table.As<Face>();
+    return face ? question(*face) : E_NOINTERFACE;
   }
 };
 

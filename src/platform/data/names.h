@@ -55,7 +55,7 @@ struct IWorkspaceNameInit : IUnknown {
 
 // ---- Datasets ----------------------------------------------------------------------------------
 
-// All are also IName and IClone (equal by workspace and name).
+// All are also IName and IClone (equal by workspace and name), those of tables IMetadata.
 inline constexpr GUID kTableNameClass = Uuid("06783DB1-E5EE-11D1-B0A2-0000F8780820");
 inline constexpr GUID kFeatureClassNameClass = Uuid("198846D0-CA42-11D1-AA7C-00C04FA33A15");
 inline constexpr GUID kContainerNameClass = Uuid("198846CF-CA42-11D1-AA7C-00C04FA33A15");

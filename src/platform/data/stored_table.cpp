@@ -7,6 +7,7 @@
 
 #include "platform/core/create.h"
 #include "platform/data/cursors.h"
+#include "platform/data/metadata_table.h"
 
 CTable::CTable(std::shared_ptr<class Store> store, TableInfoPtr info, IWorkspace* workspace,
                TableOwner* owner)
@@ -35,6 +36,7 @@ NamedTable CTable::Named() const {
 void* CTable::QueryMore(const GUID& iid) {
   if (has_shape_ && iid == IFeatureClass::kIid) return static_cast<IFeatureClass*>(this);
   if (has_shape_ && iid == ITableExtent::kIid) return static_cast<ITableExtent*>(this);
+  if (owner_ && iid == IMetadata::kIid) return static_cast<IMetadata*>(this);
   bool has_sessions = owner_ && owner_->type != kFolderWorkspace;
   if (has_sessions && iid == INeedsEditSession::kIid) return static_cast<INeedsEditSession*>(this);
   return nullptr;
@@ -476,4 +478,26 @@ HRESULT CTable::NeedsSession(VARIANT_BOOL* out) {
   if (!out) return E_POINTER;
   *out = VARIANT_TRUE;
   return S_OK;
+}
+
+HRESULT CTable::GetMetadata(IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    StoreLock lock(*store_);
+    ComPtr<IPropertySet> metadata =
+        ReadStoredMetadata(*store_, IWorkspaceMetadata::kTable, info_->name);
+    if (!metadata) metadata = CreateObject<IPropertySet>(kXmlPropertySetClass);
+    *out = metadata.Detach();
+    return *out ? S_OK : E_OUTOFMEMORY;
+  });
+}
+
+HRESULT CTable::PutMetadata(IPropertySet* metadata) {
+  return Guard([&] {
+    StoreLock lock(*store_);
+    WriteScope write(*store_, WriteScope::kSteps);
+    WriteStoredMetadata(*store_, IWorkspaceMetadata::kTable, info_->name, metadata);
+    write.Commit();
+  });
 }

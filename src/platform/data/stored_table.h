@@ -5,6 +5,7 @@
 #include "platform/data/class_extensions.h"
 #include "platform/data/condition.h"
 #include "platform/data/live_objects.h"
+#include "platform/data/metadata.h"
 #include "platform/data/names.h"
 #include "platform/data/stored_row.h"
 #include "platform/data/tables.h"
@@ -19,7 +20,7 @@ struct TableOwner {
 
 class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName, ISQLPrivilege,
                                       OnDemand<IFeatureClass>, OnDemand<ITableExtent>,
-                                      OnDemand<INeedsEditSession>> {
+                                      OnDemand<INeedsEditSession>, OnDemand<IMetadata>> {
  public:
   // `workspace` keeps `owner` alive; both may be null.
   CTable(std::shared_ptr<Store> store, TableInfoPtr info, IWorkspace* workspace, TableOwner* owner);
@@ -81,6 +82,10 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   HRESULT Grant(const char16_t*, int32_t, VARIANT_BOOL) override { return E_NOTIMPL; }
   HRESULT Revoke(const char16_t*, int32_t) override { return E_NOTIMPL; }
   HRESULT NeedsSession(VARIANT_BOOL* out) override;
+
+  HRESULT GetMetadata(IPropertySet** out) override;
+  HRESULT PutMetadata(IPropertySet* metadata) override;
+  HRESULT Synchronize() override { return S_OK; }
 
  private:
   void* QueryMore(const GUID& iid) override;

@@ -7,8 +7,9 @@
 #include "platform/data/stored_table.h"
 
 class CWorkspace final
-    : public ComObject<IWorkspace, IDataset, ITableStore, ISqlSyntax, IClone,
-                       OnDemand<IEditSession>, OnDemand<IOwnerNames>, OnDemand<IClientConnection>> {
+    : public ComObject<IWorkspace, IDataset, ITableStore, ISqlSyntax, IClone, IWorkspaceMetadata,
+                       IWorkspaceMetadataFlag, OnDemand<IEditSession>, OnDemand<IOwnerNames>,
+                       OnDemand<IClientConnection>> {
  public:
   // The one object for that class, place and user. Throws StatusError.
   static ComPtr<CWorkspace> Open(const GUID& factory, WorkspaceType type, IPropertySet* properties);
@@ -46,6 +47,12 @@ class CWorkspace final
   HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override;
   HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override { return IsEqual(other, out); }
 
+  HRESULT ReadMetadata(int32_t type, const char16_t* name, IPropertySet** out) override;
+  HRESULT StoreMetadata(int32_t type, const char16_t* name, IPropertySet* metadata) override;
+  HRESULT CanEditMetadata(int32_t type, const char16_t* name, VARIANT_BOOL* out) override;
+  HRESULT DeleteMetadata(int32_t type, const char16_t* name);
+  HRESULT RenameMetadata(int32_t type, const char16_t* old_name, const char16_t* new_name);
+
   HRESULT StartEditing(VARIANT_BOOL with_undo) override;
   HRESULT StopEditing(VARIANT_BOOL save) override;
   HRESULT IsEditing(VARIANT_BOOL* out) override;
@@ -62,6 +69,10 @@ class CWorkspace final
              ComPtr<IPropertySet> properties, std::shared_ptr<Store> store);
   void* QueryMore(const GUID& iid) override;
   std::shared_ptr<Store> StoreOf(const String& table, bool make);
+  String DefinitionOf(std::u16string_view locator) const;
+  // Calls with the store that keeps the documents of that type, and the dataset's name in it.
+  template <class Body>
+  HRESULT WithMetadata(int32_t type, const char16_t* name, Body&& body);
   ComPtr<CTable> TableIn(const std::shared_ptr<Store>& store, const String& name);
   template <class Body>
   HRESULT WithStore(Body&& body);

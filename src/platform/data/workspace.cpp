@@ -8,9 +8,11 @@
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/data/creators.h"
+#include "platform/data/metadata_table.h"
 #include "platform/data/stored_workspace.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
+#include "platform/xml/xml.h"
 
 namespace {
 
@@ -219,6 +221,108 @@ HRESULT CWorkspace::CreateQuery(IQueryDefinition** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] { *out = NewQueryDefinition(this).Detach(); });
+}
+
+// ---- Metadata ----------------------------------------------------------------------------------
+
+// In a folder the document of a locator is its definition.
+String CWorkspace::DefinitionOf(std::u16string_view locator) const {
+  if (!FileSystemPath::IsPlainName(locator)) throw StatusError{E_INVALIDARG};
+  return JoinPath(path_, String(locator) + u".loc.xml");
+}
+
+template <class Body>
+HRESULT CWorkspace::WithMetadata(int32_t type, const char16_t* name, Body&& body) {
+  if (ViewOf(name).empty()) return E_INVALIDARG;
+  return Guard([&] {
+    const bool is_table = type == kTable;
+    if (!store_ && !is_table) return E_NOTIMPL;
+    const String local = is_table ? LocalTableName(name, owner_.user) : String(name);
+    const std::shared_ptr<Store> store = StoreOf(local, false);
+    StoreLock lock(*store);
+    return body(*store, local);
+  });
+}
+
+HRESULT CWorkspace::ReadMetadata(int32_t type, const char16_t* name, IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (store_ || type != kLocator) {
+    return WithMetadata(type, name, [&](Store& store, const String& local) {
+      *out = ReadStoredMetadata(store, type, local).Detach();
+      return *out ? S_OK : E_FAIL;
+    });
+  }
+  return Guard([&] {
+    auto metadata = CreateObject<IXmlPropertySet>(kXmlPropertySetClass);
+    if (!metadata) return E_OUTOFMEMORY;
+    ComPtr<IXMLDOMDocument> document;
+    VARIANT_BOOL loaded = VARIANT_FALSE;
+    Check(metadata->GetDocument(document.Out()));
+    Check(document->load(DefinitionOf(ViewOf(name)).c_str(), &loaded));
+    return loaded ? metadata.As<IPropertySet>().CopyTo(out) : E_FAIL;
+  });
+}
+
+HRESULT CWorkspace::StoreMetadata(int32_t type, const char16_t* name, IPropertySet* metadata) {
+  if (store_ || type != kLocator) {
+    return WithMetadata(type, name, [&](Store& store, const String& local) {
+      WriteScope write(store, WriteScope::kSteps);
+      WriteStoredMetadata(store, type, local, metadata);
+      write.Commit();
+      return S_OK;
+    });
+  }
+  return Guard([&] {
+    ComPtr<IXmlPropertySet> source = QueryFor<IXmlPropertySet>(metadata);
+    if (!source) return E_INVALIDARG;
+    ComPtr<IXMLDOMDocument> document;
+    Check(source->GetDocument(document.Out()));
+    return document->save(DefinitionOf(ViewOf(name)).c_str());
+  });
+}
+
+HRESULT CWorkspace::CanEditMetadata(int32_t type, const char16_t* name, VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  if (store_ || type != kLocator) {
+    return WithMetadata(type, name, [&](Store& store, const String&) {
+      *out = store.IsReadOnly() ? VARIANT_FALSE : VARIANT_TRUE;
+      return S_OK;
+    });
+  }
+  return Guard(
+      [&] { *out = CanWriteWholeFile(DefinitionOf(ViewOf(name))) ? VARIANT_TRUE : VARIANT_FALSE; });
+}
+
+HRESULT CWorkspace::DeleteMetadata(int32_t type, const char16_t* name) {
+  return WithMetadata(type, name, [&](Store& store, const String& local) {
+    WriteScope write(store, WriteScope::kOneStatement);
+    DeleteStoredMetadata(store, type, local);
+    write.Commit();
+    return S_OK;
+  });
+}
+
+HRESULT CWorkspace::RenameMetadata(int32_t type, const char16_t* old_name,
+                                   const char16_t* new_name) {
+  if (ViewOf(new_name).empty()) return E_INVALIDARG;
+  return WithMetadata(type, old_name, [&](Store& store, const String& local) {
+    WriteScope write(store, WriteScope::kOneStatement);
+    RenameStoredMetadata(store, type, local, ViewOf(new_name));
+    write.Commit();
+    return S_OK;
+  });
+}
+
+HRESULT GdbCoreUtil::DeleteUserMetadata(IWorkspace* workspace, const char16_t* name, int32_t type) {
+  auto* ours = dynamic_cast<CWorkspace*>(workspace);
+  return ours ? ours->DeleteMetadata(type, name) : E_INVALIDARG;
+}
+HRESULT GdbCoreUtil::RenameUserMetadata(IWorkspace* workspace, const char16_t* old_name,
+                                        int32_t type, const char16_t* new_name) {
+  auto* ours = dynamic_cast<CWorkspace*>(workspace);
+  return ours ? ours->RenameMetadata(type, old_name, new_name) : E_INVALIDARG;
 }
 
 // ---- Names -------------------------------------------------------------------------------------

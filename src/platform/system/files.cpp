@@ -199,15 +199,32 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes) {
   }
 }
 
-bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
+namespace {
+
+// What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link stays a link:
+// what it leads to is replaced.
+std::string FindWritable(std::u16string_view path) {
   std::string native = NativePath(path);
-  if (native.empty()) return false;
-  // A link stays a link: what it leads to is replaced.
+  if (native.empty()) return {};
   const std::unique_ptr<char, decltype(&free)> real(realpath(native.c_str(), nullptr), free);
   if (real) native = real.get();
+  const std::string folder = native.substr(0, native.rfind('/') + 1);  // with "/", or empty
+  const auto is_allowed = [](const std::string& name) {
+    return Done(faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS));
+  };
+  if (real && !is_allowed(native)) return {};
+  return is_allowed(folder.empty() ? "." : folder) ? native : std::string();
+}
+
+}  // namespace
+
+bool CanWriteWholeFile(std::u16string_view path) { return !FindWritable(path).empty(); }
+
+bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
+  const std::string native = FindWritable(path);
+  if (native.empty()) return false;
   struct stat old;
   const bool replace = stat(native.c_str(), &old) == 0;
-  if (replace && faccessat(AT_FDCWD, native.c_str(), W_OK, AT_EACCESS) != 0) return Done(-1);
 
   GUID unique;
   CoCreateGuid(&unique);
