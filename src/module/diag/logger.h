@@ -4,8 +4,7 @@
 //   ParseLogLevel(settings.level, &level);
 //   CRefHandle<CLoggerI> log;                           // stays empty: no log
 //   if (!settings.path.empty()) GetLogger(settings.path, level, &log);
-//   CallTrace trace("Completer::Init", log);            // "Completer::Init  -->>", at the end
-//   "<<--"
+//   CallTrace trace("Completer::Init", log);            // writes "Completer::Init  -->>"
 //
 // A log is UTF-16 text with lines such as
 //   2024.02.29_12:00:00    00:00:07..000512  4711 4712     records = 5

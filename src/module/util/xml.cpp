@@ -1,10 +1,12 @@
 #include "module/util/xml.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
+#include "platform/system/files.h"
 
 namespace {
 
@@ -93,12 +95,15 @@ class IncludeResolver {
   static constexpr int kMostFiles = 5000;
 
   void Replace(IXMLDOMNode* include, std::u16string_view uri, bool strict, const Level& level) {
-    // A file, never an address in the network.
-    if (SchemeLength(uri) > 0 || level.depth >= kMostLevels || ++file_count_ > kMostFiles) {
-      throw StatusError{E_FAIL};
-    }
+    if (level.depth >= kMostLevels || ++file_count_ > kMostFiles) throw StatusError{E_FAIL};
     FileSystemPath path(ResolveRelativeUri(level.path, uri));
     path.MakeAbsolute();
+    // Never an address in the network, nor a device without an end.
+    std::error_code error;
+    if (SchemeLength(uri) > 0 ||
+        !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
+      throw StatusError{E_FAIL};
+    }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) throw StatusError{E_FAIL};
     }

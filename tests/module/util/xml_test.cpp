@@ -58,6 +58,7 @@ TEST_F(XmlIncludesTest, FailWhenTheyAreStrict) {
       {"<include uri='damaged.xml'/>", "80004005"},
       {"<include uri='b.xml' xpath='/b['/>", "80004005"},
       {"<include uri='http://localhost/b.xml'/>", "80004005"},
+      {"<include uri='/dev/zero'/>", "80004005"},
       {"<include strict='false'/>", "80004005"},
       {"<include uri='missing.xml' strict='false'/><include uri='b.xml'/>", left},
       // What is not strict is not strict further inside either.
