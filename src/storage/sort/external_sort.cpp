@@ -91,8 +91,7 @@ bool CRunSorter::OpenSources() {
     Refill(source);
     sources_.push_back(source);
   }
-  out_ = out_begin_ = buffer;
-  out_end_ = buffer + buffer_size_;
+  out_ = buffer;
   return true;
 }
 
@@ -106,10 +105,9 @@ bool CRunSorter::Refill(Source& source) {
   return true;
 }
 
-void CRunSorter::WriteOut() {
-  const uint64_t size = out_ - out_begin_;
-  WriteAt(merged_, merged_size_ % file_size_, out_begin_, size);
-  out_ = out_begin_;
+void CRunSorter::WriteOut(const uint8_t* end) {
+  const uint64_t size = end - out_;
+  WriteAt(merged_, merged_size_ % file_size_, out_, size);  // each pass writes the whole file
   merged_size_ += size;
   StepTo(units_ - merge_units_ +
          static_cast<uint64_t>(static_cast<unsigned __int128>(merge_units_) * merged_size_ /
@@ -124,7 +122,7 @@ void CRunSorter::EndPass() {
 
 void CRunSorter::StepTo(uint64_t units) {
   if (!tracker_) return;
-  tracker_->Step(static_cast<int64_t>(units - stepped_));
+  if (units > stepped_) tracker_->Step(static_cast<int64_t>(units - stepped_));
   stepped_ = units;
   tracker_->Continue();
 }

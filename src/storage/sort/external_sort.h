@@ -12,8 +12,8 @@
 // longer the runs and the fewer the merges.
 //
 // A tracker is given exactly the units, and asked to continue, but a sort runs to its end whatever
-// it answers. Records that compare equal come in any order. A failure throws; the array then holds
-// the same records in some order.
+// it answers. Records that compare equal come in any order. After a failure, which throws, the
+// array is good for nothing but Close.
 #ifndef STORAGE_SORT_EXTERNAL_SORT_H_
 #define STORAGE_SORT_EXTERNAL_SORT_H_
 
@@ -68,14 +68,19 @@ class CRunSorter {
     const auto before = [&](uint32_t a, uint32_t b) {
       return less(sources_[a].next, sources_[b].next);
     };
+    uint8_t* out = out_;
+    uint8_t* const out_end = out_ + buffer_size_;
     while (!sources_.empty()) {
       Tournament tournament(static_cast<uint32_t>(sources_.size()), before);
       for (;; tournament.Replay()) {
         Source& source = sources_[tournament.First()];
-        std::memcpy(out_, source.next, size);
+        std::memcpy(out, source.next, size);
         source.next += size;
-        out_ += size;
-        if (out_ == out_end_) WriteOut();
+        out += size;
+        if (out == out_end) {
+          WriteOut(out_end);
+          out = out_;
+        }
         if (source.next == source.end && !Refill(source)) {
           source = sources_.back();
           sources_.pop_back();
@@ -83,7 +88,7 @@ class CRunSorter {
         }
       }
     }
-    WriteOut();
+    WriteOut(out);
   }
 
   uint64_t ReadRun();  // the number of records, 0 after the last
@@ -91,7 +96,7 @@ class CRunSorter {
   bool StartPass();
   bool OpenSources();  // the next runs to merge
   bool Refill(Source& source);
-  void WriteOut();
+  void WriteOut(const uint8_t* end);
   void EndPass();
   uint64_t WholeRecords(uint64_t size) const;
   void StepTo(uint64_t units);
@@ -116,9 +121,7 @@ class CRunSorter {
   uint64_t max_sources_ = 0;
   size_t next_run_ = 0;
   uint64_t buffer_size_ = 0;
-  uint8_t* out_ = nullptr;
-  uint8_t* out_begin_ = nullptr;
-  uint8_t* out_end_ = nullptr;
+  uint8_t* out_ = nullptr;    // the buffer of what is merged
   uint64_t merged_size_ = 0;  // in all passes, of size_to_merge_
   uint64_t size_to_merge_ = 0;
 

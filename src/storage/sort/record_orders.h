@@ -18,7 +18,7 @@ struct UInt64Pair {
   bool operator==(const UInt64Pair&) const = default;
 };
 
-// Both pairs compare as one number each: without a branch, sorting takes half the time.
+// A pair compares as one number: sorting then takes a fifth less time.
 struct CompareUIntPairLess {
   bool operator()(const UIntPair& a, const UIntPair& b) const { return Joined(a) < Joined(b); }
   static uint64_t Joined(const UIntPair& pair) { return uint64_t{pair.first} << 32 | pair.second; }

@@ -4,20 +4,9 @@
 
 #include <vector>
 
+#include "storage/test_tracker.h"
+
 namespace {
-
-class Tracker final : public EngineObject<CTrackCancelI> {
- public:
-  void ShowMessage(const char16_t*) override {}
-  void LogMessage(int32_t, const char16_t*) override {}
-  void SetRange(int64_t, int64_t) override {}
-  void SetPosition(int64_t) override {}
-  void Step(int64_t delta) override { steps.push_back(delta); }
-  bool Continue() override { return ++questions < cancel_at; }
-
-  std::vector<int64_t> steps;
-  int questions = 0, cancel_at = 1 << 30;
-};
 
 TEST(ProgressStepper, ReportsItsShareEvenly) {
   using Steps = std::vector<int64_t>;

@@ -1,0 +1,52 @@
+#include "storage/sort/tmp_file_array.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <filesystem>
+#include <random>
+
+#include "temp_folder.h"
+
+namespace {
+
+TEST(TmpFileArray, IsLikeAVector) {
+  using Record = std::array<uint64_t, 3>;
+  TempFolder folder;
+  std::mt19937 random(1);
+  CTmpFileArray<Record> array;
+  for (const uint32_t cached_blocks : {1, 2, 4}) {
+    array.Create(folder / u"array", 2, cached_blocks);
+    ASSERT_EQ(0u, array.GetCount());
+    std::vector<Record> plain;
+    for (int i = 0; i < 20000; ++i) {
+      const Record record = {random(), random(), random()};
+      const uint64_t place = plain.empty() ? 0 : random() % plain.size();
+      const uint32_t action = random() % 100;
+      if (action < 40 || plain.empty()) {
+        array.Append(record);
+        plain.push_back(record);
+      } else if (action < 60) {
+        array.Set(place, record);
+        plain[place] = record;
+      } else if (action < 99) {
+        ASSERT_EQ(plain[place], array.At(place));
+      } else {
+        plain.resize(plain.size() - random() % std::min<size_t>(plain.size(), 40));
+        array.Truncate(plain.size());
+      }
+      ASSERT_EQ(plain.size(), array.GetCount());
+    }
+    for (size_t i = 0; i < plain.size(); ++i) ASSERT_EQ(plain[i], array.At(i));
+    EXPECT_THROW(array.At(plain.size()), CNotSupportedException);
+  }
+  EXPECT_TRUE(std::filesystem::is_empty(folder.Native()));
+
+  array.Close();
+  EXPECT_EQ(0u, array.GetCount());
+  EXPECT_THROW(array.At(0), CNotSupportedException);
+  EXPECT_THROW(array.Append({}), CFileException);
+  EXPECT_THROW(array.Create(folder / u"none/array"), CFileException);
+}
+
+}  // namespace
