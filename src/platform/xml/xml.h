@@ -134,7 +134,7 @@ struct IXMLDOMDocument2 : IXMLDOMDocument {
   static constexpr GUID kIid = Uuid("2933BF95-7B36-11D2-B20E-00C04F983E60");
   using Extends = IXMLDOMDocument;
   virtual HRESULT putSchemas(IXMLDOMSchemaCache* schemas) = 0;
-  // An invalid document is S_OK too.
+  // An invalid document is S_OK too. Counts as an edit.
   virtual HRESULT validate(XmlFault* out) = 0;
 };
 

@@ -123,6 +123,30 @@ TEST(XmlNode, MovesWithinItsDocument) {
   EXPECT_EQ("<r><m>3</m><m>1</m><m>2</m></r>", MarkupOf(r.Get()));
 }
 
+// What a prefix means goes along, and is declared once.
+TEST(XmlNode, TakesItsNamespacesAlong) {
+  const char16_t* text = u"<a><b xmlns:n='u'><n:c n:x='1'><n:e/></n:c></b><d xmlns:n='v'/><f/></a>";
+  const struct {
+    const char16_t* target;
+    const char16_t* declared_before;  // set on the moved element as an attribute
+    const char* moved;
+  } cases[] = {
+      {u"//f", nullptr, "<n:c xmlns:n=\"u\" n:x=\"1\"><n:e/></n:c>"},
+      {u"//d", nullptr, "<n:c xmlns:n=\"u\" n:x=\"1\"><n:e/></n:c>"},
+      {u"//b", nullptr, "<n:c n:x=\"1\"><n:e/></n:c>"},
+      {u"//f", u"w", "<n:c n:x=\"1\" xmlns:n=\"w\"><n:e/></n:c>"},
+  };
+  for (const auto& each : cases) {
+    const Document document = FromText(text);
+    const Node moved = Find(document.Get(), u"a/b/*");
+    if (each.declared_before) moved->setAttribute(u"xmlns:n", each.declared_before);
+    ASSERT_EQ(S_OK, Find(document.Get(), each.target)->insertBefore(moved.Get(), nullptr));
+    const std::string markup = MarkupOf(document.Get());
+    EXPECT_THAT(markup, testing::HasSubstr(each.moved));
+    EXPECT_TRUE(FromText(ToWide(markup).c_str())) << markup;
+  }
+}
+
 TEST(XmlNode, OutlivesItsDocument) {
   Document document = FromText(u"<include/>");
   Node include = Top(document), added, inner;
