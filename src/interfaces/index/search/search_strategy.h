@@ -22,7 +22,7 @@ struct WordSubstitution {
 // What may stand at one position. A strategy replaces `chars` and sets both flags; only the
 // sound-alike one empties `substitutions` before it adds its own.
 struct CharAlternatives {
-  String chars;                // ascending: dictionaries search it by bisection
+  String chars;                // ascending at a fuzzy position: searched by bisection there
   bool mayDrop = false;        // the input's character may be skipped, as noise
   bool fuzzyPosition = false;  // errors may begin here: behind the exact beginning of a word
   std::vector<WordSubstitution> substitutions;
@@ -43,17 +43,18 @@ struct ISearchStrategy : IUnknown {
   virtual HRESULT SetThreshold(double threshold, bool* changed) = 0;
 };
 
+// Strategies that allow no errors keep all bodies that are here.
 struct CGGSearchStrategyI {
   // False when the position is not below the length.
   virtual bool GetCharAlternatives(const char16_t* text, uint32_t length, uint32_t position,
                                    CharAlternatives* out) = 0;
-  virtual uint32_t GetAllowedErrors(uint32_t length) = 0;
-  virtual const char16_t* GetEndChars() = 0;  // never null
-  virtual double SubstitutionCost(char16_t from, char16_t to) = 0;
-  virtual double NoiseCost(char16_t dropped) = 0;
-  virtual double DoubleCost(char16_t doubled) = 0;
+  virtual uint32_t GetAllowedErrors(uint32_t /*length*/) { return 0; }
+  virtual const char16_t* GetEndChars() { return u""; }  // never null
+  virtual double SubstitutionCost(char16_t /*from*/, char16_t /*to*/) { return 1.0; }
+  virtual double NoiseCost(char16_t /*dropped*/) { return 1.0; }
+  virtual double DoubleCost(char16_t /*doubled*/) { return 1.0; }
   // True at the start; false clears mayDrop and fuzzyPosition of later answers.
-  virtual void SetDropAllowed(bool allowed) = 0;
+  virtual void SetDropAllowed(bool /*allowed*/) {}
   virtual CMyUnknownI* GetUnknown() = 0;
 
  protected:
