@@ -34,7 +34,7 @@ class CWorkspaceName final
       ComPtr<IWorkspaceFactory> factory;
       ComPtr<IPropertySet> properties;
       ComPtr<IWorkspace> workspace;
-      HRESULT hr = CreateInstance(factory_, factory.Out());
+      HRESULT hr = CreateWorkspaceFactory(factory_, factory.Out());
       if (Succeeded(hr)) hr = GetConnectionProperties(properties.Out());
       if (Succeeded(hr)) hr = factory->OpenFromProperties(properties.Get(), 0, workspace.Out());
       if (Succeeded(hr) && !workspace) hr = E_FAIL;
@@ -84,7 +84,7 @@ class CWorkspaceName final
     if (!out) return E_POINTER;
     *out = 0;
     ComPtr<IWorkspaceFactory> factory;
-    HRESULT hr = CreateInstance(factory_, factory.Out());
+    HRESULT hr = CreateWorkspaceFactory(factory_, factory.Out());
     return Failed(hr) ? hr : factory->GetType(out);
   }
   HRESULT GetConnectionText(BSTR* out) override {

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "platform/core/create.h"
@@ -555,4 +556,14 @@ HRESULT CreateOdunarWorkspaceFactory(IUnknown* outer, const GUID& iid, void** ou
 HRESULT CreateCadWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<FactoryOf<kCadWorkspaceFactoryClass, kFolderWorkspace, false>>(outer, iid,
                                                                                         out);
+}
+
+HRESULT CreateWorkspaceFactory(const GUID& clsid, IWorkspaceFactory** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const GUID factories[] = {kFolderWorkspaceFactoryClass,   kFileWorkspaceFactoryClass,
+                            kPersonalWorkspaceFactoryClass, kEnterpriseWorkspaceFactoryClass,
+                            kOdunarWorkspaceFactoryClass,   kCadWorkspaceFactoryClass};
+  if (std::ranges::find(factories, clsid) == std::end(factories)) return E_NOINTERFACE;
+  return CreateInstance(clsid, out);
 }

@@ -128,6 +128,10 @@ struct IConnectionTextReader : IUnknown {
   virtual HRESULT GetType(int32_t* out) = 0;
 };
 
+// A factory from a class identifier that comes from a stored text: any other class gives
+// E_NOINTERFACE and is not even made.
+HRESULT CreateWorkspaceFactory(const GUID& clsid, IWorkspaceFactory** out);
+
 // Makes an empty GeoPackage; an existing file fails.
 HRESULT CreateWorkspaceFile(const char16_t* path);
 

@@ -105,6 +105,25 @@ TEST(WorkspaceName, KnowsItsFactory) {
             u"{34DAE34F-DBE2-409C-8F85-DDBB46138011}");
 }
 
+int asked = 0;
+HRESULT NoteTheQuestion(const GUID&, const GUID&, void**) {
+  ++asked;
+  return CLASS_E_CLASSNOTAVAILABLE;
+}
+
+// The class may come from a stored text.
+TEST(WorkspaceName, MakesNoObjectsButFactories) {
+  ComPtr<IWorkspaceName> name = CreateObject<IWorkspaceName>(kWorkspaceNameClass);
+  ASSERT_EQ(name->PutFactory(GuidToText(kPropertySetClass).c_str()), S_OK);
+  AddClassSource(NoteTheQuestion, nullptr);
+  int32_t type;
+  ComPtr<IUnknown> workspace;
+  EXPECT_EQ(name->GetType(&type), E_NOINTERFACE);
+  EXPECT_EQ(name.As<IName>()->Open(workspace.Out()), E_NOINTERFACE);
+  EXPECT_EQ(asked, 0);
+  RemoveClassSource(NoteTheQuestion);
+}
+
 TEST(WorkspaceName, OpensWhatInitWasGiven) {
   TempFolder folder;
   ComPtr<IWorkspaceName> name = CreateObject<IWorkspaceName>(kWorkspaceNameClass);
