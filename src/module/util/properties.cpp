@@ -152,6 +152,10 @@ HRESULT GetPropertySingleText(IPropertySet* set, const char16_t* name, String* o
   return S_OK;
 }
 
+HRESULT SetPropertyTextChunked(IPropertySet* set, const char16_t* name, std::u16string_view text) {
+  return set ? set->SetProperty(name, StringToVariantChunked(text)) : E_INVALIDARG;
+}
+
 HRESULT ParseDelimitedToSafeArray(IPropertySet* set, const char16_t* name,
                                   std::u16string_view text) {
   if (!set) return E_INVALIDARG;

@@ -65,6 +65,8 @@ HRESULT GetPropertyStrings(IPropertySet* set, const char16_t* name, StringArray*
 HRESULT GetPropertySingleText(IPropertySet* set, const char16_t* name, String* out,
                               char16_t quote = 0);
 
+// Stores a text that may be long, as StringToVariantChunked makes it; VariantToString reads it.
+HRESULT SetPropertyTextChunked(IPropertySet* set, const char16_t* name, std::u16string_view text);
 // Splits the text at commas and stores the parts as an array of texts.
 HRESULT ParseDelimitedToSafeArray(IPropertySet* set, const char16_t* name,
                                   std::u16string_view text);

@@ -15,6 +15,36 @@ void SplitTokens(std::u16string_view text, std::u16string_view separators, bool 
   if (start < text.size()) tokens->push_back(text.substr(start));
 }
 
+size_t SplitOutsideParentheses(std::u16string_view text, bool may_stay_open,
+                               std::span<std::u16string_view> parts) {
+  size_t count = 0, depth = 0, start = 0;
+  for (size_t i = 0; i <= text.size(); ++i) {
+    if (i == text.size() || (text[i] == u';' && depth == 0)) {
+      if (count == parts.size()) return 0;
+      parts[count++] = Trim(text.substr(start, i - start), u" ");
+      start = i + 1;
+    } else if (text[i] == u'(') {
+      ++depth;
+    } else if (text[i] == u')' && depth-- == 0) {
+      return 0;
+    }
+  }
+  return depth == 0 || may_stay_open ? count : 0;
+}
+
+bool SplitKeyValue(std::u16string_view item, std::u16string_view* key, std::u16string_view* value) {
+  const size_t equals = item.find(u'=');
+  if (equals == item.npos) return false;
+  *key = Trim(item.substr(0, equals), u" ");
+  *value = Trim(item.substr(equals + 1), u" ");
+  return true;
+}
+
+std::u16string_view TakeOff(std::u16string_view text, char16_t first, char16_t last) {
+  if (text.size() < 2 || text.front() != first || text.back() != last) return text;
+  return text.substr(1, text.size() - 2);
+}
+
 String MakeValidName(std::u16string_view text) {
   String name(text);
   if (name.empty() || !IsAlpha(name[0])) name.insert(0, 1, u'x');

@@ -2,6 +2,8 @@
 #ifndef MODULE_UTIL_TEXTS_H_
 #define MODULE_UTIL_TEXTS_H_
 
+#include <span>
+
 #include "platform/core/text.h"
 
 // Cuts the text at every separator unit. Separators are tokens of one unit themselves, or are
@@ -11,6 +13,19 @@
 //   SplitTokens(label, u" ,", true, &words);               // "Main St, Ulm": Main St Ulm
 void SplitTokens(std::u16string_view text, std::u16string_view separators, bool drop_separators,
                  std::vector<std::u16string_view>* tokens);
+
+// Cuts a stored text at every ";" outside parentheses. Blanks around the parts go, parentheses
+// stay. Gives the number of parts; 0 when there are more than `parts` has room for, when a ")"
+// closes nothing and, unless `may_stay_open`, when a "(" is not closed.
+//
+//   std::u16string_view parts[2];
+//   SplitOutsideParentheses(u"A = 1 ; B = (x;y)", false, parts);         // 2: "A = 1", "B = (x;y)"
+size_t SplitOutsideParentheses(std::u16string_view text, bool may_stay_open,
+                               std::span<std::u16string_view> parts);
+// "key = value" at its first "=", without the blanks around both. False when there is none.
+bool SplitKeyValue(std::u16string_view item, std::u16string_view* key, std::u16string_view* value);
+// The text without its first and last unit when these are the two given ones.
+std::u16string_view TakeOff(std::u16string_view text, char16_t first, char16_t last);
 
 // A name that tables and fields may have: "1st Street" gives "x1st_Street".
 String MakeValidName(std::u16string_view text);

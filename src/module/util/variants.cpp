@@ -37,6 +37,24 @@ Variant StringArrayToSafeArray(const StringArray& texts) {
   return array;
 }
 
+Variant StringToVariantChunked(std::u16string_view text) {
+  constexpr size_t kPiece = 254;
+  if (text.size() <= kPiece) return Variant(text);
+  StringArray pieces;
+  for (size_t start = 0; start <= text.size(); start += kPiece) {
+    pieces.emplace_back(text.substr(start, kPiece));
+  }
+  return StringArrayToSafeArray(pieces);
+}
+
+HRESULT VariantToString(const VARIANT& value, String* out) {
+  out->clear();
+  StringArray pieces;
+  if (Failed(GetBstrArrayFromVariant(value, &pieces))) return E_FAIL;
+  for (const String& piece : pieces) *out += piece;
+  return S_OK;
+}
+
 bool TmToVariantDate(const tm* time, double* date) {
   if (!time || time->tm_year > 9999 - 1900 || time->tm_year < -1900 || time->tm_mon < 0 ||
       time->tm_mon > 11 || time->tm_mday < 1 || time->tm_mday > 31 || time->tm_hour < 0 ||

@@ -21,6 +21,13 @@ HRESULT GetBstrArrayFromVariant(const VARIANT& value, StringArray* out);
 
 Variant StringArrayToSafeArray(const StringArray& texts);
 
+// Long texts are stored in pieces: from 255 units on as an array of texts of at most 254 units, of
+// which the last may be empty.
+Variant StringToVariantChunked(std::u16string_view text);
+// Joins them again. Any other value as GetBstrArrayFromVariant reads it; what is no text gives
+// E_FAIL and the empty one.
+HRESULT VariantToString(const VARIANT& value, String* out);
+
 // False for null, a year above 9999 and a time that does not exist.
 bool TmToVariantDate(const tm* time, double* date);
 

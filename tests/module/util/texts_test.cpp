@@ -18,6 +18,32 @@ TEST(Texts, Tokens) {
   EXPECT_THAT(tokens, ElementsAre(u"one word"));
 }
 
+TEST(Texts, PartsOutsideParentheses) {
+  struct Row {
+    const char16_t* text;
+    std::vector<std::u16string_view> parts;  // none: refused
+    std::vector<std::u16string_view> open;   // when a "(" may stay open
+  };
+  const Row rows[] = {
+      {u" a = 1 ;b=(c;(d));", {u"a = 1", u"b=(c;(d))", u""}, {u"a = 1", u"b=(c;(d))", u""}},
+      {u"\"a;b\"", {u"\"a", u"b\""}, {u"\"a", u"b\""}},  // quotes do not count
+      {u"\ta", {u"\ta"}, {u"\ta"}},                      // only blanks go
+      {u"", {u""}, {u""}},
+      {u"a;(b;c", {}, {u"a", u"(b;c"}},
+      {u"a);(b", {}, {}},
+      {u"a;b;c;d", {}, {}},  // more than there is room for
+  };
+  for (const Row& row : rows) {
+    for (bool may_stay_open : {false, true}) {
+      std::u16string_view parts[3];
+      const size_t count = SplitOutsideParentheses(row.text, may_stay_open, parts);
+      EXPECT_THAT(std::span(parts, count),
+                  testing::ElementsAreArray(may_stay_open ? row.open : row.parts))
+          << ToUtf8(row.text);
+    }
+  }
+}
+
 TEST(Texts, ValidNames) {
   const std::pair<const char16_t*, const char16_t*> rows[] = {
       {u"1st Street", u"x1st_Street"}, {u"Name.Alias", u"Name.Alias"}, {u"", u"x"}, {u"_a", u"x_a"},

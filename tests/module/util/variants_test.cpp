@@ -42,6 +42,29 @@ TEST(Variants, ListsOfTexts) {
   EXPECT_THAT(texts, ElementsAre());
 }
 
+TEST(Variants, LongTextsInPieces) {
+  const std::pair<size_t, std::vector<size_t>> rows[] = {
+      {0, {0}}, {254, {254}}, {255, {254, 1}}, {508, {254, 254, 0}}, {600, {254, 254, 92}},
+  };
+  for (const auto& [length, expected] : rows) {
+    String text(length, u'a');
+    if (length > 254) text[254] = u'b';
+    const Variant stored = StringToVariantChunked(text);
+    EXPECT_EQ(stored.Kind(), length < 255 ? VT_BSTR : VT_ARRAY | VT_BSTR);
+    StringArray pieces;
+    GetBstrArrayFromVariant(stored, &pieces);
+    std::vector<size_t> sizes;
+    for (const String& piece : pieces) sizes.push_back(piece.size());
+    EXPECT_EQ(sizes, expected);
+    String read;
+    EXPECT_EQ(VariantToString(stored, &read), S_OK);
+    EXPECT_EQ(read, text);
+  }
+  String read = u"old";
+  EXPECT_EQ(VariantToString(Variant::Array(SafeArrayCreateVector(VT_I4, 1)), &read), E_FAIL);
+  EXPECT_EQ(read, u"");
+}
+
 TEST(Variants, Dates) {
   auto date = [](int year, int month, int day, int hour = 0, int minute = 0, int second = 0) {
     tm time{};
