@@ -54,6 +54,21 @@ void CMMFStream::ReadBitsAt(uint64_t offset, uint32_t first_bit, uint64_t bits,
   if (bits > 0) *out = byte(static_cast<uint32_t>(bits));
 }
 
+uint64_t CMMFStream::ReadNumberAt(uint64_t offset, uint32_t first_bit, uint32_t bits) const {
+  if (first_bit > 7 || bits > 64) throw CNotSupportedException();
+  const uint32_t bytes = (first_bit + bits + 7) / 8;
+  const uint8_t* source = View(offset, bytes);
+  uint64_t number = 0;
+  if (size_ - offset >= sizeof(number)) {
+    std::memcpy(&number, source, sizeof(number));
+  } else {
+    std::memcpy(&number, source, bytes);
+  }
+  number >>= first_bit;
+  if (bytes > 8) number |= uint64_t{source[8]} << (64 - first_bit);
+  return bits == 64 ? number : number & ~(~uint64_t{0} << bits);
+}
+
 const uint8_t* CMMFStream::View(uint64_t offset, uint64_t count) const {
   const uint8_t* view = GetView(offset, count);
   if (!view) throw CNotSupportedException();

@@ -52,6 +52,8 @@ class CMMFStream final : public EngineObject<IStreamAdapter> {
   // `bits` bits, the first one `first_bit` (0 to 7) above the lowest of the byte at `offset`. Eight
   // to a byte, the last one filled up with zeros.
   void ReadBitsAt(uint64_t offset, uint32_t first_bit, uint64_t bits, void* buffer) const;
+  // Up to 64 of them as a number.
+  uint64_t ReadNumberAt(uint64_t offset, uint32_t first_bit, uint32_t bits) const;
 
   // ---- One after the other ----
 

@@ -132,12 +132,18 @@ TEST(MappedComponent, NeverReadsBesideItself) {
       uint8_t read[13] = {};
       if (place + count > 256) {
         EXPECT_THROW(stream.ReadBitsAt(place / 8, place % 8, count, read), CNotSupportedException);
+        EXPECT_THROW(stream.ReadNumberAt(place / 8, place % 8, static_cast<uint32_t>(count)),
+                     CNotSupportedException);
         continue;
       }
       stream.ReadBitsAt(place / 8, place % 8, count, read);
       for (uint64_t i = 0; i < 104; ++i) {
         ASSERT_EQ(i < count ? bit(place + i) : 0, read[i / 8] >> i % 8 & 1);
       }
+      if (count > 64) continue;
+      uint64_t number;
+      std::memcpy(&number, read, sizeof(number));
+      ASSERT_EQ(number, stream.ReadNumberAt(place / 8, place % 8, static_cast<uint32_t>(count)));
     }
   }
   EXPECT_THROW(stream.ReadBitsAt(0, 8, 1, bytes.data()), CNotSupportedException);
