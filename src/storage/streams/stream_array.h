@@ -35,6 +35,10 @@ class PackedValues {
     std::memcpy(&value, data_ + index * sizeof(T), sizeof(T));
     return value;
   }
+  PackedValues From(uint64_t first) const {
+    if (first > count_) throw CNotSupportedException();
+    return {data_ + first * sizeof(T), count_ - first};
+  }
   void CopyTo(T* out, uint64_t first, uint64_t count) const {
     if (first > count_ || count > count_ - first) throw CNotSupportedException();
     if (count > 0) std::memcpy(out, data_ + first * sizeof(T), count * sizeof(T));

@@ -1,0 +1,42 @@
+// A set of texts of which only the hashes are kept, such as the search keys of a suggestions index.
+// Texts that share a hash are one text to it.
+//
+//   auto keys = MakeEngineObject<CGGHashedDictionary>();
+//   if (!keys->Load(stream)) …
+//   uint32_t position;
+//   if (keys->FindIndex(text.data(), text.size(), &position)) …
+//
+// Components, behind two words that the caller reads:
+//
+//   compressed (.hggd)    compressed storage of uint64: number of hashes, hashes
+//   mapped (.uhggd)       uint64 number of hashes, uint64 hashes
+//
+// The hashes (gg_std_hash_calculator.h) ascend.
+#ifndef INDEX_STRUCTURES_DICTIONARY_GG_HASHED_DICTIONARY_H_
+#define INDEX_STRUCTURES_DICTIONARY_GG_HASHED_DICTIONARY_H_
+
+#include <cstdint>
+
+#include "index/structures/component.h"
+#include "interfaces/index/structures/dictionary/gg_hash_calculator.h"
+#include "storage/streams/stream_array.h"
+
+class CGGHashedDictionary final : public Component<CGGHashedDictionaryI> {
+ public:
+  // From the stream's position on.
+  bool Load(const CHndl<IStreamAdapter>& stream);
+
+  bool Contains(const char16_t* text, uint64_t length) override;
+  bool ContainsHash(uint64_t hash) override;
+  bool GetHash(uint32_t position, uint64_t* out) override;
+  bool FindIndex(const char16_t* text, uint64_t length, uint32_t* position) override;
+  bool FindIndexOfHash(uint64_t hash, uint32_t* position) override;  // the first of equal ones
+  bool Clone(CHndl<CGGHashedDictionaryI>* out) override;
+  bool GetHashCalculator(CHndl<CGGHashCalculatorI>* out) override;
+  uint64_t GetCount() override { return hashes_.GetCount(); }
+
+ private:
+  StreamArray<uint64_t> hashes_;
+};
+
+#endif  // INDEX_STRUCTURES_DICTIONARY_GG_HASHED_DICTIONARY_H_

@@ -1,0 +1,43 @@
+// From keys to ids in a suggestions index. Only the table of the keys is in memory; their lists are
+// read when they are asked for.
+//
+//   CHndl<CFlatRelationshipI> own;                      // one for each caller
+//   if (!loaded->Create(new_stream, &own)) …
+//   std::vector<uint32_t> ids;
+//   if (!own->GetIds(key, &ids)) …                      // no such key, or damaged
+//
+// Components (.flrel), mapped or not:
+//
+//   uint32 version
+//   uint32 number of keys
+//   uint32 entry of each key      id + 2^31: its only id; else where its list begins, in bytes
+//   lists: uint32 number of ids, uint32 ids
+#ifndef INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_
+#define INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_
+
+#include <cstdint>
+#include <vector>
+
+#include "index/structures/component.h"
+#include "interfaces/index/structures/relationship/flat_relationship.h"
+#include "storage/streams/stream_array.h"
+
+class CFlatRelationship final : public Component<CFlatRelationshipI> {
+ public:
+  // From the start of the component.
+  bool Load(const CHndl<IStreamAdapter>& stream);
+  // One that shares the table and reads its lists through `stream`, newly opened on the same
+  // component. It is for one thread at a time.
+  bool Create(const CHndl<IStreamAdapter>& stream, CHndl<CFlatRelationshipI>* out);
+
+  bool GetIds(uint32_t key, std::vector<uint32_t>* ids) override;
+  uint32_t GetKeyCount() override { return static_cast<uint32_t>(entries_.GetCount()); }
+
+ private:
+  static constexpr uint32_t kOnlyId = 0x80000000;
+
+  CHndl<IStreamAdapter> stream_;
+  StreamArray<uint32_t> entries_;
+};
+
+#endif  // INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_

@@ -1,0 +1,98 @@
+#include "index/structures/relationship/gg_l2_relationship.h"
+
+#include <algorithm>
+
+namespace {
+
+// Calls `use` with the index of each group of the list that is in the filter. Both ascend.
+template <class Use>
+void ForGroupsIn(const L2List& list, const std::vector<uint32_t>& filter, Use&& use) {
+  auto place = filter.begin();
+  for (uint32_t i = 0; i < list.GetCount(); ++i) {
+    const uint32_t group = list.GetGroup(i);
+    place = std::lower_bound(place, filter.end(), group);
+    if (place == filter.end()) return;
+    if (*place == group) use(i);
+  }
+}
+
+void AppendGroup(L2List& list, uint32_t index, std::vector<L2Group>* groups) {
+  list.AppendMembers(index, &groups->emplace_back(list.GetGroup(index)).members);
+}
+
+}  // namespace
+
+bool CGGL2Relationship::Load(const CHndl<IStreamAdapter>& stream) {
+  return Guarded([&] {
+    ComponentReader in(stream);
+    in.Read<uint32_t>();
+    const uint64_t end = in.Read<uint64_t>(), keys = in.Read<uint64_t>();
+    block_size_ = in.Read<uint32_t>();
+    if (block_size_ == 0) throw CArchiveException();
+    block_offsets_.Attach(stream, keys / block_size_ + (keys % block_size_ != 0), in.Tell());
+    entries_.Attach(stream, keys, in.Tell());
+    const uint64_t start = in.Tell();
+    if (end < start || (end - start) % 4 != 0) throw CArchiveException();
+    lists_.Attach(stream, (end - start) / 4, start);
+  });
+}
+
+bool CGGL2Relationship::Create(CHndl<CGGL2RelationshipI>* out) {
+  return Guarded([&] {
+    auto own = MakeEngineObject<CGGL2Relationship>();
+    own->block_size_ = block_size_;
+    own->block_offsets_ = block_offsets_;
+    own->entries_ = entries_;
+    own->lists_ = lists_;
+    if (!own->SetName(GetName())) return false;
+    *out = own;
+    return true;
+  });
+}
+
+L2List CGGL2Relationship::FindList(uint32_t key) const {
+  constexpr uint32_t kCommonMember = 0x80000000;
+  const uint32_t entry = entries_[key];
+  const uint64_t block = (block_offsets_[key / block_size_] - block_offsets_[0]) / 4;
+  return L2List(lists_.From(block + (entry & ~kCommonMember)), entry >= kCommonMember);
+}
+
+bool CGGL2Relationship::GetGroups(uint32_t key, std::vector<L2Group>* groups) {
+  groups->clear();
+  return Guarded([&] {
+    L2List list = FindList(key);
+    std::vector<L2Group> found;
+    found.reserve(list.GetCount());
+    for (uint32_t i = 0; i < list.GetCount(); ++i) AppendGroup(list, i, &found);
+    *groups = std::move(found);
+  });
+}
+
+bool CGGL2Relationship::GetGroupsIn(uint32_t key, const std::vector<uint32_t>& filter,
+                                    std::vector<L2Group>* groups) {
+  groups->clear();
+  return Guarded([&] {
+    L2List list = FindList(key);
+    std::vector<L2Group> found;
+    ForGroupsIn(list, filter, [&](uint32_t i) { AppendGroup(list, i, &found); });
+    *groups = std::move(found);
+  });
+}
+
+bool CGGL2Relationship::GetMemberIdsOfGroups(uint32_t key, const std::vector<uint32_t>& groups,
+                                             std::set<uint32_t>* ids) {
+  return Guarded([&] {
+    L2List list = FindList(key);
+    std::vector<uint32_t> members;
+    ForGroupsIn(list, groups, [&](uint32_t i) { list.AppendMembers(i, &members); });
+    std::sort(members.begin(), members.end());  // a set takes ascending ids much faster
+    ids->insert(members.begin(), members.end());
+  });
+}
+
+// The collectors are not there yet.
+bool CGGL2Relationship::CollectRanked(uint32_t, RankedIdCollector*) { return false; }
+bool CGGL2Relationship::CollectLabels(uint32_t, LabelCollector*, std::vector<LabelHit>* labels) {
+  labels->clear();
+  return false;
+}

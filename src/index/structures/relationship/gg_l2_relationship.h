@@ -1,0 +1,58 @@
+// From keys to groups of ids in a suggestions index: say, from a category to the cells of the map
+// where it occurs, and there to the labels.
+//
+//   CHndl<CGGL2RelationshipI> own;                      // one for each caller
+//   if (!loaded->Create(&own)) …
+//   std::vector<L2Group> groups;
+//   if (!own->GetGroupsIn(key, cells, &groups)) …       // no such key, or damaged
+//
+// Components (.l2rel), mapped or not; offsets are bytes from the start:
+//
+//   uint32 version
+//   uint64 end of the lists
+//   uint64 number of keys
+//   uint32 keys in a block
+//   uint64 offset of each block's lists
+//   uint32 entry of each key             where its list begins, in words from that offset on;
+//                                        + 2^31: its groups have one common member
+//   lists                                (l2_list.h)
+#ifndef INDEX_STRUCTURES_RELATIONSHIP_GG_L2_RELATIONSHIP_H_
+#define INDEX_STRUCTURES_RELATIONSHIP_GG_L2_RELATIONSHIP_H_
+
+#include <cstdint>
+#include <set>
+#include <vector>
+
+#include "index/structures/component.h"
+#include "index/structures/relationship/l2_list.h"
+#include "interfaces/index/structures/relationship/flat_relationship.h"
+#include "storage/streams/stream_array.h"
+
+class CGGL2Relationship final : public Component<CGGL2RelationshipI> {
+ public:
+  CGGL2Relationship() { fixed_memory_ = 1; }  // told as next to nothing, whatever it takes
+
+  // From the start of the component.
+  bool Load(const CHndl<IStreamAdapter>& stream);
+  bool Create(CHndl<CGGL2RelationshipI>* out);  // one that shares everything
+
+  bool GetGroups(uint32_t key, std::vector<L2Group>* groups) override;
+  bool CollectRanked(uint32_t key, RankedIdCollector* collector) override;
+  bool CollectLabels(uint32_t key, LabelCollector* collector,
+                     std::vector<LabelHit>* labels) override;
+  bool GetMemberIdsOfGroups(uint32_t key, const std::vector<uint32_t>& groups,
+                            std::set<uint32_t>* ids) override;
+  bool GetGroupsIn(uint32_t key, const std::vector<uint32_t>& filter,
+                   std::vector<L2Group>* groups) override;
+  uint64_t GetKeyCount() override { return entries_.GetCount(); }
+
+ private:
+  L2List FindList(uint32_t key) const;
+
+  uint32_t block_size_ = 1;  // in keys
+  StreamArray<uint64_t> block_offsets_;
+  StreamArray<uint32_t> entries_;
+  StreamArray<uint32_t> lists_;
+};
+
+#endif  // INDEX_STRUCTURES_RELATIONSHIP_GG_L2_RELATIONSHIP_H_

@@ -1,0 +1,51 @@
+#include "index/structures/relationship/gg_one2one_relationship.h"
+
+#include "index/structures/relationship/id_enums.h"
+
+bool CGGOne2OneRelationship::Load(const CHndl<IStreamAdapter>& stream) {
+  return Guarded([&] {
+    ComponentReader in(stream);
+    if (stream->IsMapped()) {
+      const uint32_t count = in.Read<uint32_t>();
+      in.Expect(count, sizeof(uint32_t));
+      fixed_memory_ = kFixedMappedMemory;
+      ids_start_ = in.Tell();
+      mapped_ = stream;
+      key_count_ = count;
+    } else {
+      entries_ = MakeEngineObject<CFastStorage<uint32_t>>(GetBitStream(stream), in.Tell());
+      const uint32_t count = entries_->GetAt(0);
+      if (count >= entries_->GetCount()) throw CArchiveException();
+      fixed_memory_ = kFixedMemory + entries_->GetCount() * sizeof(uint32_t);
+      key_count_ = count;
+    }
+  });
+}
+
+bool CGGOne2OneRelationship::GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) {
+  if (key >= key_count_) return false;
+  return Guarded([&] {
+    if (mapped_) {
+      *out = MakeEngineObject<CURIDEnum>(mapped_, ids_start_ + uint64_t{key} * 4, 1);
+    } else {
+      *out = MakeEngineObject<CCompIDEnum>(*entries_, uint64_t{key} + 1, 1);
+    }
+  });
+}
+
+bool CGGOne2OneRelationship::GetIdCount(uint32_t key, uint32_t* out) {
+  *out = key < key_count_;
+  return key < key_count_;
+}
+
+bool CGGOne2OneRelationship::Clone(CHndl<CGGRelationshipI>* out) {
+  return Guarded([&] {
+    auto clone = MakeEngineObject<CGGOne2OneRelationship>();
+    clone->fixed_memory_ = fixed_memory_.load();
+    clone->key_count_ = key_count_;
+    clone->entries_ = entries_;
+    clone->mapped_ = mapped_;
+    clone->ids_start_ = ids_start_;
+    *out = clone;
+  });
+}

@@ -1,0 +1,139 @@
+#include "index/structures/relationship/flat_relationship.h"
+
+#include <gmock/gmock.h>
+
+#include "index/structures/component_fixture.h"
+#include "index/structures/relationship/gg_l2_relationship.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::FieldsAre;
+using testing::IsEmpty;
+using Ids = std::vector<uint32_t>;
+
+constexpr uint32_t kMark = 0x80000000;
+
+TEST(FlatRelationship, ReadsListsInBothForms) {
+  const std::string bytes = NumberBytes(0x00010000, 3, kMark | 7, 20, 28, 1, 5, 2, 9, 4);
+  for (bool is_mapped : {false, true}) {
+    const auto open = [&] {
+      return is_mapped ? MappedComponent(bytes) : CompressedComponent(bytes);
+    };
+    CHndl<CFlatRelationshipI> first, second;
+    {
+      auto loaded = MakeEngineObject<CFlatRelationship>();
+      ASSERT_TRUE(loaded->Load(open()));
+      loaded->SetName(u"WordToLabels.flrel");
+      ASSERT_TRUE(loaded->Create(open(), &first));
+      ASSERT_TRUE(loaded->Create(open(), &second));
+    }
+    EXPECT_EQ(String(first->GetName()), u"WordToLabels.flrel");
+    EXPECT_EQ(first->GetMemoryUsed(), 12);
+    Ids ids = {1};
+    ASSERT_TRUE(first->GetIds(2, &ids));
+    EXPECT_THAT(ids, ElementsAre(9, 4));
+    ASSERT_TRUE(second->GetIds(1, &ids));
+    EXPECT_THAT(ids, ElementsAre(5));
+    ASSERT_TRUE(first->GetIds(0, &ids));
+    EXPECT_THAT(ids, ElementsAre(7));
+    EXPECT_EQ(first->GetKeyCount(), 3);
+    EXPECT_FALSE(first->GetIds(3, &ids));
+    EXPECT_THAT(ids, IsEmpty());
+  }
+}
+
+TEST(FlatRelationship, RefusesListsThatTheFileCannotHold) {
+  auto relationship = MakeEngineObject<CFlatRelationship>();
+  EXPECT_FALSE(relationship->Load(MappedComponent(NumberBytes(0x00010000, 3, 7, 8))));
+  ASSERT_TRUE(relationship->Load(MappedComponent(NumberBytes(0x00010000, 3, 20, 24, 400, 2, 0))));
+  Ids ids;
+  for (uint32_t key : {0, 2}) EXPECT_FALSE(relationship->GetIds(key, &ids));
+  EXPECT_TRUE(relationship->GetIds(1, &ids));
+  EXPECT_THAT(ids, IsEmpty());
+}
+
+// ---- Two levels --------------------------------------------------------------------------------
+
+// Keys 0 and 1 in the first block of lists, key 2 in the second.
+std::string TwoLevels() {
+  const uint64_t start = 24 + 2 * 8 + 3 * 4, second = start + 9 * 4, end = second + 6 * 4;
+  return NumberBytes(0x00010000) + NumberBytes(end, uint64_t{3}) + NumberBytes(2) +
+         NumberBytes(start, second) + NumberBytes(0, kMark | 6, 0) +
+         NumberBytes(5, 9 | kMark, 3 | kMark, 4, 11, 12 | kMark) +  // 5: 3, 9: 11 12
+         NumberBytes(42, 7, 8 | kMark) +                            // 7 and 8: 42
+         NumberBytes(1, 2 | kMark, 4, 4, 6, 8 | kMark);             // 1 and 2: 6 8
+}
+
+auto Group(uint32_t id, const Ids& members) { return FieldsAre(id, members); }
+
+TEST(L2Relationship, ReadsGroupsInBothForms) {
+  for (const auto& stream : {MappedComponent(TwoLevels()), CompressedComponent(TwoLevels())}) {
+    CHndl<CGGL2RelationshipI> relationship;
+    {
+      auto loaded = MakeEngineObject<CGGL2Relationship>();
+      ASSERT_TRUE(loaded->Load(stream));
+      ASSERT_TRUE(loaded->Create(&relationship));
+    }
+    EXPECT_EQ(relationship->GetKeyCount(), 3);
+    std::vector<L2Group> groups;
+    ASSERT_TRUE(relationship->GetGroups(0, &groups));
+    EXPECT_THAT(groups, ElementsAre(Group(5, {3}), Group(9, {11, 12})));
+    ASSERT_TRUE(relationship->GetGroups(1, &groups));
+    EXPECT_THAT(groups, ElementsAre(Group(7, {42}), Group(8, {42})));
+    ASSERT_TRUE(relationship->GetGroups(2, &groups));
+    EXPECT_THAT(groups, ElementsAre(Group(1, {6, 8}), Group(2, {6, 8})));
+
+    ASSERT_TRUE(relationship->GetGroupsIn(0, {8, 9}, &groups));
+    EXPECT_THAT(groups, ElementsAre(Group(9, {11, 12})));
+    ASSERT_TRUE(relationship->GetGroupsIn(1, {1, 7}, &groups));
+    EXPECT_THAT(groups, ElementsAre(Group(7, {42})));
+    ASSERT_TRUE(relationship->GetGroupsIn(0, {}, &groups));
+    EXPECT_THAT(groups, IsEmpty());
+
+    std::set<uint32_t> ids = {12};
+    ASSERT_TRUE(relationship->GetMemberIdsOfGroups(0, {4, 6, 10}, &ids));
+    EXPECT_THAT(ids, ElementsAre(12));
+    ASSERT_TRUE(relationship->GetMemberIdsOfGroups(0, {5, 9}, &ids));
+    ASSERT_TRUE(relationship->GetMemberIdsOfGroups(1, {7, 8}, &ids));
+    EXPECT_THAT(ids, ElementsAre(3, 11, 12, 42));
+
+    EXPECT_FALSE(relationship->GetGroups(3, &groups));
+    EXPECT_FALSE(relationship->GetMemberIdsOfGroups(3, {5}, &ids));
+  }
+}
+
+TEST(L2Relationship, AnswersOrFailsCleanlyWhenDamaged) {
+  const std::string sound = TwoLevels();
+  ForDamagedBytes(sound, 200, [](const std::string& bytes) {
+    for (const auto& stream : {MappedComponent(bytes), CompressedComponent(bytes)}) {
+      auto relationship = MakeEngineObject<CGGL2Relationship>();
+      if (!relationship->Load(stream)) continue;
+      std::vector<L2Group> groups;
+      for (uint32_t key = 0; key < 4; ++key) relationship->GetGroups(key, &groups);
+    }
+  });
+  std::string bytes = sound;
+  bytes[4] += 2;  // the end is no longer that of a word
+  EXPECT_FALSE(MakeEngineObject<CGGL2Relationship>()->Load(MappedComponent(bytes + "ab")));
+  bytes = sound;
+  bytes[20] = 0;  // keys in a block
+  EXPECT_FALSE(MakeEngineObject<CGGL2Relationship>()->Load(MappedComponent(bytes)));
+
+  // Very many groups that all begin where very many members follow.
+  std::vector<uint32_t> words(6000, 3000);
+  words[2999] |= kMark;
+  words.insert(words.end(), 3000, 1);
+  words.back() |= kMark;
+  L2List list(PackedValues<uint32_t>(reinterpret_cast<uint8_t*>(words.data()), words.size()),
+              false);
+  Ids ids;
+  EXPECT_THROW(
+      {
+        for (uint32_t i = 0; i < list.GetCount(); ++i) list.AppendMembers(i, &ids);
+      },
+      CException);
+  EXPECT_LE(ids.size(), 1 << 20);
+}
+
+}  // namespace
