@@ -7,7 +7,7 @@ void CTmpFileBlocks::Create(std::u16string_view path, uint32_t record_size, uint
   constexpr uint64_t kMaxBlock = 1 << 30;  // what a file reads at once
   Close();
   if (record_size == 0) throw CNotSupportedException();
-  const uint64_t count = std::max(cached_blocks, 1u) + 1;
+  const uint64_t count = std::max(cached_blocks, 2u) + 1;
   record_size_ = record_size;
   for (shift_ = std::min(shift, 30u); !memory_;) {
     if (shift_ < 1) throw CMemoryException();
@@ -74,11 +74,11 @@ CTmpFileBlocks::Block& CTmpFileBlocks::Get(uint64_t index) {
       block.last_use = ++uses_;
       return block;
     }
-    if (&block != last_ && (!chosen || block.last_use < chosen->last_use)) chosen = &block;
+    if (&block == last_ || &block == found_) continue;
+    if (!chosen || block.last_use < chosen->last_use) chosen = &block;
   }
   if (!chosen) throw CFileException(CFileException::kBadPath, -1);  // closed
   Store(*chosen);
-  if (found_ == chosen) found_ = &none_;
   chosen->index = kNoBlock;
   if (const uint32_t size = GetUsedSize(index)) {
     file_.Seek(static_cast<int64_t>(index * GetBlockSize()), CFile::kBegin);

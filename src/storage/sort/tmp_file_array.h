@@ -50,7 +50,7 @@ class CTmpFileBlocks {
     ++count_;
     return place;
   }
-  // Stays valid until the next call.
+  // Valid until the next call is over.
   uint8_t* Find(uint64_t index, uint32_t record_size) {
     if (index >= count_ || index >> shift_ != found_->index) [[unlikely]]
       FindBlock(index);
@@ -92,7 +92,7 @@ class CTmpFileBlocks {
   std::vector<Block> blocks_;
   uint64_t uses_ = 0;
   Block none_;
-  Block* found_ = &none_;    // by the last look-up
+  Block* found_ = &none_;    // by the last look-up; stays in memory, like the next
   Block* last_ = nullptr;    // the one appended to, when it is in memory
   uint8_t* next_ = nullptr;  // room for the next record in it
   uint8_t* next_end_ = nullptr;
@@ -130,7 +130,7 @@ class CTmpFileRecordArray : public CTmpFileBlocks {
   }
   uint32_t GetWords() const { return words_; }
   void Append(const uint32_t* record) { std::memcpy(Add(words_ * 4), record, words_ * 4); }
-  // Valid until the next call.
+  // Valid until the next call is over, so a record can be handed on: Append(At(0)).
   const uint32_t* At(uint64_t index) {
     return reinterpret_cast<const uint32_t*>(Find(index, words_ * 4));
   }

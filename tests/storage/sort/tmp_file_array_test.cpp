@@ -49,4 +49,24 @@ TEST(TmpFileArray, IsLikeAVector) {
   EXPECT_THROW(array.Create(folder / u"none/array"), CFileException);
 }
 
+TEST(TmpFileArray, CopiesItsOwnRecords) {
+  TempFolder folder;
+  std::mt19937 random(1);
+  CTmpFileRecordArray array;
+  array.Create(folder / u"array", 1, 1, 1);
+  std::vector<uint32_t> plain;
+  for (uint32_t i = 0; i < 10000; ++i) {
+    const size_t from = random() % (i + 1), to = random() % (i + 1);
+    array.Append(&i);
+    plain.push_back(i);
+    if (i % 3 == 0) {
+      array.Set(to, array.At(from));
+      plain[to] = plain[from];
+    }
+    array.Append(array.At(from));
+    plain.push_back(plain[from]);
+  }
+  for (size_t i = 0; i < plain.size(); ++i) ASSERT_EQ(plain[i], *array.At(i));
+}
+
 }  // namespace
