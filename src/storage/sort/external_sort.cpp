@@ -71,8 +71,10 @@ void CRunSorter::WriteRun() {
 
 bool CRunSorter::StartPass() {
   if (runs_.size() <= 1) return false;
-  if (!merged_.IsOpen() && !merged_.CreateScratch(array_.file_.Path())) {
-    throw CFileException::FromSystemError(LastError(), array_.file_.Path());
+  // The array's own name may have another file by now.
+  const String path = array_.file_.Path() + u".sort";
+  if (!merged_.IsOpen() && !merged_.CreateScratch(path)) {
+    throw CFileException::FromSystemError(LastError(), path);
   }
   next_run_ = 0;
   return true;

@@ -15,8 +15,8 @@ namespace {
 constexpr size_t kMaxSources = 64;  // merged at once, each with a file and its window
 constexpr uint32_t kNotifyInterval = 10000;
 
-// The first four units as a number: most comparisons need no look at the texts.
-uint64_t Beginning(std::u16string_view text) {
+// The first four units as a number, which compares like them; zeros stand for missing ones.
+uint64_t FourUnits(std::u16string_view text) {
   uint64_t value = 0;
   for (size_t i = 0; i < 4; ++i) value = value << 16 | (i < text.size() ? text[i] : 0);
   return value;
@@ -27,15 +27,11 @@ class CTexts {
  public:
   uint64_t GetSize() const { return entries_.size() * sizeof(Entry) + units_.size() * 2; }
   void Add(std::u16string_view text) {
-    entries_.push_back({Beginning(text), static_cast<uint32_t>(units_.size()),
+    entries_.push_back({FourUnits(text), static_cast<uint32_t>(units_.size()),
                         static_cast<uint32_t>(text.size())});
     units_.append(text);
   }
-  void Sort() {
-    std::sort(entries_.begin(), entries_.end(), [this](const Entry& a, const Entry& b) {
-      return a.beginning != b.beginning ? a.beginning < b.beginning : GetText(a) < GetText(b);
-    });
-  }
+  void Sort() { Sort(entries_.begin(), entries_.end(), 0); }
   void Write(CFileBase& file) const {
     for (const Entry& entry : entries_) CStrSerializer::Write(GetText(entry), file);
   }
@@ -46,10 +42,36 @@ class CTexts {
 
  private:
   struct Entry {
-    uint64_t beginning;
+    uint64_t next_units;  // the four that are compared next
     uint32_t start;
     uint32_t size;
   };
+  using Place = std::vector<Entry>::iterator;
+
+  // Sorts texts that agree in the units before `depth` by the next four, and those that agree in
+  // these too by what follows. Comparing whole texts takes twice the time.
+  void Sort(Place first, Place last, uint32_t depth) {
+    constexpr uint32_t kMaxDepth = 100;
+    std::sort(first, last,
+              [](const Entry& a, const Entry& b) { return a.next_units < b.next_units; });
+    for (Place end; first != last; first = end) {
+      uint32_t longest = 0;
+      for (end = first; end != last && end->next_units == first->next_units; ++end) {
+        longest = std::max(longest, end->size);
+      }
+      if (end - first == 1) continue;
+      if (longest <= depth + 4 || depth >= kMaxDepth) {
+        std::sort(first, end,
+                  [this](const Entry& a, const Entry& b) { return GetText(a) < GetText(b); });
+        continue;
+      }
+      for (Place i = first; i != end; ++i) {
+        i->next_units = FourUnits(GetText(*i).substr(std::min(depth + 4, i->size)));
+      }
+      Sort(first, end, depth + 4);
+    }
+  }
+
   std::u16string_view GetText(const Entry& entry) const {
     return {units_.data() + entry.start, entry.size};
   }
@@ -68,7 +90,7 @@ class CSource {
   const String& GetText() const { return text_; }
   bool Next() {
     if (!run_->Next(&text_)) return false;
-    beginning_ = Beginning(text_);
+    beginning_ = FourUnits(text_);
     return true;
   }
   bool operator<(const CSource& other) const {

@@ -25,6 +25,7 @@ StringArray RandomTexts(int count) {
   for (int i = 0; i < count; ++i) {
     String text(random() % 9, u'x');
     for (char16_t& unit : text) unit = u"\0Bab\xD83D\xFFE6"[random() % 6];
+    if (i % 10 == 0) text.insert(0, 110, u'a');
     texts.push_back(text);
   }
   return texts;
