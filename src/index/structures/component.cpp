@@ -26,35 +26,20 @@ void ComponentReader::ReadInto(void* out, uint64_t bytes) {
 
 // ---- ValueCaches -------------------------------------------------------------------------------
 
-template <class Figure>
-uint64_t ValueCaches::Sum(Figure figure) const {
+uint64_t ValueCaches::Sum(uint64_t (BlockCacheI::*figure)() const) const {
   uint64_t sum = 0;
-  for (const Storage& storage : storages_) sum += std::visit(figure, storage);
+  for (const auto& cache : caches_) sum += (cache.Get()->*figure)();
   return sum;
 }
 
-uint64_t ValueCaches::GetMemoryWanted() const {
-  return Sum([](const auto& values) { return values->GetMemoryWanted(); });
-}
-
-uint64_t ValueCaches::GetMemoryUsed() const {
-  return Sum([](const auto& values) { return values->GetMemoryUsed(); });
-}
-
-uint64_t ValueCaches::GetMemoryLimit() const {
-  return Sum([](const auto& values) { return values->GetMemoryLimit(); });
-}
+uint64_t ValueCaches::GetMemoryWanted() const { return Sum(&BlockCacheI::GetMemoryWanted); }
+uint64_t ValueCaches::GetMemoryUsed() const { return Sum(&BlockCacheI::GetMemoryUsed); }
+uint64_t ValueCaches::GetMemoryLimit() const { return Sum(&BlockCacheI::GetMemoryLimit); }
 
 void ValueCaches::SetMemoryLimit(uint64_t bytes) const {
-  for (const Storage& storage : storages_) {
-    std::visit([&](const auto& values) { values->SetMemoryLimit(bytes / storages_.size()); },
-               storage);
-  }
+  for (const auto& cache : caches_) cache->SetMemoryLimit(bytes / caches_.size());
 }
 
 void ValueCaches::AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) const {
-  for (const Storage& storage : storages_) {
-    std::visit([&](const auto& values) { values->AttachMemoryManager(consumer, manager); },
-               storage);
-  }
+  for (const auto& cache : caches_) cache->AttachMemoryManager(consumer, manager);
 }

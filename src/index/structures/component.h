@@ -30,7 +30,6 @@
 #include <cstdint>
 #include <type_traits>
 #include <utility>
-#include <variant>
 #include <vector>
 
 #include "interfaces/index/structures/gg_memory_manager.h"
@@ -104,11 +103,8 @@ class ComponentReader {
 // The caches of a component's storages as one.
 class ValueCaches {
  public:
-  template <class T>
-  void Add(CHndl<CFCCompStorage<T>> storage) {
-    storages_.push_back(std::move(storage));
-  }
-  bool IsEmpty() const { return storages_.empty(); }
+  void Add(CHndl<BlockCacheI> cache) { caches_.push_back(std::move(cache)); }
+  bool IsEmpty() const { return caches_.empty(); }
 
   uint64_t GetMemoryWanted() const;
   uint64_t GetMemoryUsed() const;
@@ -117,12 +113,9 @@ class ValueCaches {
   void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) const;
 
  private:
-  using Storage = std::variant<CHndl<CFCCompStorage<uint32_t>>, CHndl<CFCCompStorage<uint64_t>>,
-                               CHndl<CFCCompStorage<String>>>;
-  template <class Figure>
-  uint64_t Sum(Figure figure) const;
+  uint64_t Sum(uint64_t (BlockCacheI::*figure)() const) const;
 
-  std::vector<Storage> storages_;
+  std::vector<CHndl<BlockCacheI>> caches_;
 };
 
 // The values that begin at byte `position`: a compressed storage, or those up to the end of a
