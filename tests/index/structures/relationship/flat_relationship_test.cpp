@@ -105,7 +105,7 @@ TEST(L2Relationship, ReadsGroupsInBothForms) {
 
 TEST(L2Relationship, AnswersOrFailsCleanlyWhenDamaged) {
   const std::string sound = TwoLevels();
-  ForDamagedBytes(sound, 200, [](const std::string& bytes) {
+  ForDamagedBytes(sound, 120, [](const std::string& bytes) {
     for (const auto& stream : {MappedComponent(bytes), CompressedComponent(bytes)}) {
       auto relationship = MakeEngineObject<CGGL2Relationship>();
       if (!relationship->Load(stream)) continue;

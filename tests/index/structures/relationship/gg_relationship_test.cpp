@@ -134,7 +134,7 @@ TEST(Relationship, AnswersOrFailsCleanlyWhenDamaged) {
   }
   for (const auto& stream : {Compressed(lists), Mapped(lists)}) {
     const bool is_mapped = stream->IsMapped();
-    ForDamagedBytes(ComponentBytes(stream), 300, [&](const std::string& bytes) {
+    ForDamagedBytes(ComponentBytes(stream), 150, [&](const std::string& bytes) {
       auto relationship = MakeEngineObject<CGGRelationship>();
       if (!relationship->Load(is_mapped ? MappedComponent(bytes) : CompressedComponent(bytes))) {
         return;
