@@ -1,0 +1,274 @@
+#include "storage/locator/locator_storage.h"
+
+#include <gmock/gmock.h>
+
+#include "interfaces/engine/definition/progress_indicator.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "platform/core/values.h"
+#include "platform/data/names.h"
+#include "platform/data/property_set.h"
+#include "storage/locator/folder_storage.h"
+#include "storage/locator/stores.h"
+
+namespace {
+
+using LE::CFileStorageOpener;
+using LE::IFileStorage;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+// A folder or database of locators, as far as storages ask for it.
+class Workspace final : public ComObject<ILocatorWorkspace, ILocatorWorkspaceImpl> {
+ public:
+  ComPtr<ILocatorWorkspaceName> name;  // set while a test runs
+  String folder;                       // empty for a database
+
+  HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName** out) override { return name.CopyTo(out); }
+  HRESULT GetIndexTableName(const char16_t* locator, BSTR* out) override {
+    return HandOut(
+        folder.empty() ? locator + String(u"_lox") : JoinPath(folder, locator + String(u".lox")),
+        out);
+  }
+
+  HRESULT GetLocatorNames(int32_t, const char16_t*, IEnumLocatorName**) override { return No(); }
+  HRESULT GetLocators(int32_t, const char16_t*, IEnumLocator**) override { return No(); }
+  HRESULT GetLocatorName(const char16_t*, ILocatorName**) override { return No(); }
+  HRESULT GetLocator(const char16_t*, ILocator**) override { return No(); }
+  HRESULT GetLocatorStyle(const char16_t*, ILocatorStyle**) override { return No(); }
+  HRESULT AddLocator(const char16_t*, ILocator*, const char16_t*, ITrackCancel*,
+                     ILocator**) override {
+    return No();
+  }
+  HRESULT AddLocatorStyle(const char16_t*, ILocatorStyle*) override { return No(); }
+  HRESULT SaveLocator(ILocator*) override { return No(); }
+  HRESULT DeleteLocator(const char16_t*) override { return No(); }
+  HRESULT RenameLocator(const char16_t*, const char16_t*) override { return No(); }
+  HRESULT CopyLocator(const char16_t*, const char16_t*) override { return No(); }
+  HRESULT RebuildLocator(const char16_t*, ITrackCancel*) override { return No(); }
+  HRESULT AddLocatorWithSuggestions(const char16_t*, ILocator*, const char16_t*, ITrackCancel*,
+                                    ILocator**) override {
+    return No();
+  }
+  HRESULT HasCompleterFormat(const char16_t*, VARIANT_BOOL*) override { return No(); }
+  HRESULT StoreLocator(ILocator*, const char16_t*, IPropertySet*) override { return No(); }
+  HRESULT BuildSuggestions(const char16_t*) override { return No(); }
+  HRESULT RemoveSuggestions(const char16_t*) override { return No(); }
+  HRESULT GetIndexTableNames(IEnumBSTR**) override { return No(); }
+  HRESULT SplitName(const char16_t*, BSTR*, BSTR*) override { return No(); }
+  HRESULT PutMetadata(const char16_t*, IPropertySet*) override { return No(); }
+  HRESULT GetMetadata(const char16_t*, IPropertySet**) override { return No(); }
+  HRESULT GetMetadataFlag(const char16_t*, VARIANT_BOOL*) override { return No(); }
+  HRESULT GetMaxNameLength(int32_t*) override { return No(); }
+  HRESULT GetIndexTableNameForLocator(const char16_t*, BSTR*) override { return No(); }
+
+ private:
+  static HRESULT No() { return E_NOTIMPL; }
+};
+
+class WorkspaceName final : public ComObject<ILocatorWorkspaceName, IName> {
+ public:
+  WorkspaceName(IWorkspace* place, ILocatorWorkspace* locators, Kind kind)
+      : place_(place), locators_(locators), kind_(kind) {}
+  HRESULT GetWorkspaceName(IWorkspaceName** out) override { return place_->GetWorkspaceName(out); }
+  HRESULT GetKind(int32_t* out) override { return *out = kind_, S_OK; }
+  HRESULT Open(IUnknown** out) override { return ComPtr<IUnknown>(locators_).CopyTo(out); }
+
+  HRESULT GetPath(BSTR*) override { return E_NOTIMPL; }
+  HRESULT SetPath(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT SetWorkspaceName(IWorkspaceName*) override { return E_NOTIMPL; }
+  HRESULT PutNameString(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT GetNameString(BSTR*) override { return E_NOTIMPL; }
+
+ private:
+  ComPtr<IWorkspace> place_;
+  ComPtr<ILocatorWorkspace> locators_;
+  Kind kind_;
+};
+
+ComPtr<IPropertySet> Locator(const char16_t* name) {
+  ComPtr<IPropertySet> set = NewPropertySet();
+  set->SetProperty(u"SafeLocatorName", Variant(name));
+  return set;
+}
+
+// Locators in a folder and in a database.
+class LocatorStorages : public testing::TestWithParam<bool> {
+ protected:
+  LocatorStorages() : workspace_(MakeObject<Workspace>()) {
+    const bool in_folder = GetParam();
+    ComPtr<IWorkspace> place = store_.workspace;
+    if (in_folder) {
+      workspace_->folder = store_.folder / u"";
+      EXPECT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kFolderWorkspaceFactoryClass)
+                          ->OpenFromPath(workspace_->folder.c_str(), 0, place.Out()));
+    }
+    name_ = MakeObject<WorkspaceName>(
+        place.Get(), workspace_.Get(),
+        in_folder ? ILocatorWorkspaceName::kFolder : ILocatorWorkspaceName::kLocalGeodatabase);
+    workspace_->name = name_;
+  }
+  ~LocatorStorages() override { workspace_->name.Reset(); }
+
+  ComPtr<IFileStorage> Open(const char16_t* locator, StorageMode mode = kReadStorage) {
+    ComPtr<IFileStorage> storage;
+    EXPECT_EQ(S_OK, OpenLocatorStorage(name_.Get(), Locator(locator).Get(), mode, storage.Out()));
+    return storage;
+  }
+
+  TableStore store_;
+  ComPtr<Workspace> workspace_;
+  ComPtr<ILocatorWorkspaceName> name_;
+};
+INSTANTIATE_TEST_SUITE_P(, LocatorStorages, testing::Bool(),
+                         [](const auto& info) { return info.param ? "InAFolder" : "InADatabase"; });
+
+TEST_P(LocatorStorages, OpenMoveAndGo) {
+  ASSERT_EQ(S_OK, WriteItem(Open(u"Town", kCreateStorage).Get(), "a", "x"));
+  ASSERT_EQ(S_OK, WriteItem(Open(u"Town", kUpdateStorage).Get(), "b", "y"));
+  EXPECT_THAT(List(Open(u"Town").Get()), ElementsAre(Pair("a", 1), Pair("b", 1)));
+  ComPtr<IFileStorage> storage;
+  const ComPtr<IPropertySet> town = Locator(u"Town"), city = Locator(u"City");
+  EXPECT_EQ(E_FAIL, OpenLocatorStorage(name_.Get(), town.Get(), static_cast<StorageMode>(4),
+                                       storage.Out()));
+
+  const String definition = store_.folder / u"Town.locb";
+  CFile().Open(definition, FileMode::kCreate);
+  EXPECT_EQ(S_OK, RenameLocatorStorageFiles(name_.Get(), town.Get(), u"City"));
+  EXPECT_TRUE(Failed(OpenLocatorStorage(name_.Get(), town.Get(), kReadStorage, storage.Out())));
+  EXPECT_EQ("y", ReadItem(Open(u"City").Get(), "b"));
+  EXPECT_EQ(GetParam(), FileExists(store_.folder / u"City.locb"));
+  EXPECT_NE(GetParam(), FileExists(definition));
+  EXPECT_TRUE(Failed(RenameLocatorStorageFiles(name_.Get(), town.Get(), u"City")));
+
+  EXPECT_EQ(S_OK, DeleteLocatorStorageFiles(name_.Get(), city.Get()));
+  EXPECT_EQ(E_FAIL, DeleteLocatorStorageFiles(name_.Get(), city.Get()));
+  EXPECT_FALSE(FileExists(store_.folder / u"City.locb"));
+  EXPECT_EQ(E_INVALIDARG, DeleteLocatorStorageFiles(name_.Get(), nullptr));
+}
+
+TEST_P(LocatorStorages, AreOpenedOnDemand) {
+  ComPtr<LE::IFileStorageOpener> openers[3];
+  const ComPtr<IPropertySet> town = Locator(u"Town");
+  ASSERT_EQ(S_OK, CFileStorageOpener::CreateForName(workspace_.Get(), u"Town", kCreateStorage, 100,
+                                                    openers[0].Out()));
+  ASSERT_EQ(S_OK, CFileStorageOpener::CreateForLocator(name_.Get(), town.Get(), kUpdateStorage,
+                                                       openers[1].Out()));
+  ASSERT_EQ(S_OK, CFileStorageOpener::CreateForWorkspaceItem(workspace_.Get(), town.Get(),
+                                                             kReadStorage, openers[2].Out()));
+  const String expected = GetParam() ? store_.folder / u"Town.lox" : u"Town_lox";
+  std::string written;
+  for (const auto& opener : openers) {
+    ComPtr<IFileStorage> storage;
+    const char16_t* path;
+    ASSERT_EQ(S_OK, opener->GetStoragePath(&path));
+    EXPECT_EQ(expected, path);
+    ASSERT_EQ(S_OK, opener->OpenStorage(storage.Out()));
+    if (written.empty()) {
+      ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", written = "x"));
+    }
+    EXPECT_EQ("x", ReadItem(storage.Get(), "a"));
+  }
+}
+
+// A stored name must not lead out of the locator's folder.
+TEST_P(LocatorStorages, RefuseNamesThatArePaths) {
+  for (const char16_t* name : {u"..\\Town", u"../Town", u"/Town", u"..", u"", u"C:Town"}) {
+    ComPtr<IFileStorage> storage;
+    const ComPtr<IPropertySet> locator = Locator(name), town = Locator(u"Town");
+    EXPECT_EQ(E_INVALIDARG,
+              OpenLocatorStorage(name_.Get(), locator.Get(), kCreateStorage, storage.Out()));
+    EXPECT_EQ(E_INVALIDARG, OpenLocatorStorageFromName(workspace_.Get(), name, kCreateStorage, 100,
+                                                       storage.Out()));
+    EXPECT_EQ(E_INVALIDARG, DeleteLocatorStorageFiles(name_.Get(), locator.Get()));
+    EXPECT_EQ(E_INVALIDARG, RenameLocatorStorageFiles(name_.Get(), town.Get(), name));
+  }
+}
+
+TEST(LocatorStorageSettings, GiveTheSegmentSize) {
+  const struct {
+    Variant kilobytes;
+    int32_t bytes;
+  } cases[] = {{Variant(64), 65536},    {Variant(u"64"), 65536}, {Variant(4096), 1048576},
+               {Variant(0), 262144},    {Variant(-1), 262144},   {Variant(u"large"), 262144},
+               {Variant(1e300), 262144}};
+  for (const auto& c : cases) {
+    const ComPtr<IPropertySet> set = NewPropertySet();
+    EXPECT_EQ(262144, GetStorageSegmentSize(set.Get()));
+    set->SetProperty(u"StorageSegmentSizeKB", c.kilobytes);
+    EXPECT_EQ(c.bytes, GetStorageSegmentSize(set.Get()));
+  }
+  EXPECT_EQ(262144, GetStorageSegmentSize(nullptr));
+}
+
+class Progress final : public ComObject<IProgressIndicator> {
+ public:
+  HRESULT SetRange(int64_t, int64_t maximum, int64_t) override { return total = maximum, S_OK; }
+  HRESULT SetPosition(int64_t) override { return S_OK; }
+  HRESULT Step(int64_t delta) override { return done += delta, S_OK; }
+  HRESULT SetMessage(const char16_t*) override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL*) override { return E_NOTIMPL; }
+  int64_t total = -1, done = 0;
+};
+
+TEST(CopyStorage, TakesAllThatIsListed) {
+  TempFolder folder;
+  FileStore file;
+  TableStore table;
+  ComPtr<IFileStorage> source, nested, empty;
+  const std::string bytes = SomeBytes(600'000);
+  ASSERT_EQ(S_OK,
+            LE::FolderStorage::CreateForFolder((folder / u"index").c_str(), "wb", source.Out()));
+  ASSERT_EQ(S_OK, WriteItem(source.Get(), "a:b", bytes));
+  ASSERT_EQ(S_OK, source->OpenStorage("sub", "wb", nested.Out()));
+  ASSERT_EQ(S_OK, nested->OpenStorage("empty", "wb", empty.Out()));
+  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "ß", "one"));
+  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "x", "small"));
+  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "X", "capital"));
+
+  // Round trip: folder, file, table, folder.
+  auto target = file.Open("wb", 262144);
+  const auto progress = MakeObject<Progress>();
+  ASSERT_EQ(S_OK, CopyStorageWithProgress(source.Get(), target.Get(), progress.Get()));
+  EXPECT_EQ(600'015, progress->total);
+  EXPECT_EQ(600'015, progress->done);
+  ASSERT_EQ(S_OK, target->Commit());
+  auto in_table = table.Open("wb", 262144);
+  ASSERT_EQ(S_OK, CopyStorageWithProgress(file.Open("rb").Get(), in_table.Get(), nullptr));
+  ComPtr<IFileStorage> last;
+  ASSERT_EQ(S_OK, LE::FolderStorage::CreateForFolder((folder / u"last").c_str(), "wb", last.Out()));
+  ASSERT_EQ(S_OK, CopyStorageWithProgress(in_table.Get(), last.Get(), nullptr));
+  EXPECT_EQ(bytes, ReadItem(last.Get(), "a:b"));
+  ASSERT_EQ(S_OK, last->OpenStorage("sub", "rb", nested.Out()));
+  EXPECT_THAT(List(nested.Get()), ElementsAre(Pair("../", 0), Pair("./", 0), Pair("X", 7),
+                                              Pair("empty/", 0), Pair("x", 5), Pair("ß", 3)));
+  uint64_t size;
+  EXPECT_EQ(S_OK, GetStorageSize(last.Get(), &size));
+  EXPECT_EQ(600'015u, size);
+}
+
+// In a damaged file a nested storage may hold itself.
+TEST(CopyStorage, EndsForStoragesInThemselves) {
+  FileStore store;
+  auto storage = store.Open("wb", 100);
+  ComPtr<IFileStorage> nested;
+  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
+  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "a", "x"));
+  nested.Reset();
+  ComPtr<LE::ISequentialFile> table;
+  int32_t id = 0;
+  char bytes[10];
+  ASSERT_EQ(E_FAIL, storage->OpenFileById(&id, "rb", table.Out()));
+  ASSERT_EQ(S_OK, storage->SeekSegment(0, 0));
+  ASSERT_EQ(S_OK, storage->ReadRemainingSegments(0, bytes));
+  EXPECT_EQ(0, memcmp("\1\0\0\0a\0\1\0\0\0", bytes, 10));
+  bytes[6] = 0;
+  ASSERT_EQ(S_OK, storage->WriteSegment(0, bytes, 10));
+  uint64_t size;
+  EXPECT_EQ(E_FAIL, GetStorageSize(storage.Get(), &size));
+  EXPECT_EQ(E_FAIL, CopyStorageWithProgress(storage.Get(), storage.Get(), nullptr));
+}
+
+}  // namespace

@@ -1,0 +1,140 @@
+// The rows behind a storage in a database.
+#include "storage/locator/table_storage.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/core/values.h"
+#include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+#include "storage/container_fixture.h"
+#include "storage/locator/stores.h"
+
+namespace {
+
+using LE::ISequentialFile;
+
+class TableStorageTest : public testing::Test {
+ protected:
+  ComPtr<ITable> OpenTable(const char16_t* name = u"Town_lox") {
+    ComPtr<ITable> table;
+    EXPECT_EQ(S_OK, store_.workspace.As<ITableStore>()->OpenTable(name, table.Out()));
+    return table;
+  }
+  static ComPtr<IQueryFilter> Where(const char16_t* condition) {
+    auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+    filter->PutWhere(condition);
+    return filter;
+  }
+  int32_t Count(const char16_t* condition) {
+    int32_t count = -1;
+    EXPECT_EQ(S_OK, OpenTable()->CountRows(Where(condition).Get(), &count));
+    return count;
+  }
+  std::string Data(const char16_t* condition) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    Variant data;
+    EXPECT_EQ(S_OK, OpenTable()->OpenCursor(Where(condition).Get(), VARIANT_FALSE, cursor.Out()));
+    if (cursor->NextRow(row.Out()) != S_OK || row->GetValue(2, data.Out()) != S_OK) return "none";
+    const uint8_t* bytes;
+    uint32_t count;
+    EXPECT_EQ(S_OK, QueryFor<IMemoryBlob>(data.Get().punkVal)->GetBytes(&bytes, &count));
+    return {reinterpret_cast<const char*>(bytes), count};
+  }
+  TableStore store_;
+};
+
+TEST_F(TableStorageTest, KeepsSegmentsAndDirectoryInRows) {
+  auto storage = store_.Open("wb", 262144);
+  EXPECT_EQ(S_OK, storage->Commit());
+  EXPECT_EQ(1, Count(u""));
+  EXPECT_EQ(NumberBytes(-1, 262144, 0), Data(u"FILEID = -1 and SEGID = 0"));
+
+  storage = store_.Open("wb", 100);
+  const std::string bytes = SomeBytes(250);
+  for (const char* name : {"first", "second", "the third, last"}) {
+    EXPECT_EQ(S_OK, WriteItem(storage.Get(), name, bytes));
+  }
+  EXPECT_EQ(S_OK, storage->Commit());  // and it stays open
+  EXPECT_EQ(bytes.substr(200) + std::string(50, '\0'), Data(u"FILEID = 1 and SEGID = 200"));
+  const std::string directory = Data(u"FILEID = -1 and SEGID = 0");
+  EXPECT_EQ(NumberBytes(-1, 100, 3, int64_t{250}, -1, -1) + "first", directory.substr(0, 33));
+  EXPECT_EQ(100u, directory.size());
+  EXPECT_EQ(2, Count(u"FILEID = -1"));
+
+  // By name the rows of an item are written anew one by one, by number they go at once.
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "first", "short"));
+  EXPECT_EQ(3, Count(u"FILEID = 0"));
+  int32_t id = 1;
+  ComPtr<ISequentialFile> file;
+  EXPECT_EQ(S_OK, storage->OpenFileById(&id, "wb", file.Out()));
+  EXPECT_EQ(0, Count(u"FILEID = 1"));
+  file.Reset();
+  storage.Reset();
+
+  storage = store_.Open("rb");
+  EXPECT_EQ("short", ReadItem(storage.Get(), "first"));
+  EXPECT_EQ("", ReadItem(storage.Get(), "second"));
+  EXPECT_EQ(bytes, ReadItem(storage.Get(), "the third, last"));
+}
+
+TEST_F(TableStorageTest, FailsForLostRowsAndOtherTables) {
+  auto storage = store_.Open("wb", 100);
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", SomeBytes(250)));
+  EXPECT_EQ(S_OK, storage->Commit());
+  EXPECT_EQ(S_OK, OpenTable()->DeleteRows(Where(u"FILEID = 0 and SEGID = 100").Get()));
+  std::string read;
+  EXPECT_EQ(E_FAIL, ReadItem(storage.Get(), "a", &read));
+  storage.Reset();
+  EXPECT_EQ(S_OK, OpenTable()->DeleteRows(Where(u"FILEID = -1").Get()));
+  EXPECT_EQ(E_FAIL, store_.TryOpen("r+b", 100, &storage));
+  storage.Reset();
+  EXPECT_EQ(0, Count(u"FILEID = -1"));
+
+  // A table of the user's that happens to have the name is never emptied.
+  EXPECT_EQ(S_OK, OpenTable().As<IDataset>()->Delete());
+  ComPtr<IFieldsEdit> fields = NewFields();
+  fields->AddField(NewField(u"NAME", kFieldText).Get());
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, store_.workspace.As<ITableStore>()->CreateTable(
+                      u"Town_lox", fields.Get(), nullptr, nullptr, u"", table.Out()));
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->CreateRow(row.Out()));
+  ASSERT_EQ(S_OK, QueryFor<IStoredObject>(row.Get())->Store());
+  EXPECT_TRUE(Failed(store_.TryOpen("wb", 100, &storage)));
+  EXPECT_EQ(1, Count(u""));
+}
+
+// SEGID is a 32-bit number.
+TEST_F(TableStorageTest, EndsAnItemAtTwoGigabytes) {
+  auto storage = store_.Open("wb", 1 << 30);
+  ComPtr<ISequentialFile> file;
+  int32_t id = -2;
+  ASSERT_EQ(S_OK, storage->OpenFileById(&id, "wb", file.Out()));
+  EXPECT_EQ(S_OK, storage->SeekSegment(id, 1));
+  EXPECT_EQ(S_OK, storage->WriteSegment(id, "x", 1));
+  EXPECT_EQ(S_OK, storage->SeekSegment(id, 2));
+  EXPECT_EQ(E_FAIL, storage->WriteSegment(id, "x", 1));
+  EXPECT_EQ(1, Count(u"FILEID = 0"));
+}
+
+TEST_F(TableStorageTest, ShortensTheNameOfItsIndex) {
+  const auto storage = MakeObject<LE::TableStorage>();
+  EXPECT_EQ(S_OK, storage->Open(store_.workspace.Get(), nullptr, nullptr, u"LongLocatorName_lox",
+                                "wb", 100));
+  // The units of "torName_lox_IDX", each shifted by its place.
+  uint32_t hash = 0;
+  int place = 0;
+  for (const char unit : std::string("torName_lox_IDX")) hash += uint32_t(unit) << place++;
+  const auto index = CreateObject<IIndexEdit>(kIndexClass);
+  ComPtr<IFieldsEdit> fields = NewFields();
+  fields->AddField(NewField(u"FILEID", kFieldInt32).Get());
+  EXPECT_EQ(S_OK, index->PutFields(fields.Get()));
+  const ComPtr<ITable> table = OpenTable(u"LongLocatorName_lox");
+  EXPECT_EQ(S_OK, index->PutName(u"LongLoca"));
+  EXPECT_EQ(S_OK, table->AddIndex(index.Get()));
+  EXPECT_EQ(S_OK, index->PutName((u"LongLoca" + Format("%08x", hash)).c_str()));
+  EXPECT_TRUE(Failed(table->AddIndex(index.Get()))) << "the name is taken";
+}
+
+}  // namespace
