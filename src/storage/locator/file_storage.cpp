@@ -131,12 +131,11 @@ HRESULT FileStorage::ReadDirectory(IMemFile** out) {
   *out = nullptr;
   return Guard([&] {
     const auto image = MakeObject<MemFile>();
-    const int64_t size = file_.GetLength();
     std::unordered_set<int64_t> seen;  // a damaged link may lead back
     std::vector<int64_t> pages;
     for (int64_t next = 0; next >= 0;) {
       uint8_t page[kPage + kLink];
-      if (next > size || !seen.insert(next).second) return E_FAIL;
+      if (!seen.insert(next).second) return E_FAIL;
       if (file_.ReadAt(next, page, sizeof(page)) != sizeof(page)) return E_FAIL;
       Check(image->Write(page, 1, kPage));
       pages.push_back(next);
@@ -186,11 +185,10 @@ void FileStorage::CheckPlaces() {
     if (segment.length > 0) places.emplace_back(segment.offset, end);
   }
   std::sort(places.begin(), places.end());
-  end_ = file_.GetLength();
   for (size_t i = 1; i < places.size(); ++i) {
     if (places[i].first < places[i - 1].second) throw StatusError{E_FAIL};
   }
-  end_ = std::max(end_, places.back().second);
+  end_ = std::max<int64_t>(file_.GetLength(), places.back().second);
 }
 
 }  // namespace LE

@@ -5,6 +5,7 @@
 #ifndef STORAGE_LOCATOR_LIST_H_
 #define STORAGE_LOCATOR_LIST_H_
 
+#include <algorithm>
 #include <cstring>
 #include <memory_resource>
 

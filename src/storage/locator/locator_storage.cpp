@@ -280,9 +280,11 @@ HRESULT DeleteLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
     }
     String path;
     Check(GetLocatorFilePath(workspace, properties, &path));
-    DeleteFile(DefinitionPath(path));
-    if (DeleteFile(path)) return S_OK;
-    return LastError() == kErrorNotFound ? E_FAIL : E_ACCESSDENIED;
+    const HRESULT hr = DeleteFile(path)                ? S_OK
+                       : LastError() == kErrorNotFound ? E_FAIL
+                                                       : E_ACCESSDENIED;
+    if (hr != E_ACCESSDENIED) DeleteFile(DefinitionPath(path));  // a locator that stays keeps it
+    return hr;
   });
 }
 

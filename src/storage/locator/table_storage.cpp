@@ -23,8 +23,8 @@ constexpr struct {
 
 constexpr int32_t kDirectoryId = -1;
 constexpr int64_t kWholeItem = -1;  // in place of an offset
-// Bytes that one transaction takes. Each costs 30 ms on a disk, and while it lasts other processes
-// have to wait for the database.
+// Bytes that one transaction takes. Each waits for the disk, 3 to 30 ms, and while it lasts other
+// processes have to wait for the database.
 constexpr uint64_t kBatch = 16 << 20;
 
 // The first of the columns.
@@ -229,9 +229,8 @@ HRESULT TableStorage::WriteDirectory(const void* image, uint32_t length) {
   if (!writable_) return E_UNEXPECTED;
   return Guard([&] {
     const std::string_view whole(static_cast<const char*>(image), length);
-    if (whole == saved_) return;
     const size_t most = directory_.segment_size;
-    for (size_t offset = 0; offset < length; offset += most) {
+    for (size_t offset = 0; offset < length && whole != saved_; offset += most) {
       const std::string_view part = whole.substr(offset, most);
       WriteRow(kDirectoryId, offset, part.data(), static_cast<uint32_t>(part.size()));
     }

@@ -21,8 +21,8 @@ class LocatorStorage : public testing::Test {
 using Stores = testing::Types<FileStore, TableStore>;
 TYPED_TEST_SUITE(LocatorStorage, Stores);
 
-// Writes, overwrites, appends and reads at random places of several items, some in a nested
-// storage, over several openings, and compares with texts in memory.
+// Writes, overwrites, appends and reads at random places of several items, over several openings,
+// and compares with texts in memory.
 TYPED_TEST(LocatorStorage, KeepsEveryByte) {
   std::mt19937 random(7);
   const auto below = [&](size_t limit) { return random() % limit; };
@@ -149,6 +149,10 @@ TYPED_TEST(LocatorStorage, HoldsOtherStorages) {
   ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", "outside"));
   ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
   EXPECT_THAT(List(nested.Get()), IsEmpty());
+  // It has no table yet. The opening that fails leaves the item to others.
+  EXPECT_EQ(E_FAIL, storage->OpenStorage("sub", "rb", deeper.Out()));
+  nested.Reset();
+  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
   EXPECT_EQ(S_OK, WriteItem(nested.Get(), "a", bytes));
   EXPECT_EQ(S_OK, WriteItem(nested.Get(), "A", "capital"));  // a folder may hold both
   EXPECT_EQ(S_OK, WriteItem(nested.Get(), "b", "bee"));

@@ -16,7 +16,8 @@ struct ISequentialFile : IUnknown {
   static constexpr GUID kIid = Uuid("89ACC63E-C2BB-4E3B-935A-482C7A57680C");
   // A path or an item's name, depending on the class, and "rb", "wb" or "a+b".
   virtual HRESULT Open(const char16_t* path, const char* mode) = 0;
-  // size * count bytes; fewer than that are a failure.
+  // size * count bytes; fewer than that are a failure. Only a file of a database's storage delivers
+  // what is left before its end and succeeds: Tell says how much.
   virtual HRESULT Read(void* buffer, uint32_t size, uint32_t count) = 0;
   virtual HRESULT Write(const void* bytes, uint32_t size, uint32_t count) = 0;
   virtual HRESULT ReadByte(void* buffer) = 0;
