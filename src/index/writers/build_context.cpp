@@ -1,0 +1,29 @@
+#include "index/writers/build_context.h"
+
+#include "platform/system/clock.h"
+#include "platform/system/errors.h"
+
+uint32_t BuildContext::FindField(const String& name) const {
+  if (!source) throw CNotSupportedException();
+  const uint32_t field = source->FindField(name.c_str());
+  if (field == 0xFFFFFFFF) throw CException();
+  return field;
+}
+
+CHndl<CCompFileStream> BuildContext::CreateComponent(const String& name) const {
+  Trace(3, u"Create index file: = %s\n", name);
+  auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+  stream->Open(name, CCompFileStream::kComponentWords, files.Get());
+  return stream;
+}
+
+void BuildContext::StartStep(int64_t range) {
+  step_start_ = GetTickCount();
+  tracker->SetRange(0, range);
+  tracker->SetPosition(0);
+}
+
+void BuildContext::EndStep(int64_t range) const {
+  Trace(2, u"Done. Time = %ums\n", GetTickCount() - step_start_);
+  tracker->SetPosition(range);
+}

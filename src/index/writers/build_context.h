@@ -1,0 +1,74 @@
+// What the steps of an index build share: the records, where the components go, and whom to tell.
+//
+// A step is a function in a file of its own. It throws what fails, and CGGIdxBuilder, which has one
+// line for each step, turns that into false:
+//
+//   void BuildL1Relationship(BuildContext& build, const String& field_name) {
+//     build.StartStep();
+//     const uint32_t field = build.FindField(field_name);
+//     build.Reload();                                     // to read what earlier steps wrote
+//     …
+//     pairs.Create(build.ScratchPath(u"l2rhc.la"));
+//     const CHndl<CCompFileStream> out = build.CreateComponent(ComponentName(field, u".rel"));
+//     out->WriteUInt32(kComponentVersion);
+//     …
+//     StoreValues<uint32_t>(values, *out, build.options.relationship_block_size,
+//                           build.options.wide, build.tracker, 50);
+//     out->Close();
+//     build.EndStep();
+//   }
+//
+// What grows with the records never lies in memory: tmp_file_array.h, numbered_texts.h.
+#ifndef INDEX_WRITERS_BUILD_CONTEXT_H_
+#define INDEX_WRITERS_BUILD_CONTEXT_H_
+
+#include <cstdint>
+
+#include "interfaces/build/gg_database.h"
+#include "interfaces/index/writers/track_cancel.h"
+#include "interfaces/storage/index-files/simple_file_factory.h"
+#include "platform/core/path.h"
+#include "storage/streams/comp_file_stream.h"
+
+class CGGDataManager;
+class CGGShapeSaver;
+
+// How components are laid out. Block sizes count values; below 1 stands for the default.
+struct IndexBuildOptions {
+  int32_t l2_dictionary_block_size = 512;
+  int32_t relationship_block_size = 512;
+  int32_t reverse_relationship_block_size = 1024;
+  int32_t shape_block_size = 1000;
+  bool wide = false;  // the index's 64-bit flag: components may have 4 GiB and more
+};
+
+struct BuildContext {
+  CHndl<CGGDatabaseI> source;  // null where no records are read, as in an extraction
+  CHndl<CSimpleFileFactoryI> files;
+  CHndl<CTrackCancelI> tracker;  // never null
+  String folder;                 // for scratch files and helping caches
+  IndexBuildOptions options;
+  CHndl<CGGDataManager> index;  // the components written so far, as of the last Reload
+  CHndl<CGGShapeSaver> shape_saver;
+
+  // Throws CNotSupportedException without a source, CException for an unknown name.
+  uint32_t FindField(const String& name) const;
+  void Reload() const;
+
+  // A new component, open for writing. The step closes it, which reports what failed.
+  CHndl<CCompFileStream> CreateComponent(const String& name) const;
+  String ScratchPath(std::u16string_view name) const { return JoinPath(folder, name); }
+
+  // The progress of a step goes from 0 to `range`.
+  void StartStep(int64_t range = 1000);
+  void EndStep(int64_t range = 1000) const;
+  template <class... Values>
+  void Trace(int32_t level, std::u16string_view format, const Values&... values) const {
+    tracker->LogMessage(level, Format(format, values...).c_str());
+  }
+
+ private:
+  uint32_t step_start_ = 0;
+};
+
+#endif  // INDEX_WRITERS_BUILD_CONTEXT_H_

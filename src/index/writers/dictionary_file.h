@@ -1,0 +1,23 @@
+// Writes the keys of a dictionary as a tree file.
+//
+//   StoreDictionary(build, ComponentName(field, kDictionaryExt), field, keys, 100);
+//
+//   uint32 version            0x00010000
+//   uint32 field
+//   the tree's array          (gg_tree_writer.h) as a value storage of uint32, 8192 in a block
+#ifndef INDEX_WRITERS_DICTIONARY_FILE_H_
+#define INDEX_WRITERS_DICTIONARY_FILE_H_
+
+#include "index/writers/build_context.h"
+#include "index/writers/file_string_storage.h"
+
+// A new component of the build. The keys are distinct and in the order of code units, which
+// NumberedTexts gives them; key i gets the number i. `units` go to the tracker's progress.
+void StoreDictionary(const BuildContext& build, const String& name, uint32_t field,
+                     CFileStringStorage& keys, uint32_t units);
+// Behind the header in any open stream, for dictionaries that are no component of a build.
+// `scratch` is the path of the tree's array while it is made.
+void StoreGGTree(CCompFileStream& stream, const String& scratch, CFileStringStorage& keys,
+                 bool wide);
+
+#endif  // INDEX_WRITERS_DICTIONARY_FILE_H_
