@@ -118,6 +118,7 @@ struct CGGDataManagerI {
 
   // Bytes of all components together, see CGGMemoryConsumerI.
   virtual bool GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted) = 0;
+  virtual uint64_t GetMemoryBudget() = 0;
   virtual bool SetMemoryBudget(uint64_t bytes) = 0;
   virtual bool EnableLocking(bool enable) = 0;  // no effect: locks are always taken
 

@@ -1,0 +1,43 @@
+#include "index/search/component_files.h"
+
+#include <algorithm>
+#include <iterator>
+
+String ComponentName(uint32_t field, std::u16string_view extension) {
+  return Format(u"%d%s", static_cast<int32_t>(field), extension);
+}
+
+String ComponentName(const std::vector<uint32_t>& fields, std::u16string_view extension) {
+  String name;
+  for (uint32_t field : fields) {
+    if (!name.empty()) name += u'_';
+    name += ComponentName(field, {});
+  }
+  return name.append(extension);
+}
+
+bool IsSuggestionFile(std::u16string_view name) {
+  using namespace SuggestionFiles;
+  static constexpr std::u16string_view kNames[] = {kAddresses,
+                                                   kQuadrants,
+                                                   kAllWords,
+                                                   kAliases,
+                                                   kStreetAliases,
+                                                   kCountryCodes,
+                                                   kStreetSplitters,
+                                                   kCategories,
+                                                   kBusiness,
+                                                   kTypesExt,
+                                                   kTypes,
+                                                   kKeyToAddresses,
+                                                   kSpatialToAddresses,
+                                                   kAddressesToCountryCodes,
+                                                   kAddressesToSpatial,
+                                                   kWordToLabels,
+                                                   kSearchKeys,
+                                                   kLabels,
+                                                   kTypesToLabels,
+                                                   kKeyToGeohashedAddresses};
+  return std::any_of(std::begin(kNames), std::end(kNames),
+                     [&](std::u16string_view known) { return CompareNoCase(known, name) == 0; });
+}

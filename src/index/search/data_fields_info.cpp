@@ -1,0 +1,6 @@
+#include "index/search/data_fields_info.h"
+
+void CDataFieldsInfo::AddField(String name, String type) {
+  if (CompareNoCase(name, u"Shape") == 0) type = u"geometry";
+  fields_.emplace_back(std::move(name), std::move(type));
+}

@@ -1,0 +1,32 @@
+// The data fields of an index, by field number.
+#ifndef INDEX_SEARCH_DATA_FIELDS_INFO_H_
+#define INDEX_SEARCH_DATA_FIELDS_INFO_H_
+
+#include <utility>
+#include <vector>
+
+#include "interfaces/index/search/data_fields_info.h"
+#include "platform/core/text.h"
+
+class CDataFieldsInfo final : public EngineObject<CDataFieldsInfoI> {
+ public:
+  // The field "Shape" always has the type "geometry".
+  void AddField(String name, String type);
+
+  uint32_t GetFieldCount() override { return static_cast<uint32_t>(fields_.size()); }
+  bool GetFieldName(uint32_t field, const char16_t** out) override {
+    if (field >= fields_.size()) return false;
+    *out = fields_[field].first.c_str();
+    return true;
+  }
+  bool GetFieldType(uint32_t field, const char16_t** out) override {
+    if (field >= fields_.size()) return false;
+    *out = fields_[field].second.c_str();
+    return true;
+  }
+
+ private:
+  std::vector<std::pair<String, String>> fields_;  // name and type
+};
+
+#endif  // INDEX_SEARCH_DATA_FIELDS_INFO_H_

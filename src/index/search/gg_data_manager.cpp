@@ -1,0 +1,585 @@
+#include "index/search/gg_data_manager.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "index/search/component_files.h"
+#include "index/search/data_fields_info.h"
+#include "index/structures/component.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
+#include "index/structures/relationship/flat_relationship.h"
+#include "index/structures/relationship/gg_l2_relationship.h"
+#include "index/structures/relationship/gg_one2one_relationship.h"
+#include "index/structures/relationship/gg_relationship.h"
+#include "index/structures/relationship/gg_reverse_relationship.h"
+#include "module/diag/locator_log.h"
+#include "platform/core/path.h"
+#include "platform/system/files.h"
+
+using Vrel::Geocoding::CRefHandle;
+
+namespace {
+
+constexpr uint64_t kOpenedBudget = 700 << 20;  // bytes
+
+void Require(bool done) {
+  if (!done) throw CNotSupportedException();
+}
+
+// ---- Lookups: the position in a list, its size when there is none ------------------------------
+
+template <class List, class Test>
+uint32_t Find(const List& list, Test&& test) {
+  return static_cast<uint32_t>(std::find_if(list.begin(), list.end(), test) - list.begin());
+}
+
+template <class List>
+uint32_t FindName(const List& list, const char16_t* name) {
+  return Find(list, [&](const auto& item) {
+    return CompareNoCase(item.component->GetName(), ViewOf(name)) == 0;
+  });
+}
+
+template <class List>
+uint32_t FindField(const List& dictionaries, uint32_t field) {
+  return Find(dictionaries,
+              [&](const auto& item) { return item.component->GetFieldIndex() == field; });
+}
+
+template <class List>
+uint32_t FindFields(const List& list, const std::vector<uint32_t>& fields) {
+  return Find(list, [&](const auto& item) {
+    if (item.component->GetFieldCount() != fields.size()) return false;
+    for (uint32_t i = 0; i < fields.size(); ++i) {
+      if (item.component->GetField(i) != fields[i]) return false;
+    }
+    return true;
+  });
+}
+
+template <class List, class T>
+bool HandOut(const List& list, uint32_t index, CHndl<T>* out) {
+  if (index >= list.size()) return false;
+  *out = list[index].component;
+  return true;
+}
+
+uint64_t GetCost(SpatIndexI& index) { return index.GetColumnCount() * index.GetRowCount(); }
+
+}  // namespace
+
+// ---- Kinds of files ----------------------------------------------------------------------------
+
+struct CGGDataManager::Kind {
+  const char16_t* extension;
+  void (CGGDataManager::*load)(const File&);
+  // In an uncompressed container it has a form of its own: the twin of ".ggd" is ".uggd".
+  bool has_twin = true;
+  // Words at the start that nobody needs, in the usual form and in the twin.
+  uint32_t dropped_words[2] = {0, 0};
+  // Of single words and standardized forms: the kind that leads from them to the keys.
+  const char16_t* links = nullptr;
+};
+
+const CGGDataManager::Kind CGGDataManager::kKinds[] = {
+    {kHashedDictionaryExt,
+     &CGGDataManager::Load<CGGHashedDictionary, &Components::hashed_dictionaries>,
+     true,
+     {2, 2}},
+    {kRelationshipExt, &CGGDataManager::Load<CGGRelationship, &Components::relationships>},
+    {u".orel",
+     &CGGDataManager::Load<CGGOne2OneRelationship, &Components::relationships>,
+     true,
+     {3, 1}},
+    {kWordKeysExt, &CGGDataManager::Load<CGGRelationship, &Components::word_relationships>},
+    {kStandardizedKeysExt, &CGGDataManager::Load<CGGRelationship, &Components::word_relationships>},
+    {kReverseRelationshipExt,
+     &CGGDataManager::Load<CGGReverseRelationship, &Components::reverse_relationships>},
+    {kFlatRelationshipExt,
+     &CGGDataManager::Load<CFlatRelationship, &Components::flat_relationships>, false},
+    {kL2RelationshipExt, &CGGDataManager::Load<CGGL2Relationship, &Components::l2_relationships>,
+     false},
+    {kFrequenciesExt, &CGGDataManager::LoadFrequencies<&Components::frequencies>},
+    {kLetterFrequenciesExt, &CGGDataManager::LoadFrequencies<&Components::letter_frequencies>},
+    {kHelpingCacheExt, &CGGDataManager::LoadHelpingCache},
+    {kDataFieldsExt, &CGGDataManager::LoadDataFields, false},
+    {u".ufld", &CGGDataManager::LoadDataFields, false},
+    {kBoundsExt, &CGGDataManager::LoadBounds, false},
+    {kCountersExt, &CGGDataManager::LoadCounters, false},
+};
+
+// ---- Opening an index --------------------------------------------------------------------------
+
+CGGDataManager::CGGDataManager() = default;
+CGGDataManager::~CGGDataManager() { Unload(); }
+
+bool CGGDataManager::LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
+                                        const String& folder, const IndexOptions& options) {
+  if (!files) return false;
+  HmAutoLock guard(lock_);
+  Unload();
+  files_ = files;
+  folder_ = folder;
+  options_ = options;
+  const bool loaded = Guarded([&] {
+    std::vector<FolderEntry> entries;
+    if (!folder_.empty() && FolderExists(folder_)) Require(ListFolder(folder_, u"*.*", &entries));
+    for (const FolderEntry& entry : entries) {
+      if (!entry.is_folder) LoadFile(JoinPath(folder_, entry.name), false);
+    }
+    StringArray names;
+    Require(files_->ListFiles(&names));
+    for (const String& name : names) {
+      if (IsSuggestionFile(name)) {
+        components_.deferred.push_back(name);
+      } else {
+        LoadFile(name, true);
+      }
+    }
+    AttachWords();
+    AttachFrequencies();
+    SetMemoryBudget(kOpenedBudget);
+  });
+  if (!loaded) Unload();
+  return loaded;
+}
+
+bool CGGDataManager::Reload() {
+  HmAutoLock guard(lock_);
+  return LoadIndexDirectory(files_, folder_, options_);
+}
+
+void CGGDataManager::Unload() {
+  HmAutoLock guard(lock_);
+  memory_.ReleaseAll();
+  components_ = Components();
+}
+
+bool CGGDataManager::LoadDeferredComponents() {
+  return Guarded(lock_, [&] {
+    for (StringArray& left = components_.deferred; !left.empty(); left.erase(left.begin())) {
+      LoadFile(left.front(), true);
+    }
+  });
+}
+
+// ---- Reading files -----------------------------------------------------------------------------
+
+void CGGDataManager::LoadFile(const String& name, bool in_factory) {
+  const size_t dot = name.rfind(u'.');
+  if (dot == String::npos) return;
+  const std::u16string_view extension = std::u16string_view(name).substr(dot);
+  const bool has_u = extension.size() > 1 && ToUpper(extension[1]) == u'U';
+  const String usual = has_u ? String(u".").append(extension.substr(2)) : String();
+  for (const Kind& kind : kKinds) {
+    const bool is_twin = kind.has_twin && has_u && CompareNoCase(usual, kind.extension) == 0;
+    if (!is_twin && CompareNoCase(extension, kind.extension) != 0) continue;
+    try {
+      Require(!kind.has_twin || is_twin == (in_factory && files_->IsMapped()));
+      (this->*kind.load)({name, in_factory, &kind});
+    } catch (...) {
+      LocatorLog("Index component %s cannot be read.\n", name);
+      throw;
+    }
+    return;
+  }
+}
+
+CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
+  CHndl<IStreamAdapter> stream;
+  Require(CreateIndexComponentStream(file.name, CCompFileStream::kComponentWords, file.in_factory,
+                                     file.in_factory ? files_.Get() : nullptr, &stream));
+  ComponentReader in(stream);
+  for (uint32_t i = file.kind->dropped_words[stream->IsMapped()]; i > 0; --i) in.Read<uint32_t>();
+  return stream;
+}
+
+template <class T>
+CHndl<T> CGGDataManager::Read(const File& file) {
+  auto component = MakeEngineObject<T>();
+  Require(component->Load(Open(file)));
+  const String name = file.in_factory ? file.name : FileSystemPath(file.name).GetName();
+  Require(component->SetName(name.c_str()));
+  memory_.RegisterConsumer(component);
+  return component;
+}
+
+template <class T, auto kList>
+void CGGDataManager::Load(const File& file) {
+  (components_.*kList).push_back({Read<T>(file), file});
+}
+
+template <auto kList>
+void CGGDataManager::LoadFrequencies(const File& file) {
+  const CHndl<IStreamAdapter> stream = Open(file);
+  ComponentReader in(stream);
+  in.Read<uint32_t>();  // version
+  const uint32_t field = in.Read<uint32_t>();
+  Numbers numbers;
+  if (stream->IsMapped()) {
+    const uint64_t count = in.Read<uint64_t>();
+    numbers = MakeEngineObject<CFUCompStorage<uint32_t>>(stream, count);
+  } else {
+    numbers = MakeEngineObject<CFastStorage<uint32_t>>(GetBitStream(stream), in.Tell());
+  }
+  (components_.*kList).push_back({field, std::move(numbers)});
+}
+
+// Read in the order of the records: one decoded block is enough.
+void CGGDataManager::LoadHelpingCache(const File& file) {
+  const CHndl<IStreamAdapter> stream = Open(file);
+  ComponentReader in(stream);
+  const uint32_t field = in.Read<uint32_t>();
+  components_.helping_caches.push_back(
+      {field, OpenComponentValues<uint32_t>(stream, in.Tell(), nullptr, 1)});
+}
+
+void CGGDataManager::LoadDataFields(const File& file) {
+  ComponentReader in(Open(file));
+  in.Read<uint32_t>();  // version
+  auto fields = MakeEngineObject<CDataFieldsInfo>();
+  for (uint32_t left = in.Read<uint32_t>(); left > 0; --left) {
+    String name = in.ReadText(in.Read<uint32_t>());
+    fields->AddField(std::move(name), in.ReadText(in.Read<uint32_t>()));
+  }
+  components_.data_fields = fields;
+}
+
+void CGGDataManager::LoadBounds(const File& file) {
+  ComponentReader in(Open(file));
+  in.Read<uint32_t>();  // version
+  in.Read<uint32_t>();  // field of the shapes
+  ShapeExtent extent;
+  for (double* value : {&extent.x_min, &extent.x_max, &extent.y_min, &extent.y_max, &extent.z_min,
+                        &extent.z_max, &extent.m_min, &extent.m_max}) {
+    *value = in.Read<double>();
+  }
+  components_.extent = extent;
+}
+
+void CGGDataManager::LoadCounters(const File& file) {
+  components_.record_count = ComponentReader(Open(file)).ReadList<uint32_t>(4)[3];
+}
+
+// ---- Joining what belongs to a field -----------------------------------------------------------
+
+void CGGDataManager::AttachWords() {
+  for (const Loaded<CGGDictionaryI>& words : components_.word_dictionaries) {
+    const std::u16string_view kind = ViewOf(words.file.kind->links);
+    if (kind.empty()) continue;
+    const uint32_t field = words.component->GetFieldIndex();
+    CHndl<CGGDictionaryI> keys;
+    CHndl<CGGRelationshipI> links;
+    Require(HandOut(components_.dictionaries, FindField(components_.dictionaries, field), &keys));
+    const auto leads_there = [&](const Loaded<CGGRelationshipI>& item) {
+      return item.file.kind->extension == kind && item.component->GetField(0) == field;
+    };
+    Require(HandOut(components_.word_relationships,
+                    Find(components_.word_relationships, leads_there), &links));
+    if (kind == kStandardizedKeysExt) {
+      Require(keys->SetStdDictionary(words.component, links));
+    } else {
+      const StringArray& separators = options_.separators;
+      const bool is_given = field < separators.size() && !separators[field].empty();
+      Require(keys->SetWordsDictionary(words.component, is_given ? separators[field].c_str() : u" ",
+                                       links));
+    }
+  }
+}
+
+void CGGDataManager::AttachFrequencies() {
+  const auto attach = [&](std::vector<FieldNumbers>& tables, auto set) {
+    for (const FieldNumbers& table : tables) {
+      const uint32_t i = FindField(components_.dictionaries, table.field);
+      if (i == components_.dictionaries.size()) continue;
+      Require(((*components_.dictionaries[i].component).*set)(table.numbers));
+    }
+    tables.clear();
+  };
+  attach(components_.frequencies, &CGGDictionaryI::SetWordFrequencies);
+  attach(components_.letter_frequencies, &CGGDictionaryI::SetCharFrequencies);
+}
+
+bool CGGDataManager::GetHelpingCache(uint32_t field, Numbers* out) {
+  HmAutoLock guard(lock_);
+  const auto& caches = components_.helping_caches;
+  const uint32_t i = Find(caches, [&](const FieldNumbers& cache) { return cache.field == field; });
+  if (i == caches.size()) return false;
+  *out = caches[i].numbers;
+  return true;
+}
+
+// ---- Searches ----------------------------------------------------------------------------------
+
+bool CGGDataManager::CreateSearch(SearchBudget*, CHndl<CGGSearchI>*) { return false; }
+void CGGDataManager::ReturnSearch(CGGSearch*) {}
+
+// ---- Handing out components --------------------------------------------------------------------
+
+template <class T>
+uint32_t CGGDataManager::Count(const List<T>& list) {
+  HmAutoLock guard(lock_);
+  return static_cast<uint32_t>(list.size());
+}
+
+template <class T>
+bool CGGDataManager::Get(const List<T>& list, uint32_t index, CHndl<T>* out) {
+  HmAutoLock guard(lock_);
+  return HandOut(list, index, out);
+}
+
+template <class T, class Interface>
+bool CGGDataManager::GetOwn(const List<Interface>& list, uint32_t index, CHndl<Interface>* out) {
+  return Guarded(lock_, [&] {
+    if (index >= list.size()) return false;
+    *out = Read<T>(list[index].file);
+    return true;
+  });
+}
+
+// ---- Dictionaries ----
+
+bool CGGDataManager::CheckDictionaries() {
+  return Guarded(lock_, [&] {
+    for (const auto* list : {&components_.dictionaries, &components_.word_dictionaries}) {
+      for (const auto& item : *list) Require(item.component->IsLoaded());
+    }
+  });
+}
+
+uint32_t CGGDataManager::GetDictionaryCount() { return Count(components_.dictionaries); }
+
+bool CGGDataManager::GetDictionary(uint32_t index, CHndl<CGGDictionaryI>* out) {
+  CHndl<CGGDictionaryI> dictionary;
+  return Get(components_.dictionaries, index, &dictionary) && dictionary->Clone(out);
+}
+
+bool CGGDataManager::GetDictionaryByName(const char16_t* name, CHndl<CGGDictionaryI>* out) {
+  HmAutoLock guard(lock_);
+  return GetDictionary(FindName(components_.dictionaries, name), out);
+}
+
+bool CGGDataManager::GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>* out) {
+  HmAutoLock guard(lock_);
+  return GetDictionary(FindField(components_.dictionaries, field), out);
+}
+
+bool CGGDataManager::CreateExtendedDictionary(uint32_t, const char16_t* const*, uint32_t,
+                                              CHndl<CGGDictionaryI>*) {
+  return false;
+}
+
+uint32_t CGGDataManager::GetHashedDictionaryCount() {
+  return Count(components_.hashed_dictionaries);
+}
+
+bool CGGDataManager::GetHashedDictionary(uint32_t index, CHndl<CGGHashedDictionaryI>* out) {
+  return Get(components_.hashed_dictionaries, index, out);
+}
+
+bool CGGDataManager::GetHashedDictionaryByName(const char16_t* name,
+                                               CHndl<CGGHashedDictionaryI>* out) {
+  HmAutoLock guard(lock_);
+  return GetHashedDictionary(FindName(components_.hashed_dictionaries, name), out);
+}
+
+uint32_t CGGDataManager::GetL2DictionaryCount() { return Count(components_.l2_dictionaries); }
+
+bool CGGDataManager::GetL2Dictionary(uint32_t index, CHndl<CGGL2DictionaryI>* out) {
+  return Get(components_.l2_dictionaries, index, out);
+}
+
+bool CGGDataManager::GetL2DictionaryByFields(const std::vector<uint32_t>& fields,
+                                             CHndl<CGGL2DictionaryI>* out) {
+  HmAutoLock guard(lock_);
+  return GetL2Dictionary(FindFields(components_.l2_dictionaries, fields), out);
+}
+
+// ---- Relationships ----
+
+uint32_t CGGDataManager::GetRelationshipCount() { return Count(components_.relationships); }
+
+// One without a cache copies itself.
+bool CGGDataManager::GetRelationship(uint32_t index, CHndl<CGGRelationshipI>* out) {
+  CHndl<CGGRelationshipI> relationship;
+  if (!Get(components_.relationships, index, &relationship)) return false;
+  if (!HasOwnCopies()) {
+    *out = std::move(relationship);
+    return true;
+  }
+  if (relationship->Clone(out)) return (*out)->SetName(relationship->GetName());
+  return GetOwn<CGGRelationship>(components_.relationships, index, out);
+}
+
+bool CGGDataManager::GetRelationshipByName(const char16_t* name, CHndl<CGGRelationshipI>* out) {
+  HmAutoLock guard(lock_);
+  return GetRelationship(FindName(components_.relationships, name), out);
+}
+
+bool CGGDataManager::GetRelationshipByFields(const std::vector<uint32_t>& fields,
+                                             CHndl<CGGRelationshipI>* out) {
+  HmAutoLock guard(lock_);
+  return GetRelationship(FindFields(components_.relationships, fields), out);
+}
+
+uint32_t CGGDataManager::GetWordRelationshipCount() {
+  return Count(components_.word_relationships);
+}
+
+bool CGGDataManager::GetWordRelationship(uint32_t index, CHndl<CGGRelationshipI>* out) {
+  return Get(components_.word_relationships, index, out);
+}
+
+bool CGGDataManager::GetWordRelationshipByName(const char16_t* name, CHndl<CGGRelationshipI>* out) {
+  HmAutoLock guard(lock_);
+  return GetWordRelationship(FindName(components_.word_relationships, name), out);
+}
+
+// ---- Components of a suggestions index ----
+
+uint32_t CGGDataManager::GetL2RelationshipCount() { return Count(components_.l2_relationships); }
+
+bool CGGDataManager::GetL2Relationship(uint32_t index, CHndl<CGGL2RelationshipI>* out) {
+  CHndl<CGGL2Relationship> relationship;
+  return Get(components_.l2_relationships, index, &relationship) && relationship->Create(out);
+}
+
+bool CGGDataManager::GetL2RelationshipByName(const char16_t* name, CHndl<CGGL2RelationshipI>* out) {
+  HmAutoLock guard(lock_);
+  return GetL2Relationship(FindName(components_.l2_relationships, name), out);
+}
+
+uint32_t CGGDataManager::GetFlatRelationshipCount() {
+  return Count(components_.flat_relationships);
+}
+
+bool CGGDataManager::GetFlatRelationship(uint32_t index, CHndl<CFlatRelationshipI>* out) {
+  return Guarded(lock_, [&] {
+    if (index >= components_.flat_relationships.size()) return false;
+    const auto& [relationship, file] = components_.flat_relationships[index];
+    return relationship->Create(Open(file), out);
+  });
+}
+
+bool CGGDataManager::GetFlatRelationshipByName(const char16_t* name,
+                                               CHndl<CFlatRelationshipI>* out) {
+  HmAutoLock guard(lock_);
+  return GetFlatRelationship(FindName(components_.flat_relationships, name), out);
+}
+
+uint32_t CGGDataManager::GetLabelsCollectionCount() { return Count(components_.label_collections); }
+
+bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsCollectionI>* out) {
+  return Get(components_.label_collections, index, out);
+}
+
+// ---- Records and shapes ----
+
+uint32_t CGGDataManager::GetShapeStorageCount() { return Count(components_.shape_storages); }
+
+bool CGGDataManager::GetShapeStorage(uint32_t index, CHndl<CGGShapeStorageI>* out) {
+  return Get(components_.shape_storages, index, out);
+}
+
+uint32_t CGGDataManager::GetReverseRelationshipCount() {
+  return Count(components_.reverse_relationships);
+}
+
+bool CGGDataManager::GetReverseRelationship(uint32_t index, CHndl<CGGReverseRelationshipI>* out) {
+  return Get(components_.reverse_relationships, index, out);
+}
+
+bool CGGDataManager::GetDataFieldsInfo(CHndl<CDataFieldsInfoI>* out) {
+  HmAutoLock guard(lock_);
+  if (!components_.data_fields) return false;
+  *out = components_.data_fields;
+  return true;
+}
+
+uint32_t CGGDataManager::GetRecordCount() {
+  HmAutoLock guard(lock_);
+  const auto& stored = components_.reverse_relationships;
+  return stored.empty() ? components_.record_count : stored[0].component->GetRecordCount();
+}
+
+bool CGGDataManager::GetExtent(ShapeExtent* out) {
+  HmAutoLock guard(lock_);
+  const auto& shapes = components_.shape_storages;
+  if (!shapes.empty()) return shapes[0].component->GetExtent(out);
+  if (!components_.extent) return false;
+  *out = *components_.extent;
+  return true;
+}
+
+bool CGGDataManager::TestGeometryCoverage(IGeometry* geometry, uint32_t* out) {
+  *out = 0;
+  CHndl<CGGShapeStorageI> shapes;
+  return Get(components_.shape_storages, 0, &shapes) && shapes->TestGeometry(geometry, out);
+}
+
+// ---- Records near a point ----------------------------------------------------------------------
+
+// Without a lock: only opening an index changes the list, and nobody searches then.
+
+bool CGGDataManager::HasProximityIndex(uint32_t field) {
+  SpatIndexI* index = nullptr;
+  return GetProximityIndex(field, &index) && index;
+}
+
+uint64_t CGGDataManager::GetProximityIndexCount() { return components_.spatial_indexes.size(); }
+
+bool CGGDataManager::GetProximityIndex(uint32_t field, SpatIndexI** out) {
+  if (field >= components_.spatial_indexes.size()) return false;
+  *out = components_.spatial_indexes[field].Get();
+  return true;
+}
+
+// The index that is the cheapest to ask leads.
+bool CGGDataManager::ProximitySearch(const std::vector<SearchCondition>& conditions, double x,
+                                     double y, CHndl<CGGSearchResultI>* out) {
+  return Guarded([&] {
+    std::vector<SpatIndexI*> indexes;
+    std::vector<uint32_t> order;
+    for (const SearchCondition& condition : conditions) {
+      if (!HasProximityIndex(condition.field)) return false;
+      order.push_back(static_cast<uint32_t>(indexes.size()));
+      indexes.push_back(components_.spatial_indexes[condition.field].Get());
+    }
+    if (indexes.empty()) return false;
+    std::stable_sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) {
+      return GetCost(*indexes[a]) < GetCost(*indexes[b]);
+    });
+    return indexes[order[0]]->QueryMulti(conditions, indexes, order, x, y, out) == 1;
+  });
+}
+
+bool CGGDataManager::SearchProximityIndex(uint32_t field, uint32_t key, double x, double y,
+                                          CHndl<CGGSearchResultI>* out) {
+  return HasProximityIndex(field) &&
+         Guarded([&] { return components_.spatial_indexes[field]->Query(key, x, y, out) == 1; });
+}
+
+bool CGGDataManager::GetSpatialIndexDescriptions(IUnknownEnum**) { return false; }
+
+// ---- Memory ------------------------------------------------------------------------------------
+
+bool CGGDataManager::GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted) {
+  HmAutoLock guard(lock_);
+  const MemoryManager::Usage usage = memory_.GetUsage();
+  *limit = usage.limit;
+  *used = usage.used;
+  *wanted = usage.wanted;
+  return true;
+}
+
+uint64_t CGGDataManager::GetMemoryBudget() {
+  HmAutoLock guard(lock_);
+  return memory_budget_;
+}
+
+bool CGGDataManager::SetMemoryBudget(uint64_t bytes) {
+  HmAutoLock guard(lock_);
+  memory_.SetBudget(bytes);
+  memory_budget_ = bytes;
+  return true;
+}
