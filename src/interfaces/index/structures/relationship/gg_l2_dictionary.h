@@ -22,7 +22,7 @@ struct CGGL2DictionaryI : CGGMemoryConsumerI {
   // One caller at a time; `key` stays until the next call.
   virtual uint32_t ResetEnumeration() = 0;
   virtual bool NextKey(uint32_t* id, const uint32_t** key) = 0;
-  virtual uint32_t GetHeaderWord() = 0;  // the file's second word, kept as it is
+  virtual uint32_t GetHeaderWord() = 0;  // number of keys, as the file tells it
   virtual CMyUnknownI* GetUnknown() = 0;
 
  protected:

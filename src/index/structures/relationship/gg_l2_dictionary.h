@@ -1,0 +1,90 @@
+// Ids for the compound keys of an index over several fields, each a key id of every field.
+//
+//   auto dictionary = MakeEngineObject<CGGL2Dictionary>();
+//   if (!dictionary->Load(stream, use_cache, threads)) …
+//   const uint32_t any_city[] = {street, kNoId};
+//   std::vector<uint32_t> ids;
+//   if (dictionary->Find(any_city, 2, &ids)) …
+//
+// Components, compressed (.l2d) and mapped (.ul2d):
+//
+//   uint32 version
+//   uint32 number of keys
+//   uint32 number of fields, uint32 fields          data fields, in the order of a key's components
+//   numbers of the tree (gg_md_array.h)             as a compressed storage, or up to the end
+#ifndef INDEX_STRUCTURES_RELATIONSHIP_GG_L2_DICTIONARY_H_
+#define INDEX_STRUCTURES_RELATIONSHIP_GG_L2_DICTIONARY_H_
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "index/structures/component.h"
+#include "index/structures/relationship/gg_md_array.h"
+#include "index/structures/relationship/gg_md_array_search_pool.h"
+#include "interfaces/index/structures/relationship/gg_l2_dictionary.h"
+#include "module/core/short_lock.h"
+
+// The keys that were asked for last and do not exist. For several threads.
+class MissingKeys {
+ public:
+  explicit MissingKeys(const CGGMDArray& array);
+
+  bool Contains(const uint32_t* key);
+  void Add(const uint32_t* key);  // in place of another one
+  uint64_t GetMemory() const { return keys_.capacity() * sizeof(keys_[0]); }  // in bytes
+
+ private:
+  size_t FindPlace(const uint32_t* key) const;
+
+  const uint32_t dimension_count_;
+  uint32_t place_count_;
+  ShortLock lock_;
+  std::vector<uint32_t> keys_;  // an unused place has a first component that no key has
+};
+
+class CGGL2Dictionary final : public Component<CGGL2DictionaryI> {
+ public:
+  // From the start of the component. `use_cache` remembers keys that were not found. Up to
+  // `threads` search together in a mapped component.
+  bool Load(const CHndl<IStreamAdapter>& stream, bool use_cache, uint32_t threads);
+
+  // In the order of the keys. The number of components is the dictionary's, whatever is given.
+  bool Find(const uint32_t* key, uint32_t components, std::vector<uint32_t>* ids) override;
+  bool Lookup(const uint32_t* key, uint32_t components, uint32_t* id) override;
+  uint32_t GetFieldCount() override { return static_cast<uint32_t>(fields_.size()); }
+  uint32_t GetField(uint32_t position) override {
+    return position < fields_.size() ? fields_[position] : kNoId;
+  }
+  uint32_t ResetEnumeration() override;
+  bool NextKey(uint32_t* id, const uint32_t** key) override;
+  uint32_t GetHeaderWord() override { return header_word_; }
+
+ private:
+  static constexpr uint32_t kMostThreads = 64;
+  // Nodes from which on a search is shared: one thread takes 20 ns for each, and waking the others
+  // 50 us.
+  static constexpr uint64_t kFewestShared = 10000;
+
+  void Search(const uint32_t* key, std::vector<uint32_t>* ids);
+  // Keys whose first component is one from `begin` to `end` - 1.
+  void SearchPart(const uint32_t* key, uint32_t begin, uint32_t end, std::vector<uint32_t>* ids);
+  // The same for any first component, on all threads. False when one alone should do it.
+  bool SearchShared(const uint32_t* key, std::vector<uint32_t>* ids);
+
+  uint32_t header_word_ = 0;
+  std::vector<uint32_t> fields_;
+  std::optional<CGGMDArray> array_;
+  std::unique_ptr<MissingKeys> missing_;
+  std::unique_ptr<CGGMDArraySearchPool> pool_;
+
+  // ---- Enumeration ----
+
+  std::vector<uint32_t> any_;    // a key that all others match
+  std::optional<KeyWalk> walk_;  // empty before the first key
+  uint32_t next_ = 0;            // of the keys that the walk is at
+  std::vector<uint32_t> key_;
+};
+
+#endif  // INDEX_STRUCTURES_RELATIONSHIP_GG_L2_DICTIONARY_H_

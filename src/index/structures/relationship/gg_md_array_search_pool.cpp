@@ -1,0 +1,71 @@
+#include "index/structures/relationship/gg_md_array_search_pool.h"
+
+#include "platform/system/errors.h"
+
+using Vrel::Geocoding::CThread;
+
+CGGMDArraySearchPool::CGGMDArraySearchPool(uint32_t threads) {
+  threads_.resize(threads > 1 ? threads - 1 : 0);
+  for (auto& thread : threads_) {
+    const auto work = [this] {
+      Work();
+      return S_OK;
+    };
+    if (Failed(CThread::Start(work, &thread))) {
+      Stop();
+      throw CNotSupportedException();
+    }
+  }
+}
+
+void CGGMDArraySearchPool::Stop() {
+  {
+    std::lock_guard guard(lock_);
+    stop_ = true;
+  }
+  work_.notify_all();
+  threads_.clear();  // waits for them
+}
+
+void CGGMDArraySearchPool::Work() {
+  std::unique_lock guard(lock_);
+  for (;;) {
+    work_.wait(guard, [this] { return stop_ || next_ < count_; });
+    if (stop_) return;
+    ++busy_;
+    guard.unlock();
+    TakeItems();
+    guard.lock();
+    if (--busy_ == 0) done_.notify_all();
+  }
+}
+
+bool CGGMDArraySearchPool::Run(uint32_t count, const Body& body) {
+  std::unique_lock run(run_lock_, std::try_to_lock);
+  if (!run) return false;
+  {
+    std::lock_guard guard(lock_);
+    failure_ = nullptr;
+    body_ = &body;
+    next_ = 0;
+    count_ = count;
+  }
+  work_.notify_all();
+  TakeItems();
+  std::unique_lock guard(lock_);
+  done_.wait(guard, [this] { return busy_ == 0; });
+  if (failure_) std::rethrow_exception(failure_);
+  return true;
+}
+
+void CGGMDArraySearchPool::TakeItems() {
+  for (uint32_t item; (item = next_++) < count_;) {
+    try {
+      (*body_)(item);
+    } catch (...) {
+      std::lock_guard guard(lock_);
+      failure_ = std::current_exception();
+      next_ = count_;
+    }
+  }
+}
