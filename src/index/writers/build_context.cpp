@@ -1,5 +1,6 @@
 #include "index/writers/build_context.h"
 
+#include "index/search/gg_data_manager.h"
 #include "platform/system/clock.h"
 #include "platform/system/errors.h"
 
@@ -8,6 +9,10 @@ uint32_t BuildContext::FindField(const String& name) const {
   const uint32_t field = source->FindField(name.c_str());
   if (field == 0xFFFFFFFF) throw CException();
   return field;
+}
+
+void BuildContext::Reload() const {
+  if (!index->Reload()) throw CNotSupportedException();
 }
 
 CHndl<CCompFileStream> BuildContext::CreateComponent(const String& name) const {

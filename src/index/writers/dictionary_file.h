@@ -15,9 +15,9 @@
 // NumberedTexts gives them; key i gets the number i. `units` go to the tracker's progress.
 void StoreDictionary(const BuildContext& build, const String& name, uint32_t field,
                      CFileStringStorage& keys, uint32_t units);
-// Behind the header in any open stream, for dictionaries that are no component of a build.
-// `scratch` is the path of the tree's array while it is made.
+// Only the tree, to any stream that stands behind the header. `scratch` is a path for the array
+// while it is made.
 void StoreGGTree(CCompFileStream& stream, const String& scratch, CFileStringStorage& keys,
-                 bool wide);
+                 bool wide, const CHndl<CTrackCancelI>& tracker = {}, uint32_t units = 0);
 
 #endif  // INDEX_WRITERS_DICTIONARY_FILE_H_

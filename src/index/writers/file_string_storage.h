@@ -19,6 +19,8 @@
 
 class CFileStringStorage {
  public:
+  static constexpr uint32_t kLongest = 0x7FFFFFFF;  // units of a text
+
   // Empty. What the storage held before is gone, and the file replaces what has the path.
   void Create(std::u16string_view path);
   void Close();

@@ -6,8 +6,9 @@
 //   (!builder->BuildL1Dictionaries(field, standardizer, separators)) return E_FAIL; for (…) if
 //   (!builder->BuildL1Relationship(field)) return E_FAIL;               // or L2 …
 //
-// The order is that of the declarations. A step answers false when it fails or is cancelled; the
-// index is then good for nothing, and whoever ordered it deletes it. One thread at a time.
+// The order is that of the declarations. A step answers false when it fails or is cancelled, and so
+// do all after it. An index that did not get to its last step cannot be opened once the builder is
+// gone; whoever ordered it deletes it. One thread at a time.
 //
 // Each step lives in a file of its own (build_context.h).
 #ifndef INDEX_WRITERS_GG_IDX_BUILDER_H_
@@ -37,16 +38,23 @@ class CGGIdxBuilder final : public EngineObject<> {
                            const String& word_separators = {});
 
  private:
-  // Step: a function that takes the context and the rest.
+  bool Start(const CHndl<CSimpleFileFactoryI>& files, const String& folder,
+             const CHndl<CTrackCancelI>& tracker);
+
+  // Step: a function that takes the context and the rest. The last one of an index ends with
+  // is_half_ = !Run(…).
   template <class Step, class... Args>
   bool Run(Step step, const Args&... args) {
-    return CatchEngine(false, [&] {
-      step(build_, args...);
-      return true;
-    });
+    is_sound_ = is_sound_ && CatchEngine(false, [&] {
+                  step(build_, args...);
+                  return true;
+                });
+    return is_sound_;
   }
 
   BuildContext build_;
+  bool is_sound_ = false;  // started, and nothing has failed
+  bool is_half_ = false;   // components are missing
 };
 
 #endif  // INDEX_WRITERS_GG_IDX_BUILDER_H_

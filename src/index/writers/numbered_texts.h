@@ -28,7 +28,7 @@ class NumberedTexts {
   // Scratch files lie in the folder.
   explicit NumberedTexts(std::u16string_view folder);
 
-  // A text without zero units.
+  // The text ends at a zero unit.
   void Add(std::u16string_view text, uint32_t number);
   uint64_t GetCount() const { return count_; }
 
@@ -38,6 +38,8 @@ class NumberedTexts {
             const CHndl<CTrackCancelI>& tracker, uint32_t units);
 
  private:
+  void SortInto(CFileBase& sorted, const CHndl<CTrackCancelI>& tracker, uint32_t units);
+
   String folder_;
   CHndl<QBIndex::CCachedFile> texts_;
   String text_;  // the one that is added, with its number

@@ -1,0 +1,33 @@
+#include "index/writers/file_string_storage.h"
+
+#include "platform/system/errors.h"
+
+void CFileStringStorage::Create(std::u16string_view path) {
+  Close();
+  file_ = QBIndex::OpenCachedFile(path);
+  offsets_.Create(String(path) + u"rp");
+}
+
+void CFileStringStorage::Close() {
+  file_.Reset();
+  offsets_.Close();
+  size_ = 0;
+}
+
+void CFileStringStorage::Append(std::u16string_view text) {
+  if (!file_ || text.size() > kLongest) throw CNotSupportedException();
+  file_->Seek(static_cast<int64_t>(size_), CFileBase::kBegin);
+  file_->Write(text.data(), static_cast<uint32_t>(text.size() * 2));
+  offsets_.Append(size_);
+  size_ += text.size() * 2;
+}
+
+const String& CFileStringStorage::Get(uint64_t number) {
+  const uint64_t start = offsets_.At(number);
+  const uint64_t end = number + 1 < GetCount() ? offsets_.At(number + 1) : size_;
+  text_.resize((end - start) / 2);
+  const uint32_t bytes = static_cast<uint32_t>(end - start);
+  file_->Seek(static_cast<int64_t>(start), CFileBase::kBegin);
+  if (file_->Read(text_.data(), bytes) != bytes) throw CArchiveException();
+  return text_;
+}
