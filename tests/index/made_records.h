@@ -22,7 +22,7 @@
 
 struct MadeRecord {
   StringArray values;  // by field number; that of the field "Shape" is not read and may be missing
-  SShpSourceShape shape = {.is_null = true};
+  SShpSourceShape shape = {true, {}, {}, {}};  // null
 };
 
 inline SShpSourceShape PartsShape(const std::vector<std::vector<SShapePoint>>& parts) {
