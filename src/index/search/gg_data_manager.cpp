@@ -1,6 +1,7 @@
 #include "index/search/gg_data_manager.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "index/search/component_files.h"
@@ -8,10 +9,13 @@
 #include "index/structures/component.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/structures/relationship/flat_relationship.h"
+#include "index/structures/relationship/gg_l2_dictionary.h"
 #include "index/structures/relationship/gg_l2_relationship.h"
 #include "index/structures/relationship/gg_one2one_relationship.h"
 #include "index/structures/relationship/gg_relationship.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
+#include "index/structures/spatial/spatial_index_desc.h"
+#include "module/core/basic_enumerator.h"
 #include "module/diag/locator_log.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
@@ -86,6 +90,7 @@ const CGGDataManager::Kind CGGDataManager::kKinds[] = {
      &CGGDataManager::Load<CGGHashedDictionary, &Components::hashed_dictionaries>,
      true,
      {2, 2}},
+    {kL2DictionaryExt, &CGGDataManager::Load<CGGL2Dictionary, &Components::l2_dictionaries>},
     {kRelationshipExt, &CGGDataManager::Load<CGGRelationship, &Components::relationships>},
     {u".orel",
      &CGGDataManager::Load<CGGOne2OneRelationship, &Components::relationships>,
@@ -197,7 +202,12 @@ CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
 template <class T>
 CHndl<T> CGGDataManager::Read(const File& file) {
   auto component = MakeEngineObject<T>();
-  Require(component->Load(Open(file)));
+  if constexpr (std::is_same_v<T, CGGL2Dictionary>) {
+    Require(
+        component->Load(Open(file), options_.use_relationship_cache, options_.l2_loader_threads));
+  } else {
+    Require(component->Load(Open(file)));
+  }
   const String name = file.in_factory ? file.name : FileSystemPath(file.name).GetName();
   Require(component->SetName(name.c_str()));
   memory_.RegisterConsumer(component);
@@ -403,7 +413,7 @@ uint32_t CGGDataManager::GetRelationshipCount() { return Count(components_.relat
 bool CGGDataManager::GetRelationship(uint32_t index, CHndl<CGGRelationshipI>* out) {
   CHndl<CGGRelationshipI> relationship;
   if (!Get(components_.relationships, index, &relationship)) return false;
-  if (!HasOwnCopies()) {
+  if (!options_.copy_per_caller || IsMapped()) {
     *out = std::move(relationship);
     return true;
   }
@@ -486,7 +496,8 @@ uint32_t CGGDataManager::GetReverseRelationshipCount() {
 }
 
 bool CGGDataManager::GetReverseRelationship(uint32_t index, CHndl<CGGReverseRelationshipI>* out) {
-  return Get(components_.reverse_relationships, index, out);
+  if (!IsMapped()) return Get(components_.reverse_relationships, index, out);
+  return GetOwn<CGGReverseRelationship>(components_.reverse_relationships, index, out);
 }
 
 bool CGGDataManager::GetDataFieldsInfo(CHndl<CDataFieldsInfoI>* out) {
@@ -559,7 +570,24 @@ bool CGGDataManager::SearchProximityIndex(uint32_t field, uint32_t key, double x
          Guarded([&] { return components_.spatial_indexes[field]->Query(key, x, y, out) == 1; });
 }
 
-bool CGGDataManager::GetSpatialIndexDescriptions(IUnknownEnum**) { return false; }
+// So that an index built from them has cells of the same size.
+bool CGGDataManager::GetSpatialIndexDescriptions(IUnknownEnum** out) {
+  if (!out) return false;
+  return Guarded(lock_, [&] {
+    auto list = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
+    for (uint32_t field = 0; field < components_.spatial_indexes.size(); ++field) {
+      const CRefHandle<SpatIndexI>& index = components_.spatial_indexes[field];
+      if (!index) continue;
+      const char16_t* name = nullptr;
+      Require(components_.data_fields && components_.data_fields->GetFieldName(field, &name));
+      double width, height;
+      index->GetCellSize(&width, &height);
+      list->Add(MakeObject<LE::SpatialIndexDesc>(field, name, std::llround(360 / width),
+                                                 std::llround(180 / height)));
+    }
+    *out = list.Detach();
+  });
+}
 
 // ---- Memory ------------------------------------------------------------------------------------
 

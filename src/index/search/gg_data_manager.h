@@ -27,8 +27,8 @@ class CGGL2Relationship;
 // How an index is opened.
 struct IndexOptions {
   // By field, each list as long as it likes.
-  StringArray separators;    // what parts the field's texts into words; a blank
-  StringArray search_modes;  // "TryIntegers", "OnlyIntegers" or "CHNBrokering"; none
+  StringArray separators = {};    // what parts the field's texts into words; a blank
+  StringArray search_modes = {};  // "TryIntegers", "OnlyIntegers" or "CHNBrokering"; none
 
   // Trees of dictionaries are read block by block and share the memory budget. Else each is whole
   // in memory from its first search on: faster, but for fields with few keys.
@@ -193,7 +193,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   // The same component, read once more.
   template <class T, class Interface>
   bool GetOwn(const List<Interface>& list, uint32_t index, CHndl<Interface>* out);
-  bool HasOwnCopies() const { return options_.copy_per_caller && !files_->IsMapped(); }
+  bool IsMapped() const { return files_ && files_->IsMapped(); }
 
   // Join what several files tell about one field.
   void AttachWords();

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "index/search/component_files.h"
-#include "storage/container_fixture.h"
+#include "index/structures/component_fixture.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
 #include "storage/memory_storage.h"
@@ -11,30 +11,206 @@
 
 namespace {
 
-// A relationship in the form of an uncompressed container: key 0 has the ids.
-std::string MappedRelationship(uint32_t field, uint32_t id) {
-  return NumberBytes(1, field, 1, uint64_t{28}, uint64_t{32}, id);
-}
+using testing::ElementsAre;
+using testing::Pair;
+using Ids = std::vector<uint32_t>;
 
 TEST(ComponentFiles, AreNamedByTheirFields) {
   EXPECT_EQ(ComponentName(3, kDictionaryExt), u"3.ggd");
   EXPECT_EQ(ComponentName(0xFFFFFFFF, kDictionaryExt), u"-1.ggd");
   EXPECT_EQ(ComponentName({3, 5}, kL2DictionaryExt), u"3_5.l2d");
-  EXPECT_TRUE(IsSuggestionFile(u"ADDRESSES.ggd"));
-  EXPECT_FALSE(IsSuggestionFile(u"Addresses.rel"));
 }
 
-TEST(DataManager, LeavesSuggestionsUnreadUntilAsked) {
-  TempFolder folder;
-  WriteBytes(folder / u"town.dat", MakeContainer({{u"3.UREL", MappedRelationship(3, 7)},
-                                                  {u"WordToLabels.flrel", "damaged"},
-                                                  {u"5.urel", MappedRelationship(5, 8)}}));
-  auto files = MakeEngineObject<CUncompressedFileFactory>();
-  ASSERT_TRUE(files->Init(folder / u"town.dat"));
-  auto index = MakeEngineObject<CGGDataManager>();
-  ASSERT_TRUE(index->LoadIndexDirectory(files));
-  EXPECT_EQ(index->GetRelationshipCount(), 2);
-  EXPECT_FALSE(index->LoadDeferredComponents());
+// ---- Components --------------------------------------------------------------------------------
+
+template <class Write>
+std::string Written(Write&& write) {
+  return ComponentBytes(CompressedComponent(write));
+}
+
+// Key 0 leads to the record `id`.
+std::string Relationship(const Ids& fields, uint32_t id) {
+  return Written([&](CCompFileStream& out) {
+    out.WriteUInt32(kComponentVersion);
+    out.WriteUInt32(static_cast<uint32_t>(fields.size()));
+    for (uint32_t field : fields) out.WriteUInt32(field);
+    StoreValues<uint32_t>(Ids{1, 2, 1, id}, out, 512);
+  });
+}
+
+std::string HelpingCache(uint32_t field, const Ids& keys) {
+  return Written([&](CCompFileStream& out) {
+    out.WriteUInt32(field);
+    StoreValues<uint32_t>(keys, out, 8192);
+  });
+}
+
+std::string Text(std::u16string_view text) {
+  return NumberBytes(static_cast<uint32_t>(text.size())) +
+         std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2);
+}
+
+const std::string kFields = NumberBytes(kComponentVersion, 2) + Text(u"name") + Text(u"text") +
+                            Text(u"SHAPE") + Text(u"text") + std::string(2, '\0');
+const std::string kBounds =
+    NumberBytes(kComponentVersion, 2, 10.0, 30.0, 20.0, 40.0, 5.0, 6.0, 7.0, 8.0);
+const std::string kCounters = NumberBytes(kComponentVersion, 1, -1, 1234);
+const std::string kLists = NumberBytes(kComponentVersion, 1, 0x80000007);
+
+uint32_t FirstId(CGGRelationshipI& relationship) {
+  CHndl<CGGSearchResultI> ids;
+  uint32_t id = kNoId;
+  if (relationship.GetIds(0, &ids)) ids->Next(&id);
+  return id;
+}
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+class DataManager : public testing::Test {
+ protected:
+  DataManager() { EXPECT_TRUE(files_->Init(storage_.Get(), false)); }
+  bool Open(const IndexOptions& options = {}) {
+    return index_->LoadIndexDirectory(files_, folder_ / u"", options);
+  }
+  uint32_t IdByName(const char16_t* name) {
+    CHndl<CGGRelationshipI> relationship;
+    return index_->GetRelationshipByName(name, &relationship) ? FirstId(*relationship) : kNoId;
+  }
+
+  TempFolder folder_;
+  ComPtr<MemoryStorageOpener> storage_ = MakeObject<MemoryStorageOpener>();
+  CHndl<CCompoundFileFactory> files_ = MakeEngineObject<CCompoundFileFactory>();
+  CHndl<CGGDataManager> index_ = MakeEngineObject<CGGDataManager>();
+};
+
+TEST_F(DataManager, FindsComponentsInTheStorageAndInTheFolder) {
+  storage_->files = {{"3.rel", Relationship({3}, 7)},
+                     {"3_5.rel", Relationship({3, 5}, 8)},
+                     {"5_3.REL", Relationship({5, 3}, 9)},
+                     {"datafieldsinfo.fld", kFields},
+                     {"2.bounds", kBounds},
+                     {"_.cntrs", kCounters},
+                     {"notes.txt", "no component"},
+                     {"rel", "neither"},
+                     {"WordToLabels.flrel", kLists}};
+  WriteBytes(folder_ / u"3.ggh", HelpingCache(3, {0, kNoId, 0}));
+  WriteBytes(folder_ / u"7.rel", Relationship({7}, 10));
+  ASSERT_TRUE(CreateFolder(folder_ / u"x.rel"));
+  ASSERT_TRUE(Open());
+
+  EXPECT_EQ(index_->GetRelationshipCount(), 4);
+  EXPECT_EQ(IdByName(u"3_5.REL"), 8);
+  EXPECT_EQ(IdByName(u"7.rel"), 10);
+  EXPECT_EQ(IdByName(u"5.rel"), kNoId);
+  CHndl<CGGRelationshipI> relationship;
+  ASSERT_TRUE(index_->GetRelationshipByFields({5, 3}, &relationship));
+  EXPECT_EQ(FirstId(*relationship), 9);
+  EXPECT_FALSE(index_->GetRelationshipByFields({5}, &relationship));
+  EXPECT_FALSE(index_->GetRelationship(4, &relationship));
+
+  CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> keys;
+  ASSERT_TRUE(index_->GetHelpingCache(3, &keys));
+  EXPECT_EQ(keys->GetAt(1), kNoId);
+  EXPECT_FALSE(index_->GetHelpingCache(kComponentVersion, &keys));
+
+  ShapeExtent extent;
+  ASSERT_TRUE(index_->GetExtent(&extent));
+  EXPECT_EQ(extent, (ShapeExtent{{10, 20, 30, 40}, 5, 6, 7, 8}));
+  EXPECT_EQ(index_->GetRecordCount(), 1234);
+  CHndl<CDataFieldsInfoI> fields;
+  ASSERT_TRUE(index_->GetDataFieldsInfo(&fields));
+  const char16_t *name, *type;
+  ASSERT_TRUE(fields->GetFieldName(1, &name) && fields->GetFieldType(1, &type));
+  EXPECT_THAT(std::pair(String(name), String(type)), Pair(u"SHAPE", u"geometry"));
+  EXPECT_FALSE(fields->GetFieldName(2, &name));
+}
+
+TEST_F(DataManager, OpensAllOrNothing) {
+  EXPECT_FALSE(index_->LoadIndexDirectory({}));
+  storage_->files["3.rel"] = Relationship({3}, 7);
+  ASSERT_TRUE(Open());
+  // The form of a container outside of one, and damaged files.
+  for (const auto& [name, bytes] : std::map<std::string, std::string>{
+           {"5.urel", NumberBytes(1, 5, 0)},
+           {"5.rel", "short"},
+           {"5.ggh", NumberBytes(5)},
+           {"datafieldsinfo.fld", NumberBytes(kComponentVersion, 2, 0x80000000, 0)},
+           {"2.bounds", kBounds.substr(0, 64)}}) {
+    storage_->files[name] = bytes;
+    EXPECT_FALSE(Open()) << name;
+    EXPECT_EQ(index_->GetRelationshipCount(), 0);
+    storage_->files.erase(name);
+    EXPECT_TRUE(index_->Reload()) << name;
+  }
+  storage_->failure = E_FAIL;  // of the listing
+  EXPECT_FALSE(index_->Reload());
+}
+
+TEST_F(DataManager, KeepsNothingOfAnEarlierIndex) {
+  storage_->files = {
+      {"3.rel", Relationship({3}, 7)}, {"2.bounds", kBounds}, {"_.cntrs", kCounters}};
+  ASSERT_TRUE(Open());
+  storage_->files = {{"5.rel", Relationship({5}, 8)}};
+  ASSERT_TRUE(index_->Reload());
+  ShapeExtent extent;
+  EXPECT_FALSE(index_->GetExtent(&extent));
+  EXPECT_EQ(index_->GetRecordCount(), 0);
+  EXPECT_EQ(index_->GetRelationshipCount(), 1);
+}
+
+TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
+  storage_->files = {{"3.rel", Relationship({3}, 7)},
+                     {"AddressesToSpatial.flrel", kLists},
+                     {"KEYTOADDRESSES.rel", Relationship({0}, 9)},
+                     {"WordToLabels.flrel", "damaged"}};
+  ASSERT_TRUE(Open());
+  EXPECT_EQ(index_->GetRelationshipCount(), 1);
+  EXPECT_EQ(index_->GetFlatRelationshipCount(), 0);
+
+  EXPECT_FALSE(index_->LoadDeferredComponents());
+  storage_->files["WordToLabels.flrel"] = kLists;
+  EXPECT_TRUE(index_->LoadDeferredComponents());
+  EXPECT_TRUE(index_->LoadDeferredComponents());
+  EXPECT_EQ(index_->GetRelationshipCount(), 2);
+  EXPECT_EQ(index_->GetFlatRelationshipCount(), 2);
+  CHndl<CFlatRelationshipI> first, second;
+  ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &first));
+  ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &second));
+  EXPECT_FALSE(first == second);
+  Ids ids;
+  ASSERT_TRUE(first->GetIds(0, &ids));
+  EXPECT_THAT(ids, ElementsAre(7));
+}
+
+TEST_F(DataManager, CopiesRelationshipsForEachCallerWhenAsked) {
+  storage_->files["3.rel"] = Relationship({3}, 7);
+  WriteBytes(folder_ / u"5.orel", Written([](CCompFileStream& out) {
+               for (uint32_t word : {1, 2, 3}) out.WriteUInt32(word);
+               StoreValues<uint32_t>(Ids{1, 8}, out, 512);
+             }));
+  for (bool copy : {false, true}) {
+    ASSERT_TRUE(Open({.copy_per_caller = copy}));
+    for (const auto& [name, id] : {std::pair{u"3.rel", 7u}, {u"5.orel", 8u}}) {
+      CHndl<CGGRelationshipI> first, second;
+      ASSERT_TRUE(index_->GetRelationshipByName(name, &first));
+      ASSERT_TRUE(index_->GetRelationshipByName(name, &second));
+      EXPECT_EQ(first == second, !copy);
+      EXPECT_EQ(String(first->GetName()), name);
+      EXPECT_EQ(FirstId(*first), id);
+    }
+  }
+}
+
+TEST_F(DataManager, ReadsAContainerInPlace) {
+  const std::string relationship = NumberBytes(1, 3, 1, uint64_t{28}, uint64_t{32}, 7);
+  const auto open = [&](const std::vector<std::pair<String, std::string>>& components) {
+    WriteBytes(folder_ / u"town.dat", MakeContainer(components));
+    auto files = MakeEngineObject<CUncompressedFileFactory>();
+    return files->Init(folder_ / u"town.dat") && index_->LoadIndexDirectory(files);
+  };
+  ASSERT_TRUE(open({{u"3.UREL", relationship}, {u"datafieldsinfo.ufld", kFields}}));
+  EXPECT_EQ(IdByName(u"3.urel"), 7);
+  EXPECT_FALSE(open({{u"3.rel", Relationship({3}, 7)}}));
 }
 
 }  // namespace
