@@ -77,41 +77,46 @@ uint64_t GetCost(SpatIndexI& index) { return index.GetColumnCount() * index.GetR
 struct CGGDataManager::Kind {
   const char16_t* extension;
   void (CGGDataManager::*load)(const File&);
-  // In an uncompressed container it has a form of its own: the twin of ".ggd" is ".uggd".
-  bool has_twin = true;
-  // Words at the start that nobody needs, in the usual form and in the twin.
+  // Words at the start that nobody needs, in the usual form and in that of a mapped container.
   uint32_t dropped_words[2] = {0, 0};
+  // The second form has an extension of its own: ".uggd" for ".ggd".
+  bool has_twin = true;
   // Of single words and standardized forms: the kind that leads from them to the keys.
   const char16_t* links = nullptr;
 };
 
-const CGGDataManager::Kind CGGDataManager::kKinds[] = {
+using Index = CGGDataManager;
+const Index::Kind Index::kKinds[] = {
     {kHashedDictionaryExt,
-     &CGGDataManager::Load<CGGHashedDictionary, &Components::hashed_dictionaries>,
-     true,
+     &Index::Load<CGGHashedDictionary, &Components::hashed_dictionaries>,
      {2, 2}},
-    {kL2DictionaryExt, &CGGDataManager::Load<CGGL2Dictionary, &Components::l2_dictionaries>},
-    {kRelationshipExt, &CGGDataManager::Load<CGGRelationship, &Components::relationships>},
-    {u".orel",
-     &CGGDataManager::Load<CGGOne2OneRelationship, &Components::relationships>,
-     true,
-     {3, 1}},
-    {kWordKeysExt, &CGGDataManager::Load<CGGRelationship, &Components::word_relationships>},
-    {kStandardizedKeysExt, &CGGDataManager::Load<CGGRelationship, &Components::word_relationships>},
+    {kL2DictionaryExt, &Index::Load<CGGL2Dictionary, &Components::l2_dictionaries>},
+    {kRelationshipExt, &Index::Load<CGGRelationship, &Components::relationships>},
+    {u".orel", &Index::Load<CGGOne2OneRelationship, &Components::relationships>, {3, 1}},
+    {kWordKeysExt, &Index::Load<CGGRelationship, &Components::word_relationships>},
+    {kStandardizedKeysExt, &Index::Load<CGGRelationship, &Components::word_relationships>},
     {kReverseRelationshipExt,
-     &CGGDataManager::Load<CGGReverseRelationship, &Components::reverse_relationships>},
+     &Index::Load<CGGReverseRelationship, &Components::reverse_relationships>},
     {kFlatRelationshipExt,
-     &CGGDataManager::Load<CFlatRelationship, &Components::flat_relationships>, false},
-    {kL2RelationshipExt, &CGGDataManager::Load<CGGL2Relationship, &Components::l2_relationships>,
+     &Index::Load<CFlatRelationship, &Components::flat_relationships>,
+     {},
      false},
-    {kFrequenciesExt, &CGGDataManager::LoadFrequencies<&Components::frequencies>},
-    {kLetterFrequenciesExt, &CGGDataManager::LoadFrequencies<&Components::letter_frequencies>},
-    {kHelpingCacheExt, &CGGDataManager::LoadHelpingCache},
-    {kDataFieldsExt, &CGGDataManager::LoadDataFields, false},
-    {u".ufld", &CGGDataManager::LoadDataFields, false},
-    {kBoundsExt, &CGGDataManager::LoadBounds, false},
-    {kCountersExt, &CGGDataManager::LoadCounters, false},
+    {kL2RelationshipExt, &Index::Load<CGGL2Relationship, &Components::l2_relationships>, {}, false},
+    {kFrequenciesExt, &Index::LoadFrequencies<&Components::frequencies>},
+    {kLetterFrequenciesExt, &Index::LoadFrequencies<&Components::letter_frequencies>},
+    {kHelpingCacheExt, &Index::LoadHelpingCache},
+    {kDataFieldsExt, &Index::LoadDataFields, {}, false},
+    {u".ufld", &Index::LoadDataFields, {}, false},
+    {kBoundsExt, &Index::LoadBounds, {}, false},
+    {kCountersExt, &Index::LoadCounters, {}, false},
 };
+
+const CGGDataManager::Kind* CGGDataManager::FindKind(std::u16string_view extension) {
+  const auto* kind = std::find_if(std::begin(kKinds), std::end(kKinds), [&](const Kind& other) {
+    return CompareNoCase(other.extension, extension) == 0;
+  });
+  return kind == std::end(kKinds) ? nullptr : kind;
+}
 
 // ---- Opening an index --------------------------------------------------------------------------
 
@@ -173,20 +178,20 @@ bool CGGDataManager::LoadDeferredComponents() {
 void CGGDataManager::LoadFile(const String& name, bool in_factory) {
   const size_t dot = name.rfind(u'.');
   if (dot == String::npos) return;
-  const std::u16string_view extension = std::u16string_view(name).substr(dot);
-  const bool has_u = extension.size() > 1 && ToUpper(extension[1]) == u'U';
-  const String usual = has_u ? String(u".").append(extension.substr(2)) : String();
-  for (const Kind& kind : kKinds) {
-    const bool is_twin = kind.has_twin && has_u && CompareNoCase(usual, kind.extension) == 0;
-    if (!is_twin && CompareNoCase(extension, kind.extension) != 0) continue;
-    try {
-      Require(!kind.has_twin || is_twin == (in_factory && files_->IsMapped()));
-      (this->*kind.load)({name, in_factory, &kind});
-    } catch (...) {
-      LocatorLog("Index component %s cannot be read.\n", name);
-      throw;
-    }
-    return;
+  String extension = name.substr(dot);
+  const Kind* kind = FindKind(extension);
+  bool is_twin = false;
+  if (!kind && extension.size() > 1 && ToUpper(extension[1]) == u'U') {
+    kind = FindKind(extension.erase(1, 1));
+    is_twin = true;
+  }
+  if (!kind || (is_twin && !kind->has_twin)) return;
+  try {
+    Require(!kind->has_twin || is_twin == (in_factory && IsMapped()));
+    (this->*kind->load)({name, in_factory, kind});
+  } catch (...) {
+    LocatorLog("Index component %s cannot be read.\n", name);
+    throw;
   }
 }
 

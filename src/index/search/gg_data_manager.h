@@ -123,6 +123,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   using Numbers = CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>;
   struct Kind;  // of files, by their extension
   static const Kind kKinds[];
+  static const Kind* FindKind(std::u16string_view extension);
 
   struct File {
     String name;  // in the factory, or the path of a plain file
