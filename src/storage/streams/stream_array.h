@@ -39,9 +39,13 @@ class PackedValues {
     if (first > count_) throw CNotSupportedException();
     return {data_ + first * sizeof(T), count_ - first};
   }
-  void CopyTo(T* out, uint64_t first, uint64_t count) const {
+  PackedValues Slice(uint64_t first, uint64_t count) const {
     if (first > count_ || count > count_ - first) throw CNotSupportedException();
-    if (count > 0) std::memcpy(out, data_ + first * sizeof(T), count * sizeof(T));
+    return {data_ + first * sizeof(T), count};
+  }
+  void CopyTo(T* out, uint64_t first, uint64_t count) const {
+    const PackedValues slice = Slice(first, count);
+    if (count > 0) std::memcpy(out, slice.data_, count * sizeof(T));
   }
 
  protected:

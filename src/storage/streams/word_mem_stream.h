@@ -20,9 +20,13 @@ class CZWordMemStream final : public CZWordStream {
   explicit CZWordMemStream(uint32_t capacity = 256) : CZWordStream(kWriting, capacity) {}
   // A reader of a copy of these words.
   explicit CZWordMemStream(std::span<const uint32_t> words)
-      : CZWordStream(kReading, static_cast<uint32_t>(words.size() + 1)) {
-    std::copy(words.begin(), words.end(), buffer_.get());
-    count_ = static_cast<uint32_t>(words.size());
+      : CZWordMemStream(static_cast<uint32_t>(words.size()),
+                        [&](uint32_t* out) { std::copy(words.begin(), words.end(), out); }) {}
+  // A reader of `count` words that fill(uint32_t* out) puts there.
+  template <class Fill>
+  CZWordMemStream(uint32_t count, Fill&& fill) : CZWordStream(kReading, count + 1) {
+    fill(buffer_.get());
+    count_ = count;
   }
 
   void SwitchToRead() override {

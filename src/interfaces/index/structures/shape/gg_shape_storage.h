@@ -59,6 +59,22 @@ struct SCoordref {
   bool is_polygon = false;  // the shapes are areas
 };
 
+// Coordinates are stored as integers: steps of `scale` from `centre`.
+struct ShapeAxis {
+  double scale = 1;
+  double centre = 0;
+
+  double ToWorld(double steps) const { return steps * scale + centre; }
+  // Toward the centre. Beyond 32 bits, and for not-a-number, the smallest integer.
+  int32_t ToSteps(double coordinate) const {
+    const double steps = (coordinate - centre) / scale;
+    return steps > -2147483649.0 && steps < 2147483648.0 ? static_cast<int32_t>(steps) : INT32_MIN;
+  }
+};
+struct ShapeAxes {
+  ShapeAxis x, y, z, m;
+};
+
 // Shapes lie in blocks of neighbours, by which the spatial members look them up.
 struct CGGShapeStorageI : CGGMemoryConsumerI {
   virtual uint32_t GetBlockShapeCount(uint32_t block) = 0;
@@ -76,8 +92,10 @@ struct CGGShapeStorageI : CGGMemoryConsumerI {
   virtual bool GetExtent(ShapeExtent* out) = 0;
   virtual uint32_t GetShapeFieldNumber() = 0;  // the field that holds a record's shape id
   virtual uint32_t GetMaxPointCount() = 0;     // of any shape
-  // Does the geometry touch the stored shapes? `out` is only ever set to 1: clear it first.
+  // Does the geometry cover all stored shapes? `out` is only ever set to 1: clear it first.
   virtual bool TestGeometry(IGeometry* geometry, uint32_t* out) = 0;
+  // An extract that is stored with the same axes has the same coordinates, to the last bit.
+  virtual const ShapeAxes& GetAxes() = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
 
  protected:

@@ -1,0 +1,379 @@
+#include "index/structures/shape/shape_readers.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <numeric>
+#include <optional>
+#include <utility>
+
+#include "storage/index-files/block_cache.h"
+#include "storage/streams/word_mem_stream.h"
+
+// ---- The directory -----------------------------------------------------------------------------
+
+ShapeDirectory::ShapeDirectory(const CHndl<IStreamAdapter>& stream, const SShapeHeader& header)
+    : entry_size_(header.GetDirectoryEntrySize()), count_(header.block_count) {
+  entries_.Attach(stream, uint64_t{count_} * entry_size_, header.directory_offset);
+  uint32_t end = 0;
+  for (uint32_t block = 0; block < count_; ++block) {
+    if (GetEnd(block) < end) throw CArchiveException();
+    end = GetEnd(block);
+  }
+  if (end != header.shape_count) throw CArchiveException();
+}
+
+uint32_t ShapeDirectory::FindBlock(uint32_t id) const {
+  uint32_t block = 0;
+  for (uint32_t left = count_; left > 0;) {
+    const uint32_t half = left / 2;
+    if (GetEnd(block + half) <= id) {
+      block += half + 1;
+      left -= half + 1;
+    } else {
+      left = half;
+    }
+  }
+  return block;
+}
+
+// ---- Compressed blocks -------------------------------------------------------------------------
+
+namespace {
+
+// The shapes of a block as the file has them.
+class CodedShapes {
+ public:
+  CodedShapes(CCompFileStream& stream, uint32_t offset, uint32_t end, const SShapeHeader& header)
+      : words_((end - offset) / 4,
+               [&](uint32_t* out) {
+                 stream.SeekByte(offset);
+                 stream.ReadBits(out, uint64_t{(end - offset) / 4} * 32);
+               }),
+        most_(Most(end - offset)),
+        most_parts_(std::min(header.max_parts, most_)),
+        most_points_(std::min(header.max_points, most_)) {
+    GoTo(0);
+    if (GetHeader().total_points > most_ || GetHeader().total_parts > most_) {
+      throw CArchiveException();
+    }
+  }
+
+  // Almost everything takes bits. Of what does not, because all values are equal, there may be so
+  // many; else a few damaged bytes could ask for any memory.
+  static uint32_t Most(uint32_t bytes) {
+    return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{bytes} * 8 + (1 << 20), UINT32_MAX));
+  }
+
+  const SShpBlockHeader& GetHeader() const { return reader_->shapes.GetHeader(); }
+  // After Restart; else this is the next shape anyway.
+  void GoTo(uint32_t index) {
+    if (reader_) return;
+    words_.Reset();
+    reader_.emplace(words_);
+    reader_->shapes.BeginDecode(most_parts_, most_points_);
+    for (; index > 0; --index) reader_->shapes.SkipShape();
+  }
+  void Restart() { reader_.reset(); }
+  const SPolyShape& ReadNext() {
+    reader_->shapes.DecodeShape(shape_);
+    return shape_;
+  }
+  // In bytes. The tables of the reader take about 10 KB.
+  uint64_t GetMemory() const { return sizeof(*this) + words_.GetWords().size() * 4 + 10000; }
+
+ private:
+  struct Reader {
+    explicit Reader(CZWordMemStream& words) : stream(CZStream::kReading, &words), shapes(stream) {}
+    CCompStream stream;
+    CShpPolyDecompDispatcher2 shapes;
+  };
+
+  CZWordMemStream words_;
+  uint32_t most_, most_parts_, most_points_;
+  std::optional<Reader> reader_;
+  SPolyShape shape_;
+};
+
+}  // namespace
+
+// A block as far as anybody asked for it: its shapes one after the other in arrays that never move,
+// so that they can be read while another thread decodes more.
+class ShapeBlock {
+ public:
+  // `zm` is null without z and m.
+  ShapeBlock(uint32_t shape_count, std::unique_ptr<CodedShapes> xy,
+             std::unique_ptr<CodedShapes> zm);
+
+  bool Has(uint32_t index) const { return index < decoded_.load(std::memory_order_acquire); }
+  // True when nothing is left to decode and the block takes less memory.
+  bool Decode(uint32_t index);
+  StoredShape Get(uint32_t index) const;  // of a shape that it has
+  uint64_t GetMemory() const { return memory_; }
+
+ private:
+  template <class T>
+  class Values {
+   public:
+    // What is not written yet takes no memory.
+    explicit Values(uint32_t count)
+        : bytes_(std::make_unique_for_overwrite<uint8_t[]>(uint64_t{count} * sizeof(T))),
+          count_(count) {}
+    // Returns where they end.
+    uint32_t Put(uint32_t begin, const std::vector<T>& values) {
+      if (values.size() > count_ - begin) throw CArchiveException();
+      if (values.empty()) return begin;
+      std::memcpy(bytes_.get() + uint64_t{begin} * sizeof(T), values.data(),
+                  values.size() * sizeof(T));
+      return begin + static_cast<uint32_t>(values.size());
+    }
+    PackedValues<T> Get(uint32_t begin, uint32_t end) const {
+      return {bytes_.get() + uint64_t{begin} * sizeof(T), end - begin};
+    }
+    uint64_t GetMemory() const { return uint64_t{count_} * sizeof(T); }
+
+   private:
+    std::unique_ptr<uint8_t[]> bytes_;
+    uint32_t count_;
+  };
+  // A block with so few points is decoded at once, and of others so many more than were asked for:
+  // coming back for them costs more.
+  static constexpr uint32_t kStride = 4096;
+
+  void DecodeNext(uint32_t index);
+  static uint32_t BeginOf(uint32_t index, const std::vector<uint32_t>& ends) {
+    return index == 0 ? 0 : ends[index - 1];
+  }
+
+  std::mutex decoding_;
+  std::unique_ptr<CodedShapes> xy_, zm_;  // null when all are decoded
+  std::atomic<uint32_t> decoded_{0};      // shapes
+  std::atomic<uint64_t> memory_;          // in bytes
+
+  std::vector<uint32_t> point_ends_;  // by shape
+  std::vector<uint32_t> part_ends_;   // empty when all have one part
+  Values<SIntPoint> points_, zm_points_;
+  Values<uint32_t> parts_;
+};
+
+ShapeBlock::ShapeBlock(uint32_t shape_count, std::unique_ptr<CodedShapes> xy,
+                       std::unique_ptr<CodedShapes> zm)
+    : xy_(std::move(xy)),
+      zm_(std::move(zm)),
+      point_ends_(shape_count),
+      part_ends_(xy_->GetHeader().all_single_part ? 0 : shape_count),
+      points_(xy_->GetHeader().total_points),
+      zm_points_(zm_ ? xy_->GetHeader().total_points : 0),
+      parts_(xy_->GetHeader().total_parts) {
+  memory_ = sizeof(*this) + (point_ends_.size() + part_ends_.size()) * 4 + points_.GetMemory() +
+            zm_points_.GetMemory() + parts_.GetMemory() + xy_->GetMemory() +
+            (zm_ ? zm_->GetMemory() : 0);
+}
+
+bool ShapeBlock::Decode(uint32_t index) {
+  std::lock_guard guard(decoding_);
+  const uint32_t count = static_cast<uint32_t>(point_ends_.size());
+  uint32_t next = decoded_;
+  if (index < next) return false;
+  try {
+    xy_->GoTo(next);
+    if (zm_) zm_->GoTo(next);
+    for (const uint64_t enough = uint64_t{BeginOf(next, point_ends_)} + kStride;
+         next < count && (next <= index || BeginOf(next, point_ends_) < enough);) {
+      DecodeNext(next);
+      decoded_.store(++next, std::memory_order_release);
+    }
+  } catch (...) {
+    // Whoever asks for the failed shape gets the failure, and the decoders begin anew.
+    xy_->Restart();
+    if (zm_) zm_->Restart();
+    if (index >= next) throw;
+    return false;
+  }
+  if (next < count) return false;
+  memory_ = memory_ - xy_->GetMemory() - (zm_ ? zm_->GetMemory() : 0);
+  xy_.reset();
+  zm_.reset();
+  return true;
+}
+
+void ShapeBlock::DecodeNext(uint32_t index) {
+  const SPolyShape& shape = xy_->ReadNext();
+  const uint32_t begin = BeginOf(index, point_ends_);
+  point_ends_[index] = points_.Put(begin, shape.points);
+  if (!part_ends_.empty()) {
+    part_ends_[index] = parts_.Put(BeginOf(index, part_ends_), shape.parts);
+  }
+  if (zm_ && zm_points_.Put(begin, zm_->ReadNext().points) != point_ends_[index]) {
+    throw CArchiveException();
+  }
+}
+
+StoredShape ShapeBlock::Get(uint32_t index) const {
+  const uint32_t begin = BeginOf(index, point_ends_), end = point_ends_[index];
+  StoredShape shape{{}, points_.Get(begin, end), {}};
+  if (!part_ends_.empty()) {
+    shape.parts = parts_.Get(BeginOf(index, part_ends_), part_ends_[index]);
+  }
+  if (zm_points_.GetMemory() > 0) shape.zm = zm_points_.Get(begin, end);
+  return shape;
+}
+
+namespace {
+
+struct CachedBlock {
+  uint64_t GetMemory() const { return block->GetMemory(); }
+  std::shared_ptr<ShapeBlock> block;
+};
+
+class CGGShapeReaderBlocks final : public EngineObject<CGGShapeReaderI>,
+                                   public BlockCache<CachedBlock> {
+ public:
+  CGGShapeReaderBlocks(const CHndl<IStreamAdapter>& stream, const SShapeHeader& header,
+                       const ShapeDirectory& directory);
+  StoredShape ReadShape(uint32_t id, ShapeKeeper* keeper) override;
+
+ private:
+  static constexpr uint32_t kMostBlocks = 10;  // cached without a memory limit
+
+  void Load(uint32_t number, CachedBlock& out) const;
+  uint32_t GetEndOffset(uint32_t number) const {
+    return number + 1 < directory_.GetBlockCount() ? directory_.GetXYOffset(number + 1)
+                                                   : header_.offset;
+  }
+
+  const CHndl<CCompFileStream> stream_;
+  const SShapeHeader header_;
+  const ShapeDirectory directory_;
+};
+
+CGGShapeReaderBlocks::CGGShapeReaderBlocks(const CHndl<IStreamAdapter>& stream,
+                                           const SShapeHeader& header,
+                                           const ShapeDirectory& directory)
+    : stream_(GetBitStream(stream)), header_(header), directory_(directory) {
+  uint32_t end = 4;
+  const auto check = [&](uint32_t offset) {
+    if (offset < end || offset % 4 != 0 || offset >= header_.offset) throw CArchiveException();
+    end = offset + 4;
+  };
+  const uint32_t count = directory_.GetBlockCount();
+  for (uint32_t number = 0; number < count; ++number) {
+    check(directory_.GetXYOffset(number));
+    if (header_.HasZM()) check(directory_.GetZMOffset(number));
+  }
+  // Decoded, points and lines take about three times as much as in the file.
+  StartCache(count, sizeof(*this), kMostBlocks, uint64_t{3} * header_.offset / std::max(count, 1u));
+}
+
+StoredShape CGGShapeReaderBlocks::ReadShape(uint32_t id, ShapeKeeper* keeper) {
+  if (id < keeper->begin || id >= keeper->end) {
+    *keeper = {};
+    const uint32_t number = directory_.FindBlock(id);
+    const auto copy = [&](const CachedBlock& cached) { keeper->block = cached.block; };
+    if (!UseCached(number, copy)) {
+      UseLoaded(
+          number, stream_->GetLock(), [&](CachedBlock& cached) { Load(number, cached); }, copy);
+    }
+    keeper->begin = directory_.GetBegin(number);
+    keeper->end = directory_.GetEnd(number);
+  }
+  const uint32_t index = id - keeper->begin;
+  if (!keeper->block->Has(index) && keeper->block->Decode(index)) {
+    UpdateMemory(directory_.FindBlock(id));
+  }
+  return keeper->block->Get(index);
+}
+
+void CGGShapeReaderBlocks::Load(uint32_t number, CachedBlock& out) const {
+  const uint32_t xy = directory_.GetXYOffset(number), end = GetEndOffset(number);
+  const uint32_t zm = header_.HasZM() ? directory_.GetZMOffset(number) : end;
+  const uint32_t count = directory_.GetEnd(number) - directory_.GetBegin(number);
+  if (count > CodedShapes::Most(zm - xy)) throw CArchiveException();
+  out.block = std::make_shared<ShapeBlock>(
+      count, std::make_unique<CodedShapes>(*stream_, xy, zm, header_),
+      header_.HasZM() ? std::make_unique<CodedShapes>(*stream_, zm, end, header_) : nullptr);
+}
+
+// ---- Mapped shapes -----------------------------------------------------------------------------
+
+class MappedShapes : public EngineObject<CGGShapeReaderI> {
+ protected:
+  explicit MappedShapes(CHndl<IStreamAdapter> stream)
+      : stream_(std::move(stream)), data_(stream_->GetMappedBase()), size_(stream_->GetSize()) {}
+
+  template <class T>
+  PackedValues<T> View(uint64_t offset, uint64_t count) const {
+    if (offset > size_ || count > (size_ - offset) / sizeof(T)) throw CArchiveException();
+    return {data_ + offset, count};
+  }
+
+ private:
+  const CHndl<IStreamAdapter> stream_;
+  const uint8_t* const data_;
+  const uint64_t size_;
+};
+
+class CGGShapeReaderSinglePoint final : public MappedShapes {
+ public:
+  CGGShapeReaderSinglePoint(const CHndl<IStreamAdapter>& stream, const SShapeHeader& header,
+                            const ShapeDirectory& directory)
+      : MappedShapes(stream) {
+    if (header.shape_count == 0) return;
+    xy_ = View<SIntPoint>(directory.GetXYOffset(0), header.shape_count);
+    if (header.HasZM()) zm_ = View<SIntPoint>(directory.GetZMOffset(0), header.shape_count);
+  }
+
+  StoredShape ReadShape(uint32_t id, ShapeKeeper*) override {
+    if (xy_[id] == SIntPoint{INT32_MIN, INT32_MIN}) return {};
+    return {{}, xy_.Slice(id, 1), zm_.GetCount() ? zm_.Slice(id, 1) : zm_};
+  }
+
+ private:
+  PackedValues<SIntPoint> xy_, zm_;
+};
+
+class CGGShapeReaderMultiPoint final : public MappedShapes {
+ public:
+  CGGShapeReaderMultiPoint(const CHndl<IStreamAdapter>& stream, const SShapeHeader& header)
+      : MappedShapes(stream), max_parts_(header.max_parts), max_points_(header.max_points) {
+    xy_records_ = View<uint32_t>(header.xy_records_offset, header.shape_count);
+    if (header.HasZM()) zm_records_ = View<uint32_t>(header.zm_records_offset, header.shape_count);
+  }
+
+  StoredShape ReadShape(uint32_t id, ShapeKeeper*) override {
+    const uint64_t record = xy_records_[id];
+    const PackedValues<uint32_t> counts = View<uint32_t>(record, 2);
+    const uint32_t parts = counts[0], points = counts[1];
+    if (points == 0) return {};
+    if (parts == 0 || parts > max_parts_ || points > max_points_) throw CArchiveException();
+    const uint64_t places = 8 + uint64_t{parts} * 4;
+    StoredShape shape{
+        View<uint32_t>(record + 8, parts), View<SIntPoint>(record + places, points), {}};
+    uint64_t sum = 0;
+    for (uint32_t part = 0; part < parts; ++part) sum += shape.parts[part];
+    if (sum != points) throw CArchiveException();
+    if (zm_records_.GetCount()) shape.zm = View<SIntPoint>(zm_records_[id] + places, points);
+    return shape;
+  }
+
+ private:
+  const uint32_t max_parts_, max_points_;
+  PackedValues<uint32_t> xy_records_, zm_records_;
+};
+
+}  // namespace
+
+CHndl<CGGShapeReaderI> MakeShapeReader(const CHndl<IStreamAdapter>& stream,
+                                       const SShapeHeader& header, const ShapeDirectory& directory,
+                                       ValueCaches* caches) {
+  if (!stream->IsMapped()) {
+    auto reader = MakeEngineObject<CGGShapeReaderBlocks>(stream, header, directory);
+    caches->Add(reader);
+    return reader;
+  }
+  if (header.max_points < 2) {
+    return MakeEngineObject<CGGShapeReaderSinglePoint>(stream, header, directory);
+  }
+  return MakeEngineObject<CGGShapeReaderMultiPoint>(stream, header);
+}
