@@ -84,6 +84,8 @@ class ComponentReader {
   T Read();
   template <class T>
   std::vector<T> ReadList(uint64_t count);
+  template <class T>
+  void ReadList(uint64_t count, std::vector<T>* list);  // which keeps its memory
   String ReadText(uint64_t units);
 
   // Throws unless `count` items of `size` bytes can follow: before memory is taken for them.
@@ -183,11 +185,17 @@ T ComponentReader::Read() {
 
 template <class T>
 std::vector<T> ComponentReader::ReadList(uint64_t count) {
+  std::vector<T> list;
+  ReadList(count, &list);
+  return list;
+}
+
+template <class T>
+void ComponentReader::ReadList(uint64_t count, std::vector<T>* list) {
   static_assert(std::is_arithmetic_v<T>);
   Expect(count, sizeof(T));
-  std::vector<T> list(count);
-  ReadInto(list.data(), count * sizeof(T));
-  return list;
+  list->resize(count);
+  ReadInto(list->data(), count * sizeof(T));
 }
 
 template <class T>

@@ -34,7 +34,7 @@ bool CFlatRelationship::GetIds(uint32_t key, std::vector<uint32_t>* ids) {
     } else {
       ComponentReader in(stream_);
       in.Seek(entry);
-      *ids = in.ReadList<uint32_t>(in.Read<uint32_t>());
+      in.ReadList(in.Read<uint32_t>(), ids);
     }
   });
 }

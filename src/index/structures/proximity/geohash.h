@@ -1,0 +1,70 @@
+// Geohash cells: the world in boxes with names of one letter for every fifth halving. Records of a
+// suggestions index are filed under the cells of five letters, some 5 km wide at the equator, in
+// which they lie.
+//
+//   String cell;
+//   if (!GeohashEncode({latitude, longitude}, 5, &cell)) …     // outside the world
+//   std::vector<String> ring = {cell};
+//   GeohashNextRing(ring, &ring);                               // the 8 cells around it
+//
+// Degrees on WGS 1984, latitude first; distances in metres. Nothing crosses a pole or the 180th
+// meridian: there is no neighbour beyond.
+#ifndef INDEX_STRUCTURES_PROXIMITY_GEOHASH_H_
+#define INDEX_STRUCTURES_PROXIMITY_GEOHASH_H_
+
+#include <cstddef>
+#include <vector>
+
+#include "platform/core/text.h"
+
+struct GeoPoint {
+  double latitude = 0;
+  double longitude = 0;
+  bool IsOnEarth() const {
+    return latitude >= -90 && latitude <= 90 && longitude >= -180 && longitude <= 180;
+  }
+};
+
+struct GeoBox {
+  double min_latitude = 0;
+  double min_longitude = 0;
+  double max_latitude = 0;
+  double max_longitude = 0;
+
+  GeoPoint Centre() const {
+    return {(min_latitude + max_latitude) / 2, (min_longitude + max_longitude) / 2};
+  }
+  // Touching boxes do. A box with its minimum above its maximum meets nothing.
+  bool Meets(const GeoBox& other) const {
+    return min_longitude <= other.max_longitude && other.min_longitude <= max_longitude &&
+           min_latitude <= other.max_latitude && other.min_latitude <= max_latitude;
+  }
+};
+
+// On a sphere with a radius of 6371 km.
+double GreatCircleDistance(const GeoPoint& a, const GeoPoint& b);
+
+// The cell of a point; on a border the northern or eastern one. False, and `out` as it was, for a
+// point outside the world.
+bool GeohashEncode(const GeoPoint& point, size_t length, String* out);
+// False for a text that is no cell. The empty one is the world.
+bool GeohashDecode(std::u16string_view cell, GeoBox* out);
+
+enum class GeohashDirection { kNorth, kEast, kSouth, kWest };
+// False, and an empty text, at the end of the world.
+bool GeohashNeighbour(std::u16string_view cell, GeohashDirection direction, String* out);
+
+// The ring around one cell or around a ring, clockwise from its north-west corner. Beyond the end
+// of the world its texts are empty. False, and `out` as it was, when the cells are no ring.
+bool GeohashNextRing(const std::vector<String>& cells, std::vector<String>* out);
+
+// The cells that a box meets, row by row from the south-west, no more than `most`. False, and `out`
+// as it was, for a corner outside the world.
+bool GeohashCoverBox(const GeoPoint& south_west, const GeoPoint& north_east, size_t length,
+                     size_t most, std::vector<String>* out);
+
+// From the point to the centre of the cell; -1 for a text that is no cell.
+double GeohashDistanceToCell(const GeoPoint& point, std::u16string_view cell);
+bool GeohashCellIntersectsBox(std::u16string_view cell, const GeoBox& box);
+
+#endif  // INDEX_STRUCTURES_PROXIMITY_GEOHASH_H_

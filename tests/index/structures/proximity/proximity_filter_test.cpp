@@ -1,0 +1,420 @@
+#include "index/structures/proximity/proximity_filter.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "index/structures/component_fixture.h"
+#include "index/structures/relationship/flat_relationship.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::FieldsAre;
+using testing::IsEmpty;
+using Ids = std::vector<uint32_t>;
+
+constexpr double kCell = 0.0439453125;  // degrees
+constexpr GeoPoint kCentre = {48.2, 16.37};
+
+GeoPoint At(int north, int east) {  // in cells from the centre
+  return {kCentre.latitude + north * kCell, kCentre.longitude + east * kCell};
+}
+
+CHndl<CFlatRelationshipI> Relationship(const std::vector<Ids>& lists) {
+  std::string entries, bytes;
+  for (const Ids& ids : lists) {
+    entries += NumberBytes(static_cast<uint32_t>(8 + lists.size() * 4 + bytes.size()));
+    bytes += NumberBytes(static_cast<uint32_t>(ids.size()));
+    for (uint32_t id : ids) bytes += NumberBytes(id);
+  }
+  auto relationship = MakeEngineObject<CFlatRelationship>();
+  const auto count = static_cast<uint32_t>(lists.size());
+  EXPECT_TRUE(
+      relationship->Load(MappedComponent(NumberBytes(0x00010000, count) + entries + bytes)));
+  return relationship;
+}
+
+// One shape for each record.
+class Shapes final : public Component<CGGShapeStorageI> {
+ public:
+  bool GetShapeData(uint32_t id, SShapeData* out) override {
+    if (id >= all.size()) return false;
+    *out = all[id];
+    return true;
+  }
+  uint32_t GetBlockShapeCount(uint32_t) override { return 0; }
+  int32_t GetShape(uint32_t, IPrimitiveShape**) override { return 0; }
+  bool GetShapeDataInBlock(uint32_t, uint32_t, SShapeData*) override { return false; }
+  bool FindShapesNear(double, double, double, Ids*) override { return false; }
+  bool IsShapeBlockInExtent(uint32_t, const XYExtent&) override { return false; }
+  bool GetBlocksInExtent(const XYExtent&, Ids*) override { return false; }
+  uint32_t GetShapeCount() override { return static_cast<uint32_t>(all.size()); }
+  bool GetCoordref(const SCoordref**) override { return false; }
+  bool GetExtent(ShapeExtent*) override { return false; }
+  uint32_t GetShapeFieldNumber() override { return 0; }
+  uint32_t GetMaxPointCount() override { return 0; }
+  bool TestGeometry(IGeometry*, uint32_t*) override { return false; }
+
+  void Add(const std::vector<std::pair<double, double>>& points) {
+    SShapeData& shape = all.emplace_back();
+    shape.is_null = points.empty();
+    for (auto [x, y] : points) shape.points.push_back({x, y, 0, 0});
+  }
+  std::vector<SShapeData> all;
+};
+
+// A filter over words at the given places. Words and cells without one are in a cell without name.
+struct Town {
+  explicit Town(const std::vector<std::vector<GeoPoint>>& words) {
+    std::map<String, Ids> cells;
+    for (uint32_t word = 0; word < words.size(); ++word) {
+      if (words[word].empty()) cells[u""].push_back(word);
+      for (const GeoPoint& place : words[word]) {
+        String cell;
+        EXPECT_TRUE(GeohashEncode(place, 5, &cell));
+        if (cells[cell].empty() || cells[cell].back() != word) cells[cell].push_back(word);
+      }
+    }
+    std::vector<Ids> words_of_cells, cells_of_words(words.size());
+    for (const auto& [cell, ids] : cells) {
+      for (uint32_t word : ids) {
+        cells_of_words[word].push_back(static_cast<uint32_t>(words_of_cells.size()));
+      }
+      words_of_cells.push_back(ids);
+      filter.AddCell(cell);
+    }
+    filter.Attach(Relationship(cells_of_words), Relationship(words_of_cells), shapes);
+  }
+
+  Ids Nearby(uint32_t first, uint32_t last, const CategoryFilter& categories = {nullptr, nullptr}) {
+    std::vector<NearbyWord> words;
+    EXPECT_TRUE(filter.CollectNearbyIds(first, last, categories, &words));
+    Ids ids;
+    for (const NearbyWord& word : words) ids.push_back(word.id);
+    return ids;
+  }
+  double Distance(uint32_t word) {
+    double distance = 0;
+    const bool is_known = filter.MinDistanceOfRecords(word, &distance);
+    EXPECT_EQ(is_known, distance != kNoDistance);
+    return distance;
+  }
+  bool IsInExtent(uint32_t word) {
+    double distance = 0;
+    return filter.FilterRecords(word, &distance);
+  }
+
+  CHndl<Shapes> shapes = MakeEngineObject<Shapes>();
+  ProximityFilter filter;
+};
+
+TEST(ProximityFilter, WidensInRingsUpToTheDistance) {
+  std::vector<std::vector<GeoPoint>> words;
+  for (int north = -20; north <= 20; ++north) {
+    for (int east = -20; east <= 20; ++east) words.push_back({At(north, east)});
+  }
+  Town town(words);
+  const auto stages = [&] {
+    Ids sizes;
+    for (const Ids& ids : town.filter.GetRings()) {
+      sizes.push_back(static_cast<uint32_t>(ids.size()));
+      EXPECT_TRUE(std::is_sorted(ids.begin(), ids.end()));
+    }
+    return sizes;
+  };
+  const struct {
+    double distance;
+    Ids sizes;
+  } rows[] = {{-1, {1, 8}},
+              {NAN, {1, 8}},
+              {6400, {1, 8}},
+              {6401, {1, 8, 16}},
+              {10000, {1, 8, 16, 24}},
+              {25000, {1, 8, 16, 24, 32 + 40, 48 + 56}},
+              {60000, {1, 8, 16, 24, 72, 104, 136, 80 + 88 + 96, 104 + 112 + 120}}};
+  for (const auto& row : rows) {
+    ASSERT_TRUE(town.filter.Setup(nullptr, &kCentre, row.distance));
+    EXPECT_EQ(stages(), row.sizes) << row.distance;
+  }
+}
+
+TEST(ProximityFilter, FindsWordsNearALocation) {
+  // 0 to 2 around the location, 3 farther off and here, 4 very far, 5 nowhere.
+  Town town({{At(0, 0)}, {At(0, 1)}, {At(-1, 1)}, {At(0, 1), At(0, 0)}, {{-33, 151}}, {}});
+  std::vector<NearbyWord> words;
+  EXPECT_FALSE(town.filter.CollectNearbyIds(0, 9, {nullptr, nullptr}, &words));
+  EXPECT_EQ(town.Distance(0), kNoDistance);
+
+  ASSERT_TRUE(town.filter.Setup(nullptr, &kCentre, 0));
+  EXPECT_THAT(town.Nearby(0, 9), ElementsAre(0, 1, 2, 3));
+  EXPECT_THAT(town.Nearby(1, 2), ElementsAre(1, 2));
+  EXPECT_THAT(town.Nearby(4, 9), IsEmpty());
+  ASSERT_TRUE(town.filter.CollectNearbyIds(3, 3, {nullptr, nullptr}, &words));
+  EXPECT_EQ(words[0].distance, town.Distance(0));
+  EXPECT_EQ(town.Distance(3), town.Distance(0));
+  EXPECT_NEAR(town.Distance(1), 3260, 1500);
+  EXPECT_GT(town.Distance(4), 1e7);
+  EXPECT_EQ(town.Distance(5), kNoDistance);
+  EXPECT_EQ(town.Distance(6), kNoDistance);
+
+  StreamCellArray lists;
+  for (uint16_t code : {7, 8, 9, 9, 7}) lists.Append(std::vector<uint16_t>{1, code});
+  const std::set<uint16_t> accepted = {5, 9}, nothing;
+  EXPECT_THAT(town.Nearby(0, 9, {&lists, &accepted}), ElementsAre(2, 3));
+  EXPECT_THAT(town.Nearby(0, 9, {&lists, &nothing}), ElementsAre(0, 1, 2, 3));
+  const StreamCellArray no_lists;
+  EXPECT_THAT(town.Nearby(0, 9, {&no_lists, &accepted}), ElementsAre(0, 1, 2, 3));
+}
+
+TEST(ProximityFilter, StopsWideningWhenItHasEnough) {
+  for (size_t count : {25, 26}) {
+    std::vector<std::vector<GeoPoint>> words(count, {At(0, 0), At(1, 1)});
+    words.push_back({At(0, 2)});
+    Town town(words);
+    ASSERT_TRUE(town.filter.Setup(nullptr, &kCentre, 10000));
+    EXPECT_EQ(town.Nearby(0, 99).size(), 26) << count;
+  }
+}
+
+// Some cells around the centre.
+GeoBox Around(const GeoPoint& centre, int cells) {
+  return {centre.latitude - cells * kCell, centre.longitude - cells * kCell,
+          centre.latitude + cells * kCell, centre.longitude + cells * kCell};
+}
+
+TEST(ProximityFilter, KeepsToTheExtent) {
+  Town town({{At(0, 0)}, {At(0, 3)}, {At(0, -3), At(0, 1), At(0, 4)}, {At(9, 0)}, {}, {At(0, 1)}});
+  const GeoBox extent = Around(kCentre, 1);
+  for (const GeoPoint* location : {static_cast<const GeoPoint*>(nullptr), &kCentre}) {
+    ASSERT_TRUE(town.filter.Setup(&extent, location, 50000));
+    EXPECT_TRUE(town.filter.IsExtentSmall());
+    Ids inside;
+    for (uint32_t word = 0; word < 9; ++word) {
+      if (town.IsInExtent(word)) inside.push_back(word);
+    }
+    EXPECT_THAT(inside, ElementsAre(0, 2, 5));
+    EXPECT_THAT(town.Nearby(0, 9), ElementsAre(0, 2, 5));
+    double distance = 0;
+    town.filter.FilterRecords(2, &distance);
+    EXPECT_EQ(distance, town.Distance(5));
+  }
+  const GeoBox world = {-90, -180, 90, 180};
+  ASSERT_TRUE(town.filter.Setup(&world, nullptr, 0));
+  EXPECT_FALSE(town.filter.IsExtentSmall());
+  EXPECT_TRUE(town.IsInExtent(3));
+  EXPECT_FALSE(town.IsInExtent(4));
+}
+
+TEST(ProximityFilter, CoversExtentsOfAnySize) {
+  // Wherever an extent lies and however large it is, its words are in it and no others.
+  std::vector<std::vector<GeoPoint>> words;
+  for (int i = -10; i <= 10; ++i) {
+    for (int k = -10; k <= 10; ++k) words.push_back({{i * 8.5, k * 17.5}});
+  }
+  Town town(words);
+  for (double size : {0.02, 0.3, 1.0, 9.0, 40.0, 85.0}) {
+    for (double latitude : {-60.0, 0.0, 42.5}) {
+      for (double longitude : {-35.0, 0.0, 52.4}) {
+        const GeoBox extent = {std::max(latitude - size, -90.0), longitude - size,
+                               std::min(latitude + size, 90.0), longitude + size};
+        ASSERT_TRUE(town.filter.Setup(&extent, nullptr, 0));
+        for (uint32_t word = 0; word < words.size(); ++word) {
+          const GeoPoint& place = words[word][0];
+          const GeoBox near = {place.latitude - kCell, place.longitude - kCell,
+                               place.latitude + kCell, place.longitude + kCell};
+          const bool is_inside =
+              GeoBox{place.latitude, place.longitude, place.latitude, place.longitude}.Meets(
+                  extent);
+          if (is_inside) {
+            ASSERT_TRUE(town.IsInExtent(word));
+          }
+          // Four or fewer tight cells reach some way beyond the extent.
+          if (size >= 9 && !near.Meets(extent)) {
+            ASSERT_FALSE(town.IsInExtent(word));
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST(ProximityFilter, MovesAFarLocationToTheBorder) {
+  Town town({{At(0, 10)}, {At(10, 5)}, {At(0, 11)}});
+  const GeoBox extent = Around(kCentre, 10);
+  GeoPoint location = At(0, 100);
+  ASSERT_TRUE(town.filter.Setup(&extent, &location, 2000));
+  EXPECT_LT(town.Distance(0), 3500);
+  location = At(20, 10);  // half way to the centre
+  ASSERT_TRUE(town.filter.Setup(&extent, &location, 2000));
+  EXPECT_LT(town.Distance(1), 3500);
+  location = {kCentre.latitude, kCentre.longitude + 11 * kCell};  // 3.3 km beyond
+  ASSERT_TRUE(town.filter.Setup(&extent, &location, 10000));
+  EXPECT_LT(town.Distance(2), town.Distance(0));
+}
+
+TEST(ProximityFilter, ForgetsTheLastRequest) {
+  Town town({{At(0, 0)}, {At(0, 5)}});
+  const GeoBox extent = Around(kCentre, 1), wide = Around(kCentre, 200);
+  const GeoBox unknown = {kCentre.latitude, NAN, kCentre.latitude, NAN};
+  const GeoPoint nowhere = {91, 0}, east = At(0, 5);
+  const struct {
+    const GeoBox* extent;
+    const GeoPoint* location;
+  } refused[] = {{nullptr, nullptr},
+                 {nullptr, &nowhere},
+                 {&unknown, nullptr},
+                 {&unknown, &kCentre},
+                 {&extent, &nowhere}};
+  for (const auto& request : refused) {
+    ASSERT_TRUE(town.filter.Setup(&extent, &kCentre, 2000));
+    EXPECT_FALSE(town.filter.Setup(request.extent, request.location, 2000));
+    EXPECT_FALSE(town.filter.HasLocation());
+    EXPECT_EQ(town.filter.GetExtent(), nullptr);
+    EXPECT_THAT(town.filter.GetRings(), IsEmpty());
+    EXPECT_EQ(town.Distance(0), kNoDistance);
+  }
+  // The cells around a location do not limit the extent that comes next.
+  ASSERT_TRUE(town.filter.Setup(nullptr, &kCentre, 2000));
+  ASSERT_TRUE(town.filter.Setup(&wide, &kCentre, 2000));
+  EXPECT_TRUE(town.IsInExtent(1));
+  // The distance of an earlier location is not that of an extent.
+  ASSERT_TRUE(town.filter.Setup(&wide, nullptr, 0));
+  EXPECT_THAT(town.Nearby(0, 9), ElementsAre(0, 1));
+  ASSERT_TRUE(town.filter.Setup(nullptr, &east, 2000));
+  EXPECT_THAT(town.Nearby(0, 9), ElementsAre(1));
+}
+
+TEST(ProximityFilter, MeasuresCellsNearTheLocation) {
+  Town town({{At(0, 0)}, {{-33, 151}}, {}});
+  double distance = 0;
+  EXPECT_FALSE(town.filter.DistanceToRecord(2, &distance));
+  ASSERT_TRUE(town.filter.Setup(nullptr, &kCentre, 2000));
+  // By cell id: the one without a name, Sydney, the centre.
+  const struct {
+    uint32_t cell;
+    bool is_near;
+  } rows[] = {{0, false}, {1, false}, {2, true}, {3, false}};
+  for (const auto& row : rows) {
+    const bool is_near = town.filter.DistanceToRecord(row.cell, &distance);
+    EXPECT_EQ(is_near, row.is_near) << row.cell;
+    EXPECT_EQ(distance, row.is_near ? town.Distance(0) : kNoDistance);
+  }
+}
+
+TEST(ProximityFilter, FindsTheNearestRecord) {
+  Town town({{At(0, 0)}});
+  town.shapes->Add({{16.4, 48.2}});
+  town.shapes->Add({});
+  town.shapes->Add({{16.37, 48.2}, {16.38, 48.2}});
+  town.shapes->Add({{16.36, 48.2}});
+  town.shapes->Add({{16.36, 48.2}});
+  const std::vector<std::pair<uint32_t, uint32_t>> records = {{70, 0}, {71, 1}, {72, 2},
+                                                              {73, 3}, {74, 4}, {75, 9}};
+  uint32_t id = 0;
+  NearestPoint point;
+  double distance = 0;
+  const auto find = [&](size_t first, size_t count) {
+    return town.filter.FindNearest({&records[first], &records[first] + count}, &id, &point,
+                                   &distance);
+  };
+  ASSERT_TRUE(find(0, 6));  // without a location
+  EXPECT_EQ(id, 70);
+  EXPECT_TRUE(point.found);
+  EXPECT_EQ(point.longitude, 16.4);
+  EXPECT_EQ(distance, kNoDistance);
+  ASSERT_TRUE(find(1, 1));
+  EXPECT_EQ(id, 71);
+  EXPECT_FALSE(point.found);
+
+  ASSERT_TRUE(town.filter.Setup(nullptr, &kCentre, 2000));
+  ASSERT_TRUE(find(0, 6));
+  EXPECT_EQ(id, 73);
+  EXPECT_EQ(point.longitude, 16.36);
+  EXPECT_NEAR(distance, 741, 1);
+  for (size_t count : {0, 2}) {
+    ASSERT_TRUE(find(1, count));
+    EXPECT_EQ(id, kNoId);
+    EXPECT_FALSE(point.found);
+    EXPECT_EQ(distance, kNoDistance);
+  }
+}
+
+TEST(ProximityFilter, ProjectsRecordsOrLeavesThemOut) {
+  Town town({{At(0, 0)}});
+  town.shapes->Add({{1113194.908, 6446275.841}});
+  ASSERT_TRUE(town.filter.Setup(nullptr, &kCentre, 2000));
+  const struct {
+    const char16_t* reference;
+    bool is_found;
+  } rows[] = {{u"EPSG:3857", true}, {u"LOCAL_CS[\"Plant\",UNIT[\"Meter\",1]]", false}};
+  for (const auto& row : rows) {
+    ComPtr<ISpatialReference> reference;
+    ASSERT_EQ(MakeSpatialReference(row.reference, reference.Out()), S_OK);
+    town.filter.SetSpatialReference(reference.Get());
+    uint32_t id = 0;
+    NearestPoint point;
+    double distance = 0;
+    ASSERT_TRUE(town.filter.FindNearest({{7, 0}}, &id, &point, &distance));
+    EXPECT_EQ(point.found, row.is_found);
+    if (row.is_found) {
+      EXPECT_NEAR(point.latitude, 50, 1e-6);
+      EXPECT_NEAR(point.longitude, 10, 1e-6);
+    }
+  }
+}
+
+TEST(ProximityFilter, NamesAFewCellsOrTheirBounds) {
+  std::vector<GeoPoint> five, six;
+  for (int i = 0; i < 6; ++i) {
+    if (i < 5) five.push_back(At(0, i));
+    six.push_back(At(i, i));
+  }
+  Town town({five, six, {}});
+  CellSummary summary;
+  ASSERT_TRUE(town.filter.CollectCellCandidates(0, &summary));
+  EXPECT_TRUE(summary.any);
+  EXPECT_FALSE(summary.bounded);
+  EXPECT_EQ(summary.cells.size(), 5);
+  ASSERT_TRUE(town.filter.CollectCellCandidates(1, &summary));
+  EXPECT_TRUE(summary.any);
+  EXPECT_TRUE(summary.bounded);
+  EXPECT_THAT(summary.cells, IsEmpty());
+  GeoBox first, last;
+  String cell;
+  ASSERT_TRUE(GeohashEncode(six[0], 5, &cell) && GeohashDecode(cell, &first));
+  ASSERT_TRUE(GeohashEncode(six[5], 5, &cell) && GeohashDecode(cell, &last));
+  EXPECT_THAT(summary.bounds, FieldsAre(first.min_longitude, first.min_latitude, last.max_longitude,
+                                        last.max_latitude));
+  ASSERT_TRUE(town.filter.CollectCellCandidates(2, &summary));
+  EXPECT_FALSE(summary.any);
+  EXPECT_FALSE(town.filter.CollectCellCandidates(3, &summary));
+  EXPECT_FALSE(town.filter.CollectCellCandidates(kNoId, &summary));
+}
+
+TEST(RecordIdFilter, AcceptsWordsWithAWantedId) {
+  RecordIdFilter filter;
+  filter.ids_of_words = Relationship({{3, 8, 20}, {4}, {}});
+  filter.accepted = {8};
+  EXPECT_FALSE(filter.IsActive());
+  EXPECT_FALSE(filter.Accepts(0));
+  filter.enabled = true;
+  const struct {
+    Ids accepted;
+    Ids words;
+  } rows[] = {{{8}, {0}}, {{4, 21}, {1}}, {{1, 2, 4, 20}, {0, 1}}, {{21}, {}}, {{}, {}}};
+  for (const auto& row : rows) {
+    filter.accepted = row.accepted;
+    EXPECT_EQ(filter.IsActive(), !row.accepted.empty());
+    Ids words;
+    for (uint32_t word = 0; word < 4; ++word) {
+      if (filter.Accepts(word)) words.push_back(word);
+    }
+    EXPECT_EQ(words, row.words);
+  }
+}
+
+}  // namespace
