@@ -9,6 +9,7 @@
 
 #include "index/structures/component_fixture.h"
 #include "index/structures/relationship/flat_relationship.h"
+#include "index/structures/shape/shape_fixture.h"
 
 namespace {
 
@@ -38,38 +39,9 @@ CHndl<CFlatRelationshipI> Relationship(const std::vector<Ids>& lists) {
   return relationship;
 }
 
-// One shape for each record.
-class Shapes final : public Component<CGGShapeStorageI> {
- public:
-  bool GetShapeData(uint32_t id, SShapeData* out) override {
-    if (id >= all.size()) return false;
-    *out = all[id];
-    return true;
-  }
-  uint32_t GetBlockShapeCount(uint32_t) override { return 0; }
-  int32_t GetShape(uint32_t, IPrimitiveShape**) override { return 0; }
-  bool GetShapeDataInBlock(uint32_t, uint32_t, SShapeData*) override { return false; }
-  bool FindShapesNear(double, double, double, Ids*) override { return false; }
-  bool IsShapeBlockInExtent(uint32_t, const XYExtent&) override { return false; }
-  bool GetBlocksInExtent(const XYExtent&, Ids*) override { return false; }
-  uint32_t GetShapeCount() override { return static_cast<uint32_t>(all.size()); }
-  bool GetCoordref(const SCoordref**) override { return false; }
-  bool GetExtent(ShapeExtent*) override { return false; }
-  uint32_t GetShapeFieldNumber() override { return 0; }
-  uint32_t GetMaxPointCount() override { return 0; }
-  bool TestGeometry(IGeometry*, uint32_t*) override { return false; }
-
-  void Add(const std::vector<std::pair<double, double>>& points) {
-    SShapeData& shape = all.emplace_back();
-    shape.is_null = points.empty();
-    for (auto [x, y] : points) shape.points.push_back({x, y, 0, 0});
-  }
-  std::vector<SShapeData> all;
-};
-
 // A filter over words at the given places. Words and cells without one are in a cell without name.
 struct Town {
-  explicit Town(const std::vector<std::vector<GeoPoint>>& words) {
+  explicit Town(const std::vector<std::vector<GeoPoint>>& words, const ShapeFixture& shapes = {}) {
     std::map<String, Ids> cells;
     for (uint32_t word = 0; word < words.size(); ++word) {
       if (words[word].empty()) cells[u""].push_back(word);
@@ -87,7 +59,7 @@ struct Town {
       words_of_cells.push_back(ids);
       filter.AddCell(cell);
     }
-    filter.Attach(Relationship(cells_of_words), Relationship(words_of_cells), shapes);
+    filter.Attach(Relationship(cells_of_words), Relationship(words_of_cells), shapes.Load()[0]);
   }
 
   Ids Nearby(uint32_t first, uint32_t last, const CategoryFilter& categories = {nullptr, nullptr}) {
@@ -108,7 +80,6 @@ struct Town {
     return filter.FilterRecords(word, &distance);
   }
 
-  CHndl<Shapes> shapes = MakeEngineObject<Shapes>();
   ProximityFilter filter;
 };
 
@@ -306,12 +277,13 @@ TEST(ProximityFilter, MeasuresCellsNearTheLocation) {
 }
 
 TEST(ProximityFilter, FindsTheNearestRecord) {
-  Town town({{At(0, 0)}});
-  town.shapes->Add({{16.4, 48.2}});
-  town.shapes->Add({});
-  town.shapes->Add({{16.37, 48.2}, {16.38, 48.2}});
-  town.shapes->Add({{16.36, 48.2}});
-  town.shapes->Add({{16.36, 48.2}});
+  ShapeFixture shapes;
+  shapes.Add({{{16.4, 48.2}}});
+  shapes.Add({});
+  shapes.Add({{{16.37, 48.2}, {16.38, 48.2}}});
+  shapes.Add({{{16.36, 48.2}}});
+  shapes.Add({{{16.36, 48.2}}});
+  Town town({{At(0, 0)}}, shapes);
   const std::vector<std::pair<uint32_t, uint32_t>> records = {{70, 0}, {71, 1}, {72, 2},
                                                               {73, 3}, {74, 4}, {75, 9}};
   uint32_t id = 0;
@@ -324,7 +296,7 @@ TEST(ProximityFilter, FindsTheNearestRecord) {
   ASSERT_TRUE(find(0, 6));  // without a location
   EXPECT_EQ(id, 70);
   EXPECT_TRUE(point.found);
-  EXPECT_EQ(point.longitude, 16.4);
+  EXPECT_NEAR(point.longitude, 16.4, 1e-8);
   EXPECT_EQ(distance, kNoDistance);
   ASSERT_TRUE(find(1, 1));
   EXPECT_EQ(id, 71);
@@ -333,7 +305,7 @@ TEST(ProximityFilter, FindsTheNearestRecord) {
   ASSERT_TRUE(town.filter.Setup(nullptr, &kCentre, 2000));
   ASSERT_TRUE(find(0, 6));
   EXPECT_EQ(id, 73);
-  EXPECT_EQ(point.longitude, 16.36);
+  EXPECT_NEAR(point.longitude, 16.36, 1e-8);
   EXPECT_NEAR(distance, 741, 1);
   for (size_t count : {0, 2}) {
     ASSERT_TRUE(find(1, count));
@@ -344,8 +316,9 @@ TEST(ProximityFilter, FindsTheNearestRecord) {
 }
 
 TEST(ProximityFilter, ProjectsRecordsOrLeavesThemOut) {
-  Town town({{At(0, 0)}});
-  town.shapes->Add({{1113194.908, 6446275.841}});
+  ShapeFixture shapes;
+  shapes.Add({{{1113194.908, 6446275.841}}});
+  Town town({{At(0, 0)}}, shapes);
   ASSERT_TRUE(town.filter.Setup(nullptr, &kCentre, 2000));
   const struct {
     const char16_t* reference;
