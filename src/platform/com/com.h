@@ -171,8 +171,9 @@ class ComPtr {
     if (object_) object_->QueryInterface(U::kIid, reinterpret_cast<void**>(face.Out()));
     return face;
   }
-  // Hands out one more reference through an out-pointer.
-  HRESULT CopyTo(T** out) const {
+  // Hands out one more reference through an out-pointer, as one of the object's interfaces.
+  template <class U = T>
+  HRESULT CopyTo(U** out) const {
     if (!out) return E_POINTER;
     *out = object_;
     if (object_) object_->AddRef();
