@@ -58,3 +58,13 @@ bool CompareNoCaseIntersection(const char16_t* address_type) {
   return CompareNoCase(type, u"Intersection") == 0 || CompareNoCase(type, u"I") == 0 ||
          CompareNoCase(type, u"StreetInt") == 0;
 }
+
+bool IsNumericText(std::u16string_view text) {
+  if (text.size() == 1) return IsDigit(text[0]);
+  return std::all_of(text.begin(), text.end(),
+                     [](char16_t unit) { return IsDigit(unit) || unit == u'.'; });
+}
+
+bool StringToBool(std::u16string_view text) {
+  return Trim(text) == u"true" || ToNumber<int32_t>(text) == 1;
+}

@@ -33,4 +33,11 @@ String MakeValidName(std::u16string_view text);
 // Whether an address type names street intersections. Null allowed.
 bool CompareNoCaseIntersection(const char16_t* address_type);
 
+// Digits and full stops only, as in "12.5" and "1.2.3"; a single unit must be a digit. The empty
+// text is numeric.
+bool IsNumericText(std::u16string_view text);
+
+// A yes-or-no setting: "true" or "1", with white space around it; anything else is false.
+bool StringToBool(std::u16string_view text);
+
 #endif  // MODULE_UTIL_TEXTS_H_

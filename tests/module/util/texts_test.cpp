@@ -52,4 +52,13 @@ TEST(Texts, ValidNames) {
   for (auto [text, name] : rows) EXPECT_EQ(MakeValidName(text), name);
 }
 
+TEST(Texts, NumbersAndSwitches) {
+  for (auto text : {u"", u"7", u"..", u"12.5", u"1.2.3"}) EXPECT_TRUE(IsNumericText(text));
+  for (auto text : {u".", u"x", u"12a", u"-1", u"1 2"}) EXPECT_FALSE(IsNumericText(text));
+  for (auto text : {u"true", u"  true ", u"1", u" 1"}) EXPECT_TRUE(StringToBool(text));
+  for (auto text : {u"", u"True", u"false", u"truth", u"0", u"10"}) {
+    EXPECT_FALSE(StringToBool(text));
+  }
+}
+
 }  // namespace
