@@ -1,0 +1,343 @@
+// The search for words that look or sound alike. At every position it accepts the letters of the
+// input letter's class, lets noise letters go and offers other spellings of whole words; a cost
+// for each such step ranks what is found.
+//
+//   1. Both tables of the locator definition are read once, when the strategy is made.
+//   2. A threshold chooses the rules in force: those whose spell value reaches it.
+//   3. Each position is then answered from lists that are ready.
+
+#include <algorithm>
+#include <bitset>
+#include <memory>
+#include <optional>
+
+#include "index/search/search_strategies.h"
+#include "index/search/strategy_params.h"
+#include "interfaces/engine/definition/character_equivalency_table.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+#include "platform/system/errors.h"
+
+namespace {
+
+constexpr char16_t kErrorTable[] = u"0,1,1,1,1,2,2,2,3,3,3,3,4,4,4,4,5,5,5,5";
+
+// ---- The tables as they were read --------------------------------------------------------------
+
+struct Transition {
+  String from, to;
+  double spell = 0.0, cost = 0.0;
+  int32_t type = 0;
+  bool bidirectional = false, case_sensitive = false;
+};
+
+struct CharsRule {
+  String list;
+  double spell = 0.0, cost = 0.0;
+  bool case_sensitive = false;
+};
+
+struct SpellingTable {
+  std::vector<Transition> transitions;
+  std::vector<CharsRule> noise, doubles, ends, penalties;
+};
+
+// Any failing call of a table makes the whole table unusable.
+void Expect(HRESULT hr) {
+  if (Failed(hr)) throw StatusError{E_FAIL};
+}
+
+Transition ReadItem(ITransitionItem* item) {
+  Transition read;
+  BString from, to;
+  Expect(item->GetFrom(from.Out()));
+  Expect(item->GetTo(to.Out()));
+  Expect(item->GetSpell(&read.spell));
+  Expect(item->GetCost(&read.cost));
+  Expect(item->GetType(&read.type));
+  Expect(item->GetBidirectional(&read.bidirectional));
+  Expect(item->GetCaseSensitive(&read.case_sensitive));
+  read.from = from.Str();
+  read.to = to.Str();
+  return read;
+}
+
+CharsRule ReadItem(ICharsItem* item) {
+  CharsRule read;
+  BString list;
+  Expect(item->GetList(list.Out()));
+  Expect(item->GetSpell(&read.spell));
+  Expect(item->GetCost(&read.cost));
+  Expect(item->GetCaseSensitive(&read.case_sensitive));
+  read.list = list.Str();
+  return read;
+}
+
+template <class List, class Row>
+void ReadList(ICharacterEquivalencyTable* table, HRESULT (ICharacterEquivalencyTable::*get)(List**),
+              std::vector<Row>* rows) {
+  ComPtr<List> list;
+  Expect((table->*get)(list.Out()));
+  if (!list) return;
+  Expect(list->Reset());
+  for (ComPtr<std::remove_pointer_t<typename List::Item>> item;;) {
+    const HRESULT hr = list->Next(item.Out());
+    Expect(hr);
+    if (hr == S_FALSE) return;
+    rows->push_back(ReadItem(item.Get()));
+  }
+}
+
+SpellingTable ReadTable(ICharacterEquivalencyTable* table) {
+  SpellingTable read;
+  ReadList(table, &ICharacterEquivalencyTable::GetNoiseChars, &read.noise);
+  ReadList(table, &ICharacterEquivalencyTable::GetDoubleChars, &read.doubles);
+  ReadList(table, &ICharacterEquivalencyTable::GetIgnoreEndChars, &read.ends);
+  ReadList(table, &ICharacterEquivalencyTable::GetAllowedPenalties, &read.penalties);
+  ReadList(table, &ICharacterEquivalencyTable::GetTransitions, &read.transitions);
+
+  // Every pair of a group's letters takes memory. Real tables have some thousand pairs; a damaged
+  // or hostile definition must not take all memory.
+  constexpr uint64_t kMostPairs = 1 << 24;
+  uint64_t pairs = 0;
+  for (const Transition& each : read.transitions) {
+    const uint64_t letters = each.from.size() + each.to.size();
+    pairs += letters * letters;
+    if (pairs > kMostPairs) throw StatusError{E_FAIL};
+  }
+  return read;
+}
+
+// ---- The rules that a threshold leaves ---------------------------------------------------------
+
+String BothCases(const String& text) {
+  String upper = text, lower = text;
+  MakeUpper(&upper);
+  MakeLower(&lower);
+  return upper + lower;
+}
+
+// The letters of all rules in force, and the cost of the last one.
+String CharsAt(double threshold, const std::vector<CharsRule>& rules, double* cost = nullptr) {
+  String chars;
+  for (const CharsRule& rule : rules) {
+    if (rule.spell < threshold) continue;
+    chars += rule.case_sensitive ? rule.list : BothCases(rule.list);
+    if (cost) *cost = rule.cost;
+  }
+  return chars;
+}
+
+// The most tolerant table in force: the one with the lowest spell value.
+String ErrorTableAt(double threshold, const std::vector<CharsRule>& rules) {
+  if (rules.empty()) return kErrorTable;
+  const CharsRule* best = nullptr;
+  for (const CharsRule& rule : rules) {
+    if (rule.spell >= threshold && (!best || rule.spell < best->spell)) best = &rule;
+  }
+  return best ? best->list : String();
+}
+
+void AddTransition(const Transition& rule, StrategyParams* params) {
+  const bool one_letter = rule.from.size() == 1 && rule.to.size() == 1;
+  if (rule.type == ITransitionItem::kSimple && !one_letter) {
+    params->AddWordSubstitutes(rule.from, rule.to);
+    if (rule.bidirectional) params->AddWordSubstitutes(rule.to, rule.from);
+  } else if (rule.type == ITransitionItem::kSimple || rule.type == ITransitionItem::kGroup) {
+    String from = rule.case_sensitive ? rule.from : BothCases(rule.from);
+    String to = rule.case_sensitive ? rule.to : BothCases(rule.to);
+    if (rule.bidirectional) from = to = from + to;
+    SortUnits(&from);
+    SortUnits(&to);
+    params->AddCharSubstitutes(from, to);
+  }
+}
+
+// ---- What each step costs ----------------------------------------------------------------------
+
+class CostModel {
+ public:
+  // Other letters cost the same at every threshold. The costs hold for the letters as they stand in
+  // the table, whatever their case.
+  explicit CostModel(SpellingTable table)
+      : noise_rules_(std::move(table.noise)), double_rules_(std::move(table.doubles)) {
+    for (const Transition& rule : table.transitions) {
+      for (char16_t from : rule.from) {
+        for (char16_t to : rule.to) {
+          substitutions_[PairOf(from, to)] = substitutions_[PairOf(to, from)] = rule.cost;
+        }
+      }
+    }
+  }
+
+  void ApplyThreshold(double threshold) {
+    noise_.Set(threshold, noise_rules_);
+    doubles_.Set(threshold, double_rules_);
+  }
+
+  double Substitution(char16_t from, char16_t to) const {
+    if (from == to) return 0.0;
+    const auto pair = substitutions_.find(PairOf(from, to));
+    return pair == substitutions_.end() ? 1.0 : pair->second;
+  }
+  double Noise(char16_t unit) const { return noise_.Get(unit); }
+  double Double(char16_t unit) const { return doubles_.Get(unit); }
+
+ private:
+  // Letters with one cost; all others cost 1.0.
+  class PricedChars {
+   public:
+    void Set(double threshold, const std::vector<CharsRule>& rules) {
+      cost_ = 1.0;
+      chars_.reset();
+      for (char16_t unit : CharsAt(threshold, rules, &cost_)) chars_.set(unit);
+    }
+    double Get(char16_t unit) const { return chars_[unit] ? cost_ : 1.0; }
+
+   private:
+    std::bitset<0x10000> chars_;
+    double cost_ = 1.0;
+  };
+
+  static uint32_t PairOf(char16_t a, char16_t b) { return uint32_t{a} << 16 | b; }
+
+  std::vector<CharsRule> noise_rules_, double_rules_;
+  std::unordered_map<uint32_t, double> substitutions_;  // by PairOf
+  PricedChars noise_, doubles_;
+};
+
+// ---- The strategy ------------------------------------------------------------------------------
+
+bool Contains(const String& ascending, char16_t unit) {
+  return std::binary_search(ascending.begin(), ascending.end(), unit);
+}
+
+void Accept(char16_t unit, String* ascending) {
+  const auto place = std::lower_bound(ascending->begin(), ascending->end(), unit);
+  if (place == ascending->end() || *place != unit) ascending->insert(place, unit);
+}
+
+class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
+ public:
+  void Init(ICharacterEquivalencyTable* spelling, ICharacterEquivalencyTable* scoring) {
+    if (spelling) spelling_ = ReadTable(spelling);
+    if (scoring) costs_ = std::make_unique<CostModel>(ReadTable(scoring));
+    ApplyThreshold(0.0);
+  }
+
+  HRESULT GetCharAlternatives(const char16_t* text, int32_t length, int32_t position,
+                              CharAlternatives* out) override {
+    if (!out) return E_POINTER;
+    if (!text || position < 0 || position >= length) return E_FAIL;
+    return Guard([&] { FindAlternatives(text, length, position, out); });
+  }
+  HRESULT GetErrorsByLength(std::vector<uint32_t>* out) override {
+    if (!out) return E_POINTER;
+    return Guard([&] { *out = params_.errors_by_length; });
+  }
+  HRESULT GetEndChars(BSTR* out) override { return HandOut(params_.end_chars, out); }
+
+  HRESULT GetSubstitutionCost(char16_t from, char16_t to, double* out) override {
+    if (!out) return E_POINTER;
+    *out = costs_ ? costs_->Substitution(from, to) : 1.0;
+    return S_OK;
+  }
+  HRESULT GetNoiseCost(char16_t dropped, double* out) override {
+    if (!out) return E_POINTER;
+    *out = costs_ ? costs_->Noise(dropped) : 1.0;
+    return S_OK;
+  }
+  HRESULT GetDoubleCost(char16_t doubled, double* out) override {
+    if (!out) return E_POINTER;
+    *out = costs_ ? costs_->Double(doubled) : 1.0;
+    return S_OK;
+  }
+  HRESULT SetThreshold(double threshold, bool* changed) override {
+    if (changed) *changed = threshold != threshold_;
+    return Guard([&] { ApplyThreshold(threshold); });
+  }
+
+ private:
+  void ApplyThreshold(double threshold) {
+    if (threshold == threshold_) return;
+    StrategyParams params;
+    if (spelling_) {
+      params.SetNoiseChars(CharsAt(threshold, spelling_->noise));
+      params.SetDoubleChars(CharsAt(threshold, spelling_->doubles));
+      params.SetEndChars(CharsAt(threshold, spelling_->ends));
+      params.SetErrorTable(ErrorTableAt(threshold, spelling_->penalties));
+      for (const Transition& rule : spelling_->transitions) {
+        if (rule.spell >= threshold) AddTransition(rule, &params);
+      }
+    } else {
+      params.SetDefaults();
+    }
+    SetParams(std::move(params));
+    if (costs_) costs_->ApplyThreshold(threshold);
+    threshold_ = threshold;
+  }
+
+  void SetParams(StrategyParams params) {
+    for (auto& [unit, entry] : params.chars) {
+      entry.substitutes += {ToUpper(unit), ToLower(unit)};
+      SortUnits(&entry.substitutes);
+    }
+    const auto& errors = params.errors_by_length;
+    const auto first = std::find_if(errors.begin(), errors.end(), [](uint32_t n) { return n > 0; });
+    exact_prefix_ = first == errors.end() ? 0 : static_cast<int32_t>(first - errors.begin());
+    params_ = std::move(params);
+  }
+
+  void FindAlternatives(const char16_t* text, int32_t length, int32_t position,
+                        CharAlternatives* out) {
+    const char16_t unit = text[position];
+    const char16_t before = position > 0 ? text[position - 1] : u' ';
+    const char16_t after = position + 1 < length ? text[position + 1] : 0;
+    out->fuzzyPosition = position >= exact_prefix_ && before != u' ';
+    out->mayDrop = false;
+    out->substitutions.clear();
+
+    const auto rule = params_.chars.find(unit);
+    if (position < exact_prefix_ || rule == params_.chars.end()) {
+      out->chars.clear();
+      Accept(ToUpper(unit), &out->chars);
+      Accept(ToLower(unit), &out->chars);
+    } else {
+      out->chars = rule->second.substitutes;
+      out->mayDrop = rule->second.noise;
+    }
+    if (position <= exact_prefix_) return;
+
+    if (before == u' ') out->mayDrop = false;
+    if ((after == 0 || after == u' ') && Contains(params_.end_chars, unit)) out->mayDrop = true;
+    if (Contains(params_.double_chars, before)) {
+      Accept(ToUpper(before), &out->chars);
+      Accept(before, &out->chars);
+      if (ToUpper(before) == ToUpper(unit)) out->mayDrop = true;
+    }
+    if (Contains(params_.double_chars, after)) {
+      Accept(ToUpper(after), &out->chars);
+      Accept(ToLower(after), &out->chars);
+    }
+  }
+
+  std::optional<SpellingTable> spelling_;
+  std::unique_ptr<CostModel> costs_;  // null: every step costs 1.0
+  double threshold_ = -1.0;           // of the rules in force
+
+  StrategyParams params_;  // with the substitutes of each letter ascending, its own cases included
+  int32_t exact_prefix_ = 0;  // units at the beginning that must be right but for their case
+};
+
+}  // namespace
+
+HRESULT CreateSoundexLikeStrategy(ICharacterEquivalencyTable* spelling,
+                                  ICharacterEquivalencyTable* scoring, ISearchStrategy** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    auto strategy = MakeObject<SoundexLikeStrategy>();
+    strategy->Init(spelling, scoring);
+    *out = strategy.Detach();
+  });
+}
