@@ -1,0 +1,165 @@
+#include "index/structures/labels/gg_address_labels_collection.h"
+
+#include <algorithm>
+#include <limits>
+#include <tuple>
+
+bool CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
+                                      const CHndl<IStreamAdapter>& texts,
+                                      const CHndl<IStreamAdapter>& pairs) {
+  constexpr uint32_t kWithoutFields = 0x00010000, kSecondForm = 0x00010002;
+  constexpr uint32_t kUsualFields =
+      kRank | kPairs | kTag | kLabelCode | kHouseNumber | kPostalCode | kExtra;
+  constexpr uint64_t kItemSize = 72, kPairSize = 8, kFixedSize = 24;  // as told, in bytes
+  return Guarded([&] {
+    if (pairs) {
+      ComponentReader in(pairs);
+      in.Read<uint32_t>();
+      const uint32_t count = in.Read<uint32_t>();
+      pair_entries_.Attach(pairs, count, in.Tell());
+      pairs_ = pairs;
+    }
+    ComponentReader in(labels);
+    const uint32_t version = in.Read<uint32_t>();
+    if (version < kWithoutFields) return false;
+    has_second_form_ = version == kSecondForm;
+    fields_ = version == kWithoutFields ? kUsualFields : in.Read<uint32_t>();
+    const uint32_t count = in.Read<uint32_t>();
+    in.Expect(count, sizeof(uint32_t));
+    std::vector<uint32_t> places(count);
+    uint64_t largest = 0;
+    for (uint32_t& place : places) {
+      if (in.Tell() > std::numeric_limits<uint32_t>::max()) return false;
+      place = static_cast<uint32_t>(in.Tell());
+      ReadLabel(in, &items_);
+      uint64_t size = items_.size() * kItemSize;
+      for (const SLabelItem& item : items_) size += item.pairs.size() * kPairSize;
+      largest = std::max(largest, size);
+    }
+    items_ = {};
+    places_ = StreamArray<uint32_t>(std::move(places));
+    labels_ = labels;
+    fixed_memory_ = largest + places_.GetCount() * sizeof(uint32_t) + kFixedSize +
+                    pair_entries_.GetCount() * sizeof(uint64_t);
+    texts_.Load(texts);
+    return true;
+  });
+}
+
+bool CGGAddressLabelsCollection::Create(const CHndl<IStreamAdapter>& labels,
+                                        const CHndl<IStreamAdapter>& texts,
+                                        const CHndl<IStreamAdapter>& pairs,
+                                        CHndl<CGGAddressLabelsCollectionI>* out) {
+  if (!labels || !texts) return false;
+  return Guarded([&] {
+    auto own = MakeEngineObject<CGGAddressLabelsCollection>();
+    own->fixed_memory_ = fixed_memory_.load();
+    own->labels_ = labels;
+    own->has_second_form_ = has_second_form_;
+    own->fields_ = fields_;
+    own->places_ = places_;
+    own->texts_ = texts_;
+    own->texts_.SetStream(texts);
+    if (pairs) {
+      own->pairs_ = pairs;
+      own->pair_entries_ = pair_entries_;
+    }
+    if (!own->SetName(GetName())) return false;
+    *out = own;
+    return true;
+  });
+}
+
+void CGGAddressLabelsCollection::ReadLabel(ComponentReader& in, std::vector<SLabelItem>* items) {
+  const uint16_t code = has_second_form_ && Has(kLabelCode) ? in.Read<uint16_t>() : uint16_t{0};
+  const uint32_t count = in.Read<uint32_t>();
+  in.Expect(count, sizeof(uint32_t));
+  for (uint32_t i = 0; i < count; ++i) {  // a damaged count takes no memory before it fails
+    if (i == items->size()) items->emplace_back();
+    SLabelItem& item = (*items)[i];
+    item.label_code = code;
+    ReadItem(in, &item);
+  }
+  items->resize(count);
+}
+
+void CGGAddressLabelsCollection::ReadItem(ComponentReader& in, SLabelItem* item) {
+  const auto read = [&]<class T>(Field field, T absent) {
+    return Has(field) ? in.Read<T>() : absent;
+  };
+  constexpr uint32_t kNone = 0xFFFFFFFF;
+  constexpr uint16_t kNoCode = 0xFFFF;
+
+  item->text_index = in.Read<uint32_t>();
+  item->ids.clear();
+  if (has_second_form_ && Has(kIds)) in.ReadList(in.Read<uint32_t>(), &item->ids);
+  item->rank = read(kRank, kNone);
+  item->type_code = static_cast<uint16_t>(read(kType, kNone));
+  item->house_number_value = read(kHouseNumber, kNoCode);
+  item->postal_code_value = read(kPostalCode, kNoCode);
+  item->extra_code = read(kExtra, kNoCode);
+  uint32_t tag = kNone;
+  if (!has_second_form_) {
+    item->label_code = read(kLabelCode, uint16_t{0});
+    tag = read(kTag, kNone);
+  }
+
+  item->pairs.clear();
+  if (!Has(kPairs)) return;
+  const uint64_t count = in.Read<uint32_t>();
+  in.ReadList(has_second_form_ ? 2 * count : count, &numbers_);
+  for (size_t i = 0; i < numbers_.size(); ++i) {
+    const uint32_t first = has_second_form_ ? numbers_[i++] : tag;
+    item->pairs.emplace_back(first, numbers_[i]);
+  }
+}
+
+bool CGGAddressLabelsCollection::GetItems(uint32_t label, std::vector<SLabelItem>* items) {
+  const bool is_read = Guarded([&] {
+    ComponentReader in(labels_);
+    in.Seek(places_[label]);
+    ReadLabel(in, items);
+    std::sort(items->begin(), items->end(), [](const SLabelItem& a, const SLabelItem& b) {
+      return std::tie(a.rank, a.text_index) < std::tie(b.rank, b.text_index);
+    });
+  });
+  if (!is_read) items->clear();
+  return is_read;
+}
+
+bool CGGAddressLabelsCollection::GetLabelSummary(uint32_t label, uint32_t* best_rank,
+                                                 std::vector<uint16_t>* types) {
+  *best_rank = 0xFFFFFFFF;
+  return Guarded([&] {
+    ComponentReader in(labels_);
+    in.Seek(places_[label]);
+    ReadLabel(in, &items_);
+    for (const SLabelItem& item : items_) {
+      *best_rank = std::min(*best_rank, item.rank);
+      types->push_back(item.type_code);
+    }
+    std::sort(types->begin(), types->end());
+    types->erase(std::unique(types->begin(), types->end()), types->end());
+  });
+}
+
+bool CGGAddressLabelsCollection::GetPairs(uint32_t key, std::vector<uint64_t>* pairs) {
+  constexpr uint64_t kOnlyPair = 0x80000000;
+  pairs->clear();
+  return Guarded([&] {
+    const uint64_t entry = pair_entries_[key];
+    if (entry & kOnlyPair) {
+      pairs->push_back(entry & ~kOnlyPair);
+    } else {
+      ComponentReader in(pairs_);
+      in.Seek(static_cast<uint32_t>(entry));
+      in.ReadList(entry >> 32, pairs);
+    }
+  });
+}
+
+bool CGGAddressLabelsCollection::GetLabelText(uint32_t text, String* out) {
+  const bool is_read = Guarded([&] { return texts_.GetText(text, out); });
+  if (!is_read) out->clear();
+  return is_read;
+}
