@@ -34,7 +34,10 @@ void WriteDouble(double value, CCompFileStream& out) {
 ShapeAxes MakeShapeAxes(const ShapeExtent& extent) {
   constexpr double kSteps = 80000000;
   const auto axis = [](double min, double max, double span) {
-    return ShapeAxis{span > 0 ? span / kSteps : 1.0, (min + max) * 0.5};
+    const double centre = (min + max) * 0.5;
+    // Sources without a z or m say not-a-number, and readers take no such axis.
+    if (!std::isfinite(span) || !std::isfinite(centre)) return ShapeAxis();
+    return ShapeAxis{span > 0 ? span / kSteps : 1.0, centre};
   };
   const double span = std::max(extent.x_max - extent.x_min, extent.y_max - extent.y_min);
   return {axis(extent.x_min, extent.x_max, span), axis(extent.y_min, extent.y_max, span),
@@ -47,8 +50,9 @@ ShapeGrid::ShapeGrid(uint32_t x_span, uint32_t y_span, uint32_t cells) {
   columns = static_cast<uint32_t>(std::sqrt(cells / aspect));
   rows = std::max(static_cast<uint32_t>(columns * aspect), 1u);
   columns = std::max(columns, 1u);
-  cell_width = x_span / columns + 1;
-  cell_height = y_span / rows + 1;
+  // Shapes at both ends of all 32 bits leave no room for one more.
+  cell_width = std::min(x_span / columns, UINT32_MAX - 1) + 1;
+  cell_height = std::min(y_span / rows, UINT32_MAX - 1) + 1;
 }
 
 // ---- The header --------------------------------------------------------------------------------
