@@ -1,0 +1,214 @@
+#include "index/writers/shape/gg_shape_saver.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/core/path.h"
+#include "platform/system/clock.h"
+#include "storage/index-files/comp_storage_writer.h"
+#include "storage/sort/external_sort.h"
+
+// ---- Taking shapes -----------------------------------------------------------------------------
+
+bool CGGShapeSaver::Init(const ShapeExtent& extent, const SCoordref& coordref,
+                         const ShapeSaverFiles& files) {
+  if (!Init(MakeShapeAxes(extent), coordref, files)) return false;
+  are_steps_ = false;
+  has_extent_ =
+      std::isfinite(extent.x_max - extent.x_min) && std::isfinite(extent.y_max - extent.y_min);
+  return true;
+}
+
+bool CGGShapeSaver::Init(const ShapeAxes& axes, const SCoordref& coordref,
+                         const ShapeSaverFiles& files) {
+  return CatchEngine(false, [&] {
+    shapes_.reset();
+    if (files.shape_block_size == 0 || !files.storage || !files.helping_cache || !files.scratch) {
+      return false;
+    }
+    files_ = files;
+    coordref_ = coordref;
+    axes_ = axes;
+    are_steps_ = has_extent_ = true;
+    shape_count_ = 0;
+    shapes_.emplace(files.scratch, coordref.has_z || coordref.has_m);
+    return true;
+  });
+}
+
+bool CGGShapeSaver::AddShape(const SShpSourceShape& shape) {
+  const bool is_added = CatchEngine(false, [&] {
+    if (!shapes_) return false;
+    SPolyShape xy = ToSteps(shape, axes_.x, &SShapePoint::x, axes_.y, &SShapePoint::y);
+    // Steps of a whole unit would lose all but the degrees.
+    if (!xy.is_null && !has_extent_) return false;
+    SPolyShape zm;
+    if (shapes_->HasZM()) {
+      zm = ToSteps(shape, axes_.z, &SShapePoint::z, axes_.m, &SShapePoint::m);
+    }
+    shapes_->Add(std::move(xy), std::move(zm));
+    ++shape_count_;
+    return true;
+  });
+  if (!is_added) shapes_.reset();
+  return is_added;
+}
+
+SPolyShape CGGShapeSaver::ToSteps(const SShpSourceShape& shape, const ShapeAxis& x_axis,
+                                  double SShapePoint::*x, const ShapeAxis& y_axis,
+                                  double SShapePoint::*y) const {
+  // What is cut off a coordinate that lies half a step further out rounds it.
+  const auto to_steps = [this](const ShapeAxis& axis, double coordinate) {
+    if (are_steps_) coordinate += std::copysign(axis.scale / 2, coordinate - axis.centre);
+    return axis.ToSteps(coordinate);
+  };
+  SPolyShape stored;
+  stored.is_null = shape.is_null || shape.points.empty();
+  if (stored.is_null) return stored;
+  stored.parts = shape.parts;
+  stored.points.reserve(shape.points.size());
+  for (const SShapePoint& point : shape.points) {
+    stored.points.push_back({to_steps(x_axis, point.*x), to_steps(y_axis, point.*y)});
+  }
+  return stored;
+}
+
+// ---- Storing them ------------------------------------------------------------------------------
+
+bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+  const bool is_stored = CatchEngine(false, [&] {
+    if (!shapes_ || shapes_->GetCount() == 0) return false;
+    const auto check = [&] {
+      if (!tracker->Continue()) throw CException();
+    };
+    tracker->LogMessage(3, u"CGGShapeSaver::Store()\n");
+    shapes_->Finish();
+    const uint32_t store_units = units * 3 / 10;
+    ShapeBlocks blocks(*shapes_, files_.folder, files_.shape_block_size);
+    blocks.Make(tracker, units - store_units);
+    check();
+
+    tracker->LogMessage(3, u"_StoreBlockedShapes()\n");
+    const uint32_t start = GetTickCount();
+    const std::vector<SShapeBlock> stored = StoreBlocks(blocks, tracker, store_units / 2);
+    StoreMaps(blocks, tracker, store_units - store_units / 2);
+    check();
+    tracker->LogMessage(3,
+                        Format(u"Store blocked shapes: %u ms\n", GetTickCount() - start).c_str());
+
+    // Last of all: without its tables nobody opens the storage.
+    SShapeHeader header;
+    header.field_number = files_.field_number;
+    header.coordref = coordref_;
+    header.block_capacity = files_.shape_block_size;
+    header.axes = axes_;
+    WriteShapeTables(std::move(header), stored, shapes_->GetChunkCount(), files_.wide,
+                     *files_.storage);
+    return true;
+  });
+  shapes_.reset();
+  return is_stored;
+}
+
+// The shapes get their numbers in the order in which they are stored.
+std::vector<SShapeBlock> CGGShapeSaver::StoreBlocks(ShapeBlocks& blocks,
+                                                    const CHndl<CTrackCancelI>& tracker,
+                                                    uint32_t units) {
+  std::vector<SShapeBlock> stored;
+  const uint64_t count = blocks.GetShapes().GetCount();
+  CProgressStepper progress(tracker, units, count);
+  files_.storage->WriteUInt32(0);
+  ShapeChunk chunk;
+  for (uint64_t i = 0; i < count; ++i) {
+    const SShpCellRec rec = blocks.GetShapes().At(i);
+    blocks.ReadShape(rec, chunk);
+    if (i + 1 == count || blocks.GetShapes().At(i + 1).cell != rec.cell) {
+      stored.push_back(WriteShapeBlock(chunk.xy, chunk.zm, *files_.storage));
+      chunk = {};
+    }
+    progress.Tick();
+  }
+  shape_count_ = static_cast<uint32_t>(count);
+  return stored;
+}
+
+void CGGShapeSaver::StoreMaps(ShapeBlocks& blocks, const CHndl<CTrackCancelI>& tracker,
+                              uint32_t units) {
+  const uint32_t fifth = units / 5;
+  CTmpFileArray<UIntPair> numbers;  // {group, stored shape}
+  numbers.Create(JoinPath(files_.folder, u"uniqRecsMap.la"));
+  for (uint32_t i = 0; i < shape_count_; ++i) numbers.Append({blocks.GetShapes().At(i).group, i});
+  ExternalSort(numbers, CompareUIntPairLess(), tracker, fifth);
+
+  CTmpFileArray<UIntPair> records;  // {stored shape, record}
+  records.Create(JoinPath(files_.folder, u"recToShp.la"));
+  for (uint64_t i = 0; i < blocks.GetMembers().GetCount(); ++i) {
+    const UIntPair member = blocks.GetMembers().At(i);
+    records.Append({numbers.At(member.first).second, member.second});
+  }
+  numbers.Close();
+
+  if (files_.relationship) {
+    ExternalSort(records, CompareUIntPairLess(), tracker, fifth);
+    StoreRecordsOfShapes(records, tracker, fifth);
+    units -= 2 * fifth;
+  }
+  const auto by_record = [](const UIntPair& a, const UIntPair& b) { return a.second < b.second; };
+  ExternalSort(records, by_record, tracker, fifth);
+  QBIndex::CCompStorageWriter<uint32_t> shapes(*files_.helping_cache, 1 << 16, files_.wide);
+  CProgressStepper progress(tracker, units - 2 * fifth, records.GetCount());
+  for (uint64_t i = 0; i < records.GetCount(); ++i) {
+    shapes.Add(records.At(i).first);
+    progress.Tick();
+  }
+  shapes.Finish();
+}
+
+// The records of each shape follow each other in `records`.
+void CGGShapeSaver::StoreRecordsOfShapes(CTmpFileArray<UIntPair>& records,
+                                         const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+  const uint64_t count = records.GetCount();
+  if (1 + 2 * uint64_t{shape_count_} + count > UINT32_MAX) throw CNotSupportedException();
+  QBIndex::CCompStorageWriter<uint32_t> values(*files_.relationship, files_.relationship_block_size,
+                                               files_.wide);
+  CProgressStepper progress(tracker, units, 2 * count);
+  const auto find_end = [&](uint64_t begin) {
+    uint64_t end = begin;
+    for (const uint32_t shape = records.At(begin).first;
+         end < count && records.At(end).first == shape; ++end) {
+      progress.Tick();
+    }
+    return end;
+  };
+
+  values.Add(shape_count_);
+  uint32_t place = 1 + shape_count_;
+  for (uint64_t begin = 0, end; begin < count; begin = end) {
+    end = find_end(begin);
+    values.Add(place);
+    place += static_cast<uint32_t>(1 + end - begin);
+  }
+  for (uint64_t begin = 0, end; begin < count; begin = end) {
+    end = find_end(begin);
+    values.Add(static_cast<uint32_t>(end - begin));
+    for (uint64_t i = begin; i < end; ++i) values.Add(records.At(i).second);
+  }
+  values.Finish();
+}
+
+// ---- Closing -----------------------------------------------------------------------------------
+
+bool CGGShapeSaver::Close() {
+  shapes_.reset();
+  bool is_closed = true;
+  for (CHndl<CCompFileStream>* stream :
+       {&files_.storage, &files_.helping_cache, &files_.relationship, &files_.scratch}) {
+    if (!*stream) continue;
+    is_closed &= CatchEngine(false, [&] {
+      (*stream)->Close();
+      return true;
+    });
+    stream->Reset();
+  }
+  return is_closed;
+}

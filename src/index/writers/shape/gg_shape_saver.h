@@ -1,0 +1,75 @@
+// Turns the shapes of all records into the shape storage of an index, and into the maps between
+// records and stored shapes.
+//
+//   auto saver = MakeEngineObject<CGGShapeSaver>();
+//   if (!saver->Init(extent, coordref, files)) return false;
+//   for (…) saver->AddShape(shape);                                // one for each record
+//   if (saver->GetShapeCount() != record_count) return false;
+//   if (!saver->Store(tracker, 1000) || !saver->Close()) return false;
+//
+// - AddShape turns coordinates into steps and keeps the shape in a scratch stream.
+// - Store keeps one of equal shapes and puts neighbours into blocks;
+// - it codes the blocks into the storage, in whose order the shapes are numbered;
+// - and it writes the shape of each record, and the records of each shape.
+//
+// In memory are 100 shapes while they are added, then a block. All operations answer false after a
+// failure; the files are then good for nothing, and the caller deletes them.
+#ifndef INDEX_WRITERS_SHAPE_GG_SHAPE_SAVER_H_
+#define INDEX_WRITERS_SHAPE_GG_SHAPE_SAVER_H_
+
+#include <optional>
+
+#include "index/writers/shape/shape_blocks.h"
+#include "interfaces/index/writers/gg_shape_saver.h"
+
+// Where a shape saver writes. The streams are open for writing.
+struct ShapeSaverFiles {
+  CHndl<CCompFileStream> storage;  // ".shs", empty
+  // From its position on, the shape of each record: a value storage.
+  CHndl<CCompFileStream> helping_cache;
+  // From its position on, the records of each shape, or null. A value storage, too: the number of
+  // shapes; for each the place of its list in these values; the lists, their lengths in front.
+  CHndl<CCompFileStream> relationship;
+  CHndl<CCompFileStream> scratch;  // empty; the caller deletes its file
+  String folder;                   // for further scratch files, which go by themselves
+  uint32_t field_number = 0;       // the field that holds a record's shape id
+  uint32_t shape_block_size = 1000;
+  uint32_t relationship_block_size = 1024;
+  bool wide = false;  // the index's 64-bit flag
+};
+
+class CGGShapeSaver final : public EngineObject<CGGShapeSaverI> {
+ public:
+  // `extent` holds all shapes: it decides how large a step is.
+  bool Init(const ShapeExtent& extent, const SCoordref& coordref, const ShapeSaverFiles& files);
+  // For shapes out of a storage with these axes: their coordinates stay the same to the last bit.
+  bool Init(const ShapeAxes& axes, const SCoordref& coordref, const ShapeSaverFiles& files);
+
+  // After one that failed no other works: its shape would be taken for that of another record.
+  bool AddShape(const SShpSourceShape& shape) override;
+  // Adds the units to the progress of the tracker, which is never null. False, too, when there are
+  // no shapes and when the build is cancelled.
+  bool Store(const CHndl<CTrackCancelI>& tracker, uint32_t units);
+  // Closes the streams and reports what failed.
+  bool Close();
+  uint32_t GetShapeCount() const { return shape_count_; }  // added; after Store, stored
+
+ private:
+  SPolyShape ToSteps(const SShpSourceShape& shape, const ShapeAxis& x_axis, double SShapePoint::*x,
+                     const ShapeAxis& y_axis, double SShapePoint::*y) const;
+  std::vector<SShapeBlock> StoreBlocks(ShapeBlocks& blocks, const CHndl<CTrackCancelI>& tracker,
+                                       uint32_t units);
+  void StoreMaps(ShapeBlocks& blocks, const CHndl<CTrackCancelI>& tracker, uint32_t units);
+  void StoreRecordsOfShapes(CTmpFileArray<UIntPair>& records, const CHndl<CTrackCancelI>& tracker,
+                            uint32_t units);
+
+  ShapeSaverFiles files_;
+  SCoordref coordref_;
+  ShapeAxes axes_;
+  bool are_steps_ = false;            // the coordinates stand for whole steps already
+  bool has_extent_ = true;            // else it holds null shapes only
+  std::optional<CTmpShapes> shapes_;  // none before Init and after a failure
+  uint32_t shape_count_ = 0;
+};
+
+#endif  // INDEX_WRITERS_SHAPE_GG_SHAPE_SAVER_H_

@@ -1,0 +1,261 @@
+#include "index/writers/shape/shape_blocks.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
+
+#include "platform/core/path.h"
+#include "platform/system/clock.h"
+#include "storage/sort/external_sort.h"
+
+namespace {
+
+// ---- Orders ------------------------------------------------------------------------------------
+
+uint64_t Joined(uint32_t high, uint32_t low) { return uint64_t{high} << 32 | low; }
+
+struct CompareCellThenShape {
+  bool operator()(const SShpCellRec& a, const SShpCellRec& b) const {
+    return Joined(a.cell, a.shape) < Joined(b.cell, b.shape);
+  }
+};
+
+struct CompareByPosition {
+  bool operator()(const SShpCellRec& a, const SShpCellRec& b) const {
+    const uint64_t x = Joined(a.cell, a.x), y = Joined(b.cell, b.x);
+    return x != y ? x < y : Joined(a.y, a.shape) < Joined(b.y, b.shape);
+  }
+};
+
+// From one end of an area to the other, across its longer side.
+struct CompareAcross {
+  bool is_high;
+  bool operator()(const SShpCellRec& a, const SShpCellRec& b) const {
+    const uint64_t x = is_high ? Joined(a.y, a.x) : Joined(a.x, a.y);
+    const uint64_t y = is_high ? Joined(b.y, b.x) : Joined(b.x, b.y);
+    return x != y ? x < y : a.shape < b.shape;
+  }
+};
+
+// ---- Equal shapes ------------------------------------------------------------------------------
+
+// Two signatures say all of a shape: with the centre the point is known.
+enum : uint32_t { kNull = 0, kPoint = 1 };
+
+// Depends on all that is stored of a shape.
+uint32_t ShapeSignature(const CTmpShapeReader::Shape& shape) {
+  if (shape.xy.is_null) return kNull;
+  if (shape.xy.points.size() == 1 && shape.zm.points.empty()) return kPoint;
+  uint64_t hash = 0;
+  const auto add = [&](uint64_t value) {
+    hash = (std::rotl(hash, 29) ^ value) * 0x9E3779B97F4A7C15;
+  };
+  for (uint32_t points : shape.xy.parts) add(points);
+  for (const SPolyShape* part : {&shape.xy, &shape.zm}) {
+    for (const SIntPoint& point : part->points) {
+      add(Joined(static_cast<uint32_t>(point.x), static_cast<uint32_t>(point.y)));
+    }
+  }
+  return std::max(static_cast<uint32_t>(hash >> 32), kPoint + 1);
+}
+
+}  // namespace
+
+// ---- Merging cells -----------------------------------------------------------------------------
+
+CShpCellMerger::CShpCellMerger(std::vector<uint32_t> counts, uint32_t columns, uint32_t block_size)
+    : counts_(std::move(counts)),
+      columns_(columns),
+      rows_(static_cast<uint32_t>(counts_.size() / columns)),
+      block_size_(block_size),
+      merged_(counts_.size()) {
+  std::iota(merged_.begin(), merged_.end(), 0);
+}
+
+std::vector<uint32_t> CShpCellMerger::Run(CProgressStepper& progress) {
+  for (uint32_t cell = 0; cell < counts_.size(); ++cell) {
+    if (counts_[cell] < block_size_) Absorb(cell);
+    progress.Tick();
+  }
+  return std::move(merged_);
+}
+
+// Takes the rectangle with this first cell that holds most shapes, but not too many, and is at most
+// 2 cells longer than wide. Cells are taken in their order, so one that is taken already can only
+// stand in the first row.
+void CShpCellMerger::Absorb(uint32_t cell) {
+  const uint32_t rows = rows_ - cell / columns_;
+  uint32_t width = std::min(columns_ - cell % columns_, rows + 2);
+  uint64_t most = 0;
+  uint32_t best_width = 1, best_height = 1;
+  sums_.assign(width, 0);  // of the rectangles that end in this row, by their last column
+  for (uint32_t row = 0; row < rows && row < width + 2; ++row) {
+    uint64_t in_row = 0;
+    for (uint32_t column = 0; column < width; ++column) {
+      in_row += counts_[cell + row * columns_ + column];
+      sums_[column] += in_row;
+      if (sums_[column] > block_size_) {  // and so have all larger ones
+        width = column;
+      } else if (sums_[column] > most && column <= row + 2 && row <= column + 2) {
+        most = sums_[column];
+        best_width = column + 1;
+        best_height = row + 1;
+      }
+    }
+  }
+  for (uint32_t row = 0; row < best_height; ++row) {
+    const uint32_t first = cell + row * columns_;
+    std::fill_n(counts_.begin() + first, best_width, kTaken);
+    std::fill_n(merged_.begin() + first, best_width, cell);
+  }
+}
+
+// ---- Making blocks -----------------------------------------------------------------------------
+
+void ShapeBlocks::Make(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+  tracker_ = tracker;
+  box_ = shapes_.GetBox();
+  if (box_.IsEmpty()) box_.Add(SIntPoint{});  // only null shapes
+  // From the smallest to the largest coordinate.
+  const ShapeGrid grid(static_cast<uint32_t>(box_.x_max - 1 - box_.x_min),
+                       static_cast<uint32_t>(box_.y_max - 1 - box_.y_min), shapes_.GetChunkCount());
+  const uint32_t tenth = units / 10;
+  uint32_t start = GetTickCount();
+  tracker->LogMessage(3, u"Reading temp shapes\n");
+  ReadShapes(grid, 4 * tenth);
+  tracker->LogMessage(3, Format(u"Time: %u ms\n", GetTickCount() - start).c_str());
+  RemoveDuplicates(3 * tenth);
+  start = GetTickCount();
+  tracker->LogMessage(3, u"Merge blocks\n");
+  MergeCells(grid, 2 * tenth);
+  tracker->LogMessage(3, Format(u"Merge time: %u ms\n", GetTickCount() - start).c_str());
+  SplitCells(units - 9 * tenth);
+}
+
+void ShapeBlocks::ReadShapes(const ShapeGrid& grid, uint32_t units) {
+  all_.Create(JoinPath(folder_, u"orig.shp.la"));
+  CProgressStepper progress(tracker_, units, shapes_.GetCount());
+  for (uint32_t i = 0; i < shapes_.GetCount(); ++i) {
+    const CTmpShapeReader::Shape shape = reader_.Read(i);
+    SShpCellRec rec{.shape = i, .signature = ShapeSignature(shape)};
+    if (!shape.xy.is_null) {
+      ShapeBox own;
+      for (const SIntPoint& point : shape.xy.points) own.Add(point);
+      rec.x = static_cast<uint32_t>((own.x_min + own.x_max - 2 * box_.x_min) / 2);
+      rec.y = static_cast<uint32_t>((own.y_min + own.y_max - 2 * box_.y_min) / 2);
+      rec.cell = grid.Row(rec.y) * grid.columns + grid.Column(rec.x);
+    }
+    all_.Append(rec);
+    progress.Tick();
+  }
+}
+
+void ShapeBlocks::RemoveDuplicates(uint32_t units) {
+  ExternalSort(all_, CompareByPosition(), tracker_, units / 2);
+  unique_.Create(JoinPath(folder_, u"shp.la"));
+  members_.Create(JoinPath(folder_, u"origRecs.shp.la"));
+  CProgressStepper progress(tracker_, units - units / 2, all_.GetCount());
+  CTmpShapeReader other_reader(shapes_);
+  SShpCellRec first;  // of the group
+  const auto is_equal = [&](const SShpCellRec& rec) {
+    if (rec.x != first.x || rec.y != first.y || rec.signature != first.signature) return false;
+    if (rec.signature <= kPoint) return true;
+    const bool in_one_chunk =
+        rec.shape / CTmpShapes::kInChunk == first.shape / CTmpShapes::kInChunk;
+    return reader_.Read(rec.shape) == (in_one_chunk ? reader_ : other_reader).Read(first.shape);
+  };
+  for (uint64_t i = 0; i < all_.GetCount(); ++i) {
+    const SShpCellRec rec = all_.At(i);
+    if (i == 0 || !is_equal(rec)) {
+      first = rec;
+      first.group = static_cast<uint32_t>(unique_.GetCount());
+      unique_.Append(first);
+    }
+    members_.Append({first.group, rec.shape});
+    progress.Tick();
+  }
+  all_.Close();
+}
+
+void ShapeBlocks::MergeCells(const ShapeGrid& grid, uint32_t units) {
+  std::vector<uint32_t> counts(grid.GetCellCount());
+  for (uint64_t i = 0; i < unique_.GetCount(); ++i) ++counts[unique_.At(i).cell];
+  CProgressStepper progress(tracker_, units / 2, counts.size());
+  const std::vector<uint32_t> merged =
+      CShpCellMerger(std::move(counts), grid.columns, block_size_).Run(progress);
+  for (uint64_t i = 0; i < unique_.GetCount(); ++i) {
+    SShpCellRec rec = unique_.At(i);
+    rec.cell = merged[rec.cell];
+    unique_.Set(i, rec);
+  }
+  ExternalSort(unique_, CompareCellThenShape(), tracker_, units - units / 2);
+}
+
+// Where the source has no order, each shape costs a chunk to be decoded. Points without z and m do
+// not: measured on addresses, storing them takes a tenth of the time.
+void ShapeBlocks::ReadShape(const SShpCellRec& rec, ShapeChunk& chunk) {
+  if (rec.signature == kPoint) {
+    SPolyShape& point = chunk.xy.emplace_back();
+    point.parts = {1};
+    point.points = {
+        {static_cast<int32_t>(box_.x_min + rec.x), static_cast<int32_t>(box_.y_min + rec.y)}};
+    return;
+  }
+  const CTmpShapeReader::Shape shape = reader_.Read(rec.shape);
+  chunk.xy.push_back(shape.xy);
+  if (shapes_.HasZM()) chunk.zm.push_back(shape.zm);
+}
+
+// ---- Splitting cells ---------------------------------------------------------------------------
+
+void ShapeBlocks::SplitCells(uint32_t units) {
+  CProgressStepper progress(tracker_, units, unique_.GetCount());
+  for (uint64_t begin = 0, end = 0; begin < unique_.GetCount(); begin = end) {
+    const uint32_t cell = unique_.At(begin).cell;
+    Area area;
+    for (; end < unique_.GetCount(); ++end) {
+      const SShpCellRec rec = unique_.At(end);
+      if (rec.cell != cell) break;
+      area = {std::min(area.x_min, rec.x), std::min(area.y_min, rec.y), std::max(area.x_max, rec.x),
+              std::max(area.y_max, rec.y)};
+      progress.Tick();
+    }
+    Split(unique_, begin, end, area);
+  }
+}
+
+void ShapeBlocks::Split(CTmpFileArray<SShpCellRec>& shapes, uint64_t begin, uint64_t end,
+                        const Area& area) {
+  if (end - begin <= most_in_memory_) {
+    std::vector<SShpCellRec> in_memory;
+    for (uint64_t i = begin; i < end; ++i) in_memory.push_back(shapes.At(i));
+    return Split(in_memory, area);
+  }
+  constexpr uint32_t kShift = 16;  // several are open at a time
+  CTmpFileArray<SShpCellRec> cell;
+  cell.Create(JoinPath(folder_, u"cell.shp.la"), kShift);
+  for (uint64_t i = begin; i < end; ++i) cell.Append(shapes.At(i));
+  ExternalSort(cell, CompareAcross{area.IsHigh()}, tracker_);
+  const uint64_t count = end - begin, half = (count + 1) / 2;
+  Split(cell, 0, half, area.GetPart(cell.At(0), cell.At(half - 1)));
+  Split(cell, half, count, area.GetPart(cell.At(half), cell.At(count - 1)));
+}
+
+void ShapeBlocks::Split(std::span<SShpCellRec> cell, const Area& area) {
+  if (cell.size() <= block_size_) return AddBlock(cell);
+  std::sort(cell.begin(), cell.end(), CompareAcross{area.IsHigh()});
+  const size_t half = (cell.size() + 1) / 2;
+  Split(cell.first(half), area.GetPart(cell.front(), cell[half - 1]));
+  Split(cell.subspan(half), area.GetPart(cell[half], cell.back()));
+}
+
+// In the place of shapes that have been read.
+void ShapeBlocks::AddBlock(std::span<SShpCellRec> shapes) {
+  std::sort(shapes.begin(), shapes.end(),
+            [](const SShpCellRec& a, const SShpCellRec& b) { return a.shape < b.shape; });
+  for (SShpCellRec& rec : shapes) {
+    rec.cell = block_count_;
+    unique_.Set(shapes_in_blocks_++, rec);
+  }
+  ++block_count_;
+}

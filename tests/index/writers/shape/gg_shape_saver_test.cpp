@@ -1,0 +1,345 @@
+#include "index/writers/shape/gg_shape_saver.h"
+
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <random>
+
+#include "index/structures/shape/shape_fixture.h"
+#include "storage/test_tracker.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using Points = std::vector<SShapePoint>;
+
+SShpSourceShape Shape(std::vector<Points> parts) {
+  ShapeFixture fixture;
+  fixture.Add(parts);
+  return fixture.shapes[0];
+}
+
+// A square that starts at its lower left corner, upwards.
+SShpSourceShape Square(double x, double y, double half) {
+  return Shape({{{x - half, y - half},
+                 {x - half, y + half},
+                 {x + half, y + half},
+                 {x + half, y - half},
+                 {x - half, y - half}}});
+}
+
+struct SaverFixture {
+  SaverFixture() {
+    for (auto* stream :
+         {&files.storage, &files.helping_cache, &files.relationship, &files.scratch}) {
+      *stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+      (*stream)->OpenMemory(1 << 16, 256);
+    }
+    files.folder = folder / u"";
+    files.field_number = 7;
+    files.shape_block_size = 10;
+  }
+
+  bool Init() { return saver->Init(extent, coordref, files); }
+  bool Add(const std::vector<SShpSourceShape>& shapes) {
+    for (const SShpSourceShape& shape : shapes) {
+      if (!saver->AddShape(shape)) return false;
+    }
+    return true;
+  }
+  bool Store() { return saver->Store(tracker, 1000); }
+
+  // What a search finds.
+  bool Load() {
+    files.storage->SwitchToRead();
+    storage = MakeEngineObject<CGGShapeStorage>();
+    return storage->Load(MakeEngineObject<CCompressedStream>(files.storage));
+  }
+  static std::vector<uint32_t> ReadValues(const CHndl<CCompFileStream>& stream) {
+    stream->SwitchToRead();
+    return ValueBlocks<uint32_t>(stream, 0).DecodeAll();
+  }
+
+  // All of it, for shapes that give no reason to fail.
+  void Build(const std::vector<SShpSourceShape>& shapes) {
+    ASSERT_TRUE(Init() && Add(shapes));
+    EXPECT_EQ(saver->GetShapeCount(), shapes.size());
+    ASSERT_TRUE(Store() && Load());
+    EXPECT_EQ(std::accumulate(tracker->steps.begin(), tracker->steps.end(), int64_t{0}), 1000);
+    shape_of = ReadValues(files.helping_cache);
+    records_of = ReadValues(files.relationship);
+    ASSERT_EQ(shape_of.size(), shapes.size());
+    EXPECT_EQ(saver->GetShapeCount(), storage->GetShapeCount());
+  }
+
+  TempFolder folder;
+  // One step is 1.
+  ShapeExtent extent{{-4e7, -4e7, 4e7, 4e7}, -4e7, 4e7, -4e7, 4e7};
+  SCoordref coordref{.text = u"odd", .xy_units = 1};
+  ShapeSaverFiles files;
+  CHndl<Tracker> tracker = MakeEngineObject<Tracker>();
+  CHndl<CGGShapeSaver> saver = MakeEngineObject<CGGShapeSaver>();
+  CHndl<CGGShapeStorage> storage;
+  std::vector<uint32_t> shape_of, records_of;
+};
+
+TEST(GGShapeSaver, GivesEachRecordItsShape) {
+  for (int kind = 0; kind < 8; ++kind) {
+    SCOPED_TRACE(kind);
+    std::mt19937 random(kind);
+    SaverFixture build;
+    build.coordref.has_z = kind & 1;
+    build.coordref.has_m = kind & 2;
+    build.files.wide = kind & 4;
+    const auto place = [&](double around) {
+      return around + static_cast<double>(random() % 2001) - 1000;
+    };
+    std::vector<SShpSourceShape> shapes;
+    for (int i = 0; i < 500; ++i) {
+      if (i > 0 && random() % 4 == 0) {  // one of the records before
+        shapes.push_back(shapes[random() % 2 ? i - 1 : random() % i]);
+        continue;
+      }
+      std::vector<Points> parts(random() % 5 ? 1 + random() % 2 : 0);
+      const double x = place(0) * 30000, y = place(0) * 20000;
+      for (Points& part : parts) {
+        for (size_t size = 1 + random() % 4; size > 0; --size) {
+          part.push_back({place(x), place(y), place(0), place(5)});
+        }
+      }
+      shapes.push_back(Shape(parts));
+    }
+    build.Build(shapes);
+
+    EXPECT_LT(build.storage->GetShapeCount(), 430);
+    for (size_t i = 0; i < shapes.size(); ++i) {
+      SShapeData stored;
+      ASSERT_TRUE(build.storage->GetShapeData(build.shape_of[i], &stored));
+      ASSERT_EQ(stored.is_null, shapes[i].is_null);
+      ASSERT_EQ(stored.parts, shapes[i].parts);
+      for (size_t j = 0; j < stored.points.size(); ++j) {
+        const SShapePoint &is = stored.points[j], &was = shapes[i].points[j];
+        ASSERT_THAT((std::array{is.x, is.y}), ElementsAre(was.x, was.y));
+        if (kind & 3) {
+          ASSERT_THAT((std::array{is.z, is.m}), ElementsAre(was.z, was.m));
+        }
+      }
+    }
+    // The other way round.
+    const std::vector<uint32_t>& lists = build.records_of;
+    ASSERT_EQ(lists[0], build.storage->GetShapeCount());
+    uint32_t records = 0;
+    for (uint32_t shape = 0; shape < lists[0]; ++shape) {
+      const uint32_t list = lists[1 + shape];
+      for (uint32_t i = 1; i <= lists[list]; ++i, ++records) {
+        ASSERT_EQ(build.shape_of[lists[list + i]], shape);
+        ASSERT_TRUE(i == 1 || lists[list + i - 1] < lists[list + i]);
+      }
+    }
+    EXPECT_EQ(records, shapes.size());
+  }
+}
+
+TEST(GGShapeSaver, StoresEqualShapesOnce) {
+  const SShpSourceShape a = Square(0, 0, 1e6), b = Square(0, 0, 2e6);
+  const SShpSourceShape low = Shape({{{5, 5, 1}}}), high = Shape({{{5, 5, 2}}});
+  const SShpSourceShape line = Shape({{{0, 0}, {1, 0}, {2, 0}, {3, 0}}});
+  const SShpSourceShape lines = Shape({{{0, 0}, {1, 0}}, {{2, 0}, {3, 0}}});
+  const SShpSourceShape point = Shape({{{0, 0}}}), null = Shape({});
+  const struct {
+    const char* name;
+    std::vector<SShpSourceShape> shapes;
+    std::vector<uint32_t> shape_of;
+    bool has_z = false;
+  } kCases[] = {
+      {"equal", {low, low}, {0, 0}},
+      {"around one centre", {a, b}, {0, 1}},
+      {"a floor above", {low, high, low}, {0, 1, 2}, true},
+      {"without floors", {low, high}, {0, 0}},
+      {"with other parts", {line, lines, lines}, {0, 1, 1}},
+      {"where null is counted from", {point, null, null, point}, {0, 1, 1, 2}},
+      {"only null", {null, null}, {0, 0}},
+      // Among those of one centre only neighbours are compared.
+      {"separated", {a, b, a, a}, {0, 1, 2, 2}},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.name);
+    SaverFixture build;
+    build.coordref.has_z = test.has_z;
+    build.Build(test.shapes);
+    EXPECT_EQ(build.shape_of, test.shape_of);
+  }
+
+  SaverFixture build;
+  build.Build({point, point});
+  EXPECT_THAT(build.records_of, ElementsAre(1, 2, 2, 0, 1));
+}
+
+TEST(GGShapeSaver, MakesBlocksOfNeighbours) {
+  // 50 × 50 points in one cell of the grid, and one far away, which is the first of all.
+  std::vector<SShpSourceShape> shapes = {Shape({{{1e7, 1e7}}})};
+  for (int i = 0; i < 2500; ++i) shapes.push_back(Shape({{{i % 50 * 10.0, i / 50 * 10.0}}}));
+  SaverFixture build;
+  build.files.shape_block_size = 1000;
+  build.Build(shapes);
+  std::vector<uint32_t> counts;
+  for (uint32_t block = 0; block < 5; ++block) {
+    counts.push_back(build.storage->GetBlockShapeCount(block));
+  }
+  EXPECT_THAT(counts, ElementsAre(625, 625, 625, 625, 1));
+  // Quarters: a corner lies in one block only.
+  std::vector<uint32_t> flags;
+  ASSERT_TRUE(build.storage->GetBlocksInExtent({0, 0, 100, 100}, &flags));
+  EXPECT_THAT(flags, ElementsAre(1, 0, 0, 0, 0));
+
+  // In scratch files, too.
+  std::vector<std::pair<uint32_t, uint32_t>> blocks[2];
+  for (int in_files = 0; in_files < 2; ++in_files) {
+    auto scratch = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+    scratch->OpenMemory(1 << 16, 256);
+    CTmpShapes points(scratch, false);
+    std::mt19937 random(1);
+    for (int i = 0; i < 3000; ++i) {
+      const SIntPoint point{static_cast<int32_t>(random() % 30),
+                            static_cast<int32_t>(random() % 90)};
+      points.Add({.parts = {2}, .points = {point, {i, 3 * i}}}, {});
+    }
+    points.Finish();
+    ShapeBlocks made(points, build.files.folder, 20, in_files ? 50 : 3000);
+    made.Make(build.tracker, 0);
+    for (uint64_t i = 0; i < made.GetShapes().GetCount(); ++i) {
+      const SShpCellRec rec = made.GetShapes().At(i);
+      blocks[in_files].push_back({rec.cell, rec.shape});
+    }
+  }
+  EXPECT_TRUE(std::is_sorted(blocks[0].begin(), blocks[0].end()));
+  EXPECT_EQ(blocks[0], blocks[1]);
+}
+
+TEST(ShpCellMerger, TakesTheFullestRectangle) {
+  const struct {
+    uint32_t columns;
+    std::vector<uint32_t> counts;
+    std::vector<uint32_t> merged;
+  } kCases[] = {
+      {2, {0, 10}, {0, 0}},                         // as full as it may be
+      {2, {11, 1}, {0, 1}},                         // too full
+      {3, {5, 6, 4}, {0, 1, 1}},                    // not both
+      {6, {1, 1, 1, 1, 1, 1}, {0, 0, 0, 3, 3, 3}},  // at most 2 longer than wide
+      {1, {1, 1, 1, 1}, {0, 0, 0, 3}},
+      {2, {1, 2, 3, 4}, {0, 0, 0, 0}},
+      {2, {1, 8, 7, 4}, {0, 0, 2, 3}},  // 9 beat 8
+      {2, {0, 0, 0, 0}, {0, 1, 2, 3}},
+      {3, {1, 1, 9, 1, 1, 0, 1, 1, 0}, {0, 0, 2, 0, 0, 5, 0, 0, 8}},
+  };
+  for (const auto& test : kCases) {
+    CProgressStepper progress({}, 0, 1);
+    EXPECT_EQ(CShpCellMerger(test.counts, test.columns, 10).Run(progress), test.merged);
+  }
+}
+
+TEST(GGShapeSaver, KeepsTheStepsOfAnotherStorage) {
+  SaverFixture source;
+  source.extent = {{-0.1, 51.3, 0.7, 51.9}, 0, 1, -3, 8};
+  source.coordref.has_z = true;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> part(0, 1);
+  std::vector<SShpSourceShape> shapes;
+  for (int i = 0; i < 300; ++i) {
+    shapes.push_back(Shape({{{-0.1 + 0.8 * part(random), 51.3 + 0.6 * part(random), part(random),
+                              -3 + 11 * part(random)}}}));
+  }
+  source.Build(shapes);
+
+  SaverFixture extract;
+  extract.coordref = source.coordref;
+  ASSERT_TRUE(extract.saver->Init(source.storage->GetAxes(), extract.coordref, extract.files));
+  for (uint32_t id = 0; id < 300; ++id) {
+    SShapeData shape;
+    ASSERT_TRUE(source.storage->GetShapeData(id, &shape) && extract.saver->AddShape(shape));
+  }
+  ASSERT_TRUE(extract.Store() && extract.Load());
+  const std::vector<uint32_t> shape_of = SaverFixture::ReadValues(extract.files.helping_cache);
+  for (uint32_t id = 0; id < 300; ++id) {
+    SShapeData was, is;
+    ASSERT_TRUE(source.storage->GetShapeData(id, &was));
+    ASSERT_TRUE(extract.storage->GetShapeData(shape_of[id], &is));
+    ASSERT_THAT((std::array{is.points[0].x, is.points[0].y, is.points[0].z, is.points[0].m}),
+                ElementsAre(was.points[0].x, was.points[0].y, was.points[0].z, was.points[0].m));
+  }
+}
+
+TEST(GGShapeSaver, StoresShapesThatLieBeyondAllSteps) {
+  const double kNothing = std::numeric_limits<double>::quiet_NaN();
+  SaverFixture build;
+  build.Build({Shape({{{1, 1}}}), Shape({{{1e300, kNothing}}}), Shape({{{2147483647, -1e300}}}),
+               Shape({{{-0.9, 0.9}}}), Shape({})});
+  std::vector<std::pair<double, double>> points;
+  for (uint32_t shape : build.shape_of) {
+    SShapeData data;
+    ASSERT_TRUE(build.storage->GetShapeData(shape, &data));
+    if (!data.is_null) points.push_back({data.points[0].x, data.points[0].y});
+  }
+  constexpr double kBeyond = INT32_MIN;
+  EXPECT_THAT(points, ElementsAre(std::pair(1.0, 1.0), std::pair(kBeyond, kBeyond),
+                                  std::pair(2147483647.0, kBeyond), std::pair(0.0, 0.0)));
+}
+
+TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
+  const std::vector<SShpSourceShape> shapes(250, Square(3, 4, 5));
+  {
+    SaverFixture build;
+    build.files.shape_block_size = 0;
+    EXPECT_FALSE(build.Init());
+  }
+  {
+    SaverFixture build;
+    EXPECT_FALSE(build.Add(shapes));  // not started
+    ASSERT_TRUE(build.Init());
+    EXPECT_FALSE(build.Store());  // nothing to store
+  }
+  {
+    SaverFixture build;
+    build.extent.x_max = std::numeric_limits<double>::quiet_NaN();
+    ASSERT_TRUE(build.Init() && build.Add({Shape({})}));
+    EXPECT_FALSE(build.Add(shapes));
+    EXPECT_FALSE(build.Add({Shape({})}));
+    EXPECT_FALSE(build.Store());
+  }
+  {
+    SaverFixture build;  // with parts that are not there
+    ASSERT_TRUE(build.Init());
+    SShpSourceShape shape = shapes[0];
+    shape.parts = {1000000};
+    EXPECT_FALSE(build.Add(std::vector(100, shape)));
+  }
+  // A full disk, behind each of the streams.
+  for (int i = 0; i < 4; ++i) {
+    SaverFixture build;
+    CHndl<CCompFileStream>* streams[] = {&build.files.storage, &build.files.helping_cache,
+                                         &build.files.relationship, &build.files.scratch};
+    *streams[i] = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+    (*streams[i])->Open(u"/dev/full", 4);
+    ASSERT_TRUE(build.Init());
+    EXPECT_FALSE(build.Add(shapes) && build.Store());
+    EXPECT_FALSE(build.saver->Close());
+  }
+  // Cancelled whenever it is asked.
+  int questions = 0;
+  for (int cancel_at = 1;; ++cancel_at) {
+    SaverFixture build;
+    build.tracker->cancel_at = cancel_at;
+    ASSERT_TRUE(build.Init() && build.Add(shapes));
+    const bool is_stored = build.Store();
+    EXPECT_EQ(is_stored, build.tracker->questions < cancel_at);
+    EXPECT_EQ(build.Load(), is_stored);
+    if (is_stored) break;
+    ++questions;
+  }
+  EXPECT_GT(questions, 5);
+}
+
+}  // namespace
