@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "index/structures/relationship/label_collector.h"
+#include "index/structures/relationship/ranked_id_collector.h"
+
 namespace {
 
 // Calls `use` with the index of each group of the list that is in the filter. Both ascend.
@@ -90,9 +93,31 @@ bool CGGL2Relationship::GetMemberIdsOfGroups(uint32_t key, const std::vector<uin
   });
 }
 
-// The collectors are not there yet.
-bool CGGL2Relationship::CollectRanked(uint32_t, RankedIdCollector*) { return false; }
-bool CGGL2Relationship::CollectLabels(uint32_t, LabelCollector*, std::vector<LabelHit>* labels) {
-  labels->clear();
-  return false;
+bool CGGL2Relationship::CollectRanked(uint32_t key, RankedIdCollector* collector) {
+  return Guarded([&] {
+    L2List list = FindList(key);
+    std::vector<uint32_t> groups, members;
+    if (list.HasCommonMember()) {
+      for (uint32_t i = 0; i < list.GetCount(); ++i) groups.push_back(list.GetGroup(i));
+      list.AppendMembers(0, &members);
+      collector->Add(groups, members);
+      return;
+    }
+    for (uint32_t i = 0; i < list.GetCount() && !collector->IsFull(); ++i) {
+      groups.assign(1, list.GetGroup(i));
+      members.clear();
+      list.AppendMembers(i, &members);
+      collector->Add(groups, members);
+    }
+  });
+}
+
+bool CGGL2Relationship::CollectLabels(uint32_t key, LabelCollector* collector,
+                                      std::vector<LabelHit>* labels) {
+  const bool are_read = Guarded([&] {
+    L2List list = FindList(key);
+    collector->CollectList(list, labels);
+  });
+  if (!are_read) labels->clear();
+  return are_read;
 }
