@@ -1,6 +1,6 @@
-// Geohash cells: the world in boxes with names of one letter for every fifth halving. Records of a
-// suggestions index are filed under the cells of five letters, some 5 km wide at the equator, in
-// which they lie.
+// Geohash cells: the world is halved again and again, and every five halvings give the name of a
+// cell one more letter. Records of a suggestions index are filed under the cells of five letters,
+// some 5 km wide at the equator, in which they lie.
 //
 //   String cell;
 //   if (!GeohashEncode({latitude, longitude}, 5, &cell)) …     // outside the world

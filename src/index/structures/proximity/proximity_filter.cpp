@@ -45,8 +45,8 @@ const std::vector<uint32_t>& ProximityFilter::GetCellsOf(uint32_t word) {
 }
 
 // Without a projection there is no point: coordinates of another system would be taken for degrees.
-bool ProximityFilter::GetRecordPoint(uint32_t record, GeoPoint* out) {
-  if (!shapes_->GetShapeData(record, &shape_) || shape_.is_null || shape_.points.size() != 1) {
+bool ProximityFilter::GetRecordPoint(uint32_t shape, GeoPoint* out) {
+  if (!shapes_->GetShapeData(shape, &shape_) || shape_.is_null || shape_.points.size() != 1) {
     return false;
   }
   double x = shape_.points[0].x, y = shape_.points[0].y;
@@ -149,13 +149,13 @@ bool ProximityFilter::FindNearest(const std::vector<std::pair<uint32_t, uint32_t
     }
     return true;
   }
-  for (const auto& [own, record] : records) {
+  for (const auto& [record, shape] : records) {
     GeoPoint place;
-    if (!GetRecordPoint(record, &place)) continue;
+    if (!GetRecordPoint(shape, &place)) continue;
     const double here = GreatCircleDistance(place, location_);
     if (here < *distance) {
       *distance = here;
-      *id = own;
+      *id = record;
       *point = {place, true};
     }
   }

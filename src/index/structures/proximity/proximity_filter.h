@@ -52,8 +52,8 @@ struct ProximityFilter {
 
   // The words of the cell dictionary, one after the other.
   void AddCell(std::u16string_view text);
-  // From words to the ids of their cells, and back; the shapes hold one point for each record and
-  // may be missing. The filter is enabled from then on.
+  // From words to the ids of their cells, and back; the shapes are those of the records and may
+  // be missing. The filter is enabled from then on.
   void Attach(CHndl<CFlatRelationshipI> cells_of_words, CHndl<CFlatRelationshipI> words_of_cells,
               CHndl<CGGShapeStorageI> shapes);
   // Of the shapes. Null: their coordinates are degrees on WGS 1984.
@@ -85,8 +85,8 @@ struct ProximityFilter {
   // These answer whether there is a distance.
   bool MinDistanceOfRecords(uint32_t word, double* distance);
   bool DistanceToRecord(uint32_t cell, double* distance) const;
-  // Of pairs of an id and a record the nearest one; without a location the first. False without
-  // shapes.
+  // Of pairs of a record and its shape, which must be a point, the nearest one; without a location
+  // the first. False without shapes.
   bool FindNearest(const std::vector<std::pair<uint32_t, uint32_t>>& records, uint32_t* id,
                    NearestPoint* point, double* distance);
   bool CollectCellCandidates(uint32_t word, CellSummary* out);
@@ -108,7 +108,7 @@ struct ProximityFilter {
   bool IsInCoverCells(std::u16string_view cell) const;
   bool IsInExtent(std::u16string_view cell) const;
   const std::vector<uint32_t>& GetCellsOf(uint32_t word);
-  bool GetRecordPoint(uint32_t record, GeoPoint* out);
+  bool GetRecordPoint(uint32_t shape, GeoPoint* out);
 
   String cells_;  // kCellLength units for each id, zeros for what is no cell; ascending
   CHndl<CFlatRelationshipI> cells_of_words_;
