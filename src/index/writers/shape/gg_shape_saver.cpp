@@ -82,7 +82,9 @@ bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
       if (!tracker->Continue()) throw CException();
     };
     tracker->LogMessage(3, u"CGGShapeSaver::Store()\n");
+    tracker->LogMessage(3, u"_FinalizeTmp()\n");
     shapes_->Finish();
+    tracker->LogMessage(3, u"__CreateBlockingInfo()\n");
     const uint32_t store_units = units * 3 / 10;
     ShapeBlocks blocks(*shapes_, files_.folder, files_.shape_block_size);
     blocks.Make(tracker, units - store_units);

@@ -113,6 +113,7 @@ void CShpCellMerger::Absorb(uint32_t cell) {
 // ---- Making blocks -----------------------------------------------------------------------------
 
 void ShapeBlocks::Make(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+  tracker->LogMessage(3, u"Create blocking info\n");
   tracker_ = tracker;
   box_ = shapes_.GetBox();
   if (box_.IsEmpty()) box_.Add(SIntPoint{});  // only null shapes

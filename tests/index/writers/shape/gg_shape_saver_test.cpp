@@ -256,6 +256,7 @@ TEST(GGShapeSaver, KeepsTheStepsOfAnotherStorage) {
 
   SaverFixture extract;
   extract.coordref = source.coordref;
+  extract.files.relationship.Reset();  // written by whoever makes the extract
   ASSERT_TRUE(extract.saver->Init(source.storage->GetAxes(), extract.coordref, extract.files));
   for (uint32_t id = 0; id < 300; ++id) {
     SShapeData shape;
@@ -275,6 +276,8 @@ TEST(GGShapeSaver, KeepsTheStepsOfAnotherStorage) {
 TEST(GGShapeSaver, StoresShapesThatLieBeyondAllSteps) {
   const double kNothing = std::numeric_limits<double>::quiet_NaN();
   SaverFixture build;
+  build.coordref.has_z = true;
+  build.extent.z_min = kNothing;  // as sources say that have no shape with a z
   build.Build({Shape({{{1, 1}}}), Shape({{{1e300, kNothing}}}), Shape({{{2147483647, -1e300}}}),
                Shape({{{-0.9, 0.9}}}), Shape({})});
   std::vector<std::pair<double, double>> points;
