@@ -1,0 +1,81 @@
+// The tolerant walk through a word tree that all searches of a dictionary share.
+//
+// It goes through the input unit by unit and keeps all nodes whose beginnings the input so far can
+// stand for, each with its errors and their cost. A strategy says which units a word may carry in
+// place of the next one, whether that may be dropped as noise, where a word may have one unit more,
+// and which longer spellings begin there.
+//
+//   CGGFrontier<ManagedTreeNodeP> frontier;
+//   frontier.Start(tree->GetRoot());
+//   for (uint32_t i = 0; i < length; ++i) frontier.Advance(text, length, i, strategy, strategy);
+//   for (const auto& path : frontier.GetPaths()) {
+//     if (path.errors <= strategy.GetAllowedErrors(length) && path.node.EndsWord()) …
+//   }
+//
+// Keep one object for many searches: it keeps its memory.
+#ifndef INDEX_STRUCTURES_DICTIONARY_GG_FRONTIER_H_
+#define INDEX_STRUCTURES_DICTIONARY_GG_FRONTIER_H_
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+#include "interfaces/index/search/search_strategy.h"
+
+// A way through the tree that fits the input so far.
+template <class Node>
+struct CGGSDPath {
+  Node node;
+  uint32_t depth = 0;    // units from the root to the node
+  uint32_t pending = 0;  // units of the input that a longer spelling has taken in advance
+  uint32_t errors = 0;
+  double cost = 0.0;  // of the errors
+};
+
+// Node is ManagedTreeNodeP or UnmanagedTreeNodeP.
+template <class Node>
+class CGGFrontier {
+ public:
+  using Path = CGGSDPath<Node>;
+
+  void Start(const Node& root);  // leaves one path, at the root
+  void Add(const Path& path) { paths_.push_back(path); }
+  // The order says nothing. Nodes may come several times.
+  const std::vector<Path>& GetPaths() const { return paths_; }
+
+  uint64_t GetMemory() const { return memory_; }  // in bytes, at the last start; from any thread
+
+  // Takes the unit at `position` of the text, whose alternatives `chosen` knows. Budgets and costs
+  // are those of `current`, mostly the same strategy. Throws CException.
+  void Advance(const char16_t* text, uint32_t length, uint32_t position, CGGSearchStrategyI& chosen,
+               CGGSearchStrategyI& current);
+
+ private:
+  using Children = typename Node::Children;
+  static constexpr uint32_t kRemoved = 0xFFFFFFFF;  // as errors: a better path is at the same node
+  static constexpr size_t kFewPaths = 100;          // not worth looking for such
+
+  struct Accepted {  // a unit that the word may carry
+    char16_t unit;
+    uint32_t errors;  // 0 for the same letter in either case, else 1
+    double cost;
+  };
+
+  // In this order:
+  void Substitute(const WordSubstitution& spelling, CGGSearchStrategyI& strategy);
+  void RemoveRepeated();
+  void ListAccepted(char16_t unit, uint32_t budget, CGGSearchStrategyI& strategy);
+  void Follow(const Path& path, uint32_t budget);
+  void FollowBehindOneMore(const Path& path, uint32_t budget, CGGSearchStrategyI& strategy);
+
+  std::vector<Path> paths_;
+  std::vector<Path> before_;  // those that the current unit continues
+  CharAlternatives alternatives_;
+  std::vector<Accepted> accepted_;  // ascending by unit
+  std::vector<Accepted> same_;      // those of them without an error
+  Children children_;
+  Children grandchildren_;
+  std::atomic<uint64_t> memory_{0};
+};
+
+#endif  // INDEX_STRUCTURES_DICTIONARY_GG_FRONTIER_H_

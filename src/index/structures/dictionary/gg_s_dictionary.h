@@ -1,0 +1,196 @@
+// The searchable dictionary: the words of one field in a tree, all searches over it, and the way
+// back from ids to words.
+//
+//   CHndl<CGGDictionaryI> towns = OpenUnmanagedTreeDictionary(stream, field, u"");
+//   CHndl<CGGDictionaryI> own;                     // for another thread: shares the tree
+//   if (towns->Clone(&own) && own->Search(text, length, strategy, &ids)) …
+//
+// There are two of them, by the tree: CGGTree where memory is short and in mapped files, CGGTree_
+// for speed. All that they do is written once.
+#ifndef INDEX_STRUCTURES_DICTIONARY_GG_S_DICTIONARY_H_
+#define INDEX_STRUCTURES_DICTIONARY_GG_S_DICTIONARY_H_
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "index/structures/component.h"
+#include "index/structures/dictionary/alias_strategy.h"
+#include "index/structures/dictionary/gg_frontier.h"
+#include "index/structures/dictionary/gg_s_search_result.h"
+#include "index/structures/dictionary/gg_tree.h"
+#include "index/structures/dictionary/gg_unmanaged_tree.h"
+#include "interfaces/index/structures/dictionary/gg_dictionary.h"
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+// The tree's array begins at the stream's position, behind the component's two header words. All
+// throw CException when there is no sound tree. `option`, in any case, is one of
+//   "TryIntegers"    a match passes over leading zeros, of the input and of the words
+//   "OnlyIntegers"   a match takes the leading digits of the input only
+//   "CHNBrokering"   Search finds all words that stand anywhere in the input
+// any other text means none of them.
+
+// A compressed component, decoded block by block.
+CHndl<CGGDictionaryI> OpenManagedTreeDictionary(const CHndl<IStreamAdapter>& stream, uint32_t field,
+                                                std::u16string_view option);
+// A compressed component, held in memory whole from the first search on.
+CHndl<CGGDictionaryI> OpenUnmanagedTreeDictionary(const CHndl<IStreamAdapter>& stream,
+                                                  uint32_t field, std::u16string_view option);
+// A mapped component, read in place.
+CHndl<CGGDictionaryI> OpenUncompressedTreeDictionary(const CHndl<IStreamAdapter>& stream,
+                                                     uint32_t field, std::u16string_view option);
+
+// A dictionary of its own for words that no component holds: the i-th word gets id i. False when
+// they do not ascend by their units, each once, or when there are none.
+bool BuildMemoryTreeDictionary(std::span<const String> words, CHndl<CGGDictionaryI>* out);
+
+// ---- The dictionary ----------------------------------------------------------------------------
+
+template <class Tree>
+class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
+ public:
+  using Node = typename Tree::Node;
+
+  // `memory`: bytes beside tree and caches. A copy shares the tree with `source`, whose memory
+  // figures count the caches of all its copies.
+  CGGSDictionary(CHndl<Tree> tree, uint32_t field, std::u16string_view option, uint64_t memory,
+                 CHndl<CGGSDictionary> source = nullptr);
+  ~CGGSDictionary() override;
+
+  bool IsTrimmable() override { return tree_->IsTrimmable(); }
+  uint64_t GetMemoryWanted() override { return tree_->GetMemoryWanted() + GetOwnMemory(); }
+  uint64_t GetMemoryUsed() override { return tree_->GetMemoryUsed() + GetOwnMemory(); }
+  uint64_t GetMemoryLimit() override { return tree_->GetMemoryLimit() + GetOwnMemory(); }
+  void SetMemoryLimit(uint64_t bytes) override {
+    tree_->SetMemoryLimit(bytes - std::min(bytes, GetOwnMemory()));
+  }
+  void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) override {
+    tree_->AttachMemoryManager(consumer, manager);
+  }
+  bool SetName(const char16_t* name) override { return tree_->SetName(name); }
+  const char16_t* GetName() override { return tree_->GetName(); }
+
+  bool Clone(CHndl<CGGDictionaryI>* out) override;
+  bool IsLoaded() override;
+  void ClearMatchCache() override;
+
+  bool Search(const char16_t* text, uint32_t length, const CHndl<CGGSearchStrategyI>& strategy,
+              CHndl<CGGSearchResultI>* out) override;
+  bool Match(const char16_t* text, uint32_t length, const uint8_t* exact_positions,
+             bool own_words_only, const CHndl<CGGSearchStrategyI>& strategy, bool prefix_mode,
+             CHndl<CGGMatchResultI>* out) override;
+
+  uint32_t GetWordCount() override { return tree_->GetWordCount(); }
+  bool GetWord(uint32_t id, const char16_t** out) override;
+  uint32_t GetFieldIndex() override { return field_; }
+
+  // Links, tables and flags are set before the dictionary is shared.
+  bool GetWordsDictionary(CHndl<CGGDictionaryI>* words, CHndl<CGGRelationshipI>* links) override;
+  bool SetWordsDictionary(const CHndl<CGGDictionaryI>& words, const char16_t* separators,
+                          const CHndl<CGGRelationshipI>& links) override;
+  bool GetStdDictionary(CHndl<CGGDictionaryI>* forms, CHndl<CGGRelationshipI>* links) override;
+  bool SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
+                        const CHndl<CGGRelationshipI>& links) override;
+  bool SetEmptyWordMatchesAll(bool matches) override {
+    empty_word_matches_all_ = matches;
+    return true;
+  }
+  uint32_t GetWordFrequency(uint32_t id) override { return GetFrequency(word_frequencies_, id); }
+  bool SetWordFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) override {
+    word_frequencies_ = table;
+    return true;
+  }
+  uint32_t GetCharFrequency(uint32_t unit) override {
+    return GetFrequency(char_frequencies_, unit & 0xFFFF);
+  }
+  bool SetCharFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) override {
+    char_frequencies_ = table;
+    return true;
+  }
+
+  bool SearchNear(const char16_t* text, bool last_word_complete,
+                  const CHndl<CGGSearchStrategyI>& strategy, ProximityFilter* proximity,
+                  RecordIdFilter* ids, StreamArray<uint32_t>* ranks, StreamCellArray* categories,
+                  const std::set<uint16_t>* accepted, uint32_t max_count,
+                  std::vector<CGGSDHit>* hits) override;
+  bool SearchIds(const char16_t* text, bool last_word_complete,
+                 const CHndl<CGGSearchStrategyI>& strategy, StreamArray<uint32_t>* ranks,
+                 bool by_rank, ProximityFilter* proximity, RecordIdFilter* ids,
+                 StreamCellArray* categories, const std::set<uint16_t>* accepted,
+                 uint32_t max_count, std::vector<CGGSDHit>* hits) override;
+  bool SearchIdsDefault(const char16_t* text, bool last_word_complete,
+                        const CHndl<CGGSearchStrategyI>& strategy, uint32_t max_count,
+                        std::vector<CGGSDHit>* hits) override;
+  void SetMaxRank(uint32_t rank) override { max_rank_ = rank; }
+
+ private:
+  struct Linked {  // another dictionary, and the way from its words to ours
+    bool Get(CHndl<CGGDictionaryI>* words_out, CHndl<CGGRelationshipI>* links_out) const {
+      if (!words) return false;
+      *words_out = words;
+      *links_out = links;
+      return true;
+    }
+    CHndl<CGGDictionaryI> words;
+    CHndl<CGGRelationshipI> links;
+  };
+  using Frequencies = CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>;
+  static uint32_t GetFrequency(const Frequencies& table, uint32_t index);
+  struct KnownWord {
+    uint32_t id = kNoId;
+    String text;
+  };
+  static constexpr uint32_t kMostKnownWords = 10000;
+
+  uint64_t GetOwnMemory() const { return memory_ + word_memory_ + frontier_.GetMemory(); }
+  void AddWordMemory(uint64_t bytes);
+
+  // ---- With the lock held; they throw ----
+
+  // Adds the words at which a path of the frontier ends.
+  void CollectWords(uint32_t most_errors, std::vector<CGGSDSearchResult::Range>* found) const;
+  uint16_t NextKnownWord();  // its place in the ring
+  void ReadWord(uint32_t id, String* out);
+
+  const CHndl<Tree> tree_;
+  const uint32_t field_;
+  const String option_;
+  const bool try_integers_ = CompareNoCase(option_, u"TryIntegers") == 0;
+  const bool only_integers_ = CompareNoCase(option_, u"OnlyIntegers") == 0;
+  const bool find_embedded_ = CompareNoCase(option_, u"CHNBrokering") == 0;
+  const uint64_t memory_;
+  const CHndl<CGGSDictionary> source_;
+  std::atomic<uint64_t> word_memory_{0};  // bytes of the known words, those of copies too
+
+  Linked words_;
+  String separators_;  // between the words of words_
+  Linked forms_;
+  Frequencies word_frequencies_;
+  Frequencies char_frequencies_;
+  bool empty_word_matches_all_ = false;
+  uint32_t max_rank_ = kNoId;
+
+  HmCriticalSection lock_;  // of all that follows; taken before those of the linked dictionaries
+  const CHndl<CGGSearchStrategyI> alias_strategy_ = MakeEngineObject<CAliasStrategy>();
+  CGGFrontier<Node> frontier_;
+
+  // The words asked for last, in a ring; those in use do not move. An id finds its word through the
+  // last bits.
+  std::deque<KnownWord> known_words_;
+  uint16_t oldest_known_word_ = 0;
+  std::vector<uint16_t> known_word_places_;  // + 1; 0: none
+  // The way to the word read last, from the root on, and its units.
+  std::vector<Node> way_;
+  String way_text_;
+  typename Node::Children children_;
+};
+
+extern template class CGGSDictionary<CGGTree>;
+extern template class CGGSDictionary<CGGTree_>;
+
+#endif  // INDEX_STRUCTURES_DICTIONARY_GG_S_DICTIONARY_H_

@@ -1,0 +1,84 @@
+// What the searches of a dictionary hand out.
+//
+//   auto hits = MakeEngineObject<CGGSDSearchResultM>();
+//   hits->Add({.id = id, .exact = true, .score = 1.0});
+//   hits->Reset(nullptr);                          // orders them; then best first, each id once
+//   for (CGGSDHit hit; hits->NextItem(&hit);) …
+//
+// A result is complete in itself: it stays valid whatever the dictionary does next.
+#ifndef INDEX_STRUCTURES_DICTIONARY_GG_S_SEARCH_RESULT_H_
+#define INDEX_STRUCTURES_DICTIONARY_GG_S_SEARCH_RESULT_H_
+
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "interfaces/index/structures/gg_search_result.h"
+
+// The words below some nodes of a tree: ids ascending, each once.
+class CGGSDSearchResult final : public EngineObject<CGGSearchResultI> {
+ public:
+  struct Range {
+    uint32_t first;
+    uint32_t last;
+  };
+  // The ranges in any order. They may repeat and lie within each other.
+  explicit CGGSDSearchResult(std::vector<Range> ranges);
+
+  void Reset(const XYExtent*) override;
+  bool Next(uint32_t* id) override;
+  uint32_t GetCount() override { return static_cast<uint32_t>(ranges_.size()); }  // of nodes
+  bool IsSpatial() override { return false; }
+
+ private:
+  const std::vector<Range> ranges_;  // ascending
+  size_t range_ = 0;
+  uint64_t next_ = 0;  // the lowest id that may still come
+};
+
+// Hits with scores. The best one of each id counts.
+class CGGSDSearchResultM final : public EngineObject<CGGSearchResultI> {
+ public:
+  CHndl<CGGSDSearchResultM> Copy() const;
+
+  void Add(const CGGSDHit& hit) {
+    hits_.push_back(hit);
+    sorted_ = false;
+  }
+
+  // Best first: by score, exactness, distance, rank and id.
+  void Reset(const XYExtent*) override;
+  bool NextItem(CGGSDHit* hit) override;
+  bool Next(uint32_t* id) override;
+  uint32_t GetCount() override;  // rewinds
+  bool IsSpatial() override { return false; }
+
+ private:
+  std::vector<CGGSDHit> hits_;
+  bool sorted_ = false;
+  size_t next_ = 0;
+};
+
+// Candidates for each length of the input that matches.
+class CGGSDMatchResult final : public EngineObject<CGGMatchResultI> {
+ public:
+  // Lengths ascending.
+  void Add(uint32_t length, CHndl<CGGSDSearchResultM> candidates) {
+    entries_.push_back({length, std::move(candidates)});
+  }
+  bool IsEmpty() const { return entries_.empty(); }
+  CHndl<CGGSDMatchResult> Copy() const;  // shares nothing with this one
+
+  void Reset() override { left_ = entries_.size(); }
+  bool Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) override;
+
+ private:
+  struct Entry {
+    uint32_t length;
+    CHndl<CGGSDSearchResultM> candidates;
+  };
+  std::vector<Entry> entries_;
+  size_t left_ = 0;
+};
+
+#endif  // INDEX_STRUCTURES_DICTIONARY_GG_S_SEARCH_RESULT_H_
