@@ -32,6 +32,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 #include "storage/coders/huffman_tree.h"
 #include "storage/streams/bit_window.h"
@@ -140,6 +141,18 @@ class NumLenDecompDisp {
                  ReadDifference(window, {table_.get(), table_mask_});
     }
     return rule_.has_scale ? current_ * rule_.scale : current_;
+  }
+  // The next two.
+  std::pair<T, T> DecodeTwo(CBitWindow& window) {
+    if (rule_.use_prev_bit || rule_.has_base || rule_.has_scale) [[unlikely]] {
+      const T first = Decode(window);
+      return {first, Decode(window)};
+    }
+    const LookUp table{table_.get(), table_mask_};
+    window.Fill();
+    const T first = current_ + ReadDifference(window, table);
+    current_ = first + ReadDifference(window, table);
+    return {first, current_};
   }
 
  private:

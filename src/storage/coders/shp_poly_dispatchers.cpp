@@ -169,22 +169,29 @@ void CShpPolyDecompDispatcher2::DecodeShape(SPolyShape& shape) {
   }
   if (points == 0 || points > header_.max_points) throw CArchiveException();
 
-  SIntPoint point = header_.rule.reset_origin ? header_.origin : previous_;
+  const SIntPoint start = header_.rule.reset_origin ? header_.origin : previous_;
+  int32_t x = start.x, y = start.y;  // apart: as a pair they would go through memory
+  int32_t x_min = INT32_MAX, y_min = INT32_MAX, x_max = INT32_MIN, y_max = INT32_MIN;
   bool repeated = header_.rule.skip_repeated_start && window.Read(1);
-  SIntPoint low{INT32_MAX, INT32_MAX}, high{INT32_MIN, INT32_MIN};
-  for (; points > 0; --points, repeated = false) {
+  shape.points.resize(points);
+  for (SIntPoint& point : shape.points) {
     if (!repeated) {
-      point.x = Go(point.x, ways_.Decode(window));
-      point.y = Go(point.y, ways_.Decode(window));
+      const auto [x_way, y_way] = ways_.DecodeTwo(window);
+      x = Go(x, x_way);
+      y = Go(y, y_way);
     }
-    shape.points.push_back(point);
-    low = {std::min(low.x, point.x), std::min(low.y, point.y)};
-    high = {std::max(high.x, point.x), std::max(high.y, point.y)};
+    repeated = false;
+    point.x = x;
+    point.y = y;
+    x_min = std::min(x_min, x);
+    y_min = std::min(y_min, y);
+    x_max = std::max(x_max, x);
+    y_max = std::max(y_max, y);
   }
   window.Finish();
-  previous_ = point;
-  shape.x_min = low.x;
-  shape.y_min = low.y;
-  shape.x_max = Go(high.x, 1);
-  shape.y_max = Go(high.y, 1);
+  previous_ = {x, y};
+  shape.x_min = x_min;
+  shape.y_min = y_min;
+  shape.x_max = Go(x_max, 1);
+  shape.y_max = Go(y_max, 1);
 }

@@ -4,7 +4,9 @@
 //   out.WriteUInt32(0);                                        // the header's offset
 //   std::vector<SShapeBlock> blocks;
 //   for (…) blocks.push_back(WriteShapeBlock(xy, zm, out));    // about a thousand neighbours
-//   SShapeHeader header{.field_number = 7, .coordref = …, .axes = MakeShapeAxes(extent)};
+//   SShapeHeader header;
+//   header.axes = axes;                                        // by which xy and zm were made
+//   …                                                          // field_number, coordref, capacity
 //   WriteShapeTables(header, blocks, grid_cells, true, out);
 //
 //   uint32 header        all offsets are bytes from the start of the file, each at a whole word

@@ -137,9 +137,9 @@ class ShapeBlock {
     std::unique_ptr<uint8_t[]> bytes_;
     uint32_t count_;
   };
-  // A block with so few points is decoded at once, and of others so many more than were asked for:
-  // coming back for them costs more.
-  static constexpr uint32_t kStride = 4096;
+  // At least so many points at a time. Measured at random on 343,000 addresses: one by one is no
+  // quicker, and the cached blocks take twice the memory, since most have something left to decode.
+  static constexpr uint32_t kStride = 256;
 
   void DecodeNext(uint32_t index);
   static uint32_t BeginOf(uint32_t index, const std::vector<uint32_t>& ends) {

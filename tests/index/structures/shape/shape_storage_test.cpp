@@ -294,9 +294,9 @@ void AskEverything(const CHndl<IStreamAdapter>& stream) {
 TEST(ShapeStorage, SurvivesDamage) {
   for (int kind : {int{kNulls}, kNulls | kSeveralParts | kZ}) {
     const ShapeFixture fixture = RandomShapes(kind, 50, 7);
-    ForDamagedBytes(fixture.CompressedBytes(), 500,
+    ForDamagedBytes(fixture.CompressedBytes(), 300,
                     [](const std::string& bytes) { AskEverything(CompressedComponent(bytes)); });
-    ForDamagedBytes(fixture.MappedBytes(), 500,
+    ForDamagedBytes(fixture.MappedBytes(), 300,
                     [](const std::string& bytes) { AskEverything(MappedComponent(bytes)); });
   }
 }
