@@ -8,12 +8,15 @@
 #include "index/search/data_fields_info.h"
 #include "index/structures/component.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
+#include "index/structures/dictionary/gg_s_dictionary.h"
+#include "index/structures/labels/gg_address_labels_collection.h"
 #include "index/structures/relationship/flat_relationship.h"
 #include "index/structures/relationship/gg_l2_dictionary.h"
 #include "index/structures/relationship/gg_l2_relationship.h"
 #include "index/structures/relationship/gg_one2one_relationship.h"
 #include "index/structures/relationship/gg_relationship.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
+#include "index/structures/shape/shape_storage.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "module/core/basic_enumerator.h"
 #include "module/diag/locator_log.h"
@@ -25,6 +28,8 @@ using Vrel::Geocoding::CRefHandle;
 namespace {
 
 constexpr uint64_t kOpenedBudget = 700 << 20;  // bytes
+// A dictionary whose searches find all words that stand anywhere in the input.
+constexpr char16_t kEmbeddedWordsExt[] = u".ggd_chn";
 
 void Require(bool done) {
   if (!done) throw CNotSupportedException();
@@ -87,6 +92,15 @@ struct CGGDataManager::Kind {
 
 using Index = CGGDataManager;
 const Index::Kind Index::kKinds[] = {
+    {kDictionaryExt, &Index::LoadDictionary<&Components::dictionaries>},
+    {kEmbeddedWordsExt, &Index::LoadDictionary<&Components::dictionaries>},
+    {kWordsExt, &Index::LoadDictionary<&Components::word_dictionaries>, {}, true, kWordKeysExt},
+    {kStandardizedExt,
+     &Index::LoadDictionary<&Components::word_dictionaries>,
+     {},
+     true,
+     kStandardizedKeysExt},
+    {u".ggwb", &Index::LoadDictionary<&Components::word_dictionaries>},
     {kHashedDictionaryExt,
      &Index::Load<CGGHashedDictionary, &Components::hashed_dictionaries>,
      {2, 2}},
@@ -97,6 +111,11 @@ const Index::Kind Index::kKinds[] = {
     {kStandardizedKeysExt, &Index::Load<CGGRelationship, &Components::word_relationships>},
     {kReverseRelationshipExt,
      &Index::Load<CGGReverseRelationship, &Components::reverse_relationships>},
+    {kShapesExt, &Index::Load<CGGShapeStorage, &Components::shape_storages>},
+    {kLabelsExt,
+     &Index::Load<CGGAddressLabelsCollection, &Components::label_collections>,
+     {},
+     false},
     {kFlatRelationshipExt,
      &Index::Load<CFlatRelationship, &Components::flat_relationships>,
      {},
@@ -135,7 +154,7 @@ bool CGGDataManager::LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
     std::vector<FolderEntry> entries;
     if (!folder_.empty() && FolderExists(folder_)) Require(ListFolder(folder_, u"*.*", &entries));
     for (const FolderEntry& entry : entries) {
-      if (!entry.is_folder) LoadFile(JoinPath(folder_, entry.name), false);
+      if (!entry.is_folder) LoadFile(entry.name, false);
     }
     StringArray names;
     Require(files_->ListFiles(&names));
@@ -197,11 +216,22 @@ void CGGDataManager::LoadFile(const String& name, bool in_factory) {
 
 CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
   CHndl<IStreamAdapter> stream;
-  Require(CreateIndexComponentStream(file.name, CCompFileStream::kComponentWords, file.in_factory,
+  Require(CreateIndexComponentStream(file.in_factory ? file.name : JoinPath(folder_, file.name),
+                                     CCompFileStream::kComponentWords, file.in_factory,
                                      file.in_factory ? files_.Get() : nullptr, &stream));
   ComponentReader in(stream);
   for (uint32_t i = file.kind->dropped_words[stream->IsMapped()]; i > 0; --i) in.Read<uint32_t>();
   return stream;
+}
+
+// The files of a label collection. The pairs may be missing.
+CGGDataManager::LabelStreams CGGDataManager::OpenLabels(const File& file) {
+  File texts = file, pairs = file;
+  ReplaceAll(&texts.name, kLabelsExt, kLabelTextsExt);
+  ReplaceAll(&pairs.name, kLabelsExt, kLabelPairsExt);
+  const bool has_pairs = file.in_factory ? files_->Exists(pairs.name.c_str())
+                                         : FileExists(JoinPath(folder_, pairs.name));
+  return {Open(file), Open(texts), has_pairs ? Open(pairs) : nullptr};
 }
 
 template <class T>
@@ -210,18 +240,41 @@ CHndl<T> CGGDataManager::Read(const File& file) {
   if constexpr (std::is_same_v<T, CGGL2Dictionary>) {
     Require(
         component->Load(Open(file), options_.use_relationship_cache, options_.l2_loader_threads));
+  } else if constexpr (std::is_same_v<T, CGGAddressLabelsCollection>) {
+    const LabelStreams streams = OpenLabels(file);
+    Require(component->Load(streams.labels, streams.texts, streams.pairs));
   } else {
     Require(component->Load(Open(file)));
   }
-  const String name = file.in_factory ? file.name : FileSystemPath(file.name).GetName();
-  Require(component->SetName(name.c_str()));
-  memory_.RegisterConsumer(component);
+  Enroll(file, component);
   return component;
+}
+
+void CGGDataManager::Enroll(const File& file, const CHndl<CGGMemoryConsumerI>& component) {
+  Require(component->SetName(file.name.c_str()));
+  memory_.RegisterConsumer(component);
 }
 
 template <class T, auto kList>
 void CGGDataManager::Load(const File& file) {
   (components_.*kList).push_back({Read<T>(file), file});
+}
+
+template <auto kList>
+void CGGDataManager::LoadDictionary(const File& file) {
+  const CHndl<IStreamAdapter> stream = Open(file);
+  ComponentReader in(stream);
+  in.Read<uint32_t>();  // version
+  const uint32_t field = in.Read<uint32_t>();
+  std::u16string_view mode;
+  if (field < options_.search_modes.size()) mode = options_.search_modes[field];
+  if (file.kind->extension == kEmbeddedWordsExt) mode = u"CHNBrokering";
+  const auto open = stream->IsMapped()              ? OpenUncompressedTreeDictionary
+                    : options_.managed_dictionaries ? OpenManagedTreeDictionary
+                                                    : OpenUnmanagedTreeDictionary;
+  const CHndl<CGGDictionaryI> dictionary = open(stream, field, mode);
+  Enroll(file, dictionary);
+  (components_.*kList).push_back({dictionary, file});
 }
 
 template <auto kList>
@@ -379,9 +432,22 @@ bool CGGDataManager::GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>*
   return GetDictionary(FindField(components_.dictionaries, field), out);
 }
 
-bool CGGDataManager::CreateExtendedDictionary(uint32_t, const char16_t* const*, uint32_t,
-                                              CHndl<CGGDictionaryI>*) {
-  return false;
+bool CGGDataManager::CreateExtendedDictionary(uint32_t index, const char16_t* const* words,
+                                              uint32_t count, CHndl<CGGDictionaryI>* out) {
+  return Guarded([&] {
+    CHndl<CGGDictionaryI> dictionary;
+    if (!GetDictionary(index, &dictionary)) return false;
+    StringArray all;
+    for (uint32_t i = 0; i < count; ++i) all.emplace_back(ViewOf(words[i]));
+    for (uint32_t id = 0; id < dictionary->GetWordCount(); ++id) {
+      const char16_t* word;
+      Require(dictionary->GetWord(id, &word));
+      all.push_back(word);
+    }
+    std::sort(all.begin(), all.end());
+    all.erase(std::unique(all.begin(), all.end()), all.end());
+    return BuildMemoryTreeDictionary(all, out);
+  });
 }
 
 uint32_t CGGDataManager::GetHashedDictionaryCount() {
@@ -418,7 +484,7 @@ uint32_t CGGDataManager::GetRelationshipCount() { return Count(components_.relat
 bool CGGDataManager::GetRelationship(uint32_t index, CHndl<CGGRelationshipI>* out) {
   CHndl<CGGRelationshipI> relationship;
   if (!Get(components_.relationships, index, &relationship)) return false;
-  if (!options_.copy_per_caller || IsMapped()) {
+  if (!HasOwnCopies()) {
     *out = std::move(relationship);
     return true;
   }
@@ -485,7 +551,12 @@ bool CGGDataManager::GetFlatRelationshipByName(const char16_t* name,
 uint32_t CGGDataManager::GetLabelsCollectionCount() { return Count(components_.label_collections); }
 
 bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsCollectionI>* out) {
-  return Get(components_.label_collections, index, out);
+  return Guarded(lock_, [&] {
+    if (index >= components_.label_collections.size()) return false;
+    const auto& [labels, file] = components_.label_collections[index];
+    const LabelStreams streams = OpenLabels(file);
+    return labels->Create(streams.labels, streams.texts, streams.pairs, out);
+  });
 }
 
 // ---- Records and shapes ----
@@ -493,7 +564,8 @@ bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsC
 uint32_t CGGDataManager::GetShapeStorageCount() { return Count(components_.shape_storages); }
 
 bool CGGDataManager::GetShapeStorage(uint32_t index, CHndl<CGGShapeStorageI>* out) {
-  return Get(components_.shape_storages, index, out);
+  if (!HasOwnCopies()) return Get(components_.shape_storages, index, out);
+  return GetOwn<CGGShapeStorage>(components_.shape_storages, index, out);
 }
 
 uint32_t CGGDataManager::GetReverseRelationshipCount() {

@@ -22,6 +22,7 @@
 #include "storage/index-files/memory_manager.h"
 
 class CFlatRelationship;
+class CGGAddressLabelsCollection;
 class CGGL2Relationship;
 
 // How an index is opened.
@@ -126,8 +127,8 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   static const Kind* FindKind(std::u16string_view extension);
 
   struct File {
-    String name;  // in the factory, or the path of a plain file
-    bool in_factory;
+    String name;
+    bool in_factory;  // else a plain file in the folder
     const Kind* kind;
   };
   // A component, and where it was read: some are read again for each caller.
@@ -138,6 +139,9 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   };
   template <class T>
   using List = std::vector<Loaded<T>>;
+  struct LabelStreams {
+    CHndl<IStreamAdapter> labels, texts, pairs;
+  };
   struct FieldNumbers {
     uint32_t field;
     Numbers numbers;
@@ -155,7 +159,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
     List<CFlatRelationship> flat_relationships;
     List<CGGReverseRelationshipI> reverse_relationships;
     List<CGGShapeStorageI> shape_storages;
-    List<CGGAddressLabelsCollectionI> label_collections;
+    List<CGGAddressLabelsCollection> label_collections;
     std::vector<FieldNumbers> helping_caches;
     std::vector<FieldNumbers> frequencies;  // of the keys in a field's dictionary
     std::vector<FieldNumbers> letter_frequencies;
@@ -173,11 +177,15 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   // Throws when the component cannot be read, as all that follow.
   template <class T>
   CHndl<T> Read(const File& file);
+  void Enroll(const File& file, const CHndl<CGGMemoryConsumerI>& component);
   CHndl<IStreamAdapter> Open(const File& file);
+  LabelStreams OpenLabels(const File& file);
 
   // The loaders of kKinds.
   template <class T, auto kList>
   void Load(const File& file);
+  template <auto kList>
+  void LoadDictionary(const File& file);
   template <auto kList>
   void LoadFrequencies(const File& file);
   void LoadHelpingCache(const File& file);
@@ -194,6 +202,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   // The same component, read once more.
   template <class T, class Interface>
   bool GetOwn(const List<Interface>& list, uint32_t index, CHndl<Interface>* out);
+  bool HasOwnCopies() const { return options_.copy_per_caller && !IsMapped(); }
   bool IsMapped() const { return files_ && files_->IsMapped(); }
 
   // Join what several files tell about one field.

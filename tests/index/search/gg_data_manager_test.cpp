@@ -3,7 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "index/search/component_files.h"
-#include "index/structures/component_fixture.h"
+#include "index/structures/dictionary/dictionary_fixture.h"
+#include "index/structures/shape/shape_fixture.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
 #include "storage/memory_storage.h"
@@ -36,6 +37,25 @@ std::string Relationship(const Ids& fields, uint32_t id) {
     for (uint32_t field : fields) out.WriteUInt32(field);
     StoreValues<uint32_t>(Ids{1, 2, 1, id}, out, 512);
   });
+}
+
+std::string FieldNumbers(uint32_t field, const Ids& numbers) {
+  return Written([&](CCompFileStream& out) {
+    out.WriteUInt32(kComponentVersion);
+    out.WriteUInt32(field);
+    StoreValues<uint32_t>(numbers, out, 512);
+  });
+}
+
+std::string Dictionary(uint32_t field, const StringArray& words) {
+  return FieldNumbers(field, TreeArray(words));
+}
+
+StringArray Words(CGGDictionaryI& dictionary) {
+  StringArray words;
+  const char16_t* word;
+  for (uint32_t id = 0; dictionary.GetWord(id, &word); ++id) words.push_back(word);
+  return words;
 }
 
 std::string HelpingCache(uint32_t field, const Ids& keys) {
@@ -180,6 +200,48 @@ TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
   Ids ids;
   ASSERT_TRUE(first->GetIds(0, &ids));
   EXPECT_THAT(ids, ElementsAre(7));
+}
+
+TEST_F(DataManager, JoinsWhatBelongsToAField) {
+  storage_->files = {{"2.ggd", Dictionary(2, {u"Main St", u"Oak St"})},
+                     {"2.ggw", Dictionary(2, {u"Main", u"Oak", u"St"})},
+                     {"2.wdr", Relationship({2}, 1)},
+                     {"2.std", Dictionary(2, {u"MAIN", u"OAK"})},
+                     {"2.str", Relationship({2}, 0)},
+                     {"2.frqb", FieldNumbers(2, {30, 40})},
+                     {"2.lfrq", FieldNumbers(2, {7, 8, 9})},
+                     {"9.frqb", FieldNumbers(9, {1})},
+                     {"-1.ggd", Dictionary(kNoId, {u"UK"})}};
+  for (bool managed : {false, true}) {
+    IndexOptions options;
+    options.managed_dictionaries = managed;
+    ASSERT_TRUE(Open(options));
+    EXPECT_TRUE(index_->CheckDictionaries());
+    CHndl<CGGDictionaryI> keys, words, forms;
+    CHndl<CGGRelationshipI> links;
+    ASSERT_TRUE(index_->GetDictionaryByField(2, &keys));
+    EXPECT_THAT(Words(*keys), ElementsAre(u"Main St", u"Oak St"));
+    EXPECT_EQ(keys->GetWordFrequency(1), 40);
+    EXPECT_EQ(keys->GetCharFrequency(2), 9);
+    ASSERT_TRUE(keys->GetWordsDictionary(&words, &links));
+    EXPECT_THAT(Words(*words), ElementsAre(u"Main", u"Oak", u"St"));
+    EXPECT_EQ(FirstId(*links), 1);
+    ASSERT_TRUE(keys->GetStdDictionary(&forms, &links));
+    EXPECT_THAT(Words(*forms), ElementsAre(u"MAIN", u"OAK"));
+    EXPECT_EQ(FirstId(*links), 0);
+  }
+  storage_->files.erase("2.wdr");
+  EXPECT_FALSE(Open());
+}
+
+TEST_F(DataManager, ExtendsADictionaryInMemory) {
+  storage_->files["2.ggd"] = Dictionary(2, {u"Bern", u"Zug"});
+  ASSERT_TRUE(Open());
+  const char16_t* more[] = {u"Chur", u"Zug", u"Aarau", u"Chur"};
+  CHndl<CGGDictionaryI> towns;
+  ASSERT_TRUE(index_->CreateExtendedDictionary(0, more, 4, &towns));
+  EXPECT_THAT(Words(*towns), ElementsAre(u"Aarau", u"Bern", u"Chur", u"Zug"));
+  EXPECT_FALSE(index_->CreateExtendedDictionary(1, more, 4, &towns));
 }
 
 TEST_F(DataManager, CopiesRelationshipsForEachCallerWhenAsked) {
