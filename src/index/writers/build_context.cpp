@@ -11,6 +11,12 @@ uint32_t BuildContext::FindField(const String& name) const {
   return field;
 }
 
+std::vector<uint32_t> BuildContext::FindFields(const StringArray& names) const {
+  std::vector<uint32_t> fields;
+  for (const String& name : names) fields.push_back(FindField(name));
+  return fields;
+}
+
 void BuildContext::Reload() const {
   if (!index->Reload()) throw CNotSupportedException();
 }

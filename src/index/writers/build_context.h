@@ -23,6 +23,7 @@
 #define INDEX_WRITERS_BUILD_CONTEXT_H_
 
 #include <cstdint>
+#include <vector>
 
 #include "interfaces/build/gg_database.h"
 #include "interfaces/index/writers/track_cancel.h"
@@ -53,6 +54,7 @@ struct BuildContext {
 
   // Throws CNotSupportedException without a source, CException for an unknown name.
   uint32_t FindField(const String& name) const;
+  std::vector<uint32_t> FindFields(const StringArray& names) const;
   void Reload() const;
 
   // A new component, open for writing. The step closes it, which reports what failed.

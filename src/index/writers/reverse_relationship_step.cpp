@@ -1,0 +1,93 @@
+#include "index/writers/reverse_relationship_step.h"
+
+#include <algorithm>
+
+#include "index/search/component_files.h"
+#include "index/search/gg_data_manager.h"
+#include "index/writers/record_keys.h"
+#include "index/writers/rev_rel_columns_writer.h"
+
+namespace {
+
+using Type = CRevRelColumnsWriter::Type;
+
+// The texts of a field without keys.
+CHndl<CRLEStringStorageI> OpenTexts(const BuildContext& build, uint32_t field) {
+  CHndl<CRLEStringStorageI> texts;
+  if (!build.source->GetFieldStore(field, &texts) ||
+      texts->GetCount() != build.source->GetRecordCount()) {
+    throw CNotSupportedException();
+  }
+  texts->BeginRead();
+  return texts;
+}
+
+Type ChooseType(CRLEStringStorageI& texts) {
+  CRLEStringStorageI::Stats stats;
+  if (!texts.GetStats(&stats)) throw CNotSupportedException();
+  if (!stats.all_numbers || stats.longest > 19) return Type::kText;
+  return stats.longest > 9 ? Type::kUInt64 : Type::kKeyId;
+}
+
+void AddText(const char16_t* text, Type type, uint32_t column, CRevRelColumnsWriter& values) {
+  switch (type) {
+    case Type::kKeyId:
+      return values.Add(column, ToNumber<uint32_t>(text));
+    case Type::kUInt64:
+      return values.Add(column, ToNumber<uint64_t>(text));
+    default:
+      return values.Add(column, String(text));
+  }
+}
+
+}  // namespace
+
+void BuildReverseRelationship(BuildContext& build, const StringArray& field_names) {
+  build.Trace(1, u"Building reverse relationship\n");
+  build.StartStep();
+  std::vector<uint32_t> fields = build.FindFields(field_names);
+  std::sort(fields.begin(), fields.end());
+  fields.erase(std::unique(fields.begin(), fields.end()), fields.end());
+  build.Reload();
+
+  std::vector<uint32_t> key_fields;
+  std::vector<CHndl<CRLEStringStorageI>> texts;  // by column; none where it holds keys
+  std::vector<Type> types;
+  for (uint32_t field : fields) {
+    CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> cache;
+    if (build.index->GetHelpingCache(field, &cache)) {
+      key_fields.push_back(field);
+      texts.emplace_back();
+      types.push_back(Type::kKeyId);
+    } else {
+      texts.push_back(OpenTexts(build, field));
+      types.push_back(ChooseType(*texts.back()));
+    }
+  }
+
+  const uint32_t record_count = build.source->GetRecordCount();
+  const CHndl<CCompFileStream> stream =
+      build.CreateComponent(ComponentName(fields, kReverseRelationshipExt));
+  CRevRelColumnsWriter values(*stream, fields, types, record_count,
+                              build.options.reverse_relationship_block_size, build.options.wide);
+  RecordKeys keys(build, key_fields);
+  {
+    CProgressStepper progress(build.tracker, 1000, record_count);
+    for (uint32_t record = 0; record < record_count; ++record) {
+      const uint32_t* key = keys.Next();
+      for (uint32_t column = 0; column < fields.size(); ++column) {
+        if (!texts[column]) {
+          values.Add(column, *key++);
+          continue;
+        }
+        const char16_t* text;
+        if (!texts[column]->Next(&text)) throw CNotSupportedException();
+        AddText(text, types[column], column, values);
+      }
+      progress.Tick();
+    }
+  }
+  values.Finish();
+  stream->Close();
+  build.EndStep();
+}
