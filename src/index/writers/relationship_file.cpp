@@ -4,18 +4,15 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
 
-void IdLists::EndRun() {
-  constexpr uint32_t kIdCount = 0x80000000;
-  if (begin_ == end_) return;
-  if (begin_ >= kIdCount || end_ > kIdCount) throw CNotSupportedException();
-  const uint32_t last = end_ - 1;
-  if (begin_ < last) runs_.Append({key_, begin_ * 2 + 1});
-  runs_.Append({key_, last * 2});
-  begin_ = end_;
+void IdLists::Add(uint32_t key, uint32_t begin, uint32_t end) {
+  constexpr uint32_t kMostIds = 0x80000000;
+  if (begin >= end || end > kMostIds) throw CNotSupportedException();
+  const uint32_t last = end - 1;
+  if (begin < last) runs_.Append({key, begin * 2 + 1});
+  runs_.Append({key, last * 2});
 }
 
 void IdLists::Sort(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
-  EndRun();
   ExternalSort(runs_, CompareUIntPairLess(), tracker, units);
 }
 
@@ -56,7 +53,6 @@ void IdLists::CodeLists(uint32_t key_count, Use&& use) {
 
 void IdLists::Store(uint32_t key_count, CCompFileStream& stream, uint32_t values_per_block,
                     bool wide, const CHndl<CTrackCancelI>& tracker, uint32_t units) {
-  EndRun();
   QBIndex::CCompStorageWriter<uint32_t> values(stream, values_per_block, wide);
   CProgressStepper progress(tracker, units, uint64_t{key_count} * 2);
   values.Add(key_count);

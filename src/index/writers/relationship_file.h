@@ -32,18 +32,10 @@ class IdLists {
  public:
   explicit IdLists(std::u16string_view path) { runs_.Create(path); }
 
-  // Each pair once, ids below 2^31. What follows the pair before it, with the same key and the next
-  // id, takes no room.
-  void Add(uint32_t key, uint32_t id) {
-    if (key == key_ && id == end_ && begin_ != end_) {
-      ++end_;
-      return;
-    }
-    EndRun();
-    key_ = key;
-    begin_ = id;
-    end_ = id + 1;
-  }
+  // Each pair once, ids below 2^31.
+  void Add(uint32_t key, uint32_t id) { Add(key, id, id + 1); }
+  // The ids from `begin` to `end` - 1, which take no more room than two.
+  void Add(uint32_t key, uint32_t begin, uint32_t end);
   // By key, then by id. Without it a key's ids stay in the order in which they came.
   void Sort(const CHndl<CTrackCancelI>& tracker, uint32_t units);
   // Only the value storage, at the stream's next word. A key without ids gets an empty list. Throws
@@ -53,17 +45,12 @@ class IdLists {
              const CHndl<CTrackCancelI>& tracker = {}, uint32_t units = 0);
 
  private:
-  void EndRun();
   template <class Use>
   void CodeLists(uint32_t key_count, Use&& use);
 
   // {key, id * 2}: one id. {key, id * 2 + 1}: all from there to that of the next item, which has
   // the same key. Sorting leaves the two side by side, for no other id lies between them.
   CTmpFileArray<UIntPair> runs_;
-
-  uint32_t key_ = 0;  // of the ids that are gathered: from begin_ to end_ - 1
-  uint32_t begin_ = 0;
-  uint32_t end_ = 0;
 };
 
 // A new component of the build. `units` go to the tracker's progress.

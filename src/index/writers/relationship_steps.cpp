@@ -9,35 +9,41 @@
 #include "index/writers/relationship_file.h"
 #include "interfaces/index/structures/relationship/gg_l2_dictionary.h"
 #include "storage/sort/external_sort.h"
+#include "storage/sort/record_orders.h"
 #include "storage/streams/progress_stepper.h"
 
 namespace {
 
 String JoinNames(const StringArray& names) {
   String joined;
-  for (const String& name : names) (joined.empty() ? joined : joined += u", ") += name;
+  for (const String& name : names) {
+    if (!joined.empty()) joined += u", ";
+    joined += name;
+  }
   return joined;
 }
 
-// Calls use(record, key, is_new) for each record that has a key in all fields. `is_new` says that
-// the record before it had another one.
+// Calls use(key, begin, end) for all records that have a key in each field: those from `begin` to
+// `end` - 1 have the same ones.
 template <class Use>
-void ForEachKey(const BuildContext& build, const std::vector<uint32_t>& fields, uint32_t units,
+void ForEachRun(const BuildContext& build, const std::vector<uint32_t>& fields, uint32_t units,
                 Use&& use) {
   RecordKeys keys(build, fields);
   CProgressStepper progress(build.tracker, units, build.source->GetRecordCount());
-  std::vector<uint32_t> last(fields.size(), kNoId);
-  bool is_whole = false;
-  uint32_t record = 0;
+  std::vector<uint32_t> run(fields.size(), kNoId);
+  uint32_t begin = 0, record = 0;
+  const auto end_run = [&] {
+    if (std::find(run.begin(), run.end(), kNoId) == run.end()) use(run.data(), begin, record);
+  };
   for (const uint32_t* key; (key = keys.Next()); ++record) {
-    const bool is_new = !std::equal(last.begin(), last.end(), key);
-    if (is_new) {
-      last.assign(key, key + last.size());
-      is_whole = std::find(last.begin(), last.end(), kNoId) == last.end();
+    if (!std::equal(run.begin(), run.end(), key)) {
+      end_run();
+      run.assign(key, key + run.size());
+      begin = record;
     }
-    if (is_whole) use(record, key, is_new);
     progress.Tick();
   }
+  end_run();
 }
 
 }  // namespace
@@ -50,8 +56,9 @@ void BuildL1Relationship(BuildContext& build, const String& field_name) {
   const uint32_t key_count = GetKeyCount(build, field);
 
   IdLists records(build.ScratchPath(u"l2rhc.la"));
-  ForEachKey(build, {field}, 160,
-             [&](uint32_t record, const uint32_t* key, bool) { records.Add(*key, record); });
+  ForEachRun(build, {field}, 160, [&](const uint32_t* key, uint32_t begin, uint32_t end) {
+    records.Add(*key, begin, end);
+  });
   records.Sort(build.tracker, 500);
   StoreRelationship(build, ComponentName(field, kRelationshipExt), {field}, records, key_count,
                     340);
@@ -68,11 +75,10 @@ void BuildL2Dictionary(BuildContext& build, const StringArray& field_names) {
   CTmpFileRecordArray keys;
   keys.Create(build.ScratchPath(u"l2d.la"), static_cast<uint32_t>(fields.size()));
   build.Trace(3, u"Search %u values\n", build.source->GetRecordCount());
-  ForEachKey(build, fields, 600, [&](uint32_t, const uint32_t* key, bool is_new) {
-    if (is_new) keys.Append(key);
-  });
+  ForEachRun(build, fields, 300,
+             [&](const uint32_t* key, uint32_t, uint32_t) { keys.Append(key); });
   build.Trace(3, u"Sorting keys\n");
-  ExternalSortL2Keys(keys, build.tracker);
+  ExternalSortL2Keys(keys, build.tracker, 300);
   RemoveDuplicateRecords(keys);
   StoreL2Dictionary(build, ComponentName(fields, kL2DictionaryExt), fields, keys,
                     GetKeyCount(build, fields[0]), 400);
@@ -89,19 +95,31 @@ void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {
     throw CNotSupportedException();
   }
 
-  IdLists records(build.ScratchPath(u"l2rhc.la"));
-  uint32_t id = kNoId;
-  ForEachKey(build, fields, 190, [&](uint32_t record, const uint32_t* key, bool is_new) {
-    if (is_new && !dictionary->Lookup(key, static_cast<uint32_t>(fields.size()), &id)) {
+  // Sorted, the keys come in the order of their numbers: nobody needs to look them up.
+  const uint32_t width = static_cast<uint32_t>(fields.size());
+  CTmpFileRecordArray runs;  // key, first record, end
+  runs.Create(build.ScratchPath(u"l2rhc.la"), width + 2);
+  std::vector<uint32_t> run(width + 2);
+  ForEachRun(build, fields, 190, [&](const uint32_t* key, uint32_t begin, uint32_t end) {
+    std::copy_n(key, width, run.begin());
+    run[width] = begin;
+    run[width + 1] = end;
+    runs.Append(run.data());
+  });
+  ExternalSortL2Keys(runs, build.tracker, 500);
+  IdLists records(build.ScratchPath(u"l2rel.la"));
+  dictionary->ResetEnumeration();
+  uint32_t id;
+  const uint32_t* key = nullptr;
+  for (uint64_t i = 0; i < runs.GetCount(); ++i) {
+    const uint32_t* next = runs.At(i);
+    const auto is_same = [&] { return key && CompareUIntArraysEqual(key, next, width); };
+    if (!is_same() && !(dictionary->NextKey(&id, &key) && is_same())) {
       throw CNotSupportedException();
     }
-    records.Add(id, record);
-  });
-  // The sort needs the memory more than the dictionaries do.
-  const uint64_t budget = build.index->GetMemoryBudget();
-  build.index->SetMemoryBudget(0);
-  build.index->SetMemoryBudget(budget);
-  records.Sort(build.tracker, 500);
+    records.Add(id, next[width], next[width + 1]);
+  }
+  runs.Close();
   StoreRelationship(build, ComponentName(fields, kRelationshipExt), fields, records,
                     dictionary->GetHeaderWord(), 310);
   build.EndStep();

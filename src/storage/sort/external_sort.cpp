@@ -131,10 +131,11 @@ void CRunSorter::StepTo(uint64_t units) {
 
 // ---- Records of words --------------------------------------------------------------------------
 
-void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker) {
+void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker,
+                        uint32_t units) {
   uint32_t words = array.GetWords();
   // The C library sorts with a copy of the run.
-  CRunSorter sorter(array, tracker, 0, 2);
+  CRunSorter sorter(array, tracker, units, 2);
   sorter.SortRuns([&](uint8_t* records, uint64_t count) {
     qsort_r(
         records, count, words * 4,

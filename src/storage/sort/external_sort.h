@@ -145,7 +145,8 @@ void ExternalSort(CTmpFileArray<T>& array, Less less, const CHndl<CTrackCancelI>
                    });
 }
 
-void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker = {});
+void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker = {},
+                        uint32_t units = 0);
 // Leaves one of equal records that follow each other.
 void RemoveDuplicateRecords(CTmpFileRecordArray& array);
 
