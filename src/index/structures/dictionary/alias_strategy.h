@@ -17,12 +17,6 @@ class CAliasStrategy final : public EngineObject<CGGSearchStrategyI> {
     out->fuzzyPosition = false;
     return true;
   }
-  uint32_t GetAllowedErrors(uint32_t) override { return 0; }
-  const char16_t* GetEndChars() override { return u""; }
-  double SubstitutionCost(char16_t, char16_t) override { return 1.0; }
-  double NoiseCost(char16_t) override { return 1.0; }
-  double DoubleCost(char16_t) override { return 1.0; }
-  void SetDropAllowed(bool) override {}
 };
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_ALIAS_STRATEGY_H_

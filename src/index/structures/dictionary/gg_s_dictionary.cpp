@@ -39,14 +39,18 @@ CHndl<CGGDictionaryI> OpenUncompressedTreeDictionary(const CHndl<IStreamAdapter>
   return OpenDictionary<CGGTree>(stream, field, option, kMappedMemory);
 }
 
+CHndl<CGGTree> BuildMemoryTree(std::span<const String> words) {
+  std::vector<uint32_t> array{0};
+  GGTreeWriter writer([&](uint32_t value) { array.push_back(value); });
+  for (const String& word : words) writer.Add(word);
+  array[0] = writer.Finish();
+  return MakeEngineObject<CGGTree>(std::move(array));
+}
+
 bool BuildMemoryTreeDictionary(std::span<const String> words, CHndl<CGGDictionaryI>* out) {
   return Guarded([&] {
-    std::vector<uint32_t> array{0};
-    GGTreeWriter writer([&](uint32_t value) { array.push_back(value); });
-    for (const String& word : words) writer.Add(word);
-    array[0] = writer.Finish();
-    *out = MakeEngineObject<CGGSDictionary<CGGTree>>(MakeEngineObject<CGGTree>(std::move(array)), 0,
-                                                     u"", kManagedMemory);
+    *out =
+        MakeEngineObject<CGGSDictionary<CGGTree>>(BuildMemoryTree(words), 0, u"", kManagedMemory);
   });
 }
 

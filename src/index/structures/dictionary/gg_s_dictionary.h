@@ -48,6 +48,8 @@ CHndl<CGGDictionaryI> OpenUncompressedTreeDictionary(const CHndl<IStreamAdapter>
 // A dictionary of its own for words that no component holds: the i-th word gets id i. False when
 // they do not ascend by their units, each once, or when there are none.
 bool BuildMemoryTreeDictionary(std::span<const String> words, CHndl<CGGDictionaryI>* out);
+// Its tree alone, for a walk of one's own. Throws CException where the dictionary gives false.
+CHndl<CGGTree> BuildMemoryTree(std::span<const String> words);
 
 // ---- The dictionary ----------------------------------------------------------------------------
 
