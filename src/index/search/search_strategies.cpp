@@ -1,7 +1,5 @@
 #include "index/search/search_strategies.h"
 
-#include <algorithm>
-
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
@@ -57,13 +55,5 @@ bool CGGExactStrategy::GetCharAlternatives(const char16_t* text, uint32_t length
                                            CharAlternatives* out) {
   if (position >= length) return false;
   AcceptOnly(text[position], text[position], out);
-  return true;
-}
-
-bool CSubstStrategy::GetCharAlternatives(const char16_t* text, uint32_t length, uint32_t position,
-                                         CharAlternatives* out) {
-  if (position >= length) return false;
-  const auto [first, second] = std::minmax({ToUpper(text[position]), ToLower(text[position])});
-  AcceptOnly(first, second, out);
   return true;
 }

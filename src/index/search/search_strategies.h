@@ -10,6 +10,7 @@
 #ifndef INDEX_SEARCH_SEARCH_STRATEGIES_H_
 #define INDEX_SEARCH_SEARCH_STRATEGIES_H_
 
+#include "index/structures/dictionary/alias_strategy.h"
 #include "interfaces/index/search/search_strategy.h"
 
 struct ICharacterEquivalencyTable;
@@ -30,10 +31,6 @@ class CGGExactStrategy final : public EngineObject<CGGSearchStrategyI> {
 };
 
 // The same letters in either case.
-class CSubstStrategy final : public EngineObject<CGGSearchStrategyI> {
- public:
-  bool GetCharAlternatives(const char16_t* text, uint32_t length, uint32_t position,
-                           CharAlternatives* out) override;
-};
+using CSubstStrategy = CAliasStrategy;
 
 #endif  // INDEX_SEARCH_SEARCH_STRATEGIES_H_

@@ -13,6 +13,7 @@
 
 #include "index/search/search_strategies.h"
 #include "index/search/strategy_params.h"
+#include "index/search/word_substitutions.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
@@ -285,6 +286,7 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
     const auto& errors = params.errors_by_length;
     const auto first = std::find_if(errors.begin(), errors.end(), [](uint32_t n) { return n > 0; });
     exact_prefix_ = first == errors.end() ? 0 : static_cast<int32_t>(first - errors.begin());
+    words_ = params.words.empty() ? nullptr : std::make_unique<WordSubstitutions>(params.words);
     params_ = std::move(params);
   }
 
@@ -295,7 +297,11 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
     const char16_t after = position + 1 < length ? text[position + 1] : 0;
     out->fuzzyPosition = position >= exact_prefix_ && before != u' ';
     out->mayDrop = false;
-    out->substitutions.clear();
+    if (words_) {
+      words_->Find(text, length, position, &out->substitutions);
+    } else {
+      out->substitutions.clear();
+    }
 
     const auto rule = params_.chars.find(unit);
     if (position < exact_prefix_ || rule == params_.chars.end()) {
@@ -327,6 +333,7 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
 
   StrategyParams params_;  // with the substitutes of each letter ascending, its own cases included
   int32_t exact_prefix_ = 0;  // units at the beginning that must be right but for their case
+  std::unique_ptr<WordSubstitutions> words_;  // null: none
 };
 
 }  // namespace

@@ -125,6 +125,25 @@ TEST_F(SoundexLikeStrategyTest, ReadsTransitions) {
   for (auto [text, expected] : rows) EXPECT_EQ(At(text, 1), Is(expected)) << ToUtf8(text);
 }
 
+TEST_F(SoundexLikeStrategyTest, OffersOtherWords) {
+  const int32_t simple = ITransitionItem::kSimple;
+  spelling_->transitions = {{u"saint", u"st", simple}, {u"st, san", u"ste santa", simple}};
+  Create();
+  const auto words = [&](std::u16string_view text, int32_t position) {
+    CharAlternatives found;
+    found.substitutions.resize(3);
+    EXPECT_EQ(strategy_->GetCharAlternatives(text.data(), text.size(), position, &found), S_OK);
+    String all;
+    for (const auto& [other, length] : found.substitutions) all += Format("%s %u;", other, length);
+    return all;
+  };
+  EXPECT_EQ(words(u"SAINT MARY", 0), u"st 5;");
+  EXPECT_EQ(words(u"SAINT MARY", 6), u"");
+  EXPECT_EQ(words(u"St", 0), u"saint 2;santa 2;ste 2;");
+  EXPECT_EQ(words(u"in Santana", 3), u"ste 3;santa 3;st 5;san 5;");
+  EXPECT_EQ(words(std::u16string_view(u"saint").substr(0, 3), 0), u"");
+}
+
 TEST_F(SoundexLikeStrategyTest, DropsNoiseDoublesAndEnds) {
   spelling_->penalties = {{u"0,1"}};
   spelling_->noise = {{u"h"}};
