@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "index/search/component_files.h"
 #include "index/structures/dictionary/dictionary_fixture.h"
 #include "index/structures/shape/shape_fixture.h"
@@ -14,7 +16,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::Pair;
-using Ids = std::vector<uint32_t>;
+using Numbers = std::vector<uint32_t>;
 
 TEST(ComponentFiles, AreNamedByTheirFields) {
   EXPECT_EQ(ComponentName(3, kDictionaryExt), u"3.ggd");
@@ -30,16 +32,16 @@ std::string Written(Write&& write) {
 }
 
 // Key 0 leads to the record `id`.
-std::string Relationship(const Ids& fields, uint32_t id) {
+std::string Relationship(const Numbers& fields, uint32_t id) {
   return Written([&](CCompFileStream& out) {
     out.WriteUInt32(kComponentVersion);
     out.WriteUInt32(static_cast<uint32_t>(fields.size()));
     for (uint32_t field : fields) out.WriteUInt32(field);
-    StoreValues<uint32_t>(Ids{1, 2, 1, id}, out, 512);
+    StoreValues<uint32_t>(Numbers{1, 2, 1, id}, out, 512);
   });
 }
 
-std::string FieldNumbers(uint32_t field, const Ids& numbers) {
+std::string FieldNumbers(uint32_t field, const Numbers& numbers) {
   return Written([&](CCompFileStream& out) {
     out.WriteUInt32(kComponentVersion);
     out.WriteUInt32(field);
@@ -51,6 +53,12 @@ std::string Dictionary(uint32_t field, const StringArray& words) {
   return FieldNumbers(field, TreeArray(words));
 }
 
+StringArray ManyWords() {
+  StringArray words;
+  for (int i = 0; i < 2000; ++i) words.push_back(Format("%04d", i));
+  return words;
+}
+
 StringArray Words(CGGDictionaryI& dictionary) {
   StringArray words;
   const char16_t* word;
@@ -58,7 +66,7 @@ StringArray Words(CGGDictionaryI& dictionary) {
   return words;
 }
 
-std::string HelpingCache(uint32_t field, const Ids& keys) {
+std::string HelpingCache(uint32_t field, const Numbers& keys) {
   return Written([&](CCompFileStream& out) {
     out.WriteUInt32(field);
     StoreValues<uint32_t>(keys, out, 8192);
@@ -179,25 +187,36 @@ TEST_F(DataManager, KeepsNothingOfAnEarlierIndex) {
 }
 
 TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
+  // No label and no text.
+  const std::string labels = NumberBytes(0x00010001, 0, 0);
+  const std::string texts = NumberBytes(kComponentVersion, uint64_t{28}, uint64_t{48}, uint64_t{56},
+                                        uint64_t{1}, uint64_t{0}, 1, uint64_t{0}, uint64_t{0});
   storage_->files = {{"3.rel", Relationship({3}, 7)},
                      {"AddressesToSpatial.flrel", kLists},
                      {"KEYTOADDRESSES.rel", Relationship({0}, 9)},
+                     {"Labels.lfo", labels},
                      {"WordToLabels.flrel", "damaged"}};
   ASSERT_TRUE(Open());
   EXPECT_EQ(index_->GetRelationshipCount(), 1);
   EXPECT_EQ(index_->GetFlatRelationshipCount(), 0);
 
+  EXPECT_FALSE(index_->LoadDeferredComponents());  // without the texts of the labels
+  storage_->files["Labels.csa"] = texts;
   EXPECT_FALSE(index_->LoadDeferredComponents());
   storage_->files["WordToLabels.flrel"] = kLists;
   EXPECT_TRUE(index_->LoadDeferredComponents());
   EXPECT_TRUE(index_->LoadDeferredComponents());
   EXPECT_EQ(index_->GetRelationshipCount(), 2);
   EXPECT_EQ(index_->GetFlatRelationshipCount(), 2);
+  EXPECT_EQ(index_->GetLabelsCollectionCount(), 1);
+  CHndl<CGGAddressLabelsCollectionI> own, other;
+  ASSERT_TRUE(index_->GetLabelsCollection(0, &own) && index_->GetLabelsCollection(0, &other));
+  EXPECT_FALSE(own == other);
   CHndl<CFlatRelationshipI> first, second;
   ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &first));
   ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &second));
   EXPECT_FALSE(first == second);
-  Ids ids;
+  Numbers ids;
   ASSERT_TRUE(first->GetIds(0, &ids));
   EXPECT_THAT(ids, ElementsAre(7));
 }
@@ -234,6 +253,19 @@ TEST_F(DataManager, JoinsWhatBelongsToAField) {
   EXPECT_FALSE(Open());
 }
 
+TEST_F(DataManager, GivesDictionariesTheirMode) {
+  const auto towns = [](uint32_t field) { return Dictionary(field, {u"Bern", u"Zug"}); };
+  storage_->files = {{"1.ggd_chn", towns(1)}, {"2.ggd", towns(2)}, {"3.ggd", towns(3)}};
+  IndexOptions options;
+  options.search_modes = {u"", u"OnlyIntegers", u"CHNBrokering"};
+  ASSERT_TRUE(Open(options));
+  for (uint32_t field : {1, 2, 3}) {
+    CHndl<CGGDictionaryI> dictionary;
+    ASSERT_TRUE(index_->GetDictionaryByField(field, &dictionary));
+    EXPECT_EQ(Found(*dictionary, u"near Bern").size(), field < 3 ? 1 : 0) << field;
+  }
+}
+
 TEST_F(DataManager, ExtendsADictionaryInMemory) {
   storage_->files["2.ggd"] = Dictionary(2, {u"Bern", u"Zug"});
   ASSERT_TRUE(Open());
@@ -244,11 +276,15 @@ TEST_F(DataManager, ExtendsADictionaryInMemory) {
   EXPECT_FALSE(index_->CreateExtendedDictionary(1, more, 4, &towns));
 }
 
-TEST_F(DataManager, CopiesRelationshipsForEachCallerWhenAsked) {
+TEST_F(DataManager, MakesCopiesForEachCallerWhenAsked) {
   storage_->files["3.rel"] = Relationship({3}, 7);
+  ShapeFixture shapes;
+  shapes.Add({{{10, 50}, {11, 51}}});
+  storage_->files["7.shs"] = shapes.CompressedBytes();
+  storage_->files["7.bounds"] = kBounds;
   WriteBytes(folder_ / u"5.orel", Written([](CCompFileStream& out) {
                for (uint32_t word : {1, 2, 3}) out.WriteUInt32(word);
-               StoreValues<uint32_t>(Ids{1, 8}, out, 512);
+               StoreValues<uint32_t>(Numbers{1, 8}, out, 512);
              }));
   for (bool copy : {false, true}) {
     ASSERT_TRUE(Open({.copy_per_caller = copy}));
@@ -260,7 +296,49 @@ TEST_F(DataManager, CopiesRelationshipsForEachCallerWhenAsked) {
       EXPECT_EQ(String(first->GetName()), name);
       EXPECT_EQ(FirstId(*first), id);
     }
+    CHndl<CGGShapeStorageI> first, second;
+    ASSERT_TRUE(index_->GetShapeStorage(0, &first) && index_->GetShapeStorage(0, &second));
+    EXPECT_EQ(first == second, !copy);
+    EXPECT_EQ(second->GetShapeCount(), 1);
+    ShapeExtent extent;
+    ASSERT_TRUE(index_->GetExtent(&extent));
+    EXPECT_NEAR(extent.x_max, 11, 1e-6);  // not the stored bounds
   }
+}
+
+TEST_F(DataManager, KeepsBudgetsBeyond32Bits) {
+  storage_->files["2.ggd"] = Dictionary(2, ManyWords());
+  ASSERT_TRUE(Open());
+  EXPECT_EQ(index_->GetMemoryBudget(), 734003200);
+  const auto limit = [&](uint64_t budget) {
+    uint64_t bytes = 0, used, wanted;
+    EXPECT_TRUE(index_->SetMemoryBudget(budget));
+    EXPECT_TRUE(index_->GetMemoryUsage(&bytes, &used, &wanted));
+    return bytes;
+  };
+  EXPECT_GT(limit(uint64_t{4} << 30), limit(0));
+  ASSERT_TRUE(index_->Reload());
+  EXPECT_EQ(index_->GetMemoryBudget(), 734003200);
+}
+
+TEST_F(DataManager, Threads) {
+  const StringArray towns = ManyWords();
+  storage_->files = {{"2.ggd", Dictionary(2, towns)}, {"3.rel", Relationship({3}, 7)}};
+  IndexOptions options;
+  options.copy_per_caller = true;
+  ASSERT_TRUE(Open(options));
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < 10; ++round) {
+        CHndl<CGGDictionaryI> dictionary;
+        ASSERT_TRUE(index_->GetDictionaryByField(2, &dictionary));
+        EXPECT_EQ(Words(*dictionary), towns);
+        EXPECT_EQ(IdByName(u"3.rel"), 7);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_F(DataManager, ReadsAContainerInPlace) {
