@@ -1,0 +1,59 @@
+// Turns the record ids that a search found into rows: the texts of the stored fields and the shape.
+//
+//   auto rows = MakeEngineObject<CGGResultRecordAssembler>();
+//   if (!rows->Init(*index)) return false;                // once, for any number of results
+//   rows->SetResult(ids, nullptr);
+//   for (CHndl<CGGDatabaseRecordI> row; rows->NextRecord(&row);) {
+//     const char16_t* city = nullptr;
+//     if (!row->GetFieldValue(3, &city)) …
+//   }
+//
+// Threads may read rows of one result at the same time, each row by one of them. Rows keep what
+// they need of the index, also after the search.
+#ifndef INDEX_SEARCH_GG_RESULT_RECORD_ASSEMBLER_H_
+#define INDEX_SEARCH_GG_RESULT_RECORD_ASSEMBLER_H_
+
+#include <cstdint>
+#include <unordered_map>
+
+#include "interfaces/index/search/gg_data_manager.h"
+#include "interfaces/index/search/gg_database_record.h"
+#include "platform/core/lock.h"
+
+class CGGResultRecordAssembler final : public EngineObject<> {
+ public:
+  // False without stored values, and when a component cannot be read. An index may lack shapes.
+  bool Init(CGGDataManagerI& index);
+
+  // The result whose rows come next, from its first record on. With an area, records are left out
+  // that lie elsewhere: as far as the result, or the blocks in which shapes are stored, can tell.
+  void SetResult(const CHndl<CGGSearchResultI>& ids, const XYExtent* area);
+  void Reset();  // back to the first row
+  // False at the end, and when a record cannot be read.
+  bool NextRecord(CHndl<CGGDatabaseRecordI>* out);
+
+  const CHndl<CGGShapeStorageI>& GetShapeStorage() const { return shapes_; }  // may be empty
+  // "" for a field of the index that is not stored; false beyond its last one.
+  bool GetFieldValue(uint32_t record, uint32_t field, String* out);
+
+ private:
+  struct Column {
+    uint32_t position = kNoId;  // among the stored fields
+    CHndl<CGGDictionaryI> dictionary;
+  };
+
+  HmCriticalSection lock_;  // for the result, and for dictionaries, which lend their texts
+
+  CHndl<CGGReverseRelationshipI> values_;
+  std::unordered_map<uint32_t, Column> columns_;  // by field
+  uint64_t field_count_ = 0;                      // 1 + the last stored field
+  CHndl<CGGShapeStorageI> shapes_;
+  uint32_t shape_column_ = kNoId;
+
+  CHndl<CGGSearchResultI> ids_;
+  bool has_area_ = false;
+  bool test_shapes_ = false;  // the result does not look at the area itself
+  XYExtent area_;
+};
+
+#endif  // INDEX_SEARCH_GG_RESULT_RECORD_ASSEMBLER_H_

@@ -1,0 +1,196 @@
+#include "index/search/gg_result_record_assembler.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "index/search/component_files.h"
+#include "index/search/gg_data_manager.h"
+#include "index/structures/dictionary/dictionary_fixture.h"
+#include "index/structures/shape/shape_fixture.h"
+#include "interfaces/engine/plugins/primitive_shape.h"
+#include "storage/index-files/compound_file_factory.h"
+#include "storage/memory_storage.h"
+
+namespace {
+
+using testing::ElementsAre;
+using Ids = std::vector<uint32_t>;
+
+std::string Dictionary(uint32_t field, const std::vector<String>& words) {
+  return ComponentBytes(CompressedComponent([&](CCompFileStream& out) {
+    out.WriteUInt32(kComponentVersion);
+    out.WriteUInt32(field);
+    StoreValues<uint32_t>(TreeArray(words), out, 512);
+  }));
+}
+
+struct Column {
+  uint32_t field;
+  Ids numbers;  // else texts
+  StringArray texts = {};
+};
+
+std::string Values(uint32_t record_count, const std::vector<Column>& columns) {
+  return ComponentBytes(CompressedComponent([&](CCompFileStream& out) {
+    const auto count = static_cast<uint32_t>(columns.size());
+    out.WriteUInt32(kComponentVersion);
+    out.WriteUInt32(count);
+    for (const Column& column : columns) out.WriteUInt32(column.field);
+    out.WriteUInt32(record_count);
+    out.WriteUInt32(count);
+    for (const Column& column : columns) {
+      out.WriteUInt32(column.texts.empty() ? CGGReverseRelationshipI::kKeyId
+                                           : CGGReverseRelationshipI::kText);
+    }
+    const uint64_t starts = out.AlignToWord();
+    for (uint32_t i = 0; i < count; ++i) out.WriteUInt32(0);
+    for (uint32_t i = 0; i < count; ++i) {
+      const uint64_t start = out.AlignToWord();
+      out.SeekByte(starts + 4 * i);
+      out.WriteUInt32(static_cast<uint32_t>(start));
+      out.SeekByte(start);
+      if (columns[i].texts.empty()) {
+        StoreValues<uint32_t>(columns[i].numbers, out, 100);
+      } else {
+        StoreValues<String>(columns[i].texts, out, 100);
+      }
+    }
+  }));
+}
+
+class FoundIds final : public EngineObject<CGGSearchResultI> {
+ public:
+  explicit FoundIds(Ids ids, bool is_spatial = false)
+      : ids_(std::move(ids)), is_spatial_(is_spatial) {}
+  void Reset(const XYExtent* extent) override {
+    next_ = 0;
+    has_extent = extent != nullptr;
+  }
+  bool Next(uint32_t* id) override {
+    if (next_ == ids_.size()) return false;
+    *id = ids_[next_++];
+    return true;
+  }
+  uint32_t GetCount() override { return static_cast<uint32_t>(ids_.size()); }
+  bool IsSpatial() override { return is_spatial_; }
+
+  bool has_extent = false;
+
+ private:
+  const Ids ids_;
+  const bool is_spatial_;
+  size_t next_ = 0;
+};
+
+// Towns (field 2, a dictionary), notes (4) and the ids of their shapes (7).
+class ResultRecords : public testing::Test {
+ protected:
+  ResultRecords() {
+    EXPECT_TRUE(files_->Init(storage_.Get(), false));
+    ShapeFixture shapes{.block_size = 1};
+    for (double x : {10, 20, 30}) shapes.Add({{{x, 50}}});
+    storage_->files = {{"2.ggd", Dictionary(2, {u"Aarau", u"Bern", u"Chur"})},
+                       {"2_4_7.rev", Values(4, {{4, {9, 9, 9, 9}},
+                                                {2, {2, 0, kNoId, 1}},
+                                                {4, {}, {u"a", u"b", u"c", u"d"}},
+                                                {7, {0, 1, 2, kNoId}}})},
+                       {"7.shs", shapes.CompressedBytes()}};
+  }
+  bool Open() {
+    rows_ = MakeEngineObject<CGGResultRecordAssembler>();
+    return index_->LoadIndexDirectory(files_) && rows_->Init(*index_);
+  }
+  Ids Rest() {
+    Ids ids;
+    for (CHndl<CGGDatabaseRecordI> row; rows_->NextRecord(&row);) ids.push_back(row->GetRecordId());
+    return ids;
+  }
+  static String Field(CGGDatabaseRecordI& row, uint32_t field) {
+    const char16_t* text = u"old";
+    return row.GetFieldValue(field, &text) ? text : u"?";
+  }
+
+  ComPtr<MemoryStorageOpener> storage_ = MakeObject<MemoryStorageOpener>();
+  CHndl<CCompoundFileFactory> files_ = MakeEngineObject<CCompoundFileFactory>();
+  CHndl<CGGDataManager> index_ = MakeEngineObject<CGGDataManager>();
+  CHndl<CGGResultRecordAssembler> rows_;
+};
+
+TEST_F(ResultRecords, HaveTheTextsOfTheirFieldsAndAShape) {
+  ASSERT_TRUE(Open());
+  CHndl<CGGDatabaseRecordI> row;
+  EXPECT_FALSE(rows_->NextRecord(&row));  // no result yet
+  rows_->SetResult(MakeEngineObject<FoundIds>(Ids{1, 2, 3}), nullptr);
+  ASSERT_TRUE(rows_->NextRecord(&row));
+  index_->Unload();  // rows outlive the index
+
+  EXPECT_EQ(row->GetRecordId(), 1);
+  EXPECT_EQ(Field(*row, 2), u"Aarau");
+  EXPECT_EQ(Field(*row, 4), u"b");  // stored twice: the later column
+  EXPECT_EQ(Field(*row, 3), u"");   // not stored
+  EXPECT_EQ(Field(*row, 8), u"?");
+  ComPtr<IPrimitiveShape> shape, again;
+  ASSERT_TRUE(row->GetShape(shape.Out()));
+  ASSERT_TRUE(row->GetShape(again.Out()));
+  EXPECT_TRUE(shape == again);
+  ShapeExtent extent;
+  EXPECT_EQ(shape->GetExtent(0, &extent), S_OK);
+  EXPECT_NEAR(extent.x_min, 20, 1e-6);
+
+  ASSERT_TRUE(rows_->NextRecord(&row));
+  EXPECT_EQ(Field(*row, 2), u"");  // a record without a key
+  ASSERT_TRUE(rows_->NextRecord(&row));
+  EXPECT_FALSE(row->GetShape(shape.Out()));
+  EXPECT_FALSE(rows_->NextRecord(&row));
+}
+
+TEST_F(ResultRecords, LieInTheArea) {
+  ASSERT_TRUE(Open());
+  const XYExtent area{15, 0, 40, 60};
+  auto found = MakeEngineObject<FoundIds>(Ids{3, 2, 0, 1});
+  rows_->SetResult(found, &area);
+  EXPECT_TRUE(found->has_extent);
+  EXPECT_THAT(Rest(), ElementsAre(2, 1));
+  rows_->Reset();
+  EXPECT_THAT(Rest(), ElementsAre(2, 1));
+  // One that knows the area leaves records out itself.
+  rows_->SetResult(MakeEngineObject<FoundIds>(Ids{0, 1}, true), &area);
+  EXPECT_THAT(Rest(), ElementsAre(0, 1));
+  rows_->SetResult(found, nullptr);
+  EXPECT_FALSE(found->has_extent);
+  EXPECT_THAT(Rest(), ElementsAre(3, 2, 0, 1));
+}
+
+TEST_F(ResultRecords, NeedStoredValuesButNoShapes) {
+  storage_->files.erase("7.shs");
+  ASSERT_TRUE(Open());
+  const XYExtent area{15, 0, 40, 60};
+  rows_->SetResult(MakeEngineObject<FoundIds>(Ids{0, 4}), &area);
+  CHndl<CGGDatabaseRecordI> row;
+  ASSERT_TRUE(rows_->NextRecord(&row));
+  ComPtr<IPrimitiveShape> shape;
+  EXPECT_FALSE(row->GetShape(shape.Out()));
+  ASSERT_TRUE(rows_->NextRecord(&row));
+  EXPECT_EQ(Field(*row, 2), u"?");  // no such record
+  storage_->files.erase("2_4_7.rev");
+  EXPECT_FALSE(Open());
+}
+
+TEST_F(ResultRecords, AreReadBySeveralThreads) {
+  ASSERT_TRUE(Open());
+  rows_->SetResult(MakeEngineObject<FoundIds>(Ids(4000, 3)), nullptr);
+  std::atomic<int> good{0};
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (CHndl<CGGDatabaseRecordI> row; rows_->NextRecord(&row);) {
+        good += Field(*row, 2) == u"Bern" && Field(*row, 4) == u"d";
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(good, 4000);
+}
+
+}  // namespace
