@@ -1,0 +1,15 @@
+// The step that writes which fields the records have: datafieldsinfo.fld.
+//
+//   uint32 version                    0x00010000
+//   uint32 number of fields
+//   for each field, nothing aligned:
+//     uint32 length, uint16 units     its name
+//     uint32 length, uint16 units     the name of its type
+#ifndef INDEX_WRITERS_DATA_FIELDS_STEP_H_
+#define INDEX_WRITERS_DATA_FIELDS_STEP_H_
+
+#include "index/writers/build_context.h"
+
+void StoreDataFieldsInfo(BuildContext& build);
+
+#endif  // INDEX_WRITERS_DATA_FIELDS_STEP_H_

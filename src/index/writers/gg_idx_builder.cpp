@@ -1,0 +1,67 @@
+#include "index/writers/gg_idx_builder.h"
+
+#include "index/search/component_files.h"
+#include "index/search/gg_data_manager.h"
+#include "index/writers/data_fields_step.h"
+#include "index/writers/l1_dictionaries.h"
+#include "index/writers/shape/gg_shape_saver.h"
+#include "index/writers/shapes_step.h"
+#include "platform/system/files.h"
+#include "storage/index-files/track_cancel_stub.h"
+
+CGGIdxBuilder::CGGIdxBuilder() = default;
+
+CGGIdxBuilder::~CGGIdxBuilder() {
+  if (!is_half_) return;
+  build_.shape_saver.Reset();  // closes its files
+  // An empty one: no index opens with it.
+  CatchEngine(false, [&] {
+    build_.CreateComponent(kDataFieldsFile)->Close();
+    return true;
+  });
+}
+
+bool CGGIdxBuilder::Init(const CHndl<CGGDatabaseI>& source, const CHndl<CSimpleFileFactoryI>& files,
+                         const String& folder, const IndexBuildOptions& options,
+                         const CHndl<CTrackCancelI>& tracker) {
+  if (!source || !files) return false;
+  build_.source = source;
+  build_.options = options;
+  constexpr IndexBuildOptions kDefault;
+  for (auto size :
+       {&IndexBuildOptions::l2_dictionary_block_size, &IndexBuildOptions::relationship_block_size,
+        &IndexBuildOptions::reverse_relationship_block_size,
+        &IndexBuildOptions::shape_block_size}) {
+    if (build_.options.*size < 1) build_.options.*size = kDefault.*size;
+  }
+  return Start(files, folder, tracker) && Run([](BuildContext& build) {
+           InitShapeSaver(build);
+           if (!build.source->CacheData(build.shape_saver)) throw CNotSupportedException();
+         });
+}
+
+bool CGGIdxBuilder::InitForDataManager(const CHndl<CSimpleFileFactoryI>& files,
+                                       const String& folder, const CHndl<CTrackCancelI>& tracker) {
+  return files && Start(files, folder, tracker);
+}
+
+bool CGGIdxBuilder::Start(const CHndl<CSimpleFileFactoryI>& files, const String& folder,
+                          const CHndl<CTrackCancelI>& tracker) {
+  build_.files = files;
+  build_.folder = folder;
+  build_.tracker = tracker ? tracker : CHndl<CTrackCancelI>(MakeEngineObject<CTrackCancelStub>());
+  CreateFolder(folder);  // or it is there
+  build_.index = MakeEngineObject<CGGDataManager>();
+  is_half_ = is_sound_ = build_.index->LoadIndexDirectory(files, folder);
+  return is_sound_;
+}
+
+bool CGGIdxBuilder::StoreDataFieldsInfo() { return Run(::StoreDataFieldsInfo); }
+
+bool CGGIdxBuilder::StoreShapes() { return Run(::StoreShapes); }
+
+bool CGGIdxBuilder::BuildL1Dictionaries(const String& field_name,
+                                        const CHndl<CStandardizerI>& standardizer,
+                                        const String& word_separators) {
+  return Run(::BuildL1Dictionaries, field_name, standardizer, word_separators);
+}

@@ -1,0 +1,116 @@
+#include "index/writers/l1_dictionaries.h"
+
+#include "index/search/component_files.h"
+#include "index/writers/dictionary_file.h"
+#include "index/writers/key_spellings.h"
+#include "index/writers/key_words.h"
+#include "index/writers/numbered_texts.h"
+#include "storage/index-files/comp_storage_writer.h"
+#include "storage/sort/external_sort.h"
+
+namespace {
+
+// Fills `runs` with {key, first record}, one for each run of equal values. Returns the number of
+// records.
+uint32_t ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+                  CTmpFileArray<UIntPair>& runs) {
+  CHndl<CRLEStringStorageI> values;
+  if (!build.source->GetFieldStore(field, &values)) throw CNotSupportedException();
+  NumberedTexts texts(build.folder);
+  values->BeginRead();
+  uint32_t record = 0;
+  {
+    CProgressStepper progress(build.tracker, 50, values->GetCount());
+    String last;
+    for (const char16_t* value; values->Next(&value); ++record) {
+      const std::u16string_view key = Trim(ViewOf(value));
+      if (record == 0 || key != last) {
+        texts.Add(key, record);
+        last = key;
+      }
+      progress.Tick();
+    }
+  }
+  // Else a record would get the key of another.
+  if (record != build.source->GetRecordCount()) throw CNotSupportedException();
+  build.Trace(3, u"_MakeUniqueKeys::sort %u keys\n", texts.GetCount());
+  texts.Sort(keys, runs, build.tracker, 150);
+  build.Trace(3, u"_GetUniqueKeysFromDB = %u\n", keys.GetCount());
+  return record;
+}
+
+void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<UIntPair>& runs,
+                       uint32_t record_count) {
+  constexpr uint32_t kValuesPerBlock = 8192, kUnits = 650;
+  build.Trace(2, u"Building helping cache\n");
+  ExternalSort(
+      runs, [](const UIntPair& a, const UIntPair& b) { return a.second < b.second; }, build.tracker,
+      kUnits / 2);
+
+  CCompFileStream stream(CZStream::kWriting);
+  stream.Open(build.ScratchPath(ComponentName(field, kHelpingCacheExt)),
+              CCompFileStream::kComponentWords);
+  stream.WriteUInt32(field);
+  QBIndex::CCompStorageWriter<uint32_t> keys(stream, kValuesPerBlock, build.options.wide);
+  CProgressStepper progress(build.tracker, kUnits - kUnits / 2, record_count);
+  uint32_t record = 0;
+  for (uint64_t i = 0; i < runs.GetCount(); ++i) {
+    const uint32_t key = runs.At(i).first;
+    const uint32_t end = i + 1 < runs.GetCount() ? runs.At(i + 1).second : record_count;
+    for (; record < end; ++record) {
+      keys.Add(key);
+      progress.Tick();
+    }
+  }
+  keys.Finish();
+  stream.Close();
+}
+
+void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+                const CHndl<CStandardizerI>& standardizer, const String& separators) {
+  NumberedTexts texts(build.folder);
+  {
+    CProgressStepper progress(build.tracker, 50, keys.GetCount());
+    std::vector<String> key_words;
+    for (uint32_t key = 0; key < keys.GetCount(); ++key) {
+      SplitKeyIntoWords(keys.Get(key), standardizer, separators, &key_words);
+      for (const String& word : key_words) texts.Add(word, key);
+      progress.Tick();
+    }
+  }
+  build.Trace(3, u"Read %u words lsaKeys\n", texts.GetCount());
+  if (texts.GetCount() == 0) return;
+
+  CFileStringStorage words;
+  words.Create(build.ScratchPath(ComponentName(field, u".uwtmp")));
+  CTmpFileArray<UIntPair> keys_of_words;
+  keys_of_words.Create(build.ScratchPath(u"w2l1idc.la"));
+  texts.Sort(words, keys_of_words, build.tracker, 150);
+  build.Trace(2, u"Building words GG Tree\n");
+  StoreDictionary(build, ComponentName(field, kWordsExt), field, words, 100);
+  BuildWordsToKeysRelationship(build, field, static_cast<uint32_t>(words.GetCount()),
+                               keys_of_words);
+}
+
+}  // namespace
+
+void BuildL1Dictionaries(BuildContext& build, const String& field_name,
+                         const CHndl<CStandardizerI>& standardizer, const String& word_separators) {
+  build.Trace(1, u"Building L1 dictionary for %s\n", field_name);
+  build.StartStep(word_separators.empty() ? 1000 : 2000);
+  const uint32_t field = build.FindField(field_name);
+
+  CFileStringStorage keys;
+  keys.Create(build.ScratchPath(ComponentName(field, u".uktmp")));
+  CTmpFileArray<UIntPair> runs;
+  runs.Create(build.ScratchPath(u"runs.la"));
+  const uint32_t record_count = ReadKeys(build, field, keys, runs);
+  build.Trace(2, u"Building GG Tree\n");
+  StoreDictionary(build, ComponentName(field, kDictionaryExt), field, keys, 100);
+  BuildHelpingCache(build, field, runs, record_count);
+  runs.Close();
+
+  if (standardizer) BuildStandardizedKeys(build, field, keys, standardizer);
+  if (!word_separators.empty()) BuildWords(build, field, keys, standardizer, word_separators);
+  build.EndStep();
+}

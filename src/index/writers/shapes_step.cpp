@@ -1,0 +1,51 @@
+#include "index/writers/shapes_step.h"
+
+#include "index/search/component_files.h"
+#include "index/writers/shape/gg_shape_saver.h"
+
+void InitShapeSaver(BuildContext& build) {
+  const uint32_t field = build.FindField(u"Shape");
+  ShapeExtent extent;
+  const SCoordref* coordref;
+  if (!build.source->Rewind() || !build.source->GetExtent(&extent) ||
+      !build.source->GetSpatialReferenceDescription(&coordref)) {
+    throw CNotSupportedException();
+  }
+  const auto create_file = [&](std::u16string_view extension) {
+    auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+    stream->Open(build.ScratchPath(ComponentName(field, extension)),
+                 CCompFileStream::kComponentWords);
+    return stream;
+  };
+  ShapeSaverFiles files;
+  files.storage = build.CreateComponent(ComponentName(field, kShapesExt));
+  files.scratch = create_file(u".tmp");
+  files.helping_cache = create_file(kHelpingCacheExt);
+  files.helping_cache->WriteUInt32(field);
+  files.relationship = build.CreateComponent(ComponentName(field, kRelationshipExt));
+  for (uint32_t word : {kComponentVersion, 1u, field}) files.relationship->WriteUInt32(word);
+  files.folder = build.folder;
+  files.field_number = field;
+  files.shape_block_size = build.options.shape_block_size;
+  files.relationship_block_size = build.options.reverse_relationship_block_size;
+  files.wide = build.options.wide;
+
+  build.Trace(3, u"CGGShapeSaver::Init()\n");
+  build.shape_saver = MakeEngineObject<CGGShapeSaver>();
+  if (!build.shape_saver->Init(extent, *coordref, files)) throw CNotSupportedException();
+}
+
+void StoreShapes(BuildContext& build) {
+  constexpr uint32_t kUnits = 1000;
+  if (!build.source || !build.shape_saver) throw CNotSupportedException();
+  build.StartStep();
+  // The n-th shape is that of record n.
+  if (build.shape_saver->GetShapeCount() != build.source->GetRecordCount()) {
+    throw CNotSupportedException();
+  }
+  build.Trace(3, u"Store shapes...\n");
+  if (!build.shape_saver->Store(build.tracker, kUnits) || !build.shape_saver->Close()) {
+    throw CNotSupportedException();
+  }
+  build.EndStep();
+}

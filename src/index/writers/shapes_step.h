@@ -1,0 +1,18 @@
+// The steps that take the shapes of all records and store them.
+//
+//   InitShapeSaver(build);
+//   build.source->CacheData(build.shape_saver);       // hands in the shape of each record
+//   StoreShapes(build);
+//
+// 7.shs    the shapes of field 7, "Shape"
+// 7.rel    from each shape to its records
+// 7.ggh    in the build's folder: uint32 field, then as a value storage the shape of each record
+#ifndef INDEX_WRITERS_SHAPES_STEP_H_
+#define INDEX_WRITERS_SHAPES_STEP_H_
+
+#include "index/writers/build_context.h"
+
+void InitShapeSaver(BuildContext& build);
+void StoreShapes(BuildContext& build);
+
+#endif  // INDEX_WRITERS_SHAPES_STEP_H_

@@ -1,0 +1,119 @@
+#include "index/writers/gg_idx_builder.h"
+
+#include <gmock/gmock.h>
+
+#include "index/build_output.h"
+#include "index/made_records.h"
+#include "index/search/gg_data_manager.h"
+#include "storage/container_fixture.h"
+#include "storage/test_tracker.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+struct Build : BuildOutput {
+  CHndl<MadeRecords> MakeSource(StringArray fields, std::vector<MadeRecord> records) const {
+    return MakeEngineObject<MadeRecords>(ToWide(folder.Native()), std::move(fields),
+                                         std::move(records));
+  }
+  CHndl<MadeRecords> MakeTrees() const {
+    return MakeSource({u"Tree", u"Shape"}, {{{u"Elm"}, PointShape(1, 2)}, {{u"Oak"}}});
+  }
+  bool Init(const CHndl<CGGDatabaseI>& source, const CHndl<CTrackCancelI>& tracker = {}) {
+    return builder->Init(source, files, scratch, {}, tracker);
+  }
+  bool Opens() const { return MakeEngineObject<CGGDataManager>()->LoadIndexDirectory(files); }
+
+  CHndl<CGGIdxBuilder> builder = MakeEngineObject<CGGIdxBuilder>();
+};
+
+// A source that loses the shape of its first record.
+class ShapelessRecords final : public MadeRecords {
+ public:
+  using MadeRecords::MadeRecords;
+  bool CacheData(const CHndl<CGGShapeSaverI>&) override { return MadeRecords::CacheData({}); }
+};
+
+TEST(IdxBuilder, DescribesTheFields) {
+  Build build;
+  const auto source = build.MakeSource({u"abc", u"Shape"}, {{{u""}}});
+  source->types = {u"text", u""};
+  ASSERT_TRUE(build.Init(source));
+  ASSERT_TRUE(build.builder->StoreDataFieldsInfo());
+  // Nothing is aligned: the second length begins in the middle of a word.
+  const std::string bytes = build.storage->files["datafieldsinfo.fld"];
+  EXPECT_EQ(bytes.substr(0, 30), NumberBytes(0x00010000, 2, 3, u'a', u'b', u'c', uint16_t{4},
+                                             uint16_t{0}, u't', u'e', u'x', u't'));
+}
+
+TEST(IdxBuilder, NumbersTheValuesOfAField) {
+  Build build;
+  const auto source = build.MakeSource({u"Letters", u"Shape", u"Tree"}, {{{u"AB", u"", u"Elm"}},
+                                                                         {{u" AB\t", u"", u"Elm"}},
+                                                                         {{u"A", u"", u"Oak"}},
+                                                                         {{u"AB", u"", u" "}}});
+  ASSERT_TRUE(build.Init(source));
+  ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes());
+  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"letters"));
+  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Tree"));
+
+  EXPECT_EQ(build.storage->files["2.ggd"].substr(0, 8), NumberBytes(0x00010000, 2));
+  EXPECT_THAT(
+      ReadValues<uint32_t>(build.files, u"0.ggd", 8),
+      ElementsAre(19, 0, 0, 0, 1, 1, 0, 1, 1, 1, 0, 4, 0, 1, 2, 0, u'B', 1, 7, 0, 1, 1, u'A', 12));
+  const String cache = JoinPath(build.scratch, u"2.ggh");
+  EXPECT_EQ(FileBytes(cache).substr(0, 4), NumberBytes(2));
+  // An empty value is a key, too.
+  EXPECT_THAT(ReadValues<uint32_t>({}, cache, 4), ElementsAre(1, 1, 2, 0));
+  EXPECT_THAT(ReadValues<uint32_t>({}, JoinPath(build.scratch, u"0.ggh"), 4),
+              ElementsAre(1, 1, 0, 1));
+}
+
+TEST(IdxBuilder, WantsAShapeForEachRecord) {
+  const std::vector<MadeRecord> records = {{{u"Elm"}}};
+  Build build;
+  EXPECT_FALSE(build.builder->StoreDataFieldsInfo());
+  EXPECT_FALSE(build.Init({}));
+  EXPECT_FALSE(build.Init(build.MakeSource({u"Tree"}, records)));
+  EXPECT_FALSE(build.builder->StoreDataFieldsInfo());
+
+  // Or the next record's would take its place.
+  Build shapeless;
+  ASSERT_TRUE(shapeless.Init(MakeEngineObject<ShapelessRecords>(
+      ToWide(shapeless.folder.Native()), StringArray{u"Tree", u"Shape"}, records)));
+  EXPECT_FALSE(shapeless.builder->StoreShapes());
+}
+
+TEST(IdxBuilder, LeavesNoHalfIndexThatOpens) {
+  for (const bool is_disk_full : {false, true}) {
+    Build build;
+    ASSERT_TRUE(build.Init(build.MakeTrees()));
+    ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes());
+    EXPECT_TRUE(build.Opens());
+    if (is_disk_full) build.storage->failure = HResultFromSystemError(kErrorDiskFull);
+    EXPECT_EQ(build.builder->BuildL1Dictionaries(u"Tree"), !is_disk_full);
+    build.storage->failure = S_OK;
+    EXPECT_EQ(build.builder->BuildL1Dictionaries(u"Tree"), !is_disk_full);
+    build.builder.Reset();
+    EXPECT_FALSE(build.Opens());
+  }
+}
+
+TEST(IdxBuilder, StopsWhereverItIsCancelled) {
+  const auto run = [](const CHndl<Tracker>& tracker) {
+    Build build;
+    return build.Init(build.MakeTrees(), tracker) && build.builder->StoreDataFieldsInfo() &&
+           build.builder->StoreShapes() && build.builder->BuildL1Dictionaries(u"Tree", {}, u" ");
+  };
+  const auto counter = MakeEngineObject<Tracker>();
+  ASSERT_TRUE(run(counter));
+  ASSERT_GT(counter->questions, 2);
+  for (int at = 1; at <= counter->questions; ++at) {
+    const auto tracker = MakeEngineObject<Tracker>();
+    tracker->cancel_at = at;
+    EXPECT_FALSE(run(tracker)) << at;
+  }
+}
+
+}  // namespace
