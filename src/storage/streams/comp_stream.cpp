@@ -102,3 +102,9 @@ String ReadBitStreamString(CCompStream& stream) {
   AppendBits(stream, uint64_t{stream.ReadUInt32()} * 16, text);
   return text;
 }
+
+void WriteStreamString(CCompStream& stream, std::u16string_view text) {
+  if (text.size() > UINT32_MAX) throw CNotSupportedException();
+  stream.WriteUInt32(static_cast<uint32_t>(text.size()));
+  stream.WriteBits(text.data(), text.size() * 16);
+}

@@ -232,5 +232,6 @@ void AppendBits(CCompStream& stream, uint64_t bits, Container& out) {
 
 // A 32-bit count of units, then the units.
 String ReadBitStreamString(CCompStream& stream);
+void WriteStreamString(CCompStream& stream, std::u16string_view text);
 
 #endif  // STORAGE_STREAMS_COMP_STREAM_H_
