@@ -55,6 +55,8 @@ struct CGGSearchStrategyI {
   virtual double DoubleCost(char16_t /*doubled*/) { return 1.0; }
   // True at the start; false clears mayDrop and fuzzyPosition of later answers.
   virtual void SetDropAllowed(bool /*allowed*/) {}
+  // Who answers: the same for all wrappers of one strategy. Dictionaries remember results by it.
+  virtual const void* GetIdentity() { return this; }
   virtual CMyUnknownI* GetUnknown() = 0;
 
  protected:

@@ -30,13 +30,12 @@ class StreamArray;
 struct CGGDictionaryI : CGGMemoryConsumerI {
   virtual bool Clone(CHndl<CGGDictionaryI>* out) = 0;
   virtual bool IsLoaded() = 0;  // the word tree is there
-  virtual void ClearMatchCache() = 0;
+  virtual void ClearMatchCache() = 0;  // needed when a strategy has got other settings
 
   // The ids of the words that equal the text, as exactly as the strategy wants it.
   virtual bool Search(const char16_t* text, uint32_t length,
                       const CHndl<CGGSearchStrategyI>& strategy, CHndl<CGGSearchResultI>* out) = 0;
-  // The words that the text can begin with, for each length that matches. The text must end in a
-  // zero unit too.
+  // The words that the text can begin with, for each length that matches.
   //   exact_positions: null, or one byte per position; not 0: only the same letter, in either case
   //   own_words_only: leave out the linked dictionaries
   //   prefix_mode: the last word of the text may be incomplete
