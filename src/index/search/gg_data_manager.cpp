@@ -6,6 +6,7 @@
 
 #include "index/search/component_files.h"
 #include "index/search/data_fields_info.h"
+#include "index/search/gg_search.h"
 #include "index/structures/component.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/structures/dictionary/gg_s_dictionary.h"
@@ -180,6 +181,12 @@ bool CGGDataManager::Reload() {
 
 void CGGDataManager::Unload() {
   HmAutoLock guard(lock_);
+  std::deque<std::unique_ptr<CGGSearch>> searches;
+  {
+    HmAutoLock search_guard(search_lock_);
+    searches.swap(idle_searches_);
+    ++opening_;
+  }
   memory_.ReleaseAll();
   components_ = Components();
 }
@@ -379,8 +386,31 @@ bool CGGDataManager::GetHelpingCache(uint32_t field, Numbers* out) {
 
 // ---- Searches ----------------------------------------------------------------------------------
 
-bool CGGDataManager::CreateSearch(SearchBudget*, CHndl<CGGSearchI>*) { return false; }
-void CGGDataManager::ReturnSearch(CGGSearch*) {}
+bool CGGDataManager::CreateSearch(SearchBudget* budget, CHndl<CGGSearchI>* out) {
+  return Guarded([&] {
+    std::unique_ptr<CGGSearch> search = TakeIdleSearch();
+    if (!search) {
+      HmAutoLock guard(lock_);
+      search = std::make_unique<CGGSearch>(*this, opening_);
+    }
+    *out = search.release()->HandOut(CHndl<CGGDataManagerI>(this), budget);
+  });
+}
+
+std::unique_ptr<CGGSearch> CGGDataManager::TakeIdleSearch() {
+  HmAutoLock guard(search_lock_);
+  if (idle_searches_.empty()) return nullptr;
+  std::unique_ptr<CGGSearch> search = std::move(idle_searches_.front());
+  idle_searches_.pop_front();
+  return search;
+}
+
+void CGGDataManager::ReturnSearch(CGGSearch* search) {
+  std::unique_ptr<CGGSearch> returned(search);  // goes away after the lock, unless it is kept
+  Guarded(search_lock_, [&] {
+    if (returned->GetOpening() == opening_) idle_searches_.push_back(std::move(returned));
+  });
+}
 
 // ---- Handing out components --------------------------------------------------------------------
 

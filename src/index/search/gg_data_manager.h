@@ -10,6 +10,8 @@
 #define INDEX_SEARCH_GG_DATA_MANAGER_H_
 
 #include <cstdint>
+#include <deque>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -205,17 +207,23 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   bool HasOwnCopies() const { return options_.copy_per_caller && !IsMapped(); }
   bool IsMapped() const { return files_ && files_->IsMapped(); }
 
+  std::unique_ptr<CGGSearch> TakeIdleSearch();  // empty when there is none
+
   // Join what several files tell about one field.
   void AttachWords();
   void AttachFrequencies();
 
-  HmCriticalSection lock_;  // taken before the locks of components and memory
+  HmCriticalSection lock_;  // taken before the locks of components, memory and searches
   CHndl<CSimpleFileFactoryI> files_;
   String folder_;
   IndexOptions options_;
   MemoryManager memory_;
   uint64_t memory_budget_ = 0;  // in bytes
   Components components_;
+
+  HmCriticalSection search_lock_;
+  std::deque<std::unique_ptr<CGGSearch>> idle_searches_;  // the oldest first
+  uint64_t opening_ = 0;  // counts what was opened: searches over an earlier index go away
 };
 
 #endif  // INDEX_SEARCH_GG_DATA_MANAGER_H_

@@ -1,0 +1,330 @@
+#include "index/search/gg_search.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "index/structures/component.h"
+#include "platform/other/timing_service.h"
+
+namespace {
+
+std::vector<KeyCandidate> ReadCandidates(CGGSearchResultI& keys) {
+  std::vector<KeyCandidate> candidates;
+  keys.Reset(nullptr);
+  for (CGGSDHit hit; keys.NextItem(&hit);) candidates.push_back({hit.id, hit.score});
+  return candidates;
+}
+
+// Those that are among `others`, best first.
+std::vector<KeyCandidate> Intersect(std::vector<KeyCandidate> candidates,
+                                    std::vector<KeyCandidate> others) {
+  std::ranges::sort(others, {}, &KeyCandidate::id);
+  std::erase_if(candidates, [&](const KeyCandidate& candidate) {
+    return !std::ranges::binary_search(others, candidate.id, {}, &KeyCandidate::id);
+  });
+  std::ranges::stable_sort(candidates, std::greater(), &KeyCandidate::score);
+  return candidates;
+}
+
+}  // namespace
+
+// ---- Results -----------------------------------------------------------------------------------
+
+void CGGSearchResult::Clear() {
+  ids_.clear();
+  large_set_.Reset();
+  next_ = 0;
+}
+
+void CGGSearchResult::Reset(const XYExtent* extent) {
+  next_ = 0;
+  if (large_set_) large_set_->Reset(extent);
+}
+
+bool CGGSearchResult::Next(uint32_t* id) {
+  if (large_set_) return large_set_->Next(id);
+  if (next_ == ids_.size()) return false;
+  *id = ids_[next_++];
+  return true;
+}
+
+// ---- The object --------------------------------------------------------------------------------
+
+CGGSearch::CGGSearch(CGGDataManagerI& index, uint64_t opening)
+    : opening_(opening), rows_(MakeEngineObject<CGGResultRecordAssembler>()) {
+  if (!rows_->Init(index)) throw CNotSupportedException();
+  for (uint32_t i = 0; i < index.GetRelationshipCount(); ++i) {
+    Path path;
+    if (!index.GetRelationship(i, &path.records)) throw CNotSupportedException();
+    for (uint32_t j = 0; j < path.records->GetFieldCount(); ++j) {
+      path.fields.push_back(path.records->GetField(j));
+    }
+    if (path.fields.size() > 1) index.GetL2DictionaryByFields(path.fields, &path.keys);
+    paths_.push_back(std::move(path));
+  }
+}
+
+CHndl<CGGSearchI> CGGSearch::HandOut(const CHndl<CGGDataManagerI>& index, SearchBudget* budget) {
+  index_ = index;
+  budget_ = budget;
+  return CHndl<CGGSearchI>(this);
+}
+
+void CGGSearch::Release() {
+  if (reference_count_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+  Reset();
+  rows_->SetResult({}, nullptr);
+  // The index may go with this reference, and the search with it.
+  const CHndl<CGGDataManagerI> index = std::exchange(index_, {});
+  index->ReturnSearch(this);
+}
+
+// ---- The request -------------------------------------------------------------------------------
+
+bool CGGSearch::Reset() {
+  return Guarded([&] {
+    conditions_.clear();
+    steps_.clear();
+    has_conditions_ = has_location_ = false;
+    threshold_ = -1;
+    is_prepared_ = false;
+    result_ = MakeEngineObject<CGGSearchResult>();  // someone may still read the one before
+  });
+}
+
+bool CGGSearch::SetLocation(double x, double y) {
+  threshold_ = -1;
+  has_location_ = true;
+  x_ = x;
+  y_ = y;
+  return true;
+}
+
+bool CGGSearch::AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) {
+  return Guarded([&] {
+    if (!keys) return false;
+    std::vector<KeyCandidate> candidates = ReadCandidates(*keys);
+    const auto condition = std::ranges::find(conditions_, field, &SearchCondition::field);
+    const bool is_new = condition == conditions_.end();
+    steps_.reserve(steps_.size() + 1);
+    if (is_new) {
+      const bool has_keys = !candidates.empty();
+      conditions_.push_back({field, std::move(candidates), has_keys, 0.0});
+    } else {
+      candidates = Intersect(condition->candidates, std::move(candidates));
+      if (candidates.empty()) return false;
+      condition->candidates = std::move(candidates);
+    }
+    steps_.push_back(is_new);
+    has_conditions_ = true;
+    is_prepared_ = false;
+    return true;
+  });
+}
+
+bool CGGSearch::Undo() {
+  if (steps_.empty()) return true;
+  if (steps_.back()) conditions_.pop_back();
+  steps_.pop_back();
+  is_prepared_ = false;
+  return true;
+}
+
+bool CGGSearch::GetCondition(uint32_t index, uint32_t* field, double* score) {
+  if (index >= conditions_.size()) return false;
+  const SearchCondition& condition = conditions_[index];
+  const uint32_t candidate = is_prepared_ ? combinations_[index] : 0;
+  if (candidate >= condition.candidates.size()) return false;
+  *field = condition.field;
+  *score = condition.candidates[candidate].score;
+  return true;
+}
+
+bool CGGSearch::SetWeights(const double* weights, uint32_t count) {
+  for (uint32_t i = 0; i < std::min<size_t>(count, conditions_.size()); ++i) {
+    conditions_[i].weight = weights[i];
+  }
+  if (is_prepared_) combinations_.Weigh();
+  return true;
+}
+
+bool CGGSearch::SetThreshold(double score) {
+  threshold_ = score;
+  return true;
+}
+
+// ---- Choosing an index -------------------------------------------------------------------------
+
+bool CGGSearch::Prepare() {
+  return Guarded([&] {
+    pending_keys_.clear();
+    next_key_ = 0;
+    is_prepared_ = true;
+    path_ = ChoosePath();
+    only_ = kNoId;
+    if (path_ && path_->fields.size() == 1) {
+      const auto condition =
+          std::ranges::find(conditions_, path_->fields[0], &SearchCondition::field);
+      only_ = static_cast<uint32_t>(condition - conditions_.begin());
+    } else if (path_ && !FindComponents()) {
+      path_ = nullptr;
+    }
+    combinations_.Start(&conditions_, only_);
+    return path_ != nullptr;
+  });
+}
+
+const CGGSearch::Path* CGGSearch::ChoosePath() const {
+  const Path* best = nullptr;
+  size_t most = 0;
+  for (const Path& path : paths_) {
+    const size_t covered =
+        std::ranges::count_if(conditions_, [&](const SearchCondition& condition) {
+          return std::ranges::find(path.fields, condition.field) != path.fields.end();
+        });
+    if (covered > most || (best && covered == most && path.fields.size() < best->fields.size())) {
+      best = &path;
+      most = covered;
+    }
+  }
+  return best;
+}
+
+bool CGGSearch::FindComponents() {
+  if (!path_->keys) return false;
+  compound_key_.assign(path_->fields.size(), kNoId);
+  components_.clear();
+  for (const SearchCondition& condition : conditions_) {
+    const auto field = std::ranges::find(path_->fields, condition.field);
+    if (field == path_->fields.end()) return false;
+    components_.push_back(static_cast<uint32_t>(field - path_->fields.begin()));
+  }
+  return true;
+}
+
+// ---- Finding records ---------------------------------------------------------------------------
+
+bool CGGSearch::FindNext() {
+  return Guarded([&] {
+    if (!result_) return false;
+    result_->Clear();
+    if (!is_prepared_) Prepare();
+    if (has_location_ && std::ranges::all_of(conditions_, [&](const SearchCondition& condition) {
+          return index_->HasProximityIndex(condition.field);
+        })) {
+      return FindAroundLocation();
+    }
+    if (!path_) return false;
+    for (;;) {
+      while (next_key_ < pending_keys_.size()) {
+        CHndl<CGGSearchResultI> records;
+        if (!path_->records->GetIds(pending_keys_[next_key_++], &records)) return false;
+        const bool found = Collect(records);
+        if (IsStopped() || found) return found;
+      }
+      if (!FindKeys()) return false;
+    }
+  });
+}
+
+bool CGGSearch::FindKeys() {
+  pending_keys_.clear();
+  next_key_ = 0;
+  // The first compound key is always tried: the best that there is may be below the threshold.
+  const bool is_first = path_->keys && !combinations_.HasStarted();
+  const double threshold = is_first ? -std::numeric_limits<double>::infinity() : threshold_;
+  if (!combinations_.Next(threshold, [&] { return IsStopped(); })) return false;
+  if (!path_->keys) {
+    pending_keys_.push_back(conditions_[only_].candidates[combinations_[only_]].id);
+    return true;
+  }
+  for (size_t i = 0; i < conditions_.size(); ++i) {
+    compound_key_[components_[i]] = conditions_[i].candidates[combinations_[i]].id;
+  }
+  path_->keys->Find(compound_key_.data(), static_cast<uint32_t>(compound_key_.size()),
+                    &pending_keys_);
+  return !IsStopped();
+}
+
+bool CGGSearch::FindAroundLocation() {
+  if (conditions_.empty() || combinations_.HasEnded()) return false;
+  combinations_.End();
+  CHndl<CGGSearchResultI> records;
+  return index_->ProximitySearch(conditions_, x_, y_, &records) && Collect(records, true);
+}
+
+bool CGGSearch::Collect(const CHndl<CGGSearchResultI>& records, bool ask_budget) {
+  records->Reset(nullptr);
+  uint32_t count = 0;
+  for (uint32_t id; records->Next(&id);) {
+    if (++count > CGGSearchResult::kMostCopied) {
+      records->Reset(nullptr);
+      result_->Take(records);
+      return true;
+    }
+    result_->Add(id);
+    if (ask_budget && IsStopped()) break;
+  }
+  return count > 0;
+}
+
+bool CGGSearch::IsStopped() {
+  if (!budget_) return false;
+  if (!budget_->stopped && ++budget_->counter >= budget_->period) {
+    budget_->counter = 0;
+    double elapsed = 0;
+    if (budget_->timer) budget_->timer->Elapsed(budget_->timer_id, &elapsed);
+    budget_->stopped = elapsed > budget_->limit;
+  }
+  return budget_->stopped;
+}
+
+bool CGGSearch::FindNear(const double* point, double radius, CHndl<CGGSearchResultI>* out) {
+  return Guarded([&] {
+    const CHndl<CGGShapeStorageI>& shapes = rows_->GetShapeStorage();
+    std::vector<uint32_t> keys;
+    if (!shapes || !shapes->FindShapesNear(point[0], point[1], radius, &keys)) return false;
+    const std::vector<uint32_t> fields{shapes->GetShapeFieldNumber()};
+    const auto path = std::ranges::find(paths_, fields, &Path::fields);
+    if (path == paths_.end()) return false;
+    auto result = MakeEngineObject<CGGSearchResult>();
+    for (uint32_t key : keys) {
+      CHndl<CGGSearchResultI> records;
+      if (!path->records->GetIds(key, &records)) return false;
+      records->Reset(nullptr);
+      for (uint32_t id; records->Next(&id);) result->Add(id);
+    }
+    *out = std::move(result);
+    return true;
+  });
+}
+
+// ---- What belongs to the search ----------------------------------------------------------------
+
+namespace {
+
+template <class From, class To>
+bool Give(const CHndl<From>& object, CHndl<To>* out) {
+  if (!object) return false;
+  *out = object;
+  return true;
+}
+
+}  // namespace
+
+bool CGGSearch::GetResult(CHndl<CGGSearchResultI>* out) { return Give(result_, out); }
+bool CGGSearch::GetDataManager(CHndl<CGGDataManagerI>* out) { return Give(index_, out); }
+bool CGGSearch::GetRecordAssembler(CHndl<CGGResultRecordAssembler>* out) {
+  return Give(rows_, out);
+}
+
+bool CGGSearch::ClearResult() {
+  if (result_) result_->Clear();
+  return true;
+}
+
+bool CGGSearch::GetPendingCount(uint32_t* out) {
+  *out = path_ && path_->keys ? static_cast<uint32_t>(pending_keys_.size()) : 0;
+  return true;
+}

@@ -1,0 +1,173 @@
+// Finds the records that carry matching keys in several fields.
+//
+//   CHndl<CGGSearchI> search;
+//   if (!index->CreateSearch(nullptr, &search)) return false;
+//   search->Reset();
+//   search->AddCondition(streets, 3);              // keys of the dictionary of field 3
+//   search->AddCondition(cities, 5);
+//   search->SetWeights(weights, 2);
+//   if (!search->Prepare()) return false;          // no index over these fields
+//   while (search->FindNext()) {                   // the records of one combination of keys
+//     CHndl<CGGSearchResultI> records;
+//     search->GetResult(&records);
+//     …
+//   }
+//
+// Combinations are tried in the order of KeyCombinations, and their records looked up in a
+// relationship: of one field by the key itself, of several fields by the number that the dictionary
+// of compound keys has for the combination. With a location, and spatial indexes for all fields,
+// one batch has all records that meet the conditions, nearest first.
+//
+// A search serves one request at a time. The last release gives it back to its index, for the next
+// one.
+#ifndef INDEX_SEARCH_GG_SEARCH_H_
+#define INDEX_SEARCH_GG_SEARCH_H_
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+#include "index/search/gg_result_record_assembler.h"
+#include "index/search/key_combinations.h"
+#include "interfaces/index/search/gg_data_manager.h"
+
+// All answer false after a failure.
+struct CGGSearchI {
+  virtual bool Reset() = 0;
+  virtual bool SetLocation(double x, double y) = 0;  // resets the threshold, too
+  // Keys for a field that has a condition narrow it; false when none would be left.
+  virtual bool AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) = 0;
+  // Takes the last AddCondition back. Keys that it narrowed stay so.
+  virtual bool Undo() = 0;
+  virtual bool HasConditions() = 0;  // since the last Reset, whether undone or not
+  // The next batch of records.
+  virtual bool FindNext() = 0;
+  // The current batch: the same object until Reset.
+  virtual bool GetResult(CHndl<CGGSearchResultI>* out) = 0;
+  virtual bool ClearResult() = 0;
+  // All records near a point, whatever the conditions are.
+  virtual bool FindNear(const double* point, double radius, CHndl<CGGSearchResultI>* out) = 0;
+  virtual bool GetDataManager(CHndl<CGGDataManagerI>* out) = 0;
+  // Of this search only: it turns one result at a time into rows.
+  virtual bool GetRecordAssembler(CHndl<CGGResultRecordAssembler>* out) = 0;
+  // A condition's field and the score of its current key.
+  virtual bool GetCondition(uint32_t index, uint32_t* field, double* score) = 0;
+  virtual bool SetWeights(const double* weights, uint32_t count) = 0;
+  virtual bool SetThreshold(double score) = 0;
+  // Starts with the first combination. True also when only one of the fields has an index: the
+  // records then meet that condition alone.
+  virtual bool Prepare() = 0;
+  virtual bool GetPendingCount(uint32_t* out) = 0;  // compound keys of the current combination
+  virtual CMyUnknownI* GetUnknown() = 0;
+
+ protected:
+  ~CGGSearchI() = default;
+};
+
+// A set of record ids: copied ones, or a large set that is read as far as its reader goes.
+class CGGSearchResult final : public EngineObject<CGGSearchResultI> {
+ public:
+  static constexpr uint32_t kMostCopied = 10000;
+
+  void Add(uint32_t id) { ids_.push_back(id); }
+  void Take(CHndl<CGGSearchResultI> set) {
+    ids_.clear();
+    large_set_ = std::move(set);
+  }
+  void Clear();
+
+  void Reset(const XYExtent* extent) override;
+  bool Next(uint32_t* id) override;
+  uint32_t GetCount() override {
+    return large_set_ ? kMostCopied + 1 : static_cast<uint32_t>(ids_.size());
+  }
+  bool IsSpatial() override { return large_set_ && large_set_->IsSpatial(); }
+
+ private:
+  std::vector<uint32_t> ids_;
+  size_t next_ = 0;
+  CHndl<CGGSearchResultI> large_set_;
+};
+
+class CGGSearch final : public CGGSearchI, private CMyUnknownI {
+ public:
+  // For the index as it is open now. Throws CException when a component cannot be read.
+  CGGSearch(CGGDataManagerI& index, uint64_t opening);
+  uint64_t GetOpening() const { return opening_; }  // a number of the index
+  // The first reference is the caller's; the last one returns the search to the index.
+  CHndl<CGGSearchI> HandOut(const CHndl<CGGDataManagerI>& index, SearchBudget* budget);
+
+  bool Reset() override;
+  bool SetLocation(double x, double y) override;
+  bool AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) override;
+  bool Undo() override;
+  bool HasConditions() override { return has_conditions_; }
+  bool FindNext() override;
+  bool GetResult(CHndl<CGGSearchResultI>* out) override;
+  bool ClearResult() override;
+  bool FindNear(const double* point, double radius, CHndl<CGGSearchResultI>* out) override;
+  bool GetDataManager(CHndl<CGGDataManagerI>* out) override;
+  bool GetRecordAssembler(CHndl<CGGResultRecordAssembler>* out) override;
+  bool GetCondition(uint32_t index, uint32_t* field, double* score) override;
+  bool SetWeights(const double* weights, uint32_t count) override;
+  bool SetThreshold(double score) override;
+  bool Prepare() override;
+  bool GetPendingCount(uint32_t* out) override;
+  CMyUnknownI* GetUnknown() override { return this; }
+
+ private:
+  // The way from keys to records that the index has for some fields.
+  struct Path {
+    std::vector<uint32_t> fields;
+    CHndl<CGGRelationshipI> records;
+    CHndl<CGGL2DictionaryI> keys;  // for several fields: a compound key's number in `records`
+  };
+
+  void AddRef() override { reference_count_.fetch_add(1, std::memory_order_relaxed); }
+  void Release() override;
+  uint32_t GetRefCount() const override { return reference_count_.load(std::memory_order_relaxed); }
+
+  // ---- The steps of a search; they throw ----
+
+  // The path that covers the most conditions, and of those the one with the fewest other fields.
+  const Path* ChoosePath() const;
+  // Its part of each condition; false when one has none.
+  bool FindComponents();
+  // Fills pending_keys_ for the next combination.
+  bool FindKeys();
+  bool FindAroundLocation();
+  // Adds the records to the result. Was there one?
+  bool Collect(const CHndl<CGGSearchResultI>& records, bool ask_budget = false);
+  bool IsStopped();  // the time is up
+
+  const uint64_t opening_;
+  std::vector<Path> paths_;
+  const CHndl<CGGResultRecordAssembler> rows_;
+  std::atomic<uint32_t> reference_count_{0};
+  CHndl<CGGDataManagerI> index_;  // empty while no one has the search
+  SearchBudget* budget_ = nullptr;
+
+  // ---- The request ----
+
+  std::vector<SearchCondition> conditions_;
+  std::vector<bool> steps_;  // calls of AddCondition: did it make a condition?
+  bool has_conditions_ = false;
+  bool has_location_ = false;
+  double x_ = 0;
+  double y_ = 0;
+  double threshold_ = -1;
+
+  // ---- Where the search is ----
+
+  bool is_prepared_ = false;    // since the conditions changed
+  const Path* path_ = nullptr;  // null: there is none
+  uint32_t only_ = kNoId;       // the condition that the path covers, when it is for one field
+  KeyCombinations combinations_;
+  std::vector<uint32_t> compound_key_;  // kNoId for fields without a condition
+  std::vector<uint32_t> components_;    // the place of each condition in it
+  std::vector<uint32_t> pending_keys_;
+  size_t next_key_ = 0;
+  CHndl<CGGSearchResult> result_;
+};
+
+#endif  // INDEX_SEARCH_GG_SEARCH_H_
