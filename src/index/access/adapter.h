@@ -1,0 +1,46 @@
+// What the adapters of an index have in common.
+//
+//   class RelationWrp final : public Adapter<CGGRelationshipI, IIndexRelationship> {
+//     using Adapter::Adapter;
+//     HRESULT Lookup(uint32_t key, IFindResult** out) override { … object_->GetIds(key, &ids) … }
+//   };
+//   return MakeObject<RelationWrp>(relationship).CopyTo(out);
+#ifndef INDEX_ACCESS_ADAPTER_H_
+#define INDEX_ACCESS_ADAPTER_H_
+
+#include <utility>
+
+#include "interfaces/module/core/counting.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+
+template <class T, class... Interfaces>
+class Adapter : public ComObject<Interfaces...> {
+ public:
+  explicit Adapter(CHndl<T> object) : object_(std::move(object)) {}
+
+ protected:
+  const CHndl<T> object_;
+};
+
+// An operation that may fail, and the next item of a list.
+inline HRESULT Answer(bool done) { return done ? S_OK : E_FAIL; }
+inline HRESULT AnswerNext(bool found) { return found ? S_OK : S_FALSE; }
+
+// A value for an out-pointer.
+template <class T>
+HRESULT Give(T value, T* out) {
+  if (!out) return E_POINTER;
+  *out = value;
+  return S_OK;
+}
+
+// A new adapter for an out-pointer.
+template <class A, class Interface, class... Args>
+HRESULT GiveNew(Interface** out, const Args&... args) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { *out = MakeObject<A>(args...).Detach(); });
+}
+
+#endif  // INDEX_ACCESS_ADAPTER_H_

@@ -1,0 +1,27 @@
+// The parts of an opened index as the engine sees them. Each stands on an object of the index,
+// hands its calls on and turns the answers into status codes:
+//
+//   CHndl<CGGDictionaryI> streets;
+//   if (!index->GetDictionary(0, &streets)) return E_FAIL;
+//   return Wrap(streets, out);                          // an IDictionary
+//
+// `out` may be null: E_POINTER.
+#ifndef INDEX_ACCESS_ADAPTERS_H_
+#define INDEX_ACCESS_ADAPTERS_H_
+
+#include "index/search/gg_search.h"
+#include "interfaces/index/search/data_manager.h"
+
+HRESULT Wrap(const CHndl<CGGSearchI>& search, IOrimundSearch** out);
+HRESULT Wrap(const CHndl<CGGDictionaryI>& dictionary, IDictionary** out);  // an IDictionaryEx, too
+HRESULT Wrap(const CHndl<CGGHashedDictionaryI>& dictionary, IHashDictionary** out);
+HRESULT Wrap(const CHndl<CGGRelationshipI>& relationship, IIndexRelationship** out);
+HRESULT Wrap(const CHndl<CGGShapeStorageI>& shapes, IShapeStorage** out);
+HRESULT Wrap(const CHndl<CDataFieldsInfoI>& fields, IDataFieldsInfo** out);
+
+// The records as rows, without those that lie outside of the area (null: everywhere). A search has
+// rows of one result at a time; as long as they are held, no one else gets the search.
+HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResultI>& records,
+                    const XYExtent* area, ISearchResult** out);
+
+#endif  // INDEX_ACCESS_ADAPTERS_H_

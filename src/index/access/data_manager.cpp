@@ -1,0 +1,329 @@
+#include "index/access/data_manager.h"
+
+#include <algorithm>
+#include <map>
+#include <memory>
+
+#include "index/access/adapter.h"
+#include "index/access/adapters.h"
+#include "index/search/gg_data_manager.h"
+#include "index/structures/dictionary/gg_s_dictionary.h"
+#include "interfaces/engine/definition/string_enum.h"
+#include "interfaces/locators/completer.h"
+#include "module/util/properties.h"
+#include "platform/data/property_set.h"
+#include "storage/index-files/compound_file_factory.h"
+#include "storage/index-files/uncompressed_file_factory.h"
+#include "storage/index-files/whole_db_records.h"
+
+namespace {
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+CHndl<CSimpleFileFactoryI> OpenFiles(LE::IFileStorageOpener* storage) {
+  const char16_t* path = nullptr;
+  Check(storage->GetStoragePath(&path));
+  auto container = MakeEngineObject<CUncompressedFileFactory>();
+  if (container->Init(String(ViewOf(path)))) return container;
+  auto files = MakeEngineObject<CCompoundFileFactory>();
+  if (!files->Init(storage, false)) throw StatusError{E_OUTOFMEMORY};
+  return files;
+}
+
+StringArray ReadTexts(IStringEnum* list) {
+  StringArray texts;
+  if (!list) return texts;
+  Check(list->Reset());
+  for (BString text;;) {
+    const HRESULT hr = list->Next(text.Out());
+    Check(hr);
+    if (hr == S_FALSE) return texts;
+    texts.push_back(text.Str());
+  }
+}
+
+IndexOptions ReadOptions(const IndexSource& source) {
+  IndexOptions options;
+  options.managed_dictionaries = source.managed_dictionaries;
+  options.copy_per_caller = source.copy_per_caller;
+  ComPtr<IPropertySet> properties;
+  Check(source.definition->GetPropertySet(properties.Out()));
+  if (properties) {
+    int32_t threads = 0;
+    GetPropertyAsBool(properties.Get(), u"UseRelationshipCache", &options.use_relationship_cache);
+    GetPropertyAsLong(properties.Get(), u"L2NumThreads", &threads);
+    options.l2_loader_threads = static_cast<uint32_t>(std::max(threads, 0));
+  }
+  ComPtr<IStringEnum> texts;
+  Check(source.definition->GetFieldSeparatorLists(texts.Out()));
+  options.separators = ReadTexts(texts.Get());
+  Check(source.definition->GetFieldSearchModes(texts.Out()));
+  options.search_modes = ReadTexts(texts.Get());
+  return options;
+}
+
+// ---- An opened index ---------------------------------------------------------------------------
+
+class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
+ public:
+  explicit DataManager(const IndexSource& source) : files_(OpenFiles(source.storage)) {
+    // Without a name there is no folder of its own: no component may come from elsewhere.
+    const std::u16string_view name = ViewOf(source.name);
+    const String folder = name.empty() ? String() : String(name) + u".tmp";
+    auto index = MakeEngineObject<CGGDataManager>();
+    if (!index->LoadIndexDirectory(files_, folder, ReadOptions(source))) throw StatusError{E_FAIL};
+    index_ = index;
+  }
+
+  // ---- Searches and records ----
+
+  HRESULT CreateSearch(SearchBudget* budget, IOrimundSearch** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    CHndl<CGGSearchI> search;
+    return index_->CreateSearch(budget, &search) ? Wrap(search, out) : E_FAIL;
+  }
+  HRESULT GetRecords(const uint32_t* ids, uint32_t count, ISearchResult** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (!ids) return E_INVALIDARG;
+    return Guard([&] {
+      const uint32_t record_count = index_->GetRecordCount();
+      auto records = MakeEngineObject<CGGSearchResult>();
+      for (uint32_t i = 0; i < count; ++i) {
+        if (ids[i] >= record_count) return E_INVALIDARG;
+        records->Add(ids[i]);
+      }
+      return HandOutRows(records, out);
+    });
+  }
+  HRESULT GetAllRecords(ISearchResult** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] {
+      return HandOutRows(MakeEngineObject<CWholeDBRecords>(index_->GetRecordCount()), out);
+    });
+  }
+  HRESULT GetStoredRecordCount(uint64_t* out) override {
+    if (!out) return E_POINTER;
+    if (index_->GetReverseRelationshipCount() == 0) return E_FAIL;
+    return Give<uint64_t>(index_->GetRecordCount(), out);
+  }
+
+  // ---- Components ----
+
+  HRESULT CheckDictionaries() override { return Answer(index_->CheckDictionaries()); }
+  HRESULT GetDictionaryCount(uint32_t* out) override {
+    return Give(index_->GetDictionaryCount(), out);
+  }
+  HRESULT GetDictionary(uint32_t index, IDictionary** out) override {
+    return HandOutPart(&CGGDataManagerI::GetDictionary, index, out);
+  }
+  HRESULT CreateExtendedDictionary(uint32_t index, const char16_t* const* words, uint32_t count,
+                                   IDictionary** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (index >= index_->GetDictionaryCount() || !words) return E_INVALIDARG;
+    CHndl<CGGDictionaryI> dictionary;
+    if (!index_->CreateExtendedDictionary(index, words, count, &dictionary)) return E_FAIL;
+    return Wrap(dictionary, out);
+  }
+  HRESULT GetDataFieldsInfo(IDataFieldsInfo** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    CHndl<CDataFieldsInfoI> fields;
+    return index_->GetDataFieldsInfo(&fields) ? Wrap(fields, out) : E_FAIL;
+  }
+  HRESULT GetExtent(ShapeExtent* out) override {
+    return out ? Answer(index_->GetExtent(out)) : E_POINTER;
+  }
+  HRESULT TestGeometryCoverage(IGeometry* geometry, VARIANT_BOOL* out) override {
+    if (!out) return E_POINTER;
+    *out = VARIANT_FALSE;
+    if (!geometry) return E_INVALIDARG;
+    uint32_t covers = 0;
+    if (!index_->TestGeometryCoverage(geometry, &covers)) return E_FAIL;
+    return Give(covers ? VARIANT_TRUE : VARIANT_FALSE, out);
+  }
+
+  HRESULT GetRelationshipCount(uint32_t* out) override {
+    return Give(index_->GetRelationshipCount(), out);
+  }
+  HRESULT GetRelationship(uint32_t index, IIndexRelationship** out) override {
+    return HandOutPart(&CGGDataManagerI::GetRelationship, index, out);
+  }
+  HRESULT GetHashedDictionaryCount(uint32_t* out) override {
+    return Give(index_->GetHashedDictionaryCount(), out);
+  }
+  HRESULT GetHashedDictionary(uint32_t index, IHashDictionary** out) override {
+    return HandOutPart(&CGGDataManagerI::GetHashedDictionary, index, out);
+  }
+  HRESULT GetL2DictionaryCount(uint32_t* out) override {
+    return Give(index_->GetL2DictionaryCount(), out);
+  }
+  HRESULT GetShapeStorageCount(uint32_t* out) override {
+    return Give(index_->GetShapeStorageCount(), out);
+  }
+  HRESULT GetShapeStorage(uint32_t, IShapeStorage** out) override {
+    return HandOutPart(&CGGDataManagerI::GetShapeStorage, 0, out);
+  }
+
+  // ---- Memory ----
+
+  HRESULT GetMemoryUsage(uint32_t* limit, uint32_t* used, uint32_t* wanted) override {
+    if (!limit || !used || !wanted) return E_POINTER;
+    uint64_t bytes[3] = {};
+    index_->GetMemoryUsage(&bytes[0], &bytes[1], &bytes[2]);
+    const auto kilobytes = [](uint64_t size) {
+      return static_cast<uint32_t>(std::min<uint64_t>(size / 1024, UINT32_MAX));
+    };
+    *limit = kilobytes(bytes[0]);
+    *used = kilobytes(bytes[1]);
+    *wanted = kilobytes(bytes[2]);
+    return S_OK;
+  }
+  HRESULT SetMemoryBudget(int32_t kilobytes) override {
+    if (kilobytes < 0) return E_FAIL;
+    return Answer(index_->SetMemoryBudget(uint64_t{1024} * static_cast<uint32_t>(kilobytes)));
+  }
+  HRESULT EnableLocking(bool enable) override {
+    index_->EnableLocking(enable);
+    return S_OK;
+  }
+
+  // ---- Other objects over the index ----
+
+  HRESULT ExtractIndex(IGeometry* selection, LE::IFileStorageOpener* target,
+                       const char16_t*) override {
+    return selection && target ? E_NOTIMPL : E_INVALIDARG;
+  }
+  HRESULT CreateCompleter(IConfiguration* definition, ISpatialReference* reference,
+                          ICompleter** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (!definition) return E_NOINTERFACE;
+    ComPtr<ICompleterInit> completer;
+    HRESULT hr = CreateInstance(kCompleterClass, completer.Out());
+    if (Succeeded(hr)) hr = completer->Init(index_, files_, definition, reference);
+    if (Failed(hr)) return hr;
+    return completer->QueryInterface(ICompleter::kIid, reinterpret_cast<void**>(out));
+  }
+  HRESULT Reserved() override { return E_NOTIMPL; }  // of both faces
+
+ private:
+  // The part that one of the index's getters gives.
+  template <class T, class Interface>
+  HRESULT HandOutPart(bool (CGGDataManagerI::*get)(uint32_t, CHndl<T>*), uint32_t index,
+                      Interface** out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    CHndl<T> part;
+    return ((*index_).*get)(index, &part) ? Wrap(part, out) : E_FAIL;
+  }
+  // Rows are made by a search, which is ready for it.
+  HRESULT HandOutRows(const CHndl<CGGSearchResultI>& records, ISearchResult** out) {
+    CHndl<CGGSearchI> search;
+    if (!index_->CreateSearch(nullptr, &search)) return E_FAIL;
+    return WrapRecords(search, records, nullptr, out);
+  }
+
+  const CHndl<CSimpleFileFactoryI> files_;
+  CHndl<CGGDataManagerI> index_;
+};
+
+// ---- Shared ones -------------------------------------------------------------------------------
+
+class CachedDataManager;
+
+// What is open under one key. Whoever opens or looks up holds the lock, so that others wait for the
+// same index only.
+struct SharedIndex {
+  HmCriticalSection lock;
+  CachedDataManager* open = nullptr;  // not counted; it may be on its way out
+};
+
+class CachedDataManager final : public DataManager {
+ public:
+  CachedDataManager(const IndexSource& source, std::shared_ptr<SharedIndex> shared)
+      : DataManager(source), shared_(std::move(shared)) {
+    CountToZero();
+    shared_->open = this;
+  }
+  ~CachedDataManager() override {
+    HmAutoLock guard(shared_->lock);
+    if (shared_->open == this) shared_->open = nullptr;
+  }
+
+ private:
+  const std::shared_ptr<SharedIndex> shared_;
+};
+
+class SharedIndexes {
+ public:
+  std::shared_ptr<SharedIndex> Get(const String& key) {
+    HmAutoLock guard(lock_);
+    // Those that nobody has or opens.
+    std::erase_if(indexes_, [](const auto& item) { return item.second.use_count() == 1; });
+    std::shared_ptr<SharedIndex>& index = indexes_[key];
+    if (!index) index = std::make_shared<SharedIndex>();
+    return index;
+  }
+
+ private:
+  HmCriticalSection lock_;
+  std::map<String, std::shared_ptr<SharedIndex>> indexes_;
+};
+
+}  // namespace
+
+HRESULT CreateDataManager(const IndexSource& source, IDataManager** out) {
+  if (!source.definition || !source.storage) return E_INVALIDARG;
+  return GiveNew<DataManager>(out, source);
+}
+
+HRESULT GetSharedDataManager(const IndexSource& source, const char16_t* key, IDataManager** out) {
+  static SharedIndexes* const indexes = new SharedIndexes;  // for other threads until the very end
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!source.definition || !source.storage || !key) return E_INVALIDARG;
+  return Guard([&] {
+    const std::shared_ptr<SharedIndex> shared = indexes->Get(key);
+    HmAutoLock guard(shared->lock);
+    if (shared->open && shared->open->AddRefIfAlive()) {
+      *out = shared->open;
+      return S_OK;
+    }
+    return GiveNew<CachedDataManager>(out, source, shared);
+  });
+}
+
+// ---- Words in memory ---------------------------------------------------------------------------
+
+HRESULT CreateMemoryDictionary(const char16_t* const* words, uint32_t count, uint32_t* positions,
+                               IDictionary** out) {
+  if (!positions || !out) return E_POINTER;
+  *out = nullptr;
+  if (!words) return E_INVALIDARG;
+  std::fill_n(positions, count, kNoId);
+  return Guard([&] {
+    struct Word {
+      String text;
+      uint32_t position;
+    };
+    std::vector<Word> all;
+    for (uint32_t i = 0; i < count; ++i) all.push_back({String(ViewOf(words[i])), i});
+    const auto compare = [](const Word& a, const Word& b) { return CompareNoCase(a.text, b.text); };
+    std::ranges::stable_sort(all, [&](const Word& a, const Word& b) { return compare(a, b) < 0; });
+    const auto same = [&](const Word& a, const Word& b) { return compare(a, b) == 0; };
+    all.erase(std::unique(all.begin(), all.end(), same), all.end());
+    std::ranges::sort(all, {}, &Word::text);
+
+    StringArray keys;
+    for (Word& word : all) {
+      positions[keys.size()] = word.position;
+      keys.push_back(std::move(word.text));
+    }
+    CHndl<CGGDictionaryI> dictionary;
+    return BuildMemoryTreeDictionary(keys, &dictionary) ? Wrap(dictionary, out) : E_FAIL;
+  });
+}

@@ -1,0 +1,69 @@
+// Stored shapes, and the data fields.
+
+#include "index/access/adapter.h"
+#include "index/access/adapters.h"
+#include "index/structures/shape/coordref_wrp.h"
+#include "interfaces/engine/plugins/primitive_shape.h"
+#include "interfaces/index/search/index_relationship.h"
+#include "module/util/shape_conversion.h"
+#include "platform/geometry/geometry.h"
+
+namespace {
+
+class ShapeStorage final : public Adapter<CGGShapeStorageI, IShapeStorage> {
+ public:
+  // Shapes have no reference when none can be made from the text.
+  ShapeStorage(CHndl<CGGShapeStorageI> shapes, const SCoordref& coordref)
+      : Adapter(std::move(shapes)), coordref_(MakeObject<CoordrefWrp>(coordref)) {
+    CopySpatialReference(coordref_.Get(), reference_.Out());
+  }
+
+  HRESULT GetShape(int32_t key, IGeometry** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (key < 0) return E_INVALIDARG;
+    ComPtr<IPrimitiveShape> shape;
+    if (object_->GetShape(static_cast<uint32_t>(key), shape.Out()) != 1) return E_FAIL;
+    return ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.Get(), out);
+  }
+  HRESULT GetShapeCount(uint32_t* out) override { return Give(object_->GetShapeCount(), out); }
+  HRESULT GetCoordref(ICoordref** out) override { return coordref_.CopyTo(out); }
+
+ private:
+  const ComPtr<ICoordref> coordref_;
+  ComPtr<ISpatialReference> reference_;
+};
+
+class DataFieldsInfo final : public Adapter<CDataFieldsInfoI, IDataFieldsInfo> {
+ public:
+  using Adapter::Adapter;
+  HRESULT GetFieldCount(uint32_t* out) override { return Give(object_->GetFieldCount(), out); }
+  HRESULT GetFieldName(uint32_t field, BSTR* out) override {
+    return GetText(&CDataFieldsInfoI::GetFieldName, field, out);
+  }
+  HRESULT GetFieldType(uint32_t field, BSTR* out) override {
+    return GetText(&CDataFieldsInfoI::GetFieldType, field, out);
+  }
+
+ private:
+  HRESULT GetText(bool (CDataFieldsInfoI::*get)(uint32_t, const char16_t**), uint32_t field,
+                  BSTR* out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const char16_t* text = nullptr;
+    return ((*object_).*get)(field, &text) ? HandOut(text, out) : E_INVALIDARG;
+  }
+};
+
+}  // namespace
+
+HRESULT Wrap(const CHndl<CGGShapeStorageI>& shapes, IShapeStorage** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const SCoordref* coordref = nullptr;
+  if (!shapes->GetCoordref(&coordref)) return E_FAIL;
+  return GiveNew<ShapeStorage>(out, shapes, *coordref);
+}
+HRESULT Wrap(const CHndl<CDataFieldsInfoI>& fields, IDataFieldsInfo** out) {
+  return GiveNew<DataFieldsInfo>(out, fields);
+}
