@@ -4,6 +4,8 @@
 #include "index/search/gg_data_manager.h"
 #include "index/writers/data_fields_step.h"
 #include "index/writers/l1_dictionaries.h"
+#include "index/writers/relationship_steps.h"
+#include "index/writers/reverse_relationship_step.h"
 #include "index/writers/shape/gg_shape_saver.h"
 #include "index/writers/shapes_step.h"
 #include "platform/system/files.h"
@@ -64,4 +66,20 @@ bool CGGIdxBuilder::BuildL1Dictionaries(const String& field_name,
                                         const CHndl<CStandardizerI>& standardizer,
                                         const String& word_separators) {
   return Run(::BuildL1Dictionaries, field_name, standardizer, word_separators);
+}
+
+bool CGGIdxBuilder::BuildL1Relationship(const String& field_name) {
+  return Run(::BuildL1Relationship, field_name);
+}
+
+bool CGGIdxBuilder::BuildL2Dictionary(const StringArray& field_names) {
+  return Run(::BuildL2Dictionary, field_names);
+}
+
+bool CGGIdxBuilder::BuildL2Relationship(const StringArray& field_names) {
+  return Run(::BuildL2Relationship, field_names);
+}
+
+bool CGGIdxBuilder::BuildReverseRelationship(const StringArray& field_names) {
+  return Run(::BuildReverseRelationship, field_names);
 }

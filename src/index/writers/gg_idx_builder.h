@@ -1,10 +1,17 @@
 // Writes the index of a locator, step by step, from the records of a data source.
 //
 //   auto builder = MakeEngineObject<CGGIdxBuilder>();
-//   if (!builder->Init(source, files, folder, options, tracker)) return E_FAIL;    // reads them
-//   all if (!builder->StoreDataFieldsInfo() || !builder->StoreShapes()) return E_FAIL; for (…) if
-//   (!builder->BuildL1Dictionaries(field, standardizer, separators)) return E_FAIL; for (…) if
-//   (!builder->BuildL1Relationship(field)) return E_FAIL;               // or L2 …
+//   if (!builder->Init(source, files, folder, options, tracker) ||    // reads all records
+//       !builder->StoreDataFieldsInfo() || !builder->StoreShapes()) {
+//     return E_FAIL;
+//   }
+//   for (…) {
+//     if (!builder->BuildL1Dictionaries(field, standardizer, separators)) return E_FAIL;
+//   }
+//   for (…) {
+//     if (!builder->BuildL1Relationship(field)) return E_FAIL;        // or both steps of several
+//   }
+//   …
 //
 // The order is that of the declarations. A step answers false when it fails or is cancelled, and so
 // do all after it. An index that did not get to its last step cannot be opened once the builder is
@@ -36,6 +43,13 @@ class CGGIdxBuilder final : public EngineObject<> {
   // The field's keys. With separators their words, too; with a standardizer, its forms of them.
   bool BuildL1Dictionaries(const String& field_name, const CHndl<CStandardizerI>& standardizer = {},
                            const String& word_separators = {});
+  // The records of each key of the field.
+  bool BuildL1Relationship(const String& field_name);
+  // The same for several fields: their compound keys, then the records of each.
+  bool BuildL2Dictionary(const StringArray& field_names);
+  bool BuildL2Relationship(const StringArray& field_names);
+  // The values that each record has in these fields.
+  bool BuildReverseRelationship(const StringArray& field_names);
 
  private:
   bool Start(const CHndl<CSimpleFileFactoryI>& files, const String& folder,

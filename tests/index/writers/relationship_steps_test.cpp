@@ -1,0 +1,264 @@
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "index/build_output.h"
+#include "index/made_records.h"
+#include "index/search/component_files.h"
+#include "index/search/gg_data_manager.h"
+#include "index/writers/gg_idx_builder.h"
+#include "interfaces/index/structures/dictionary/gg_dictionary.h"
+#include "interfaces/index/structures/relationship/gg_l2_dictionary.h"
+#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
+#include "storage/index-files/comp_storage_writer.h"
+#include "storage/test_tracker.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Ids = std::vector<uint32_t>;
+using Type = CGGReverseRelationshipI::FieldType;
+
+struct Build : BuildOutput {
+  // With the dictionaries of some fields.
+  Build(const StringArray& fields, std::vector<MadeRecord> records, const StringArray& key_fields,
+        bool wide = false, const CHndl<CTrackCancelI>& tracker = {}) {
+    source = MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, std::move(records));
+    IndexBuildOptions options;
+    options.wide = wide;
+    EXPECT_TRUE(builder->Init(source, files, scratch, options, tracker) &&
+                builder->StoreDataFieldsInfo() && builder->StoreShapes());
+    for (const String& field : key_fields) EXPECT_TRUE(builder->BuildL1Dictionaries(field));
+  }
+  CHndl<CGGDataManager> Open() const {
+    auto index = MakeEngineObject<CGGDataManager>();
+    EXPECT_TRUE(index->LoadIndexDirectory(files));
+    return index;
+  }
+
+  CHndl<MadeRecords> source;
+  CHndl<CGGIdxBuilder> builder = MakeEngineObject<CGGIdxBuilder>();
+};
+
+Ids GetIds(CGGRelationshipI& relationship, uint32_t key) {
+  CHndl<CGGSearchResultI> result;
+  EXPECT_TRUE(relationship.GetIds(key, &result));
+  Ids ids;
+  for (uint32_t id; result && result->Next(&id);) ids.push_back(id);
+  return ids;
+}
+
+StringArray GetWords(CGGDictionaryI& dictionary) {
+  StringArray words(dictionary.GetWordCount());
+  const char16_t* word;
+  for (uint32_t id = 0; id < words.size(); ++id) {
+    EXPECT_TRUE(dictionary.GetWord(id, &word));
+    words[id] = word;
+  }
+  return words;
+}
+
+// ---- Records and their keys --------------------------------------------------------------------
+
+// Some sorted as streets are, some not, some empty.
+MadeRecord MakeAddress(uint32_t record) {
+  const uint32_t mixed = record * 2654435761u >> 8;
+  return {{record % 7 ? Format(u"Straße %u", record / 90) : u"",
+           Format("City %u", mixed % 3 ? record / 700 : mixed % 40), Format("%u", mixed % 300), u"",
+           record % 5 ? Format("%u", 1000000000u + mixed) : u"", u"20000000000000000000",
+           Format("no. %u", mixed)}};
+}
+const StringArray kAddressFields = {u"Street", u"City", u"Number", u"Shape",
+                                    u"Phone",  u"Long", u"Memo"};
+
+TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
+  constexpr uint32_t kCount = 3000;
+  std::vector<MadeRecord> records;
+  for (uint32_t i = 0; i < kCount; ++i) records.push_back(MakeAddress(i));
+  for (const bool wide : {false, true}) {
+    Build build(kAddressFields, records, {u"Street", u"City"}, wide);
+    ASSERT_TRUE(build.builder->BuildL1Relationship(u"city"));
+    ASSERT_TRUE(build.builder->BuildL2Dictionary({u"City", u"Street"}));
+    ASSERT_TRUE(build.builder->BuildL2Relationship({u"City", u"Street"}));
+    ASSERT_TRUE(build.builder->BuildReverseRelationship(
+        {u"Shape", u"Memo", u"Street", u"Number", u"Phone", u"Long", u"City", u"Shape"}));
+
+    const auto index = build.Open();
+    CHndl<CGGDictionaryI> streets, cities;
+    ASSERT_TRUE(index->GetDictionaryByField(0, &streets) &&
+                index->GetDictionaryByField(1, &cities));
+    const StringArray street_words = GetWords(*streets), city_words = GetWords(*cities);
+    std::map<String, Ids> by_city;
+    std::map<std::pair<String, String>, Ids> by_both;
+    for (uint32_t i = 0; i < kCount; ++i) {
+      by_city[records[i].values[1]].push_back(i);
+      by_both[{records[i].values[1], records[i].values[0]}].push_back(i);
+    }
+
+    CHndl<CGGRelationshipI> of_city, of_both;
+    ASSERT_TRUE(index->GetRelationshipByFields({1}, &of_city));
+    ASSERT_EQ(of_city->GetKeyCount(), by_city.size());
+    for (uint32_t key = 0; key < city_words.size(); ++key) {
+      EXPECT_EQ(GetIds(*of_city, key), by_city[city_words[key]]);
+    }
+
+    CHndl<CGGL2DictionaryI> both;
+    ASSERT_TRUE(index->GetL2DictionaryByFields({1, 0}, &both));
+    ASSERT_TRUE(index->GetRelationshipByFields({1, 0}, &of_both));
+    ASSERT_EQ(of_both->GetKeyCount(), by_both.size());
+    both->ResetEnumeration();
+    uint32_t id = 0;
+    for (const uint32_t* key; both->NextKey(&id, &key);) {
+      EXPECT_EQ(GetIds(*of_both, id), (by_both[{city_words[key[0]], street_words[key[1]]}]));
+    }
+    EXPECT_EQ(id + 1, by_both.size());
+
+    CHndl<CGGReverseRelationshipI> values;
+    ASSERT_TRUE(index->GetReverseRelationship(0, &values));
+    ASSERT_EQ(values->GetRecordCount(), kCount);
+    const Type types[] = {Type::kKeyId,  Type::kKeyId, Type::kKeyId, Type::kKeyId,
+                          Type::kUInt64, Type::kText,  Type::kText};
+    for (uint32_t field = 0; field < std::size(types); ++field) {
+      EXPECT_EQ(values->GetDataFieldIndex(field), field);
+      EXPECT_EQ(values->GetFieldType(field), types[field]) << field;
+    }
+    for (uint32_t i = 0; i < kCount; ++i) {
+      const StringArray& expected = records[i].values;
+      uint32_t street, city;
+      ASSERT_TRUE(values->GetUInt32(i, 0, &street) && values->GetUInt32(i, 1, &city));
+      ASSERT_EQ(street_words[street], expected[0]);
+      ASSERT_EQ(city_words[city], expected[1]);
+      for (uint32_t field : {2, 4, 5, 6}) {
+        String text;
+        ASSERT_TRUE(values->GetValueText(i, field, &text));
+        // Between numbers, an empty value is 0.
+        ASSERT_EQ(text, expected[field].empty() ? u"0" : expected[field]);
+      }
+    }
+  }
+}
+
+TEST(RelationshipSteps, LeaveOutRecordsWithoutAKey) {
+  Build build({u"Street", u"City", u"Shape"},
+              {{{u"A", u"X"}}, {{u"A", u"Y"}}, {{u"B", u"Y"}}, {{u"C", u"Y"}}, {{u"A", u"Y"}}},
+              {u"Street", u"City"});
+  {
+    CCompFileStream cache(CZStream::kWriting);
+    cache.Open(JoinPath(build.scratch, u"1.ggh"), 64);
+    cache.WriteUInt32(1);
+    StoreValues<uint32_t>(Ids{0, kNoId, kNoId, 1, 1}, cache, 8192);
+    cache.Close();
+  }
+  ASSERT_TRUE(build.builder->BuildL1Relationship(u"City"));
+  ASSERT_TRUE(build.builder->BuildL2Dictionary({u"Street", u"City"}));
+  ASSERT_TRUE(build.builder->BuildL2Relationship({u"Street", u"City"}));
+  EXPECT_THAT(ReadValues<uint32_t>(build.files, u"1.rel", 12),
+              ElementsAre(2, 3, 5, 1, 0, 1, 3 | 0x80000000));
+  // "B" has a place, but no node below it has a key.
+  EXPECT_THAT(ReadValues<uint32_t>(build.files, u"0_1.l2d", 20),
+              ElementsAre(2, 3, 5, 9, 11, 0, 2, 0, 1, 2, 0, 2, 1, 1));
+  EXPECT_THAT(ReadValues<uint32_t>(build.files, u"0_1.rel", 16),
+              ElementsAre(3, 4, 6, 8, 1, 0, 1, 4, 1, 3));
+}
+
+TEST(RelationshipSteps, TakeNoRecordsAtAll) {
+  Build build({u"Street", u"City", u"Shape"}, {}, {u"Street", u"City"});
+  ASSERT_TRUE(build.builder->BuildL1Relationship(u"City"));
+  ASSERT_TRUE(build.builder->BuildL2Dictionary({u"Street", u"City"}));
+  ASSERT_TRUE(build.builder->BuildL2Relationship({u"Street", u"City"}));
+  ASSERT_TRUE(build.builder->BuildReverseRelationship({u"Street", u"Shape"}));
+  EXPECT_THAT(ReadValues<uint32_t>(build.files, u"0_1.rel", 16), ElementsAre(0));
+  EXPECT_EQ(build.Open()->GetRecordCount(), 0);
+}
+
+TEST(RelationshipSteps, WantWhatEarlierStepsWrite) {
+  using Step = std::function<bool(CGGIdxBuilder&)>;
+  const Step steps[] = {[](auto& builder) { return builder.BuildL1Relationship(u"Town"); },
+                        [](auto& builder) { return builder.BuildL1Relationship(u"City"); },
+                        [](auto& builder) {
+                          return builder.BuildL2Dictionary({u"Street", u"City"});
+                        },
+                        [](auto& builder) { return builder.BuildL2Dictionary({u"Street"}); },
+                        [](auto& builder) {
+                          return builder.BuildL2Relationship({u"Street", u"Number"});
+                        },
+                        [](auto& builder) { return builder.BuildReverseRelationship({u"Town"}); }};
+  for (const Step& step : steps) {
+    Build build({u"Street", u"City", u"Number", u"Shape"}, {{{u"A", u"X", u"1"}}},
+                {u"Street", u"Number"});
+    ASSERT_TRUE(build.builder->BuildL2Dictionary({u"Number", u"Street"}));
+    EXPECT_FALSE(step(*build.builder));
+  }
+}
+
+TEST(RelationshipSteps, StopWhenTheBuildIsCancelled) {
+  using Step = std::function<bool(CGGIdxBuilder&)>;
+  const StringArray fields = {u"Street", u"City"};
+  const Step steps[] = {[&](auto& builder) { return builder.BuildL1Relationship(u"City"); },
+                        [&](auto& builder) { return builder.BuildL2Dictionary(fields); },
+                        [&](auto& builder) { return builder.BuildL2Relationship(fields); },
+                        [&](auto& builder) {
+                          return builder.BuildReverseRelationship({u"Street", u"Number"});
+                        }};
+  for (const Step& cancelled : steps) {
+    const auto tracker = MakeEngineObject<Tracker>();
+    Build build(kAddressFields, std::vector<MadeRecord>(10001, MakeAddress(1)), fields, false,
+                tracker);
+    for (const Step& step : steps) {
+      if (&step == &cancelled) break;
+      ASSERT_TRUE(step(*build.builder));
+    }
+    tracker->cancel_at = tracker->questions + 1;
+    EXPECT_FALSE(cancelled(*build.builder));
+  }
+}
+
+// ---- Other spellings of the keys ---------------------------------------------------------------
+
+class Standardizer final : public EngineObject<CStandardizerI> {
+ public:
+  bool Standardize(const char16_t* text, std::vector<String>* forms) override {
+    static const std::map<String, StringArray> kForms = {{u"Elm Street", {u"ELM ST", u"ELM"}},
+                                                         {u"Elm St.", {u"ELM ST", u"ELM ST"}},
+                                                         {u"Oak Street", {u"OAK ST"}}};
+    const auto found = kForms.find(text);
+    if (found == kForms.end()) return false;
+    forms->insert(forms->end(), found->second.begin(), found->second.end());
+    return true;
+  }
+};
+
+TEST(KeySpellings, LeadToTheKeys) {
+  Build build({u"Street", u"Shape"},
+              {{{u"Elm Street"}}, {{u"Elm St."}}, {{u"Oak Street"}}, {{u"Elm Elm"}}}, {});
+  ASSERT_TRUE(
+      build.builder->BuildL1Dictionaries(u"Street", MakeEngineObject<Standardizer>(), u" "));
+  CHndl<CGGDictionaryI> streets, forms, words;
+  CHndl<CGGRelationshipI> of_forms, of_words;
+  ASSERT_TRUE(build.Open()->GetDictionaryByField(0, &streets));
+  EXPECT_THAT(GetWords(*streets),
+              ElementsAre(u"Elm Elm", u"Elm St.", u"Elm Street", u"Oak Street"));
+
+  ASSERT_TRUE(streets->GetStdDictionary(&forms, &of_forms));
+  EXPECT_THAT(GetWords(*forms), ElementsAre(u"ELM", u"ELM ST", u"OAK ST"));
+  EXPECT_THAT(GetIds(*of_forms, 0), ElementsAre(2));
+  EXPECT_THAT(GetIds(*of_forms, 1), ElementsAre(1, 2));
+  EXPECT_THAT(GetIds(*of_forms, 2), ElementsAre(3));
+
+  ASSERT_TRUE(streets->GetWordsDictionary(&words, &of_words));
+  EXPECT_THAT(GetWords(*words),
+              ElementsAre(u"ELM", u"Elm", u"OAK", u"Oak", u"ST", u"St.", u"Street"));
+  EXPECT_THAT(GetIds(*of_words, 1), ElementsAre(0, 1, 2));
+  EXPECT_THAT(GetIds(*of_words, 4), ElementsAre(1, 2, 3));
+  EXPECT_EQ(of_words->GetKeyCount(), 7);
+}
+
+TEST(KeySpellings, AreNotWrittenWhereThereAreNone) {
+  Build build({u"Street", u"Shape"}, {{{u"Ash Road"}}}, {});
+  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Street", MakeEngineObject<Standardizer>()));
+  EXPECT_TRUE(build.storage->files.contains("0.ggd"));
+  EXPECT_FALSE(build.storage->files.contains("0.std") || build.storage->files.contains("0.str"));
+}
+
+}  // namespace
