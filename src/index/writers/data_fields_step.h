@@ -1,4 +1,4 @@
-// The step that writes which fields the records have: datafieldsinfo.fld.
+// The steps that write which fields the records have: datafieldsinfo.fld.
 //
 //   uint32 version                    0x00010000
 //   uint32 number of fields
@@ -9,7 +9,10 @@
 #define INDEX_WRITERS_DATA_FIELDS_STEP_H_
 
 #include "index/writers/build_context.h"
+#include "interfaces/index/search/gg_data_manager.h"
 
 void StoreDataFieldsInfo(BuildContext& build);
+// The fields of another index, for an extract of it.
+void CopyDataFieldsInfo(BuildContext& build, CGGDataManagerI& from);
 
 #endif  // INDEX_WRITERS_DATA_FIELDS_STEP_H_

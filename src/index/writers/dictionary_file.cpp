@@ -2,6 +2,7 @@
 
 #include "index/search/component_files.h"
 #include "index/structures/dictionary/gg_tree_writer.h"
+#include "index/writers/folder_component.h"
 #include "storage/index-files/comp_storage_writer.h"
 
 void StoreDictionary(const BuildContext& build, const String& name, uint32_t field,
@@ -11,6 +12,13 @@ void StoreDictionary(const BuildContext& build, const String& name, uint32_t fie
   stream->WriteUInt32(field);
   StoreGGTree(*stream, build.ScratchPath(u"ggtree.la"), keys, build.options.wide, build.tracker,
               units);
+  stream->Close();
+}
+
+void StoreDictionary(const String& folder, const String& name, uint32_t field,
+                     CFileStringStorage& keys) {
+  const auto stream = CreateFolderComponent(folder, name, {field});
+  StoreGGTree(*stream, JoinPath(folder, u"ggtmp.tmp"), keys, true);
   stream->Close();
 }
 

@@ -15,6 +15,9 @@
 // NumberedTexts gives them; key i gets the number i. `units` go to the tracker's progress.
 void StoreDictionary(const BuildContext& build, const String& name, uint32_t field,
                      CFileStringStorage& keys, uint32_t units);
+// The same as a plain file in a folder, where the scratch file lies, too.
+void StoreDictionary(const String& folder, const String& name, uint32_t field,
+                     CFileStringStorage& keys);
 // Only the tree, to any stream that stands behind the header. `scratch` is a path for the array
 // while it is made.
 void StoreGGTree(CCompFileStream& stream, const String& scratch, CFileStringStorage& keys,

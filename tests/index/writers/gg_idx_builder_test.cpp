@@ -5,6 +5,7 @@
 #include "index/build_output.h"
 #include "index/made_records.h"
 #include "index/search/gg_data_manager.h"
+#include "index/writers/data_fields_step.h"
 #include "storage/container_fixture.h"
 #include "storage/test_tracker.h"
 
@@ -38,13 +39,23 @@ class ShapelessRecords final : public MadeRecords {
 TEST(IdxBuilder, DescribesTheFields) {
   Build build;
   const auto source = build.MakeSource({u"abc", u"Shape"}, {{{u""}}});
-  source->types = {u"text", u""};
+  source->types = {u"text", u"geometry"};
   ASSERT_TRUE(build.Init(source));
-  ASSERT_TRUE(build.builder->StoreDataFieldsInfo());
+  ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes());
   // Nothing is aligned: the second length begins in the middle of a word.
   const std::string bytes = build.storage->files["datafieldsinfo.fld"];
   EXPECT_EQ(bytes.substr(0, 30), NumberBytes(0x00010000, 2, 3, u'a', u'b', u'c', uint16_t{4},
                                              uint16_t{0}, u't', u'e', u'x', u't'));
+
+  BuildOutput extract;
+  BuildContext context;
+  context.files = extract.files;
+  context.tracker = MakeEngineObject<Tracker>();
+  const auto index = MakeEngineObject<CGGDataManager>();
+  EXPECT_THROW(CopyDataFieldsInfo(context, *index), CException);
+  ASSERT_TRUE(index->LoadIndexDirectory(build.files));
+  CopyDataFieldsInfo(context, *index);
+  EXPECT_EQ(extract.storage->files["datafieldsinfo.fld"], bytes);
 }
 
 TEST(IdxBuilder, NumbersTheValuesOfAField) {

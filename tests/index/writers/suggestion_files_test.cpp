@@ -1,0 +1,153 @@
+#include "index/writers/suggestion_files.h"
+
+#include <gmock/gmock.h>
+
+#include "index/build_output.h"
+#include "index/search/gg_data_manager.h"
+#include "index/structures/dictionary/dictionary_fixture.h"
+#include "index/structures/dictionary/gg_std_hash_calculator.h"
+#include "index/structures/labels/label_text_store.h"
+#include "storage/container_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using Numbers = std::vector<uint32_t>;
+
+class SuggestionWriters : public testing::Test {
+ protected:
+  CTmpFileArray<UIntPair>& Pairs(const std::vector<UIntPair>& pairs) {
+    pairs_.Create(output_.folder / u"pairs.tmp");
+    for (const UIntPair& pair : pairs) pairs_.Append(pair);
+    return pairs_;
+  }
+  CFileStringStorage& Texts(const StringArray& texts) {
+    texts_.Create(output_.folder / u"texts.tmp");
+    for (const String& text : texts) texts_.Append(text);
+    return texts_;
+  }
+  CHndl<CGGDataManager> Open() const {
+    auto index = MakeEngineObject<CGGDataManager>();
+    EXPECT_TRUE(index->LoadIndexDirectory(output_.files, folder_));
+    return index;
+  }
+  std::string Bytes(std::u16string_view name) const { return FileBytes(JoinPath(folder_, name)); }
+
+  BuildOutput output_;
+  const String folder_ = ToWide(output_.folder.Native()) + u"/";
+  CTmpFileArray<UIntPair> pairs_;
+  CFileStringStorage texts_;
+};
+
+TEST_F(SuggestionWriters, KeepSearchKeysAsHashes) {
+  std::vector<uint64_t> hashes = {HashText(u"A"), HashText(u"MAIN ST"), HashText(u"ΑΘΗΝΑ")};
+  EXPECT_EQ(hashes[0], 0x00811D69050C5D5E);
+  std::sort(hashes.begin(), hashes.end());
+  CTmpFileArray<uint64_t> keys;
+  keys.Create(output_.folder / u"keys.tmp");
+  for (uint64_t hash : hashes) keys.Append(hash);
+  ASSERT_TRUE(StoreSearchKeys(keys, folder_));
+
+  EXPECT_EQ(Bytes(u"searchkeys.hggd").substr(0, 12), NumberBytes(0x00010000, 0, 0xFFFFFFFF));
+  const auto index = Open();
+  CHndl<CGGHashedDictionaryI> dictionary;
+  ASSERT_TRUE(index->GetHashedDictionaryByName(u"searchkeys.hggd", &dictionary));
+  EXPECT_EQ(dictionary->GetCount(), 3);
+  for (uint32_t i = 0; i < 3; ++i) {
+    uint32_t position = kNoId;
+    EXPECT_TRUE(dictionary->FindIndexOfHash(hashes[i], &position));
+    EXPECT_EQ(position, i);
+  }
+  EXPECT_TRUE(dictionary->Contains(u"MAIN ST", 7));
+  EXPECT_FALSE(dictionary->Contains(u"main st", 7));
+}
+
+TEST_F(SuggestionWriters, LeadFromKeysToAddresses) {
+  ASSERT_TRUE(
+      BuildKeyToAddresses(Pairs({{0, 5}, {0, 6}, {0, 7}, {1, 9}, {2, 8}, {2, 3}}), folder_));
+  EXPECT_EQ(Bytes(u"KeyToAddresses.rel").substr(0, 12), NumberBytes(0x00010000, 1, 255));
+  EXPECT_THAT(ReadValues<uint32_t>({}, folder_ + u"KeyToAddresses.rel", 12),
+              ElementsAre(3, 4, 8, 10, 3, 0xFFFFFFFF, 5, 3, 1, 9, 2, 8, 3));
+
+  ASSERT_TRUE(BuildFlatRelationship(Pairs({{0, 7}, {1, 3}, {1, 8}, {2, 1}}), folder_, u"Near"));
+  EXPECT_EQ(Bytes(u"Near.flrel"), NumberBytes(0x00010000, 3, 0x80000007, 20, 0x80000001, 2, 3, 8));
+
+  const auto index = Open();
+  CHndl<CGGRelationshipI> addresses;
+  CHndl<CGGSearchResultI> ids;
+  ASSERT_TRUE(index->GetRelationshipByName(u"KeyToAddresses.rel", &addresses));
+  ASSERT_TRUE(addresses->GetIds(0, &ids));
+  EXPECT_THAT(Ids(*ids), ElementsAre(5, 6, 7));
+  ASSERT_TRUE(addresses->GetIds(2, &ids));
+  EXPECT_THAT(Ids(*ids), ElementsAre(8, 3));  // the order is a ranking
+  CHndl<CFlatRelationshipI> near;
+  Numbers near_ids;
+  ASSERT_TRUE(index->GetFlatRelationshipByName(u"Near.flrel", &near));
+  ASSERT_TRUE(near->GetIds(1, &near_ids));
+  EXPECT_THAT(near_ids, ElementsAre(3, 8));
+}
+
+TEST_F(SuggestionWriters, RefusePairsThatWouldMoveOtherKeys) {
+  const std::vector<UIntPair> wrong[] = {
+      {{1, 5}}, {{0, 5}, {2, 5}}, {{0, 5}, {1, 5}, {0, 6}}, {{0, 0x80000000}}, {{0xFFFFFFFF, 1}}};
+  for (const std::vector<UIntPair>& pairs : wrong) {
+    EXPECT_FALSE(BuildKeyToAddresses(Pairs(pairs), folder_));
+    EXPECT_FALSE(BuildFlatRelationship(Pairs(pairs), folder_, u"Near"));
+  }
+  EXPECT_FALSE(BuildFlatRelationship(Pairs({}), folder_, u"None"));
+  EXPECT_FALSE(FileExists(folder_ + u"None.flrel"));
+  EXPECT_TRUE(BuildKeyToAddresses(Pairs({}), folder_));
+  EXPECT_FALSE(BuildKeyToAddresses(Pairs({}), folder_ + u"missing"));
+}
+
+TEST_F(SuggestionWriters, NameTheirDictionaries) {
+  const StringArray words = {u"AVE", u"B", u"BLVD"};
+  ASSERT_TRUE(StoreFieldDictionary(Texts(words), u"all_words", folder_));
+  ASSERT_TRUE(StoreTypeKeysDictionary(words, folder_, u"Types"));
+  ASSERT_TRUE(StoreCommonKeysDictionary({words.begin(), words.end()}, folder_, u"aliases"));
+  EXPECT_EQ(Bytes(u"aliases.ggd").substr(0, 8), NumberBytes(0x00010000, 255));
+  const auto index = Open();
+  for (const char16_t* name : {u"all_words.ggd", u"Types.ggd", u"aliases.ggd"}) {
+    CHndl<CGGDictionaryI> dictionary;
+    ASSERT_TRUE(index->GetDictionaryByName(name, &dictionary));
+    EXPECT_THAT(Found(*dictionary, u"BLVD"), ElementsAre(2));
+    EXPECT_EQ(WordOf(*dictionary, 1), u"B");
+  }
+
+  EXPECT_FALSE(StoreTypeKeysDictionary({u"B", u"AVE"}, folder_, u"Types"));
+  EXPECT_FALSE(StoreTypeKeysDictionary({u"AVE", u"AVE"}, folder_, u"Types"));
+}
+
+TEST_F(SuggestionWriters, KeepLabelsWordByWord) {
+  const StringArray labels = {u"12 Main St.", u"", u"Main", u" (a) ,b/c\\;", u"12 Main St."};
+  ASSERT_TRUE(BuildAddressLabels(Texts(labels), folder_, u"Labels"));
+  // Of equally frequent words the later one comes first: blank, Main, St, 12, full stop.
+  const std::string bytes = Bytes(u"Labels.csa");
+  EXPECT_EQ(bytes.substr(0, 12), NumberBytes(0x00010000, uint64_t{28}));
+  EXPECT_EQ(bytes.substr(44, 36), NumberBytes(6, 9, 9, 10, 16, 19, uint16_t{4}, uint16_t{1},
+                                              uint16_t{2}, uint16_t{1}, uint16_t{3}, uint16_t{5}));
+}
+
+TEST_F(SuggestionWriters, KeepLabelsOfManyWords) {
+  StringArray labels = {u""};
+  for (int i = 0; i < 66000; i += 2) labels.push_back(Format("%d St %d", i, i + 1));
+  for (bool is_empty : {false, true}) {
+    if (is_empty) labels.clear();
+    ASSERT_TRUE(BuildAddressLabels(Texts(labels), folder_, u"Labels"));
+    CHndl<IStreamAdapter> stream;
+    ASSERT_TRUE(CreateIndexComponentStream(folder_ + u"Labels.csa", 64, false, nullptr, &stream));
+    LabelTextStore texts;
+    texts.Load(stream);
+    ASSERT_EQ(texts.GetCount(), labels.size());
+    String text;
+    for (uint32_t i = 0; i < labels.size(); ++i) {
+      ASSERT_TRUE(texts.GetText(i, &text));
+      ASSERT_EQ(text, labels[i]);
+    }
+  }
+  EXPECT_EQ(Bytes(u"Labels.csa"),
+            NumberBytes(0x00010000, uint64_t{28}, uint64_t{48}, uint64_t{56}, uint64_t{1},
+                        uint64_t{0}, 1, uint64_t{0}, uint64_t{0}));
+}
+
+}  // namespace
