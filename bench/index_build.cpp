@@ -83,9 +83,10 @@ bool BuildIndex(const Addresses& addresses, uint32_t count, const String& folder
   }
   const StringArray key_fields = {u"Number", u"Street", u"City", u"State", u"Zip"};
   for (const String& field : key_fields) {
-    if (!builder->BuildL1Dictionaries(field)) return false;
+    const bool is_name = field == u"Street" || field == u"City";
+    if (!builder->BuildL1Dictionaries(field, {}, is_name ? u" " : u"")) return false;
   }
-  report("keys", true);
+  report("keys and their words", true);
   for (const char16_t* field : {u"Street", u"City", u"Zip"}) {
     if (!builder->BuildL1Relationship(field)) return false;
   }
