@@ -36,6 +36,7 @@ void StoreGGTree(CCompFileStream& stream, const String& scratch, CFileStringStor
       progress.Tick();
     }
   }
+  if (keys.GetCount() == 0) tree.Add({});  // a tree has at least one word
   array.Set(0, tree.Finish());
   StoreValues<uint32_t>(array, stream, kValuesPerBlock, wide, tracker, units - units / 2);
 }

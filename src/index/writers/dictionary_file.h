@@ -12,7 +12,8 @@
 #include "index/writers/file_string_storage.h"
 
 // A new component of the build. The keys are distinct and in the order of code units, which
-// NumberedTexts gives them; key i gets the number i. `units` go to the tracker's progress.
+// NumberedTexts gives them; key i gets the number i. Without keys there is the empty one. `units`
+// go to the tracker's progress.
 void StoreDictionary(const BuildContext& build, const String& name, uint32_t field,
                      CFileStringStorage& keys, uint32_t units);
 // The same as a plain file in a folder, where the scratch file lies, too.

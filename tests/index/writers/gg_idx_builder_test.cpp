@@ -81,6 +81,15 @@ TEST(IdxBuilder, NumbersTheValuesOfAField) {
               ElementsAre(1, 1, 0, 1));
 }
 
+TEST(IdxBuilder, BuildsWithoutRecords) {
+  Build build;
+  ASSERT_TRUE(build.Init(build.MakeSource({u"Tree", u"Shape"}, {})));
+  ASSERT_TRUE(build.builder->StoreDataFieldsInfo());
+  ASSERT_TRUE(build.builder->StoreShapes());
+  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Tree", {}, u" "));
+  EXPECT_TRUE(build.Opens());
+}
+
 TEST(IdxBuilder, WantsAShapeForEachRecord) {
   const std::vector<MadeRecord> records = {{{u"Elm"}}};
   Build build;

@@ -77,7 +77,7 @@ SPolyShape CGGShapeSaver::ToSteps(const SShpSourceShape& shape, const ShapeAxis&
 
 bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
   const bool is_stored = CatchEngine(false, [&] {
-    if (!shapes_ || shapes_->GetCount() == 0) return false;
+    if (!shapes_) return false;
     const auto check = [&] {
       if (!tracker->Continue()) throw CException();
     };

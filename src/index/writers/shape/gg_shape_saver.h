@@ -47,8 +47,8 @@ class CGGShapeSaver final : public EngineObject<CGGShapeSaverI> {
 
   // After one that failed no other works: its shape would be taken for that of another record.
   bool AddShape(const SShpSourceShape& shape) override;
-  // Adds the units to the progress of the tracker, which is never null. False, too, when there are
-  // no shapes and when the build is cancelled.
+  // Adds the units to the progress of the tracker, which is never null. False, too, when the build
+  // is cancelled.
   bool Store(const CHndl<CTrackCancelI>& tracker, uint32_t units);
   // Closes the streams and reports what failed.
   bool Close();

@@ -291,6 +291,13 @@ TEST(GGShapeSaver, StoresShapesThatLieBeyondAllSteps) {
                                   std::pair(2147483647.0, kBeyond), std::pair(0.0, 0.0)));
 }
 
+TEST(GGShapeSaver, StoresNothingWhenThereIsNothing) {
+  SaverFixture build;
+  build.Build({});
+  EXPECT_EQ(build.storage->GetShapeCount(), 0);
+  EXPECT_THAT(build.records_of, ElementsAre(0));
+}
+
 TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
   const std::vector<SShpSourceShape> shapes(250, Square(3, 4, 5));
   {
@@ -300,9 +307,7 @@ TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
   }
   {
     SaverFixture build;
-    EXPECT_FALSE(build.Add(shapes));  // not started
-    ASSERT_TRUE(build.Init());
-    EXPECT_FALSE(build.Store());  // nothing to store
+    EXPECT_FALSE(build.Add(shapes) || build.Store());  // not started
   }
   {
     SaverFixture build;
