@@ -172,6 +172,16 @@ TEST(RelationshipSteps, TakeNoRecordsAtAll) {
   EXPECT_EQ(build.Open()->GetRecordCount(), 0);
 }
 
+TEST(RelationshipSteps, StoreNumbersWithLeadingZerosAsTexts) {
+  Build build({u"Number", u"Shape"}, {{{u"12"}}, {{u"007"}}}, {});
+  ASSERT_TRUE(build.builder->BuildReverseRelationship({u"Number"}));
+  CHndl<CGGReverseRelationshipI> values;
+  String text;
+  ASSERT_TRUE(build.Open()->GetReverseRelationship(0, &values));
+  ASSERT_TRUE(values->GetValueText(1, 0, &text));
+  EXPECT_EQ(text, u"007");
+}
+
 TEST(RelationshipSteps, WantWhatEarlierStepsWrite) {
   using Step = std::function<bool(CGGIdxBuilder&)>;
   const Step steps[] = {[](auto& builder) { return builder.BuildL1Relationship(u"Town"); },
