@@ -1,0 +1,111 @@
+// The cells of a grid in square rings round one of them, the nearest ring first.
+//
+//   CellIterator cells(grid);
+//   cells.Start(grid.GetColumn(x), grid.GetRow(y));
+//   for (uint32_t cell; cells.Next(true, &cell);) …            // every cell of the grid, once
+#ifndef INDEX_STRUCTURES_SPATIAL_CELL_ITERATOR_H_
+#define INDEX_STRUCTURES_SPATIAL_CELL_ITERATOR_H_
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "interfaces/index/structures/extent.h"
+
+// Columns and rows from the first to the last one.
+struct CellRange {
+  uint32_t first_column, first_row, last_column, last_row;
+  bool operator==(const CellRange&) const = default;
+};
+
+// Equal cells over longitude and latitude, all numbers in degrees. The cells of a row follow each
+// other; then comes the row to the north.
+struct SpatialGrid {
+  static constexpr uint32_t kMostCells = 0x7FFFFFFF;
+  static constexpr double kFarthest = 400;  // no place lies farther from 0
+
+  // Else nothing below may be asked.
+  bool IsSound() const;
+  uint32_t GetCellCount() const { return columns * rows; }
+  // The last column has the first one for a neighbour.
+  bool IsFullCircle() const { return columns * cell_width > 360 - 1e-6; }
+  // Of a place; of one outside the grid the nearest.
+  uint32_t GetColumn(double x) const;
+  uint32_t GetRow(double y) const;
+  // The cells that the extent touches. It may reach over the date line.
+  std::vector<CellRange> FindCells(const XYExtent& extent) const;
+  // The same one by one, some perhaps twice.
+  template <class Body>
+  void ForCells(const XYExtent& extent, Body&& body) const {
+    for (const CellRange& range : FindCells(extent)) {
+      for (uint32_t row = range.first_row; row <= range.last_row; ++row) {
+        for (uint32_t column = range.first_column; column <= range.last_column; ++column) {
+          body(row * columns + column);
+        }
+      }
+    }
+  }
+  // A little more than the cell: rounding may put a place on its border elsewhere in other grids.
+  XYExtent GetPlace(uint32_t cell) const;
+
+  double x_min = 0;
+  double y_min = 0;
+  double cell_width = 1;
+  double cell_height = 1;
+  uint32_t columns = 0;
+  uint32_t rows = 0;
+};
+
+class CellIterator {
+ public:
+  // Has no cells until it is started.
+  explicit CellIterator(const SpatialGrid& grid)
+      : grid_(grid), is_full_circle_(grid.IsFullCircle()) {}
+
+  // Without ranges all cells count.
+  void Start(uint32_t column, uint32_t row, std::optional<std::vector<CellRange>> ranges = {});
+  // The same cells once more.
+  void Restart();
+  // False when none is left. `unrestricted`: this one may lie outside the ranges.
+  bool Next(bool unrestricted, uint32_t* cell);
+  // Of the cells to come only these, until the next start. They come in the same order.
+  void KeepOnly(std::span<const uint32_t> cells);
+
+ private:
+  // The last rings that have cells beside the centre and above or below it.
+  struct Reach {
+    int64_t columns = -1;
+    int64_t rows = -1;
+  };
+  // From the centre, eastwards and northwards.
+  struct Offset {
+    int64_t columns, rows;
+  };
+  // When a cell comes.
+  struct Step {
+    int64_t ring = 0;
+    int64_t number = 0;  // in the ring
+    auto operator<=>(const Step&) const = default;
+  };
+  bool FindStep(const Reach& reach, Offset* out);
+  Step GetStep(uint32_t cell) const;
+  int64_t GetColumnOffset(uint32_t column) const;
+  Reach GetReach(const CellRange& range) const;
+  bool Contains(uint32_t column, uint32_t row) const;
+
+  const SpatialGrid grid_;
+  const bool is_full_circle_;
+  std::optional<std::vector<CellRange>> ranges_;
+  Reach grid_reach_, ranges_reach_;
+  int64_t centre_column_ = 0;
+  int64_t centre_row_ = 0;
+  int64_t west_ = 0;  // columns on this side of the centre; a full circle is parted behind it
+  int64_t east_ = 0;
+  Step next_;
+  std::vector<std::pair<Step, uint32_t>> kept_;  // the cells to come, the last one first
+  bool has_kept_ = false;                        // then the steps between them are left out
+};
+
+#endif  // INDEX_STRUCTURES_SPATIAL_CELL_ITERATOR_H_

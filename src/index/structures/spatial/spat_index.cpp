@@ -1,0 +1,255 @@
+#include "index/structures/spatial/spat_index.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+#include "index/structures/component.h"
+#include "index/structures/spatial/spat_index_cursor.h"
+#include "platform/com/com_object.h"
+
+using Vrel::Geocoding::CRefHandle;
+
+String SpatialIndexFileName(std::u16string_view part, uint32_t field,
+                            std::u16string_view extension) {
+  return Format(u"spandex_%s_%u%s", part, field, extension);
+}
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+HRESULT SpatIndex::Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
+                        const SCoordref& coordref) {
+  return Guard([&] {
+    if (!files) throw StatusError{E_POINTER};
+    Check(projection_.Init(coordref));
+    const bool is_mapped = files->IsMapped();
+    const auto open = [&](const char16_t* part) {
+      CHndl<IStreamAdapter> stream;
+      const String name = SpatialIndexFileName(part, field, is_mapped ? u".ubin" : u".bin");
+      if (!CreateIndexComponentStream(name, CCompFileStream::kComponentWords, true, files.Get(),
+                                      &stream)) {
+        throw CNotSupportedException();
+      }
+      return stream;
+    };
+    const auto open_list = [&](const char16_t* part, auto& list) {
+      const CHndl<IStreamAdapter> stream = open(part);
+      constexpr uint64_t kSize = sizeof(list[0]);
+      uint64_t count = stream->GetSize() / kSize;
+      if (is_mapped) {
+        stream->ReadUInt64(&count);
+      } else if (stream->GetSize() % kSize != 0) {
+        throw CArchiveException();
+      }
+      if (count > kNoId) throw CArchiveException();
+      list.Attach(stream, count, stream->Tell());
+    };
+    OpenCells(open(u"cell"));
+    open_list(u"val", values_);
+    open_list(u"rec", records_);
+    CheckLists();
+    ListCellsOfKeys();
+  });
+}
+
+void SpatIndex::OpenCells(const CHndl<IStreamAdapter>& stream) {
+  ComponentReader in(stream);
+  const auto read_count = [&] {
+    const uint64_t count = stream->IsMapped() ? in.Read<uint64_t>() : in.Read<uint32_t>();
+    if (count > SpatialGrid::kMostCells) throw CArchiveException();
+    return static_cast<uint32_t>(count);
+  };
+  SpatialGrid grid;
+  grid.x_min = in.Read<double>();
+  grid.y_min = in.Read<double>();
+  if (stream->IsMapped()) {
+    in.Read<double>();  // the other corner
+    in.Read<double>();
+  }
+  grid.cell_width = in.Read<double>();
+  grid.cell_height = in.Read<double>();
+  if (stream->IsMapped() || grid.cell_width < 0) {
+    grid.columns = read_count();
+    grid.rows = read_count();
+    if (!stream->IsMapped()) {
+      grid.cell_width = -grid.cell_width;
+      grid.cell_height = -grid.cell_height;
+    }
+  } else {
+    constexpr double kSmallest = 1e-6;  // far below that the cells were too many
+    if (!(grid.cell_width > kSmallest && grid.cell_height > kSmallest)) throw CArchiveException();
+    grid.columns = static_cast<uint32_t>(360 / grid.cell_width);
+    grid.rows = static_cast<uint32_t>(180 / grid.cell_height);
+  }
+  if (stream->IsMapped()) in.Read<uint64_t>();  // the number of cells, as columns and rows tell it
+  if (!grid.IsSound()) throw CArchiveException();
+  cells_.Attach(stream, grid.GetCellCount(), in.Tell());
+  grid_ = grid;
+}
+
+// Searches then need not doubt what they read. Of a mapped index this brings in the pages, too.
+void SpatIndex::CheckLists() const {
+  uint32_t last = 0;
+  for (uint64_t cell = 0; cell < cells_.GetCount(); ++cell) {
+    const uint32_t first = cells_[cell];
+    if (first == kNoId) continue;
+    if (first < last || first > values_.GetCount()) throw CArchiveException();
+    last = first;
+  }
+  last = 0;
+  for (uint64_t value = 0; value < values_.GetCount(); ++value) {
+    const uint32_t first = values_[value].first;
+    if (first < last || first > records_.GetCount()) throw CArchiveException();
+    last = first;
+  }
+}
+
+// Keys are numbered from 0, and each has a record. There can be higher ones than records only where
+// many records have no place; those are left out, and looked for in all cells.
+void SpatIndex::ListCellsOfKeys() {
+  const auto for_keys = [&](auto&& body) {
+    for (uint32_t cell = grid_.GetCellCount(); cell-- > 0;) {
+      const Range values = FindValues(cell);
+      for (uint32_t value = values.begin; value < values.end; ++value) {
+        if (const uint32_t key = values_[value].key; key < records_.GetCount()) body(key, cell);
+      }
+    }
+  };
+  uint32_t key_count = 0;
+  for_keys([&](uint32_t key, uint32_t) { key_count = std::max(key_count, key + 1); });
+  starts_.assign(key_count + 1, 0);
+  for_keys([&](uint32_t key, uint32_t) { ++starts_[key]; });
+  std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+  cells_of_keys_.resize(starts_.back());
+  for_keys([&](uint32_t key, uint32_t cell) { cells_of_keys_[--starts_[key]] = cell; });
+}
+
+// ---- Reading -----------------------------------------------------------------------------------
+
+bool SpatIndex::GetCell(double x, double y, uint32_t* cell) {
+  if (x < -180) x += 360;
+  if (x > 180) x -= 360;
+  const double column = (x - grid_.x_min) / grid_.cell_width;
+  const double row = (y - grid_.y_min) / grid_.cell_height;
+  if (!(column >= 0 && column < grid_.columns && row >= 0 && row < grid_.rows)) return false;
+  *cell = static_cast<uint32_t>(row) * grid_.columns + static_cast<uint32_t>(column);
+  return true;
+}
+
+SpatIndex::Range SpatIndex::FindValues(uint32_t cell) const {
+  const uint64_t cell_count = cells_.GetCount();
+  if (cell >= cell_count || cells_[cell] == kNoId) return {};
+  const uint32_t begin = cells_[cell];
+  uint32_t end = kNoId;
+  for (uint64_t next = uint64_t{cell} + 1; end == kNoId && next < cell_count; ++next) {
+    end = cells_[next];
+  }
+  if (end == kNoId) end = static_cast<uint32_t>(values_.GetCount());
+  return {begin, std::max(begin, end)};
+}
+
+uint32_t SpatIndex::GetValueCount(uint32_t cell) { return FindValues(cell).GetCount(); }
+
+SpatIndex::Range SpatIndex::FindRecords(Range values, uint32_t key) const {
+  // Without a branch for each comparison: most cells do not have the key.
+  uint32_t place = values.begin;
+  for (uint32_t left = values.GetCount(); left > 1;) {
+    const uint32_t half = left / 2;
+    place += values_[place + half].key <= key ? half : 0;
+    left -= half;
+  }
+  if (values_[place].key != key) return {};
+  const uint32_t first = values_[place].first;
+  const uint64_t next = uint64_t{place} + 1;
+  const uint32_t last =
+      next < values_.GetCount() ? values_[next].first : static_cast<uint32_t>(records_.GetCount());
+  return {first, std::max(first, last)};
+}
+
+void SpatIndex::ReadRecords(Range records, std::vector<uint32_t>* out) const {
+  out->resize(records.GetCount());
+  records_.CopyTo(out->data(), records.begin, records.GetCount());
+}
+
+bool SpatIndex::GetCells(uint32_t key, std::span<const uint32_t>* out) const {
+  *out = {};
+  if (key >= records_.GetCount()) return false;
+  if (uint64_t{key} + 1 < starts_.size()) {
+    *out = std::span(cells_of_keys_).subspan(starts_[key], starts_[key + 1] - starts_[key]);
+  }
+  return true;
+}
+
+void SpatIndex::GetCellSize(double* width, double* height) {
+  *width = grid_.cell_width;
+  *height = grid_.cell_height;
+}
+
+// ---- Queries -----------------------------------------------------------------------------------
+
+CHndl<CGGSearchResultI> SpatIndex::MakeCursor(std::vector<SpatialCondition> conditions, double x,
+                                              double y) const {
+  if (!projection_.Project(&x, &y)) throw StatusError{E_FAIL};
+  return MakeEngineObject<SpatIndexCursor>(std::move(conditions), x, y);
+}
+
+int32_t SpatIndex::Query(uint32_t key, double x, double y, CHndl<CGGSearchResultI>* out) {
+  if (!out) return E_POINTER;
+  const HRESULT hr = Guard([&] {
+    *out = MakeCursor({{CRefHandle<SpatIndex>(this), {key}}}, x, y);
+  });
+  return Failed(hr) ? hr : 1;
+}
+
+int32_t SpatIndex::QueryMulti(const std::vector<SearchCondition>& conditions,
+                              const std::vector<SpatIndexI*>& indexes,
+                              const std::vector<uint32_t>& order, double x, double y,
+                              CHndl<CGGSearchResultI>* out) {
+  if (!out) return E_POINTER;
+  const HRESULT hr = Guard([&] {
+    std::vector<SpatialCondition> ordered;
+    for (uint32_t i : order) {
+      auto* index = dynamic_cast<SpatIndex*>(indexes.at(i));
+      if (!index) throw StatusError{E_INVALIDARG};
+      std::vector<uint32_t> keys;
+      for (const KeyCandidate& candidate : conditions.at(i).candidates)
+        keys.push_back(candidate.id);
+      ordered.push_back({CRefHandle<SpatIndex>(index), std::move(keys)});
+    }
+    *out = MakeCursor(std::move(ordered), x, y);
+  });
+  return Failed(hr) ? hr : 1;
+}
+
+// ---- The mapped form ---------------------------------------------------------------------------
+
+namespace {
+
+template <class... Numbers>
+void Write(CCompFileStream* stream, Numbers... numbers) {
+  (stream->Write(std::bit_cast<uint64_t>(numbers), 64), ...);
+}
+
+}  // namespace
+
+void SpatIndex::WriteCells(CCompFileStream* stream) {
+  Write(stream, grid_.x_min, grid_.y_min, grid_.columns * grid_.cell_width + grid_.x_min,
+        grid_.rows * grid_.cell_height + grid_.y_min, grid_.cell_width, grid_.cell_height,
+        uint64_t{grid_.columns}, uint64_t{grid_.rows}, cells_.GetCount());
+  for (uint64_t i = 0; i < cells_.GetCount(); ++i) stream->WriteUInt32(cells_[i]);
+}
+
+void SpatIndex::WriteValues(CCompFileStream* stream) {
+  Write(stream, values_.GetCount());
+  for (uint64_t i = 0; i < values_.GetCount(); ++i) {
+    stream->WriteUInt32(values_[i].key);
+    stream->WriteUInt32(values_[i].first);
+  }
+}
+
+void SpatIndex::WriteRecords(CCompFileStream* stream) {
+  Write(stream, records_.GetCount());
+  for (uint64_t i = 0; i < records_.GetCount(); ++i) stream->WriteUInt32(records_[i]);
+}

@@ -1,0 +1,102 @@
+// The spatial index of one field: which records have the key K, nearest to a point first?
+//
+//   auto index = MakeCounted<SpatIndex>();
+//   if (HRESULT hr = index->Open(files, 3, *coordref); Failed(hr)) return hr;
+//   CHndl<CGGSearchResultI> ids;
+//   if (index->Query(key, x, y, &ids) != 1) return E_FAIL;
+//   for (uint32_t id; ids->Next(&id);) …                       // spat_index_cursor.h
+//
+// Records lie in the cells of a grid over longitude and latitude; each cell lists the keys that
+// occur in it, and their records. There are three files, spandex_cell_3.bin, spandex_val_3.bin and
+// spandex_rec_3.bin, written by SpatIndexBuilder:
+//
+//   cell   double x and y of the grid's lower left corner
+//          double cell width and height, in degrees, with the other sign
+//          uint32 columns, rows
+//          uint32 per cell: its first value. The next cell's is its end, the number of values that
+//                 of the last cell. 0xFFFFFFFF stands for what the next cell says
+//   val    uint32 key, uint32 its first record      by cells, then by keys
+//   rec    uint32 record                            by values, then ascending
+//
+// With a positive width the grid spans the globe, and there are no columns and rows in the file.
+//
+// In a mapped container the files end in ".ubin" and begin with
+//
+//   cell   double x and y of the lower left and of the upper right corner, cell width, cell height
+//          uint64 columns, rows, cells
+//   val    uint64 values
+//   rec    uint64 records
+#ifndef INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_H_
+#define INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_H_
+
+#include <span>
+#include <vector>
+
+#include "index/structures/spatial/cell_iterator.h"
+#include "index/structures/spatial/spatial_projection.h"
+#include "interfaces/index/structures/spatial/spat_index.h"
+#include "interfaces/storage/streams/stream_adapter.h"
+#include "storage/streams/stream_array.h"
+
+struct SpatialCondition;
+
+// "spandex_cell_3.bin" for u"cell", 3 and u".bin".
+String SpatialIndexFileName(std::u16string_view part, uint32_t field,
+                            std::u16string_view extension);
+
+class SpatIndex final : public SpatIndexI {
+ public:
+  // Once, before anything else.
+  HRESULT Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
+               const SCoordref& coordref) override;
+
+  bool GetCell(double x, double y, uint32_t* cell) override;
+  bool HasValues(uint32_t cell) override { return GetValueCount(cell) > 0; }
+  uint32_t GetValueCount(uint32_t cell) override;
+  int32_t QueryMulti(const std::vector<SearchCondition>& conditions,
+                     const std::vector<SpatIndexI*>& indexes, const std::vector<uint32_t>& order,
+                     double x, double y, CHndl<CGGSearchResultI>* out) override;
+  int32_t Query(uint32_t key, double x, double y, CHndl<CGGSearchResultI>* out) override;
+  uint64_t GetColumnCount() override { return grid_.columns; }
+  uint64_t GetRowCount() override { return grid_.rows; }
+  void WriteCells(CCompFileStream* stream) override;
+  void WriteValues(CCompFileStream* stream) override;
+  void WriteRecords(CCompFileStream* stream) override;
+  void GetCellSize(double* width, double* height) override;
+
+  // ---- For the cursors ----
+
+  // Positions in a list; the end does not belong to it.
+  struct Range {
+    uint32_t begin = 0;
+    uint32_t end = 0;
+    uint32_t GetCount() const { return end - begin; }
+  };
+  Range FindValues(uint32_t cell) const;
+  Range FindRecords(Range values, uint32_t key) const;
+  void ReadRecords(Range records, std::vector<uint32_t>* out) const;
+  // Where the key occurs. False when that is not known.
+  bool GetCells(uint32_t key, std::span<const uint32_t>* out) const;
+  const SpatialGrid& GetGrid() const { return grid_; }
+  const SpatialProjection& GetProjection() const { return projection_; }
+
+ private:
+  struct Value {
+    uint32_t key, first;
+  };
+  CHndl<CGGSearchResultI> MakeCursor(std::vector<SpatialCondition> conditions, double x,
+                                     double y) const;
+  void OpenCells(const CHndl<IStreamAdapter>& stream);
+  void CheckLists() const;
+  void ListCellsOfKeys();
+
+  SpatialProjection projection_;
+  SpatialGrid grid_;
+  StreamArray<uint32_t> cells_;
+  StreamArray<Value> values_;
+  StreamArray<uint32_t> records_;
+  // For each key the cells where it occurs, and by keys where those begin.
+  std::vector<uint32_t> cells_of_keys_, starts_;
+};
+
+#endif  // INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_H_
