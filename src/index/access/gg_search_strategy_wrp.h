@@ -23,6 +23,7 @@ class CGGSearchStrategyWrp final : public EngineObject<CGGSearchStrategyI> {
   double NoiseCost(char16_t dropped) override;
   double DoubleCost(char16_t doubled) override;
   void SetDropAllowed(bool allowed) override { drop_allowed_ = allowed; }
+  const void* GetIdentity() override { return strategy_.Get(); }
 
  private:
   const ComPtr<ISearchStrategy> strategy_;

@@ -1,0 +1,358 @@
+#include "index/access/data_manager.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <filesystem>
+#include <thread>
+
+#include "index/search/search_strategies.h"
+#include "index/test_definition.h"
+#include "index/town_index.h"
+#include "interfaces/engine/plugins/primitive_shape.h"
+#include "interfaces/index/search/database_record.h"
+#include "interfaces/index/search/index_relationship.h"
+#include "interfaces/index/search/match_result.h"
+#include "interfaces/index/search/orimund_search.h"
+#include "interfaces/locators/completer.h"
+#include "platform/geometry/geometry.h"
+#include "storage/container_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Ids = std::vector<uint32_t>;
+
+std::vector<MadeRecord> MakeTowns(uint32_t count) {
+  std::vector<MadeRecord> records;
+  for (uint32_t i = 0; i < count; ++i) {
+    records.push_back({{Format("Town %u", i % 50), i % 3 ? Format("%u people", i) : u"", u""},
+                       PointShape(i % 360 - 180.0, i % 2 ? 45 : -45)});
+  }
+  return records;
+}
+
+class DataManager : public testing::Test {
+ protected:
+  explicit DataManager(uint32_t count = 500)
+      : towns_({u"Name", u"People", u"Shape"}, MakeTowns(count)) {
+    towns_.Build({u"Name"}, {});
+  }
+  ComPtr<IDataManager> Open() {
+    ComPtr<IDataManager> index;
+    EXPECT_EQ(CreateDataManager(source_, index.Out()), S_OK);
+    return index;
+  }
+  // The rows' records. Each must have the values and the shape of its source.
+  Ids Read(ISearchResult& rows) {
+    Ids ids;
+    for (ComPtr<IDatabaseRecord> row; rows.Next(row.Out()) == S_OK;) {
+      uint32_t id = 0;
+      EXPECT_EQ(row->GetRecordId(&id), S_OK);
+      ids.push_back(id);
+      const MadeRecord& expected = towns_.records.at(id);
+      for (uint32_t field = 0; field < 2; ++field) {
+        const char16_t* value = nullptr;
+        EXPECT_EQ(row->GetFieldValue(field, &value), S_OK);
+        EXPECT_EQ(String(value), expected.values[field]);
+      }
+      const char16_t* value = nullptr;
+      EXPECT_EQ(row->GetFieldValue(3, &value), E_FAIL);
+      ComPtr<IPrimitiveShape> shape;
+      double xy[2] = {};
+      uint32_t first = 0;
+      EXPECT_EQ(row->GetShape(0, shape.Out()), S_OK);
+      EXPECT_EQ(shape->GetPoints(&first, xy, nullptr, nullptr), S_OK);
+      EXPECT_NEAR(xy[0], expected.shape.points[0].x, 1e-5);
+      EXPECT_NEAR(xy[1], expected.shape.points[0].y, 1e-5);
+    }
+    return ids;
+  }
+
+  TownIndex towns_;
+  ComPtr<TestDefinition> definition_ = MakeObject<TestDefinition>();
+  IndexSource source_ = {definition_.Get(), towns_.storage.Get()};
+};
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+TEST_F(DataManager, SaysWhyAnIndexDoesNotOpen) {
+  ComPtr<IDataManager> index;
+  EXPECT_EQ(CreateDataManager(source_, nullptr), E_POINTER);
+  EXPECT_EQ(CreateDataManager({definition_.Get()}, index.Out()), E_INVALIDARG);
+  EXPECT_EQ(CreateDataManager({nullptr, towns_.storage.Get()}, index.Out()), E_INVALIDARG);
+  definition_->failure = E_ACCESSDENIED;
+  EXPECT_EQ(CreateDataManager(source_, index.Out()), E_ACCESSDENIED);
+  EXPECT_EQ(GetSharedDataManager(source_, u"towns", index.Out()), E_ACCESSDENIED);
+  definition_->failure = S_OK;
+  towns_.storage->files["0.rel"].resize(8);
+  EXPECT_EQ(CreateDataManager(source_, index.Out()), E_FAIL);
+  EXPECT_FALSE(index);
+}
+
+TEST_F(DataManager, TakesNoFilesFromTheCurrentFolder) {
+  const TempFolder folder;
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(folder.Native());
+  const auto count_relationships = [&] {
+    uint32_t count = 0;
+    const ComPtr<IDataManager> index = Open();
+    EXPECT_EQ(index.As<IDataManagerImpl>()->GetRelationshipCount(&count), S_OK);
+    return count;
+  };
+  const uint32_t own = count_relationships();
+  for (const char16_t* name : {u".tmp", u"towns.tmp"}) {
+    CreateFolder(folder / name);
+    WriteBytes(folder / name + u"/7.rel", towns_.storage->files["0.rel"]);
+  }
+  EXPECT_EQ(count_relationships(), own);
+  source_.name = u"";
+  EXPECT_EQ(count_relationships(), own);
+  source_.name = u"towns";
+  EXPECT_EQ(count_relationships(), own + 1);
+  std::filesystem::current_path(before);
+}
+
+// ---- Records -----------------------------------------------------------------------------------
+
+TEST_F(DataManager, GivesRecordsAsTheyCame) {
+  const ComPtr<IDataManager> index = Open();
+  ComPtr<ISearchResult> all, some;
+  ASSERT_EQ(index->GetAllRecords(all.Out()), S_OK);
+  const uint32_t ids[] = {7, 3, 499, 3};
+  ASSERT_EQ(index->GetRecords(ids, 4, some.Out()), S_OK);
+  EXPECT_EQ(Read(*all).size(), 500);
+  EXPECT_THAT(Read(*some), ElementsAre(7, 3, 499, 3));
+  ASSERT_EQ(some->Reset(), S_OK);
+  EXPECT_THAT(Read(*some), ElementsAre(7, 3, 499, 3));
+
+  const uint32_t beyond[] = {0, 500};
+  EXPECT_EQ(index->GetRecords(beyond, 2, some.Out()), E_INVALIDARG);
+  EXPECT_EQ(index->GetRecords(nullptr, 0, some.Out()), E_INVALIDARG);
+  uint64_t count = 0;
+  EXPECT_EQ(index->GetStoredRecordCount(&count), S_OK);
+  EXPECT_EQ(count, 500);
+}
+
+// ---- Components --------------------------------------------------------------------------------
+
+TEST_F(DataManager, HandsOutItsComponents) {
+  const ComPtr<IDataManager> index = Open();
+  const auto more = index.As<IDataManagerImpl>();
+  uint32_t count = 0;
+  EXPECT_EQ(index->CheckDictionaries(), S_OK);
+  EXPECT_EQ(index->GetDictionaryCount(&count), S_OK);
+  EXPECT_EQ(count, 1);
+  ComPtr<IDictionary> names, extended;
+  EXPECT_EQ(index->GetDictionary(1, names.Out()), E_FAIL);
+  ASSERT_EQ(index->GetDictionary(0, names.Out()), S_OK);
+  const char16_t* const words[] = {u"Aachen", u"Town 0"};
+  ASSERT_EQ(index->CreateExtendedDictionary(0, words, 2, extended.Out()), S_OK);
+  EXPECT_EQ(index->CreateExtendedDictionary(1, words, 2, extended.Out()), E_INVALIDARG);
+  ASSERT_EQ(index->CreateExtendedDictionary(0, words, 2, extended.Out()), S_OK);
+  EXPECT_EQ(extended.As<IDictionaryEx>()->GetKeyCount(&count), S_OK);
+  EXPECT_EQ(count, 51);
+
+  ComPtr<IIndexRelationship> records;
+  ComPtr<IFindResult> found;
+  ASSERT_EQ(more->GetRelationship(0, records.Out()), S_OK);
+  ASSERT_EQ(records->Lookup(0, found.Out()), S_OK);
+  Ids ids;
+  for (uint32_t id; found->Next(&id) == S_OK;) ids.push_back(id);
+  EXPECT_THAT(ids, ElementsAre(0, 50, 100, 150, 200, 250, 300, 350, 400, 450));
+  EXPECT_EQ(records->Lookup(50, found.Out()), S_FALSE);
+  EXPECT_FALSE(found);
+
+  ComPtr<IShapeStorage> shapes;
+  ASSERT_EQ(more->GetShapeStorage(5, shapes.Out()), S_OK);
+  ComPtr<IGeometry> shape;
+  EXPECT_EQ(shapes->GetShape(-1, shape.Out()), E_INVALIDARG);
+  EXPECT_EQ(shapes->GetShape(100000, shape.Out()), E_FAIL);
+  ASSERT_EQ(shapes->GetShape(0, shape.Out()), S_OK);
+  ComPtr<ISpatialReference> reference;
+  ASSERT_EQ(shape->GetSpatialReference(reference.Out()), S_OK);
+  BString text;
+  ASSERT_TRUE(reference);
+  EXPECT_EQ(reference->GetText(text.Out()), S_OK);
+  EXPECT_EQ(text, kWgs84Text);
+
+  ComPtr<IDataFieldsInfo> fields;
+  ASSERT_EQ(index->GetDataFieldsInfo(fields.Out()), S_OK);
+  EXPECT_EQ(fields->GetFieldName(1, text.Out()), S_OK);
+  EXPECT_EQ(text, u"People");
+  EXPECT_EQ(fields->GetFieldType(3, text.Out()), E_INVALIDARG);
+  ComPtr<ICompleter> completer;
+  EXPECT_EQ(more->CreateCompleter(nullptr, nullptr, completer.Out()), E_NOINTERFACE);
+}
+
+// ---- Searching ---------------------------------------------------------------------------------
+
+// A match that someone else than the index has found.
+class OtherMatch final : public ComObject<IMatch> {
+ public:
+  explicit OtherMatch(Ids keys, HRESULT end = S_FALSE) : keys_(std::move(keys)), end_(end) {}
+  HRESULT GetValue(uint32_t*) override { return E_NOTIMPL; }
+  HRESULT Reset() override { return next_ = 0, S_OK; }
+  HRESULT NextRecord(CGGSDHit* out) override { return Next(&out->id); }
+  HRESULT Next(uint32_t* key) override {
+    if (next_ == keys_.size()) return end_;
+    *key = keys_[next_++];
+    return S_OK;
+  }
+  HRESULT GetKeyText(uint32_t, BSTR*) override { return E_NOTIMPL; }
+
+ private:
+  const Ids keys_;
+  const HRESULT end_;
+  size_t next_ = 0;
+};
+
+TEST_F(DataManager, SearchesWithTheKeysOfAnyMatch) {
+  const ComPtr<IDataManager> index = Open();
+  ComPtr<IOrimundSearch> search;
+  ASSERT_EQ(index->CreateSearch(nullptr, search.Out()), S_OK);
+  ASSERT_EQ(search->Reset(), S_OK);
+  EXPECT_EQ(search->FindInCache(nullptr, false, nullptr), S_FALSE);
+  EXPECT_EQ(search->AddCondition(nullptr, 0), E_FAIL);
+  EXPECT_EQ(search->AddCondition(MakeObject<OtherMatch>(Ids{1}, E_ABORT).Get(), 0), E_ABORT);
+  EXPECT_EQ(search->HasConditions(), S_FALSE);
+  ASSERT_EQ(search->AddCondition(MakeObject<OtherMatch>(Ids{0, 1}).Get(), 0), S_OK);
+  EXPECT_EQ(search->HasConditions(), S_OK);
+  ASSERT_EQ(search->Prepare(), S_OK);
+  Ids found;
+  while (search->FindNext() == S_OK) {
+    bool unfiltered = false;
+    ComPtr<ISearchResult> rows;
+    ASSERT_EQ(search->GetResult(nullptr, &unfiltered, rows.Out()), S_OK);
+    const Ids batch = Read(*rows);
+    found.insert(found.end(), batch.begin(), batch.end());
+  }
+  // Towns 0 and 1 are the first keys.
+  Ids expected;
+  for (uint32_t town : {0, 1}) {
+    for (uint32_t i = town; i < 500; i += 50) expected.push_back(i);
+  }
+  EXPECT_EQ(found, expected);
+}
+
+TEST(LargeResults, AreCutToTheAreaThatIsAskedFor) {
+  constexpr uint32_t kCount = 20001;
+  std::vector<MadeRecord> records;
+  for (uint32_t i = 0; i < kCount; ++i) {
+    records.push_back({{i < 10000 ? u"A" : u"B"}, PointShape(i % 10000 * 0.01, 0)});
+  }
+  TownIndex town({u"Name", u"Shape"}, std::move(records));
+  town.Build({u"Name"}, {});
+  const auto definition = MakeObject<TestDefinition>();
+  ComPtr<IDataManager> index;
+  ASSERT_EQ(CreateDataManager({definition.Get(), town.storage.Get()}, index.Out()), S_OK);
+  ComPtr<IEnvelope> area;
+  ASSERT_EQ(CreateInstance(kEnvelopeClass, area.Out()), S_OK);
+  area->SetBounds(50, -1, 60, 1);
+
+  for (const uint32_t key : {0, 1}) {
+    ComPtr<IOrimundSearch> search;
+    ASSERT_EQ(index->CreateSearch(nullptr, search.Out()), S_OK);
+    search->Reset();
+    search->AddCondition(MakeObject<OtherMatch>(Ids{key}).Get(), 0);
+    ASSERT_EQ(search->Prepare(), S_OK);
+    ASSERT_EQ(search->FindNext(), S_OK);
+    bool unfiltered = true;
+    ComPtr<ISearchResult> rows;
+    ASSERT_EQ(search->GetResult(area.Get(), &unfiltered, rows.Out()), S_OK);
+    EXPECT_EQ(unfiltered, key == 0);
+    uint32_t count = 0, inside = 0;
+    for (ComPtr<IDatabaseRecord> row; rows->Next(row.Out()) == S_OK; ++count) {
+      uint32_t id = 0;
+      row->GetRecordId(&id);
+      inside += id % 10000 >= 5000 && id % 10000 <= 6000;
+    }
+    EXPECT_EQ(inside, 1001);
+    // Shapes are kept in blocks of neighbours, which come as a whole.
+    EXPECT_TRUE(key == 0 ? count == 10000 : count < 4000) << count;
+  }
+}
+
+// ---- Words in memory ---------------------------------------------------------------------------
+
+StringArray Keys(IDictionary& dictionary) {
+  const auto words = QueryFor<IDictionaryEx>(&dictionary);
+  StringArray keys;
+  uint32_t count = 0;
+  EXPECT_EQ(words->GetKeyCount(&count), S_OK);
+  BString key;
+  for (uint32_t i = 0; i < count; ++i) {
+    EXPECT_EQ(words->GetKeyText(i, key.Out()), S_OK);
+    keys.push_back(key.Str());
+  }
+  EXPECT_EQ(words->GetKeyText(count, key.Out()), E_FAIL);
+  return keys;
+}
+
+TEST(MemoryDictionary, HoldsEachWordOnceInAnyCase) {
+  const char16_t* const words[] = {u"aC", u"Ab", u"AD", u"ab", u"Zoo", u"aB"};
+  uint32_t positions[6];
+  ComPtr<IDictionary> dictionary;
+  ASSERT_EQ(CreateMemoryDictionary(words, 6, positions, dictionary.Out()), S_OK);
+  EXPECT_THAT(Keys(*dictionary), ElementsAre(u"AD", u"Ab", u"Zoo", u"aC"));
+  EXPECT_THAT(positions, ElementsAre(2, 1, 4, 0, kNoId, kNoId));
+
+  ComPtr<ISearchStrategy> exact;
+  ASSERT_EQ(CreateExactStrategy(exact.Out()), S_OK);
+  for (uint32_t i = 0; i < 4; ++i) {
+    const String word = words[positions[i]];
+    ComPtr<IFindResult> found;
+    ASSERT_EQ(dictionary.As<IDictionaryEx>()->Find(word.c_str(), static_cast<uint32_t>(word.size()),
+                                                   exact.Get(), found.Out()),
+              S_OK);
+    uint32_t key = kNoId;
+    EXPECT_EQ(found->Next(&key), S_OK);
+    EXPECT_EQ(key, i);
+    EXPECT_EQ(found->Next(&key), S_FALSE);
+  }
+  EXPECT_EQ(CreateMemoryDictionary(words, 0, positions, dictionary.Out()), E_FAIL);
+  EXPECT_EQ(CreateMemoryDictionary(nullptr, 0, positions, dictionary.Out()), E_INVALIDARG);
+}
+
+// ---- Sharing -----------------------------------------------------------------------------------
+
+TEST_F(DataManager, IsSharedWhileSomeoneHoldsIt) {
+  ComPtr<IDataManager> first, second, other;
+  ASSERT_EQ(GetSharedDataManager(source_, u"towns", first.Out()), S_OK);
+  ASSERT_EQ(GetSharedDataManager(source_, u"towns", second.Out()), S_OK);
+  ASSERT_EQ(GetSharedDataManager(source_, u"Towns", other.Out()), S_OK);
+  EXPECT_EQ(first, second);
+  EXPECT_NE(first, other);
+  first.Reset();
+  const int opened = towns_.storage->opened;
+  ASSERT_EQ(GetSharedDataManager(source_, u"towns", first.Out()), S_OK);
+  EXPECT_EQ(first, second);
+  EXPECT_EQ(towns_.storage->opened, opened);
+  first.Reset();
+  second.Reset();
+  ASSERT_EQ(GetSharedDataManager(source_, u"towns", first.Out()), S_OK);
+  EXPECT_GT(towns_.storage->opened, opened);
+}
+
+// Each holds it for a moment only, so that its last release often meets the next call.
+TEST_F(DataManager, IsSharedByThreads) {
+  std::atomic<int> failures = 0;
+  const auto run = [&] {
+    for (int round = 0; round < 100; ++round) {
+      ComPtr<IDataManager> index, again;
+      ComPtr<IOrimundSearch> search;
+      const bool done = GetSharedDataManager(source_, u"towns", index.Out()) == S_OK &&
+                        GetSharedDataManager(source_, u"towns", again.Out()) == S_OK &&
+                        index == again && index->CreateSearch(nullptr, search.Out()) == S_OK &&
+                        search->Reset() == S_OK;
+      if (!done) ++failures;
+    }
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) threads.emplace_back(run);
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(failures, 0);
+}
+
+}  // namespace

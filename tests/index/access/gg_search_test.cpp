@@ -1,0 +1,289 @@
+#include "index/search/gg_search.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "index/structures/dictionary/gg_s_search_result.h"
+#include "index/town_index.h"
+#include "platform/other/timing_service.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Ids = std::vector<uint32_t>;
+
+enum Field : uint32_t { kStreet, kCity, kZip, kShape, kNote };
+
+// Streets and cities repeat without a common rhythm; one city has most records.
+MadeRecord MakeAddress(uint32_t record) {
+  const uint32_t mixed = record * 2654435761u >> 8;
+  const uint32_t city = record % 8 == 0 ? 1 + mixed % 9 : 0;
+  return {{Format("Street %u", mixed % 23), Format("City %u", city), Format("%u", 1000 + mixed % 5),
+           u"", Format("note %u", record)},
+          PointShape(record % 100, city)};
+}
+
+constexpr uint32_t kRecordCount = 12000;
+
+class Search : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    std::vector<MadeRecord> records;
+    for (uint32_t i = 0; i < kRecordCount; ++i) records.push_back(MakeAddress(i));
+    town_ = new TownIndex({u"Street", u"City", u"Zip", u"Shape", u"Note"}, std::move(records));
+    town_->Build({u"Street", u"City", u"Zip"},
+                 {{u"City", u"Street"}, {u"Zip", u"City", u"Street"}});
+  }
+  static void TearDownTestSuite() { delete std::exchange(town_, nullptr); }
+
+  Search() { EXPECT_TRUE(index_->CreateSearch(nullptr, &search_) && search_->Reset()); }
+
+  // Keys of a field with their scores.
+  CHndl<CGGSearchResultI> Keys(uint32_t field,
+                               const std::vector<std::pair<String, double>>& words) {
+    CHndl<CGGDictionaryI> dictionary;
+    EXPECT_TRUE(index_->GetDictionaryByField(field, &dictionary));
+    auto keys = MakeEngineObject<CGGSDSearchResultM>();
+    for (const auto& [word, score] : words) {
+      const char16_t* other;
+      for (uint32_t id = 0; dictionary->GetWord(id, &other); ++id) {
+        if (word == other) keys->Add({.id = id, .score = score});
+      }
+    }
+    return keys;
+  }
+  bool Add(uint32_t field, const std::vector<std::pair<String, double>>& words) {
+    return search_->AddCondition(Keys(field, words), field);
+  }
+
+  Ids GetBatch() {
+    CHndl<CGGSearchResultI> result;
+    EXPECT_TRUE(search_->GetResult(&result));
+    result->Reset(nullptr);
+    Ids ids;
+    for (uint32_t id; result->Next(&id);) ids.push_back(id);
+    return ids;
+  }
+  std::vector<Ids> FindAll() {
+    std::vector<Ids> batches;
+    while (search_->FindNext()) batches.push_back(GetBatch());
+    return batches;
+  }
+  // By a plain loop.
+  static Ids Having(const std::vector<std::pair<uint32_t, String>>& values) {
+    Ids ids;
+    for (uint32_t i = 0; i < kRecordCount; ++i) {
+      const StringArray& record = town_->records[i].values;
+      if (std::ranges::all_of(values, [&](const auto& v) { return record[v.first] == v.second; })) {
+        ids.push_back(i);
+      }
+    }
+    return ids;
+  }
+
+  static TownIndex* town_;
+  CHndl<CGGDataManager> index_ = town_->Open();
+  CHndl<CGGSearchI> search_;
+};
+TownIndex* Search::town_ = nullptr;
+
+TEST_F(Search, GivesTheRecordsOfOneKeyAfterTheOther) {
+  EXPECT_FALSE(search_->FindNext());
+  ASSERT_TRUE(Add(kCity, {{u"City 1", 0.9}, {u"City 2", 0.8}, {u"City 3", 0.7}}));
+  ASSERT_TRUE(search_->Prepare());
+  const Ids one = Having({{kCity, u"City 1"}}), two = Having({{kCity, u"City 2"}}),
+            three = Having({{kCity, u"City 3"}});
+  EXPECT_THAT(FindAll(), ElementsAre(one, two, three));
+  EXPECT_FALSE(search_->FindNext());
+
+  const double weight = 1;
+  ASSERT_TRUE(search_->SetWeights(&weight, 1) && search_->SetThreshold(0.75) && search_->Prepare());
+  EXPECT_THAT(FindAll(), ElementsAre(one, two));
+}
+
+TEST_F(Search, FindsWhatMeetsAllConditions) {
+  const String street = u"Street 3", city = u"City 0", zip = u"1002";
+  ASSERT_TRUE(Add(kStreet, {{street, 1}}) && Add(kCity, {{city, 1}}) && search_->Prepare());
+  EXPECT_THAT(FindAll(), ElementsAre(Having({{kStreet, street}, {kCity, city}})));
+
+  ASSERT_TRUE(Add(kZip, {{zip, 1}}) && search_->Prepare());
+  const Ids all = Having({{kStreet, street}, {kCity, city}, {kZip, zip}});
+  EXPECT_THAT(FindAll(), ElementsAre(all));
+
+  // Only the largest index has these two: a batch for each street.
+  ASSERT_TRUE(search_->Reset() && Add(kCity, {{u"City 4", 1}}) && Add(kZip, {{zip, 1}}));
+  ASSERT_TRUE(search_->Prepare() && search_->FindNext());
+  uint32_t pending = 0;
+  ASSERT_TRUE(search_->GetPendingCount(&pending));
+  Ids found = GetBatch();
+  for (const Ids& batch : FindAll()) {
+    found.insert(found.end(), batch.begin(), batch.end());
+    --pending;
+  }
+  EXPECT_EQ(pending, 1);
+  std::ranges::sort(found);
+  EXPECT_EQ(found, Having({{kCity, u"City 4"}, {kZip, zip}}));
+}
+
+TEST_F(Search, TriesTheBestKeysFirst) {
+  ASSERT_TRUE(Add(kCity, {{u"City 1", 1}, {u"City 2", 0.5}}));
+  ASSERT_TRUE(Add(kStreet, {{u"Street 1", 1}, {u"Street 2", 0.5}}));
+  ASSERT_TRUE(search_->Prepare());
+  const auto having = [](const String& city, const String& street) {
+    return Having({{kCity, city}, {kStreet, street}});
+  };
+  std::vector<Ids> expected = {having(u"City 1", u"Street 1"), having(u"City 2", u"Street 1"),
+                               having(u"City 1", u"Street 2"), having(u"City 2", u"Street 2")};
+  std::erase(expected, Ids());
+  EXPECT_EQ(FindAll(), expected);
+
+  uint32_t field;
+  double score;
+  EXPECT_FALSE(search_->GetCondition(0, &field, &score));
+  ASSERT_TRUE(search_->Prepare() && search_->GetCondition(1, &field, &score));
+  EXPECT_EQ(field, kStreet);
+  EXPECT_EQ(score, 1);
+  EXPECT_FALSE(search_->GetCondition(2, &field, &score));
+
+  const double weights[] = {0.5, 0.5, 9};
+  ASSERT_TRUE(search_->SetWeights(weights, 3) && search_->SetThreshold(0.9));
+  EXPECT_EQ(FindAll(), std::vector<Ids>(expected.begin(), expected.begin() + 1));
+}
+
+TEST_F(Search, NarrowsAndTakesBackConditions) {
+  EXPECT_FALSE(search_->HasConditions());
+  ASSERT_TRUE(Add(kCity, {{u"City 1", 0.5}, {u"City 2", 0.7}, {u"City 3", 0.6}}));
+  EXPECT_FALSE(Add(kCity, {{u"City 4", 1}}));
+  ASSERT_TRUE(Add(kCity, {{u"City 3", 1}, {u"City 4", 1}, {u"City 2", 1}}));
+  const std::vector<Ids> narrowed = {Having({{kCity, u"City 2"}}), Having({{kCity, u"City 3"}})};
+  ASSERT_TRUE(search_->Prepare());
+  EXPECT_EQ(FindAll(), narrowed);
+
+  ASSERT_TRUE(Add(kZip, {}) && search_->Undo() && search_->Undo() && search_->Prepare());
+  EXPECT_EQ(FindAll(), narrowed);
+  ASSERT_TRUE(search_->Undo() && search_->Undo());
+  EXPECT_FALSE(search_->Prepare());
+  EXPECT_FALSE(search_->FindNext());
+  EXPECT_TRUE(search_->HasConditions());
+}
+
+TEST_F(Search, NeedsAnIndexOverTheFields) {
+  ASSERT_TRUE(Add(kZip, {{u"1001", 1}}) && search_->AddCondition(Keys(kZip, {}), kNote));
+  // The note has no index: the records meet the other condition only.
+  ASSERT_TRUE(search_->Prepare());
+  EXPECT_THAT(FindAll(), ElementsAre(Having({{kZip, u"1001"}})));
+  // But once several fields have one, it must be for all of them.
+  ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}));
+  EXPECT_FALSE(search_->Prepare());
+  EXPECT_FALSE(search_->FindNext());
+  ASSERT_TRUE(search_->Reset() && search_->AddCondition(Keys(kZip, {}), kNote));
+  EXPECT_FALSE(search_->Prepare());
+}
+
+TEST_F(Search, DoesNotCopyALargeSet) {
+  ASSERT_TRUE(Add(kCity, {{u"City 0", 1}}) && search_->Prepare() && search_->FindNext());
+  CHndl<CGGSearchResultI> result;
+  ASSERT_TRUE(search_->GetResult(&result));
+  const Ids expected = Having({{kCity, u"City 0"}});
+  ASSERT_GT(expected.size(), 10001);
+  EXPECT_EQ(result->GetCount(), 10001);
+  EXPECT_EQ(GetBatch(), expected);
+  EXPECT_EQ(GetBatch(), expected);
+  EXPECT_FALSE(search_->FindNext());
+  EXPECT_THAT(GetBatch(), IsEmpty());
+}
+
+// ---- Time --------------------------------------------------------------------------------------
+
+class Clock final : public ComObject<ITimingService> {
+ public:
+  HRESULT Start(int32_t*) override { return E_NOTIMPL; }
+  HRESULT Restart(int32_t, double*) override { return E_NOTIMPL; }
+  HRESULT Elapsed(int32_t, double* milliseconds) override {
+    ++asked;
+    return *milliseconds = now, S_OK;
+  }
+  HRESULT Stop(int32_t, double*) override { return E_NOTIMPL; }
+  double now = 0;
+  int asked = 0;
+};
+
+TEST_F(Search, StopsWhenTheTimeIsUp) {
+  const auto clock = MakeObject<Clock>();
+  SearchBudget budget;
+  budget.limit = 5;
+  budget.period = 2;
+  budget.timer = clock.Get();
+  ASSERT_TRUE(index_->CreateSearch(&budget, &search_) && search_->Reset());
+  ASSERT_TRUE(Add(kCity, {{u"City 1", 1}, {u"City 2", 0}, {u"City 3", 0}, {u"City 4", 1}}));
+  ASSERT_TRUE(search_->Prepare() && search_->FindNext() && search_->FindNext());
+  EXPECT_EQ(clock->asked, 1);
+  clock->now = 6;
+  EXPECT_TRUE(search_->FindNext());
+  EXPECT_TRUE(search_->FindNext());
+  EXPECT_TRUE(budget.stopped);
+  EXPECT_FALSE(search_->FindNext());
+
+  // Keys that are passed over take time, too.
+  budget.stopped = false;
+  const double weight = 1;
+  ASSERT_TRUE(search_->SetWeights(&weight, 1) && search_->SetThreshold(2) && search_->Prepare());
+  EXPECT_FALSE(search_->FindNext());
+  EXPECT_TRUE(budget.stopped);
+}
+
+// ---- Shapes ------------------------------------------------------------------------------------
+
+TEST_F(Search, FindsWhatLiesNearAPoint) {
+  const double point[] = {7.2, 3.1};
+  CHndl<CGGSearchResultI> result;
+  ASSERT_TRUE(search_->FindNear(point, 0.5, &result));
+  Ids found, expected;
+  for (uint32_t id; result->Next(&id);) found.push_back(id);
+  for (uint32_t i = 0; i < kRecordCount; ++i) {
+    const SShapePoint& at = town_->records[i].shape.points[0];
+    if (at.x == 7 && at.y == 3) expected.push_back(i);
+  }
+  EXPECT_EQ(found, expected);
+}
+
+// ---- The searches of an index ------------------------------------------------------------------
+
+TEST_F(Search, IsUsedAgainByOthers) {
+  CGGSearchI* const first = search_.Get();
+  CHndl<CGGSearchI> second;
+  ASSERT_TRUE(index_->CreateSearch(nullptr, &second));
+  EXPECT_NE(second.Get(), first);
+  ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}) && search_->Prepare() && search_->FindNext());
+  const Ids found = GetBatch();
+  CHndl<CGGSearchResultI> result;
+  ASSERT_TRUE(search_->GetResult(&result));
+
+  CGGSearchI* const other = second.Get();
+  search_.Reset();
+  second.Reset();
+  ASSERT_TRUE(index_->CreateSearch(nullptr, &search_) && index_->CreateSearch(nullptr, &second));
+  EXPECT_EQ(search_.Get(), first);
+  EXPECT_EQ(second.Get(), other);
+  EXPECT_FALSE(search_->HasConditions());
+  EXPECT_EQ(result->GetCount(), found.size());
+}
+
+TEST_F(Search, StaysWithTheIndexThatItWasMadeFor) {
+  CGGSearchI* const earlier = search_.Get();
+  ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}) && search_->Prepare());
+  ASSERT_TRUE(index_->Reload());
+  EXPECT_THAT(FindAll(), ElementsAre(Having({{kCity, u"City 1"}})));
+  CHndl<CGGSearchI> later;
+  ASSERT_TRUE(index_->CreateSearch(nullptr, &later));
+  CGGSearchI* const kept = later.Get();
+  search_.Reset();
+  later.Reset();
+  ASSERT_TRUE(index_->CreateSearch(nullptr, &search_));
+  EXPECT_EQ(search_.Get(), kept);
+  EXPECT_NE(search_.Get(), earlier);
+}
+
+}  // namespace

@@ -1,0 +1,46 @@
+// An index over made records, in a locator's storage in memory.
+//
+//   TownIndex town({u"Street", u"City", u"Shape"}, records);
+//   town.Build({u"Street", u"City"}, {{u"Street", u"City"}});
+//   CHndl<CGGDataManager> index = town.Open();
+#ifndef TESTS_INDEX_TOWN_INDEX_H_
+#define TESTS_INDEX_TOWN_INDEX_H_
+
+#include <utility>
+#include <vector>
+
+#include "index/build_output.h"
+#include "index/made_records.h"
+#include "index/search/gg_data_manager.h"
+#include "index/writers/gg_idx_builder.h"
+
+struct TownIndex : BuildOutput {
+  TownIndex(StringArray field_names, std::vector<MadeRecord> made)
+      : fields(std::move(field_names)), records(std::move(made)) {}
+
+  // With dictionaries and relationships of the key fields, relationships of the given fields
+  // together, and all values.
+  void Build(const StringArray& key_fields, const std::vector<StringArray>& together) {
+    ASSERT_TRUE(builder->Init(
+        MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, records), files, scratch));
+    ASSERT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes());
+    for (const String& field : key_fields) ASSERT_TRUE(builder->BuildL1Dictionaries(field));
+    for (const String& field : key_fields) ASSERT_TRUE(builder->BuildL1Relationship(field));
+    for (const StringArray& names : together) {
+      ASSERT_TRUE(builder->BuildL2Dictionary(names) && builder->BuildL2Relationship(names));
+    }
+    ASSERT_TRUE(builder->BuildReverseRelationship(fields));
+  }
+
+  CHndl<CGGDataManager> Open(const IndexOptions& options = {}) const {
+    auto index = MakeEngineObject<CGGDataManager>();
+    EXPECT_TRUE(index->LoadIndexDirectory(files, {}, options));
+    return index;
+  }
+
+  const StringArray fields;
+  const std::vector<MadeRecord> records;
+  CHndl<CGGIdxBuilder> builder = MakeEngineObject<CGGIdxBuilder>();
+};
+
+#endif  // TESTS_INDEX_TOWN_INDEX_H_
