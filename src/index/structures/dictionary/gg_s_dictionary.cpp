@@ -1,6 +1,7 @@
 #include "index/structures/dictionary/gg_s_dictionary.h"
 
 #include <bit>
+#include <tuple>
 #include <utility>
 
 #include "index/structures/dictionary/gg_tree_writer.h"
@@ -227,37 +228,146 @@ void CGGSDictionary<Tree>::ReadWord(uint32_t id, String* out) {
   if (way_.back().HasOneWord()) way_.back().AppendRest(out);
 }
 
-// ---- Not built yet: they find nothing ----------------------------------------------------------
+// ---- Matching ----------------------------------------------------------------------------------
 
 template <class Tree>
-void CGGSDictionary<Tree>::ClearMatchCache() {}
-
-template <class Tree>
-bool CGGSDictionary<Tree>::Match(const char16_t*, uint32_t, const uint8_t*, bool,
-                                 const CHndl<CGGSearchStrategyI>&, bool, CHndl<CGGMatchResultI>*) {
-  return false;
+void CGGSDictionary<Tree>::ClearMatchCache() {
+  HmAutoLock guard(lock_);
+  matches_.Clear();
 }
 
 template <class Tree>
-bool CGGSDictionary<Tree>::SearchNear(const char16_t*, bool, const CHndl<CGGSearchStrategyI>&,
-                                      ProximityFilter*, RecordIdFilter*, StreamArray<uint32_t>*,
-                                      StreamCellArray*, const std::set<uint16_t>*, uint32_t,
-                                      std::vector<CGGSDHit>*) {
-  return false;
+bool CGGSDictionary<Tree>::Match(const char16_t* text, uint32_t length,
+                                 const uint8_t* exact_positions, bool own_words_only,
+                                 const CHndl<CGGSearchStrategyI>& strategy, bool prefix_mode,
+                                 CHndl<CGGMatchResultI>* out) {
+  return Guarded(lock_, [&] {
+    if (!strategy || (!text && length > 0)) throw CNotSupportedException();
+    CGGSMatchQuestion question{
+        {text, length}, exact_positions, own_words_only, strategy, prefix_mode};
+    CHndl<CGGSDMatchResult> result = matches_.Find(question);
+    if (!result) {
+      if (words_.words && words_.links && !own_words_only) {
+        question.prefix_mode = false;
+        result = intersection_.Match(question,
+                                     {*words_.words, *words_.links, separators_, GetWordCount()},
+                                     alias_strategy_, MatchWord(question));
+        question.prefix_mode = prefix_mode;
+      } else {
+        result = MatchWord(question);
+      }
+      if (result->IsEmpty()) return false;
+      matches_.Keep(question, result);
+    }
+    *out = result->Copy();
+    return true;
+  });
+}
+
+// ---- Completing --------------------------------------------------------------------------------
+
+template <class Tree>
+bool CGGSDictionary<Tree>::SearchNear(const char16_t* text, bool last_word_complete,
+                                      const CHndl<CGGSearchStrategyI>& strategy,
+                                      ProximityFilter* proximity, RecordIdFilter*,
+                                      StreamArray<uint32_t>* ranks, StreamCellArray* categories,
+                                      const std::set<uint16_t>* accepted, uint32_t max_count,
+                                      std::vector<CGGSDHit>* hits) {
+  return Complete(text, last_word_complete, strategy, hits, [&](const auto& ranges) {
+    CGGFilteredSearch search(max_count);
+    if (!proximity) throw CNotSupportedException();
+    search.proximity = proximity;
+    search.categories = CategoryFilter(categories, accepted);
+    if (ranks && ranks->GetCount() == GetWordCount()) search.ranks = ranks;
+    search.CollectNear(ranges);
+    return search.Finish();
+  });
 }
 
 template <class Tree>
-bool CGGSDictionary<Tree>::SearchIds(const char16_t*, bool, const CHndl<CGGSearchStrategyI>&,
-                                     StreamArray<uint32_t>*, bool, ProximityFilter*,
-                                     RecordIdFilter*, StreamCellArray*, const std::set<uint16_t>*,
-                                     uint32_t, std::vector<CGGSDHit>*) {
-  return false;
+bool CGGSDictionary<Tree>::SearchIds(const char16_t* text, bool last_word_complete,
+                                     const CHndl<CGGSearchStrategyI>& strategy,
+                                     StreamArray<uint32_t>* ranks, bool by_rank,
+                                     ProximityFilter* proximity, RecordIdFilter* ids,
+                                     StreamCellArray* categories,
+                                     const std::set<uint16_t>* accepted, uint32_t max_count,
+                                     std::vector<CGGSDHit>* hits) {
+  return Complete(text, last_word_complete, strategy, hits, [&](const auto& ranges) {
+    CGGFilteredSearch search(max_count);
+    search.proximity = proximity;
+    search.ids = ids;
+    search.categories = CategoryFilter(categories, accepted);
+    if (ranks && ranks->GetCount() == GetWordCount() && max_rank_ != kNoId) search.ranks = ranks;
+    search.Collect(ranges, by_rank && search.ranks && !search.categories.IsActive());
+    return search.Finish();
+  });
 }
 
 template <class Tree>
-bool CGGSDictionary<Tree>::SearchIdsDefault(const char16_t*, bool, const CHndl<CGGSearchStrategyI>&,
-                                            uint32_t, std::vector<CGGSDHit>*) {
-  return false;
+bool CGGSDictionary<Tree>::SearchIdsDefault(const char16_t* text, bool last_word_complete,
+                                            const CHndl<CGGSearchStrategyI>& strategy,
+                                            uint32_t max_count, std::vector<CGGSDHit>* hits) {
+  return SearchIds(text, last_word_complete, strategy, nullptr, false, nullptr, nullptr, nullptr,
+                   nullptr, max_count, hits);
+}
+
+template <class Tree>
+template <class Collect>
+bool CGGSDictionary<Tree>::Complete(const char16_t* text, bool last_word_complete,
+                                    const CHndl<CGGSearchStrategyI>& strategy,
+                                    std::vector<CGGSDHit>* hits, Collect&& collect) {
+  hits->clear();
+  return Guarded(lock_, [&] {
+    if (!strategy) throw CNotSupportedException();
+    const Node root = tree_->GetRoot();
+    if (ViewOf(text).empty() && root.HasOneWord() && root.EndsWord()) {  // the empty word alone
+      if (empty_word_matches_all_) hits->push_back({.id = 0, .exact = true, .score = 1.0});
+    } else {
+      *hits = collect(FindCompletions(ViewOf(text), last_word_complete, *strategy));
+    }
+    return !hits->empty();
+  });
+}
+
+template <class Tree>
+std::vector<CGGWordRange> CGGSDictionary<Tree>::FindCompletions(std::u16string_view text,
+                                                                bool last_word_complete,
+                                                                CGGSearchStrategyI& strategy) {
+  const uint32_t length = static_cast<uint32_t>(text.size());
+  frontier_.Start(tree_->GetRoot());
+  for (uint32_t i = 0; i < length; ++i) {
+    frontier_.Advance(text.data(), length, i, strategy, strategy);
+  }
+  const uint32_t budget = strategy.GetAllowedErrors(length);
+  std::vector<CGGWordRange> ranges;
+  for (const CGGSDPath<Node>& path : frontier_.GetPaths()) {
+    if (path.errors > budget) continue;
+    CGGWordRange range{path.node.GetFirstId(), path.node.GetLastId(), path.errors,
+                       GetScore(path.cost, std::max(path.depth, length))};
+    if (last_word_complete) {
+      // The word itself comes first, then those that go on after a blank.
+      children_.Load(path.node);
+      const uint32_t blank = children_.Find(u' ');
+      if (blank < children_.GetCount()) {
+        range.last = children_.GetChild(blank).GetLastId();
+      } else if (path.node.EndsWord()) {
+        range.last = range.first;
+      } else {
+        continue;
+      }
+    }
+    ranges.push_back(range);
+  }
+  std::sort(ranges.begin(), ranges.end(), [](const CGGWordRange& a, const CGGWordRange& b) {
+    return std::tuple(a.errors, a.first, a.last, -a.score) <
+           std::tuple(b.errors, b.first, b.last, -b.score);
+  });
+  const auto repeated =
+      std::unique(ranges.begin(), ranges.end(), [](const CGGWordRange& a, const CGGWordRange& b) {
+        return a.errors == b.errors && a.first == b.first && a.last == b.last;
+      });
+  ranges.erase(repeated, ranges.end());
+  return ranges;
 }
 
 template class CGGSDictionary<CGGTree>;

@@ -20,10 +20,13 @@
 
 #include "index/structures/component.h"
 #include "index/structures/dictionary/alias_strategy.h"
+#include "index/structures/dictionary/gg_filtered_search.h"
 #include "index/structures/dictionary/gg_frontier.h"
+#include "index/structures/dictionary/gg_s_match_cache.h"
 #include "index/structures/dictionary/gg_s_search_result.h"
 #include "index/structures/dictionary/gg_tree.h"
 #include "index/structures/dictionary/gg_unmanaged_tree.h"
+#include "index/structures/dictionary/gg_word_intersection.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 
 // ---- Opening -----------------------------------------------------------------------------------
@@ -159,6 +162,22 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   uint16_t NextKnownWord();  // its place in the ring
   void ReadWord(uint32_t id, String* out);
 
+  // The match with our own words and their standardized forms: gg_s_match.cpp.
+  CHndl<CGGSDMatchResult> MatchWord(const CGGSMatchQuestion& question);
+  void AddLeadingZeros();
+  void AddEndedWords(const Node& root, uint32_t position, uint32_t end, uint32_t budget,
+                     std::u16string_view end_chars);
+  void AddBegunWords(uint32_t end, uint32_t budget);
+
+  // The words that the text can grow into, those with the fewest errors first.
+  std::vector<CGGWordRange> FindCompletions(std::u16string_view text, bool last_word_complete,
+                                            CGGSearchStrategyI& strategy);
+  // `collect` chooses from them. True when there are hits.
+  template <class Collect>
+  bool Complete(const char16_t* text, bool last_word_complete,
+                const CHndl<CGGSearchStrategyI>& strategy, std::vector<CGGSDHit>* hits,
+                Collect&& collect);
+
   const CHndl<Tree> tree_;
   const uint32_t field_;
   const String option_;
@@ -180,6 +199,9 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   HmCriticalSection lock_;  // of all that follows; taken before those of the linked dictionaries
   const CHndl<CGGSearchStrategyI> alias_strategy_ = MakeEngineObject<CAliasStrategy>();
   CGGFrontier<Node> frontier_;
+  std::vector<CGGSDSearchResultM::Run> hits_;  // of one length in a match
+  CGGWordIntersection intersection_;
+  CGGSMatchCache matches_;
 
   // The words asked for last, in a ring; those in use do not move. An id finds its word through the
   // last bits.
@@ -191,8 +213,5 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   String way_text_;
   typename Node::Children children_;
 };
-
-extern template class CGGSDictionary<CGGTree>;
-extern template class CGGSDictionary<CGGTree_>;
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_S_DICTIONARY_H_

@@ -5,6 +5,8 @@
 
 namespace {
 
+using Run = CGGSDSearchResultM::Run;
+
 std::vector<CGGSDSearchResult::Range> Sorted(std::vector<CGGSDSearchResult::Range> ranges) {
   std::sort(ranges.begin(), ranges.end(),
             [](const auto& a, const auto& b) { return a.first < b.first; });
@@ -31,27 +33,58 @@ bool CGGSDSearchResult::Next(uint32_t* id) {
   return true;
 }
 
-// ---- CGGSDSearchResultM ------------------------------------------------------------------------
+// ---- CGGSDSearchResultM -------------------------------------------------------------------------
+
+void KeepBestHits(std::vector<Run>* runs) {
+  std::sort(runs->begin(), runs->end(),
+            [](const Run& a, const Run& b) { return a.hit.id < b.hit.id; });
+  const auto overlap = [](const Run& a, const Run& b) { return a.last >= b.hit.id; };
+  if (std::adjacent_find(runs->begin(), runs->end(), overlap) == runs->end()) return;
+
+  // From id to id, with all runs that have begun in a heap, the best one on top.
+  const auto is_worse = [](const Run& a, const Run& b) {
+    return std::tuple(a.hit.score, -a.hit.distance, b.hit.rank, a.hit.exact) <
+           std::tuple(b.hit.score, -b.hit.distance, a.hit.rank, b.hit.exact);
+  };
+  std::vector<Run> best, begun;
+  uint64_t next = 0;
+  for (auto run = runs->begin(); run != runs->end() || !begun.empty();) {
+    if (begun.empty()) next = std::max<uint64_t>(next, run->hit.id);
+    for (; run != runs->end() && run->hit.id <= next; ++run) {
+      begun.push_back(*run);
+      std::push_heap(begun.begin(), begun.end(), is_worse);
+    }
+    Run part = begun.front();
+    if (part.last < next) {
+      std::pop_heap(begun.begin(), begun.end(), is_worse);
+      begun.pop_back();
+      continue;
+    }
+    part.hit.id = static_cast<uint32_t>(next);
+    if (run != runs->end()) part.last = std::min(part.last, run->hit.id - 1);
+    next = uint64_t{part.last} + 1;
+    if (!best.empty() && best.back().last + 1 == part.hit.id && !is_worse(best.back(), part) &&
+        !is_worse(part, best.back())) {
+      best.back().last = part.last;
+    } else {
+      best.push_back(part);
+    }
+  }
+  *runs = std::move(best);
+}
 
 CHndl<CGGSDSearchResultM> CGGSDSearchResultM::Copy() const {
-  auto copy = MakeEngineObject<CGGSDSearchResultM>();
-  copy->hits_ = hits_;
+  auto copy = MakeEngineObject<CGGSDSearchResultM>(runs_);
   copy->sorted_ = sorted_;
-  copy->next_ = next_;
   return copy;
 }
 
 void CGGSDSearchResultM::Reset(const XYExtent*) {
-  next_ = 0;
+  run_ = place_ = 0;
   if (sorted_) return;
-  std::sort(hits_.begin(), hits_.end(), [](const CGGSDHit& a, const CGGSDHit& b) {
-    return std::tuple(a.id, -a.score, a.distance, a.rank, !a.exact) <
-           std::tuple(b.id, -b.score, b.distance, b.rank, !b.exact);
-  });
-  hits_.erase(std::unique(hits_.begin(), hits_.end(),
-                          [](const CGGSDHit& a, const CGGSDHit& b) { return a.id == b.id; }),
-              hits_.end());
-  std::sort(hits_.begin(), hits_.end(), [](const CGGSDHit& a, const CGGSDHit& b) {
+  KeepBestHits(&runs_);
+  std::sort(runs_.begin(), runs_.end(), [](const Run& x, const Run& y) {
+    const CGGSDHit &a = x.hit, &b = y.hit;
     return std::tuple(-a.score, !a.exact, a.distance, a.rank, a.id) <
            std::tuple(-b.score, !b.exact, b.distance, b.rank, b.id);
   });
@@ -59,8 +92,14 @@ void CGGSDSearchResultM::Reset(const XYExtent*) {
 }
 
 bool CGGSDSearchResultM::NextItem(CGGSDHit* hit) {
-  if (next_ == hits_.size()) return false;
-  *hit = hits_[next_++];
+  if (run_ == runs_.size()) return false;
+  const Run& run = runs_[run_];
+  *hit = run.hit;
+  hit->id += place_++;
+  if (hit->id == run.last) {
+    ++run_;
+    place_ = 0;
+  }
   return true;
 }
 
@@ -73,16 +112,16 @@ bool CGGSDSearchResultM::Next(uint32_t* id) {
 
 uint32_t CGGSDSearchResultM::GetCount() {
   Reset(nullptr);
-  return static_cast<uint32_t>(hits_.size());
+  uint32_t count = 0;
+  for (const Run& run : runs_) count += run.last - run.hit.id + 1;
+  return count;
 }
 
-// ---- CGGSDMatchResult --------------------------------------------------------------------------
+// ---- CGGSDMatchResult ---------------------------------------------------------------------------
 
 CHndl<CGGSDMatchResult> CGGSDMatchResult::Copy() const {
   auto copy = MakeEngineObject<CGGSDMatchResult>();
-  copy->entries_.reserve(entries_.size());
-  for (const Entry& entry : entries_) copy->Add(entry.length, entry.candidates->Copy());
-  copy->left_ = left_;
+  copy->entries_ = entries_;
   return copy;
 }
 
@@ -90,6 +129,6 @@ bool CGGSDMatchResult::Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) {
   if (left_ == 0) return false;
   const Entry& entry = entries_[--left_];
   *length = entry.length;
-  *ids = entry.candidates;
+  *ids = entry.candidates->Copy();
   return true;
 }

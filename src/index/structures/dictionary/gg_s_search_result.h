@@ -36,13 +36,25 @@ class CGGSDSearchResult final : public EngineObject<CGGSearchResultI> {
   uint64_t next_ = 0;  // the lowest id that may still come
 };
 
-// Hits with scores. The best one of each id counts.
+// Hits with scores. The best one of each id counts. Neighbouring ids with the same merits take the
+// room of one.
 class CGGSDSearchResultM final : public EngineObject<CGGSearchResultI> {
  public:
+  struct Run {
+    CGGSDHit hit;   // of the first id
+    uint32_t last;  // id
+  };
+
+  CGGSDSearchResultM() = default;
+  explicit CGGSDSearchResultM(std::vector<Run> runs) : runs_(std::move(runs)) {}
   CHndl<CGGSDSearchResultM> Copy() const;
 
   void Add(const CGGSDHit& hit) {
-    hits_.push_back(hit);
+    runs_.push_back({hit, hit.id});
+    sorted_ = false;
+  }
+  void Add(const CGGSDSearchResultM& other) {
+    runs_.insert(runs_.end(), other.runs_.begin(), other.runs_.end());
     sorted_ = false;
   }
 
@@ -54,29 +66,39 @@ class CGGSDSearchResultM final : public EngineObject<CGGSearchResultI> {
   bool IsSpatial() override { return false; }
 
  private:
-  std::vector<CGGSDHit> hits_;
+  std::vector<Run> runs_;
   bool sorted_ = false;
-  size_t next_ = 0;
+  size_t run_ = 0;
+  uint32_t place_ = 0;  // of the next hit in the run
 };
 
-// Candidates for each length of the input that matches.
+// Leaves the best hit of each id, the ids ascending.
+void KeepBestHits(std::vector<CGGSDSearchResultM::Run>* runs);
+
+// What errors of this cost leave of the full score. `length`: of the text or the word, the longer.
+inline double GetScore(double cost, uint32_t length) { return 1.0 - cost / (length + 1.0); }
+
+// Candidates for each length of the input that matches. Each caller of Next gets its own.
 class CGGSDMatchResult final : public EngineObject<CGGMatchResultI> {
  public:
-  // Lengths ascending.
+  struct Entry {
+    uint32_t length;
+    CHndl<CGGSDSearchResultM> candidates;
+  };
+
+  // Lengths ascending. The candidates must not change any more.
   void Add(uint32_t length, CHndl<CGGSDSearchResultM> candidates) {
+    candidates->Reset(nullptr);
     entries_.push_back({length, std::move(candidates)});
   }
   bool IsEmpty() const { return entries_.empty(); }
-  CHndl<CGGSDMatchResult> Copy() const;  // shares nothing with this one
+  const Entry& GetLongest() const { return entries_.back(); }
+  CHndl<CGGSDMatchResult> Copy() const;  // for another thread, too
 
   void Reset() override { left_ = entries_.size(); }
   bool Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) override;
 
  private:
-  struct Entry {
-    uint32_t length;
-    CHndl<CGGSDSearchResultM> candidates;
-  };
   std::vector<Entry> entries_;
   size_t left_ = 0;
 };

@@ -4,12 +4,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <set>
 
-#include "index/structures/component_fixture.h"
-#include "index/structures/relationship/flat_relationship.h"
-#include "index/structures/shape/shape_fixture.h"
+#include "index/structures/proximity/town_fixture.h"
 
 namespace {
 
@@ -17,71 +14,6 @@ using testing::ElementsAre;
 using testing::FieldsAre;
 using testing::IsEmpty;
 using Ids = std::vector<uint32_t>;
-
-constexpr double kCell = 0.0439453125;  // degrees
-constexpr GeoPoint kCentre = {48.2, 16.37};
-
-GeoPoint At(int north, int east) {  // in cells from the centre
-  return {kCentre.latitude + north * kCell, kCentre.longitude + east * kCell};
-}
-
-CHndl<CFlatRelationshipI> Relationship(const std::vector<Ids>& lists) {
-  std::string entries, bytes;
-  for (const Ids& ids : lists) {
-    entries += NumberBytes(static_cast<uint32_t>(8 + lists.size() * 4 + bytes.size()));
-    bytes += NumberBytes(static_cast<uint32_t>(ids.size()));
-    for (uint32_t id : ids) bytes += NumberBytes(id);
-  }
-  auto relationship = MakeEngineObject<CFlatRelationship>();
-  const auto count = static_cast<uint32_t>(lists.size());
-  EXPECT_TRUE(
-      relationship->Load(MappedComponent(NumberBytes(0x00010000, count) + entries + bytes)));
-  return relationship;
-}
-
-// A filter over words at the given places. Words and cells without one are in a cell without name.
-struct Town {
-  explicit Town(const std::vector<std::vector<GeoPoint>>& words, const ShapeFixture& shapes = {}) {
-    std::map<String, Ids> cells;
-    for (uint32_t word = 0; word < words.size(); ++word) {
-      if (words[word].empty()) cells[u""].push_back(word);
-      for (const GeoPoint& place : words[word]) {
-        String cell;
-        EXPECT_TRUE(GeohashEncode(place, 5, &cell));
-        if (cells[cell].empty() || cells[cell].back() != word) cells[cell].push_back(word);
-      }
-    }
-    std::vector<Ids> words_of_cells, cells_of_words(words.size());
-    for (const auto& [cell, ids] : cells) {
-      for (uint32_t word : ids) {
-        cells_of_words[word].push_back(static_cast<uint32_t>(words_of_cells.size()));
-      }
-      words_of_cells.push_back(ids);
-      filter.AddCell(cell);
-    }
-    filter.Attach(Relationship(cells_of_words), Relationship(words_of_cells), shapes.Load()[0]);
-  }
-
-  Ids Nearby(uint32_t first, uint32_t last, const CategoryFilter& categories = {nullptr, nullptr}) {
-    std::vector<NearbyWord> words;
-    EXPECT_TRUE(filter.CollectNearbyIds(first, last, categories, &words));
-    Ids ids;
-    for (const NearbyWord& word : words) ids.push_back(word.id);
-    return ids;
-  }
-  double Distance(uint32_t word) {
-    double distance = 0;
-    const bool is_known = filter.MinDistanceOfRecords(word, &distance);
-    EXPECT_EQ(is_known, distance != kNoDistance);
-    return distance;
-  }
-  bool IsInExtent(uint32_t word) {
-    double distance = 0;
-    return filter.FilterRecords(word, &distance);
-  }
-
-  ProximityFilter filter;
-};
 
 TEST(ProximityFilter, WidensInRingsUpToTheDistance) {
   std::vector<std::vector<GeoPoint>> words;
@@ -370,7 +302,7 @@ TEST(ProximityFilter, NamesAFewCellsOrTheirBounds) {
 
 TEST(RecordIdFilter, AcceptsWordsWithAWantedId) {
   RecordIdFilter filter;
-  filter.ids_of_words = Relationship({{3, 8, 20}, {4}, {}});
+  filter.ids_of_words = FlatRelationship({{3, 8, 20}, {4}, {}});
   filter.accepted = {8};
   EXPECT_FALSE(filter.IsActive());
   EXPECT_FALSE(filter.Accepts(0));

@@ -8,6 +8,7 @@
 
 #include "index/structures/component_fixture.h"
 #include "index/structures/relationship/gg_one2one_relationship.h"
+#include "index/structures/relationship/relationship_fixture.h"
 
 namespace {
 
@@ -46,16 +47,6 @@ CHndl<IStreamAdapter> Compressed(const std::vector<Ids>& entries) {
   });
 }
 
-CHndl<IStreamAdapter> Mapped(const std::vector<Ids>& ids) {
-  std::string head = NumberBytes(2, 4, 7, static_cast<uint32_t>(ids.size())), lists;
-  const uint64_t start = head.size() + (ids.size() + 1) * 8;
-  for (const Ids& list : ids) {
-    head += NumberBytes(start + lists.size());
-    lists.append(reinterpret_cast<const char*>(list.data()), list.size() * 4);
-  }
-  return MappedComponent(head + NumberBytes(start + lists.size()) + lists);
-}
-
 CHndl<CGGRelationship> Load(const CHndl<IStreamAdapter>& stream) {
   auto relationship = MakeEngineObject<CGGRelationship>();
   EXPECT_TRUE(relationship->Load(stream));
@@ -72,7 +63,7 @@ TEST(Relationship, AnswersTheSameInBothForms) {
   for (uint32_t i = 0; i < 100; ++i) ids.back().push_back(i * 3);  // lies in several blocks
   entries.push_back(ids.back());
 
-  for (const auto& stream : {Compressed(entries), Mapped(ids)}) {
+  for (const auto& stream : {Compressed(entries), MappedRelationship(ids)}) {
     const auto relationship = Load(stream);
     ASSERT_EQ(relationship->GetKeyCount(), ids.size());
     for (uint32_t key = 0; key < ids.size(); ++key) {
@@ -98,8 +89,8 @@ TEST(Relationship, ResultsStandOnTheirOwn) {
   for (bool is_mapped : {false, true}) {
     CHndl<CGGSearchResultI> result;
     {
-      const auto relationship =
-          Load(is_mapped ? Mapped({{7, 8, 9, 10, 20}}) : Compressed({{kRun, 7, 4, 20}}));
+      const auto relationship = Load(is_mapped ? MappedRelationship({{7, 8, 9, 10, 20}})
+                                               : Compressed({{kRun, 7, 4, 20}}));
       ASSERT_TRUE(relationship->GetIds(0, &result));
     }
     uint32_t id;
@@ -132,7 +123,7 @@ TEST(Relationship, AnswersOrFailsCleanlyWhenDamaged) {
   for (Ids& list : lists) {
     for (uint32_t i = random() % 20; i > 0; --i) list.push_back(random() % 1000);
   }
-  for (const auto& stream : {Compressed(lists), Mapped(lists)}) {
+  for (const auto& stream : {Compressed(lists), MappedRelationship(lists)}) {
     const bool is_mapped = stream->IsMapped();
     ForDamagedBytes(ComponentBytes(stream), 150, [&](const std::string& bytes) {
       auto relationship = MakeEngineObject<CGGRelationship>();
@@ -151,7 +142,7 @@ TEST(Relationship, AnswersOrFailsCleanlyWhenDamaged) {
 TEST(RelationshipThreads, AskOneObject) {
   std::vector<Ids> lists(2000);
   for (uint32_t i = 0; i < lists.size(); ++i) lists[i].assign(i % 50, i);
-  for (const auto& stream : {Compressed(lists), Mapped(lists)}) {
+  for (const auto& stream : {Compressed(lists), MappedRelationship(lists)}) {
     const auto relationship = Load(stream);
     relationship->SetMemoryLimit(0);  // so that blocks come and go
     std::vector<std::thread> threads;

@@ -1,0 +1,67 @@
+// Which of the words that a text can grow into are the best ones, near a place, of a country or of
+// a category? Before it comes the walk through the text, which leaves ranges of words: they are
+// never listed as a whole.
+//
+//   CGGFilteredSearch search(max_count);
+//   search.proximity = filter;                             // all conditions may be left out
+//   search.ranks = ranks;
+//   search.Collect(ranges, by_rank);
+//   std::vector<CGGSDHit> hits = search.Finish();          // best first
+//
+// The best hits are those with the lowest rank, then the nearest ones, then those that came first:
+// the ranges with the fewest errors lead.
+#ifndef INDEX_STRUCTURES_DICTIONARY_GG_FILTERED_SEARCH_H_
+#define INDEX_STRUCTURES_DICTIONARY_GG_FILTERED_SEARCH_H_
+
+#include <cstdint>
+#include <vector>
+
+#include "index/structures/proximity/proximity_filter.h"
+#include "storage/streams/stream_array.h"
+
+// Words that begin with the text, or nearly so.
+struct CGGWordRange {
+  uint32_t first;  // ids
+  uint32_t last;
+  uint32_t errors;
+  double score;
+};
+
+class CGGFilteredSearch {
+ public:
+  explicit CGGFilteredSearch(uint32_t max_count) : max_count_(max_count) {}
+
+  ProximityFilter* proximity = nullptr;
+  RecordIdFilter* ids = nullptr;
+  CategoryFilter categories{nullptr, nullptr};
+  const StreamArray<uint32_t>* ranks = nullptr;  // of all words
+
+  // Through the words. `by_rank` looks at all of them and so finds the best-ranked ones, else only
+  // the first ones of each range count.
+  void Collect(const std::vector<CGGWordRange>& ranges, bool by_rank);
+  // Through the cells around the filter's location.
+  void CollectNear(const std::vector<CGGWordRange>& ranges);
+
+  std::vector<CGGSDHit> Finish();
+
+ private:
+  static constexpr uint32_t kMostNearWords = 5000;  // of a range, to choose the nearest ones from
+
+  struct Candidate {
+    CGGSDHit hit;
+    uint64_t place;  // among all that came
+  };
+  static bool IsBetter(const Candidate& a, const Candidate& b);
+
+  uint32_t GetRank(uint32_t word) const { return ranks ? (*ranks)[word] : kNoId; }
+  bool Accepts(uint32_t word, double* distance);
+  // Can a hit still be among the best ones?
+  bool Takes(uint32_t rank, double distance) const;
+  void Add(const CGGWordRange& range, uint32_t word, uint32_t rank, double distance);
+
+  const uint32_t max_count_;
+  std::vector<Candidate> best_;  // a heap, the worst one on top
+  uint64_t count_ = 0;           // of all that came
+};
+
+#endif  // INDEX_STRUCTURES_DICTIONARY_GG_FILTERED_SEARCH_H_

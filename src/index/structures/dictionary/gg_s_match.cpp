@@ -1,0 +1,170 @@
+// The match of a text with the words of one tree, found in a single walk:
+//
+//   1. Where integers count as numbers, leading zeros are passed over, and the text ends behind its
+//      digits.
+//   2. Behind each unit the paths that stand at the end of a word are the matches of that length;
+//      at the end of a word in the text, also those that lack one of the letters that may be
+//      missing there.
+//   3. Standardized forms with the same length stand for the words that they lead to.
+//   4. In prefix mode the last unit matches all words below the paths.
+
+#include <algorithm>
+
+#include "index/structures/dictionary/gg_s_dictionary.h"
+
+namespace {
+
+using Run = CGGSDSearchResultM::Run;
+
+struct FormsOfLength {
+  uint32_t length;
+  CHndl<CGGSearchResultI> forms;
+};
+
+// Longest first.
+std::vector<FormsOfLength> MatchForms(CGGDictionaryI& dictionary,
+                                      const CGGSMatchQuestion& question) {
+  std::vector<FormsOfLength> found;
+  CHndl<CGGMatchResultI> matches;
+  if (!dictionary.Match(question.text.data(), static_cast<uint32_t>(question.text.size()),
+                        question.exact_positions, true, question.strategy, question.prefix_mode,
+                        &matches)) {
+    return found;
+  }
+  matches->Reset();
+  for (FormsOfLength each; matches->Next(&each.length, &each.forms);) found.push_back(each);
+  return found;
+}
+
+void AddWordsOfForms(const FormsOfLength& match, CGGRelationshipI& links, std::vector<Run>* hits) {
+  match.forms->Reset(nullptr);
+  for (CGGSDHit form; match.forms->NextItem(&form);) {
+    CHndl<CGGSearchResultI> words;
+    if (!links.GetIds(form.id, &words)) throw CNotSupportedException();
+    words->Reset(nullptr);
+    // Before words of the tree with the same score.
+    for (uint32_t id; words->Next(&id);) {
+      hits->push_back({{id, form.exact, form.score, 0, 0.0}, id});
+    }
+  }
+}
+
+}  // namespace
+
+template <class Tree>
+CHndl<CGGSDMatchResult> CGGSDictionary<Tree>::MatchWord(const CGGSMatchQuestion& question) {
+  const std::u16string_view text = question.text;
+  CGGSearchStrategyI& strategy = *question.strategy;
+  auto result = MakeEngineObject<CGGSDMatchResult>();
+  std::vector<FormsOfLength> forms;
+  if (forms_.words && forms_.links && !question.own_words_only) {
+    forms = MatchForms(*forms_.words, question);
+  }
+
+  const Node root = tree_->GetRoot();
+  frontier_.Start(root);
+  uint32_t start = 0, end = static_cast<uint32_t>(text.size());
+  if (try_integers_) {
+    AddLeadingZeros();
+    while (start < end && text[start] == u'0') ++start;
+  }
+  if (only_integers_) {
+    end = static_cast<uint32_t>(std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin());
+  }
+  if (text.empty()) {
+    const Node& last = frontier_.GetPaths().back().node;
+    if (empty_word_matches_all_ && last.HasOneWord() && last.EndsWord()) {
+      result->Add(0, MakeEngineObject<CGGSDSearchResultM>(
+                         std::vector<Run>{{{.id = 0, .exact = true, .score = 1.0}, 0}}));
+    }
+    return result;
+  }
+
+  for (uint32_t i = start; i < end && !(frontier_.GetPaths().empty() && forms.empty()); ++i) {
+    const bool is_exact = question.IsExactAt(i);
+    frontier_.Advance(text.data(), end, i, is_exact ? *alias_strategy_ : strategy, strategy);
+    hits_.clear();
+    if (text[i] != u' ') {
+      const uint32_t budget = strategy.GetAllowedErrors(i - start);
+      if (question.prefix_mode && i + 1 == end) {
+        AddBegunWords(end, budget);
+      } else {
+        const bool may_lack = !is_exact && (i + 1 == end || text[i + 1] == u' ');
+        AddEndedWords(root, i, end, budget, may_lack ? strategy.GetEndChars() : u"");
+      }
+    }
+    for (; !forms.empty() && forms.back().length <= i + 1; forms.pop_back()) {
+      if (forms.back().length == i + 1) AddWordsOfForms(forms.back(), *forms_.links, &hits_);
+    }
+    if (!hits_.empty()) result->Add(i + 1, MakeEngineObject<CGGSDSearchResultM>(hits_));
+  }
+  return result;
+}
+
+// The walk may begin behind any number of zeros that words begin with.
+template <class Tree>
+void CGGSDictionary<Tree>::AddLeadingZeros() {
+  for (;;) {
+    children_.Load(frontier_.GetPaths().back().node);
+    const uint32_t zero = children_.Find(u'0');
+    if (zero == children_.GetCount()) return;
+    frontier_.Add({children_.GetChild(zero)});
+  }
+}
+
+template <class Tree>
+void CGGSDictionary<Tree>::AddEndedWords(const Node& root, uint32_t position, uint32_t end,
+                                         uint32_t budget, std::u16string_view end_chars) {
+  const auto add = [&](const Node& node, bool is_exact, double score) {
+    const uint32_t id = node.GetFirstId();
+    hits_.push_back({{.id = id, .exact = is_exact, .score = score}, id});
+  };
+  for (const CGGSDPath<Node>& path : frontier_.GetPaths()) {
+    if (path.errors > budget) continue;
+    if (path.node.EndsWord() && !(path.node == root)) {
+      add(path.node, path.errors == 0, GetScore(path.cost, std::max(end, path.depth)));
+    }
+    if (end_chars.empty() || path.errors == budget) continue;
+    children_.Load(path.node);
+    for (char16_t missing : end_chars) {
+      const uint32_t i = children_.Find(missing);
+      if (i == children_.GetCount()) continue;
+      const Node child = children_.GetChild(i);
+      if (child.EndsWord()) {
+        add(child, false, GetScore(path.cost + 1, std::max(position, path.depth) + 1));
+      }
+    }
+  }
+}
+
+// Subtrees lie within each other. So first each word finds its cheapest path; then only those with
+// a cost are read, for their lengths.
+template <class Tree>
+void CGGSDictionary<Tree>::AddBegunWords(uint32_t end, uint32_t budget) {
+  for (const CGGSDPath<Node>& path : frontier_.GetPaths()) {
+    if (path.errors > budget) continue;
+    hits_.push_back({{.id = path.node.GetFirstId(), .exact = path.errors == 0, .score = -path.cost},
+                     path.node.GetLastId()});
+  }
+  KeepBestHits(&hits_);
+  std::vector<Run> begun;
+  std::swap(begun, hits_);
+  String word;
+  for (Run& run : begun) {
+    const double cost = -run.hit.score;
+    if (cost == 0.0) {
+      run.hit.score = 1.0;
+      hits_.push_back(run);
+      continue;
+    }
+    for (uint64_t id = run.hit.id; id <= run.last; ++id) {
+      run.hit.id = static_cast<uint32_t>(id);
+      ReadWord(run.hit.id, &word);
+      run.hit.score = GetScore(cost, std::max(end, static_cast<uint32_t>(word.size())));
+      hits_.push_back({run.hit, run.hit.id});
+    }
+  }
+}
+
+template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree>::MatchWord(const CGGSMatchQuestion&);
+template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree_>::MatchWord(const CGGSMatchQuestion&);
