@@ -18,6 +18,7 @@
 #include "index/structures/relationship/gg_relationship.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "index/structures/shape/shape_storage.h"
+#include "index/structures/spatial/spat_index.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "module/core/basic_enumerator.h"
 #include "module/diag/locator_log.h"
@@ -25,6 +26,7 @@
 #include "platform/system/files.h"
 
 using Vrel::Geocoding::CRefHandle;
+using Vrel::Geocoding::MakeCounted;
 
 namespace {
 
@@ -166,6 +168,7 @@ bool CGGDataManager::LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
         LoadFile(name, true);
       }
     }
+    LoadSpatialIndexes();
     AttachWords();
     AttachFrequencies();
     SetMemoryBudget(kOpenedBudget);
@@ -360,6 +363,31 @@ void CGGDataManager::AttachWords() {
                                        links));
     }
   }
+}
+
+// Only the file of a locator has them, and only for shapes that lie somewhere.
+void CGGDataManager::LoadSpatialIndexes() {
+  const std::u16string_view path = ViewOf(files_->GetPath());
+  if (!path.ends_with(u".lox") || components_.shape_storages.empty()) return;
+  const SCoordref* coordref;
+  Require(components_.shape_storages[0].component->GetCoordref(&coordref));
+  uint32_t count = 1;
+  for (const auto& item : components_.dictionaries) {
+    // Dictionaries that belong to no field have numbers beyond all.
+    constexpr uint32_t kMostFields = 1 << 16;
+    const uint32_t field = item.component->GetFieldIndex();
+    if (field < kMostFields) count = std::max(count, field + 1);
+  }
+  std::vector<CRefHandle<SpatIndexI>> indexes(count);
+  bool has_any = false;
+  for (uint32_t field = 0; field < count; ++field) {
+    if (!SpatIndex::Exists(*files_, field)) continue;
+    const auto index = MakeCounted<SpatIndex>();
+    Require(Succeeded(index->Open(files_, field, *coordref)));
+    indexes[field] = index;
+    has_any = true;
+  }
+  if (has_any) components_.spatial_indexes = std::move(indexes);
 }
 
 void CGGDataManager::AttachFrequencies() {

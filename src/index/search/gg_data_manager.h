@@ -210,6 +210,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   std::unique_ptr<CGGSearch> TakeIdleSearch();  // empty when there is none
 
   // Join what several files tell about one field.
+  void LoadSpatialIndexes();
   void AttachWords();
   void AttachFrequencies();
 

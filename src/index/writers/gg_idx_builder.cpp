@@ -8,6 +8,7 @@
 #include "index/writers/reverse_relationship_step.h"
 #include "index/writers/shape/gg_shape_saver.h"
 #include "index/writers/shapes_step.h"
+#include "index/writers/spatial_index_step.h"
 #include "platform/system/files.h"
 #include "storage/index-files/track_cancel_stub.h"
 
@@ -82,4 +83,9 @@ bool CGGIdxBuilder::BuildL2Relationship(const StringArray& field_names) {
 
 bool CGGIdxBuilder::BuildReverseRelationship(const StringArray& field_names) {
   return Run(::BuildReverseRelationship, field_names);
+}
+
+bool CGGIdxBuilder::BuildSpatialIndex(const ComPtr<IUnknownEnum>& descriptions) {
+  is_half_ = !Run(::BuildSpatialIndex, descriptions);
+  return !is_half_;
 }

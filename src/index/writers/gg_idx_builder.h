@@ -11,7 +11,7 @@
 //   for (…) {
 //     if (!builder->BuildL1Relationship(field)) return E_FAIL;        // or both steps of several
 //   }
-//   …
+//   if (!builder->BuildReverseRelationship(fields) || !builder->BuildSpatialIndex(descriptions)) …
 //
 // The order is that of the declarations. A step answers false when it fails or is cancelled, and so
 // do all after it. An index that did not get to its last step cannot be opened once the builder is
@@ -22,6 +22,7 @@
 #define INDEX_WRITERS_GG_IDX_BUILDER_H_
 
 #include "index/writers/build_context.h"
+#include "interfaces/engine/definition/string_enum.h"
 #include "platform/system/errors.h"
 
 class CGGIdxBuilder final : public EngineObject<> {
@@ -50,13 +51,14 @@ class CGGIdxBuilder final : public EngineObject<> {
   bool BuildL2Relationship(const StringArray& field_names);
   // The values that each record has in these fields.
   bool BuildReverseRelationship(const StringArray& field_names);
+  // Ends the index, also when there are no descriptions (of ISpatialIndexDesc).
+  bool BuildSpatialIndex(const ComPtr<IUnknownEnum>& descriptions);
 
  private:
   bool Start(const CHndl<CSimpleFileFactoryI>& files, const String& folder,
              const CHndl<CTrackCancelI>& tracker);
 
-  // Step: a function that takes the context and the rest. The last one of an index ends with
-  // is_half_ = !Run(…).
+  // Step: a function that takes the context and the rest.
   template <class Step, class... Args>
   bool Run(Step step, const Args&... args) {
     is_sound_ = is_sound_ && CatchEngine(false, [&] {

@@ -12,9 +12,12 @@
 
 using Vrel::Geocoding::CRefHandle;
 
-String SpatialIndexFileName(std::u16string_view part, uint32_t field,
-                            std::u16string_view extension) {
-  return Format(u"spandex_%s_%u%s", part, field, extension);
+String SpatialIndexFileName(std::u16string_view part, uint32_t field, bool is_mapped) {
+  return Format(u"spandex_%s_%u%s", part, field, is_mapped ? u".ubin" : u".bin");
+}
+
+bool SpatIndex::Exists(CSimpleFileFactoryI& files, uint32_t field) {
+  return files.Exists(SpatialIndexFileName(u"cell", field, files.IsMapped()).c_str());
 }
 
 // ---- Opening -----------------------------------------------------------------------------------
@@ -27,7 +30,7 @@ HRESULT SpatIndex::Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
     const bool is_mapped = files->IsMapped();
     const auto open = [&](const char16_t* part) {
       CHndl<IStreamAdapter> stream;
-      const String name = SpatialIndexFileName(part, field, is_mapped ? u".ubin" : u".bin");
+      const String name = SpatialIndexFileName(part, field, is_mapped);
       if (!CreateIndexComponentStream(name, CCompFileStream::kComponentWords, true, files.Get(),
                                       &stream)) {
         throw CNotSupportedException();

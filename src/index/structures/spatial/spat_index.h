@@ -40,12 +40,13 @@
 
 struct SpatialCondition;
 
-// "spandex_cell_3.bin" for u"cell", 3 and u".bin".
-String SpatialIndexFileName(std::u16string_view part, uint32_t field,
-                            std::u16string_view extension);
+// "spandex_cell_3.bin" for u"cell" and 3; in a mapped container "spandex_cell_3.ubin".
+String SpatialIndexFileName(std::u16string_view part, uint32_t field, bool is_mapped);
 
 class SpatIndex final : public SpatIndexI {
  public:
+  // Does the field have one?
+  static bool Exists(CSimpleFileFactoryI& files, uint32_t field);
   // Once, before anything else.
   HRESULT Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
                const SCoordref& coordref) override;

@@ -44,9 +44,10 @@ uint32_t SpatIndexBuilder::FindStoredField(uint32_t data_field) const {
 
 // ---- Where the records lie ---------------------------------------------------------------------
 
-// Shapes are stored by neighbourhood, and each can only be decoded after those before it. Where they
-// do not all fit in memory, reading them in the order of records that are sorted otherwise, by name
-// say, takes 34 us each. So they are read in their own order, and the places sorted back: 0.3 us.
+// Shapes are stored by neighbourhood, and each can only be decoded after those before it. Where
+// they do not all fit in memory, reading them in the order of records that are sorted otherwise, by
+// name say, takes 34 us each. So they are read in their own order, and the places sorted back: 0.3
+// us.
 HRESULT SpatIndexBuilder::ReadShapeInfo() {
   return Run([&] {
     const SCoordref* coordref;
@@ -163,7 +164,7 @@ void SpatIndexBuilder::WriteIndex(uint32_t field, const SpatialGrid& grid,
                                   CTmpFileArray<CellEntry>& entries, uint32_t units) const {
   const auto create = [&](const char16_t* part) {
     auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-    stream->Open(SpatialIndexFileName(part, field, u".bin"), CCompFileStream::kComponentWords,
+    stream->Open(SpatialIndexFileName(part, field, false), CCompFileStream::kComponentWords,
                  files_.Get());
     return stream;
   };

@@ -79,7 +79,7 @@ class SpatialIndexes {
     for (const auto& [part, write] : {std::pair{u"cell", &SpatIndexI::WriteCells},
                                       {u"val", &SpatIndexI::WriteValues},
                                       {u"rec", &SpatIndexI::WriteRecords}}) {
-      components.emplace_back(SpatialIndexFileName(part, field, u".ubin"),
+      components.emplace_back(SpatialIndexFileName(part, field, true),
                               ComponentBytes(CompressedComponent(
                                   [&](CCompFileStream& out) { (index.Get()->*write)(&out); })));
     }

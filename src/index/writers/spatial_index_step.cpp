@@ -1,0 +1,65 @@
+#include "index/writers/spatial_index_step.h"
+
+#include "index/search/gg_data_manager.h"
+#include "index/structures/spatial/spat_index_builder.h"
+#include "interfaces/engine/definition/ref_data_description.h"
+#include "module/com/module.h"
+
+namespace {
+
+void Require(HRESULT hr) {
+  if (Failed(hr)) throw CNotSupportedException();
+}
+
+struct Description {
+  int32_t field = 0;
+  String name;
+  int64_t columns = 0;  // in 360 degrees
+  int64_t rows = 0;     // in 180
+};
+
+std::vector<Description> ReadDescriptions(const ComPtr<IUnknownEnum>& list) {
+  std::vector<Description> descriptions;
+  if (!list) return descriptions;
+  Require(list->Reset());
+  for (;;) {
+    ComPtr<IUnknown> item;
+    const HRESULT hr = list->Next(item.Out());
+    Require(hr);
+    if (hr == S_FALSE) return descriptions;
+    const auto source = item.As<ISpatialIndexDesc>();
+    const char16_t* name = nullptr;
+    Description& description = descriptions.emplace_back();
+    Require(source ? source->GetDescription(&description.field, &name, &description.columns,
+                                            &description.rows)
+                   : E_NOINTERFACE);
+    description.name = ViewOf(name);
+  }
+}
+
+}  // namespace
+
+void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descriptions) {
+  const std::vector<Description> fields = ReadDescriptions(descriptions);
+  if (fields.empty()) return;
+  build.Reload();
+  CHndl<CGGShapeStorageI> shapes;
+  CHndl<CGGReverseRelationshipI> values;
+  if (!build.index->GetShapeStorage(0, &shapes) ||
+      !build.index->GetReverseRelationship(0, &values)) {
+    throw CNotSupportedException();
+  }
+  const int64_t range = (2 * int64_t(fields.size()) + 1) * values->GetRecordCount();
+  build.StartStep(range);
+  build.tracker->ShowMessage(ModuleMessage(1185).c_str());
+  SpatIndexBuilder builder(build.files, shapes, values, build.folder, build.tracker);
+  Require(builder.ReadShapeInfo());
+  for (const Description& field : fields) {
+    Require(builder.BuildFieldIndex(static_cast<uint32_t>(field.field), field.name,
+                                    static_cast<uint64_t>(field.columns),
+                                    static_cast<uint64_t>(field.rows)));
+    if (!build.tracker->Continue()) throw CException();
+  }
+  build.tracker->ShowMessage(ModuleMessage(1189).c_str());
+  build.EndStep(range);
+}

@@ -1,0 +1,110 @@
+#include "index/writers/spatial_index_step.h"
+
+#include <gmock/gmock.h>
+
+#include "index/build_output.h"
+#include "index/made_records.h"
+#include "index/search/gg_data_manager.h"
+#include "index/structures/spatial/spatial_index_desc.h"
+#include "index/writers/gg_idx_builder.h"
+#include "module/core/basic_enumerator.h"
+#include "storage/test_tracker.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+ComPtr<IUnknownEnum> MakeList(const std::vector<ComPtr<IUnknown>>& items) {
+  auto list = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
+  for (const auto& item : items) list->Add(item);
+  return list;
+}
+ComPtr<IUnknown> MakeDescription(int32_t field, int64_t columns, int64_t rows) {
+  return MakeObject<LE::SpatialIndexDesc>(field, u"", columns, rows);
+}
+
+// Trees along a road to the east, each one degree farther; every third is an oak. The last ones
+// have no place.
+struct Trees : BuildOutput {
+  bool BuildUpToValues(const CHndl<CTrackCancelI>& tracker = {}) {
+    std::vector<MadeRecord> records;
+    for (int i = 0; i < 30; ++i) {
+      records.push_back({{i % 3 ? u"Elm" : u"Oak", i % 2 ? u"old" : u"young"}});
+      if (i < 25) records.back().shape = PointShape(i > 0 ? i + 0.3 : 0, 50);
+    }
+    const auto source = MakeEngineObject<MadeRecords>(
+        ToWide(folder.Native()), StringArray{u"Tree", u"Age", u"Shape"}, records);
+    return builder->Init(source, files, scratch, {}, tracker) && builder->StoreDataFieldsInfo() &&
+           builder->StoreShapes() && builder->BuildL1Dictionaries(u"Tree") &&
+           builder->BuildL1Dictionaries(u"Age") &&
+           builder->BuildReverseRelationship({u"Tree", u"Age", u"Shape"});
+  }
+  bool Open() { return index->LoadIndexDirectory(files); }
+  std::vector<uint32_t> Nearest(size_t count, const CHndl<CGGSearchResultI>& ids) {
+    std::vector<uint32_t> found;
+    for (uint32_t id; found.size() < count && ids->Next(&id);) found.push_back(id);
+    return found;
+  }
+
+  CHndl<CGGIdxBuilder> builder = MakeEngineObject<CGGIdxBuilder>();
+  CHndl<CGGDataManager> index = MakeEngineObject<CGGDataManager>();
+};
+
+TEST(SpatialIndexStep, LetsSearchesFindTheNearestRecords) {
+  Trees trees;
+  ASSERT_TRUE(trees.BuildUpToValues());
+  ASSERT_TRUE(trees.builder->BuildSpatialIndex(
+      MakeList({MakeDescription(0, 360, 180), MakeDescription(1, 720, 180)})));
+  trees.builder.Reset();
+  ASSERT_TRUE(trees.Open());
+  CHndl<CGGSearchResultI> ids;
+  ASSERT_TRUE(trees.index->SearchProximityIndex(0, 1, 10.4, 50, &ids));
+  EXPECT_THAT(trees.Nearest(3, ids), ElementsAre(9, 12, 6));
+  const std::vector<SearchCondition> old_oaks = {{.field = 0, .candidates = {{.id = 1}}},
+                                                 {.field = 1, .candidates = {{.id = 0}}}};
+  ASSERT_TRUE(trees.index->ProximitySearch(old_oaks, 10.4, 50, &ids));
+  EXPECT_THAT(trees.Nearest(9, ids), ElementsAre(9, 15, 3, 21));
+  EXPECT_EQ(trees.index->GetProximityIndexCount(), 2);
+  EXPECT_FALSE(trees.index->HasProximityIndex(2));
+
+  // An extract gets cells of the same size.
+  ComPtr<IUnknownEnum> descriptions;
+  ASSERT_TRUE(trees.index->GetSpatialIndexDescriptions(descriptions.Out()));
+  ComPtr<IUnknown> item;
+  ASSERT_EQ(descriptions->Next(item.Out()), S_OK);
+  int32_t field;
+  const char16_t* name;
+  int64_t columns, rows;
+  item.As<ISpatialIndexDesc>()->GetDescription(&field, &name, &columns, &rows);
+  EXPECT_THAT(std::tuple(field, String(name), columns, rows),
+              testing::FieldsAre(0, u"Tree", 360, 180));
+
+  trees.storage->files["spandex_rec_1.bin"].resize(3);
+  EXPECT_FALSE(trees.Open());
+}
+
+TEST(SpatialIndexStep, EndsTheIndex) {
+  for (const auto& descriptions : {ComPtr<IUnknownEnum>(), MakeList({})}) {
+    Trees trees;
+    ASSERT_TRUE(trees.BuildUpToValues());
+    EXPECT_TRUE(trees.builder->BuildSpatialIndex(descriptions));
+    trees.builder.Reset();
+    EXPECT_TRUE(trees.Open());
+    EXPECT_EQ(trees.index->GetProximityIndexCount(), 0);
+  }
+  // Not when it fails or is cancelled.
+  for (const auto& [item, is_cancelled] : {std::pair{MakeDescription(0, 0, 180), false},
+                                           {MakeDescription(7, 360, 180), false},
+                                           {ComPtr<IUnknown>(MakeList({})), false},
+                                           {MakeDescription(0, 360, 180), true}}) {
+    const auto tracker = MakeEngineObject<Tracker>();
+    Trees trees;
+    ASSERT_TRUE(trees.BuildUpToValues(tracker));
+    if (is_cancelled) tracker->cancel_at = tracker->questions + 1;
+    EXPECT_FALSE(trees.builder->BuildSpatialIndex(MakeList({item})));
+    trees.builder.Reset();
+    EXPECT_FALSE(trees.Open());
+  }
+}
+
+}  // namespace
