@@ -2,10 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <set>
 
 #include "index/structures/dictionary/gg_s_search_result.h"
+#include "index/structures/spatial/spatial_index_desc.h"
 #include "index/town_index.h"
+#include "module/core/basic_enumerator.h"
 #include "platform/other/timing_service.h"
 
 namespace {
@@ -35,6 +38,11 @@ class Search : public testing::Test {
     town_ = new TownIndex({u"Street", u"City", u"Zip", u"Shape", u"Note"}, std::move(records));
     town_->Build({u"Street", u"City", u"Zip"},
                  {{u"City", u"Street"}, {u"Zip", u"City", u"Street"}});
+    auto near = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
+    for (uint32_t field : {kStreet, kCity}) {
+      near->Add(MakeObject<LE::SpatialIndexDesc>(field, u"", 360, 180));
+    }
+    ASSERT_TRUE(town_->builder->BuildSpatialIndex(near));
   }
   static void TearDownTestSuite() { delete std::exchange(town_, nullptr); }
 
@@ -247,6 +255,38 @@ TEST_F(Search, FindsWhatLiesNearAPoint) {
     if (at.x == 7 && at.y == 3) expected.push_back(i);
   }
   EXPECT_EQ(found, expected);
+}
+
+TEST_F(Search, BeginsAtALocation) {
+  const auto distance = [](uint32_t id) {
+    return std::abs(town_->records[id].shape.points[0].x - 40.5);
+  };
+  ASSERT_TRUE(search_->SetLocation(40.5, 0));
+  ASSERT_TRUE(Add(kStreet, {{u"Street 3", 1}}) && Add(kCity, {{u"City 0", 1}, {u"City 4", 0}}));
+  search_->Prepare();
+  const std::vector<Ids> batches = FindAll();
+  ASSERT_EQ(batches.size(), 1);
+  Ids found = batches[0], expected = Having({{kStreet, u"Street 3"}, {kCity, u"City 0"}});
+  EXPECT_LE(distance(found.front()), 1.5);
+  EXPECT_GE(distance(found.back()), 40);
+  std::ranges::copy(Having({{kStreet, u"Street 3"}, {kCity, u"City 4"}}),
+                    std::back_inserter(expected));
+  std::ranges::sort(found);
+  std::ranges::sort(expected);
+  EXPECT_EQ(found, expected);
+
+  // A large set is read where it lies, and only near the extent that is asked for.
+  ASSERT_TRUE(search_->Reset() && search_->SetLocation(40.5, 0) && Add(kCity, {{u"City 0", 1}}));
+  ASSERT_TRUE(search_->FindNext());
+  CHndl<CGGSearchResultI> result;
+  ASSERT_TRUE(search_->GetResult(&result) && result->IsSpatial());
+  EXPECT_EQ(result->GetCount(), 10001);
+  EXPECT_EQ(GetBatch().size(), Having({{kCity, u"City 0"}}).size());
+  const XYExtent near = {38.5, -1, 42.5, 1};
+  result->Reset(&near);
+  uint32_t count = 0;
+  for (uint32_t id; result->Next(&id); ++count) ASSERT_LE(distance(id), 3.5);
+  EXPECT_GE(count, 4 * 90);
 }
 
 // ---- The searches of an index ------------------------------------------------------------------

@@ -9,8 +9,9 @@
 
 namespace {
 
+// 0 also for a not-a-number, which comes of places beyond all measure.
 uint32_t Nearest(double place, uint32_t count) {
-  return static_cast<uint32_t>(std::clamp(place, 0.0, count - 1.0));
+  return place > 0 ? static_cast<uint32_t>(std::min(place, count - 1.0)) : 0;
 }
 
 }  // namespace

@@ -48,9 +48,8 @@ class SpatIndexCursor final : public EngineObject<CGGSearchResultI> {
   const std::vector<SpatialCondition> conditions_;
   const uint32_t column_, row_;  // of the point in the first grid
   CellIterator cells_;
-  // Without others there is nothing to find.
-  std::optional<std::vector<uint32_t>> places_;
-  size_t key_ = 0;  // of the first condition
+  std::optional<std::vector<uint32_t>> places_;  // the only cells with something to find, if known
+  size_t key_ = 0;                               // of the first condition
   std::span<const uint32_t> cells_of_key_;
   uint64_t patience_ = 0;  // cells to walk through before those are put in order
   uint32_t delivered_ = 0;
