@@ -5,13 +5,13 @@
 void CFileStringStorage::Create(std::u16string_view path) {
   Close();
   file_ = QBIndex::OpenCachedFile(path);
-  offsets_.Create(String(path) + u"rp");
+  offsets_.Create(String(path) + u"rp", 9, 64);  // small blocks: a jump reads one
 }
 
 void CFileStringStorage::Close() {
   file_.Reset();
   offsets_.Close();
-  size_ = 0;
+  size_ = next_ = 0;
 }
 
 void CFileStringStorage::Append(std::u16string_view text) {
@@ -27,7 +27,14 @@ const String& CFileStringStorage::Get(uint64_t number) {
   const uint64_t end = number + 1 < GetCount() ? offsets_.At(number + 1) : size_;
   text_.resize((end - start) / 2);
   const uint32_t bytes = static_cast<uint32_t>(end - start);
-  file_->Seek(static_cast<int64_t>(start), CFileBase::kBegin);
-  if (file_->Read(text_.data(), bytes) != bytes) throw CArchiveException();
+  uint32_t read;
+  if (number == next_) {
+    file_->Seek(static_cast<int64_t>(start), CFileBase::kBegin);
+    read = file_->Read(text_.data(), bytes);
+  } else {
+    read = file_->ReadAt(start, text_.data(), bytes);
+  }
+  if (read != bytes) throw CArchiveException();
+  next_ = number + 1;
   return text_;
 }

@@ -5,8 +5,8 @@
 //   for (…) keys.Append(text);
 //   for (uint64_t i = 0; i < keys.GetCount(); ++i) … keys.Get(i) …
 //
-// Reading along the list is fast; each jump costs a file access. The files go with the object. One
-// thread at a time; failures throw.
+// Reading along the list is fast; each jump costs two small file accesses. The files go with the
+// object. One thread at a time; failures throw.
 #ifndef INDEX_WRITERS_FILE_STRING_STORAGE_H_
 #define INDEX_WRITERS_FILE_STRING_STORAGE_H_
 
@@ -34,6 +34,7 @@ class CFileStringStorage {
   CHndl<QBIndex::CCachedFile> file_;  // the texts one after the other
   CTmpFileArray<uint64_t> offsets_;   // where each begins, in bytes
   uint64_t size_ = 0;                 // of all texts, in bytes
+  uint64_t next_ = 0;                 // number of the text behind the last one read
   String text_;
 };
 

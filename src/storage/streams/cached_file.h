@@ -29,6 +29,11 @@ class CCachedFile final : public CFileBase, public EngineObject<> {
   const String& Path() const { return file_.Path(); }
 
   uint32_t Read(void* buffer, uint32_t count) override;
+  // From elsewhere, when nothing else is wanted there: leaves the window and the position alone.
+  uint32_t ReadAt(uint64_t offset, void* buffer, uint32_t count) {
+    WriteBack();
+    return file_.ReadAt(offset, buffer, count);
+  }
   void Write(const void* bytes, uint32_t count) override;
   uint64_t Seek(int64_t offset, uint32_t origin) override;
   uint64_t GetPosition() const override;
