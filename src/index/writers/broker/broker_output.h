@@ -1,0 +1,32 @@
+// Where a broker index goes, and who is told how it gets on.
+//
+//   output.Step("  save key values in text ...", [&] { SaveKeyFrequencies(…); });
+#ifndef INDEX_WRITERS_BROKER_BROKER_OUTPUT_H_
+#define INDEX_WRITERS_BROKER_BROKER_OUTPUT_H_
+
+#include "interfaces/module/diag/logger.h"
+#include "module/diag/locator_log.h"
+
+struct BrokerOutput {
+  String folder;      // of all files, those for the time of the build included
+  String separators;  // each unit parts the keys into words
+
+  Vrel::Geocoding::CRefHandle<Vrel::Geocoding::CLoggerI> log = {};  // may be empty
+  String log_prefix = {};                                           // of each line
+
+  template <class... Values>
+  void Log(std::string_view format, const Values&... values) const {
+    if (!log) return;
+    log->Log((log_prefix + Format(format, values...)).c_str(), Vrel::Geocoding::kLogNormal);
+  }
+  // Also tells the diagnostic log.
+  template <class Body>
+  void Step(const char* name, Body&& body) const {
+    LocatorLog("%s\n", name);
+    Log("%s", name);
+    body();
+    LocatorLog("  done.\n");
+  }
+};
+
+#endif  // INDEX_WRITERS_BROKER_BROKER_OUTPUT_H_

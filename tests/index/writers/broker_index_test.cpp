@@ -1,0 +1,258 @@
+#include "index/writers/broker/broker_index.h"
+
+#include <gmock/gmock.h>
+
+#include <optional>
+
+#include "index/build_output.h"
+#include "index/made_records.h"
+#include "index/search/gg_data_manager.h"
+#include "index/structures/dictionary/gg_s_dictionary.h"
+#include "index/writers/gg_idx_builder.h"
+#include "module/diag/logger.h"
+#include "storage/container_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+
+constexpr uint32_t kStreet = 0, kCity = 1, kShape = 2, kNoField = 0xFFFFFFFF;
+
+class Synonyms final : public EngineObject<CGGSynonymGroupsI> {
+ public:
+  explicit Synonyms(std::vector<std::set<String>> groups) : groups_(std::move(groups)) {}
+  uint32_t GetGroupCount() override { return static_cast<uint32_t>(groups_.size()); }
+  bool GetGroup(uint32_t index, std::set<String>* members) override {
+    return *members = groups_.at(index), true;
+  }
+
+ private:
+  std::vector<std::set<String>> groups_;
+};
+
+class Settings final : public EngineObject<CGGBrokerSettingsI> {
+ public:
+  String GetName() override { return u"streets"; }
+  bool UsesFixedFrequency() override { return true; }
+  uint32_t GetFixedFrequency() override { return 10; }
+  std::vector<CHndl<CGGDictionaryI>> GetExclusionDictionaries() override { return excluded; }
+  bool HasSyntheticField() override { return form.has_value(); }
+  bool GetCompoundKeyTemplate(String* out) override { return *out = *form, true; }
+  uint32_t GetSyntheticField() override { return synthetic_field; }
+  bool GetSyntheticDictionary(CHndl<CGGDictionaryI>* out) override {
+    return *out = synthetic_keys, bool{*out};
+  }
+  bool GetSyntheticRecords(CHndl<CGGReverseRelationshipI>* out) override {
+    return *out = synthetic_records, bool{*out};
+  }
+
+  std::vector<CHndl<CGGDictionaryI>> excluded;
+  std::optional<String> form;
+  uint32_t synthetic_field = kStreet;
+  CHndl<CGGDictionaryI> synthetic_keys;
+  CHndl<CGGReverseRelationshipI> synthetic_records;
+};
+
+class BrokerIndex : public testing::Test {
+ protected:
+  void SetUp() override {
+    Build({{u"Main", u"Ulm"},
+           {u"Saint", u"Ulm"},
+           {u"St", u"Bern"},
+           {u"main", u"Ulm"},
+           {u"St-Mary", u"Bern"},
+           {u"Main", u""}});
+  }
+  void Build(const std::vector<StringArray>& values) {
+    std::vector<MadeRecord> records;
+    for (const StringArray& value : values) {
+      const double i = static_cast<double>(records.size());
+      records.push_back({value, PointShape(10 + i, 20 + i)});
+    }
+    const auto source = MakeEngineObject<MadeRecords>(
+        ToWide(build_.folder.Native()), StringArray{u"Street", u"City", u"Shape"}, records);
+    source->extent = {{10, 20, 30, 40}, 0, 0, 0, 0};
+    builder_ = MakeEngineObject<CGGIdxBuilder>();
+    ASSERT_TRUE(builder_->Init(source, build_.files, build_.scratch));
+    ASSERT_TRUE(builder_->StoreDataFieldsInfo() && builder_->StoreShapes());
+    ASSERT_TRUE(builder_->BuildL1Dictionaries(u"Street") && builder_->BuildL1Dictionaries(u"City"));
+    ASSERT_TRUE(builder_->BuildReverseRelationship({u"City", u"Street"}));
+    ASSERT_TRUE(index_->LoadIndexDirectory(build_.files));
+  }
+
+  CHndl<CGGDictionaryI> Keys(uint32_t field) const {
+    CHndl<CGGDictionaryI> keys;
+    EXPECT_TRUE(index_->GetDictionaryByField(field, &keys));
+    return keys;
+  }
+  // The words of a field in the broker index.
+  static std::vector<std::pair<String, uint32_t>> Words(CGGDataManagerI& index, uint32_t field) {
+    CHndl<CGGDictionaryI> dictionary;
+    EXPECT_TRUE(index.GetDictionaryByField(field, &dictionary));
+    std::vector<std::pair<String, uint32_t>> words;
+    const char16_t* word;
+    for (uint32_t id = 0; dictionary && dictionary->GetWord(id, &word); ++id) {
+      words.emplace_back(word, dictionary->GetWordFrequency(id));
+    }
+    return words;
+  }
+  CHndl<CGGDataManager> OpenOutput() const {
+    BuildOutput none;
+    auto index = MakeEngineObject<CGGDataManager>();
+    EXPECT_TRUE(index->LoadIndexDirectory(none.files, output_.folder));
+    return index;
+  }
+  String Report(std::u16string_view name) const {
+    const std::string bytes = FileBytes(JoinPath(output_.folder, name));
+    String text(bytes.size() / 2, 0);
+    bytes.copy(reinterpret_cast<char*>(text.data()), text.size() * 2);
+    EXPECT_TRUE(text.starts_with(u'\uFEFF'));
+    return text.substr(1);
+  }
+
+  BuildOutput build_;
+  CHndl<CGGIdxBuilder> builder_;  // without it the index ends
+  const CHndl<CGGDataManager> index_ = MakeEngineObject<CGGDataManager>();
+  BrokerOutput output_ = {build_.folder / u"broker", u" -"};
+};
+
+TEST_F(BrokerIndex, HoldsTheWordsOfAllFields) {
+  const auto saints = MakeEngineObject<Synonyms>(
+      std::vector<std::set<String>>{{u"SAINT", u"St", u"Ste"}, {u"Nowhere"}});
+  ASSERT_TRUE(StoreBrokerIndex(*index_, output_, {kStreet, kCity}, {{kStreet, saints}},
+                               {u"DE", u"de-de", u"CH", u"DE"}));
+
+  const auto broker = OpenOutput();
+  EXPECT_THAT(Words(*broker, 0),
+              ElementsAre(Pair(u"", 1), Pair(u"BERN", 2), Pair(u"MAIN", 3), Pair(u"MARY", 1),
+                          Pair(u"NOWHERE", 1), Pair(u"SAINT", 2), Pair(u"ST", 3), Pair(u"STE", 2),
+                          Pair(u"ULM", 3)));
+  CHndl<CGGDictionaryI> words;
+  ASSERT_TRUE(broker->GetDictionaryByField(0, &words));
+  EXPECT_EQ(words->GetCharFrequency(u'M'), 3 + 1 + 3);
+  EXPECT_EQ(words->GetCharFrequency(u'm'), 0);
+  EXPECT_THAT(Words(*broker, kNoField), ElementsAre(Pair(u"CH", 6), Pair(u"DE", 12)));
+  EXPECT_EQ(broker->GetRecordCount(), 6);
+
+  // Both ends of x come first.
+  ShapeExtent extent, stored;
+  ASSERT_TRUE(index_->GetExtent(&extent) && broker->GetExtent(&stored));
+  EXPECT_EQ(stored.x_max, extent.x_max);
+  EXPECT_EQ(stored.y_min, extent.y_min);
+  EXPECT_EQ(FileBytes(JoinPath(output_.folder, u"2.bounds")),
+            NumberBytes(0x00010000, kShape, extent.x_min, extent.x_max, extent.y_min, extent.y_max,
+                        extent.z_min, extent.z_max, extent.m_min, extent.m_max));
+  EXPECT_EQ(FileBytes(JoinPath(output_.folder, u"_.cntrs")), NumberBytes(0x00010000, 1, -1, 6));
+
+  EXPECT_EQ(Report(u"0.kfrq.txt"),
+            u"Total 5 keys in 6 records\r\n"
+            u"id=0        freq[Main]= 2\r\n"
+            u"id=1        freq[Saint]= 1\r\n"
+            u"id=2        freq[St]= 1\r\n"
+            u"id=3        freq[St-Mary]= 1\r\n"
+            u"id=4        freq[main]= 1\r\n");
+  EXPECT_EQ(Report(u"0.frqb.txt"),
+            u"Total 6 words\r\n"
+            u"id=0        freq[MAIN] = 3  :  + Main(2) + main(1)\r\n"
+            u"id=1        freq[MARY] = 1  :  + St-Mary(1)\r\n"
+            u"id=2        freq[NOWHERE] = 1  : \r\n"
+            u"id=3        freq[SAINT] = 2  :  + Saint(1) + St(1)\r\n"
+            u"id=4        freq[ST] = 3  :  + Saint(1) + St(1) + St-Mary(1)\r\n"
+            u"id=5        freq[STE] = 2  :  + Saint(1) + St(1)\r\n");
+  EXPECT_EQ(Report(u"-1.lfrq.txt"),
+            u"Total 36 letters\r\nfreq['C'] == 6\r\nfreq['D'] == 12\r\n"
+            u"freq['E'] == 12\r\nfreq['H'] == 6\r\n");
+}
+
+TEST_F(BrokerIndex, CountsAsTheSettingsWantIt) {
+  const auto settings = MakeEngineObject<Settings>();
+  ASSERT_TRUE(
+      BuildMemoryTreeDictionary(StringArray{u"Main", u"St"}, &settings->excluded.emplace_back()));
+  ASSERT_TRUE(PrepareBrokerOutput(*index_, output_));
+  WordsTally tally(output_.folder);
+  ASSERT_TRUE(BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally));
+  ASSERT_TRUE(StoreBrokerSummary(*index_, output_, tally, {}));
+  EXPECT_THAT(Words(*OpenOutput(), 0), ElementsAre(Pair(u"MAIN", 10), Pair(u"MARY", 10),
+                                                   Pair(u"SAINT", 10), Pair(u"ST", 10)));
+  EXPECT_TRUE(FileExists(JoinPath(output_.folder, u"0_streets.kfrq.txt")));
+  EXPECT_TRUE(FileExists(JoinPath(output_.folder, u"0_streets.frqb.txt")));
+  EXPECT_FALSE(FileExists(JoinPath(output_.folder, u"-1.ggd")));
+}
+
+TEST_F(BrokerIndex, JoinsTheKeysOfARecord) {
+  ASSERT_TRUE(PrepareBrokerOutput(*index_, output_));
+  const auto settings = MakeEngineObject<Settings>();
+  const auto words = [&](const String& form) {
+    settings->form = form;
+    WordsTally tally(output_.folder);
+    EXPECT_TRUE(BuildBrokerDictionaries(*index_, output_, {kStreet, kCity}, {}, settings, tally));
+    EXPECT_TRUE(StoreBrokerDictionary(output_, tally));
+    return Words(*OpenOutput(), 0);
+  };
+  {
+    WordsTally tally(output_.folder);
+    settings->form = u"";
+    EXPECT_FALSE(BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally));
+  }
+  settings->synthetic_keys = Keys(kStreet);
+  ASSERT_TRUE(index_->GetReverseRelationship(0, &settings->synthetic_records));
+  // Each has the frequency of its street.
+  EXPECT_THAT(words(u""),
+              ElementsAre(Pair(u"Main", 2), Pair(u"MainUlm", 2), Pair(u"SaintUlm", 1),
+                          Pair(u"St-MaryBern", 1), Pair(u"StBern", 1), Pair(u"mainUlm", 1)));
+  EXPECT_EQ(Report(u"0_1_streets.kfrq.txt").substr(0, 24), u"Total 6 composite keys\r\n");
+  // Among several records the last one decides.
+  EXPECT_THAT(words(u"%2"), ElementsAre(Pair(u"", 2), Pair(u"Bern", 1), Pair(u"Ulm", 1)));
+  EXPECT_EQ(words(u"%10%%2, %1 %3%")[0].first, u"Main0%, Main %3%");
+
+  settings->synthetic_keys = Keys(kCity);  // does not know the streets
+  EXPECT_THAT(words(u"%2"), ElementsAre(Pair(u"", 10), Pair(u"Bern", 10), Pair(u"Ulm", 10)));
+  settings->synthetic_field = kShape;
+  WordsTally tally(output_.folder);
+  EXPECT_FALSE(BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally));
+}
+
+TEST_F(BrokerIndex, FailsWhereSomethingIsMissing) {
+  EXPECT_FALSE(StoreBrokerIndex(*index_, {build_.folder / u"a/b", u" "}, {kStreet}, {}, {}));
+  testing::internal::CaptureStdout();
+  EXPECT_FALSE(StoreBrokerIndex(*index_, output_, {kStreet, 7}, {}, {}));
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "Error! Dictionary for field 1 not found\n");
+  EXPECT_FALSE(FileExists(JoinPath(output_.folder, u"0.kfrq.txt")));
+
+  const auto empty = MakeEngineObject<CGGDataManager>();
+  EXPECT_TRUE(PrepareBrokerOutput(*empty, output_));
+  EXPECT_FALSE(StoreRecordStatistics(*empty, output_));
+  EXPECT_TRUE(StoreCountryAbbreviationDictionary(*empty, output_, {}));
+  EXPECT_FALSE(StoreCountryAbbreviationDictionary(*empty, output_, {u"DE"}));
+
+  // What an earlier build left there is no success.
+  ASSERT_TRUE(CreateFolder(JoinPath(output_.folder, u"_.cntrs")));
+  EXPECT_FALSE(StoreRecordStatistics(*index_, output_));
+  ASSERT_TRUE(CreateFolder(JoinPath(output_.folder, u"-1.ggd")));
+  EXPECT_FALSE(StoreCountryAbbreviationDictionary(*index_, output_, {u"DE"}));
+}
+
+TEST_F(BrokerIndex, StopsAtTheLargestFrequency) {
+  ASSERT_TRUE(CreateOutputDirectory(output_));
+  WordsTally tally(output_.folder);
+  for (uint32_t frequency : {0xFFFFFFFFu, 5u}) tally.Add(u"ST", frequency);
+  tally.Add(u"AVE", 7);
+  tally.Add(u"AVE", 7);
+  ASSERT_TRUE(StoreBrokerDictionary(output_, tally));
+  const auto broker = OpenOutput();
+  EXPECT_THAT(Words(*broker, 0), ElementsAre(Pair(u"AVE", 14), Pair(u"ST", 0xFFFFFFFF)));
+}
+
+TEST_F(BrokerIndex, TellsItsLog) {
+  const String path = build_.folder / u"broker.log";
+  ASSERT_TRUE(Vrel::Geocoding::GetLogger(path, Vrel::Geocoding::kLogNormal, &output_.log));
+  output_.log_prefix = u"Ulm";
+  ASSERT_TRUE(StoreBrokerIndex(*index_, output_, {kCity}, {}, {}));
+  const std::string bytes = FileBytes(path);
+  String text(bytes.size() / 2, 0);
+  bytes.copy(reinterpret_cast<char*>(text.data()), text.size() * 2);
+  EXPECT_NE(text.find(u"Ulm : Build broker dictionary for field  #0"), String::npos);
+}
+
+}  // namespace
