@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "index/search/search_strategies.h"
+#include "index/search/spelling_table.h"
 #include "index/test_definition.h"
 #include "index/town_index.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
@@ -234,6 +235,37 @@ TEST_F(DataManager, SearchesWithTheKeysOfAnyMatch) {
     for (uint32_t i = town; i < 500; i += 50) expected.push_back(i);
   }
   EXPECT_EQ(found, expected);
+}
+
+// Each strategy gives its own answer, also to a text that was asked before.
+TEST_F(DataManager, MatchesAsTheStrategyWants) {
+  const ComPtr<IDataManager> index = Open();
+  ComPtr<IDictionary> names;
+  ComPtr<ISearchStrategy> exact, alike;
+  ASSERT_EQ(index->GetDictionary(0, names.Out()), S_OK);
+  ASSERT_EQ(CreateExactStrategy(exact.Out()), S_OK);
+  const auto spelling = MakeObject<TestTable>();
+  spelling->transitions = {{u"a", u"o"}};
+  ASSERT_EQ(CreateSoundexLikeStrategy(spelling.Get(), nullptr, alike.Out()), S_OK);
+  for (int i = 0; i < 2; ++i) {
+    ComPtr<IMatchResult> matches;
+    EXPECT_EQ(names->Match(u"tawn 7 x", 8, nullptr, false, exact.Get(), false, matches.Out()),
+              E_FAIL);
+    ASSERT_EQ(names->Match(u"tawn 7 x", 8, nullptr, false, alike.Get(), false, matches.Out()),
+              S_OK);
+    ComPtr<IMatch> match;
+    uint32_t length = 0;
+    CGGSDHit hit;
+    BString text;
+    ASSERT_EQ(matches->Next(match.Out()), S_OK);
+    EXPECT_EQ(match->GetValue(&length), S_OK);
+    EXPECT_EQ(length, 6);
+    ASSERT_EQ(match->NextRecord(&hit), S_OK);
+    EXPECT_EQ(match->GetKeyText(hit.id, text.Out()), S_OK);
+    EXPECT_EQ(text, u"Town 7");
+    EXPECT_FALSE(hit.exact);
+    EXPECT_DOUBLE_EQ(hit.score, 1 - 1.0 / 9);
+  }
 }
 
 TEST(LargeResults, AreCutToTheAreaThatIsAskedFor) {

@@ -21,16 +21,23 @@ void CGGFilteredSearch::Add(const CGGWordRange& range, uint32_t word, uint32_t r
                             double distance) {
   const uint64_t place = count_++;
   if (!Takes(rank, distance)) return;
-  if (best_.size() == max_count_) {
+  const bool was_full = best_.size() == max_count_;
+  if (was_full) {
     std::pop_heap(best_.begin(), best_.end(), IsBetter);
     best_.pop_back();
   }
   best_.push_back({{word, range.errors == 0, range.score, rank, distance}, place});
-  std::push_heap(best_.begin(), best_.end(), IsBetter);
+  if (was_full) {
+    std::push_heap(best_.begin(), best_.end(), IsBetter);
+  } else if (best_.size() == max_count_) {
+    std::make_heap(best_.begin(), best_.end(), IsBetter);
+  }
 }
 
 std::vector<CGGSDHit> CGGFilteredSearch::Finish() {
-  std::sort(best_.begin(), best_.end(), IsBetter);
+  if (!std::is_sorted(best_.begin(), best_.end(), IsBetter)) {
+    std::sort(best_.begin(), best_.end(), IsBetter);
+  }
   std::vector<CGGSDHit> hits;
   hits.reserve(best_.size());
   for (const Candidate& candidate : best_) hits.push_back(candidate.hit);

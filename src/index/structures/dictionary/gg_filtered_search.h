@@ -60,7 +60,7 @@ class CGGFilteredSearch {
   void Add(const CGGWordRange& range, uint32_t word, uint32_t rank, double distance);
 
   const uint32_t max_count_;
-  std::vector<Candidate> best_;  // a heap, the worst one on top
+  std::vector<Candidate> best_;  // once there are enough, a heap with the worst one on top
   uint64_t count_ = 0;           // of all that came
 };
 

@@ -116,6 +116,7 @@ bool CGGSDictionary<Tree>::SetWordsDictionary(const CHndl<CGGDictionaryI>& words
   return Guarded(lock_, [&] {
     words_ = {words, links};
     separators_ = ViewOf(separators);
+    matches_.Clear();
     return !separators_.empty();
   });
 }
@@ -129,7 +130,10 @@ bool CGGSDictionary<Tree>::GetStdDictionary(CHndl<CGGDictionaryI>* forms,
 template <class Tree>
 bool CGGSDictionary<Tree>::SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
                                             const CHndl<CGGRelationshipI>& links) {
-  return Guarded(lock_, [&] { forms_ = {forms, links}; });
+  return Guarded(lock_, [&] {
+    forms_ = {forms, links};
+    matches_.Clear();
+  });
 }
 
 template <class Tree>

@@ -56,11 +56,6 @@ CHndl<CGGSDMatchResult> CGGSDictionary<Tree>::MatchWord(const CGGSMatchQuestion&
   const std::u16string_view text = question.text;
   CGGSearchStrategyI& strategy = *question.strategy;
   auto result = MakeEngineObject<CGGSDMatchResult>();
-  std::vector<FormsOfLength> forms;
-  if (forms_.words && forms_.links && !question.own_words_only) {
-    forms = MatchForms(*forms_.words, question);
-  }
-
   const Node root = tree_->GetRoot();
   frontier_.Start(root);
   uint32_t start = 0, end = static_cast<uint32_t>(text.size());
@@ -71,15 +66,16 @@ CHndl<CGGSDMatchResult> CGGSDictionary<Tree>::MatchWord(const CGGSMatchQuestion&
   if (only_integers_) {
     end = static_cast<uint32_t>(std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin());
   }
-  if (text.empty()) {
-    const Node& last = frontier_.GetPaths().back().node;
-    if (empty_word_matches_all_ && last.HasOneWord() && last.EndsWord()) {
-      result->Add(0, MakeEngineObject<CGGSDSearchResultM>(
-                         std::vector<Run>{{{.id = 0, .exact = true, .score = 1.0}, 0}}));
-    }
-    return result;
+  const Node first = frontier_.GetPaths().back().node;
+  if (text.empty() && empty_word_matches_all_ && first.HasOneWord() && first.EndsWord()) {
+    hits_.assign(1, {{.id = 0, .exact = true, .score = 1.0}, 0});
+    result->Add(0, MakeEngineObject<CGGSDSearchResultM>(hits_));
   }
 
+  std::vector<FormsOfLength> forms;
+  if (forms_.words && forms_.links && !question.own_words_only) {
+    forms = MatchForms(*forms_.words, question);
+  }
   for (uint32_t i = start; i < end && !(frontier_.GetPaths().empty() && forms.empty()); ++i) {
     const bool is_exact = question.IsExactAt(i);
     frontier_.Advance(text.data(), end, i, is_exact ? *alias_strategy_ : strategy, strategy);

@@ -231,7 +231,6 @@ TEST(DictionaryMatch, FindsWordsByTheirStandardizedForms) {
     EXPECT_EQ(Matches(*dictionary, u"ST", rules), "2:ST");
     const auto forms = OpenDictionaries({u"ST", u"STR", u"TT"})[0];
     ASSERT_TRUE(dictionary->SetStdDictionary(forms, Links({{0, 2}, {}, {3}})));
-    dictionary->ClearMatchCache();
     EXPECT_EQ(Matches(*dictionary, u"ST", rules), "2:SAINT,STREET,ST,TS~0.667");
     EXPECT_EQ(Matches(*dictionary, u"ST", rules, {.own_words_only = true}), "2:ST");
     EXPECT_EQ(Matches(*dictionary, u"STR"), "2:SAINT,STREET,ST");
