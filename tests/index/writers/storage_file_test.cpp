@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "in_child.h"
+#include "index/made_records.h"
+#include "index/search/gg_data_manager.h"
+#include "index/writers/gg_idx_builder.h"
+#include "interfaces/index/structures/dictionary/gg_dictionary.h"
+#include "storage/index-files/compound_file_factory.h"
+#include "storage/locator/file_storage.h"
+#include "temp_folder.h"
+
+namespace {
+
+// The storage file of a locator.
+class StorageFile final : public ComObject<LE::IFileStorageOpener> {
+ public:
+  StorageFile(String path, const char* mode) : path_(std::move(path)), mode_(mode) {}
+  HRESULT OpenStorage(LE::IFileStorage** out) override {
+    const auto storage = MakeObject<LE::FileStorage>();
+    const HRESULT hr = storage->Open(nullptr, nullptr, nullptr, path_.c_str(), mode_, 1 << 16);
+    if (Succeeded(hr)) *out = ComPtr<LE::IFileStorage>(storage).Detach();
+    return hr;
+  }
+  HRESULT GetStoragePath(const char16_t** out) override { return *out = path_.c_str(), S_OK; }
+
+ private:
+  const String path_;
+  const char* const mode_;
+};
+
+CHndl<CSimpleFileFactoryI> OpenFiles(const String& path, const char* mode) {
+  const auto files = MakeEngineObject<CCompoundFileFactory>();
+  return files->Init(MakeObject<StorageFile>(path, mode).Get(), false) ? files : nullptr;
+}
+
+enum Field : uint32_t { kStreet, kShape, kNumber, kNote };
+constexpr uint32_t kCount = 1000;
+
+MadeRecord MakeRecord(uint32_t record) {
+  const uint32_t mixed = record * 2654435761u >> 8;
+  MadeRecord made = {{mixed % 5 ? Format(u"Улица %u", mixed % 700) : u"", u"",
+                      Format(u"%u", mixed % 90), Format(u"note %u", mixed)}};
+  if (mixed % 7) made.shape = PointShape(mixed % 100, record / 100);
+  return made;
+}
+
+// The number of records with the values and the shape of the source.
+uint32_t CountRight(CGGDataManager& index) {
+  CHndl<CGGReverseRelationshipI> rows;
+  CHndl<CGGDictionaryI> streets, numbers;
+  CHndl<CGGShapeStorageI> shapes;
+  if (!index.GetReverseRelationship(0, &rows) || !index.GetDictionaryByField(kStreet, &streets) ||
+      !index.GetDictionaryByField(kNumber, &numbers) || !index.GetShapeStorage(0, &shapes)) {
+    return 0;
+  }
+  uint32_t right = 0;
+  for (uint32_t record = 0; record < rows->GetRecordCount(); ++record) {
+    const MadeRecord made = MakeRecord(record);
+    const auto has_key = [&](Field field, CGGDictionaryI& keys) {
+      uint32_t key;
+      const char16_t* text;
+      return rows->GetUInt32(record, field, &key) && keys.GetWord(key, &text) &&
+             text == made.values[field];
+    };
+    String note;
+    uint32_t shape_id;
+    SShapeData shape;
+    right += has_key(kStreet, *streets) && has_key(kNumber, *numbers) &&
+             rows->GetValueText(record, kNote, &note) && note == made.values[kNote] &&
+             rows->GetUInt32(record, kShape, &shape_id) && shapes->GetShapeData(shape_id, &shape) &&
+             shape.is_null == made.shape.is_null &&
+             (shape.is_null || std::abs(shape.points[0].x - made.shape.points[0].x) < 1e-5);
+  }
+  return right;
+}
+
+void TestBuild(bool wide, bool is_ended) {
+  TempFolder folder;
+  const String path = folder / u"Town.lox";
+  auto files = OpenFiles(path, "wb");
+  auto builder = MakeEngineObject<CGGIdxBuilder>();
+  const StringArray fields = {u"Street", u"Shape", u"Number", u"Note"};
+  ASSERT_TRUE(builder->Init(
+      MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, kCount, MakeRecord), files,
+      folder / u"build", {.wide = wide}));
+  ASSERT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes() &&
+              builder->BuildL1Dictionaries(u"Street", {}, u" ") &&
+              builder->BuildL1Dictionaries(u"Number") && builder->BuildL1Relationship(u"Street") &&
+              builder->BuildL2Dictionary({u"Street", u"Number"}) &&
+              builder->BuildL2Relationship({u"Street", u"Number"}) &&
+              builder->BuildReverseRelationship(fields));
+  EXPECT_TRUE(!is_ended || builder->BuildSpatialIndex({}));
+  builder.Reset();
+  files.Reset();
+
+  const int result = InChild(false, [&] {
+    const auto index = MakeEngineObject<CGGDataManager>();
+    if (!index->LoadIndexDirectory(OpenFiles(path, "rb"))) return 1;
+    return CountRight(*index) == kCount ? 0 : 2;
+  });
+  EXPECT_EQ(result, is_ended ? 0 : 1);
+}
+
+TEST(StorageFileOfAnIndex, IsReadByAnotherProcess) {
+  TestBuild(false, true);
+  TestBuild(true, true);
+}
+
+TEST(StorageFileOfAnIndex, CannotBeOpenedWhenTheBuildWasLeft) { TestBuild(true, false); }
+
+}  // namespace
