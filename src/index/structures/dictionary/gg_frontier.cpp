@@ -1,10 +1,26 @@
 #include "index/structures/dictionary/gg_frontier.h"
 
 #include <algorithm>
-#include <tuple>
+#include <bit>
+#include <utility>
 
 #include "index/structures/dictionary/gg_tree.h"
 #include "index/structures/dictionary/gg_unmanaged_tree.h"
+
+namespace {
+
+// Of ascending units. The steps depend on their number alone, so none is guessed wrongly.
+bool HasUnit(const String& units, char16_t unit) {
+  const char16_t* place = units.data();
+  for (size_t left = units.size(); left > 1;) {
+    const size_t half = left / 2;
+    place += place[half] <= unit ? half : 0;
+    left -= half;
+  }
+  return *place == unit && !units.empty();
+}
+
+}  // namespace
 
 template <class Node>
 void CGGFrontier<Node>::Start(const Node& root) {
@@ -24,12 +40,9 @@ void CGGFrontier<Node>::Advance(const char16_t* text, uint32_t length, uint32_t 
     throw CNotSupportedException();
   }
   for (const WordSubstitution& spelling : alternatives_.substitutions) Substitute(spelling, chosen);
-  const char16_t unit = text[position];
   const uint32_t budget = std::min(current.GetAllowedErrors(position), kRemoved - 1);
   if (before_.size() > kFewPaths) RemoveRepeated();
-  ListAccepted(unit, budget, current);
-  const bool may_drop = alternatives_.mayDrop && budget > 0;
-  const double drop_cost = may_drop ? current.NoiseCost(unit) : 0.0;
+  TakeUnit(text[position]);
   for (const Path& path : before_) {
     if (path.pending > 0) {
       paths_.push_back(path);
@@ -37,14 +50,16 @@ void CGGFrontier<Node>::Advance(const char16_t* text, uint32_t length, uint32_t 
       continue;
     }
     if (path.errors > budget) continue;
-    if (may_drop && path.errors < budget) {
-      paths_.push_back({path.node, path.depth, 0, path.errors + 1, path.cost + drop_cost});
+    const bool may_err = path.errors < budget;
+    if (alternatives_.mayDrop && may_err) {
+      paths_.push_back(
+          {path.node, path.depth, 0, path.errors + 1, path.cost + current.NoiseCost(unit_)});
     }
     children_.Load(path.node);
-    Follow(path, budget);
-    if (alternatives_.fuzzyPosition && path.errors < budget) {
-      FollowBehindOneMore(path, budget, current);
-    }
+    FollowSameLetters(path, children_);
+    if (!may_err) continue;
+    FollowOtherLetters(path, children_, current);
+    if (alternatives_.fuzzyPosition) FollowBehindOneMore(path, budget, current);
   }
 }
 
@@ -80,68 +95,88 @@ void CGGFrontier<Node>::Substitute(const WordSubstitution& spelling, CGGSearchSt
   }
 }
 
-// Of the paths at one node, those that go on at once, only the one with the fewest errors stays.
+// Of the paths that stand at one node and go on at once, the one with the fewest errors stays.
 template <class Node>
 void CGGFrontier<Node>::RemoveRepeated() {
-  const auto key = [](const Path& path) {
-    return std::tuple(path.node.GetFirstId(), path.depth, path.pending, path.errors, path.cost);
+  known_.assign(std::bit_ceil(before_.size() * 2), 0);
+  for (uint32_t i = 0; i < before_.size(); ++i) {
+    Path& path = before_[i];
+    if (path.pending > 0) continue;
+    for (uint32_t slot = path.node.GetFirstId() * 0x9E3779B1u + path.depth;; ++slot) {
+      uint32_t& known = known_[slot & (known_.size() - 1)];
+      Path* other = known > 0 ? &before_[known - 1] : nullptr;
+      if (other && !(other->node == path.node && other->depth == path.depth)) continue;
+      if (other && std::pair(other->errors, other->cost) <= std::pair(path.errors, path.cost)) {
+        path.errors = kRemoved;
+      } else {
+        if (other) other->errors = kRemoved;
+        known = i + 1;
+      }
+      break;
+    }
+  }
+}
+
+template <class Node>
+void CGGFrontier<Node>::TakeUnit(char16_t unit) {
+  unit_ = unit;
+  same_letter_count_ = 0;
+  const String& chars = alternatives_.chars;
+  for (char16_t same : {unit, ToLower(unit), ToUpper(unit)}) {
+    const auto end = same_letters_.begin() + same_letter_count_;
+    if (std::find(same_letters_.begin(), end, same) != end) continue;
+    if (alternatives_.fuzzyPosition ? HasUnit(chars, same) : chars.find(same) != String::npos) {
+      same_letters_[same_letter_count_++] = same;
+    }
+  }
+}
+
+// Adds the children of the path's node that the current unit can stand for without an error.
+template <class Node>
+inline void CGGFrontier<Node>::FollowSameLetters(const Path& from, const Children& children) {
+  for (uint32_t k = 0; k < same_letter_count_; ++k) {
+    const uint32_t i = children.Find(same_letters_[k]);
+    if (i == children.GetCount()) continue;
+    paths_.push_back({children.GetChild(i), from.depth + 1, 0, from.errors, from.cost});
+  }
+}
+
+template <class Node>
+void CGGFrontier<Node>::FollowOtherLetters(const Path& from, const Children& children,
+                                           CGGSearchStrategyI& strategy) {
+  const auto add = [&](uint32_t i, char16_t unit) {
+    const auto same_end = same_letters_.begin() + same_letter_count_;
+    if (std::find(same_letters_.begin(), same_end, unit) != same_end) return;
+    paths_.push_back({children.GetChild(i), from.depth + 1, 0, from.errors + 1,
+                      from.cost + strategy.SubstitutionCost(unit_, unit)});
   };
-  std::sort(before_.begin(), before_.end(),
-            [&](const Path& a, const Path& b) { return key(a) < key(b); });
-  const Path* best = &before_.front();
-  for (Path& path : before_) {
-    if (path.node.GetFirstId() != best->node.GetFirstId() || path.depth != best->depth) {
-      best = &path;
-    } else if (&path != best && path.pending == 0) {
-      path.errors = kRemoved;
+  const String& accepted = alternatives_.chars;
+  if (alternatives_.fuzzyPosition && children.GetCount() < accepted.size()) {
+    for (uint32_t i = 0; i < children.GetCount(); ++i) {
+      const char16_t unit = children.GetUnit(i);
+      if (HasUnit(accepted, unit)) add(i, unit);
     }
-  }
-}
-
-template <class Node>
-void CGGFrontier<Node>::ListAccepted(char16_t unit, uint32_t budget, CGGSearchStrategyI& strategy) {
-  accepted_.clear();
-  same_.clear();
-  const char16_t lower = ToLower(unit), upper = ToUpper(unit);
-  for (char16_t other : alternatives_.chars) {
-    if (other == unit || other == lower || other == upper) {
-      accepted_.push_back({other, 0, 0.0});
-    } else if (budget > 0) {
-      accepted_.push_back({other, 1, strategy.SubstitutionCost(unit, other)});
+  } else {
+    for (char16_t unit : accepted) {
+      const uint32_t i = children.Find(unit);
+      if (i < children.GetCount()) add(i, unit);
     }
-  }
-  std::sort(accepted_.begin(), accepted_.end(),
-            [](const Accepted& a, const Accepted& b) { return a.unit < b.unit; });
-  const auto repeated = std::unique(accepted_.begin(), accepted_.end(),
-                                    [](const auto& a, const auto& b) { return a.unit == b.unit; });
-  accepted_.erase(repeated, accepted_.end());
-  std::copy_if(accepted_.begin(), accepted_.end(), std::back_inserter(same_),
-               [](const Accepted& accepted) { return accepted.errors == 0; });
-}
-
-template <class Node>
-void CGGFrontier<Node>::Follow(const Path& path, uint32_t budget) {
-  for (const Accepted& accepted : path.errors < budget ? accepted_ : same_) {
-    const uint32_t i = children_.Find(accepted.unit);
-    if (i == children_.GetCount()) continue;
-    paths_.push_back({children_.GetChild(i), path.depth + 1, 0, path.errors + accepted.errors,
-                      path.cost + accepted.cost});
   }
 }
 
 template <class Node>
 void CGGFrontier<Node>::FollowBehindOneMore(const Path& path, uint32_t budget,
                                             CGGSearchStrategyI& strategy) {
-  const uint32_t errors = path.errors + 1;
-  const std::vector<Accepted>& units = errors < budget ? accepted_ : same_;
-  for (uint32_t more = 0; more < children_.GetCount(); ++more) {
-    grandchildren_.Load(children_.GetChild(more));
-    for (const Accepted& accepted : units) {
-      const uint32_t i = grandchildren_.Find(accepted.unit);
-      if (i == grandchildren_.GetCount()) continue;
-      paths_.push_back({grandchildren_.GetChild(i), path.depth + 2, 0, errors + accepted.errors,
-                        path.cost + strategy.NoiseCost(children_.GetUnit(more)) + accepted.cost});
-    }
+  for (uint32_t i = 0; i < children_.GetCount(); ++i) {
+    const Node more = children_.GetChild(i);
+    grandchildren_.Load(more);
+    const size_t before = paths_.size();
+    const Path skipped{more, path.depth + 1, 0, path.errors + 1, path.cost};
+    FollowSameLetters(skipped, grandchildren_);
+    if (skipped.errors < budget) FollowOtherLetters(skipped, grandchildren_, strategy);
+    if (paths_.size() == before) continue;
+    const double cost = strategy.NoiseCost(children_.GetUnit(i));
+    for (size_t k = before; k < paths_.size(); ++k) paths_[k].cost += cost;
   }
 }
 

@@ -16,6 +16,7 @@
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_FRONTIER_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_FRONTIER_H_
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <vector>
@@ -55,24 +56,22 @@ class CGGFrontier {
   static constexpr uint32_t kRemoved = 0xFFFFFFFF;  // as errors: a better path is at the same node
   static constexpr size_t kFewPaths = 100;          // not worth looking for such
 
-  struct Accepted {  // a unit that the word may carry
-    char16_t unit;
-    uint32_t errors;  // 0 for the same letter in either case, else 1
-    double cost;
-  };
-
   // In this order:
   void Substitute(const WordSubstitution& spelling, CGGSearchStrategyI& strategy);
   void RemoveRepeated();
-  void ListAccepted(char16_t unit, uint32_t budget, CGGSearchStrategyI& strategy);
-  void Follow(const Path& path, uint32_t budget);
+  void TakeUnit(char16_t unit);
+  void FollowSameLetters(const Path& from, const Children& children);
+  void FollowOtherLetters(const Path& from, const Children& children, CGGSearchStrategyI& strategy);
   void FollowBehindOneMore(const Path& path, uint32_t budget, CGGSearchStrategyI& strategy);
 
   std::vector<Path> paths_;
-  std::vector<Path> before_;  // those that the current unit continues
-  CharAlternatives alternatives_;
-  std::vector<Accepted> accepted_;  // ascending by unit
-  std::vector<Accepted> same_;      // those of them without an error
+  std::vector<Path> before_;       // those that the current unit continues
+  char16_t unit_ = 0;              // the current one
+  CharAlternatives alternatives_;  // to it
+  // Those of them that are no error: the same letter in either case.
+  std::array<char16_t, 3> same_letters_;
+  uint32_t same_letter_count_ = 0;
+  std::vector<uint32_t> known_;  // places of paths, + 1, by a hash of their nodes
   Children children_;
   Children grandchildren_;
   std::atomic<uint64_t> memory_{0};

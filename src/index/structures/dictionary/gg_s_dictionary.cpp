@@ -153,16 +153,37 @@ bool CGGSDictionary<Tree>::Search(const char16_t* text, uint32_t length,
     std::vector<CGGSDSearchResult::Range> found;
     CGGSearchStrategyI& chosen = find_embedded_ ? *alias_strategy_ : *strategy;
     const Node root = tree_->GetRoot();
-    frontier_.Start(root);
-    for (uint32_t i = 0; i < length; ++i) {
-      frontier_.Advance(text, length, i, chosen, chosen);
-      if (!find_embedded_) continue;
-      CollectWords(0, &found);
-      frontier_.Add({root});  // the next word may begin here
+    if (!find_embedded_ && AcceptsOnly(text, length, chosen)) {
+      if (uint32_t id; FindWord(root, {text, length}, &id)) found.push_back({id, id});
+    } else {
+      frontier_.Start(root);
+      for (uint32_t i = 0; i < length; ++i) {
+        frontier_.Advance(text, length, i, chosen, chosen);
+        if (!find_embedded_) continue;
+        CollectWords(0, &found);
+        frontier_.Add({root});  // the next word may begin here
+      }
+      if (!find_embedded_) CollectWords(chosen.GetAllowedErrors(length), &found);
     }
-    if (!find_embedded_) CollectWords(chosen.GetAllowedErrors(length), &found);
     *out = MakeEngineObject<CGGSDSearchResult>(std::move(found));
   });
+}
+
+// Does the strategy want the text exactly as it is? So an index build looks up its keys, one for
+// each record and field: measured, that takes a third of the time of a walk.
+template <class Tree>
+bool CGGSDictionary<Tree>::AcceptsOnly(const char16_t* text, uint32_t length,
+                                       CGGSearchStrategyI& strategy) {
+  if (strategy.GetAllowedErrors(length) > 0) return false;
+  for (uint32_t i = 0; i < length; ++i) {
+    alternatives_.substitutions.clear();
+    if (!strategy.GetCharAlternatives(text, length, i, &alternatives_)) {
+      throw CNotSupportedException();
+    }
+    const auto& [units, may_drop, fuzzy, substitutions] = alternatives_;
+    if (units.size() != 1 || units[0] != text[i] || !substitutions.empty()) return false;
+  }
+  return true;
 }
 
 template <class Tree>

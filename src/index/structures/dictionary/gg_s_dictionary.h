@@ -157,6 +157,7 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
 
   // ---- With the lock held; they throw ----
 
+  bool AcceptsOnly(const char16_t* text, uint32_t length, CGGSearchStrategyI& strategy);
   // Adds the words at which a path of the frontier ends.
   void CollectWords(uint32_t most_errors, std::vector<CGGSDSearchResult::Range>* found) const;
   uint16_t NextKnownWord();  // its place in the ring
@@ -199,6 +200,7 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   HmCriticalSection lock_;  // of all that follows; taken before those of the linked dictionaries
   const CHndl<CGGSearchStrategyI> alias_strategy_ = MakeEngineObject<CAliasStrategy>();
   CGGFrontier<Node> frontier_;
+  CharAlternatives alternatives_;
   std::vector<CGGSDSearchResultM::Run> hits_;  // of one length in a match
   CGGWordIntersection intersection_;
   CGGSMatchCache matches_;

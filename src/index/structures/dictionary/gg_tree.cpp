@@ -61,16 +61,43 @@ ManagedTreeNodeP::ManagedTreeNodeP(const CGGTree* tree, uint32_t record, uint32_
   if (count_ > 0) next_ = static_cast<char16_t>(head[kHead]);
 }
 
-void ManagedTreeNodeP::AppendRest(String* text) const {
-  uint32_t units[64];
+template <class Take>
+void ManagedTreeNodeP::ReadRest(Take take) const {
+  uint32_t units[32];
   for (uint32_t i = position_; i < count_; i += std::size(units)) {
     const uint32_t here = std::min<uint32_t>(count_ - i, std::size(units));
     tree_->array_->GetRange(uint64_t{record_} + kHead + i, here, units);
     for (uint32_t k = 0; k < here; ++k) {
-      if (units[k] == 0) return;
-      text->push_back(static_cast<char16_t>(units[k]));
+      if (units[k] == 0 || !take(static_cast<char16_t>(units[k]))) return;
     }
   }
+}
+
+void ManagedTreeNodeP::AppendRest(String* text) const {
+  ReadRest([&](char16_t unit) { return text->push_back(unit), true; });
+}
+
+bool ManagedTreeNodeP::Follow(std::u16string_view* text) {
+  if (!HasOneWord()) {
+    Children children;
+    children.Load(*this);
+    const uint32_t i = children.Find(text->front());
+    if (i == children.GetCount()) return false;
+    *this = children.GetChild(i);
+    text->remove_prefix(1);
+    return true;
+  }
+  uint32_t same = 0;
+  next_ = 0;
+  ReadRest([&](char16_t unit) {
+    if (same == text->size()) next_ = unit;
+    if (same == text->size() || unit != (*text)[same]) return false;
+    ++same;
+    return true;
+  });
+  position_ += same;
+  text->remove_prefix(same);
+  return text->empty();
 }
 
 // ---- Children ----------------------------------------------------------------------------------

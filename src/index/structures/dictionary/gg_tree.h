@@ -2,21 +2,14 @@
 // blocks, of which the memory manager says how many stay, in a mapped file or in memory.
 //
 //   auto tree = MakeEngineObject<CGGTree>(stream);
-//   ManagedTreeNodeP node = tree->GetRoot();
-//   for (ManagedTreeNodeP::Children children; char16_t unit : word) {
-//     children.Load(node);
-//     const uint32_t i = children.Find(unit);
-//     if (i == children.GetCount()) return false;
-//     node = children.GetChild(i);
-//   }
-//   return node.EndsWord() ? node.GetFirstId() : …
+//   if (uint32_t id; FindWord(tree->GetRoot(), word, &id)) …
 //
 // gg_tree_writer.h shows the array. Any number of threads may read.
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_TREE_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_TREE_H_
 
 #include <cstdint>
-#include <span>
+#include <string_view>
 #include <vector>
 
 #include "index/structures/component.h"
@@ -38,12 +31,17 @@ class ManagedTreeNodeP {
   // When only one word is left: what follows in it.
   bool HasOneWord() const { return first_ == last_; }
   void AppendRest(String* text) const;
+  // Goes on along the text, by one unit or by several, and removes them from it. False when no word
+  // goes on so.
+  bool Follow(std::u16string_view* text);
   bool operator==(const ManagedTreeNodeP& other) const = default;
 
  private:
   friend CGGTree;
   ManagedTreeNodeP(const CGGTree* tree, uint32_t record, uint32_t below, uint32_t first,
                    uint32_t last);
+  template <class Take>
+  void ReadRest(Take take) const;  // unit by unit, until `take` answers false
 
   const CGGTree* tree_ = nullptr;
   uint32_t record_ = 0;  // where it begins
@@ -98,5 +96,15 @@ class CGGTree final : public Component<CGGMemoryConsumerI> {
   ManagedTreeNodeP root_;
   std::vector<uint32_t> root_children_;  // their units and records: each search begins there
 };
+
+// The id of the word that is spelled exactly so. Node is ManagedTreeNodeP or UnmanagedTreeNodeP.
+template <class Node>
+bool FindWord(Node node, std::u16string_view word, uint32_t* id) {
+  while (!word.empty()) {
+    if (!node.Follow(&word)) return false;
+  }
+  *id = node.GetFirstId();
+  return node.EndsWord();
+}
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_TREE_H_

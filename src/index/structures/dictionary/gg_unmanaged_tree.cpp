@@ -35,41 +35,68 @@ class ForwardReader {
 
 // A node whose parent has not come yet.
 struct OpenNode {
-  uint32_t record;
-  uint32_t first;
-  uint32_t last;
-  size_t place;  // in the nodes
+  uint32_t record = 0;
+  uint32_t first = 0;
+  uint32_t last = 0;
+  size_t place = 0;  // in the nodes
 };
 
-// Appends the node in which the children part; returns where it begins.
-size_t AppendBranch(const uint32_t* units, std::span<const OpenNode> children,
-                    std::vector<char16_t>& nodes) {
-  const size_t place = nodes.size();
-  const uint32_t first = children.front().first;
-  const bool wide =
-      std::max(place - children.front().place, size_t{children.back().first} - first) > 0xFFFF;
-  if (place - children.front().place > 0xFFFFFFFF) throw CNotSupportedException();
-  const auto append = [&](size_t number) {
-    nodes.push_back(static_cast<char16_t>(number));
-    if (wide) nodes.push_back(static_cast<char16_t>(number >> 16));
-  };
-  if (wide) nodes.push_back(0);
-  nodes.push_back(static_cast<char16_t>(children.size()));
-  nodes.push_back(0);
-  nodes.insert(nodes.end(), units, units + children.size());
-  for (const OpenNode& child : children) append(place - child.place);
-  for (const OpenNode& child : children) append(child.first - first);
-  return place;
-}
+// Writes nodes as gg_unmanaged_tree.h shows them.
+class NodeWriter {
+ public:
+  // Both return where the node begins.
+  size_t AddWord(const uint32_t* rest, const uint32_t* end) {
+    const uint32_t shift =
+        end - rest > 0xFF || std::any_of(rest, end, [](uint32_t unit) { return unit > 0xFF; });
+    size_t place = nodes_.size();
+    nodes_.push_back(static_cast<uint8_t>(shift << 2));
+    Append(0, shift);
+    Append(0, shift);
+    while (end != rest) place = AddUnit(*--end, {.place = place});
+    return place;
+  }
+  size_t AddBranch(const uint32_t* units, std::span<const OpenNode> children) {
+    const size_t place = nodes_.size(), count = children.size();
+    const uint32_t first = children.front().first;
+    const size_t most =
+        std::max(place - children.front().place, size_t{children.back().first} - first);
+    if (most > 0xFFFFFFFF) throw CNotSupportedException();
+    const uint32_t number_shift = (most > 0xFF) + (most > 0xFFFF);
+    const uint32_t unit_shift = count > 0xFF || units[count - 1] > 0xFF;
+    nodes_.push_back(static_cast<uint8_t>(unit_shift << 2 | number_shift));
+    Append(count, unit_shift);
+    Append(0, unit_shift);
+    for (size_t i = 0; i < count; ++i) Append(units[i], unit_shift);
+    for (const OpenNode& child : children) Append(place - child.place, number_shift);
+    for (const OpenNode& child : children) Append(child.first - first, number_shift);
+    return place;
+  }
+  // Lets the words of the node written last begin with one more unit; returns where it begins then.
+  size_t AddUnit(uint32_t unit, const OpenNode& node) {
+    const uint32_t shift = nodes_[node.place] >> 2, most = shift > 0 ? 0xFFFF : 0xFF;
+    uint8_t* length = &nodes_[node.place + 1 + (size_t{1} << shift)];
+    const uint32_t next = length[0] + (shift > 0 ? length[1] << 8 : 0) + 1;
+    if (unit > most || next > most) return AddBranch(&unit, {&node, 1});
+    length[0] = static_cast<uint8_t>(next);
+    if (shift > 0) length[1] = static_cast<uint8_t>(next >> 8);
+    Append(unit, shift);
+    return node.place;
+  }
+  std::vector<uint8_t> Finish() {
+    nodes_.resize(nodes_.size() + 20);  // as far as a search reads
+    nodes_.shrink_to_fit();
+    return std::move(nodes_);
+  }
 
-// Lets the text of the last node begin with one more unit. False when it is full.
-bool AppendText(uint32_t unit, size_t place, std::vector<char16_t>& nodes) {
-  char16_t& length = nodes[place + (nodes[place] == 0 ? 2 : 1)];
-  if (length == 0xFFFF) return false;
-  ++length;
-  nodes.push_back(static_cast<char16_t>(unit));
-  return true;
-}
+ private:
+  void Append(size_t number, uint32_t shift) {
+    for (uint32_t i = 0; i < 1u << shift; ++i, number >>= 8) {
+      nodes_.push_back(static_cast<uint8_t>(number));
+    }
+  }
+
+  std::vector<uint8_t> nodes_;
+};
 
 }  // namespace
 
@@ -80,6 +107,15 @@ CGGTree_::CGGTree_(const CHndl<IStreamAdapter>& stream) {
   // Each word has a record of its own.
   if (last >= array_->GetCount() / kHead) throw CArchiveException();
   word_count_ = static_cast<uint32_t>(last) + 1;
+}
+
+void UnmanagedTreeNodeP::AppendRest(String* text) const {
+  Children children;
+  for (UnmanagedTreeNodeP node = *this;; node = children.GetChild(0)) {
+    children.Load(node);
+    if (children.GetCount() == 0) return;
+    text->push_back(children.GetUnit(0));
+  }
 }
 
 UnmanagedTreeNodeP CGGTree_::GetRoot() {
@@ -95,11 +131,11 @@ UnmanagedTreeNodeP CGGTree_::GetRoot() {
 void CGGTree_::Unfold() {
   const uint32_t root = array_->GetAt(0);
   ForwardReader in(*array_);
-  std::vector<char16_t> nodes;
+  NodeWriter nodes;
   std::vector<OpenNode> open;
   for (uint64_t record = 1; record <= root;) {
     const uint32_t* head = in.Read(record, kHead);
-    OpenNode node{static_cast<uint32_t>(record), head[0], head[1], nodes.size()};
+    OpenNode node{static_cast<uint32_t>(record), head[0], head[1], 0};
     const size_t count = head[2];
     const uint32_t* units = in.Read(record + kHead, uint64_t{count} * 2);
     const uint32_t* records = units + count;
@@ -124,15 +160,12 @@ void CGGTree_::Unfold() {
     }
     if (child_count > 0 && next != node.last + 1) throw CArchiveException();
 
-    if (one_word && child_count == 1) {
-      node.place = children[0].place;  // the end alone
-    } else if (one_word) {
-      nodes.insert(nodes.end(), units, std::find(units, records, 0u));
-      nodes.push_back(0);
-    } else if (!(count == 1 && AppendText(units[0], children[0].place, nodes))) {
-      node.place = AppendBranch(units, children, nodes);
+    if (one_word) {
+      node.place = nodes.AddWord(units, std::find(units, records, 0u));
+    } else if (count == 1) {
+      node.place = nodes.AddUnit(units[0], children[0]);
     } else {
-      node.place = children[0].place;
+      node.place = nodes.AddBranch(units, children);
     }
     open.resize(open.size() - child_count);
     open.push_back(node);
@@ -141,10 +174,9 @@ void CGGTree_::Unfold() {
       open[0].last != word_count_ - 1) {
     throw CArchiveException();
   }
-  nodes.shrink_to_fit();
   root_ = open[0].place;
-  nodes_ = std::move(nodes);
-  fixed_memory_ = nodes_.size() * sizeof(char16_t);
+  nodes_ = nodes.Finish();
+  fixed_memory_ = nodes_.size();
   array_.Reset();
   unfolded_.store(true, std::memory_order_release);
 }

@@ -2,14 +2,18 @@
 // Used like CGGTree (gg_tree.h). The first search unfolds it; until then the compressed array stays
 // where it is.
 //
-// Measured with 177,000 place and street names: half of the memory that a table with an entry of 16
-// bytes for each node takes, and as fast, for what a search reads lies close together.
+// Nearly all that a search does is waiting for memory, so the tree is packed. Measured with 177,000
+// place and street names, it takes 12 bytes for each: a quarter of what a table with 16 bytes for
+// each node takes.
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_UNMANAGED_TREE_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_UNMANAGED_TREE_H_
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cstdint>
+#include <cstring>
+#include <string_view>
 #include <vector>
 
 #include "index/structures/component.h"
@@ -35,19 +39,50 @@ class CGGTree_ final : public Component<CGGMemoryConsumerI> {
   HmCriticalSection unfolding_;
   CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> array_;  // until it is unfolded
 
-  // Nodes, each behind its children, in units and numbers of 16 bits:
+  // Nodes, each behind its children. The first byte says how many bytes the others take: bits 0 and
+  // 1 for numbers, bit 2 for units and their counts; 0: one, 1: two, 2: four.
   //
-  //   n                     children; 0 where one word is left
-  //   length
-  //   units[n]              ascending; 0, which comes first, ends a word
-  //   places[n]             of the children: how far before this node they begin
-  //   ids[n]                of the first word of each, less that of the node's first word
-  //   text[length]          what all words go on with before they part, the last unit first
-  //
-  // One word alone is only its text and a zero. Where numbers do not fit, n is 0 and the real n
-  // comes next; places and ids then have 32 bits, the low ones first.
-  std::vector<char16_t> nodes_;
+  //   sizes
+  //   unit count            of children; 0 where one word is left and ends
+  //   unit length
+  //   unit units[count]     ascending; 0, which comes first, ends a word
+  //   number places[count]  of the children: how many bytes before this node they begin
+  //   number ids[count]     of the first word of each, less that of the node's first word
+  //   unit text[length]     what all words go on with before they part, the last unit first
+  std::vector<uint8_t> nodes_;
   size_t root_ = 0;
+};
+
+// Numbers of 1, 2 or 4 bytes. Up to 4 bytes behind them are read too.
+struct PackedNumbers {
+  uint32_t operator[](uint32_t i) const {
+    uint32_t number;
+    std::memcpy(&number, data + (size_t{i} << shift), sizeof(number));
+    return number & 0xFFFFFFFF >> (32 - (8 << shift));
+  }
+  PackedNumbers From(uint32_t i) const { return {data + (size_t{i} << shift), shift}; }
+  // The place of a number of 1 or 2 bytes among the next eight, or more than 7. All are compared at
+  // once: a loop would take half of the time of a tolerant search.
+  uint32_t FindIn8(uint32_t number) const {
+    uint64_t lanes[2];
+    std::memcpy(lanes, data, sizeof(lanes));
+    if (shift == 0) {
+      constexpr uint64_t kOnes = 0x0101010101010101;
+      const uint64_t other = lanes[0] ^ number * kOnes;  // 0 where it is the same
+      const uint64_t same = (other - kOnes) & ~other & kOnes << 7;
+      return number > 0xFF ? 8 : std::countr_zero(same) / 8;
+    }
+    constexpr uint64_t kOnes = 0x0001000100010001;
+    for (uint32_t i = 0; i < 2; ++i) {
+      const uint64_t other = lanes[i] ^ number * kOnes;
+      const uint64_t same = (other - kOnes) & ~other & kOnes << 15;
+      if (same != 0) return i * 4 + std::countr_zero(same) / 16;
+    }
+    return 8;
+  }
+
+  const uint8_t* data = nullptr;
+  uint32_t shift = 0;  // 1 << shift bytes each
 };
 
 class UnmanagedTreeNodeP {
@@ -60,29 +95,48 @@ class UnmanagedTreeNodeP {
   uint32_t GetLastId() const { return last_; }
   bool EndsWord() const;
   bool HasOneWord() const { return first_ == last_; }
-  void AppendRest(String* text) const { text->append(node_ + position_); }
+  void AppendRest(String* text) const;
+  bool Follow(std::u16string_view* text);
   bool operator==(const UnmanagedTreeNodeP& other) const = default;
 
  private:
   friend CGGTree_;
-  // Of a node with several words.
-  struct Branch {
-    explicit Branch(const char16_t* node)
-        : wide(node[0] == 0), count(node[wide]), length(node[wide + 1]), units(node + wide + 2) {}
-    // The unit at a position below the length.
-    const char16_t* GetText(uint32_t position) const {
-      return units + count + (2 * count << wide) + (length - 1 - position);
+  // Only what is asked for is computed: mostly the units alone.
+  struct Parts {
+    Parts() = default;
+    explicit Parts(const uint8_t* node) {
+      const PackedNumbers head{node + 1, uint32_t{*node} >> 2};
+      count = head[0];
+      length = head[1];
+      units = head.From(2);
+      number_shift = *node & 3;
     }
-    bool wide;
-    uint32_t count;
-    uint32_t length;
-    const char16_t* units;
+    PackedNumbers GetPlaces() const { return {units.From(count).data, number_shift}; }
+    PackedNumbers GetIds() const { return GetPlaces().From(count); }
+    // The unit at a position below the length.
+    PackedNumbers GetText(uint32_t position) const {
+      return PackedNumbers{GetIds().From(count).data, units.shift}.From(length - 1 - position);
+    }
+    uint32_t Find(char16_t unit) const;  // its place among the units, or `count`
+    // 1 when the first child is only the end of a word.
+    uint32_t GetEnd() const { return count > 0 && units[0] == 0; }
+
+    uint32_t count = 0;
+    uint32_t length = 0;
+    PackedNumbers units;
+    uint32_t number_shift = 0;
   };
-  static uint32_t ReadWide(const char16_t* number) { return number[0] | uint32_t{number[1]} << 16; }
-  UnmanagedTreeNodeP(const char16_t* node, uint32_t position, uint32_t first, uint32_t last)
+  UnmanagedTreeNodeP GetChild(const Parts& parts, uint32_t i) const {
+    const PackedNumbers ids = parts.GetIds();
+    const uint32_t next = first_ + ids[i + 1];
+    return UnmanagedTreeNodeP(node_ - parts.GetPlaces()[i], 0, first_ + ids[i],
+                              i + 1 < parts.count ? next - 1 : last_);
+  }
+
+  UnmanagedTreeNodeP(const uint8_t* node, uint32_t position, uint32_t first, uint32_t last)
       : node_(node), position_(position), first_(first), last_(last) {}
 
-  const char16_t* node_ = nullptr;
+  const uint8_t* node_ = nullptr;
   uint32_t position_ = 0;  // in its text
   uint32_t first_ = 0;
   uint32_t last_ = 0;
@@ -90,82 +144,85 @@ class UnmanagedTreeNodeP {
 
 class UnmanagedTreeNodeP::Children {
  public:
-  void Load(const UnmanagedTreeNodeP& node);
-
-  uint32_t GetCount() const { return count_; }
-  char16_t GetUnit(uint32_t i) const { return units_[i]; }
-  UnmanagedTreeNodeP GetChild(uint32_t i) const {
-    if (!places_) {
-      return UnmanagedTreeNodeP(parent_.node_, parent_.position_ + 1, parent_.first_,
-                                parent_.last_);
+  void Load(const UnmanagedTreeNodeP& node) {
+    parent_ = node;
+    parts_ = Parts(node.node_);
+    in_text_ = node.position_ < parts_.length;
+    if (in_text_) {
+      unit_ = static_cast<char16_t>(parts_.GetText(node.position_)[0]);
+    } else {
+      end_ = parts_.GetEnd();
     }
-    const uint32_t last = i + 1 < count_ ? GetId(i + 1) - 1 : parent_.last_;
-    return UnmanagedTreeNodeP(parent_.node_ - Get(places_, i), 0, GetId(i), last);
   }
-  uint32_t Find(char16_t unit) const;
+
+  uint32_t GetCount() const { return in_text_ ? 1 : parts_.count - end_; }
+  char16_t GetUnit(uint32_t i) const {
+    return in_text_ ? unit_ : static_cast<char16_t>(parts_.units[i + end_]);
+  }
+  UnmanagedTreeNodeP GetChild(uint32_t i) const {
+    if (!in_text_) return parent_.GetChild(parts_, i + end_);
+    return UnmanagedTreeNodeP(parent_.node_, parent_.position_ + 1, parent_.first_, parent_.last_);
+  }
+  uint32_t Find(char16_t unit) const {
+    if (in_text_) return unit == unit_ ? 0 : 1;
+    return unit == 0 ? GetCount() : parts_.Find(unit) - end_;
+  }
   uint32_t FindId(uint32_t id) const;
 
  private:
-  uint32_t Get(const char16_t* numbers, uint32_t i) const {
-    return wide_ ? ReadWide(numbers + 2 * i) : numbers[i];
-  }
-  uint32_t GetId(uint32_t i) const { return parent_.first_ + Get(ids_, i); }
-
   UnmanagedTreeNodeP parent_;
-  uint32_t count_ = 0;
-  bool wide_ = false;
-  const char16_t* units_ = nullptr;
-  const char16_t* places_ = nullptr;  // null inside a text: there is one child, at its next unit
-  const char16_t* ids_ = nullptr;
+  Parts parts_;
+  bool in_text_ = false;  // there is one child: the same node, with its next unit
+  char16_t unit_ = 0;     // that unit
+  uint32_t end_ = 0;      // 1 when the first unit is the end of a word, which is no child here
 };
 
 inline bool UnmanagedTreeNodeP::EndsWord() const {
-  if (HasOneWord()) return node_[position_] == 0;
-  const Branch branch(node_);
-  return position_ == branch.length && branch.units[0] == 0;
+  const Parts parts(node_);
+  return position_ == parts.length && (parts.count == 0 || parts.GetEnd() == 1);
 }
 
-inline void UnmanagedTreeNodeP::Children::Load(const UnmanagedTreeNodeP& node) {
-  parent_ = node;
-  places_ = nullptr;
-  if (node.HasOneWord()) {
-    units_ = node.node_ + node.position_;
-    count_ = *units_ != 0;
-    return;
-  }
-  const Branch branch(node.node_);
-  if (node.position_ < branch.length) {
-    units_ = branch.GetText(node.position_);
-    count_ = 1;
-    return;
-  }
-  const uint32_t end = branch.units[0] == 0;  // the word's end is no child here
-  wide_ = branch.wide;
-  count_ = branch.count - end;
-  units_ = branch.units + end;
-  places_ = branch.units + branch.count + (end << wide_);
-  ids_ = places_ + (branch.count << wide_);
-}
-
-// Without branches that cannot be foretold: they would take half of the time.
-inline uint32_t UnmanagedTreeNodeP::Children::Find(char16_t unit) const {
-  const char16_t* found = units_;
-  for (uint32_t left = count_; left > 1;) {
+inline uint32_t UnmanagedTreeNodeP::Parts::Find(char16_t unit) const {
+  uint32_t first = 0, left = count;
+  while (left > 8) {
     const uint32_t half = left / 2;
-    found += found[half] <= unit ? half : 0;
+    first += units[first + half] <= unit ? half : 0;
     left -= half;
   }
-  return count_ > 0 && *found == unit ? static_cast<uint32_t>(found - units_) : count_;
+  const uint32_t found = units.From(first).FindIn8(unit);
+  return found < left ? first + found : count;
+}
+
+inline bool UnmanagedTreeNodeP::Follow(std::u16string_view* text) {
+  const Parts parts(node_);
+  size_t done = 0;
+  if (position_ < parts.length) {
+    const size_t most = std::min<size_t>(text->size(), parts.length - position_);
+    for (PackedNumbers unit = parts.GetText(position_); done < most; ++done) {
+      if (unit[0] != (*text)[done]) return false;
+      unit.data -= size_t{1} << unit.shift;
+    }
+    position_ += static_cast<uint32_t>(most);
+  }
+  if (done < text->size()) {
+    const char16_t unit = (*text)[done++];
+    const uint32_t i = parts.Find(unit);
+    if (i == parts.count || unit == 0) return false;
+    *this = GetChild(parts, i);
+  }
+  text->remove_prefix(done);
+  return true;
 }
 
 inline uint32_t UnmanagedTreeNodeP::Children::FindId(uint32_t id) const {
-  if (!places_) return 0;
-  uint32_t low = 0;
-  for (uint32_t high = count_; high - low > 1;) {
+  if (in_text_) return 0;
+  const PackedNumbers ids = parts_.GetIds();
+  uint32_t low = end_;
+  for (uint32_t high = parts_.count; high - low > 1;) {
     const uint32_t middle = (low + high) / 2;
-    (GetId(middle) <= id ? low : high) = middle;
+    (parent_.first_ + ids[middle] <= id ? low : high) = middle;
   }
-  return low;
+  return low - end_;
 }
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_UNMANAGED_TREE_H_

@@ -1,0 +1,222 @@
+// The word trees with the names of all places and streets, beside what a user would pick instead.
+// "ratio" is our time by the other's.
+#include <marisa.h>
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+#include <set>
+
+#include "compare.h"
+#include "data.h"
+#include "index/structures/dictionary/gg_s_dictionary.h"
+#include "index/structures/dictionary/gg_tree_writer.h"
+#include "storage/index-files/comp_storage_writer.h"
+
+namespace {
+
+// All names, ascending; empty without the reference data.
+const std::vector<String>& Names() {
+  static const std::vector<String> names = [] {
+    std::set<String> sorted;
+    for (const auto& [file, column] : {std::pair{"places.csv.xz", "name"},
+                                       {"streets.csv.xz", "full_name"},
+                                       {"streets_derived.csv.xz", "full_name"}}) {
+      for (const std::string& name : ReadColumn(file, column)) sorted.insert(ToWide(name));
+    }
+    return std::vector<String>(sorted.begin(), sorted.end());
+  }();
+  return names;
+}
+
+// The tree of all names as a component of an index.
+CHndl<IStreamAdapter> NamesTree() {
+  std::vector<uint32_t> array{0};
+  GGTreeWriter writer([&](uint32_t value) { array.push_back(value); });
+  for (const String& name : Names()) writer.Add(name);
+  array[0] = writer.Finish();
+  auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+  stream->OpenMemory(1 << 20, CCompFileStream::kComponentWords);
+  StoreValues<uint32_t>(array, *stream, 8192);
+  stream->SwitchToRead();
+  return MakeEngineObject<CCompressedStream>(std::move(stream));
+}
+
+std::vector<uint32_t> RandomOrder() {
+  std::vector<uint32_t> order(Names().size());
+  for (uint32_t i = 0; i < order.size(); ++i) order[i] = i;
+  std::shuffle(order.begin(), order.end(), std::mt19937(1));
+  return order;
+}
+
+std::vector<String> Queries(const std::vector<uint32_t>& order) {
+  std::vector<String> queries;
+  for (uint32_t i : order) queries.push_back(Names()[i]);
+  return queries;
+}
+
+struct Marisa {
+  explicit Marisa(const std::vector<uint32_t>& order) {
+    marisa::Keyset keys;
+    for (const String& name : Names()) keys.push_back(ToUtf8(name).c_str());
+    trie.build(keys);
+    for (uint32_t i : order) queries.push_back(ToUtf8(Names()[i]));
+  }
+  void FindAll() {
+    for (const std::string& query : queries) {
+      agent.set_query(query.data(), query.size());
+      found += trie.lookup(agent);
+    }
+  }
+  marisa::Trie trie;
+  marisa::Agent agent;
+  std::vector<std::string> queries;
+  uint64_t found = 0;
+};
+
+// Every name once, in random order. "memory" is that of the tree by marisa's.
+template <class Tree>
+void FindWords(benchmark::State& state) {
+  if (Names().empty()) return state.SkipWithError("no reference data");
+  const std::vector<uint32_t> order = RandomOrder();
+  const std::vector<String> queries = Queries(order);
+  Marisa marisa(order);
+  const auto tree = MakeEngineObject<Tree>(NamesTree());
+  const typename Tree::Node root = tree->GetRoot();
+  uint64_t wrong = 0;
+  Compare(
+      state,
+      [&] {
+        for (size_t i = 0; i < order.size(); ++i) {
+          uint32_t id = 0;
+          wrong += !FindWord(root, queries[i], &id) || id != order[i];
+        }
+      },
+      [&] { marisa.FindAll(); }, 1);
+  if (wrong > 0) state.SkipWithError("not found");
+  state.counters["memory"] =
+      static_cast<double>(tree->GetMemoryUsed()) / static_cast<double>(marisa.trie.io_size());
+}
+BENCHMARK(FindWords<CGGTree_>)->Iterations(15)->Unit(benchmark::kMillisecond);
+BENCHMARK(FindWords<CGGTree>)->Iterations(15)->Unit(benchmark::kMillisecond);
+
+// ---- Through the dictionary --------------------------------------------------------------------
+
+// Any Latin letter for any other, one left out, one too many.
+class OneError final : public EngineObject<CGGSearchStrategyI> {
+ public:
+  explicit OneError(uint32_t errors) : errors_(errors) {
+    std::set<char16_t> letters;
+    for (const String& name : Names()) {
+      std::copy_if(name.begin(), name.end(), std::inserter(letters, letters.end()),
+                   [](char16_t unit) { return unit < 0x250; });
+    }
+    letters_.assign(letters.begin(), letters.end());
+  }
+  bool GetCharAlternatives(const char16_t* text, uint32_t length, uint32_t position,
+                           CharAlternatives* out) override {
+    if (position >= length) return false;
+    out->mayDrop = out->fuzzyPosition = errors_ > 0;
+    if (errors_ > 0) {
+      out->chars = letters_;
+    } else {
+      out->chars.assign(1, text[position]);
+    }
+    return true;
+  }
+  uint32_t GetAllowedErrors(uint32_t) override { return errors_; }
+  const char16_t* GetEndChars() override { return u""; }
+  double SubstitutionCost(char16_t, char16_t) override { return 1.0; }
+  double NoiseCost(char16_t) override { return 1.0; }
+  double DoubleCost(char16_t) override { return 1.0; }
+  void SetDropAllowed(bool) override {}
+
+ private:
+  const uint32_t errors_;
+  String letters_;
+};
+
+void SearchExactly(benchmark::State& state) {
+  if (Names().empty()) return state.SkipWithError("no reference data");
+  const std::vector<uint32_t> order = RandomOrder();
+  const std::vector<String> queries = Queries(order);
+  Marisa marisa(order);
+  const auto dictionary = OpenUnmanagedTreeDictionary(NamesTree(), 0, u"");
+  const CHndl<CGGSearchStrategyI> strategy = MakeEngineObject<OneError>(0);
+  uint64_t found = 0;
+  Compare(
+      state,
+      [&] {
+        for (const String& query : queries) {
+          CHndl<CGGSearchResultI> result;
+          dictionary->Search(query.data(), static_cast<uint32_t>(query.size()), strategy, &result);
+          uint32_t id;
+          found += result->Next(&id);
+        }
+      },
+      [&] { marisa.FindAll(); }, 1);
+  if (found < order.size()) state.SkipWithError("not found");
+}
+BENCHMARK(SearchExactly)->Iterations(15)->Unit(benchmark::kMillisecond);
+
+// The edit distance of two texts, or bound + 1 when it is greater: only the cells near the
+// diagonal, and only as long as one of them is within the bound.
+uint32_t Distance(std::u16string_view a, std::u16string_view b, uint32_t bound) {
+  const size_t width = b.size();
+  if (std::max(a.size(), width) - std::min(a.size(), width) > bound) return bound + 1;
+  static std::vector<uint32_t> row, above;
+  row.resize(width + 2);
+  above.assign(width + 2, bound + 1);
+  for (uint32_t k = 0; k <= std::min<size_t>(width, bound); ++k) above[k] = k;
+  for (size_t i = 1; i <= a.size(); ++i) {
+    const size_t first = i > bound ? i - bound : 1, last = std::min(width, i + bound);
+    row[first - 1] = i <= bound ? static_cast<uint32_t>(i) : bound + 1;
+    uint32_t least = row[first - 1];
+    for (size_t k = first; k <= last; ++k) {
+      row[k] =
+          std::min({above[k] + 1, row[k - 1] + 1, above[k - 1] + uint32_t{a[i - 1] != b[k - 1]}});
+      least = std::min(least, row[k]);
+    }
+    row[last + 1] = bound + 1;
+    if (least > bound) return bound + 1;
+    std::swap(row, above);
+  }
+  return std::min(above[width], bound + 1);
+}
+
+// Names with one wrong letter, beside a scan of all names.
+void SearchWithOneError(benchmark::State& state) {
+  if (Names().empty()) return state.SkipWithError("no reference data");
+  std::mt19937 random(2);
+  std::vector<String> queries;
+  for (int i = 0; i < 200; ++i) {
+    String name = Names()[random() % Names().size()];
+    name[random() % name.size()] = u'a' + random() % 26;
+    queries.push_back(name);
+  }
+  const auto dictionary = OpenUnmanagedTreeDictionary(NamesTree(), 0, u"");
+  const CHndl<CGGSearchStrategyI> strategy = MakeEngineObject<OneError>(1);
+  uint64_t found = 0, scanned = 0;
+  Compare(
+      state,
+      [&] {
+        for (const String& query : queries) {
+          CHndl<CGGSearchResultI> result;
+          dictionary->Search(query.data(), static_cast<uint32_t>(query.size()), strategy, &result);
+          for (uint32_t id; result->Next(&id);) ++found;
+        }
+      },
+      [&] {
+        for (const String& query : queries) {
+          for (const String& name : Names()) scanned += Distance(name, query, 1) <= 1;
+        }
+      },
+      1);
+  state.counters["found"] = static_cast<double>(found) / state.iterations() / queries.size();
+  state.counters["scanned"] = static_cast<double>(scanned) / state.iterations() / queries.size();
+}
+BENCHMARK(SearchWithOneError)->Iterations(15)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+
+BENCHMARK_MAIN();
