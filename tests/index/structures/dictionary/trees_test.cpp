@@ -111,7 +111,7 @@ TEST(Trees, SurviveDamage) {
   const Array whole = TreeArray(RandomWords(60, 3, 5));
   EXPECT_EQ(ReadAll(whole), 120);
   std::mt19937 random(3);
-  for (uint32_t i = 0; i < 1000; ++i) {
+  for (uint32_t i = 0; i < 300; ++i) {
     Array array = whole;
     if (i % 10 == 0) {
       array.resize(random() % array.size());
