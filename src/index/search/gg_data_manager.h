@@ -34,7 +34,7 @@ struct IndexOptions {
   StringArray search_modes = {};  // "TryIntegers", "OnlyIntegers" or "CHNBrokering"; none
 
   // Trees of dictionaries are read block by block and share the memory budget. Else each is whole
-  // in memory from its first search on: faster, but for fields with few keys.
+  // in memory from its first search on, which is faster and takes what it takes.
   bool managed_dictionaries = true;
   // Callers get relationships and shape storages with caches of their own.
   bool copy_per_caller = false;

@@ -5,8 +5,11 @@
 #include <thread>
 
 #include "index/search/component_files.h"
+#include "index/search/search_strategies.h"
 #include "index/structures/dictionary/dictionary_fixture.h"
 #include "index/structures/shape/shape_fixture.h"
+#include "interfaces/engine/definition/ref_data_description.h"
+#include "interfaces/engine/definition/string_enum.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
 #include "storage/memory_storage.h"
@@ -31,13 +34,17 @@ std::string Written(Write&& write) {
   return ComponentBytes(CompressedComponent(write));
 }
 
-// Key 0 leads to the record `id`.
-std::string Relationship(const Numbers& fields, uint32_t id) {
+// Key i leads to ids[i].
+std::string Relationship(const Numbers& fields, const Numbers& ids) {
+  const uint32_t count = static_cast<uint32_t>(ids.size());
+  Numbers values{count};
+  for (uint32_t i = 0; i < count; ++i) values.push_back(1 + count + 2 * i);
+  for (uint32_t id : ids) values.insert(values.end(), {1, id});
   return Written([&](CCompFileStream& out) {
     out.WriteUInt32(kComponentVersion);
     out.WriteUInt32(static_cast<uint32_t>(fields.size()));
     for (uint32_t field : fields) out.WriteUInt32(field);
-    StoreValues<uint32_t>(Numbers{1, 2, 1, id}, out, 512);
+    StoreValues<uint32_t>(values, out, 512);
   });
 }
 
@@ -112,9 +119,9 @@ class DataManager : public testing::Test {
 };
 
 TEST_F(DataManager, FindsComponentsInTheStorageAndInTheFolder) {
-  storage_->files = {{"3.rel", Relationship({3}, 7)},
-                     {"3_5.rel", Relationship({3, 5}, 8)},
-                     {"5_3.REL", Relationship({5, 3}, 9)},
+  storage_->files = {{"3.rel", Relationship({3}, {7})},
+                     {"3_5.rel", Relationship({3, 5}, {8})},
+                     {"5_3.REL", Relationship({5, 3}, {9})},
                      {"datafieldsinfo.fld", kFields},
                      {"2.bounds", kBounds},
                      {"_.cntrs", kCounters},
@@ -122,7 +129,7 @@ TEST_F(DataManager, FindsComponentsInTheStorageAndInTheFolder) {
                      {"rel", "neither"},
                      {"WordToLabels.flrel", kLists}};
   WriteBytes(folder_ / u"3.ggh", HelpingCache(3, {0, kNoId, 0}));
-  WriteBytes(folder_ / u"7.rel", Relationship({7}, 10));
+  WriteBytes(folder_ / u"7.rel", Relationship({7}, {10}));
   ASSERT_TRUE(CreateFolder(folder_ / u"x.rel"));
   ASSERT_TRUE(Open());
 
@@ -155,7 +162,7 @@ TEST_F(DataManager, FindsComponentsInTheStorageAndInTheFolder) {
 
 TEST_F(DataManager, OpensAllOrNothing) {
   EXPECT_FALSE(index_->LoadIndexDirectory({}));
-  storage_->files["3.rel"] = Relationship({3}, 7);
+  storage_->files["3.rel"] = Relationship({3}, {7});
   ASSERT_TRUE(Open());
   // The form of a container outside of one, and damaged files.
   for (const auto& [name, bytes] : std::map<std::string, std::string>{
@@ -174,11 +181,40 @@ TEST_F(DataManager, OpensAllOrNothing) {
   EXPECT_FALSE(index_->Reload());
 }
 
+TEST_F(DataManager, OpensOrFailsCleanlyWhenDamaged) {
+  const std::map<std::string, std::string> sound = {{"2.ggd", Dictionary(2, {u"Main", u"Oak"})},
+                                                    {"2.frqb", FieldNumbers(2, {30, 40})},
+                                                    {"2.ggh", HelpingCache(2, {0, 1, 1, 0})},
+                                                    {"datafieldsinfo.fld", kFields},
+                                                    {"2.bounds", kBounds}};
+  int opened = 0;
+  for (const auto& [name, bytes] : sound) {
+    ForDamagedBytes(bytes, 60, [&](const std::string& damaged) {
+      storage_->files = sound;
+      storage_->files[name] = damaged;
+      if (!Open()) return;
+      ++opened;
+      CHndl<CGGDictionaryI> keys;
+      if (index_->GetDictionary(0, &keys)) {
+        Words(*keys);
+        keys->GetWordFrequency(1);
+      }
+      CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> cache;
+      if (index_->GetHelpingCache(2, &cache)) Guarded([&] { cache->GetAt(cache->GetCount() - 1); });
+      CHndl<CDataFieldsInfoI> fields;
+      const char16_t* text;
+      ASSERT_TRUE(index_->GetDataFieldsInfo(&fields));
+      for (uint32_t i = 0; i < fields->GetFieldCount(); ++i) fields->GetFieldName(i, &text);
+    });
+  }
+  EXPECT_GT(opened, 0);
+}
+
 TEST_F(DataManager, KeepsNothingOfAnEarlierIndex) {
   storage_->files = {
-      {"3.rel", Relationship({3}, 7)}, {"2.bounds", kBounds}, {"_.cntrs", kCounters}};
+      {"3.rel", Relationship({3}, {7})}, {"2.bounds", kBounds}, {"_.cntrs", kCounters}};
   ASSERT_TRUE(Open());
-  storage_->files = {{"5.rel", Relationship({5}, 8)}};
+  storage_->files = {{"5.rel", Relationship({5}, {8})}};
   ASSERT_TRUE(index_->Reload());
   ShapeExtent extent;
   EXPECT_FALSE(index_->GetExtent(&extent));
@@ -191,9 +227,9 @@ TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
   const std::string labels = NumberBytes(0x00010001, 0, 0);
   const std::string texts = NumberBytes(kComponentVersion, uint64_t{28}, uint64_t{48}, uint64_t{56},
                                         uint64_t{1}, uint64_t{0}, 1, uint64_t{0}, uint64_t{0});
-  storage_->files = {{"3.rel", Relationship({3}, 7)},
+  storage_->files = {{"3.rel", Relationship({3}, {7})},
                      {"AddressesToSpatial.flrel", kLists},
-                     {"KEYTOADDRESSES.rel", Relationship({0}, 9)},
+                     {"KEYTOADDRESSES.rel", Relationship({0}, {9})},
                      {"Labels.lfo", labels},
                      {"WordToLabels.flrel", "damaged"}};
   ASSERT_TRUE(Open());
@@ -224,9 +260,9 @@ TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
 TEST_F(DataManager, JoinsWhatBelongsToAField) {
   storage_->files = {{"2.ggd", Dictionary(2, {u"Main St", u"Oak St"})},
                      {"2.ggw", Dictionary(2, {u"Main", u"Oak", u"St"})},
-                     {"2.wdr", Relationship({2}, 1)},
+                     {"2.wdr", Relationship({2}, {1})},
                      {"2.std", Dictionary(2, {u"MAIN", u"OAK"})},
-                     {"2.str", Relationship({2}, 0)},
+                     {"2.str", Relationship({2}, {0})},
                      {"2.frqb", FieldNumbers(2, {30, 40})},
                      {"2.lfrq", FieldNumbers(2, {7, 8, 9})},
                      {"9.frqb", FieldNumbers(9, {1})},
@@ -253,6 +289,24 @@ TEST_F(DataManager, JoinsWhatBelongsToAField) {
   EXPECT_FALSE(Open());
 }
 
+TEST_F(DataManager, SplitsTextsAsTheirFieldWantsIt) {
+  storage_->files = {{"2.ggd", Dictionary(2, {u"Main-St"})},
+                     {"2.ggw", Dictionary(2, {u"Main", u"St"})},
+                     {"2.wdr", Relationship({2}, {0, 0})}};
+  for (const auto& [separators, is_found] :
+       {std::pair{StringArray{u"", u"", u"-"}, true}, {StringArray{u"-", u"-"}, false}}) {
+    IndexOptions options;
+    options.separators = separators;
+    ASSERT_TRUE(Open(options));
+    CHndl<CGGDictionaryI> streets;
+    CHndl<CGGMatchResultI> matches;
+    ASSERT_TRUE(index_->GetDictionaryByField(2, &streets));
+    EXPECT_EQ(streets->Match(u"St-Main", 7, nullptr, false, MakeEngineObject<CGGExactStrategy>(),
+                             false, &matches),
+              is_found);
+  }
+}
+
 TEST_F(DataManager, GivesDictionariesTheirMode) {
   const auto towns = [](uint32_t field) { return Dictionary(field, {u"Bern", u"Zug"}); };
   storage_->files = {{"1.ggd_chn", towns(1)}, {"2.ggd", towns(2)}, {"3.ggd", towns(3)}};
@@ -277,7 +331,7 @@ TEST_F(DataManager, ExtendsADictionaryInMemory) {
 }
 
 TEST_F(DataManager, MakesCopiesForEachCallerWhenAsked) {
-  storage_->files["3.rel"] = Relationship({3}, 7);
+  storage_->files["3.rel"] = Relationship({3}, {7});
   ShapeFixture shapes;
   shapes.Add({{{10, 50}, {11, 51}}});
   storage_->files["7.shs"] = shapes.CompressedBytes();
@@ -306,6 +360,78 @@ TEST_F(DataManager, MakesCopiesForEachCallerWhenAsked) {
   }
 }
 
+// ---- Records near a point ----------------------------------------------------------------------
+
+// The grid has one value: in the cell at (10.5, 50.5) the key leads to the records.
+void AddSpatialIndex(uint32_t field, double start_x, double start_y, double size, uint32_t columns,
+                     uint32_t rows, uint32_t key, const Numbers& records,
+                     std::map<std::string, std::string>* files) {
+  const auto place = [&](double at, double start) { return uint32_t((at - start) / size); };
+  const uint32_t cell = place(50.5, start_y) * columns + place(10.5, start_x);
+  std::string cells = NumberBytes(start_x, start_y, -size, -size, columns, rows);
+  for (uint32_t i = 0; i < columns * rows; ++i) cells += NumberBytes(uint32_t{i > cell});
+  std::string ids;
+  for (uint32_t record : records) ids += NumberBytes(record);
+  const std::string end = std::to_string(field) + ".bin";
+  (*files)["spandex_cell_" + end] = cells;
+  (*files)["spandex_val_" + end] = NumberBytes(key, 0);
+  (*files)["spandex_rec_" + end] = ids;
+}
+
+TEST_F(DataManager, FindsRecordsNearAPoint) {
+  ShapeFixture shapes;
+  shapes.Add({{{10.5, 50.5}}});
+  std::string fields = NumberBytes(kComponentVersion, 6);
+  for (int i = 0; i < 6; ++i) fields += Text(Format("f%d", i)) + Text(u"text");
+  storage_->files = {{"2.ggd", Dictionary(2, {u"Bern"})},
+                     {"5.ggd", Dictionary(5, {u"Aare", u"Main"})},
+                     {"-1.ggd", Dictionary(kNoId, {u"CH"})},
+                     {"0.shs", shapes.CompressedBytes()},
+                     {"datafieldsinfo.fld", fields}};
+  AddSpatialIndex(2, -180, -90, 10, 36, 18, 0, {7, 8}, &storage_->files);
+  AddSpatialIndex(5, 0, 0, 5, 10, 15, 1, {8, 9}, &storage_->files);
+  ASSERT_TRUE(Open());
+
+  CHndl<CGGSearchResultI> found;
+  ASSERT_TRUE(index_->SearchProximityIndex(2, 0, 10, 50, &found));
+  EXPECT_THAT(Ids(*found), ElementsAre(7, 8));
+  const SearchCondition city{.field = 2, .candidates = {{0, 1.0}}};
+  const SearchCondition street{.field = 5, .candidates = {{0, 1.0}, {1, 1.0}}};
+  const SearchCondition other{.field = 3, .candidates = {{0, 1.0}}};
+  for (const auto& conditions : {std::vector{city, street}, {street, city}}) {
+    ASSERT_TRUE(index_->ProximitySearch(conditions, 10, 50, &found));
+    EXPECT_THAT(Ids(*found), ElementsAre(8));
+  }
+  EXPECT_FALSE(index_->ProximitySearch({city, other}, 10, 50, &found));
+  EXPECT_FALSE(index_->ProximitySearch({}, 10, 50, &found));
+
+  EXPECT_EQ(index_->GetProximityIndexCount(), 6);
+  for (const auto& [field, is_known, has_one] :
+       {std::tuple{2u, true, true}, {3u, true, false}, {6u, false, false}}) {
+    SpatIndexI* index = nullptr;
+    EXPECT_EQ(index_->GetProximityIndex(field, &index), is_known);
+    EXPECT_EQ(index != nullptr, has_one);
+    EXPECT_EQ(index_->HasProximityIndex(field), has_one);
+    EXPECT_EQ(index_->SearchProximityIndex(field, 0, 10, 50, &found), has_one);
+  }
+
+  // As many cells on the globe, however small the grid is.
+  ComPtr<IUnknownEnum> list;
+  ASSERT_TRUE(index_->GetSpatialIndexDescriptions(list.Out()));
+  std::vector<std::tuple<int, String, int, int>> descriptions;
+  for (ComPtr<IUnknown> item; list->Next(item.Out()) == S_OK;) {
+    int32_t field;
+    const char16_t* name;
+    int64_t per_x, per_y;
+    ASSERT_EQ(item.As<ISpatialIndexDesc>()->GetDescription(&field, &name, &per_x, &per_y), S_OK);
+    descriptions.emplace_back(field, name, per_x, per_y);
+  }
+  EXPECT_THAT(descriptions,
+              ElementsAre(std::tuple(2, u"f2", 36, 18), std::tuple(5, u"f5", 72, 36)));
+}
+
+// ---- Memory and threads ------------------------------------------------------------------------
+
 TEST_F(DataManager, KeepsBudgetsBeyond32Bits) {
   storage_->files["2.ggd"] = Dictionary(2, ManyWords());
   ASSERT_TRUE(Open());
@@ -323,7 +449,7 @@ TEST_F(DataManager, KeepsBudgetsBeyond32Bits) {
 
 TEST_F(DataManager, Threads) {
   const StringArray towns = ManyWords();
-  storage_->files = {{"2.ggd", Dictionary(2, towns)}, {"3.rel", Relationship({3}, 7)}};
+  storage_->files = {{"2.ggd", Dictionary(2, towns)}, {"3.rel", Relationship({3}, {7})}};
   IndexOptions options;
   options.copy_per_caller = true;
   ASSERT_TRUE(Open(options));
@@ -350,7 +476,7 @@ TEST_F(DataManager, ReadsAContainerInPlace) {
   };
   ASSERT_TRUE(open({{u"3.UREL", relationship}, {u"datafieldsinfo.ufld", kFields}}));
   EXPECT_EQ(IdByName(u"3.urel"), 7);
-  EXPECT_FALSE(open({{u"3.rel", Relationship({3}, 7)}}));
+  EXPECT_FALSE(open({{u"3.rel", Relationship({3}, {7})}}));
 }
 
 }  // namespace
