@@ -184,6 +184,30 @@ uint32_t Distance(std::u16string_view a, std::u16string_view b, uint32_t bound) 
   return std::min(above[width], bound + 1);
 }
 
+// From ids back to names, one after the other as in a list of results.
+void ReadWords(benchmark::State& state) {
+  if (Names().empty()) return state.SkipWithError("no reference data");
+  Marisa marisa({});
+  const auto dictionary = OpenUnmanagedTreeDictionary(NamesTree(), 0, u"");
+  size_t ours = 0, other = 0;
+  Compare(
+      state,
+      [&] {
+        const char16_t* name;
+        for (uint32_t id = 0; id < Names().size(); ++id) ours += dictionary->GetWord(id, &name);
+      },
+      [&] {
+        for (uint32_t id = 0; id < Names().size(); ++id) {
+          marisa.agent.set_query(id);
+          marisa.trie.reverse_lookup(marisa.agent);
+          other += marisa.agent.key().length();
+        }
+      },
+      1);
+  if (ours < Names().size() || other == 0) state.SkipWithError("not found");
+}
+BENCHMARK(ReadWords)->Iterations(15)->Unit(benchmark::kMillisecond);
+
 // Names with one wrong letter, beside a scan of all names.
 void SearchWithOneError(benchmark::State& state) {
   if (Names().empty()) return state.SkipWithError("no reference data");

@@ -170,7 +170,7 @@ bool CGGSDictionary<Tree>::Search(const char16_t* text, uint32_t length,
 }
 
 // Does the strategy want the text exactly as it is? So an index build looks up its keys, one for
-// each record and field: measured, that takes a third of the time of a walk.
+// each record and field: measured, without a frontier that takes a third less time.
 template <class Tree>
 bool CGGSDictionary<Tree>::AcceptsOnly(const char16_t* text, uint32_t length,
                                        CGGSearchStrategyI& strategy) {

@@ -77,13 +77,12 @@ void ManagedTreeNodeP::AppendRest(String* text) const {
   ReadRest([&](char16_t unit) { return text->push_back(unit), true; });
 }
 
-bool ManagedTreeNodeP::Follow(std::u16string_view* text) {
+bool ManagedTreeNodeP::Follow(std::u16string_view* text, Children* children) {
   if (!HasOneWord()) {
-    Children children;
-    children.Load(*this);
-    const uint32_t i = children.Find(text->front());
-    if (i == children.GetCount()) return false;
-    *this = children.GetChild(i);
+    children->Load(*this);
+    const uint32_t i = children->Find(text->front());
+    if (i == children->GetCount()) return false;
+    *this = children->GetChild(i);
     text->remove_prefix(1);
     return true;
   }

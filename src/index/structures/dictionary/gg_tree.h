@@ -32,8 +32,8 @@ class ManagedTreeNodeP {
   bool HasOneWord() const { return first_ == last_; }
   void AppendRest(String* text) const;
   // Goes on along the text, by one unit or by several, and removes them from it. False when no word
-  // goes on so.
-  bool Follow(std::u16string_view* text);
+  // goes on so. `children` is only room for some.
+  bool Follow(std::u16string_view* text, Children* children);
   bool operator==(const ManagedTreeNodeP& other) const = default;
 
  private:
@@ -100,8 +100,9 @@ class CGGTree final : public Component<CGGMemoryConsumerI> {
 // The id of the word that is spelled exactly so. Node is ManagedTreeNodeP or UnmanagedTreeNodeP.
 template <class Node>
 bool FindWord(Node node, std::u16string_view word, uint32_t* id) {
+  typename Node::Children children;
   while (!word.empty()) {
-    if (!node.Follow(&word)) return false;
+    if (!node.Follow(&word, &children)) return false;
   }
   *id = node.GetFirstId();
   return node.EndsWord();

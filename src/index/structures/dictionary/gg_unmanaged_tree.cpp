@@ -110,11 +110,15 @@ CGGTree_::CGGTree_(const CHndl<IStreamAdapter>& stream) {
 }
 
 void UnmanagedTreeNodeP::AppendRest(String* text) const {
-  Children children;
-  for (UnmanagedTreeNodeP node = *this;; node = children.GetChild(0)) {
-    children.Load(node);
-    if (children.GetCount() == 0) return;
-    text->push_back(children.GetUnit(0));
+  UnmanagedTreeNodeP node = *this;
+  for (;;) {
+    const Parts parts(node.node_);
+    for (uint32_t i = node.position_; i < parts.length; ++i) {
+      text->push_back(static_cast<char16_t>(parts.GetText(i)[0]));
+    }
+    if (parts.count == 0) return;
+    text->push_back(static_cast<char16_t>(parts.units[0]));  // the text was too long for one node
+    node = node.GetChild(parts, 0);
   }
 }
 
@@ -160,7 +164,9 @@ void CGGTree_::Unfold() {
     }
     if (child_count > 0 && next != node.last + 1) throw CArchiveException();
 
-    if (one_word) {
+    if (one_word && child_count == 1) {
+      node.place = children[0].place;
+    } else if (one_word) {
       node.place = nodes.AddWord(units, std::find(units, records, 0u));
     } else if (count == 1) {
       node.place = nodes.AddUnit(units[0], children[0]);

@@ -2,9 +2,9 @@
 // Used like CGGTree (gg_tree.h). The first search unfolds it; until then the compressed array stays
 // where it is.
 //
-// Nearly all that a search does is waiting for memory, so the tree is packed. Measured with 177,000
-// place and street names, it takes 12 bytes for each: a quarter of what a table with 16 bytes for
-// each node takes.
+// What a search does is mostly waiting for memory, so the tree is packed. Measured with 177,000
+// place and street names, it takes 13 bytes for each: a third of a table with 16 bytes for each
+// node.
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_UNMANAGED_TREE_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_UNMANAGED_TREE_H_
 
@@ -96,7 +96,7 @@ class UnmanagedTreeNodeP {
   bool EndsWord() const;
   bool HasOneWord() const { return first_ == last_; }
   void AppendRest(String* text) const;
-  bool Follow(std::u16string_view* text);
+  bool Follow(std::u16string_view* text, Children*);
   bool operator==(const UnmanagedTreeNodeP& other) const = default;
 
  private:
@@ -193,7 +193,7 @@ inline uint32_t UnmanagedTreeNodeP::Parts::Find(char16_t unit) const {
   return found < left ? first + found : count;
 }
 
-inline bool UnmanagedTreeNodeP::Follow(std::u16string_view* text) {
+inline bool UnmanagedTreeNodeP::Follow(std::u16string_view* text, Children*) {
   const Parts parts(node_);
   size_t done = 0;
   if (position_ < parts.length) {
