@@ -6,6 +6,7 @@
 #include "platform/core/values.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
+#include "platform/data/store.h"
 #include "platform/system/files.h"
 
 namespace {
@@ -144,8 +145,12 @@ HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
+    const OpenedStores stores;
     CFile file;
-    if (!FileExists(ViewOf(path)) || !file.Open(ViewOf(path), FileMode::kRead)) return E_FAIL;
+    if (!FileExists(ViewOf(path)) || stores.Hold(NativePath(ViewOf(path))) ||
+        !file.Open(ViewOf(path), FileMode::kRead)) {
+      return E_FAIL;
+    }
     uint64_t size = file.GetLength();
     if (size == 0 || size > kLargestConnectionFile) return E_FAIL;
     std::string bytes(size, '\0');

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <mutex>
 
 #include "platform/data/geopackage.h"
 #include "platform/data/stored_shape.h"
@@ -27,6 +26,14 @@ OpenStores& Stores() {
 
 // ---- Opening -----------------------------------------------------------------------------------
 
+namespace {
+
+std::string FileNumber(const struct stat& status) {
+  return std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) + ":";
+}
+
+}  // namespace
+
 std::string Store::FileKey(const std::string& path) {
   struct stat status;
   char* resolved = path.empty() ? nullptr : realpath(path.c_str(), nullptr);
@@ -35,10 +42,20 @@ std::string Store::FileKey(const std::string& path) {
     throw StatusError{E_FAIL};
   }
   // With the file's number: a path whose file was replaced names another one.
-  std::string key = std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) + ":";
-  key += resolved;
+  std::string key = FileNumber(status) + resolved;
   free(resolved);
   return key;
+}
+
+OpenedStores::OpenedStores() : lock_(Stores().lock) {}
+
+bool OpenedStores::Hold(const std::string& path) const {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return false;
+  const std::string number = FileNumber(status);
+  return std::ranges::any_of(Stores().by_file, [&](auto& entry) {
+    return entry.first.starts_with(number) && !entry.second.expired();
+  });
 }
 
 namespace {

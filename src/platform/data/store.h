@@ -18,6 +18,7 @@
 
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "platform/data/sqlite.h"
@@ -97,6 +98,22 @@ class Store {
   sqlite3* db_;
   std::shared_ptr<Transaction> transaction_;  // the open one
   bool reading_only_ = false;
+};
+
+// For reading a file that may be a GeoPackage by other means than SQLite: the system frees all
+// locks that a process has on a file with the first descriptor that it closes. While this lives, no
+// file is opened as a store.
+//
+//   const OpenedStores stores;
+//   if (stores.Hold(path)) return E_FAIL;        // keep off: it is a database in use
+//   CFile file; …
+class [[nodiscard]] OpenedStores {
+ public:
+  OpenedStores();
+  bool Hold(const std::string& path) const;  // under this or any other name
+
+ private:
+  std::unique_lock<std::mutex> lock_;
 };
 
 class [[nodiscard]] StoreLock {

@@ -1,13 +1,16 @@
 #include "platform/data/workspace.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <fstream>
 #include <thread>
 
+#include "in_child.h"
 #include "platform/data/client_connection.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
+#include "platform/data/server_connection.h"
 #include "store_fixture.h"
 
 namespace {
@@ -82,6 +85,34 @@ TEST_F(WorkspaceTest, LockedFileIsReadAndRefusesWrites) {
   sqlite3_close(other);
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Ash"}));
   EXPECT_EQ("Elm\nAsh", Sql("SELECT Name FROM T"));
+}
+
+// A path may name a database or a connection file, and is read as one to find out. The system frees
+// a process's locks on a file with the first descriptor that it closes.
+TEST_F(WorkspaceTest, StaysLockedWhenItsFileIsTakenForAnother) {
+  const auto is_locked = [&] {  // as another process sees it
+    return InChild(false, [&] {
+      struct flock lock = {};
+      lock.l_type = F_WRLCK;
+      const int file = open((folder_.Native() + "/town.gpkg").c_str(), O_RDWR);
+      return fcntl(file, F_GETLK, &lock) != 0 ? 2 : lock.l_type != F_UNLCK;
+    });
+  };
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(u"Elm")}, 1));
+  ASSERT_EQ(1, is_locked());
+  std::filesystem::create_hard_link(folder_.Native() + "/town.gpkg", folder_.Native() + "/other");
+  const auto files = CreateObject<IConnectionFiles>(kConnectionFilesClass);
+  ComPtr<IPropertySet> connection;
+  for (const char16_t* name : {kFile, u"other"}) {
+    EXPECT_TRUE(Failed(files->ReadFile((folder_ / name).c_str(), connection.Out())));
+    EXPECT_EQ(1, is_locked()) << ToUtf8(name);
+  }
+  ASSERT_EQ(S_OK, cursor->Flush());
+  EXPECT_EQ(0, is_locked());
 }
 
 TEST_F(WorkspaceTest, FolderShowsTheGeoPackagesInIt) {
