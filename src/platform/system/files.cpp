@@ -74,6 +74,13 @@ bool Lock(int file, bool alone) {
   return result == 0 || errno != EWOULDBLOCK || Fail(kErrorSharing);
 }
 
+// Whether the path is free or an ordinary file: a device is never replaced or deleted, though root
+// could.
+bool TakesFile(const std::string& native) {
+  struct stat status;
+  return stat(native.c_str(), &status) != 0 || S_ISREG(status.st_mode) || Fail(kErrorAccessDenied);
+}
+
 // "*" is any text, "?" one unit.
 bool Matches(std::u16string_view name, std::u16string_view pattern) {
   size_t n = 0, p = 0;
@@ -165,7 +172,10 @@ bool CopyFile(std::u16string_view from, std::u16string_view to) {
   constexpr uint32_t kPiece = 1 << 20;
   const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(kPiece);
   CFile source, target;
-  if (!source.Open(from, FileMode::kRead) || !target.Open(to, FileMode::kCreate)) return false;
+  if (!source.Open(from, FileMode::kRead) || !TakesFile(NativePath(to)) ||
+      !target.Open(to, FileMode::kCreate)) {
+    return false;
+  }
   try {
     while (const uint32_t count = source.Read(buffer.get(), kPiece)) {
       target.Write(buffer.get(), count);
@@ -212,7 +222,7 @@ std::string FindWritable(std::u16string_view path) {
   const auto is_allowed = [](const std::string& name) {
     return Done(faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS));
   };
-  if (real && !is_allowed(native)) return {};
+  if (real && !(TakesFile(native) && is_allowed(native))) return {};
   return is_allowed(folder.empty() ? "." : folder) ? native : std::string();
 }
 

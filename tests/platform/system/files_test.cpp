@@ -123,6 +123,18 @@ TEST(Files, CopyReplacesItsTargetButNeverItsSource) {
   EXPECT_EQ(text, ReadText(a));
 }
 
+// A device given as the target stays one; /dev/null is root's to lose.
+TEST(Files, WritingNeverPutsAFileInADevicesPlace) {
+  TempFolder folder;
+  const String source = folder / u"a", pipe = folder / u"pipe";
+  WriteText(source, "text");
+  ASSERT_EQ(0, mkfifo(NativePath(pipe).c_str(), 0600));
+  EXPECT_FALSE(CanWriteWholeFile(pipe));
+  EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(pipe, "text"); }));
+  EXPECT_FALSE(CopyFile(source, pipe));
+  EXPECT_TRUE(std::filesystem::is_fifo(NativePath(pipe)));
+}
+
 TEST(Files, FoldersAreListedByPattern) {
   TempFolder folder;
   for (const auto* name : {u"a.loc", u"B.LOC", u"a.locb", u"Addresses", u"Addresses.ggd"}) {
