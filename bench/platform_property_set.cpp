@@ -78,7 +78,7 @@ void AnswerOfTenValues(benchmark::State& state) {
   };
   state.counters["set_ns"] = median(set);
   state.counters["map_ns"] = median(map);
-  state.counters["set/map"] = median(set) / median(map);
+  state.counters["ratio"] = median(set) / median(map);
 }
 BENCHMARK(AnswerOfTenValues);
 

@@ -127,7 +127,7 @@ void ScanTable(benchmark::State& state) {
       [&] { ScanCursor(streets.table.Get(), state.range(0) ? VARIANT_TRUE : VARIANT_FALSE); },
       [&] { ScanSqlite(streets.db); }, 1);
 }
-BENCHMARK(ScanTable)->ArgName("recycling")->Arg(1)->Arg(0)->Iterations(5);
+BENCHMARK(ScanTable)->ArgName("recycling")->Arg(1)->Arg(0)->Iterations(10);
 
 }  // namespace
 

@@ -111,7 +111,11 @@ function(vrel_benchmarks)
     target_include_directories(bench_${name} PRIVATE bench)
     target_compile_definitions(bench_${name} PRIVATE
       VREL_SHARED_DATA="${CMAKE_SOURCE_DIR}/../shared/data")
-    target_link_libraries(bench_${name} PRIVATE vrel_index_access benchmark::benchmark
-      PkgConfig::sqlite3 PkgConfig::proj ${MARISA} ${ZSTD} ${Z})
+    set(uses vrel_index_access ${MARISA} ${ZSTD} ${Z})
+    if(name MATCHES "^platform_")
+      set(uses vrelplatform)
+    endif()
+    target_link_libraries(bench_${name} PRIVATE ${uses} benchmark::benchmark PkgConfig::sqlite3
+      PkgConfig::proj)
   endforeach()
 endfunction()
