@@ -237,6 +237,19 @@ TEST(DictionaryMatch, FindsWordsByTheirStandardizedForms) {
   }
 }
 
+TEST(DictionaryMatch, FailsWithDamagedLinks) {
+  const auto words = OpenDictionaries({u"Oak"})[0];
+  for (const auto& dictionary : OpenDictionaries({u"Oak", u"Oak St"})) {
+    ASSERT_TRUE(dictionary->SetStdDictionary(words, Links({})));  // without a list for the word
+    EXPECT_EQ(Matches(*dictionary, u"Oak"), "");
+    ASSERT_TRUE(dictionary->SetStdDictionary(nullptr, nullptr));
+    ASSERT_TRUE(dictionary->SetWordsDictionary(words, u" ", Links({{0, 2}})));  // no such text
+    EXPECT_EQ(Matches(*dictionary, u"Oak"), "");
+    ASSERT_TRUE(dictionary->SetWordsDictionary(words, u" ", Links({{0, 1}})));
+    EXPECT_EQ(Matches(*dictionary, u"Oak"), "3:Oak,Oak St~0");
+  }
+}
+
 // Links a dictionary to the words of its texts.
 void LinkWords(CGGDictionaryI& dictionary, const std::vector<String>& texts) {
   std::map<String, std::vector<uint32_t>> words;
