@@ -208,8 +208,9 @@ void ReadWords(benchmark::State& state) {
 }
 BENCHMARK(ReadWords)->Iterations(15)->Unit(benchmark::kMillisecond);
 
-// Names with one wrong letter, beside a scan of all names.
-void SearchWithOneError(benchmark::State& state) {
+// Names with one wrong letter, beside a scan of all names. `find` returns the number of words.
+template <class Find>
+void WithOneError(benchmark::State& state, Find&& find) {
   if (Names().empty()) return state.SkipWithError("no reference data");
   std::mt19937 random(2);
   std::vector<String> queries;
@@ -224,11 +225,7 @@ void SearchWithOneError(benchmark::State& state) {
   Compare(
       state,
       [&] {
-        for (const String& query : queries) {
-          CHndl<CGGSearchResultI> result;
-          dictionary->Search(query.data(), static_cast<uint32_t>(query.size()), strategy, &result);
-          for (uint32_t id; result->Next(&id);) ++found;
-        }
+        for (const String& query : queries) found += find(*dictionary, query, strategy);
       },
       [&] {
         for (const String& query : queries) {
@@ -239,7 +236,38 @@ void SearchWithOneError(benchmark::State& state) {
   state.counters["found"] = static_cast<double>(found) / state.iterations() / queries.size();
   state.counters["scanned"] = static_cast<double>(scanned) / state.iterations() / queries.size();
 }
+
+uint32_t CountIds(CGGSearchResultI& ids) {
+  uint32_t count = 0;
+  ids.Reset(nullptr);
+  for (uint32_t id; ids.Next(&id);) ++count;
+  return count;
+}
+
+void SearchWithOneError(benchmark::State& state) {
+  WithOneError(state, [](CGGDictionaryI& dictionary, const String& query, const auto& strategy) {
+    CHndl<CGGSearchResultI> ids;
+    dictionary.Search(query.data(), static_cast<uint32_t>(query.size()), strategy, &ids);
+    return CountIds(*ids);
+  });
+}
 BENCHMARK(SearchWithOneError)->Iterations(15)->Unit(benchmark::kMillisecond);
+
+// Finds also the names that the text only begins with.
+void MatchWithOneError(benchmark::State& state) {
+  WithOneError(state, [](CGGDictionaryI& dictionary, const String& query, const auto& strategy) {
+    CHndl<CGGMatchResultI> matches;
+    uint32_t count = 0, length = 0;
+    if (!dictionary.Match(query.data(), static_cast<uint32_t>(query.size()), nullptr, false,
+                          strategy, false, &matches)) {
+      return count;
+    }
+    matches->Reset();
+    for (CHndl<CGGSearchResultI> ids; matches->Next(&length, &ids);) count += CountIds(*ids);
+    return count;
+  });
+}
+BENCHMARK(MatchWithOneError)->Iterations(15)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 
