@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <cstdint>
 #include <cstring>
 #include <string_view>
@@ -61,26 +60,6 @@ struct PackedNumbers {
     return number & 0xFFFFFFFF >> (32 - (8 << shift));
   }
   PackedNumbers From(uint32_t i) const { return {data + (size_t{i} << shift), shift}; }
-  // The place of a number of 1 or 2 bytes among the next eight, or more than 7. All are compared at
-  // once: a loop would take half of the time of a tolerant search.
-  uint32_t FindIn8(uint32_t number) const {
-    uint64_t lanes[2];
-    std::memcpy(lanes, data, sizeof(lanes));
-    if (shift == 0) {
-      constexpr uint64_t kOnes = 0x0101010101010101;
-      const uint64_t other = lanes[0] ^ number * kOnes;  // 0 where it is the same
-      const uint64_t same = (other - kOnes) & ~other & kOnes << 7;
-      return number > 0xFF ? 8 : std::countr_zero(same) / 8;
-    }
-    constexpr uint64_t kOnes = 0x0001000100010001;
-    for (uint32_t i = 0; i < 2; ++i) {
-      const uint64_t other = lanes[i] ^ number * kOnes;
-      const uint64_t same = (other - kOnes) & ~other & kOnes << 15;
-      if (same != 0) return i * 4 + std::countr_zero(same) / 16;
-    }
-    return 8;
-  }
-
   const uint8_t* data = nullptr;
   uint32_t shift = 0;  // 1 << shift bytes each
 };
@@ -182,6 +161,8 @@ inline bool UnmanagedTreeNodeP::EndsWord() const {
   return position_ == parts.length && (parts.count == 0 || parts.GetEnd() == 1);
 }
 
+// Few branches, for none of them could be foretold: up to eight units are compared in any case, be
+// they units or what comes behind them.
 inline uint32_t UnmanagedTreeNodeP::Parts::Find(char16_t unit) const {
   uint32_t first = 0, left = count;
   while (left > 8) {
@@ -189,7 +170,9 @@ inline uint32_t UnmanagedTreeNodeP::Parts::Find(char16_t unit) const {
     first += units[first + half] <= unit ? half : 0;
     left -= half;
   }
-  const uint32_t found = units.From(first).FindIn8(unit);
+  const PackedNumbers rest = units.From(first);
+  uint32_t found = 8;
+  for (uint32_t i = 8; i-- > 0;) found = rest[i] == unit ? i : found;
   return found < left ? first + found : count;
 }
 
