@@ -165,10 +165,11 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
 
   // The match with our own words and their standardized forms: gg_s_match.cpp.
   CHndl<CGGSDMatchResult> MatchWord(const CGGSMatchQuestion& question);
-  void AddLeadingZeros();
+  void AddLeadingZeros();  // to the frontier; the others add to hits_
+  // The words at which a path ends, and those that lack only one of the `end_chars`.
   void AddEndedWords(const Node& root, uint32_t position, uint32_t end, uint32_t budget,
                      std::u16string_view end_chars);
-  void AddBegunWords(uint32_t end, uint32_t budget);
+  void AddBegunWords(uint32_t end, uint32_t budget);  // all words below the paths
 
   // The words that the text can grow into, those with the fewest errors first.
   std::vector<CGGWordRange> FindCompletions(std::u16string_view text, bool last_word_complete,

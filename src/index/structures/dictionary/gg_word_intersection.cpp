@@ -26,8 +26,8 @@ class NoDroppedLetters {
 
 }  // namespace
 
-std::vector<std::u16string_view> SplitWords(std::u16string_view text,
-                                            std::u16string_view separators) {
+std::vector<std::u16string_view> SplitWordsWithEnds(std::u16string_view text,
+                                                    std::u16string_view separators) {
   std::vector<std::u16string_view> words;
   for (size_t begin = 0, end; begin < text.size(); begin = end) {
     begin = std::min(text.find_first_not_of(separators, begin), text.size());
@@ -71,7 +71,7 @@ bool CGGWordIntersection::MatchWords(const CGGSMatchQuestion& question, const Wo
   const NoDroppedLetters guard(*question.strategy);
   bool is_first = true;
   texts_.clear();
-  for (const std::u16string_view word : SplitWords(question.text, words.separators)) {
+  for (const std::u16string_view word : SplitWordsWithEnds(question.text, words.separators)) {
     const size_t begin = word.data() - question.text.data();
     const auto& strategy = question.IsExactAt(begin) ? alias : question.strategy;
     const bool tells = MarkTexts(word, words, strategy, take_common);

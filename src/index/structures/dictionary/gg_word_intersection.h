@@ -19,9 +19,9 @@
 #include "index/structures/dictionary/gg_s_match_cache.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 
-// The units of a text between separators.
-std::vector<std::u16string_view> SplitWords(std::u16string_view text,
-                                            std::u16string_view separators);
+// The units of a text between separators, as parts of the text.
+std::vector<std::u16string_view> SplitWordsWithEnds(std::u16string_view text,
+                                                    std::u16string_view separators);
 
 class CGGWordIntersection {
  public:

@@ -12,7 +12,7 @@
 namespace {
 
 struct Options {
-  std::vector<uint8_t> exact = {};
+  const char* exact = "";  // "-x": the second letter must be the same
   bool own_words_only = false;
   bool prefix = false;
 };
@@ -20,9 +20,11 @@ struct Options {
 bool Match(CGGDictionaryI& dictionary, const String& text,
            const CHndl<CGGSearchStrategyI>& strategy, const Options& options,
            CHndl<CGGMatchResultI>* out) {
+  std::vector<uint8_t> exact;
+  for (char mark : std::string_view(options.exact)) exact.push_back(mark == 'x');
   return dictionary.Match(text.data(), static_cast<uint32_t>(text.size()),
-                          options.exact.empty() ? nullptr : options.exact.data(),
-                          options.own_words_only, strategy, options.prefix, out);
+                          exact.empty() ? nullptr : exact.data(), options.own_words_only, strategy,
+                          options.prefix, out);
 }
 
 // "7:MAIN ST 4:MAIN~0.8": by length, each word with "~" unless it is exact, and its score unless
@@ -77,11 +79,11 @@ TEST(DictionaryMatch, FindsTheWordsThatATextBeginsWith) {
       {streets, u"", u"MAIN", ends, {}, "4:MAIN,MAINS~0.833"},
       {streets, u"", u"MAIN OAK", ends, {}, "4:MAIN,MAINS~0.833"},
       {streets, u"", u"MAINXOAK", ends, {}, "4:MAIN"},
-      {streets, u"", u"MAIN", ends, {.exact = {0, 0, 0, 1}}, "4:MAIN"},
+      {streets, u"", u"MAIN", ends, {.exact = "---x"}, "4:MAIN"},
       // Only the same letter, in either case.
       {streets, u"", u"maxn", {.letters = u"AIMN", .errors = 9}, {}, "4:MAIN~0.8"},
-      {streets, u"", u"main", {.letters = u"AIMN"}, {.exact = {1, 1, 1, 1}}, "4:MAIN"},
-      {streets, u"", u"maxn", {.letters = u"AIMN", .errors = 9}, {.exact = {0, 0, 1, 0}}, ""},
+      {streets, u"", u"main", {.letters = u"AIMN"}, {.exact = "xxxx"}, "4:MAIN"},
+      {streets, u"", u"maxn", {.letters = u"AIMN", .errors = 9}, {.exact = "--x-"}, ""},
       // The last word may go on.
       {streets, u"", u"MAI", {}, {.prefix = true}, "3:MAIN,MAIN ST,MAINE,MAINS"},
       {streets, u"", u"MAIN", {}, {.prefix = true}, "4:MAIN,MAIN ST,MAINE,MAINS"},
@@ -297,11 +299,9 @@ TEST(DictionaryMatch, FindsTextsWithAllWordsInAnyOrder) {
               "8:Oak Main Road~0 3:Oak Main Road~0,Old Oak Street~0");
     // One byte for each unit, not for each word.
     const TestRules loose{.letters = u"MOadiklnt", .errors = 1};
-    Options options{.exact = std::vector<uint8_t>(8)};
-    EXPECT_EQ(Matches(*dictionary, u"Main Odk", loose, options),
+    EXPECT_EQ(Matches(*dictionary, u"Main Odk", loose, {.exact = "-x------"}),
               "8:Oak Main Road~0 4:Main Old Road~0,Main Street~0,Oak Main Road~0");
-    options.exact[5] = 1;
-    EXPECT_EQ(Matches(*dictionary, u"Main Odk", loose, options),
+    EXPECT_EQ(Matches(*dictionary, u"Main Odk", loose, {.exact = "-----x--"}),
               "4:Main Old Road~0,Main Street~0,Oak Main Road~0");
   }
 }
