@@ -1,5 +1,6 @@
 // The whole build of an index of addresses, beside SQLite with the same records in a table, indexes
-// on the same columns, a full-text table of the names and an R*Tree of the points.
+// on the same columns, a full-text table of the names and an R*Tree of the points. Then an extract
+// of half of it, beside a second database with the rows that the R*Tree finds there.
 //
 //   bench_index_build [records]        1000000 unless given: the reference addresses, repeated with
 //                                      other names and numbers as often as it takes
@@ -12,7 +13,9 @@
 
 #include "../tests/index/made_records.h"
 #include "data.h"
+#include "index/search/gg_data_manager.h"
 #include "index/writers/gg_idx_builder.h"
+#include "platform/core/create.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
 
@@ -97,8 +100,24 @@ bool BuildIndex(const Addresses& addresses, uint32_t count, const String& folder
   report("compound keys", true);
   StringArray all = key_fields;
   all.push_back(u"Shape");
-  return report("stored values", builder->BuildReverseRelationship(all));
+  return report("stored values", builder->BuildReverseRelationship(all)) &&
+         builder->BuildSpatialIndex({});
 }
+
+constexpr char kTables[] =
+    "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -262144;"
+    "CREATE TABLE addresses (id INTEGER PRIMARY KEY, number TEXT, street TEXT, city TEXT,"
+    "                        state TEXT, zip TEXT);"
+    "CREATE VIRTUAL TABLE points USING rtree(id, x_min, x_max, y_min, y_max);"
+    "CREATE VIRTUAL TABLE names USING fts5(street, city, content='addresses',"
+    "                                      content_rowid='id');";
+constexpr char kIndexes[] =
+    "INSERT INTO names(names) VALUES ('rebuild');"
+    "CREATE INDEX by_street_city ON addresses (street, city);"
+    "CREATE INDEX by_street_zip ON addresses (street, zip);"
+    "CREATE INDEX by_city ON addresses (city);"
+    "CREATE INDEX by_zip ON addresses (zip);"
+    "COMMIT";
 
 bool BuildDatabase(const Addresses& addresses, uint32_t count, const std::string& path) {
   sqlite3* db = nullptr;
@@ -106,14 +125,7 @@ bool BuildDatabase(const Addresses& addresses, uint32_t count, const std::string
   const auto run = [&](const char* sql) {
     return sqlite3_exec(db, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
   };
-  bool done =
-      run("PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -262144;"
-          "CREATE TABLE addresses (id INTEGER PRIMARY KEY, number TEXT, street TEXT, city TEXT,"
-          "                        state TEXT, zip TEXT);"
-          "CREATE VIRTUAL TABLE points USING rtree(id, x_min, x_max, y_min, y_max);"
-          "CREATE VIRTUAL TABLE names USING fts5(street, city, content='addresses',"
-          "                                      content_rowid='id');"
-          "BEGIN");
+  bool done = run(kTables) && run("BEGIN");
   sqlite3_stmt *row = nullptr, *point = nullptr;
   sqlite3_prepare_v2(db, "INSERT INTO addresses VALUES (?, ?, ?, ?, ?, ?)", -1, &row, nullptr);
   sqlite3_prepare_v2(db, "INSERT INTO points VALUES (?1, ?2, ?2, ?3, ?3)", -1, &point, nullptr);
@@ -133,12 +145,44 @@ bool BuildDatabase(const Addresses& addresses, uint32_t count, const std::string
   }
   sqlite3_finalize(row);
   sqlite3_finalize(point);
-  done = done && run("INSERT INTO names(names) VALUES ('rebuild');"
-                     "CREATE INDEX by_street_city ON addresses (street, city);"
-                     "CREATE INDEX by_street_zip ON addresses (street, zip);"
-                     "CREATE INDEX by_city ON addresses (city);"
-                     "CREATE INDEX by_zip ON addresses (zip);"
-                     "COMMIT");
+  done = done && run(kIndexes);
+  sqlite3_close(db);
+  return done;
+}
+
+// ---- Both extracts: what lies west of a meridian -----------------------------------------------
+
+bool ExtractIndex(double lon, const String& folder) {
+  const auto from = MakeEngineObject<CCompoundFileFactory>();
+  const auto to = MakeEngineObject<CCompoundFileFactory>();
+  const auto from_storage = MakeObject<LE::FolderStorageOpener>(JoinPath(folder, u"index"), "rb");
+  const auto to_storage = MakeObject<LE::FolderStorageOpener>(JoinPath(folder, u"extract"), "wb");
+  const auto index = MakeEngineObject<CGGDataManager>();
+  const auto builder = MakeEngineObject<CGGIdxBuilder>();
+  const auto west = CreateObject<IPointCollection>(kPolygonClass);
+  const uint32_t first = 0;
+  const double xy[] = {-180, -90, -180, 90, lon, 90, lon, -90};
+  bool nothing_selected;
+  return Succeeded(west->SetPoints(1, &first, 4, xy, nullptr, nullptr)) &&
+         from->Init(from_storage.Get(), false) && index->LoadIndexDirectory(from) &&
+         to->Init(to_storage.Get(), false) &&
+         builder->InitForDataManager(to, JoinPath(folder, u"extraction")) &&
+         builder->ExtractIndex(*index, west.Get(), &nothing_selected);
+}
+
+bool ExtractDatabase(double lon, const std::string& path) {
+  sqlite3* db = nullptr;
+  if (sqlite3_open((path + ".extract").c_str(), &db) != SQLITE_OK) return false;
+  const auto run = [&](const std::string& sql) {
+    return sqlite3_exec(db, sql.c_str(), nullptr, nullptr, nullptr) == SQLITE_OK;
+  };
+  const bool done = run(std::string(kTables) + "ATTACH '" + path +
+                        "' AS source; BEGIN;"
+                        "INSERT INTO points SELECT * FROM source.points WHERE x_max <= " +
+                        std::to_string(lon) +
+                        ";INSERT INTO addresses SELECT * FROM source.addresses"
+                        "                       WHERE id IN (SELECT id FROM points);") &&
+                    run(kIndexes);
   sqlite3_close(db);
   return done;
 }
@@ -156,18 +200,33 @@ int Run(const fs::path& folder, uint32_t count) {
     getrusage(RUSAGE_SELF, &usage);
     return static_cast<uint64_t>(usage.ru_maxrss) / 1024;
   };
+  std::vector<double> lons;
+  for (uint32_t i = 0; i < count; i += 100) lons.push_back(addresses.Get(i).lon);
+  const auto middle = lons.begin() + static_cast<ptrdiff_t>(lons.size() / 2);
+  std::nth_element(lons.begin(), middle, lons.end());
+  const String wide_folder = ToWide(folder.native());
+  const std::string database = folder / "addresses.db";
+
   const uint64_t before = peak();
   auto start = Clock::now();
-  if (!BuildIndex(addresses, count, ToWide(folder.native()))) return Fail("the build failed");
-  const double ours = Seconds(start);
+  const auto stop = [&] { return Seconds(std::exchange(start, Clock::now())); };
+  if (!BuildIndex(addresses, count, wide_folder)) return Fail("the build failed");
+  const double build = stop();
+  if (!ExtractIndex(*middle, wide_folder)) return Fail("the extraction failed");
+  const double extract = stop();
   const uint64_t memory = peak();
-  std::printf("ours:   %.1f s, at most %llu MiB, %llu of them the addresses\n", ours,
+  if (!BuildDatabase(addresses, count, database)) return Fail("SQLite failed");
+  const double other_build = stop();
+  if (!ExtractDatabase(*middle, database)) return Fail("SQLite failed to extract");
+  const double other_extract = stop();
+  std::printf("at most %llu MiB, %llu of them the addresses\n",
               static_cast<unsigned long long>(memory), static_cast<unsigned long long>(before));
-  start = Clock::now();
-  if (!BuildDatabase(addresses, count, folder / "addresses.db")) return Fail("SQLite failed");
-  const double other = Seconds(start);
-  std::printf("SQLite: %.1f s\nratio:  %.2f (at most 1)\n", other, ours / other);
-  return ours <= other && memory <= kMostMemory ? 0 : Fail("goal missed");
+  std::printf("build:   %6.1f s, SQLite %6.1f s, ratio %.2f (at most 1)\n", build, other_build,
+              build / other_build);
+  std::printf("extract: %6.1f s, SQLite %6.1f s, ratio %.2f (at most 1)\n", extract, other_extract,
+              extract / other_extract);
+  const bool is_fast = build <= other_build && extract <= other_extract;
+  return is_fast && memory <= kMostMemory ? 0 : Fail("goal missed");
 }
 
 }  // namespace

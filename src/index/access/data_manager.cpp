@@ -8,6 +8,7 @@
 #include "index/access/adapters.h"
 #include "index/search/gg_data_manager.h"
 #include "index/structures/dictionary/gg_s_dictionary.h"
+#include "index/writers/gg_idx_builder.h"
 #include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/locators/completer.h"
 #include "module/util/properties.h"
@@ -194,8 +195,22 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   // ---- Other objects over the index ----
 
   HRESULT ExtractIndex(IGeometry* selection, LE::IFileStorageOpener* target,
-                       const char16_t*) override {
-    return selection && target ? E_NOTIMPL : E_INVALIDARG;
+                       const char16_t* scratch_folder) override {
+    constexpr HRESULT kNotExtracted = HRESULT(0x80040219);
+    if (!selection || !target || ViewOf(scratch_folder).empty()) return E_INVALIDARG;
+    return Guard([&] {
+      HmAutoLock guard(extraction_lock_);
+      const auto files = MakeEngineObject<CCompoundFileFactory>();
+      auto builder = MakeEngineObject<CGGIdxBuilder>();
+      if (!files->Init(target, false) || !builder->InitForDataManager(files, scratch_folder)) {
+        return E_FAIL;
+      }
+      bool nothing_selected = false;
+      const bool is_done = builder->ExtractIndex(*index_, selection, &nothing_selected);
+      builder.Reset();  // closes its files
+      if (nothing_selected) return S_FALSE;
+      return is_done && files->Commit() ? S_OK : kNotExtracted;
+    });
   }
   HRESULT CreateCompleter(IConfiguration* definition, ISpatialReference* reference,
                           ICompleter** out) override {
@@ -229,6 +244,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
 
   const CHndl<CSimpleFileFactoryI> files_;
   CHndl<CGGDataManagerI> index_;
+  HmCriticalSection extraction_lock_;  // an index has one memory budget, and one enumeration
 };
 
 // ---- Shared ones -------------------------------------------------------------------------------

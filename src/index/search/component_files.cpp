@@ -16,6 +16,13 @@ String ComponentName(const std::vector<uint32_t>& fields, std::u16string_view ex
   return name.append(extension);
 }
 
+String CompressedName(std::u16string_view name) {
+  String compressed(name);
+  const size_t kind = compressed.rfind(u'.') + 1;
+  if (kind != 0 && kind < name.size() && ToLower(name[kind]) == u'u') compressed.erase(kind, 1);
+  return compressed;
+}
+
 bool IsSuggestionFile(std::u16string_view name) {
   using namespace SuggestionFiles;
   static constexpr std::u16string_view kNames[] = {kAddresses,

@@ -34,10 +34,6 @@ constexpr uint64_t kOpenedBudget = 700 << 20;  // bytes
 // A dictionary whose searches find all words that stand anywhere in the input.
 constexpr char16_t kEmbeddedWordsExt[] = u".ggd_chn";
 
-void Require(bool done) {
-  if (!done) throw CNotSupportedException();
-}
-
 // ---- Lookups: the position in a list, its size when there is none ------------------------------
 
 template <class List, class Test>

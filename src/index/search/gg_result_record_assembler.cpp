@@ -8,10 +8,6 @@
 
 namespace {
 
-void Require(bool done) {
-  if (!done) throw CNotSupportedException();
-}
-
 class CGGResRecord final : public EngineObject<CGGDatabaseRecordI> {
  public:
   CGGResRecord(CGGResultRecordAssembler* rows, uint32_t id, uint32_t shape_id)

@@ -66,6 +66,11 @@ bool Guarded(HmCriticalSection& lock, Body&& body) {
   });
 }
 
+// For steps in such a body that answer true or false themselves.
+inline void Require(bool done) {
+  if (!done) throw CNotSupportedException();
+}
+
 // ---- Reading a component's file ----------------------------------------------------------------
 
 // Headers and lists, from the stream's position on. Throws CException where the file ends too

@@ -3,6 +3,7 @@
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
 #include "index/writers/data_fields_step.h"
+#include "index/writers/extract/index_extraction.h"
 #include "index/writers/l1_dictionaries.h"
 #include "index/writers/relationship_steps.h"
 #include "index/writers/reverse_relationship_step.h"
@@ -57,6 +58,16 @@ bool CGGIdxBuilder::Start(const CHndl<CSimpleFileFactoryI>& files, const String&
   build_.index = MakeEngineObject<CGGDataManager>();
   is_half_ = is_sound_ = build_.index->LoadIndexDirectory(files, folder);
   return is_sound_;
+}
+
+bool CGGIdxBuilder::ExtractIndex(CGGDataManagerI& source, IGeometry* selection,
+                                 bool* nothing_selected) {
+  bool is_any = false;
+  const bool is_done =
+      Run([&](BuildContext& build) { is_any = ::ExtractIndex(build, source, selection); });
+  *nothing_selected = is_done && !is_any;
+  is_half_ = !(is_done && is_any);
+  return !is_half_;
 }
 
 bool CGGIdxBuilder::StoreDataFieldsInfo() { return Run(::StoreDataFieldsInfo); }

@@ -25,6 +25,9 @@
 #include "interfaces/engine/definition/string_enum.h"
 #include "platform/system/errors.h"
 
+struct CGGDataManagerI;
+struct IGeometry;
+
 class CGGIdxBuilder final : public EngineObject<> {
  public:
   CGGIdxBuilder();
@@ -38,6 +41,10 @@ class CGGIdxBuilder final : public EngineObject<> {
   // Without records, to extract an index from another.
   bool InitForDataManager(const CHndl<CSimpleFileFactoryI>& files, const String& folder,
                           const CHndl<CTrackCancelI>& tracker = {});
+
+  // The whole index at once: the part of another one that lies in the selection, in the coordinates
+  // of its shapes. When none of these touches it, the answer is false, too.
+  bool ExtractIndex(CGGDataManagerI& source, IGeometry* selection, bool* nothing_selected);
 
   bool StoreDataFieldsInfo();
   bool StoreShapes();

@@ -3,14 +3,7 @@
 #include "index/search/component_files.h"
 #include "index/writers/shape/gg_shape_saver.h"
 
-void InitShapeSaver(BuildContext& build) {
-  const uint32_t field = build.FindField(u"Shape");
-  ShapeExtent extent;
-  const SCoordref* coordref;
-  if (!build.source->Rewind() || !build.source->GetExtent(&extent) ||
-      !build.source->GetSpatialReferenceDescription(&coordref)) {
-    throw CNotSupportedException();
-  }
+ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field) {
   const auto create_file = [&](std::u16string_view extension) {
     auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
     stream->Open(build.ScratchPath(ComponentName(field, extension)),
@@ -22,13 +15,25 @@ void InitShapeSaver(BuildContext& build) {
   files.scratch = create_file(u".tmp");
   files.helping_cache = create_file(kHelpingCacheExt);
   files.helping_cache->WriteUInt32(field);
-  files.relationship = build.CreateComponent(ComponentName(field, kRelationshipExt));
-  for (uint32_t word : {kComponentVersion, 1u, field}) files.relationship->WriteUInt32(word);
   files.folder = build.folder;
   files.field_number = field;
   files.shape_block_size = build.options.shape_block_size;
   files.relationship_block_size = build.options.reverse_relationship_block_size;
   files.wide = build.options.wide;
+  return files;
+}
+
+void InitShapeSaver(BuildContext& build) {
+  const uint32_t field = build.FindField(u"Shape");
+  ShapeExtent extent;
+  const SCoordref* coordref;
+  if (!build.source->Rewind() || !build.source->GetExtent(&extent) ||
+      !build.source->GetSpatialReferenceDescription(&coordref)) {
+    throw CNotSupportedException();
+  }
+  ShapeSaverFiles files = CreateShapeFiles(build, field);
+  files.relationship = build.CreateComponent(ComponentName(field, kRelationshipExt));
+  for (uint32_t word : {kComponentVersion, 1u, field}) files.relationship->WriteUInt32(word);
 
   build.Trace(3, u"CGGShapeSaver::Init()\n");
   build.shape_saver = MakeEngineObject<CGGShapeSaver>();

@@ -12,7 +12,12 @@
 
 #include "index/writers/build_context.h"
 
+struct ShapeSaverFiles;
+
 void InitShapeSaver(BuildContext& build);
 void StoreShapes(BuildContext& build);
+
+// What a shape saver needs to write 7.shs, 7.ggh and 7.tmp, a scratch file; no 7.rel.
+ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field);
 
 #endif  // INDEX_WRITERS_SHAPES_STEP_H_

@@ -88,6 +88,8 @@ bool CCompoundFileFactory::OpenStorage() {
   return Done(opener_ ? opener_->OpenStorage(storage_.Out()) : E_FAIL) && storage_;
 }
 
+bool CCompoundFileFactory::Commit() { return Done(storage_ ? storage_->Commit() : E_FAIL); }
+
 bool CCompoundFileFactory::NewFile(CHndl<CSimpleFileI>* out) {
   if (!OpenStorage()) return false;
   *out = MakeEngineObject<CSubFile>(storage_);

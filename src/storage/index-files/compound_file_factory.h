@@ -14,6 +14,10 @@ class CCompoundFileFactory final : public EngineObject<CSimpleFileFactoryI> {
   // every file and goes with it; else it stays open as long as the factory.
   bool Init(IUnknown* object, bool close_after_open);
 
+  // Saves what was written. So does the last release, but it cannot report. All files are closed
+  // before, and the factory serves nothing afterwards.
+  bool Commit();
+
   bool NewFile(CHndl<CSimpleFileI>* out) override;
   bool ListFiles(std::vector<String>* names) override;  // nested storages too
   bool Exists(const char16_t* name) override;

@@ -16,8 +16,10 @@
 #include "interfaces/index/search/match_result.h"
 #include "interfaces/index/search/orimund_search.h"
 #include "interfaces/locators/completer.h"
+#include "platform/core/create.h"
 #include "platform/geometry/geometry.h"
 #include "storage/container_fixture.h"
+#include "storage/storage_file.h"
 
 namespace {
 
@@ -304,6 +306,54 @@ TEST(LargeResults, AreCutToTheAreaThatIsAskedFor) {
     // Shapes are kept in blocks of neighbours, which come as a whole.
     EXPECT_TRUE(key == 0 ? count == 10000 : count < 4000) << count;
   }
+}
+
+TEST_F(DataManager, ExtractsAnArea) {
+  const ComPtr<IDataManager> index = Open();
+  const String path = towns_.folder / u"extract.lox", scratch = towns_.folder / u"extract";
+  const auto target = MakeObject<StorageFile>(path, "wb");
+  const auto extract = [&](double x_min, double x_max, LE::IFileStorageOpener* storage,
+                           const char16_t* folder) {
+    const auto area = CreateObject<IEnvelope>(kEnvelopeClass);
+    if (x_min < x_max) area->SetBounds(x_min, 0, x_max, 90);
+    return index->ExtractIndex(area.Get(), storage, folder);
+  };
+  EXPECT_EQ(index->ExtractIndex(nullptr, target.Get(), scratch.c_str()), E_INVALIDARG);
+  EXPECT_EQ(extract(0, 180, nullptr, scratch.c_str()), E_INVALIDARG);
+  EXPECT_EQ(extract(0, 180, target.Get(), nullptr), E_INVALIDARG);
+  const auto nowhere = MakeObject<StorageFile>(towns_.folder / u"none/extract.lox", "wb");
+  EXPECT_EQ(extract(0, 180, nowhere.Get(), scratch.c_str()), E_FAIL);
+  EXPECT_EQ(extract(0.1, 0.2, target.Get(), scratch.c_str()), S_FALSE);
+  EXPECT_EQ(extract(0, 0, target.Get(), scratch.c_str()), HRESULT(0x80040219));  // an empty area
+
+  ASSERT_EQ(extract(0, 180, target.Get(), scratch.c_str()), S_OK);
+  const auto extracted = MakeObject<StorageFile>(path, "rb");
+  source_.storage = extracted.Get();
+  uint64_t count = 0;
+  EXPECT_EQ(Open()->GetStoredRecordCount(&count), S_OK);
+  EXPECT_EQ(count, 90);
+}
+
+TEST(ExtractIndex, ThreadsTakeTurns) {
+  TownIndex town({u"Name", u"People", u"Shape"}, MakeTowns(500));
+  town.Build({u"Name", u"People"}, {{u"Name", u"People"}});
+  const auto definition = MakeObject<TestDefinition>();
+  ComPtr<IDataManager> index;
+  ASSERT_EQ(CreateDataManager({definition.Get(), town.storage.Get()}, index.Out()), S_OK);
+  ComPtr<MemoryStorageOpener> targets[3];
+  std::vector<std::thread> threads;
+  for (auto& target : targets) {
+    target = MakeObject<MemoryStorageOpener>();
+    threads.emplace_back([&] {
+      const TempFolder folder;
+      const auto north = CreateObject<IEnvelope>(kEnvelopeClass);
+      north->SetBounds(-180, 0, 180, 90);
+      EXPECT_EQ(index->ExtractIndex(north.Get(), target.Get(), (folder / u"extract").c_str()),
+                S_OK);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_TRUE(targets[0]->files == targets[1]->files && targets[0]->files == targets[2]->files);
 }
 
 // ---- Words in memory ---------------------------------------------------------------------------

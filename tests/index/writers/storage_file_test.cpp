@@ -1,3 +1,5 @@
+#include "storage/storage_file.h"
+
 #include <gtest/gtest.h>
 
 #include "in_child.h"
@@ -6,27 +8,9 @@
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 #include "storage/index-files/compound_file_factory.h"
-#include "storage/locator/file_storage.h"
 #include "temp_folder.h"
 
 namespace {
-
-// The storage file of a locator.
-class StorageFile final : public ComObject<LE::IFileStorageOpener> {
- public:
-  StorageFile(String path, const char* mode) : path_(std::move(path)), mode_(mode) {}
-  HRESULT OpenStorage(LE::IFileStorage** out) override {
-    const auto storage = MakeObject<LE::FileStorage>();
-    const HRESULT hr = storage->Open(nullptr, nullptr, nullptr, path_.c_str(), mode_, 1 << 16);
-    if (Succeeded(hr)) *out = ComPtr<LE::IFileStorage>(storage).Detach();
-    return hr;
-  }
-  HRESULT GetStoragePath(const char16_t** out) override { return *out = path_.c_str(), S_OK; }
-
- private:
-  const String path_;
-  const char* const mode_;
-};
 
 CHndl<CSimpleFileFactoryI> OpenFiles(const String& path, const char* mode) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();

@@ -35,13 +35,6 @@ void SpatIndexBuilder::ShowMessage(uint32_t number, const String& name) const {
   tracker_->ShowMessage(Format(ModuleMessage(number), name).c_str());
 }
 
-uint32_t SpatIndexBuilder::FindStoredField(uint32_t data_field) const {
-  for (uint32_t field = 0; field < records_->GetFieldCount(); ++field) {
-    if (records_->GetDataFieldIndex(field) == data_field) return field;
-  }
-  throw CNotSupportedException();
-}
-
 // ---- Where the records lie ---------------------------------------------------------------------
 
 // Shapes are stored by neighbourhood, and each can only be decoded after those before it. Where
@@ -57,7 +50,7 @@ HRESULT SpatIndexBuilder::ReadShapeInfo() {
     ShowMessage(1188);
 
     const uint32_t count = records_->GetRecordCount(), quarter = count / 4;
-    const uint32_t field = FindStoredField(shapes_->GetShapeFieldNumber());
+    const uint32_t field = FindStoredField(*records_, shapes_->GetShapeFieldNumber());
     CTmpFileArray<UIntPair> records_by_shape;
     records_by_shape.Create(JoinPath(folder_, u"shape.tmp"));
     CProgressStepper progress(tracker_, quarter, count);
@@ -136,7 +129,7 @@ HRESULT SpatIndexBuilder::BuildFieldIndex(uint32_t field, const String& name,
     const uint32_t units = records_->GetRecordCount();
     if (places_.GetCount() == 0) return tracker_->Step(int64_t{2} * units);
     const SpatialGrid grid = MakeGrid(column_divisions, row_divisions);
-    const uint32_t stored_field = FindStoredField(field);
+    const uint32_t stored_field = FindStoredField(*records_, field);
     ShowMessage(1186, name);
     CTmpFileArray<CellEntry> entries;
     entries.Create(JoinPath(folder_, u"spandex.tmp"));

@@ -51,7 +51,6 @@ class SpatIndexBuilder {
   template <class Body>
   HRESULT Run(Body&& body);
   void ShowMessage(uint32_t number, const String& name = {}) const;
-  uint32_t FindStoredField(uint32_t data_field) const;
   void FindPlaces(const SpatialProjection& projection, CTmpFileArray<UIntPair>& records_by_shape,
                   uint32_t units);
   SpatialGrid MakeGrid(uint64_t column_divisions, uint64_t row_divisions);

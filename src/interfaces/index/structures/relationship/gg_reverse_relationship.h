@@ -32,4 +32,13 @@ struct CGGReverseRelationshipI : CGGMemoryConsumerI {
   ~CGGReverseRelationshipI() = default;
 };
 
+// Which of the fields holds the data field: 0xFFFFFFFF when none does.
+inline uint32_t FindStoredField(CGGReverseRelationshipI& values, uint32_t data_field) {
+  const uint32_t count = values.GetFieldCount();
+  for (uint32_t field = 0; field < count; ++field) {
+    if (values.GetDataFieldIndex(field) == data_field) return field;
+  }
+  return 0xFFFFFFFF;
+}
+
 #endif  // INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_REVERSE_RELATIONSHIP_H_

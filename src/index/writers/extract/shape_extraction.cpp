@@ -1,0 +1,149 @@
+#include "index/writers/extract/shape_extraction.h"
+
+#include "index/search/component_files.h"
+#include "index/search/gg_data_manager.h"
+#include "index/structures/component.h"
+#include "index/structures/shape/coordref_wrp.h"
+#include "index/structures/shape/primitive_shape_wrp.h"
+#include "index/writers/relationship_file.h"
+#include "index/writers/shape/gg_shape_saver.h"
+#include "index/writers/shapes_step.h"
+#include "module/util/shape_conversion.h"
+#include "platform/geometry/geometry.h"
+#include "platform/system/files.h"
+#include "storage/sort/external_sort.h"
+
+namespace {
+
+// Of the shape saver. Deleted with the object.
+struct ScratchFile {
+  ~ScratchFile() { DeleteFile(path); }
+  const String path;
+};
+
+// A geometry beside shapes of a storage, whose coordinates it has.
+class Selection {
+ public:
+  Selection(IGeometry* geometry, const SCoordref& coordref)
+      : relation_(ComPtr<IGeometry>(geometry).As<IRelation>()),
+        coordref_(MakeObject<CoordrefWrp>(coordref)) {
+    ComPtr<IEnvelope> envelope;
+    Require(relation_ && Succeeded(geometry->GetEnvelope(envelope.Out())) &&
+            Succeeded(envelope->GetBounds(&box_.x_min, &box_.y_min, &box_.x_max, &box_.y_max)) &&
+            Succeeded(CopySpatialReference(coordref_.Get(), reference_.Out())));
+  }
+
+  const XYExtent& GetBox() const { return box_; }
+  bool Touches(const SShapeData& shape) const {
+    ComPtr<IPrimitiveShape> primitive;
+    ComPtr<IGeometry> geometry;
+    VARIANT_BOOL is_disjoint = VARIANT_TRUE;
+    Require(Succeeded(PrimitiveShapeWrp::CreateInstance(shape, coordref_.Get(), primitive.Out())) &&
+            Succeeded(ShapeConversion::ToFrameworkGeometry(primitive.Get(), reference_.Get(),
+                                                           geometry.Out())) &&
+            Succeeded(relation_->IsDisjoint(geometry.Get(), &is_disjoint)));
+    return !is_disjoint;
+  }
+
+ private:
+  const ComPtr<IRelation> relation_;
+  const ComPtr<ICoordref> coordref_;
+  ComPtr<ISpatialReference> reference_;
+  XYExtent box_;
+};
+
+// Hands the shapes in the selection to the saver. Of the others only those are looked at that lie
+// in one block with some near it.
+Renumbering SelectShapes(const BuildContext& build, CGGShapeStorageI& shapes,
+                         const Selection& selection, CGGShapeSaver& saver) {
+  std::vector<uint32_t> is_near;
+  Require(shapes.GetBlocksInExtent(selection.GetBox(), &is_near));
+  Renumbering selected(shapes.GetShapeCount());
+  CProgressStepper progress(build.tracker, 400, shapes.GetShapeCount());
+  SShapeData shape;
+  uint32_t id = 0;
+  for (uint32_t block = 0; block < is_near.size(); ++block) {
+    const uint32_t end = id + shapes.GetBlockShapeCount(block);
+    if (!is_near[block]) id = end;
+    for (; id < end; ++id) {
+      Require(shapes.GetShapeData(id, &shape));
+      if (selection.Touches(shape)) {
+        selected.Keep(id);
+        Require(saver.AddShape(shape));
+      }
+      progress.Tick();
+    }
+  }
+  selected.Finish();
+  return selected;
+}
+
+// Fills `shapes` with {place of the shape among those selected, record of the extract}.
+Renumbering SelectRecords(const BuildContext& build, CGGReverseRelationshipI& values,
+                          uint32_t shape_field, const Renumbering& selected,
+                          CTmpFileArray<UIntPair>& shapes) {
+  const uint32_t column = FindStoredField(values, shape_field);
+  Renumbering records(values.GetRecordCount());
+  CProgressStepper progress(build.tracker, 100, records.GetSize());
+  uint32_t next = 0;
+  for (uint32_t record = 0; record < records.GetSize(); ++record) {
+    uint32_t shape;
+    Require(values.GetUInt32(record, column, &shape));
+    if (const uint32_t place = selected[shape]; place != kNoId) {
+      records.Keep(record);
+      shapes.Append({place, next++});
+    }
+    progress.Tick();
+  }
+  records.Finish();
+  return records;
+}
+
+// Puts the numbers that the saver gave the shapes in place of their places.
+void RenumberShapes(const BuildContext& build, uint32_t shape_field,
+                    CTmpFileArray<UIntPair>& shapes) {
+  ExternalSort(shapes, CompareUIntPairLess(), build.tracker, 50);
+  build.Reload();
+  CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> numbers;
+  Require(build.index->GetHelpingCache(shape_field, &numbers));
+  for (uint64_t i = 0; i < shapes.GetCount(); ++i) {
+    const UIntPair item = shapes.At(i);
+    shapes.Set(i, {numbers->GetAt(item.first), item.second});
+  }
+}
+
+void StoreRecordsOfShapes(const BuildContext& build, uint32_t shape_field, uint32_t shape_count,
+                          CTmpFileArray<UIntPair>& shapes) {
+  ExternalSort(shapes, CompareUIntPairLess(), build.tracker, 50);
+  IdLists records(build.ScratchPath(u"l1rel.la"));
+  for (uint64_t i = 0; i < shapes.GetCount(); ++i) {
+    const UIntPair item = shapes.At(i);
+    records.Add(item.first, item.second);
+  }
+  StoreRelationship(build, ComponentName(shape_field, kRelationshipExt), {shape_field}, records,
+                    shape_count, 50);
+}
+
+}  // namespace
+
+bool ExtractShapes(BuildContext& build, CGGShapeStorageI& from, CGGReverseRelationshipI& values,
+                   IGeometry* selection, Renumbering* records, CTmpFileArray<UIntPair>* shapes) {
+  const SCoordref* coordref;
+  Require(from.GetCoordref(&coordref));
+  const uint32_t field = from.GetShapeFieldNumber();
+  const ScratchFile scratch_files[] = {{build.ScratchPath(ComponentName(field, u".tmp"))},
+                                       {build.ScratchPath(ComponentName(field, kHelpingCacheExt))}};
+  const auto saver = MakeEngineObject<CGGShapeSaver>();
+  Require(saver->Init(from.GetAxes(), *coordref, CreateShapeFiles(build, field)));
+  const Renumbering selected = SelectShapes(build, from, Selection(selection, *coordref), *saver);
+  if (selected.GetCount() == 0) return false;
+  Require(saver->Store(build.tracker, 300) && saver->Close());
+
+  shapes->Create(build.ScratchPath(u"shpidmap.la"));
+  *records = SelectRecords(build, values, field, selected, *shapes);
+  RenumberShapes(build, field, *shapes);
+  StoreRecordsOfShapes(build, field, saver->GetShapeCount(), *shapes);
+  const auto by_record = [](const UIntPair& a, const UIntPair& b) { return a.second < b.second; };
+  ExternalSort(*shapes, by_record, build.tracker, 50);
+  return true;
+}
