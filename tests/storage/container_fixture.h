@@ -18,6 +18,7 @@ inline std::string FileBytes(const String& path) {
 }
 
 inline void WriteBytes(const String& path, std::string_view bytes) {
+  DeleteFile(path);  // many systems write a file to the disk at once when it replaces its own bytes
   std::ofstream(NativePath(path), std::ios::binary) << bytes;
 }
 
