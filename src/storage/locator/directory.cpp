@@ -1,6 +1,7 @@
 #include "storage/locator/directory.h"
 
 #include <limits>
+#include <utility>
 
 #include "storage/locator/image.h"
 
@@ -25,17 +26,16 @@ void Directory::Load(std::string_view image) {
     Damaged();
   }
 
-  std::vector<int32_t> first(item_count);
-  items.resize(item_count);
+  std::vector<std::pair<int32_t, int32_t>> ends(item_count);  // first and last segment
+  items.assign(item_count, {});
   for (int32_t i = 0; i < item_count; ++i) {
     Item& item = items[i];
     item.length = in.ReadNumber<int64_t>();
-    first[i] = in.ReadNumber<int32_t>();
-    const int32_t last = in.ReadNumber<int32_t>();
+    ends[i].first = in.ReadNumber<int32_t>();
+    ends[i].second = in.ReadNumber<int32_t>();
     item.name = names.Add(in.ReadName(kLongestName));
     item.is_storage = in.ReadNumber<uint32_t>() != 0;
     if (item.length < 0 || item.length == std::numeric_limits<int64_t>::max()) Damaged();
-    if (segmented && last >= segment_count) Damaged();
   }
   if (!segmented) return;
 
@@ -55,12 +55,13 @@ void Directory::Load(std::string_view image) {
     return segments[segment];
   };
   for (int32_t i = 0; i < item_count; ++i) {
-    for (int32_t at = first[i]; at >= 0; at = segments[at].next) {
+    for (int32_t at = ends[i].first; at >= 0; at = segments[at].next) {
       const uint32_t length = take(at).length;
       const uint32_t full = segment_size;
       if (length > full || (length < full && segments[at].next >= 0)) Damaged();
       items[i].segments.push_back(at);
     }
+    if (!items[i].segments.empty() && items[i].segments.back() != ends[i].second) Damaged();
   }
   for (int32_t at = first_free; at >= 0;) at = take(at).next;
 }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
-#include <unordered_set>
+#include <utility>
 
 #include "storage/locator/storage_files.h"
 
@@ -35,9 +35,18 @@ HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const cha
       writable_ = true;
       return SaveDirectory();
     }
-    Check(LoadDirectory());
-    CheckPlaces();
-    writable_ = !reads;  // only now: a directory that cannot be read is never written
+    LoadSound();
+    if (!reads) {
+      if (second_page_) {  // what is written now covers the place where the link was found
+        WriteAt(kPage, &*second_page_, kLink);
+        file_.Flush();
+      }
+      kept_.resize(directory_.segments.size());
+      for (const Directory::Item& item : directory_.items) {
+        for (const int32_t segment : item.segments) kept_[segment] = true;
+      }
+    }
+    is_update_ = writable_ = !reads;  // only now: a directory that cannot be read is never written
     return S_OK;
   });
 }
@@ -46,6 +55,9 @@ HRESULT FileStorage::Commit() {
   if (!writable_) {
     file_.Abort();
     return S_OK;
+  }
+  for (const int32_t segment : std::exchange(replaced_, {})) {
+    directory_.segments[segment].next = std::exchange(directory_.first_free, segment);
   }
   const HRESULT saved = SaveDirectory();
   const HRESULT closed = Guard([&] { file_.Close(); });
@@ -86,60 +98,108 @@ HRESULT FileStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length
   if (!writable_ || !file_.IsOpen()) return E_UNEXPECTED;
   return Guard([&] {
     Directory::Item& item = ItemAt(id);
-    const int64_t behind = int64_t{directory_.segment_size} * item.segments.size();
-    if (item.cursor == behind) AddSegment(&item);
+    const uint32_t size = directory_.segment_size;
+    if (item.cursor % size == 0) {
+      const size_t index = item.cursor / size;
+      const bool is_new = index == item.segments.size();
+      if (is_new ||
+          (length == size && index < item.segments.size() && IsKept(item.segments[index]))) {
+        PutSegment(&item, index);
+      }
+    }
     const Stretch stretch = Locate(item, item.cursor);
     if (length > stretch.length) return E_FAIL;
-    file_.Seek(stretch.offset, CFile::kBegin);
-    file_.Write(bytes, length);
+    WriteAt(stretch.offset, bytes, length);
     item.cursor += length;
     return S_OK;
   });
 }
 
-// A free segment, cut to size, or a new one at the end of the file. This class frees none; those
-// that it finds in a file are used first, but for those too short to be filled.
-void FileStorage::AddSegment(Directory::Item* item) {
+// Until Commit the directory in the file leads to it.
+bool FileStorage::IsKept(int32_t segment) const {
+  return static_cast<size_t>(segment) < kept_.size() && kept_[segment];
+}
+
+// Another segment in the place of the item's `index`-th one, or behind the last.
+void FileStorage::PutSegment(Directory::Item* item, size_t index) {
+  const int32_t added = TakeSegment();
+  std::vector<Directory::Segment>& segments = directory_.segments;
+  std::vector<int32_t>& chain = item->segments;
+  if (index == chain.size()) {
+    chain.push_back(added);
+  } else {
+    replaced_.push_back(chain[index]);
+    segments[added].next = segments[chain[index]].next;
+    chain[index] = added;
+  }
+  if (index > 0) segments[chain[index - 1]].next = added;
+}
+
+// A free segment, cut to size, or a new one at the end of the file. Free ones that are too short to
+// be filled stay free.
+int32_t FileStorage::TakeSegment() {
   std::vector<Directory::Segment>& segments = directory_.segments;
   const uint32_t size = directory_.segment_size;
   int32_t* link = &directory_.first_free;
   while (*link >= 0 && segments[*link].length < size) link = &segments[*link].next;
-  int32_t added = *link;
-  if (added < 0) {
-    added = static_cast<int32_t>(segments.size());
+  const int32_t taken = *link;
+  if (taken < 0) {
     segments.push_back({-1, end_, size});
     end_ += size;
-  } else {
-    Directory::Segment& free = segments[added];
-    *link = free.next;
-    free.next = -1;
-    if (free.length > size) {
-      const Directory::Segment rest{directory_.first_free, free.offset + size, free.length - size};
-      free.length = size;
-      directory_.first_free = static_cast<int32_t>(segments.size());
-      segments.push_back(rest);
-    }
+    return static_cast<int32_t>(segments.size() - 1);
   }
-  if (!item->segments.empty()) segments[item->segments.back()].next = added;
-  item->segments.push_back(added);
+  Directory::Segment& free = segments[taken];
+  *link = free.next;
+  free.next = -1;
+  if (free.length > size) {
+    const Directory::Segment rest{directory_.first_free, free.offset + size, free.length - size};
+    free.length = size;
+    directory_.first_free = static_cast<int32_t>(segments.size());
+    segments.push_back(rest);
+  }
+  return taken;
 }
 
 // ---- The directory -----------------------------------------------------------------------------
+
+// Page 0 reaches the file in two parts, and a process can end between them: then its link is that
+// of the other directory. A change of the link leaves both at the end of the file.
+void FileStorage::LoadSound() {
+  const auto load = [&] {
+    return Guard([&] {
+      Check(LoadDirectory());
+      CheckPlaces();
+    });
+  };
+  const HRESULT loaded = load();
+  if (Succeeded(loaded)) return;
+  int64_t links[2];
+  const uint64_t size = file_.GetLength();
+  if (size >= sizeof(links) &&
+      file_.ReadAt(size - sizeof(links), links, sizeof(links)) == sizeof(links)) {
+    for (const int64_t link : links) {
+      second_page_ = link;
+      if (Succeeded(load())) return;
+    }
+  }
+  throw StatusError{loaded};
+}
 
 HRESULT FileStorage::ReadDirectory(IMemFile** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
     const auto image = MakeObject<MemFile>();
-    std::unordered_set<int64_t> seen;  // a damaged link may lead back
+    uint64_t left = file_.GetLength() / (kPage + kLink);  // a damaged link may lead back
     std::vector<int64_t> pages;
     for (int64_t next = 0; next >= 0;) {
       uint8_t page[kPage + kLink];
-      if (!seen.insert(next).second) return E_FAIL;
+      if (left-- == 0) return E_FAIL;
       if (file_.ReadAt(next, page, sizeof(page)) != sizeof(page)) return E_FAIL;
       Check(image->Write(page, 1, kPage));
       pages.push_back(next);
       std::memcpy(&next, page + kPage, kLink);
+      if (pages.size() == 1 && second_page_) next = *second_page_;
     }
     pages_ = std::move(pages);
     *out = ComPtr<IMemFile>(image).Detach();
@@ -147,30 +207,55 @@ HRESULT FileStorage::ReadDirectory(IMemFile** out) {
   });
 }
 
-// Page 0 comes last and finds all on the disk that it leads to: until then the file has its old
-// directory, or none of the new items when it is new.
+// Page 0 comes last and finds all on the disk that it leads to. The pages of the old directory are
+// left alone for that long, so the others get new places unless they have not changed.
 HRESULT FileStorage::WriteDirectory(const void* image, uint32_t length) {
   if (!image) return E_POINTER;
   if (!writable_ || !file_.IsOpen()) return E_UNEXPECTED;
   if (length == 0) return S_OK;
   return Guard([&] {
     const size_t count = (uint64_t{length} + kPage - 1) / kPage;
-    // The first new page lies 8 bytes behind the end, the others follow it closely.
-    if (pages_.size() < count) end_ += kLink;
-    for (; pages_.size() < count; end_ += kPage + kLink) pages_.push_back(end_);
-    for (size_t i = count; i-- > 0;) {
-      uint8_t page[kPage + kLink] = {};
-      const size_t start = i * kPage;
-      std::memcpy(page, static_cast<const uint8_t*>(image) + start,
-                  std::min<size_t>(kPage, length - start));
-      const int64_t next = i + 1 < count ? pages_[i + 1] : -1;
+    std::vector<int64_t> pages = pages_;
+    pages.resize(count, -1);
+    const auto link_of = [](const std::vector<int64_t>& pages, size_t i) {
+      return i + 1 < pages.size() ? pages[i + 1] : -1;
+    };
+    uint8_t page[kPage + kLink], old[kPage + kLink];
+    const auto make_page = [&](size_t i) {
+      const size_t start = i * kPage, used = std::min<size_t>(kPage, length - start);
+      std::memcpy(page, static_cast<const uint8_t*>(image) + start, used);
+      std::memset(page + used, 0, kPage - used);
+      const int64_t next = link_of(pages, i);
       std::memcpy(page + kPage, &next, kLink);
+    };
+    // Each page names the place of the next, so it moves when that one does.
+    size_t moved = count - 1;  // the last page that does; 0 for none
+    for (; moved > 0 && pages[moved] >= 0; --moved) {
+      make_page(moved);
+      if (file_.ReadAt(pages[moved], old, sizeof(old)) != sizeof(old)) break;
+      if (std::memcmp(old, page, sizeof(old)) != 0) break;
+    }
+    // The first new page lies 8 bytes behind the end, the others follow it closely.
+    if (moved > 0) end_ += kLink;
+    for (size_t i = 1; i <= moved; ++i, end_ += kPage + kLink) pages[i] = end_;
+    const int64_t links[] = {link_of(pages_, 0), link_of(pages, 0)};
+    if (is_update_ && links[0] != links[1]) {
+      WriteAt(end_, links, sizeof(links));
+      end_ += sizeof(links);
+    }
+    for (size_t i = moved + 1; i-- > 0;) {
+      make_page(i);
       if (i == 0) file_.Flush();
-      file_.Seek(pages_[i], CFile::kBegin);
-      file_.Write(page, sizeof(page));
+      WriteAt(pages[i], page, sizeof(page));
     }
     file_.Flush();
+    pages_ = std::move(pages);
   });
+}
+
+void FileStorage::WriteAt(int64_t offset, const void* bytes, uint32_t count) {
+  file_.Seek(offset, CFile::kBegin);
+  file_.Write(bytes, count);
 }
 
 // A damaged offset mixes up the items: no two things may lie in one place.

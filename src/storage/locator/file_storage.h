@@ -13,12 +13,15 @@
 //   then       segments and further pages in the order in which they were needed. A segment holds
 //              bytes of one item and is full but for zeros behind the item's end.
 //
-// Space is never given back: an item written anew takes its old segments and more at the end.
+// The file never shrinks. What is written anew in an existing storage goes to other segments; the
+// old ones are free after Commit, for the next one who writes.
 //
-// While a storage is written, nobody else opens the file. Until Commit the file keeps the directory
-// that it had, and so its old items but for those written anew.
+// While a storage is written, nobody else opens the file. Whenever the process ends, the file has
+// the items of the last Commit.
 #ifndef STORAGE_LOCATOR_FILE_STORAGE_H_
 #define STORAGE_LOCATOR_FILE_STORAGE_H_
+
+#include <optional>
 
 #include "platform/system/files.h"
 #include "storage/locator/ftbl_storage.h"
@@ -49,12 +52,20 @@ class FileStorage final : public FTblStorage {
     uint32_t length = 0;
   };
   Stretch Locate(const Directory::Item& item, int64_t place) const;
-  void AddSegment(Directory::Item* item);
+  bool IsKept(int32_t segment) const;
+  void PutSegment(Directory::Item* item, size_t index);
+  int32_t TakeSegment();
+  void LoadSound();
   void CheckPlaces();
+  void WriteAt(int64_t offset, const void* bytes, uint32_t count);
 
   CFile file_;
-  std::vector<int64_t> pages_;  // where the directory's pages lie
-  int64_t end_ = 0;             // of all that the file holds or is promised to hold
+  std::vector<int64_t> pages_;          // where the directory's pages lie
+  int64_t end_ = 0;                     // of all that the file holds or is promised to hold
+  std::optional<int64_t> second_page_;  // where it lies, when page 0 says it wrong
+  bool is_update_ = false;              // there are old items to keep until Commit
+  std::vector<bool> kept_;              // their segments
+  std::vector<int32_t> replaced_;       // those of them that no item needs any more
 };
 
 }  // namespace LE

@@ -218,6 +218,7 @@ HRESULT FTblStorage::LoadDirectory() {
     uint32_t size;
     Check(image->GetBuffer(&bytes, &size));
     directory_.Load({reinterpret_cast<const char*>(bytes), size});
+    numbers_.clear();
     int32_t id = 0;
     for (const Directory::Item& item : directory_.items) numbers_.try_emplace(item.name, id++);
   });
@@ -226,6 +227,7 @@ HRESULT FTblStorage::LoadDirectory() {
 HRESULT FTblStorage::SaveDirectory() {
   return Guard([&] {
     const std::string image = directory_.Save();
+    if (image.size() > std::numeric_limits<int32_t>::max()) return E_FAIL;  // would not be read
     return WriteDirectory(image.data(), static_cast<uint32_t>(image.size()));
   });
 }

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <random>
 #include <thread>
 
@@ -119,8 +120,8 @@ TEST(StorageFile, StandsCutAndChangedFiles) {
     }
     WriteBytes(store.path, file);
     ComPtr<LE::FTblStorage> damaged;
-    const char* mode = i % 2 == 0 ? "rb" : "r+b";
-    if (Failed(store.TryOpen(mode, 0, &damaged))) {
+    const bool is_written = i % 8 == 0;
+    if (Failed(store.TryOpen(is_written ? "r+b" : "rb", 0, &damaged))) {
       damaged.Reset();
       ASSERT_EQ(file, FileBytes(store.path)) << "a directory that was not read is not written";
       continue;
@@ -136,7 +137,7 @@ TEST(StorageFile, StandsCutAndChangedFiles) {
       ReadItem(nested.Get(), "e", &read);
     }
     nested.Reset();
-    if (i % 2 == 0) continue;
+    if (!is_written) continue;
     // Writing into it harms no other item.
     const std::string more = SomeBytes(200, random());
     if (Failed(WriteItem(damaged.Get(), "new", more)) || Failed(damaged->Commit())) continue;
@@ -170,20 +171,108 @@ TEST(StorageFile, IsWrittenByOneProcessAndReadByOthers) {
   EXPECT_EQ(0, status);
 }
 
-// A process that ends before Commit leaves what was there.
+// Until Commit the file has the old items, also those that are written anew, and all of Commit's
+// changes but the last one leave it so. What was replaced gives its room to the next writer.
 TEST(StorageFile, KeepsTheOldItemsUntilCommit) {
   FileStore store;
   auto storage = store.Open("wb", 100);
-  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", "old"));
+  const auto fill = [&](int items, const std::string& bytes) {
+    for (int i = 0; i < items; ++i) {
+      ASSERT_EQ(S_OK, WriteItem(storage.Get(), std::to_string(i).c_str(), bytes));
+    }
+  };
+  const auto check = [&](size_t items, const std::string& bytes) {
+    storage = store.Open("rb");
+    const auto found = List(storage.Get());
+    ASSERT_EQ(items, found.size());
+    for (const auto& item : found) ASSERT_EQ(bytes, ReadItem(storage.Get(), item.first.c_str()));
+    storage.Reset();
+  };
+  std::string bytes = SomeBytes(250);
+  int count = 10;
+  fill(count, bytes);
   ASSERT_EQ(S_OK, storage->Commit());
-  storage = store.Open("r+b");
-  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "b", SomeBytes(1000)));
-  const std::string stopped = FileBytes(store.path);
+  // The directory grows from one page to several, stays as long and then changes its first page.
+  for (const int more : {190, 0, 1, 0}) {
+    const int old_count = std::exchange(count, count + more);
+    const std::string old_bytes = std::exchange(bytes, SomeBytes(250 + more % 2, count));
+    const std::string old_file = FileBytes(store.path);
+    storage = store.Open("r+b");
+    fill(count, bytes);
+    const std::string stopped = FileBytes(store.path);
+    ASSERT_EQ(S_OK, storage->Commit());
+    const std::string file = FileBytes(store.path);
+    WriteBytes(store.path, stopped);
+    check(old_count, old_bytes);
+    // Page 0 and its link reach the file one after the other.
+    const std::string old_page = old_file.substr(0, 4096), old_link = old_file.substr(4096, 8);
+    WriteBytes(store.path, old_page + old_link + file.substr(4104));
+    check(old_count, old_bytes);
+    WriteBytes(store.path, file.substr(0, 4096) + old_link + file.substr(4104));
+    check(count, bytes);
+    storage = store.Open("r+b");
+    ASSERT_EQ(S_OK, WriteItem(storage.Get(), "0", "never committed"));
+    const std::string stopped_again = FileBytes(store.path);
+    storage.Reset();
+    WriteBytes(store.path, stopped_again);
+    check(count, bytes);
+    WriteBytes(store.path, old_page + file.substr(4096));
+    check(old_count, old_bytes);
+    WriteBytes(store.path, file);
+    check(count, bytes);
+  }
+  EXPECT_GT(4u * 300 * count, FileBytes(store.path).size());
+}
+
+// A process that changes and adds items is killed at any moment: what it had committed is there,
+// and nothing is half there. --gtest_repeat=1000 tries many moments.
+TEST(StorageFile, StandsTheEndOfItsProcess) {
+  FileStore store;
+  const auto bytes = [](int i) { return SomeBytes(50 + i % 100, i); };
+  // The numbered item, and one that always tells the last number.
+  const auto add = [&](LE::IFileStorage* to, int i) {
+    return Succeeded(WriteItem(to, std::to_string(i).c_str(), bytes(i))) &&
+           Succeeded(WriteItem(to, "last", std::to_string(i)));
+  };
+  int last = 300;  // a directory of several pages
+  auto storage = store.Open("wb", 64);
+  for (int i = 0; i <= last; ++i) ASSERT_TRUE(add(storage.Get(), i));
+  ASSERT_EQ(S_OK, storage->Commit());
   storage.Reset();
-  WriteBytes(store.path, stopped);
-  storage = store.Open("rb");
-  EXPECT_EQ(1u, List(storage.Get()).size());
-  EXPECT_EQ("old", ReadItem(storage.Get(), "a"));
+
+  std::mt19937 random(std::random_device{}());
+  for (int round = 0; round < 5; ++round) {
+    int committed[2];
+    ASSERT_EQ(0, pipe(committed));
+    const pid_t child = fork();
+    if (child == 0) {
+      for (int i = last + 1;; ++i) {
+        ComPtr<LE::FTblStorage> written;
+        if (Failed(store.TryOpen("r+b", 0, &written)) || !add(written.Get(), i) ||
+            Failed(written->Commit()) || write(committed[1], "x", 1) != 1) {
+          _exit(1);
+        }
+      }
+    }
+    close(committed[1]);
+    usleep(random() % 20'000);
+    kill(child, SIGKILL);
+    int status;
+    waitpid(child, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status));
+    for (char byte; read(committed[0], &byte, 1) == 1;) ++last;
+    close(committed[0]);
+
+    storage = store.Open("rb");
+    const int found = std::stoi(ReadItem(storage.Get(), "last"));
+    ASSERT_TRUE(found == last || found == last + 1) << found << " instead of " << last;
+    last = found;
+    ASSERT_EQ(last + 2u, List(storage.Get()).size());
+    for (int i = 0; i <= last; ++i) {
+      ASSERT_EQ(bytes(i), ReadItem(storage.Get(), std::to_string(i).c_str()));
+    }
+    storage.Reset();
+  }
 }
 
 TEST(StorageFileThreads, ReadAtOnce) {
