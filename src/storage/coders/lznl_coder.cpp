@@ -168,11 +168,14 @@ void CLZNLDecoder::Decode(String& buffer, CCompStream& stream) const {
 
   buffer.clear();
   uint8_t* bytes = nullptr;
+  constexpr uint64_t kRoom = 1 << 16;
   uint32_t done = 0, room = 0;
   // The size is only believed as far as bytes come.
   auto make_room = [&](uint32_t more) {
     if (more > size - done) throw CArchiveException();
-    while (room - done < more) room = std::min(size, std::max(2 * room, 0x10000u));
+    while (room - done < more) {
+      room = static_cast<uint32_t>(std::min<uint64_t>(size, std::max(uint64_t{room} * 2, kRoom)));
+    }
     buffer.resize(room / 2);
     bytes = reinterpret_cast<uint8_t*>(buffer.data());
   };
@@ -186,7 +189,7 @@ void CLZNLDecoder::Decode(String& buffer, CCompStream& stream) const {
     const uint32_t distance = distances.Decode(window);
     if (distance == 0) break;
     const uint32_t length = lengths.Decode(window);
-    if (distance > done) throw CArchiveException();
+    if (distance > done || length > CLZNLCoder::kMaxMatch) throw CArchiveException();
     if (length > room - done) make_room(length);
     const uint8_t* from = bytes + done - distance;
     uint8_t* to = bytes + done;

@@ -180,9 +180,9 @@ TEST(LZNLCoder, RefusesTokensThatBreakTheirBounds) {
     uint32_t size, distance, length;
     bool sound;
   };
-  for (const Case& c :
-       {Case{4, 1, 3, true}, Case{4, 2, 3, false}, Case{4, 1, 4, false}, Case{6, 1, 3, false},
-        Case{3, 1, 2, false}, Case{4, 1, 0xFFFFFFFF, false}}) {
+  for (const Case& c : {Case{4, 1, 3, true}, Case{4, 2, 3, false}, Case{4, 1, 4, false},
+                        Case{6, 1, 3, false}, Case{3, 1, 2, false}, Case{4, 1, 0xFFFFFFFF, false},
+                        Case{0xFFFFFFFE, 1, 0xC0000000, false}}) {
     String buffer;
     auto decode = [&](CCompStream& in) { QBIndex::CLZNLDecoder().Decode(buffer, in); };
     if (c.sound) {
