@@ -27,8 +27,9 @@ constexpr int32_t kKilobyte = 1024;
 constexpr int32_t kUsualSegmentKilobytes = 256;
 constexpr int32_t kMostSegmentKilobytes = 1024;
 constexpr uint64_t kCopiedAtOnce = 262144;  // bytes
-// Nested storages can hold each other in a damaged file.
+// Nested storages can hold each other in a damaged file, and two of them the same one.
 constexpr int kDeepest = 64;
+constexpr int kMostItems = 100'000;
 
 const char* ModeText(StorageMode mode) {
   switch (mode) {
@@ -325,16 +326,17 @@ void ForEachItem(LE::IFileStorage* storage, Visit visit) {
   Check(hr);
 }
 
-uint64_t SizeOf(LE::IFileStorage* storage, int depth) {
+uint64_t SizeOf(LE::IFileStorage* storage, int depth, int* items) {
   if (depth > kDeepest) throw StatusError{E_FAIL};
   uint64_t total = 0;
   ForEachItem(storage, [&](int32_t kind, uint64_t size, const char* name) {
+    if (++*items > kMostItems) throw StatusError{E_FAIL};
     if (kind == LE::IFileStorage::kFile) {
       total += size;
     } else if (kind == LE::IFileStorage::kStorage) {
       ComPtr<LE::IFileStorage> nested;
       Check(storage->OpenStorage(name, "rb", nested.Out()));
-      total += SizeOf(nested.Get(), depth + 1);
+      total += SizeOf(nested.Get(), depth + 1, items);
     } else {
       throw StatusError{E_FAIL};
     }
@@ -370,7 +372,8 @@ HRESULT GetStorageSize(LE::IFileStorage* storage, uint64_t* out) {
   if (!out) return E_POINTER;
   *out = 0;
   if (!storage) return E_INVALIDARG;
-  return Guard([&] { *out = SizeOf(storage, 0); });
+  int items = 0;
+  return Guard([&] { *out = SizeOf(storage, 0, &items); });
 }
 
 HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target) {

@@ -9,6 +9,7 @@
 #include "platform/core/values.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
+#include "storage/container_fixture.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/stores.h"
 
@@ -269,6 +270,31 @@ TEST(CopyStorage, EndsForStoragesInThemselves) {
   uint64_t size;
   EXPECT_EQ(E_FAIL, GetStorageSize(storage.Get(), &size));
   EXPECT_EQ(E_FAIL, CopyStorageWithProgress(storage.Get(), storage.Get(), nullptr));
+}
+
+// There, too, each storage of a chain may hold the next one twice.
+TEST(CopyStorage, EndsForStoragesHeldTwice) {
+  FileStore store;
+  auto storage = store.Open("wb", 100);
+  std::vector<ComPtr<IFileStorage>> chain(40);
+  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", chain[0].Out()));
+  for (size_t i = 1; i < chain.size(); ++i) {
+    ComPtr<IFileStorage> other;
+    ASSERT_EQ(S_OK, chain[i - 1]->OpenStorage("a", "wb", chain[i].Out()));
+    ASSERT_EQ(S_OK, chain[i - 1]->OpenStorage("b", "wb", other.Out()));
+  }
+  while (!chain.empty()) chain.pop_back();
+  ASSERT_EQ(S_OK, storage->Commit());
+  std::string bytes = FileBytes(store.path);
+  const std::string table("\2\0\0\0a\0", 6);
+  int tables = 0;
+  for (size_t at = 0; (at = bytes.find(table, at)) != bytes.npos; at += 16, ++tables) {
+    bytes.replace(at + 12, 4, bytes, at + 6, 4);
+  }
+  EXPECT_EQ(39, tables);
+  WriteBytes(store.path, bytes);
+  uint64_t size;
+  EXPECT_EQ(E_FAIL, GetStorageSize(store.Open("rb").Get(), &size));
 }
 
 }  // namespace
