@@ -37,7 +37,8 @@ CRunSorter::CRunSorter(CTmpFileBlocks& array, const CHndl<CTrackCancelI>& tracke
 
   run_size_ = WholeRecords(std::min(memory_size_ / memory_share, kMaxRun));
   const uint64_t runs = DivideUp(file_size_, run_size_);
-  max_sources_ = memory_size_ / std::min(kMinBuffer, array.GetBlockSize()) - 1;
+  const uint64_t buffer = std::min(kMinBuffer, array.GetBlockSize());
+  max_sources_ = memory_size_ / std::max<uint64_t>(buffer, record_size_) - 1;
   max_sources_ = std::max<uint64_t>(max_sources_, 2);
   for (uint64_t left = runs; left > 1; left = DivideUp(left, max_sources_)) {
     size_to_merge_ += file_size_;

@@ -108,24 +108,25 @@ TEST(ExternalSort, LeavesEachTupleOnce) {
   TempFolder folder;
   std::mt19937 random(1);
   CTmpFileRecordArray array;
-  for (const uint32_t words : {2, 3, 7}) {
-    for (const uint32_t count : {0, 1, 1000}) {
-      std::set<std::vector<uint32_t>> plain;
-      array.Create(folder / u"l2d.la", words, 3);
-      for (uint32_t i = 0; i < count; ++i) {
-        std::vector<uint32_t> tuple(words, 7);
-        tuple.front() = random() % 10;
-        tuple.back() = ~static_cast<uint32_t>(random() % 30);
-        array.Append(tuple.data());
-        plain.insert(tuple);
-      }
-      ExternalSortL2Keys(array);
-      RemoveDuplicateRecords(array);
-      ASSERT_EQ(plain.size(), array.GetCount());
-      uint64_t i = 0;
-      for (const auto& tuple : plain) {
-        ASSERT_TRUE(CompareUIntArraysEqual(tuple.data(), array.At(i++), words));
-      }
+  struct {
+    uint32_t words, count, shift;
+  } cases[] = {{2, 0, 3}, {3, 1, 3}, {2, 1000, 3}, {3, 1000, 3}, {7, 1000, 3}, {20000, 60, 1}};
+  for (const auto& [words, count, shift] : cases) {
+    std::set<std::vector<uint32_t>> plain;
+    array.Create(folder / u"l2d.la", words, shift);
+    for (uint32_t i = 0; i < count; ++i) {
+      std::vector<uint32_t> tuple(words, 7);
+      tuple.front() = random() % 10;
+      tuple.back() = ~static_cast<uint32_t>(random() % 30);
+      array.Append(tuple.data());
+      plain.insert(tuple);
+    }
+    ExternalSortL2Keys(array);
+    RemoveDuplicateRecords(array);
+    ASSERT_EQ(plain.size(), array.GetCount());
+    uint64_t i = 0;
+    for (const auto& tuple : plain) {
+      ASSERT_TRUE(CompareUIntArraysEqual(tuple.data(), array.At(i++), words));
     }
   }
 }
