@@ -23,11 +23,12 @@ uint32_t WithMappedPath(HKEY parent, std::u16string_view path, Call&& call) {
 uint32_t DeleteTree(HKEY parent, const char16_t* path) {
   HKEY key;
   if (uint32_t error = RegOpenKeyEx(parent, path, &key)) return error;
-  for (String child; RegEnumKeyEx(key, 0, &child) == 0;) {
-    if (uint32_t error = DeleteTree(key, child.c_str())) return error;
+  uint32_t error = 0;
+  for (String child; error == 0 && RegEnumKeyEx(key, 0, &child) == 0;) {
+    error = DeleteTree(key, child.c_str());
   }
   RegCloseKey(key);
-  return RegDeleteKey(parent, path);
+  return error ? error : RegDeleteKey(parent, path);
 }
 
 }  // namespace
