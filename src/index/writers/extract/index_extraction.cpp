@@ -322,7 +322,10 @@ class CachesGivenUp {
   explicit CachesGivenUp(CGGDataManagerI& index) : index_(index), budget_(index.GetMemoryBudget()) {
     index_.SetMemoryBudget(0);
   }
-  ~CachesGivenUp() { index_.SetMemoryBudget(budget_); }
+  ~CachesGivenUp() {
+    // Unless the host has set another one meanwhile.
+    if (index_.GetMemoryBudget() == 0) index_.SetMemoryBudget(budget_);
+  }
 
  private:
   CGGDataManagerI& index_;
