@@ -8,6 +8,7 @@
 #define MODULE_CORE_SHORT_LOCK_H_
 
 #include <atomic>
+#include <cstdint>
 
 class ShortLock {
  public:
@@ -22,5 +23,15 @@ class ShortLock {
 
   std::atomic<bool> taken_{false};
 };
+
+// Neighbouring numbers for threads that start one after the other, from 1 on: for data that is kept
+// once for some threads each, so that they do not slow each other down.
+inline uint32_t GetThreadNumber() {
+  static std::atomic<uint32_t> last{0};
+  static constinit thread_local uint32_t number = 0;
+  if (number == 0) [[unlikely]]
+    number = last.fetch_add(1, std::memory_order_relaxed) + 1;
+  return number;
+}
 
 #endif  // MODULE_CORE_SHORT_LOCK_H_

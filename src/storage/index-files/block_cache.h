@@ -17,6 +17,7 @@
 #define STORAGE_INDEX_FILES_BLOCK_CACHE_H_
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <mutex>
@@ -57,13 +58,14 @@ class BlockCache : public BlockCacheI {
   // stay, at least one, until a memory limit is set.
   void StartCache(uint32_t block_count, uint64_t fixed_memory, uint32_t most_blocks,
                   uint64_t usual_memory);
-  // Calls use(block) unless the block is not cached: false. Meanwhile all others wait, so it only
-  // copies.
+  // Calls use(block) unless the block is not cached: false. Meanwhile no other one can be loaded,
+  // so it only copies.
   template <class Use>
   bool UseCached(uint32_t number, Use&& use) {
-    const uint64_t untold = UseUntold(number, use);
+    Reader& reader = GetReader();
+    const uint64_t untold = UseUntold(reader, number, use);
     if (untold >= kMostUntold) [[unlikely]]
-      ReportUse(false);
+      ReportUse(reader, false);
     return untold > 0;
   }
   // For a block that was not cached. With `loading` held, load(block) fills a new one, or one whose
@@ -75,7 +77,7 @@ class BlockCache : public BlockCacheI {
 
  private:
   struct Slot {         // of a cached block
-    uint64_t last_use;  // uses_ at that time
+    uint64_t last_use;  // misses_ at that time; set by readers, atomically
     uint64_t memory;
     uint32_t number;
     Block block;
@@ -83,6 +85,7 @@ class BlockCache : public BlockCacheI {
   struct Known {
     uint64_t last_use;  // as far as it is known: the slot's may be later
     uint32_t slot;
+    uint32_t loaded;  // misses_ at that time: decides between equal ones
   };
   // What a cached block takes beside its values, with what the system adds to an allocation.
   static constexpr uint64_t kSlotMemory = sizeof(Slot) + sizeof(Known) + 32;
@@ -90,20 +93,41 @@ class BlockCache : public BlockCacheI {
   static constexpr uint64_t kMostUntold = 1000;  // hits
   static constexpr uint64_t kNoBudget = ~uint64_t{0};
 
-  // How many hits the manager does not know of, this one included; 0 when it is none.
+  // Threads that only read do not wait for each other, nor for each other's cache lines: each has
+  // one of a few locks, and who changes something takes them all. Measured: eight threads that
+  // search one index get a third more done.
+  struct alignas(64) Reader {
+    ShortLock lock;
+    uint64_t untold_hits = 0;  // that the manager does not know of
+  };
+  class AllReaders {
+   public:
+    explicit AllReaders(BlockCache& cache) : readers_(cache.readers_) {
+      for (Reader& reader : readers_) reader.lock.lock();
+    }
+    ~AllReaders() {
+      for (Reader& reader : readers_) reader.lock.unlock();
+    }
+
+   private:
+    std::array<Reader, 8>& readers_;
+  };
+  Reader& GetReader() { return readers_[GetThreadNumber() % readers_.size()]; }
+
+  // How many hits of the reader are untold, this one included; 0 when it is none.
   template <class Use>
-  uint64_t UseUntold(uint32_t number, Use&& use);
+  uint64_t UseUntold(Reader& reader, uint32_t number, Use&& use);
   // Removes the blocks used longest ago until there is room for `more` others. The last one is
   // returned: its memory serves the next block.
   Block MakeRoom(uint32_t more);
-  void ReportUse(bool miss);
+  void ReportUse(Reader& reader, bool miss);
 
-  // ---- With the lock held ----
+  // ---- With all locks held ----
 
   void Insert(uint32_t number, Block block);
   Block RemoveOldest();
 
-  // ---- Without it ----
+  // ---- Without them ----
 
   bool HasRoom(uint32_t more) const;
   uint64_t GetAverage() const;  // what a cached block takes, in bytes
@@ -113,16 +137,15 @@ class BlockCache : public BlockCacheI {
   uint32_t most_blocks_ = 1;                 // as long as there is no budget
   std::atomic<uint64_t> budget_{kNoBudget};  // bytes for cached blocks
 
-  ShortLock lock_;                 // of all that follows
+  std::array<Reader, 8> readers_;  // their locks are for all that follows
   std::vector<uint32_t> slot_of_;  // by number; 0 when it is not cached
   std::vector<Slot> slots_;        // the first one stays empty
   // First the cached blocks as a heap, the one used longest ago on top, then the free slots. A hit
   // is only noted in its slot and comes here when the block gets to the top. Measured: a quarter
   // faster than moving it in a list each time.
   std::vector<Known> by_use_;
-  uint64_t uses_ = 0;                       // hits and misses
-  uint64_t told_uses_ = 0;                  // without the hits that the manager does not know of
-  std::atomic<uint32_t> cached_blocks_{0};  // these two are also read without the lock
+  uint64_t misses_ = 0;
+  std::atomic<uint32_t> cached_blocks_{0};  // these two are also read without a lock
   std::atomic<uint64_t> cached_bytes_{0};
   uint32_t consumer_ = 0;
   CGGMemoryManagerI* manager_ = nullptr;  // detaches itself before it goes
@@ -142,38 +165,47 @@ void BlockCache<Block>::StartCache(uint32_t block_count, uint64_t fixed_memory,
 
 template <class Block>
 template <class Use>
-inline uint64_t BlockCache<Block>::UseUntold(uint32_t number, Use&& use) {
-  std::lock_guard guard(lock_);
-  const uint32_t slot = slot_of_[number];
-  if (slot == 0) return 0;
-  slots_[slot].last_use = ++uses_;
-  use(std::as_const(slots_[slot].block));
-  return uses_ - told_uses_;
+inline uint64_t BlockCache<Block>::UseUntold(Reader& reader, uint32_t number, Use&& use) {
+  std::lock_guard guard(reader.lock);
+  const uint32_t place = slot_of_[number];
+  if (place == 0) return 0;
+  Slot& slot = slots_[place];
+  // Written as seldom as possible: other readers have it in their caches, too.
+  const std::atomic_ref last_use(slot.last_use);
+  if (last_use.load(std::memory_order_relaxed) != misses_) {
+    last_use.store(misses_, std::memory_order_relaxed);
+  }
+  use(std::as_const(slot.block));
+  return ++reader.untold_hits;
 }
 
 template <class Block>
 template <class Load, class Use>
 void BlockCache<Block>::UseLoaded(uint32_t number, HmCriticalSection& loading, Load&& load,
                                   Use&& use) {
+  Reader& reader = GetReader();
   bool miss = false;
   {
     HmAutoLock guard(loading);
     // Another thread may have loaded it meanwhile.
-    if (UseUntold(number, use) == 0) {
+    if (UseUntold(reader, number, use) == 0) {
       miss = true;
       Block block = MakeRoom(1);
       load(block);
       use(std::as_const(block));
-      std::lock_guard inserting(lock_);
-      Insert(number, std::move(block));
+      {
+        const AllReaders guard(*this);
+        Insert(number, std::move(block));
+      }
+      MakeRoom(0);  // it may be larger than others
     }
   }
-  ReportUse(miss);
+  ReportUse(reader, miss);
 }
 
 template <class Block>
 void BlockCache<Block>::UpdateMemory(uint32_t number) {
-  std::lock_guard guard(lock_);
+  const AllReaders guard(*this);
   Slot& slot = slots_[slot_of_[number]];
   if (slot_of_[number] == 0) return;
   const uint64_t before = std::exchange(slot.memory, kSlotMemory + slot.block.GetMemory());
@@ -187,21 +219,23 @@ void BlockCache<Block>::Insert(uint32_t number, Block block) {
   const uint32_t cached = cached_blocks_;
   if (by_use_.size() == cached) {
     slots_.resize(cached + 2);
-    by_use_.push_back({0, cached + 1});
+    by_use_.push_back({0, cached + 1, 0});
   }
-  ++told_uses_;  // as a miss
-  by_use_[cached].last_use = ++uses_;
   const uint32_t slot = by_use_[cached].slot;
+  ++misses_;
+  by_use_[cached] = {misses_, slot, static_cast<uint32_t>(misses_)};
   const uint64_t memory = kSlotMemory + block.GetMemory();
   cached_blocks_ = cached + 1;
   cached_bytes_ = cached_bytes_ + memory;
   slot_of_[number] = slot;
-  slots_[slot] = {uses_, memory, number, std::move(block)};
+  slots_[slot] = {misses_, memory, number, std::move(block)};
 }
 
 template <class Block>
 Block BlockCache<Block>::RemoveOldest() {
-  const auto later = [](const Known& a, const Known& b) { return a.last_use > b.last_use; };
+  const auto later = [](const Known& a, const Known& b) {
+    return a.last_use != b.last_use ? a.last_use > b.last_use : a.loaded > b.loaded;
+  };
   const auto end = by_use_.begin() + cached_blocks_;
   for (;;) {
     std::pop_heap(by_use_.begin(), end, later);
@@ -224,7 +258,7 @@ Block BlockCache<Block>::MakeRoom(uint32_t more) {
   while (!HasRoom(more)) {
     Block removed{};  // freed without the lock
     {
-      std::lock_guard guard(lock_);
+      const AllReaders guard(*this);
       if (!HasRoom(more)) removed = RemoveOldest();
     }
     last = std::move(removed);
@@ -264,8 +298,8 @@ uint64_t BlockCache<Block>::GetAverage() const {
 
 template <class Block>
 void BlockCache<Block>::AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) {
-  ReportUse(false);
-  std::lock_guard guard(lock_);
+  for (Reader& reader : readers_) ReportUse(reader, false);
+  const AllReaders guard(*this);
   manager_ = manager;
   consumer_ = consumer;
 }
@@ -273,14 +307,14 @@ void BlockCache<Block>::AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI
 // Without any lock, since the manager may change the limits of all caches meanwhile. The handle
 // keeps it for as long as the call takes.
 template <class Block>
-void BlockCache<Block>::ReportUse(bool miss) {
+void BlockCache<Block>::ReportUse(Reader& reader, bool miss) {
   CHndl<CGGMemoryManagerI> manager;
   uint32_t consumer, hits;
   {
-    std::lock_guard guard(lock_);
+    std::lock_guard guard(reader.lock);
     manager = CHndl<CGGMemoryManagerI>(manager_);
     consumer = consumer_;
-    hits = static_cast<uint32_t>(uses_ - std::exchange(told_uses_, uses_));
+    hits = static_cast<uint32_t>(std::exchange(reader.untold_hits, 0));
   }
   if (!manager) return;
   if (hits > 0) manager->NoteHit(consumer, hits);

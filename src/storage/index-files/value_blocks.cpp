@@ -71,8 +71,9 @@ void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
     if (QBIndex::CStringDecompressor::ReadCount(*stream_, count) != count) {
       throw CArchiveException();
     }
-    out = {};  // the room that is not needed would stay for as long as the block
+    out = {};
     QBIndex::CStringDecompressor::DecodeString(out.text, *stream_);
+    out.text.shrink_to_fit();  // the room that is not needed would stay for as long as the block
     out.starts.reserve(count + 1);
     out.starts.push_back(0);
     for (size_t end = 0; out.starts.size() <= count;) {

@@ -299,15 +299,15 @@ struct CacheFixture {
 
 TEST(ValueStorageCache, ForgetsWhatWasUsedLongestAgo) {
   CacheFixture cache(3);
-  EXPECT_EQ(cache.Misses({0, 1, 2, 0, 1, 2}), 3);
+  EXPECT_EQ(cache.Misses({0, 1, 0, 1, 2}), 3);
   EXPECT_EQ(cache.Misses({0, 3}), 1);  // 1 goes
-  EXPECT_EQ(cache.Misses({2, 0, 3}), 0);
+  EXPECT_EQ(cache.Misses({0, 3}), 0);
   EXPECT_EQ(cache.Misses({1}), 1);  // 2 goes
   EXPECT_EQ(cache.Misses({0, 3, 1}), 0);
   EXPECT_EQ(cache.Misses({2}), 1);
   // What is not told yet is told at the end.
   cache.storage->AttachMemoryManager(0, nullptr);
-  EXPECT_EQ(cache.manager->hits + cache.manager->misses, 16);
+  EXPECT_EQ(cache.manager->hits + cache.manager->misses, 14);
   EXPECT_EQ(cache.Misses({7}), 0);
 }
 
