@@ -44,6 +44,11 @@ class CHndl {
   template <class U>
   requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>) CHndl(const CHndl<U>& other)
       : CHndl(static_cast<T*>(other.Get()), other.Counter()) {}
+  template <class U>
+  requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>) CHndl(CHndl<U>&& other)
+  noexcept
+      : object_(std::exchange(other.object_, nullptr)),
+        counter_(std::exchange(other.counter_, nullptr)) {}
   ~CHndl() {
     if (counter_) counter_->Release();
   }
@@ -62,6 +67,9 @@ class CHndl {
   void Reset() { *this = CHndl(); }
 
  private:
+  template <class U>
+  friend class CHndl;
+
   T* object_ = nullptr;
   CMyUnknownI* counter_ = nullptr;
 };
@@ -75,7 +83,11 @@ class EngineObject : public Interfaces..., public CMyUnknownI {
 
   void AddRef() final { count_.fetch_add(1, std::memory_order_relaxed); }
   void Release() final {
-    if (count_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+    // The last holder is alone with the object and need not subtract, which is most of the cost.
+    if (count_.load(std::memory_order_acquire) == 1 ||
+        count_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+      delete this;
+    }
   }
   uint32_t GetRefCount() const final { return count_.load(std::memory_order_relaxed); }
   CMyUnknownI* GetUnknown() { return this; }
