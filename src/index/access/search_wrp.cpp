@@ -114,7 +114,9 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
     CHndl<CGGSearchResultI> records;
     uint32_t pending = 0;
     if (!object_->GetResult(&records) || !object_->GetPendingCount(&pending)) return E_FAIL;
-    if (std::max(pending, records->GetCount()) > CGGSearchResult::kMostCopied) *unfiltered = false;
+    if (std::max(pending, records->GetCount()) >= CGGSearchResult::kMostCounted) {
+      *unfiltered = false;
+    }
     if (!area || *unfiltered) return WrapRecords(object_, records, nullptr, out);
 
     ComPtr<IEnvelope> envelope;

@@ -33,17 +33,17 @@ std::vector<KeyCandidate> Intersect(std::vector<KeyCandidate> candidates,
 
 void CGGSearchResult::Clear() {
   ids_.clear();
-  large_set_.Reset();
+  set_.Reset();
   next_ = 0;
 }
 
 void CGGSearchResult::Reset(const XYExtent* extent) {
   next_ = 0;
-  if (large_set_) large_set_->Reset(extent);
+  if (set_) set_->Reset(extent);
 }
 
 bool CGGSearchResult::Next(uint32_t* id) {
-  if (large_set_) return large_set_->Next(id);
+  if (set_) return set_->Next(id);
   if (next_ == ids_.size()) return false;
   *id = ids_[next_++];
   return true;
@@ -220,8 +220,12 @@ bool CGGSearch::FindNext() {
       while (next_key_ < pending_keys_.size()) {
         CHndl<CGGSearchResultI> records;
         if (!path_->records->GetIds(pending_keys_[next_key_++], &records)) return false;
-        const bool found = Collect(records);
-        if (IsStopped() || found) return found;
+        const uint32_t count = records->GetCount();
+        if (count > 0) {
+          records->Reset(nullptr);
+          result_->Take(std::move(records), count);
+        }
+        if (IsStopped() || count > 0) return count > 0;
       }
       if (!FindKeys()) return false;
     }
@@ -247,24 +251,22 @@ bool CGGSearch::FindKeys() {
   return !IsStopped();
 }
 
+// How many records there are shows only when they are read, and that may take long.
 bool CGGSearch::FindAroundLocation() {
   if (conditions_.empty() || combinations_.HasEnded()) return false;
   combinations_.End();
   CHndl<CGGSearchResultI> records;
-  return index_->ProximitySearch(conditions_, x_, y_, &records) && Collect(records, true);
-}
-
-bool CGGSearch::Collect(const CHndl<CGGSearchResultI>& records, bool ask_budget) {
+  if (!index_->ProximitySearch(conditions_, x_, y_, &records)) return false;
   records->Reset(nullptr);
   uint32_t count = 0;
   for (uint32_t id; records->Next(&id);) {
-    if (++count > CGGSearchResult::kMostCopied) {
-      records->Reset(nullptr);
-      result_->Take(records);
-      return true;
-    }
     result_->Add(id);
-    if (ask_budget && IsStopped()) break;
+    if (++count == CGGSearchResult::kMostCounted) {
+      records->Reset(nullptr);
+      result_->Take(std::move(records), count);
+      break;
+    }
+    if (IsStopped()) break;
   }
   return count > 0;
 }

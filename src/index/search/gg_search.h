@@ -23,6 +23,7 @@
 #ifndef INDEX_SEARCH_GG_SEARCH_H_
 #define INDEX_SEARCH_GG_SEARCH_H_
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <vector>
@@ -64,29 +65,30 @@ struct CGGSearchI {
   ~CGGSearchI() = default;
 };
 
-// A set of record ids: copied ones, or a large set that is read as far as its reader goes.
+// A set of record ids: a list, or another set that is read as far as its reader goes.
 class CGGSearchResult final : public EngineObject<CGGSearchResultI> {
  public:
-  static constexpr uint32_t kMostCopied = 10000;
+  static constexpr uint32_t kMostCounted = 10001;  // stands for any larger number
 
   void Add(uint32_t id) { ids_.push_back(id); }
-  void Take(CHndl<CGGSearchResultI> set) {
+  // In place of the list.
+  void Take(CHndl<CGGSearchResultI> set, uint32_t count) {
     ids_.clear();
-    large_set_ = std::move(set);
+    set_ = std::move(set);
+    set_count_ = std::min(count, kMostCounted);
   }
   void Clear();
 
   void Reset(const XYExtent* extent) override;
   bool Next(uint32_t* id) override;
-  uint32_t GetCount() override {
-    return large_set_ ? kMostCopied + 1 : static_cast<uint32_t>(ids_.size());
-  }
-  bool IsSpatial() override { return large_set_ && large_set_->IsSpatial(); }
+  uint32_t GetCount() override { return set_ ? set_count_ : static_cast<uint32_t>(ids_.size()); }
+  bool IsSpatial() override { return set_ && set_->IsSpatial(); }
 
  private:
   std::vector<uint32_t> ids_;
   size_t next_ = 0;
-  CHndl<CGGSearchResultI> large_set_;
+  CHndl<CGGSearchResultI> set_;
+  uint32_t set_count_ = 0;
 };
 
 class CGGSearch final : public CGGSearchI, private CMyUnknownI {
@@ -136,8 +138,6 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   // Fills pending_keys_ for the next combination.
   bool FindKeys();
   bool FindAroundLocation();
-  // Adds the records to the result. Was there one?
-  bool Collect(const CHndl<CGGSearchResultI>& records, bool ask_budget = false);
   bool IsStopped();  // the time is up
 
   const uint64_t opening_;
