@@ -1,5 +1,7 @@
 #include "index/writers/gg_idx_builder.h"
 
+#include <algorithm>
+
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
 #include "index/writers/data_fields_step.h"
@@ -12,6 +14,20 @@
 #include "index/writers/spatial_index_step.h"
 #include "platform/system/files.h"
 #include "storage/index-files/track_cancel_stub.h"
+
+namespace {
+
+// Those of an earlier build, which would give its keys to the records of this one.
+bool DeleteHelpingCaches(const String& folder) {
+  std::vector<FolderEntry> files;
+  return !FolderExists(folder) || (ListFolder(folder, String(u"*") + kHelpingCacheExt, &files) &&
+                                   std::ranges::all_of(files, [&](const FolderEntry& file) {
+                                     return file.is_folder ||
+                                            DeleteFile(JoinPath(folder, file.name));
+                                   }));
+}
+
+}  // namespace
 
 CGGIdxBuilder::CGGIdxBuilder() = default;
 
@@ -56,7 +72,8 @@ bool CGGIdxBuilder::Start(const CHndl<CSimpleFileFactoryI>& files, const String&
   build_.tracker = tracker ? tracker : CHndl<CTrackCancelI>(MakeEngineObject<CTrackCancelStub>());
   CreateFolder(folder);  // or it is there
   build_.index = MakeEngineObject<CGGDataManager>();
-  is_half_ = is_sound_ = build_.index->LoadIndexDirectory(files, folder);
+  is_half_ = is_sound_ =
+      DeleteHelpingCaches(folder) && build_.index->LoadIndexDirectory(files, folder);
   return is_sound_;
 }
 

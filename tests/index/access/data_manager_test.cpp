@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "index/other_match.h"
 #include "index/search/search_strategies.h"
 #include "index/search/spelling_table.h"
 #include "index/test_definition.h"
@@ -190,26 +191,6 @@ TEST_F(DataManager, HandsOutItsComponents) {
 }
 
 // ---- Searching ---------------------------------------------------------------------------------
-
-// A match that someone else than the index has found.
-class OtherMatch final : public ComObject<IMatch> {
- public:
-  explicit OtherMatch(Ids keys, HRESULT end = S_FALSE) : keys_(std::move(keys)), end_(end) {}
-  HRESULT GetValue(uint32_t*) override { return E_NOTIMPL; }
-  HRESULT Reset() override { return next_ = 0, S_OK; }
-  HRESULT NextRecord(CGGSDHit* out) override { return Next(&out->id); }
-  HRESULT Next(uint32_t* key) override {
-    if (next_ == keys_.size()) return end_;
-    *key = keys_[next_++];
-    return S_OK;
-  }
-  HRESULT GetKeyText(uint32_t, BSTR*) override { return E_NOTIMPL; }
-
- private:
-  const Ids keys_;
-  const HRESULT end_;
-  size_t next_ = 0;
-};
 
 TEST_F(DataManager, SearchesWithTheKeysOfAnyMatch) {
   const ComPtr<IDataManager> index = Open();
@@ -417,6 +398,26 @@ TEST_F(DataManager, IsSharedWhileSomeoneHoldsIt) {
   EXPECT_GT(towns_.storage->opened, opened);
 }
 
+// Whether all ten records of a town come back.
+bool FindsATown(IOrimundSearch& search, uint32_t key) {
+  ComPtr<ISearchResult> rows;
+  bool unfiltered = true;
+  if (search.Reset() != S_OK || search.AddCondition(MakeObject<OtherMatch>(Ids{key}).Get(), 0) ||
+      search.Prepare() != S_OK || search.FindNext() != S_OK ||
+      search.GetResult(nullptr, &unfiltered, rows.Out()) != S_OK) {
+    return false;
+  }
+  uint32_t count = 0, first = 0;
+  for (ComPtr<IDatabaseRecord> row; rows->Next(row.Out()) == S_OK; ++count) {
+    const char16_t* name = nullptr;
+    uint32_t id = 0;
+    if (row->GetRecordId(&id) != S_OK || row->GetFieldValue(0, &name) != S_OK) return false;
+    if (count == 0) first = id;
+    if (id != first + 50 * count || Format("Town %u", first) != name) return false;
+  }
+  return count == 10;
+}
+
 // Each holds it for a moment only, so that its last release often meets the next call.
 TEST_F(DataManager, IsSharedByThreads) {
   std::atomic<int> failures = 0;
@@ -427,7 +428,7 @@ TEST_F(DataManager, IsSharedByThreads) {
       const bool done = GetSharedDataManager(source_, u"towns", index.Out()) == S_OK &&
                         GetSharedDataManager(source_, u"towns", again.Out()) == S_OK &&
                         index == again && index->CreateSearch(nullptr, search.Out()) == S_OK &&
-                        search->Reset() == S_OK;
+                        FindsATown(*search, static_cast<uint32_t>(round) % 50);
       if (!done) ++failures;
     }
   };

@@ -1,0 +1,327 @@
+// From records to a locator's file, and back out of it as the engine reads it.
+//
+// VREL_TEST_RECORDS=200000 takes more records than a quick test does.
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <cmath>
+#include <csignal>
+#include <cstdlib>
+#include <map>
+
+#include "in_child.h"
+#include "index/access/data_manager.h"
+#include "index/made_records.h"
+#include "index/other_match.h"
+#include "index/search/search_strategies.h"
+#include "index/structures/spatial/spatial_index_desc.h"
+#include "index/test_definition.h"
+#include "index/writers/gg_idx_builder.h"
+#include "interfaces/engine/plugins/primitive_shape.h"
+#include "interfaces/index/search/database_record.h"
+#include "interfaces/index/search/orimund_search.h"
+#include "module/core/basic_enumerator.h"
+#include "storage/index-files/compound_file_factory.h"
+#include "storage/storage_file.h"
+#include "storage/test_tracker.h"
+#include "temp_folder.h"
+
+namespace {
+
+using Ids = std::vector<uint32_t>;
+
+enum Field : uint32_t { kStreet, kCity, kShape, kZip, kNumber, kNote };
+const StringArray kFields = {u"Street", u"City", u"Shape", u"Zip", u"Number", u"Note"};
+constexpr Field kKeyFields[] = {kStreet, kCity, kZip};
+
+// Many records stand in one place, a tenth of a degree wide at most.
+MadeRecord MakeAddress(uint32_t record) {
+  static constexpr std::u16string_view kStreets[] = {u"Main Street", u"Улица Мира", u"東京",
+                                                     u"Ελλάδος"};
+  const uint32_t mixed = record * 2654435761u >> 8;
+  const uint32_t street = mixed % 997;
+  const double x = mixed % 89, y = record % 41;
+  MadeRecord made = {
+      {street % 13 ? Format(u"%s %u", kStreets[street % 4], street) : u"",
+       record / 300 % 5 ? Format(u"City %u", record / 300) : u"", u"", Format(u"%05u", mixed % 301),
+       Format(u"%u", mixed % 2000), record % 3 ? Format(u"note \U0001F600 %u", record) : u""},
+      {true, {}, {}, {}}};
+  if (record % 4 == 1) made.shape = PointShape(x, y);
+  if (record % 4 == 2) made.shape = PartsShape({{{x, y}, {x + 0.1, y}}, {{x, y + 0.1}, {x, y}}});
+  if (record % 4 == 3) {  // two squares with one centre
+    const double half = record % 8 == 3 ? 0.05 : 0.1;
+    made.shape = PartsShape({{{x - half, y - half},
+                              {x - half, y + half},
+                              {x + half, y + half},
+                              {x + half, y - half},
+                              {x - half, y - half}}});
+  }
+  return made;
+}
+
+struct WholeIndex : testing::Test {
+  static std::vector<MadeRecord> MakeAddresses(uint32_t count) {
+    std::vector<MadeRecord> records;
+    for (uint32_t i = 0; i < count; ++i) records.push_back(MakeAddress(i));
+    return records;
+  }
+
+  // All steps of a build, up to the file on the disk.
+  bool Build(const std::vector<MadeRecord>& records, bool wide = false,
+             const CHndl<CTrackCancelI>& tracker = {}) {
+    const auto files = MakeEngineObject<CCompoundFileFactory>();
+    if (!files->Init(MakeObject<StorageFile>(path, "wb").Get(), false)) return false;
+    const auto spatial_indexes = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
+    spatial_indexes->Add(MakeObject<LE::SpatialIndexDesc>(kCity, u"City", 360, 180));
+    const auto source = MakeEngineObject<MadeRecords>(ToWide(folder.Native()), kFields, records);
+    auto builder = MakeEngineObject<CGGIdxBuilder>();
+    const auto build_together = [&](const StringArray& fields) {
+      return builder->BuildL2Dictionary(fields) && builder->BuildL2Relationship(fields);
+    };
+    const bool is_built =
+        builder->Init(source, files, folder / u"build", {.wide = wide}, tracker) &&
+        builder->StoreDataFieldsInfo() && builder->StoreShapes() &&
+        builder->BuildL1Dictionaries(u"Street", {}, u" ") &&
+        builder->BuildL1Dictionaries(u"City") && builder->BuildL1Dictionaries(u"Zip") &&
+        builder->BuildL1Relationship(u"City") && build_together({u"City", u"Street"}) &&
+        build_together({u"Zip", u"Street"}) && builder->BuildReverseRelationship(kFields) &&
+        builder->BuildSpatialIndex(spatial_indexes);
+    builder.Reset();
+    return files->Commit() && is_built;
+  }
+
+  HRESULT Open(IDataManager** out) const {
+    const auto definition = MakeObject<TestDefinition>();
+    return CreateDataManager({definition.Get(), MakeObject<StorageFile>(path, "rb").Get()}, out);
+  }
+
+  TempFolder folder;
+  String path = folder / u"Town.lox";
+};
+
+// ---- Reading it back ---------------------------------------------------------------------------
+
+class Reader {
+ public:
+  Reader(const std::vector<MadeRecord>& records, IDataManager* index)
+      : records_(records), index_(index) {
+    EXPECT_EQ(index_->CreateSearch(nullptr, search_.Out()), S_OK);
+    EXPECT_EQ(CreateExactStrategy(exact_.Out()), S_OK);
+    uint32_t count = 0;
+    EXPECT_EQ(index_->GetDictionaryCount(&count), S_OK);
+    for (uint32_t i = 0, field = 0; i < count; ++i) {
+      ComPtr<IDictionary> dictionary;
+      EXPECT_EQ(index_->GetDictionary(i, dictionary.Out()), S_OK);
+      EXPECT_EQ(dictionary->GetField(&field), S_OK);
+      dictionaries_[field] = dictionary.As<IDictionaryEx>();
+    }
+  }
+
+  void ExpectAllRows() {
+    ComPtr<ISearchResult> rows;
+    ASSERT_EQ(index_->GetAllRecords(rows.Out()), S_OK);
+    const Ids ids = Read(*rows);
+    ASSERT_EQ(ids.size(), records_.size());
+    for (uint32_t i = 0; i < ids.size(); ++i) ASSERT_EQ(ids[i], i);
+  }
+
+  // That the search finds those records that have the same values there.
+  void ExpectAlike(uint32_t record, const std::vector<Field>& fields) {
+    const StringArray& values = records_[record].values;
+    Ids expected, found;
+    for (uint32_t i = 0; i < records_.size(); ++i) {
+      if (std::ranges::all_of(fields,
+                              [&](Field f) { return records_[i].values[f] == values[f]; })) {
+        expected.push_back(i);
+      }
+    }
+    ASSERT_EQ(search_->Reset(), S_OK);
+    for (Field field : fields) {
+      ASSERT_TRUE(AddKey(field, values[field])) << record << " " << field;
+    }
+    ASSERT_EQ(search_->Prepare(), S_OK);
+    while (search_->FindNext() == S_OK) {
+      bool unfiltered = true;
+      ComPtr<ISearchResult> rows;
+      ASSERT_EQ(search_->GetResult(nullptr, &unfiltered, rows.Out()), S_OK);
+      std::ranges::copy(Read(*rows), std::back_inserter(found));
+    }
+    std::ranges::sort(found);
+    EXPECT_EQ(found, expected) << record << " " << fields.size();
+  }
+
+  void ExpectNeighbours(double x, double y) {
+    Ids expected;
+    for (uint32_t i = 0; i < records_.size(); ++i) {
+      const SShpSourceShape& shape = records_[i].shape;
+      if (!shape.is_null && std::hypot(shape.points[0].x - x, shape.points[0].y - y) < 0.4) {
+        expected.push_back(i);
+      }
+    }
+    const double point[] = {x, y};
+    ComPtr<ISearchResult> rows;
+    ASSERT_EQ(search_->FindNear(point, 0.4, rows.Out()), S_OK);
+    Ids found = Read(*rows);
+    std::ranges::sort(found);
+    EXPECT_EQ(found, expected) << x << " " << y;
+  }
+
+ private:
+  // Empty texts are searched, but never matched.
+  bool AddKey(Field field, const String& text) {
+    ComPtr<IFindResult> found;
+    const uint32_t length = static_cast<uint32_t>(text.size());
+    Ids keys;
+    if (dictionaries_[field]->Find(text.c_str(), length, exact_.Get(), found.Out()) != S_OK) {
+      return false;
+    }
+    for (uint32_t key; found->Next(&key) == S_OK;) keys.push_back(key);
+    return search_->AddCondition(MakeObject<OtherMatch>(keys).Get(), field) == S_OK;
+  }
+
+  // The rows' records. Each must have the values and the shape that went in.
+  Ids Read(ISearchResult& rows) {
+    Ids ids;
+    for (ComPtr<IDatabaseRecord> row; rows.Next(row.Out()) == S_OK;) {
+      uint32_t id = 0;
+      EXPECT_EQ(row->GetRecordId(&id), S_OK);
+      ids.push_back(id);
+      const MadeRecord& made = records_.at(id);
+      for (uint32_t field = 0; field < kFields.size(); ++field) {
+        const char16_t* value = nullptr;
+        if (field == kShape) continue;
+        EXPECT_EQ(row->GetFieldValue(field, &value), S_OK);
+        EXPECT_EQ(String(ViewOf(value)), made.values[field]);
+      }
+      ExpectShape(*row, made.shape);
+    }
+    return ids;
+  }
+  static void ExpectShape(IDatabaseRecord& row, const SShpSourceShape& made) {
+    ComPtr<IPrimitiveShape> shape;
+    bool is_empty = false;
+    uint32_t parts = 0, points = 0;
+    ASSERT_EQ(row.GetShape(0, shape.Out()), S_OK);
+    ASSERT_EQ(shape->IsEmpty(&is_empty), S_OK);
+    ASSERT_EQ(is_empty, made.is_null);
+    if (is_empty) return;
+    ASSERT_EQ(shape->GetPartCount(&parts), S_OK);
+    ASSERT_EQ(shape->GetPointCount(0, &points), S_OK);
+    ASSERT_EQ(parts, made.parts.size());
+    ASSERT_EQ(points, made.points.size());
+    Ids first_points(parts);
+    std::vector<double> xy(2 * points);
+    ASSERT_EQ(shape->GetPoints(first_points.data(), xy.data(), nullptr, nullptr), S_OK);
+    for (uint32_t i = 0; i < points; ++i) {
+      ASSERT_NEAR(xy[2 * i], made.points[i].x, 1e-5);
+      ASSERT_NEAR(xy[2 * i + 1], made.points[i].y, 1e-5);
+    }
+  }
+
+  const std::vector<MadeRecord>& records_;
+  const ComPtr<IDataManager> index_;
+  ComPtr<IOrimundSearch> search_;
+  ComPtr<ISearchStrategy> exact_;
+  std::map<uint32_t, ComPtr<IDictionaryEx>> dictionaries_;
+};
+
+const std::vector<Field> kSearches[] = {{kCity}, {kStreet}, {kCity, kStreet}, {kZip, kStreet}};
+
+TEST_F(WholeIndex, GivesAnotherProcessWhatWentIn) {
+  const char* const wanted = std::getenv("VREL_TEST_RECORDS");
+  const std::vector<MadeRecord> records = MakeAddresses(wanted ? std::atoi(wanted) : 5000);
+  for (const bool wide : {false, true}) {
+    ASSERT_TRUE(Build(records, wide));
+    const int result = InChild(false, [&] {
+      ComPtr<IDataManager> index;
+      if (Open(index.Out()) != S_OK) return 2;
+      Reader reader(records, index.Get());
+      reader.ExpectAllRows();
+      for (uint32_t i = 0; i < 40; ++i) {
+        const uint32_t record = i * 7919 % static_cast<uint32_t>(records.size());
+        for (const auto& fields : kSearches) reader.ExpectAlike(record, fields);
+        reader.ExpectNeighbours(i * 3 % 89, i);
+      }
+      return HasFailure() ? 1 : 0;
+    });
+    EXPECT_EQ(result, 0);
+  }
+}
+
+// ---- Records of every kind ---------------------------------------------------------------------
+
+TEST_F(WholeIndex, MayHoldLittleOrLongTexts) {
+  const String line(100'000, u'ж');
+  const MadeRecord empty = {{u"", u"", u"", u"", u"0", u""}, {true, {}, {}, {}}};
+  const MadeRecord full = {{u"A", u"B", u"", u"C", u"1", u"D"}, PointShape(1, 2)};
+  const MadeRecord longer = {{line + u"a", line + u" b", u"", line, u"2", line}, PointShape(1, 2)};
+  const MadeRecord longest = {{line + u"b", line + u" c", u"", line, u"2", line + line},
+                              PointShape(180, 90)};
+  const MadeRecord odd = {{u"\xD800", u"\xFFFF\x1C", u"", u"-\x1F", u"0", u" \xDC00\t\r"},
+                          PointShape(-180, -90)};
+  const std::vector<MadeRecord> lists[] = {
+      {},
+      {empty},
+      {full},
+      {full, full, full},
+      {empty, empty, empty, full},
+      {longer, full, longest},
+      {odd, full},
+  };
+  for (const std::vector<MadeRecord>& records : lists) {
+    SCOPED_TRACE(&records - lists);
+    ASSERT_TRUE(Build(records));
+    ComPtr<IDataManager> index;
+    ASSERT_EQ(Open(index.Out()), S_OK);
+    Reader reader(records, index.Get());
+    reader.ExpectAllRows();
+    for (uint32_t i = 0; i < records.size(); ++i) {
+      for (const auto& fields : kSearches) reader.ExpectAlike(i, fields);
+    }
+    reader.ExpectNeighbours(1, 2);
+  }
+}
+
+// ---- Builds that do not get to their end -------------------------------------------------------
+
+TEST_F(WholeIndex, NeverOpensAfterACancelledBuild) {
+  const std::vector<MadeRecord> records = MakeAddresses(20);
+  const auto counter = MakeEngineObject<Tracker>();
+  ASSERT_TRUE(Build(records, false, counter));
+  ComPtr<IDataManager> index;
+  ASSERT_EQ(Open(index.Out()), S_OK);
+  index.Reset();
+  for (int at = 1; at <= counter->questions; ++at) {
+    const auto tracker = MakeEngineObject<Tracker>();
+    tracker->cancel_at = at;
+    EXPECT_FALSE(Build(records, false, tracker)) << at;
+    EXPECT_NE(Open(index.Out()), S_OK) << at;
+  }
+}
+
+// A limit for the length of files stops each build somewhere else.
+TEST_F(WholeIndex, NeverOpensWhenTheDiskWasFull) {
+  const std::vector<MadeRecord> records = MakeAddresses(300);
+  const int result = InChild(false, [&] {
+    std::signal(SIGXFSZ, SIG_IGN);
+    int failed = 0;
+    for (rlim_t limit = 0;; limit += limit / 4 + 64) {
+      rlimit sizes = {limit, RLIM_INFINITY};
+      setrlimit(RLIMIT_FSIZE, &sizes);
+      const bool is_built = Build(records);
+      sizes.rlim_cur = RLIM_INFINITY;
+      setrlimit(RLIMIT_FSIZE, &sizes);
+      ComPtr<IDataManager> index;
+      EXPECT_EQ(Open(index.Out()) == S_OK, is_built) << limit;
+      if (is_built) {
+        Reader(records, index.Get()).ExpectAllRows();
+        return HasFailure() || failed < 20 ? 1 : 0;
+      }
+      ++failed;
+    }
+  });
+  EXPECT_EQ(result, 0);
+}
+
+}  // namespace
