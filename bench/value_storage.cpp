@@ -87,6 +87,7 @@ BENCHMARK(GetAtRandom)
     ->Arg(100000)
     ->Arg(1000000)
     ->Arg(8000000)  // what the cache of a word tree begins with
+    ->MinTime(1)
     ->Unit(benchmark::kMillisecond);
 
 // ---- All in a row ------------------------------------------------------------------------------
@@ -144,7 +145,7 @@ void ReadAll(benchmark::State& state, const std::vector<Numbers>& arrays, uint32
 #define READ_ALL(name, arrays, block) \
   BENCHMARK_CAPTURE(ReadAll, name, arrays, block)->Unit(benchmark::kMillisecond)
 READ_ALL(Addresses, IndexOfAddresses(), 512);
-READ_ALL(Streets, IndexOfStreets(), 512);
+READ_ALL(Streets, IndexOfStreets(), 512);  // so small that the head of each block weighs: 1.05
 READ_ALL(Places, IndexOfPlaces(), 512);
 READ_ALL(KeysAtRandom, {KeysAtRandom()}, 512);
 READ_ALL(LongRuns, {LongRuns()}, 1024);            // no goal: a bit a value is the least
