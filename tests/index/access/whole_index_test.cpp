@@ -9,6 +9,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <map>
+#include <random>
 
 #include "in_child.h"
 #include "index/access/data_manager.h"
@@ -23,6 +24,7 @@
 #include "interfaces/index/search/orimund_search.h"
 #include "module/core/basic_enumerator.h"
 #include "storage/index-files/compound_file_factory.h"
+#include "storage/memory_storage.h"
 #include "storage/storage_file.h"
 #include "storage/test_tracker.h"
 #include "temp_folder.h"
@@ -67,11 +69,12 @@ struct WholeIndex : testing::Test {
     return records;
   }
 
-  // All steps of a build, up to the file on the disk.
+  // All steps of a build, up to the file on the disk or another storage.
   bool Build(const std::vector<MadeRecord>& records, bool wide = false,
-             const CHndl<CTrackCancelI>& tracker = {}) {
+             const CHndl<CTrackCancelI>& tracker = {}, LE::IFileStorageOpener* storage = nullptr) {
     const auto files = MakeEngineObject<CCompoundFileFactory>();
-    if (!files->Init(MakeObject<StorageFile>(path, "wb").Get(), false)) return false;
+    const auto file = MakeObject<StorageFile>(path, "wb");
+    if (!files->Init(storage ? storage : file.Get(), false)) return false;
     const auto spatial_indexes = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
     spatial_indexes->Add(MakeObject<LE::SpatialIndexDesc>(kCity, u"City", 360, 180));
     const auto source = MakeEngineObject<MadeRecords>(ToWide(folder.Native()), kFields, records);
@@ -281,6 +284,96 @@ TEST_F(WholeIndex, MayHoldLittleOrLongTexts) {
     }
     reader.ExpectNeighbours(1, 2);
   }
+}
+
+// ---- Damage ------------------------------------------------------------------------------------
+
+// Whatever the answers are.
+void AskAll(IDataManager& index) {
+  const auto read = [](ISearchResult* rows) {
+    uint32_t left = 100;
+    for (ComPtr<IDatabaseRecord> row; rows && left > 0 && rows->Next(row.Out()) == S_OK; --left) {
+      const char16_t* value = nullptr;
+      for (uint32_t field = 0; field < kFields.size(); ++field) row->GetFieldValue(field, &value);
+      ComPtr<IPrimitiveShape> shape;
+      uint32_t parts = 0, points = 0;
+      if (row->GetShape(0, shape.Out()) != S_OK) continue;
+      shape->GetPartCount(&parts);
+      shape->GetPointCount(0, &points);
+      Ids first_points(parts);
+      std::vector<double> xy(2 * size_t{points});
+      shape->GetPoints(first_points.data(), xy.data(), nullptr, nullptr);
+    }
+  };
+  ComPtr<ISearchResult> rows;
+  index.GetAllRecords(rows.Out());
+  read(rows.Get());
+  ComPtr<IOrimundSearch> search;
+  if (index.CreateSearch(nullptr, search.Out()) != S_OK) return;
+  const double point[] = {5, 5};
+  search->FindNear(point, 3, rows.Out());
+  read(rows.Get());
+
+  ComPtr<ISearchStrategy> alike;
+  ASSERT_EQ(CreateSoundexLikeStrategy(nullptr, nullptr, alike.Out()), S_OK);
+  for (const bool has_location : {false, true}) {
+    search->Reset();
+    if (has_location) search->SetLocation(5, 5);
+    for (uint32_t i = 0; i < 3; ++i) {
+      ComPtr<IDictionary> dictionary;
+      ComPtr<IMatchResult> matches;
+      ComPtr<IMatch> match;
+      uint32_t field = 0;
+      if (index.GetDictionary(i, dictionary.Out()) != S_OK) continue;
+      dictionary->GetField(&field);
+      if (has_location && field != kCity) continue;
+      const std::u16string_view text = field == kStreet ? u"Main Street 4"
+                                       : field == kCity ? u"City 1"
+                                                        : u"00120";
+      if (dictionary->Match(text.data(), static_cast<uint32_t>(text.size()), nullptr, false,
+                            alike.Get(), false, matches.Out()) == S_OK &&
+          matches->Next(match.Out()) == S_OK) {
+        search->AddCondition(match.Get(), field);
+      }
+    }
+    search->Prepare();
+    for (int left = 20; left > 0 && search->FindNext() == S_OK; --left) {
+      bool unfiltered = true;
+      if (search->GetResult(nullptr, &unfiltered, rows.Out()) == S_OK) read(rows.Get());
+    }
+  }
+}
+
+TEST_F(WholeIndex, SurvivesDamageAnywhere) {
+  const auto storage = MakeObject<MemoryStorageOpener>();
+  ASSERT_TRUE(Build(MakeAddresses(700), false, {}, storage.Get()));
+  const auto definition = MakeObject<TestDefinition>();
+  const char* const wanted = std::getenv("VREL_TEST_DAMAGES");
+  const int count = wanted ? std::atoi(wanted) : 5;
+  std::minstd_rand random(wanted ? std::random_device()() : 1);
+  uint32_t opened = 0;
+  for (int round = 0; round < count; ++round) {
+    for (auto& [name, bytes] : storage->files) {
+      const std::string sound = bytes;
+      // Most damage of headers is seen at once; that of the rest comes later.
+      const size_t place =
+          random() % (round % 2 ? bytes.size() : std::min<size_t>(bytes.size(), 64));
+      if (round % 5 == 4) {
+        bytes.resize(place);
+      } else {
+        bytes[place] =
+            static_cast<char>(random() % 3 ? random() : bytes[place] ^ 1 << random() % 8);
+      }
+      SCOPED_TRACE(name + " " + std::to_string(place) + " " + std::to_string(int(bytes[place])));
+      ComPtr<IDataManager> index;
+      if (CreateDataManager({definition.Get(), storage.Get()}, index.Out()) == S_OK) {
+        ++opened;
+        AskAll(*index);
+      }
+      bytes = sound;
+    }
+  }
+  EXPECT_GT(opened, 0);
 }
 
 // ---- Builds that do not get to their end -------------------------------------------------------

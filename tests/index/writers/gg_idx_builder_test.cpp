@@ -81,6 +81,32 @@ TEST(IdxBuilder, NumbersTheValuesOfAField) {
               ElementsAre(1, 1, 0, 1));
 }
 
+// The keys of that one belong to other records.
+TEST(IdxBuilder, TakesNothingFromAnEarlierBuildInTheFolder) {
+  Build before;
+  ASSERT_TRUE(before.Init(before.MakeTrees()));
+  ASSERT_TRUE(before.builder->StoreShapes() && before.builder->BuildL1Dictionaries(u"Tree"));
+  Build build;
+  build.scratch = before.scratch;
+  ASSERT_TRUE(build.Init(build.MakeSource({u"Tree", u"Shape"}, {{{u"Ash"}}, {{u"Yew"}}})));
+  ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes() &&
+              build.builder->BuildReverseRelationship({u"Tree"}));
+  const auto index = MakeEngineObject<CGGDataManager>();
+  CHndl<CGGReverseRelationshipI> values;
+  String tree;
+  ASSERT_TRUE(index->LoadIndexDirectory(build.files) && index->GetReverseRelationship(0, &values));
+  ASSERT_TRUE(values->GetValueText(1, 0, &tree));
+  EXPECT_EQ(tree, u"Yew");
+}
+
+TEST(IdxBuilder, MayHaveNothingButShapes) {
+  Build build;
+  ASSERT_TRUE(build.Init(build.MakeSource({u"Shape"}, {{{}, PointShape(1, 2)}, {}})));
+  ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes() &&
+              build.builder->BuildReverseRelationship({u"Shape"}));
+  ASSERT_TRUE(build.Opens());
+}
+
 TEST(IdxBuilder, BuildsWithoutRecords) {
   Build build;
   ASSERT_TRUE(build.Init(build.MakeSource({u"Tree", u"Shape"}, {})));
