@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "in_child.h"
 #include "index/access/data_manager.h"
@@ -94,9 +95,15 @@ struct WholeIndex : testing::Test {
     return files->Commit() && is_built;
   }
 
-  HRESULT Open(IDataManager** out) const {
+  HRESULT Open(IDataManager** out, bool managed_dictionaries = true,
+               bool copy_per_caller = false) const {
     const auto definition = MakeObject<TestDefinition>();
-    return CreateDataManager({definition.Get(), MakeObject<StorageFile>(path, "rb").Get()}, out);
+    const auto file = MakeObject<StorageFile>(path, "rb");
+    return CreateDataManager({.definition = definition.Get(),
+                              .storage = file.Get(),
+                              .managed_dictionaries = managed_dictionaries,
+                              .copy_per_caller = copy_per_caller},
+                             out);
   }
 
   TempFolder folder;
@@ -249,6 +256,32 @@ TEST_F(WholeIndex, GivesAnotherProcessWhatWentIn) {
       return HasFailure() ? 1 : 0;
     });
     EXPECT_EQ(result, 0);
+  }
+}
+
+// With caches that hold next to nothing, and others of any size.
+TEST_F(WholeIndex, AnswersThreadsAtOnce) {
+  const std::vector<MadeRecord> records = MakeAddresses(2500);
+  ASSERT_TRUE(Build(records));
+  for (const bool managed_dictionaries : {false, true}) {
+    for (const bool copy_per_caller : {false, true}) {
+      ComPtr<IDataManager> index;
+      ASSERT_EQ(Open(index.Out(), managed_dictionaries, copy_per_caller), S_OK);
+      std::vector<std::thread> threads;
+      for (uint32_t thread = 0; thread < 6; ++thread) {
+        threads.emplace_back([&, thread] {
+          Reader reader(records, index.Get());
+          for (uint32_t i = 0; i < 12; ++i) {
+            const uint32_t record = (thread * 12 + i) * 7919 % 2500;
+            for (const auto& fields : kSearches) reader.ExpectAlike(record, fields);
+            reader.ExpectNeighbours(record % 89, i);
+            index->SetMemoryBudget(static_cast<int32_t>(thread * i % 5 * 100));
+          }
+          reader.ExpectAllRows();
+        });
+      }
+      for (std::thread& thread : threads) thread.join();
+    }
   }
 }
 
