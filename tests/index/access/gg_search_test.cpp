@@ -242,6 +242,33 @@ TEST_F(Search, StopsWhenTheTimeIsUp) {
   EXPECT_TRUE(budget.stopped);
 }
 
+// Two indexes over the same fields number their compound keys differently.
+TEST(SearchOverTwins, TakesTheKeysOfTheIndexThatItChose) {
+  std::vector<MadeRecord> records;
+  for (uint32_t i = 0; i < 60; ++i) {
+    records.push_back({{Format("%u", i % 5), Format("%u", i % 3), u""}, PointShape(i, 0)});
+  }
+  TownIndex town({u"Street", u"City", u"Shape"}, records);
+  town.Build({u"Street", u"City"}, {{u"Street", u"City"}, {u"City", u"Street"}});
+  // Now the relationships come in another order than the dictionaries.
+  std::swap(town.storage->files["0_1.rel"], town.storage->files["1_0.rel"]);
+  const CHndl<CGGDataManager> index = town.Open();
+  for (uint32_t i = 0; i < 15; ++i) {
+    CHndl<CGGSearchI> search;
+    CHndl<CGGSearchResultI> result;
+    ASSERT_TRUE(index->CreateSearch(nullptr, &search) && search->Reset());
+    for (const uint32_t field : {0, 1}) {
+      const auto keys = MakeEngineObject<CGGSDSearchResultM>();
+      keys->Add({.id = i % (field == 0 ? 5 : 3)});
+      ASSERT_TRUE(search->AddCondition(keys, field));
+    }
+    ASSERT_TRUE(search->Prepare() && search->FindNext() && search->GetResult(&result));
+    Ids found;
+    for (uint32_t id; result->Next(&id);) found.push_back(id);
+    EXPECT_THAT(found, ElementsAre(i, i + 15, i + 30, i + 45));
+  }
+}
+
 // ---- Shapes ------------------------------------------------------------------------------------
 
 TEST_F(Search, FindsWhatLiesNearAPoint) {
