@@ -3,12 +3,14 @@
 #ifndef BENCH_DATA_H_
 #define BENCH_DATA_H_
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <map>
 #include <random>
 #include <string>
+#include <string_view>
 #include <vector>
 
 using Clock = std::chrono::steady_clock;
@@ -18,21 +20,46 @@ inline double Seconds(Clock::time_point from) {
   return std::chrono::duration<double>(Clock::now() - from).count();
 }
 
-// One column of a packed table of the reference data; empty when it is missing.
-inline std::vector<std::string> ReadColumn(const char* file, const std::string& column) {
-  std::vector<std::string> values;
-  std::string command = "xz -dc '" VREL_SHARED_DATA "/" + std::string(file) + "' 2>/dev/null";
+// The values of one column of a table: small, so that a measurement sees the memory of what it
+// measures.
+class Column {
+ public:
+  void Add(std::string_view value) {
+    text_ += value;
+    ends_.push_back(static_cast<uint32_t>(text_.size()));
+  }
+  std::string_view operator[](size_t row) const {
+    const uint32_t begin = row > 0 ? ends_[row - 1] : 0;
+    return std::string_view(text_).substr(begin, ends_[row] - begin);
+  }
+  uint32_t GetCount() const { return static_cast<uint32_t>(ends_.size()); }
+
+ private:
+  std::string text_;
+  std::vector<uint32_t> ends_;
+};
+
+// Columns of a packed table of the reference data; empty when it is missing.
+inline std::vector<Column> ReadColumns(const std::string& file,
+                                       const std::vector<std::string>& names) {
+  std::vector<Column> columns(names.size());
+  const std::string command = "xz -dc '" VREL_SHARED_DATA "/" + file + "' 2>/dev/null";
   FILE* pipe = popen(command.c_str(), "r");
-  if (!pipe) return values;
+  if (!pipe) return columns;
   std::string field;
-  size_t place = 0, wanted = SIZE_MAX;
+  std::vector<Column*> places;  // of the table's columns; null: not wanted
+  size_t place = 0;
   bool quoted = false, head = true;
   for (int c; (c = getc(pipe)) != EOF;) {
     if (c == '"') {
       quoted = !quoted;
     } else if (!quoted && (c == ',' || c == '\n')) {
-      if (head && field == column) wanted = place;
-      if (!head && place == wanted) values.push_back(field);
+      if (head) {
+        const auto name = std::find(names.begin(), names.end(), field);
+        places.push_back(name == names.end() ? nullptr : &columns[name - names.begin()]);
+      } else if (place < places.size() && places[place]) {
+        places[place]->Add(field);
+      }
       field.clear();
       place = c == ',' ? place + 1 : 0;
       if (c == '\n') head = false;
@@ -41,6 +68,13 @@ inline std::vector<std::string> ReadColumn(const char* file, const std::string& 
     }
   }
   pclose(pipe);
+  return columns;
+}
+
+inline std::vector<std::string> ReadColumn(const char* file, const std::string& name) {
+  const Column column = ReadColumns(file, {name})[0];
+  std::vector<std::string> values;
+  for (uint32_t row = 0; row < column.GetCount(); ++row) values.emplace_back(column[row]);
   return values;
 }
 

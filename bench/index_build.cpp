@@ -1,242 +1,205 @@
-// The whole build of an index of addresses, beside SQLite with the same records in a table, indexes
-// on the same columns, a full-text table of the names and an R*Tree of the points. Then an extract
-// of half of it, beside a second database with the rows that the R*Tree finds there.
+// The whole build of an index of addresses, and the extraction of half of it, beside SQLite with
+// the same records; and how the build grows.
 //
-//   bench_index_build [records]        1000000 unless given: the reference addresses, repeated with
-//                                      other names and numbers as often as it takes
-#include <sqlite3.h>
+//   bench_index_build folder                     1, 5 and 10 million records
+//   bench_index_build folder [records …]         or so many; the first ones also in SQLite
+//
+// Leaves the first index and the database in the folder, for bench_index_search.
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
-#include <array>
-#include <cstdlib>
-#include <filesystem>
+#include <functional>
 
-#include "../tests/index/made_records.h"
-#include "data.h"
+#include "address_database.h"
+#include "goals.h"
 #include "index/search/gg_data_manager.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index_session.h"
 #include "platform/core/create.h"
-#include "storage/index-files/compound_file_factory.h"
-#include "storage/locator/folder_storage.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
-constexpr uint64_t kMostMemory = 1024;  // MiB, of the whole process
+// ---- In a process of its own -------------------------------------------------------------------
 
-// ---- The records -------------------------------------------------------------------------------
-
-class Addresses {
- public:
-  struct Address {
-    std::array<std::string, 5> texts;  // number, street, city, state, zip
-    double lon, lat;
-  };
-
-  Addresses() {
-    constexpr const char* kFile = "address_points.csv.xz";
-    const char* const kColumns[] = {"number", "full_street", "city", "state", "zip"};
-    for (size_t i = 0; i < texts_.size(); ++i) texts_[i] = ReadColumn(kFile, kColumns[i]);
-    for (const std::string& value : ReadColumn(kFile, "lon")) lon_.push_back(std::stod(value));
-    for (const std::string& value : ReadColumn(kFile, "lat")) lat_.push_back(std::stod(value));
-  }
-  bool IsEmpty() const { return lon_.empty(); }
-
-  Address Get(uint32_t record) const {
-    const size_t row = record % lon_.size(), round = record / lon_.size();
-    Address address = {{}, lon_[row] + 2 * static_cast<double>(round), lat_[row]};
-    for (size_t i = 0; i < texts_.size(); ++i) address.texts[i] = texts_[i][row];
-    if (round > 0) {
-      for (size_t i : {1, 2, 4}) address.texts[i] += ' ' + std::to_string(round);
-    }
-    return address;
-  }
-
- private:
-  std::array<std::vector<std::string>, 5> texts_;
-  std::vector<double> lon_, lat_;
+struct Outcome {
+  double seconds = -1;  // negative: it failed
+  double memory = 0;    // MiB, at most
 };
 
-// ---- Both builds -------------------------------------------------------------------------------
-
-bool BuildIndex(const Addresses& addresses, uint32_t count, const String& folder) {
-  const auto source = MakeEngineObject<MadeRecords>(
-      folder, StringArray{u"Number", u"Street", u"City", u"State", u"Zip", u"Shape"}, count,
-      [&](uint32_t record) {
-        const Addresses::Address address = addresses.Get(record);
-        MadeRecord made;
-        for (const std::string& text : address.texts) made.values.push_back(ToWide(text));
-        made.shape = PointShape(address.lon, address.lat);
-        return made;
-      });
-  const auto files = MakeEngineObject<CCompoundFileFactory>();
-  const auto storage = MakeObject<LE::FolderStorageOpener>(JoinPath(folder, u"index"), "wb");
-  const auto builder = MakeEngineObject<CGGIdxBuilder>();
-  auto start = Clock::now();
-  const auto report = [&](const char* step, bool done) {
-    std::printf("  %-22s %5.1f s\n", step, Seconds(start));
-    start = Clock::now();
-    return done;
-  };
-  if (!files->Init(storage.Get(), false) ||
-      !report("records", builder->Init(source, files, JoinPath(folder, u"scratch"))) ||
-      !builder->StoreDataFieldsInfo() || !report("shapes", builder->StoreShapes())) {
-    return false;
+// The body answers how long it took.
+Outcome RunApart(const std::function<double()>& body) {
+  int ends[2];
+  if (pipe(ends) != 0) return {};
+  std::fflush(stdout);
+  const pid_t child = fork();
+  if (child == 0) {
+    const double seconds = body();
+    std::fflush(stdout);
+    _exit(write(ends[1], &seconds, sizeof(seconds)) == sizeof(seconds) ? 0 : 1);
   }
-  const StringArray key_fields = {u"Number", u"Street", u"City", u"State", u"Zip"};
-  for (const String& field : key_fields) {
-    const bool is_name = field == u"Street" || field == u"City";
-    if (!builder->BuildL1Dictionaries(field, {}, is_name ? u" " : u"")) return false;
-  }
-  report("keys and their words", true);
-  for (const char16_t* field : {u"Street", u"City", u"Zip"}) {
-    if (!builder->BuildL1Relationship(field)) return false;
-  }
-  report("records of keys", true);
-  for (const StringArray& fields : {StringArray{u"Street", u"City"}, {u"Street", u"Zip"}}) {
-    if (!builder->BuildL2Dictionary(fields) || !builder->BuildL2Relationship(fields)) return false;
-  }
-  report("compound keys", true);
-  StringArray all = key_fields;
-  all.push_back(u"Shape");
-  return report("stored values", builder->BuildReverseRelationship(all)) &&
-         builder->BuildSpatialIndex({});
+  close(ends[1]);
+  Outcome outcome;
+  if (read(ends[0], &outcome.seconds, sizeof(double)) != sizeof(double)) outcome.seconds = -1;
+  close(ends[0]);
+  rusage usage{};
+  wait4(child, nullptr, 0, &usage);
+  outcome.memory = static_cast<double>(usage.ru_maxrss) / 1024;
+  return outcome;
 }
 
-constexpr char kTables[] =
-    "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -262144;"
-    "CREATE TABLE addresses (id INTEGER PRIMARY KEY, number TEXT, street TEXT, city TEXT,"
-    "                        state TEXT, zip TEXT);"
-    "CREATE VIRTUAL TABLE points USING rtree(id, x_min, x_max, y_min, y_max);"
-    "CREATE VIRTUAL TABLE names USING fts5(street, city, content='addresses',"
-    "                                      content_rowid='id');";
-constexpr char kIndexes[] =
-    "INSERT INTO names(names) VALUES ('rebuild');"
-    "CREATE INDEX by_street_city ON addresses (street, city);"
-    "CREATE INDEX by_street_zip ON addresses (street, zip);"
-    "CREATE INDEX by_city ON addresses (city);"
-    "CREATE INDEX by_zip ON addresses (zip);"
-    "COMMIT";
-
-bool BuildDatabase(const Addresses& addresses, uint32_t count, const std::string& path) {
-  sqlite3* db = nullptr;
-  if (sqlite3_open(path.c_str(), &db) != SQLITE_OK) return false;
-  const auto run = [&](const char* sql) {
-    return sqlite3_exec(db, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
-  };
-  bool done = run(kTables) && run("BEGIN");
-  sqlite3_stmt *row = nullptr, *point = nullptr;
-  sqlite3_prepare_v2(db, "INSERT INTO addresses VALUES (?, ?, ?, ?, ?, ?)", -1, &row, nullptr);
-  sqlite3_prepare_v2(db, "INSERT INTO points VALUES (?1, ?2, ?2, ?3, ?3)", -1, &point, nullptr);
-  for (uint32_t record = 0; done && record < count; ++record) {
-    const Addresses::Address address = addresses.Get(record);
-    sqlite3_bind_int64(row, 1, record);
-    for (int i = 0; i < 5; ++i) {
-      const std::string& text = address.texts[i];
-      sqlite3_bind_text(row, i + 2, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
-    }
-    sqlite3_bind_int64(point, 1, record);
-    sqlite3_bind_double(point, 2, address.lon);
-    sqlite3_bind_double(point, 3, address.lat);
-    done = sqlite3_step(row) == SQLITE_DONE && sqlite3_step(point) == SQLITE_DONE;
-    sqlite3_reset(row);
-    sqlite3_reset(point);
-  }
-  sqlite3_finalize(row);
-  sqlite3_finalize(point);
-  done = done && run(kIndexes);
-  sqlite3_close(db);
-  return done;
+// The quickest of several.
+double Quickest(const std::function<double()>& body) {
+  double best = 1e9;
+  for (int i = 0; i < 5; ++i) best = std::min(best, RunApart(body).seconds);
+  return best;
 }
 
-// ---- Both extracts: what lies west of a meridian -----------------------------------------------
+// ---- What is measured --------------------------------------------------------------------------
 
-bool ExtractIndex(double lon, const String& folder) {
-  const auto from = MakeEngineObject<CCompoundFileFactory>();
-  const auto to = MakeEngineObject<CCompoundFileFactory>();
-  const auto from_storage = MakeObject<LE::FolderStorageOpener>(JoinPath(folder, u"index"), "rb");
-  const auto to_storage = MakeObject<LE::FolderStorageOpener>(JoinPath(folder, u"extract"), "wb");
+double Build(uint32_t count, const fs::path& folder) {
+  const ReferenceRecords records = ReadAddresses(count);
+  if (records.count == 0) return -1;
+  const auto start = Clock::now();
+  auto step_start = start;
+  const bool done = BuildIndex(records, folder, [&](const char* step) {
+    std::printf("  %-22s %5.1f s\n", step, Seconds(step_start));
+    step_start = Clock::now();
+  });
+  return done ? Seconds(start) : -1;
+}
+
+double Open(const fs::path& folder) {
+  const auto start = Clock::now();
+  return OpenIndex(IndexPath(folder)) ? Seconds(start) : -1;
+}
+
+double Scan(const fs::path& folder) {
+  const auto start = Clock::now();
+  CFile file;
+  if (!file.Open(IndexPath(folder), FileMode::kRead)) return -1;
+  std::vector<char> buffer(1 << 20);
+  while (file.Read(buffer.data(), 1 << 20) > 0) {
+  }
+  return Seconds(start);
+}
+
+// ---- What lies west of a meridian, as an index or a database of its own ------------------------
+
+double ExtractIndex(double lon, const fs::path& folder) {
+  const auto start = Clock::now();
+  const CHndl<CCompoundFileFactory> from = OpenFiles(IndexPath(folder), "rb");
+  const CHndl<CCompoundFileFactory> to = OpenFiles(IndexPath(folder / "extract"), "wb");
   const auto index = MakeEngineObject<CGGDataManager>();
   const auto builder = MakeEngineObject<CGGIdxBuilder>();
   const auto west = CreateObject<IPointCollection>(kPolygonClass);
   const uint32_t first = 0;
   const double xy[] = {-180, -90, -180, 90, lon, 90, lon, -90};
   bool nothing_selected;
-  return Succeeded(west->SetPoints(1, &first, 4, xy, nullptr, nullptr)) &&
-         from->Init(from_storage.Get(), false) && index->LoadIndexDirectory(from) &&
-         to->Init(to_storage.Get(), false) &&
-         builder->InitForDataManager(to, JoinPath(folder, u"extraction")) &&
-         builder->ExtractIndex(*index, west.Get(), &nothing_selected);
+  const bool done =
+      from && to && Succeeded(west->SetPoints(1, &first, 4, xy, nullptr, nullptr)) &&
+      index->LoadIndexDirectory(from) &&
+      builder->InitForDataManager(to, ToWide((folder / "extract/scratch").native())) &&
+      builder->ExtractIndex(*index, west.Get(), &nothing_selected) && to->Commit();
+  return done ? Seconds(start) : -1;
 }
 
-bool ExtractDatabase(double lon, const std::string& path) {
-  sqlite3* db = nullptr;
-  if (sqlite3_open((path + ".extract").c_str(), &db) != SQLITE_OK) return false;
-  const auto run = [&](const std::string& sql) {
-    return sqlite3_exec(db, sql.c_str(), nullptr, nullptr, nullptr) == SQLITE_OK;
-  };
-  const bool done = run(std::string(kTables) + "ATTACH '" + path +
-                        "' AS source; BEGIN;"
-                        "INSERT INTO points SELECT * FROM source.points WHERE x_max <= " +
-                        std::to_string(lon) +
-                        ";INSERT INTO addresses SELECT * FROM source.addresses"
-                        "                       WHERE id IN (SELECT id FROM points);") &&
-                    run(kIndexes);
-  sqlite3_close(db);
-  return done;
+double ExtractDatabase(double lon, const fs::path& folder) {
+  const auto start = Clock::now();
+  const bool done = MakeDatabase(folder / "extract/addresses.db", [&](sqlite3*, auto& run) {
+    return run("ATTACH '" + (folder / "addresses.db").native() +
+               "' AS source; BEGIN;"
+               "INSERT INTO points SELECT * FROM source.points WHERE x_max <= " +
+               std::to_string(lon) +
+               ";INSERT INTO addresses SELECT * FROM source.addresses"
+               "                       WHERE id IN (SELECT id FROM points);");
+  });
+  return done ? Seconds(start) : -1;
 }
 
-int Fail(const char* reason) {
-  std::fprintf(stderr, "%s\n", reason);
-  return 1;
-}
-
-int Run(const fs::path& folder, uint32_t count) {
+double FindMiddle(uint32_t count) {
   const Addresses addresses;
-  if (addresses.IsEmpty()) return Fail("no reference data");
-  const auto peak = [] {
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
-    return static_cast<uint64_t>(usage.ru_maxrss) / 1024;
-  };
   std::vector<double> lons;
   for (uint32_t i = 0; i < count; i += 100) lons.push_back(addresses.Get(i).lon);
   const auto middle = lons.begin() + static_cast<ptrdiff_t>(lons.size() / 2);
-  std::nth_element(lons.begin(), middle, lons.end());
-  const String wide_folder = ToWide(folder.native());
-  const std::string database = folder / "addresses.db";
+  std::ranges::nth_element(lons, middle);
+  return *middle;
+}
 
-  const uint64_t before = peak();
-  auto start = Clock::now();
-  const auto stop = [&] { return Seconds(std::exchange(start, Clock::now())); };
-  if (!BuildIndex(addresses, count, wide_folder)) return Fail("the build failed");
-  const double build = stop();
-  if (!ExtractIndex(*middle, wide_folder)) return Fail("the extraction failed");
-  const double extract = stop();
-  const uint64_t memory = peak();
-  if (!BuildDatabase(addresses, count, database)) return Fail("SQLite failed");
-  const double other_build = stop();
-  if (!ExtractDatabase(*middle, database)) return Fail("SQLite failed to extract");
-  const double other_extract = stop();
-  std::printf("at most %llu MiB, %llu of them the addresses\n",
-              static_cast<unsigned long long>(memory), static_cast<unsigned long long>(before));
-  std::printf("build:   %6.1f s, SQLite %6.1f s, ratio %.2f (at most 1)\n", build, other_build,
-              build / other_build);
-  std::printf("extract: %6.1f s, SQLite %6.1f s, ratio %.2f (at most 1)\n", extract, other_extract,
-              extract / other_extract);
-  const bool is_fast = build <= other_build && extract <= other_extract;
-  return is_fast && memory <= kMostMemory ? 0 : Fail("goal missed");
+double Megabytes(const fs::path& file) { return static_cast<double>(fs::file_size(file)) / 1e6; }
+
+int Run(const fs::path& folder, const std::vector<uint32_t>& counts) {
+  Goals goals(folder);
+  std::string table;
+  double memory_before = 0;
+  for (const uint32_t count : counts) {
+    const bool is_first = count == counts.front();
+    const fs::path place = is_first ? folder : folder / "more";
+    fs::create_directories(place);
+    std::printf("%u records\n", count);
+    const Outcome ours = RunApart([&] { return Build(count, place); });
+    if (ours.seconds < 0) return std::fprintf(stderr, "the build failed\n"), 1;
+    const double size = Megabytes(place / "index.lox");
+    const double open = Quickest([&] { return Open(place); });
+    const double scan = Quickest([&] { return Scan(place); });
+    if (open < 0 || scan < 0) return std::fprintf(stderr, "the index does not open\n"), 1;
+    char row[200];
+    std::snprintf(row, sizeof(row), "%10u %8.1f s %8.0f MiB %8.1f MB %8.1f ms %8.1f ms\n", count,
+                  ours.seconds, ours.memory, size, open * 1e3, scan * 1e3);
+    table += row;
+
+    if (is_first) {
+      const Outcome other = RunApart([&] {
+        const Addresses addresses;
+        const auto start = Clock::now();
+        return BuildDatabase(addresses, count, place / "addresses.db") ? Seconds(start) : -1;
+      });
+      if (other.seconds < 0) return std::fprintf(stderr, "SQLite failed\n"), 1;
+      const double other_size = Megabytes(place / "addresses.db");
+      std::printf("SQLite: %.1f s, %.0f MB\n", other.seconds, other_size);
+      goals.Add("size on disk", "at most 0.4 of SQLite's", size / other_size, "",
+                size <= 0.4 * other_size);
+      goals.Add("build time", "at most 1.0 of SQLite's", ours.seconds / other.seconds, "",
+                ours.seconds <= other.seconds);
+
+      const double lon = FindMiddle(count);
+      fs::create_directories(place / "extract");
+      const double extract = RunApart([&] { return ExtractIndex(lon, place); }).seconds;
+      const double other_extract = RunApart([&] { return ExtractDatabase(lon, place); }).seconds;
+      fs::remove_all(place / "extract");
+      if (extract < 0 || other_extract < 0) return std::fprintf(stderr, "no extract\n"), 1;
+      std::printf("half of it: %.1f s, SQLite: %.1f s\n", extract, other_extract);
+      goals.Add("extracting half of it", "at most 1.0 of SQLite's", extract / other_extract, "",
+                extract <= other_extract);
+    }
+    if (count == counts.back()) {
+      const std::string records = std::to_string(count) + " records";
+      goals.Add("peak memory of the build, " + records, "below 1024 MiB", ours.memory, "MiB",
+                ours.memory < 1024);
+      if (!is_first) {
+        const double growth = ours.memory / memory_before;
+        goals.Add("the same beside the size before", "within 10 %", (growth - 1) * 100, "%",
+                  std::abs(growth - 1) <= 0.1);
+      }
+      goals.Add("opening it", "below 0.2 of a scan", open / scan, "", open < 0.2 * scan);
+    }
+    memory_before = ours.memory;
+    if (!is_first) fs::remove_all(place);
+  }
+  std::printf("\n   records      build   peak memory        size      opening  a scan\n%s\n",
+              table.c_str());
+  return goals.AreReached() ? 0 : 1;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  const uint32_t count =
-      argc > 1 ? static_cast<uint32_t>(std::strtoul(argv[1], nullptr, 10)) : 1'000'000;
-  std::string folder = fs::temp_directory_path() / "vrel_buildXXXXXX";
-  if (!mkdtemp(folder.data())) return Fail("no folder for temporary files");
-  const int result = Run(folder, count);
-  fs::remove_all(folder);
-  return result;
+  if (argc < 2) return std::fprintf(stderr, "bench_index_build folder [records …]\n"), 2;
+  std::vector<uint32_t> counts;
+  for (int i = 2; i < argc; ++i) {
+    counts.push_back(static_cast<uint32_t>(std::strtoul(argv[i], nullptr, 10)));
+  }
+  if (counts.empty()) counts = {1'000'000, 5'000'000, 10'000'000};
+  return Run(argv[1], counts);
 }

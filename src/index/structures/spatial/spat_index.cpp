@@ -26,7 +26,7 @@ HRESULT SpatIndex::Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
                         const SCoordref& coordref) {
   return Guard([&] {
     if (!files) throw StatusError{E_POINTER};
-    Check(projection_.Init(coordref));
+    coordref_ = coordref;
     const bool is_mapped = files->IsMapped();
     const auto open = [&](const char16_t* part) {
       CHndl<IStreamAdapter> stream;
@@ -37,23 +37,39 @@ HRESULT SpatIndex::Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
       }
       return stream;
     };
-    const auto open_list = [&](const char16_t* part, auto& list) {
+    const auto open_list = [&](const char16_t* part, uint64_t size) {
       const CHndl<IStreamAdapter> stream = open(part);
-      constexpr uint64_t kSize = sizeof(list[0]);
-      uint64_t count = stream->GetSize() / kSize;
+      uint64_t count = stream->GetSize() / size;
       if (is_mapped) {
         stream->ReadUInt64(&count);
-      } else if (stream->GetSize() % kSize != 0) {
+      } else if (stream->GetSize() % size != 0) {
         throw CArchiveException();
       }
-      if (count > kNoId) throw CArchiveException();
-      list.Attach(stream, count, stream->Tell());
+      const uint64_t offset = stream->Tell();
+      if (count > std::min<uint64_t>((stream->GetSize() - offset) / size, kNoId)) {
+        throw CArchiveException();
+      }
+      return Source{stream, count, offset};
     };
     OpenCells(open(u"cell"));
-    open_list(u"val", values_);
-    open_list(u"rec", records_);
+    values_source_ = open_list(u"val", sizeof(Value));
+    records_source_ = open_list(u"rec", sizeof(uint32_t));
+  });
+}
+
+void SpatIndex::LoadLists() {
+  std::call_once(loaded_, [this] {
+    const auto read = [](Source& source, auto& list) {
+      if (!source.stream) throw CNotSupportedException();
+      list.Attach(source.stream, source.count, source.offset);
+    };
+    read(cells_source_, cells_);
+    read(values_source_, values_);
+    read(records_source_, records_);
+    Check(projection_.Init(coordref_));
     CheckLists();
     ListCellsOfKeys();
+    cells_source_ = values_source_ = records_source_ = {};  // closes them
   });
 }
 
@@ -88,7 +104,10 @@ void SpatIndex::OpenCells(const CHndl<IStreamAdapter>& stream) {
   }
   if (stream->IsMapped()) in.Read<uint64_t>();  // the number of cells, as columns and rows tell it
   if (!grid.IsSound()) throw CArchiveException();
-  cells_.Attach(stream, grid.GetCellCount(), in.Tell());
+  cells_source_ = {stream, grid.GetCellCount(), in.Tell()};
+  if (cells_source_.count > (stream->GetSize() - cells_source_.offset) / sizeof(uint32_t)) {
+    throw CArchiveException();
+  }
   grid_ = grid;
 }
 
@@ -153,7 +172,14 @@ SpatIndex::Range SpatIndex::FindValues(uint32_t cell) const {
   return {begin, std::max(begin, end)};
 }
 
-uint32_t SpatIndex::GetValueCount(uint32_t cell) { return FindValues(cell).GetCount(); }
+uint32_t SpatIndex::GetValueCount(uint32_t cell) {
+  uint32_t count = 0;
+  Guard([&] {
+    LoadLists();
+    count = FindValues(cell).GetCount();
+  });
+  return count;
+}
 
 SpatIndex::Range SpatIndex::FindRecords(Range values, uint32_t key) const {
   // Without a branch for each comparison: most cells do not have the key.
@@ -194,6 +220,7 @@ void SpatIndex::GetCellSize(double* width, double* height) {
 
 CHndl<CGGSearchResultI> SpatIndex::MakeCursor(std::vector<SpatialCondition> conditions, double x,
                                               double y) const {
+  for (const SpatialCondition& condition : conditions) condition.index->LoadLists();
   if (!projection_.Project(&x, &y)) throw StatusError{E_FAIL};
   return MakeEngineObject<SpatIndexCursor>(std::move(conditions), x, y);
 }
@@ -238,6 +265,7 @@ void Write(CCompFileStream* stream, Numbers... numbers) {
 }  // namespace
 
 void SpatIndex::WriteCells(CCompFileStream* stream) {
+  LoadLists();
   Write(stream, grid_.x_min, grid_.y_min, grid_.columns * grid_.cell_width + grid_.x_min,
         grid_.rows * grid_.cell_height + grid_.y_min, grid_.cell_width, grid_.cell_height,
         uint64_t{grid_.columns}, uint64_t{grid_.rows}, cells_.GetCount());
@@ -245,6 +273,7 @@ void SpatIndex::WriteCells(CCompFileStream* stream) {
 }
 
 void SpatIndex::WriteValues(CCompFileStream* stream) {
+  LoadLists();
   Write(stream, values_.GetCount());
   for (uint64_t i = 0; i < values_.GetCount(); ++i) {
     stream->WriteUInt32(values_[i].key);
@@ -253,6 +282,7 @@ void SpatIndex::WriteValues(CCompFileStream* stream) {
 }
 
 void SpatIndex::WriteRecords(CCompFileStream* stream) {
+  LoadLists();
   Write(stream, records_.GetCount());
   for (uint64_t i = 0; i < records_.GetCount(); ++i) stream->WriteUInt32(records_[i]);
 }

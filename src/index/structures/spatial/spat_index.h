@@ -20,6 +20,9 @@
 //
 // With a positive width the grid spans the globe, and there are no columns and rows in the file.
 //
+// The lists are read, and the projection is made, when somebody first asks for records: an index is
+// opened more often than searched near a place, and they would take nearly all of the time.
+//
 // In a mapped container the files end in ".ubin" and begin with
 //
 //   cell   double x and y of the lower left and of the upper right corner, cell width, cell height
@@ -29,6 +32,7 @@
 #ifndef INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_H_
 #define INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_H_
 
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -47,7 +51,7 @@ class SpatIndex final : public SpatIndexI {
  public:
   // Does the field have one?
   static bool Exists(CSimpleFileFactoryI& files, uint32_t field);
-  // Once, before anything else.
+  // Once, before anything else. Damage in the lists shows in the queries, which then fail.
   HRESULT Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
                const SCoordref& coordref) override;
 
@@ -65,7 +69,9 @@ class SpatIndex final : public SpatIndexI {
   void WriteRecords(CCompFileStream* stream) override;
   void GetCellSize(double* width, double* height) override;
 
-  // ---- For the cursors ----
+  // ---- For the cursors, after LoadLists ----
+
+  void LoadLists();  // throws CException when they are damaged
 
   // Positions in a list; the end does not belong to it.
   struct Range {
@@ -87,12 +93,22 @@ class SpatIndex final : public SpatIndexI {
   };
   CHndl<CGGSearchResultI> MakeCursor(std::vector<SpatialCondition> conditions, double x,
                                      double y) const;
+  // Where a list lies until it is read.
+  struct Source {
+    CHndl<IStreamAdapter> stream;
+    uint64_t count = 0;
+    uint64_t offset = 0;
+  };
   void OpenCells(const CHndl<IStreamAdapter>& stream);
   void CheckLists() const;
   void ListCellsOfKeys();
 
-  SpatialProjection projection_;
   SpatialGrid grid_;
+  SCoordref coordref_;  // of the shapes
+  Source cells_source_, values_source_, records_source_;
+
+  std::once_flag loaded_;
+  SpatialProjection projection_;
   StreamArray<uint32_t> cells_;
   StreamArray<Value> values_;
   StreamArray<uint32_t> records_;

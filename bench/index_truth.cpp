@@ -1,0 +1,257 @@
+// Does an index give back what was put in? The reference data as three indexes: the addresses, the
+// places under all their names, and the streets. Of each,
+//
+//   20,000 records at random   are looked for by their exact fields, by a misspelt word, by two
+//                              fields and by where they lie. They must come back with all their
+//                              values and their shape, and the exact searches must find no others.
+//   2,000 squares at random    must hold the records that a plain loop finds there.
+//
+//   bench_index_truth folder [records] [squares]         writes there; numbers for a shorter check
+#include <cmath>
+#include <unordered_map>
+
+#include "goals.h"
+#include "index_session.h"
+#include "reference_index.h"
+
+namespace {
+
+class Truth {
+ public:
+  Truth(const ReferenceRecords& records, IDataManager* index)
+      : records_(records), session_(index), random_(1) {
+    for (uint32_t id = 0; id < records.count; ++id) {
+      const MadeRecord made = records.make(id);
+      extents_.push_back(made.shape.extent);
+      for (size_t i = 0; i < records.together.size(); ++i) {
+        by_texts_[i][KeyOf(made, records.together[i])].push_back(id);
+      }
+    }
+    // Stored coordinates are steps over the whole extent.
+    const XYExtent& all = records.extent;
+    step_ = std::max(all.x_max - all.x_min, all.y_max - all.y_min) / 80e6 * 1.01;
+  }
+
+  // Returns what was wrong.
+  uint32_t Check(uint32_t count, uint32_t square_count) {
+    uint32_t missed[4] = {}, squares_missed = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+      const uint32_t id = random_() % records_.count;
+      const MadeRecord made = records_.make(id);
+      missed[0] += !CheckTexts(id, made, 0);
+      missed[1] += !CheckMisspelt(id, made);
+      missed[2] += !CheckTexts(id, made, 1);
+      missed[3] += !CheckPlace(id, made);
+    }
+    for (uint32_t i = 0; i < square_count; ++i) squares_missed += !CheckSquare();
+    std::printf(
+        "%u records: not found by their fields %u, a misspelt word %u, two fields %u, their "
+        "place %u; of %u squares wrong: %u\n",
+        count, missed[0], missed[1], missed[2], missed[3], square_count, squares_missed);
+    return missed[0] + missed[1] + missed[2] + missed[3] + squares_missed;
+  }
+
+ private:
+  uint32_t FieldOf(const String& name) const {
+    return static_cast<uint32_t>(std::ranges::find(records_.fields, name) -
+                                 records_.fields.begin());
+  }
+  // In any letter case.
+  String KeyOf(const MadeRecord& made, const StringArray& names) const {
+    String key;
+    for (const String& name : names) {
+      for (char16_t unit : Trimmed(made.values[FieldOf(name)])) key += ToLower(unit);
+      key += u'\n';
+    }
+    return key;
+  }
+  // The strategy accepts each letter in both cases. So İ accepts i, and I does, but neither accepts
+  // the other.
+  bool Matches(const std::vector<IndexSession::Condition>& conditions, uint32_t id) const {
+    const MadeRecord made = records_.make(id);
+    return std::ranges::all_of(conditions, [&](const IndexSession::Condition& condition) {
+      return std::ranges::equal(
+          Trimmed(String(condition.text)), Trimmed(made.values[condition.field]),
+          [](char16_t a, char16_t b) { return b == ToLower(a) || b == ToUpper(a); });
+    });
+  }
+  static String Trimmed(const String& text) {
+    const size_t first = text.find_first_not_of(u' ');
+    return first == String::npos ? String()
+                                 : text.substr(first, text.find_last_not_of(u' ') + 1 - first);
+  }
+
+  bool IsSame(IDatabaseRecord& row, const MadeRecord& made) const {
+    for (uint32_t field = 0; field + 1 < records_.fields.size(); ++field) {
+      const char16_t* value = nullptr;
+      if (row.GetFieldValue(field, &value) != S_OK) return false;
+      // Between stored numbers an empty value is 0.
+      const String& expected = made.values[field];
+      if (Trimmed(expected) != value && !(expected.empty() && String(value) == u"0")) return false;
+    }
+    ComPtr<IPrimitiveShape> shape;
+    uint32_t parts = 0, count = 0, first = 0;
+    if (row.GetShape(0, shape.Out()) != S_OK || shape->GetPartCount(&parts) != S_OK ||
+        shape->GetPointCount(0, &count) != S_OK || parts != 1 ||
+        count != made.shape.points.size()) {
+      return false;
+    }
+    std::vector<double> xy(2 * count);
+    if (shape->GetPoints(&first, xy.data(), nullptr, nullptr) != S_OK) return false;
+    for (uint32_t i = 0; i < count; ++i) {
+      const SShapePoint& point = made.shape.points[i];
+      if (std::abs(xy[2 * i] - point.x) > step_ || std::abs(xy[2 * i + 1] - point.y) > step_) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  bool CheckTexts(uint32_t id, const MadeRecord& made, size_t path) {
+    std::vector<IndexSession::Condition> conditions;
+    for (const String& name : records_.together[path]) {
+      const uint32_t field = FieldOf(name);
+      if (made.values[field].empty()) return true;  // nobody looks for it
+      conditions.push_back({field, made.values[field]});
+    }
+    std::vector<uint32_t> found;
+    bool is_same = false;
+    session_.Find(conditions, exact_.Get(), false, [&](IDatabaseRecord& row) {
+      row.GetRecordId(&found.emplace_back());
+      if (found.back() == id) is_same = IsSame(row, made);
+      return true;
+    });
+    std::ranges::sort(found);
+    std::vector<uint32_t> expected = by_texts_[path].at(KeyOf(made, records_.together[path]));
+    std::erase_if(expected, [&](uint32_t other) { return !Matches(conditions, other); });
+    if (is_same && found == expected) return true;
+    Tell(is_same ? "others than" : "not", id, made);
+    return false;
+  }
+
+  bool CheckMisspelt(uint32_t id, const MadeRecord& made) {
+    const StringArray& names = records_.together[1];  // the first one is a name
+    const uint32_t name = FieldOf(names[0]), other = FieldOf(names[1]);
+    const String misspelt = Misspell(made.values[name]);
+    std::vector<IndexSession::Condition> conditions{{name, misspelt}};
+    if (!made.values[other].empty()) conditions.push_back({other, made.values[other]});
+    bool is_same = false;
+    session_.Find(conditions, misspelling_.Get(), true, [&](IDatabaseRecord& row) {
+      uint32_t found;
+      row.GetRecordId(&found);
+      if (found == id) is_same = IsSame(row, made);
+      return found != id;
+    });
+    if (!is_same) Tell(("by " + ToUtf8(misspelt) + " not").c_str(), id, made);
+    return is_same;
+  }
+
+  // A letter behind the first one of a word is wrong, missing or too many. Texts without such a
+  // place stay as they are: words of two letters may have no error.
+  String Misspell(String text) {
+    std::vector<size_t> places;
+    const auto is_letter = [](char16_t unit) { return unit < 128 && std::isalpha(unit); };
+    for (size_t i = 2; i < text.size(); ++i) {
+      if (is_letter(text[i]) && is_letter(text[i - 1]) && is_letter(text[i - 2])) {
+        places.push_back(i - random_() % 2);
+      }
+    }
+    if (places.empty()) return text;
+    const size_t place = places[random_() % places.size()];
+    const auto letter = static_cast<char16_t>(u'a' + random_() % 26);
+    switch (random_() % 3) {
+      case 0:
+        return text.erase(place, 1);
+      case 1:
+        return text.insert(place, 1, letter);
+      default:
+        text[place] = letter;
+        return text;
+    }
+  }
+
+  bool CheckPlace(uint32_t id, const MadeRecord& made) {
+    const SShapePoint& point = made.shape.points[random_() % made.shape.points.size()];
+    bool is_same = false;
+    session_.FindNear(point.x, point.y, 2 * step_, [&](IDatabaseRecord& row) {
+      uint32_t found;
+      row.GetRecordId(&found);
+      is_same = is_same || (found == id && IsSame(row, made));
+    });
+    if (!is_same) Tell("at its place not", id, made);
+    return is_same;
+  }
+
+  // Somewhere near a record. What touches the border may count or not: coordinates are stored in
+  // steps.
+  bool CheckSquare() {
+    const XYExtent& near = extents_[random_() % extents_.size()];
+    std::uniform_real_distribution<double> aside(-0.05, 0.05), half(0, 0.05);
+    const double x = near.x_min + aside(random_), y = near.y_min + aside(random_);
+    const double distance = half(random_);
+    std::vector<uint32_t> found;
+    session_.FindNear(x, y, distance,
+                      [&](IDatabaseRecord& row) { row.GetRecordId(&found.emplace_back()); });
+    std::ranges::sort(found);
+    const auto touches = [&](const XYExtent& box, double border) {
+      const double reach = distance + border;
+      return box.x_min <= x + reach && box.x_max >= x - reach && box.y_min <= y + reach &&
+             box.y_max >= y - reach;
+    };
+    auto next = found.begin();
+    for (uint32_t id = 0; id < extents_.size(); ++id) {
+      const bool is_found = next != found.end() && *next == id;
+      if (is_found) ++next;
+      if (is_found ? !touches(extents_[id], 2 * step_) : touches(extents_[id], -2 * step_)) {
+        std::printf("square at %f, %f of %f: record %u wrong\n", x, y, distance, id);
+        return false;
+      }
+    }
+    return next == found.end();
+  }
+
+  void Tell(const char* what, uint32_t id, const MadeRecord& made) {
+    if (++told_ > 20) return;
+    std::printf("%s found: %u", what, id);
+    for (const String& value : made.values) std::printf(" | %s", ToUtf8(value).c_str());
+    std::printf("\n");
+  }
+
+  const ReferenceRecords& records_;
+  IndexSession session_;
+  std::mt19937 random_;
+  const ComPtr<ISearchStrategy> exact_ = MakeExactStrategy();
+  const ComPtr<ISearchStrategy> misspelling_ = MakeMisspellingStrategy();
+  std::vector<XYExtent> extents_;
+  std::unordered_map<String, std::vector<uint32_t>> by_texts_[2];  // by KeyOf
+  double step_;
+  int told_ = 0;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc < 2) return std::fprintf(stderr, "bench_index_truth folder [records] [squares]\n"), 2;
+  const uint32_t count = argc > 2 ? std::atoi(argv[2]) : 20000;
+  const uint32_t squares = argc > 3 ? std::atoi(argv[3]) : 2000;
+  uint32_t wrong = 0;
+  for (const auto& [name, read] :
+       {std::pair<const char*, ReferenceRecords (*)()>{"addresses", [] { return ReadAddresses(); }},
+        {"places", ReadPlaces},
+        {"streets", ReadStreets}}) {
+    const ReferenceRecords records = read();
+    if (records.count == 0) return std::fprintf(stderr, "no reference data\n"), 1;
+    const std::filesystem::path folder = std::filesystem::path(argv[1]) / name;
+    std::filesystem::create_directories(folder);
+    if (!BuildIndex(records, folder, [](const char*) {})) {
+      return std::fprintf(stderr, "the build of the %s failed\n", name), 1;
+    }
+    const ComPtr<IDataManager> index = OpenIndex(IndexPath(folder));
+    if (!index) return std::fprintf(stderr, "the index of the %s does not open\n", name), 1;
+    std::printf("%s, %u records\n", name, records.count);
+    wrong += Truth(records, index.Get()).Check(count, squares);
+  }
+  Goals goals(argv[1]);
+  goals.Add("records and squares that came back wrong", "none", wrong, "", wrong == 0);
+  return goals.AreReached() ? 0 : 1;
+}
