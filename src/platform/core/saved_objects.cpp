@@ -3,9 +3,9 @@
 //   kind:16                         of its variant, VT_ARRAY included
 //   number, boolean, date           its bytes, little-endian
 //   text                            count:32, the units; count 0xFFFFFFFF is the null text
-//   object                          class identifier:128, what its own Save writes; all zero is
-//   null array                           count:32, the elements without their kind; 0xFFFFFFFF is
-//   none element of an array of variants like a value, with its kind
+//   object                          class identifier:128, what its own Save writes; zero is null
+//   array                           count:32, the elements without their kind; 0xFFFFFFFF is none
+//   element of an array of variants like a value, with its kind
 #include "platform/core/saved_objects.h"
 
 #include <algorithm>

@@ -5,11 +5,16 @@
 
 #include "platform/com/com.h"
 
-struct IObjectClass;     // platform/data/tables.h
-struct IPropertySet;     // platform/data/property_set.h
-struct IRow;             // platform/data/rows.h
-struct IWorkspace;       // platform/data/workspace.h
-struct IWorkspaceName2;  // platform/data/names.h
+struct IClassIdentifier;  // platform/data/arrays.h
+struct IDataElement;      // platform/geoprocessing
+struct IDatasetName;      // platform/data/names.h
+struct IEnumBSTR;         // platform/data/arrays.h
+struct IName;             // platform/data/names.h
+struct IObjectClass;      // platform/data/tables.h
+struct IPropertySet;      // platform/data/property_set.h
+struct IRow;              // platform/data/rows.h
+struct IWorkspace;        // platform/data/workspace.h
+struct IWorkspaceName2;   // platform/data/names.h
 
 // ---- What extends a table (IObjectClass::GetExtension) -----------------------------------------
 
@@ -23,6 +28,13 @@ struct IClassExtension : IUnknown {
   virtual HRESULT Init(IClassHelper* helper, IPropertySet* properties) = 0;
   virtual HRESULT Shutdown() = 0;
 };
+// Marks of what an extension serves: any table, one with shapes.
+struct IObjectClassExtension : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C0F-7D54-4B0E-9E57-0C5A1D6B8E21");
+};
+struct IFeatureClassExtension : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C10-7D54-4B0E-9E57-0C5A1D6B8E21");
+};
 
 // ---- Related rows ------------------------------------------------------------------------------
 
@@ -35,6 +47,55 @@ struct IRelationshipClass : IUnknown {  // the host's
 struct IRelatedObjectEvents : IUnknown {
   static constexpr GUID kIid = Uuid("22B0069A-8895-11D2-8A0D-006097AFF44E");
   virtual HRESULT OnRelatedObjectChanged(IRelationshipClass* relationship, IRow* changed) = 0;
+};
+
+// Told to the extension of a table about the rows of a related one.
+struct IRelatedObjectClassEvents : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C11-7D54-4B0E-9E57-0C5A1D6B8E21");
+  virtual HRESULT OnRelatedObjectCreated(IRelationshipClass* relationship, IRow* created) = 0;
+};
+struct IRelatedObjectClassEvents2 : IUnknown {
+  static constexpr GUID kIid = Uuid("C0E79D54-844C-11D4-80ED-00C04F601565");
+  // `related` is the table's own row.
+  virtual HRESULT OnRelatedObjectChanged(IRelationshipClass* relationship, IRow* changed,
+                                         IRow* related) = 0;
+};
+
+// ---- What extends a workspace ------------------------------------------------------------------
+
+struct IWorkspaceHost : IUnknown {  // the host's
+  static constexpr GUID kIid = Uuid("3F2B6C12-7D54-4B0E-9E57-0C5A1D6B8E21");
+  virtual HRESULT GetWorkspace(IWorkspace** out) = 0;
+};
+struct IWorkspaceExtensionControl : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C13-7D54-4B0E-9E57-0C5A1D6B8E21");
+  // The host is kept without a reference until Shutdown.
+  virtual HRESULT Init(IWorkspaceHost* host) = 0;
+  virtual HRESULT Shutdown() = 0;
+};
+struct IEnumDatasetName : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C14-7D54-4B0E-9E57-0C5A1D6B8E21");
+  virtual HRESULT Next(IDatasetName** out) = 0;  // S_FALSE and null at the end
+  virtual HRESULT Reset() = 0;
+};
+struct IWorkspaceExtension3 : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C15-7D54-4B0E-9E57-0C5A1D6B8E21");
+  virtual HRESULT get_Name(BSTR* out) = 0;
+  virtual HRESULT get_GUID(IClassIdentifier** out) = 0;
+  virtual HRESULT get_PrivateDatasetNames(IEnumBSTR** out) = 0;
+  virtual HRESULT get_DataDictionaryTableNames(IEnumBSTR** out) = 0;  // the host hides them
+  virtual HRESULT IsPrivateDataset(const char16_t* name, VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_Workspace(IWorkspace** out) = 0;
+  virtual HRESULT GetDatasetNames(IEnumDatasetName** first, IEnumDatasetName** second) = 0;
+};
+struct IWorkspaceDataElementsExtension : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C16-7D54-4B0E-9E57-0C5A1D6B8E21");
+  virtual HRESULT IsPrivateDataset(const char16_t* name, VARIANT_BOOL* out) = 0;
+  virtual HRESULT GetName(IDataElement* element, IName** out) = 0;
+};
+struct IWorkspaceExtensionImpl : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C17-7D54-4B0E-9E57-0C5A1D6B8E21");
+  virtual HRESULT RegisterLocators(IUnknown* report) = 0;  // the host's, while it upgrades a file
 };
 
 // ---- What a server offers to the analysis and packaging of locators ----------------------------

@@ -24,8 +24,7 @@ struct IXMLDOMNode;
 //   GetProperty     the element's own text, without that of elements in it. When the path ends in a
 //                   plain name that several elements have: an array of all their texts.
 //   SetProperty     makes the elements on the way, "N[1]" too when there is one N. The value
-//   becomes
-//                   text; elements in it stay.
+//                   becomes text; elements in it stay.
 //   RemoveProperty  the element with all that it holds.
 // The other members of IPropertySet, but for IsEqual, are E_NOTIMPL.
 inline constexpr GUID kXmlPropertySetClass = Uuid("99F50761-C137-11D2-9F83-00C04F8ED211");

@@ -41,6 +41,12 @@ struct IConnectionTexts : IUnknown {
   virtual HRESULT ReadText(const char16_t* text, IPropertySet** out) = 0;
 };
 
+// Asked of objects in older saved names; the layer's answer it nowhere.
+struct IConnectionHolder : IUnknown {
+  static constexpr GUID kIid = Uuid("657F65FD-9795-40B4-B1CE-E235EF08614C");
+  virtual HRESULT GetConnection(IServerConnection** out) = 0;
+};
+
 // The locators of a server. The object, which the library makes, also answers its locator
 // workspace.
 inline constexpr GUID kServerLocatorsClass = Uuid("94050E8B-BB0E-4D4D-9711-FE0D735897DA");

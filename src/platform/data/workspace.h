@@ -1,8 +1,9 @@
 // Workspaces: the folders and GeoPackage files that hold tables and locators.
 //
-//   ComPtr<IWorkspaceFactory> factory =
-//   CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass); ComPtr<IWorkspace> workspace; if
-//   (HRESULT hr = factory->OpenFromPath(u"/data/town.gpkg", 0, workspace.Out()); Failed(hr)) …
+//   auto factory = CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass);
+//   ComPtr<IWorkspace> workspace;
+//   HRESULT hr = factory->OpenFromPath(u"/data/town.gpkg", 0, workspace.Out());
+//   if (Failed(hr)) return hr;
 //   ComPtr<ITableStore> tables = workspace.As<ITableStore>();        // tables.h
 //
 // Type 0 is a folder: it holds locator files and shows the GeoPackages in it, table "T" being table
@@ -147,6 +148,20 @@ struct IDatabaseKind : IUnknown {
 struct INameTest : IUnknown {
   static constexpr GUID kIid = Uuid("4B21005E-01DF-4945-9038-ADCBD17A0F2E");
   virtual HRESULT DatasetExists(int32_t type, const char16_t* name, VARIANT_BOOL* out) = 0;
+};
+// Not null: the metadata of locators lie with their index tables.
+struct IIndexTableMetadata : IUnknown {
+  static constexpr GUID kIid = Uuid("7A1E5D30-2B6C-4F19-8D04-E93C5A7F6B12");
+  virtual HRESULT GetIndexTableStore(IUnknown** out) = 0;
+};
+// A text for the build options of locators that are copied into the database.
+struct IBuildText : IUnknown {
+  static constexpr GUID kIid = Uuid("7A1E5D31-2B6C-4F19-8D04-E93C5A7F6B12");
+  virtual HRESULT GetText(BSTR* out) = 0;
+};
+struct IBuildTextSource : IUnknown {
+  static constexpr GUID kIid = Uuid("7A1E5D32-2B6C-4F19-8D04-E93C5A7F6B12");
+  virtual HRESULT GetBuildObject(IBuildText** out) = 0;
 };
 
 #endif  // PLATFORM_DATA_WORKSPACE_H_

@@ -5,8 +5,7 @@
 //     if (now.is_report) std::printf(" %d matched\n", now.matched);
 //   });
 //   ComPtr<HostTracker> tracker = MakeObject<HostTracker>(progress.Get());
-//   geocoding->MatchTable(…, tracker.Get());            // tracker->Cancel() from any thread ends
-//   it
+//   geocoding->MatchTable(…, tracker.Get());            // tracker->Cancel() ends it, on any thread
 //
 // Both serve any thread. Make new ones for each batch.
 #ifndef PLATFORM_PROGRESS_HOST_TRACKER_H_
