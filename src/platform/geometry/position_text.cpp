@@ -29,6 +29,18 @@ const HeldReference& ReferenceOf(IPoint* point) {
   return shape->reference();
 }
 
+// GeographicLib reads beyond its arrays when a colon comes after the seconds.
+bool EndsWithSeconds(std::string_view angle) {
+  int parts = 0;  // 1: degrees, 2: minutes, 3: seconds are read
+  for (char sign : angle) {
+    if (sign == ':' && parts++ == 3) return false;
+    if (sign == 'd') parts = 1;
+    if (sign == '\'') parts = 2;
+    if (sign == '"') parts = 3;
+  }
+  return true;
+}
+
 // The text of an angle in the few characters that GeographicLib needs; it would also take sums like
 // "8-3". Empty when there is any other character.
 std::string PlainAngle(std::u16string_view text) {
@@ -55,10 +67,14 @@ std::string PlainAngle(std::u16string_view text) {
     } else {
       return {};
     }
-    plain += sign;
+    if (sign == '\'' && plain.ends_with('\'')) {
+      plain.back() = '"';  // written as two
+    } else {
+      plain += sign;
+    }
     is_divided = false;
   }
-  return plain;
+  return EndsWithSeconds(plain) ? plain : std::string();
 }
 
 }  // namespace

@@ -68,7 +68,8 @@ TEST(Angle, ReadsDegreesAndTheirParts) {
     EXPECT_NEAR(degrees, c.degrees, 1e-12);
   }
   for (const char16_t* text : {u"117.5N", u"abc", u"", u" ", u"8-3", u"12 30 -5", u"-34E", u"34 61",
-                               u"nan", u"inf", u"1e5", u"12,5", u"E", u"5 5 5 5", u"1.5 30"}) {
+                               u"nan", u"inf", u"1e5", u"12,5", u"E", u"5 5 5 5", u"1.5 30",
+                               u"1 2 3 4 5", u"6\"9:34:0", u"6''9:34:0", u"6' 9 3 4 5"}) {
     double degrees = 7;
     EXPECT_EQ(ParseAngle(text, false, &degrees), E_INVALIDARG) << ToUtf8(text);
     EXPECT_EQ(degrees, 7);
