@@ -1,5 +1,6 @@
 #include <libxml/parser.h>
 #include <libxml/xpath.h>
+#include <libxml/xpathInternals.h>
 
 #include <vector>
 
@@ -21,7 +22,11 @@ HRESULT HandOutDocument(const Tree& tree, IXMLDOMDocument** out);
 
 // ---- Names and texts ---------------------------------------------------------------------------
 
-bool IsName(const std::string& text) { return xmlValidateName(XmlChars(text), 0) == 0; }
+// libxml2 would print that it found a character that is none.
+bool IsName(const std::string& text) {
+  return text.find("\xEF\xBF\xBE") == text.npos && text.find("\xEF\xBF\xBF") == text.npos &&
+         xmlValidateName(XmlChars(text), 0) == 0;
+}
 
 // Does a name with this prefix read so?
 bool IsWritten(const xmlChar* prefix, const xmlChar* name, std::string_view wanted) {
@@ -121,13 +126,21 @@ std::string MarkupOf(const XmlTree& tree, xmlNode* node) {
 
 // ---- Selections --------------------------------------------------------------------------------
 
+// libxml2 prints the names of functions that it does not know, unless it is given one for them.
+xmlXPathFunction FindFunction(void* context, const xmlChar* name, const xmlChar* name_space) {
+  xmlHashTable* known = static_cast<xmlXPathContext*>(context)->funcHash;
+  if (xmlHashLookup2(known, name, name_space)) return nullptr;
+  return [](xmlXPathParserContext* parser, int) { xmlXPathErr(parser, XPATH_UNKNOWN_FUNC_ERROR); };
+}
+
 std::vector<xmlNode*> Select(XmlTree* tree, xmlNode* from, const char16_t* xpath) {
   tree->Number();
   const std::unique_ptr<xmlXPathContext, decltype(&xmlXPathFreeContext)> context(
       Made(xmlXPathNewContext(tree->Document())), xmlXPathFreeContext);
   context->node = from;
   context->error = [](auto...) {};
-  const std::string expression = ToUtf8(ViewOf(xpath));
+  xmlXPathRegisterFuncLookup(context.get(), FindFunction, context.get());
+  const std::string expression = ToXmlText(ViewOf(xpath));
   const std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)> result(
       xmlXPathEval(XmlChars(expression), context.get()), xmlXPathFreeObject);
   if (!result || result->type != XPATH_NODESET) throw StatusError{E_FAIL};

@@ -194,7 +194,7 @@ TEST(XmlNode, CopiesShareNothing) {
 TEST(XmlNode, RefusesNamesThatAreNone) {
   const Document document = FromText(u"<a/>");
   Node node;
-  for (const char16_t* name : {u"", u"a b", u"1", u"<a>"}) {
+  for (const char16_t* name : {u"", u"a b", u"1", u"<a>", u"a\xFFFF"}) {
     EXPECT_EQ(E_INVALIDARG, document->createElement(name, node.Out())) << ToUtf8(name);
   }
   ASSERT_EQ(S_OK, document->createElement(u"größe", node.Out()));
@@ -231,10 +231,13 @@ TEST(XmlSelection, KnowsTheExpressionsOfItsCallers) {
   EXPECT_THAT(Selected(second.Get(), u"/locators"), ElementsAre("locators"));
 
   ComPtr<IXMLDOMNodeList> list;
-  for (const char16_t* bad : {u"a[", u"", u"count(a)", u"'a'", u"none:a"}) {
+  testing::internal::CaptureStderr();
+  for (const char16_t* bad :
+       {u"a[", u"", u"count(a)", u"'a'", u"none:a", u"none(a)", u"*[none(a)]", u"a\xFFFF"}) {
     EXPECT_TRUE(Failed(document->selectNodes(bad, list.Out()))) << ToUtf8(bad);
     EXPECT_FALSE(list);
   }
+  EXPECT_EQ("", testing::internal::GetCapturedStderr()) << "the host's output is its own";
   Node none;
   EXPECT_EQ(S_FALSE, document->selectSingleNode(u"none", none.Out()));
 }
