@@ -118,17 +118,23 @@ class GeosForm::Session {
     if (GEOSGeomTypeId_r(handle_, geometry.get()) != GEOS_GEOMETRYCOLLECTION) return geometry;
     int dimension = GEOSGeom_getDimensions_r(handle_, geometry.get());
     std::vector<Geometry> kept;
-    for (int i = 0; i < GEOSGetNumGeometries_r(handle_, geometry.get()); ++i) {
-      const GEOSGeometry* part = GEOSGetGeometryN_r(handle_, geometry.get(), i);
-      if (GEOSGeom_getDimensions_r(handle_, part) != dimension) continue;
-      for (int j = 0; j < GEOSGetNumGeometries_r(handle_, part); ++j) {
-        kept.push_back(Own(GEOSGeom_clone_r(handle_, GEOSGetGeometryN_r(handle_, part, j))));
-      }
-    }
+    KeepParts(geometry.get(), dimension, &kept);
     return Collect(dimension == 2   ? GEOS_MULTIPOLYGON
                    : dimension == 1 ? GEOS_MULTILINESTRING
                                     : GEOS_MULTIPOINT,
                    std::move(kept));
+  }
+
+  // Collections may lie in one another. A part of another kind than GEOS expects would crash it.
+  void KeepParts(const GEOSGeometry* geometry, int dimension, std::vector<Geometry>* kept) {
+    if (GEOSGeomTypeId_r(handle_, geometry) < GEOS_MULTIPOINT) {
+      if (GEOSGeom_getDimensions_r(handle_, geometry) != dimension) return;
+      kept->push_back(Own(GEOSGeom_clone_r(handle_, geometry)));
+      return;
+    }
+    for (int i = 0; i < GEOSGetNumGeometries_r(handle_, geometry); ++i) {
+      KeepParts(GEOSGetGeometryN_r(handle_, geometry, i), dimension, kept);
+    }
   }
 
   Geometry Collect(int type, std::vector<Geometry> parts) {

@@ -14,6 +14,7 @@ TEST(Relation, AnswersCoversAndDisjoint) {
   ComPtr<IPointCollection> island = MakeParts(kPolygonClass, {kHole, kSquare, kIsland});
   ComPtr<IPointCollection> bow = MakeParts(kPolygonClass, {{0, 0, 10, 10, 10, 0, 0, 10}});
   ComPtr<IPointCollection> spot = MakeParts(kPolygonClass, {{5, 5}});
+  ComPtr<IPointCollection> flat = MakeParts(kPolygonClass, {{1, 1}, {1, 0, 2, 1}, {3, 3}});
   ComPtr<IPointCollection> line = MakeParts(kLineClass, {{0, 0, 10, 10}, {20, 0, 20, 10}});
   ComPtr<IPointCollection> loose = MakeParts(kLineClass, {{7, 4}, {2, 5, 7, 1}});
   ComPtr<IPointCollection> points = MakeParts(kMultipointClass, {{1, 1, 2, 2}});
@@ -40,6 +41,8 @@ TEST(Relation, AnswersCoversAndDisjoint) {
       {"bow tie, outside", bow, MakePoint(5, 1), false, true},
       {"polygon of one vertex", square, spot, true, false},
       {"asked of it", spot, MakePoint(5, 5), true, false},
+      {"rings without an area", flat, MakeParts(kLineClass, {{1.5, 0, 1.5, 9}}), false, false},
+      {"points beside them", flat, points, false, true},
       {"touching boxes", box, MakeBox(10, 10, 20, 20), false, false},
       {"box and polygon", box, holed, true, false},
       {"box in the hole", MakeBox(4.8, 4.8, 5.2, 5.2), holed, false, true},
