@@ -7,7 +7,8 @@
 #include <cstdlib>
 #include <iostream>
 
-// Runs the body, its expectations included, in a process that has read nothing yet.
+// Runs the body, its expectations included, in a process that has read nothing yet. That process
+// runs the test from its beginning and ends after the body: make folders within, or they stay.
 template <class Body>
 void InNewProcess(Body body) {
   auto run = [&] {

@@ -56,11 +56,11 @@ TEST(Library, GivesTheLocatorEngineItsTexts) {
 }
 
 TEST(Library, TranslatesItsTextsByAFileBesideIt) {
-  const TempFolder folder;
-  const std::string copy = folder.Native() + "/library.so";
-  std::filesystem::copy(VREL_LIBRARY, copy);
-  std::ofstream(folder.Native() + "/messages.de.txt") << "1081 Nichts gefunden\n";
-  InNewProcess([&] {
+  InNewProcess([] {
+    const TempFolder folder;
+    const std::string copy = folder.Native() + "/library.so";
+    std::filesystem::copy(VREL_LIBRARY, copy);
+    std::ofstream(folder.Native() + "/messages.de.txt") << "1081 Nichts gefunden\n";
     setenv("LC_ALL", "de_DE.UTF-8", 1);
     LoadedLibrary library(copy.c_str());
     void* out;

@@ -1,6 +1,5 @@
 #include <libxml/parser.h>
 #include <libxml/xpath.h>
-#include <libxml/xpathInternals.h>
 
 #include <vector>
 
@@ -22,10 +21,25 @@ HRESULT HandOutDocument(const Tree& tree, IXMLDOMDocument** out);
 
 // ---- Names and texts ---------------------------------------------------------------------------
 
-// libxml2 would print that it found a character that is none.
+// Some faults that libxml2 finds in names and selections it prints through a function that belongs
+// to the thread. While this lives, nobody hears of them; then it is the host's again.
+class Quiet {
+ public:
+  Quiet() { xmlSetGenericErrorFunc(nullptr, Drop); }
+  ~Quiet() { xmlSetGenericErrorFunc(context_, print_); }
+  Quiet(const Quiet&) = delete;
+  Quiet& operator=(const Quiet&) = delete;
+
+ private:
+  static void Drop(void*, const char*, ...) {}
+
+  void* const context_ = xmlGenericErrorContext;
+  const xmlGenericErrorFunc print_ = xmlGenericError;
+};
+
 bool IsName(const std::string& text) {
-  return text.find("\xEF\xBF\xBE") == text.npos && text.find("\xEF\xBF\xBF") == text.npos &&
-         xmlValidateName(XmlChars(text), 0) == 0;
+  const Quiet quiet;
+  return xmlValidateName(XmlChars(text), 0) == 0;
 }
 
 // Does a name with this prefix read so?
@@ -126,21 +140,14 @@ std::string MarkupOf(const XmlTree& tree, xmlNode* node) {
 
 // ---- Selections --------------------------------------------------------------------------------
 
-// libxml2 prints the names of functions that it does not know, unless it is given one for them.
-xmlXPathFunction FindFunction(void* context, const xmlChar* name, const xmlChar* name_space) {
-  xmlHashTable* known = static_cast<xmlXPathContext*>(context)->funcHash;
-  if (xmlHashLookup2(known, name, name_space)) return nullptr;
-  return [](xmlXPathParserContext* parser, int) { xmlXPathErr(parser, XPATH_UNKNOWN_FUNC_ERROR); };
-}
-
 std::vector<xmlNode*> Select(XmlTree* tree, xmlNode* from, const char16_t* xpath) {
   tree->Number();
   const std::unique_ptr<xmlXPathContext, decltype(&xmlXPathFreeContext)> context(
       Made(xmlXPathNewContext(tree->Document())), xmlXPathFreeContext);
   context->node = from;
   context->error = [](auto...) {};
-  xmlXPathRegisterFuncLookup(context.get(), FindFunction, context.get());
-  const std::string expression = ToXmlText(ViewOf(xpath));
+  const Quiet quiet;
+  const std::string expression = ToUtf8(ViewOf(xpath));
   const std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)> result(
       xmlXPathEval(XmlChars(expression), context.get()), xmlXPathFreeObject);
   if (!result || result->type != XPATH_NODESET) throw StatusError{E_FAIL};

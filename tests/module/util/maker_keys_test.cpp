@@ -37,8 +37,8 @@ TEST(MakerKeys, BelongToTheRunningInstallation) {
 }
 
 TEST(MakerKeys, OfTheUserServeWhereTheMachineHasNone) {
-  const TempFolder folder;
-  InNewProcess([&] {
+  InNewProcess([] {
+    const TempFolder folder;
     setenv("VREL_INSTALLATION", "Install2", 1);
     setenv("XDG_DATA_HOME", folder.Native().c_str(), 1);
     const std::u16string_view ours = u"SOFTWARE\\Vrel\\Tree", foreign = u"SOFTWARE\\Other";

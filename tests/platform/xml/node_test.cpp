@@ -233,7 +233,7 @@ TEST(XmlSelection, KnowsTheExpressionsOfItsCallers) {
   ComPtr<IXMLDOMNodeList> list;
   testing::internal::CaptureStderr();
   for (const char16_t* bad :
-       {u"a[", u"", u"count(a)", u"'a'", u"none:a", u"none(a)", u"*[none(a)]", u"a\xFFFF"}) {
+       {u"a[", u"", u"count(a)", u"'a'", u"none:a", u"none(a)", u"*[x:none(a)]", u"a\xFFFF"}) {
     EXPECT_TRUE(Failed(document->selectNodes(bad, list.Out()))) << ToUtf8(bad);
     EXPECT_FALSE(list);
   }
