@@ -49,28 +49,46 @@ std::vector<uint32_t> RandomOrder() {
   return order;
 }
 
-std::vector<String> Queries(const std::vector<uint32_t>& order) {
-  std::vector<String> queries;
-  for (uint32_t i : order) queries.push_back(Names()[i]);
-  return queries;
+// Names side by side in memory: only the trees are to be waited for.
+template <class Char>
+class Queries {
+ public:
+  Queries(const std::vector<uint32_t>& order, std::basic_string<Char> (*convert)(const String&)) {
+    for (uint32_t i : order) {
+      text_ += convert(Names()[i]);
+      ends_.push_back(text_.size());
+    }
+  }
+  size_t size() const { return ends_.size() - 1; }
+  std::basic_string_view<Char> operator[](size_t i) const {
+    return {text_.data() + ends_[i], ends_[i + 1] - ends_[i]};
+  }
+
+ private:
+  std::basic_string<Char> text_;
+  std::vector<size_t> ends_ = {0};
+};
+Queries<char16_t> WideQueries(const std::vector<uint32_t>& order) {
+  return {order, [](const String& name) { return name; }};
 }
 
 struct Marisa {
-  explicit Marisa(const std::vector<uint32_t>& order) {
+  explicit Marisa(const std::vector<uint32_t>& order)
+      : queries(order, [](const String& name) { return ToUtf8(name); }) {
     marisa::Keyset keys;
     for (const String& name : Names()) keys.push_back(ToUtf8(name).c_str());
     trie.build(keys);
-    for (uint32_t i : order) queries.push_back(ToUtf8(Names()[i]));
   }
-  void FindAll() {
-    for (const std::string& query : queries) {
-      agent.set_query(query.data(), query.size());
+  void FindAll() { Find(0, queries.size()); }
+  void Find(size_t begin, size_t end) {
+    for (size_t i = begin; i < end; ++i) {
+      agent.set_query(queries[i].data(), queries[i].size());
       found += trie.lookup(agent);
     }
   }
   marisa::Trie trie;
   marisa::Agent agent;
-  std::vector<std::string> queries;
+  Queries<char> queries;
   uint64_t found = 0;
 };
 
@@ -79,25 +97,27 @@ template <class Tree>
 void FindWords(benchmark::State& state) {
   if (Names().empty()) return state.SkipWithError("no reference data");
   const std::vector<uint32_t> order = RandomOrder();
-  const std::vector<String> queries = Queries(order);
+  const Queries<char16_t> queries = WideQueries(order);
   Marisa marisa(order);
   const auto tree = MakeEngineObject<Tree>(NamesTree());
   const typename Tree::Node root = tree->GetRoot();
   uint64_t wrong = 0;
-  Compare(
-      state,
-      [&] {
-        for (size_t i = 0; i < order.size(); ++i) {
+  constexpr size_t kParts = 100;
+  const auto begin = [&](size_t part) { return order.size() * part / kParts; };
+  CompareParts(
+      state, kParts,
+      [&](size_t part) {
+        for (size_t i = begin(part); i < begin(part + 1); ++i) {
           uint32_t id = 0;
           wrong += !FindWord(root, queries[i], &id) || id != order[i];
         }
       },
-      [&] { marisa.FindAll(); }, 1);
+      [&](size_t part) { marisa.Find(begin(part), begin(part + 1)); });
   if (wrong > 0) state.SkipWithError("not found");
   state.counters["memory"] =
       static_cast<double>(tree->GetMemoryUsed()) / static_cast<double>(marisa.trie.io_size());
 }
-BENCHMARK(FindWords<CGGTree_>)->Iterations(15)->Unit(benchmark::kMillisecond);
+BENCHMARK(FindWords<CGGTree_>)->Iterations(50)->Unit(benchmark::kMillisecond);
 BENCHMARK(FindWords<CGGTree>)->Iterations(15)->Unit(benchmark::kMillisecond);
 
 // ---- Through the dictionary --------------------------------------------------------------------
@@ -139,7 +159,7 @@ class OneError final : public EngineObject<CGGSearchStrategyI> {
 void SearchExactly(benchmark::State& state) {
   if (Names().empty()) return state.SkipWithError("no reference data");
   const std::vector<uint32_t> order = RandomOrder();
-  const std::vector<String> queries = Queries(order);
+  const Queries<char16_t> queries = WideQueries(order);
   Marisa marisa(order);
   const auto dictionary = OpenUnmanagedTreeDictionary(NamesTree(), 0, u"");
   const CHndl<CGGSearchStrategyI> strategy = MakeEngineObject<OneError>(0);
@@ -147,7 +167,8 @@ void SearchExactly(benchmark::State& state) {
   Compare(
       state,
       [&] {
-        for (const String& query : queries) {
+        for (size_t i = 0; i < queries.size(); ++i) {
+          const std::u16string_view query = queries[i];
           CHndl<CGGSearchResultI> result;
           dictionary->Search(query.data(), static_cast<uint32_t>(query.size()), strategy, &result);
           uint32_t id;
