@@ -93,7 +93,8 @@ class MadeAddresses {
       users.emplace_back([&, i] {
         User user(*this, index, i);
         for (uint32_t k = 0; k < questions; ++k) {
-          if (std::string mistake = user.Ask(); !mistake.empty()) {
+          std::string mistake = CatchEngine(std::string("a failure"), [&] { return user.Ask(); });
+          if (!mistake.empty()) {
             std::lock_guard guard(lock);
             wrong.push_back(std::move(mistake));
           }
@@ -224,10 +225,9 @@ class MadeAddresses {
         for (uint32_t field = 0; field < kShape; ++field) {
           if (!rows_->GetFieldValue(id, field, &value) || value != made.values[field]) return false;
         }
-        uint32_t shape_id;
-        if (!rows_->GetFieldValue(id, kShape, &value)) return false;
-        shape_id = static_cast<uint32_t>(std::stoul(ToUtf8(value)));
-        if (!rows_->GetShapeStorage()->GetShapeData(shape_id, &shape_) ||
+        if (!rows_->GetFieldValue(id, kShape, &value) ||
+            !rows_->GetShapeStorage()->GetShapeData(
+                static_cast<uint32_t>(std::strtoul(ToUtf8(value).c_str(), nullptr, 10)), &shape_) ||
             shape_.is_null != made.shape.is_null || shape_.parts != made.shape.parts ||
             !std::ranges::equal(shape_.points, made.shape.points, IsSamePlace)) {
           return false;
@@ -257,6 +257,7 @@ class MadeAddresses {
                                    ? SShapePoint{x(random_), y(random_)}
                                    : record.shape.points.back();
       const auto distance = [&](uint32_t id) {
+        if (id >= addresses_.records_.size()) throw CArchiveException();
         const MadeRecord& made = addresses_.records_[id];
         if (made.shape.is_null) return HUGE_VAL;
         const SShapePoint& place = made.shape.points[0];
@@ -276,11 +277,12 @@ class MadeAddresses {
       }
       if (!ids->Next(&id)) return expected == HUGE_VAL;
       double found = distance(id);
+      if (found == HUGE_VAL) return false;
       const XYExtent near = {from.x - found, from.y - found, from.x + found, from.y + found};
       ids->Reset(&near);
       while (ids->Next(&id)) {
-        if (addresses_.records_[id].values[field] != record.values[field]) return false;
         found = std::min(found, distance(id));
+        if (addresses_.records_[id].values[field] != record.values[field]) return false;
       }
       return found == expected;
     }

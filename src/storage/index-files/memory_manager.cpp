@@ -69,6 +69,7 @@ void MemoryManager::Shares::ReleaseAll() {
   HmAutoLock guard(lock_);
   for (const Record& record : records_) record.consumer->AttachMemoryManager(0, nullptr);
   released.swap(records_);
+  budget_ = 0;  // those that come next have no shares yet
 }
 
 MemoryManager::Usage MemoryManager::Shares::GetUsage() {

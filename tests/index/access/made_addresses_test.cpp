@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "index/build_output.h"
 
 namespace {
@@ -21,6 +23,34 @@ TEST(WholeIndexThreads, AnswersAsAScanOfItsRecords) {
       EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
     }
   }
+}
+
+// The answers may then be wrong.
+TEST(DamagedIndex, IsRefusedOrAnswers) {
+  const MadeAddresses addresses(600);
+  BuildOutput output;
+  ASSERT_TRUE(addresses.Build(output.files, ToWide(output.folder.Native())));
+  const auto sound = output.storage->files;
+  int opened = 0;
+  for (uint32_t round = 0; round < 60; ++round) {
+    std::mt19937 random(round);
+    auto& files = output.storage->files;
+    std::string& bytes = std::next(files.begin(), random() % files.size())->second;
+    const size_t place =
+        random() % 2 ? random() % bytes.size() : random() % std::min<size_t>(bytes.size(), 64);
+    if (random() % 8 == 0) {
+      bytes.resize(place);
+    } else {
+      bytes[place] = static_cast<char>(random() % 2 ? bytes[place] ^ 1 << random() % 8 : random());
+    }
+    const auto index = MakeEngineObject<CGGDataManager>();
+    if (index->LoadIndexDirectory(output.files, {}, {.managed_dictionaries = round % 2 == 0})) {
+      ++opened;
+      addresses.Ask(*index, 1, 3);
+    }
+    files = sound;
+  }
+  EXPECT_GT(opened, 5);
 }
 
 }  // namespace

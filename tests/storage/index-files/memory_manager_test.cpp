@@ -78,6 +78,12 @@ TEST(MemoryManager, SharesOutHalfOfTheBudget) {
   of.memory.SetBudget(700 * kMiB);
   EXPECT_EQ(of[0].limit, 53'400'320);
   EXPECT_EQ(of[2].limit, 0);
+
+  // The components of the next index get their shares, too.
+  of.memory.ReleaseAll();
+  of.memory.RegisterConsumer(of.all[0]);
+  of.memory.SetBudget(700 * kMiB);
+  EXPECT_EQ(of[0].limit, 350 * kMiB);
 }
 
 TEST(MemoryManager, GivesFreeMemoryToFullCaches) {
