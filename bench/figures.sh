@@ -14,12 +14,12 @@ build() {
   cmake --build out/release --target "${@/#/bench_}" >&2
 }
 
-# The counters of a benchmark, each as "name/counter value".
+# The counters of a benchmark, each as "name/counter value", without blanks in the name.
 counters() {
   "out/release/bench_$1" --benchmark_filter="$2" --benchmark_min_time=0.3 --benchmark_format=json \
     2>/dev/null |
     awk -F'": ' '{ gsub(/[", ]/, "", $1); gsub(/[",]/, "", $2) }
-                 $1 == "name" { name = $2 } { print name "/" $1, $2 }'
+                 $1 == "name" { gsub(/ /, "_", $2); name = $2 } { print name "/" $1, $2 }'
 }
 # The largest value of one counter, as "counter value".
 worst() {
