@@ -39,6 +39,19 @@ class Column {
   std::vector<uint32_t> ends_;
 };
 
+// For each value its place among the different ones.
+inline Numbers KeysOf(const std::vector<std::string>& values) {
+  std::vector<std::string> words = values;
+  std::sort(words.begin(), words.end());
+  words.erase(std::unique(words.begin(), words.end()), words.end());
+  Numbers keys;
+  for (const std::string& value : values) {
+    keys.push_back(
+        static_cast<uint32_t>(std::lower_bound(words.begin(), words.end(), value) - words.begin()));
+  }
+  return keys;
+}
+
 // Columns of a packed table of the reference data; empty when it is missing.
 inline std::vector<Column> ReadColumns(const std::string& file,
                                        const std::vector<std::string>& names) {

@@ -22,19 +22,6 @@ namespace {
 constexpr const char* kFile = "address_points.csv.xz";
 constexpr uint32_t kKeyFields = 3;
 
-// For each value its place among the different ones.
-Numbers KeysOf(const std::vector<std::string>& values) {
-  std::vector<std::string> words = values;
-  std::sort(words.begin(), words.end());
-  words.erase(std::unique(words.begin(), words.end()), words.end());
-  Numbers keys;
-  for (const std::string& value : values) {
-    keys.push_back(
-        static_cast<uint32_t>(std::lower_bound(words.begin(), words.end(), value) - words.begin()));
-  }
-  return keys;
-}
-
 CHndl<CCompFileStream> NewStream(std::initializer_list<uint32_t> words) {
   auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
   stream->OpenMemory(1 << 20, CCompFileStream::kComponentWords);

@@ -31,18 +31,6 @@ constexpr const char* kFile = "address_points.csv.xz";
 constexpr const char* kColumns[] = {"full_street", "city", "state"};
 constexpr uint64_t kCells = 14400;  // round the globe: 2.8 km at the equator
 
-Numbers KeysOf(const std::vector<std::string>& values) {
-  std::vector<std::string> words = values;
-  std::sort(words.begin(), words.end());
-  words.erase(std::unique(words.begin(), words.end()), words.end());
-  Numbers keys;
-  for (const std::string& value : values) {
-    keys.push_back(
-        static_cast<uint32_t>(std::lower_bound(words.begin(), words.end(), value) - words.begin()));
-  }
-  return keys;
-}
-
 CHndl<CCompFileStream> NewStream() {
   auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
   stream->OpenMemory(1 << 20, CCompFileStream::kComponentWords);

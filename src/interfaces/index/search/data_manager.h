@@ -49,9 +49,9 @@ struct IDataManager : IUnknown {
   virtual HRESULT SetMemoryBudget(int32_t kilobytes) = 0;
   virtual HRESULT EnableLocking(bool enable) = 0;  // no effect: locks are always taken
   virtual HRESULT Reserved() = 0;                  // E_NOTIMPL
-  // Writes the records whose shapes touch `selection`, which has their coordinates, as an index into
-  // another locator's storage. S_FALSE: there are none; 0x80040219: failed. The folder is made when
-  // it is missing; the caller deletes it.
+  // Writes the records whose shapes touch `selection`, which has their coordinates, as an index
+  // into another locator's storage. S_FALSE: there are none; 0x80040219: failed. The folder is made
+  // when it is missing; the caller deletes it.
   virtual HRESULT ExtractIndex(IGeometry* selection, LE::IFileStorageOpener* target,
                                const char16_t* scratch_folder) = 0;
   virtual HRESULT TestGeometryCoverage(IGeometry* geometry, VARIANT_BOOL* out) = 0;

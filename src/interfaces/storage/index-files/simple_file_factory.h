@@ -4,8 +4,8 @@
 //   CHndl<CSimpleFileI> file;
 //   if (!factory->NewFile(&file) || !file->Open(u"3.ggd", true)) return false;
 //
-// What answers false or -1 leaves its reason in LastError. Calls on one factory or one file must not
-// overlap.
+// What answers false or -1 leaves its reason in LastError. Calls on one factory or one file must
+// not overlap.
 #ifndef INTERFACES_STORAGE_INDEX_FILES_SIMPLE_FILE_FACTORY_H_
 #define INTERFACES_STORAGE_INDEX_FILES_SIMPLE_FILE_FACTORY_H_
 

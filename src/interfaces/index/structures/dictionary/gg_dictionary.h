@@ -29,7 +29,7 @@ class StreamArray;
 
 struct CGGDictionaryI : CGGMemoryConsumerI {
   virtual bool Clone(CHndl<CGGDictionaryI>* out) = 0;
-  virtual bool IsLoaded() = 0;  // the word tree is there
+  virtual bool IsLoaded() = 0;         // the word tree is there
   virtual void ClearMatchCache() = 0;  // needed when a strategy has got other settings
 
   // The ids of the words that equal the text, as exactly as the strategy wants it.
