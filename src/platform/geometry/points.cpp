@@ -4,8 +4,11 @@
 
 namespace {
 
-bool AllFinite(const double* numbers, size_t count) {
-  return std::all_of(numbers, numbers + count, [](double n) { return std::isfinite(n); });
+// Numbers that may be coordinates. Of larger ones the squares have no value, and GEOS never comes
+// to an end with them; only damaged shapes hold such.
+bool ArePositions(const double* numbers, size_t count) {
+  constexpr double kFarthest = 1e100;
+  return std::all_of(numbers, numbers + count, [](double n) { return std::abs(n) <= kFarthest; });
 }
 
 // No array when every number is missing.
@@ -92,7 +95,7 @@ bool Points::Set(uint32_t part_count, const uint32_t* first_vertices, uint32_t v
   if (!first_vertices || !xy || first_vertices[0] != 0 ||
       first_vertices[part_count - 1] > vertex_count ||
       !std::is_sorted(first_vertices, first_vertices + part_count) ||
-      !AllFinite(xy, 2 * size_t{vertex_count})) {
+      !ArePositions(xy, 2 * size_t{vertex_count})) {
     return false;
   }
   Points points;

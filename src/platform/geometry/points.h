@@ -13,7 +13,7 @@
 class Points {
  public:
   // The arguments of IPointCollection::SetPoints. False, and nothing changed, when a part begins
-  // outside the vertices or before its forerunner, or a position is not finite.
+  // outside the vertices or before its forerunner, or a position is not finite or beyond 1e100.
   bool Set(uint32_t part_count, const uint32_t* first_vertices, uint32_t vertex_count,
            const double* xy, const double* z, const double* m);
   // One part per vertex.

@@ -249,11 +249,12 @@ TEST(Shapes, TakeAndGiveWholeArrays) {
   // Refused without a trace: parts beyond the vertices, out of order, no vertex for the first one;
   // positions that are none.
   const uint32_t beyond[] = {0, 5}, unordered[] = {0, 3, 2}, late[] = {1, 2};
-  const double nowhere[] = {0, 0, INFINITY, 1};
+  const double nowhere[] = {0, 0, INFINITY, 1}, too_far[] = {0, 0, 1e200, 1};
   EXPECT_EQ(line->SetPoints(2, beyond, 4, xy, nullptr, nullptr), E_INVALIDARG);
   EXPECT_EQ(line->SetPoints(3, unordered, 4, xy, nullptr, nullptr), E_INVALIDARG);
   EXPECT_EQ(line->SetPoints(2, late, 4, xy, nullptr, nullptr), E_INVALIDARG);
   EXPECT_EQ(line->SetPoints(1, first, 2, nowhere, nullptr, nullptr), E_INVALIDARG);
+  EXPECT_EQ(line->SetPoints(1, first, 2, too_far, nullptr, nullptr), E_INVALIDARG);
   EXPECT_EQ(line->SetPoints(1, first, 4, nullptr, nullptr, nullptr), E_INVALIDARG);
   line->GetCounts(&parts, &vertices);
   EXPECT_EQ(vertices, 4u);
