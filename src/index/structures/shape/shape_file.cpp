@@ -35,7 +35,7 @@ ShapeAxes MakeShapeAxes(const ShapeExtent& extent) {
   constexpr double kSteps = 80000000;
   const auto axis = [](double min, double max, double span) {
     const double centre = (min + max) * 0.5;
-    // Sources without a z or m say not-a-number, and readers take no such axis.
+    // Sources without a z or m say not-a-number.
     if (!std::isfinite(span) || !std::isfinite(centre)) return ShapeAxis();
     return ShapeAxis{span > 0 ? span / kSteps : 1.0, centre};
   };
@@ -100,7 +100,8 @@ SShapeHeader SShapeHeader::Read(const CHndl<IStreamAdapter>& stream) {
       axis->centre = in.Read<double>();
     }
   }
-  for (const ShapeAxis& axis : {axes.x, axes.y, axes.z, axes.m}) {
+  // The axis of a z or m that the source did not have may be not-a-number, as its values then are.
+  for (const ShapeAxis& axis : {axes.x, axes.y}) {
     if (!(axis.scale > 0) || !std::isfinite(axis.scale) || !std::isfinite(axis.centre)) {
       throw CArchiveException();
     }

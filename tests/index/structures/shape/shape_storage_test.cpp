@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <cstring>
 #include <random>
 #include <thread>
 
@@ -154,6 +156,24 @@ TEST(ShapeStorage, TellsWhatHoldsForAllShapes) {
     EXPECT_NEAR(extent.x_max, 30, 1e-6);
     EXPECT_NEAR(extent.y_max, 55, 1e-6);
   }
+}
+
+// Files of sources with z alone may say so of the scale and the centre of m.
+TEST(ShapeStorage, LoadsWhenTheAxisOfMIsNotANumber) {
+  ShapeFixture fixture;
+  fixture.coordref.has_z = true;
+  fixture.Add({{{10, 50, 1}, {11, 51, 3}}});
+  std::string bytes = fixture.CompressedBytes();
+  const SShapeHeader header = SShapeHeader::Read(CompressedComponent(bytes));
+  const double axis[] = {std::nan(""), std::nan("")};
+  const uint64_t behind = 5 * sizeof(uint32_t);  // shifts, spans, block count
+  std::memcpy(&bytes[header.offset + header.GetSize() - behind - sizeof(axis)], axis, sizeof(axis));
+  const auto shapes = ShapeFixture::Load(CompressedComponent(bytes));
+  SShapeData shape;
+  ASSERT_TRUE(shapes->GetShapeData(0, &shape));
+  EXPECT_NEAR(shape.points[1].x, 11, 1e-6);
+  EXPECT_NEAR(shape.points[1].z, 3, 1e-6);
+  EXPECT_TRUE(std::isnan(shape.points[1].m));
 }
 
 TEST(ShapeStorage, LoadsWithoutShapes) {
