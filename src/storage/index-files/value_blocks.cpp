@@ -78,7 +78,11 @@ void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
     out.starts.push_back(0);
     for (size_t end = 0; out.starts.size() <= count;) {
       end = out.text.find_first_of(std::u16string_view(u"\n\0", 2), end);
-      if (end == String::npos) throw CArchiveException();
+      if (end == String::npos) {
+        // The last text may also end with the block.
+        if (out.starts.size() < count) throw CArchiveException();
+        end = out.text.size();
+      }
       out.starts.push_back(static_cast<uint32_t>(++end));
     }
   } else {

@@ -4,7 +4,9 @@
 #include <random>
 #include <thread>
 
+#include "storage/coders/block_coders.h"
 #include "storage/coders/coded.h"
+#include "storage/coders/group_code.h"
 #include "storage/container_fixture.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/index-files/fast_storage.h"
@@ -149,6 +151,28 @@ TEST(ValueStorage, KeepsTextsApart) {
   const auto storage = Open<String>(Store(texts, 5));
   EXPECT_THAT(ReadAll(*storage),
               ElementsAre(u"Main St", u"", u"a b", u"c d", u"Straße", u"", u"x"));
+}
+
+// Line feeds may also stand only between the texts. One text too few is still damage.
+TEST(ValueStorage, ReadsTextsWithoutAnEndMark) {
+  const auto open = [](const String& text) {
+    const auto stream = NewStream();
+    for (uint32_t word : {0, 3, 3}) stream->WriteUInt32(word);
+    const uint32_t block = static_cast<uint32_t>(stream->AlignToWord());
+    WriteGroupCode(7, 3, *stream);
+    stream->WriteBit(0);
+    WriteGroupCode(7, text.size() * 2, *stream);
+    stream->WriteBits(text.data(), text.size() * 16);
+    const uint32_t directory = static_cast<uint32_t>(stream->AlignToWord());
+    QBIndex::CUINT32Compressor().Compress({&block, 1}, *stream);
+    stream->AlignToWord();
+    stream->SeekByte(0);
+    stream->WriteUInt32(directory);
+    stream->SwitchToRead();
+    return Open<String>(stream);
+  };
+  EXPECT_THAT(ReadAll(*open(u"a\nb\nc")), ElementsAre(u"a", u"b", u"c"));
+  EXPECT_THROW(open(u"a\nb")->GetAt(0), CArchiveException);
 }
 
 // The columns of a table: their blocks interleave.
