@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
+#include <cstring>
 #include <optional>
 
 #include "index/build_output.h"
@@ -14,8 +16,10 @@
 
 namespace {
 
+using testing::DoubleNear;
 using testing::ElementsAre;
 using testing::Pair;
+using namespace std::string_literals;
 
 constexpr uint32_t kStreet = 0, kCity = 1, kShape = 2, kNoField = 0xFFFFFFFF;
 
@@ -67,7 +71,7 @@ class BrokerIndex : public testing::Test {
   void Build(const std::vector<StringArray>& values) {
     std::vector<MadeRecord> records;
     for (const StringArray& value : values) {
-      const double i = static_cast<double>(records.size());
+      const double i = static_cast<double>(records.size() % 21);
       records.push_back({value, PointShape(10 + i, 20 + i)});
     }
     const auto source = MakeEngineObject<MadeRecords>(
@@ -231,6 +235,34 @@ TEST_F(BrokerIndex, FailsWhereSomethingIsMissing) {
   EXPECT_FALSE(StoreRecordStatistics(*index_, output_));
   ASSERT_TRUE(CreateFolder(JoinPath(output_.folder, u"-1.ggd")));
   EXPECT_FALSE(StoreCountryAbbreviationDictionary(*index_, output_, {u"DE"}));
+}
+
+class BrokerIndexOfManyRecords : public BrokerIndex {
+ protected:
+  void SetUp() override { ASSERT_TRUE(CreateOutputDirectory(output_)); }
+};
+
+TEST_F(BrokerIndexOfManyRecords, CountsAnAbbreviationForEach) {
+  Build(std::vector<StringArray>(100, {u"Main", u"Ulm"}));
+  ASSERT_TRUE(
+      StoreCountryAbbreviationDictionary(*index_, output_, {u"MAIN ST", u"MAIN RD", u"OAK ST"}));
+  EXPECT_THAT(Words(*OpenOutput(), kNoField), ElementsAre(Pair(u"MAIN", 200), Pair(u"OAK", 100),
+                                                          Pair(u"RD", 100), Pair(u"ST", 200)));
+}
+
+TEST_F(BrokerIndexOfManyRecords, StoresTheirNumberAndBounds) {
+  Build(std::vector<StringArray>(1234, {u"Main", u"Ulm"}));
+  ASSERT_TRUE(StoreRecordStatistics(*index_, output_));
+  EXPECT_EQ(FileBytes(JoinPath(output_.folder, u"_.cntrs")),
+            "\0\0\1\0\1\0\0\0\xFF\xFF\xFF\xFF\xD2\4\0\0"s);
+
+  ASSERT_TRUE(StoreShapeBoundary(*index_, output_));
+  const std::string bytes = FileBytes(JoinPath(output_.folder, u"2.bounds"));
+  ASSERT_EQ(bytes.size(), 72);
+  std::array<double, 4> bounds;
+  std::memcpy(bounds.data(), bytes.data() + 8, sizeof(bounds));
+  EXPECT_THAT(bounds, ElementsAre(DoubleNear(10, 1e-6), DoubleNear(30, 1e-6), DoubleNear(20, 1e-6),
+                                  DoubleNear(40, 1e-6)));
 }
 
 TEST_F(BrokerIndex, StopsAtTheLargestFrequency) {

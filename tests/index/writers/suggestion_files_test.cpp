@@ -63,6 +63,9 @@ TEST_F(SuggestionWriters, KeepSearchKeysAsHashes) {
 }
 
 TEST_F(SuggestionWriters, LeadFromKeysToAddresses) {
+  ASSERT_TRUE(BuildKeyToAddresses(Pairs({{0, 5}, {0, 6}, {0, 7}, {1, 9}}), folder_));
+  EXPECT_THAT(ReadValues<uint32_t>({}, folder_ + u"KeyToAddresses.rel", 12),
+              ElementsAre(2, 3, 7, 3, 0xFFFFFFFF, 5, 3, 1, 9));
   ASSERT_TRUE(
       BuildKeyToAddresses(Pairs({{0, 5}, {0, 6}, {0, 7}, {1, 9}, {2, 8}, {2, 3}}), folder_));
   EXPECT_EQ(Bytes(u"KeyToAddresses.rel").substr(0, 12), NumberBytes(0x00010000, 1, 255));
@@ -126,6 +129,19 @@ TEST_F(SuggestionWriters, KeepLabelsWordByWord) {
   EXPECT_EQ(bytes.substr(0, 12), NumberBytes(0x00010000, uint64_t{28}));
   EXPECT_EQ(bytes.substr(44, 36), NumberBytes(6, 9, 9, 10, 16, 19, uint16_t{4}, uint16_t{1},
                                               uint16_t{2}, uint16_t{1}, uint16_t{3}, uint16_t{5}));
+}
+
+TEST_F(SuggestionWriters, NumberRareWordsInTwoHalves) {
+  // Of equally frequent words the last one is number 1.
+  constexpr uint32_t kCount = 40000;
+  StringArray labels;
+  for (uint32_t i = kCount; i > 0; --i) labels.push_back(Format("%05u", i));
+  ASSERT_TRUE(BuildAddressLabels(Texts(labels), folder_, u"Labels"));
+  const std::string bytes = Bytes(u"Labels.csa");
+  const auto codes = [&](uint32_t number) { return bytes.substr(44 + 4 * (kCount + number), 4); };
+  EXPECT_EQ(codes(32767), NumberBytes(uint16_t{0x7FFF}, uint16_t{0}));
+  EXPECT_EQ(codes(32768), NumberBytes(uint16_t{0x8000}, uint16_t{1}));
+  EXPECT_EQ(codes(40000), NumberBytes(uint16_t{0x9C40}, uint16_t{1}));
 }
 
 TEST_F(SuggestionWriters, KeepLabelsOfManyWords) {
