@@ -290,12 +290,19 @@ bool CGGSearch::FindNear(const double* point, double radius, CHndl<CGGSearchResu
     const std::vector<uint32_t> fields{shapes->GetShapeFieldNumber()};
     const auto path = std::ranges::find(paths_, fields, &Path::fields);
     if (path == paths_.end()) return false;
+    // Each record has one shape. A damaged run could claim billions of them; an index that stores
+    // no values does not tell how many there are.
+    const uint32_t known = index_->GetRecordCount();
+    uint32_t left = known > 0 ? known : kNoId;
     auto result = MakeEngineObject<CGGSearchResult>();
     for (uint32_t key : keys) {
       CHndl<CGGSearchResultI> records;
       if (!path->records->GetIds(key, &records)) return false;
       records->Reset(nullptr);
-      for (uint32_t id; records->Next(&id);) result->Add(id);
+      for (uint32_t id; records->Next(&id);) {
+        if (left-- == 0) throw CArchiveException();
+        result->Add(id);
+      }
     }
     *out = std::move(result);
     return true;

@@ -10,6 +10,7 @@
 #include "index/town_index.h"
 #include "module/core/basic_enumerator.h"
 #include "platform/other/timing_service.h"
+#include "storage/index-files/comp_storage_writer.h"
 
 namespace {
 
@@ -282,6 +283,25 @@ TEST_F(Search, FindsWhatLiesNearAPoint) {
     if (at.x == 7 && at.y == 3) expected.push_back(i);
   }
   EXPECT_EQ(found, expected);
+}
+
+TEST(SearchOverDamage, TakesNoMoreRecordsThanThereAre) {
+  TownIndex town({u"Street", u"Shape"},
+                 {{{u"A", u""}, PointShape(1, 1)}, {{u"B", u""}, PointShape(2, 2)}});
+  town.Build({u"Street"}, {});
+  ASSERT_TRUE(town.storage->files.contains("1.rel"));
+  CCompFileStream stream(CZStream::kWriting);
+  stream.Open(u"1.rel", CCompFileStream::kComponentWords, town.files.Get());
+  for (const uint32_t word : {0x00010000, 1, 1}) stream.WriteUInt32(word);
+  // The first shape claims a run of 1000 records.
+  StoreValues<uint32_t>(Ids{2, 3, 7, 3, 0xFFFFFFFF, 0, 1000, 1, 1}, stream, 512);
+  stream.Close();
+  const CHndl<CGGDataManager> index = town.Open();
+  CHndl<CGGSearchI> search;
+  ASSERT_TRUE(index->CreateSearch(nullptr, &search));
+  const double point[] = {1, 1};
+  CHndl<CGGSearchResultI> result;
+  EXPECT_FALSE(search->FindNear(point, 3, &result));
 }
 
 TEST_F(Search, BeginsAtALocation) {
