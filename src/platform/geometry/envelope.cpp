@@ -113,8 +113,11 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
           has_centre = true;
         }
         if (half_turn > 0) {
-          if (x > centre.x + half_turn) x -= 2 * half_turn;
-          if (x < centre.x - half_turn) x += 2 * half_turn;
+          // Two datums differ by some seconds, which would exchange the ends of a box round the
+          // whole earth: each half of the box leans to its own side.
+          const double lean = (2 * column - kSteps) * half_turn / (1000 * kSteps);
+          if (x > centre.x + half_turn + lean) x -= 2 * half_turn;
+          if (x < centre.x - half_turn + lean) x += 2 * half_turn;
         }
         box.Add(x, y);
       }

@@ -109,6 +109,15 @@ TEST(Project, EnvelopeHoldsTheWholeBox) {
   ASSERT_EQ(fiji->Project(wgs84.Get()), S_OK);
   EXPECT_NEAR(Bounds(fiji)[0], 178.836, 0.001);
   EXPECT_NEAR(Bounds(fiji)[2], 181.002, 0.001);
+  // The whole earth stays whole in another datum, whose longitudes differ by some seconds.
+  for (const char16_t* datum : {u"EPSG:4301", u"EPSG:4203", u"EPSG:4807"}) {
+    SCOPED_TRACE(ToUtf8(datum));
+    ComPtr<IEnvelope> there = MakeBox(-180, -90, 180, 90, wgs84);
+    ASSERT_EQ(there->Project(MakeReference(datum).Get()), S_OK);
+    ASSERT_EQ(there->Project(wgs84.Get()), S_OK);
+    EXPECT_NEAR(Bounds(there)[0], -180, 0.1);
+    EXPECT_NEAR(Bounds(there)[2], 180, 0.1);
+  }
   // Nothing of it can be converted.
   ComPtr<IEnvelope> beyond = MakeBox(0, 95, 10, 99, wgs84);
   EXPECT_EQ(beyond->Project(british.Get()), E_FAIL);
