@@ -46,14 +46,15 @@ bool EndsWithSeconds(std::string_view angle) {
 std::string PlainAngle(std::u16string_view text) {
   std::string plain;
   bool is_divided = false;
+  auto is_numeric = [](char16_t unit) { return IsDigit(unit) || unit == u'.'; };
   for (char16_t unit : Trim(text)) {
     if (IsSpace(unit)) {
       is_divided = true;
       continue;
     }
     char sign;
+    if (is_divided && is_numeric(unit) && is_numeric(plain.back())) plain += ':';
     if (IsDigit(unit)) {
-      if (is_divided && IsDigit(static_cast<unsigned char>(plain.back()))) plain += ':';
       sign = static_cast<char>(unit);
     } else if (std::u16string_view(u"dD°º˚").find(unit) != std::u16string_view::npos) {
       sign = 'd';
