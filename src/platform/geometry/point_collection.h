@@ -68,7 +68,10 @@ class PointCollection : public GeometryObject<Self, IPointCollection, MoreFaces.
   void CopyNumbers(const Self& other) { SetPoints(other.points_); }
   bool EqualNumbers(const Self& other) const { return points_.IsEqual(other.points_); }
   void SaveNumbers(IStream* stream) const { points_.Save(stream); }
-  void LoadNumbers(IStream* stream) { points_.Load(stream); }
+  void LoadNumbers(IStream* stream) {
+    points_.Load(stream);
+    if (kType == IGeometry::kMultipoint && !points_.AreSeparate()) throw StatusError{E_FAIL};
+  }
 
  private:
   bool Convert(const Conversion& conversion) override {

@@ -115,6 +115,12 @@ bool Points::SetSeparate(uint32_t vertex_count, const double* xy, const double* 
   return Set(vertex_count, first.data(), vertex_count, xy, z, m);
 }
 
+bool Points::AreSeparate() const {
+  uint32_t vertex = 0;
+  return part_count() == vertex_count() &&
+         std::ranges::all_of(first_, [&](uint32_t first) { return first == vertex++; });
+}
+
 // Part count, vertex count, flags 1 = z, 2 = m; then first vertices, x-y pairs, z, m.
 void Points::Save(IStream* stream) const {
   SaveNumber(stream, part_count());

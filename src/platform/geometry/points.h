@@ -18,6 +18,7 @@ class Points {
            const double* xy, const double* z, const double* m);
   // One part per vertex.
   bool SetSeparate(uint32_t vertex_count, const double* xy, const double* z, const double* m);
+  bool AreSeparate() const;
   void Clear() { *this = {}; }
   void Save(IStream* stream) const;
   void Load(IStream* stream);

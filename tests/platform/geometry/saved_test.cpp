@@ -105,6 +105,21 @@ TEST(Wkb, ReadsSingleFormsOfBothByteOrders) {
   }
 }
 
+// A multipoint has one part per point, whatever its bytes say.
+TEST(Saved, RefusesMultipointsWithoutTheirParts) {
+  ComPtr<IPointCollection> points = MakeParts(kMultipointClass, {{1, 2, 3, 4}});
+  ComPtr<IStream> stream = NewMemoryStream();
+  ASSERT_EQ(SaveObject(stream.Get(), points.Get(), false), S_OK);
+  uint64_t size = 0;
+  stream->GetSize(&size);
+  const uint32_t beyond = 2;  // in place of the second part's first vertex
+  stream->Seek(static_cast<int64_t>(size) - 4 * 8 - 4, IStream::kBegin, nullptr);
+  stream->Write(&beyond, sizeof(beyond), nullptr);
+  stream->Seek(0, IStream::kBegin, nullptr);
+  ComPtr<IGeometry> loaded;
+  EXPECT_LT(LoadObject(stream.Get(), IGeometry::kIid, reinterpret_cast<void**>(loaded.Out())), 0);
+}
+
 TEST(Saved, ComeBackEqual) {
   std::vector<ComPtr<IUnknown>> objects;
   Reference reference = MakeReference(u"EPSG:3857");
