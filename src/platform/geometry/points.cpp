@@ -58,13 +58,35 @@ Side Locate(std::span<const double> ring, Position p) {
   return is_inside ? Side::kInside : Side::kOutside;
 }
 
-// Rings may touch: the first vertex off the other's border tells.
+// A position inside a ring: between the first two edges that a level line meets just above the
+// lowest vertex. Not-a-number in a ring without height.
+Position FindInside(std::span<const double> ring) {
+  double lowest = ring[1], next = kMissing;
+  for (size_t i = 3; i < ring.size(); i += 2) lowest = std::min(lowest, ring[i]);
+  for (size_t i = 1; i < ring.size(); i += 2) {
+    if (ring[i] > lowest && !(ring[i] >= next)) next = ring[i];
+  }
+  const double level = lowest + (next - lowest) / 2;
+  double first = kMissing, second = kMissing;
+  for (size_t i = 0, before = ring.size() - 2; i < ring.size(); before = i, i += 2) {
+    if ((ring[before + 1] > level) == (ring[i + 1] > level)) continue;
+    double t = (level - ring[before + 1]) / (ring[i + 1] - ring[before + 1]);
+    double x = std::lerp(ring[before], ring[i], t);
+    if (!(x >= first)) std::swap(x, first);
+    if (!(x >= second)) second = x;
+  }
+  return {first + (second - first) / 2, level};
+}
+
+// Rings may touch: the first vertex off the other's border tells. A ring with all of them there may
+// still fill a bay of the other one.
 bool IsRingInside(std::span<const double> inner, std::span<const double> outer) {
   for (size_t i = 0; i < inner.size(); i += 2) {
     Side side = Locate(outer, {inner[i], inner[i + 1]});
     if (side != Side::kBorder) return side == Side::kInside;
   }
-  return true;
+  Position inside = FindInside(inner);
+  return std::isnan(inside.x) || Locate(outer, inside) != Side::kOutside;
 }
 
 double RingArea(std::span<const double> ring) {

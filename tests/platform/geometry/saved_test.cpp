@@ -85,6 +85,15 @@ TEST(Wkb, WritesWhatOthersRead) {
   EXPECT_TRUE(
       AreEqual(back, ComPtr<IGeometry>(MakeParts(kPolygonClass, {kSquare, kHole, kNeighbour}))));
 
+  // A part that fills another's bay has all its corners on that one's border, and so has a hole
+  // that touches each side. Slanted, so that no middle of an edge lies exactly on it.
+  const Ring bay = {0, 0, 9, 1, 8, 4, 3, 3, 2, 6, 7, 7, 6, 10, -3, 9};
+  const Ring plug = {8, 4, 7, 7, 2, 6, 3, 3};
+  const Ring touching = {0, 5, 5, 10, 10, 5, 5, 0};
+  EXPECT_EQ(ToWkb(MakeParts(kPolygonClass, {bay, plug}))[5], 2);
+  EXPECT_EQ(ToWkb(MakeParts(kPolygonClass, {kSquare, touching}))[5], 1);
+  EXPECT_EQ(ToWkb(MakeParts(kPolygonClass, {bay, bay}))[5], 1);
+
   std::vector<uint8_t> none{1};
   EXPECT_EQ(GeometryToWkb(MakeBox(0, 0, 1, 1).Get(), &none), E_INVALIDARG);
 }
