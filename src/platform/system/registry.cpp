@@ -1,6 +1,7 @@
 #include "platform/system/registry.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sqlite3.h>
 #include <unistd.h>
 
@@ -10,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <utility>
 
 #include "platform/com/class_table.h"
 #include "platform/core/installation.h"
@@ -253,21 +255,31 @@ Database OpenDatabase() {
   return database;
 }
 
-// Runs the body on the process's connection, one thread at a time, and gives its result or the
-// error that it throws.
+// The process's connection, for static objects that come later too.
+constinit std::mutex connection_lock;
+constinit sqlite3* connection = nullptr;
+
+// Under the lock. Neither SQLite's locks nor its shared memory live through a fork, so the
+// connection is closed before one: parent and child open their own.
+sqlite3* Connection() {
+  static const int closes_before_forks = pthread_atfork(
+      [] {
+        connection_lock.lock();
+        sqlite3_close(std::exchange(connection, nullptr));
+      },
+      [] { connection_lock.unlock(); }, [] { connection_lock.unlock(); });
+  if (closes_before_forks != 0) throw std::bad_alloc();
+  if (!connection) connection = OpenDatabase().release();
+  return connection;
+}
+
+// Runs the body on the connection, one thread at a time, and gives its result or the error that it
+// throws.
 template <class Body>
 uint32_t WithRegistry(Body&& body) {
-  static std::mutex lock;
-  static Database& database = *new Database;  // for static objects that come later
-  static pid_t owner = 0;
-  std::lock_guard guard(lock);
+  std::lock_guard guard(connection_lock);
   try {
-    if (!database || owner != getpid()) {
-      database.release();  // after a fork the parent's connection stays the parent's
-      database = OpenDatabase();
-      owner = getpid();
-    }
-    return body(database.get());
+    return body(Connection());
   } catch (const Failure& failure) {
     return failure.error;
   } catch (const std::bad_alloc&) {

@@ -1,5 +1,6 @@
 #include "platform/system/registry.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -129,6 +130,36 @@ TEST(Registry, TwoProcessesWriteAtOnce) {
     ASSERT_EQ(0, stat((DataFolder() + name).c_str(), &status));
     EXPECT_EQ(0600u, status.st_mode & 0777);
   }
+}
+
+// A host that goes into the background forks, its first process ends, and the second one goes on.
+// It must be known to SQLite in other processes, or they cut the memory that it shares with them.
+TEST(Registry, IsHeldByAForkedProcessToo) {
+  HKEY key;
+  ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Before", &key, nullptr));
+  int ready[2], done[2];
+  ASSERT_EQ(0, pipe(ready) + pipe(done));
+  const pid_t child = fork();
+  if (child == 0) {
+    char found = RegOpenKeyEx(HKEY_CURRENT_USER, u"Before", &key) == 0 ? 'y' : 'n';
+    const bool told = write(ready[1], &found, 1) == 1;
+    _exit(told && read(done[0], &found, 1) == 1 ? 0 : 1);
+  }
+  char found = 0;
+  EXPECT_EQ(1, read(ready[0], &found, 1));
+  EXPECT_EQ('y', found);
+  const int memory = open((DataFolder() + "/Vrel/registry.sqlite-shm").c_str(), O_RDWR);
+  struct flock lock = {};
+  lock.l_type = F_WRLCK;
+  EXPECT_EQ(0, fcntl(memory, F_GETLK, &lock));
+  EXPECT_EQ(F_RDLCK, lock.l_type);
+  EXPECT_EQ(child, lock.l_pid);
+  close(memory);
+  EXPECT_EQ(1, write(done[1], "x", 1));
+  int status;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(0, status);
+  for (const int end : {ready[0], ready[1], done[0], done[1]}) close(end);
 }
 
 }  // namespace
