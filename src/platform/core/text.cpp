@@ -122,39 +122,6 @@ String ToWide(std::string_view bytes) {
   return out;
 }
 
-uint32_t AnsiCodePage(std::string_view locale) {
-  // "sr" gives "sr_Cyrl_RS", "zh_TW" gives "zh_Hant_TW": the script decides, for Latin the
-  // language.
-  char full[ULOC_FULLNAME_CAPACITY] = "";
-  char script[ULOC_SCRIPT_CAPACITY] = "";
-  char language[ULOC_LANG_CAPACITY] = "";
-  UErrorCode status = U_ZERO_ERROR;
-  uloc_addLikelySubtags(std::string(locale).c_str(), full, sizeof(full), &status);
-  uloc_getScript(full, script, sizeof(script), &status);
-  uloc_getLanguage(full, language, sizeof(language), &status);
-  if (U_FAILURE(status)) return 1252;
-
-  struct Row {
-    const char* name;
-    uint32_t code_page;
-  };
-  static constexpr Row kScripts[] = {{"Arab", 1256}, {"Cyrl", 1251}, {"Grek", 1253},
-                                     {"Hans", 936},  {"Hant", 950},  {"Hebr", 1255},
-                                     {"Jpan", 932},  {"Kore", 949},  {"Thai", 874}};
-  static constexpr Row kLatin[] = {
-      {"az", 1254}, {"bs", 1250}, {"cs", 1250}, {"et", 1257}, {"hr", 1250}, {"hu", 1250},
-      {"lt", 1257}, {"lv", 1257}, {"pl", 1250}, {"ro", 1250}, {"sk", 1250}, {"sl", 1250},
-      {"sq", 1250}, {"sr", 1250}, {"tk", 1250}, {"tr", 1254}, {"uz", 1254}, {"vi", 1258}};
-  for (const Row& row : kScripts) {
-    if (std::strcmp(script, row.name) == 0) return row.code_page;
-  }
-  if (std::strcmp(script, "Latn") != 0) return 1252;
-  for (const Row& row : kLatin) {
-    if (std::strcmp(language, row.name) == 0) return row.code_page;
-  }
-  return 1252;
-}
-
 // ---- Trimming, replacing, splitting ------------------------------------------------------------
 
 namespace {

@@ -131,8 +131,6 @@ inline constexpr size_t kNoLimit = ~size_t{0};
 std::string ToUtf8(std::u16string_view text, size_t limit = kNoLimit);
 // Valid UTF-8 is read as such, any other text whole as windows-1252.
 String ToWide(std::string_view bytes);
-// 1250 to 1258, 874, 932, 936, 949 or 950 by the language of an ICU locale name, else 1252.
-uint32_t AnsiCodePage(std::string_view locale);
 
 // ---- Trimming, replacing, splitting ------------------------------------------------------------
 

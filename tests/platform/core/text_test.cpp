@@ -55,15 +55,6 @@ TEST(EightBitText, ToWideTakesWhatIsNotUtf8AsWestern) {
   EXPECT_EQ(ToWide(std::string_view("a\0b", 3)), std::u16string_view(u"a\0b", 3));
 }
 
-TEST(EightBitText, CodePageOfALocale) {
-  const std::pair<const char*, uint32_t> rows[] = {
-      {"en_US", 1252},   {"de_DE", 1252}, {"pl", 1250},    {"ru_RU", 1251},    {"sr", 1251},
-      {"sr_Latn", 1250}, {"el", 1253},    {"tr_TR", 1254}, {"he", 1255},       {"ar_EG", 1256},
-      {"lt", 1257},      {"vi_VN", 1258}, {"th", 874},     {"ja_JP", 932},     {"zh_CN", 936},
-      {"zh_TW", 950},    {"ko", 949},     {"", 1252},      {"nonsense!", 1252}};
-  for (const auto& [locale, code_page] : rows) EXPECT_EQ(AnsiCodePage(locale), code_page) << locale;
-}
-
 TEST(Texts, TrimAndReplace) {
   EXPECT_EQ(Trim(u" \x00A0 a b\t\n"), u"a b");
   EXPECT_EQ(TrimLeft(u"  a "), u"a ");
