@@ -51,7 +51,7 @@ uint32_t ReadCount(IStream* stream, uint32_t bytes_each) {
 }
 
 // Objects hold values and values hold objects: a stream that nests them without end must not use up
-// the stack.
+// the stack. Saving ends at the same depth, so what was saved can be loaded.
 class Level {
  public:
   Level() {
@@ -185,6 +185,7 @@ HRESULT ReadString(IStream* stream, String* out) {
 HRESULT SaveObject(IStream* stream, IUnknown* object, bool clear_dirty) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
+    Level level;
     GUID clsid;
     if (!object) return WriteBytes(stream, &clsid, sizeof(clsid));
     ComPtr<IPersistStream> saved = QueryFor<IPersistStream>(object);
@@ -216,6 +217,7 @@ HRESULT LoadObject(IStream* stream, const GUID& iid, void** out) {
 HRESULT SaveVariant(IStream* stream, const VARIANT& value) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
+    Level level;
     const uint16_t kind = value.vt & ~VT_ARRAY;
     const bool is_empty = value.vt == VT_EMPTY || value.vt == VT_NULL;
     // By reference, or no kind at all.

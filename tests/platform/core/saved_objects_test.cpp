@@ -167,6 +167,22 @@ TEST_F(SavedObjects, EndlessNestingIsRefused) {
   EXPECT_EQ(value, Variant());
 }
 
+TEST_F(SavedObjects, WhatIsSavedCanBeLoadedHoweverDeepItIs) {
+  Variant value(7);
+  HRESULT saved = S_OK;
+  for (int depth = 0; depth < 100; ++depth) {
+    Rewind();
+    saved = SaveVariant(stream_.Get(), value);
+    Rewind();
+    Variant loaded;
+    ASSERT_EQ(LoadVariant(stream_.Get(), loaded.Out()), saved) << depth;
+    SAFEARRAY* array = SafeArrayCreateVector(VT_VARIANT, 1);
+    SafeArrayPutElement(array, 0, depth % 2 ? value : Variant(MakeObject<Holder>(value)));
+    value = Variant::Array(array);
+  }
+  EXPECT_EQ(saved, E_FAIL);
+}
+
 // A stream for an older reader.
 class OldStream final : public ComObject<IStream, IStreamVersion> {
  public:
