@@ -28,7 +28,7 @@ double MakeDate(int64_t day, int64_t seconds) {
 HRESULT DateToText(double date, String* out) {
   constexpr int64_t kFirstDay =
       (std::chrono::sys_days(std::chrono::year(1) / 1 / 1) - kDateOrigin).count();
-  if (!(date >= kFirstDay && date < kLastDay + 1)) return DISP_E_OVERFLOW;
+  if (!(date > kFirstDay - 1 && date < kLastDay + 1)) return DISP_E_OVERFLOW;
   auto day = static_cast<int64_t>(date);
   int64_t seconds = std::llround(std::fabs(date - static_cast<double>(day)) * kDaySeconds);
   if (seconds == kDaySeconds) {
@@ -64,7 +64,7 @@ HRESULT DateFromText(std::u16string_view text, double* out) {
   std::chrono::year_month_day ymd{std::chrono::year(static_cast<int>(year)),
                                   std::chrono::month(static_cast<unsigned>(month)),
                                   std::chrono::day(static_cast<unsigned>(day))};
-  if (!ymd.ok() || hour > 23 || minute > 59 || second > 59) return DISP_E_TYPEMISMATCH;
+  if (year == 0 || !ymd.ok() || hour > 23 || minute > 59 || second > 59) return DISP_E_TYPEMISMATCH;
   *out = MakeDate((std::chrono::sys_days(ymd) - kDateOrigin).count(),
                   (hour * 60 + minute) * 60 + second);
   return S_OK;

@@ -221,7 +221,8 @@ std::unique_ptr<MessageTable> VrelLocale::LoadLocalizedRes(const void* module) {
     std::string bytes;
     char block[4096];
     while (uint32_t got = file.Read(block, sizeof(block))) bytes.append(block, got);
-    return std::make_unique<MessageTable>(ReadTable(ToWide(bytes)));
+    // Editors put a byte-order mark in front.
+    return std::make_unique<MessageTable>(ReadTable(TrimLeft(ToWide(bytes), u"\xFEFF")));
   });
 }
 

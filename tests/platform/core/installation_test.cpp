@@ -77,7 +77,7 @@ TEST(Messages, Translated) {
     setenv("LC_MESSAGES", "qqz_DE.UTF-8", 1);
     std::string path =
         ToUtf8(FileSystemPath(LibraryPath(module)).GetPath(true)) + "messages.qqz.txt";
-    std::ofstream(path) << "# comment\r\n1001 Keine Rechte für '%s'\r\n1046\tFehler %d\\n\n"
+    std::ofstream(path) << "\uFEFF1001 Keine Rechte für '%s'\r\n# comment\r\n1046\tFehler %d\\n\n"
                            "1173 Dienste\\\\neu\\\n\n12x\n1030";
     auto table = VrelLocale::LoadLocalizedRes(module);
     std::filesystem::remove(path);
