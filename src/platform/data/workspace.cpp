@@ -185,6 +185,7 @@ ComPtr<CTable> CWorkspace::TableIn(const std::shared_ptr<Store>& store, const St
   TableInfoPtr info = ReadTable(*store, name, known ? known->info() : nullptr);
   if (!info) throw StatusError{E_FAIL};
   if (known && known->info() == info) return known;
+  if (known) owner_.tables.Remove(known.Get());  // it describes the table as it was
   auto table = MakeObject<CTable>(store, info, this, &owner_);
   owner_.tables.Add(table.Get());
   return table;

@@ -256,6 +256,17 @@ TEST_F(TablesTest, RenamesAndDeletesWithAllThatBelongsToIt) {
   EXPECT_EQ(StringArray{u"refused"}, ReadColumn(table.Get(), 1));
 }
 
+// Batches compare input and output, so a table that another process has changed is one object too,
+// though not the one that was opened before.
+TEST_F(TablesTest, ChangedTableIsOneObjectAgain) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> before = Create(workspace.Get(), u"T");
+  Sql("ALTER TABLE T ADD COLUMN Zip TEXT");
+  ComPtr<ITable> after = OpenTable(workspace.Get(), u"T");
+  EXPECT_EQ(2, FindField(after.Get(), u"Zip"));
+  EXPECT_TRUE(IsSameObject(after.Get(), OpenTable(workspace.Get(), u"T").Get()));
+}
+
 // ---- Conditions --------------------------------------------------------------------------------
 
 TEST_F(TablesTest, ConditionsChooseAndDoNothingElse) {
