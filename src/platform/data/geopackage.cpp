@@ -20,7 +20,7 @@ constexpr int32_t kUndefinedGeographic = 0;
 namespace {
 
 void MakeGeometryColumns(Store& store, const char* schema) {
-  store.Run(std::string("CREATE TABLE ") + schema +
+  store.Run(std::string("CREATE TABLE IF NOT EXISTS ") + schema +
             ".gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL,"
             " geometry_type_name TEXT NOT NULL, srs_id INTEGER NOT NULL, z TINYINT NOT NULL,"
             " m TINYINT NOT NULL, CONSTRAINT pk_geom_cols PRIMARY KEY (table_name, column_name),"
@@ -29,18 +29,22 @@ void MakeGeometryColumns(Store& store, const char* schema) {
             " (srs_id) REFERENCES gpkg_spatial_ref_sys (srs_id))");
 }
 
-bool HasGeometryColumns(Store& store) {
-  return store.Prepare("SELECT 1 FROM main.sqlite_schema WHERE name = 'gpkg_geometry_columns'")
-      .Step();
+// Files without shapes may lack the list of shape columns. An empty one of the connection takes its
+// place until the file gets its own, which another process may make too.
+void UseGeometryColumns(Store& store) {
+  if (store.Prepare("SELECT 1 FROM main.sqlite_schema WHERE name = 'gpkg_geometry_columns'")
+          .Step()) {
+    store.Run("DROP TABLE IF EXISTS temp.gpkg_geometry_columns");
+  } else {
+    MakeGeometryColumns(store, "temp");
+  }
 }
 
 }  // namespace
 
 void CheckGeoPackage(Store& store) {
   store.Prepare("SELECT 1 FROM gpkg_contents, gpkg_spatial_ref_sys").Step();
-  // Files without shapes may lack it. An empty one of the connection takes its place until there is
-  // something to put in.
-  if (!HasGeometryColumns(store)) MakeGeometryColumns(store, "temp");
+  UseGeometryColumns(store);
 }
 
 void MakeGeoPackage(Store& store) {
@@ -337,6 +341,7 @@ void ReadShapeColumn(Store& store, TableInfo* table) {
 TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPtr& known) {
   Found found = FindTable(store, name);
   if (found.name.empty()) return nullptr;
+  UseGeometryColumns(store);
 
   // All that the description is made of.
   Statement describe = store.Prepare(
@@ -502,10 +507,8 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
   enter.Bind(3, srs);
   enter.Run();
   if (shape_type.empty()) return;
-  if (!HasGeometryColumns(store)) {
-    MakeGeometryColumns(store, "main");
-    store.Run("DROP TABLE temp.gpkg_geometry_columns");
-  }
+  MakeGeometryColumns(store, "main");
+  UseGeometryColumns(store);
   Statement describe =
       store.Prepare("INSERT INTO gpkg_geometry_columns VALUES (?1, ?2, ?3, ?4, ?5, ?6)");
   describe.Bind(1, stored_name);

@@ -49,6 +49,23 @@ TEST_F(WorkspaceTest, FileWithoutShapesTakesThemLater) {
   EXPECT_EQ("Places", Sql("SELECT table_name FROM gpkg_geometry_columns"));
 }
 
+// The list of shape columns and the first shapes come while the file is open here.
+TEST_F(WorkspaceTest, SeesTheFirstShapesOfAnotherProcess) {
+  const std::string make_list =
+      Sql("SELECT sql FROM sqlite_schema WHERE name = 'gpkg_geometry_columns'");
+  Sql("DROP TABLE gpkg_geometry_columns");
+  ComPtr<IWorkspace> workspace = Open();
+  Create(workspace.Get(), u"Names");
+  ASSERT_EQ(
+      "", Sql(make_list +
+              "; CREATE TABLE places (fid INTEGER PRIMARY KEY, geom POINT);"
+              "INSERT INTO gpkg_contents (table_name, data_type) VALUES ('places', 'features');"
+              "INSERT INTO gpkg_geometry_columns VALUES ('places', 'geom', 'POINT', 4326, 0, 0)"));
+  EXPECT_TRUE(OpenTable(workspace.Get(), u"places").As<IFeatureClass>());
+  EXPECT_TRUE(Create(workspace.Get(), u"Spots", true).As<IFeatureClass>());
+  EXPECT_EQ("2", Sql("SELECT count(*) FROM gpkg_geometry_columns"));
+}
+
 // As a user without the right to write; the tests may run as one who may do everything.
 TEST_F(WorkspaceTest, ReadOnlyFileIsReadAndRefusesWrites) {
   ASSERT_EQ(S_OK, InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"}));
