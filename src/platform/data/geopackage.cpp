@@ -501,7 +501,10 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
   int64_t srs = shape_type.empty() ? 0 : EnterReference(store, reference.Get());
   Statement enter = store.Prepare(
       "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id)"
-      " VALUES (?1, ?2, ?1, nullif(?3, 0))");
+      // Other tools let the user choose the identifier, so another table may have this one.
+      " VALUES (?1, ?2, CASE WHEN ?1 IN (SELECT identifier FROM gpkg_contents) THEN NULL ELSE ?1 "
+      "END,"
+      " nullif(?3, 0))");
   enter.Bind(1, stored_name);
   enter.Bind(2, shape_type.empty() ? "attributes" : "features");
   enter.Bind(3, srs);
@@ -546,7 +549,7 @@ void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view
   store.Run("ALTER TABLE " + quoted + " RENAME TO " + QuoteName(stored_name));
   RenameStoredMetadata(store, IWorkspaceMetadata::kTable, table.name, name);
   Statement identify = store.Prepare(
-      "UPDATE gpkg_contents SET identifier = ?2 WHERE table_name = ?1 COLLATE NOCASE"
+      "UPDATE OR IGNORE gpkg_contents SET identifier = ?2 WHERE table_name = ?1 COLLATE NOCASE"
       " AND identifier = ?1 COLLATE NOCASE");
   identify.Bind(1, table.stored_name);
   identify.Bind(2, stored_name);

@@ -469,6 +469,19 @@ TEST_F(TablesTest, WorksOnTheTablesOfOtherTools) {
   EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%'"));
 }
 
+// The identifier is a title that other tools let the user choose. Only names must differ.
+TEST_F(TablesTest, TakesANameThatIsTheTitleOfAnotherTable) {
+  Sql("CREATE TABLE t (fid INTEGER PRIMARY KEY); INSERT INTO gpkg_contents"
+      " (table_name, data_type, identifier) VALUES ('t', 'attributes', 'Roads')");
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"Roads");
+  ASSERT_TRUE(table);
+  Create(workspace.Get(), u"Ways");
+  Sql("UPDATE gpkg_contents SET identifier = 'Streets' WHERE table_name = 't'");
+  EXPECT_EQ(S_OK, OpenTable(workspace.Get(), u"Ways").As<IDataset>()->Rename(u"Streets"));
+  EXPECT_EQ("3", Sql("SELECT count(*) FROM gpkg_contents"));
+}
+
 // Cut and changed shapes fail as values; the row and its other values stay readable.
 TEST_F(TablesTest, DamagedShapesFailCleanly) {
   ComPtr<IWorkspace> workspace = Open();
