@@ -4,8 +4,8 @@ namespace {
 
 constexpr StatusError kRefused{E_FAIL};
 
-// Where the quoted text that begins at `from` ends, behind its closing quote. Doubled quotes belong
-// to the text.
+// Where the quoted text that begins at `from` ends, behind its closing quote; npos for an open one.
+// Doubled quotes belong to the text.
 size_t EndOfQuoted(std::u16string_view text, size_t from) {
   char16_t quote = text[from] == u'[' ? u']' : text[from];
   for (size_t at = from + 1; at < text.size(); ++at) {
@@ -13,7 +13,7 @@ size_t EndOfQuoted(std::u16string_view text, size_t from) {
     if (quote == u']' || at + 1 == text.size() || text[at + 1] != quote) return at + 1;
     ++at;
   }
-  throw kRefused;
+  return text.npos;
 }
 
 bool IsNameQuote(char16_t unit) { return unit == u'"' || unit == u'`' || unit == u'['; }
@@ -32,12 +32,14 @@ const Column* ColumnOf(const NamedTable& table, std::u16string_view name) {
 String WithoutQuotes(std::u16string_view text) {
   String plain;
   for (size_t at = 0; at < text.size();) {
-    if (!IsNameQuote(text[at])) {
+    // Only quotes around a whole part are none of its own: "Length [m]" is a name as it stands.
+    bool begins = at == 0 || text[at - 1] == u'.';
+    size_t end = begins && IsNameQuote(text[at]) ? EndOfQuoted(text, at) : text.npos;
+    if (end == text.npos || (end < text.size() && text[end] != u'.')) {
       plain += text[at++];
       continue;
     }
     char16_t quote = text[at] == u'[' ? u']' : text[at];
-    size_t end = EndOfQuoted(text, at);
     for (++at; at + 1 < end; ++at) {
       plain += text[at];
       if (text[at] == quote) ++at;
@@ -79,6 +81,11 @@ std::string FindColumn(std::u16string_view name, std::span<const NamedTable> tab
 
 std::string ConditionAsSql(std::u16string_view condition, std::span<const NamedTable> tables) {
   if (Trim(condition).empty()) return "(1)";
+  auto end_of_quoted = [&](size_t at) {
+    size_t end = EndOfQuoted(condition, at);
+    if (end == condition.npos) throw kRefused;
+    return end;
+  };
   String sql = u"(";
   int depth = 0;
   for (size_t at = 0; at < condition.size();) {
@@ -86,13 +93,13 @@ std::string ConditionAsSql(std::u16string_view condition, std::span<const NamedT
     std::u16string_view rest = condition.substr(at);
     size_t end = at + 1;
     if (unit == u'\'') {
-      end = EndOfQuoted(condition, at);
+      end = end_of_quoted(at);
     } else if (IsNameStart(unit) || IsNameQuote(unit)) {
       // A name with all that dots join to it. With a dot in it, it may mean a column in a way that
       // SQL does not know: "T.F".
       for (end = at;;) {
         if (end < condition.size() && IsNameQuote(condition[end])) {
-          end = EndOfQuoted(condition, end);
+          end = end_of_quoted(end);
         } else {
           while (end < condition.size() && IsNameUnit(condition[end])) ++end;
         }

@@ -19,8 +19,7 @@ struct NamedTable {
   String user;         // the connected user of an enterprise workspace, else empty
 };
 
-// Takes the quotes off the names of a dotted text: "ann"."My ""T""" gives ann.My "T". An open quote
-// throws StatusError.
+// Takes the quotes off the names of a dotted text: "ann"."My ""T""" gives ann.My "T".
 String WithoutQuotes(std::u16string_view text);
 
 // A table's name as its file has it: quotes taken off, and `user` with all that stands before him.

@@ -482,6 +482,28 @@ TEST_F(TablesTest, TakesANameThatIsTheTitleOfAnotherTable) {
   EXPECT_EQ("3", Sql("SELECT count(*) FROM gpkg_contents"));
 }
 
+// Other tools make names that hold what quotes a name elsewhere.
+TEST_F(TablesTest, TakesBracketsInNamesAsTheyStand) {
+  Sql("CREATE TABLE \"Roads [2024]\" (Id INTEGER PRIMARY KEY, \"[a] b\" TEXT, \"Length [m]\" TEXT);"
+      "INSERT INTO \"Roads [2024]\" VALUES (1, 'x', '5')");
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = OpenTable(workspace.Get(), u"Roads [2024]");
+  ASSERT_TRUE(table);
+  EXPECT_TRUE(IsSameObject(table.Get(), OpenTable(workspace.Get(), u"\"roads [2024]\"").Get()));
+  auto filter = Where(u"\"Roads [2024].Length [m]\" = '5'");
+  filter->PutSubFields(u"Length [m], [a] b");
+  ComPtr<ICursor> cursor;
+  for (int32_t column : {1, 2}) {
+    ASSERT_EQ(S_OK, table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()));
+    EXPECT_EQ(StringArray{column == 1 ? u"x" : u"5"}, ReadColumn(cursor.Get(), column));
+  }
+  ComPtr<IName> name;
+  ComPtr<IUnknown> opened;
+  ASSERT_EQ(S_OK, table.As<IDataset>()->GetFullName(name.Out()));
+  ASSERT_EQ(S_OK, name->Open(opened.Out()));
+  EXPECT_TRUE(IsSameObject(table.Get(), opened.Get()));
+}
+
 // Cut and changed shapes fail as values; the row and its other values stay readable.
 TEST_F(TablesTest, DamagedShapesFailCleanly) {
   ComPtr<IWorkspace> workspace = Open();
