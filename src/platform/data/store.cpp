@@ -189,6 +189,7 @@ Transaction::Change* Store::NoteChange(const TableInfo& table) {
 }
 
 void Store::WriteChanges() {
+  NoticeLoss();
   if (!transaction_ || transaction_->is_lost) return;
   for (auto& [name, change] : transaction_->changes) {
     // Bounds grow. They are taken as they are when nothing was there before, and stay unknown when

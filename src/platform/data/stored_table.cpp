@@ -402,7 +402,8 @@ Bounds CTable::MeasureExtent() {
   if (!measure.IsNull(0)) {
     measured_ = {measure.Real(0), measure.Real(1), measure.Real(2), measure.Real(3)};
   }
-  std::ranges::copy(now, measured_at_);
+  // What a transaction undoes does not count as a change.
+  if (sqlite3_get_autocommit(store_->db())) std::ranges::copy(now, measured_at_);
   return measured_;
 }
 

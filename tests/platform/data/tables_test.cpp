@@ -346,8 +346,23 @@ TEST_F(TablesTest, KeepsTheExtentInTheFile) {
   // Another tool left it out.
   Sql("UPDATE gpkg_contents SET min_x = NULL");
   EXPECT_EQ("1 5 0 2", extent(table.Get()));
+  ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+  ASSERT_EQ(S_OK, table->DeleteRows(Where(u"Id = 2").Get()));
+  EXPECT_EQ("1 1 2 2", extent(table.Get()));
+  ASSERT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
+  EXPECT_EQ("1 5 0 2", extent(table.Get()));
   ASSERT_EQ(S_OK, table->DeleteRows(nullptr));
   EXPECT_EQ("empty", extent(table.Get()));
+
+  // Nor may shapes count that the file had to give up, here as on a full disk.
+  Sql("CREATE TRIGGER full AFTER INSERT ON Places WHEN NEW.Name = 'full'"
+      " BEGIN SELECT RAISE(ROLLBACK, 'full'); END");
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(MakePoint(7, 7))}, 2));
+  EXPECT_TRUE(Failed(Insert(cursor.Get(), table.Get(), {Variant(u"full")}, 1)));
+  EXPECT_EQ("empty", extent(table.Get()));
+  EXPECT_EQ("null", Sql("SELECT min_x FROM gpkg_contents"));
+  EXPECT_TRUE(Failed(cursor->Flush()));
 }
 
 TEST_F(TablesTest, ShowsAllFieldsWhateverIsAskedFor) {
