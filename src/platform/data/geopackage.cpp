@@ -139,12 +139,13 @@ int32_t EnterReference(Store& store, ISpatialReference* reference) {
 struct GeometryTypeName {
   const char* name;
   int32_t type;
+  bool has_one_part = false;
 };
 // The first name of a type is the one that new tables get.
 constexpr GeometryTypeName kGeometryTypes[] = {
-    {"POINT", IGeometry::kPoint},          {"MULTIPOINT", IGeometry::kMultipoint},
-    {"MULTILINESTRING", IGeometry::kLine}, {"MULTIPOLYGON", IGeometry::kPolygon},
-    {"LINESTRING", IGeometry::kLine},      {"POLYGON", IGeometry::kPolygon},
+    {"POINT", IGeometry::kPoint},           {"MULTIPOINT", IGeometry::kMultipoint},
+    {"MULTILINESTRING", IGeometry::kLine},  {"MULTIPOLYGON", IGeometry::kPolygon},
+    {"LINESTRING", IGeometry::kLine, true}, {"POLYGON", IGeometry::kPolygon, true},
 };
 
 struct ColumnType {
@@ -334,6 +335,7 @@ void ReadShapeColumn(Store& store, TableInfo* table) {
   column.takes_any_shape = type == std::end(kGeometryTypes);
   column.geometry_type =
       column.takes_any_shape ? LookAtFirstShape(store, *table, column) : type->type;
+  column.has_one_part = !column.takes_any_shape && type->has_one_part;
 }
 
 }  // namespace

@@ -24,6 +24,7 @@ struct Column {
   // Of a shape column:
   int32_t geometry_type = 0;     // IGeometry::Type
   bool takes_any_shape = false;  // the type is only that of the first one
+  bool has_one_part = false;     // declared as lines or areas of one part
   int32_t srs = 0;
   bool has_z = false;
   bool has_m = false;

@@ -167,7 +167,11 @@ bool AppendStoredShape(const Column& column, IGeometry* shape, std::string* out,
     for (double number : {bounds->x_min, bounds->x_max, bounds->y_min, bounds->y_max})
       append(number);
   }
-  out->append(wkb.begin(), wkb.end());
+  // A column of single lines or areas gets the one part itself, which stands in the multi form
+  // behind byte order, type and count.
+  uint32_t parts = 0;
+  if (column.has_one_part) std::memcpy(&parts, wkb.data() + 5, sizeof(parts));
+  out->append(wkb.begin() + (parts == 1 ? 9 : 0), wkb.end());
   return !is_empty;
 }
 

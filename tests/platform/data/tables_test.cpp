@@ -484,6 +484,36 @@ TEST_F(TablesTest, WorksOnTheTablesOfOtherTools) {
   EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%'"));
 }
 
+// Tools that are strict about the declared type show no multi forms there.
+TEST_F(TablesTest, WritesSingleFormsWhereTheColumnSaysSo) {
+  Sql("CREATE TABLE ways (fid INTEGER PRIMARY KEY, geom LINESTRING);"
+      "INSERT INTO gpkg_contents (table_name, data_type) VALUES ('ways', 'features');"
+      "INSERT INTO gpkg_geometry_columns VALUES ('ways', 'geom', 'LINESTRING', 4326, 0, 0)");
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = OpenTable(workspace.Get(), u"ways");
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  const uint32_t first[] = {0, 2};
+  const double xy[] = {0, 0, 1, 1, 5, 5, 6, 6};
+  for (uint32_t parts : {1, 2}) {
+    auto line = CreateObject<IPointCollection>(kLineClass);
+    ASSERT_EQ(S_OK, line->SetPoints(parts, first, 2 * parts, xy, nullptr, nullptr));
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(line)}, 1));
+  }
+  ASSERT_EQ(S_OK, cursor->Flush());
+  EXPECT_EQ("0102000000\n0105000000", Sql("SELECT hex(substr(geom, 41, 5)) FROM ways"));
+  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  for (uint32_t expected : {1, 2}) {
+    ComPtr<IRow> row;
+    ComPtr<IGeometry> shape;
+    uint32_t parts = 0, vertices = 0;
+    ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+    ASSERT_EQ(S_OK, row.As<IFeatureBuffer>()->GetShape(shape.Out()));
+    ASSERT_EQ(S_OK, shape.As<IPointCollection>()->GetCounts(&parts, &vertices));
+    EXPECT_EQ(expected, parts);
+  }
+}
+
 // The identifier is a title that other tools let the user choose. Only names must differ.
 TEST_F(TablesTest, TakesANameThatIsTheTitleOfAnotherTable) {
   Sql("CREATE TABLE t (fid INTEGER PRIMARY KEY); INSERT INTO gpkg_contents"
