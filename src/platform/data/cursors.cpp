@@ -51,7 +51,8 @@ void PageReader::Read(Store& store, Page* page) {
     }
   } catch (...) {
     select_.Reset();
-    throw;
+    // The rows before the failure come first; the next page begins with it.
+    if (page->rows.empty()) throw;
   }
   select_.Reset();
   if (!page->rows.empty()) last_ = page->rows.back().row_id;

@@ -144,6 +144,7 @@ void CTable::Read(int64_t row_id, RowValues* row) {
 }
 
 int64_t CTable::Insert(IRowBuffer* row) {
+  if (info_->row_id.empty()) throw StatusError{E_ACCESSDENIED};  // as GetPrivileges says
   const std::vector<Column>& columns = info_->columns;
   auto is_written = [&](size_t i) {
     return static_cast<int32_t>(i) != info_->identifier && !columns[i].is_generated;

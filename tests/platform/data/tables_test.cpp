@@ -581,15 +581,24 @@ TEST_F(TablesTest, DamagedShapesFailCleanly) {
 TEST_F(TablesTest, IdentifierBeyond32BitsFailsItsRow) {
   ComPtr<IWorkspace> workspace = Open();
   ComPtr<ITable> table = Create(workspace.Get(), u"T");
-  Sql("INSERT INTO T VALUES (1, 'a'), (3000000000, 'b')");
+  Sql("INSERT INTO T VALUES (1, 'a'), (2, 'a'), (3, 'a'), (3000000000, 'b')");
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
-  EXPECT_EQ(S_OK, cursor->NextRow(row.Out()));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(S_OK, cursor->NextRow(row.Out()));
   EXPECT_TRUE(Failed(cursor->NextRow(row.Out())));
   EXPECT_TRUE(Failed(cursor->NextRow(row.Out())));  // never an end that looks complete
   EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"c"})));
-  EXPECT_EQ("2", Sql("SELECT count(*) FROM T"));
+  EXPECT_EQ("4", Sql("SELECT count(*) FROM T"));
+}
+
+// Its rows have no numbers: an insertion handed out that of another row.
+TEST_F(TablesTest, TableWithoutRowNumbersIsReadAndRefusesRows) {
+  Sql("CREATE TABLE t (k TEXT PRIMARY KEY, v TEXT) WITHOUT ROWID; INSERT INTO t VALUES ('a', 'b')");
+  ComPtr<ITable> table = OpenTable(Open().Get(), u"t");
+  ASSERT_TRUE(table);
+  EXPECT_EQ(StringArray{u"b"}, ReadColumn(table.Get(), 1, u"k = 'a'"));
+  EXPECT_EQ(E_ACCESSDENIED, InsertNames(table.Get(), {u"c"}, 0));
 }
 
 // ---- Row objects -------------------------------------------------------------------------------
