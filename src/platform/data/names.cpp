@@ -137,7 +137,10 @@ class CWorkspaceName final
   ComPtr<IPropertySet> Comparable() const {
     ComPtr<IPropertySet> set;
     Check(CopyPropertySet(properties_.Get(), set.Out()));
-    Check(set->SetProperty(kDatabase, Variant(FileSystemPath(Path()).Text())));
+    const FileSystemPath path(Path());
+    const bool ends_with_separator = path.GetName().empty();
+    Check(set->SetProperty(kDatabase,
+                           Variant(ends_with_separator ? path.GetPath(false) : path.Text())));
     return set;
   }
 

@@ -62,6 +62,7 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   }
   if (path.IsEmpty()) throw StatusError{E_FAIL};
   path.MakeAbsolute();
+  if (path.GetName().empty()) path = FileSystemPath(path.GetPath(false));  // "/data/" is "/data"
   String user;
   if (type == kEnterpriseDatabase) {
     user = TextOf(kept.Get(), u"USER");

@@ -136,6 +136,9 @@ TEST(WorkspaceName, OpensWhatInitWasGiven) {
 
   // Two spellings of one path are one workspace.
   ComPtr<IWorkspaceName> other = WorkspaceName(kFolderWorkspaceFactoryClass, folder / u"./");
+  ComPtr<IWorkspaceName> bare =
+      WorkspaceName(kFolderWorkspaceFactoryClass, ToWide(folder.Native()));
+  EXPECT_TRUE(SameContent(name.Get(), bare.Get()));
   EXPECT_TRUE(SameContent(name.Get(), other.Get()));
   EXPECT_EQ(Opened(other), workspace);
   other->PutPath((folder / u"missing").c_str());

@@ -133,8 +133,12 @@ TEST_F(WorkspaceTest, StaysLockedWhenItsFileIsTakenForAnother) {
 }
 
 TEST_F(WorkspaceTest, FolderShowsTheGeoPackagesInIt) {
-  ComPtr<IWorkspace> folder = Open(ToWide(folder_.Native()), kFolderWorkspaceFactoryClass);
+  ComPtr<IWorkspace> folder = Open(ToWide(folder_.Native()) + u"/", kFolderWorkspaceFactoryClass);
   ASSERT_TRUE(folder);
+  // Callers compare the paths of folders unit by unit, whoever opened them first.
+  BString path;
+  EXPECT_EQ(S_OK, folder->GetPathName(path.Out()));
+  EXPECT_FALSE(path.Str().ends_with(u"/"));
   int32_t type = -1;
   EXPECT_EQ(S_OK, folder->GetType(&type));
   EXPECT_EQ(kFolderWorkspace, type);
