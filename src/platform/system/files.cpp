@@ -226,6 +226,13 @@ std::string FindWritable(std::u16string_view path) {
   return is_allowed(folder.empty() ? "." : folder) ? native : std::string();
 }
 
+// Only root may give a file to somebody, but whoever is in its group may leave it to that.
+void TakeOwnerAndRights(int file, const struct stat& old) {
+  [[maybe_unused]] const bool is_kept =
+      fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, -1, old.st_gid) == 0;
+  fchmod(file, old.st_mode & 0777);
+}
+
 }  // namespace
 
 bool CanWriteWholeFile(std::u16string_view path) { return !FindWritable(path).empty(); }
@@ -244,7 +251,7 @@ bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
   CFile file;
   if (!file.Open(scratch, FileMode::kCreate)) return false;
   try {
-    if (replace) fchmod(file.Descriptor(), old.st_mode & 0777);
+    if (replace) TakeOwnerAndRights(file.Descriptor(), old);
     for (size_t done = 0; done < bytes.size();) {
       const uint32_t count = std::min<size_t>(bytes.size() - done, 1 << 30);
       file.Write(bytes.data() + done, count);

@@ -1,6 +1,7 @@
 #include "platform/system/files.h"
 
 #include <gmock/gmock.h>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -133,6 +134,32 @@ TEST(Files, WritingNeverPutsAFileInADevicesPlace) {
   EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(pipe, "text"); }));
   EXPECT_FALSE(CopyFile(source, pipe));
   EXPECT_TRUE(std::filesystem::is_fifo(NativePath(pipe)));
+}
+
+// What an administrator or a member of the group saves stays writable for all who could write it.
+TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  TempFolder folder;
+  const String path = folder / u"shared.loc";
+  const auto rights = [&] {
+    struct stat status = {};
+    stat(NativePath(path).c_str(), &status);
+    return Format("%d %d %o", status.st_uid, status.st_gid, status.st_mode & 0777);
+  };
+  WriteText(path, "old");
+  ASSERT_EQ(0, chown(NativePath(path).c_str(), 1234, 5678));
+  ASSERT_EQ(0, chmod(NativePath(path).c_str(), 0664));
+  ASSERT_TRUE(WriteWholeFile(path, "root's"));
+  EXPECT_EQ(u"1234 5678 664", rights());
+
+  chmod(folder.Native().c_str(), 0777);
+  EXPECT_EQ(0, InChild(false, [&] {
+              const gid_t group = 5678;
+              if (setgroups(1, &group) != 0 || setgid(65534) != 0 || setuid(65534) != 0) return 1;
+              return WriteWholeFile(path, "a member's") ? 0 : 2;
+            }));
+  EXPECT_EQ(u"65534 5678 664", rights());
+  EXPECT_EQ("a member's", ReadText(path));
 }
 
 TEST(Files, FoldersAreListedByPattern) {
