@@ -1,7 +1,5 @@
 #include "storage/coders/block_coders.h"
 
-#include <algorithm>
-
 #include "storage/coders/group_code.h"
 #include "storage/coders/lznl_coder.h"
 #include "storage/coders/num_len.h"
@@ -38,19 +36,17 @@ void NumberCompressor<T>::Compress(std::span<const T> values, CCompStream& strea
 }
 
 template <class T>
-uint64_t NumberDecompressor<T>::Decompress(std::vector<T>& values, CCompStream& stream,
-                                           uint32_t most) {
+void NumberDecompressor<T>::Decompress(std::vector<T>& values, CCompStream& stream, uint32_t most) {
   values.resize(ReadBlockCount(kCountWidth<T>, stream, most));
   NumLenDecompDisp<T, kLayout<T>> sequence(stream);
   sequence.BeginDecode();
   sequence.DecodeBlock(values.data(), values.size());
-  return values.size() * sizeof(T) + 24;
 }
 
-template class NumberCompressor<uint32_t>;
-template class NumberCompressor<uint64_t>;
-template class NumberDecompressor<uint32_t>;
-template class NumberDecompressor<uint64_t>;
+template struct NumberCompressor<uint32_t>;
+template struct NumberCompressor<uint64_t>;
+template struct NumberDecompressor<uint32_t>;
+template struct NumberDecompressor<uint64_t>;
 
 // ---- Texts -------------------------------------------------------------------------------------
 //
@@ -98,25 +94,6 @@ void CStringDecompressor::DecodeString(String& buffer, CCompStream& stream) {
   if (size % 2 != 0) throw CArchiveException();
   buffer.clear();
   AppendBits(stream, size * 8, buffer);
-}
-
-uint64_t CStringDecompressor::Decompress(std::vector<String>& values, CCompStream& stream,
-                                         uint32_t most) {
-  const uint32_t count = ReadCount(stream, most);
-  values.clear();
-  if (count == 0) return 24;
-  String buffer;
-  DecodeString(buffer, stream);
-  uint64_t units = 0;
-  size_t place = 0;
-  for (uint32_t i = 0; i < count; ++i) {
-    size_t end = buffer.find_first_of(std::u16string_view(u"\n\0", 2), place);
-    if (end == String::npos) throw CArchiveException();
-    values.emplace_back(buffer, place, end - place);
-    units += end - place + 3;
-    place = end + 1;
-  }
-  return 2 * (units + 24 * uint64_t{count}) + 24;
 }
 
 }  // namespace QBIndex

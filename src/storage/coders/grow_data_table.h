@@ -22,7 +22,6 @@ class CGrowDataTable {
  public:
   explicit CGrowDataTable(bool fixed = true) : fixed_(fixed) {}
 
-  bool IsFixed() const { return fixed_; }
   uint32_t Count() const { return static_cast<uint32_t>(words_.size()); }
   // Entry of a fixed table, or of a variable one as a number: CArchiveException above 32 bits.
   uint32_t GetValue(uint32_t index) const;

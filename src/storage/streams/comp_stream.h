@@ -44,7 +44,6 @@ class CZStream {
   virtual void Flush() = 0;
   virtual void Close() = 0;
   virtual void Abort() = 0;
-  Mode GetMode() const { return mode_; }
 
  protected:
   Mode mode_;

@@ -15,17 +15,25 @@ using testing::ElementsAre;
 
 template <class Compressor, class T>
 std::vector<uint32_t> CodedBlock(const std::vector<T>& values) {
-  return Coded([&](CCompStream& stream) { Compressor().Compress(values, stream); });
+  return Coded([&](CCompStream& stream) { Compressor::Compress(values, stream); });
 }
 
 template <class Decompressor, class T>
-uint64_t DecodeBlock(const std::vector<uint32_t>& coded, std::vector<T>& values, uint32_t most) {
-  return Decoded(coded,
-                 [&](CCompStream& in) { return Decompressor().Decompress(values, in, most); });
+void DecodeBlock(const std::vector<uint32_t>& coded, std::vector<T>& values, uint32_t most) {
+  Decoded(coded, [&](CCompStream& in) { Decompressor::Decompress(values, in, most); });
+}
+
+// All texts of a block, as a storage splits them.
+String DecodeTexts(const std::vector<uint32_t>& coded, uint32_t count) {
+  String buffer;
+  Decoded(coded, [&](CCompStream& in) {
+    EXPECT_EQ(QBIndex::CStringDecompressor::ReadCount(in, count), count);
+    QBIndex::CStringDecompressor::DecodeString(buffer, in);
+  });
+  return buffer;
 }
 
 using QBIndex::CStringCompressor;
-using QBIndex::CStringDecompressor;
 using QBIndex::CUINT32Compressor;
 using QBIndex::CUINT32Decompressor;
 using QBIndex::CUINT64Compressor;
@@ -49,16 +57,15 @@ TEST(BlockCoders, CodeNumbersBitForBit) {
 
 TEST(BlockCoders, ReadBackNumbers) {
   std::vector<uint32_t> numbers;
-  EXPECT_EQ(DecodeBlock<CUINT32Decompressor>(CodedBlock<CUINT32Compressor>(numbers), numbers, 0),
-            24);
+  DecodeBlock<CUINT32Decompressor>(CodedBlock<CUINT32Compressor>(numbers), numbers, 0);
   EXPECT_THAT(numbers, ElementsAre());
   auto coded = CodedBlock<CUINT32Compressor>(std::vector<uint32_t>{5, 5, 7});
-  EXPECT_EQ(DecodeBlock<CUINT32Decompressor>(coded, numbers, 3), 36);
+  DecodeBlock<CUINT32Decompressor>(coded, numbers, 3);
   EXPECT_THAT(numbers, ElementsAre(5, 5, 7));
   EXPECT_THROW(DecodeBlock<CUINT32Decompressor>(coded, numbers, 2), CArchiveException);
 
   std::vector<uint64_t> offsets{24, uint64_t{1} << 40, ~uint64_t{0}, 0}, read;
-  EXPECT_EQ(DecodeBlock<CUINT64Decompressor>(CodedBlock<CUINT64Compressor>(offsets), read, 4), 56);
+  DecodeBlock<CUINT64Decompressor>(CodedBlock<CUINT64Compressor>(offsets), read, 4);
   EXPECT_EQ(read, offsets);
 }
 
@@ -74,17 +81,14 @@ TEST(BlockCoders, CodeTextsBitForBit) {
 }
 
 TEST(BlockCoders, ReadBackTexts) {
-  std::vector<String> texts{u"", u"Main St\nEast", String(u"a\0b", 3), u"Straße", u""}, read;
-  for (int i = 0; i < 300; ++i) texts.push_back(u"Main St");
-  EXPECT_EQ(DecodeBlock<CStringDecompressor>(CodedBlock<CStringCompressor>(texts), read, 305),
-            2 * (12 + 3 + 6 + 300 * 7 + 305 * 3 + 24 * 305) + 24);
-  texts[1] = u"Main St East";
-  texts[2] = u"a b";
-  EXPECT_EQ(read, texts);
-  EXPECT_EQ(DecodeBlock<CStringDecompressor>(CodedBlock<CStringCompressor>(std::vector<String>{}),
-                                             read, 0),
-            24);
-  EXPECT_THAT(read, ElementsAre());
+  std::vector<String> texts{u"", u"Main St\nEast", String(u"a\0b", 3), u"Straße", u""};
+  String expected = u"\nMain St East\na b\nStraße\n\n";
+  for (int i = 0; i < 300; ++i) {
+    texts.push_back(u"Main St");
+    expected += u"Main St\n";
+  }
+  EXPECT_EQ(DecodeTexts(CodedBlock<CStringCompressor>(texts), 305), expected + u'\0');
+  EXPECT_EQ(DecodeTexts(CodedBlock<CStringCompressor>(std::vector<String>{}), 0), String(1, u'\0'));
 }
 
 // Streets as a sorted column has them, with numbers for repetitions of every length.
@@ -196,43 +200,51 @@ TEST(LZNLCoder, RefusesTokensThatBreakTheirBounds) {
 }
 
 // Cut at every length and with single bits changed, a block decodes to something or fails cleanly.
+template <class Decode>
+void Damage(std::vector<uint32_t> coded, Decode decode) {
+  std::mt19937 random(5);
+  const auto try_decoding = [&](const std::vector<uint32_t>& words) {
+    try {
+      Decoded(words, decode);
+    } catch (const CException&) {
+    }
+  };
+  for (size_t size = 0; size < coded.size(); ++size) {
+    try_decoding({coded.begin(), coded.begin() + static_cast<ptrdiff_t>(size)});
+  }
+  for (int i = 0; i < 1500; ++i) {
+    // The heads are where the sizes stand.
+    size_t word = random() % (i % 2 ? coded.size() : std::min<size_t>(coded.size(), 20));
+    uint32_t bit = 1u << random() % 32;
+    coded[word] ^= bit;
+    try_decoding(coded);
+    coded[word] ^= bit;
+  }
+  Decoded(coded, decode);
+}
+
 TEST(BlockCoders, SurviveDamage) {
   std::mt19937 random(5);
-  auto damage = [&]<class Decompressor, class T>(std::vector<uint32_t> coded, Decompressor,
-                                                 const std::vector<T>& values) {
-    auto decode = [&](const std::vector<uint32_t>& words) {
-      std::vector<T> read;
-      try {
-        DecodeBlock<Decompressor>(words, read, 400);
-      } catch (const CException&) {
-      }
-      return read.size() <= 400;
-    };
-    for (size_t size = 0; size < coded.size(); ++size) {
-      EXPECT_TRUE(decode({coded.begin(), coded.begin() + static_cast<ptrdiff_t>(size)}));
+  const auto damage_numbers = [&]<class T>(T) {
+    std::vector<T> numbers, read;
+    for (int i = 0; i < 400; ++i) {
+      numbers.push_back(static_cast<T>(uint64_t{random()} << random() % 32 >> random() % 32));
     }
-    for (int i = 0; i < 1500; ++i) {
-      // The heads are where the sizes stand.
-      size_t word = random() % (i % 2 ? coded.size() : std::min<size_t>(coded.size(), 20));
-      uint32_t bit = 1u << random() % 32;
-      coded[word] ^= bit;
-      EXPECT_TRUE(decode(coded));
-      coded[word] ^= bit;
-    }
-    std::vector<T> read;
-    DecodeBlock<Decompressor>(coded, read, 400);
-    EXPECT_EQ(read, values);
+    Damage(CodedBlock<QBIndex::NumberCompressor<T>>(numbers), [&](CCompStream& in) {
+      QBIndex::NumberDecompressor<T>::Decompress(read, in, 400);
+      EXPECT_LE(read.size(), 400);
+    });
+    EXPECT_EQ(read, numbers);
   };
-  std::vector<uint32_t> numbers;
-  std::vector<uint64_t> large;
-  for (int i = 0; i < 400; ++i) {
-    numbers.push_back(static_cast<uint32_t>(random() >> random() % 32));
-    large.push_back(uint64_t{random()} << random() % 32);
-  }
-  damage(CodedBlock<CUINT32Compressor>(numbers), CUINT32Decompressor(), numbers);
-  damage(CodedBlock<CUINT64Compressor>(large), CUINT64Decompressor(), large);
-  const std::vector<String> streets = StreetNames(200);
-  damage(CodedBlock<CStringCompressor>(streets), CStringDecompressor(), streets);
+  damage_numbers(uint32_t{});
+  damage_numbers(uint64_t{});
+
+  String buffer;
+  Damage(CodedBlock<CStringCompressor>(StreetNames(200)), [&](CCompStream& in) {
+    QBIndex::CStringDecompressor::ReadCount(in, 400);
+    QBIndex::CStringDecompressor::DecodeString(buffer, in);
+  });
+  EXPECT_EQ(std::count(buffer.begin(), buffer.end(), u'\n'), 200);
 }
 
 }  // namespace

@@ -161,6 +161,7 @@ void ExpectRoundTrip(const std::vector<T>& values, const NumLenRule<T>& rule) {
           stream.SkipBits(3);
           NumLenDecompDisp<T, kLayout> in(stream);
           in.BeginDecode();
+          EXPECT_EQ(in.GetRule().IsNull(rule.null_value), rule.has_null_value);
           std::vector<T> read(values.size());
           size_t half = values.size() / 2;
           for (size_t i = 0; i < half; ++i) read[i] = in.Decode();
