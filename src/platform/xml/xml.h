@@ -111,7 +111,8 @@ struct IXMLDOMDocument : IXMLDOMNode {
   // A blank is put between two hyphens and after a last one.
   virtual HRESULT createComment(const char16_t* text, IXMLDOMNode** out) = 0;
 
-  // UTF-8, exactly the nodes. A failed save leaves the old file.
+  // UTF-8, exactly the nodes. A failed save leaves the old file, and so does a document that could
+  // not be loaded again: E_FAIL.
   virtual HRESULT save(const char16_t* path) = 0;
 };
 

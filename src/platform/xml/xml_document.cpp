@@ -420,11 +420,11 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
 
   HRESULT save(const char16_t* path) override {
     return Guard([&] {
-      // Anything else could not be loaded again, and the old file would be lost.
-      if (xmlChildElementCount(node) != 1) return E_FAIL;
-      return WriteWholeFile(ViewOf(path), MarkupOf(*tree, node))
-                 ? S_OK
-                 : HResultFromSystemError(LastError());
+      const std::string markup = MarkupOf(*tree, node);
+      // What could not be loaded again never takes the old file's place: no top element or two of
+      // them, a text or a nesting beyond the limits.
+      if (!XmlTree::Parse(markup, /*keep_blanks=*/true)) return E_FAIL;
+      return WriteWholeFile(ViewOf(path), markup) ? S_OK : HResultFromSystemError(LastError());
     });
   }
 

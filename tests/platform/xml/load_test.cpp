@@ -204,8 +204,15 @@ TEST(XmlSave, LeavesTheOldFileWhenItFails) {
   const String path = folder / u"a.xml", closed = folder / u"closed.xml";
   for (const String& each : {path, closed}) WriteBytes(each, "<old/>");
   EXPECT_TRUE(Failed(NewXmlDocument()->save(path.c_str()))) << "nothing that could be loaded";
-
   Document document = FromText(u"<new/>");
+  Node inner = Top(document), next;
+  for (int level = 0; level < 300; ++level, inner = next) {
+    ASSERT_EQ(S_OK, document->createElement(u"e", next.Out()));
+    ASSERT_EQ(S_OK, inner->insertBefore(next.Get(), nullptr));
+  }
+  EXPECT_EQ(E_FAIL, document->save(path.c_str())) << "nested deeper than can be loaded";
+
+  document = FromText(u"<new/>");
   ASSERT_EQ(S_OK, Top(document)->putText(String(100'000, u'x').c_str()));
   const auto save_fails = [&](const String& target, HRESULT expected) {
     const HRESULT hr = document->save(target.c_str());
