@@ -81,16 +81,25 @@ Store::~Store() { sqlite3_close_v2(db_); }
 
 std::shared_ptr<Store> Store::Open(const std::string& path) {
   std::string key = FileKey(path);
-  std::lock_guard guard(Stores().lock);
-  auto& stores = Stores().by_file;
-  std::erase_if(stores, [](auto& entry) { return entry.second.expired(); });
-  if (auto found = stores.find(key); found != stores.end()) {
-    if (auto store = found->second.lock()) return store;
+  std::shared_ptr<Store> store;
+  {
+    std::lock_guard guard(Stores().lock);
+    auto& stores = Stores().by_file;
+    std::erase_if(stores, [](auto& entry) { return entry.second.expired(); });
+    std::weak_ptr<Store>& known = stores[key];
+    store = known.lock();
+    if (!store) {
+      store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
+      AddShapeFunctions(store->db());
+      known = store;
+    }
   }
-  auto store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
-  AddShapeFunctions(store->db());
-  CheckGeoPackage(*store);
-  stores[key] = store;
+  if (!store->is_checked_) {
+    // The first look into the file may have to wait for another process, though not everybody else.
+    StoreLock lock(*store);
+    CheckGeoPackage(*store);
+    store->is_checked_ = true;
+  }
   return store;
 }
 

@@ -16,6 +16,7 @@
 #ifndef PLATFORM_DATA_STORE_H_
 #define PLATFORM_DATA_STORE_H_
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -98,6 +99,7 @@ class Store {
   sqlite3* db_;
   std::shared_ptr<Transaction> transaction_;  // the open one
   bool reading_only_ = false;
+  std::atomic<bool> is_checked_ = false;  // it is a GeoPackage
 };
 
 // For reading a file that may be a GeoPackage by other means than SQLite: the system frees all

@@ -71,15 +71,15 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
 
   std::string native = NativePath(path.Text());
   std::string key = ToUtf8(GuidToText(factory)) + ToUtf8(user) + ":" + Store::FileKey(native);
-  std::lock_guard guard(Workspaces().opening);
-  auto is_it = [&](const CWorkspace& workspace) { return workspace.key_ == key; };
-  if (ComPtr<CWorkspace> known = Workspaces().living.Find(is_it)) return known;
   std::shared_ptr<Store> store;
   if (type != kFolderWorkspace) {
     store = Store::Open(native);
   } else if (!FolderExists(path.Text())) {
     throw StatusError{E_FAIL};
   }
+  std::lock_guard guard(Workspaces().opening);
+  auto is_it = [&](const CWorkspace& workspace) { return workspace.key_ == key; };
+  if (ComPtr<CWorkspace> known = Workspaces().living.Find(is_it)) return known;
   auto workspace =
       ComPtr<CWorkspace>::Attach(new CWorkspace(factory, type, path.Text(), std::move(user),
                                                 std::move(key), std::move(kept), std::move(store)));

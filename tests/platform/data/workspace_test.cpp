@@ -295,6 +295,21 @@ TEST_F(WorkspaceTest, LostTransactionIsReported) {
   EXPECT_EQ("new start", Sql("SELECT Name FROM T"));
 }
 
+// Who opens a file that another process has locked waits for it alone.
+TEST_F(WorkspaceTest, ThreadsOpenOtherFilesBesideALockedOne) {
+  ASSERT_EQ(S_OK, CreateWorkspaceFile((folder_ / u"other.gpkg").c_str()));
+  sqlite3* other = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(folder_ / kFile).c_str(), &other));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(other, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr));
+  ComPtr<IWorkspace> locked;
+  std::thread waiting([&] { locked = Open(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_TRUE(Open(folder_ / u"other.gpkg"));
+  sqlite3_close(other);  // too late when the other file had to wait too
+  waiting.join();
+  EXPECT_TRUE(locked);
+}
+
 TEST_F(WorkspaceTest, ThreadsOpenOneObjectAndWriteThroughIt) {
   constexpr int kThreads = 8, kRows = 50;
   Create(Open().Get(), u"T");
