@@ -1,6 +1,7 @@
 #include "platform/geometry/points.h"
 
 #include <numeric>
+#include <optional>
 
 namespace {
 
@@ -58,35 +59,33 @@ Side Locate(std::span<const double> ring, Position p) {
   return is_inside ? Side::kInside : Side::kOutside;
 }
 
-// A position inside a ring: between the first two edges that a level line meets just above the
-// lowest vertex. Not-a-number in a ring without height.
-Position FindInside(std::span<const double> ring) {
-  double lowest = ring[1], next = kMissing;
-  for (size_t i = 3; i < ring.size(); i += 2) lowest = std::min(lowest, ring[i]);
-  for (size_t i = 1; i < ring.size(); i += 2) {
-    if (ring[i] > lowest && !(ring[i] >= next)) next = ring[i];
+// The middle of the widest gap between neighbours in order, or between every second pair of them.
+double MiddleOfWidestGap(std::vector<double>* numbers, size_t step) {
+  std::sort(numbers->begin(), numbers->end());
+  double from = numbers->front(), width = 0;
+  for (size_t i = 1; i < numbers->size(); i += step) {
+    double gap = (*numbers)[i] - (*numbers)[i - 1];
+    if (gap > width) {
+      from = (*numbers)[i - 1];
+      width = gap;
+    }
   }
-  const double level = lowest + (next - lowest) / 2;
-  double first = kMissing, second = kMissing;
-  for (size_t i = 0, before = ring.size() - 2; i < ring.size(); before = i, i += 2) {
-    if ((ring[before + 1] > level) == (ring[i + 1] > level)) continue;
-    double t = (level - ring[before + 1]) / (ring[i + 1] - ring[before + 1]);
-    double x = std::lerp(ring[before], ring[i], t);
-    if (!(x >= first)) std::swap(x, first);
-    if (!(x >= second)) second = x;
-  }
-  return {first + (second - first) / 2, level};
+  return from + width / 2;
 }
 
-// Rings may touch: the first vertex off the other's border tells. A ring with all of them there may
-// still fill a bay of the other one.
-bool IsRingInside(std::span<const double> inner, std::span<const double> outer) {
-  for (size_t i = 0; i < inner.size(); i += 2) {
-    Side side = Locate(outer, {inner[i], inner[i + 1]});
-    if (side != Side::kBorder) return side == Side::kInside;
+// A position well inside a ring, so that rounding does not matter where rings touch: on a level
+// line that is far from all vertices, in the widest piece that the ring cuts out of it.
+Position FindInside(std::span<const double> ring) {
+  std::vector<double> heights, crossings;
+  for (size_t i = 1; i < ring.size(); i += 2) heights.push_back(ring[i]);
+  const double level = MiddleOfWidestGap(&heights, 1);
+  for (size_t i = 0, before = ring.size() - 2; i < ring.size(); before = i, i += 2) {
+    double from = ring[before + 1], to = ring[i + 1];
+    if ((from > level) == (to > level)) continue;
+    crossings.push_back(std::lerp(ring[before], ring[i], (level - from) / (to - from)));
   }
-  Position inside = FindInside(inner);
-  return std::isnan(inside.x) || Locate(outer, inside) != Side::kOutside;
+  if (crossings.empty()) return {ring[0], ring[1]};  // a ring without height
+  return {MiddleOfWidestGap(&crossings, 2), level};
 }
 
 double RingArea(std::span<const double> ring) {
@@ -272,7 +271,8 @@ std::vector<std::vector<uint32_t>> Points::GroupRings() const {
     uint32_t part;
     double area;
     Box box;
-    Ring* around = nullptr;  // the smallest ring that holds this one
+    std::optional<Position> inside = {};  // once it is asked for
+    Ring* around = nullptr;               // the smallest ring that holds this one
     bool is_hole = false;
     size_t group = 0;
   };
@@ -292,11 +292,10 @@ std::vector<std::vector<uint32_t>> Points::GroupRings() const {
   for (Ring& ring : rings) {
     std::erase_if(open, [&](const Ring* other) { return other->box.x_max < ring.box.x_min; });
     for (Ring* other : open) {
-      if (other->box.Contains(ring.box) && is_larger(*other, ring) &&
-          (!ring.around || is_larger(*ring.around, *other)) &&
-          IsRingInside(xy(ring.part), xy(other->part))) {
-        ring.around = other;
-      }
+      if (!other->box.Contains(ring.box) || !is_larger(*other, ring)) continue;
+      if (ring.around && is_larger(*other, *ring.around)) continue;
+      if (!ring.inside) ring.inside = FindInside(xy(ring.part));
+      if (Locate(xy(other->part), *ring.inside) != Side::kOutside) ring.around = other;
     }
     open.push_back(&ring);
   }

@@ -93,6 +93,14 @@ TEST(Wkb, WritesWhatOthersRead) {
   EXPECT_EQ(ToWkb(MakeParts(kPolygonClass, {bay, plug}))[5], 2);
   EXPECT_EQ(ToWkb(MakeParts(kPolygonClass, {kSquare, touching}))[5], 1);
   EXPECT_EQ(ToWkb(MakeParts(kPolygonClass, {bay, bay}))[5], 1);
+  // A hole in a corner, where rounding puts its vertices on either side of the slanted border.
+  auto turned = [](double size) {
+    const double s = 0.3 * size, c = 0.9 * size;
+    return Ring{0, 0, c, s, c - s, c + s, -s, c};
+  };
+  for (int size = 1; size < 10; ++size) {
+    EXPECT_EQ(ToWkb(MakeParts(kPolygonClass, {turned(10), turned(size)}))[5], 1) << size;
+  }
 
   std::vector<uint8_t> none{1};
   EXPECT_EQ(GeometryToWkb(MakeBox(0, 0, 1, 1).Get(), &none), E_INVALIDARG);
