@@ -27,7 +27,7 @@ struct Key {
   }
   Key(std::u16string_view known_name, uint32_t known_hash) : name(known_name), hash(known_hash) {}
 
-  std::u16string_view name;
+  std::u16string_view name = u"";  // never without an address
   uint32_t hash = 0;
 };
 

@@ -85,6 +85,12 @@ TEST(PropertySet, FindsNamesInAnyLetterCaseAndKeepsTheFirstSpelling) {
   EXPECT_TRUE(Failed(set->GetProperty(u"Zip", &out)));
   EXPECT_EQ(out.vt, VT_I4);
   EXPECT_EQ(out.lVal, 7);
+
+  // A null name is the empty one.
+  EXPECT_EQ(set->SetProperty(u"", Variant(4)), S_OK);
+  EXPECT_EQ(ValueIn(set.Get(), u""), Variant(4));
+  EXPECT_EQ(set->RemoveProperty(nullptr), S_OK);
+  EXPECT_EQ(CountIn(set.Get()), 2);
 }
 
 TEST(PropertySet, KeepsItsOrderWhenPropertiesGo) {
