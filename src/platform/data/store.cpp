@@ -22,17 +22,22 @@ OpenStores& Stores() {
   return *stores;
 }
 
-}  // namespace
-
-// ---- Opening -----------------------------------------------------------------------------------
-
-namespace {
-
 std::string FileNumber(const struct stat& status) {
   return std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) + ":";
 }
 
+std::shared_ptr<Store> Connect(const char* path, int flags) {
+  sqlite3* db = nullptr;
+  int result = sqlite3_open_v2(path, &db, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
+  if (!db) throw std::bad_alloc();
+  auto store = std::make_shared<Store>(db);  // closes it from now on
+  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+  return store;
+}
+
 }  // namespace
+
+// ---- Opening -----------------------------------------------------------------------------------
 
 std::string Store::FileKey(const std::string& path) {
   struct stat status;
@@ -57,19 +62,6 @@ bool OpenedStores::Hold(const std::string& path) const {
     return entry.first.starts_with(number) && !entry.second.expired();
   });
 }
-
-namespace {
-
-std::shared_ptr<Store> Connect(const char* path, int flags) {
-  sqlite3* db = nullptr;
-  int result = sqlite3_open_v2(path, &db, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
-  if (!db) throw std::bad_alloc();
-  auto store = std::make_shared<Store>(db);  // closes it from now on
-  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
-  return store;
-}
-
-}  // namespace
 
 Store::Store(sqlite3* db) : db_(db) {
   sqlite3_busy_timeout(db, kBusyMilliseconds);

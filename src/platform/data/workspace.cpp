@@ -332,7 +332,7 @@ HRESULT GdbCoreUtil::RenameUserMetadata(IWorkspace* workspace, const char16_t* o
 
 namespace {
 
-// The part before the first or last dot outside quotes, taken off the text; empty without a dot.
+// The part before the first dot outside quotes, taken off the text; empty without a dot.
 std::u16string_view TakeOwner(std::u16string_view* text) {
   bool quoted = false;
   for (size_t i = 0; i < text->size(); ++i) {
