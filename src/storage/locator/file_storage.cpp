@@ -59,8 +59,16 @@ HRESULT FileStorage::Commit() {
   for (const int32_t segment : std::exchange(replaced_, {})) {
     directory_.segments[segment].next = std::exchange(directory_.first_free, segment);
   }
-  const HRESULT saved = SaveDirectory();
-  const HRESULT closed = Guard([&] { file_.Close(); });
+  // What is not whole never takes the place of what was there. A new storage is none then: an empty
+  // one would pass for a locator without records.
+  const HRESULT saved = IsWhole() ? SaveDirectory() : E_FAIL;
+  const HRESULT closed = Guard([&] {
+    if (Failed(saved) && !is_update_ && file_.IsOpen()) {
+      file_.Seek(0, CFile::kBegin);
+      file_.SetEndOfFile();
+    }
+    file_.Close();
+  });
   return Failed(saved) ? saved : closed;
 }
 
@@ -96,8 +104,7 @@ HRESULT FileStorage::ReadAt(int32_t id, int64_t offset, int32_t length, int32_t*
 HRESULT FileStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length) {
   if (!bytes) return E_POINTER;
   if (!writable_ || !file_.IsOpen()) return E_UNEXPECTED;
-  return Guard([&] {
-    Directory::Item& item = ItemAt(id);
+  return WriteAtCursor(id, length, [&](Directory::Item& item) {
     const uint32_t size = directory_.segment_size;
     if (item.cursor % size == 0) {
       const size_t index = item.cursor / size;
@@ -108,10 +115,8 @@ HRESULT FileStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length
       }
     }
     const Stretch stretch = Locate(item, item.cursor);
-    if (length > stretch.length) return E_FAIL;
+    if (length > stretch.length) throw StatusError{E_FAIL};
     WriteAt(stretch.offset, bytes, length);
-    item.cursor += length;
-    return S_OK;
   });
 }
 

@@ -2,9 +2,8 @@
 //
 //   auto storage = MakeObject<LE::FileStorage>();
 //   HRESULT hr = storage->Open(nullptr, nullptr, nullptr, u"/data/Town.lox", "wb", 262144);
-//   …                                                    // files are written and closed
-//   hr = storage->Commit();                              // a release commits too, but cannot
-//   report
+//   …                                     // files are written and closed
+//   hr = storage->Commit();               // a release commits too, but cannot report a failure
 //
 // The file:
 //
@@ -17,7 +16,8 @@
 // old ones are free after Commit, for the next one who writes.
 //
 // While a storage is written, nobody else opens the file. Whenever the process ends, the file has
-// the items of the last Commit.
+// the items of the last Commit. It keeps them, too, when bytes of an item could not be written:
+// Commit fails then, and a new storage cannot be opened.
 #ifndef STORAGE_LOCATOR_FILE_STORAGE_H_
 #define STORAGE_LOCATOR_FILE_STORAGE_H_
 

@@ -120,7 +120,10 @@ ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, std::string_view nam
   Check(file->Attach(Identity(), *id));
   Check(file->Open(ToWide(item.name).c_str(), mode.data()));
   ++item.openings;
-  if (mode == "wb") item.length = 0;  // the segments stay and are written anew
+  if (mode == "wb") {  // the segments stay and are written anew
+    item.length = 0;
+    item.unwritten = -1;
+  }
   return file;
 }
 
@@ -209,6 +212,11 @@ HRESULT FTblStorage::ReadFromCursor(int32_t id, int32_t most, uint32_t* length, 
 }
 
 // ---- The directory -----------------------------------------------------------------------------
+
+bool FTblStorage::IsWhole() const {
+  return std::ranges::all_of(directory_.items,
+                             [](const Directory::Item& item) { return item.unwritten < 0; });
+}
 
 HRESULT FTblStorage::LoadDirectory() {
   ComPtr<IMemFile> image;

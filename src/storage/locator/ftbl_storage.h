@@ -46,6 +46,21 @@ class FTblStorage : public ComObject<IFileStorage, IStorageImpl> {
   explicit FTblStorage(bool segmented) : directory_(segmented) {}
 
   Directory::Item& ItemAt(int32_t id);  // E_FAIL is thrown for a number that no item has
+  // Hands the segment at the cursor to the derived class and moves behind it. One that fails is
+  // noted until it or the whole item is written anew.
+  template <class Write>
+  HRESULT WriteAtCursor(int32_t id, uint32_t length, Write write) {
+    return Guard([&] {
+      Directory::Item& item = ItemAt(id);
+      const int64_t place = item.cursor;
+      if (item.unwritten < 0) item.unwritten = place;
+      write(item);
+      item.cursor += length;
+      if (item.unwritten == place) item.unwritten = -1;
+    });
+  }
+  // False when bytes are missing that a file has taken: its release could not tell.
+  bool IsWhole() const;
   HRESULT LoadDirectory();
   HRESULT SaveDirectory();
 

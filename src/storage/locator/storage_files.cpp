@@ -201,7 +201,8 @@ HRESULT ItemFile::CloseItem() {
 // ---- Reading and writing by segments -----------------------------------------------------------
 
 SubFile::~SubFile() {
-  if (is_open_) Flush();
+  // Who was told of a failure and lets go has given up: half an item must not pass for a whole one.
+  if (is_open_ && !has_failed_) Flush();
   CloseItem();
 }
 
@@ -285,7 +286,8 @@ HRESULT SubFile::Flush() {
   HRESULT hr = storage_->SeekSegment(id_, static_cast<int32_t>(segment_));
   if (Succeeded(hr)) hr = storage_->WriteSegment(id_, buffer_.data(), segment_size_);
   if (Succeeded(hr)) hr = storage_->SetItemLength(id_, length_);
-  if (Succeeded(hr)) has_changes_ = false;
+  has_failed_ = Failed(hr);
+  has_changes_ = has_failed_;
   return hr;
 }
 

@@ -128,7 +128,11 @@ HRESULT TableStorage::AddIndex() {
   return hr;
 }
 
-HRESULT TableStorage::Commit() { return writable_ ? SaveDirectory() : S_OK; }
+HRESULT TableStorage::Commit() {
+  if (!writable_) return S_OK;
+  const HRESULT saved = SaveDirectory();
+  return Succeeded(saved) && !IsWhole() ? E_FAIL : saved;
+}
 
 // ---- Rows --------------------------------------------------------------------------------------
 
@@ -206,11 +210,8 @@ HRESULT TableStorage::ReadAt(int32_t id, int64_t offset, int32_t length, int32_t
 HRESULT TableStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length) {
   if (!bytes) return E_POINTER;
   if (!writable_) return E_UNEXPECTED;
-  return Guard([&] {
-    Directory::Item& item = ItemAt(id);
-    WriteRow(id, item.cursor, bytes, length);
-    item.cursor += length;
-  });
+  return WriteAtCursor(
+      id, length, [&](const Directory::Item& item) { WriteRow(id, item.cursor, bytes, length); });
 }
 
 HRESULT TableStorage::OpenFileById(int32_t* id, const char* mode, ISequentialFile** out) {

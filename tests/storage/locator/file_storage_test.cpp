@@ -9,6 +9,7 @@
 #include <random>
 #include <thread>
 
+#include "full_disk.h"
 #include "storage/container_fixture.h"
 #include "storage/locator/stores.h"
 
@@ -273,6 +274,43 @@ TEST(StorageFile, StandsTheEndOfItsProcess) {
     }
     storage.Reset();
   }
+}
+
+// An update that fails for want of room is given up: the file keeps what it had.
+TEST(StorageFile, KeepsTheOldItemsOnAFullDisk) {
+  FileStore store;
+  const std::string old = SomeBytes(250), more = SomeBytes(450, 2);
+  ASSERT_EQ(S_OK, WriteItem(store.Open("wb", 100).Get(), "a", old));
+  for (const size_t room : {0, 50, 200}) {
+    auto storage = store.Open("r+b");
+    ComPtr<ISequentialFile> file;
+    ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
+    {
+      const FullDisk full(FileBytes(store.path).size() + room);
+      EXPECT_TRUE(Failed(file->Write(more.data(), 1, 450)));
+    }
+    file.Reset();  // there is room again, but half an item is none
+    storage.Reset();
+    EXPECT_EQ(old, ReadItem(store.Open("rb").Get(), "a")) << room;
+  }
+  // Written anew, it is whole.
+  auto storage = store.Open("r+b");
+  {
+    const FullDisk full(FileBytes(store.path).size());
+    EXPECT_TRUE(Failed(WriteItem(storage.Get(), "a", more)));
+  }
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", more));
+  EXPECT_EQ(S_OK, storage->Commit());
+  EXPECT_EQ(more, ReadItem(store.Open("rb").Get(), "a"));
+
+  // Where nothing was, an empty storage would pass for one without records.
+  storage = store.Open("wb", 100);
+  {
+    const FullDisk full(FileBytes(store.path).size());
+    EXPECT_TRUE(Failed(WriteItem(storage.Get(), "a", more)));
+  }
+  storage.Reset();
+  EXPECT_EQ(E_FAIL, store.TryOpen("rb", 0, &storage));
 }
 
 TEST(StorageFileThreads, ReadAtOnce) {

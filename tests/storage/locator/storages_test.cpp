@@ -3,6 +3,8 @@
 
 #include <random>
 
+#include "full_disk.h"
+#include "storage/container_fixture.h"
 #include "storage/locator/stores.h"
 
 namespace {
@@ -195,6 +197,24 @@ TYPED_TEST(LocatorStorage, HoldsOtherStorages) {
   ASSERT_EQ(S_OK, storage->OpenStorage("sub", "rb", nested.Out()));
   EXPECT_EQ("bee", ReadItem(nested.Get(), "b"));
   EXPECT_EQ("more", ReadItem(nested.Get(), "more"));
+}
+
+// Bytes that were lost when a file was released are told by Commit.
+TYPED_TEST(LocatorStorage, TellsOfAFullDisk) {
+  const std::string old = SomeBytes(250);
+  ASSERT_EQ(S_OK, WriteItem(this->store_.Open("wb", 100'000).Get(), "a", old));
+  const String path = this->store_.path;
+  auto storage = this->store_.Open("r+b");
+  ComPtr<ISequentialFile> file;
+  ASSERT_EQ(S_OK, storage->OpenFile("b", "wb", file.Out()));
+  {
+    const FullDisk full(FileBytes(path).size());
+    file->Write(old.data(), 1, 50);
+    file.Reset();
+    EXPECT_TRUE(Failed(storage->Commit()));
+  }
+  storage.Reset();
+  EXPECT_EQ(old, ReadItem(this->store_.Open("rb").Get(), "a"));
 }
 
 TYPED_TEST(LocatorStorage, RefusesOtherModes) {

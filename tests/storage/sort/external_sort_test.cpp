@@ -1,15 +1,14 @@
 #include "storage/sort/external_sort.h"
 
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <csignal>
 #include <filesystem>
 #include <numeric>
 #include <random>
 #include <set>
 
+#include "full_disk.h"
 #include "storage/sort/record_orders.h"
 #include "storage/test_tracker.h"
 #include "temp_folder.h"
@@ -134,21 +133,15 @@ TEST(ExternalSort, LeavesEachTupleOnce) {
 // Whatever cannot be written is told, whether by the sort or before it.
 TEST(ExternalSort, TellsOfAFullDisk) {
   TempFolder folder;
-  rlimit before;
-  ASSERT_EQ(0, getrlimit(RLIMIT_FSIZE, &before));
-  const auto old_handler = std::signal(SIGXFSZ, SIG_IGN);
   for (const rlim_t size : {0, 1000, 3999}) {
     CTmpFileArray<uint32_t> array;
     array.Create(folder / u"array", 4);
     const auto fill = [&] {
       for (uint32_t i = 0; i < 1000; ++i) array.Append(~i);
     };
-    const rlimit limit = {size, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
+    const FullDisk full(size);
     EXPECT_THROW((fill(), ExternalSort(array, std::less<uint32_t>())), CFileException) << size;
-    setrlimit(RLIMIT_FSIZE, &before);
   }
-  std::signal(SIGXFSZ, old_handler);
   EXPECT_EQ(0u, OpenFilesSize(folder));
 }
 
