@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-#include "platform/com/com.h"
 #include "platform/com/com_object.h"
+#include "platform/core/values.h"
 
 namespace {
 
@@ -15,42 +15,18 @@ class CThing final : public ComObject<IUnknown> {
   }
 };
 
-VARIANT TextValue(BSTR text) {
-  VARIANT value;
-  VariantInit(&value);
-  value.vt = VT_BSTR;
-  value.bstrVal = text;
-  return value;
-}
-
-VARIANT ArrayValue(SAFEARRAY* array) {
-  VARIANT value;
-  VariantInit(&value);
-  value.vt = VT_ARRAY | SafeArrayKind(array);
-  value.parray = array;
-  return value;
-}
-
-VARIANT IntValue(int32_t number) {
-  VARIANT value;
-  VariantInit(&value);
-  value.vt = VT_I4;
-  value.lVal = number;
-  return value;
-}
-
 // Texts must come through copies, arrays and back with every unit, and null must stay null.
 TEST(Variant, TextsSurviveCopiesAndArrays) {
   const char16_t handle[] = {0x1234, 0, 0x7FFF, 0};
   BSTR texts[] = {SysAllocStringLen(handle, 4), nullptr, SysAllocString(u"")};
   SAFEARRAY* array = SafeArrayCreateVector(VT_BSTR, 3);
   for (uint32_t i = 0; i < 3; ++i) {
-    VARIANT value = TextValue(texts[i]);
+    VARIANT value = Variant(BString::Attach(texts[i])).Detach();
     ASSERT_EQ(SafeArrayPutElement(array, i, value), S_OK);
     ASSERT_EQ(SafeArrayPutElement(array, i, value), S_OK);  // frees the first copy
     VariantClear(&value);
   }
-  VARIANT original = ArrayValue(array);
+  VARIANT original = Variant::Array(array).Detach();
   VARIANT copy;
   VariantInit(&copy);
   ASSERT_EQ(VariantCopy(&copy, &original), S_OK);
@@ -70,7 +46,7 @@ TEST(Variant, TextsSurviveCopiesAndArrays) {
   EXPECT_EQ(SysStringLen(got.bstrVal), 0u);
   VariantClear(&got);
   EXPECT_EQ(SafeArrayGetElement(copy.parray, 3, &got), E_INVALIDARG);
-  EXPECT_EQ(SafeArrayPutElement(copy.parray, 0, IntValue(1)), E_INVALIDARG);
+  EXPECT_EQ(SafeArrayPutElement(copy.parray, 0, Variant(1)), E_INVALIDARG);
   VariantClear(&copy);
 }
 
@@ -83,9 +59,9 @@ TEST(Variant, CopiesOntoItselfAndNestedArrays) {
   elements[0].vt = VT_UNKNOWN;
   elements[0].punkVal = thing.Get();
   thing->AddRef();
-  elements[1] = ArrayValue(inner);
+  elements[1] = Variant::Array(inner).Detach();
 
-  VARIANT value = ArrayValue(outer);
+  VARIANT value = Variant::Array(outer).Detach();
   ASSERT_EQ(VariantCopy(&value, &value), S_OK);
   EXPECT_EQ(thing->Count(), 2u);
   VARIANT copy;
@@ -109,7 +85,7 @@ TEST(Variant, CopiesOntoItselfAndNestedArrays) {
 }
 
 TEST(Variant, CopiesWhatAReferencePointsTo) {
-  VARIANT text = TextValue(SysAllocString(u"Elm"));
+  VARIANT text = Variant(u"Elm").Detach();
   VARIANT reference, copy;
   VariantInit(&copy);
   VariantInit(&reference);
