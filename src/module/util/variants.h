@@ -8,7 +8,7 @@
 #include "platform/core/values.h"
 
 // All of a length-prefixed text; null is the empty one.
-inline std::u16string_view ViewOfText(const char16_t* text) {
+inline std::u16string_view ViewOfText(BSTR text) {
   return text ? std::u16string_view(text, SysStringLen(text)) : std::u16string_view();
 }
 

@@ -36,7 +36,7 @@ void SysFreeString(BSTR text) {
   if (text) std::free(reinterpret_cast<char*>(text) - kHeader);
 }
 
-bool VarBstrCmp(const char16_t* a, const char16_t* b) {
+bool VarBstrCmp(BSTR a, BSTR b) {
   uint32_t length = SysStringLen(a);
   return length == SysStringLen(b) &&
          (length == 0 || std::memcmp(a, b, length * sizeof(char16_t)) == 0);

@@ -207,11 +207,11 @@ BSTR SysAllocString(const char16_t* text);
 // `text` may be null: the units are then zero and belong to the caller to fill.
 BSTR SysAllocStringLen(const char16_t* text, uint32_t count);
 void SysFreeString(BSTR text);
-inline uint32_t SysStringLen(const char16_t* text) {
+inline uint32_t SysStringLen(BSTR text) {
   return text ? reinterpret_cast<const uint32_t*>(text)[-1] : 0;
 }
 // Unit by unit; letter case and accents count; null equals the empty text.
-bool VarBstrCmp(const char16_t* a, const char16_t* b);
+bool VarBstrCmp(BSTR a, BSTR b);
 
 // ---- Variants ----------------------------------------------------------------------------------
 

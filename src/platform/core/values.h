@@ -60,7 +60,10 @@ HRESULT HandOut(std::u16string_view text, BSTR* out);
 class Variant {
  public:
   Variant() { VariantInit(&value_); }
-  Variant(bool value) : Variant(VT_BOOL) { value_.boolVal = value ? VARIANT_TRUE : VARIANT_FALSE; }
+  template <std::same_as<bool> T>  // an address, such as that of an 8-bit text, is no bool
+  Variant(T value) : Variant(VT_BOOL) {
+    value_.boolVal = value ? VARIANT_TRUE : VARIANT_FALSE;
+  }
   Variant(int16_t value) : Variant(VT_I2) { value_.iVal = value; }
   Variant(int32_t value) : Variant(VT_I4) { value_.lVal = value; }
   Variant(uint32_t value) : Variant(VT_UI4) { value_.ulVal = value; }

@@ -24,6 +24,8 @@ TEST(BString, CopiesKeepNullAndEveryUnit) {
   EXPECT_TRUE(third.IsEmpty());
 }
 
+static_assert(!std::is_constructible_v<Variant, const char*>, "it would be the boolean true");
+
 TEST(Variant, EqualityIsOfKindAndValue) {
   EXPECT_EQ(Variant(1), Variant(1));
   EXPECT_FALSE(Variant(1) == Variant(1.0));
