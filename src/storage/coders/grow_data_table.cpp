@@ -4,6 +4,16 @@
 
 #include "storage/coders/group_code.h"
 
+namespace {
+
+uint32_t ReadCount(CBitWindow& window, uint32_t most) {
+  const uint64_t count = ReadGroupCode<uint64_t>(5, window);
+  if (count > most) throw CArchiveException();
+  return static_cast<uint32_t>(count);
+}
+
+}  // namespace
+
 uint32_t CGrowDataTable::GetValue(uint32_t index) const {
   if (fixed_) return words_[index];
   if (bits_[index] > 32) throw CArchiveException();
@@ -47,22 +57,21 @@ void CGrowDataTable::WriteEntries(CCompStream& stream) const {
   }
 }
 
-void CGrowDataTable::ReadTable(CBitWindow& window) {
-  uint32_t count = ReadGroupCode(5, window);
+void CGrowDataTable::ReadTable(CBitWindow& window, uint32_t most) {
+  const uint32_t count = ReadCount(window, most);
   fixed_ = window.Read(1);
   ReadEntries(count, window);
 }
 
-void CGrowDataTable::ReadTableNoKind(CBitWindow& window) {
-  ReadEntries(ReadGroupCode(5, window), window);
+void CGrowDataTable::ReadTableNoKind(CBitWindow& window, uint32_t most) {
+  ReadEntries(ReadCount(window, most), window);
 }
 
-// Every entry has bits of its own, so the stream's end bounds what a damaged count can take.
 void CGrowDataTable::ReadEntries(uint32_t count, CBitWindow& window) {
   words_.clear();
   bits_.clear();
   data_.clear();
-  words_.reserve(std::min(count, 256u));
+  words_.reserve(count);
   if (fixed_) {
     CBitWindow local = window;  // in registers
     for (; count > 0; --count) words_.push_back(ReadGroupCode(5, local));

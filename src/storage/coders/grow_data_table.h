@@ -31,9 +31,9 @@ class CGrowDataTable {
 
   void WriteTable(CCompStream& stream) const;
   void WriteTableNoKind(CCompStream& stream) const;
-  // Replaces the content. Damaged sizes give CArchiveException.
-  void ReadTable(CBitWindow& window);
-  void ReadTableNoKind(CBitWindow& window);  // of this table's kind
+  // Replaces the content. Damaged sizes, and more than `most` entries, give CArchiveException.
+  void ReadTable(CBitWindow& window, uint32_t most);
+  void ReadTableNoKind(CBitWindow& window, uint32_t most);  // of this table's kind
 
  private:
   void WriteEntries(CCompStream& stream) const;

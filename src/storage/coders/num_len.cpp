@@ -138,9 +138,9 @@ void NumLenDecompDisp<T, kLayout>::BeginDecode() {
   CGrowDataTable table;
   if (!rule_.direct_symbols) {
     if (kLayout == HeaderLayout::kFirst) {
-      table.ReadTable(window);
+      table.ReadTable(window, count);
     } else {
-      table.ReadTableNoKind(window);
+      table.ReadTableNoKind(window, count);
     }
     if (table.Count() != count) throw CArchiveException();
   }

@@ -58,7 +58,7 @@ TEST(GrowDataTable, KeepsNumbersAndBitStrings) {
   for (const CGrowDataTable* table : {&numbers, &strings}) {
     auto coded = Coded([&](CCompStream& out) { table->WriteTable(out); });
     CGrowDataTable read;
-    Decoded(coded, [&](CBitWindow& in) { read.ReadTable(in); });
+    Decoded(coded, [&](CBitWindow& in) { read.ReadTable(in, 4); });
     EXPECT_EQ(Coded([&](CCompStream& out) { read.WriteTable(out); }), coded);
     EXPECT_EQ(read.GetValue(0), table == &numbers ? 0 : 5);
   }
@@ -67,9 +67,10 @@ TEST(GrowDataTable, KeepsNumbersAndBitStrings) {
   CGrowDataTable read;
   auto small = Coded([&](CCompStream& out) { strings.WriteTable(out); });
   small[0] ^= 1 << 10;  // a byte less than the entries need
-  EXPECT_THROW(Decoded(small, [&](CBitWindow& in) { read.ReadTable(in); }), CArchiveException);
-  auto huge = Coded([](CCompStream& out) { WriteGroupCode(5, 0xFFFFFFFF, out); });
-  EXPECT_THROW(Decoded(huge, [&](CBitWindow& in) { read.ReadTable(in); }), CArchiveException);
+  EXPECT_THROW(Decoded(small, [&](CBitWindow& in) { read.ReadTable(in, 4); }), CArchiveException);
+  // One entry more than there can be: nothing of them is read.
+  auto coded = Coded([&](CCompStream& out) { numbers.WriteTable(out); });
+  EXPECT_THROW(Decoded(coded, [&](CBitWindow& in) { read.ReadTable(in, 2); }), CArchiveException);
 }
 
 // Which of equal weights are joined first shows in the codes.
