@@ -36,15 +36,30 @@ bool CGGShapeSaver::Init(const ShapeAxes& axes, const SCoordref& coordref,
   });
 }
 
+namespace {
+
+// A point without one says so by coordinates that are not numbers.
+bool HasPlace(const SShpSourceShape& shape) {
+  return !shape.is_null && !shape.points.empty() &&
+         std::none_of(shape.points.begin(), shape.points.end(), [](const SShapePoint& point) {
+           return std::isnan(point.x) || std::isnan(point.y);
+         });
+}
+
+}  // namespace
+
 bool CGGShapeSaver::AddShape(const SShpSourceShape& shape) {
   const bool is_added = CatchEngine(false, [&] {
     if (!shapes_) return false;
-    SPolyShape xy = ToSteps(shape, axes_.x, &SShapePoint::x, axes_.y, &SShapePoint::y);
-    // Steps of a whole unit would lose all but the degrees.
-    if (!xy.is_null && !has_extent_) return false;
-    SPolyShape zm;
-    if (shapes_->HasZM()) {
-      zm = ToSteps(shape, axes_.z, &SShapePoint::z, axes_.m, &SShapePoint::m);
+    SPolyShape xy, zm;
+    xy.is_null = zm.is_null = !HasPlace(shape);
+    if (!xy.is_null) {
+      // Steps of a whole unit would lose all but the degrees.
+      if (!has_extent_) return false;
+      xy = ToSteps(shape, axes_.x, &SShapePoint::x, axes_.y, &SShapePoint::y);
+      if (shapes_->HasZM()) {
+        zm = ToSteps(shape, axes_.z, &SShapePoint::z, axes_.m, &SShapePoint::m);
+      }
     }
     shapes_->Add(std::move(xy), std::move(zm));
     ++shape_count_;
@@ -63,8 +78,6 @@ SPolyShape CGGShapeSaver::ToSteps(const SShpSourceShape& shape, const ShapeAxis&
     return axis.ToSteps(coordinate);
   };
   SPolyShape stored;
-  stored.is_null = shape.is_null || shape.points.empty();
-  if (stored.is_null) return stored;
   stored.parts = shape.parts;
   stored.points.reserve(shape.points.size());
   for (const SShapePoint& point : shape.points) {

@@ -45,7 +45,8 @@ class CGGShapeSaver final : public EngineObject<CGGShapeSaverI> {
   // For shapes out of a storage with these axes: their coordinates stay the same to the last bit.
   bool Init(const ShapeAxes& axes, const SCoordref& coordref, const ShapeSaverFiles& files);
 
-  // After one that failed no other works: its shape would be taken for that of another record.
+  // A shape with an x or y that is no number has no place and counts as null. After one that failed
+  // no other works: its shape would be taken for that of another record.
   bool AddShape(const SShpSourceShape& shape) override;
   // Adds the units to the progress of the tracker, which is never null. False, too, when the build
   // is cancelled.

@@ -278,7 +278,7 @@ TEST(GGShapeSaver, StoresShapesThatLieBeyondAllSteps) {
   SaverFixture build;
   build.coordref.has_z = true;
   build.extent.z_min = kNothing;  // as sources say that have no shape with a z
-  build.Build({Shape({{{1, 1}}}), Shape({{{1e300, kNothing}}}), Shape({{{2147483647, -1e300}}}),
+  build.Build({Shape({{{1, 1}}}), Shape({{{1e300, 1}}}), Shape({{{2147483647, -1e300}}}),
                Shape({{{-0.9, 0.9}}}), Shape({})});
   std::vector<std::pair<double, double>> points;
   for (uint32_t shape : build.shape_of) {
@@ -287,8 +287,28 @@ TEST(GGShapeSaver, StoresShapesThatLieBeyondAllSteps) {
     if (!data.is_null) points.push_back({data.points[0].x, data.points[0].y});
   }
   constexpr double kBeyond = INT32_MIN;
-  EXPECT_THAT(points, ElementsAre(std::pair(1.0, 1.0), std::pair(kBeyond, kBeyond),
+  EXPECT_THAT(points, ElementsAre(std::pair(1.0, 1.0), std::pair(kBeyond, 1.0),
                                   std::pair(2147483647.0, kBeyond), std::pair(0.0, 0.0)));
+}
+
+// Empty points come so from some sources. As places they would stretch the index across the globe.
+TEST(GGShapeSaver, TakesPlacesThatAreNoNumbersForNone) {
+  const double kNothing = std::numeric_limits<double>::quiet_NaN();
+  SaverFixture build;
+  build.coordref.has_z = true;
+  build.Build({Shape({{{1, 2, kNothing}}}), Shape({{{kNothing, kNothing}}}),
+               Shape({{{3, 4}, {5, kNothing}}}), Shape({{{7, 8}}})});
+  std::vector<bool> are_null;
+  for (uint32_t shape : build.shape_of) {
+    SShapeData data;
+    ASSERT_TRUE(build.storage->GetShapeData(shape, &data));
+    are_null.push_back(data.is_null);
+  }
+  EXPECT_THAT(are_null, ElementsAre(false, true, true, false));
+  ShapeExtent extent;
+  ASSERT_TRUE(build.storage->GetExtent(&extent));
+  EXPECT_EQ(extent.x_min, 1);
+  EXPECT_EQ(extent.y_min, 2);
 }
 
 TEST(GGShapeSaver, StoresNothingWhenThereIsNothing) {
