@@ -3,11 +3,11 @@
 #include <tuple>
 
 #include "interfaces/locators/locator_metadata.h"
+#include "module/util/maker_keys.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
-#include "platform/system/registry.h"
 
 using VrelSxS::BuildInformation;
 
@@ -36,10 +36,11 @@ bool IsAtMost(const BuildInformation& a, const BuildInformation& b) {
 HRESULT GetDefaultLocatorFolder(bool per_machine, String* out) {
   HRESULT result = S_OK;
   String folder;
-  const String key =
+  const String path =
       u"Software\\Vrel\\" + VrelSxS::AppendProductAndVersion() + u"\\Kovrantel\\Locator\\Settings";
-  if (RegReadText(per_machine ? HKEY_LOCAL_MACHINE : HKEY_CURRENT_USER, key.c_str(),
-                  u"LocatorDirectory", &folder)) {
+  HKEY key;
+  if (RegOpenMakerKey(per_machine ? HKEY_LOCAL_MACHINE : HKEY_CURRENT_USER, path, &key) == 0 &&
+      RegReadText(key, u"", u"LocatorDirectory", &folder)) {
     if (!MakeFolder(folder)) result = E_FAIL;
   } else if (per_machine) {
     static const char here = 0;

@@ -47,6 +47,27 @@ TEST(Settings, LocatorFolder) {
   });
 }
 
+// Each of several installations side by side has settings of its own.
+TEST(Settings, LocatorFolderOfThisInstallation) {
+  InNewProcess([] {
+    TempFolder temp;
+    setenv("XDG_DATA_HOME", temp.Native().c_str(), 1);
+    setenv("VREL_INSTALLATION", "Second 2", 1);
+    for (const auto& [installation, name] : {std::pair(u"", u"other"), {u"Second2\\", u"own"}}) {
+      const String path =
+          Format(u"Software\\Vrel\\%sVrel10.8\\Kovrantel\\Locator\\Settings", installation);
+      HKEY key;
+      ASSERT_EQ(RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key, nullptr), 0u);
+      RegWriteText(key, u"LocatorDirectory", temp / name);
+    }
+    String folder;
+    EXPECT_EQ(GetDefaultLocatorFolder(false, &folder), S_OK);
+    EXPECT_EQ(folder, temp / u"own/");
+    EXPECT_EQ(GetDefaultLocatorFolder(true, &folder), S_OK);  // the machine has none
+    EXPECT_EQ(folder, temp / u"own/");
+  });
+}
+
 TEST(Settings, BuildVersions) {
   struct Row {
     const char16_t* text;
