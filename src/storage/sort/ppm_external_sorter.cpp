@@ -13,6 +13,7 @@ namespace QBIndex {
 namespace {
 
 constexpr size_t kMaxSources = 64;  // merged at once, each with a file and its window
+constexpr size_t kMaxRuns = 256;    // waiting: a process often may open no more than 1024 files
 constexpr uint32_t kNotifyInterval = 10000;
 
 // The first four units as a number, which compares like them; zeros stand for missing ones.
@@ -123,18 +124,18 @@ class CSorting {
       texts.Sort();
       const bool is_all = runs_.empty() && source.IsEnd();
       texts.Write(is_all ? output : AddRun());
+      if (runs_.size() == kMaxRuns) MergeFirst(kMaxSources);
     }
   }
 
   void MergeRuns(CFileBase& output) {
+    merged_ = 0;
     for (size_t left = runs_.size(); left > 1; left = (left + kMaxSources - 1) / kMaxSources) {
       to_merge_ += state_.count;
     }
     while (runs_.size() > kMaxSources) {
       // Only as many as leave a full last merge.
-      const size_t count = std::min(kMaxSources, runs_.size() - kMaxSources + 1);
-      std::vector<CSource> sources = TakeRuns(count);
-      Merge(sources, AddRun());
+      MergeFirst(std::min(kMaxSources, runs_.size() - kMaxSources + 1));
     }
     std::vector<CSource> sources = TakeRuns(runs_.size());
     Merge(sources, output);
@@ -158,6 +159,11 @@ class CSorting {
     return sources;
   }
 
+  void MergeFirst(size_t count) {
+    std::vector<CSource> sources = TakeRuns(count);
+    Merge(sources, AddRun());
+  }
+
   // A run is gone as soon as it is used up.
   void Merge(std::vector<CSource>& sources, CFileBase& output) {
     const auto before = [&](uint32_t a, uint32_t b) { return sources[a] < sources[b]; };
@@ -167,8 +173,9 @@ class CSorting {
         CSource& source = sources[tournament.First()];
         CStrSerializer::Write(source.GetText(), output);
         if (++merged_ % kNotifyInterval == 0) {
-          state_.percent =
-              static_cast<uint32_t>(std::min<uint64_t>(merged_ * 100 / to_merge_, 100));
+          // Nothing is known of the whole before all runs are made.
+          const uint64_t percent = to_merge_ ? merged_ * 100 / to_merge_ : 0;
+          state_.percent = static_cast<uint32_t>(std::min<uint64_t>(percent, 100));
           Notify();
         }
         if (!source.Next()) {

@@ -1,6 +1,7 @@
 #include "storage/sort/ppm_external_sorter.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 #include <random>
@@ -33,10 +34,14 @@ StringArray RandomTexts(int count) {
 
 TEST(PPMExternalSorter, PutsTextsInTheOrderOfTheirUnits) {
   TempFolder folder;
+  rlimit files;  // however many runs there are, few of them are open
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit few = {300, files.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
   struct {
     int count;
     uint32_t run_size;
-  } cases[] = {{0, 1024}, {1, 1024}, {200, 1024}, {200, 1}, {3000, 1024}, {3000, 1 << 20}};
+  } cases[] = {{0, 1024}, {1, 1024}, {200, 1024}, {1000, 1}, {3000, 1024}, {3000, 1 << 20}};
   for (const auto& c : cases) {
     StringArray texts = RandomTexts(c.count);
     CPPMExternalSorter sorter(folder / u"", c.run_size);
@@ -58,6 +63,7 @@ TEST(PPMExternalSorter, PutsTextsInTheOrderOfTheirUnits) {
     std::sort(texts.begin(), texts.end());
     EXPECT_EQ(texts, read) << c.count << " in runs of " << c.run_size;
   }
+  setrlimit(RLIMIT_NOFILE, &files);
   EXPECT_TRUE(std::filesystem::is_empty(folder.Native()));
 }
 
