@@ -1,7 +1,7 @@
 // Suggestions for an input that is still being typed, and the categories one may ask for.
 //
-//   ComPtr<IArray> rows;                       // of IPropertySet: "Text", "SearchLabel",
-//   "magicKey" HRESULT hr = completer->Suggest(request, rows.Out());
+//   ComPtr<IArray> rows;              // of IPropertySet: "Text", "SearchLabel", "magicKey"
+//   HRESULT hr = completer->Suggest(request, rows.Out());
 //
 // The suggestion engine and completing, file-based and composite locators answer it.
 #ifndef INTERFACES_LOCATORS_COMPLETER_H_

@@ -1,10 +1,10 @@
 // Reading and making XML documents.
 //
 //   ComPtr<IXMLDOMDocument> document;
-//   if (HRESULT hr = LoadXmlDocument(path, /*resolve_includes=*/true, document.Out()); Failed(hr))
-//   … ComPtr<IXMLDOMNode> list, item; if (FindChildElement(document.Get(), u"locators", list.Out())
-//   != S_OK) return E_FAIL; for (GetFirstChildElement(list.Get(), item.Out()); item;
-//   GetNextSiblingElement(&item)) …
+//   ComPtr<IXMLDOMNode> list, item;
+//   if (HRESULT hr = LoadXmlDocument(path, true, document.Out()); Failed(hr)) return hr;
+//   if (FindChildElement(document.Get(), u"locators", list.Out()) != S_OK) return E_FAIL;
+//   for (GetFirstChildElement(list.Get(), item.Out()); item; GetNextSiblingElement(&item)) …
 //
 // What is missing is S_FALSE, which is no failure: test for S_OK. Failures of the document are
 // returned as they are; std::bad_alloc may be thrown.
