@@ -109,6 +109,9 @@ std::string ConditionAsSql(std::u16string_view condition, std::span<const NamedT
       }
       std::u16string_view name = condition.substr(at, end - at);
       std::string column = name.find(u'.') == name.npos ? "" : FindColumn(name, tables);
+      if (column.empty() && IsNameQuote(unit) && EndOfQuoted(condition, at) == end) {
+        column = QuoteColumn(ToUtf8(WithoutQuotes(name)));
+      }
       if (!column.empty()) {
         sql += ToWide(column);
         at = end;

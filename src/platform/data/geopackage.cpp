@@ -374,7 +374,7 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
   while (columns.Step()) {
     Column column;
     column.name = ToWide(columns.Text(0));
-    column.quoted = QuoteName(columns.Text(0));
+    column.quoted = QuoteColumn(columns.Text(0));
     ReadColumnType(columns.Text(1), &column);
     column.nullable = columns.Integer(2) == 0;
     column.is_generated = columns.Integer(4) != 0;

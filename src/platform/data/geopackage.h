@@ -13,7 +13,7 @@
 
 struct Column {
   String name;
-  std::string quoted;  // as SQL
+  std::string quoted;  // as in an SQL expression
   int32_t type;        // a FieldType
   int32_t length = 0;  // of a text, in characters
   bool nullable = true;

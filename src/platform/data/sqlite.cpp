@@ -20,11 +20,16 @@ HRESULT HResultFromSqlite(int result) {
   }
 }
 
-std::string QuoteName(std::string_view name) {
-  std::string quoted = "\"";
-  for (char c : name) quoted.append(c == '"' ? 2 : 1, c);
-  return quoted += '"';
+namespace {
+std::string Quote(std::string_view name, char quote) {
+  std::string quoted(1, quote);
+  for (char c : name) quoted.append(c == quote ? 2 : 1, c);
+  return quoted += quote;
 }
+}  // namespace
+
+std::string QuoteName(std::string_view name) { return Quote(name, '"'); }
+std::string QuoteColumn(std::string_view name) { return Quote(name, '`'); }
 
 // ---- Texts -------------------------------------------------------------------------------------
 

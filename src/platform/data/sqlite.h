@@ -23,6 +23,9 @@ HRESULT HResultFromSqlite(int result);
 // A name as SQL: "My ""Streets""".
 std::string QuoteName(std::string_view name);
 inline std::string QuoteName(std::u16string_view name) { return QuoteName(ToUtf8(name)); }
+// A column's name in an expression: `My "Name"`. SQLite takes a name in double quotes for a text
+// when there is no such column.
+std::string QuoteColumn(std::string_view name);
 
 // Values as texts of the file. Unlike ToUtf8 and ToWide every sequence of 16-bit units survives,
 // lone surrogates and zeros too: some callers keep addresses in texts. Appends to `out`.

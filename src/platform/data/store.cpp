@@ -65,7 +65,6 @@ bool OpenedStores::Hold(const std::string& path) const {
 
 Store::Store(sqlite3* db) : db_(db) {
   sqlite3_busy_timeout(db, kBusyMilliseconds);
-  sqlite3_db_config(db, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // double quotes always mean a name
   sqlite3_set_authorizer(db, Authorize, this);
 }
 

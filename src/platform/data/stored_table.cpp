@@ -95,7 +95,7 @@ HRESULT CTable::AddIndex(IIndex* index) {
       int32_t at = info_->Find(column);
       if (at < 0) return E_INVALIDARG;
       if (i) columns += ", ";
-      columns += info_->columns[at].quoted + (ascending ? "" : " DESC");
+      columns += QuoteName(info_->columns[at].name) + (ascending ? "" : " DESC");
     }
     WriteScope write(*store_, WriteScope::kOneStatement);
     store_->Run((unique ? "CREATE UNIQUE INDEX " : "CREATE INDEX ") + QuoteName(index_name) +

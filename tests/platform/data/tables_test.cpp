@@ -264,6 +264,9 @@ TEST_F(TablesTest, ChangedTableIsOneObjectAgain) {
   Sql("ALTER TABLE T ADD COLUMN Zip TEXT");
   ComPtr<ITable> after = OpenTable(workspace.Get(), u"T");
   EXPECT_EQ(2, FindField(after.Get(), u"Zip"));
+  Sql("INSERT INTO T (Name) VALUES ('Elm'); ALTER TABLE T DROP COLUMN Name");
+  EXPECT_EQ(StringArray{u"refused"}, ReadColumn(before.Get(), 1));  // not a text "Name"
+  after = OpenTable(workspace.Get(), u"T");
   EXPECT_TRUE(IsSameObject(after.Get(), OpenTable(workspace.Get(), u"T").Get()));
 }
 
@@ -482,6 +485,20 @@ TEST_F(TablesTest, WorksOnTheTablesOfOtherTools) {
   ASSERT_EQ(S_OK, table.As<IDataset>()->Rename(u"spots"));
   ASSERT_EQ(S_OK, table.As<IDataset>()->Delete());
   EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%'"));
+}
+
+// SQLite lets texts stand in double quotes, and others have written so.
+TEST_F(TablesTest, WorksWithViewsAndTriggersThatQuoteTextsAsNames) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  ASSERT_EQ("",
+            Sql("CREATE VIEW v AS SELECT Name FROM T WHERE Name <> \"Oak\"; CREATE TABLE log (a);"
+                "CREATE TRIGGER t AFTER INSERT ON T BEGIN INSERT INTO log VALUES (\"new\"); END"));
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm", u"Oak"}));
+  EXPECT_EQ("new\nnew", Sql("SELECT a FROM log"));
+  ComPtr<ITable> view = OpenTable(workspace.Get(), u"v");
+  ASSERT_TRUE(view);
+  EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(view.Get(), 0));
 }
 
 // Tools that are strict about the declared type show no multi forms there.
