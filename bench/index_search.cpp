@@ -5,7 +5,6 @@
 //   bench_index_search folder exactly|misspelt|nearest       one search over and over, to profile
 //   it
 #include <atomic>
-#include <cctype>
 #include <thread>
 
 #include "address_database.h"
@@ -19,43 +18,21 @@ enum Field : uint32_t { kNumber, kStreet, kCity, kState, kZip };
 struct Question {
   Question(const Address& address, std::mt19937& random);
 
-  std::string street, city, zip, misspelt;
+  std::string street, city, zip;
   String wide_street, wide_city, wide_zip, wide_misspelt;
+  std::string misspelt;
   double lon, lat;  // some houses away
 };
-
-// One letter behind the first ones is wrong, missing or too many.
-std::string Misspell(std::string text, std::mt19937& random) {
-  std::vector<size_t> places;
-  const auto is_letter = [&](size_t i) {
-    return std::isalpha(static_cast<unsigned char>(text[i]));
-  };
-  for (size_t i = 2; i < text.size(); ++i) {
-    if (is_letter(i) && is_letter(i - 1) && is_letter(i - 2)) places.push_back(i);
-  }
-  if (places.empty()) return text;
-  const size_t place = places[random() % places.size()];
-  const char letter = static_cast<char>('A' + random() % 26);
-  switch (random() % 3) {
-    case 0:
-      return text.erase(place, 1);
-    case 1:
-      return text.insert(place, 1, letter);
-    default:
-      text[place] = letter;
-      return text;
-  }
-}
 
 Question::Question(const Address& address, std::mt19937& random)
     : street(address.texts[kStreet]),
       city(address.texts[kCity]),
       zip(address.texts[kZip]),
-      misspelt(Misspell(street, random)),
       wide_street(ToWide(street)),
       wide_city(ToWide(city)),
       wide_zip(ToWide(zip)),
-      wide_misspelt(ToWide(misspelt)) {
+      wide_misspelt(Misspell(wide_street, random)),
+      misspelt(ToUtf8(wide_misspelt)) {
   std::uniform_real_distribution<double> aside(-0.001, 0.001);
   lon = address.lon + aside(random);
   lat = address.lat + aside(random);

@@ -20,11 +20,14 @@ class Truth {
  public:
   Truth(const ReferenceRecords& records, IDataManager* index)
       : records_(records), session_(index), random_(1) {
+    for (const String& name : records.fields) {
+      is_number_.push_back(!Contains(records.names, name) && !Contains(records.codes, name));
+    }
     for (uint32_t id = 0; id < records.count; ++id) {
       const MadeRecord made = records.make(id);
       extents_.push_back(made.shape.extent);
-      for (size_t i = 0; i < records.together.size(); ++i) {
-        by_texts_[i][KeyOf(made, records.together[i])].push_back(id);
+      for (uint32_t field = 0; field < made.values.size(); ++field) {
+        is_number_[field] = is_number_[field] && IsNumber(made.values[field]);
       }
     }
     // Stored coordinates are steps over the whole extent.
@@ -38,9 +41,9 @@ class Truth {
     for (uint32_t i = 0; i < count; ++i) {
       const uint32_t id = random_() % records_.count;
       const MadeRecord made = records_.make(id);
-      missed[0] += !CheckTexts(id, made, 0);
+      missed[0] += !CheckTexts(id, made, records_.together[0]);
       missed[1] += !CheckMisspelt(id, made);
-      missed[2] += !CheckTexts(id, made, 1);
+      missed[2] += !CheckTexts(id, made, records_.together[1]);
       missed[3] += !CheckPlace(id, made);
     }
     for (uint32_t i = 0; i < square_count; ++i) squares_missed += !CheckSquare();
@@ -56,38 +59,45 @@ class Truth {
     return static_cast<uint32_t>(std::ranges::find(records_.fields, name) -
                                  records_.fields.begin());
   }
-  // In any letter case.
+  static bool Contains(const StringArray& names, const String& name) {
+    return std::ranges::find(names, name) != names.end();
+  }
+
+  // Texts that an exact search may take for each other have one key.
   String KeyOf(const MadeRecord& made, const StringArray& names) const {
     String key;
     for (const String& name : names) {
-      for (char16_t unit : Trimmed(made.values[FieldOf(name)])) key += ToLower(unit);
+      for (char16_t unit : made.values[FieldOf(name)]) key += ToLower(ToUpper(unit));
       key += u'\n';
     }
     return key;
   }
-  // The strategy accepts each letter in both cases. So İ accepts i, and I does, but neither accepts
-  // the other.
-  bool Matches(const std::vector<IndexSession::Condition>& conditions, uint32_t id) const {
+  // An exact search takes each letter of the input in its two cases. So İ finds i, which is its
+  // small letter, but i finds no İ: its capital is I.
+  bool Finds(const std::vector<IndexSession::Condition>& conditions, uint32_t id) const {
     const MadeRecord made = records_.make(id);
     return std::ranges::all_of(conditions, [&](const IndexSession::Condition& condition) {
       return std::ranges::equal(
-          Trimmed(String(condition.text)), Trimmed(made.values[condition.field]),
+          condition.text, made.values[condition.field],
           [](char16_t a, char16_t b) { return b == ToLower(a) || b == ToUpper(a); });
     });
   }
-  static String Trimmed(const String& text) {
-    const size_t first = text.find_first_not_of(u' ');
-    return first == String::npos ? String()
-                                 : text.substr(first, text.find_last_not_of(u' ') + 1 - first);
+
+  static bool IsNumber(const String& value) {
+    return value.size() < 20 && (value.size() < 2 || value[0] != u'0') &&
+           std::ranges::all_of(value, IsDigit);
+  }
+  // How the index gives a value back. Where all values of a field without keys are numbers, it
+  // stores them as such, and an empty one as 0. No field here is empty throughout.
+  String Stored(uint32_t field, const String& value) const {
+    return is_number_[field] && value.empty() ? u"0" : value;
   }
 
   bool IsSame(IDatabaseRecord& row, const MadeRecord& made) const {
     for (uint32_t field = 0; field + 1 < records_.fields.size(); ++field) {
       const char16_t* value = nullptr;
       if (row.GetFieldValue(field, &value) != S_OK) return false;
-      // Between stored numbers an empty value is 0.
-      const String& expected = made.values[field];
-      if (Trimmed(expected) != value && !(expected.empty() && String(value) == u"0")) return false;
+      if (Stored(field, made.values[field]) != value) return false;
     }
     ComPtr<IPrimitiveShape> shape;
     uint32_t parts = 0, count = 0, first = 0;
@@ -107,13 +117,17 @@ class Truth {
     return true;
   }
 
-  bool CheckTexts(uint32_t id, const MadeRecord& made, size_t path) {
+  // By those of the fields that have a text.
+  bool CheckTexts(uint32_t id, const MadeRecord& made, const StringArray& names) {
     std::vector<IndexSession::Condition> conditions;
-    for (const String& name : records_.together[path]) {
-      const uint32_t field = FieldOf(name);
-      if (made.values[field].empty()) return true;  // nobody looks for it
-      conditions.push_back({field, made.values[field]});
+    StringArray asked;
+    for (const String& name : names) {
+      const String& text = made.values[FieldOf(name)];
+      if (text.empty()) continue;
+      conditions.push_back({FieldOf(name), text});
+      asked.push_back(name);
     }
+    if (asked.empty()) return true;
     std::vector<uint32_t> found;
     bool is_same = false;
     session_.Find(conditions, exact_.Get(), false, [&](IDatabaseRecord& row) {
@@ -122,17 +136,27 @@ class Truth {
       return true;
     });
     std::ranges::sort(found);
-    std::vector<uint32_t> expected = by_texts_[path].at(KeyOf(made, records_.together[path]));
-    std::erase_if(expected, [&](uint32_t other) { return !Matches(conditions, other); });
+    std::vector<uint32_t> expected = GetAlike(made, asked);
+    std::erase_if(expected, [&](uint32_t other) { return !Finds(conditions, other); });
     if (is_same && found == expected) return true;
     Tell(is_same ? "others than" : "not", id, made);
     return false;
   }
 
+  // The records with the same texts there, in any letter case.
+  const std::vector<uint32_t>& GetAlike(const MadeRecord& made, const StringArray& names) {
+    const auto [found, is_new] = by_texts_.try_emplace(names);
+    auto& records = found->second;
+    for (uint32_t id = 0; is_new && id < records_.count; ++id) {
+      records[KeyOf(records_.make(id), names)].push_back(id);
+    }
+    return records[KeyOf(made, names)];
+  }
+
   bool CheckMisspelt(uint32_t id, const MadeRecord& made) {
     const StringArray& names = records_.together[1];  // the first one is a name
     const uint32_t name = FieldOf(names[0]), other = FieldOf(names[1]);
-    const String misspelt = Misspell(made.values[name]);
+    const String misspelt = Misspell(made.values[name], random_);
     std::vector<IndexSession::Condition> conditions{{name, misspelt}};
     if (!made.values[other].empty()) conditions.push_back({other, made.values[other]});
     bool is_same = false;
@@ -144,30 +168,6 @@ class Truth {
     });
     if (!is_same) Tell(("by " + ToUtf8(misspelt) + " not").c_str(), id, made);
     return is_same;
-  }
-
-  // A letter behind the first one of a word is wrong, missing or too many. Texts without such a
-  // place stay as they are: words of two letters may have no error.
-  String Misspell(String text) {
-    std::vector<size_t> places;
-    const auto is_letter = [](char16_t unit) { return unit < 128 && std::isalpha(unit); };
-    for (size_t i = 2; i < text.size(); ++i) {
-      if (is_letter(text[i]) && is_letter(text[i - 1]) && is_letter(text[i - 2])) {
-        places.push_back(i - random_() % 2);
-      }
-    }
-    if (places.empty()) return text;
-    const size_t place = places[random_() % places.size()];
-    const auto letter = static_cast<char16_t>(u'a' + random_() % 26);
-    switch (random_() % 3) {
-      case 0:
-        return text.erase(place, 1);
-      case 1:
-        return text.insert(place, 1, letter);
-      default:
-        text[place] = letter;
-        return text;
-    }
   }
 
   bool CheckPlace(uint32_t id, const MadeRecord& made) {
@@ -223,7 +223,9 @@ class Truth {
   const ComPtr<ISearchStrategy> exact_ = MakeExactStrategy();
   const ComPtr<ISearchStrategy> misspelling_ = MakeMisspellingStrategy();
   std::vector<XYExtent> extents_;
-  std::unordered_map<String, std::vector<uint32_t>> by_texts_[2];  // by KeyOf
+  std::vector<bool> is_number_;  // by field: stored as numbers
+  // By fields, then by KeyOf; read when they are first needed.
+  std::map<StringArray, std::unordered_map<String, std::vector<uint32_t>>> by_texts_;
   double step_;
   int told_ = 0;
 };

@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <random>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -171,6 +172,30 @@ inline ReferenceRecords ReadStreets() {
             made.shape = PartsShape({points});
             return made;
           }};
+}
+
+// ---- Questions ---------------------------------------------------------------------------------
+
+// One letter of the text, but never the first one of a word, is wrong, missing or too many. Two
+// letters lose none: a text of one letter may have no error.
+inline String Misspell(String text, std::mt19937& random) {
+  std::vector<size_t> places;
+  const auto is_letter = [](char16_t unit) { return unit < 128 && IsAlpha(unit); };
+  for (size_t i = 1; i < text.size(); ++i) {
+    if (is_letter(text[i]) && is_letter(text[i - 1])) places.push_back(i);
+  }
+  if (places.empty()) return text;
+  const size_t place = places[random() % places.size()];
+  const auto letter = static_cast<char16_t>(u'A' + random() % 26);
+  switch (random() % (text.size() > 2 ? 3 : 2)) {
+    case 0:
+      text[place] = letter;
+      return text;
+    case 1:
+      return text.insert(place, 1, letter);
+    default:
+      return text.erase(place, 1);
+  }
 }
 
 // ---- The build ---------------------------------------------------------------------------------
