@@ -10,10 +10,12 @@
 
 class StorageFile final : public ComObject<LE::IFileStorageOpener> {
  public:
-  StorageFile(String path, const char* mode) : path_(std::move(path)), mode_(mode) {}
+  StorageFile(String path, const char* mode, int32_t segment_size = 1 << 16)
+      : path_(std::move(path)), mode_(mode), segment_size_(segment_size) {}
   HRESULT OpenStorage(LE::IFileStorage** out) override {
     const auto storage = MakeObject<LE::FileStorage>();
-    const HRESULT hr = storage->Open(nullptr, nullptr, nullptr, path_.c_str(), mode_, 1 << 16);
+    const HRESULT hr =
+        storage->Open(nullptr, nullptr, nullptr, path_.c_str(), mode_, segment_size_);
     if (Succeeded(hr)) *out = ComPtr<LE::IFileStorage>(storage).Detach();
     return hr;
   }
@@ -22,6 +24,7 @@ class StorageFile final : public ComObject<LE::IFileStorageOpener> {
  private:
   const String path_;
   const char* const mode_;
+  const int32_t segment_size_;
 };
 
 #endif  // TESTS_STORAGE_STORAGE_FILE_H_

@@ -55,13 +55,16 @@ void Directory::Load(std::string_view image) {
     return segments[segment];
   };
   for (int32_t i = 0; i < item_count; ++i) {
+    int64_t held = 0;
     for (int32_t at = ends[i].first; at >= 0; at = segments[at].next) {
       const uint32_t length = take(at).length;
+      held += length;
       const uint32_t full = segment_size;
       if (length > full || (length < full && segments[at].next >= 0)) Damaged();
       items[i].segments.push_back(at);
     }
     if (!items[i].segments.empty() && items[i].segments.back() != ends[i].second) Damaged();
+    if (items[i].length > held) Damaged();
   }
   for (int32_t at = first_free; at >= 0;) at = take(at).next;
 }

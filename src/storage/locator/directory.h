@@ -47,7 +47,7 @@ struct Directory {
 
   explicit Directory(bool segmented) : segmented(segmented) {}
   // Afterwards no segment belongs to two items, and all of an item are full; the last may be
-  // shorter.
+  // shorter. They hold the item's length, so whoever reads may trust it.
   void Load(std::string_view image);
   std::string Save() const;
 

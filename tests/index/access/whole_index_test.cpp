@@ -4,10 +4,13 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <map>
 #include <random>
 #include <thread>
@@ -24,8 +27,9 @@
 #include "interfaces/index/search/database_record.h"
 #include "interfaces/index/search/orimund_search.h"
 #include "module/core/basic_enumerator.h"
+#include "storage/container_fixture.h"
 #include "storage/index-files/compound_file_factory.h"
-#include "storage/memory_storage.h"
+#include "storage/locator/directory.h"
 #include "storage/storage_file.h"
 #include "storage/test_tracker.h"
 #include "temp_folder.h"
@@ -33,6 +37,7 @@
 namespace {
 
 using Ids = std::vector<uint32_t>;
+constexpr int32_t kSegment = 4096;  // small, so that most bytes of a storage count
 
 enum Field : uint32_t { kStreet, kCity, kShape, kZip, kNumber, kNote };
 const StringArray kFields = {u"Street", u"City", u"Shape", u"Zip", u"Number", u"Note"};
@@ -74,7 +79,7 @@ struct WholeIndex : testing::Test {
   bool Build(const std::vector<MadeRecord>& records, bool wide = false,
              const CHndl<CTrackCancelI>& tracker = {}, LE::IFileStorageOpener* storage = nullptr) {
     const auto files = MakeEngineObject<CCompoundFileFactory>();
-    const auto file = MakeObject<StorageFile>(path, "wb");
+    const auto file = MakeObject<StorageFile>(path, "wb", kSegment);
     if (!files->Init(storage ? storage : file.Get(), false)) return false;
     const auto spatial_indexes = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
     spatial_indexes->Add(MakeObject<LE::SpatialIndexDesc>(kCity, u"City", 360, 180));
@@ -319,92 +324,215 @@ TEST_F(WholeIndex, MayHoldLittleOrLongTexts) {
 
 // ---- Damage ------------------------------------------------------------------------------------
 
-// Whatever the answers are.
-void AskAll(IDataManager& index) {
-  const auto read = [](ISearchResult* rows) {
-    uint32_t left = 100;
-    for (ComPtr<IDatabaseRecord> row; rows && left > 0 && rows->Next(row.Out()) == S_OK; --left) {
-      const char16_t* value = nullptr;
-      for (uint32_t field = 0; field < kFields.size(); ++field) row->GetFieldValue(field, &value);
+// What an index answers, by question: values and shapes of the rows that some searches find. A call
+// that fails gives no answer.
+class Answers {
+ public:
+  explicit Answers(IDataManager& index) : index_(index) {
+    ComPtr<ISearchResult> rows;
+    if (index.GetAllRecords(rows.Out()) == S_OK) ReadRows("all", *rows);
+    if (index.CreateSearch(nullptr, search_.Out()) != S_OK) return;
+    EXPECT_EQ(search_->Reset(), S_OK);
+    const double point[] = {5, 5};
+    if (search_->FindNear(point, 3, rows.Out()) == S_OK) ReadRows("square", *rows);
+    EXPECT_EQ(CreateExactStrategy(exact_.Out()), S_OK);
+    EXPECT_EQ(CreateSoundexLikeStrategy(nullptr, nullptr, alike_.Out()), S_OK);
+    uint32_t count = 0;
+    index.GetDictionaryCount(&count);
+    for (uint32_t i = 0; i < count; ++i) ReadKeys(i);
+    Search("exact", *exact_, {{kCity, u"City 1"}, {kStreet, u"Main Street 396"}});
+    Search("alike", *alike_, {{kStreet, u"Main Stret 4"}, {kZip, u"00120"}});
+    Search("street", *alike_, {{kStreet, u"Main Street 44"}});
+    search_->SetLocation(5, 5);
+    Search("nearest", *exact_, {{kCity, u"City 1"}});
+  }
+
+  std::map<std::string, std::string> by_question;
+
+ private:
+  struct Condition {
+    Field field;
+    std::u16string_view text;
+  };
+
+  void Answer(const std::string& question, HRESULT hr, const std::string& answer) {
+    if (hr == S_OK) by_question[question] = answer;
+  }
+
+  void ReadKeys(uint32_t number) {
+    const std::string question = "dictionary " + std::to_string(number);
+    ComPtr<IDictionary> dictionary;
+    uint32_t field = 0, count = 0;
+    if (index_.GetDictionary(number, dictionary.Out()) != S_OK) return;
+    Answer(question, dictionary->GetField(&field), std::to_string(field));
+    dictionaries_[field] = dictionary;
+    const auto keys = dictionary.As<IDictionaryEx>();
+    Answer(question + " keys", keys->GetKeyCount(&count), std::to_string(count));
+    for (uint32_t key = 0; key < count; key += count / 10 + 1) {
+      BString text;
+      const HRESULT hr = keys->GetKeyText(key, text.Out());
+      Answer(question + " key " + std::to_string(key), hr, ToUtf8(text.Str()));
+    }
+  }
+
+  void Search(const std::string& question, ISearchStrategy& strategy,
+              const std::vector<Condition>& conditions) {
+    ComPtr<IMatchResult> matches;
+    ComPtr<IMatch> match;
+    for (const auto& [field, text] : conditions) {
+      const ComPtr<IDictionary>& dictionary = dictionaries_[field];
+      if (!dictionary ||
+          dictionary->Match(text.data(), static_cast<uint32_t>(text.size()), nullptr, false,
+                            &strategy, false, matches.Out()) != S_OK ||
+          matches->Next(match.Out()) != S_OK) {
+        return;
+      }
+      search_->AddCondition(match.Get(), field);
+    }
+    if (search_->Prepare() == S_OK) {
+      for (int batch = 0; batch < 10 && search_->FindNext() == S_OK; ++batch) {
+        const std::string number = question + ' ' + std::to_string(batch);
+        bool unfiltered = true;
+        ComPtr<ISearchResult> rows;
+        if (search_->GetResult(nullptr, &unfiltered, rows.Out()) == S_OK) ReadRows(number, *rows);
+      }
+    }
+    search_->Reset();
+  }
+
+  void ReadRows(const std::string& question, ISearchResult& rows) {
+    ComPtr<IDatabaseRecord> row;
+    for (int number = 0; number < 30 && rows.Next(row.Out()) == S_OK; ++number) {
+      const std::string place = question + " row " + std::to_string(number) + ' ';
+      uint32_t id = 0;
+      Answer(place, row->GetRecordId(&id), std::to_string(id));
+      for (uint32_t field = 0; field < kFields.size(); ++field) {
+        const char16_t* value = nullptr;
+        const HRESULT hr = row->GetFieldValue(field, &value);
+        Answer(place + std::to_string(field), hr, ToUtf8(ViewOf(value)));
+      }
       ComPtr<IPrimitiveShape> shape;
       uint32_t parts = 0, points = 0;
-      if (row->GetShape(0, shape.Out()) != S_OK) continue;
-      shape->GetPartCount(&parts);
-      shape->GetPointCount(0, &points);
+      if (row->GetShape(0, shape.Out()) != S_OK || shape->GetPartCount(&parts) != S_OK ||
+          shape->GetPointCount(0, &points) != S_OK) {
+        continue;
+      }
       Ids first_points(parts);
       std::vector<double> xy(2 * size_t{points});
-      shape->GetPoints(first_points.data(), xy.data(), nullptr, nullptr);
-    }
-  };
-  ComPtr<ISearchResult> rows;
-  index.GetAllRecords(rows.Out());
-  read(rows.Get());
-  ComPtr<IOrimundSearch> search;
-  if (index.CreateSearch(nullptr, search.Out()) != S_OK) return;
-  const double point[] = {5, 5};
-  search->FindNear(point, 3, rows.Out());
-  read(rows.Get());
-
-  ComPtr<ISearchStrategy> alike;
-  ASSERT_EQ(CreateSoundexLikeStrategy(nullptr, nullptr, alike.Out()), S_OK);
-  for (const bool has_location : {false, true}) {
-    search->Reset();
-    if (has_location) search->SetLocation(5, 5);
-    for (uint32_t i = 0; i < 3; ++i) {
-      ComPtr<IDictionary> dictionary;
-      ComPtr<IMatchResult> matches;
-      ComPtr<IMatch> match;
-      uint32_t field = 0;
-      if (index.GetDictionary(i, dictionary.Out()) != S_OK) continue;
-      dictionary->GetField(&field);
-      if (has_location && field != kCity) continue;
-      const std::u16string_view text = field == kStreet ? u"Main Street 4"
-                                       : field == kCity ? u"City 1"
-                                                        : u"00120";
-      if (dictionary->Match(text.data(), static_cast<uint32_t>(text.size()), nullptr, false,
-                            alike.Get(), false, matches.Out()) == S_OK &&
-          matches->Next(match.Out()) == S_OK) {
-        search->AddCondition(match.Get(), field);
-      }
-    }
-    search->Prepare();
-    for (int left = 20; left > 0 && search->FindNext() == S_OK; --left) {
-      bool unfiltered = true;
-      if (search->GetResult(nullptr, &unfiltered, rows.Out()) == S_OK) read(rows.Get());
+      const HRESULT hr = shape->GetPoints(first_points.data(), xy.data(), nullptr, nullptr);
+      std::string answer;
+      for (double value : xy) answer += std::to_string(value) + ' ';
+      Answer(place + "shape", hr, answer);
     }
   }
+
+  IDataManager& index_;
+  ComPtr<IOrimundSearch> search_;
+  ComPtr<ISearchStrategy> exact_, alike_;
+  std::map<uint32_t, ComPtr<IDictionary>> dictionaries_;
+};
+
+constexpr uint32_t kDamages = 7;  // kinds
+
+// Cuts a storage file or changes it somewhere, each round in its own way. True when it was cut.
+bool Damage(std::string* bytes, uint32_t round) {
+  constexpr size_t kDirectory = 4096, kFirstPage = kDirectory + 8;
+  std::mt19937 random(round);
+  const auto any_page = [&] {
+    return kFirstPage + random() % ((bytes->size() - kFirstPage) / kSegment) * kSegment;
+  };
+  // Most damage is noticed where a component begins, so half of it is done there.
+  const auto any_place = [&]() -> size_t {
+    const uint32_t kind = random() % 8;
+    return kind == 0  ? random() % kFirstPage
+           : kind < 4 ? any_page() + random() % 64
+                      : random() % bytes->size();
+  };
+  switch (round % kDamages) {
+    case 0:
+      bytes->resize(random() % bytes->size());
+      return true;
+    case 1:
+      (*bytes)[any_place()] ^= static_cast<char>(1 << random() % 8);
+      break;
+    case 2:
+      for (int left = random() % 20 + 1; left > 0; --left) {
+        (*bytes)[any_place()] = static_cast<char>(random());
+      }
+      break;
+    case 3: {  // a number of 32 bits that is much too large or small
+      constexpr uint32_t kNumbers[] = {0, 1, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
+      size_t place = std::min(any_place(), bytes->size() - 4);
+      if (place >= kFirstPage) place = place / 4 * 4;
+      std::memcpy(bytes->data() + place, &kNumbers[random() % std::size(kNumbers)], 4);
+      break;
+    }
+    case 4:
+      std::memset(bytes->data() + any_page(), 0, kSegment);
+      break;
+    case 5: {  // one component ends too early
+      LE::Directory directory(true);
+      directory.Load(bytes->substr(0, kDirectory));
+      LE::Directory::Item& item = directory.items[random() % directory.items.size()];
+      if (item.length > 0) item.length = random() % item.length;
+      const std::string image = directory.Save();
+      bytes->replace(0, image.size(), image);
+      break;
+    }
+    default: {
+      char* const page = bytes->data() + any_page();
+      std::swap_ranges(page, page + kSegment, bytes->data() + any_page());
+    }
+  }
+  return false;
 }
 
+// VREL_TEST_DAMAGES=0-20000 takes more rounds than a quick test does, and shows the one it is at.
 TEST_F(WholeIndex, SurvivesDamageAnywhere) {
-  const auto storage = MakeObject<MemoryStorageOpener>();
-  ASSERT_TRUE(Build(MakeAddresses(700), false, {}, storage.Get()));
-  const auto definition = MakeObject<TestDefinition>();
+  uint32_t first = 0, end = 300;
   const char* const wanted = std::getenv("VREL_TEST_DAMAGES");
-  const int count = wanted ? std::atoi(wanted) : 5;
-  std::minstd_rand random(wanted ? std::random_device()() : 1);
-  uint32_t opened = 0;
-  for (int round = 0; round < count; ++round) {
-    for (auto& [name, bytes] : storage->files) {
-      const std::string sound = bytes;
-      // Most damage of headers is seen at once; that of the rest comes later.
-      const size_t place =
-          random() % (round % 2 ? bytes.size() : std::min<size_t>(bytes.size(), 64));
-      if (round % 5 == 4) {
-        bytes.resize(place);
-      } else {
-        bytes[place] =
-            static_cast<char>(random() % 3 ? random() : bytes[place] ^ 1 << random() % 8);
-      }
-      SCOPED_TRACE(name + " " + std::to_string(place) + " " + std::to_string(int(bytes[place])));
-      ComPtr<IDataManager> index;
-      if (CreateDataManager({definition.Get(), storage.Get()}, index.Out()) == S_OK) {
-        ++opened;
-        AskAll(*index);
-      }
-      bytes = sound;
+  if (wanted) {
+    ASSERT_EQ(std::sscanf(wanted, "%u-%u", &first, &end), 2);
+  }
+  struct {
+    bool wide, managed_dictionaries;
+    std::string sound;
+    std::map<std::string, std::string> answers;
+  } ways[] = {{false, false, {}, {}}, {false, true, {}, {}}, {true, false, {}, {}}};
+  for (auto& way : ways) {
+    ASSERT_TRUE(Build(MakeAddresses(700), way.wide));
+    way.sound = FileBytes(path);
+    ComPtr<IDataManager> index;
+    ASSERT_EQ(Open(index.Out(), way.managed_dictionaries), S_OK);
+    way.answers = Answers(*index).by_question;
+    for (const char* row : {"all row 29", "square row 0", "exact 0 row 0", "alike 0 row 0",
+                            "street 0 row 0", "nearest 0 row 0"}) {
+      EXPECT_TRUE(way.answers.contains(row + std::string(" shape"))) << row;
     }
   }
-  EXPECT_GT(opened, 0);
+  uint32_t opened = 0;
+  for (uint32_t round = first; round < end; ++round) {
+    SCOPED_TRACE(round);
+    if (wanted) std::fprintf(stderr, "\r%u", round);
+    alarm(20);  // seconds
+    auto& way = ways[round / kDamages % 3];
+    std::string bytes = way.sound;
+    const bool is_cut = Damage(&bytes, round);
+    WriteBytes(path, bytes);
+    ComPtr<IDataManager> index;
+    if (Open(index.Out(), way.managed_dictionaries) != S_OK) continue;
+    ++opened;
+    const Answers answers(*index);
+    if (!is_cut) continue;  // no checksum covers the values
+    for (const auto& [question, answer] : answers.by_question) {
+      ASSERT_EQ(answer, way.answers[question]) << question;
+    }
+  }
+  alarm(0);
+  EXPECT_GT(opened, (end - first) / 4);
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  EXPECT_LT(usage.ru_maxrss, 1 << 20) << "KiB";
 }
 
 // ---- Builds that do not get to their end -------------------------------------------------------
