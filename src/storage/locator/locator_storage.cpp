@@ -303,7 +303,10 @@ HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
     }
     if (!MoveFile(path, new_path, false)) return E_FAIL;
     // Only now: a locator that keeps its name keeps its definition. One that lies there is stale.
-    MoveFile(DefinitionPath(path), DefinitionPath(new_path), true);
+    const String definition = DefinitionPath(new_path);
+    if (!MoveFile(DefinitionPath(path), definition, true) && LastError() == kErrorNotFound) {
+      DeleteFile(definition);
+    }
     return S_OK;
   });
 }

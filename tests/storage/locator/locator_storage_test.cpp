@@ -144,6 +144,13 @@ TEST_P(LocatorStorages, OpenMoveAndGo) {
   EXPECT_NE(GetParam(), FileExists(definition));
   EXPECT_TRUE(Failed(RenameLocatorStorageFiles(name_.Get(), town.Get(), u"City")));
 
+  // A definition that an older locator has left there is not the renamed one's.
+  CFile().Open(definition, FileMode::kCreate);
+  DeleteFile(store_.folder / u"City.locb");
+  EXPECT_EQ(S_OK, RenameLocatorStorageFiles(name_.Get(), city.Get(), u"Town"));
+  EXPECT_NE(GetParam(), FileExists(definition));
+  EXPECT_EQ(S_OK, RenameLocatorStorageFiles(name_.Get(), town.Get(), u"City"));
+
   EXPECT_EQ(S_OK, DeleteLocatorStorageFiles(name_.Get(), city.Get()));
   EXPECT_EQ(E_FAIL, DeleteLocatorStorageFiles(name_.Get(), city.Get()));
   EXPECT_FALSE(FileExists(store_.folder / u"City.locb"));
