@@ -12,6 +12,8 @@ namespace {
 
 // How long a write waits for another process that has locked the file.
 constexpr int kBusyMilliseconds = 5000;
+// The same at a commit, which waits for all who are reading: giving up loses what was written.
+constexpr int kCommitMilliseconds = 60'000;
 
 struct OpenStores {
   std::mutex lock;
@@ -149,9 +151,12 @@ void Store::Commit() {
   auto ending = transaction_;
   try {
     WriteChanges();
+    sqlite3_busy_timeout(db_, kCommitMilliseconds);
     Run("COMMIT");
+    sqlite3_busy_timeout(db_, kBusyMilliseconds);
     transaction_.reset();
   } catch (...) {
+    sqlite3_busy_timeout(db_, kBusyMilliseconds);
     ending->is_lost = true;
     Rollback();
     throw;

@@ -104,6 +104,26 @@ TEST_F(WorkspaceTest, LockedFileIsReadAndRefusesWrites) {
   EXPECT_EQ("Elm\nAsh", Sql("SELECT Name FROM T"));
 }
 
+// Rows are not given up because somebody takes his time to read.
+TEST_F(WorkspaceTest, ThreadsCommitAfterSlowReaders) {
+  ComPtr<IWorkspace> workspace = Open(folder_ / kFile, kEnterpriseWorkspaceFactoryClass);
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  QO_Connection* client = nullptr;
+  ASSERT_EQ(S_OK, workspace.As<IClientConnection>()->GetClientHandle(&client));
+  sqlite3_busy_timeout(client->handle, 1);  // any reader is slow then
+  sqlite3* other = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(folder_ / kFile).c_str(), &other));
+  ASSERT_EQ(SQLITE_OK,
+            sqlite3_exec(other, "BEGIN; SELECT count(*) FROM T", nullptr, nullptr, nullptr));
+  std::thread reader([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    sqlite3_close(other);
+  });
+  EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
+  reader.join();
+  EXPECT_EQ("Elm", Sql("SELECT Name FROM T"));
+}
+
 // A path may name a database or a connection file, and is read as one to find out. The system frees
 // a process's locks on a file with the first descriptor that it closes.
 TEST_F(WorkspaceTest, StaysLockedWhenItsFileIsTakenForAnother) {
