@@ -2,8 +2,6 @@
 
 HRESULT HmCreateInstance(const GUID& clsid, IUnknown* outer, uint32_t, const GUID& iid,
                          void** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
   return CoCreateInstance(clsid, outer, iid, out);
 }
 

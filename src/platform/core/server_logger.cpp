@@ -25,13 +25,13 @@ String InOneLine(std::u16string_view text) {
 
 // One call for the whole line: appended lines of several processes then never mix.
 void WriteLine(int file, int32_t level, std::u16string_view source, int32_t code,
-               std::u16string_view elapsed, std::u16string_view text) {
+               const double* elapsed, std::u16string_view text) {
   Guard([&] {
     std::tm now = LocalTime();
-    std::string line =
-        ToUtf8(Format(u"%04d-%02d-%02dT%02d:%02d:%02d\t%d\t%s\t%d\t%s\t%s\n", now.tm_year + 1900,
-                      now.tm_mon + 1, now.tm_mday, now.tm_hour, now.tm_min, now.tm_sec, level,
-                      InOneLine(source), code, elapsed, InOneLine(text)));
+    std::string line = ToUtf8(Format(
+        u"%04d-%02d-%02dT%02d:%02d:%02d\t%d\t%s\t%d\t%s\t%s\n", now.tm_year + 1900, now.tm_mon + 1,
+        now.tm_mday, now.tm_hour, now.tm_min, now.tm_sec, level, InOneLine(source), code,
+        elapsed ? Format(u"%.3f", *elapsed) : String(), InOneLine(text)));
     while (write(file, line.data(), line.size()) < 0 && errno == EINTR) {
     }
   });
@@ -57,12 +57,12 @@ bool ServerLogger::WillLog(int32_t level) const { return file_ >= 0 && level <= 
 
 HRESULT ServerLogger::LogMessage(int32_t level, std::u16string_view source, int32_t code,
                                  std::u16string_view text) {
-  if (WillLog(level)) WriteLine(file_, level, source, code, u"", text);
+  if (WillLog(level)) WriteLine(file_, level, source, code, nullptr, text);
   return S_OK;
 }
 
 HRESULT ServerLogger::LogMessage(int32_t level, std::u16string_view source, int32_t code,
                                  double elapsed, std::u16string_view text) {
-  if (WillLog(level)) WriteLine(file_, level, source, code, Format(u"%.3f", elapsed), text);
+  if (WillLog(level)) WriteLine(file_, level, source, code, &elapsed, text);
   return S_OK;
 }
