@@ -95,7 +95,6 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
   // between its corners, and the extreme may lie inside (a pole, say). Positions that the target
   // system cannot hold are left out.
   bool Convert(const Conversion& conversion) override {
-    constexpr int kSteps = 20;
     if (bounds_.IsEmpty()) return true;
     // For a geographic target the box stays in one piece across the 180th meridian: every x comes
     // within half a turn of the centre's.
@@ -103,24 +102,29 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
     bool has_centre = conversion.Convert(&centre.x, &centre.y);
     const double half_turn = conversion.half_turn();
     Box box;
-    for (int row = 0; row <= kSteps; ++row) {
-      for (int column = 0; column <= kSteps; ++column) {
-        double x = std::lerp(bounds_.x_min, bounds_.x_max, column / double{kSteps});
-        double y = std::lerp(bounds_.y_min, bounds_.y_max, row / double{kSteps});
-        if (!conversion.Convert(&x, &y)) continue;
-        if (!has_centre) {
-          centre.x = x;
-          has_centre = true;
-        }
-        if (half_turn > 0) {
-          // Two datums differ by some seconds, which would exchange the ends of a box round the
-          // whole earth: each half of the box leans to its own side.
-          const double lean = (2 * column - kSteps) * half_turn / (1000 * kSteps);
-          if (x > centre.x + half_turn + lean) x -= 2 * half_turn;
-          if (x < centre.x - half_turn + lean) x += 2 * half_turn;
-        }
-        box.Add(x, y);
+    auto add = [&](double across, double up) {  // from 0 to 1
+      double x = std::lerp(bounds_.x_min, bounds_.x_max, across);
+      double y = std::lerp(bounds_.y_min, bounds_.y_max, up);
+      if (!conversion.Convert(&x, &y)) return;
+      if (!has_centre) {
+        centre.x = x;
+        has_centre = true;
       }
+      if (half_turn > 0) {
+        // Two datums differ by some seconds, which would exchange the ends of a box round the whole
+        // earth: each half of the box leans to its own side.
+        const double lean = (2 * across - 1) * half_turn / 1000;
+        if (x > centre.x + half_turn + lean) x -= 2 * half_turn;
+        if (x < centre.x - half_turn + lean) x += 2 * half_turn;
+      }
+      box.Add(x, y);
+    };
+    constexpr double kSteps = 20;
+    constexpr double kBesideEnd = 1e-4;  // where a projected target does not exchange them
+    for (double row = 0; row <= kSteps; ++row) {
+      for (double column = 0; column <= kSteps; ++column) add(column / kSteps, row / kSteps);
+      add(kBesideEnd, row / kSteps);
+      add(1 - kBesideEnd, row / kSteps);
     }
     if (box.IsEmpty()) return false;
     bounds_ = box;

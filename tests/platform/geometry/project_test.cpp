@@ -118,6 +118,12 @@ TEST(Project, EnvelopeHoldsTheWholeBox) {
     EXPECT_NEAR(Bounds(there)[0], -180, 0.1);
     EXPECT_NEAR(Bounds(there)[2], 180, 0.1);
   }
+  for (const char16_t* datum : {u"EPSG:4301", u"EPSG:4203"}) {
+    ComPtr<IEnvelope> earth = MakeBox(-180, -85, 180, 85, MakeReference(datum));
+    ASSERT_EQ(earth->Project(MakeReference(u"EPSG:3857").Get()), S_OK);
+    EXPECT_NEAR(Bounds(earth)[0], -20037508, 5000);
+    EXPECT_NEAR(Bounds(earth)[2], 20037508, 5000);
+  }
   // Nothing of it can be converted.
   ComPtr<IEnvelope> beyond = MakeBox(0, 95, 10, 99, wgs84);
   EXPECT_EQ(beyond->Project(british.Get()), E_FAIL);
