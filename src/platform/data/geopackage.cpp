@@ -504,9 +504,8 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
   Statement enter = store.Prepare(
       "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id)"
       // Other tools let the user choose the identifier, so another table may have this one.
-      " VALUES (?1, ?2, CASE WHEN ?1 IN (SELECT identifier FROM gpkg_contents) THEN NULL ELSE ?1 "
-      "END,"
-      " nullif(?3, 0))");
+      " VALUES (?1, ?2, CASE WHEN ?1 IN (SELECT identifier FROM gpkg_contents)"
+      " THEN NULL ELSE ?1 END, nullif(?3, 0))");
   enter.Bind(1, stored_name);
   enter.Bind(2, shape_type.empty() ? "attributes" : "features");
   enter.Bind(3, srs);

@@ -137,10 +137,9 @@ class CWorkspaceName final
   ComPtr<IPropertySet> Comparable() const {
     ComPtr<IPropertySet> set;
     Check(CopyPropertySet(properties_.Get(), set.Out()));
-    const FileSystemPath path(Path());
-    const bool ends_with_separator = path.GetName().empty();
-    Check(set->SetProperty(kDatabase,
-                           Variant(ends_with_separator ? path.GetPath(false) : path.Text())));
+    FileSystemPath path(Path());
+    if (path.GetName().empty()) path = FileSystemPath(path.GetPath(false));  // "/data/" is "/data"
+    Check(set->SetProperty(kDatabase, Variant(path.Text())));
     return set;
   }
 
