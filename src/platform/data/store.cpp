@@ -273,6 +273,7 @@ WriteScope::WriteScope(Store& store, Kind kind) : store_(store), state_(kWithinT
   } else if (store.transaction_->is_lost) {
     throw StatusError{E_FAIL};
   } else if (kind == kSteps) {
+    store.WriteChanges();  // they are none of the steps, which may rename or empty a table
     store.Run("SAVEPOINT steps");
     state_ = kSavepoint;
   }

@@ -368,6 +368,19 @@ TEST_F(TablesTest, KeepsTheExtentInTheFile) {
   EXPECT_TRUE(Failed(cursor->Flush()));
 }
 
+// A batch that is still open belongs to the table, not to the name that it had.
+TEST_F(TablesTest, ExtentGoesAlongWithARenamedTable) {
+  ComPtr<ITable> table = Create(Open().Get(), u"Places", true);
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(MakePoint(1, 1))}, 2));
+  ASSERT_EQ(S_OK, cursor->Flush());
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(MakePoint(9, 9))}, 2));
+  ASSERT_EQ(S_OK, table.As<IDataset>()->Rename(u"Spots"));
+  ASSERT_EQ(S_OK, cursor->Flush());
+  EXPECT_EQ("9.0", Sql("SELECT max_x FROM gpkg_contents"));
+}
+
 TEST_F(TablesTest, ShowsAllFieldsWhateverIsAskedFor) {
   ComPtr<ITable> table = Create(Open().Get(), u"Places", true);
   ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
