@@ -259,19 +259,14 @@ Database OpenDatabase() {
 constinit std::mutex connection_lock;
 constinit sqlite3* connection = nullptr;
 
-// Under the lock. Neither SQLite's locks nor its shared memory live through a fork, so the
-// connection is closed before one: parent and child open their own.
-sqlite3* Connection() {
-  static const int closes_before_forks = pthread_atfork(
-      [] {
-        connection_lock.lock();
-        sqlite3_close(std::exchange(connection, nullptr));
-      },
-      [] { connection_lock.unlock(); }, [] { connection_lock.unlock(); });
-  if (closes_before_forks != 0) throw std::bad_alloc();
-  if (!connection) connection = OpenDatabase().release();
-  return connection;
-}
+// Neither SQLite's locks nor its shared memory live through a fork, so the connection is closed
+// before one: parent and child open their own.
+[[maybe_unused]] const int closed_before_forks = pthread_atfork(
+    [] {
+      connection_lock.lock();
+      sqlite3_close(std::exchange(connection, nullptr));
+    },
+    [] { connection_lock.unlock(); }, [] { connection_lock.unlock(); });
 
 // Runs the body on the connection, one thread at a time, and gives its result or the error that it
 // throws.
@@ -279,7 +274,8 @@ template <class Body>
 uint32_t WithRegistry(Body&& body) {
   std::lock_guard guard(connection_lock);
   try {
-    return body(Connection());
+    if (!connection) connection = OpenDatabase().release();
+    return body(connection);
   } catch (const Failure& failure) {
     return failure.error;
   } catch (const std::bad_alloc&) {
