@@ -122,10 +122,13 @@ NamedArea::~NamedArea() {
   if (!map_) return;
   munmap(map_, size_);
   const LockedFolder folder;
-  if (folder.Error() == 0 && flock(file_, LOCK_EX | LOCK_NB) == 0) {
-    unlinkat(folder.File(), name_.c_str(), 0);
-  }
   close(file_);
+  if (folder.Error() != 0) return;
+  // Opened anew, since a forked process shares the lock of what it inherited.
+  const int left = openat(folder.File(), name_.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+  if (left < 0) return;
+  if (flock(left, LOCK_EX | LOCK_NB) == 0) unlinkat(folder.File(), name_.c_str(), 0);
+  close(left);
 }
 
 void* NamedArea::Memory() const { return map_ ? static_cast<char*>(map_) + kHeader : nullptr; }

@@ -25,7 +25,7 @@ class OtherProcess {
     EXPECT_EQ(0, pipe(ends));
     process_ = fork();
     if (process_ == 0) {
-      const auto held = begin();
+      [[maybe_unused]] const auto held = begin();
       if (write(ends[1], "x", 1) != 1) _exit(1);
       for (;;) pause();
     }
@@ -122,6 +122,18 @@ TEST(NamedArea, NoNameLeavesTheFolderAndKindsAreToldApart) {
   EXPECT_EQ(0, files());
   EXPECT_EQ(87u, NamedArea(u"", 1, 100, ignore).Status());
   EXPECT_EQ(nullptr, NamedArea(String(400, u'x'), 1, 100, ignore).Memory());
+}
+
+TEST(NamedArea, LivesOnInAForkedProcess) {
+  const auto ignore = [](void*) {};
+  const String name = Name(u"Forked");
+  auto area = std::make_unique<NamedArea>(name, 1, 100, ignore);
+  *static_cast<int*>(area->Memory()) = 7;
+  OtherProcess heir([] { return 0; });
+  area.reset();
+  const NamedArea again(name, 1, 100, ignore);
+  EXPECT_EQ(183u, again.Status());
+  EXPECT_EQ(7, *static_cast<int*>(again.Memory()));
 }
 
 }  // namespace
