@@ -52,7 +52,7 @@ class SimpleArray {
   };
 
   SimpleArray() = default;
-  SimpleArray(const SimpleArray& other) {
+  SimpleArray(const SimpleArray& other) : SimpleArray() {
     for (const T& item : other) Add(item);
   }
   SimpleArray& operator=(const SimpleArray& other) {

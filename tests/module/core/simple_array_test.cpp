@@ -106,6 +106,19 @@ TEST(SimpleArray, CopiesAndOwns) {
     EXPECT_EQ(shared.use_count(), 4);
   }
   EXPECT_EQ(shared.use_count(), 1);
+
+  // A copy that fails gives back what it has taken.
+  struct Scarce {
+    explicit Scarce(std::shared_ptr<int> taken) : taken(std::move(taken)) {}
+    Scarce(const Scarce& other) : taken(other.taken) {
+      if (taken.use_count() > 4) throw std::bad_alloc();
+    }
+    std::shared_ptr<int> taken;
+  };
+  SimpleArray<Scarce, 1> two;
+  for (int i = 0; i < 2; ++i) two.Add(shared);
+  EXPECT_THROW((SimpleArray<Scarce, 1>(two)), std::bad_alloc);
+  EXPECT_EQ(shared.use_count(), 3);
 }
 
 }  // namespace
