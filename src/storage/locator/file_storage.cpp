@@ -56,6 +56,7 @@ HRESULT FileStorage::Commit() {
     file_.Abort();
     return S_OK;
   }
+  if (std::ranges::any_of(directory_.items, &Directory::Item::has_writer)) return E_UNEXPECTED;
   for (const int32_t segment : std::exchange(replaced_, {})) {
     directory_.segments[segment].next = std::exchange(directory_.first_free, segment);
   }

@@ -37,7 +37,8 @@ class FileStorage final : public FTblStorage {
 
   HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* path,
                const char* mode, int32_t segment_size) override;
-  // Close the files before. Afterwards the storage serves nothing.
+  // Afterwards the storage serves nothing. E_UNEXPECTED, and it stays open, while a file or nested
+  // storage in it is being written: close those before.
   HRESULT Commit() override;
 
   HRESULT WriteSegment(int32_t id, const void* bytes, uint32_t length) override;

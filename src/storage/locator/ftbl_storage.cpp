@@ -120,6 +120,7 @@ ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, std::string_view nam
   Check(file->Attach(Identity(), *id));
   Check(file->Open(ToWide(item.name).c_str(), mode.data()));
   ++item.openings;
+  if (!reads) item.has_writer = true;
   if (mode == "wb") {  // the segments stay and are written anew
     item.length = 0;
     item.unwritten = -1;
@@ -141,9 +142,10 @@ int32_t FTblStorage::AddItem(std::string_view name, bool as_storage) {
 HRESULT FTblStorage::CloseItem(int32_t id) {
   return Guard([&] {
     HmAutoLock guard(lock_);
-    int32_t& openings = ItemAt(id).openings;
-    if (openings == 0) return kItemNotOpen;
-    --openings;
+    Directory::Item& item = ItemAt(id);
+    if (item.openings == 0) return kItemNotOpen;
+    --item.openings;
+    item.has_writer = false;
     return S_OK;
   });
 }

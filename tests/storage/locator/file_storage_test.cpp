@@ -276,6 +276,24 @@ TEST(StorageFile, StandsTheEndOfItsProcess) {
   }
 }
 
+// What a file still holds would be lost.
+TEST(StorageFile, IsNotCommittedUnderItsWriters) {
+  FileStore store;
+  auto storage = store.Open("wb", 100);
+  ComPtr<ISequentialFile> file;
+  ComPtr<LE::IFileStorage> nested;
+  ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
+  EXPECT_EQ(S_OK, file->Write("abc", 1, 3));
+  EXPECT_EQ(E_UNEXPECTED, storage->Commit());
+  EXPECT_EQ(S_OK, file->Close());
+  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
+  EXPECT_EQ(E_UNEXPECTED, storage->Commit());
+  EXPECT_EQ(S_OK, nested->Commit());
+  ASSERT_EQ(S_OK, storage->OpenFile("a", "rb", file.Out()));  // readers lose nothing
+  EXPECT_EQ(S_OK, storage->Commit());
+  EXPECT_EQ("abc", ReadItem(store.Open("rb").Get(), "a"));
+}
+
 // An update that fails for want of room is given up: the file keeps what it had.
 TEST(StorageFile, KeepsTheOldItemsOnAFullDisk) {
   FileStore store;
