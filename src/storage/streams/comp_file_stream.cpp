@@ -133,7 +133,6 @@ class CZWordFileStream final : public CZWordStream {
     count_ = (bytes - 1) / 4 + 1;
     std::memset(reinterpret_cast<uint8_t*>(buffer_.get()) + bytes, 0, uint64_t{count_} * 4 - bytes);
     position_ = 0;
-    loaded_ = true;
   }
   void WriteBuffer() override {
     Place(base_);

@@ -66,12 +66,9 @@ class CZWordStream : public CZStream {
   // the buffer. Throws CArchiveException when there are not so many.
   virtual void Retract(uint32_t count);
   // Starts anew with an empty buffer, wherever the storage is positioned.
-  virtual void Reset() {
-    position_ = 0;
-    loaded_ = false;
-  }
+  virtual void Reset() { position_ = 0; }
   // Bytes between the start of the buffer and the next word.
-  virtual uint64_t BufferByteOffset() const { return uint64_t{position_} * 4; }
+  uint64_t BufferByteOffset() const { return uint64_t{position_} * 4; }
 
   void Put(uint32_t word) {
     if (position_ >= capacity_) throw CArchiveException();
@@ -94,15 +91,14 @@ class CZWordStream : public CZStream {
  protected:
   // Reading, with all words taken: loads the next ones, sets count_ and starts at position 0.
   // Throws at the end of the data.
-  virtual void Refill() { loaded_ = true; }
+  virtual void Refill() = 0;
   // Writing: moves the first position_ words to storage and makes room.
-  virtual void WriteBuffer() {}
+  virtual void WriteBuffer() = 0;
 
   std::unique_ptr<uint32_t[]> buffer_;
   uint32_t capacity_;
   uint32_t count_;         // valid words in reading, capacity_ in writing
   uint32_t position_ = 0;  // words taken or stored
-  bool loaded_ = false;    // refilled since the last Reset
   bool open_ = true;
 
  private:
