@@ -32,8 +32,13 @@ HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const cha
       directory_.segment_size = segment_size;
       pages_ = {0};
       end_ = kPage + kLink;
+      // Page 0 is no directory before Commit: an empty one would pass for a locator without
+      // records.
+      uint8_t page[kPage + kLink] = {};
+      std::memset(page + kPage, 0xFF, kLink);
+      WriteAt(0, page, sizeof(page));
       writable_ = true;
-      return SaveDirectory();
+      return S_OK;
     }
     LoadSound();
     if (!reads) {
@@ -60,16 +65,9 @@ HRESULT FileStorage::Commit() {
   for (const int32_t segment : std::exchange(replaced_, {})) {
     directory_.segments[segment].next = std::exchange(directory_.first_free, segment);
   }
-  // What is not whole never takes the place of what was there. A new storage is none then: an empty
-  // one would pass for a locator without records.
+  // What is not whole never takes the place of what was there.
   const HRESULT saved = IsWhole() ? SaveDirectory() : E_FAIL;
-  const HRESULT closed = Guard([&] {
-    if (Failed(saved) && !is_update_ && file_.IsOpen()) {
-      file_.Seek(0, CFile::kBegin);
-      file_.SetEndOfFile();
-    }
-    file_.Close();
-  });
+  const HRESULT closed = Guard([&] { file_.Close(); });
   return Failed(saved) ? saved : closed;
 }
 

@@ -276,6 +276,16 @@ TEST(StorageFile, StandsTheEndOfItsProcess) {
   }
 }
 
+// An empty storage would pass for a locator without records.
+TEST(StorageFile, IsNoneBeforeItsFirstCommit) {
+  FileStore store, left;  // by a process that was killed
+  auto storage = store.Open("wb", 100);
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", "abc"));
+  WriteBytes(left.path, FileBytes(store.path));
+  ComPtr<LE::FTblStorage> opened;
+  for (const char* mode : {"rb", "r+b"}) EXPECT_EQ(E_FAIL, left.TryOpen(mode, 0, &opened));
+}
+
 // What a file still holds would be lost.
 TEST(StorageFile, IsNotCommittedUnderItsWriters) {
   FileStore store;
@@ -321,7 +331,6 @@ TEST(StorageFile, KeepsTheOldItemsOnAFullDisk) {
   EXPECT_EQ(S_OK, storage->Commit());
   EXPECT_EQ(more, ReadItem(store.Open("rb").Get(), "a"));
 
-  // Where nothing was, an empty storage would pass for one without records.
   storage = store.Open("wb", 100);
   {
     const FullDisk full(FileBytes(store.path).size());

@@ -20,7 +20,6 @@
 #include "temp_folder.h"
 
 struct FileStore {
-  static constexpr uint64_t kNothing = 4104;  // bytes of an empty storage
   TempFolder folder;
   const String path = folder / u"Town.lox";
 
