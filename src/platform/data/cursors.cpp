@@ -174,16 +174,32 @@ HRESULT CReadCursor::UpdateRow(IRow* row) {
   });
 }
 
+ComPtr<IStoredValues> CInsertCursor::CopyOf(IRowBuffer* row) {
+  ComPtr<IRowBuffer> copy;
+  Check(table_->NewRowBuffer(copy.Out()));
+  for (int32_t i = 0; i < static_cast<int32_t>(info_->columns.size()); ++i) {
+    if (i == info_->identifier || info_->columns[i].is_generated) continue;
+    Variant value;
+    Check(row->GetValue(i, value.Out()));
+    Check(copy->SetValue(i, value));
+  }
+  return copy.As<IStoredValues>();
+}
+
 HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
   if (identifier) VariantInit(identifier);
   if (!row) return E_INVALIDARG;
   return Guard([&] {
+    // A row of another make may compute its values, under locks of its own and from tables of this
+    // file: it is asked before the store is locked.
+    ComPtr<IStoredValues> stored = QueryFor<IStoredValues>(row);
+    if (!stored) stored = CopyOf(row);
     Store& store = table_->store();
     StoreLock lock(store);
     store.NoticeLoss();
     if (written_in_ && written_in_->is_lost) return E_FAIL;  // until a flush has told it
     written_in_ = store.Join();
-    int64_t row_id = table_->Insert(row);
+    int64_t row_id = table_->Insert(stored->Values());
     if (identifier) {
       identifier->vt = VT_I4;
       identifier->lVal = static_cast<int32_t>(row_id);

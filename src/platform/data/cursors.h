@@ -78,6 +78,8 @@ class CInsertCursor final : public CursorBase {
   HRESULT Flush() override;
 
  private:
+  ComPtr<IStoredValues> CopyOf(IRowBuffer* row);
+
   std::shared_ptr<Transaction> written_in_;  // since the last flush
 };
 

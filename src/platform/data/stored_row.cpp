@@ -117,7 +117,7 @@ HRESULT RowFaces<Base>::Store() {
       write.Commit();
       values_.MarkStored(values_.row_id());
     } else {
-      int64_t row_id = table.Insert(static_cast<IFeature*>(this));
+      int64_t row_id = table.Insert(values_);
       write.Commit();
       values_.MarkStored(row_id);
     }

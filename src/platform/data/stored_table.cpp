@@ -143,7 +143,7 @@ void CTable::Read(int64_t row_id, RowValues* row) {
   row->Copy(page, page.rows[0]);
 }
 
-int64_t CTable::Insert(IRowBuffer* row) {
+int64_t CTable::Insert(const RowValues& row) {
   if (info_->row_id.empty()) throw StatusError{E_ACCESSDENIED};  // as GetPrivileges says
   const std::vector<Column>& columns = info_->columns;
   auto is_written = [&](size_t i) {
@@ -163,16 +163,15 @@ int64_t CTable::Insert(IRowBuffer* row) {
   }
 
   Transaction::Change* change = store_->NoteChange(*info_);
-  ComPtr<IStoredValues> stored = QueryFor<IStoredValues>(row);
   bytes_.clear();
   Bounds bounds;
   bool has_bounds = false;
   for (size_t i = 0; i < columns.size(); ++i) {
     if (!is_written(i)) continue;
-    const VARIANT* value = stored ? stored->Values().FindSet(i) : nullptr;
+    const VARIANT* value = row.FindSet(i);
     Variant copy;
     if (!value) {
-      Check(row->GetValue(static_cast<int32_t>(i), copy.Out()));
+      Check(row.GetValue(static_cast<int32_t>(i), copy.Out()));
       value = &copy.Get();
     }
     if (CellFromValue(columns[i], *value, &cells_[i], &bytes_, &bounds)) has_bounds = true;

@@ -39,7 +39,7 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   // Fetches one row; a missing one fails.
   void Read(int64_t row_id, RowValues* row);
   // Within a transaction. Gives the new row's number; a number beyond 32 bits fails.
-  int64_t Insert(IRowBuffer* row);
+  int64_t Insert(const RowValues& row);
   // Writes what was set since the row was fetched; a row that is gone fails.
   void Update(RowValues& row);
 

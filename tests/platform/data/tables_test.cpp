@@ -1,6 +1,7 @@
 #include "platform/data/tables.h"
 
 #include <chrono>
+#include <future>
 #include <thread>
 
 #include "platform/com/com_object.h"
@@ -711,6 +712,42 @@ TEST_F(TablesTest, WrappedRowIsOneObjectWithItsWrapper) {
   ASSERT_EQ(S_OK, row->SetValue(1, Variant(u"Ash")));
   ASSERT_EQ(S_OK, row.As<IStoredObject>()->Store());
   EXPECT_EQ("Oak\nAsh", Sql("SELECT Name FROM T"));
+}
+
+// A row of the library: its values are computed when they are asked for, here by another thread
+// from the table itself.
+class ComputedRow final : public ComObject<IRowBuffer> {
+ public:
+  explicit ComputedRow(ITable* table) : table_(table) {}
+  ~ComputedRow() override {
+    if (reader_.joinable()) reader_.join();
+  }
+  HRESULT GetValue(int32_t, VARIANT* out) override {
+    std::promise<size_t> promise;
+    std::future<size_t> count = promise.get_future();
+    reader_ = std::thread([this, promise = std::move(promise)]() mutable {
+      promise.set_value(ReadColumn(table_, 1).size());
+    });
+    if (count.wait_for(std::chrono::seconds(2)) != std::future_status::ready) return E_ABORT;
+    reader_.join();
+    return Variant(static_cast<int32_t>(count.get())).CopyTo(out);
+  }
+  HRESULT SetValue(int32_t, const VARIANT&) override { return E_NOTIMPL; }
+  HRESULT GetFields(IFields** out) override { return table_->get_Fields(out); }
+
+ private:
+  ITable* table_;
+  std::thread reader_;
+};
+
+TEST_F(TablesTest, ThreadsMayReadTheTableForARowThatIsInserted) {
+  ComPtr<ITable> table = Create(Open().Get(), u"T");
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(S_OK, cursor->InsertRow(MakeObject<ComputedRow>(table.Get()).Get(), nullptr));
+  }
+  EXPECT_EQ((StringArray{u"0", u"1", u"2"}), ReadColumn(table.Get(), 1));
 }
 
 // ---- Several tables, scratch tables ------------------------------------------------------------
