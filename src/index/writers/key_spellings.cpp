@@ -2,54 +2,72 @@
 
 #include "index/search/component_files.h"
 #include "index/writers/dictionary_file.h"
+#include "index/writers/key_words.h"
 #include "index/writers/numbered_texts.h"
 #include "index/writers/relationship_file.h"
 #include "storage/streams/progress_stepper.h"
 
 namespace {
 
-// `keys` holds {spelling, key}, sorted.
-void StoreKeysOfSpellings(const BuildContext& build, uint32_t field, std::u16string_view extension,
-                          uint64_t spelling_count, CTmpFileArray<UIntPair>& keys, uint32_t units) {
+struct SpellingFiles {
+  std::u16string_view dictionary, relationship;  // extensions
+  std::u16string_view trace;                     // before the tree is built
+  // Of the tracker's progress.
+  uint32_t read_units, sort_units, tree_units, relationship_units;
+};
+
+// spell(key, spellings) fills the empty list with those of a key.
+template <class Spell>
+void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+                    const SpellingFiles& files, Spell&& spell) {
+  NumberedTexts texts(build.folder);
+  {
+    CProgressStepper progress(build.tracker, files.read_units, keys.GetCount());
+    StringArray spellings;
+    for (uint32_t key = 0; key < keys.GetCount(); ++key) {
+      spellings.clear();
+      spell(keys.Get(key), &spellings);
+      for (const String& spelling : spellings) texts.Add(spelling, key);
+      progress.Tick();
+    }
+  }
+  build.Trace(3, u"Read %u words lsaKeys\n", texts.GetCount());
+  if (texts.GetCount() == 0) return;
+
+  CFileStringStorage unique;
+  unique.Create(build.ScratchPath(u"spellings.tmp"));
+  CTmpFileArray<UIntPair> keys_of_spellings;
+  keys_of_spellings.Create(build.ScratchPath(u"w2l1idc.la"));
+  texts.Sort(unique, keys_of_spellings, build.tracker, files.sort_units);
+  build.Trace(2, files.trace);
+  StoreDictionary(build, ComponentName(field, files.dictionary), field, unique, files.tree_units);
+
+  build.Trace(3, u"_BuildWordsToL1Relationship\n");
   IdLists lists(build.ScratchPath(u"w2l1rel.la"));
-  for (uint64_t i = 0; i < keys.GetCount(); ++i) {
-    const UIntPair pair = keys.At(i);
+  for (uint64_t i = 0; i < keys_of_spellings.GetCount(); ++i) {
+    const UIntPair pair = keys_of_spellings.At(i);
     lists.Add(pair.first, pair.second);
   }
-  StoreRelationship(build, ComponentName(field, extension), {field}, lists,
-                    static_cast<uint32_t>(spelling_count), units);
+  StoreRelationship(build, ComponentName(field, files.relationship), {field}, lists,
+                    static_cast<uint32_t>(unique.GetCount()), files.relationship_units);
 }
 
 }  // namespace
 
 void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
                            const CHndl<CStandardizerI>& standardizer) {
-  NumberedTexts texts(build.folder);
-  {
-    CProgressStepper progress(build.tracker, 20, keys.GetCount());
-    std::vector<String> key_forms;
-    for (uint32_t key = 0; key < keys.GetCount(); ++key) {
-      key_forms.clear();
-      if (standardizer->Standardize(keys.Get(key).c_str(), &key_forms)) {
-        for (const String& form : key_forms) texts.Add(form, key);
-      }
-      progress.Tick();
-    }
-  }
-  if (texts.GetCount() == 0) return;
-
-  CFileStringStorage forms;
-  forms.Create(build.ScratchPath(ComponentName(field, u".tmpstd")));
-  CTmpFileArray<UIntPair> keys_of_forms;
-  keys_of_forms.Create(build.ScratchPath(u"w2l1idc.la"));
-  texts.Sort(forms, keys_of_forms, build.tracker, 20);
-  build.Trace(2, u"Building GG Tree\n");
-  StoreDictionary(build, ComponentName(field, kStandardizedExt), field, forms, 5);
-  StoreKeysOfSpellings(build, field, kStandardizedKeysExt, forms.GetCount(), keys_of_forms, 5);
+  const SpellingFiles files = {
+      kStandardizedExt, kStandardizedKeysExt, u"Building GG Tree\n", 20, 20, 5, 5};
+  BuildSpellings(build, field, keys, files, [&](const String& key, StringArray* forms) {
+    if (!standardizer->Standardize(key.c_str(), forms)) forms->clear();
+  });
 }
 
-void BuildWordsToKeysRelationship(const BuildContext& build, uint32_t field, uint32_t word_count,
-                                  CTmpFileArray<UIntPair>& keys_of_words) {
-  build.Trace(3, u"_BuildWordsToL1Relationship\n");
-  StoreKeysOfSpellings(build, field, kWordKeysExt, word_count, keys_of_words, 650);
+void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+                const CHndl<CStandardizerI>& standardizer, const String& separators) {
+  const SpellingFiles files = {kWordsExt, kWordKeysExt, u"Building words GG Tree\n", 50, 150,
+                               100,       650};
+  BuildSpellings(build, field, keys, files, [&](const String& key, StringArray* words) {
+    SplitKeyIntoWords(key, standardizer, separators, words);
+  });
 }

@@ -3,7 +3,6 @@
 #include "index/search/component_files.h"
 #include "index/writers/dictionary_file.h"
 #include "index/writers/key_spellings.h"
-#include "index/writers/key_words.h"
 #include "index/writers/numbered_texts.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
@@ -64,32 +63,6 @@ void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<
   }
   keys.Finish();
   stream.Close();
-}
-
-void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
-                const CHndl<CStandardizerI>& standardizer, const String& separators) {
-  NumberedTexts texts(build.folder);
-  {
-    CProgressStepper progress(build.tracker, 50, keys.GetCount());
-    std::vector<String> key_words;
-    for (uint32_t key = 0; key < keys.GetCount(); ++key) {
-      SplitKeyIntoWords(keys.Get(key), standardizer, separators, &key_words);
-      for (const String& word : key_words) texts.Add(word, key);
-      progress.Tick();
-    }
-  }
-  build.Trace(3, u"Read %u words lsaKeys\n", texts.GetCount());
-  if (texts.GetCount() == 0) return;
-
-  CFileStringStorage words;
-  words.Create(build.ScratchPath(ComponentName(field, u".uwtmp")));
-  CTmpFileArray<UIntPair> keys_of_words;
-  keys_of_words.Create(build.ScratchPath(u"w2l1idc.la"));
-  texts.Sort(words, keys_of_words, build.tracker, 150);
-  build.Trace(2, u"Building words GG Tree\n");
-  StoreDictionary(build, ComponentName(field, kWordsExt), field, words, 100);
-  BuildWordsToKeysRelationship(build, field, static_cast<uint32_t>(words.GetCount()),
-                               keys_of_words);
 }
 
 }  // namespace
