@@ -16,8 +16,8 @@
 // old ones are free after Commit, for the next one who writes.
 //
 // While a storage is written, nobody else opens the file. Whenever the process ends, the file has
-// the items of the last Commit, and without one it cannot be opened. So it is, too, when bytes of an
-// item could not be written: Commit fails then.
+// the items of the last Commit, and without one it cannot be opened. So it is, too, when bytes of
+// an item could not be written: Commit fails then.
 #ifndef STORAGE_LOCATOR_FILE_STORAGE_H_
 #define STORAGE_LOCATOR_FILE_STORAGE_H_
 

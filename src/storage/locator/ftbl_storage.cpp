@@ -110,6 +110,7 @@ ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, std::string_view nam
   Directory::Item& item = ItemAt(*id);
   if (item.is_storage != as_storage || (item.openings > 0 && !reads)) throw StatusError{E_FAIL};
   if (!reads && !writable_) throw StatusError{E_UNEXPECTED};
+  if (mode == "wb" && item.length > 0) DropBytes(*id);
 
   ComPtr<ISubFileImpl> file;
   if (reads && directory_.segmented) {

@@ -214,13 +214,10 @@ HRESULT TableStorage::WriteSegment(int32_t id, const void* bytes, uint32_t lengt
       id, length, [&](const Directory::Item& item) { WriteRow(id, item.cursor, bytes, length); });
 }
 
-HRESULT TableStorage::OpenFileById(int32_t* id, const char* mode, ISequentialFile** out) {
-  const bool existed = id && *id >= 0;
-  HRESULT hr = FTblStorage::OpenFileById(id, mode, out);
-  if (Failed(hr) || !existed || std::string_view(mode) != "wb") return hr;
-  hr = Guard([&] { return table_->DeleteRows(Select(*id, kWholeItem).Get()); });
-  if (Failed(hr)) ComPtr<ISequentialFile>::Attach(std::exchange(*out, nullptr));
-  return hr;
+// At once: the saved directory still has the old length, and where a new row is missing reading
+// fails instead of going on with an old one.
+void TableStorage::DropBytes(int32_t id) {
+  Check(table_->DeleteRows(Select(id, kWholeItem).Get()));
 }
 
 // ---- The directory -----------------------------------------------------------------------------

@@ -29,8 +29,6 @@ class TableStorage final : public FTblStorage {
   HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* table,
                const char* mode, int32_t segment_size) override;
   HRESULT Commit() override;  // the storage stays open
-  // With "wb" all rows of the item go at once; otherwise each goes when it is written anew.
-  HRESULT OpenFileById(int32_t* id, const char* mode, ISequentialFile** out) override;
 
   HRESULT WriteSegment(int32_t id, const void* bytes, uint32_t length) override;
   HRESULT WriteDirectory(const void* image, uint32_t length) override;
@@ -39,6 +37,7 @@ class TableStorage final : public FTblStorage {
   HRESULT ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* read, void* buffer) override;
 
  private:
+  void DropBytes(int32_t id) override;
   HRESULT OpenTable();
   HRESULT MakeTable();
   HRESULT AddIndex();

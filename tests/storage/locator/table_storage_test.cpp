@@ -62,9 +62,9 @@ TEST_F(TableStorageTest, KeepsSegmentsAndDirectoryInRows) {
   EXPECT_EQ(100u, directory.size());
   EXPECT_EQ(2, Count(u"FILEID = -1"));
 
-  // By name the rows of an item are written anew one by one, by number they go at once.
+  // The rows of an item that is written anew go at once.
   EXPECT_EQ(S_OK, WriteItem(storage.Get(), "first", "short"));
-  EXPECT_EQ(3, Count(u"FILEID = 0"));
+  EXPECT_EQ(1, Count(u"FILEID = 0"));
   int32_t id = 1;
   ComPtr<ISequentialFile> file;
   EXPECT_EQ(S_OK, storage->OpenFileById(&id, "wb", file.Out()));
@@ -76,6 +76,17 @@ TEST_F(TableStorageTest, KeepsSegmentsAndDirectoryInRows) {
   EXPECT_EQ("short", ReadItem(storage.Get(), "first"));
   EXPECT_EQ("", ReadItem(storage.Get(), "second"));
   EXPECT_EQ(bytes, ReadItem(storage.Get(), "the third, last"));
+}
+
+// A writer that is killed leaves the old directory.
+TEST_F(TableStorageTest, NeverMixesOldBytesWithNewOnes) {
+  ASSERT_EQ(S_OK, WriteItem(store_.Open("wb", 100).Get(), "a", SomeBytes(350)));
+  auto storage = store_.Open("r+b");
+  ComPtr<ISequentialFile> file;
+  ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
+  ASSERT_EQ(S_OK, file->Write(SomeBytes(200, 2).data(), 1, 200));
+  std::string read;
+  EXPECT_EQ(E_FAIL, ReadItem(store_.Open("rb").Get(), "a", &read));
 }
 
 TEST_F(TableStorageTest, FailsForLostRowsAndOtherTables) {
