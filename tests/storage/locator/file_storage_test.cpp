@@ -91,6 +91,20 @@ TEST(StorageFile, UsesFreeSegments) {
 
 // Whatever is cut or changed, an item is refused or has the right bytes; only what lies in the
 // item's own bytes, its name or its length can come out otherwise.
+// Whoever reads a file takes memory for its length.
+TEST(StorageFile, RefusesItemsLongerThanTheirSegments) {
+  FileStore store;
+  auto storage = store.Open("wb", 64);
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", SomeBytes(100, 1)));
+  EXPECT_EQ(S_OK, storage->Commit());
+  std::string file = FileBytes(store.path);
+  for (const int64_t length : {128, 129}) {
+    file.replace(16, 8, NumberBytes(length));
+    WriteBytes(store.path, file);
+    EXPECT_EQ(length == 128 ? S_OK : E_FAIL, store.TryOpen("rb", 0, &storage)) << length;
+  }
+}
+
 TEST(StorageFile, StandsCutAndChangedFiles) {
   FileStore store;
   auto storage = store.Open("wb", 64);

@@ -9,6 +9,7 @@
 
 ListStarts::ListStarts(CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> values)
     : values_(std::move(values)), key_count_(values_->GetAt(0)) {
+  if (key_count_ >= values_->GetCount()) throw CArchiveException();
   if (values_->GetCount() <= kMostUnwrapped) return;
   std::vector<uint32_t> some(4096);
   uint32_t before = 0;

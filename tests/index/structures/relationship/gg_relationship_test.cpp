@@ -117,6 +117,17 @@ TEST(Relationship, RefusesEntriesThatAreNoIds) {
   EXPECT_THAT(GetIds(*relationship, 5), ElementsAre(0x7FFFFFFE, 0x7FFFFFFF));
 }
 
+// Whoever goes through all keys takes memory for each.
+TEST(Relationship, RefusesMoreKeysThanValues) {
+  for (uint32_t keys : {2u, 3u, 0xFFFFFFFFu}) {
+    const auto stream = CompressedComponent([&](CCompFileStream& out) {
+      for (uint32_t word : {0x00010000, 1, 4}) out.WriteUInt32(word);
+      StoreValues<uint32_t>(Ids{keys, 2, 0}, out, 16);
+    });
+    EXPECT_EQ(MakeEngineObject<CGGRelationship>()->Load(stream), keys == 2) << keys;
+  }
+}
+
 TEST(Relationship, AnswersOrFailsCleanlyWhenDamaged) {
   std::mt19937 random(1);
   std::vector<Ids> lists(30);
