@@ -68,43 +68,82 @@ CShpCellMerger::CShpCellMerger(std::vector<uint32_t> counts, uint32_t columns, u
       columns_(columns),
       rows_(static_cast<uint32_t>(counts_.size() / columns)),
       block_size_(block_size),
-      merged_(counts_.size()) {
+      merged_(counts_.size()),
+      sums_((uint64_t{rows_} + 1) * (columns_ + 1)) {
   std::iota(merged_.begin(), merged_.end(), 0);
+  for (uint32_t row = 0; row < rows_; ++row) {
+    uint32_t* sum = &sums_[(uint64_t{row} + 1) * (columns_ + 1)];
+    uint32_t in_row = 0;
+    for (uint32_t column = 0; column < columns_; ++column) {
+      in_row += counts_[uint64_t{row} * columns_ + column];
+      ++sum;
+      *sum = sum[-int64_t{columns_} - 1] + in_row;
+    }
+  }
 }
 
 std::vector<uint32_t> CShpCellMerger::Run(CProgressStepper& progress) {
-  for (uint32_t cell = 0; cell < counts_.size(); ++cell) {
-    if (counts_[cell] < block_size_) Absorb(cell);
-    progress.Tick();
+  for (uint32_t row = 0; row < rows_; ++row) {
+    const auto cells = counts_.begin() + int64_t{row} * columns_, end = cells + columns_;
+    auto taken = cells;  // the next one that a rectangle of an earlier row has
+    for (auto cell = cells; cell != end; ++cell) {
+      if (taken <= cell) taken = std::find(cell, end, kTaken);
+      if (*cell < block_size_) {
+        Absorb(row, static_cast<uint32_t>(cell - cells), static_cast<uint32_t>(taken - cell));
+      }
+      progress.Tick();
+    }
   }
   return std::move(merged_);
 }
 
 // Takes the rectangle with this first cell that holds most shapes, but not too many, and is at most
-// 2 cells longer than wide. Cells are taken in their order, so one that is taken already can only
-// stand in the first row.
-void CShpCellMerger::Absorb(uint32_t cell) {
-  const uint32_t rows = rows_ - cell / columns_;
-  uint32_t width = std::min(columns_ - cell % columns_, rows + 2);
-  uint64_t most = 0;
-  uint32_t best_width = 1, best_height = 1;
-  sums_.assign(width, 0);  // of the rectangles that end in this row, by their last column
-  for (uint32_t row = 0; row < rows && row < width + 2; ++row) {
-    uint64_t in_row = 0;
-    for (uint32_t column = 0; column < width; ++column) {
-      in_row += counts_[cell + row * columns_ + column];
-      sums_[column] += in_row;
-      if (sums_[column] > block_size_) {  // and so have all larger ones
-        width = column;
-      } else if (sums_[column] > most && column <= row + 2 && row <= column + 2) {
-        most = sums_[column];
-        best_width = column + 1;
-        best_height = row + 1;
+// 2 cells longer than wide; of equally full ones the lowest, then the narrowest. Cells are taken in
+// their order, so one that is taken already can only stand in the first row.
+//
+// Larger rectangles hold no less. So of those that are equally much wider than high, the fullest is
+// found by halves: one stray place leaves most cells empty, and a look at all their rectangles took
+// minutes.
+void CShpCellMerger::Absorb(uint32_t row, uint32_t column, uint32_t most_columns) {
+  constexpr int64_t kWider = 2;
+  const int64_t most_rows = rows_ - row;
+  const auto sum = [&](int64_t height, int64_t wider) {
+    return Sum(row, column, static_cast<uint32_t>(height), static_cast<uint32_t>(height + wider));
+  };
+  // The height of the first one with more than `count` shapes, or behind the last.
+  const auto find = [&](int64_t wider, uint32_t count) {
+    int64_t low = std::max<int64_t>(1, 1 - wider);
+    int64_t high = std::max(low, std::min(most_rows, most_columns - wider) + 1);
+    while (low < high) {
+      const int64_t middle = (low + high) / 2;
+      if (sum(middle, wider) > count) {
+        high = middle;
+      } else {
+        low = middle + 1;
+      }
+    }
+    return low;
+  };
+
+  uint32_t most = 0;
+  for (int64_t wider = -kWider; wider <= kWider; ++wider) {
+    const int64_t height = find(wider, block_size_) - 1;
+    if (height > 0 && height + wider > 0) most = std::max(most, sum(height, wider));
+  }
+  int64_t best_height = 1, best_width = 1;
+  if (most > 0) {
+    best_height = INT64_MAX;
+    for (int64_t wider = -kWider; wider <= kWider; ++wider) {
+      const int64_t height = find(wider, most - 1);
+      if (height < best_height && height < find(wider, most)) {
+        best_height = height;
+        best_width = height + wider;
       }
     }
   }
-  for (uint32_t row = 0; row < best_height; ++row) {
-    const uint32_t first = cell + row * columns_;
+  const uint32_t cell = row * columns_ + column;
+  for (int64_t i = 0; i < best_height; ++i) {
+    const int64_t first = cell + i * columns_;
     std::fill_n(counts_.begin() + first, best_width, kTaken);
     std::fill_n(merged_.begin() + first, best_width, cell);
   }

@@ -47,14 +47,21 @@ class CShpCellMerger {
  private:
   static constexpr uint32_t kTaken = UINT32_MAX;  // more than any block holds
 
-  void Absorb(uint32_t cell);
+  void Absorb(uint32_t row, uint32_t column, uint32_t most_columns);
+  // Shapes in the rectangle with this first cell, taken or not.
+  uint32_t Sum(uint32_t row, uint32_t column, uint32_t height, uint32_t width) const {
+    const uint32_t* top = &sums_[uint64_t{row} * (columns_ + 1) + column];
+    const uint32_t* bottom = top + uint64_t{height} * (columns_ + 1);
+    return bottom[width] - bottom[0] - top[width] + top[0];
+  }
 
   std::vector<uint32_t> counts_;
   uint32_t columns_;
   uint32_t rows_;
   uint32_t block_size_;
   std::vector<uint32_t> merged_;
-  std::vector<uint64_t> sums_;
+  // Shapes above and left of each corner of a cell, modulo 2^32: no sum of theirs is larger.
+  std::vector<uint32_t> sums_;
 };
 
 class ShapeBlocks {

@@ -239,6 +239,15 @@ TEST(ShpCellMerger, TakesTheFullestRectangle) {
     CProgressStepper progress({}, 0, 1);
     EXPECT_EQ(CShpCellMerger(test.counts, test.columns, 10).Run(progress), test.merged);
   }
+
+  // A stray place far from all others leaves nearly all cells empty: that must not take minutes.
+  constexpr uint32_t kSide = 700;
+  std::vector<uint32_t> counts(kSide * kSide), alone(counts.size());
+  counts[0] = 1;
+  counts[kSide * kSide / 2 + kSide / 2] = 11;
+  std::iota(alone.begin(), alone.end(), 0);
+  CProgressStepper progress({}, 0, 1);
+  EXPECT_TRUE(CShpCellMerger(counts, kSide, 10).Run(progress) == alone);
 }
 
 TEST(GGShapeSaver, KeepsTheStepsOfAnotherStorage) {
