@@ -35,6 +35,9 @@ struct Directory {
     uint32_t length;
   };
   struct Item {
+    // False when bytes are missing that a file has taken: its release could not tell.
+    bool IsWhole() const { return unwritten < 0; }
+
     std::string_view name;  // with a zero behind
     int64_t length = 0;
     bool is_storage = false;

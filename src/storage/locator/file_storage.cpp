@@ -66,7 +66,8 @@ HRESULT FileStorage::Commit() {
     directory_.segments[segment].next = std::exchange(directory_.first_free, segment);
   }
   // What is not whole never takes the place of what was there.
-  const HRESULT saved = IsWhole() ? SaveDirectory() : E_FAIL;
+  const bool is_whole = std::ranges::all_of(directory_.items, &Directory::Item::IsWhole);
+  const HRESULT saved = is_whole ? SaveDirectory() : E_FAIL;
   const HRESULT closed = Guard([&] { file_.Close(); });
   return Failed(saved) ? saved : closed;
 }

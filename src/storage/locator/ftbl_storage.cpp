@@ -216,11 +216,6 @@ HRESULT FTblStorage::ReadFromCursor(int32_t id, int32_t most, uint32_t* length, 
 
 // ---- The directory -----------------------------------------------------------------------------
 
-bool FTblStorage::IsWhole() const {
-  return std::ranges::all_of(directory_.items,
-                             [](const Directory::Item& item) { return item.unwritten < 0; });
-}
-
 HRESULT FTblStorage::LoadDirectory() {
   ComPtr<IMemFile> image;
   if (HRESULT hr = ReadDirectory(image.Out()); Failed(hr)) return hr;

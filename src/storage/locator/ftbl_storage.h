@@ -61,8 +61,6 @@ class FTblStorage : public ComObject<IFileStorage, IStorageImpl> {
   }
   // An item that has bytes is about to be written anew.
   virtual void DropBytes(int32_t id) { (void)id; }
-  // False when bytes are missing that a file has taken: its release could not tell.
-  bool IsWhole() const;
   HRESULT LoadDirectory();
   HRESULT SaveDirectory();
 

@@ -130,8 +130,14 @@ HRESULT TableStorage::AddIndex() {
 
 HRESULT TableStorage::Commit() {
   if (!writable_) return S_OK;
+  bool is_whole = true;
+  for (Directory::Item& item : directory_.items) {
+    if (item.IsWhole()) continue;
+    is_whole = false;
+    item.length = std::max(item.length, item.unwritten + 1);  // whoever reads it meets the gap
+  }
   const HRESULT saved = SaveDirectory();
-  return Succeeded(saved) && !IsWhole() ? E_FAIL : saved;
+  return is_whole || Failed(saved) ? saved : E_FAIL;
 }
 
 // ---- Rows --------------------------------------------------------------------------------------

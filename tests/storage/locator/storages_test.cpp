@@ -4,7 +4,6 @@
 #include <random>
 
 #include "full_disk.h"
-#include "storage/container_fixture.h"
 #include "storage/locator/stores.h"
 
 namespace {
@@ -199,22 +198,28 @@ TYPED_TEST(LocatorStorage, HoldsOtherStorages) {
   EXPECT_EQ("more", ReadItem(nested.Get(), "more"));
 }
 
-// Bytes that were lost when a file was released are told by Commit.
+// Bytes that were lost when a file was released are told by Commit. What is left of them never
+// passes for the item: it is the old one or fails.
 TYPED_TEST(LocatorStorage, TellsOfAFullDisk) {
   const std::string old = SomeBytes(250);
-  ASSERT_EQ(S_OK, WriteItem(this->store_.Open("wb", 100'000).Get(), "a", old));
-  const String path = this->store_.path;
-  auto storage = this->store_.Open("r+b");
+  auto storage = this->store_.Open("wb", 100'000);
+  for (const char* name : {"a", "b"}) ASSERT_EQ(S_OK, WriteItem(storage.Get(), name, old));
+  ASSERT_EQ(S_OK, storage->Commit());
+  storage.Reset();
+  storage = this->store_.Open("r+b");
   ComPtr<ISequentialFile> file;
   ASSERT_EQ(S_OK, storage->OpenFile("b", "wb", file.Out()));
   {
-    const FullDisk full(FileBytes(path).size());
-    file->Write(old.data(), 1, 50);
+    const FullDisk full(0);
+    file->Write("new", 1, 3);
     file.Reset();
-    EXPECT_TRUE(Failed(storage->Commit()));
   }
+  EXPECT_TRUE(Failed(storage->Commit()));
   storage.Reset();
-  EXPECT_EQ(old, ReadItem(this->store_.Open("rb").Get(), "a"));
+  storage = this->store_.Open("rb");
+  EXPECT_EQ(old, ReadItem(storage.Get(), "a"));
+  std::string read;
+  EXPECT_TRUE(Failed(ReadItem(storage.Get(), "b", &read)) || read == old);
 }
 
 TYPED_TEST(LocatorStorage, RefusesOtherModes) {
