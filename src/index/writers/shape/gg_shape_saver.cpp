@@ -61,7 +61,7 @@ bool CGGShapeSaver::AddShape(const SShpSourceShape& shape) {
         zm = ToSteps(shape, axes_.z, &SShapePoint::z, axes_.m, &SShapePoint::m);
       }
     }
-    shapes_->Add(std::move(xy), std::move(zm));
+    shapes_->Add(xy, zm);
     ++shape_count_;
     return true;
   });

@@ -200,9 +200,7 @@ void ShapeBlocks::RemoveDuplicates(uint32_t units) {
   const auto is_equal = [&](const SShpCellRec& rec) {
     if (rec.x != first.x || rec.y != first.y || rec.signature != first.signature) return false;
     if (rec.signature <= kPoint) return true;
-    const bool in_one_chunk =
-        rec.shape / CTmpShapes::kInChunk == first.shape / CTmpShapes::kInChunk;
-    return reader_.Read(rec.shape) == (in_one_chunk ? reader_ : other_reader).Read(first.shape);
+    return reader_.Read(rec.shape) == other_reader.Read(first.shape);
   };
   for (uint64_t i = 0; i < all_.GetCount(); ++i) {
     const SShpCellRec rec = all_.At(i);
@@ -231,8 +229,7 @@ void ShapeBlocks::MergeCells(const ShapeGrid& grid, uint32_t units) {
   ExternalSort(unique_, CompareCellThenShape(), tracker_, units - units / 2);
 }
 
-// Where the source has no order, each shape costs a chunk to be decoded. Points without z and m do
-// not: measured on addresses, storing them takes a tenth of the time.
+// Points without z and m need not be read: they are known.
 void ShapeBlocks::ReadShape(const SShpCellRec& rec, ShapeChunk& chunk) {
   if (rec.signature == kPoint) {
     SPolyShape& point = chunk.xy.emplace_back();

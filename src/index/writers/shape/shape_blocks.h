@@ -64,6 +64,12 @@ class CShpCellMerger {
   std::vector<uint32_t> sums_;
 };
 
+// Shapes that are coded together.
+struct ShapeChunk {
+  std::vector<SPolyShape> xy;
+  std::vector<SPolyShape> zm;  // the same shapes with z and m for x and y; none without them
+};
+
 class ShapeBlocks {
  public:
   // More shapes of one cell than `most_in_memory` are divided in scratch files.

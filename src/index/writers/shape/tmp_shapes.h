@@ -1,13 +1,21 @@
 // The shapes of a build in integer coordinates, on the way from the data source to their storage.
 //
 //   CTmpShapes shapes(scratch, has_zm);
-//   for (…) shapes.Add(std::move(shape));
+//   for (…) shapes.Add(shape, {});
 //   shapes.Finish();
 //
 //   CTmpShapeReader reader(shapes);
 //   for (uint32_t i = 0; i < shapes.GetCount(); ++i) … reader.Read(i).xy …
 //
-// They lie in a scratch stream, in chunks of 100 that are coded like the blocks of a storage.
+// They lie in a scratch stream as plain words, so that each is read by itself: few sources have the
+// order in which neighbours are stored. Measured on lines in no order: as coded chunks, which take
+// a third of the room, storing them takes four times as long.
+//
+//   for each 100 shapes
+//     uint32 where each ends       in words, from the first one's start
+//     shapes                       a null one takes no word
+//       uint32 number of parts, uint32 points in each
+//       int32 x and y of each point; with z or m then z and m of each
 #ifndef INDEX_WRITERS_SHAPE_TMP_SHAPES_H_
 #define INDEX_WRITERS_SHAPE_TMP_SHAPES_H_
 
@@ -17,12 +25,6 @@
 
 #include "index/structures/shape/shape_file.h"
 
-// Shapes that are coded together.
-struct ShapeChunk {
-  std::vector<SPolyShape> xy;
-  std::vector<SPolyShape> zm;  // the same shapes with z and m for x and y; none without them
-};
-
 class CTmpShapes {
  public:
   static constexpr uint32_t kInChunk = 100;
@@ -30,8 +32,9 @@ class CTmpShapes {
   CTmpShapes(CHndl<CCompFileStream> stream, bool has_zm)
       : stream_(std::move(stream)), has_zm_(has_zm) {}
 
-  // `zm` counts only with z or m.
-  void Add(SPolyShape xy, SPolyShape zm);
+  // `zm` has z and m for x and y; it counts only with z or m. Throws CNotSupportedException when
+  // the points are not those of the parts.
+  void Add(const SPolyShape& xy, const SPolyShape& zm);
   // Turns the stream into a reader. The rest of the members is for afterwards.
   void Finish();
 
@@ -43,24 +46,23 @@ class CTmpShapes {
  private:
   friend class CTmpShapeReader;
 
+  void AddPoints(const std::vector<SIntPoint>& points);
   void WriteChunk();
 
   CHndl<CCompFileStream> stream_;
   bool has_zm_;
   uint32_t count_ = 0;
-  uint32_t max_parts_ = 0;  // of one shape
-  uint32_t max_points_ = 0;
   ShapeBox box_;
-  ShapeChunk chunk_;
-  std::vector<std::pair<uint64_t, uint64_t>> offsets_;  // of each chunk's x and y, and z and m
+  std::vector<uint32_t> ends_, words_;  // of the chunk that is filled
+  std::vector<uint64_t> offsets_;       // of each chunk, in bytes
 };
 
-// Keeps one chunk decoded: cheap for shapes in about their order. Several can take turns.
+// Keeps the last shape. Several can take turns.
 class CTmpShapeReader {
  public:
   struct Shape {
     const SPolyShape& xy;
-    const SPolyShape& zm;  // null without z and m
+    const SPolyShape& zm;  // without points when there is no z and m
     bool operator==(const Shape& other) const;
   };
 
@@ -69,11 +71,14 @@ class CTmpShapeReader {
   Shape Read(uint32_t index);
 
  private:
-  void Decode(uint64_t place, uint32_t count, std::vector<SPolyShape>& out) const;
+  void ReadWords(uint64_t offset, uint64_t count, std::vector<uint32_t>& words) const;
+  void Decode();
 
   const CTmpShapes& shapes_;
-  size_t chunk_ = SIZE_MAX;
-  ShapeChunk decoded_;
+  uint64_t index_ = UINT64_MAX;
+  uint64_t chunk_ = UINT64_MAX;  // that ends_ belongs to
+  std::vector<uint32_t> ends_, words_;
+  SPolyShape xy_, zm_;
 };
 
 #endif  // INDEX_WRITERS_SHAPE_TMP_SHAPES_H_
