@@ -3,6 +3,7 @@
 #include "index/access/adapter.h"
 #include "index/access/adapters.h"
 #include "index/access/gg_search_strategy_wrp.h"
+#include "index/structures/dictionary/alias_strategy.h"
 #include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/index/search/find_result.h"
 #include "interfaces/index/search/index_relationship.h"
@@ -95,9 +96,8 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
     if (!text || !strategy) return E_INVALIDARG;
     return Guard([&] {
       CHndl<CGGMatchResultI> matches;
-      if (!object_->Match(text, length, exact_positions, own_words_only,
-                          MakeEngineObject<CGGSearchStrategyWrp>(strategy), prefix_mode,
-                          &matches)) {
+      if (!object_->Match(text, length, exact_positions, own_words_only, ForEngine(strategy),
+                          prefix_mode, &matches)) {
         return E_FAIL;
       }
       return GiveNew<MatchResultWrp>(out, matches, object_);
@@ -110,7 +110,7 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
     if (!text || !strategy) return E_INVALIDARG;
     return Guard([&] {
       CHndl<CGGSearchResultI> keys;
-      if (!object_->Search(text, length, MakeEngineObject<CGGSearchStrategyWrp>(strategy), &keys)) {
+      if (!object_->Search(text, length, ForEngine(strategy), &keys)) {
         return E_FAIL;
       }
       return GiveNew<FindResultWrp>(out, keys);
@@ -141,6 +141,14 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
   HRESULT GetCharFrequency(char16_t unit, uint32_t* out) override {
     return Give(object_->GetCharFrequency(unit), out);
   }
+
+ private:
+  CHndl<CGGSearchStrategyI> ForEngine(ISearchStrategy* strategy) const {
+    if (QueryFor<ISameLettersStrategy>(strategy)) return same_letters_;
+    return MakeEngineObject<CGGSearchStrategyWrp>(strategy);
+  }
+
+  const CHndl<CGGSearchStrategyI> same_letters_ = MakeEngineObject<CAliasStrategy>();
 };
 
 // ---- Dictionaries of hashed texts --------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "index/search/gg_result_record_assembler.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 #include "index/structures/component.h"
@@ -42,12 +43,11 @@ bool CGGResultRecordAssembler::Init(CGGDataManagerI& index) {
     CHndl<CGGReverseRelationshipI> values;
     Require(index.GetReverseRelationship(0, &values));
 
-    std::unordered_map<uint32_t, Column> columns;
-    uint64_t field_count = 1;
+    std::map<uint32_t, Column> columns;  // by field
     for (uint32_t i = 0; i < values->GetFieldCount(); ++i) {
       const uint32_t field = values->GetDataFieldIndex(i);
+      columns[field].field = field;
       columns[field].position = i;  // of a field that is stored twice the later one
-      field_count = std::max(field_count, uint64_t{field} + 1);
     }
     for (uint32_t i = 0; i < index.GetDictionaryCount(); ++i) {
       CHndl<CGGDictionaryI> dictionary;
@@ -63,10 +63,11 @@ bool CGGResultRecordAssembler::Init(CGGDataManagerI& index) {
       const auto column = columns.find(shapes->GetShapeFieldNumber());
       if (column != columns.end()) shape_column_ = column->second.position;
     }
+    columns_.clear();
+    for (auto& [field, column] : columns) columns_.push_back(std::move(column));
+    field_count_ = columns.empty() ? 1 : uint64_t{columns_.back().field} + 1;
     shapes_ = std::move(shapes);
     values_ = std::move(values);
-    columns_ = std::move(columns);
-    field_count_ = field_count;
   });
 }
 
@@ -87,6 +88,7 @@ void CGGResultRecordAssembler::Reset() {
 bool CGGResultRecordAssembler::NextRecord(CHndl<CGGDatabaseRecordI>* out) {
   return Guarded(lock_, [&] {
     for (uint32_t id = kNoId; ids_ && ids_->Next(&id);) {
+      values_->Prefetch(id);
       uint32_t shape_id = kNoId;
       if (shape_column_ != kNoId) Require(values_->GetUInt32(id, shape_column_, &shape_id));
       if (test_shapes_ && !shapes_->IsShapeBlockInExtent(shape_id, area_)) continue;
@@ -100,24 +102,17 @@ bool CGGResultRecordAssembler::NextRecord(CHndl<CGGDatabaseRecordI>* out) {
 bool CGGResultRecordAssembler::GetFieldValue(uint32_t record, uint32_t field, String* out) {
   return Guarded([&] {
     if (field >= field_count_) return false;
-    const auto column = columns_.find(field);
-    if (column == columns_.end()) {
+    const auto column = std::ranges::lower_bound(columns_, field, {}, &Column::field);
+    if (column == columns_.end() || column->field != field) {
       out->clear();
       return true;
     }
-    const auto& [position, dictionary] = column->second;
-    if (!dictionary) return values_->GetValueText(record, position, out);
+    if (!column->dictionary) return values_->GetValueText(record, column->position, out);
 
     uint32_t key = kNoId;
-    if (!values_->GetUInt32(record, position, &key)) return false;
-    if (key == kNoId) {  // a record without a value
-      out->clear();
-      return true;
-    }
-    HmAutoLock guard(lock_);
-    const char16_t* word = nullptr;
-    if (!dictionary->GetWord(key, &word)) return false;
-    *out = word;
+    if (!values_->GetUInt32(record, column->position, &key)) return false;
+    if (key != kNoId) return column->dictionary->CopyWord(key, out);
+    out->clear();  // a record without a value
     return true;
   });
 }

@@ -14,7 +14,7 @@
 #define INDEX_SEARCH_GG_RESULT_RECORD_ASSEMBLER_H_
 
 #include <cstdint>
-#include <unordered_map>
+#include <vector>
 
 #include "interfaces/index/search/gg_data_manager.h"
 #include "interfaces/index/search/gg_database_record.h"
@@ -38,15 +38,16 @@ class CGGResultRecordAssembler final : public EngineObject<> {
 
  private:
   struct Column {
+    uint32_t field = kNoId;
     uint32_t position = kNoId;  // among the stored fields
     CHndl<CGGDictionaryI> dictionary;
   };
 
-  HmCriticalSection lock_;  // for the result, and for dictionaries, which lend their texts
+  HmCriticalSection lock_;  // for the result
 
   CHndl<CGGReverseRelationshipI> values_;
-  std::unordered_map<uint32_t, Column> columns_;  // by field
-  uint64_t field_count_ = 0;                      // 1 + the last stored field
+  std::vector<Column> columns_;  // by field
+  uint64_t field_count_ = 0;     // 1 + the last stored field
   CHndl<CGGShapeStorageI> shapes_;
   uint32_t shape_column_ = kNoId;
 

@@ -13,7 +13,7 @@ void AcceptOnly(char16_t first, char16_t second, CharAlternatives* out) {
   out->fuzzyPosition = false;
 }
 
-class ExactStrategy final : public ComObject<ISearchStrategy> {
+class ExactStrategy final : public ComObject<ISearchStrategy, ISameLettersStrategy> {
  public:
   HRESULT GetCharAlternatives(const char16_t* text, int32_t length, int32_t position,
                               CharAlternatives* out) override {

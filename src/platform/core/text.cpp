@@ -33,10 +33,7 @@ bool IsAlnum(char16_t unit) { return IsDigit(unit) || IsAlpha(unit); }
 
 char16_t text_detail::UpperBeyondAscii(char16_t unit) { return OneUnit(unit, u_toupper(unit)); }
 
-char16_t ToLower(char16_t unit) {
-  if (unit < 128) return unit >= u'A' && unit <= u'Z' ? unit + 32 : unit;
-  return OneUnit(unit, u_tolower(unit));
-}
+char16_t text_detail::LowerBeyondAscii(char16_t unit) { return OneUnit(unit, u_tolower(unit)); }
 
 void MakeUpper(String* text) {
   for (char16_t& unit : *text) unit = ToUpper(unit);

@@ -102,13 +102,17 @@ bool IsAlpha(char16_t unit);  // letters of every script and their combining mar
 bool IsAlnum(char16_t unit);
 namespace text_detail {
 char16_t UpperBeyondAscii(char16_t unit);
-}
+char16_t LowerBeyondAscii(char16_t unit);
+}  // namespace text_detail
 // One unit stays one unit: "ß" stays.
 inline char16_t ToUpper(char16_t unit) {
   if (unit < 128) return unit >= u'a' && unit <= u'z' ? unit - 32 : unit;
   return text_detail::UpperBeyondAscii(unit);
 }
-char16_t ToLower(char16_t unit);
+inline char16_t ToLower(char16_t unit) {
+  if (unit < 128) return unit >= u'A' && unit <= u'Z' ? unit + 32 : unit;
+  return text_detail::LowerBeyondAscii(unit);
+}
 void MakeUpper(String* text);
 void MakeLower(String* text);
 

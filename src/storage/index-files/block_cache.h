@@ -1,12 +1,20 @@
 // The decoded blocks of a component: those used last stay in memory, as many as the memory manager
 // grants.
 //
-//   struct Words { … uint64_t GetMemory() const; };   // of one block, in bytes; movable
+//   struct Words {                          // of one block; movable
+//     uint64_t GetMemory() const;           // in bytes
+//     const void* GetData() const;          // never null: the first value, or what leads to it
+//     uint8_t GetDataShift() const;         // each value there takes 1 << shift bytes
+//     struct View {                         // made of these two, without looking at the block
+//       View(const void* data, uint8_t shift);
+//       Word operator[](uint32_t place) const;
+//     };
+//   };
 //   class Reader : … , public BlockCache<Words> {
 //     Reader(…) { StartCache(block_count, sizeof(*this), 1000, bytes_of_a_block); }
 //     Word Get(uint32_t block, uint32_t place) {
 //       Word word;
-//       const auto copy = [&](const Words& words) { word = words[place]; };
+//       const auto copy = [&](Words::View words) { word = words[place]; };
 //       if (!UseCached(block, copy)) UseLoaded(block, file_lock_, load, copy);
 //       return word;
 //     }
@@ -44,7 +52,7 @@ struct BlockCacheI {
 template <class Block>
 class BlockCache : public BlockCacheI {
  public:
-  uint64_t GetMemoryWanted() const final { return fixed_memory_ + slot_of_.size() * GetAverage(); }
+  uint64_t GetMemoryWanted() const final { return fixed_memory_ + entries_.size() * GetAverage(); }
   uint64_t GetMemoryUsed() const final { return fixed_memory_ + cached_bytes_; }
   uint64_t GetMemoryLimit() const final;
   void SetMemoryLimit(uint64_t bytes) final;
@@ -58,7 +66,7 @@ class BlockCache : public BlockCacheI {
   // stay, at least one, until a memory limit is set.
   void StartCache(uint32_t block_count, uint64_t fixed_memory, uint32_t most_blocks,
                   uint64_t usual_memory);
-  // Calls use(block) unless the block is not cached: false. Meanwhile no other one can be loaded,
+  // Calls use(view) unless the block is not cached: false. Meanwhile no other one can be loaded,
   // so it only copies.
   template <class Use>
   bool UseCached(uint32_t number, Use&& use) {
@@ -68,6 +76,15 @@ class BlockCache : public BlockCacheI {
       ReportUse(reader, false);
     return untold > 0;
   }
+  // Lets the processor fetch a value of a cached block. Who needs values from several caches so
+  // waits for memory once. Without a lock: where the block goes meanwhile, nothing is gained.
+  void PrefetchCached(uint32_t number, size_t place) const {
+    const Entry& entry = entries_[number];
+    if (const void* data = entry.data.load(std::memory_order_relaxed)) {
+      __builtin_prefetch(static_cast<const char*>(data) +
+                         (place << entry.data_shift.load(std::memory_order_relaxed)));
+    }
+  }
   // For a block that was not cached. With `loading` held, load(block) fills a new one, or one whose
   // memory can be used again.
   template <class Load, class Use>
@@ -76,19 +93,24 @@ class BlockCache : public BlockCacheI {
   void UpdateMemory(uint32_t number);
 
  private:
-  struct Slot {         // of a cached block
-    uint64_t last_use;  // misses_ at that time; set by readers, atomically
-    uint64_t memory;
-    uint32_t number;
+  // Of each block, cached or not. A hit reads nothing else, and as there are few the processor has
+  // them at hand.
+  struct Entry {
+    std::atomic<const void*> data{nullptr};  // null: it is not cached
+    uint64_t last_use = 0;                   // misses_ at that time; set by readers, atomically
+    std::atomic<uint8_t> data_shift{0};
+  };
+  struct Cached {
     Block block;
+    uint64_t memory = 0;
   };
   struct Known {
-    uint64_t last_use;  // as far as it is known: the slot's may be later
-    uint32_t slot;
+    uint64_t last_use;  // as far as it is known: the entry's may be later
+    uint32_t number;
     uint32_t loaded;  // misses_ at that time: decides between equal ones
   };
   // What a cached block takes beside its values, with what the system adds to an allocation.
-  static constexpr uint64_t kSlotMemory = sizeof(Slot) + sizeof(Known) + 32;
+  static constexpr uint64_t kCachedMemory = sizeof(Known) + 16;
   static constexpr uint32_t kFewestBlocks = 10;
   static constexpr uint64_t kMostUntold = 1000;  // hits
   static constexpr uint64_t kNoBudget = ~uint64_t{0};
@@ -138,11 +160,11 @@ class BlockCache : public BlockCacheI {
   std::atomic<uint64_t> budget_{kNoBudget};  // bytes for cached blocks
 
   std::array<Reader, 8> readers_;  // their locks are for all that follows
-  std::vector<uint32_t> slot_of_;  // by number; 0 when it is not cached
-  std::vector<Slot> slots_;        // the first one stays empty
-  // First the cached blocks as a heap, the one used longest ago on top, then the free slots. A hit
-  // is only noted in its slot and comes here when the block gets to the top. Measured: a quarter
-  // faster than moving it in a list each time.
+  std::vector<Entry> entries_;     // by number, as the blocks
+  std::vector<Cached> blocks_;
+  // The cached blocks as a heap, the one used longest ago on top. A hit is only noted in its entry
+  // and comes here when the block gets to the top. Measured: a quarter faster than moving it in a
+  // list each time.
   std::vector<Known> by_use_;
   uint64_t misses_ = 0;
   std::atomic<uint32_t> cached_blocks_{0};  // these two are also read without a lock
@@ -156,26 +178,26 @@ class BlockCache : public BlockCacheI {
 template <class Block>
 void BlockCache<Block>::StartCache(uint32_t block_count, uint64_t fixed_memory,
                                    uint32_t most_blocks, uint64_t usual_memory) {
-  fixed_memory_ = fixed_memory + block_count * sizeof(slot_of_[0]);
-  usual_memory_ = kSlotMemory + usual_memory;
+  fixed_memory_ = fixed_memory + block_count * (sizeof(Entry) + sizeof(Cached));
+  usual_memory_ = kCachedMemory + usual_memory;
   most_blocks_ = std::max(most_blocks, 1u);
-  slot_of_.resize(block_count);
-  slots_.resize(1);
+  entries_ = std::vector<Entry>(block_count);
+  blocks_.resize(block_count);
 }
 
 template <class Block>
 template <class Use>
 inline uint64_t BlockCache<Block>::UseUntold(Reader& reader, uint32_t number, Use&& use) {
   std::lock_guard guard(reader.lock);
-  const uint32_t place = slot_of_[number];
-  if (place == 0) return 0;
-  Slot& slot = slots_[place];
+  Entry& entry = entries_[number];
+  const void* data = entry.data.load(std::memory_order_relaxed);
+  if (!data) return 0;
   // Written as seldom as possible: other readers have it in their caches, too.
-  const std::atomic_ref last_use(slot.last_use);
+  const std::atomic_ref last_use(entry.last_use);
   if (last_use.load(std::memory_order_relaxed) != misses_) {
     last_use.store(misses_, std::memory_order_relaxed);
   }
-  use(std::as_const(slot.block));
+  use(typename Block::View(data, entry.data_shift.load(std::memory_order_relaxed)));
   return ++reader.untold_hits;
 }
 
@@ -192,7 +214,7 @@ void BlockCache<Block>::UseLoaded(uint32_t number, HmCriticalSection& loading, L
       miss = true;
       Block block = MakeRoom(1);
       load(block);
-      use(std::as_const(block));
+      use(typename Block::View(block.GetData(), block.GetDataShift()));
       {
         const AllReaders guard(*this);
         Insert(number, std::move(block));
@@ -206,29 +228,27 @@ void BlockCache<Block>::UseLoaded(uint32_t number, HmCriticalSection& loading, L
 template <class Block>
 void BlockCache<Block>::UpdateMemory(uint32_t number) {
   const AllReaders guard(*this);
-  Slot& slot = slots_[slot_of_[number]];
-  if (slot_of_[number] == 0) return;
-  const uint64_t before = std::exchange(slot.memory, kSlotMemory + slot.block.GetMemory());
-  cached_bytes_ = cached_bytes_ + slot.memory - before;
+  if (!entries_[number].data) return;
+  auto& [block, memory] = blocks_[number];
+  const uint64_t before = std::exchange(memory, kCachedMemory + block.GetMemory());
+  cached_bytes_ = cached_bytes_ + memory - before;
 }
 
 // ---- Which blocks stay -------------------------------------------------------------------------
 
 template <class Block>
 void BlockCache<Block>::Insert(uint32_t number, Block block) {
-  const uint32_t cached = cached_blocks_;
-  if (by_use_.size() == cached) {
-    slots_.resize(cached + 2);
-    by_use_.push_back({0, cached + 1, 0});
-  }
-  const uint32_t slot = by_use_[cached].slot;
   ++misses_;
-  by_use_[cached] = {misses_, slot, static_cast<uint32_t>(misses_)};
-  const uint64_t memory = kSlotMemory + block.GetMemory();
-  cached_blocks_ = cached + 1;
-  cached_bytes_ = cached_bytes_ + memory;
-  slot_of_[number] = slot;
-  slots_[slot] = {misses_, memory, number, std::move(block)};
+  by_use_.push_back({misses_, number, static_cast<uint32_t>(misses_)});  // still a heap
+  Cached& cached = blocks_[number];
+  cached.memory = kCachedMemory + block.GetMemory();
+  cached.block = std::move(block);
+  Entry& entry = entries_[number];
+  entry.last_use = misses_;
+  entry.data_shift = cached.block.GetDataShift();
+  entry.data = cached.block.GetData();
+  cached_blocks_ = cached_blocks_ + 1;
+  cached_bytes_ = cached_bytes_ + cached.memory;
 }
 
 template <class Block>
@@ -236,19 +256,20 @@ Block BlockCache<Block>::RemoveOldest() {
   const auto later = [](const Known& a, const Known& b) {
     return a.last_use != b.last_use ? a.last_use > b.last_use : a.loaded > b.loaded;
   };
-  const auto end = by_use_.begin() + cached_blocks_;
   for (;;) {
-    std::pop_heap(by_use_.begin(), end, later);
-    Known& known = end[-1];
-    Slot& slot = slots_[known.slot];
-    if (slot.last_use == known.last_use) {
-      slot_of_[slot.number] = 0;
+    std::pop_heap(by_use_.begin(), by_use_.end(), later);
+    Known& known = by_use_.back();
+    Entry& entry = entries_[known.number];
+    if (entry.last_use == known.last_use) {
+      Cached& cached = blocks_[known.number];
+      by_use_.pop_back();
+      entry.data = nullptr;
       cached_blocks_ = cached_blocks_ - 1;
-      cached_bytes_ = cached_bytes_ - slot.memory;
-      return std::exchange(slot.block, {});
+      cached_bytes_ = cached_bytes_ - cached.memory;
+      return std::exchange(cached.block, {});
     }
-    known.last_use = slot.last_use;
-    std::push_heap(by_use_.begin(), end, later);
+    known.last_use = entry.last_use;
+    std::push_heap(by_use_.begin(), by_use_.end(), later);
   }
 }
 
@@ -281,7 +302,7 @@ uint64_t BlockCache<Block>::GetMemoryLimit() const {
   const uint64_t average = GetAverage(), budget = budget_;
   const uint64_t blocks =
       budget == kNoBudget ? most_blocks_ : std::max<uint64_t>(budget / average, kFewestBlocks);
-  return fixed_memory_ + average * std::min<uint64_t>(blocks, slot_of_.size());
+  return fixed_memory_ + average * std::min<uint64_t>(blocks, entries_.size());
 }
 
 template <class Block>

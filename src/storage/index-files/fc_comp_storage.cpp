@@ -17,8 +17,12 @@ T CFCCompStorage<T>::GetAt(uint64_t index) {
   if (index >= GetCount()) throw CNotSupportedException();
   const auto [block, place] = blocks_.Find(index);
   T value;
-  if (this->UseCached(block, [&, place = place](const ValueBlock<T>& values) {
-        values.CopyTo(&value, place, 1);
+  if (this->UseCached(block, [&, place = place](typename ValueBlock<T>::View values) {
+        if constexpr (std::is_same_v<T, String>) {
+          values.CopyTo(&value, place, 1);
+        } else {
+          value = values[place];
+        }
       })) [[likely]]
     return value;
   T missed;  // apart, so that the other one stays in a register
@@ -32,7 +36,7 @@ void CFCCompStorage<T>::GetRange(uint64_t first, size_t count, T* out) {
   while (count > 0) {
     const auto [block, place] = blocks_.Find(first);
     const size_t here = std::min<size_t>(count, blocks_.GetBlockSize() - place);
-    if (!this->UseCached(block, [&, place = place](const ValueBlock<T>& values) {
+    if (!this->UseCached(block, [&, place = place](typename ValueBlock<T>::View values) {
           values.CopyTo(out, place, here);
         })) {
       CopyMissed(block, place, here, out);
@@ -44,10 +48,17 @@ void CFCCompStorage<T>::GetRange(uint64_t first, size_t count, T* out) {
 }
 
 template <class T>
+void CFCCompStorage<T>::Prefetch(uint64_t index) {
+  if (index >= GetCount()) return;
+  const auto [block, place] = blocks_.Find(index);
+  this->PrefetchCached(block, place);
+}
+
+template <class T>
 void CFCCompStorage<T>::CopyMissed(uint32_t block, uint32_t place, size_t count, T* out) {
   this->UseLoaded(
       block, blocks_.GetLock(), [&](ValueBlock<T>& values) { blocks_.Decode(block, values); },
-      [&](const ValueBlock<T>& values) { values.CopyTo(out, place, count); });
+      [&](typename ValueBlock<T>::View values) { values.CopyTo(out, place, count); });
 }
 
 template class CFCCompStorage<uint32_t>;

@@ -36,6 +36,7 @@ class CFCCompStorage final : public EngineObject<QBIndex::CReadOnlyArrayI<T>>,
   T GetAt(uint64_t index) override;
   // Texts keep their memory when they are overwritten.
   void GetRange(uint64_t first, size_t count, T* out) override;
+  void Prefetch(uint64_t index) override;
 
  private:
   void CopyMissed(uint32_t block, uint32_t place, size_t count, T* out);

@@ -1,10 +1,67 @@
 #include "storage/index-files/value_blocks.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
 #include "storage/coders/block_coders.h"
 #include "storage/index-files/comp_storage_writer.h"
+
+// ---- ValueBlock --------------------------------------------------------------------------------
+
+namespace {
+
+// Calls use(number), a 0 of the type that takes 1 << shift bytes.
+template <class Use>
+void WithWidth(uint8_t shift, Use&& use) {
+  switch (shift) {
+    case 0:
+      return use(uint8_t{0});
+    case 1:
+      return use(uint16_t{0});
+    case 2:
+      return use(uint32_t{0});
+    default:
+      return use(uint64_t{0});
+  }
+}
+
+}  // namespace
+
+template <class T>
+void ValueBlock<T>::Assign(const std::vector<T>& values) {
+  T bits = 0;
+  for (const T value : values) bits |= value;
+  shift_ =
+      static_cast<uint8_t>(std::countr_zero(std::bit_ceil((std::bit_width(bits | 1u) + 7u) / 8)));
+  const size_t size = (values.size() << shift_) + sizeof(T);
+  if (bytes_.capacity() < size || bytes_.capacity() > 2 * size) {
+    bytes_ = {};
+    bytes_.reserve(size);
+  }
+  bytes_.resize(size);
+  WithWidth(shift_, [&](auto number) {
+    uint8_t* place = bytes_.data();
+    for (const T value : values) {
+      number = static_cast<decltype(number)>(value);
+      std::memcpy(place, &number, sizeof(number));
+      place += sizeof(number);
+    }
+  });
+}
+
+template <class T>
+void ValueBlock<T>::View::CopyTo(T* out, uint32_t first, size_t count) const {
+  WithWidth(shift_, [&](auto number) {
+    const uint8_t* place = data_ + first * sizeof(number);
+    for (size_t i = 0; i < count; ++i, place += sizeof(number)) {
+      std::memcpy(&number, place, sizeof(number));
+      out[i] = static_cast<T>(number);
+    }
+  });
+}
+
+// ---- ValueBlocks -------------------------------------------------------------------------------
 
 template <class T>
 ValueBlocks<T>::ValueBlocks(CHndl<CCompFileStream> stream, uint64_t start)
@@ -63,11 +120,24 @@ uint64_t ValueBlocks<T>::GetOffset(uint32_t block) const {
 }
 
 template <class T>
-void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
-  const uint64_t left = count_ - uint64_t{block} * block_size_;
-  const uint32_t count = static_cast<uint32_t>(std::min<uint64_t>(left, block_size_));
+uint32_t ValueBlocks<T>::SeekBlock(uint32_t block) const {
   stream_->SeekByte(start_ + GetOffset(block));
+  const uint64_t left = count_ - uint64_t{block} * block_size_;
+  return static_cast<uint32_t>(std::min<uint64_t>(left, block_size_));
+}
+
+template <class T>
+void ValueBlocks<T>::DecodeNumbers(uint32_t block, std::vector<T>& out) const
+    requires(!std::is_same_v<T, String>) {
+  const uint32_t count = SeekBlock(block);
+  QBIndex::NumberDecompressor<T>().Decompress(out, *stream_, count);
+  if (out.size() != count) throw CArchiveException();
+}
+
+template <class T>
+void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
   if constexpr (std::is_same_v<T, String>) {
+    const uint32_t count = SeekBlock(block);
     if (QBIndex::CStringDecompressor::ReadCount(*stream_, count) != count) {
       throw CArchiveException();
     }
@@ -86,8 +156,9 @@ void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
       out.starts.push_back(static_cast<uint32_t>(++end));
     }
   } else {
-    QBIndex::NumberDecompressor<T>().Decompress(out.values, *stream_, count);
-    if (out.values.size() != count) throw CArchiveException();
+    std::vector<T> values;
+    DecodeNumbers(block, values);
+    out.Assign(values);
   }
 }
 
@@ -97,14 +168,16 @@ std::vector<T> ValueBlocks<T>::DecodeAll() const requires(!std::is_same_v<T, Str
   if (count_ > all.max_size()) throw CArchiveException();
   all.reserve(count_);
   HmAutoLock reading(GetLock());
-  ValueBlock<T> block;
+  std::vector<T> block;
   for (uint32_t i = 0; i < block_count_; ++i) {
-    Decode(i, block);
-    all.insert(all.end(), block.values.begin(), block.values.end());
+    DecodeNumbers(i, block);
+    all.insert(all.end(), block.begin(), block.end());
   }
   return all;
 }
 
+template class ValueBlock<uint32_t>;
+template class ValueBlock<uint64_t>;
 template class ValueBlocks<uint32_t>;
 template class ValueBlocks<uint64_t>;
 template class ValueBlocks<String>;

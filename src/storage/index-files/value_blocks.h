@@ -3,7 +3,7 @@
 //   ValueBlocks<uint32_t> blocks(stream, start);
 //   ValueBlock<uint32_t> block;
 //   blocks.Decode(i / blocks.GetBlockSize(), block);
-//   uint32_t value = block.values[i % blocks.GetBlockSize()];
+//   uint32_t value = block[i % blocks.GetBlockSize()];
 //
 // The layout is told in comp_storage_writer.h.
 #ifndef STORAGE_INDEX_FILES_VALUE_BLOCKS_H_
@@ -12,30 +12,64 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
 #include "storage/streams/comp_file_stream.h"
 
+// Numbers stand side by side in as few bytes as the largest one takes: mostly half of the memory,
+// and what a search does is mostly waiting for memory.
 template <class T>
-struct ValueBlock {
-  void CopyTo(T* out, uint32_t first, size_t count) const {
-    std::copy_n(values.data() + first, count, out);
-  }
-  uint64_t GetMemory() const { return values.capacity() * sizeof(T); }  // in bytes
+class ValueBlock {
+ public:
+  class View {
+   public:
+    View(const void* data, uint8_t shift)
+        : data_(static_cast<const uint8_t*>(data)), shift_(shift) {}
+    T operator[](uint32_t i) const {
+      T number;
+      std::memcpy(&number, data_ + (size_t{i} << shift_), sizeof(T));
+      return number & ~T{0} >> (8 * sizeof(T) - (8 << shift_));
+    }
+    void CopyTo(T* out, uint32_t first, size_t count) const;
 
-  std::vector<T> values;
+   private:
+    const uint8_t* data_;
+    uint8_t shift_;
+  };
+
+  void Assign(const std::vector<T>& values);
+  uint64_t GetMemory() const { return bytes_.capacity(); }  // in bytes
+  const void* GetData() const { return bytes_.data(); }
+  uint8_t GetDataShift() const { return shift_; }
+
+ private:
+  std::vector<uint8_t> bytes_;  // and so many behind them that a whole T can be read
+  uint8_t shift_ = 0;           // 1 << shift_ bytes each
 };
 
 template <>
-struct ValueBlock<String> {
-  void CopyTo(String* out, uint32_t first, size_t count) const {
-    for (size_t i = first; i < first + count; ++i) {
-      out++->assign(text, starts[i], starts[i + 1] - starts[i] - 1);
+class ValueBlock<String> {
+ public:
+  class View {
+   public:
+    View(const void* data, uint8_t) : block_(*static_cast<const ValueBlock*>(data)) {}
+    void CopyTo(String* out, uint32_t first, size_t count) const {
+      const auto& starts = block_.starts;
+      for (size_t i = first; i < first + count; ++i) {
+        out++->assign(block_.text, starts[i], starts[i + 1] - starts[i] - 1);
+      }
     }
-  }
+
+   private:
+    const ValueBlock& block_;
+  };
+
   uint64_t GetMemory() const { return text.capacity() * 2 + starts.capacity() * 4; }
+  const void* GetData() const { return this; }
+  uint8_t GetDataShift() const { return 0; }
 
   String text;                   // all of them, one unit between each two
   std::vector<uint32_t> starts;  // of each text, and where one more would start
@@ -68,6 +102,9 @@ class ValueBlocks {
   static constexpr uint8_t kNoShift = 0xFF;
 
   uint64_t GetOffset(uint32_t block) const;  // in bytes from start_
+  uint32_t SeekBlock(uint32_t block) const;  // returns how many values it has
+  void DecodeNumbers(uint32_t block, std::vector<T>& out) const
+      requires(!std::is_same_v<T, String>);
 
   CHndl<CCompFileStream> stream_;
   uint64_t start_;
@@ -79,6 +116,8 @@ class ValueBlocks {
   std::vector<uint8_t> offsets_;  // of the blocks, in 32-bit words
 };
 
+extern template class ValueBlock<uint32_t>;
+extern template class ValueBlock<uint64_t>;
 extern template class ValueBlocks<uint32_t>;
 extern template class ValueBlocks<uint64_t>;
 extern template class ValueBlocks<String>;

@@ -62,8 +62,9 @@ TEST(Component, ReadsBothFormsAndAnswersForItsCaches) {
       EXPECT_EQ(numbers->GetMemoryLimit(), 500);
     } else {
       EXPECT_EQ(manager->misses, 20);
-      EXPECT_GT(numbers->GetMemoryUsed(), 500 + 10 * 400);
-      EXPECT_GT(numbers->GetMemoryWanted(), numbers->GetMemoryUsed() + 9 * 400);
+      constexpr uint64_t kBlock = 100 * 2;  // the values fit in two bytes
+      EXPECT_GT(numbers->GetMemoryUsed(), 500 + 10 * kBlock);
+      EXPECT_GT(numbers->GetMemoryWanted(), numbers->GetMemoryUsed() + 9 * kBlock);
       numbers->SetMemoryLimit(numbers->GetMemoryWanted());
       EXPECT_EQ(numbers->GetMemoryLimit(), numbers->GetMemoryWanted());
     }

@@ -303,10 +303,10 @@ class CountingManager final : public EngineObject<CGGMemoryManagerI> {
   std::atomic<uint64_t> hits{0};
 };
 
-// Misses of the reads since the last call.
+// Misses of the reads since the last call. All blocks take the same memory.
 struct CacheFixture {
   explicit CacheFixture(uint32_t most_blocks)
-      : storage(Open<uint32_t>(Store(values, 10), most_blocks)) {
+      : values(MakeValues()), storage(Open<uint32_t>(Store(values, 10), most_blocks)) {
     storage->AttachMemoryManager(5, manager.Get());
   }
   ~CacheFixture() { storage->AttachMemoryManager(0, nullptr); }
@@ -316,7 +316,13 @@ struct CacheFixture {
     return manager->misses - before;
   }
 
-  const std::vector<uint32_t> values = RandomValues(1000);
+  static std::vector<uint32_t> MakeValues() {
+    std::vector<uint32_t> values(1000);
+    std::iota(values.rbegin(), values.rend(), 0x80000000);
+    return values;
+  }
+
+  const std::vector<uint32_t> values;
   CHndl<CountingManager> manager = MakeEngineObject<CountingManager>();
   CHndl<CFCCompStorage<uint32_t>> storage;
 };

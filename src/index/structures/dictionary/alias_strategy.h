@@ -17,6 +17,7 @@ class CAliasStrategy final : public EngineObject<CGGSearchStrategyI> {
     out->fuzzyPosition = false;
     return true;
   }
+  bool AcceptsSameLettersOnly() override { return true; }
 };
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_ALIAS_STRATEGY_H_

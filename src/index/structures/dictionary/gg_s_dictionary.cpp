@@ -201,22 +201,31 @@ void CGGSDictionary<Tree>::CollectWords(uint32_t most_errors,
 template <class Tree>
 bool CGGSDictionary<Tree>::GetWord(uint32_t id, const char16_t** out) {
   if (id >= GetWordCount()) return false;
-  return Guarded(lock_, [&] {
-    if (known_word_places_.empty()) {
-      known_word_places_.resize(std::bit_ceil(std::min(GetWordCount(), kMostKnownWords)));
-      AddWordMemory(known_word_places_.size() * sizeof(known_word_places_[0]));
-    }
-    uint16_t& place = known_word_places_[id & (known_word_places_.size() - 1)];
-    if (place == 0 || known_words_[place - 1].id != id) {
-      const uint16_t next = NextKnownWord();
-      KnownWord& word = known_words_[next];
-      word.id = kNoId;  // until it is read
-      ReadWord(id, &word.text);
-      word.id = id;
-      place = next + 1;
-    }
-    *out = known_words_[place - 1].text.c_str();
-  });
+  return Guarded(lock_, [&] { *out = KnowWord(id).c_str(); });
+}
+
+template <class Tree>
+bool CGGSDictionary<Tree>::CopyWord(uint32_t id, String* out) {
+  if (id >= GetWordCount()) return false;
+  return Guarded(lock_, [&] { out->assign(KnowWord(id)); });
+}
+
+template <class Tree>
+const String& CGGSDictionary<Tree>::KnowWord(uint32_t id) {
+  if (known_word_places_.empty()) {
+    known_word_places_.resize(std::bit_ceil(std::min(GetWordCount(), kMostKnownWords)));
+    AddWordMemory(known_word_places_.size() * sizeof(known_word_places_[0]));
+  }
+  uint16_t& place = known_word_places_[id & (known_word_places_.size() - 1)];
+  if (place == 0 || known_words_[place - 1].id != id) {
+    const uint16_t next = NextKnownWord();
+    KnownWord& word = known_words_[next];
+    word.id = kNoId;  // until it is read
+    ReadWord(id, &word.text);
+    word.id = id;
+    place = next + 1;
+  }
+  return known_words_[place - 1].text;
 }
 
 template <class Tree>
@@ -268,6 +277,9 @@ bool CGGSDictionary<Tree>::Match(const char16_t* text, uint32_t length,
                                  CHndl<CGGMatchResultI>* out) {
   return Guarded(lock_, [&] {
     if (!strategy || (!text && length > 0)) throw CNotSupportedException();
+    if (MatchLetters({text, length}, own_words_only, prefix_mode, *strategy, out)) {
+      return static_cast<bool>(*out);
+    }
     CGGSMatchQuestion question{
         {text, length}, exact_positions, own_words_only, strategy, prefix_mode};
     CHndl<CGGSDMatchResult> result = matches_.Find(question);

@@ -92,6 +92,7 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
 
   uint32_t GetWordCount() override { return tree_->GetWordCount(); }
   bool GetWord(uint32_t id, const char16_t** out) override;
+  bool CopyWord(uint32_t id, String* out) override;
   uint32_t GetFieldIndex() override { return field_; }
 
   // Links, tables and flags are set before the dictionary is shared.
@@ -160,9 +161,14 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   bool AcceptsOnly(const char16_t* text, uint32_t length, CGGSearchStrategyI& strategy);
   // Adds the words at which a path of the frontier ends.
   void CollectWords(uint32_t most_errors, std::vector<CGGSDSearchResult::Range>* found) const;
+  const String& KnowWord(uint32_t id);
   uint16_t NextKnownWord();  // its place in the ring
   void ReadWord(uint32_t id, String* out);
 
+  // The same for a strategy that accepts the same letters only, without asking it. False when the
+  // match cannot be made so; `out` is empty when nothing matches.
+  bool MatchLetters(std::u16string_view text, bool own_words_only, bool prefix_mode,
+                    CGGSearchStrategyI& strategy, CHndl<CGGMatchResultI>* out);
   // The match with our own words and their standardized forms: gg_s_match.cpp.
   CHndl<CGGSDMatchResult> MatchWord(const CGGSMatchQuestion& question);
   void AddLeadingZeros();  // to the frontier; the others add to hits_
@@ -201,6 +207,11 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   HmCriticalSection lock_;  // of all that follows; taken before those of the linked dictionaries
   const CHndl<CGGSearchStrategyI> alias_strategy_ = MakeEngineObject<CAliasStrategy>();
   CGGFrontier<Node> frontier_;
+  struct Way {  // to where the text is still to be followed
+    Node node;
+    uint32_t position;
+  };
+  std::vector<Way> ways_;
   CharAlternatives alternatives_;
   std::vector<CGGSDSearchResultM::Run> hits_;  // of one length in a match
   CGGWordIntersection intersection_;

@@ -52,6 +52,44 @@ void AddWordsOfForms(const FormsOfLength& match, CGGRelationshipI& links, std::v
 }  // namespace
 
 template <class Tree>
+bool CGGSDictionary<Tree>::MatchLetters(std::u16string_view text, bool own_words_only,
+                                        bool prefix_mode, CGGSearchStrategyI& strategy,
+                                        CHndl<CGGMatchResultI>* out) {
+  if (text.empty() || prefix_mode || try_integers_ || only_integers_ ||
+      !(own_words_only || (!words_.words && !forms_.words)) || !strategy.AcceptsSameLettersOnly()) {
+    return false;
+  }
+  const auto found = MakeEngineObject<CGGSDSameWords>();
+  ways_.assign(1, {tree_->GetRoot(), 0});
+  while (!ways_.empty()) {
+    auto [node, i] = ways_.back();
+    ways_.pop_back();
+    for (;;) {
+      children_.Load(node);
+      if (!children_.FollowText(text, &i)) break;
+      if (children_.EndsWord() && i > 0 && text[i - 1] != u' ') found->Add(i, node.GetFirstId());
+      if (i == text.size()) break;
+      const char16_t upper = ToUpper(text[i]), lower = ToLower(text[i]);
+      const uint32_t none = children_.GetCount(), first = children_.Find(upper);
+      const uint32_t second = upper == lower ? none : children_.Find(lower);
+      ++i;
+      if (first != none) {
+        if (second != none) ways_.push_back({children_.GetChild(second), i});
+        node = children_.GetChild(first);
+      } else if (second != none) {
+        node = children_.GetChild(second);
+      } else {
+        break;
+      }
+    }
+  }
+  found->Sort();
+  out->Reset();
+  if (!found->IsEmpty()) *out = found;
+  return true;
+}
+
+template <class Tree>
 CHndl<CGGSDMatchResult> CGGSDictionary<Tree>::MatchWord(const CGGSMatchQuestion& question) {
   const std::u16string_view text = question.text;
   CGGSearchStrategyI& strategy = *question.strategy;
@@ -162,5 +200,9 @@ void CGGSDictionary<Tree>::AddBegunWords(uint32_t end, uint32_t budget) {
   }
 }
 
+template bool CGGSDictionary<CGGTree>::MatchLetters(std::u16string_view, bool, bool,
+                                                    CGGSearchStrategyI&, CHndl<CGGMatchResultI>*);
+template bool CGGSDictionary<CGGTree_>::MatchLetters(std::u16string_view, bool, bool,
+                                                     CGGSearchStrategyI&, CHndl<CGGMatchResultI>*);
 template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree>::MatchWord(const CGGSMatchQuestion&);
 template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree_>::MatchWord(const CGGSMatchQuestion&);

@@ -81,14 +81,13 @@ CHndl<CGGSDSearchResultM> CGGSDSearchResultM::Copy() const {
 
 void CGGSDSearchResultM::Reset(const XYExtent*) {
   run_ = place_ = 0;
-  if (sorted_) return;
+  if (std::exchange(sorted_, true) || runs_.size() < 2) return;
   KeepBestHits(&runs_);
   std::sort(runs_.begin(), runs_.end(), [](const Run& x, const Run& y) {
     const CGGSDHit &a = x.hit, &b = y.hit;
     return std::tuple(-a.score, !a.exact, a.distance, a.rank, a.id) <
            std::tuple(-b.score, !b.exact, b.distance, b.rank, b.id);
   });
-  sorted_ = true;
 }
 
 bool CGGSDSearchResultM::NextItem(CGGSDHit* hit) {
@@ -130,5 +129,32 @@ bool CGGSDMatchResult::Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) {
   const Entry& entry = entries_[--left_];
   *length = entry.length;
   *ids = entry.candidates->Copy();
+  return true;
+}
+
+// ---- CGGSDSameWords -----------------------------------------------------------------------------
+
+void CGGSDSameWords::Sort() {
+  if (words_.size() < 2) return;
+  std::vector<Word> words(words_.begin(), words_.end());
+  std::sort(words.begin(), words.end());
+  std::copy(words.begin(), words.end(), words_.begin());
+}
+
+bool CGGSDSameWords::Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) {
+  if (left_ == 0) return false;
+  *length = words_[left_ - 1].length;
+  size_t first = left_ - 1;
+  while (first > 0 && words_[first - 1].length == *length) --first;
+  if (left_ - first == 1) {
+    *ids = MakeEngineObject<CGGSDOneWord>(words_[first].id);
+  } else {
+    std::vector<Run> runs;
+    for (size_t i = first; i < left_; ++i) {
+      runs.push_back({{.id = words_[i].id, .exact = true, .score = 1.0}, words_[i].id});
+    }
+    *ids = MakeEngineObject<CGGSDSearchResultM>(std::move(runs));
+  }
+  left_ = first;
   return true;
 }

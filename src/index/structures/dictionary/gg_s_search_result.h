@@ -9,11 +9,13 @@
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_S_SEARCH_RESULT_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_S_SEARCH_RESULT_H_
 
+#include <compare>
 #include <cstdint>
 #include <utility>
 #include <vector>
 
 #include "interfaces/index/structures/gg_search_result.h"
+#include "module/core/simple_array.h"
 
 // The words below some nodes of a tree: ids ascending, each once.
 class CGGSDSearchResult final : public EngineObject<CGGSearchResultI> {
@@ -100,6 +102,50 @@ class CGGSDMatchResult final : public EngineObject<CGGMatchResultI> {
 
  private:
   std::vector<Entry> entries_;
+  size_t left_ = 0;
+};
+
+// The word that a text is, without an error.
+class CGGSDOneWord final : public EngineObject<CGGSearchResultI> {
+ public:
+  explicit CGGSDOneWord(uint32_t id) : id_(id) {}
+
+  void Reset(const XYExtent*) override { is_read_ = false; }
+  bool NextItem(CGGSDHit* hit) override {
+    if (std::exchange(is_read_, true)) return false;
+    *hit = {.id = id_, .exact = true, .score = 1.0};
+    return true;
+  }
+  bool Next(uint32_t* id) override {
+    if (std::exchange(is_read_, true)) return false;
+    *id = id_;
+    return true;
+  }
+  uint32_t GetCount() override { return 1; }
+  bool IsSpatial() override { return false; }
+
+ private:
+  const uint32_t id_;
+  bool is_read_ = false;
+};
+
+// Words that are a text without an error, for each length of the input that has some.
+class CGGSDSameWords final : public EngineObject<CGGMatchResultI> {
+ public:
+  void Add(uint32_t length, uint32_t id) { words_.Add(Word{length, id}); }
+  bool IsEmpty() const { return words_.empty(); }
+  void Sort();
+
+  void Reset() override { left_ = words_.size(); }
+  bool Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) override;
+
+ private:
+  struct Word {
+    uint32_t length;
+    uint32_t id;
+    auto operator<=>(const Word&) const = default;
+  };
+  SimpleArray<Word, 4> words_;
   size_t left_ = 0;
 };
 

@@ -58,6 +58,8 @@ class ManagedTreeNodeP::Children {
  public:
   void Load(const ManagedTreeNodeP& node);
 
+  bool FollowText(std::u16string_view, uint32_t*) const { return true; }  // ways may part here
+  bool EndsWord() const { return node_.EndsWord(); }
   uint32_t GetCount() const { return count_; }
   char16_t GetUnit(uint32_t i) const { return static_cast<char16_t>(units_[i]); }
   ManagedTreeNodeP GetChild(uint32_t i) const;

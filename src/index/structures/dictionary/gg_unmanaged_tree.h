@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cstdint>
 #include <cstring>
 #include <string_view>
@@ -142,6 +143,10 @@ class UnmanagedTreeNodeP::Children {
     if (!in_text_) return parent_.GetChild(parts_, i + end_);
     return UnmanagedTreeNodeP(parent_.node_, parent_.position_ + 1, parent_.first_, parent_.last_);
   }
+  // Goes on along the text from `position` on, in either case, to where ways part or a word ends.
+  // False when the text differs before.
+  bool FollowText(std::u16string_view text, uint32_t* position);
+  bool EndsWord() const { return !in_text_ && (parts_.count == 0 || end_ == 1); }  // of the node
   uint32_t Find(char16_t unit) const {
     if (in_text_) return unit == unit_ ? 0 : 1;
     return unit == 0 ? GetCount() : parts_.Find(unit) - end_;
@@ -161,8 +166,8 @@ inline bool UnmanagedTreeNodeP::EndsWord() const {
   return position_ == parts.length && (parts.count == 0 || parts.GetEnd() == 1);
 }
 
-// Few branches, for none of them could be foretold: up to eight units are compared in any case, be
-// they units or what comes behind them.
+// Few branches, for none of them could be foretold: eight units are compared in any case, be they
+// units or what comes behind them.
 inline uint32_t UnmanagedTreeNodeP::Parts::Find(char16_t unit) const {
   uint32_t first = 0, left = count;
   while (left > 8) {
@@ -172,7 +177,17 @@ inline uint32_t UnmanagedTreeNodeP::Parts::Find(char16_t unit) const {
   }
   const PackedNumbers rest = units.From(first);
   uint32_t found = 8;
-  for (uint32_t i = 8; i-- > 0;) found = rest[i] == unit ? i : found;
+  if (units.shift == 0) {
+    // The lowest byte that becomes 0 is the first unit that equals: carries only spoil those above.
+    constexpr uint64_t kOnes = 0x0101010101010101, kTops = kOnes << 7;
+    uint64_t eight;
+    std::memcpy(&eight, rest.data, sizeof(eight));
+    eight ^= kOnes * (unit & 0xFF);
+    found = std::countr_zero((eight - kOnes) & ~eight & kTops) / 8;
+    if (unit > 0xFF) return count;
+  } else {
+    for (uint32_t i = 8; i-- > 0;) found = rest[i] == unit ? i : found;
+  }
   return found < left ? first + found : count;
 }
 
@@ -194,6 +209,22 @@ inline bool UnmanagedTreeNodeP::Follow(std::u16string_view* text, Children*) {
     *this = GetChild(parts, i);
   }
   text->remove_prefix(done);
+  return true;
+}
+
+inline bool UnmanagedTreeNodeP::Children::FollowText(std::u16string_view text, uint32_t* position) {
+  if (!in_text_) return true;
+  const uint32_t count = parts_.length - parent_.position_;
+  if (count > text.size() - *position) return false;
+  PackedNumbers unit = parts_.GetText(parent_.position_);
+  for (uint32_t i = 0; i < count; ++i, unit.data -= size_t{1} << unit.shift) {
+    const char16_t wanted = text[*position + i];
+    if (unit[0] != ToUpper(wanted) && unit[0] != ToLower(wanted)) return false;
+  }
+  *position += count;
+  parent_.position_ = parts_.length;
+  in_text_ = false;
+  end_ = parts_.GetEnd();
   return true;
 }
 

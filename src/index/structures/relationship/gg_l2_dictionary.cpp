@@ -71,13 +71,16 @@ bool CGGL2Dictionary::Find(const uint32_t* key, uint32_t, std::vector<uint32_t>*
 }
 
 void CGGL2Dictionary::Search(const uint32_t* key, std::vector<uint32_t>* ids) {
+  const uint32_t dimension_count = array_->GetDimensionCount();
   const uint32_t first_count = array_->GetFirstCount();
   const bool any_first = key[0] == kNoId;
   if (!any_first && key[0] >= first_count) return;
   if (missing_ && missing_->Contains(key)) return;
 
   const size_t before = ids->size();
-  if (!any_first) {
+  if (std::find(key, key + dimension_count, kNoId) == key + dimension_count) {
+    if (uint32_t id; array_->Lookup(key, &id)) ids->push_back(id);
+  } else if (!any_first) {
     SearchPart(key, key[0], key[0] + 1, ids);
   } else if (!SearchShared(key, ids)) {
     SearchPart(key, 0, first_count, ids);

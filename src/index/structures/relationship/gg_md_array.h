@@ -73,7 +73,7 @@ class CGGMDArray::Window {
   uint32_t Find(uint64_t first, uint32_t count, uint32_t wanted);
 
  private:
-  static constexpr uint32_t kSize = 64;
+  static constexpr uint32_t kSize = 16;
 
   void Move(uint64_t position);
 

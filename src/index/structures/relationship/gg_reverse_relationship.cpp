@@ -116,6 +116,12 @@ bool CGGReverseRelationship::GetValueText(uint32_t record, uint32_t field, Strin
   });
 }
 
+void CGGReverseRelationship::Prefetch(uint32_t record) {
+  for (const Field& field : fields_) {
+    std::visit([&](const auto& values) { values->Prefetch(record); }, field.values);
+  }
+}
+
 uint32_t CGGReverseRelationship::GetDataFieldIndex(uint32_t field) {
   return field < fields_.size() ? fields_[field].data_field : kNoId;
 }

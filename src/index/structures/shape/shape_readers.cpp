@@ -223,7 +223,13 @@ StoredShape ShapeBlock::Get(uint32_t index) const {
 namespace {
 
 struct CachedBlock {
+  struct View {
+    View(const void* data, uint8_t) : block(static_cast<const CachedBlock*>(data)->block) {}
+    const std::shared_ptr<ShapeBlock>& block;
+  };
   uint64_t GetMemory() const { return block->GetMemory(); }
+  const void* GetData() const { return this; }
+  uint8_t GetDataShift() const { return 0; }
   std::shared_ptr<ShapeBlock> block;
 };
 
@@ -270,7 +276,7 @@ StoredShape CGGShapeReaderBlocks::ReadShape(uint32_t id, ShapeKeeper* keeper) {
   if (id < keeper->begin || id >= keeper->end) {
     *keeper = {};
     const uint32_t number = directory_.FindBlock(id);
-    const auto copy = [&](const CachedBlock& cached) { keeper->block = cached.block; };
+    const auto copy = [&](CachedBlock::View cached) { keeper->block = cached.block; };
     if (!UseCached(number, copy)) {
       UseLoaded(
           number, stream_->GetLock(), [&](CachedBlock& cached) { Load(number, cached); }, copy);

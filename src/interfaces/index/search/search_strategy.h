@@ -43,6 +43,12 @@ struct ISearchStrategy : IUnknown {
   virtual HRESULT SetThreshold(double threshold, bool* changed) = 0;
 };
 
+// Nothing but a promise of the strategy that also answers to this one: it allows no errors, and
+// takes the same letters in either case.
+struct ISameLettersStrategy : IUnknown {
+  static constexpr GUID kIid = Uuid("5E0C1B52-3D0B-4C5C-9E35-7A0D5B1F6C28");
+};
+
 // Strategies that allow no errors keep all bodies that are here.
 struct CGGSearchStrategyI {
   // False when the position is not below the length.
@@ -55,6 +61,9 @@ struct CGGSearchStrategyI {
   virtual double DoubleCost(char16_t /*doubled*/) { return 1.0; }
   // True at the start; false clears mayDrop and fuzzyPosition of later answers.
   virtual void SetDropAllowed(bool /*allowed*/) {}
+  // Whether a word must have the same letters as the text, in either case, and no more: such words
+  // are found without asking for each letter.
+  virtual bool AcceptsSameLettersOnly() { return false; }
   // Who answers: the same for all wrappers of one strategy. Dictionaries remember results by it.
   virtual const void* GetIdentity() { return this; }
   virtual CMyUnknownI* GetUnknown() = 0;

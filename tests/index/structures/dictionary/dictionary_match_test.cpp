@@ -144,6 +144,46 @@ TEST(DictionaryMatch, AgreesWithTheSearch) {
   }
 }
 
+// The same alternatives as CAliasStrategy, but without its promise that there are no others.
+class SilentAliasStrategy final : public EngineObject<CGGSearchStrategyI> {
+ public:
+  bool GetCharAlternatives(const char16_t* text, uint32_t length, uint32_t position,
+                           CharAlternatives* out) override {
+    return alias_->GetCharAlternatives(text, length, position, out);
+  }
+
+ private:
+  const CHndl<CGGSearchStrategyI> alias_ = MakeEngineObject<CAliasStrategy>();
+};
+
+TEST(DictionaryMatch, FindsSameLettersWithoutAskingTheStrategy) {
+  std::mt19937 random(5);
+  const auto make = [&](const String& units, uint32_t length) {
+    String word;
+    for (uint32_t i = 0; i < length; ++i) word += units[random() % units.size()];
+    return word;
+  };
+  // "ǅ" is neither its upper nor its lower case.
+  std::set<String> words{u"aBaBaBaBaBaBaBaB", u"ǅa", u"ǆa"};
+  while (words.size() < 400) words.insert(make(u"aAbB äÄ", 1 + random() % 6));
+  const auto strategy = MakeEngineObject<CAliasStrategy>();
+  const auto silent = MakeEngineObject<SilentAliasStrategy>();
+  for (const auto& dictionary : OpenDictionaries({words.begin(), words.end()})) {
+    std::vector<String> texts{u"ABABABABABABABABA", u"abababababababa", u"ǅA", u"ǄA"};
+    while (texts.size() < 200) texts.push_back(make(u"ab ä", 1 + random() % 8));
+    for (const String& text : texts) {
+      for (const Options& options : {Options{}, Options{.exact = "xxxxxxxxxxxxxxxxx"}}) {
+        CHndl<CGGMatchResultI> quick, slow;
+        ASSERT_EQ(Match(*dictionary, text, strategy, options, &quick),
+                  Match(*dictionary, text, silent, options, &slow))
+            << ToUtf8(text);
+        if (!quick) continue;
+        ASSERT_EQ(Describe(*dictionary, *quick), Describe(*dictionary, *slow)) << ToUtf8(text);
+      }
+    }
+  }
+}
+
 TEST(DictionaryMatch, TakesTheEmptyTextForTheEmptyWord) {
   for (const auto& dictionary : OpenDictionaries({u""})) {
     EXPECT_EQ(Matches(*dictionary, u""), "");

@@ -19,6 +19,7 @@
 #include "interfaces/index/structures/gg_search_result.h"
 #include "interfaces/index/structures/relationship/gg_relationship.h"
 #include "interfaces/storage/index-files/read_only_array.h"
+#include "platform/core/text.h"
 
 struct CGGSearchStrategyI;
 struct ProximityFilter;
@@ -46,6 +47,7 @@ struct CGGDictionaryI : CGGMemoryConsumerI {
   virtual uint32_t GetWordCount() = 0;
   // The text stays for a few further calls only: copy it.
   virtual bool GetWord(uint32_t id, const char16_t** out) = 0;
+  virtual bool CopyWord(uint32_t id, String* out) = 0;  // for threads that share the dictionary
   virtual uint32_t GetFieldIndex() = 0;
 
   // Linked dictionaries: the single words of the field's texts, and their standardized forms, each
