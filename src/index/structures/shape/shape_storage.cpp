@@ -136,6 +136,10 @@ bool CGGShapeStorage::GetExtent(ShapeExtent* out) {
 
 namespace {
 
+// Places are stored up to a step nearer to the centre than they are. So what is asked for reaches a
+// step beyond its upper end; at the lower one the boxes of what is stored do.
+constexpr int64_t kBeyond = 1;
+
 // From `origin` on. So far away that nothing is there, all places are one.
 int64_t Steps(double coordinate, const ShapeAxis& axis, int64_t origin) {
   constexpr double kFar = int64_t{1} << 40;
@@ -170,12 +174,13 @@ std::array<ShapeBox, 2> CGGShapeStorage::ToSteps(const XYExtent& extent) const {
   const auto& [x, y, z, m] = header_.axes;
   const auto& [x_low, y_low] = header_.low;
   const ShapeBox box{Steps(extent.x_min, x, x_low), Steps(extent.y_min, y, y_low),
-                     Steps(extent.x_max, x, x_low), Steps(extent.y_max, y, y_low)};
+                     Steps(extent.x_max, x, x_low) + kBeyond,
+                     Steps(extent.y_max, y, y_low) + kBeyond};
   const double turn = GetTurn(extent.x_min, extent.x_max);
   if (turn == 0) return {box};
   ShapeBox turned = box;
   turned.x_min = Steps(extent.x_min + turn, x, x_low);
-  turned.x_max = Steps(extent.x_max + turn, x, x_low);
+  turned.x_max = Steps(extent.x_max + turn, x, x_low) + kBeyond;
   return {box, turned};
 }
 
@@ -207,8 +212,9 @@ bool CGGShapeStorage::FindShapesNear(double x, double y, double distance,
   if (std::isnan(x) || std::isnan(y) || !(distance >= 0)) return false;
   ShapeExtent all;
   GetExtent(&all);
-  if (x + distance < all.x_min || x - distance > all.x_max || y + distance < all.y_min ||
-      y - distance > all.y_max) {
+  const double reach = distance + kBeyond * header_.axes.x.scale;
+  if (x + reach < all.x_min || x - reach > all.x_max || y + reach < all.y_min ||
+      y - reach > all.y_max) {
     return true;
   }
   const bool found = Guarded([&] {
@@ -231,7 +237,8 @@ void CGGShapeStorage::AddShapesNear(double x, double y, double distance,
                                     std::vector<uint32_t>* ids) const {
   const int64_t x_steps = Steps(x, header_.axes.x, 0), y_steps = Steps(y, header_.axes.y, 0);
   const int64_t half = Steps(distance, {header_.axes.x.scale, 0}, 0);
-  const ShapeBox square{x_steps - half, y_steps - half, x_steps + half, y_steps + half};
+  const ShapeBox square{x_steps - half, y_steps - half, x_steps + half + kBeyond,
+                        y_steps + half + kBeyond};
   const auto& [x_low, y_low] = header_.low;
   ShapeKeeper keeper;
   for (uint32_t block : FindBlocks({square.x_min - x_low, square.y_min - y_low,

@@ -72,6 +72,23 @@ TEST(ShapePlaces, AreFoundAsByLookingAtAll) {
   }
 }
 
+// Though they are stored a little beside it.
+TEST(ShapePlaces, AreFoundWhereTheirSourceHasThem) {
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> place(10, 11);
+  ShapeFixture fixture{.block_size = 3};
+  for (int i = 0; i < 300; ++i) fixture.Add({{{place(random), place(random)}}});
+  for (const auto& shapes : fixture.Load()) {
+    for (uint32_t id = 0; id < 300; ++id) {
+      const auto& [x, y, z, m] = fixture.shapes[id].points[0];
+      std::vector<uint32_t> found;
+      ASSERT_TRUE(shapes->FindShapesNear(x, y, 0, &found));
+      EXPECT_THAT(found, ElementsAre(id));
+      EXPECT_TRUE(shapes->IsShapeBlockInExtent(id, {x, y, x, y}));
+    }
+  }
+}
+
 TEST(ShapePlaces, GoOnBeyondTheDateLineOnlyInDegrees) {
   struct Case {
     double x, distance;
