@@ -12,8 +12,8 @@
 // - it codes the blocks into the storage, in whose order the shapes are numbered;
 // - and it writes the shape of each record, and the records of each shape.
 //
-// In memory are 100 shapes while they are added, then a block. All operations answer false after a
-// failure; the files are then good for nothing, and the caller deletes them.
+// In memory is a block at a time. All operations answer false after a failure; the files are then
+// good for nothing, and the caller deletes them.
 #ifndef INDEX_WRITERS_SHAPE_GG_SHAPE_SAVER_H_
 #define INDEX_WRITERS_SHAPE_GG_SHAPE_SAVER_H_
 

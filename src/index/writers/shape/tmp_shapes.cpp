@@ -10,36 +10,35 @@ void CTmpShapes::Add(const SPolyShape& xy, const SPolyShape& zm) {
     if (points == 0 || points != xy.points.size() || (has_zm_ && points != zm.points.size())) {
       throw CNotSupportedException();
     }
-    words_.push_back(static_cast<uint32_t>(xy.parts.size()));
-    words_.insert(words_.end(), xy.parts.begin(), xy.parts.end());
-    AddPoints(xy.points);
-    if (has_zm_) AddPoints(zm.points);
+    stream_->WriteUInt32(static_cast<uint32_t>(xy.parts.size()));
+    ++words_;
+    Write(xy.parts);
+    Write(xy.points);
+    if (has_zm_) Write(zm.points);
     for (const SIntPoint& point : xy.points) box_.Add(point);
   }
-  if (words_.size() > UINT32_MAX) throw CNotSupportedException();
-  ends_.push_back(static_cast<uint32_t>(words_.size()));
+  if (words_ > UINT32_MAX) throw CNotSupportedException();
+  ends_.push_back(static_cast<uint32_t>(words_));
   ++count_;
-  if (ends_.size() == kInChunk) WriteChunk();
+  if (ends_.size() == kInChunk) EndChunk();
 }
 
-void CTmpShapes::AddPoints(const std::vector<SIntPoint>& points) {
-  for (const SIntPoint& point : points) {
-    words_.push_back(static_cast<uint32_t>(point.x));
-    words_.push_back(static_cast<uint32_t>(point.y));
-  }
+template <class T>
+void CTmpShapes::Write(const std::vector<T>& words) {
+  const uint64_t bytes = words.size() * sizeof(T);
+  stream_->WriteBits(words.data(), bytes * 8);
+  words_ += bytes / 4;
 }
 
-void CTmpShapes::WriteChunk() {
+void CTmpShapes::EndChunk() {
   offsets_.push_back(stream_->AlignToWord());
-  for (std::vector<uint32_t>* words : {&ends_, &words_}) {
-    stream_->WriteBits(words->data(), uint64_t{words->size()} * 32);
-    words->clear();
-  }
+  Write(ends_);
+  ends_.clear();
+  words_ = 0;
 }
 
 void CTmpShapes::Finish() {
-  if (!ends_.empty()) WriteChunk();
-  words_ = {};
+  if (!ends_.empty()) EndChunk();
   stream_->SwitchToRead();
 }
 
@@ -57,9 +56,8 @@ CTmpShapeReader::Shape CTmpShapeReader::Read(uint32_t index) {
       ReadWords(offset, count, ends_);
       chunk_ = chunk;
     }
-    const uint32_t begin = place > 0 ? ends_[place - 1] : 0, end = ends_[place];
-    if (begin > end) throw CArchiveException();
-    ReadWords(offset + (uint64_t{count} + begin) * 4, end - begin, words_);
+    const uint32_t begin = place > 0 ? ends_[place - 1] : 0;
+    ReadWords(offset - (uint64_t{ends_.back()} - begin) * 4, ends_[place] - begin, words_);
     Decode();
     index_ = index;
   }

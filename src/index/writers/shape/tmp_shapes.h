@@ -12,10 +12,10 @@
 // a third of the room, storing them takes four times as long.
 //
 //   for each 100 shapes
-//     uint32 where each ends       in words, from the first one's start
 //     shapes                       a null one takes no word
 //       uint32 number of parts, uint32 points in each
 //       int32 x and y of each point; with z or m then z and m of each
+//     uint32 where each ends       in words, from the first one's start
 #ifndef INDEX_WRITERS_SHAPE_TMP_SHAPES_H_
 #define INDEX_WRITERS_SHAPE_TMP_SHAPES_H_
 
@@ -46,15 +46,17 @@ class CTmpShapes {
  private:
   friend class CTmpShapeReader;
 
-  void AddPoints(const std::vector<SIntPoint>& points);
-  void WriteChunk();
+  template <class T>
+  void Write(const std::vector<T>& words);
+  void EndChunk();
 
   CHndl<CCompFileStream> stream_;
   bool has_zm_;
   uint32_t count_ = 0;
   ShapeBox box_;
-  std::vector<uint32_t> ends_, words_;  // of the chunk that is filled
-  std::vector<uint64_t> offsets_;       // of each chunk, in bytes
+  uint64_t words_ = 0;             // in the chunk that is filled
+  std::vector<uint32_t> ends_;     // of its shapes
+  std::vector<uint64_t> offsets_;  // of each chunk's ends, in bytes
 };
 
 // Keeps the last shape. Several can take turns.
