@@ -4,18 +4,10 @@
 
 #include "platform/core/create.h"
 
-HRESULT MakeSpatialIndexReferences(const SCoordref& coordref, ISpatialReference** shapes,
-                                   ISpatialReference** wgs84) {
-  if (!shapes || !wgs84) return E_POINTER;
-  *shapes = *wgs84 = nullptr;
-  MakeSpatialReference(coordref.text.c_str(), shapes);  // nothing here needs its number ranges
-  return MakeSpatialReference(kWgs84Text, wgs84);
-}
-
 HRESULT SpatialProjection::Init(const SCoordref& coordref) {
-  const HRESULT hr = MakeSpatialIndexReferences(coordref, shapes_.Out(), wgs84_.Out());
+  MakeSpatialReference(coordref.text.c_str(), shapes_.Out());  // nobody needs its number ranges
   is_readable_ = shapes_ || coordref.text.empty();
-  return hr;
+  return MakeSpatialReference(kWgs84Text, wgs84_.Out());
 }
 
 template <class Shape>

@@ -13,10 +13,6 @@
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "platform/geometry/geometry.h"
 
-// That of the shapes, and WGS 1984. The first is null when there is none, or none that can be read.
-HRESULT MakeSpatialIndexReferences(const SCoordref& coordref, ISpatialReference** shapes,
-                                   ISpatialReference** wgs84);
-
 class SpatialProjection {
  public:
   // Coordinates without a reference are taken for degrees; with one that cannot be read, there is
