@@ -1,9 +1,9 @@
 // The spelling rules of the sound-alike search while they are put together.
 //
 //   StrategyParams rules;
-//   rules.AddCharSubstitutes(u"Cc", u"Kk");            // where the input has a c, words may have a
-//   k rules.AddWordSubstitutes(u"saint", u"st ste"); rules.SetErrorTable(u"0,1,1,1,2"); // the
-//   first letter must be right
+//   rules.AddCharSubstitutes(u"Cc", u"Kk");          // for a c of the input words may have a k
+//   rules.AddWordSubstitutes(u"saint", u"st ste");
+//   rules.SetErrorTable(u"0,1,1,1,2");               // the first letter must be right
 #ifndef INDEX_SEARCH_STRATEGY_PARAMS_H_
 #define INDEX_SEARCH_STRATEGY_PARAMS_H_
 

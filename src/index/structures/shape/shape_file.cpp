@@ -28,8 +28,7 @@ void WriteDouble(double value, CCompFileStream& out) {
 
 }  // namespace
 
-// ---- Axes and grid
-// ----------------------------------------------------------------------------------
+// ---- Axes and grid -----------------------------------------------------------------------------
 
 ShapeAxes MakeShapeAxes(const ShapeExtent& extent) {
   constexpr double kSteps = 80000000;

@@ -100,7 +100,7 @@ struct CGGDataManagerI {
   virtual bool GetDataFieldsInfo(CHndl<CDataFieldsInfoI>* out) = 0;
   virtual uint32_t GetRecordCount() = 0;
   virtual bool GetExtent(ShapeExtent* out) = 0;
-  // Does the geometry touch the stored shapes? 1 or 0.
+  // Does the geometry cover all stored shapes? 1 or 0.
   virtual bool TestGeometryCoverage(IGeometry* geometry, uint32_t* out) = 0;
 
   // Records near a point, which comes in the coordinates of the shapes.

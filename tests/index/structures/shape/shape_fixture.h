@@ -3,8 +3,7 @@
 //   ShapeFixture fixture{.block_size = 3};
 //   fixture.Add({{{10, 50}, {11, 51}}});                       // a line of one part
 //   fixture.Add({});                                           // a null shape
-//   for (const auto& shapes : {fixture.Compressed(), fixture.Mapped()}) … shapes->GetShapeData(0,
-//   …)
+//   for (const auto& shapes : fixture.Load()) … shapes->GetShapeData(0, …)
 #ifndef TESTS_INDEX_STRUCTURES_SHAPE_SHAPE_FIXTURE_H_
 #define TESTS_INDEX_STRUCTURES_SHAPE_SHAPE_FIXTURE_H_
 
