@@ -31,7 +31,7 @@ HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const cha
     if (creates) {
       directory_.segment_size = segment_size;
       pages_ = {0};
-      end_ = kPage + kLink;
+      end_ = kept_end_ = kPage + kLink;
       // Page 0 is no directory before Commit: an empty one would pass for a locator without
       // records.
       uint8_t page[kPage + kLink] = {};
@@ -46,11 +46,14 @@ HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const cha
         WriteAt(kPage, &*second_page_, kLink);
         file_.Flush();
       }
+      CutAt(end_);  // what follows was never committed
+      end_ = std::max<int64_t>(end_, file_.GetLength());
       kept_.resize(directory_.segments.size());
       for (const Directory::Item& item : directory_.items) {
         for (const int32_t segment : item.segments) kept_[segment] = true;
       }
     }
+    kept_end_ = end_;
     is_update_ = writable_ = !reads;  // only now: a directory that cannot be read is never written
     return S_OK;
   });
@@ -65,8 +68,9 @@ HRESULT FileStorage::Commit() {
   for (const int32_t segment : std::exchange(replaced_, {})) {
     directory_.segments[segment].next = std::exchange(directory_.first_free, segment);
   }
-  // What is not whole never takes the place of what was there.
+  // What is not whole never takes the place of what was there, nor the room that somebody needs.
   const bool is_whole = std::ranges::all_of(directory_.items, &Directory::Item::IsWhole);
+  if (!is_whole) CutAt(kept_end_);
   const HRESULT saved = is_whole ? SaveDirectory() : E_FAIL;
   const HRESULT closed = Guard([&] { file_.Close(); });
   return Failed(saved) ? saved : closed;
@@ -263,6 +267,15 @@ void FileStorage::WriteAt(int64_t offset, const void* bytes, uint32_t count) {
   file_.Write(bytes, count);
 }
 
+// Where it cannot be done, the file is only longer than it needs to be.
+void FileStorage::CutAt(int64_t end) {
+  Guard([&] {
+    if (static_cast<int64_t>(file_.GetLength()) <= end) return;
+    file_.Seek(end, CFile::kBegin);
+    file_.SetEndOfFile();
+  });
+}
+
 // A damaged offset mixes up the items: no two things may lie in one place.
 void FileStorage::CheckPlaces() {
   std::vector<std::pair<int64_t, int64_t>> places;  // begin and end
@@ -278,7 +291,7 @@ void FileStorage::CheckPlaces() {
   for (size_t i = 1; i < places.size(); ++i) {
     if (places[i].first < places[i - 1].second) throw StatusError{E_FAIL};
   }
-  end_ = std::max<int64_t>(file_.GetLength(), places.back().second);
+  end_ = places.back().second;
 }
 
 }  // namespace LE

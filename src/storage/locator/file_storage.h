@@ -12,8 +12,9 @@
 //   then       segments and further pages in the order in which they were needed. A segment holds
 //              bytes of one item and is full but for zeros behind the item's end.
 //
-// The file never shrinks. What is written anew in an existing storage goes to other segments; the
-// old ones are free after Commit, for the next one who writes.
+// What is written anew in an existing storage goes to other segments; the old ones are free after
+// Commit, for the next one who writes. So the file never shrinks, but for what was not committed:
+// the next one who writes cuts that off.
 //
 // While a storage is written, nobody else opens the file. Whenever the process ends, the file has
 // the items of the last Commit, and without one it cannot be opened. So it is, too, when bytes of
@@ -59,10 +60,12 @@ class FileStorage final : public FTblStorage {
   void LoadSound();
   void CheckPlaces();
   void WriteAt(int64_t offset, const void* bytes, uint32_t count);
+  void CutAt(int64_t end);
 
   CFile file_;
   std::vector<int64_t> pages_;          // where the directory's pages lie
   int64_t end_ = 0;                     // of all that the file holds or is promised to hold
+  int64_t kept_end_ = 0;                // of what was there at the opening
   std::optional<int64_t> second_page_;  // where it lies, when page 0 says it wrong
   bool is_update_ = false;              // there are old items to keep until Commit
   std::vector<bool> kept_;              // their segments

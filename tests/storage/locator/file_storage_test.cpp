@@ -219,6 +219,8 @@ TEST(StorageFile, KeepsTheOldItemsUntilCommit) {
     const std::string file = FileBytes(store.path);
     WriteBytes(store.path, stopped);
     check(old_count, old_bytes);
+    store.Open("r+b");  // which takes back the room of what was not committed
+    EXPECT_GT(old_file.size() + 2 * 4104, FileBytes(store.path).size());
     // Page 0 and its link reach the file one after the other.
     const std::string old_page = old_file.substr(0, 4096), old_link = old_file.substr(4096, 8);
     WriteBytes(store.path, old_page + old_link + file.substr(4104));
@@ -323,17 +325,18 @@ TEST(StorageFile, KeepsTheOldItemsOnAFullDisk) {
   FileStore store;
   const std::string old = SomeBytes(250), more = SomeBytes(450, 2);
   ASSERT_EQ(S_OK, WriteItem(store.Open("wb", 100).Get(), "a", old));
+  const std::string before = FileBytes(store.path);
   for (const size_t room : {0, 50, 200}) {
     auto storage = store.Open("r+b");
     ComPtr<ISequentialFile> file;
     ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
     {
-      const FullDisk full(FileBytes(store.path).size() + room);
+      const FullDisk full(before.size() + room);
       EXPECT_TRUE(Failed(file->Write(more.data(), 1, 450)));
     }
     file.Reset();  // there is room again, but half an item is none
     storage.Reset();
-    EXPECT_EQ(old, ReadItem(store.Open("rb").Get(), "a")) << room;
+    EXPECT_EQ(before, FileBytes(store.path)) << room;
   }
   // Written anew, it is whole.
   auto storage = store.Open("r+b");

@@ -36,10 +36,10 @@ struct FileStore {
 
 struct TableStore {
   TempFolder folder;
-  const String path = folder / u"town.gpkg";
   ComPtr<IWorkspace> workspace;
 
   TableStore() {
+    const String path = folder / u"town.gpkg";
     EXPECT_EQ(S_OK, CreateWorkspaceFile(path.c_str()));
     EXPECT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
                         ->OpenFromPath(path.c_str(), 0, workspace.Out()));
