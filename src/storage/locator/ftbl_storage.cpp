@@ -101,6 +101,7 @@ ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, std::string_view nam
   HmAutoLock guard(lock_);
   const bool reads = mode == "rb";
   if (!reads && mode != "wb" && mode != "a+b") throw StatusError{E_FAIL};
+  const bool anew = mode == "wb" || *id < 0;
   if (*id < 0) {
     if (reads) throw StatusError{E_FAIL};
     if (!writable_) throw StatusError{E_UNEXPECTED};
@@ -110,7 +111,10 @@ ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, std::string_view nam
   Directory::Item& item = ItemAt(*id);
   if (item.is_storage != as_storage || (item.openings > 0 && !reads)) throw StatusError{E_FAIL};
   if (!reads && !writable_) throw StatusError{E_UNEXPECTED};
-  if (mode == "wb" && item.length > 0) DropBytes(*id);
+  if (anew) {
+    if (item.length > 0) DropBytes(*id);
+    item.unwritten = 0;  // until there is a file to write it with
+  }
 
   ComPtr<ISubFileImpl> file;
   if (reads && directory_.segmented) {
@@ -122,7 +126,7 @@ ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, std::string_view nam
   Check(file->Open(ToWide(item.name).c_str(), mode.data()));
   ++item.openings;
   if (!reads) item.has_writer = true;
-  if (mode == "wb") {  // the segments stay and are written anew
+  if (anew) {  // the segments stay and are written anew
     item.length = 0;
     item.unwritten = -1;
   }
@@ -135,6 +139,7 @@ int32_t FTblStorage::AddItem(std::string_view name, bool as_storage) {
   Directory::Item item;
   item.name = directory_.names.Add(name);
   item.is_storage = as_storage;
+  item.unwritten = 0;
   directory_.items.push_back(std::move(item));
   numbers_.try_emplace(directory_.items.back().name, id);
   return id;

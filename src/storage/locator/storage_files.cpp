@@ -216,6 +216,9 @@ HRESULT SubFile::Open(const char16_t*, const char* mode) {
   if (Failed(hr)) return hr;
   if (segment_size_ == 0) return E_FAIL;
   read_only_ = kind == "rb";
+  // Taken now, a first write cannot fail for want of it and leave an empty item.
+  if (!read_only_) hr = Guard([&] { buffer_.reserve(segment_size_); });
+  if (Failed(hr)) return hr;
   length_ = length;
   position_ = kind == "a+b" ? length : 0;
   is_open_ = true;
