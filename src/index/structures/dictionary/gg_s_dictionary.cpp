@@ -401,7 +401,7 @@ std::vector<CGGWordRange> CGGSDictionary<Tree>::FindCompletions(std::u16string_v
   });
   const auto repeated =
       std::unique(ranges.begin(), ranges.end(), [](const CGGWordRange& a, const CGGWordRange& b) {
-        return a.errors == b.errors && a.first == b.first && a.last == b.last;
+        return a.first == b.first && a.last == b.last;
       });
   ranges.erase(repeated, ranges.end());
   return ranges;

@@ -60,11 +60,17 @@ TEST(DictionaryCompletion, GoesOnWithLettersOrWords) {
     TestRules rules;
     std::vector<uint32_t> ids;
   } rows[] = {
-      {u"main", false, {}, {0, 1, 2}},    {u"main", true, {}, {0, 1}},
-      {u"mole", true, {}, {3}},           {u"mai", true, {}, {}},
-      {u"main s", false, {}, {1}},        {u"x", false, {}, {}},
-      {u"", false, {}, {0, 1, 2, 3, 4}},  {u"", true, {}, {}},
-      {u"maon", true, one_error, {0, 1}}, {u"mole", false, one_error, {3, 4}},
+      {u"main", false, {}, {0, 1, 2}},
+      {u"main", true, {}, {0, 1}},
+      {u"mole", true, {}, {3}},
+      {u"mai", true, {}, {}},
+      {u"main s", false, {}, {1}},
+      {u"x", false, {}, {}},
+      {u"", false, {}, {0, 1, 2, 3, 4}},
+      {u"", true, {}, {}},
+      {u"maon", true, one_error, {0, 1}},
+      {u"mole", false, one_error, {3, 4}},
+      {u"mainland", false, {.errors = 1, .may_drop = true}, {2}},
   };
   for (const auto& dictionary : OpenDictionaries(words)) {
     for (const auto& row : rows) {
