@@ -277,8 +277,13 @@ bool CGGSDictionary<Tree>::Match(const char16_t* text, uint32_t length,
                                  CHndl<CGGMatchResultI>* out) {
   return Guarded(lock_, [&] {
     if (!strategy || (!text && length > 0)) throw CNotSupportedException();
-    if (MatchLetters({text, length}, own_words_only, prefix_mode, *strategy, out)) {
-      return static_cast<bool>(*out);
+    const bool is_linked = !own_words_only && (words_.words || forms_.words);
+    if (length > 0 && !is_linked && !prefix_mode && !try_integers_ && !only_integers_ &&
+        strategy->AcceptsSameLettersOnly()) {
+      const CHndl<CGGSDSameWords> same = MatchLetters({text, length});
+      if (same->IsEmpty()) return false;
+      *out = same;
+      return true;
     }
     CGGSMatchQuestion question{
         {text, length}, exact_positions, own_words_only, strategy, prefix_mode};

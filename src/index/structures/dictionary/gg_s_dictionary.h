@@ -165,10 +165,8 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   uint16_t NextKnownWord();  // its place in the ring
   void ReadWord(uint32_t id, String* out);
 
-  // The same for a strategy that accepts the same letters only, without asking it. False when the
-  // match cannot be made so; `out` is empty when nothing matches.
-  bool MatchLetters(std::u16string_view text, bool own_words_only, bool prefix_mode,
-                    CGGSearchStrategyI& strategy, CHndl<CGGMatchResultI>* out);
+  // The match of a text whose words must have the same letters: there is no strategy to be asked.
+  CHndl<CGGSDSameWords> MatchLetters(std::u16string_view text);
   // The match with our own words and their standardized forms: gg_s_match.cpp.
   CHndl<CGGSDMatchResult> MatchWord(const CGGSMatchQuestion& question);
   void AddLeadingZeros();  // to the frontier; the others add to hits_

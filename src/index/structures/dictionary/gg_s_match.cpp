@@ -52,13 +52,7 @@ void AddWordsOfForms(const FormsOfLength& match, CGGRelationshipI& links, std::v
 }  // namespace
 
 template <class Tree>
-bool CGGSDictionary<Tree>::MatchLetters(std::u16string_view text, bool own_words_only,
-                                        bool prefix_mode, CGGSearchStrategyI& strategy,
-                                        CHndl<CGGMatchResultI>* out) {
-  if (text.empty() || prefix_mode || try_integers_ || only_integers_ ||
-      !(own_words_only || (!words_.words && !forms_.words)) || !strategy.AcceptsSameLettersOnly()) {
-    return false;
-  }
+CHndl<CGGSDSameWords> CGGSDictionary<Tree>::MatchLetters(std::u16string_view text) {
   const auto found = MakeEngineObject<CGGSDSameWords>();
   ways_.assign(1, {tree_->GetRoot(), 0});
   while (!ways_.empty()) {
@@ -84,9 +78,7 @@ bool CGGSDictionary<Tree>::MatchLetters(std::u16string_view text, bool own_words
     }
   }
   found->Sort();
-  out->Reset();
-  if (!found->IsEmpty()) *out = found;
-  return true;
+  return found;
 }
 
 template <class Tree>
@@ -200,9 +192,7 @@ void CGGSDictionary<Tree>::AddBegunWords(uint32_t end, uint32_t budget) {
   }
 }
 
-template bool CGGSDictionary<CGGTree>::MatchLetters(std::u16string_view, bool, bool,
-                                                    CGGSearchStrategyI&, CHndl<CGGMatchResultI>*);
-template bool CGGSDictionary<CGGTree_>::MatchLetters(std::u16string_view, bool, bool,
-                                                     CGGSearchStrategyI&, CHndl<CGGMatchResultI>*);
+template CHndl<CGGSDSameWords> CGGSDictionary<CGGTree>::MatchLetters(std::u16string_view);
+template CHndl<CGGSDSameWords> CGGSDictionary<CGGTree_>::MatchLetters(std::u16string_view);
 template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree>::MatchWord(const CGGSMatchQuestion&);
 template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree_>::MatchWord(const CGGSMatchQuestion&);

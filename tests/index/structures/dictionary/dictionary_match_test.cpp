@@ -205,6 +205,15 @@ TEST(DictionaryMatch, FailsWithItsStrategy) {
     EXPECT_FALSE(Match(*dictionary, u"abcd", nullptr, {}, &matches));
     EXPECT_FALSE(matches);
     EXPECT_EQ(Matches(*dictionary, u"abcd"), "4:abcd 2:ab");
+
+    // Who asks for the next best text keeps what he has.
+    for (const CHndl<CGGSearchStrategyI>& strategy :
+         {CHndl<CGGSearchStrategyI>(MakeEngineObject<CAliasStrategy>()),
+          CHndl<CGGSearchStrategyI>(MakeEngineObject<TestStrategy>(TestRules{}))}) {
+      ASSERT_TRUE(Match(*dictionary, u"abcd", strategy, {}, &matches));
+      EXPECT_FALSE(Match(*dictionary, u"x", strategy, {}, &matches));
+      EXPECT_TRUE(matches);
+    }
   }
 }
 
