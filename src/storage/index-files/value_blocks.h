@@ -3,7 +3,8 @@
 //   ValueBlocks<uint32_t> blocks(stream, start);
 //   ValueBlock<uint32_t> block;
 //   blocks.Decode(i / blocks.GetBlockSize(), block);
-//   uint32_t value = block[i % blocks.GetBlockSize()];
+//   const ValueBlock<uint32_t>::View values(block.GetData(), block.GetDataShift());
+//   uint32_t value = values[i % blocks.GetBlockSize()];
 //
 // The layout is told in comp_storage_writer.h.
 #ifndef STORAGE_INDEX_FILES_VALUE_BLOCKS_H_
