@@ -14,8 +14,8 @@ namespace {
 HRESULT GetWord(CGGDictionaryI& dictionary, uint32_t key, BSTR* out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  const char16_t* word = nullptr;
-  return dictionary.GetWord(key, &word) ? HandOut(word, out) : E_FAIL;
+  String word;
+  return dictionary.CopyWord(key, &word) ? HandOut(word, out) : E_FAIL;
 }
 
 // ---- Results -----------------------------------------------------------------------------------
