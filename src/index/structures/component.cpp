@@ -1,5 +1,7 @@
 #include "index/structures/component.h"
 
+#include <numeric>
+
 // ---- ComponentReader ---------------------------------------------------------------------------
 
 void ComponentReader::Seek(uint64_t position) {
@@ -37,7 +39,24 @@ uint64_t ValueCaches::GetMemoryUsed() const { return Sum(&BlockCacheI::GetMemory
 uint64_t ValueCaches::GetMemoryLimit() const { return Sum(&BlockCacheI::GetMemoryLimit); }
 
 void ValueCaches::SetMemoryLimit(uint64_t bytes) const {
-  for (const auto& cache : caches_) cache->SetMemoryLimit(bytes / caches_.size());
+  // At least one, so that what nobody wants is divided equally.
+  std::vector<uint64_t> used, missing;
+  for (const auto& cache : caches_) {
+    used.push_back(cache->GetMemoryUsed());
+    missing.push_back(std::max(cache->GetMemoryWanted(), used.back()) - used.back() + 1);
+  }
+  const auto sum = [](const std::vector<uint64_t>& parts) {
+    return std::accumulate(parts.begin(), parts.end(), uint64_t{0});
+  };
+  const uint64_t all_used = sum(used), all_missing = sum(missing);
+  const auto part = [](uint64_t bytes, uint64_t weight, uint64_t all) {
+    return static_cast<uint64_t>(static_cast<unsigned __int128>(bytes) * weight / all);
+  };
+  for (size_t i = 0; i < caches_.size(); ++i) {
+    caches_[i]->SetMemoryLimit(bytes < all_used
+                                   ? part(bytes, used[i], all_used)
+                                   : used[i] + part(bytes - all_used, missing[i], all_missing));
+  }
 }
 
 void ValueCaches::AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) const {

@@ -116,7 +116,9 @@ class ValueCaches {
   uint64_t GetMemoryWanted() const;
   uint64_t GetMemoryUsed() const;
   uint64_t GetMemoryLimit() const;
-  void SetMemoryLimit(uint64_t bytes) const;  // divided equally
+  // Each keeps what it has; the rest is divided by what each still wants. When there is too little
+  // for that, all lose the same share.
+  void SetMemoryLimit(uint64_t bytes) const;
   void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) const;
 
  private:

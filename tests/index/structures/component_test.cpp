@@ -71,6 +71,39 @@ TEST(Component, ReadsBothFormsAndAnswersForItsCaches) {
   }
 }
 
+class Columns final : public Component<CGGMemoryConsumerI> {
+ public:
+  using Component::OpenValues;
+};
+
+TEST(Component, KeepsALongColumnBesideShortOnes) {
+  std::vector<uint64_t> starts;
+  const auto stream = CompressedComponent([&](CCompFileStream& out) {
+    for (size_t count : {100, 4000, 100, 100}) {
+      starts.push_back(out.AlignToWord());
+      StoreValues<uint32_t>(Sequence(count), out, 100);
+    }
+  });
+  auto columns = MakeEngineObject<Columns>();
+  std::vector<CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>> values;
+  for (uint64_t start : starts) values.push_back(columns->OpenValues<uint32_t>(stream, start));
+  const auto read = [&] {
+    for (const auto& column : values) {
+      for (uint64_t i = 0; i < column->GetCount(); i += 100) column->GetAt(i);
+    }
+  };
+  read();
+  auto manager = MakeEngineObject<CountingManager>();
+  columns->AttachMemoryManager(5, manager.Get());
+  columns->SetMemoryLimit(columns->GetMemoryWanted() + 1000);
+  read();
+  EXPECT_EQ(manager->misses, 0);
+  columns->SetMemoryLimit(columns->GetMemoryWanted() / 2);
+  read();
+  EXPECT_GT(manager->misses, 10);
+  columns->AttachMemoryManager(0, nullptr);
+}
+
 TEST(Component, TellsItsName) {
   auto numbers = MakeEngineObject<Numbers>();
   EXPECT_EQ(String(numbers->GetName()), u"");
