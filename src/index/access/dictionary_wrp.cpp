@@ -195,7 +195,9 @@ class RelationWrp final : public Adapter<CGGRelationshipI, IIndexRelationship> {
     if (!out) return E_POINTER;
     *out = nullptr;
     CHndl<CGGSearchResultI> ids;
-    if (!object_->GetIds(key, &ids) || ids->GetCount() == 0) return S_FALSE;
+    if (key >= object_->GetKeyCount()) return S_FALSE;
+    if (!object_->GetIds(key, &ids)) return E_FAIL;
+    if (ids->GetCount() == 0) return S_FALSE;
     return GiveNew<FindResultWrp>(out, ids);
   }
 };

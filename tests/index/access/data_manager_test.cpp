@@ -4,11 +4,15 @@
 
 #include <atomic>
 #include <filesystem>
+#include <map>
 #include <thread>
 
+#include "index/access/adapters.h"
 #include "index/other_match.h"
 #include "index/search/search_strategies.h"
 #include "index/search/spelling_table.h"
+#include "index/structures/component_fixture.h"
+#include "index/structures/relationship/gg_relationship.h"
 #include "index/test_definition.h"
 #include "index/town_index.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
@@ -188,6 +192,28 @@ TEST_F(DataManager, HandsOutItsComponents) {
   EXPECT_EQ(fields->GetFieldType(3, text.Out()), E_INVALIDARG);
   ComPtr<ICompleter> completer;
   EXPECT_EQ(more->CreateCompleter(nullptr, nullptr, completer.Out()), E_NOINTERFACE);
+}
+
+// A damaged list is not an empty one.
+TEST(IndexRelationship, SaysWhichKeysHaveRecords) {
+  // Records 5 and 6 from byte 40 on, none, and a list that ends before it begins.
+  const uint64_t starts[] = {40, 48, 48, 44};
+  auto records = MakeEngineObject<CGGRelationship>();
+  ASSERT_TRUE(records->Load(
+      MappedComponent(NumberBytes(0, 3) + NumberBytes(starts[0], starts[1], starts[2], starts[3]) +
+                      NumberBytes(5, 6))));
+  ComPtr<IIndexRelationship> relationship;
+  ASSERT_EQ(Wrap(CHndl<CGGRelationshipI>(records), relationship.Out()), S_OK);
+  ComPtr<IFindResult> found;
+  uint32_t id = 0;
+  ASSERT_EQ(relationship->Lookup(0, found.Out()), S_OK);
+  EXPECT_EQ(found->Next(&id), S_OK);
+  EXPECT_EQ(id, 5);
+  for (const auto& [key, hr] :
+       std::map<uint32_t, HRESULT>{{1, S_FALSE}, {2, E_FAIL}, {3, S_FALSE}}) {
+    EXPECT_EQ(relationship->Lookup(key, found.Out()), hr) << key;
+    EXPECT_FALSE(found);
+  }
 }
 
 // ---- Searching ---------------------------------------------------------------------------------
