@@ -4,8 +4,8 @@
 //   ComponentName(3, kDictionaryExt)                      // 3.ggd
 //   ComponentName({3, 5}, kRelationshipExt)               // 3_5.rel, fields in the writer's order
 //
-// Files begin with uint32 0x00010000, helping caches excepted. In an uncompressed container most
-// kinds have a form of their own, with a "u" behind the dot: 3.uggd.
+// Files begin with uint32 0x00010000, but for helping caches and shapes. In an uncompressed
+// container most kinds have a form of their own, with a "u" behind the dot: 3.uggd.
 #ifndef INDEX_SEARCH_COMPONENT_FILES_H_
 #define INDEX_SEARCH_COMPONENT_FILES_H_
 

@@ -109,8 +109,7 @@ bool CGGSearch::AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field
     const bool is_new = condition == conditions_.end();
     steps_.reserve(steps_.size() + 1);
     if (is_new) {
-      const bool has_keys = !candidates.empty();
-      conditions_.push_back({field, std::move(candidates), has_keys, 0.0});
+      conditions_.push_back({field, std::move(candidates)});
     } else {
       candidates = Intersect(condition->candidates, std::move(candidates));
       if (candidates.empty()) return false;

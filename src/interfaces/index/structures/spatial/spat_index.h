@@ -25,8 +25,7 @@ struct KeyCandidate {
 struct SearchCondition {
   uint32_t field = 0;
   std::vector<KeyCandidate> candidates;
-  bool non_empty = false;  // the first step that made the condition had a candidate
-  double weight = 0.0;     // factor of the candidates' scores
+  double weight = 0.0;  // factor of the candidates' scores
 };
 
 class SpatIndexI : public Vrel::Geocoding::CReferenceCountedBase {
