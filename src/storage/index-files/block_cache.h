@@ -1,10 +1,11 @@
 // The decoded blocks of a component: those used last stay in memory, as many as the memory manager
 // grants.
 //
-//   struct Words {                          // of one block; movable
+//   struct Words {                          // of one block; made empty
 //     uint64_t GetMemory() const;           // in bytes
-//     const void* GetData() const;          // never null: the first value, or what leads to it
-//     uint8_t GetDataShift() const;         // each value there takes 1 << shift bytes
+//     const void* GetData() const;          // the first value, or what leads to it: never null,
+//                                           // and at a multiple of 4
+//     uint8_t GetDataShift() const;         // each value there takes 1 << shift bytes, at most 8
 //     struct View {                         // made of these two, without looking at the block
 //       View(const void* data, uint8_t shift);
 //       Word operator[](uint32_t place) const;
@@ -28,6 +29,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -79,10 +81,8 @@ class BlockCache : public BlockCacheI {
   // Lets the processor fetch a value of a cached block. Who needs values from several caches so
   // waits for memory once. Without a lock: where the block goes meanwhile, nothing is gained.
   void PrefetchCached(uint32_t number, size_t place) const {
-    const Entry& entry = entries_[number];
-    if (const void* data = entry.data.load(std::memory_order_relaxed)) {
-      __builtin_prefetch(static_cast<const char*>(data) +
-                         (place << entry.data_shift.load(std::memory_order_relaxed)));
+    if (const Data data = entries_[number].data.load(std::memory_order_relaxed)) {
+      __builtin_prefetch(static_cast<const char*>(GetAddress(data)) + (place << GetShift(data)));
     }
   }
   // For a block that was not cached. With `loading` held, load(block) fills a new one, or one whose
@@ -93,15 +93,25 @@ class BlockCache : public BlockCacheI {
   void UpdateMemory(uint32_t number);
 
  private:
+  // Where a block's data is, with its shift in the two lowest bits; 0: nowhere.
+  using Data = uintptr_t;
+  static Data GetDataOf(const Block& block) {
+    return reinterpret_cast<Data>(block.GetData()) | block.GetDataShift();
+  }
+  static const void* GetAddress(Data data) {
+    return reinterpret_cast<const void*>(data & ~Data{3});
+  }
+  static uint8_t GetShift(Data data) { return data & 3; }
+  static typename Block::View GetView(Data data) { return {GetAddress(data), GetShift(data)}; }
+
   // Of each block, cached or not. A hit reads nothing else, and as there are few the processor has
   // them at hand.
   struct Entry {
-    std::atomic<const void*> data{nullptr};  // null: it is not cached
-    uint64_t last_use = 0;                   // misses_ at that time; set by readers, atomically
-    std::atomic<uint8_t> data_shift{0};
+    std::atomic<Data> data{0};
+    uint64_t last_use = 0;  // misses_ at that time; set by readers, atomically
   };
   struct Cached {
-    Block block;
+    Block block{};
     uint64_t memory = 0;
   };
   struct Known {
@@ -110,7 +120,7 @@ class BlockCache : public BlockCacheI {
     uint32_t loaded;  // misses_ at that time: decides between equal ones
   };
   // What a cached block takes beside its values, with what the system adds to an allocation.
-  static constexpr uint64_t kCachedMemory = sizeof(Known) + 16;
+  static constexpr uint64_t kCachedMemory = sizeof(Known) + sizeof(Cached) + 32;
   static constexpr uint32_t kFewestBlocks = 10;
   static constexpr uint64_t kMostUntold = 1000;  // hits
   static constexpr uint64_t kNoBudget = ~uint64_t{0};
@@ -141,13 +151,13 @@ class BlockCache : public BlockCacheI {
   uint64_t UseUntold(Reader& reader, uint32_t number, Use&& use);
   // Removes the blocks used longest ago until there is room for `more` others. The last one is
   // returned: its memory serves the next block.
-  Block MakeRoom(uint32_t more);
+  std::unique_ptr<Cached> MakeRoom(uint32_t more);
   void ReportUse(Reader& reader, bool miss);
 
   // ---- With all locks held ----
 
-  void Insert(uint32_t number, Block block);
-  Block RemoveOldest();
+  void Insert(uint32_t number, std::unique_ptr<Cached> cached);
+  std::unique_ptr<Cached> RemoveOldest();
 
   // ---- Without them ----
 
@@ -161,7 +171,7 @@ class BlockCache : public BlockCacheI {
 
   std::array<Reader, 8> readers_;  // their locks are for all that follows
   std::vector<Entry> entries_;     // by number, as the blocks
-  std::vector<Cached> blocks_;
+  std::vector<std::unique_ptr<Cached>> blocks_;
   // The cached blocks as a heap, the one used longest ago on top. A hit is only noted in its entry
   // and comes here when the block gets to the top. Measured: a quarter faster than moving it in a
   // list each time.
@@ -178,7 +188,7 @@ class BlockCache : public BlockCacheI {
 template <class Block>
 void BlockCache<Block>::StartCache(uint32_t block_count, uint64_t fixed_memory,
                                    uint32_t most_blocks, uint64_t usual_memory) {
-  fixed_memory_ = fixed_memory + block_count * (sizeof(Entry) + sizeof(Cached));
+  fixed_memory_ = fixed_memory + block_count * (sizeof(Entry) + sizeof(blocks_[0]));
   usual_memory_ = kCachedMemory + usual_memory;
   most_blocks_ = std::max(most_blocks, 1u);
   entries_ = std::vector<Entry>(block_count);
@@ -190,14 +200,14 @@ template <class Use>
 inline uint64_t BlockCache<Block>::UseUntold(Reader& reader, uint32_t number, Use&& use) {
   std::lock_guard guard(reader.lock);
   Entry& entry = entries_[number];
-  const void* data = entry.data.load(std::memory_order_relaxed);
+  const Data data = entry.data.load(std::memory_order_relaxed);
   if (!data) return 0;
   // Written as seldom as possible: other readers have it in their caches, too.
   const std::atomic_ref last_use(entry.last_use);
   if (last_use.load(std::memory_order_relaxed) != misses_) {
     last_use.store(misses_, std::memory_order_relaxed);
   }
-  use(typename Block::View(data, entry.data_shift.load(std::memory_order_relaxed)));
+  use(GetView(data));
   return ++reader.untold_hits;
 }
 
@@ -212,12 +222,13 @@ void BlockCache<Block>::UseLoaded(uint32_t number, HmCriticalSection& loading, L
     // Another thread may have loaded it meanwhile.
     if (UseUntold(reader, number, use) == 0) {
       miss = true;
-      Block block = MakeRoom(1);
-      load(block);
-      use(typename Block::View(block.GetData(), block.GetDataShift()));
+      std::unique_ptr<Cached> cached = MakeRoom(1);
+      if (!cached) cached = std::make_unique<Cached>();
+      load(cached->block);
+      use(GetView(GetDataOf(cached->block)));
       {
         const AllReaders guard(*this);
-        Insert(number, std::move(block));
+        Insert(number, std::move(cached));
       }
       MakeRoom(0);  // it may be larger than others
     }
@@ -228,8 +239,8 @@ void BlockCache<Block>::UseLoaded(uint32_t number, HmCriticalSection& loading, L
 template <class Block>
 void BlockCache<Block>::UpdateMemory(uint32_t number) {
   const AllReaders guard(*this);
-  if (!entries_[number].data) return;
-  auto& [block, memory] = blocks_[number];
+  if (!blocks_[number]) return;
+  auto& [block, memory] = *blocks_[number];
   const uint64_t before = std::exchange(memory, kCachedMemory + block.GetMemory());
   cached_bytes_ = cached_bytes_ + memory - before;
 }
@@ -237,22 +248,20 @@ void BlockCache<Block>::UpdateMemory(uint32_t number) {
 // ---- Which blocks stay -------------------------------------------------------------------------
 
 template <class Block>
-void BlockCache<Block>::Insert(uint32_t number, Block block) {
+void BlockCache<Block>::Insert(uint32_t number, std::unique_ptr<Cached> cached) {
   ++misses_;
   by_use_.push_back({misses_, number, static_cast<uint32_t>(misses_)});  // still a heap
-  Cached& cached = blocks_[number];
-  cached.memory = kCachedMemory + block.GetMemory();
-  cached.block = std::move(block);
   Entry& entry = entries_[number];
   entry.last_use = misses_;
-  entry.data_shift = cached.block.GetDataShift();
-  entry.data = cached.block.GetData();
+  entry.data = GetDataOf(cached->block);
+  cached->memory = kCachedMemory + cached->block.GetMemory();
   cached_blocks_ = cached_blocks_ + 1;
-  cached_bytes_ = cached_bytes_ + cached.memory;
+  cached_bytes_ = cached_bytes_ + cached->memory;
+  blocks_[number] = std::move(cached);
 }
 
 template <class Block>
-Block BlockCache<Block>::RemoveOldest() {
+auto BlockCache<Block>::RemoveOldest() -> std::unique_ptr<Cached> {
   const auto later = [](const Known& a, const Known& b) {
     return a.last_use != b.last_use ? a.last_use > b.last_use : a.loaded > b.loaded;
   };
@@ -261,12 +270,12 @@ Block BlockCache<Block>::RemoveOldest() {
     Known& known = by_use_.back();
     Entry& entry = entries_[known.number];
     if (entry.last_use == known.last_use) {
-      Cached& cached = blocks_[known.number];
+      std::unique_ptr<Cached> cached = std::move(blocks_[known.number]);
       by_use_.pop_back();
-      entry.data = nullptr;
+      entry.data = 0;
       cached_blocks_ = cached_blocks_ - 1;
-      cached_bytes_ = cached_bytes_ - cached.memory;
-      return std::exchange(cached.block, {});
+      cached_bytes_ = cached_bytes_ - cached->memory;
+      return cached;
     }
     known.last_use = entry.last_use;
     std::push_heap(by_use_.begin(), by_use_.end(), later);
@@ -274,10 +283,10 @@ Block BlockCache<Block>::RemoveOldest() {
 }
 
 template <class Block>
-Block BlockCache<Block>::MakeRoom(uint32_t more) {
-  Block last{};
+auto BlockCache<Block>::MakeRoom(uint32_t more) -> std::unique_ptr<Cached> {
+  std::unique_ptr<Cached> last;
   while (!HasRoom(more)) {
-    Block removed{};  // freed without the lock
+    std::unique_ptr<Cached> removed;  // freed without the lock
     {
       const AllReaders guard(*this);
       if (!HasRoom(more)) removed = RemoveOldest();
