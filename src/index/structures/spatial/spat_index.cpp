@@ -63,11 +63,11 @@ void SpatIndex::LoadLists() {
       if (!source.stream) throw CNotSupportedException();
       list.Attach(source.stream, source.count, source.offset);
     };
-    read(cells_source_, cells_);
     read(values_source_, values_);
     read(records_source_, records_);
     Check(projection_.Init(coordref_));
-    CheckLists();
+    ReadCells();
+    CheckValues();
     ListCellsOfKeys();
     cells_source_ = values_source_ = records_source_ = {};  // closes them
   });
@@ -111,16 +111,37 @@ void SpatIndex::OpenCells(const CHndl<IStreamAdapter>& stream) {
   grid_ = grid;
 }
 
-// Searches then need not doubt what they read. Of a mapped index this brings in the pages, too.
-void SpatIndex::CheckLists() const {
-  uint32_t last = 0;
-  for (uint64_t cell = 0; cell < cells_.GetCount(); ++cell) {
-    const uint32_t first = cells_[cell];
-    if (first == kNoId) continue;
-    if (first < last || first > values_.GetCount()) throw CArchiveException();
-    last = first;
+// From the last cell to the first, since a cell may say that it begins where the next one does.
+void SpatIndex::ReadCells() {
+  constexpr uint32_t kAtOnce = 256 * kPage;
+  pages_.assign((cells_source_.count + kPage - 1) / kPage, 0);
+  cells_.assign(kPage + 1, 0);
+  ComponentReader in(cells_source_.stream);
+  std::vector<uint32_t> begins;
+  auto end = static_cast<uint32_t>(values_.GetCount());
+  for (uint64_t left = cells_source_.count; left > 0;) {
+    const uint64_t first = (left - 1) / kAtOnce * kAtOnce;
+    in.Seek(cells_source_.offset + first * sizeof(uint32_t));
+    in.ReadList(left - first, &begins);
+    begins.resize((begins.size() + kPage - 1) / kPage * kPage + 1, end);
+    for (size_t i = begins.size(); i-- > 0;) {
+      if (begins[i] == kNoId) begins[i] = end;
+      if (begins[i] > end) throw CArchiveException();
+      end = begins[i];
+    }
+    for (auto page = begins.begin(); page + 1 != begins.end(); page += kPage) {
+      if (page[0] == page[kPage]) continue;
+      pages_[(first + (page - begins.begin())) / kPage] =
+          static_cast<uint32_t>(cells_.size() / (kPage + 1));
+      cells_.insert(cells_.end(), page, page + kPage + 1);
+    }
+    left = first;
   }
-  last = 0;
+}
+
+// Searches then need not doubt what they read. Of a mapped index this brings in the pages, too.
+void SpatIndex::CheckValues() const {
+  uint32_t last = 0;
   for (uint64_t value = 0; value < values_.GetCount(); ++value) {
     const uint32_t first = values_[value].first;
     if (first < last || first > records_.GetCount()) throw CArchiveException();
@@ -133,6 +154,10 @@ void SpatIndex::CheckLists() const {
 void SpatIndex::ListCellsOfKeys() {
   const auto for_keys = [&](auto&& body) {
     for (uint32_t cell = grid_.GetCellCount(); cell-- > 0;) {
+      if (pages_[cell / kPage] == 0) {
+        cell = cell / kPage * kPage;
+        continue;
+      }
       const Range values = FindValues(cell);
       for (uint32_t value = values.begin; value < values.end; ++value) {
         if (const uint32_t key = values_[value].key; key < records_.GetCount()) body(key, cell);
@@ -161,15 +186,9 @@ bool SpatIndex::GetCell(double x, double y, uint32_t* cell) {
 }
 
 SpatIndex::Range SpatIndex::FindValues(uint32_t cell) const {
-  const uint64_t cell_count = cells_.GetCount();
-  if (cell >= cell_count || cells_[cell] == kNoId) return {};
-  const uint32_t begin = cells_[cell];
-  uint32_t end = kNoId;
-  for (uint64_t next = uint64_t{cell} + 1; end == kNoId && next < cell_count; ++next) {
-    end = cells_[next];
-  }
-  if (end == kNoId) end = static_cast<uint32_t>(values_.GetCount());
-  return {begin, std::max(begin, end)};
+  if (cell / kPage >= pages_.size()) return {};
+  const uint32_t* begin = &cells_[size_t{pages_[cell / kPage]} * (kPage + 1) + cell % kPage];
+  return {begin[0], begin[1]};
 }
 
 uint32_t SpatIndex::GetValueCount(uint32_t cell) {
@@ -268,8 +287,14 @@ void SpatIndex::WriteCells(CCompFileStream* stream) {
   LoadLists();
   Write(stream, grid_.x_min, grid_.y_min, grid_.columns * grid_.cell_width + grid_.x_min,
         grid_.rows * grid_.cell_height + grid_.y_min, grid_.cell_width, grid_.cell_height,
-        uint64_t{grid_.columns}, uint64_t{grid_.rows}, cells_.GetCount());
-  for (uint64_t i = 0; i < cells_.GetCount(); ++i) stream->WriteUInt32(cells_[i]);
+        uint64_t{grid_.columns}, uint64_t{grid_.rows}, uint64_t{grid_.GetCellCount()});
+  const uint32_t count = grid_.GetCellCount();
+  for (uint32_t cell = 0, full = 0; cell < count; ++cell) {
+    // An empty cell begins where the next one does.
+    while (full < count && (full < cell || FindValues(full).GetCount() == 0)) ++full;
+    stream->WriteUInt32(full < count ? FindValues(full).begin
+                                     : static_cast<uint32_t>(values_.GetCount()));
+  }
 }
 
 void SpatIndex::WriteValues(CCompFileStream* stream) {

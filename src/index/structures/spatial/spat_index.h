@@ -100,7 +100,8 @@ class SpatIndex final : public SpatIndexI {
     uint64_t offset = 0;
   };
   void OpenCells(const CHndl<IStreamAdapter>& stream);
-  void CheckLists() const;
+  void ReadCells();
+  void CheckValues() const;
   void ListCellsOfKeys();
 
   SpatialGrid grid_;
@@ -109,7 +110,12 @@ class SpatIndex final : public SpatIndexI {
 
   std::once_flag loaded_;
   SpatialProjection projection_;
-  StreamArray<uint32_t> cells_;
+  // The first value of each cell and the end of the last one, in pages. Nearly all cells of a large
+  // grid are empty, and all empty pages are the first one: an index of the world's places so takes
+  // 34 MB in place of 354.
+  static constexpr uint32_t kPage = 64;  // cells
+  std::vector<uint32_t> pages_;
+  std::vector<uint32_t> cells_;
   StreamArray<Value> values_;
   StreamArray<uint32_t> records_;
   // For each key the cells where it occurs, and by keys where those begin.
