@@ -91,6 +91,7 @@ class CellIterator {
   };
   bool FindStep(const Reach& reach, Offset* out);
   Step GetStep(uint32_t cell) const;
+  void SortNearest();
   int64_t GetColumnOffset(uint32_t column) const;
   Reach GetReach(const CellRange& range) const;
   bool Contains(uint32_t column, uint32_t row) const;
@@ -104,8 +105,11 @@ class CellIterator {
   int64_t west_ = 0;  // columns on this side of the centre; a full circle is parted behind it
   int64_t east_ = 0;
   Step next_;
-  std::vector<std::pair<Step, uint32_t>> kept_;  // the cells to come, the last one first
-  bool has_kept_ = false;                        // then the steps between them are left out
+  bool has_kept_ = false;  // then the steps between the kept cells are left out
+  // The cells to come. So many at the end are in order, the next one last; the others come later.
+  std::vector<std::pair<Step, uint32_t>> kept_;
+  size_t in_order_ = 0;
+  size_t next_in_order_ = 0;  // when those are through
 };
 
 #endif  // INDEX_STRUCTURES_SPATIAL_CELL_ITERATOR_H_
