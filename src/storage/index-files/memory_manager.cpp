@@ -124,6 +124,16 @@ void MemoryManager::Shares::NoteMiss(uint32_t consumer) {
 }
 
 void MemoryManager::Shares::Rebalance() {
+  // One that misses though it is not full may have full caches beside others that nobody reads. It
+  // divides its share anew.
+  for (const Record& record : records_) {
+    CGGMemoryConsumerI& consumer = *record.consumer;
+    const uint64_t limit = consumer.GetMemoryLimit();
+    if (record.now.misses > record.before.misses && consumer.IsTrimmable() &&
+        consumer.GetMemoryUsed() < limit) {
+      consumer.SetMemoryLimit(limit);
+    }
+  }
   int64_t free = static_cast<int64_t>(std::min(budget_, uint64_t{1} << 62));
   uint32_t trimmable = 0;
   for (const Record& record : records_) {

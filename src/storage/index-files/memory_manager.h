@@ -4,8 +4,7 @@
 //   memory.RegisterConsumer(tree);                 // each component, once it is loaded
 //   memory.SetBudget(700 << 20);
 //   …
-//   memory.ReleaseAll();                           // the index is unloaded; destruction does it
-//   too
+//   memory.ReleaseAll();                           // with the index; destruction does so, too
 //
 // Half of the budget is shared out at once, to each component as much as it could use in
 // proportion. After every 10,000 hits of their caches the shares change: what is free goes to full

@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include <numeric>
+#include <random>
 
 #include "index/structures/component_fixture.h"
+#include "storage/index-files/memory_manager.h"
 
 namespace {
 
@@ -101,6 +103,32 @@ TEST(Component, KeepsALongColumnBesideShortOnes) {
   columns->SetMemoryLimit(columns->GetMemoryWanted() / 2);
   read();
   EXPECT_GT(manager->misses, 10);
+  columns->AttachMemoryManager(0, nullptr);
+}
+
+TEST(Component, GivesAColumnWhatOthersDoNotUse) {
+  std::vector<uint64_t> starts;
+  const auto stream = CompressedComponent([&](CCompFileStream& out) {
+    for (int i = 0; i < 4; ++i) {
+      starts.push_back(out.AlignToWord());
+      StoreValues<uint32_t>(Sequence(20000), out, 100);
+    }
+  });
+  auto columns = MakeEngineObject<Columns>();
+  std::vector<CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>> values;
+  for (uint64_t start : starts) values.push_back(columns->OpenValues<uint32_t>(stream, start));
+  MemoryManager memory;
+  memory.RegisterConsumer(columns);
+  memory.SetBudget(columns->GetMemoryWanted());
+  std::mt19937 random(1);
+  const auto read = [&](int count) {
+    for (; count > 0; --count) values[0]->GetAt(random() % 20000);
+  };
+  read(200000);
+  auto manager = MakeEngineObject<CountingManager>();
+  columns->AttachMemoryManager(5, manager.Get());
+  read(10000);
+  EXPECT_LT(manager->misses, 500);
   columns->AttachMemoryManager(0, nullptr);
 }
 
