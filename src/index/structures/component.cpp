@@ -1,7 +1,5 @@
 #include "index/structures/component.h"
 
-#include <numeric>
-
 // ---- ComponentReader ---------------------------------------------------------------------------
 
 void ComponentReader::Seek(uint64_t position) {
@@ -38,24 +36,23 @@ uint64_t ValueCaches::GetMemoryWanted() const { return Sum(&BlockCacheI::GetMemo
 uint64_t ValueCaches::GetMemoryUsed() const { return Sum(&BlockCacheI::GetMemoryUsed); }
 uint64_t ValueCaches::GetMemoryLimit() const { return Sum(&BlockCacheI::GetMemoryLimit); }
 
+// The figures may change meanwhile; the next division then corrects it.
 void ValueCaches::SetMemoryLimit(uint64_t bytes) const {
   // At least one, so that what nobody wants is divided equally.
-  std::vector<uint64_t> used, missing;
-  for (const auto& cache : caches_) {
-    used.push_back(cache->GetMemoryUsed());
-    missing.push_back(std::max(cache->GetMemoryWanted(), used.back()) - used.back() + 1);
-  }
-  const auto sum = [](const std::vector<uint64_t>& parts) {
-    return std::accumulate(parts.begin(), parts.end(), uint64_t{0});
+  const auto get_missing = [](const BlockCacheI& cache) {
+    const uint64_t used = cache.GetMemoryUsed();
+    return std::max(cache.GetMemoryWanted(), used) - used + 1;
   };
-  const uint64_t all_used = sum(used), all_missing = sum(missing);
   const auto part = [](uint64_t bytes, uint64_t weight, uint64_t all) {
     return static_cast<uint64_t>(static_cast<unsigned __int128>(bytes) * weight / all);
   };
-  for (size_t i = 0; i < caches_.size(); ++i) {
-    caches_[i]->SetMemoryLimit(bytes < all_used
-                                   ? part(bytes, used[i], all_used)
-                                   : used[i] + part(bytes - all_used, missing[i], all_missing));
+  const uint64_t used = GetMemoryUsed();
+  uint64_t missing = 0;
+  for (const auto& cache : caches_) missing += get_missing(*cache);
+  for (const auto& cache : caches_) {
+    const uint64_t own = cache->GetMemoryUsed();
+    cache->SetMemoryLimit(bytes < used ? part(bytes, own, used)
+                                       : own + part(bytes - used, get_missing(*cache), missing));
   }
 }
 
