@@ -82,13 +82,16 @@ void CGGResultRecordAssembler::SetResult(const CHndl<CGGSearchResultI>& ids, con
 
 void CGGResultRecordAssembler::Reset() {
   HmAutoLock guard(lock_);
+  is_first_ = true;
   if (ids_) ids_->Reset(has_area_ ? &area_ : nullptr);
 }
 
 bool CGGResultRecordAssembler::NextRecord(CHndl<CGGDatabaseRecordI>* out) {
   return Guarded(lock_, [&] {
     for (uint32_t id = kNoId; ids_ && ids_->Next(&id);) {
-      values_->Prefetch(id);
+      if (std::exchange(is_first_, false)) {
+        for (const Column& column : columns_) values_->Prefetch(id, column.position);
+      }
       uint32_t shape_id = kNoId;
       if (shape_column_ != kNoId) Require(values_->GetUInt32(id, shape_column_, &shape_id));
       if (test_shapes_ && !shapes_->IsShapeBlockInExtent(shape_id, area_)) continue;

@@ -29,6 +29,10 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   // that lie elsewhere: as far as the result, or the blocks in which shapes are stored, can tell.
   void SetResult(const CHndl<CGGSearchResultI>& ids, const XYExtent* area);
   void Reset();  // back to the first row
+  // Tells that this record is among the next rows: their places in memory are far apart.
+  void Expect(uint32_t record) const {
+    if (shape_column_ != kNoId) values_->Prefetch(record, shape_column_);
+  }
   // False at the end, and when a record cannot be read.
   bool NextRecord(CHndl<CGGDatabaseRecordI>* out);
 
@@ -52,6 +56,7 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   uint32_t shape_column_ = kNoId;
 
   CHndl<CGGSearchResultI> ids_;
+  bool is_first_ = true;  // the next record; mostly only its values are read
   bool has_area_ = false;
   bool test_shapes_ = false;  // the result does not look at the area itself
   XYExtent area_;

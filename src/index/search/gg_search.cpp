@@ -300,6 +300,7 @@ bool CGGSearch::FindNear(const double* point, double radius, CHndl<CGGSearchResu
       records->Reset(nullptr);
       for (uint32_t id; records->Next(&id);) {
         if (left-- == 0) throw CArchiveException();
+        rows_->Expect(id);
         result->Add(id);
       }
     }

@@ -51,11 +51,11 @@ bool CGGRelationship::Load(const CHndl<IStreamAdapter>& stream) {
 
 bool CGGRelationship::GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) {
   return Guarded([&] {
-    const List list = FindList(key);
     if (mapped_) {
+      const List list = FindList(key);
       *out = MakeEngineObject<CURIDEnum>(mapped_, list.start, list.count);
     } else {
-      *out = MakeEngineObject<CCompIDEnum>(*values_, list.start, list.count);
+      *out = MakeEngineObject<CCompIDEnum>(*values_, starts_[key]);
     }
   });
 }

@@ -116,10 +116,9 @@ bool CGGReverseRelationship::GetValueText(uint32_t record, uint32_t field, Strin
   });
 }
 
-void CGGReverseRelationship::Prefetch(uint32_t record) {
-  for (const Field& field : fields_) {
-    std::visit([&](const auto& values) { values->Prefetch(record); }, field.values);
-  }
+void CGGReverseRelationship::Prefetch(uint32_t record, uint32_t field) {
+  if (GetFieldType(field) == kNoId) return;
+  std::visit([&](const auto& values) { values->Prefetch(record); }, fields_[field].values);
 }
 
 uint32_t CGGReverseRelationship::GetDataFieldIndex(uint32_t field) {

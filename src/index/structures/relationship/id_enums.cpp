@@ -1,14 +1,42 @@
 #include "index/structures/relationship/id_enums.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "platform/system/errors.h"
 
 CCompIDEnum::CCompIDEnum(QBIndex::CReadOnlyArrayI<uint32_t>& values, uint64_t first, uint32_t count)
     : count_(count) {
-  if (first > values.GetCount() || count > values.GetCount() - first) throw CArchiveException();
-  entries_ = std::make_unique_for_overwrite<uint32_t[]>(count);
-  values.GetRange(first, count, entries_.get());
+  Read(values, first);
+}
+
+// One look at the values is enough for a short list.
+CCompIDEnum::CCompIDEnum(QBIndex::CReadOnlyArrayI<uint32_t>& values, uint64_t list) {
+  const uint64_t left = values.GetCount() - std::min(list, values.GetCount());
+  if (left == 0) throw CArchiveException();
+  uint32_t begin[1 + std::size(decltype(few_){})];
+  values.GetRange(list, std::min<uint64_t>(left, std::size(begin)), begin);
+  count_ = begin[0];
+  if (count_ > std::size(few_)) {
+    Read(values, list + 1);
+    return;
+  }
+  if (count_ >= left) throw CArchiveException();
+  std::copy_n(begin + 1, count_, few_);
+  entries_ = few_;
+  id_count_ = CountIds();
+}
+
+void CCompIDEnum::Read(QBIndex::CReadOnlyArrayI<uint32_t>& values, uint64_t first) {
+  if (first > values.GetCount() || count_ > values.GetCount() - first) throw CArchiveException();
+  uint32_t* entries = few_;
+  if (count_ > std::size(few_)) {
+    many_ = std::make_unique_for_overwrite<uint32_t[]>(count_);
+    entries = many_.get();
+  }
+  values.GetRange(first, count_, entries);
+  entries_ = entries;
   id_count_ = CountIds();
 }
 

@@ -18,8 +18,10 @@
 //   0xFFFFFFFF, v, n        v to v + n - 1
 class CCompIDEnum final : public EngineObject<CGGSearchResultI> {
  public:
-  // The entries from `first` on. Throws CException when the values hold fewer, or no sound ones.
+  // The entries from `first` on; of a list, which begins with their number. Throws CException when
+  // the values hold fewer, or no sound ones.
   CCompIDEnum(QBIndex::CReadOnlyArrayI<uint32_t>& values, uint64_t first, uint32_t count);
+  CCompIDEnum(QBIndex::CReadOnlyArrayI<uint32_t>& values, uint64_t list);
 
   void Reset(const XYExtent*) override {
     place_ = 0;
@@ -37,6 +39,7 @@ class CCompIDEnum final : public EngineObject<CGGSearchResultI> {
   static constexpr uint32_t kPair = 0x80000000;
   static constexpr uint32_t kRun = 0xFFFFFFFF;
 
+  void Read(QBIndex::CReadOnlyArrayI<uint32_t>& values, uint64_t first);
   uint32_t CountIds() const;
   bool FindRun();
 
@@ -45,7 +48,9 @@ class CCompIDEnum final : public EngineObject<CGGSearchResultI> {
   uint32_t next_id_ = 0;  // up to run_end_ of the entry before it
   uint32_t run_end_ = 0;
   uint32_t id_count_;
-  std::unique_ptr<uint32_t[]> entries_;
+  const uint32_t* entries_;
+  uint32_t few_[4];  // mostly they fit in here
+  std::unique_ptr<uint32_t[]> many_;
 };
 
 // Plain ids, read where they lie in a mapped component.

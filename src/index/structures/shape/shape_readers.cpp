@@ -38,6 +38,44 @@ uint32_t ShapeDirectory::FindBlock(uint32_t id) const {
   return block;
 }
 
+// ---- Boxes of shapes ---------------------------------------------------------------------------
+
+namespace {
+
+constexpr uint32_t kGroup = 32;  // shapes with one box in memory
+
+ShapeBox GetBox(const PackedValues<SIntPoint>& points) {
+  ShapeBox box;
+  for (uint64_t i = 0; i < points.GetCount(); ++i) box.Add(points[i]);
+  return box;
+}
+
+// The same for points, without a branch for each: hardly any of them meets the box.
+void FindPoints(const PackedValues<SIntPoint>& points, const ShapeBox& box, uint32_t first,
+                std::vector<uint32_t>* ids) {
+  const auto limit = [](int64_t step) {
+    return static_cast<int32_t>(std::clamp<int64_t>(step, INT32_MIN, INT32_MAX));
+  };
+  // A point's own box reaches one step beyond it.
+  const int32_t x_min = limit(box.x_min - 1), x_max = limit(box.x_max);
+  const int32_t y_min = limit(box.y_min - 1), y_max = limit(box.y_max);
+  SIntPoint some[kGroup];
+  uint8_t meets[kGroup];
+  const uint32_t count = static_cast<uint32_t>(points.GetCount());
+  points.CopyTo(some, 0, count);
+  uint8_t any = 0;
+  for (uint32_t i = 0; i < count; ++i) {
+    const auto [x, y] = some[i];
+    meets[i] = (x >= x_min) & (x <= x_max) & (y >= y_min) & (y <= y_max);
+    any |= meets[i];
+  }
+  for (uint32_t i = 0; any != 0 && i < count; ++i) {
+    if (meets[i]) ids->push_back(first + i);
+  }
+}
+
+}  // namespace
+
 // ---- Compressed blocks -------------------------------------------------------------------------
 
 namespace {
@@ -110,6 +148,8 @@ class ShapeBlock {
   // True when nothing is left to decode and the block takes less memory.
   bool Decode(uint32_t index);
   StoredShape Get(uint32_t index) const;  // of a shape that it has
+  // When it has all shapes: `first` and their indexes, of those whose boxes meet this one.
+  void Find(const ShapeBox& box, uint32_t first, std::vector<uint32_t>* ids) const;
   uint64_t GetMemory() const { return memory_; }
 
  private:
@@ -151,8 +191,10 @@ class ShapeBlock {
   std::atomic<uint32_t> decoded_{0};      // shapes
   std::atomic<uint64_t> memory_;          // in bytes
 
-  std::vector<uint32_t> point_ends_;  // by shape
-  std::vector<uint32_t> part_ends_;   // empty when all have one part
+  bool are_points_ = true;             // each shape so far has one
+  std::vector<uint32_t> point_ends_;   // by shape
+  std::vector<ShapeBox> group_boxes_;  // of so many shapes each
+  std::vector<uint32_t> part_ends_;    // empty when all have one part
   Values<SIntPoint> points_, zm_points_;
   Values<uint32_t> parts_;
 };
@@ -162,13 +204,14 @@ ShapeBlock::ShapeBlock(uint32_t shape_count, std::unique_ptr<CodedShapes> xy,
     : xy_(std::move(xy)),
       zm_(std::move(zm)),
       point_ends_(shape_count),
+      group_boxes_(shape_count / kGroup + 1),
       part_ends_(xy_->GetHeader().all_single_part ? 0 : shape_count),
       points_(xy_->GetHeader().total_points),
       zm_points_(zm_ ? xy_->GetHeader().total_points : 0),
       parts_(xy_->GetHeader().total_parts) {
-  memory_ = sizeof(*this) + (point_ends_.size() + part_ends_.size()) * 4 + points_.GetMemory() +
-            zm_points_.GetMemory() + parts_.GetMemory() + xy_->GetMemory() +
-            (zm_ ? zm_->GetMemory() : 0);
+  memory_ = sizeof(*this) + (point_ends_.size() + part_ends_.size()) * 4 +
+            group_boxes_.size() * sizeof(ShapeBox) + points_.GetMemory() + zm_points_.GetMemory() +
+            parts_.GetMemory() + xy_->GetMemory() + (zm_ ? zm_->GetMemory() : 0);
 }
 
 bool ShapeBlock::Decode(uint32_t index) {
@@ -202,6 +245,8 @@ void ShapeBlock::DecodeNext(uint32_t index) {
   const SPolyShape& shape = xy_->ReadNext();
   const uint32_t begin = BeginOf(index, point_ends_);
   point_ends_[index] = points_.Put(begin, shape.points);
+  are_points_ = are_points_ && point_ends_[index] == index + 1;
+  group_boxes_[index / kGroup].Add(GetBox(points_.Get(begin, point_ends_[index])));
   if (!part_ends_.empty()) {
     part_ends_[index] = parts_.Put(BeginOf(index, part_ends_), shape.parts);
   }
@@ -218,6 +263,23 @@ StoredShape ShapeBlock::Get(uint32_t index) const {
   }
   if (zm_points_.GetMemory() > 0) shape.zm = zm_points_.Get(begin, end);
   return shape;
+}
+
+void ShapeBlock::Find(const ShapeBox& box, uint32_t first, std::vector<uint32_t>* ids) const {
+  const uint32_t count = static_cast<uint32_t>(point_ends_.size());
+  for (uint32_t group = 0; group < count; group += kGroup) {
+    if (!group_boxes_[group / kGroup].Meets(box)) continue;
+    const uint32_t end = std::min(group + kGroup, count);
+    if (are_points_) {
+      FindPoints(points_.Get(group, end), box, first + group, ids);
+      continue;
+    }
+    for (uint32_t i = group; i < end; ++i) {
+      if (GetBox(points_.Get(BeginOf(i, point_ends_), point_ends_[i])).Meets(box)) {
+        ids->push_back(first + i);
+      }
+    }
+  }
 }
 
 namespace {
@@ -239,9 +301,12 @@ class CGGShapeReaderBlocks final : public EngineObject<CGGShapeReaderI>,
   CGGShapeReaderBlocks(const CHndl<IStreamAdapter>& stream, const SShapeHeader& header,
                        const ShapeDirectory& directory);
   StoredShape ReadShape(uint32_t id, ShapeKeeper* keeper) override;
+  void FindShapes(uint32_t block, const ShapeBox& box, std::vector<uint32_t>* ids) override;
 
  private:
   static constexpr uint32_t kMostBlocks = 10;  // cached without a memory limit
+
+  std::shared_ptr<ShapeBlock> GetBlock(uint32_t number);
 
   void Load(uint32_t number, CachedBlock& out) const;
   uint32_t GetEndOffset(uint32_t number) const {
@@ -276,11 +341,7 @@ StoredShape CGGShapeReaderBlocks::ReadShape(uint32_t id, ShapeKeeper* keeper) {
   if (id < keeper->begin || id >= keeper->end) {
     *keeper = {};
     const uint32_t number = directory_.FindBlock(id);
-    const auto copy = [&](CachedBlock::View cached) { keeper->block = cached.block; };
-    if (!UseCached(number, copy)) {
-      UseLoaded(
-          number, stream_->GetLock(), [&](CachedBlock& cached) { Load(number, cached); }, copy);
-    }
+    keeper->block = GetBlock(number);
     keeper->begin = directory_.GetBegin(number);
     keeper->end = directory_.GetEnd(number);
   }
@@ -289,6 +350,27 @@ StoredShape CGGShapeReaderBlocks::ReadShape(uint32_t id, ShapeKeeper* keeper) {
     UpdateMemory(directory_.FindBlock(id));
   }
   return keeper->block->Get(index);
+}
+
+void CGGShapeReaderBlocks::FindShapes(uint32_t number, const ShapeBox& box,
+                                      std::vector<uint32_t>* ids) {
+  const uint32_t begin = directory_.GetBegin(number), end = directory_.GetEnd(number);
+  if (begin == end) return;
+  const std::shared_ptr<ShapeBlock> block = GetBlock(number);
+  for (uint32_t last = end - begin - 1; !block->Has(last);) {
+    if (block->Decode(last)) UpdateMemory(number);
+  }
+  block->Find(box, begin, ids);
+}
+
+std::shared_ptr<ShapeBlock> CGGShapeReaderBlocks::GetBlock(uint32_t number) {
+  std::shared_ptr<ShapeBlock> block;
+  const auto copy = [&](CachedBlock::View cached) { block = cached.block; };
+  if (!UseCached(number, copy)) {
+    UseLoaded(
+        number, stream_->GetLock(), [&](CachedBlock& cached) { Load(number, cached); }, copy);
+  }
+  return block;
 }
 
 void CGGShapeReaderBlocks::Load(uint32_t number, CachedBlock& out) const {
@@ -304,9 +386,20 @@ void CGGShapeReaderBlocks::Load(uint32_t number, CachedBlock& out) const {
 // ---- Mapped shapes -----------------------------------------------------------------------------
 
 class MappedShapes : public EngineObject<CGGShapeReaderI> {
+ public:
+  void FindShapes(uint32_t block, const ShapeBox& box, std::vector<uint32_t>* ids) override {
+    const uint32_t end = directory_.GetEnd(block);
+    for (uint32_t id = directory_.GetBegin(block); id < end; ++id) {
+      if (GetBox(ReadShape(id, nullptr).points).Meets(box)) ids->push_back(id);
+    }
+  }
+
  protected:
-  explicit MappedShapes(CHndl<IStreamAdapter> stream)
-      : stream_(std::move(stream)), data_(stream_->GetMappedBase()), size_(stream_->GetSize()) {}
+  MappedShapes(CHndl<IStreamAdapter> stream, const ShapeDirectory& directory)
+      : stream_(std::move(stream)),
+        data_(stream_->GetMappedBase()),
+        size_(stream_->GetSize()),
+        directory_(directory) {}
 
   template <class T>
   PackedValues<T> View(uint64_t offset, uint64_t count) const {
@@ -318,13 +411,14 @@ class MappedShapes : public EngineObject<CGGShapeReaderI> {
   const CHndl<IStreamAdapter> stream_;
   const uint8_t* const data_;
   const uint64_t size_;
+  const ShapeDirectory directory_;
 };
 
 class CGGShapeReaderSinglePoint final : public MappedShapes {
  public:
   CGGShapeReaderSinglePoint(const CHndl<IStreamAdapter>& stream, const SShapeHeader& header,
                             const ShapeDirectory& directory)
-      : MappedShapes(stream) {
+      : MappedShapes(stream, directory) {
     if (header.shape_count == 0) return;
     xy_ = View<SIntPoint>(directory.GetXYOffset(0), header.shape_count);
     if (header.HasZM()) zm_ = View<SIntPoint>(directory.GetZMOffset(0), header.shape_count);
@@ -341,8 +435,11 @@ class CGGShapeReaderSinglePoint final : public MappedShapes {
 
 class CGGShapeReaderMultiPoint final : public MappedShapes {
  public:
-  CGGShapeReaderMultiPoint(const CHndl<IStreamAdapter>& stream, const SShapeHeader& header)
-      : MappedShapes(stream), max_parts_(header.max_parts), max_points_(header.max_points) {
+  CGGShapeReaderMultiPoint(const CHndl<IStreamAdapter>& stream, const SShapeHeader& header,
+                           const ShapeDirectory& directory)
+      : MappedShapes(stream, directory),
+        max_parts_(header.max_parts),
+        max_points_(header.max_points) {
     xy_records_ = View<uint32_t>(header.xy_records_offset, header.shape_count);
     if (header.HasZM()) zm_records_ = View<uint32_t>(header.zm_records_offset, header.shape_count);
   }
@@ -381,5 +478,5 @@ CHndl<CGGShapeReaderI> MakeShapeReader(const CHndl<IStreamAdapter>& stream,
   if (header.max_points < 2) {
     return MakeEngineObject<CGGShapeReaderSinglePoint>(stream, header, directory);
   }
-  return MakeEngineObject<CGGShapeReaderMultiPoint>(stream, header);
+  return MakeEngineObject<CGGShapeReaderMultiPoint>(stream, header, directory);
 }

@@ -72,6 +72,8 @@ struct ShapeKeeper {
 struct CGGShapeReaderI {
   // `id` is below the shape count. Throws CException for a damaged shape. From any thread.
   virtual StoredShape ReadShape(uint32_t id, ShapeKeeper* keeper) = 0;
+  // Adds those shapes of a block, in their order, whose boxes meet this one.
+  virtual void FindShapes(uint32_t block, const ShapeBox& box, std::vector<uint32_t>* ids) = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
 
  protected:

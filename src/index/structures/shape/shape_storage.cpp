@@ -240,16 +240,9 @@ void CGGShapeStorage::AddShapesNear(double x, double y, double distance,
   const ShapeBox square{x_steps - half, y_steps - half, x_steps + half + kBeyond,
                         y_steps + half + kBeyond};
   const auto& [x_low, y_low] = header_.low;
-  ShapeKeeper keeper;
   for (uint32_t block : FindBlocks({square.x_min - x_low, square.y_min - y_low,
                                     square.x_max - x_low, square.y_max - y_low})) {
-    const uint32_t end = directory_.GetEnd(block);
-    for (uint32_t id = directory_.GetBegin(block); id < end; ++id) {
-      const PackedValues<SIntPoint> points = reader_->ReadShape(id, &keeper).points;
-      ShapeBox box;
-      for (uint64_t i = 0; i < points.GetCount(); ++i) box.Add(points[i]);
-      if (box.Meets(square)) ids->push_back(id);
-    }
+    reader_->FindShapes(block, square, ids);
   }
 }
 

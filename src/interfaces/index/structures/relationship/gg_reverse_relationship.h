@@ -22,8 +22,8 @@ struct CGGReverseRelationshipI : CGGMemoryConsumerI {
   virtual bool GetValueText(uint32_t record, uint32_t field, String* out) = 0;
   virtual bool GetUInt64(uint32_t record, uint32_t field, uint64_t* out) = 0;  // kUInt64 only
   virtual bool GetUInt32(uint32_t record, uint32_t field, uint32_t* out) = 0;  // kKeyId only
-  // Tells that values of this record will be asked for soon.
-  virtual void Prefetch(uint32_t /*record*/) {}
+  // Tells that this value will be asked for soon.
+  virtual void Prefetch(uint32_t /*record*/, uint32_t /*field*/) {}
   virtual uint32_t GetFieldCount() = 0;
   virtual uint32_t GetRecordCount() = 0;
   virtual uint32_t GetDataFieldIndex(uint32_t field) = 0;  // 0xFFFFFFFF beyond the count
