@@ -169,24 +169,26 @@ inline bool UnmanagedTreeNodeP::EndsWord() const {
 // Few branches, for none of them could be foretold: eight units are compared in any case, be they
 // units or what comes behind them.
 inline uint32_t UnmanagedTreeNodeP::Parts::Find(char16_t unit) const {
-  uint32_t first = 0, left = count;
-  while (left > 8) {
-    const uint32_t half = left / 2;
-    first += units[first + half] <= unit ? half : 0;
-    left -= half;
-  }
-  const PackedNumbers rest = units.From(first);
-  uint32_t found = 8;
-  if (units.shift == 0) {
+  uint32_t first = 0, left = count, found = 8;
+  if (units.shift > 0) {
+    for (uint32_t half; left > 8; left -= half) {
+      half = left / 2;
+      first += units[first + half] <= unit ? half : 0;
+    }
+    const PackedNumbers rest = units.From(first);
+    for (uint32_t i = 8; i-- > 0;) found = rest[i] == unit ? i : found;
+  } else {
+    if (unit > 0xFF) return count;
+    for (uint32_t half; left > 8; left -= half) {
+      half = left / 2;
+      first += units.data[first + half] <= unit ? half : 0;
+    }
     // The lowest byte that becomes 0 is the first unit that equals: carries only spoil those above.
     constexpr uint64_t kOnes = 0x0101010101010101, kTops = kOnes << 7;
     uint64_t eight;
-    std::memcpy(&eight, rest.data, sizeof(eight));
-    eight ^= kOnes * (unit & 0xFF);
+    std::memcpy(&eight, units.data + first, sizeof(eight));
+    eight ^= kOnes * unit;
     found = std::countr_zero((eight - kOnes) & ~eight & kTops) / 8;
-    if (unit > 0xFF) return count;
-  } else {
-    for (uint32_t i = 8; i-- > 0;) found = rest[i] == unit ? i : found;
   }
   return found < left ? first + found : count;
 }
