@@ -24,16 +24,12 @@ ShapeDirectory::ShapeDirectory(const CHndl<IStreamAdapter>& stream, const SShape
   if (end != header.shape_count) throw CArchiveException();
 }
 
+// Without branches, since none could be foretold.
 uint32_t ShapeDirectory::FindBlock(uint32_t id) const {
   uint32_t block = 0;
-  for (uint32_t left = count_; left > 0;) {
-    const uint32_t half = left / 2;
-    if (GetEnd(block + half) <= id) {
-      block += half + 1;
-      left -= half + 1;
-    } else {
-      left = half;
-    }
+  for (uint32_t left = count_, half; left > 1; left -= half) {
+    half = left / 2;
+    block += GetEnd(block + half - 1) <= id ? half : 0;
   }
   return block;
 }
