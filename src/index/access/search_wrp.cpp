@@ -152,6 +152,8 @@ HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResult
                     const XYExtent* area, ISearchResult** out) {
   CHndl<CGGResultRecordAssembler> rows;
   if (!search->GetRecordAssembler(&rows)) return E_FAIL;
-  const HRESULT hr = GiveNew<SearchResultWrp>(out, rows, search);
-  return Failed(hr) ? hr : Guard([&] { rows->SetResult(records, area); });
+  return Guard([&] {
+    rows->SetResult(records, area);
+    return GiveNew<SearchResultWrp>(out, rows, search);
+  });
 }

@@ -3,11 +3,9 @@
 // VREL_TEST_RECORDS=200000 takes more records than a quick test does.
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cmath>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -15,6 +13,7 @@
 #include <random>
 #include <thread>
 
+#include "full_disk.h"
 #include "in_child.h"
 #include "index/access/data_manager.h"
 #include "index/made_records.h"
@@ -555,25 +554,22 @@ TEST_F(WholeIndex, NeverOpensAfterACancelledBuild) {
 // A limit for the length of files stops each build somewhere else.
 TEST_F(WholeIndex, NeverOpensWhenTheDiskWasFull) {
   const std::vector<MadeRecord> records = MakeAddresses(300);
-  const int result = InChild(false, [&] {
-    std::signal(SIGXFSZ, SIG_IGN);
-    int failed = 0;
-    for (rlim_t limit = 0;; limit += limit / 2 + 256) {
-      rlimit sizes = {limit, RLIM_INFINITY};
-      setrlimit(RLIMIT_FSIZE, &sizes);
-      const bool is_built = Build(records);
-      sizes.rlim_cur = RLIM_INFINITY;
-      setrlimit(RLIMIT_FSIZE, &sizes);
-      ComPtr<IDataManager> index;
-      EXPECT_EQ(Open(index.Out()) == S_OK, is_built) << limit;
-      if (is_built) {
-        Reader(records, index.Get()).ExpectAllRows();
-        return HasFailure() || failed < 10 ? 1 : 0;
-      }
-      ++failed;
+  int failed = 0;
+  for (uint64_t limit = 0;; limit += limit / 2 + 256) {
+    bool is_built = false;
+    {
+      const FullDisk full(limit);
+      is_built = Build(records);
     }
-  });
-  EXPECT_EQ(result, 0);
+    ComPtr<IDataManager> index;
+    ASSERT_EQ(Open(index.Out()) == S_OK, is_built) << limit;
+    if (is_built) {
+      Reader(records, index.Get()).ExpectAllRows();
+      break;
+    }
+    ++failed;
+  }
+  EXPECT_GE(failed, 10);
 }
 
 }  // namespace

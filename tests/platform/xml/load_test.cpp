@@ -1,12 +1,11 @@
 // Loading and saving: what comes in, what is refused, what reaches the disk.
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 
+#include "full_disk.h"
 #include "in_child.h"
 #include "platform/core/create.h"
 #include "platform/system/files.h"
@@ -218,13 +217,10 @@ TEST(XmlSave, LeavesTheOldFileWhenItFails) {
     const HRESULT hr = document->save(target.c_str());
     return Failed(hr) && (expected == S_OK || hr == expected) ? 0 : 1;
   };
-  EXPECT_EQ(0, InChild(false,
-                       [&] {
-                         const rlimit full{4096, 4096};
-                         std::signal(SIGXFSZ, SIG_IGN);
-                         return setrlimit(RLIMIT_FSIZE, &full) != 0 ? 2 : save_fails(path, S_OK);
-                       }))
-      << "a full disk";
+  {
+    const FullDisk full(4096);
+    EXPECT_EQ(0, save_fails(path, S_OK)) << "a full disk";
+  }
   chmod(folder.Native().c_str(), 0555);
   EXPECT_EQ(0, InChild(true, [&] { return save_fails(path, E_ACCESSDENIED); }))
       << "a folder without rights";
