@@ -187,10 +187,11 @@ class ShapeBlock {
   std::atomic<uint32_t> decoded_{0};      // shapes
   std::atomic<uint64_t> memory_;          // in bytes
 
-  bool are_points_ = true;             // each shape so far has one
-  std::vector<uint32_t> point_ends_;   // by shape
-  std::vector<ShapeBox> group_boxes_;  // of so many shapes each
-  std::vector<uint32_t> part_ends_;    // empty when all have one part
+  bool points_so_far_ = true;            // each shape decoded has one
+  std::atomic<bool> are_points_{false};  // all have
+  std::vector<uint32_t> point_ends_;     // by shape
+  std::vector<ShapeBox> group_boxes_;    // of so many shapes each
+  std::vector<uint32_t> part_ends_;      // empty when all have one part
   Values<SIntPoint> points_, zm_points_;
   Values<uint32_t> parts_;
 };
@@ -231,6 +232,7 @@ bool ShapeBlock::Decode(uint32_t index) {
     return false;
   }
   if (next < count) return false;
+  are_points_ = points_so_far_;
   memory_ = memory_ - xy_->GetMemory() - (zm_ ? zm_->GetMemory() : 0);
   xy_.reset();
   zm_.reset();
@@ -241,7 +243,7 @@ void ShapeBlock::DecodeNext(uint32_t index) {
   const SPolyShape& shape = xy_->ReadNext();
   const uint32_t begin = BeginOf(index, point_ends_);
   point_ends_[index] = points_.Put(begin, shape.points);
-  are_points_ = are_points_ && point_ends_[index] == index + 1;
+  points_so_far_ = points_so_far_ && point_ends_[index] == index + 1;
   group_boxes_[index / kGroup].Add(GetBox(points_.Get(begin, point_ends_[index])));
   if (!part_ends_.empty()) {
     part_ends_[index] = parts_.Put(BeginOf(index, part_ends_), shape.parts);
@@ -252,6 +254,10 @@ void ShapeBlock::DecodeNext(uint32_t index) {
 }
 
 StoredShape ShapeBlock::Get(uint32_t index) const {
+  // Saves a look at the ends, which lie elsewhere in memory.
+  if (are_points_.load(std::memory_order_relaxed) && zm_points_.GetMemory() == 0) {
+    return {{}, points_.Get(index, index + 1), {}};
+  }
   const uint32_t begin = BeginOf(index, point_ends_), end = point_ends_[index];
   StoredShape shape{{}, points_.Get(begin, end), {}};
   if (!part_ends_.empty()) {
