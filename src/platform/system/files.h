@@ -31,8 +31,8 @@ bool CopyFile(std::u16string_view from, std::u16string_view to);  // replaces th
 // All bytes of a file; false leaves nothing in them.
 bool ReadWholeFile(std::u16string_view path, std::string* bytes);
 // Replaces the whole file, or makes it: the bytes are on the disk, or a failure leaves the old file
-// as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner and
-// group; refuses one that is read-only.
+// as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner
+// and group; refuses one that is read-only.
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
 // Whether that would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);

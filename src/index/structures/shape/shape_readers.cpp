@@ -46,7 +46,8 @@ ShapeBox GetBox(const PackedValues<SIntPoint>& points) {
   return box;
 }
 
-// The same for points, without a branch for each: hardly any of them meets the box.
+// `first` and the places of those points, at most a group of them, whose boxes meet this one.
+// Without a branch for each, since hardly any does.
 void FindPoints(const PackedValues<SIntPoint>& points, const ShapeBox& box, uint32_t first,
                 std::vector<uint32_t>* ids) {
   const auto limit = [](int64_t step) {
