@@ -29,8 +29,11 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
 #include <mutex>
+#include <new>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -54,7 +57,7 @@ struct BlockCacheI {
 template <class Block>
 class BlockCache : public BlockCacheI {
  public:
-  uint64_t GetMemoryWanted() const final { return fixed_memory_ + entries_.size() * GetAverage(); }
+  uint64_t GetMemoryWanted() const final { return fixed_memory_ + block_count_ * GetAverage(); }
   uint64_t GetMemoryUsed() const final { return fixed_memory_ + cached_bytes_; }
   uint64_t GetMemoryLimit() const final;
   void SetMemoryLimit(uint64_t bytes) final;
@@ -81,7 +84,7 @@ class BlockCache : public BlockCacheI {
   // Lets the processor fetch a value of a cached block. Who needs values from several caches so
   // waits for memory once. Without a lock: where the block goes meanwhile, nothing is gained.
   void PrefetchCached(uint32_t number, size_t place) const {
-    if (const Data data = entries_[number].data.load(std::memory_order_relaxed)) {
+    if (const Data data = entries_[number].GetData()) {
       __builtin_prefetch(static_cast<const char*>(GetAddress(data)) + (place << GetShift(data)));
     }
   }
@@ -107,8 +110,14 @@ class BlockCache : public BlockCacheI {
   // Of each block, cached or not. A hit reads nothing else, and as there are few the processor has
   // them at hand.
   struct Entry {
-    std::atomic<Data> data{0};
-    uint64_t last_use = 0;  // misses_ at that time; set by readers, atomically
+    Data GetData() { return std::atomic_ref(data).load(std::memory_order_relaxed); }
+    void SetData(Data now) { std::atomic_ref(data).store(now, std::memory_order_relaxed); }
+
+    Data data;          // read without a lock, too
+    uint64_t last_use;  // misses_ at that time; set by readers, atomically
+  };
+  struct Free {
+    void operator()(Entry* entries) const { std::free(entries); }
   };
   struct Cached {
     Block block{};
@@ -120,7 +129,7 @@ class BlockCache : public BlockCacheI {
     uint32_t loaded;  // misses_ at that time: decides between equal ones
   };
   // What a cached block takes beside its values, with what the system adds to an allocation.
-  static constexpr uint64_t kCachedMemory = sizeof(Known) + sizeof(Cached) + 32;
+  static constexpr uint64_t kCachedMemory = sizeof(Known) + sizeof(Cached) + 72;
   static constexpr uint32_t kFewestBlocks = 10;
   static constexpr uint64_t kMostUntold = 1000;  // hits
   static constexpr uint64_t kNoBudget = ~uint64_t{0};
@@ -170,8 +179,11 @@ class BlockCache : public BlockCacheI {
   std::atomic<uint64_t> budget_{kNoBudget};  // bytes for cached blocks
 
   std::array<Reader, 8> readers_;  // their locks are for all that follows
-  std::vector<Entry> entries_;     // by number, as the blocks
-  std::vector<std::unique_ptr<Cached>> blocks_;
+  // By number. All 0 at first, and untouched: a third of the time that it takes to open an index of
+  // ten million records went into writing zeros for blocks that nobody reads.
+  std::unique_ptr<Entry[], Free> entries_;
+  uint32_t block_count_ = 0;
+  std::unordered_map<uint32_t, std::unique_ptr<Cached>> blocks_;  // only those that are cached
   // The cached blocks as a heap, the one used longest ago on top. A hit is only noted in its entry
   // and comes here when the block gets to the top. Measured: a quarter faster than moving it in a
   // list each time.
@@ -188,11 +200,12 @@ class BlockCache : public BlockCacheI {
 template <class Block>
 void BlockCache<Block>::StartCache(uint32_t block_count, uint64_t fixed_memory,
                                    uint32_t most_blocks, uint64_t usual_memory) {
-  fixed_memory_ = fixed_memory + block_count * (sizeof(Entry) + sizeof(blocks_[0]));
+  fixed_memory_ = fixed_memory + block_count * sizeof(Entry);
   usual_memory_ = kCachedMemory + usual_memory;
   most_blocks_ = std::max(most_blocks, 1u);
-  entries_ = std::vector<Entry>(block_count);
-  blocks_.resize(block_count);
+  entries_.reset(static_cast<Entry*>(std::calloc(std::max(block_count, 1u), sizeof(Entry))));
+  if (!entries_) throw std::bad_alloc();
+  block_count_ = block_count;
 }
 
 template <class Block>
@@ -200,7 +213,7 @@ template <class Use>
 inline uint64_t BlockCache<Block>::UseUntold(Reader& reader, uint32_t number, Use&& use) {
   std::lock_guard guard(reader.lock);
   Entry& entry = entries_[number];
-  const Data data = entry.data.load(std::memory_order_relaxed);
+  const Data data = entry.GetData();
   if (!data) return 0;
   // Written as seldom as possible: other readers have it in their caches, too.
   const std::atomic_ref last_use(entry.last_use);
@@ -239,8 +252,9 @@ void BlockCache<Block>::UseLoaded(uint32_t number, HmCriticalSection& loading, L
 template <class Block>
 void BlockCache<Block>::UpdateMemory(uint32_t number) {
   const AllReaders guard(*this);
-  if (!blocks_[number]) return;
-  auto& [block, memory] = *blocks_[number];
+  const auto place = blocks_.find(number);
+  if (place == blocks_.end() || !place->second) return;
+  auto& [block, memory] = *place->second;
   const uint64_t before = std::exchange(memory, kCachedMemory + block.GetMemory());
   cached_bytes_ = cached_bytes_ + memory - before;
 }
@@ -249,15 +263,16 @@ void BlockCache<Block>::UpdateMemory(uint32_t number) {
 
 template <class Block>
 void BlockCache<Block>::Insert(uint32_t number, std::unique_ptr<Cached> cached) {
+  std::unique_ptr<Cached>& place = blocks_[number];
   ++misses_;
   by_use_.push_back({misses_, number, static_cast<uint32_t>(misses_)});  // still a heap
   Entry& entry = entries_[number];
   entry.last_use = misses_;
-  entry.data = GetDataOf(cached->block);
+  entry.SetData(GetDataOf(cached->block));
   cached->memory = kCachedMemory + cached->block.GetMemory();
   cached_blocks_ = cached_blocks_ + 1;
   cached_bytes_ = cached_bytes_ + cached->memory;
-  blocks_[number] = std::move(cached);
+  place = std::move(cached);
 }
 
 template <class Block>
@@ -270,9 +285,11 @@ auto BlockCache<Block>::RemoveOldest() -> std::unique_ptr<Cached> {
     Known& known = by_use_.back();
     Entry& entry = entries_[known.number];
     if (entry.last_use == known.last_use) {
-      std::unique_ptr<Cached> cached = std::move(blocks_[known.number]);
+      const auto place = blocks_.find(known.number);
+      std::unique_ptr<Cached> cached = std::move(place->second);
+      blocks_.erase(place);
       by_use_.pop_back();
-      entry.data = 0;
+      entry.SetData(0);
       cached_blocks_ = cached_blocks_ - 1;
       cached_bytes_ = cached_bytes_ - cached->memory;
       return cached;
@@ -311,7 +328,7 @@ uint64_t BlockCache<Block>::GetMemoryLimit() const {
   const uint64_t average = GetAverage(), budget = budget_;
   const uint64_t blocks =
       budget == kNoBudget ? most_blocks_ : std::max<uint64_t>(budget / average, kFewestBlocks);
-  return fixed_memory_ + average * std::min<uint64_t>(blocks, entries_.size());
+  return fixed_memory_ + average * std::min<uint64_t>(blocks, block_count_);
 }
 
 template <class Block>
