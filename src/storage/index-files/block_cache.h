@@ -107,8 +107,7 @@ class BlockCache : public BlockCacheI {
   static uint8_t GetShift(Data data) { return data & 3; }
   static typename Block::View GetView(Data data) { return {GetAddress(data), GetShift(data)}; }
 
-  // Of each block, cached or not. A hit reads nothing else, and as there are few the processor has
-  // them at hand.
+  // Of each block, cached or not: all that a hit reads beside the value, so it is kept small.
   struct Entry {
     Data GetData() { return std::atomic_ref(data).load(std::memory_order_relaxed); }
     void SetData(Data now) { std::atomic_ref(data).store(now, std::memory_order_relaxed); }
@@ -179,8 +178,8 @@ class BlockCache : public BlockCacheI {
   std::atomic<uint64_t> budget_{kNoBudget};  // bytes for cached blocks
 
   std::array<Reader, 8> readers_;  // their locks are for all that follows
-  // By number. All 0 at first, and untouched: a third of the time that it takes to open an index of
-  // ten million records went into writing zeros for blocks that nobody reads.
+  // By number. All 0 at first, and untouched: a quarter of the time that it took to open an index
+  // of ten million records went into tables of blocks that nobody had read.
   std::unique_ptr<Entry[], Free> entries_;
   uint32_t block_count_ = 0;
   std::unordered_map<uint32_t, std::unique_ptr<Cached>> blocks_;  // only those that are cached
