@@ -14,6 +14,8 @@
 
 #include "reference_index.h"
 
+namespace Vrel {
+
 inline constexpr char kTables[] =
     "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -262144;"
     "CREATE TABLE addresses (id INTEGER PRIMARY KEY, number TEXT, street TEXT, city TEXT,"
@@ -177,5 +179,7 @@ class AddressDatabase {
   sqlite3* db_ = nullptr;
   sqlite3_stmt *by_texts_, *by_misspelt_, *by_place_, *by_id_;
 };
+
+}  // namespace Vrel
 
 #endif  // BENCH_ADDRESS_DATABASE_H_

@@ -21,6 +21,8 @@
 #include "storage/coders/num_len.h"
 #include "storage/streams/word_mem_stream.h"
 
+using namespace Vrel;
+
 namespace {
 
 // ---- Numbers -----------------------------------------------------------------------------------

@@ -6,6 +6,8 @@
 #include "compare.h"
 #include "platform/com/com_object.h"
 
+using namespace Vrel;
+
 namespace {
 
 const char16_t kAddress[] = u"380 New York Street, Redlands";

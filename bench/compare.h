@@ -16,6 +16,8 @@
 #include <numeric>
 #include <vector>
 
+namespace Vrel {
+
 // Long work in `parts`, of which the quickest time of each counts: on a busy machine few runs of
 // the whole are left alone. Both take the number of the part.
 template <class Ours, class Other>
@@ -58,5 +60,7 @@ void Compare(benchmark::State& state, Ours&& ours, Other&& other, int block = 10
   state.counters["other_ns"] = other_ns;
   state.counters["ratio"] = ours_ns / other_ns;
 }
+
+}  // namespace Vrel
 
 #endif  // BENCH_COMPARE_H_

@@ -13,6 +13,8 @@
 #include <string_view>
 #include <vector>
 
+namespace Vrel {
+
 using Clock = std::chrono::steady_clock;
 using Numbers = std::vector<uint32_t>;
 
@@ -171,5 +173,7 @@ inline Numbers RandomNumbers() {
   for (uint32_t& number : numbers) number = random();
   return numbers;
 }
+
+}  // namespace Vrel
 
 #endif  // BENCH_DATA_H_

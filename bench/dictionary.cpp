@@ -13,6 +13,8 @@
 #include "index/structures/dictionary/gg_tree_writer.h"
 #include "storage/index-files/comp_storage_writer.h"
 
+using namespace Vrel;
+
 namespace {
 
 // All names, ascending; empty without the reference data.

@@ -14,6 +14,8 @@
 
 #include "platform/core/path.h"
 
+using namespace Vrel;
+
 namespace {
 
 namespace fs = std::filesystem;

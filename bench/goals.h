@@ -12,6 +12,8 @@
 #include <filesystem>
 #include <string>
 
+namespace Vrel {
+
 class Goals {
  public:
   explicit Goals(const std::filesystem::path& folder) : path_(folder / "goals.txt") {}
@@ -35,5 +37,7 @@ class Goals {
   const std::filesystem::path path_;
   bool are_reached_ = true;
 };
+
+}  // namespace Vrel
 
 #endif  // BENCH_GOALS_H_

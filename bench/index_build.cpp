@@ -17,6 +17,8 @@
 #include "index_session.h"
 #include "platform/core/create.h"
 
+using namespace Vrel;
+
 namespace {
 
 namespace fs = std::filesystem;

@@ -11,6 +11,8 @@
 #include "goals.h"
 #include "index_session.h"
 
+using namespace Vrel;
+
 namespace {
 
 enum Field : uint32_t { kNumber, kStreet, kCity, kState, kZip };

@@ -23,6 +23,8 @@
 #include "interfaces/index/search/orimund_search.h"
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
 
+namespace Vrel {
+
 inline ComPtr<IDataManager> OpenIndex(const String& path) {
   const auto definition = MakeObject<TestDefinition>();
   const auto storage = MakeObject<StorageFile>(path, "rb");
@@ -120,5 +122,7 @@ class IndexSession {
   ComPtr<IOrimundSearch> search_;
   std::map<uint32_t, ComPtr<IDictionary>> dictionaries_;
 };
+
+}  // namespace Vrel
 
 #endif  // BENCH_INDEX_SESSION_H_

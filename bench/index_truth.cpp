@@ -14,6 +14,8 @@
 #include "index_session.h"
 #include "reference_index.h"
 
+using namespace Vrel;
+
 namespace {
 
 class Truth {

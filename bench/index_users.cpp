@@ -10,6 +10,8 @@
 #include "data.h"
 #include "storage/locator/folder_storage.h"
 
+using namespace Vrel;
+
 namespace {
 
 int Run(const String& folder, uint32_t count, uint32_t questions) {

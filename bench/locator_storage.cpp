@@ -13,6 +13,8 @@
 #include "platform/core/path.h"
 #include "storage/locator/file_storage.h"
 
+using namespace Vrel;
+
 namespace {
 
 constexpr int kItems = 16;

@@ -17,6 +17,8 @@
 #include "platform/core/text.h"
 #include "platform/geometry/geometry.h"
 
+using namespace Vrel;
+
 namespace {
 
 constexpr int kBlock = 1000;

@@ -11,6 +11,8 @@
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
 
+using namespace Vrel;
+
 namespace {
 
 struct Sample {

@@ -15,6 +15,8 @@
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 
+using namespace Vrel;
+
 namespace {
 
 constexpr int kRows = 1'000'000;

@@ -17,6 +17,8 @@
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "storage/index-files/comp_storage_writer.h"
 
+using namespace Vrel;
+
 namespace {
 
 constexpr const char* kFile = "address_points.csv.xz";

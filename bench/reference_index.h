@@ -25,6 +25,8 @@
 #include "module/core/basic_enumerator.h"
 #include "storage/index-files/compound_file_factory.h"
 
+namespace Vrel {
+
 struct ReferenceRecords {
   StringArray fields;  // the last one is "Shape"
   StringArray names;   // fields whose keys are found by their words, too
@@ -259,5 +261,7 @@ bool BuildIndex(const ReferenceRecords& records, const std::filesystem::path& fo
   report("nearest records");
   return true;
 }
+
+}  // namespace Vrel
 
 #endif  // BENCH_REFERENCE_INDEX_H_

@@ -21,6 +21,8 @@
 #include "platform/core/path.h"
 #include "storage/index-files/track_cancel_stub.h"
 
+using namespace Vrel;
+
 namespace {
 
 // ---- Shapes ------------------------------------------------------------------------------------

@@ -17,6 +17,8 @@
 #include "data.h"
 #include "index/structures/shape/shape_storage.h"
 
+using namespace Vrel;
+
 namespace {
 
 using Line = std::vector<SShapePoint>;

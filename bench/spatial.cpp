@@ -25,6 +25,8 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/index-files/compound_file_factory.h"
 
+using namespace Vrel;
+
 namespace {
 
 constexpr const char* kFile = "address_points.csv.xz";
@@ -52,7 +54,7 @@ struct Addresses {
   CHndl<CGGReverseRelationship> values;
   ComPtr<MemoryStorageOpener> storage = MakeObject<MemoryStorageOpener>();
   CHndl<CCompoundFileFactory> files = MakeEngineObject<CCompoundFileFactory>();
-  Vrel::Geocoding::CRefHandle<SpatIndex> indexes[3];
+  Geocoding::CRefHandle<SpatIndex> indexes[3];
   sqlite3* db = nullptr;
   sqlite3_stmt* select[3] = {};
   sqlite3_stmt* select_all[3] = {};
@@ -66,7 +68,7 @@ struct Addresses {
     files->Init(storage.Get(), false);
     Build();
     for (uint32_t i = 0; i < 3; ++i) {
-      indexes[i] = Vrel::Geocoding::MakeCounted<SpatIndex>();
+      indexes[i] = Geocoding::MakeCounted<SpatIndex>();
       const SCoordref* coordref;
       if (!shapes->GetCoordref(&coordref) || Failed(indexes[i]->Open(files, i, *coordref))) {
         std::abort();

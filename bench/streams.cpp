@@ -12,6 +12,8 @@
 #include "storage/streams/component_stream.h"
 #include "storage/streams/stream_array.h"
 
+using namespace Vrel;
+
 namespace {
 
 struct CloseFile {

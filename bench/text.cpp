@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+using namespace Vrel;
+
 namespace {
 
 void FormatLine(benchmark::State& state) {

@@ -23,6 +23,8 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/index-files/fc_comp_storage.h"
 
+using namespace Vrel;
+
 namespace {
 
 using Storage = CHndl<CFCCompStorage<uint32_t>>;

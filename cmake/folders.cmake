@@ -52,8 +52,10 @@ function(vrel_tests)
   find_package(GTest REQUIRED)
   include(GoogleTest)
   foreach(path platform/com platform/core platform/system platform/xml platform/data
-               platform/geometry platform/progress platform/other platform/engine interfaces
-               module storage index/structures index/search index/writers index/access library)
+               platform/geometry platform/progress platform/other platform/engine platform/client
+               platform/http platform/geoprocessing interfaces module storage index/structures
+               index/search index/writers index/access engine styles locators build suggest
+               workspaces classic composite broker remote library)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS tests/${path}/*.cpp)
     if(NOT sources)
       continue()
@@ -68,6 +70,10 @@ function(vrel_tests)
     target_include_directories(test_${name} PRIVATE tests)
     target_compile_definitions(test_${name} PRIVATE
       VREL_SHARED_DATA="${CMAKE_SOURCE_DIR}/../shared/data")
+    if(VREL_SANITIZE)
+      # Compiling the tests takes longer than running them.
+      target_compile_options(test_${name} PRIVATE -O0)
+    endif()
     target_link_libraries(test_${name} PRIVATE ${uses} GTest::gmock GTest::gtest_main)
     if(path STREQUAL "interfaces")
       # Each header compiled alone; the program itself reads their texts.

@@ -11,6 +11,8 @@
 
 #include "platform/core/values.h"
 
+using namespace Vrel;
+
 namespace {
 
 constexpr char kUsage[] =

@@ -12,6 +12,8 @@
 
 #include "temp_folder.h"
 
+namespace Vrel {
+
 class CommaLocale {
  public:
   CommaLocale() {
@@ -36,5 +38,7 @@ class CommaLocale {
   TempFolder folder_;
   bool is_set_ = false;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_COMMA_LOCALE_H_

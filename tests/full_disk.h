@@ -6,6 +6,8 @@
 
 #include <csignal>
 
+namespace Vrel {
+
 class FullDisk {
  public:
   explicit FullDisk(rlim_t bytes) : handler_(std::signal(SIGXFSZ, SIG_IGN)) {
@@ -24,5 +26,7 @@ class FullDisk {
   void (*handler_)(int);
   rlimit before_;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_FULL_DISK_H_

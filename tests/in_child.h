@@ -7,6 +7,8 @@
 
 #include <functional>
 
+namespace Vrel {
+
 // What the body answers in a process of its own, as a user without special rights when `ordinary`.
 inline int InChild(bool ordinary, const std::function<int()>& body) {
   const pid_t child = fork();
@@ -18,5 +20,7 @@ inline int InChild(bool ordinary, const std::function<int()>& body) {
   waitpid(child, &status, 0);
   return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_IN_CHILD_H_

@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <iostream>
 
+namespace Vrel {
+
 // Runs the body, its expectations included, in a process that has read nothing yet. That process
 // runs the test from its beginning and ends after the body: make folders within, or they stay.
 template <class Body>
@@ -27,5 +29,7 @@ void InNewProcess(Body body) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_NEW_PROCESS_H_

@@ -11,6 +11,8 @@
 #include "platform/core/path.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 class TempFolder {
  public:
   TempFolder() {
@@ -27,5 +29,7 @@ class TempFolder {
  private:
   std::string native_;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_TEMP_FOLDER_H_

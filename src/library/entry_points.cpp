@@ -6,6 +6,8 @@
 #include "platform/com/com_object.h"
 #include "platform/engine/errors.h"
 
+namespace Vrel {
+
 #define VREL_ENTRY extern "C" [[gnu::visibility("default")]] HRESULT
 
 namespace {
@@ -77,3 +79,5 @@ struct Announcement {
 } announcement;
 
 }  // namespace
+
+}  // namespace Vrel

@@ -12,6 +12,8 @@
 #include "interfaces/module/com/singleton.h"
 #include "module/com/unknown.h"
 
+namespace Vrel {
+
 // Makes a new T for each request. Faces are what the factory itself offers beside IClassFactory.
 template <class T, class... Faces>
 class ClassFactory : public IClassFactory, public Faces... {
@@ -86,5 +88,7 @@ class CustomLocatorClassFactory final : public ClassFactory<Locator, ICreateLocS
     return CreateComponent<Style>(nullptr, ILocatorImpl::kIid, reinterpret_cast<void**>(out));
   }
 };
+
+}  // namespace Vrel
 
 #endif  // LIBRARY_FACTORIES_H_

@@ -2,6 +2,8 @@
 
 #include <unordered_map>
 
+namespace Vrel {
+
 namespace {
 // Identifiers are random enough in their first number.
 struct FirstNumber {
@@ -22,3 +24,5 @@ const ObjectMapEntry* FindClass(const GUID& clsid) {
 }
 
 String ProgIdOf(const ObjectMapEntry& entry) { return String(u"vrelLocation.") + entry.name; }
+
+}  // namespace Vrel

@@ -6,6 +6,8 @@
 
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 struct ObjectMapEntry {
   enum Threading : uint32_t { kApartment, kFree, kBoth };
 
@@ -33,5 +35,7 @@ const ObjectMapEntry* FindClass(const GUID& clsid);
 
 // "vrelLocation.LocatorName".
 String ProgIdOf(const ObjectMapEntry& entry);
+
+}  // namespace Vrel
 
 #endif  // LIBRARY_OBJECT_MAP_H_

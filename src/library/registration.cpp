@@ -1,8 +1,10 @@
 #include "library/registration.h"
 
-#include "module/util/maker_keys.h"
+#include "module/workspaces/maker_keys.h"
 #include "platform/com/com_object.h"
 #include "platform/system/process.h"
+
+namespace Vrel {
 
 namespace {
 
@@ -132,3 +134,5 @@ HRESULT UnregisterClasses(std::span<const ObjectMapEntry> rows) {
   }
   return hr;
 }
+
+}  // namespace Vrel

@@ -17,10 +17,14 @@
 
 #include "library/object_map.h"
 
+namespace Vrel {
+
 // Both walk the rows in order and stop at the first failure: SELFREG_E_CLASS when a class's keys
 // cannot be written or deleted, E_FAIL for its categories. Registering replaces an older
 // registration; a class that is not registered is no failure.
 HRESULT RegisterClasses(std::span<const ObjectMapEntry> rows);
 HRESULT UnregisterClasses(std::span<const ObjectMapEntry> rows);
+
+}  // namespace Vrel
 
 #endif  // LIBRARY_REGISTRATION_H_

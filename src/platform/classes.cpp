@@ -18,6 +18,8 @@
 #include "platform/xml/creators.h"
 #include "platform/xml/xml.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr PlatformClass kClasses[] = {
@@ -80,3 +82,5 @@ constexpr PlatformClass kClasses[] = {
 }  // namespace
 
 std::span<const PlatformClass> PlatformClasses() { return kClasses; }
+
+}  // namespace Vrel

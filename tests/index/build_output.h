@@ -18,6 +18,8 @@
 #include "storage/streams/comp_file_stream.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 struct BuildOutput {
   BuildOutput() {
     auto factory = MakeEngineObject<CCompoundFileFactory>();
@@ -42,5 +44,7 @@ std::vector<T> ReadValues(const CHndl<CSimpleFileFactoryI>& files, const String&
   if (!values.empty()) storage->GetRange(0, values.size(), values.data());
   return values;
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_BUILD_OUTPUT_H_

@@ -28,6 +28,8 @@
 #include "module/core/basic_enumerator.h"
 #include "storage/index-files/compound_file_factory.h"
 
+namespace Vrel {
+
 // One letter may be another one, one too many, or missing before the last one.
 class OneErrorStrategy final : public EngineObject<CGGSearchStrategyI> {
  public:
@@ -317,5 +319,7 @@ class MadeAddresses {
   std::vector<MadeRecord> records_;
   StringArray streets_;  // ascending, each once
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_MADE_ADDRESSES_H_

@@ -20,6 +20,8 @@
 #include "platform/core/path.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 struct MadeRecord {
   StringArray values;  // by field number; that of the field "Shape" is not read and may be missing
   SShpSourceShape shape = {true, {}, {}, {}};  // null
@@ -145,5 +147,7 @@ class MadeRecords : public EngineObject<CGGDatabaseI> {
   uint32_t next_ = 0;
   std::vector<CHndl<CRLEStringStorage>> stores_;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_MADE_RECORDS_H_

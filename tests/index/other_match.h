@@ -10,6 +10,8 @@
 #include "interfaces/index/search/match_result.h"
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 class OtherMatch final : public ComObject<IMatch> {
  public:
   explicit OtherMatch(std::vector<uint32_t> keys, HRESULT end = S_FALSE)
@@ -29,5 +31,7 @@ class OtherMatch final : public ComObject<IMatch> {
   const HRESULT end_;
   size_t next_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_OTHER_MATCH_H_

@@ -10,6 +10,8 @@
 #include "module/core/basic_enumerator.h"
 #include "platform/data/property_set.h"
 
+namespace Vrel {
+
 class TestDefinition final : public ComObject<IConfiguration> {
  public:
   StringArray separators;
@@ -73,5 +75,7 @@ class TestDefinition final : public ComObject<IConfiguration> {
     return list.CopyTo(out);
   }
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_TEST_DEFINITION_H_

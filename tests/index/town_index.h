@@ -14,6 +14,8 @@
 #include "index/search/gg_data_manager.h"
 #include "index/writers/gg_idx_builder.h"
 
+namespace Vrel {
+
 struct TownIndex : BuildOutput {
   TownIndex(StringArray field_names, std::vector<MadeRecord> made)
       : fields(std::move(field_names)), records(std::move(made)) {}
@@ -42,5 +44,7 @@ struct TownIndex : BuildOutput {
   const std::vector<MadeRecord> records;
   CHndl<CGGIdxBuilder> builder = MakeEngineObject<CGGIdxBuilder>();
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_TOWN_INDEX_H_

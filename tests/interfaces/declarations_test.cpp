@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+namespace Vrel {
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -75,3 +77,5 @@ TEST(Interfaces, NameWhatTheyExtend) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

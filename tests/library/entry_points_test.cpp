@@ -18,6 +18,8 @@
 #include "platform/engine/errors.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 const GUID kLocatorNameClass = Uuid("C24FFE64-88BE-11D3-9F66-00C04F6BDF06");
@@ -203,3 +205,5 @@ TEST_F(ClassesThreads, OneManagerForEachThread) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -7,6 +7,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 class LoadedLibrary {
  public:
   explicit LoadedLibrary(const char* file) : handle_(dlopen(file, RTLD_NOW | RTLD_LOCAL)) {
@@ -29,5 +31,7 @@ class LoadedLibrary {
  private:
   void* handle_;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_LIBRARY_LOADED_LIBRARY_H_

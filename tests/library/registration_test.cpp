@@ -9,6 +9,8 @@
 #include "platform/system/registry.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 // The registry lies in the user's data folder, which a process reads once: before the first test.
@@ -140,3 +142,5 @@ TEST(Host, MakesClassesByNameWithTheLibrarysFileOrTheRegistry) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

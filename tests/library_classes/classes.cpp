@@ -6,6 +6,8 @@
 #include "library/object_map.h"
 #include "library_classes/test_classes.h"
 
+namespace Vrel {
+
 namespace {
 
 class Plain : public WithFaces<Unknown, ITestObject> {
@@ -90,3 +92,5 @@ std::span<const ObjectMapEntry> ObjectMap() {
   }();
   return rows;
 }
+
+}  // namespace Vrel

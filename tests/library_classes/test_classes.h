@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 // An ordinary class. All objects of this table answer ITestObject.
 inline constexpr GUID kPlainClass = Uuid("7C1E5F60-2A44-4F0E-8D7B-91B6C2D40001");
 inline constexpr GUID kManagerClass = Uuid("7C1E5F60-2A44-4F0E-8D7B-91B6C2D40002");  // one a thread
@@ -22,5 +24,7 @@ struct ITestObject : IUnknown {
   static constexpr GUID kIid = Uuid("7C1E5F60-2A44-4F0E-8D7B-91B6C2D4000B");
   virtual int Number() = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_LIBRARY_CLASSES_TEST_CLASSES_H_

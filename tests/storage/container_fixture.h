@@ -12,6 +12,8 @@
 
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 inline std::string FileBytes(const String& path) {
   std::ifstream file(NativePath(path), std::ios::binary);
   return {std::istreambuf_iterator<char>(file), {}};
@@ -45,5 +47,7 @@ inline std::string MakeContainer(const std::vector<std::pair<String, std::string
   }
   return table + data;
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_STORAGE_CONTAINER_FIXTURE_H_

@@ -14,6 +14,8 @@
 #include "interfaces/storage/locator/file_storage.h"
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 struct MemoryFiles {
   std::map<std::string, std::string> files;
   HRESULT failure = S_OK;  // of every write and of the end of every listing
@@ -98,5 +100,7 @@ class MemoryStorageOpener final : public ComObject<LE::IFileStorageOpener>, publ
   }
   HRESULT GetStoragePath(const char16_t** out) override { return *out = u"/town.lox", S_OK; }
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_STORAGE_MEMORY_STORAGE_H_

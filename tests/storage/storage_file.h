@@ -8,6 +8,8 @@
 
 #include "storage/locator/file_storage.h"
 
+namespace Vrel {
+
 class StorageFile final : public ComObject<LE::IFileStorageOpener> {
  public:
   StorageFile(String path, const char* mode, int32_t segment_size = 1 << 16)
@@ -26,5 +28,7 @@ class StorageFile final : public ComObject<LE::IFileStorageOpener> {
   const char* const mode_;
   const int32_t segment_size_;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_STORAGE_STORAGE_FILE_H_

@@ -6,6 +6,8 @@
 
 #include "interfaces/index/writers/track_cancel.h"
 
+namespace Vrel {
+
 class Tracker final : public EngineObject<CTrackCancelI> {
  public:
   void ShowMessage(const char16_t*) override {}
@@ -18,5 +20,7 @@ class Tracker final : public EngineObject<CTrackCancelI> {
   std::vector<int64_t> steps;
   int questions = 0, cancel_at = 1 << 30;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_STORAGE_TEST_TRACKER_H_

@@ -14,6 +14,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 template <class T, class... Interfaces>
 class Adapter : public ComObject<Interfaces...> {
  public:
@@ -42,5 +44,7 @@ HRESULT GiveNew(Interface** out, const Args&... args) {
   *out = nullptr;
   return Guard([&] { *out = MakeObject<A>(args...).Detach(); });
 }
+
+}  // namespace Vrel
 
 #endif  // INDEX_ACCESS_ADAPTER_H_

@@ -12,6 +12,8 @@
 #include "index/search/gg_search.h"
 #include "interfaces/index/search/data_manager.h"
 
+namespace Vrel {
+
 HRESULT Wrap(const CHndl<CGGSearchI>& search, IOrimundSearch** out);
 HRESULT Wrap(const CHndl<CGGDictionaryI>& dictionary, IDictionary** out);  // an IDictionaryEx, too
 HRESULT Wrap(const CHndl<CGGHashedDictionaryI>& dictionary, IHashDictionary** out);
@@ -23,5 +25,7 @@ HRESULT Wrap(const CHndl<CDataFieldsInfoI>& fields, IDataFieldsInfo** out);
 // rows of one result at a time; as long as they are held, no one else gets the search.
 HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResultI>& records,
                     const XYExtent* area, ISearchResult** out);
+
+}  // namespace Vrel
 
 #endif  // INDEX_ACCESS_ADAPTERS_H_

@@ -11,11 +11,13 @@
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/locators/completer.h"
-#include "module/util/properties.h"
+#include "module/values/properties.h"
 #include "platform/data/property_set.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
 #include "storage/index-files/whole_db_records.h"
+
+namespace Vrel {
 
 namespace {
 
@@ -343,3 +345,5 @@ HRESULT CreateMemoryDictionary(const char16_t* const* words, uint32_t count, uin
     return BuildMemoryTreeDictionary(keys, &dictionary) ? Wrap(dictionary, out) : E_FAIL;
   });
 }
+
+}  // namespace Vrel

@@ -15,6 +15,8 @@
 #include "interfaces/index/search/find_result.h"
 #include "interfaces/storage/locator/file_storage.h"
 
+namespace Vrel {
+
 struct IndexSource {
   IConfiguration* definition = nullptr;       // how texts part into words, and some settings
   LE::IFileStorageOpener* storage = nullptr;  // a locator's storage, or an uncompressed container
@@ -36,5 +38,7 @@ HRESULT GetSharedDataManager(const IndexSource& source, const char16_t* key, IDa
 // it holds 0xFFFFFFFF.
 HRESULT CreateMemoryDictionary(const char16_t* const* words, uint32_t count, uint32_t* positions,
                                IDictionary** out);
+
+}  // namespace Vrel
 
 #endif  // INDEX_ACCESS_DATA_MANAGER_H_

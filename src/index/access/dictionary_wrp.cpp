@@ -9,6 +9,8 @@
 #include "interfaces/index/search/index_relationship.h"
 #include "interfaces/index/search/match_result.h"
 
+namespace Vrel {
+
 namespace {
 
 HRESULT GetWord(CGGDictionaryI& dictionary, uint32_t key, BSTR* out) {
@@ -213,3 +215,5 @@ HRESULT Wrap(const CHndl<CGGHashedDictionaryI>& dictionary, IHashDictionary** ou
 HRESULT Wrap(const CHndl<CGGRelationshipI>& relationship, IIndexRelationship** out) {
   return GiveNew<RelationWrp>(out, relationship);
 }
+
+}  // namespace Vrel

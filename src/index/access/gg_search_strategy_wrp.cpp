@@ -4,6 +4,8 @@
 
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 CGGSearchStrategyWrp::CGGSearchStrategyWrp(ISearchStrategy* strategy) : strategy_(strategy) {
   Check(strategy->GetErrorsByLength(&errors_by_length_));
   Check(strategy->GetEndChars(end_chars_.Out()));
@@ -39,3 +41,5 @@ double CGGSearchStrategyWrp::DoubleCost(char16_t doubled) {
   strategy_->GetDoubleCost(doubled, &cost);
   return cost;
 }
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 #include "interfaces/index/search/search_strategy.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 // Several threads may hold one; whether they may call it depends on the strategy.
 class CGGSearchStrategyWrp final : public EngineObject<CGGSearchStrategyI> {
  public:
@@ -31,5 +33,7 @@ class CGGSearchStrategyWrp final : public EngineObject<CGGSearchStrategyI> {
   BString end_chars_;
   bool drop_allowed_ = true;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_ACCESS_GG_SEARCH_STRATEGY_WRP_H_

@@ -8,6 +8,8 @@
 #include "interfaces/index/search/orimund_search.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 namespace {
 
 // ---- Rows --------------------------------------------------------------------------------------
@@ -157,3 +159,5 @@ HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResult
     return GiveNew<SearchResultWrp>(out, rows, search);
   });
 }
+
+}  // namespace Vrel

@@ -5,8 +5,10 @@
 #include "index/structures/shape/coordref_wrp.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
 #include "interfaces/index/search/index_relationship.h"
-#include "module/util/shape_conversion.h"
+#include "module/shapes/shape_conversion.h"
 #include "platform/geometry/geometry.h"
+
+namespace Vrel {
 
 namespace {
 
@@ -67,3 +69,5 @@ HRESULT Wrap(const CHndl<CGGShapeStorageI>& shapes, IShapeStorage** out) {
 HRESULT Wrap(const CHndl<CDataFieldsInfoI>& fields, IDataFieldsInfo** out) {
   return GiveNew<DataFieldsInfo>(out, fields);
 }
+
+}  // namespace Vrel

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+namespace Vrel {
+
 String ComponentName(uint32_t field, std::u16string_view extension) {
   return Format(u"%d%s", static_cast<int32_t>(field), extension);
 }
@@ -48,3 +50,5 @@ bool IsSuggestionFile(std::u16string_view name) {
   return std::any_of(std::begin(kNames), std::end(kNames),
                      [&](std::u16string_view known) { return CompareNoCase(known, name) == 0; });
 }
+
+}  // namespace Vrel

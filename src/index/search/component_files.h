@@ -15,6 +15,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 inline constexpr uint32_t kComponentVersion = 0x00010000;
 
 // ---- Extensions --------------------------------------------------------------------------------
@@ -86,5 +88,7 @@ inline constexpr char16_t kKeyToGeohashedAddresses[] = u"KeyToGeohashedAddresses
 
 // In any letter case.
 bool IsSuggestionFile(std::u16string_view name);
+
+}  // namespace Vrel
 
 #endif  // INDEX_SEARCH_COMPONENT_FILES_H_

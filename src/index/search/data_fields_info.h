@@ -8,6 +8,8 @@
 #include "interfaces/index/search/data_fields_info.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 class CDataFieldsInfo final : public EngineObject<CDataFieldsInfoI> {
  public:
   // The field "Shape" always has the type "geometry".
@@ -28,5 +30,7 @@ class CDataFieldsInfo final : public EngineObject<CDataFieldsInfoI> {
  private:
   std::vector<std::pair<String, String>> fields_;  // name and type
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_SEARCH_DATA_FIELDS_INFO_H_

@@ -25,8 +25,10 @@
 #include "platform/core/path.h"
 #include "platform/system/files.h"
 
-using Vrel::Geocoding::CRefHandle;
-using Vrel::Geocoding::MakeCounted;
+namespace Vrel {
+
+using Geocoding::CRefHandle;
+using Geocoding::MakeCounted;
 
 namespace {
 
@@ -742,3 +744,5 @@ bool CGGDataManager::SetMemoryBudget(uint64_t bytes) {
   memory_budget_ = bytes;
   return true;
 }
+
+}  // namespace Vrel

@@ -23,6 +23,8 @@
 #include "platform/core/text.h"
 #include "storage/index-files/memory_manager.h"
 
+namespace Vrel {
+
 class CFlatRelationship;
 class CGGAddressLabelsCollection;
 class CGGL2Relationship;
@@ -166,7 +168,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
     std::vector<FieldNumbers> frequencies;  // of the keys in a field's dictionary
     std::vector<FieldNumbers> letter_frequencies;
     CHndl<CDataFieldsInfoI> data_fields;
-    std::vector<Vrel::Geocoding::CRefHandle<SpatIndexI>> spatial_indexes;  // by field; some empty
+    std::vector<Geocoding::CRefHandle<SpatIndexI>> spatial_indexes;  // by field; some empty
     std::optional<ShapeExtent> extent;
     uint32_t record_count = 0;  // for an index without stored values
     StringArray deferred;       // in the factory
@@ -226,5 +228,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   std::deque<std::unique_ptr<CGGSearch>> idle_searches_;  // the oldest first
   uint64_t opening_ = 0;  // counts what was opened: searches over an earlier index go away
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_SEARCH_GG_DATA_MANAGER_H_

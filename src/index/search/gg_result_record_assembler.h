@@ -20,6 +20,8 @@
 #include "interfaces/index/search/gg_database_record.h"
 #include "platform/core/lock.h"
 
+namespace Vrel {
+
 class CGGResultRecordAssembler final : public EngineObject<> {
  public:
   // False without stored values, and when a component cannot be read. An index may lack shapes.
@@ -61,5 +63,7 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   bool test_shapes_ = false;  // the result does not look at the area itself
   XYExtent area_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_SEARCH_GG_RESULT_RECORD_ASSEMBLER_H_

@@ -7,6 +7,8 @@
 #include "index/structures/component.h"
 #include "platform/other/timing_service.h"
 
+namespace Vrel {
+
 namespace {
 
 std::vector<KeyCandidate> ReadCandidates(CGGSearchResultI& keys) {
@@ -337,3 +339,5 @@ bool CGGSearch::GetPendingCount(uint32_t* out) {
   *out = path_ && path_->keys ? static_cast<uint32_t>(pending_keys_.size()) : 0;
   return true;
 }
+
+}  // namespace Vrel

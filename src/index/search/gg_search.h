@@ -32,6 +32,8 @@
 #include "index/search/key_combinations.h"
 #include "interfaces/index/search/gg_data_manager.h"
 
+namespace Vrel {
+
 // All answer false after a failure.
 struct CGGSearchI {
   virtual bool Reset() = 0;
@@ -169,5 +171,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   size_t next_key_ = 0;
   CHndl<CGGSearchResult> result_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_SEARCH_GG_SEARCH_H_

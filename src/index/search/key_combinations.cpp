@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace Vrel {
+
 void KeyCombinations::Start(const std::vector<SearchCondition>* conditions, uint32_t only) {
   conditions_ = conditions;
   places_.assign(conditions->size(), {});
@@ -85,3 +87,5 @@ size_t KeyCombinations::FindLowScore(double threshold) const {
   }
   return kNone;
 }
+
+}  // namespace Vrel

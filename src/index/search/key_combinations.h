@@ -21,6 +21,8 @@
 
 #include "interfaces/index/structures/spatial/spat_index.h"
 
+namespace Vrel {
+
 class KeyCombinations {
  public:
   // The conditions must not change until the next Start. With `only`, a position among them, the
@@ -75,5 +77,7 @@ class KeyCombinations {
   uint32_t level_ = 0;
   size_t leader_ = 0;  // the condition that holds candidate level_; at level 0 beyond the last one
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_SEARCH_KEY_COMBINATIONS_H_

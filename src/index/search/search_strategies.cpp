@@ -3,6 +3,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 // One or two units, which every text holds without memory of its own: this cannot fail.
@@ -57,3 +59,5 @@ bool CGGExactStrategy::GetCharAlternatives(const char16_t* text, uint32_t length
   AcceptOnly(text[position], text[position], out);
   return true;
 }
+
+}  // namespace Vrel

@@ -13,6 +13,8 @@
 #include "index/structures/dictionary/alias_strategy.h"
 #include "interfaces/index/search/search_strategy.h"
 
+namespace Vrel {
+
 struct ICharacterEquivalencyTable;
 
 // No errors, but letter case does not count. Any number of threads may use one.
@@ -32,5 +34,7 @@ class CGGExactStrategy final : public EngineObject<CGGSearchStrategyI> {
 
 // The same letters in either case.
 using CSubstStrategy = CAliasStrategy;
+
+}  // namespace Vrel
 
 #endif  // INDEX_SEARCH_SEARCH_STRATEGIES_H_

@@ -19,6 +19,8 @@
 #include "platform/core/values.h"
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr char16_t kErrorTable[] = u"0,1,1,1,1,2,2,2,3,3,3,3,4,4,4,4,5,5,5,5";
@@ -348,3 +350,5 @@ HRESULT CreateSoundexLikeStrategy(ICharacterEquivalencyTable* spelling,
     *out = strategy.Detach();
   });
 }
+
+}  // namespace Vrel

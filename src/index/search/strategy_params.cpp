@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
-#include "module/util/texts.h"
+#include "module/values/texts.h"
+
+namespace Vrel {
 
 namespace {
 
@@ -84,3 +86,5 @@ void StrategyParams::SetDefaults() {
   for (const auto& [units, substitutes] : kClasses) AddCharSubstitutes(units, substitutes);
   SetNoiseChars(u" AOEIUYaoeiuy");
 }
+
+}  // namespace Vrel

@@ -15,6 +15,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // Puts the units in ascending order and drops repeated ones.
 void SortUnits(String* units);
 
@@ -43,5 +45,7 @@ struct StrategyParams {
   String end_chars;
   std::vector<uint32_t> errors_by_length;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_SEARCH_STRATEGY_PARAMS_H_

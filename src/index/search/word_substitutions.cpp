@@ -2,6 +2,8 @@
 
 #include "index/structures/dictionary/gg_s_dictionary.h"
 
+namespace Vrel {
+
 WordSubstitutions::WordSubstitutions(const std::map<String, StringArray>& words) {
   StringArray texts;
   for (const auto& [word, alternatives] : words) {
@@ -28,3 +30,5 @@ void WordSubstitutions::Find(const char16_t* text, uint32_t length, uint32_t pos
   }
   out->resize(count);
 }
+
+}  // namespace Vrel

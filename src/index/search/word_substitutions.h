@@ -12,6 +12,8 @@
 #include "index/structures/dictionary/gg_frontier.h"
 #include "index/structures/dictionary/gg_tree.h"
 
+namespace Vrel {
+
 class WordSubstitutions {
  public:
   // At least one word.
@@ -28,5 +30,7 @@ class WordSubstitutions {
   CHndl<CSubstStrategy> same_word_ = MakeEngineObject<CSubstStrategy>();
   CGGFrontier<CGGTree::Node> frontier_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_SEARCH_WORD_SUBSTITUTIONS_H_

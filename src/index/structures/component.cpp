@@ -1,5 +1,7 @@
 #include "index/structures/component.h"
 
+namespace Vrel {
+
 // ---- ComponentReader ---------------------------------------------------------------------------
 
 void ComponentReader::Seek(uint64_t position) {
@@ -59,3 +61,5 @@ void ValueCaches::SetMemoryLimit(uint64_t bytes) const {
 void ValueCaches::AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) const {
   for (const auto& cache : caches_) cache->AttachMemoryManager(consumer, manager);
 }
+
+}  // namespace Vrel

@@ -42,6 +42,8 @@
 #include "storage/index-files/fc_comp_storage.h"
 #include "storage/streams/component_stream.h"
 
+namespace Vrel {
+
 // ---- Operations that answer true or false ------------------------------------------------------
 
 // The answer of `body`, true when it gives none, false after an exception of the engine.
@@ -223,5 +225,7 @@ CHndl<QBIndex::CReadOnlyArrayI<T>> OpenComponentValues(const CHndl<IStreamAdapte
   if (caches) caches->Add(storage);
   return storage;
 }
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_COMPONENT_H_

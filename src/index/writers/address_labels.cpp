@@ -4,7 +4,9 @@
 #include "index/structures/component.h"
 #include "index/writers/folder_component.h"
 #include "index/writers/suggestion_files.h"
-#include "module/util/texts.h"
+#include "module/values/texts.h"
+
+namespace Vrel {
 
 namespace {
 
@@ -176,3 +178,5 @@ bool BuildAddressLabels(CFileStringStorage& labels, const String& folder, const 
     stream->Close();
   });
 }
+
+}  // namespace Vrel

@@ -4,6 +4,8 @@
 #include "platform/system/clock.h"
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 uint32_t BuildContext::FindField(const String& name) const {
   if (!source) throw CNotSupportedException();
   const uint32_t field = source->FindField(name.c_str());
@@ -40,3 +42,5 @@ void BuildContext::EndStep(int64_t range) const {
   Trace(2, u"Done. Time = %ums\n", GetTickCount() - step_start_);
   tracker->SetPosition(range);
 }
+
+}  // namespace Vrel

@@ -31,6 +31,8 @@
 #include "platform/core/path.h"
 #include "storage/streams/comp_file_stream.h"
 
+namespace Vrel {
+
 class CGGDataManager;
 class CGGShapeSaver;
 
@@ -72,5 +74,7 @@ struct BuildContext {
  private:
   uint32_t step_start_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_BUILD_CONTEXT_H_

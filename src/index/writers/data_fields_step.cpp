@@ -2,6 +2,8 @@
 
 #include "index/search/component_files.h"
 
+namespace Vrel {
+
 namespace {
 
 template <class Fields>
@@ -31,3 +33,5 @@ void CopyDataFieldsInfo(BuildContext& build, CGGDataManagerI& from) {
   from.GetDataFieldsInfo(&fields);
   Store(build, fields);
 }
+
+}  // namespace Vrel

@@ -11,8 +11,12 @@
 #include "index/writers/build_context.h"
 #include "interfaces/index/search/gg_data_manager.h"
 
+namespace Vrel {
+
 void StoreDataFieldsInfo(BuildContext& build);
 // The fields of another index, for an extract of it.
 void CopyDataFieldsInfo(BuildContext& build, CGGDataManagerI& from);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_DATA_FIELDS_STEP_H_

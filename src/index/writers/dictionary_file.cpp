@@ -5,6 +5,8 @@
 #include "index/writers/folder_component.h"
 #include "storage/index-files/comp_storage_writer.h"
 
+namespace Vrel {
+
 void StoreDictionary(const BuildContext& build, const String& name, uint32_t field,
                      CFileStringStorage& keys, uint32_t units) {
   const CHndl<CCompFileStream> stream = build.CreateComponent(name);
@@ -40,3 +42,5 @@ void StoreGGTree(CCompFileStream& stream, const String& scratch, CFileStringStor
   array.Set(0, tree.Finish());
   StoreValues<uint32_t>(array, stream, kValuesPerBlock, wide, tracker, units - units / 2);
 }
+
+}  // namespace Vrel

@@ -11,6 +11,8 @@
 #include "index/writers/build_context.h"
 #include "index/writers/file_string_storage.h"
 
+namespace Vrel {
+
 // A new component of the build. The keys are distinct and in the order of code units, which
 // NumberedTexts gives them; key i gets the number i. Without keys there is the empty one. `units`
 // go to the tracker's progress.
@@ -23,5 +25,7 @@ void StoreDictionary(const String& folder, const String& name, uint32_t field,
 // while it is made.
 void StoreGGTree(CCompFileStream& stream, const String& scratch, CFileStringStorage& keys,
                  bool wide, const CHndl<CTrackCancelI>& tracker = {}, uint32_t units = 0);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_DICTIONARY_FILE_H_

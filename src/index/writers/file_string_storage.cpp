@@ -2,6 +2,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 void CFileStringStorage::Create(std::u16string_view path) {
   Close();
   file_ = QBIndex::OpenCachedFile(path);
@@ -38,3 +40,5 @@ const String& CFileStringStorage::Get(uint64_t number) {
   next_ = number + 1;
   return text_;
 }
+
+}  // namespace Vrel

@@ -17,6 +17,8 @@
 #include "storage/sort/tmp_file_array.h"
 #include "storage/streams/cached_file.h"
 
+namespace Vrel {
+
 class CFileStringStorage {
  public:
   static constexpr uint32_t kLongest = 0x7FFFFFFF;  // units of a text
@@ -37,5 +39,7 @@ class CFileStringStorage {
   uint64_t next_ = 0;                 // number of the text behind the last one read
   String text_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_FILE_STRING_STORAGE_H_

@@ -12,6 +12,8 @@
 #include "platform/core/path.h"
 #include "storage/streams/comp_file_stream.h"
 
+namespace Vrel {
+
 // Begins with the version and these words. Replaces what has the name. A failure throws.
 inline CHndl<CCompFileStream> CreateFolderComponent(const String& folder, std::u16string_view name,
                                                     std::initializer_list<uint32_t> words = {}) {
@@ -21,5 +23,7 @@ inline CHndl<CCompFileStream> CreateFolderComponent(const String& folder, std::u
   for (uint32_t word : words) stream->WriteUInt32(word);
   return stream;
 }
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_FOLDER_COMPONENT_H_

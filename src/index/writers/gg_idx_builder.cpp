@@ -15,6 +15,8 @@
 #include "platform/system/files.h"
 #include "storage/index-files/track_cancel_stub.h"
 
+namespace Vrel {
+
 namespace {
 
 // Those of an earlier build, which would give its keys to the records of this one.
@@ -81,41 +83,43 @@ bool CGGIdxBuilder::ExtractIndex(CGGDataManagerI& source, IGeometry* selection,
                                  bool* nothing_selected) {
   bool is_any = false;
   const bool is_done =
-      Run([&](BuildContext& build) { is_any = ::ExtractIndex(build, source, selection); });
+      Run([&](BuildContext& build) { is_any = Vrel::ExtractIndex(build, source, selection); });
   *nothing_selected = is_done && !is_any;
   is_half_ = !(is_done && is_any);
   return !is_half_;
 }
 
-bool CGGIdxBuilder::StoreDataFieldsInfo() { return Run(::StoreDataFieldsInfo); }
+bool CGGIdxBuilder::StoreDataFieldsInfo() { return Run(Vrel::StoreDataFieldsInfo); }
 
-bool CGGIdxBuilder::StoreShapes() { return Run(::StoreShapes); }
+bool CGGIdxBuilder::StoreShapes() { return Run(Vrel::StoreShapes); }
 
 bool CGGIdxBuilder::BuildL1Dictionaries(const String& field_name,
                                         const CHndl<CStandardizerI>& standardizer,
                                         const String& word_separators) {
-  if (Run(::BuildL1Dictionaries, field_name, standardizer, word_separators)) return true;
+  if (Run(Vrel::BuildL1Dictionaries, field_name, standardizer, word_separators)) return true;
   if (build_.tracker) build_.Trace(3, u"Exception while building L1 dictionary\n");
   return false;
 }
 
 bool CGGIdxBuilder::BuildL1Relationship(const String& field_name) {
-  return Run(::BuildL1Relationship, field_name);
+  return Run(Vrel::BuildL1Relationship, field_name);
 }
 
 bool CGGIdxBuilder::BuildL2Dictionary(const StringArray& field_names) {
-  return Run(::BuildL2Dictionary, field_names);
+  return Run(Vrel::BuildL2Dictionary, field_names);
 }
 
 bool CGGIdxBuilder::BuildL2Relationship(const StringArray& field_names) {
-  return Run(::BuildL2Relationship, field_names);
+  return Run(Vrel::BuildL2Relationship, field_names);
 }
 
 bool CGGIdxBuilder::BuildReverseRelationship(const StringArray& field_names) {
-  return Run(::BuildReverseRelationship, field_names);
+  return Run(Vrel::BuildReverseRelationship, field_names);
 }
 
 bool CGGIdxBuilder::BuildSpatialIndex(const ComPtr<IUnknownEnum>& descriptions) {
-  is_half_ = !Run(::BuildSpatialIndex, descriptions);
+  is_half_ = !Run(Vrel::BuildSpatialIndex, descriptions);
   return !is_half_;
 }
+
+}  // namespace Vrel

@@ -25,6 +25,8 @@
 #include "interfaces/engine/definition/string_enum.h"
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 struct CGGDataManagerI;
 struct IGeometry;
 
@@ -79,5 +81,7 @@ class CGGIdxBuilder final : public EngineObject<> {
   bool is_sound_ = false;  // started, and nothing has failed
   bool is_half_ = false;   // components are missing
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_GG_IDX_BUILDER_H_

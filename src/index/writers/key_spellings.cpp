@@ -7,6 +7,8 @@
 #include "index/writers/relationship_file.h"
 #include "storage/streams/progress_stepper.h"
 
+namespace Vrel {
+
 namespace {
 
 struct SpellingFiles {
@@ -71,3 +73,5 @@ void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& k
     SplitKeyIntoWords(key, standardizer, separators, words);
   });
 }
+
+}  // namespace Vrel

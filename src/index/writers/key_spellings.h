@@ -6,6 +6,8 @@
 #include "index/writers/build_context.h"
 #include "index/writers/file_string_storage.h"
 
+namespace Vrel {
+
 // The dictionary of all standardized forms of the keys (".std"), and from the forms to the keys
 // (".str"). Neither of them when there is no form.
 void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
@@ -15,5 +17,7 @@ void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStrin
 // empty.
 void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
                 const CHndl<CStandardizerI>& standardizer, const String& separators);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_KEY_SPELLINGS_H_

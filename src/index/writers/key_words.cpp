@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace Vrel {
+
 void SplitKeyIntoWords(std::u16string_view text, const CHndl<CStandardizerI>& standardizer,
                        std::u16string_view separators, std::vector<String>* words) {
   // One half of a character is no separator.
@@ -29,3 +31,5 @@ void SplitKeyIntoWords(std::u16string_view text, const CHndl<CStandardizerI>& st
   std::sort(words->begin(), words->end());
   words->erase(std::unique(words->begin(), words->end()), words->end());
 }
+
+}  // namespace Vrel

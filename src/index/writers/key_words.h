@@ -7,9 +7,13 @@
 
 #include "interfaces/build/gg_database.h"
 
+namespace Vrel {
+
 // The distinct words of the text and, with a standardizer, of its forms; ascending. Each unit of
 // `separators` parts words.
 void SplitKeyIntoWords(std::u16string_view text, const CHndl<CStandardizerI>& standardizer,
                        std::u16string_view separators, std::vector<String>* words);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_KEY_WORDS_H_

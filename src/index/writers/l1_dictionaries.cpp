@@ -7,6 +7,8 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
 
+namespace Vrel {
+
 namespace {
 
 // Fills `runs` with {key, first record}, one for each run of equal values. Returns the number of
@@ -87,3 +89,5 @@ void BuildL1Dictionaries(BuildContext& build, const String& field_name,
   if (!word_separators.empty()) BuildWords(build, field, keys, standardizer, word_separators);
   build.EndStep();
 }
+
+}  // namespace Vrel

@@ -4,6 +4,8 @@
 
 #include "index/writers/build_context.h"
 
+namespace Vrel {
+
 // 3.ggd    the distinct values, trimmed: the keys of field 3
 // 3.ggh    in the build's folder: uint32 field, then as a value storage the key of each record
 // 3.std    with a standardizer: the forms of the keys; 3.str leads from them to the keys
@@ -15,5 +17,7 @@
 // - The words of the keys are sorted and stored in the same way.
 void BuildL1Dictionaries(BuildContext& build, const String& field_name,
                          const CHndl<CStandardizerI>& standardizer, const String& word_separators);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_L1_DICTIONARIES_H_

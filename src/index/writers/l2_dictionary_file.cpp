@@ -3,6 +3,8 @@
 #include "index/search/component_files.h"
 #include "storage/index-files/comp_storage_writer.h"
 
+namespace Vrel {
+
 namespace {
 
 class L2KeyTree {
@@ -97,3 +99,5 @@ void StoreL2Dictionary(const BuildContext& build, const String& name,
                         build.tracker, units - units / 2);
   stream->Close();
 }
+
+}  // namespace Vrel

@@ -18,6 +18,8 @@
 #include "index/writers/build_context.h"
 #include "storage/sort/tmp_file_array.h"
 
+namespace Vrel {
+
 // A new component of the build. The keys are distinct and ascending, at least two fields wide and
 // without kNoId, which asks for any key; key i gets the number i. `first_key_count` is the number
 // of keys that the first field has, whether or not a compound key begins with them. `units` go to
@@ -25,5 +27,7 @@
 void StoreL2Dictionary(const BuildContext& build, const String& name,
                        const std::vector<uint32_t>& fields, CTmpFileRecordArray& keys,
                        uint32_t first_key_count, uint32_t units);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_L2_DICTIONARY_FILE_H_

@@ -7,6 +7,8 @@
 #include "storage/sort/ppm_external_sorter.h"
 #include "storage/streams/progress_stepper.h"
 
+namespace Vrel {
+
 namespace {
 
 // What follows a text in the scratch file: a zero, which comes before all units that a longer text
@@ -74,3 +76,5 @@ void NumberedTexts::SortInto(CFileBase& sorted, const CHndl<CTrackCancelI>& trac
   sorter.Sort(*MakeEngineObject<QBIndex::CFileEnumerator>(texts_), sorted);
   texts_.Reset();  // frees the disk
 }
+
+}  // namespace Vrel

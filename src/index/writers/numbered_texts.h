@@ -23,6 +23,8 @@
 #include "storage/sort/tmp_file_array.h"
 #include "storage/streams/cached_file.h"
 
+namespace Vrel {
+
 class NumberedTexts {
  public:
   // Scratch files lie in the folder.
@@ -45,5 +47,7 @@ class NumberedTexts {
   String text_;  // the one that is added, with its number
   uint64_t count_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_NUMBERED_TEXTS_H_

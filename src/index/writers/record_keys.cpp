@@ -5,6 +5,8 @@
 #include "index/search/gg_data_manager.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 
+namespace Vrel {
+
 uint32_t GetKeyCount(const BuildContext& build, uint32_t field) {
   CHndl<CGGDictionaryI> keys;
   if (!build.index->GetDictionaryByField(field, &keys)) {
@@ -41,3 +43,5 @@ bool RecordKeys::ReadMore() {
   next_ = 0;
   return count > 0;
 }
+
+}  // namespace Vrel

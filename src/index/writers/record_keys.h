@@ -13,6 +13,8 @@
 #include "index/writers/build_context.h"
 #include "interfaces/storage/index-files/read_only_array.h"
 
+namespace Vrel {
+
 // The number of keys in the field's dictionary. Throws CNotSupportedException when it has none.
 uint32_t GetKeyCount(const BuildContext& build, uint32_t field);
 
@@ -40,5 +42,7 @@ class RecordKeys {
   size_t next_ = 0;             // an index into them
   std::vector<uint32_t> column_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_RECORD_KEYS_H_

@@ -4,6 +4,8 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
 
+namespace Vrel {
+
 void IdLists::Add(uint32_t key, uint32_t begin, uint32_t end) {
   constexpr uint32_t kMostIds = 0x80000000;
   if (begin >= end || end > kMostIds) throw CNotSupportedException();
@@ -81,3 +83,5 @@ void StoreRelationship(const BuildContext& build, const String& name,
             build.tracker, units);
   stream->Close();
 }
+
+}  // namespace Vrel

@@ -27,6 +27,8 @@
 #include "storage/sort/record_orders.h"
 #include "storage/sort/tmp_file_array.h"
 
+namespace Vrel {
+
 // Ids by key, in a scratch file that goes with the object. Failures throw.
 class IdLists {
  public:
@@ -57,5 +59,7 @@ class IdLists {
 void StoreRelationship(const BuildContext& build, const String& name,
                        const std::vector<uint32_t>& fields, IdLists& ids, uint32_t key_count,
                        uint32_t units);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_RELATIONSHIP_FILE_H_

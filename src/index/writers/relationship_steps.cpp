@@ -12,6 +12,8 @@
 #include "storage/sort/record_orders.h"
 #include "storage/streams/progress_stepper.h"
 
+namespace Vrel {
+
 namespace {
 
 String JoinNames(const StringArray& names) {
@@ -124,3 +126,5 @@ void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {
                     dictionary->GetHeaderWord(), 310);
   build.EndStep();
 }
+
+}  // namespace Vrel

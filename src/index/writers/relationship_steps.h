@@ -15,8 +15,12 @@
 
 #include "index/writers/build_context.h"
 
+namespace Vrel {
+
 void BuildL1Relationship(BuildContext& build, const String& field_name);
 void BuildL2Dictionary(BuildContext& build, const StringArray& field_names);
 void BuildL2Relationship(BuildContext& build, const StringArray& field_names);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_RELATIONSHIP_STEPS_H_

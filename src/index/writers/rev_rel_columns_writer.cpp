@@ -2,6 +2,8 @@
 
 #include "index/search/component_files.h"
 
+namespace Vrel {
+
 CRevRelColumnsWriter::CRevRelColumnsWriter(CCompFileStream& stream,
                                            const std::vector<uint32_t>& fields,
                                            const std::vector<Type>& types, uint32_t record_count,
@@ -50,3 +52,5 @@ void CRevRelColumnsWriter::Finish() {
     std::visit([](auto& writer) { writer.Finish(); }, column);
   }
 }
+
+}  // namespace Vrel

@@ -29,6 +29,8 @@
 #include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
 #include "storage/index-files/comp_storage_writer.h"
 
+namespace Vrel {
+
 class CRevRelColumnsWriter {
  public:
   using Type = CGGReverseRelationshipI::FieldType;
@@ -52,5 +54,7 @@ class CRevRelColumnsWriter {
                    QBIndex::CCompStorageWriter<String>>;
   std::vector<Column> columns_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_REV_REL_COLUMNS_WRITER_H_

@@ -7,6 +7,8 @@
 #include "index/writers/record_keys.h"
 #include "index/writers/rev_rel_columns_writer.h"
 
+namespace Vrel {
+
 namespace {
 
 using Type = CRevRelColumnsWriter::Type;
@@ -91,3 +93,5 @@ void BuildReverseRelationship(BuildContext& build, const StringArray& field_name
   stream->Close();
   build.EndStep();
 }
+
+}  // namespace Vrel

@@ -15,7 +15,11 @@
 
 #include "index/writers/build_context.h"
 
+namespace Vrel {
+
 // The order of the names does not matter, nor does one that comes twice.
 void BuildReverseRelationship(BuildContext& build, const StringArray& field_names);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_REVERSE_RELATIONSHIP_STEP_H_

@@ -3,6 +3,8 @@
 #include "index/search/component_files.h"
 #include "index/writers/shape/gg_shape_saver.h"
 
+namespace Vrel {
+
 ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field) {
   const auto create_file = [&](std::u16string_view extension) {
     auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
@@ -54,3 +56,5 @@ void StoreShapes(BuildContext& build) {
   }
   build.EndStep();
 }
+
+}  // namespace Vrel

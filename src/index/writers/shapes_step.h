@@ -12,6 +12,8 @@
 
 #include "index/writers/build_context.h"
 
+namespace Vrel {
+
 struct ShapeSaverFiles;
 
 void InitShapeSaver(BuildContext& build);
@@ -19,5 +21,7 @@ void StoreShapes(BuildContext& build);
 
 // What a shape saver needs to write 7.shs, 7.ggh and 7.tmp, a scratch file; no 7.rel.
 ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_SHAPES_STEP_H_

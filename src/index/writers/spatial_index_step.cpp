@@ -5,6 +5,8 @@
 #include "interfaces/engine/definition/ref_data_description.h"
 #include "module/com/module.h"
 
+namespace Vrel {
+
 namespace {
 
 void Require(HRESULT hr) {
@@ -63,3 +65,5 @@ void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descript
   build.tracker->ShowMessage(ModuleMessage(1189).c_str());
   build.EndStep(range);
 }
+
+}  // namespace Vrel

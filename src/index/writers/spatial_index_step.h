@@ -8,7 +8,11 @@
 #include "index/writers/build_context.h"
 #include "interfaces/engine/definition/string_enum.h"
 
+namespace Vrel {
+
 // Of ISpatialIndexDesc; null or empty: there are none to write.
 void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descriptions);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_SPATIAL_INDEX_STEP_H_

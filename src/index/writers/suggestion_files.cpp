@@ -6,6 +6,8 @@
 #include "index/writers/relationship_file.h"
 #include "storage/index-files/comp_storage_writer.h"
 
+namespace Vrel {
+
 // ---- Dictionaries ------------------------------------------------------------------------------
 
 bool StoreFieldDictionary(CFileStringStorage& keys, const String& name, const String& folder) {
@@ -106,3 +108,5 @@ bool BuildFlatRelationship(CTmpFileArray<UIntPair>& pairs, const String& folder,
     stream->Close();
   });
 }
+
+}  // namespace Vrel

@@ -23,6 +23,8 @@
 #include "storage/sort/record_orders.h"
 #include "storage/sort/tmp_file_array.h"
 
+namespace Vrel {
+
 // ---- Dictionaries ------------------------------------------------------------------------------
 
 // `name`.ggd, the same from each kind of list.
@@ -49,5 +51,7 @@ bool BuildFlatRelationship(CTmpFileArray<UIntPair>& pairs, const String& folder,
 
 // `name`.csa (label_text_store.h).
 bool BuildAddressLabels(CFileStringStorage& labels, const String& folder, const String& name);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_SUGGESTION_FILES_H_

@@ -21,6 +21,8 @@
 #include "interfaces/module/core/counting.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct CGGDatabaseI {
   // Hands each record's shape to the saver, in record order.
   virtual bool CacheData(const CHndl<CGGShapeSaverI>& shapes) = 0;
@@ -50,5 +52,7 @@ struct CStandardizerI {
  protected:
   ~CStandardizerI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_BUILD_GG_DATABASE_H_

@@ -5,6 +5,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IArray;
 struct IFields;
 struct IPropertySet;
@@ -21,5 +23,7 @@ struct IAddressCandidates2 : IAddressCandidates {
   // Only from the minimum match score on.
   virtual HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_ADDRESS_CANDIDATES_H_

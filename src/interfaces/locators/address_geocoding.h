@@ -9,6 +9,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IFields;
 struct IPropertySet;
 struct ITable;
@@ -27,5 +29,7 @@ struct IAddressGeocoding : IUnknown {
                              ITrackCancel* tracker) = 0;
   virtual HRESULT CheckLocatorValid() = 0;  // S_OK, or the reason why it cannot work
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_ADDRESS_GEOCODING_H_

@@ -5,6 +5,8 @@
 #include "interfaces/locators/address_geocoding.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IArray;
 struct ICursor;
 struct IRowSink;
@@ -33,5 +35,7 @@ struct IAdvancedGeocoding2 : IAdvancedGeocoding {
                                 const char16_t* output_fields, IPropertySet* fields_to_copy,
                                 ITrackCancel* tracker) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_ADVANCED_GEOCODING_H_

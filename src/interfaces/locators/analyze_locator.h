@@ -6,6 +6,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IMessageCollection;
 
 struct IAnalyzeLocator : IUnknown {
@@ -14,5 +16,7 @@ struct IAnalyzeLocator : IUnknown {
                                           IUnknown* options) = 0;  // options may be null
   virtual HRESULT AnalyzeForStandaloneSharing(IMessageCollection* messages) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_ANALYZE_LOCATOR_H_

@@ -12,6 +12,8 @@
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IArray;
 struct IConfiguration;
 struct IPropertySet;
@@ -37,5 +39,7 @@ struct ICategoryHierarchyReader : IUnknown {
   static constexpr GUID kIid = Uuid("2C1CCAEC-74A0-493F-95F5-BD902BFD7A99");
   virtual HRESULT GetCategoryHierarchy(IArray** out) = 0;  // of IPropertySet, nested
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_COMPLETER_H_

@@ -5,6 +5,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IEnumBSTR;
 struct IEnumLocatorName;
 struct ILocator;
@@ -25,5 +27,7 @@ struct ICompositeLocatorImpl : IUnknown {
   // Replaces the open participant only. An unknown name gives E_INVALIDARG.
   virtual HRESULT SetParticipantLocator(const char16_t* name, ILocator* locator) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_COMPOSITE_LOCATOR_H_

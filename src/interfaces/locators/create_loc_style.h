@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IFields;
 struct ILocatorImpl;
 
@@ -34,5 +36,7 @@ struct IGeocodingOutputs : IUnknown {
   static constexpr GUID kIid = Uuid("CB7B12D8-B15E-4CD3-9EFA-8D93F384BD7B");
   virtual HRESULT GetOutputFields(IFields** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_CREATE_LOC_STYLE_H_

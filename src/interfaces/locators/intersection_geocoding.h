@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IArray;
 struct IFields;
 struct IPropertySet;
@@ -22,5 +24,7 @@ struct IAdvancedIntersectionGeocoding : IIntersectionGeocoding {
   virtual HRESULT GeocodeStandardizedIntersection(IPropertySet* address, IPropertySet** match) = 0;
   virtual HRESULT FindStandardizedIntersections(IPropertySet* address, IArray** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_INTERSECTION_GEOCODING_H_

@@ -11,6 +11,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ILocator : IUnknown {
   static constexpr GUID kIid = Uuid("655C5C62-6478-11D3-9F57-00C04F6BDF06");
   virtual HRESULT GetName(BSTR* out) = 0;
@@ -27,5 +29,7 @@ struct ILocator2 : ILocator {
   using Extends = ILocator;
   virtual HRESULT GetRebuildStartTime(VARIANT* out) = 0;  // a date
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_LOCATOR_H_

@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ILocatorName;
 struct ILocatorWorkspace;
 struct ILocatorWorkspaceName;
@@ -20,5 +22,7 @@ struct ILocatorDatasetImpl : IUnknown {
   // Comes first: ILocatorImpl::SetProperties needs it. Null gives E_INVALIDARG.
   virtual HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_LOCATOR_DATASET_H_

@@ -5,6 +5,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IPropertySet;
 
 struct ILocatorImpl : IUnknown {
@@ -17,5 +19,7 @@ struct ILocatorImpl : IUnknown {
   // Keeps a copy and drops everything that was opened before. May be called again.
   virtual HRESULT SetProperties(IPropertySet* properties) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_LOCATOR_IMPL_H_

@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IPropertySet;
 struct IXMLDOMNode;
 
@@ -20,5 +22,7 @@ struct IVrelLocatorReleaseInfo : IUnknown {
   static constexpr GUID kIid = Uuid("FDE5639F-468D-4F00-9558-6246E56E7852");
   virtual HRESULT GetVersion(BSTR* out) = 0;  // not stored: "0.0", file-based locators "10.0"
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_LOCATOR_METADATA_H_

@@ -7,6 +7,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ILocatorPerformancePropertiesImpl : IUnknown {
   static constexpr GUID kIid = Uuid("384B8E46-8E79-42C0-9EBD-FAEBFC7F0FD4");
   virtual HRESULT GetUseMultithreading(VARIANT_BOOL* out) = 0;  // true at the start
@@ -21,5 +23,7 @@ struct ILocatorPerformancePropertiesImpl : IUnknown {
   virtual HRESULT SetShareDataManagers(VARIANT_BOOL share) = 0;
   virtual HRESULT SetSkipSuggestionSetup(VARIANT_BOOL skip) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_LOCATOR_PERFORMANCE_PROPERTIES_IMPL_H_

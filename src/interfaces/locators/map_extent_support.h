@@ -5,8 +5,12 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IMapExtentSupport : IUnknown {
   static constexpr GUID kIid = Uuid("6A1CCF96-72E4-4945-BD0F-9EE005CE7C1C");
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_MAP_EXTENT_SUPPORT_H_

@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ITableName;
 
 struct IPlaceNameAlias : IUnknown {
@@ -19,5 +21,7 @@ struct IPlaceNameAlias : IUnknown {
   virtual HRESULT GetDefaultFieldNames(VARIANT* out) = 0;
   virtual HRESULT SetDefaultFieldNames(const VARIANT& names) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_PLACE_NAME_ALIAS_H_

@@ -7,6 +7,8 @@
 #include "interfaces/locators/locator_impl.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IWorkspace;
 
 struct IRulLocator : ILocator {
@@ -23,5 +25,7 @@ struct IRulLocatorImpl : ILocatorImpl {
   virtual HRESULT SetDatabaseWorkspace(IWorkspace* workspace) = 0;
   virtual HRESULT SetOwnerName(const char16_t* owner) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_LOCATORS_RUL_LOCATOR_H_

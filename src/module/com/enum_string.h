@@ -8,6 +8,8 @@
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
 
+namespace Vrel {
+
 class EnumString final : public WithFaces<Unknown, IEnumBSTR> {
  public:
   explicit EnumString(StringArray texts) : texts_(std::move(texts)) {}
@@ -29,5 +31,7 @@ class EnumString final : public WithFaces<Unknown, IEnumBSTR> {
   StringArray texts_;
   size_t next_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // MODULE_COM_ENUM_STRING_H_

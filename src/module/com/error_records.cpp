@@ -2,6 +2,8 @@
 
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 HRESULT AddErrorRecord(HRESULT code, const GUID& iid, const char16_t* source,
                        const char16_t* text) {
   ComPtr<IErrorInfo> info;
@@ -72,3 +74,5 @@ HRESULT SetQoErrorInfo(const QO_Connection* connection, int32_t error, const GUI
   });
   return Failed(added) ? added : code;
 }
+
+}  // namespace Vrel

@@ -11,6 +11,8 @@
 #include "platform/client/errors.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 // Adds to the list that is the thread's error information, or begins one, which drops what was
 // there. Fails only when the list cannot be made.
 HRESULT AddErrorRecord(HRESULT code, const GUID& iid, const char16_t* source, const char16_t* text);
@@ -21,5 +23,7 @@ HRESULT HResultFromQoError(int32_t error);
 String GetQoErrorText(const QO_Connection* connection, int32_t error);
 // Adds a record with both and returns the status code, or why there is no record.
 HRESULT SetQoErrorInfo(const QO_Connection* connection, int32_t error, const GUID& iid);
+
+}  // namespace Vrel
 
 #endif  // MODULE_COM_ERROR_RECORDS_H_

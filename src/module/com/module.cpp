@@ -4,6 +4,8 @@
 
 #include "platform/core/messages.h"
 
+namespace Vrel {
+
 namespace {
 constinit std::atomic<int32_t> lock_count{0};
 }  // namespace
@@ -17,3 +19,5 @@ String ModuleMessage(uint32_t number) {
       VrelLocale::LoadLocalizedRes(&lock_count);
   return LoadMessage(translation.get(), number);
 }
+
+}  // namespace Vrel

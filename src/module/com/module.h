@@ -4,6 +4,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // Live component objects and the locks that hosts have put on the library. It may be unloaded while
 // there are none.
 int32_t ModuleLockCount();
@@ -24,5 +26,7 @@ class ModuleHold {
 //
 //   Format(ModuleMessage(1001), path)
 String ModuleMessage(uint32_t number);
+
+}  // namespace Vrel
 
 #endif  // MODULE_COM_MODULE_H_

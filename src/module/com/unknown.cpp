@@ -2,6 +2,8 @@
 
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 // ---- Errors ------------------------------------------------------------------------------------
 
 HRESULT UnknownErrorBase::SetError(HRESULT code, uint32_t message, const GUID& iid) const noexcept {
@@ -102,3 +104,5 @@ uint32_t Unknown::Own::Release() {
   }
   return left;
 }
+
+}  // namespace Vrel

@@ -27,6 +27,8 @@
 #include "module/com/module.h"
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 // What a class says about its failures.
 class UnknownErrorBase {
  public:
@@ -112,5 +114,7 @@ class WithFaces : public Base, public Interfaces... {
     return S_OK;
   }
 };
+
+}  // namespace Vrel
 
 #endif  // MODULE_COM_UNKNOWN_H_

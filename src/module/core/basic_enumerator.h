@@ -13,6 +13,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace LE {
 
 // I is an interface over EnumOf: a list of texts, of numbers or of objects.
@@ -56,5 +58,7 @@ class BasicEnumerator final : public ComObject<I> {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // MODULE_CORE_BASIC_ENUMERATOR_H_

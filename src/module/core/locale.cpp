@@ -6,6 +6,8 @@
 #include <memory>
 #include <stdexcept>
 
+namespace Vrel {
+
 namespace {
 
 using CaseMapping = int32_t (*)(UChar* out, int32_t capacity, const UChar* text, int32_t length,
@@ -46,3 +48,5 @@ int CompareStringsLocale(std::u16string_view a, std::u16string_view b) {
   return ucol_strcoll(collator.get(), a.data(), static_cast<int32_t>(a.size()), b.data(),
                       static_cast<int32_t>(b.size()));
 }
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // The whole text with the rules of the language; the length may change.
 void WcsToUpperLocale(String* text);
 void WcsToLowerLocale(String* text);
@@ -17,5 +19,7 @@ void WcsToLowerLocale(String* text);
 // -1, 0 or 1. Letter case does not count, accents do. kNoCollation when there are no rules.
 inline constexpr int kNoCollation = 0x7FFFFFFF;
 int CompareStringsLocale(std::u16string_view a, std::u16string_view b);
+
+}  // namespace Vrel
 
 #endif  // MODULE_CORE_LOCALE_H_

@@ -6,6 +6,8 @@
 #include <immintrin.h>
 #endif
 
+namespace Vrel {
+
 void ShortLock::Wait() {
   for (;;) {
     // The holder is done within some hundred cycles, unless the system has taken its processor.
@@ -21,3 +23,5 @@ void ShortLock::Wait() {
     std::this_thread::yield();
   }
 }
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 #include <atomic>
 #include <cstdint>
 
+namespace Vrel {
+
 class ShortLock {
  public:
   void lock() {
@@ -33,5 +35,7 @@ inline uint32_t GetThreadNumber() {
     number = last.fetch_add(1, std::memory_order_relaxed) + 1;
   return number;
 }
+
+}  // namespace Vrel
 
 #endif  // MODULE_CORE_SHORT_LOCK_H_

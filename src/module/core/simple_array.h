@@ -22,6 +22,8 @@
 
 #include "module/diag/locator_log.h"
 
+namespace Vrel {
+
 template <class T, size_t N = 8>
 class SimpleArray {
   static_assert(N > 0);
@@ -123,5 +125,7 @@ class SimpleArray {
   std::vector<std::unique_ptr<Page<kPage>>> more_;
   Page<N> first_;
 };
+
+}  // namespace Vrel
 
 #endif  // MODULE_CORE_SIMPLE_ARRAY_H_

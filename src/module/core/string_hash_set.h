@@ -11,6 +11,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct StringHash {
   using is_transparent = void;
   size_t operator()(std::u16string_view text) const { return HashProc(text); }
@@ -18,5 +20,7 @@ struct StringHash {
 
 template <class Value = bool>
 using StringHashSet = std::unordered_map<String, Value, StringHash, std::equal_to<>>;
+
+}  // namespace Vrel
 
 #endif  // MODULE_CORE_STRING_HASH_SET_H_

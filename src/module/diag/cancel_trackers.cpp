@@ -3,6 +3,8 @@
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 ComPtr<IStepProgressor> ProgressorOf(ITrackCancel* tracker) {
@@ -119,3 +121,5 @@ OutputSwitchGuard::OutputSwitchGuard(IUnknown* output) : output_(QueryFor<ILoadM
 OutputSwitchGuard::~OutputSwitchGuard() {
   if (output_) output_->PutLoadMode(VARIANT_FALSE);
 }
+
+}  // namespace Vrel

@@ -16,6 +16,8 @@
 #include "platform/progress/progress.h"
 #include "platform/system/waits.h"
 
+namespace Vrel {
+
 // A host's tracker for the participants of a locator: they can stop the work and learn that it is
 // to stop, but cannot touch the host's bar. Its progress members answer E_FAIL.
 class TrackCancelWrp final : public ComObject<ITrackCancel> {
@@ -99,5 +101,7 @@ class [[nodiscard]] OutputSwitchGuard {
  private:
   const ComPtr<ILoadMode> output_;
 };
+
+}  // namespace Vrel
 
 #endif  // MODULE_DIAG_CANCEL_TRACKERS_H_

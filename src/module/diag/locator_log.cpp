@@ -14,6 +14,8 @@
 #include "platform/system/process.h"
 #include "platform/system/waits.h"
 
+namespace Vrel {
+
 namespace locator_log_detail {
 constinit std::atomic<bool> is_on{false};
 }
@@ -145,3 +147,5 @@ HRESULT PopLocatorLogger() {
   }
   return S_OK;
 }
+
+}  // namespace Vrel

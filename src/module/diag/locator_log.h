@@ -18,6 +18,8 @@
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct ILocatorLogger;
 
 namespace locator_log_detail {
@@ -50,5 +52,7 @@ HRESULT GetLocatorLogger(ILocatorLogger** out);
 // The first one stays until it was removed as often as any was added. E_POINTER for null.
 HRESULT PushLocatorLogger(ILocatorLogger* logger);
 HRESULT PopLocatorLogger();
+
+}  // namespace Vrel
 
 #endif  // MODULE_DIAG_LOCATOR_LOG_H_

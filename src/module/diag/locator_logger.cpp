@@ -1,5 +1,7 @@
 #include "module/diag/locator_logger.h"
 
+namespace Vrel {
+
 HRESULT LocatorLogger::LogMessage(int32_t level, int32_t code, const char16_t* source,
                                   const char16_t* text) {
   if (!text) return E_INVALIDARG;
@@ -22,3 +24,5 @@ HRESULT LocatorLogger::LogMessageWithElapsed(int32_t level, int32_t code, double
   if (server_) server_->LogMessage(level, ViewOf(source), code, elapsed, text);
   return S_OK;
 }
+
+}  // namespace Vrel

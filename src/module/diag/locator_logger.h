@@ -11,6 +11,8 @@
 #include "platform/core/lock.h"
 #include "platform/core/server_logger.h"
 
+namespace Vrel {
+
 // Any thread may log: the lock keeps the server log to one at a time.
 class LocatorLogger final : public ComObject<ILocatorLogger> {
  public:
@@ -27,5 +29,7 @@ class LocatorLogger final : public ComObject<ILocatorLogger> {
   HmCriticalSection lock_;
   const std::shared_ptr<ServerLogger> server_;
 };
+
+}  // namespace Vrel
 
 #endif  // MODULE_DIAG_LOCATOR_LOGGER_H_

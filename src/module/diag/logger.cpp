@@ -11,7 +11,9 @@
 #include "platform/system/process.h"
 #include "platform/system/waits.h"
 
-namespace Vrel::Geocoding {
+namespace Vrel {
+
+namespace Geocoding {
 
 namespace {
 
@@ -216,4 +218,6 @@ void CallTrace::Write(const char* arrow) noexcept {
   Guard([&] { log_->Log(Format("%s%s", function_, arrow).c_str(), kLogNormal); });
 }
 
-}  // namespace Vrel::Geocoding
+}  // namespace Geocoding
+
+}  // namespace Vrel

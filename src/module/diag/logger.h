@@ -17,7 +17,9 @@
 
 #include "interfaces/module/diag/logger.h"
 
-namespace Vrel::Geocoding {
+namespace Vrel {
+
+namespace Geocoding {
 
 // The one log of a path (compared exactly) in this process. The level counts for whoever asks
 // first; the log stays open until the library is unloaded. One that cannot be opened, for example
@@ -52,6 +54,8 @@ class [[nodiscard]] CallTrace {
   const CRefHandle<CLoggerI> log_;
 };
 
-}  // namespace Vrel::Geocoding
+}  // namespace Geocoding
+
+}  // namespace Vrel
 
 #endif  // MODULE_DIAG_LOGGER_H_

@@ -5,7 +5,9 @@
 #include "module/diag/locator_log.h"
 #include "platform/com/com_object.h"
 
-namespace Vrel::Geocoding {
+namespace Vrel {
+
+namespace Geocoding {
 
 HRESULT CThread::Start(Body body, CRefHandle<CThread>* out) {
   return Guard([&] {
@@ -49,4 +51,6 @@ HRESULT CThread::Join() {
                                                            : HResultFromSystemError(LastError());
 }
 
-}  // namespace Vrel::Geocoding
+}  // namespace Geocoding
+
+}  // namespace Vrel

@@ -18,7 +18,9 @@
 #include "platform/com/com.h"
 #include "platform/system/waits.h"
 
-namespace Vrel::Geocoding {
+namespace Vrel {
+
+namespace Geocoding {
 
 class CThread final : public CReferenceCountedBase {
  public:
@@ -54,6 +56,8 @@ class CThread final : public CReferenceCountedBase {
   HmThread thread_;
 };
 
-}  // namespace Vrel::Geocoding
+}  // namespace Geocoding
+
+}  // namespace Vrel
 
 #endif  // MODULE_DIAG_THREAD_H_

@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+namespace Vrel {
+
 const char16_t* QO_error_get_stringW(int32_t code) {
   switch (code) {
     case kQoNotConnected:
@@ -29,3 +31,5 @@ QO_ExtError QO_connection_get_ext_errorW(const QO_Connection& connection) {
   } lock(connection.handle);
   return connection.last_error;
 }
+
+}  // namespace Vrel

@@ -4,6 +4,8 @@
 
 #include "platform/data/client_connection.h"
 
+namespace Vrel {
+
 // What the QO_ functions return: 0 for success, never a positive number.
 enum QO_Result : int32_t {
   kQoNotConnected = -2001,
@@ -17,5 +19,7 @@ enum QO_Result : int32_t {
 const char16_t* QO_error_get_stringW(int32_t code);
 // The last failure on the connection. Any thread may ask.
 QO_ExtError QO_connection_get_ext_errorW(const QO_Connection& connection);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CLIENT_ERRORS_H_

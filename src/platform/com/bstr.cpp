@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 namespace {
 
 // In front of the units: padding, then the length in units. Behind them: a zero unit.
@@ -41,3 +43,5 @@ bool VarBstrCmp(BSTR a, BSTR b) {
   return length == SysStringLen(b) &&
          (length == 0 || std::memcmp(a, b, length * sizeof(char16_t)) == 0);
 }
+
+}  // namespace Vrel

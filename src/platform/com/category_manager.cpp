@@ -4,6 +4,8 @@
 #include "platform/system/errors.h"
 #include "platform/system/registry.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr size_t kMaxDescription = 127;
@@ -62,3 +64,5 @@ class CCategoryManager final : public ComObject<ICatRegister> {
 HRESULT NewCategoryManager(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CCategoryManager>(outer, iid, out);
 }
+
+}  // namespace Vrel

@@ -12,6 +12,8 @@
 #include "platform/system/files.h"
 #include "platform/system/registry.h"
 
+namespace Vrel {
+
 namespace {
 
 // ---- The layer's own classes -------------------------------------------------------------------
@@ -210,3 +212,5 @@ HRESULT ProgIDFromCLSID(const GUID& id, BSTR* out) {
     return HandOut(name, out);
   });
 }
+
+}  // namespace Vrel

@@ -14,6 +14,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 // Makes one object, with the arguments and answers of IClassFactory::CreateInstance.
 using ClassCreator = HRESULT(IUnknown* outer, const GUID& iid, void** out);
 
@@ -28,5 +30,7 @@ std::span<const PlatformClass> PlatformClasses();
 
 // The classes of this area.
 ClassCreator NewCategoryManager, NewErrorList, NewFileStream;
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_COM_CLASS_TABLE_H_

@@ -21,6 +21,8 @@
 #include <type_traits>
 #include <utility>
 
+namespace Vrel {
+
 // ---- Status codes and basic types --------------------------------------------------------------
 
 using HRESULT = int32_t;       // negative = failure
@@ -483,5 +485,7 @@ struct ICatRegister : IUnknown {
   virtual HRESULT RegisterClassImplCategories(const GUID& clsid, const GUID& category) = 0;
   virtual HRESULT UnRegisterClassImplCategories(const GUID& clsid, const GUID& category) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_COM_COM_H_

@@ -18,6 +18,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 namespace com_detail {
 
 template <class I>
@@ -245,5 +247,7 @@ HRESULT CreateComponent(IUnknown* outer, const GUID& iid, void** out) {
     }
   });
 }
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_COM_COM_OBJECT_H_

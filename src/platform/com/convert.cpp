@@ -9,6 +9,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 namespace {
 
 // ---- Dates -------------------------------------------------------------------------------------
@@ -290,3 +292,5 @@ bool DateFromFileTime(int64_t file_time, double* date) {
   *date = MakeDate(day, seconds % kDaySeconds);
   return true;
 }
+
+}  // namespace Vrel

@@ -4,6 +4,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 BString CopyText(const char16_t* text) {
@@ -116,3 +118,5 @@ HRESULT GetErrorInfo(IErrorInfo** out) {
 HRESULT NewErrorList(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CErrorList>(outer, iid, out);
 }
+
+}  // namespace Vrel

@@ -5,6 +5,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 namespace {
 
 // Where the digits of each byte stand in the text, in the order of writing.
@@ -96,3 +98,5 @@ HRESULT CoCreateGuid(GUID* out) {
   *out = Hide(shown);
   return S_OK;
 }
+
+}  // namespace Vrel

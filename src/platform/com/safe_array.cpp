@@ -2,6 +2,8 @@
 
 #include "platform/com/storage.h"
 
+namespace Vrel {
+
 using com_detail::BorrowValue;
 using com_detail::SizeInUnion;
 using com_detail::SizeOfKind;
@@ -88,3 +90,5 @@ void SafeArrayDestroy(SAFEARRAY* array) {
   }
   std::free(array);
 }
+
+}  // namespace Vrel

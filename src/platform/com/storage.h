@@ -7,6 +7,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 // The elements follow the header in the same block.
 struct alignas(8) SAFEARRAY {
   uint16_t kind;
@@ -61,5 +63,7 @@ inline VARIANT BorrowValue(uint16_t kind, const void* place) {
 }
 
 }  // namespace com_detail
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_COM_STORAGE_H_

@@ -6,6 +6,8 @@
 #include "platform/com/com_object.h"
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 namespace {
 
 // Where a Seek leads; false for a place before the beginning or an unknown origin.
@@ -181,3 +183,5 @@ ComPtr<IStream> NewMemoryStream() {
 HRESULT NewFileStream(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CFileStream>(outer, iid, out);
 }
+
+}  // namespace Vrel

@@ -21,6 +21,8 @@
 
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 static_assert(std::endian::native == std::endian::little,
               "numbers are saved as they lie in memory");
 
@@ -143,5 +145,7 @@ class ValueObject : public ComObject<Face, MoreFaces..., IClone, IPersistStream>
   static constexpr uint8_t kVersion = 1;
   Self& self() { return static_cast<Self&>(*this); }
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_COM_VALUE_OBJECT_H_

@@ -1,5 +1,7 @@
 #include "platform/com/storage.h"
 
+namespace Vrel {
+
 using com_detail::BorrowValue;
 using com_detail::SizeInUnion;
 using com_detail::SizeOfKind;
@@ -118,3 +120,5 @@ bool VariantEqual(const VARIANT& a, const VARIANT& b, bool objects_by_content) {
                          a.vt & VT_BYREF ? sizeof(void*) : SizeOfKind(a.vt)) == 0;
   }
 }
+
+}  // namespace Vrel

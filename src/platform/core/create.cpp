@@ -1,5 +1,7 @@
 #include "platform/core/create.h"
 
+namespace Vrel {
+
 HRESULT HmCreateInstance(const GUID& clsid, IUnknown* outer, uint32_t, const GUID& iid,
                          void** out) {
   return CoCreateInstance(clsid, outer, iid, out);
@@ -8,3 +10,5 @@ HRESULT HmCreateInstance(const GUID& clsid, IUnknown* outer, uint32_t, const GUI
 HRESULT HmCreateXML(const GUID& clsid, const GUID& iid, void** out) {
   return HmCreateInstance(clsid, nullptr, kAnyContext, iid, out);
 }
+
+}  // namespace Vrel

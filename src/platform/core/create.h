@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 inline constexpr uint32_t kAnyContext = 23;  // every context means "in this process"
 
 // A failure leaves null and is returned; an unknown class is an ordinary failure.
@@ -20,5 +22,7 @@ ComPtr<T> CreateObject(const GUID& clsid) {
 
 // The only maker of XML documents and schema caches (platform/xml/xml.h).
 HRESULT HmCreateXML(const GUID& clsid, const GUID& iid, void** out);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_CREATE_H_

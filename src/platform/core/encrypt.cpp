@@ -20,6 +20,8 @@
 #include "platform/core/values.h"
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr uint8_t kVersion = 1;
@@ -153,3 +155,5 @@ HRESULT Encrypt::DecryptString(const VARIANT& value, String* out) {
     return S_OK;
   });
 }
+
+}  // namespace Vrel

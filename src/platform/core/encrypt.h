@@ -6,11 +6,15 @@
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 namespace Encrypt {
 // An array of bytes (version, nonce, text, tag). Without a usable key E_FAIL: store no password.
 HRESULT EncryptString(std::u16string_view text, VARIANT* out);
 // Takes that value or its display text. E_FAIL when a byte or the key has changed.
 HRESULT DecryptString(const VARIANT& value, String* out);
 }  // namespace Encrypt
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_ENCRYPT_H_

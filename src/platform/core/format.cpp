@@ -8,6 +8,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // ---- Format ------------------------------------------------------------------------------------
 
 FormatValue::FormatValue(const char* text)
@@ -448,3 +450,5 @@ String ValueToUSString(double value) {
   char* end = std::to_chars(buffer, std::end(buffer), value).ptr;
   return String(buffer, end);
 }
+
+}  // namespace Vrel

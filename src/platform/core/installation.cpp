@@ -7,6 +7,8 @@
 #include "platform/system/files.h"
 #include "platform/system/process.h"
 
+namespace Vrel {
+
 namespace {
 
 // In canonical form, absolute, with a separator at the end.
@@ -104,3 +106,5 @@ String GetUILangIDString() {
 }
 
 }  // namespace VrelLocale
+
+}  // namespace Vrel

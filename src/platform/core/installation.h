@@ -6,6 +6,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 namespace VrelSxS {
 // Two name parts of the registry paths, from VREL_INSTALLATION ("first second"); else both empty,
 // and then paths are not mapped.
@@ -28,5 +30,7 @@ String GetAppDataRoamingDir();  // XDG_DATA_HOME or its default, made when missi
 namespace VrelLocale {
 String GetUILangIDString();  // such as "de"; empty for none
 }  // namespace VrelLocale
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_INSTALLATION_H_

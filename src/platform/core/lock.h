@@ -6,6 +6,8 @@
 
 #include <mutex>
 
+namespace Vrel {
+
 class HmCriticalSection {
  public:
   constexpr HmCriticalSection() = default;
@@ -27,5 +29,7 @@ class [[nodiscard]] HmAutoLock {
  private:
   HmCriticalSection& lock_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_LOCK_H_

@@ -8,6 +8,8 @@
 #include "platform/system/files.h"
 #include "platform/system/process.h"
 
+namespace Vrel {
+
 namespace {
 
 struct Message {
@@ -239,3 +241,5 @@ String LoadMessage(const MessageTable* translation, uint32_t number) {
   }
   return {};
 }
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 using MessageTable = std::map<uint32_t, String>;
 
 namespace VrelLocale {
@@ -21,5 +23,7 @@ std::unique_ptr<MessageTable> LoadLocalizedRes(const void* module);
 // A number that the translation lacks comes from the built-in table; an unknown one is empty.
 // Placeholders stay as they are. `translation` may be null.
 String LoadMessage(const MessageTable* translation, uint32_t number);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_MESSAGES_H_

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <filesystem>
 
+namespace Vrel {
+
 namespace {
 
 bool IsSeparator(char16_t unit) { return unit == u'\\' || unit == u'/'; }
@@ -135,3 +137,5 @@ String JoinPath(std::u16string_view folder, std::u16string_view name) {
   path.AppendFile(name);
   return path.Text();
 }
+
+}  // namespace Vrel

@@ -7,6 +7,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // Both separators are taken. Doubled separators, "." and ".." are resolved, a last separator stays.
 // The result has "/" throughout when the path begins with a separator, and "\" when it is relative,
 // has a drive or is a share (begins with "\\").
@@ -46,5 +48,7 @@ class FileSystemPath {
 
 // folder + separator + name, as AppendFile does it.
 String JoinPath(std::u16string_view folder, std::u16string_view name);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_PATH_H_

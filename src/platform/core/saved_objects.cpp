@@ -16,6 +16,8 @@
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 static_assert(std::endian::native == std::endian::little, "numbers are written as they lie");
 
 using com_detail::SizeOfKind;
@@ -264,3 +266,5 @@ int16_t HmStreamGetSaveVersion(IStream* stream, std::span<const int16_t> table) 
   int64_t last = static_cast<int64_t>(table.size()) - 1;
   return table[static_cast<size_t>(std::clamp<int64_t>(GetDocumentVersion(stream), 0, last))];
 }
+
+}  // namespace Vrel

@@ -7,6 +7,8 @@
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // 32-bit count, then the units.
 HRESULT WriteString(IStream* stream, std::u16string_view text);
 // Refuses a count that the rest of the stream cannot hold, before it takes memory.
@@ -31,5 +33,7 @@ int32_t GetDocumentVersion(IStream* stream);  // 9, the newest, unless IStreamVe
 // Entry number "document version" of the table; the first entry serves lower, the last one higher
 // versions. -1 means "write nothing".
 int16_t HmStreamGetSaveVersion(IStream* stream, std::span<const int16_t> table);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_SAVED_OBJECTS_H_

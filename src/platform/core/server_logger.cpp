@@ -10,6 +10,8 @@
 #include "platform/system/files.h"
 #include "platform/system/process.h"
 
+namespace Vrel {
+
 namespace {
 
 // A text as part of a line: breaks and other control units become blanks.
@@ -66,3 +68,5 @@ HRESULT ServerLogger::LogMessage(int32_t level, std::u16string_view source, int3
   if (WillLog(level)) WriteLine(file_, level, source, code, &elapsed, text);
   return S_OK;
 }
+
+}  // namespace Vrel

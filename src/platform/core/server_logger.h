@@ -6,6 +6,8 @@
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // Appends to the file named by VREL_SERVER_LOG; without it nothing is written. The caller
 // serialises its own threads; lines of several processes never mix.
 class ServerLogger {
@@ -26,5 +28,7 @@ class ServerLogger {
   int file_ = -1;
   int32_t max_level_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_SERVER_LOGGER_H_

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cstring>
 
+namespace Vrel {
+
 // ---- Characters and comparison -----------------------------------------------------------------
 
 namespace {
@@ -197,3 +199,5 @@ uint32_t HashProc(std::u16string_view text) {
   for (char16_t unit : text) hash = hash * 37 + unit;
   return hash;
 }
+
+}  // namespace Vrel

@@ -16,6 +16,8 @@
 #include <string_view>
 #include <vector>
 
+namespace Vrel {
+
 using String = std::u16string;
 using StringArray = std::vector<String>;
 
@@ -158,5 +160,7 @@ StringArray DelimitedList(std::u16string_view text, std::u16string_view separato
 
 // h = h * 37 + unit, from 0.
 uint32_t HashProc(std::u16string_view text);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_TEXT_H_

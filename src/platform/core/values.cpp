@@ -8,6 +8,8 @@
 
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 namespace {
 
 // Null when memory runs out or the text is too long for a BSTR.
@@ -234,3 +236,5 @@ String GuidToText(const GUID& id) {
   if (text.IsNull()) throw std::bad_alloc();
   return text.Str();
 }
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // Owns one BSTR. A null stays null, yet reads as the empty text. Copies keep the length and every
 // unit, zeros too. Constructors throw std::bad_alloc when memory runs out.
 class BString {
@@ -147,5 +149,7 @@ HRESULT ParseNumberList(const char16_t* text, VARIANT* out);
 // "{F0BA6ABC-…}" to an identifier and back.
 bool GuidFromText(std::u16string_view text, GUID* out);
 String GuidToText(const GUID& id);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_CORE_VALUES_H_

@@ -9,6 +9,8 @@
 #include "platform/data/creators.h"
 #include "platform/data/property_set.h"
 
+namespace Vrel {
+
 namespace {
 
 // What all lists have in common: a count, and elements by index.
@@ -221,3 +223,5 @@ HRESULT CreateClassIdentifier(IUnknown* outer, const GUID& iid, void** out) {
 HRESULT CreateMemoryBlob(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CMemoryBlob>(outer, iid, out);
 }
+
+}  // namespace Vrel

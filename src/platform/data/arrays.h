@@ -12,6 +12,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 // Ordered list of objects of any kind, null included; one object may stand in it twice. Also
 // IArrayReplace, IClone (copies the elements) and IPersistStream.
 inline constexpr GUID kArrayClass = Uuid("8F2B6061-AB00-11D2-87F4-0000F8751720");
@@ -82,5 +84,7 @@ struct IMemoryBlob : IUnknown {
   virtual HRESULT GetBytes(const uint8_t** bytes, uint32_t* count) = 0;
 };
 ComPtr<IMemoryBlob> NewMemoryBlob(const void* bytes, uint32_t count);  // throws std::bad_alloc
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_ARRAYS_H_

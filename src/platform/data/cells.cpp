@@ -7,6 +7,8 @@
 #include "platform/data/arrays.h"
 #include "platform/data/stored_shape.h"
 
+namespace Vrel {
+
 // ---- Reading -----------------------------------------------------------------------------------
 
 namespace {
@@ -222,3 +224,5 @@ void BindCell(Statement& statement, int at, const Cell& cell, const char* bytes)
       return statement.BindNull(at);
   }
 }
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 
 #include "platform/data/geopackage.h"
 
+namespace Vrel {
+
 struct Cell {
   enum Kind : uint32_t {
     kAbsent = 0,  // not fetched; written as "nothing given"
@@ -38,5 +40,7 @@ bool CellFromValue(const Column& column, const VARIANT& value, Cell* cell, std::
 
 // `bytes` must stay until the statement has run.
 void BindCell(Statement& statement, int at, const Cell& cell, const char* bytes);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_CELLS_H_

@@ -5,6 +5,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IClassIdentifier;  // platform/data/arrays.h
 struct IDataElement;      // platform/geoprocessing
 struct IDatasetName;      // platform/data/names.h
@@ -129,5 +131,7 @@ struct IWorkspaceStates : IUnknown {
   virtual HRESULT FindEntry(IWorkspace* workspace, IWorkspaceState** out) = 0;
   virtual HRESULT Act(IWorkspaceState* entry) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_CLASS_EXTENSIONS_H_

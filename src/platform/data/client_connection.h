@@ -8,6 +8,8 @@
 
 struct sqlite3;
 
+namespace Vrel {
+
 // The last failure; all zero and empty after a success.
 struct QO_ExtError {
   int32_t error = 0;
@@ -24,5 +26,7 @@ struct QO_Connection {
   String database;
   QO_ExtError last_error;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_CLIENT_CONNECTION_H_

@@ -1,5 +1,7 @@
 #include "platform/data/condition.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr StatusError kRefused{E_FAIL};
@@ -141,3 +143,5 @@ std::string ConditionAsSql(std::u16string_view condition, std::span<const NamedT
   if (depth != 0) throw kRefused;
   return ToUtf8(sql) + ")";
 }
+
+}  // namespace Vrel

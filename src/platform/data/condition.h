@@ -12,6 +12,8 @@
 
 #include "platform/data/geopackage.h"
 
+namespace Vrel {
+
 // A table of a statement.
 struct NamedTable {
   TableInfoPtr info;
@@ -33,5 +35,7 @@ std::string FindColumn(std::u16string_view name, std::span<const NamedTable> tab
 
 // "(1)" for an empty or blank condition, which selects everything.
 std::string ConditionAsSql(std::u16string_view condition, std::span<const NamedTable> tables);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_CONDITION_H_

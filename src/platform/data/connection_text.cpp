@@ -9,6 +9,8 @@
 #include "platform/data/store.h"
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr const char16_t* kPassword = u"PASSWORD";
@@ -210,3 +212,5 @@ HRESULT LoadConnection(IStream* stream, IPropertySet** out) {
   OpenPassword(*out);  // another user's stays encrypted
   return S_OK;
 }
+
+}  // namespace Vrel

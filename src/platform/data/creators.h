@@ -4,6 +4,8 @@
 
 #include "platform/com/class_table.h"
 
+namespace Vrel {
+
 ClassCreator CreatePropertySet;
 ClassCreator CreateArray;
 ClassCreator CreateStringList;
@@ -32,5 +34,7 @@ ClassCreator CreateXmlPropertySet;
 ClassCreator CreateMetadataSynchronizer;
 ClassCreator CreateMetadataValueWriter;
 ClassCreator CreateBoundRow;
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_CREATORS_H_

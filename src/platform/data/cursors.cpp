@@ -3,6 +3,8 @@
 #include <cstring>
 #include <limits>
 
+namespace Vrel {
+
 namespace {
 
 constexpr size_t kPageRows = 512;
@@ -255,3 +257,5 @@ ComPtr<ICursor> ReadQuery(Store& source, const std::string& select, std::vector<
       table.Get(), PageReader(*result, info, table->LastRow(), "", std::move(fetched)), recycling,
       false);
 }
+
+}  // namespace Vrel

@@ -6,6 +6,8 @@
 
 #include "platform/data/stored_table.h"
 
+namespace Vrel {
+
 // Reads the rows of one table page by page, in the order of their numbers.
 //
 // Between two pages no statement is open and the next page begins behind the last row, so the table
@@ -87,5 +89,7 @@ class CInsertCursor final : public CursorBase {
 // the query is columns[i]. Needs the source's lock.
 ComPtr<ICursor> ReadQuery(Store& source, const std::string& select, std::vector<Column> columns,
                           bool joined, bool recycling);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_CURSORS_H_

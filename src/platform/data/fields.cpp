@@ -12,6 +12,8 @@
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 namespace {
 
 bool IsFieldType(int32_t type) { return type >= kFieldInt16 && type <= kFieldIdentifierText; }
@@ -246,3 +248,5 @@ HRESULT CreateField(IUnknown* outer, const GUID& iid, void** out) {
 HRESULT CreateFields(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CFields>(outer, iid, out);
 }
+
+}  // namespace Vrel

@@ -12,6 +12,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IGeometryDefinition;  // platform/geometry/geometry.h
 
 enum FieldType : int32_t {    //  variant                  column
@@ -91,5 +93,7 @@ int32_t FindField(Owner* owner, const char16_t* name) {
   int32_t at = -1;
   return owner && owner->FindField(name, &at) == S_OK ? at : -1;
 }
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_FIELDS_H_

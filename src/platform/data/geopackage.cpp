@@ -7,6 +7,8 @@
 #include "platform/data/metadata_table.h"
 #include "platform/data/stored_shape.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr int32_t kUnlimitedText = 65535;  // what a text column without limit reports
@@ -563,3 +565,5 @@ void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view
     rename.Run();
   }
 }
+
+}  // namespace Vrel

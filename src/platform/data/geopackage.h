@@ -11,6 +11,8 @@
 #include "platform/data/store.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 struct Column {
   String name;
   std::string quoted;  // as in an SQL expression
@@ -65,5 +67,7 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields);
 // With everything that the file's system tables say about it.
 void DropStoredTable(Store& store, const TableInfo& table);
 void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view name);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_GEOPACKAGE_H_

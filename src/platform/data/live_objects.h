@@ -14,6 +14,8 @@
 
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 template <class Object>
 class LiveObjects {
  public:
@@ -39,5 +41,7 @@ class LiveObjects {
   std::mutex lock_;
   std::vector<Object*> objects_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_LIVE_OBJECTS_H_

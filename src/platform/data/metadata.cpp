@@ -9,6 +9,8 @@
 #include "platform/geometry/geometry.h"
 #include "platform/xml/xml.h"
 
+namespace Vrel {
+
 namespace {
 
 using Node = ComPtr<IXMLDOMNode>;
@@ -345,3 +347,5 @@ HRESULT CreateMetadataSynchronizer(IUnknown* outer, const GUID& iid, void** out)
 HRESULT CreateMetadataValueWriter(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CMetadataValueWriter>(outer, iid, out);
 }
+
+}  // namespace Vrel

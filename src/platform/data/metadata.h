@@ -10,6 +10,8 @@
 #include "platform/com/com.h"
 #include "platform/data/property_set.h"
 
+namespace Vrel {
+
 struct IWorkspace;
 struct IXMLDOMDocument;
 struct IXMLDOMNode;
@@ -116,5 +118,7 @@ struct IMetadataValueWriter : IUnknown {
   virtual HRESULT WriteValue(IXmlPropertySetTags* metadata, const char16_t* name,
                              const VARIANT& value) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_METADATA_H_

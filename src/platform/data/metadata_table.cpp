@@ -3,6 +3,8 @@
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 bool HasTable(Store& store) {
@@ -69,3 +71,5 @@ void RenameStoredMetadata(Store& store, int32_t type, std::u16string_view old_na
   rename.Bind(3, new_key);
   rename.Run();
 }
+
+}  // namespace Vrel

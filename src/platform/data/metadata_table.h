@@ -8,6 +8,8 @@
 #include "platform/data/metadata.h"
 #include "platform/data/store.h"
 
+namespace Vrel {
+
 // Null when there is none.
 ComPtr<IPropertySet> ReadStoredMetadata(Store& store, int32_t type, std::u16string_view name);
 // E_INVALIDARG for a property set that is no document.
@@ -18,5 +20,7 @@ void DeleteStoredMetadata(Store& store, int32_t type, std::u16string_view name);
 // Replaces the document that the new name has.
 void RenameStoredMetadata(Store& store, int32_t type, std::u16string_view old_name,
                           std::u16string_view new_name);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_METADATA_TABLE_H_

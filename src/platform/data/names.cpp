@@ -11,6 +11,8 @@
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr const char16_t* kDatabase = u"DATABASE";
@@ -360,3 +362,5 @@ HRESULT CreateContainerName(IUnknown* outer, const GUID& iid, void** out) {
 HRESULT CreateFolderContainerName(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CFolderContainerName>(outer, iid, out);
 }
+
+}  // namespace Vrel

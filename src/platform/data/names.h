@@ -10,6 +10,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IClassIdentifier;  // platform/data/arrays.h
 struct IPropertySet;      // platform/data/property_set.h
 
@@ -108,5 +110,7 @@ HRESULT OpenPassword(IPropertySet* properties);
 // The properties of a connection in a stream, where the password is encrypted, and back.
 HRESULT SaveConnection(IStream* stream, IPropertySet* properties);
 HRESULT LoadConnection(IStream* stream, IPropertySet** out);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_NAMES_H_

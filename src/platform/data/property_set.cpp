@@ -10,6 +10,8 @@
 #include "platform/core/values.h"
 #include "platform/data/creators.h"
 
+namespace Vrel {
+
 namespace {
 
 // A name with a hash that is the same for all its spellings.
@@ -443,3 +445,5 @@ HRESULT CloneValue(VARIANT* target, const VARIANT& source) {
   *target = copy;
   return S_OK;
 }
+
+}  // namespace Vrel

@@ -13,6 +13,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 inline constexpr GUID kPropertySetClass = Uuid("588E5A11-D09B-11D1-AA7C-00C04FA33A15");
 
 // Classes of the library implement this too and may answer otherwise where they say so.
@@ -52,5 +54,7 @@ bool SameContent(IUnknown* a, IUnknown* b);
 // As VariantCopy, but objects are cloned, in arrays too. `target` holds a valid value before the
 // call; success replaces it.
 HRESULT CloneValue(VARIANT* target, const VARIANT& source);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_PROPERTY_SET_H_

@@ -4,6 +4,8 @@
 #include "platform/data/cursors.h"
 #include "platform/data/stored_workspace.h"
 
+namespace Vrel {
+
 namespace {
 
 class CQueryFilter final : public ComObject<IQueryFilter> {
@@ -155,3 +157,5 @@ HRESULT CreateQueryFilter(IUnknown* outer, const GUID& iid, void** out) {
 HRESULT CreateIndex(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CIndex>(outer, iid, out);
 }
+
+}  // namespace Vrel

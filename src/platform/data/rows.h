@@ -12,6 +12,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IFields;
 struct IGeometry;
 struct IObjectClass;
@@ -73,5 +75,7 @@ struct IRowBinding : IUnknown {
   // Fetches the stored row with that identifier; -1 makes a new one.
   virtual HRESULT Bind(ITable* table, int32_t identifier) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_ROWS_H_

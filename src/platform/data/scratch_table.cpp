@@ -1,6 +1,8 @@
 #include "platform/data/creators.h"
 #include "platform/data/stored_table.h"
 
+namespace Vrel {
+
 namespace {
 
 // A stored table in a temporary file; until it is created it only says so.
@@ -105,3 +107,5 @@ class CScratchTable final : public ComObject<ITable, IFeatureClass, IRowSink, IT
 HRESULT CreateScratchTable(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CScratchTable>(outer, iid, out);
 }
+
+}  // namespace Vrel

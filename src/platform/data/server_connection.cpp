@@ -7,6 +7,8 @@
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
 
+namespace Vrel {
+
 namespace {
 
 class CServerConnection final
@@ -93,3 +95,5 @@ HRESULT CreateServerConnection(IUnknown* outer, const GUID& iid, void** out) {
 HRESULT CreateConnectionFiles(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CConnectionFiles>(outer, iid, out);
 }
+
+}  // namespace Vrel

@@ -12,6 +12,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IPropertySet;  // platform/data/property_set.h
 
 // The object is also IServerConnectionText, IName, IClone and IPersistStream.
@@ -54,5 +56,7 @@ struct IServerLocators : IUnknown {
   static constexpr GUID kIid = Uuid("18BC49A4-1DA7-4B44-9477-6EFC17B6EAA0");
   virtual HRESULT SetConnection(IServerConnection* connection) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_SERVER_CONNECTION_H_

@@ -6,6 +6,8 @@
 #include "platform/data/fields.h"
 #include "platform/data/sqlite.h"
 
+namespace Vrel {
+
 namespace {
 
 // All other words of a condition are columns or, before a parenthesis, functions.
@@ -220,3 +222,5 @@ bool SqlQuery::EvaluateExpression(std::span<const Variant> values) const {
   if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
   return Succeeded(hr) && is_true;
 }
+
+}  // namespace Vrel

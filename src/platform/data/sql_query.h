@@ -16,6 +16,8 @@
 #include "platform/core/text.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 class SqlQuery {
  public:
   explicit SqlQuery(std::u16string_view condition);  // upper-cased by the caller
@@ -38,5 +40,7 @@ class SqlQuery {
   struct Compiled;
   std::unique_ptr<Compiled> compiled_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_SQL_QUERY_H_

@@ -2,6 +2,8 @@
 
 #include <new>
 
+namespace Vrel {
+
 HRESULT HResultFromSqlite(int result) {
   switch (result & 0xFF) {
     case SQLITE_OK:
@@ -139,3 +141,5 @@ bool Statement::Step() {
 void Statement::Expect(int result) {
   if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
 }
+
+}  // namespace Vrel

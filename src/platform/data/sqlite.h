@@ -17,6 +17,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // Read-only or locked: E_ACCESSDENIED; no memory: E_OUTOFMEMORY; all others: E_FAIL.
 HRESULT HResultFromSqlite(int result);
 
@@ -80,5 +82,7 @@ class Statement {
   void Expect(int result);
   sqlite3_stmt* handle_ = nullptr;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_SQLITE_H_

@@ -8,6 +8,8 @@
 #include "platform/data/geopackage.h"
 #include "platform/data/stored_shape.h"
 
+namespace Vrel {
+
 namespace {
 
 // How long a write waits for another process that has locked the file.
@@ -295,3 +297,5 @@ void WriteScope::Commit() {
     store_.Run("RELEASE steps");
   }
 }
+
+}  // namespace Vrel

@@ -24,6 +24,8 @@
 
 #include "platform/data/sqlite.h"
 
+namespace Vrel {
+
 struct TableInfo;
 
 struct Bounds {
@@ -146,5 +148,7 @@ class [[nodiscard]] WriteScope {
   Store& store_;
   State state_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_STORE_H_

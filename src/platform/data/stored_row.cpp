@@ -6,6 +6,8 @@
 #include "platform/data/creators.h"
 #include "platform/data/stored_table.h"
 
+namespace Vrel {
+
 // ---- Page --------------------------------------------------------------------------------------
 
 void Page::Grow(size_t count) {
@@ -189,3 +191,5 @@ class CBoundRow final : public RowFaces<WrappedRow> {
 HRESULT CreateBoundRow(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CBoundRow>(outer, iid, out);
 }
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 #include "platform/data/cells.h"
 #include "platform/data/rows.h"
 
+namespace Vrel {
+
 class CTable;
 
 // The rows of one page of a cursor, one record (cells.h) behind the other.
@@ -118,5 +120,7 @@ class CRow final : public RowFaces<RowObject> {
   void* QueryMore(const GUID& iid) override;  // a buffer is no row
   Kind kind_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_STORED_ROW_H_

@@ -9,6 +9,8 @@
 #include "platform/core/create.h"
 #include "platform/data/geopackage.h"
 
+namespace Vrel {
+
 namespace {
 
 enum ShapeFlag : uint8_t {
@@ -181,3 +183,5 @@ HRESULT ShapeFromStored(std::string_view bytes, ISpatialReference* reference, IG
   auto* wkb = reinterpret_cast<const uint8_t*>(stored->wkb.data());
   return Failed(GeometryFromWkb({wkb, stored->wkb.size()}, reference, out)) ? E_FAIL : S_OK;
 }
+
+}  // namespace Vrel

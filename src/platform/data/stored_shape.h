@@ -12,9 +12,12 @@
 
 #include "platform/geometry/geometry.h"
 
+struct sqlite3;
+
+namespace Vrel {
+
 struct Bounds;
 struct Column;
-struct sqlite3;
 
 // Appends the shape, projected into the column's reference. False for an empty one, which has no
 // bounds. Throws StatusError, also for a shape of another type than the column's.
@@ -25,5 +28,7 @@ HRESULT ShapeFromStored(std::string_view bytes, ISpatialReference* reference, IG
 
 // Makes ST_MinX and its like known, which the triggers of other tools call when a shape is written.
 void AddShapeFunctions(sqlite3* db);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_STORED_SHAPE_H_

@@ -9,6 +9,8 @@
 #include "platform/data/cursors.h"
 #include "platform/data/metadata_table.h"
 
+namespace Vrel {
+
 CTable::CTable(std::shared_ptr<class Store> store, TableInfoPtr info, IWorkspace* workspace,
                TableOwner* owner)
     : store_(std::move(store)),
@@ -502,3 +504,5 @@ HRESULT CTable::PutMetadata(IPropertySet* metadata) {
     write.Commit();
   });
 }
+
+}  // namespace Vrel

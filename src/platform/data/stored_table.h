@@ -11,6 +11,8 @@
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 
+namespace Vrel {
+
 // What a table knows of its workspace. Scratch tables and query results have none.
 struct TableOwner {
   int32_t type;  // a WorkspaceType
@@ -115,5 +117,7 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   std::vector<Cell> cells_;
   std::string bytes_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_STORED_TABLE_H_

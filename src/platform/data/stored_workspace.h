@@ -6,6 +6,8 @@
 #include "platform/data/property_set.h"
 #include "platform/data/stored_table.h"
 
+namespace Vrel {
+
 class CWorkspace final
     : public ComObject<IWorkspace, IDataset, ITableStore, ISqlSyntax, IClone, IWorkspaceMetadata,
                        IWorkspaceMetadataFlag, OnDemand<IEditSession>, OnDemand<IOwnerNames>,
@@ -87,5 +89,7 @@ class CWorkspace final
 };
 
 ComPtr<IQueryDefinition> NewQueryDefinition(CWorkspace* workspace);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_STORED_WORKSPACE_H_

@@ -18,6 +18,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IClassExtension;
 struct IEnvelope;
 struct IField;
@@ -223,5 +225,7 @@ struct IDirectEditing : IUnknown {
   static constexpr GUID kIid = Uuid("2840C37D-0513-11D4-9FA7-00C04F6BDF0C");
   virtual HRESULT CanEditDirectly(VARIANT_BOOL* out) = 0;  // false: an edit session is needed
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_TABLES_H_

@@ -15,6 +15,8 @@
 #include "platform/system/process.h"
 #include "platform/xml/xml.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr const char16_t* kDatabase = u"DATABASE";
@@ -569,3 +571,5 @@ HRESULT CreateWorkspaceFactory(const GUID& clsid, IWorkspaceFactory** out) {
   if (std::ranges::find(factories, clsid) == std::end(factories)) return E_NOINTERFACE;
   return CreateInstance(clsid, out);
 }
+
+}  // namespace Vrel

@@ -15,6 +15,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IName;
 struct IPropertySet;
 struct IWorkspaceName;
@@ -163,5 +165,7 @@ struct IBuildTextSource : IUnknown {
   static constexpr GUID kIid = Uuid("7A1E5D32-2B6C-4F19-8D04-E93C5A7F6B12");
   virtual HRESULT GetBuildObject(IBuildText** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_DATA_WORKSPACE_H_

@@ -5,6 +5,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr size_t kMaxText = 1023;  // bytes
@@ -51,3 +53,5 @@ int32_t LE_set_last_error(int32_t code, std::string_view detail) {
   last_error = ToUtf8(text, kMaxText);
   return code;
 }
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 
+namespace Vrel {
+
 // Gives the text for a code, as UTF-8; it is copied, a later one replaces it. The library does this
 // for all its messages when it starts.
 void LE_set_res_str(int32_t code, std::string_view text);
@@ -21,5 +23,7 @@ std::string LE_last_error();
 // How an LE_ function ended, 0 or a negative code, which is returned. `detail` is what it failed
 // on: a table, a field, a file.
 int32_t LE_set_last_error(int32_t code, std::string_view detail = {});
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_ENGINE_ERRORS_H_

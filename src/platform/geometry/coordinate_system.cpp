@@ -14,6 +14,8 @@
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/thread_variable.h"
 
+namespace Vrel {
+
 namespace {
 
 struct PjDeleter {
@@ -284,3 +286,5 @@ const Conversion* FindConversion(const SystemPtr& from, const SystemPtr& to) {
   }
   return last.conversion;
 }
+
+}  // namespace Vrel

@@ -17,6 +17,8 @@
 
 struct PJconsts;
 
+namespace Vrel {
+
 inline constexpr double kDegree = 0.017453292519943295;  // in radians
 
 // What a text says. References of one text share one of these, in all threads.
@@ -56,5 +58,7 @@ class Conversion {
 
 // Never null. For the calling thread only, and only until it asks for the next one.
 const Conversion* FindConversion(const SystemPtr& from, const SystemPtr& to);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_COORDINATE_SYSTEM_H_

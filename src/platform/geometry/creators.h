@@ -4,6 +4,8 @@
 
 #include "platform/com/class_table.h"
 
+namespace Vrel {
+
 ClassCreator NewSpatialReference;
 ClassCreator NewPoint;
 ClassCreator NewEnvelope;
@@ -11,5 +13,7 @@ ClassCreator NewMultipoint;
 ClassCreator NewLine;
 ClassCreator NewPolygon;
 ClassCreator NewGeometryDefinition;
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_CLASSES_H_

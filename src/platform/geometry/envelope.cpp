@@ -1,6 +1,8 @@
 #include "platform/geometry/creators.h"
 #include "platform/geometry/shape.h"
 
+namespace Vrel {
+
 namespace {
 
 class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
@@ -150,3 +152,5 @@ ComPtr<IEnvelope> MakeEnvelope(const Box& box, const HeldReference& reference) {
 HRESULT NewEnvelope(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<Envelope>(outer, iid, out);
 }
+
+}  // namespace Vrel

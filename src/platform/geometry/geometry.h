@@ -28,6 +28,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 // ---- Spatial references ------------------------------------------------------------------------
 
 // A coordinate system and its number ranges. A new object is the unknown reference.
@@ -234,5 +236,7 @@ struct DuvoShape {
 struct DuvoCoordRef {
   ComPtr<ISpatialReference> reference;  // none: no coordinate system
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_GEOMETRY_H_

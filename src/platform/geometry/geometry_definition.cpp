@@ -3,6 +3,8 @@
 #include "platform/geometry/creators.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 namespace {
 
 class GeometryDefinition final : public ValueObject<GeometryDefinition, IGeometryDefinition> {
@@ -81,3 +83,5 @@ class GeometryDefinition final : public ValueObject<GeometryDefinition, IGeometr
 HRESULT NewGeometryDefinition(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<GeometryDefinition>(outer, iid, out);
 }
+
+}  // namespace Vrel

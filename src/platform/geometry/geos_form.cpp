@@ -6,6 +6,8 @@
 #include <new>
 #include <stdexcept>
 
+namespace Vrel {
+
 // One piece of work with GEOS: its handle serves one thread at a time, and making one is cheap.
 // A failure inside GEOS becomes an exception.
 class GeosForm::Session {
@@ -240,3 +242,5 @@ Position GeosForm::LabelPoint() const {
   }
   return position;
 }
+
+}  // namespace Vrel

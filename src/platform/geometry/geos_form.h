@@ -12,6 +12,8 @@
 struct GEOSGeom_t;
 struct GEOSPrepGeom_t;
 
+namespace Vrel {
+
 class GeosForm {
  public:
   // The points stay the caller's and must outlive the form.
@@ -50,5 +52,7 @@ class GeosForm {
   mutable Prepared prepared_;
   mutable Prepared edges_;  // the rings as they are, for Holds
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_GEOS_FORM_H_

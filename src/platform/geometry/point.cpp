@@ -1,6 +1,8 @@
 #include "platform/geometry/creators.h"
 #include "platform/geometry/shape.h"
 
+namespace Vrel {
+
 namespace {
 
 class Point final : public GeometryObject<Point, IPoint> {
@@ -95,3 +97,5 @@ ComPtr<IPoint> MakePoint(Position position, const HeldReference& reference) {
 HRESULT NewPoint(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<Point>(outer, iid, out);
 }
+
+}  // namespace Vrel

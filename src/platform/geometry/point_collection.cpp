@@ -2,6 +2,8 @@
 
 #include "platform/geometry/creators.h"
 
+namespace Vrel {
+
 HRESULT NewMultipoint(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<Multipoint>(outer, iid, out);
 }
@@ -11,3 +13,5 @@ HRESULT NewLine(IUnknown* outer, const GUID& iid, void** out) {
 HRESULT NewPolygon(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<Polygon>(outer, iid, out);
 }
+
+}  // namespace Vrel

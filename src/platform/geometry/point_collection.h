@@ -6,6 +6,8 @@
 #include "platform/geometry/points.h"
 #include "platform/geometry/shape.h"
 
+namespace Vrel {
+
 template <class Self, IGeometry::Type kType, class... MoreFaces>
 class PointCollection : public GeometryObject<Self, IPointCollection, MoreFaces...> {
  public:
@@ -110,5 +112,7 @@ class Polygon final : public PointCollection<Polygon, IGeometry::kPolygon, IArea
     return Guard([&] { *out = MakePoint(form()->LabelPoint(), reference_).Detach(); });
   }
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_POINT_COLLECTION_H_

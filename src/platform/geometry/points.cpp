@@ -3,6 +3,8 @@
 #include <numeric>
 #include <optional>
 
+namespace Vrel {
+
 namespace {
 
 // Numbers that may be coordinates. Of larger ones the squares have no value, and GEOS never comes
@@ -320,3 +322,5 @@ std::vector<std::vector<uint32_t>> Points::GroupRings() const {
   std::sort(groups.begin(), groups.end());
   return groups;
 }
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 
 #include "platform/geometry/shape.h"
 
+namespace Vrel {
+
 class Points {
  public:
   // The arguments of IPointCollection::SetPoints. False, and nothing changed, when a part begins
@@ -67,5 +69,7 @@ class Points {
   std::vector<double> m_;  // the same
   Box box_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_POINTS_H_

@@ -6,6 +6,8 @@
 #include "platform/core/values.h"
 #include "platform/geometry/shape.h"
 
+namespace Vrel {
+
 namespace {
 
 using GeographicLib::DMS;
@@ -141,3 +143,5 @@ HRESULT ParseAngle(const char16_t* text, bool is_latitude, double* degrees) {
     }
   });
 }
+
+}  // namespace Vrel

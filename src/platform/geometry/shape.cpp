@@ -2,6 +2,8 @@
 
 #include "platform/geometry/geos_form.h"
 
+namespace Vrel {
+
 const Shape* Shape::Behind(IGeometry* geometry) {
   if (!geometry) return nullptr;
   void* shape = nullptr;
@@ -63,3 +65,5 @@ bool AreDisjoint(const Shape& a, const Shape& b) {
   if (a.form()) return !a.form()->Meets(b);
   return b.form() && !a_box.Contains(b_box) && !b.form()->MeetsBoxOnce(a_box);
 }
+
+}  // namespace Vrel

@@ -16,6 +16,8 @@
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatial_reference.h"
 
+namespace Vrel {
+
 inline constexpr double kMissing = std::numeric_limits<double>::quiet_NaN();
 
 // Equal numbers, or both missing.
@@ -150,7 +152,7 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
     if (!out) return E_POINTER;
     return Guard([&] {
       const Shape* shape = Behind(other);
-      *out = ToVariantBool(shape && ::Covers(*this, *shape));
+      *out = ToVariantBool(shape && Vrel::Covers(*this, *shape));
     });
   }
   HRESULT IsDisjoint(IGeometry* other, VARIANT_BOOL* out) override {
@@ -205,5 +207,7 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
   Self& self() { return static_cast<Self&>(*this); }
   const Self& self() const { return static_cast<const Self&>(*this); }
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_SHAPE_H_

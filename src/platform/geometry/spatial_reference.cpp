@@ -9,6 +9,8 @@
 #include "platform/geometry/creators.h"
 #include "platform/geometry/thread_variable.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr double kSteps = 9007199254740992.0;  // 2^53: what a double counts exactly
@@ -208,3 +210,5 @@ void HeldReference::Fetch(Purse* purse, SpatialReference* reference) {
 HRESULT NewSpatialReference(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<SpatialReference>(outer, iid, out);
 }
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/thread_variable.h"
 
+namespace Vrel {
+
 class SpatialReference final : public ValueObject<SpatialReference, ISpatialReference> {
  public:
   static constexpr GUID kClass = kSpatialReferenceClass;
@@ -134,5 +136,7 @@ class HeldReference {
 
   SpatialReference* reference_ = nullptr;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_SPATIAL_REFERENCE_H_

@@ -4,6 +4,10 @@
 #ifndef PLATFORM_GEOMETRY_THREAD_VARIABLE_H_
 #define PLATFORM_GEOMETRY_THREAD_VARIABLE_H_
 
+namespace Vrel {
+
 #define THREAD_VARIABLE constinit thread_local __attribute__((tls_model("initial-exec")))
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_THREAD_VARIABLE_H_

@@ -12,6 +12,8 @@
 
 #include "platform/geometry/point_collection.h"
 
+namespace Vrel {
+
 namespace {
 
 enum WkbType : uint32_t {
@@ -265,3 +267,5 @@ HRESULT GeometryFromWkb(std::span<const uint8_t> bytes, ISpatialReference* refer
   if (reference && !own) return E_INVALIDARG;
   return Guard([&] { *out = WkbReader(bytes).Read(HeldReference(own)).Detach(); });
 }
+
+}  // namespace Vrel

@@ -4,6 +4,8 @@
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
 
+namespace Vrel {
+
 namespace {
 
 class CAnalyzerMessage final : public ComObject<IAnalyzerMessage> {
@@ -49,3 +51,5 @@ class CAnalyzerMessage final : public ComObject<IAnalyzerMessage> {
 HRESULT NewAnalyzerMessage(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CAnalyzerMessage>(outer, iid, out);
 }
+
+}  // namespace Vrel

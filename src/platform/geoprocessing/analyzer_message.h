@@ -5,6 +5,8 @@
 #include "platform/com/class_table.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IArray;  // platform/data/arrays.h
 
 inline constexpr GUID kAnalyzerMessageClass = Uuid("11ADB04E-4246-4BF1-9B36-16448EE0BA40");
@@ -32,5 +34,7 @@ struct IMessageCollection : IUnknown {
 };
 
 ClassCreator NewAnalyzerMessage;
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_GEOPROCESSING_ANALYZER_MESSAGE_H_

@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IPoint;  // platform/geometry/geometry.h
 
 // Where an incomplete grid reference is to be sought, such as the middle of the host's map. A host
@@ -19,5 +21,7 @@ struct IDefaultPosition : IUnknown {
 struct ILocatorUserInterface : IUnknown {
   static constexpr GUID kIid = Uuid("E0F10B77-EB7C-11D2-9F47-00C04F8ED1C4");
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_OTHER_HOST_OBJECTS_H_

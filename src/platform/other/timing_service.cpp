@@ -10,6 +10,8 @@
 #include "platform/com/com_object.h"
 #include "platform/system/clock.h"
 
+namespace Vrel {
+
 namespace {
 
 // The starts of all measurements. They never move, so a time is read without a lock while others
@@ -102,3 +104,5 @@ class CTimingService final : public ComObject<ITimingService> {
 HRESULT NewTimingService(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CTimingService>(outer, iid, out);
 }
+
+}  // namespace Vrel

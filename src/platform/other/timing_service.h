@@ -14,6 +14,8 @@
 #include "platform/com/class_table.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 inline constexpr GUID kTimingServiceClass = Uuid("43427EAC-5D96-4E19-9029-25DFD7D2D860");
 
 // All times are milliseconds with fractions. A measurement that is not running gives E_INVALIDARG
@@ -27,5 +29,7 @@ struct ITimingService : IUnknown {
 };
 
 ClassCreator NewTimingService;
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_OTHER_TIMING_SERVICE_H_

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+namespace Vrel {
+
 double ProgressState::Share() const {
   if (maximum <= minimum) return 1;
   const double done = static_cast<double>(position) - minimum;
@@ -121,3 +123,5 @@ HRESULT HostTracker::OnEvent(int32_t code, const char16_t* text) {
   return events_ ? events_->OnEvent(code, text) : S_OK;
 }
 HRESULT HostTracker::End() { return events_ ? events_->End() : S_OK; }
+
+}  // namespace Vrel

@@ -19,6 +19,8 @@
 #include "platform/core/text.h"
 #include "platform/progress/progress.h"
 
+namespace Vrel {
+
 struct ProgressState {
   String message;
   bool is_shown = false;
@@ -90,5 +92,7 @@ class HostTracker final : public ComObject<ITrackCancel, IBatchEvents> {
   std::mutex lock_;
   ComPtr<IUnknown> progressor_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_PROGRESS_HOST_TRACKER_H_

@@ -12,6 +12,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 // Tells long work whether to go on.
 struct ITrackCancel : IUnknown {
   static constexpr GUID kIid = Uuid("34C20005-4D3C-11D0-92D8-00805F7C28B0");
@@ -48,5 +50,7 @@ struct IBatchEvents : IUnknown {
   virtual HRESULT OnEvent(int32_t code, const char16_t* text) = 0;
   virtual HRESULT End() = 0;  // closes a report, not the batch: events may follow
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_PROGRESS_PROGRESS_H_

@@ -4,6 +4,8 @@
 
 #include <memory>
 
+namespace Vrel {
+
 namespace {
 
 constexpr int64_t kFileTimeSecond = 10'000'000;  // units of 100 ns
@@ -54,3 +56,5 @@ String FormatTime(const std::tm& time) {
   format->format(((time.tm_hour * 60 + time.tm_min) * 60 + time.tm_sec) * 1000.0, text);
   return {text.getBuffer(), static_cast<size_t>(text.length())};
 }
+
+}  // namespace Vrel

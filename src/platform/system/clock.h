@@ -7,6 +7,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // Never goes back; one origin for all processes since the machine started.
 int64_t QueryPerformanceCounter();
 inline constexpr int64_t kPerformanceFrequency = 10'000'000;  // counts a second
@@ -17,5 +19,7 @@ int64_t LocalFileTime();  // local time in units of 100 ns since 1601-01-01
 // The reverse, without a change of zone; false outside the years 1601 to 9999.
 bool FileTimeToLocalTime(int64_t file_time, std::tm* out);
 String FormatTime(const std::tm& time);  // time of day in the user's language
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_CLOCK_H_

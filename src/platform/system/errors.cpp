@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cerrno>
 
+namespace Vrel {
+
 namespace {
 thread_local uint32_t last_error = 0;
 }  // namespace
@@ -90,3 +92,5 @@ String CFileException::Message() const {
   if (!file_name.empty()) message.append(u": ").append(file_name);
   return message.append(u".");
 }
+
+}  // namespace Vrel

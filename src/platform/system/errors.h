@@ -12,6 +12,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // ---- The thread's last error -------------------------------------------------------------------
 
 enum SystemError : uint32_t {
@@ -108,5 +110,7 @@ Result CatchEngine(Result failure, Body&& body) {
     return failure;
   }
 }
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_ERRORS_H_

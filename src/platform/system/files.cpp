@@ -17,6 +17,8 @@
 #include "platform/com/com.h"
 #include "platform/core/path.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr mode_t kUserSettings = 0666;  // less the user's mask
@@ -565,3 +567,5 @@ FILE* OpenTextFile(std::u16string_view path, const char* mode) {
   }
   return stream;
 }
+
+}  // namespace Vrel

@@ -14,6 +14,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 // "\" becomes "/", text becomes UTF-8. A drive or a share gives an empty text and error 3: no
 // folder named "C:" is ever made. Also for paths handed to SQLite, libxml2 or a C file.
 std::string NativePath(std::u16string_view path);
@@ -141,5 +143,7 @@ class CMemFile final : public CFileBase {
 // A C file for reading and writing lines; null leaves the reason in LastError. The caller closes
 // it. Mode "a" is for logs: made for its owner only and never opened through a link.
 FILE* OpenTextFile(std::u16string_view path, const char* mode);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_FILES_H_

@@ -5,6 +5,8 @@
 
 #include <cerrno>
 
+namespace Vrel {
+
 HmMemoryMappedFile::HmMemoryMappedFile(const CFile& file) {
   struct stat status;
   if (fstat(file.Descriptor(), &status) == 0) {
@@ -26,3 +28,5 @@ const void* HmMemoryMappedFile::MapView(uint64_t size) const {
   if (size > size_) SetLastError(kErrorInvalidParameter);
   return size <= size_ ? address_ : nullptr;
 }
+
+}  // namespace Vrel

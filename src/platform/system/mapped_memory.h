@@ -9,6 +9,8 @@
 
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 class HmMemoryMappedFile {
  public:
   explicit HmMemoryMappedFile(const CFile& file);  // a failure leaves its reason in LastError
@@ -25,5 +27,7 @@ class HmMemoryMappedFile {
   void* address_ = nullptr;
   uint64_t size_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_MAPPED_MEMORY_H_

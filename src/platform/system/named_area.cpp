@@ -11,6 +11,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr size_t kHeader = 64;  // the kind, 32 bits, then room that keeps the memory aligned
@@ -132,3 +134,5 @@ NamedArea::~NamedArea() {
 }
 
 void* NamedArea::Memory() const { return map_ ? static_cast<char*>(map_) + kHeader : nullptr; }
+
+}  // namespace Vrel

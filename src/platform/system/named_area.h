@@ -15,6 +15,8 @@
 #include <string>
 #include <string_view>
 
+namespace Vrel {
+
 class NamedArea {
  public:
   // `build` gets the memory of a new area, all zero, before anybody else can open it. `kind` tells
@@ -38,5 +40,7 @@ class NamedArea {
   void* map_ = nullptr;
   uint32_t status_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_NAMED_AREA_H_

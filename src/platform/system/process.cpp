@@ -12,6 +12,8 @@
 #include <cstring>
 #include <memory>
 
+namespace Vrel {
+
 namespace {
 
 String FullPath(const char* path) {
@@ -115,3 +117,5 @@ String GetUserName() {
   std::replace(name.begin(), name.end(), u'.', u'_');
   return name;
 }
+
+}  // namespace Vrel

@@ -4,6 +4,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 String LibraryPath(const void* address);  // file of the library that holds the address
 String HostPath();                        // file of the host program
 uint32_t ProcessId();
@@ -20,5 +22,7 @@ struct SystemMemoryInfo {
 bool ProcessMemory(ProcessMemoryInfo* out);
 bool SystemMemory(SystemMemoryInfo* out);
 String GetUserName();  // owner of locators; a dot becomes "_"
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_PROCESS_H_

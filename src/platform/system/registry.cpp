@@ -21,6 +21,8 @@
 #include "platform/system/files.h"
 #include "platform/system/waits.h"
 
+namespace Vrel {
+
 // A key is a row, an HKEY its number; numbers are never given again, so a key that somebody deletes
 // while another holds it is simply missing. The roots have no rows. Names are found and sorted by
 // their upper-case form.
@@ -387,3 +389,5 @@ uint32_t RegWriteText(HKEY key, const char16_t* name, std::u16string_view text) 
   const std::span<const uint8_t> bytes = TextBytes(terminated);
   return RegSetValueEx(key, name, REG_SZ, bytes.data(), static_cast<uint32_t>(bytes.size()));
 }
+
+}  // namespace Vrel

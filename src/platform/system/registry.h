@@ -8,6 +8,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 using HKEY = uint64_t;  // a key; 0 is none
 inline constexpr HKEY HKEY_CLASSES_ROOT = 0x80000000;
 inline constexpr HKEY HKEY_CURRENT_USER = 0x80000001;
@@ -37,5 +39,7 @@ void RegCloseKey(HKEY key);
 // Text values without the handling of bytes. False when missing or no text.
 bool RegReadText(HKEY parent, const char16_t* path, const char16_t* name, String* out);
 uint32_t RegWriteText(HKEY key, const char16_t* name, std::u16string_view text);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_REGISTRY_H_

@@ -19,6 +19,8 @@
 
 #include "platform/system/named_area.h"
 
+namespace Vrel {
+
 namespace waits_detail {
 
 // How it works: one lock guards the state of all events and threads and the lists of those who wait
@@ -326,3 +328,5 @@ uint32_t CurrentThreadId() {
   thread_local const uint32_t id = gettid();
   return id;
 }
+
+}  // namespace Vrel

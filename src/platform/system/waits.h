@@ -16,6 +16,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 namespace waits_detail {
 struct Core;  // what an object shares with those who wait for it
 }
@@ -88,5 +90,7 @@ class HmThread : public HmWaitable {
 };
 
 uint32_t CurrentThreadId();  // used again after a thread's end
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_WAITS_H_

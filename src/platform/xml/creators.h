@@ -4,7 +4,11 @@
 
 #include "platform/com/class_table.h"
 
+namespace Vrel {
+
 ClassCreator CreateXmlDocument;
 ClassCreator CreateXmlSchemaCache;
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_XML_CREATORS_H_

@@ -23,6 +23,8 @@
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct IXMLDOMDocument;
 struct IXMLDOMNodeList;
 
@@ -141,5 +143,7 @@ struct IXMLDOMDocument2 : IXMLDOMDocument {
 
 // An empty document; throws std::bad_alloc.
 ComPtr<IXMLDOMDocument> NewXmlDocument();
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_XML_XML_H_

@@ -12,6 +12,8 @@
 #include "platform/xml/xml_schema.h"
 #include "platform/xml/xml_tree.h"
 
+namespace Vrel {
+
 namespace {
 
 using Tree = std::shared_ptr<XmlTree>;
@@ -487,3 +489,5 @@ ComPtr<IXMLDOMDocument> NewXmlDocument() { return MakeObject<CXmlDocument>(); }
 HRESULT CreateXmlDocument(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CXmlDocument>(outer, iid, out);
 }
+
+}  // namespace Vrel

@@ -3,6 +3,8 @@
 #include "platform/system/files.h"
 #include "platform/xml/creators.h"
 
+namespace Vrel {
+
 namespace {
 
 // Whether the schema would have libxml2 open other files, be they on the net.
@@ -64,3 +66,5 @@ XmlFault CXmlSchemaCache::Check(xmlDoc* document) const {
 HRESULT CreateXmlSchemaCache(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CXmlSchemaCache>(outer, iid, out);
 }
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 #include "platform/xml/xml.h"
 #include "platform/xml/xml_tree.h"
 
+namespace Vrel {
+
 class CXmlSchemaCache final : public ComObject<IXMLDOMSchemaCache> {
  public:
   HRESULT add(const char16_t* name_space, const char16_t* path) override;
@@ -18,5 +20,7 @@ class CXmlSchemaCache final : public ComObject<IXMLDOMSchemaCache> {
   std::shared_ptr<XmlTree> source_;  // the schema reads it to its end
   std::shared_ptr<xmlSchema> schema_;
 };
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_XML_XML_SCHEMA_H_

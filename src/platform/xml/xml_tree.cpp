@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <climits>
 
+namespace Vrel {
+
 namespace {
 
 // ---- Parsing -----------------------------------------------------------------------------------
@@ -247,3 +249,5 @@ void AppendMarkup(xmlNode* node, std::string* out) {
   xmlNodeDumpOutput(output, node->doc, node, 0, 0, "utf-8");
   if (xmlOutputBufferClose(output) < 0) throw std::bad_alloc();
 }
+
+}  // namespace Vrel

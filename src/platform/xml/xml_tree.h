@@ -18,6 +18,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 class XmlTree {
  public:
   XmlTree();                           // an empty document
@@ -74,5 +76,7 @@ inline std::string_view ViewOf(const xmlChar* text) {
 std::string ToXmlText(std::u16string_view text);
 // Appends the markup of a node.
 void AppendMarkup(xmlNode* node, std::string* out);
+
+}  // namespace Vrel
 
 #endif  // PLATFORM_XML_XML_TREE_H_

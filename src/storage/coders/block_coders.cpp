@@ -5,6 +5,8 @@
 #include "storage/coders/num_len.h"
 #include "storage/streams/word_mem_stream.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 namespace {
 
@@ -97,3 +99,5 @@ void CStringDecompressor::DecodeString(String& buffer, CCompStream& stream) {
 }
 
 }  // namespace QBIndex
+
+}  // namespace Vrel

@@ -18,6 +18,8 @@
 
 #include "storage/streams/comp_stream.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 // T is uint32_t or uint64_t.
@@ -54,5 +56,7 @@ extern template struct NumberDecompressor<uint32_t>;
 extern template struct NumberDecompressor<uint64_t>;
 
 }  // namespace QBIndex
+
+}  // namespace Vrel
 
 #endif  // STORAGE_CODERS_BLOCK_CODERS_H_

@@ -5,6 +5,8 @@
 
 #include "storage/streams/comp_stream.h"
 
+namespace Vrel {
+
 inline void WriteGroupCode(uint32_t width, uint64_t value, CCompStream& stream) {
   const uint64_t more = uint64_t{1} << width;
   for (; value >= more; value >>= width) stream.Write((value & (more - 1)) | more, width + 1);
@@ -22,5 +24,7 @@ template <class T = uint32_t, class Stream>
     if (group < more) return static_cast<T>(value);
   }
 }
+
+}  // namespace Vrel
 
 #endif  // STORAGE_CODERS_GROUP_CODE_H_

@@ -4,6 +4,8 @@
 
 #include "storage/coders/group_code.h"
 
+namespace Vrel {
+
 namespace {
 
 uint32_t ReadCount(CBitWindow& window, uint32_t most) {
@@ -94,3 +96,5 @@ void CGrowDataTable::ReadEntries(uint32_t count, CBitWindow& window) {
     }
   }
 }
+
+}  // namespace Vrel

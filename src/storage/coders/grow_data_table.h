@@ -18,6 +18,8 @@
 
 #include "storage/streams/bit_window.h"
 
+namespace Vrel {
+
 class CGrowDataTable {
  public:
   explicit CGrowDataTable(bool fixed = true) : fixed_(fixed) {}
@@ -44,5 +46,7 @@ class CGrowDataTable {
   std::vector<uint32_t> bits_;   // length of each entry of a variable table
   std::vector<uint8_t> data_;
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_CODERS_GROW_DATA_TABLE_H_

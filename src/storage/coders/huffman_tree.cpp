@@ -6,6 +6,8 @@
 
 #include "storage/coders/group_code.h"
 
+namespace Vrel {
+
 namespace {
 
 // Nodes not joined yet, the heaviest first.
@@ -108,3 +110,5 @@ void CHuffmanTree::Read(HeaderLayout layout, CBitWindow& stream) {
   leaf_count_ = count;
   stream = window;
 }
+
+}  // namespace Vrel

@@ -22,6 +22,8 @@
 
 #include "storage/streams/bit_window.h"
 
+namespace Vrel {
+
 // Nothing in a stream tells the two apart; its writer and its reader know.
 enum class HeaderLayout { kFirst, kSecond };
 
@@ -46,5 +48,7 @@ class CHuffmanTree {
   uint16_t children_[2 * (kMaxLeaves - 1)];
   uint8_t entries_[kMaxLeaves];
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_CODERS_HUFFMAN_TREE_H_

@@ -8,6 +8,8 @@
 #include "storage/coders/group_code.h"
 #include "storage/coders/num_len.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 namespace {
 
@@ -205,3 +207,5 @@ void CLZNLDecoder::Decode(String& buffer, CCompStream& stream) const {
 }
 
 }  // namespace QBIndex
+
+}  // namespace Vrel

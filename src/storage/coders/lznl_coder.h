@@ -19,6 +19,8 @@
 
 #include "storage/streams/comp_stream.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 class CLZNLCoder {
@@ -38,5 +40,7 @@ class CLZNLDecoder {
 };
 
 }  // namespace QBIndex
+
+}  // namespace Vrel
 
 #endif  // STORAGE_CODERS_LZNL_CODER_H_

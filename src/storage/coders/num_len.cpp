@@ -6,6 +6,8 @@
 #include "storage/coders/group_code.h"
 #include "storage/coders/grow_data_table.h"
 
+namespace Vrel {
+
 // ---- The rule ----------------------------------------------------------------------------------
 
 template <class T>
@@ -264,3 +266,5 @@ template class NumLenCompDisp<uint64_t, HeaderLayout::kSecond>;
 template class NumLenDecompDisp<uint32_t, HeaderLayout::kFirst>;
 template class NumLenDecompDisp<uint32_t, HeaderLayout::kSecond>;
 template class NumLenDecompDisp<uint64_t, HeaderLayout::kSecond>;
+
+}  // namespace Vrel

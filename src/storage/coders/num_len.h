@@ -37,6 +37,8 @@
 #include "storage/coders/huffman_tree.h"
 #include "storage/streams/bit_window.h"
 
+namespace Vrel {
+
 // How a sequence is coded. The writer chooses, the reader finds it in the stream.
 template <class T>
 struct NumLenRule {
@@ -228,5 +230,7 @@ extern template class NumLenCompDisp<uint64_t, HeaderLayout::kSecond>;
 extern template class NumLenDecompDisp<uint32_t, HeaderLayout::kFirst>;
 extern template class NumLenDecompDisp<uint32_t, HeaderLayout::kSecond>;
 extern template class NumLenDecompDisp<uint64_t, HeaderLayout::kSecond>;
+
+}  // namespace Vrel
 
 #endif  // STORAGE_CODERS_NUM_LEN_H_

@@ -5,6 +5,8 @@
 
 #include "storage/coders/group_code.h"
 
+namespace Vrel {
+
 namespace {
 
 // Differences wrap, so that every pair of points has one.
@@ -195,3 +197,5 @@ void CShpPolyDecompDispatcher2::DecodeShape(SPolyShape& shape) {
   shape.x_max = Go(x_max, 1);
   shape.y_max = Go(y_max, 1);
 }
+
+}  // namespace Vrel

@@ -34,6 +34,8 @@
 
 #include "storage/coders/num_len.h"
 
+namespace Vrel {
+
 struct SIntPoint {
   int32_t x = 0;
   int32_t y = 0;
@@ -111,5 +113,7 @@ class CShpPolyDecompDispatcher2 {
   CNumLenDecompDispatcher2 ways_, part_counts_, point_counts_;
   SPolyShape skipped_;
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_CODERS_SHP_POLY_DISPATCHERS_H_

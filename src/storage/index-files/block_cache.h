@@ -41,6 +41,8 @@
 #include "module/core/short_lock.h"
 #include "platform/core/lock.h"
 
+namespace Vrel {
+
 // What a component asks of its caches to answer as a CGGMemoryConsumerI. From any thread.
 struct BlockCacheI {
   virtual uint64_t GetMemoryWanted() const = 0;
@@ -366,5 +368,7 @@ void BlockCache<Block>::ReportUse(Reader& reader, bool miss) {
   if (hits > 0) manager->NoteHit(consumer, hits);
   if (miss) manager->NoteMiss(consumer);
 }
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_BLOCK_CACHE_H_

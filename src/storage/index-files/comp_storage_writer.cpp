@@ -5,6 +5,8 @@
 
 #include "storage/coders/block_coders.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 namespace {
 
@@ -71,3 +73,5 @@ template class CCompStorageWriter<uint64_t>;
 template class CCompStorageWriter<String>;
 
 }  // namespace QBIndex
+
+}  // namespace Vrel

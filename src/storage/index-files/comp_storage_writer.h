@@ -27,6 +27,8 @@
 #include "storage/streams/comp_file_stream.h"
 #include "storage/streams/progress_stepper.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 // T is uint32_t, uint64_t or String.
@@ -93,5 +95,7 @@ void StoreValues(Values&& values, CCompFileStream& stream, uint32_t values_per_b
   }
   writer.Finish();
 }
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_COMP_STORAGE_WRITER_H_

@@ -5,6 +5,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 namespace {
 
 // A storage answers with status codes, the engine's files with true or false and a last error.
@@ -121,3 +123,5 @@ const char16_t* CCompoundFileFactory::GetPath() {
   const char16_t* path = nullptr;
   return opener_ && Succeeded(opener_->GetStoragePath(&path)) ? path : nullptr;
 }
+
+}  // namespace Vrel

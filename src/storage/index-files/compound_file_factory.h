@@ -8,6 +8,8 @@
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "interfaces/storage/locator/file_storage.h"
 
+namespace Vrel {
+
 class CCompoundFileFactory final : public EngineObject<CSimpleFileFactoryI> {
  public:
   // `object` offers LE::IFileStorageOpener. With `close_after_open` the storage is opened anew for
@@ -31,5 +33,7 @@ class CCompoundFileFactory final : public EngineObject<CSimpleFileFactoryI> {
   ComPtr<LE::IFileStorage> storage_;
   bool close_after_open_ = false;
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_COMPOUND_FILE_FACTORY_H_

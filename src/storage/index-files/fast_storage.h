@@ -18,6 +18,8 @@
 #include "storage/index-files/value_blocks.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 template <class T>
 class PlainStorage : public EngineObject<QBIndex::CReadOnlyArrayI<T>> {
  public:
@@ -49,5 +51,7 @@ class CFUCompStorage final : public PlainStorage<T> {
     this->values_.Attach(stream, count, position);
   }
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_FAST_STORAGE_H_

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+namespace Vrel {
+
 template <class T>
 CFCCompStorage<T>::CFCCompStorage(CHndl<CCompFileStream> stream, uint64_t start,
                                   uint32_t most_blocks)
@@ -64,3 +66,5 @@ void CFCCompStorage<T>::CopyMissed(uint32_t block, uint32_t place, size_t count,
 template class CFCCompStorage<uint32_t>;
 template class CFCCompStorage<uint64_t>;
 template class CFCCompStorage<String>;
+
+}  // namespace Vrel

@@ -23,6 +23,8 @@
 #include "storage/index-files/block_cache.h"
 #include "storage/index-files/value_blocks.h"
 
+namespace Vrel {
+
 // T is uint32_t, uint64_t or String.
 template <class T>
 class CFCCompStorage final : public EngineObject<QBIndex::CReadOnlyArrayI<T>>,
@@ -47,5 +49,7 @@ class CFCCompStorage final : public EngineObject<QBIndex::CReadOnlyArrayI<T>>,
 extern template class CFCCompStorage<uint32_t>;
 extern template class CFCCompStorage<uint64_t>;
 extern template class CFCCompStorage<String>;
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_FC_COMP_STORAGE_H_

@@ -5,6 +5,8 @@
 
 #include "storage/streams/im_exception.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 void CStrSerializer::Write(std::u16string_view text, CFileBase& file) {
@@ -40,3 +42,5 @@ bool CFileEnumerator::Next(String* text) {
 }
 
 }  // namespace QBIndex
+
+}  // namespace Vrel

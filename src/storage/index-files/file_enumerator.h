@@ -11,6 +11,8 @@
 #include "interfaces/module/core/counting.h"
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 struct CStrSerializer {
@@ -35,5 +37,7 @@ class CFileEnumerator final : public EngineObject<> {
 };
 
 }  // namespace QBIndex
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_FILE_ENUMERATOR_H_

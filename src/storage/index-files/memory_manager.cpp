@@ -7,6 +7,8 @@
 
 #include "platform/core/lock.h"
 
+namespace Vrel {
+
 // The lock is taken before that of any cache, and entered again when a cache that is being attached
 // tells its last hits.
 class MemoryManager::Shares final : public EngineObject<CGGMemoryManagerI> {
@@ -212,3 +214,5 @@ void MemoryManager::RegisterConsumer(CHndl<CGGMemoryConsumerI> consumer) {
 void MemoryManager::SetBudget(uint64_t bytes) { shares_->SetBudget(bytes); }
 void MemoryManager::ReleaseAll() { shares_->ReleaseAll(); }
 MemoryManager::Usage MemoryManager::GetUsage() const { return shares_->GetUsage(); }
+
+}  // namespace Vrel

@@ -19,6 +19,8 @@
 
 #include "interfaces/index/structures/gg_memory_manager.h"
 
+namespace Vrel {
+
 class MemoryManager {
  public:
   struct Usage {  // sums over all consumers, in bytes
@@ -44,5 +46,7 @@ class MemoryManager {
   // Apart, since caches that were just about to report keep it alive for a moment.
   CHndl<Shares> shares_;
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_MEMORY_MANAGER_H_

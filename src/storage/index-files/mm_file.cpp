@@ -2,6 +2,8 @@
 
 #include <utility>
 
+namespace Vrel {
+
 CMMFile::CMMFile(const String& path) {
   const auto check = [&](bool done) {
     if (!done) throw CFileException::FromSystemError(LastError(), path);
@@ -74,3 +76,5 @@ const uint8_t* CMMFStream::View(uint64_t offset, uint64_t count) const {
   if (!view) throw CNotSupportedException();
   return view;
 }
+
+}  // namespace Vrel

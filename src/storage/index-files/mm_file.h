@@ -15,6 +15,8 @@
 #include "interfaces/storage/streams/stream_adapter.h"
 #include "platform/system/mapped_memory.h"
 
+namespace Vrel {
+
 // The whole container in memory, read-only, for as long as a stream needs it.
 class CMMFile final : public EngineObject<> {
  public:
@@ -84,5 +86,7 @@ class CMMFStream final : public EngineObject<IStreamAdapter> {
   uint64_t origin_ = 0;
   uint64_t position_ = 0;  // from the origin
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_MM_FILE_H_

@@ -4,6 +4,8 @@
 
 #include "interfaces/index/writers/track_cancel.h"
 
+namespace Vrel {
+
 class CTrackCancelStub final : public EngineObject<CTrackCancelI> {
  public:
   void ShowMessage(const char16_t*) override {}
@@ -13,5 +15,7 @@ class CTrackCancelStub final : public EngineObject<CTrackCancelI> {
   void Step(int64_t) override {}
   bool Continue() override { return true; }
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_TRACK_CANCEL_STUB_H_

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+namespace Vrel {
+
 namespace {
 
 constexpr uint32_t kVersion = 0x00010000;
@@ -63,3 +65,5 @@ bool OpenIndexFileStream(CSimpleFileFactoryI* factory, const String& name, CHndl
   *out = MakeEngineObject<CMMFStream>(container->file_, begin, end);
   return true;
 }
+
+}  // namespace Vrel

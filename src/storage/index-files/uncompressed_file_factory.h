@@ -10,6 +10,8 @@
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "storage/index-files/mm_file.h"
 
+namespace Vrel {
+
 // The container, little-endian:
 //
 //   uint32 version 0x00010000
@@ -42,5 +44,7 @@ class CUncompressedFileFactory final : public EngineObject<CSimpleFileFactoryI> 
 // One component of a CUncompressedFileFactory at its start; false for another factory or an unknown
 // name. Letter case counts.
 bool OpenIndexFileStream(CSimpleFileFactoryI* factory, const String& name, CHndl<CMMFStream>* out);
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_UNCOMPRESSED_FILE_FACTORY_H_

@@ -7,6 +7,8 @@
 #include "storage/coders/block_coders.h"
 #include "storage/index-files/comp_storage_writer.h"
 
+namespace Vrel {
+
 // ---- ValueBlock --------------------------------------------------------------------------------
 
 namespace {
@@ -181,3 +183,5 @@ template class ValueBlock<uint64_t>;
 template class ValueBlocks<uint32_t>;
 template class ValueBlocks<uint64_t>;
 template class ValueBlocks<String>;
+
+}  // namespace Vrel

@@ -20,6 +20,8 @@
 
 #include "storage/streams/comp_file_stream.h"
 
+namespace Vrel {
+
 // Numbers stand side by side in as few bytes as the largest one takes: mostly half of the memory,
 // and what a search does is mostly waiting for memory.
 template <class T>
@@ -122,5 +124,7 @@ extern template class ValueBlock<uint64_t>;
 extern template class ValueBlocks<uint32_t>;
 extern template class ValueBlocks<uint64_t>;
 extern template class ValueBlocks<String>;
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_VALUE_BLOCKS_H_

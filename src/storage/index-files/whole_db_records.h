@@ -6,6 +6,8 @@
 
 #include "interfaces/index/structures/gg_search_result.h"
 
+namespace Vrel {
+
 class CWholeDBRecords final : public EngineObject<CGGSearchResultI> {
  public:
   explicit CWholeDBRecords(uint32_t count) : count_(count) {}
@@ -22,5 +24,7 @@ class CWholeDBRecords final : public EngineObject<CGGSearchResultI> {
   uint32_t next_ = 0;
   const uint32_t count_;
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_INDEX_FILES_WHOLE_DB_RECORDS_H_

@@ -5,6 +5,8 @@
 
 #include "storage/locator/image.h"
 
+namespace Vrel {
+
 namespace LE {
 namespace {
 
@@ -93,3 +95,5 @@ std::string Directory::Save() const {
 }
 
 }  // namespace LE
+
+}  // namespace Vrel

@@ -24,6 +24,8 @@
 
 #include "storage/locator/list.h"
 
+namespace Vrel {
+
 namespace LE {
 
 struct Directory {
@@ -65,5 +67,7 @@ struct Directory {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_DIRECTORY_H_

@@ -6,6 +6,8 @@
 
 #include "storage/locator/storage_files.h"
 
+namespace Vrel {
+
 namespace LE {
 namespace {
 
@@ -295,3 +297,5 @@ void FileStorage::CheckPlaces() {
 }
 
 }  // namespace LE
+
+}  // namespace Vrel

@@ -27,6 +27,8 @@
 #include "platform/system/files.h"
 #include "storage/locator/ftbl_storage.h"
 
+namespace Vrel {
+
 namespace LE {
 
 class FileStorage final : public FTblStorage {
@@ -73,5 +75,7 @@ class FileStorage final : public FTblStorage {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_FILE_STORAGE_H_

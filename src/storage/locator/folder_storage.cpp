@@ -6,6 +6,8 @@
 #include "storage/locator/file_storage.h"
 #include "storage/locator/storage_files.h"
 
+namespace Vrel {
+
 namespace LE {
 namespace {
 
@@ -130,3 +132,5 @@ HRESULT FolderStorageOpener::GetStoragePath(const char16_t** out) {
 }
 
 }  // namespace LE
+
+}  // namespace Vrel

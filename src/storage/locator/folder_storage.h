@@ -17,6 +17,8 @@
 #include "platform/com/com_object.h"
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 namespace LE {
 
 // An item's name as a name that every file system takes: each byte becomes one unit, those that
@@ -57,5 +59,7 @@ class FolderStorageOpener final : public ComObject<IFileStorageOpener> {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_FOLDER_STORAGE_H_

@@ -7,6 +7,8 @@
 #include "storage/locator/storage_files.h"
 #include "storage/locator/sub_storage.h"
 
+namespace Vrel {
+
 namespace LE {
 namespace {
 
@@ -244,3 +246,5 @@ HRESULT FTblStorage::SaveDirectory() {
 }
 
 }  // namespace LE
+
+}  // namespace Vrel

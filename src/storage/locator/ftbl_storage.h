@@ -17,6 +17,8 @@
 #include "storage/locator/directory.h"
 #include "storage/locator/storage_impl.h"
 
+namespace Vrel {
+
 namespace LE {
 
 inline constexpr HRESULT kNoSuchItem = static_cast<HRESULT>(0xFFEDCEDD);
@@ -85,5 +87,7 @@ class FTblStorage : public ComObject<IFileStorage, IStorageImpl> {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_FTBL_STORAGE_H_

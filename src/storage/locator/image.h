@@ -8,6 +8,8 @@
 
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 namespace LE {
 
 template <class T>
@@ -45,5 +47,7 @@ class ImageReader {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_IMAGE_H_

@@ -11,6 +11,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 namespace LE {
 
 class List {
@@ -36,5 +38,7 @@ class List {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_LIST_H_

@@ -9,8 +9,8 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
-#include "module/util/objects.h"
-#include "module/util/properties.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
@@ -20,6 +20,8 @@
 #include "platform/system/files.h"
 #include "storage/locator/file_storage.h"
 #include "storage/locator/table_storage.h"
+
+namespace Vrel {
 
 namespace {
 
@@ -404,3 +406,5 @@ HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* targ
     CopyItems(source, target, progress);
   });
 }
+
+}  // namespace Vrel

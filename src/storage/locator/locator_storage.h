@@ -16,6 +16,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct IDataset;
 struct ILocatorWorkspace;
 struct ILocatorWorkspaceName;
@@ -99,5 +101,7 @@ HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target)
 // its release could not report a failure.
 HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
                                 IProgressIndicator* progress);
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_LOCATOR_STORAGE_H_

@@ -5,6 +5,8 @@
 #include <limits>
 #include <utility>
 
+namespace Vrel {
+
 namespace LE {
 namespace {
 
@@ -374,3 +376,5 @@ HRESULT ROSubFile::Close() {
 }
 
 }  // namespace LE
+
+}  // namespace Vrel

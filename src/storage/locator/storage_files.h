@@ -15,6 +15,8 @@
 #include "platform/system/files.h"
 #include "storage/locator/storage_impl.h"
 
+namespace Vrel {
+
 namespace LE {
 
 // A file of the system. "r…" opens an existing one, with "+" for writing too, "w…" makes or empties
@@ -129,5 +131,7 @@ class ROSubFile final : public ItemFile {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_STORAGE_FILES_H_

@@ -14,6 +14,8 @@
 
 #include "interfaces/storage/locator/file_storage.h"
 
+namespace Vrel {
+
 namespace LE {
 
 // A file in memory; also an ISequentialFile and an IRandomAccessFile.
@@ -60,5 +62,7 @@ inline void CopyItemName(std::string_view item, char* name, uint32_t name_size) 
 }
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_STORAGE_IMPL_H_

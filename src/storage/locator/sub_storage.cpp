@@ -6,6 +6,8 @@
 #include "platform/core/text.h"
 #include "storage/locator/image.h"
 
+namespace Vrel {
+
 namespace LE {
 namespace {
 
@@ -204,3 +206,5 @@ HRESULT SubStorage::ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* 
 }
 
 }  // namespace LE
+
+}  // namespace Vrel

@@ -15,6 +15,8 @@
 #include "platform/com/com_object.h"
 #include "storage/locator/storage_impl.h"
 
+namespace Vrel {
+
 namespace LE {
 
 class SubStorage final : public ComObject<IFileStorage, IStorageImpl> {
@@ -78,5 +80,7 @@ class SubStorage final : public ComObject<IFileStorage, IStorageImpl> {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_SUB_STORAGE_H_

@@ -4,12 +4,14 @@
 #include <cstring>
 #include <limits>
 
-#include "module/util/sql_names.h"
+#include "module/workspaces/sql_names.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "storage/locator/storage_files.h"
+
+namespace Vrel {
 
 namespace LE {
 namespace {
@@ -263,3 +265,5 @@ HRESULT TableStorage::ReadDirectory(IMemFile** out) {
 }
 
 }  // namespace LE
+
+}  // namespace Vrel

@@ -16,6 +16,8 @@
 #include "platform/data/workspace.h"
 #include "storage/locator/ftbl_storage.h"
 
+namespace Vrel {
+
 struct IMemoryBlob;
 
 namespace LE {
@@ -55,5 +57,7 @@ class TableStorage final : public FTblStorage {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // STORAGE_LOCATOR_TABLE_STORAGE_H_

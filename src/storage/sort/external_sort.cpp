@@ -4,6 +4,8 @@
 
 #include "storage/sort/record_orders.h"
 
+namespace Vrel {
+
 namespace {
 
 void ReadAt(CFile& file, uint64_t position, uint8_t* bytes, uint64_t size) {
@@ -168,3 +170,5 @@ void RemoveDuplicateRecords(CTmpFileRecordArray& array) {
   }
   array.Truncate(kept);
 }
+
+}  // namespace Vrel

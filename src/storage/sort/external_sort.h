@@ -26,6 +26,8 @@
 #include "storage/sort/tmp_file_array.h"
 #include "storage/sort/tournament.h"
 
+namespace Vrel {
+
 // The steps of a sort, for records of any size: Size is uint32_t, or a constant of that type.
 class CRunSorter {
  public:
@@ -149,5 +151,7 @@ void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& 
                         uint32_t units = 0);
 // Leaves one of equal records that follow each other.
 void RemoveDuplicateRecords(CTmpFileRecordArray& array);
+
+}  // namespace Vrel
 
 #endif  // STORAGE_SORT_EXTERNAL_SORT_H_

@@ -8,6 +8,8 @@
 #include "storage/sort/tournament.h"
 #include "storage/streams/cached_file.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 namespace {
@@ -210,3 +212,5 @@ uint64_t CPPMExternalSorter::Sort(CFileEnumerator& source, CFileBase& output) co
 }
 
 }  // namespace QBIndex
+
+}  // namespace Vrel

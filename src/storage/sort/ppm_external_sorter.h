@@ -17,6 +17,8 @@
 
 #include "storage/index-files/file_enumerator.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 struct SProgressState {
@@ -45,5 +47,7 @@ class CPPMExternalSorter {
 };
 
 }  // namespace QBIndex
+
+}  // namespace Vrel
 
 #endif  // STORAGE_SORT_PPM_EXTERNAL_SORTER_H_

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstdint>
 
+namespace Vrel {
+
 struct UIntPair {
   uint32_t first;
   uint32_t second;
@@ -36,5 +38,7 @@ inline bool CompareUIntArraysLess(const uint32_t* a, const uint32_t* b, uint32_t
 inline bool CompareUIntArraysEqual(const uint32_t* a, const uint32_t* b, uint32_t count) {
   return std::equal(a, a + count, b);
 }
+
+}  // namespace Vrel
 
 #endif  // STORAGE_SORT_RECORD_ORDERS_H_

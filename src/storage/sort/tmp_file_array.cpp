@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace Vrel {
+
 void CTmpFileBlocks::Create(std::u16string_view path, uint32_t record_size, uint32_t shift,
                             uint32_t cached_blocks) {
   constexpr uint64_t kMaxBlock = 1 << 30;  // what a file reads at once
@@ -103,3 +105,5 @@ uint32_t CTmpFileBlocks::GetUsedSize(uint64_t index) const {
   return first < count_ ? static_cast<uint32_t>(std::min(count_ - first, Mask() + 1) * record_size_)
                         : 0;
 }
+
+}  // namespace Vrel

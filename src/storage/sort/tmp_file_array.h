@@ -20,6 +20,8 @@
 
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 // What both kinds of arrays have in common.
 class CTmpFileBlocks {
  public:
@@ -141,5 +143,7 @@ class CTmpFileRecordArray : public CTmpFileBlocks {
  private:
   uint32_t words_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_SORT_TMP_FILE_ARRAY_H_

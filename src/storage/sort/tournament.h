@@ -15,6 +15,8 @@
 #include <utility>
 #include <vector>
 
+namespace Vrel {
+
 template <class Less>
 class Tournament {
  public:
@@ -48,5 +50,7 @@ class Tournament {
   uint32_t first_;
   std::vector<uint32_t> losers_;  // of the nodes 1 to count - 1; the children of n are 2n, 2n + 1
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_SORT_TOURNAMENT_H_

@@ -1,5 +1,7 @@
 #include "storage/streams/bit_window.h"
 
+namespace Vrel {
+
 CBitWindow CBitWindow::Load(CBitWindow window, uint32_t count) {
   for (;;) {
     window.Fill();
@@ -11,3 +13,5 @@ CBitWindow CBitWindow::Load(CBitWindow window, uint32_t count) {
     window.end_ = Begin(words) + uint64_t{words.count_} * 4;
   }
 }
+
+}  // namespace Vrel

@@ -18,6 +18,8 @@
 
 #include "storage/streams/comp_stream.h"
 
+namespace Vrel {
+
 class CBitWindow {
  public:
   explicit CBitWindow(CCompStream& stream)
@@ -85,5 +87,7 @@ class CBitWindow {
   const uint8_t* end_;
   CCompStream* stream_;
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_BIT_WINDOW_H_

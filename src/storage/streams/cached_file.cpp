@@ -5,6 +5,8 @@
 
 #include "platform/core/installation.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 uint32_t CCachedFile::Read(void* buffer, uint32_t count) {
@@ -104,3 +106,5 @@ CHndl<CCachedFile> OpenCachedFile(std::u16string_view path) {
 }
 
 }  // namespace QBIndex
+
+}  // namespace Vrel

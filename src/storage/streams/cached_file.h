@@ -13,6 +13,8 @@
 #include "interfaces/module/core/counting.h"
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 // Keeps one window of the file in memory; what is larger passes it by. The last handle closes the
@@ -64,5 +66,7 @@ class CCachedFile final : public CFileBase, public EngineObject<> {
 CHndl<CCachedFile> OpenCachedFile(std::u16string_view path = {});
 
 }  // namespace QBIndex
+
+}  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_CACHED_FILE_H_

@@ -8,6 +8,8 @@
 #include "platform/system/files.h"
 #include "storage/streams/im_exception.h"
 
+namespace Vrel {
+
 namespace {
 
 // A file of the system or one in memory as the file of a component.
@@ -239,3 +241,5 @@ void CStreamWriterPair::Finish() {
   stream->Write(count, 64);
   stream->Close();
 }
+
+}  // namespace Vrel

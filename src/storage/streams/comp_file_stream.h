@@ -22,6 +22,8 @@
 #include "platform/core/lock.h"
 #include "storage/streams/comp_stream.h"
 
+namespace Vrel {
+
 class CZWordFileStream;
 
 class CCompFileStream final : public CCompStream, public EngineObject<> {
@@ -74,5 +76,7 @@ struct CStreamWriterPair {
   CHndl<CCompFileStream> stream;
   uint64_t count = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_COMP_FILE_STREAM_H_

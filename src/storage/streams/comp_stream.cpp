@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+namespace Vrel {
+
 CZWordStream::CZWordStream(Mode mode, uint32_t capacity)
     : CZStream(mode), capacity_(capacity), count_(capacity) {
   if (capacity == 0) throw CMemoryException();
@@ -108,3 +110,5 @@ void WriteStreamString(CCompStream& stream, std::u16string_view text) {
   stream.WriteUInt32(static_cast<uint32_t>(text.size()));
   stream.WriteBits(text.data(), text.size() * 16);
 }
+
+}  // namespace Vrel

@@ -28,6 +28,8 @@
 #include "platform/core/text.h"
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 // Buffers of words go to storage as they lie in memory.
 static_assert(std::endian::native == std::endian::little);
 
@@ -228,5 +230,7 @@ void AppendBits(CCompStream& stream, uint64_t bits, Container& out) {
 // A 32-bit count of units, then the units.
 String ReadBitStreamString(CCompStream& stream);
 void WriteStreamString(CCompStream& stream, std::u16string_view text);
+
+}  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_COMP_STREAM_H_

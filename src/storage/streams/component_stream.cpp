@@ -3,6 +3,8 @@
 #include "platform/system/errors.h"
 #include "storage/index-files/uncompressed_file_factory.h"
 
+namespace Vrel {
+
 bool CreateIndexComponentStream(const String& name, uint32_t words, bool use_factory,
                                 CSimpleFileFactoryI* factory, CHndl<IStreamAdapter>* out) {
   return CatchEngine(false, [&] {
@@ -27,3 +29,5 @@ CHndl<CCompFileStream> GetBitStream(const CHndl<IStreamAdapter>& stream) {
   }
   throw CNotSupportedException();
 }
+
+}  // namespace Vrel

@@ -11,6 +11,8 @@
 #include "interfaces/storage/streams/stream_adapter.h"
 #include "storage/streams/comp_file_stream.h"
 
+namespace Vrel {
+
 // A new stream at the component's start, read in place when the factory's container is mapped. Else
 // it has a buffer of `words` words, and without `use_factory` the name is the path of a plain file.
 // False, and `out` as it was, when there is no such component.
@@ -45,5 +47,7 @@ class CCompressedStream final : public EngineObject<IStreamAdapter> {
 // The bit stream behind a component that is not mapped: what value storages and coders read. Throws
 // CNotSupportedException for any other.
 CHndl<CCompFileStream> GetBitStream(const CHndl<IStreamAdapter>& stream);
+
+}  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_COMPONENT_STREAM_H_

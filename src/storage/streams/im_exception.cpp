@@ -2,6 +2,8 @@
 
 #include "platform/core/messages.h"
 
+namespace Vrel {
+
 CIMExceptionEx::CIMExceptionEx(int32_t code, std::u16string_view subject,
                                std::u16string_view message)
     : code(code), subject(subject), message(message) {
@@ -14,3 +16,5 @@ CIMExceptionEx::CIMExceptionEx(int32_t code, std::u16string_view subject,
 void ThrowIMException(int32_t code, std::u16string_view subject) {
   throw CIMExceptionEx(code, subject);
 }
+
+}  // namespace Vrel

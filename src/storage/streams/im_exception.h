@@ -7,6 +7,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 class CIMExceptionEx final : public CException {
  public:
   enum Code : int32_t {
@@ -25,5 +27,7 @@ class CIMExceptionEx final : public CException {
 };
 
 [[noreturn]] void ThrowIMException(int32_t code, std::u16string_view subject = {});
+
+}  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_IM_EXCEPTION_H_

@@ -16,6 +16,8 @@
 #include "interfaces/index/writers/track_cancel.h"
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 class CProgressStepper {
  public:
   // Without a tracker nothing is reported and nothing cancelled.
@@ -64,5 +66,7 @@ class CProgressStepper {
   uint32_t since_check_ = 0;
   bool go_on_ = true;
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_PROGRESS_STEPPER_H_

@@ -2,6 +2,8 @@
 
 #include <limits>
 
+namespace Vrel {
+
 void StreamCellArray::Attach(const CHndl<IStreamAdapter>& stream, uint64_t count, uint64_t offset) {
   const uint8_t* base = stream ? stream->GetMappedBase() : nullptr;
   if (!base) throw CNotSupportedException();
@@ -31,3 +33,5 @@ PackedValues<uint16_t> StreamCellArray::operator[](uint64_t index) const {
   if (start > end || end > size_ || (end - start) % 2 != 0) throw CNotSupportedException();
   return {table_ + start, (end - start) / 2};
 }
+
+}  // namespace Vrel

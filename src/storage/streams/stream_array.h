@@ -19,6 +19,8 @@
 #include "interfaces/storage/streams/stream_adapter.h"
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 // Values in memory at any address, aligned or not. The array that they belong to keeps them.
 template <class T>
 class PackedValues {
@@ -124,5 +126,7 @@ void StreamArray<T>::Attach(const CHndl<IStreamAdapter>& stream, uint64_t count,
   }
   this->count_ = count;
 }
+
+}  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_STREAM_ARRAY_H_

@@ -14,6 +14,8 @@
 
 #include "storage/streams/comp_stream.h"
 
+namespace Vrel {
+
 class CZWordMemStream final : public CZWordStream {
  public:
   // A writer; the room grows when it is full.
@@ -49,5 +51,7 @@ class CZWordMemStream final : public CZWordStream {
     capacity_ = capacity;
   }
 };
+
+}  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_WORD_MEM_STREAM_H_

@@ -26,6 +26,8 @@
 #include "storage/container_fixture.h"
 #include "storage/storage_file.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -465,3 +467,5 @@ TEST_F(DataManager, IsSharedByThreads) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -12,6 +12,8 @@
 #include "platform/other/timing_service.h"
 #include "storage/index-files/comp_storage_writer.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -374,3 +376,5 @@ TEST_F(Search, StaysWithTheIndexThatItWasMadeFor) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

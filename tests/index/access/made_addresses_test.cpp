@@ -6,6 +6,8 @@
 
 #include "index/build_output.h"
 
+namespace Vrel {
+
 namespace {
 
 // Everything that an index is for, from many threads, with much memory and with next to none.
@@ -54,3 +56,5 @@ TEST(DamagedIndex, IsRefusedOrAnswers) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

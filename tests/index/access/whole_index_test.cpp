@@ -33,6 +33,8 @@
 #include "storage/test_tracker.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using Ids = std::vector<uint32_t>;
@@ -40,7 +42,6 @@ constexpr int32_t kSegment = 4096;  // small, so that most bytes of a storage co
 
 enum Field : uint32_t { kStreet, kCity, kShape, kZip, kNumber, kNote };
 const StringArray kFields = {u"Street", u"City", u"Shape", u"Zip", u"Number", u"Note"};
-constexpr Field kKeyFields[] = {kStreet, kCity, kZip};
 
 // Many records stand in one place, a tenth of a degree wide at most.
 MadeRecord MakeAddress(uint32_t record) {
@@ -573,3 +574,5 @@ TEST_F(WholeIndex, NeverOpensWhenTheDiskWasFull) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

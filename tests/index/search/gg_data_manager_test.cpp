@@ -15,6 +15,8 @@
 #include "storage/memory_storage.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -480,3 +482,5 @@ TEST_F(DataManager, ReadsAContainerInPlace) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -12,6 +12,8 @@
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/memory_storage.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -194,3 +196,5 @@ TEST_F(ResultRecords, AreReadBySeveralThreads) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

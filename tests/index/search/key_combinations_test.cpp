@@ -5,6 +5,8 @@
 #include <limits>
 #include <random>
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -105,3 +107,5 @@ TEST(KeyCombinations, GoOnWhereTheyWereStopped) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

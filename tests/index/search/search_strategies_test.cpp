@@ -5,6 +5,8 @@
 #include "index/search/strategy_params.h"
 #include "spelling_table.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -245,3 +247,5 @@ TEST_F(SoundexLikeStrategyTest, RefusesTablesThatFail) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

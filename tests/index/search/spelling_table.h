@@ -7,6 +7,8 @@
 #include "interfaces/engine/definition/character_equivalency_table.h"
 #include "module/core/basic_enumerator.h"
 
+namespace Vrel {
+
 struct TestChars {
   String list;
   double spell = 100.0;
@@ -77,5 +79,7 @@ struct TestTable final : ComObject<ICharacterEquivalencyTable> {
     return List<ICharsList, TestCharsItem>(rows, out);
   }
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_SEARCH_SPELLING_TABLE_H_

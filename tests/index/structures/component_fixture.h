@@ -21,6 +21,8 @@
 #include "storage/streams/component_stream.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 template <std::invocable<CCompFileStream&> Write>
 CHndl<IStreamAdapter> CompressedComponent(Write&& write) {
   auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
@@ -71,5 +73,7 @@ void ForDamagedBytes(const std::string& bytes, int count, Read&& read) {
     read(damaged);
   }
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_STRUCTURES_COMPONENT_FIXTURE_H_

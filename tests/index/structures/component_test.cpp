@@ -8,6 +8,8 @@
 #include "index/structures/component_fixture.h"
 #include "storage/index-files/memory_manager.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -172,3 +174,5 @@ TEST(Guarded, AnswersFalseAfterAFailure) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -14,6 +14,8 @@
 #include "module/diag/logger.h"
 #include "storage/container_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::DoubleNear;
@@ -278,7 +280,7 @@ TEST_F(BrokerIndex, StopsAtTheLargestFrequency) {
 
 TEST_F(BrokerIndex, TellsItsLog) {
   const String path = build_.folder / u"broker.log";
-  ASSERT_TRUE(Vrel::Geocoding::GetLogger(path, Vrel::Geocoding::kLogNormal, &output_.log));
+  ASSERT_TRUE(Geocoding::GetLogger(path, Geocoding::kLogNormal, &output_.log));
   output_.log_prefix = u"Ulm";
   ASSERT_TRUE(StoreBrokerIndex(*index_, output_, {kCity}, {}, {}));
   const std::string bytes = FileBytes(path);
@@ -288,3 +290,5 @@ TEST_F(BrokerIndex, TellsItsLog) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 #include "storage/container_fixture.h"
 #include "storage/test_tracker.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -163,3 +165,5 @@ TEST(IdxBuilder, StopsWhereverItIsCancelled) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -14,6 +14,8 @@
 #include "platform/geometry/geometry.h"
 #include "storage/index-files/uncompressed_file_factory.h"
 
+namespace Vrel {
+
 namespace {
 
 const StringArray kFields = {u"Shape", u"Street", u"City", u"Number", u"Note", u"District"};
@@ -291,3 +293,5 @@ TEST(IndexExtraction, LeavesNoHalfIndexThatOpens) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

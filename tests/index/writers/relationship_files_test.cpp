@@ -14,6 +14,8 @@
 #include "storage/index-files/track_cancel_stub.h"
 #include "storage/streams/component_stream.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -145,3 +147,5 @@ TEST(L2DictionaryFile, NumbersTheKeysInTheirOrder) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

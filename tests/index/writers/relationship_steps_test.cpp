@@ -13,6 +13,8 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/test_tracker.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -272,3 +274,5 @@ TEST(KeySpellings, AreNotWrittenWhereThereAreNone) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

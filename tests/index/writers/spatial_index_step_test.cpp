@@ -10,6 +10,8 @@
 #include "module/core/basic_enumerator.h"
 #include "storage/test_tracker.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -108,3 +110,5 @@ TEST(SpatialIndexStep, EndsTheIndex) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

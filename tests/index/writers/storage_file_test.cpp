@@ -10,6 +10,8 @@
 #include "storage/index-files/compound_file_factory.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 CHndl<CSimpleFileFactoryI> OpenFiles(const String& path, const char* mode) {
@@ -93,3 +95,5 @@ TEST(StorageFileOfAnIndex, IsReadByAnotherProcess) {
 TEST(StorageFileOfAnIndex, CannotBeOpenedWhenTheBuildWasLeft) { TestBuild(true, false); }
 
 }  // namespace
+
+}  // namespace Vrel

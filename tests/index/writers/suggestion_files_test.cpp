@@ -9,6 +9,8 @@
 #include "index/structures/labels/label_text_store.h"
 #include "storage/container_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -167,3 +169,5 @@ TEST_F(SuggestionWriters, KeepLabelsOfManyWords) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

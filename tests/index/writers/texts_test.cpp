@@ -10,6 +10,8 @@
 #include "storage/test_tracker.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -113,3 +115,5 @@ TEST(KeyWords, ArePartedAndAscendingAndOnce) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -6,6 +6,8 @@
 
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 TEST(ErrorRecords, StatusCodesOfTheDatabaseClient) {
@@ -80,3 +82,5 @@ TEST(ErrorRecords, StayTogetherOnTheThread) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -7,6 +7,8 @@
 
 #include "module/com/enum_string.h"
 
+namespace Vrel {
+
 namespace {
 
 struct INamed : IUnknown {
@@ -233,3 +235,5 @@ TEST(EnumString, GivesItsTextsInOrderAndAgain) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+namespace Vrel {
+
 namespace {
 
 TEST(BasicEnumerator, Texts) {
@@ -41,3 +43,5 @@ TEST(BasicEnumerator, ObjectsAndNumbers) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -7,6 +7,8 @@
 
 #include "new_process.h"
 
+namespace Vrel {
+
 namespace {
 
 String Upper(String text) {
@@ -47,3 +49,5 @@ TEST(Locale, OrderOfTexts) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

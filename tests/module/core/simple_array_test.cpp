@@ -24,6 +24,7 @@ static bool no_memory = false;
   std::free(memory);
 }
 
+namespace Vrel {
 namespace {
 
 using testing::ElementsAre;
@@ -122,3 +123,4 @@ TEST(SimpleArray, CopiesAndOwns) {
 }
 
 }  // namespace
+}  // namespace Vrel

@@ -6,6 +6,8 @@
 
 #include "platform/data/store_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -174,3 +176,5 @@ TEST(CancelTrackersTest, OutputIsInItsLoadModeDuringTheBatch) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -16,6 +16,8 @@
 #include "platform/system/process.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -187,3 +189,5 @@ TEST(LocatorLoggerTest, HandsMessagesToTheServerLog) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

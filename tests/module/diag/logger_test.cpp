@@ -11,6 +11,8 @@
 #include "platform/system/files.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 using namespace Vrel::Geocoding;
 
 namespace {
@@ -177,3 +179,5 @@ TEST(CLoggerThreadsTest, KeepsTheLinesOfAllThreadsWhole) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 class RecordingLogger final : public ComObject<ILocatorLogger> {
  public:
   struct Message {
@@ -43,5 +45,7 @@ class RecordingLogger final : public ComObject<ILocatorLogger> {
   std::mutex lock_;
   std::vector<Message> messages_;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_MODULE_DIAG_RECORDING_LOGGER_H_

@@ -10,6 +10,8 @@
 #include "module/diag/recording_logger.h"
 #include "new_process.h"
 
+namespace Vrel {
+
 using namespace Vrel::Geocoding;
 
 namespace {
@@ -80,3 +82,5 @@ TEST(CThreadThreadsTest, ReportsThatTheSystemAllowsNoFurtherThread) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

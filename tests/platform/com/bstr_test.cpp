@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 TEST(Bstr, KeepsZeroUnitsAndTellsNullFromEmpty) {
   const char16_t units[] = {0, u'a', 0, u'b'};
   BSTR text = SysAllocStringLen(units, 4);
@@ -17,3 +19,5 @@ TEST(Bstr, KeepsZeroUnitsAndTellsNullFromEmpty) {
   SysFreeString(empty);
   SysFreeString(text);
 }
+
+}  // namespace Vrel

@@ -7,6 +7,8 @@
 
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 namespace {
 
 struct IThing : IUnknown {
@@ -197,3 +199,5 @@ TEST(ClassObjectsThreads, RemovingASourceWaitsForItsLookUps) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

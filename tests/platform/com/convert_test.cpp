@@ -7,6 +7,8 @@
 #include "comma_locale.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 // Converts a copy of `value`; on failure checks that the target kept what it held.
@@ -128,3 +130,5 @@ TEST(Convert, DoesNotCareForTheLocale) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

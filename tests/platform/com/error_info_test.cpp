@@ -5,6 +5,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 namespace {
 
 std::u16string Take(BSTR text) {
@@ -67,3 +69,5 @@ TEST(ErrorInfo, AListJoinsItsRecords) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 TEST(Identifier, IsReadAndWrittenExactly) {
   GUID id;
   ASSERT_EQ(CLSIDFromString(u"{0c79caa4-cdef-11d3-9f6e-00c04f8ed1c4}", &id), S_OK);
@@ -51,3 +53,5 @@ TEST(Identifier, NewOnesDifferAlsoAfterFork) {
   close(ends[1]);
   EXPECT_EQ(all.size(), 2u * kHalf + 1);
 }
+
+}  // namespace Vrel

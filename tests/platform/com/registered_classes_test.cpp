@@ -6,6 +6,8 @@
 #include "platform/system/registry.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr GUID kRegisteredClass = Uuid("8F5A1C9E-2E0B-4E53-9C6B-0F6D2B1A7C04");
@@ -74,3 +76,5 @@ TEST(RegisteredClasses, AreInCategories) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 #include "platform/com/com.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 TEST(MemoryStream, WritesInPlaceGrowsAndReadsAll) {
@@ -109,3 +111,5 @@ TEST_F(FileStream, TellsWhyItCannotOpen) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

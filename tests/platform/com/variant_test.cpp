@@ -5,6 +5,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 class CThing final : public ComObject<IUnknown> {
@@ -135,3 +137,5 @@ TEST(Variant, DatesFromFileTimes) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -2,6 +2,8 @@
 // opened.
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr GUID kRegisteredClass = Uuid("8F5A1C9E-2E0B-4E53-9C6B-0F6D2B1A7C04");
@@ -33,3 +35,5 @@ extern "C" HRESULT DllGetClassObject(const GUID& clsid, const GUID& iid, void** 
 namespace {
 const bool announced = (AddClassSource(DllGetClassObject, nullptr), true);
 }  // namespace
+
+}  // namespace Vrel

@@ -11,6 +11,8 @@
 #include "platform/core/values.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 String Encrypted(std::u16string_view text) {
@@ -97,3 +99,5 @@ TEST(Encrypt, FailsWithoutAUsableKey) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

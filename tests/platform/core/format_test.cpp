@@ -7,6 +7,8 @@
 #include "comma_locale.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 TEST(Format, PrintsWhatTheValuesAre) {
@@ -125,3 +127,5 @@ TEST(Numbers, TheFewestDigitsReadBackAsTheSameNumber) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 #include "platform/system/process.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 TEST(Installation, FromTheEnvironment) {
@@ -91,3 +93,5 @@ TEST(Messages, Translated) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

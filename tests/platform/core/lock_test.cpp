@@ -4,6 +4,8 @@
 
 #include <thread>
 
+namespace Vrel {
+
 namespace {
 
 constinit HmCriticalSection early_lock;  // stands before any constructor runs
@@ -28,3 +30,5 @@ TEST(LockThreads, BelongsToItsThreadUntilTheLastLeave) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

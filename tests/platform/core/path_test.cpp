@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+namespace Vrel {
+
 namespace {
 
 TEST(FileSystemPath, CanonicalText) {
@@ -107,3 +109,5 @@ TEST(FileSystemPath, PlainNames) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -6,6 +6,8 @@
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 // Keeps one value and saves it.
@@ -220,3 +222,5 @@ TEST_F(SavedObjects, CreateObject) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

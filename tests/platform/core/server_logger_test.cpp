@@ -7,6 +7,8 @@
 
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 class ServerLog : public testing::Test {
@@ -72,3 +74,5 @@ TEST_F(ServerLog, LinesOfTwoProcessesStayWhole) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

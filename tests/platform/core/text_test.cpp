@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+namespace Vrel {
+
 namespace {
 
 TEST(Characters, Classes) {
@@ -77,3 +79,5 @@ TEST(Texts, DelimitedList) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
+namespace Vrel {
+
 namespace {
 
 TEST(BString, CopiesKeepNullAndEveryUnit) {
@@ -130,3 +132,5 @@ TEST(Identifier, TextAndBack) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

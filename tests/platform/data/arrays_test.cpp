@@ -6,6 +6,8 @@
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
 
+namespace Vrel {
+
 namespace {
 
 IUnknown* ElementOf(IArray* array, int32_t index) {
@@ -95,3 +97,5 @@ TEST(MemoryBlob, KeepsItsOwnCopy) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

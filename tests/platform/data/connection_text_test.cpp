@@ -7,6 +7,8 @@
 #include "platform/data/property_set.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 ComPtr<IPropertySet> SetOf(std::initializer_list<std::pair<const char16_t*, Variant>> properties) {
@@ -96,3 +98,5 @@ TEST(ConnectionText, RefusesWhatCouldNotBeReadBack) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 namespace {
 
 VARIANT_BOOL Flag(IField* field, HRESULT (IField::*get)(VARIANT_BOOL*)) {
@@ -124,3 +126,5 @@ TEST(Fields, AreCopiedComparedAndSavedWithAllTheyHold) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 #include "platform/xml/xml.h"
 #include "store_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -229,3 +231,5 @@ TEST_F(MetadataTest, OfALocatorInAFolderAreItsDefinition) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

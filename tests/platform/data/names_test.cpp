@@ -14,6 +14,8 @@
 #include "platform/data/workspace.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 template <class Owner>
@@ -210,3 +212,5 @@ TEST(DatasetName, IsEqualByWorkspaceAndName) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

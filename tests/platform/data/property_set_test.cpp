@@ -13,6 +13,8 @@
 #include "platform/data/arrays.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -330,3 +332,5 @@ TEST(PropertySet, RefusesEndlessNesting) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

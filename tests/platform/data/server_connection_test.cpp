@@ -11,6 +11,8 @@
 #include "platform/data/property_set.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 String TextIn(IPropertySet* set, const char16_t* name) {
@@ -92,3 +94,5 @@ TEST(ConnectionFiles, TellServerConnectionsFromOtherFiles) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 
 #include "platform/data/fields.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -94,3 +96,5 @@ TEST(SqlQuery, RefusesAllElse) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

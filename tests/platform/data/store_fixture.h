@@ -18,6 +18,8 @@
 #include "platform/geometry/geometry.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 struct FieldRow {
   const char16_t* name;
   int32_t type;
@@ -142,5 +144,7 @@ class StoreTest : public testing::Test {
 
   TempFolder folder_;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_PLATFORM_DATA_STORE_FIXTURE_H_

@@ -10,6 +10,8 @@
 #include "platform/data/names.h"
 #include "store_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using TablesTest = StoreTest;
@@ -827,3 +829,5 @@ TEST_F(TablesTest, ScratchTableKeepsOrderAndLeavesNothing) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -13,6 +13,8 @@
 #include "platform/data/server_connection.h"
 #include "store_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using WorkspaceTest = StoreTest;
@@ -356,3 +358,5 @@ TEST_F(WorkspaceTest, ThreadsOpenOneObjectAndWriteThroughIt) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -4,6 +4,8 @@
 
 #include <thread>
 
+namespace Vrel {
+
 namespace {
 
 TEST(EngineErrorsThreads, BelongToTheThreadOfTheLastCall) {
@@ -30,3 +32,5 @@ TEST(EngineErrorsThreads, BelongToTheThreadOfTheLastCall) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

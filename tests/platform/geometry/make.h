@@ -11,6 +11,8 @@
 #include "platform/core/values.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 using Reference = ComPtr<ISpatialReference>;
 using Ring = std::vector<double>;  // x-y pairs
 
@@ -85,5 +87,7 @@ inline bool IsDisjoint(const ComPtr<IGeometry>& shape, const ComPtr<IGeometry>& 
   EXPECT_EQ(shape.As<IRelation>()->IsDisjoint(other.Get(), &answer), S_OK);
   return answer != VARIANT_FALSE;
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_PLATFORM_GEOMETRY_MAKE_H_

@@ -2,6 +2,8 @@
 
 #include "make.h"
 
+namespace Vrel {
+
 namespace {
 
 // California III in US feet, as older files have it: names only, no codes.
@@ -159,3 +161,5 @@ TEST(ProjectThreads, AgreeAndAreQuick) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

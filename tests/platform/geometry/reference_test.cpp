@@ -1,5 +1,7 @@
 #include "make.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr char16_t kWithoutCodes[] =
@@ -122,3 +124,5 @@ TEST(Definition, HoldsWhatAFieldHolds) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

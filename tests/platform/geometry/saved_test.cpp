@@ -4,6 +4,8 @@
 #include "platform/core/saved_objects.h"
 #include "platform/data/property_set.h"
 
+namespace Vrel {
+
 namespace {
 
 const Ring kSquare = {0, 0, 0, 10, 10, 10, 10, 0, 0, 0};
@@ -205,3 +207,5 @@ TEST(SavedThreads, LeaveTheOriginalAlone) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

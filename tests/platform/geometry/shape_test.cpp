@@ -2,6 +2,8 @@
 
 #include "make.h"
 
+namespace Vrel {
+
 namespace {
 
 const Ring kSquare = {0, 0, 0, 10, 10, 10, 10, 0, 0, 0};
@@ -266,3 +268,5 @@ TEST(Shapes, TakeAndGiveWholeArrays) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

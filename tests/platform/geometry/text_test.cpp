@@ -1,5 +1,7 @@
 #include "make.h"
 
+namespace Vrel {
+
 namespace {
 
 TEST(GridReference, GoesThereAndBack) {
@@ -79,3 +81,5 @@ TEST(Angle, ReadsDegreesAndTheirParts) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 
 #include "platform/core/create.h"
 
+namespace Vrel {
+
 namespace {
 
 using std::chrono::milliseconds;
@@ -70,3 +72,5 @@ TEST(TimingServiceThreads, NeverShareANumber) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -6,6 +6,8 @@
 #include <thread>
 #include <vector>
 
+namespace Vrel {
+
 namespace {
 
 uint32_t ReferencesOf(IUnknown* object) {
@@ -104,3 +106,5 @@ TEST(HostProgressThreads, CountEveryRow) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

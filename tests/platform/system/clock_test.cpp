@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+namespace Vrel {
+
 namespace {
 
 TEST(Clock, AFileTimeIsTheLocalTimeAndReadsBack) {
@@ -55,3 +57,5 @@ TEST(Clock, ATimeOfDayIsFormatted) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

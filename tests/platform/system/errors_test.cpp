@@ -6,6 +6,8 @@
 #include <stdexcept>
 #include <vector>
 
+namespace Vrel {
+
 namespace {
 
 TEST(CatchEngine, TurnsEngineFailuresIntoItsValueAndLetsOthersPass) {
@@ -34,3 +36,5 @@ TEST(CException, GivesItsTextCutToTheBuffer) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -13,6 +13,8 @@
 #include "in_child.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -377,3 +379,5 @@ TEST(OpenTextFile, AppendsAndReadsLines) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -4,6 +4,8 @@
 
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 TEST(HmMemoryMappedFile, ShowsAFileWholeAndNothingBeyond) {
@@ -22,3 +24,5 @@ TEST(HmMemoryMappedFile, ShowsAFileWholeAndNothingBeyond) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -11,6 +11,8 @@
 #include "platform/system/named_area.h"
 #include "platform/system/waits.h"
 
+namespace Vrel {
+
 namespace {
 
 // Names of this process, so that tests that run at the same time do not meet.
@@ -137,3 +139,5 @@ TEST(NamedArea, LivesOnInAForkedProcess) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

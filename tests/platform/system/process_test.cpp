@@ -6,6 +6,8 @@
 
 #include "platform/core/path.h"
 
+namespace Vrel {
+
 namespace {
 
 TEST(Process, KnowsItsFiles) {
@@ -43,3 +45,5 @@ TEST(Process, MeasuresItsMemory) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -15,6 +15,8 @@
 #include "platform/system/errors.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 // The registry lies in the user's data folder, which a process reads once: before the first test.
@@ -163,3 +165,5 @@ TEST(Registry, IsHeldByAForkedProcessToo) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

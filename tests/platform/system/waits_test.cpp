@@ -7,6 +7,8 @@
 #include <thread>
 #include <vector>
 
+namespace Vrel {
+
 namespace {
 
 constexpr uint32_t kForever = HmKernel::kInfinite;
@@ -191,3 +193,5 @@ TEST(HmThreads, AreWaitedForTogetherAndMayOutliveTheirObject) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 #include "platform/core/values.h"
 #include "platform/xml/xml.h"
 
+namespace Vrel {
+
 using Document = ComPtr<IXMLDOMDocument>;
 using Node = ComPtr<IXMLDOMNode>;
 
@@ -89,5 +91,7 @@ inline std::vector<std::string> ChildrenOf(IXMLDOMNode* parent) {
   }
   return Shown(nodes);
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_PLATFORM_XML_DOCUMENTS_H_

@@ -12,6 +12,8 @@
 #include "platform/xml/documents.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -268,3 +270,5 @@ TEST(XmlSchema, TellsTheLineOfTheFirstFault) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

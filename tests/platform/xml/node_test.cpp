@@ -7,6 +7,8 @@
 #include "platform/xml/documents.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -291,3 +293,5 @@ TEST(XmlSelectionThreads, ReadOneDocument) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 #include "storage/coders/lznl_coder.h"
 #include "storage/coders/num_len.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -248,3 +250,5 @@ TEST(BlockCoders, SurviveDamage) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

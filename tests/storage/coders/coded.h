@@ -9,6 +9,8 @@
 #include "storage/streams/bit_window.h"
 #include "storage/streams/paged_words.h"
 
+namespace Vrel {
+
 // The words that `write` puts into a stream.
 template <class Write>
 std::vector<uint32_t> Coded(Write&& write) {
@@ -45,5 +47,7 @@ inline std::string Hex(const std::vector<uint32_t>& words) {
   }
   return text;
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_STORAGE_CODERS_CODED_H_

@@ -9,6 +9,8 @@
 #include "storage/coders/group_code.h"
 #include "storage/coders/grow_data_table.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -234,3 +236,5 @@ TEST(NumLen, RefusesSymbolsLongerThanTheNumbers) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -6,6 +6,8 @@
 
 #include "storage/coders/coded.h"
 
+namespace Vrel {
+
 namespace {
 
 using Shapes = std::vector<SPolyShape>;
@@ -137,3 +139,5 @@ TEST(ShpPolyDispatchers, SurviveDamage) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 #include "storage/streams/component_stream.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -220,3 +222,5 @@ TEST(CompoundFileFactory, PassesOnWhatTheStorageReports) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 #include "storage/index-files/fc_comp_storage.h"
 #include "storage/index-files/whole_db_records.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -241,3 +243,5 @@ TEST(MemoryManagerThreads, GoesWhileCachesAreRead) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

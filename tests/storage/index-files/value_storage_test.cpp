@@ -15,6 +15,8 @@
 #include "storage/sort/tmp_file_array.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using QBIndex::CCompStorageWriter;
@@ -429,3 +431,5 @@ TEST(ValueStorageThreads, ReadTheSameStream) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

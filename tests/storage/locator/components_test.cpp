@@ -16,6 +16,8 @@
 #include "storage/locator/stores.h"
 #include "storage/streams/component_stream.h"
 
+namespace Vrel {
+
 namespace {
 
 CHndl<CSimpleFileFactoryI> FilesOf(const String& path, const char* mode) {
@@ -121,3 +123,5 @@ TEST_F(ComponentsThreads, ReadAsFromAContainer) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

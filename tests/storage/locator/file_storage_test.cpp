@@ -13,6 +13,8 @@
 #include "storage/container_fixture.h"
 #include "storage/locator/stores.h"
 
+namespace Vrel {
+
 namespace {
 
 using LE::ISequentialFile;
@@ -397,3 +399,5 @@ TEST(StorageFileThreads, ReadAtOnce) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

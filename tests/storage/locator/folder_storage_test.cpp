@@ -5,6 +5,8 @@
 #include "storage/container_fixture.h"
 #include "storage/locator/stores.h"
 
+namespace Vrel {
+
 namespace {
 
 using LE::FolderStorage;
@@ -80,3 +82,5 @@ TEST(FolderStorageOpener, AlsoReadsAStorageFile) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

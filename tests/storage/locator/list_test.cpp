@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+namespace Vrel {
+
 namespace {
 
 TEST(List, KeepsEverythingWhereItIs) {
@@ -22,3 +24,5 @@ TEST(List, KeepsEverythingWhereItIs) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

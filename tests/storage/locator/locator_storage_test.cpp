@@ -13,6 +13,8 @@
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/stores.h"
 
+namespace Vrel {
+
 namespace {
 
 using LE::CFileStorageOpener;
@@ -305,3 +307,5 @@ TEST(CopyStorage, EndsForStoragesHeldTwice) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -5,6 +5,8 @@
 #include "storage/container_fixture.h"
 #include "storage/locator/stores.h"
 
+namespace Vrel {
+
 namespace {
 
 using LE::IRandomAccessFile;
@@ -164,3 +166,5 @@ TEST(StorageItem, TellsThatTheLastWriteFailed) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

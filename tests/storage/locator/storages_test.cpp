@@ -6,6 +6,8 @@
 #include "full_disk.h"
 #include "storage/locator/stores.h"
 
+namespace Vrel {
+
 namespace {
 
 using LE::IFileStorage;
@@ -236,3 +238,5 @@ TYPED_TEST(LocatorStorage, RefusesOtherModes) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -19,6 +19,8 @@
 #include "storage/locator/table_storage.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 struct FileStore {
   TempFolder folder;
   const String path = folder / u"Town.lox";
@@ -99,5 +101,7 @@ inline std::string SomeBytes(size_t count, uint32_t seed = 1) {
   for (char& byte : bytes) byte = static_cast<char>((seed = seed * 1664525 + 1013904223) >> 24);
   return bytes;
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_STORAGE_LOCATOR_STORES_H_

@@ -9,6 +9,8 @@
 #include "storage/container_fixture.h"
 #include "storage/locator/stores.h"
 
+namespace Vrel {
+
 namespace {
 
 using LE::ISequentialFile;
@@ -149,3 +151,5 @@ TEST_F(TableStorageTest, ShortensTheNameOfItsIndex) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -13,6 +13,8 @@
 #include "storage/test_tracker.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -146,3 +148,5 @@ TEST(ExternalSort, TellsOfAFullDisk) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -9,6 +9,8 @@
 #include "storage/streams/cached_file.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using namespace QBIndex;
@@ -89,3 +91,5 @@ TEST(PPMExternalSorter, LeavesNothingAfterAFailure) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 TEST(TmpFileArray, IsLikeAVector) {
@@ -70,3 +72,5 @@ TEST(TmpFileArray, CopiesItsOwnRecords) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

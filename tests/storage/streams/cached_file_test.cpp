@@ -8,6 +8,8 @@
 #include "storage/index-files/file_enumerator.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using QBIndex::CCachedFile;
@@ -140,3 +142,5 @@ TEST(FileEnumerator, RefusesCutAndDamagedTexts) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 #include "storage/streams/im_exception.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 // What the words of a file must hold: a word that is written again is replaced as a whole.
@@ -176,3 +178,5 @@ TEST(StreamWriterPair, PutsTheNumberInFront) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 #include "storage/streams/paged_words.h"
 #include "storage/streams/word_mem_stream.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -154,3 +156,5 @@ TEST(CompStream, ReadsStringsAndRefusesDamagedCounts) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -11,6 +11,8 @@
 #include "storage/streams/stream_array.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 // One component on all roads: a plain file, a file of a storage, a part of a mapped container.
@@ -160,3 +162,5 @@ TEST_F(ComponentStreams, HoldListsInPlaceOrInMemory) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

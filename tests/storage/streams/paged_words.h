@@ -8,6 +8,8 @@
 
 #include "storage/streams/comp_stream.h"
 
+namespace Vrel {
+
 class PagedWords final : public CZWordStream {
  public:
   explicit PagedWords(uint32_t capacity) : CZWordStream(kWriting, capacity) {}
@@ -56,5 +58,7 @@ class PagedWords final : public CZWordStream {
 
   size_t place_ = 0;  // in storage, of the buffer's first word (writing) or of the next refill
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_STORAGE_STREAMS_PAGED_WORDS_H_

@@ -6,6 +6,8 @@
 
 #include "storage/test_tracker.h"
 
+namespace Vrel {
+
 namespace {
 
 TEST(ProgressStepper, ReportsItsShareEvenly) {
@@ -55,3 +57,5 @@ TEST(ProgressStepper, EndsTheLoopOnceTheBuildIsCancelled) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

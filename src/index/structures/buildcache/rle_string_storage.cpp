@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+namespace Vrel {
+
 CRLEStringStorage::~CRLEStringStorage() {
   CatchEngine(false, [&] {
     Close();
@@ -162,3 +164,5 @@ uint32_t CRLEStringStorage::ReadNumber() {
   if (file_->Read(&number, sizeof(number)) != sizeof(number)) throw CArchiveException();
   return number;
 }
+
+}  // namespace Vrel

@@ -28,6 +28,8 @@
 #include "platform/core/text.h"
 #include "storage/streams/cached_file.h"
 
+namespace Vrel {
+
 class CRLEStringStorage final : public EngineObject<CRLEStringStorageI> {
  public:
   ~CRLEStringStorage() override;  // the file stays
@@ -77,5 +79,7 @@ class CRLEStringStorage final : public EngineObject<CRLEStringStorageI> {
   uint32_t longest_ = 0;
   bool all_numbers_ = true;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_BUILDCACHE_RLE_STRING_STORAGE_H_

@@ -5,6 +5,8 @@
 #include "interfaces/index/search/search_strategy.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 class CAliasStrategy final : public EngineObject<CGGSearchStrategyI> {
  public:
   bool GetCharAlternatives(const char16_t* text, uint32_t length, uint32_t position,
@@ -19,5 +21,7 @@ class CAliasStrategy final : public EngineObject<CGGSearchStrategyI> {
   }
   bool AcceptsSameLettersOnly() override { return true; }
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_ALIAS_STRATEGY_H_

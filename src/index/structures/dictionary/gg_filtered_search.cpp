@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
+namespace Vrel {
+
 // ---- The best hits -----------------------------------------------------------------------------
 
 bool CGGFilteredSearch::IsBetter(const Candidate& a, const Candidate& b) {
@@ -79,3 +81,5 @@ void CGGFilteredSearch::CollectNear(const std::vector<CGGWordRange>& ranges) {
     for (const NearbyWord& word : words) Add(range, word.id, GetRank(word.id), word.distance);
   }
 }
+
+}  // namespace Vrel

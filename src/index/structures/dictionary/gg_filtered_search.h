@@ -19,6 +19,8 @@
 #include "index/structures/proximity/proximity_filter.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 // Words that begin with the text, or nearly so.
 struct CGGWordRange {
   uint32_t first;  // ids
@@ -63,5 +65,7 @@ class CGGFilteredSearch {
   std::vector<Candidate> best_;  // once there are enough, a heap with the worst one on top
   uint64_t count_ = 0;           // of all that came
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_FILTERED_SEARCH_H_

@@ -7,6 +7,8 @@
 #include "index/structures/dictionary/gg_tree.h"
 #include "index/structures/dictionary/gg_unmanaged_tree.h"
 
+namespace Vrel {
+
 namespace {
 
 // Of ascending units. The steps depend on their number alone, so none is guessed wrongly.
@@ -182,3 +184,5 @@ void CGGFrontier<Node>::FollowBehindOneMore(const Path& path, uint32_t budget,
 
 template class CGGFrontier<ManagedTreeNodeP>;
 template class CGGFrontier<UnmanagedTreeNodeP>;
+
+}  // namespace Vrel

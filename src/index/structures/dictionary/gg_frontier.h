@@ -23,6 +23,8 @@
 
 #include "interfaces/index/search/search_strategy.h"
 
+namespace Vrel {
+
 // A way through the tree that fits the input so far.
 template <class Node>
 struct CGGSDPath {
@@ -76,5 +78,7 @@ class CGGFrontier {
   Children grandchildren_;
   std::atomic<uint64_t> memory_{0};
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_FRONTIER_H_

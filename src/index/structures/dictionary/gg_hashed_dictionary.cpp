@@ -4,6 +4,8 @@
 
 #include "index/structures/dictionary/gg_std_hash_calculator.h"
 
+namespace Vrel {
+
 bool CGGHashedDictionary::Load(const CHndl<IStreamAdapter>& stream) {
   return Guarded([&] {
     ComponentReader in(stream);
@@ -74,3 +76,5 @@ bool CGGHashedDictionary::Clone(CHndl<CGGHashedDictionaryI>* out) {
 bool CGGHashedDictionary::GetHashCalculator(CHndl<CGGHashCalculatorI>* out) {
   return Guarded([&] { *out = MakeEngineObject<CGGStdHashCalculator>(); });
 }
+
+}  // namespace Vrel

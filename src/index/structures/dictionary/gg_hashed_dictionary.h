@@ -21,6 +21,8 @@
 #include "interfaces/index/structures/dictionary/gg_hash_calculator.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 class CGGHashedDictionary final : public Component<CGGHashedDictionaryI> {
  public:
   // From the stream's position on.
@@ -38,5 +40,7 @@ class CGGHashedDictionary final : public Component<CGGHashedDictionaryI> {
  private:
   StreamArray<uint64_t> hashes_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_HASHED_DICTIONARY_H_

@@ -6,6 +6,8 @@
 
 #include "index/structures/dictionary/gg_tree_writer.h"
 
+namespace Vrel {
+
 namespace {
 
 // In bytes, beside the tree.
@@ -414,3 +416,5 @@ std::vector<CGGWordRange> CGGSDictionary<Tree>::FindCompletions(std::u16string_v
 
 template class CGGSDictionary<CGGTree>;
 template class CGGSDictionary<CGGTree_>;
+
+}  // namespace Vrel

@@ -29,6 +29,8 @@
 #include "index/structures/dictionary/gg_word_intersection.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 
+namespace Vrel {
+
 // ---- Opening -----------------------------------------------------------------------------------
 
 // The tree's array begins at the stream's position, behind the component's two header words. All
@@ -225,5 +227,7 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   String way_text_;
   typename Node::Children children_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_S_DICTIONARY_H_

@@ -12,6 +12,8 @@
 
 #include "index/structures/dictionary/gg_s_dictionary.h"
 
+namespace Vrel {
+
 namespace {
 
 using Run = CGGSDSearchResultM::Run;
@@ -196,3 +198,5 @@ template CHndl<CGGSDSameWords> CGGSDictionary<CGGTree>::MatchLetters(std::u16str
 template CHndl<CGGSDSameWords> CGGSDictionary<CGGTree_>::MatchLetters(std::u16string_view);
 template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree>::MatchWord(const CGGSMatchQuestion&);
 template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree_>::MatchWord(const CGGSMatchQuestion&);
+
+}  // namespace Vrel

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+namespace Vrel {
+
 namespace {
 
 std::string_view ExactPositions(const CGGSMatchQuestion& question) {
@@ -35,3 +37,5 @@ void CGGSMatchCache::Keep(const CGGSMatchQuestion& question, CHndl<CGGSDMatchRes
     oldest_ = (oldest_ + 1) % kMostEntries;
   }
 }
+
+}  // namespace Vrel

@@ -15,6 +15,8 @@
 #include "index/structures/dictionary/gg_s_search_result.h"
 #include "interfaces/index/search/search_strategy.h"
 
+namespace Vrel {
+
 struct CGGSMatchQuestion {
   std::u16string_view text;
   // Null, or one byte for each unit. Not 0: the word must have the same letter, in either case.
@@ -46,5 +48,7 @@ class CGGSMatchCache {
   std::vector<Entry> entries_;
   size_t oldest_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_S_MATCH_CACHE_H_

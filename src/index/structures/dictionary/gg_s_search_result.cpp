@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
+namespace Vrel {
+
 namespace {
 
 using Run = CGGSDSearchResultM::Run;
@@ -158,3 +160,5 @@ bool CGGSDSameWords::Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) {
   left_ = first;
   return true;
 }
+
+}  // namespace Vrel

@@ -17,6 +17,8 @@
 #include "interfaces/index/structures/gg_search_result.h"
 #include "module/core/simple_array.h"
 
+namespace Vrel {
+
 // The words below some nodes of a tree: ids ascending, each once.
 class CGGSDSearchResult final : public EngineObject<CGGSearchResultI> {
  public:
@@ -148,5 +150,7 @@ class CGGSDSameWords final : public EngineObject<CGGMatchResultI> {
   SimpleArray<Word, 4> words_;
   size_t left_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_S_SEARCH_RESULT_H_

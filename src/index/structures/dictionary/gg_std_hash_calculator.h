@@ -14,6 +14,8 @@
 #include "interfaces/index/structures/dictionary/gg_hash_calculator.h"
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 template <class Unit, class Text>
 uint64_t HashUnits(Text text) {
   uint64_t hash = 0x811C9DC5;
@@ -40,5 +42,7 @@ class CGGStdHashCalculator final : public EngineObject<CGGHashCalculatorI> {
     });
   }
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_STD_HASH_CALCULATOR_H_

@@ -5,6 +5,8 @@
 
 #include "storage/index-files/fast_storage.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr uint64_t kMappedTreeMemory = 208;  // in bytes
@@ -149,3 +151,5 @@ uint32_t ManagedTreeNodeP::Children::FindId(uint32_t id) const {
   });
   return after == records_ ? count_ : static_cast<uint32_t>(after - records_ - 1);
 }
+
+}  // namespace Vrel

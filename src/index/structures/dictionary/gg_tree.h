@@ -14,6 +14,8 @@
 
 #include "index/structures/component.h"
 
+namespace Vrel {
+
 class CGGTree;
 
 // The words with a common beginning. A node is valid as long as its tree.
@@ -109,5 +111,7 @@ bool FindWord(Node node, std::u16string_view word, uint32_t* id) {
   *id = node.GetFirstId();
   return node.EndsWord();
 }
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_TREE_H_

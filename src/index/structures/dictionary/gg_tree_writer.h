@@ -31,6 +31,8 @@
 #include "platform/core/text.h"
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 // Append takes the array's values one after the other, from index 1 on.
 template <class Append>
 class GGTreeWriter {
@@ -129,5 +131,7 @@ class GGTreeWriter {
   std::vector<Node> open_;
   size_t depth_ = 0;  // nodes in use: those of the last word's beginnings
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_TREE_WRITER_H_

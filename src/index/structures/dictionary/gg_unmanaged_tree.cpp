@@ -3,6 +3,8 @@
 #include <span>
 #include <utility>
 
+namespace Vrel {
+
 namespace {
 
 constexpr uint32_t kHead = 3;  // values of a record before its units
@@ -186,3 +188,5 @@ void CGGTree_::Unfold() {
   array_.Reset();
   unfolded_.store(true, std::memory_order_release);
 }
+
+}  // namespace Vrel

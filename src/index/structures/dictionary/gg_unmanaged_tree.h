@@ -18,6 +18,8 @@
 
 #include "index/structures/component.h"
 
+namespace Vrel {
+
 class UnmanagedTreeNodeP;
 
 class CGGTree_ final : public Component<CGGMemoryConsumerI> {
@@ -240,5 +242,7 @@ inline uint32_t UnmanagedTreeNodeP::Children::FindId(uint32_t id) const {
   }
   return low - end_;
 }
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_UNMANAGED_TREE_H_

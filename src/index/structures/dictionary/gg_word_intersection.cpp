@@ -6,6 +6,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr uint32_t kManyTexts = 10000;
@@ -135,3 +137,5 @@ CHndl<CGGSDSearchResultM> CGGWordIntersection::ListTexts() const {
   }
   return MakeEngineObject<CGGSDSearchResultM>(std::move(runs));
 }
+
+}  // namespace Vrel

@@ -19,6 +19,8 @@
 #include "index/structures/dictionary/gg_s_match_cache.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 
+namespace Vrel {
+
 // The units of a text between separators, as parts of the text.
 std::vector<std::u16string_view> SplitWordsWithEnds(std::u16string_view text,
                                                     std::u16string_view separators);
@@ -55,5 +57,7 @@ class CGGWordIntersection {
   std::vector<uint64_t> marks_;  // one bit for each text
   std::vector<uint32_t> texts_;  // that hold all words so far, ascending
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_DICTIONARY_GG_WORD_INTERSECTION_H_

@@ -4,6 +4,8 @@
 #include <limits>
 #include <tuple>
 
+namespace Vrel {
+
 bool CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
                                       const CHndl<IStreamAdapter>& texts,
                                       const CHndl<IStreamAdapter>& pairs) {
@@ -163,3 +165,5 @@ bool CGGAddressLabelsCollection::GetLabelText(uint32_t text, String* out) {
   if (!is_read) out->clear();
   return is_read;
 }
+
+}  // namespace Vrel

@@ -42,6 +42,8 @@
 #include "interfaces/index/structures/labels/gg_address_labels_collection.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 class CGGAddressLabelsCollection final : public Component<CGGAddressLabelsCollectionI> {
  public:
   // From the start of the components; `pairs` may be empty.
@@ -93,5 +95,7 @@ class CGGAddressLabelsCollection final : public Component<CGGAddressLabelsCollec
   std::vector<SLabelItem> items_;
   std::vector<uint32_t> numbers_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_LABELS_GG_ADDRESS_LABELS_COLLECTION_H_

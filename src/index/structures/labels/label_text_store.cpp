@@ -2,6 +2,8 @@
 
 #include "index/structures/component.h"
 
+namespace Vrel {
+
 void LabelTextStore::Load(const CHndl<IStreamAdapter>& stream) {
   ComponentReader in(stream);
   in.Read<uint32_t>();
@@ -51,3 +53,5 @@ void LabelTextStore::AppendWord(uint32_t word, String* out) const {
     if (out->size() > kMostUnits) throw CArchiveException();
   }
 }
+
+}  // namespace Vrel

@@ -27,6 +27,8 @@
 #include "platform/core/text.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 class LabelTextStore {
  public:
   void Load(const CHndl<IStreamAdapter>& stream);
@@ -45,5 +47,7 @@ class LabelTextStore {
   StreamArray<uint16_t> characters_;
   std::vector<uint16_t> codes_;  // of the last text: keeps its memory
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_LABELS_LABEL_TEXT_STORE_H_

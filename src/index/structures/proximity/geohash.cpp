@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+namespace Vrel {
+
 namespace {
 
 constexpr char16_t kAlphabet[] = u"0123456789bcdefghjkmnpqrstuvwxyz";
@@ -169,3 +171,5 @@ bool GeohashCellIntersectsBox(std::u16string_view cell, const GeoBox& box) {
   GeoBox own;
   return GeohashDecode(cell, &own) && own.Meets(box);
 }
+
+}  // namespace Vrel

@@ -17,6 +17,8 @@
 
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct GeoPoint {
   double latitude = 0;
   double longitude = 0;
@@ -66,5 +68,7 @@ bool GeohashCoverBox(const GeoPoint& south_west, const GeoPoint& north_east, siz
 // From the point to the centre of the cell; -1 for a text that is no cell.
 double GeohashDistanceToCell(const GeoPoint& point, std::u16string_view cell);
 bool GeohashCellIntersectsBox(std::u16string_view cell, const GeoBox& box);
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_PROXIMITY_GEOHASH_H_

@@ -4,6 +4,8 @@
 
 #include "platform/core/create.h"
 
+namespace Vrel {
+
 // ---- What the index has ------------------------------------------------------------------------
 
 void ProximityFilter::AddCell(std::u16string_view text) {
@@ -191,3 +193,5 @@ bool ProximityFilter::CollectCellCandidates(uint32_t word, CellSummary* out) {
   *out = std::move(summary);
   return true;
 }
+
+}  // namespace Vrel

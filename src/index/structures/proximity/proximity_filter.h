@@ -30,6 +30,8 @@
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 struct NearbyWord {
   uint32_t id = 0;
   double distance = kNoDistance;
@@ -132,5 +134,7 @@ struct ProximityFilter {
   std::vector<uint32_t> ids_;  // of the last question: these two keep their memory
   SShapeData shape_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_PROXIMITY_PROXIMITY_FILTER_H_

@@ -5,6 +5,8 @@
 
 #include "index/structures/proximity/proximity_filter.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr double kSmallestDistance = 2000;
@@ -194,3 +196,5 @@ uint32_t ProximityFilter::FindCell(std::u16string_view text) const {
              ? static_cast<uint32_t>(*place)
              : kNoId;
 }
+
+}  // namespace Vrel

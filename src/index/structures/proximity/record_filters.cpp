@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace Vrel {
+
 CategoryFilter::CategoryFilter(const StreamCellArray* lists, const std::set<uint16_t>* accepted)
     : lists_(lists) {
   if (lists && accepted && lists->GetCount() > 0) {
@@ -29,3 +31,5 @@ bool RecordIdFilter::Accepts(uint32_t word) {
   }
   return false;
 }
+
+}  // namespace Vrel

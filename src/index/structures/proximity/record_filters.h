@@ -15,6 +15,8 @@
 #include "interfaces/index/structures/relationship/flat_relationship.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 // Words of which one category code is accepted.
 class CategoryFilter {
  public:
@@ -44,5 +46,7 @@ struct RecordIdFilter {
  private:
   std::vector<uint32_t> ids_;  // of the last word: keeps its memory
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_PROXIMITY_RECORD_FILTERS_H_

@@ -1,5 +1,7 @@
 #include "index/structures/relationship/flat_relationship.h"
 
+namespace Vrel {
+
 bool CFlatRelationship::Load(const CHndl<IStreamAdapter>& stream) {
   return Guarded([&] {
     ComponentReader in(stream);
@@ -38,3 +40,5 @@ bool CFlatRelationship::GetIds(uint32_t key, std::vector<uint32_t>* ids) {
     }
   });
 }
+
+}  // namespace Vrel

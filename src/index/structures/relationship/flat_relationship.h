@@ -22,6 +22,8 @@
 #include "interfaces/index/structures/relationship/flat_relationship.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 class CFlatRelationship final : public Component<CFlatRelationshipI> {
  public:
   // From the start of the component.
@@ -39,5 +41,7 @@ class CFlatRelationship final : public Component<CFlatRelationshipI> {
   CHndl<IStreamAdapter> stream_;
   StreamArray<uint32_t> entries_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_

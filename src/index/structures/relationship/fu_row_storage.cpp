@@ -2,6 +2,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 using Reverse = CGGReverseRelationshipI;
 
 CFURowStorage::CFURowStorage(const CHndl<IStreamAdapter>& stream, uint64_t start,
@@ -48,3 +50,5 @@ uint64_t CFURowStorage::GetStart(uint64_t row) const {
   if (start > stream_->GetSize()) throw CArchiveException();
   return start;
 }
+
+}  // namespace Vrel

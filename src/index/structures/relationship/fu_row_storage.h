@@ -23,6 +23,8 @@
 #include "storage/index-files/mm_file.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 class CFURowStorage final : public EngineObject<> {
  public:
   // A text may begin where the column before it ends, which lies elsewhere in each row.
@@ -78,5 +80,7 @@ class RowColumn final : public EngineObject<QBIndex::CReadOnlyArrayI<T>> {
   const CHndl<CFURowStorage> rows_;
   const uint32_t column_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_FU_ROW_STORAGE_H_

@@ -7,6 +7,8 @@
 
 #include "platform/system/process.h"
 
+namespace Vrel {
+
 // ---- MissingKeys -------------------------------------------------------------------------------
 
 MissingKeys::MissingKeys(const CGGMDArray& array) : dimension_count_(array.GetDimensionCount()) {
@@ -141,3 +143,5 @@ bool CGGL2Dictionary::NextKey(uint32_t* id, const uint32_t** key) {
     return true;
   });
 }
+
+}  // namespace Vrel

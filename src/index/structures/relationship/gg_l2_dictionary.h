@@ -26,6 +26,8 @@
 #include "interfaces/index/structures/relationship/gg_l2_dictionary.h"
 #include "module/core/short_lock.h"
 
+namespace Vrel {
+
 // The keys that were asked for last and do not exist. For several threads.
 class MissingKeys {
  public:
@@ -86,5 +88,7 @@ class CGGL2Dictionary final : public Component<CGGL2DictionaryI> {
   uint32_t next_ = 0;            // of the keys that the walk is at
   std::vector<uint32_t> key_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_GG_L2_DICTIONARY_H_

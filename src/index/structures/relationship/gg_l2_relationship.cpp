@@ -5,6 +5,8 @@
 #include "index/structures/relationship/label_collector.h"
 #include "index/structures/relationship/ranked_id_collector.h"
 
+namespace Vrel {
+
 namespace {
 
 // Calls `use` with the index of each group of the list that is in the filter. Both ascend.
@@ -121,3 +123,5 @@ bool CGGL2Relationship::CollectLabels(uint32_t key, LabelCollector* collector,
   if (!are_read) labels->clear();
   return are_read;
 }
+
+}  // namespace Vrel

@@ -28,6 +28,8 @@
 #include "interfaces/index/structures/relationship/flat_relationship.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 class CGGL2Relationship final : public Component<CGGL2RelationshipI> {
  public:
   CGGL2Relationship() { fixed_memory_ = 1; }  // told as next to nothing, whatever it takes
@@ -54,5 +56,7 @@ class CGGL2Relationship final : public Component<CGGL2RelationshipI> {
   StreamArray<uint32_t> entries_;
   StreamArray<uint32_t> lists_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_GG_L2_RELATIONSHIP_H_

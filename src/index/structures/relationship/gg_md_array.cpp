@@ -4,6 +4,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 // ---- CGGMDArray --------------------------------------------------------------------------------
 
 CGGMDArray::CGGMDArray(CHndl<Numbers> numbers)
@@ -122,3 +124,5 @@ void KeyWalk::GetKey(uint32_t i, uint32_t* key) {
     key[k] = level.window[level.node.components + place];
   }
 }
+
+}  // namespace Vrel

@@ -33,6 +33,8 @@
 #include "interfaces/storage/index-files/read_only_array.h"
 #include "module/core/simple_array.h"
 
+namespace Vrel {
+
 class CGGMDArray {
  public:
   using Numbers = QBIndex::CReadOnlyArrayI<uint32_t>;
@@ -131,5 +133,7 @@ class KeyWalk {
   uint32_t first_id_ = 0;
   uint32_t count_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_GG_MD_ARRAY_H_

@@ -2,7 +2,9 @@
 
 #include "platform/system/errors.h"
 
-using Vrel::Geocoding::CThread;
+namespace Vrel {
+
+using Geocoding::CThread;
 
 CGGMDArraySearchPool::CGGMDArraySearchPool(uint32_t threads) {
   threads_.resize(threads > 1 ? threads - 1 : 0);
@@ -69,3 +71,5 @@ void CGGMDArraySearchPool::TakeItems() {
     }
   }
 }
+
+}  // namespace Vrel

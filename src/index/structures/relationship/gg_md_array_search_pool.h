@@ -16,6 +16,8 @@
 
 #include "module/diag/thread.h"
 
+namespace Vrel {
+
 class CGGMDArraySearchPool {
  public:
   using Body = std::function<void(uint32_t item)>;
@@ -46,7 +48,9 @@ class CGGMDArraySearchPool {
   uint32_t count_ = 0;
   std::atomic<uint32_t> next_ = 0;  // item that nobody has taken yet
 
-  std::vector<Vrel::Geocoding::CRefHandle<Vrel::Geocoding::CThread>> threads_;
+  std::vector<Geocoding::CRefHandle<Geocoding::CThread>> threads_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_GG_MD_ARRAY_SEARCH_POOL_H_

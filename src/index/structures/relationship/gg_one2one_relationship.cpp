@@ -2,6 +2,8 @@
 
 #include "index/structures/relationship/id_enums.h"
 
+namespace Vrel {
+
 bool CGGOne2OneRelationship::Load(const CHndl<IStreamAdapter>& stream) {
   return Guarded([&] {
     ComponentReader in(stream);
@@ -49,3 +51,5 @@ bool CGGOne2OneRelationship::Clone(CHndl<CGGRelationshipI>* out) {
     *out = clone;
   });
 }
+
+}  // namespace Vrel

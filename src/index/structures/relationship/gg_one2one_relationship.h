@@ -19,6 +19,8 @@
 #include "index/structures/component.h"
 #include "interfaces/index/structures/relationship/gg_relationship.h"
 
+namespace Vrel {
+
 class CGGOne2OneRelationship final : public Component<CGGRelationshipI> {
  public:
   // From the stream's position on.
@@ -41,5 +43,7 @@ class CGGOne2OneRelationship final : public Component<CGGRelationshipI> {
   CHndl<IStreamAdapter> mapped_;           // empty when the component is compressed
   uint64_t ids_start_ = 0;                 // in bytes
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_GG_ONE2ONE_RELATIONSHIP_H_

@@ -5,6 +5,8 @@
 
 #include "index/structures/relationship/id_enums.h"
 
+namespace Vrel {
+
 // ---- ListStarts --------------------------------------------------------------------------------
 
 ListStarts::ListStarts(CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> values)
@@ -76,3 +78,5 @@ CGGRelationship::List CGGRelationship::FindList(uint32_t key) const {
   const uint64_t start = starts_[key];
   return {start + 1, values_->GetAt(start)};
 }
+
+}  // namespace Vrel

@@ -32,6 +32,8 @@
 #include "interfaces/index/structures/relationship/gg_relationship.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 // Where each key's list begins in a compressed component. A long storage has starts that do not fit
 // in their 32 bits: they grow with the keys, so each time they fall 2^32 is to be added.
 class ListStarts {
@@ -80,5 +82,7 @@ class CGGRelationship final : public Component<CGGRelationshipI> {
   CHndl<IStreamAdapter> mapped_;  // empty when the component is compressed
   StreamArray<uint64_t> offsets_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_GG_RELATIONSHIP_H_

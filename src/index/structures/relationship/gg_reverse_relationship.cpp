@@ -5,6 +5,8 @@
 
 #include "index/structures/relationship/fu_row_storage.h"
 
+namespace Vrel {
+
 // ---- Loading -----------------------------------------------------------------------------------
 
 bool CGGReverseRelationship::Load(const CHndl<IStreamAdapter>& stream) {
@@ -128,3 +130,5 @@ uint32_t CGGReverseRelationship::GetDataFieldIndex(uint32_t field) {
 uint32_t CGGReverseRelationship::GetFieldType(uint32_t field) {
   return field < fields_.size() ? fields_[field].type : kNoId;
 }
+
+}  // namespace Vrel

@@ -40,6 +40,8 @@
 #include "interfaces/index/structures/gg_search_result.h"
 #include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
 
+namespace Vrel {
+
 class CGGReverseRelationship final : public Component<CGGReverseRelationshipI> {
  public:
   bool Load(const CHndl<IStreamAdapter>& stream);
@@ -77,5 +79,7 @@ class CGGReverseRelationship final : public Component<CGGReverseRelationshipI> {
   uint32_t record_count_ = 0;
   std::vector<Field> fields_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_GG_REVERSE_RELATIONSHIP_H_

@@ -6,6 +6,8 @@
 
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 CCompIDEnum::CCompIDEnum(QBIndex::CReadOnlyArrayI<uint32_t>& values, uint64_t first, uint32_t count)
     : count_(count) {
   Read(values, first);
@@ -76,3 +78,5 @@ CURIDEnum::CURIDEnum(CHndl<IStreamAdapter> stream, uint64_t offset, uint32_t cou
   if (offset > size || count > (size - offset) / 4) throw CArchiveException();
   ids_ = stream_->GetMappedBase() + offset;
 }
+
+}  // namespace Vrel

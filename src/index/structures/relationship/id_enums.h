@@ -11,6 +11,8 @@
 #include "interfaces/storage/index-files/read_only_array.h"
 #include "interfaces/storage/streams/stream_adapter.h"
 
+namespace Vrel {
+
 // Ids in which neighbours are folded. An entry is
 //
 //   v                       the id v, below 2^31
@@ -74,5 +76,7 @@ class CURIDEnum final : public EngineObject<CGGSearchResultI> {
   uint32_t count_;
   uint32_t place_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_ID_ENUMS_H_

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace Vrel {
+
 L2List::L2List(PackedValues<uint32_t> words, bool has_common_member)
     : words_(words),
       has_common_member_(has_common_member),
@@ -32,3 +34,5 @@ uint64_t L2List::FindEnd(uint64_t first) const {
   }
   return first;
 }
+
+}  // namespace Vrel

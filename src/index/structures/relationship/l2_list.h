@@ -19,6 +19,8 @@
 
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 class L2List {
  public:
   // `words` begin with the list and go on to the end of all lists. Members throw CException when
@@ -43,5 +45,7 @@ class L2List {
   // very many must not fill the memory.
   uint64_t members_left_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_L2_LIST_H_

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+namespace Vrel {
+
 namespace {
 constexpr uint32_t kMostGroups = 10000;
 }  // namespace
@@ -67,3 +69,5 @@ void LabelCollector::AddLabel(uint32_t id, std::vector<LabelHit>* hits) const {
   }
   hits->push_back(std::move(hit));
 }
+
+}  // namespace Vrel

@@ -19,6 +19,8 @@
 #include "index/structures/relationship/l2_list.h"
 #include "interfaces/index/structures/labels/gg_address_labels_collection.h"
 
+namespace Vrel {
+
 struct LabelCollector {
   // Null: groups come in their own order. Else the nearest ones first, each with all its labels,
   // and none that is farther than 1000 km.
@@ -36,5 +38,7 @@ struct LabelCollector {
   std::vector<uint32_t> FindNearestGroups(const L2List& list) const;  // their indexes
   void AddLabel(uint32_t id, std::vector<LabelHit>* hits) const;      // if it is wanted
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_LABEL_COLLECTOR_H_

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace Vrel {
+
 void RankedIdCollector::Add(std::span<const uint32_t> groups, std::span<const uint32_t> members) {
   if (unranked_count > 0) {
     for (uint32_t member : members) {
@@ -56,3 +58,5 @@ void RankedIdCollector::CutNearest() {
   max_distance = last->first;
   nearest.erase(std::next(last), nearest.end());
 }
+
+}  // namespace Vrel

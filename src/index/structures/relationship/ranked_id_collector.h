@@ -19,6 +19,8 @@
 
 #include "index/structures/proximity/proximity_filter.h"
 
+namespace Vrel {
+
 struct RankedId {
   uint32_t id = 0;
   uint32_t rank = kNoId;
@@ -49,5 +51,7 @@ struct RankedIdCollector {
   size_t better_ = 0;  // ranked ones below the maximum rank
   size_t nearer_ = 0;  // nearest ones below the maximum distance
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_RELATIONSHIP_RANKED_ID_COLLECTOR_H_

@@ -2,6 +2,8 @@
 
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 HRESULT HandOut(bool flag, VARIANT_BOOL* out) {
@@ -43,4 +45,6 @@ HRESULT CoordrefWrp::GetFirstFlag(VARIANT_BOOL* out) { return HandOut(coordref_.
 HRESULT CoordrefWrp::HasZ(VARIANT_BOOL* out) { return HandOut(coordref_.has_z, out); }
 HRESULT CoordrefWrp::HasM(VARIANT_BOOL* out) { return HandOut(coordref_.has_m, out); }
 HRESULT CoordrefWrp::IsPolygon(VARIANT_BOOL* out) { return HandOut(coordref_.is_polygon, out); }
-HRESULT CoordrefWrp::GetText(BSTR* out) { return ::HandOut(coordref_.text, out); }
+HRESULT CoordrefWrp::GetText(BSTR* out) { return Vrel::HandOut(coordref_.text, out); }
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 class CoordrefWrp final : public ComObject<ICoordref> {
  public:
   explicit CoordrefWrp(SCoordref coordref) : coordref_(std::move(coordref)) {}
@@ -24,5 +26,7 @@ class CoordrefWrp final : public ComObject<ICoordref> {
  private:
   const SCoordref coordref_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SHAPE_COORDREF_WRP_H_

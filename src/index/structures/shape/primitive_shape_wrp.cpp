@@ -3,6 +3,8 @@
 #include <limits>
 #include <utility>
 
+namespace Vrel {
+
 namespace {
 
 template <class T>
@@ -72,3 +74,5 @@ HRESULT PrimitiveShapeWrp::IsPolygon(bool* out) {
   *out = polygon != VARIANT_FALSE;
   return S_OK;
 }
+
+}  // namespace Vrel

@@ -12,6 +12,8 @@
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "platform/com/com_object.h"
 
+namespace Vrel {
+
 class PrimitiveShapeWrp final : public ComObject<IPrimitiveShape> {
  public:
   // All shapes of a storage share one reference.
@@ -34,5 +36,7 @@ class PrimitiveShapeWrp final : public ComObject<IPrimitiveShape> {
   const SShapeData shape_;
   const ComPtr<ICoordref> coordref_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SHAPE_PRIMITIVE_SHAPE_WRP_H_

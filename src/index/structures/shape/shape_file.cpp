@@ -7,6 +7,8 @@
 
 #include "storage/index-files/comp_storage_writer.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr uint32_t kVersion = 0x00010000;
@@ -270,3 +272,5 @@ void WriteShapeTables(SShapeHeader header, std::span<const SShapeBlock> blocks, 
   out.SeekByte(0);
   out.WriteUInt32(header.offset);
 }
+
+}  // namespace Vrel

@@ -38,6 +38,8 @@
 #include "storage/coders/shp_poly_dispatchers.h"
 #include "storage/streams/comp_file_stream.h"
 
+namespace Vrel {
+
 // For shapes within this extent: 80 million steps from one end to the other, the same for x and y.
 ShapeAxes MakeShapeAxes(const ShapeExtent& extent);
 
@@ -154,5 +156,7 @@ struct SShapeHeader {
 // CNotSupportedException from 4 GiB on.
 void WriteShapeTables(SShapeHeader header, std::span<const SShapeBlock> blocks, uint32_t cells,
                       bool wide, CCompFileStream& out);
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SHAPE_SHAPE_FILE_H_

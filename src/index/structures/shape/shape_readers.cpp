@@ -11,6 +11,8 @@
 #include "storage/index-files/block_cache.h"
 #include "storage/streams/word_mem_stream.h"
 
+namespace Vrel {
+
 // ---- The directory -----------------------------------------------------------------------------
 
 ShapeDirectory::ShapeDirectory(const CHndl<IStreamAdapter>& stream, const SShapeHeader& header)
@@ -483,3 +485,5 @@ CHndl<CGGShapeReaderI> MakeShapeReader(const CHndl<IStreamAdapter>& stream,
   }
   return MakeEngineObject<CGGShapeReaderMultiPoint>(stream, header, directory);
 }
+
+}  // namespace Vrel

@@ -33,6 +33,8 @@
 #include "index/structures/shape/shape_file.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 // A shape where it lies.
 struct StoredShape {
   PackedValues<uint32_t> parts;    // number of points of each; none when all are one part
@@ -84,5 +86,7 @@ struct CGGShapeReaderI {
 CHndl<CGGShapeReaderI> MakeShapeReader(const CHndl<IStreamAdapter>& stream,
                                        const SShapeHeader& header, const ShapeDirectory& directory,
                                        ValueCaches* caches);
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SHAPE_SHAPE_READERS_H_

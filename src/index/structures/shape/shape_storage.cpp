@@ -6,9 +6,11 @@
 
 #include "index/structures/shape/coordref_wrp.h"
 #include "index/structures/shape/primitive_shape_wrp.h"
-#include "module/util/shape_conversion.h"
+#include "module/shapes/shape_conversion.h"
 #include "platform/core/create.h"
 #include "platform/geometry/geometry.h"
+
+namespace Vrel {
 
 namespace {
 
@@ -350,3 +352,5 @@ bool CGGShapeStorage::TestGeometry(IGeometry* geometry, uint32_t* out) {
     *out = 1;
   }));
 }
+
+}  // namespace Vrel

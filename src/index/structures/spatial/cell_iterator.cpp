@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <functional>
 
+namespace Vrel {
+
 // ---- SpatialGrid -------------------------------------------------------------------------------
 
 namespace {
@@ -218,3 +220,5 @@ bool CellIterator::Contains(uint32_t column, uint32_t row) const {
            row <= range.last_row;
   });
 }
+
+}  // namespace Vrel

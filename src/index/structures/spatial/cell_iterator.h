@@ -14,6 +14,8 @@
 
 #include "interfaces/index/structures/extent.h"
 
+namespace Vrel {
+
 // Columns and rows from the first to the last one.
 struct CellRange {
   uint32_t first_column, first_row, last_column, last_row;
@@ -111,5 +113,7 @@ class CellIterator {
   size_t in_order_ = 0;
   size_t next_in_order_ = 0;  // when those are through
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SPATIAL_CELL_ITERATOR_H_

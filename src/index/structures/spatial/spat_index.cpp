@@ -10,7 +10,9 @@
 #include "index/structures/spatial/spat_index_cursor.h"
 #include "platform/com/com_object.h"
 
-using Vrel::Geocoding::CRefHandle;
+namespace Vrel {
+
+using Geocoding::CRefHandle;
 
 String SpatialIndexFileName(std::u16string_view part, uint32_t field, bool is_mapped) {
   return Format(u"spandex_%s_%u%s", part, field, is_mapped ? u".ubin" : u".bin");
@@ -311,3 +313,5 @@ void SpatIndex::WriteRecords(CCompFileStream* stream) {
   Write(stream, records_.GetCount());
   for (uint64_t i = 0; i < records_.GetCount(); ++i) stream->WriteUInt32(records_[i]);
 }
+
+}  // namespace Vrel

@@ -42,6 +42,8 @@
 #include "interfaces/storage/streams/stream_adapter.h"
 #include "storage/streams/stream_array.h"
 
+namespace Vrel {
+
 struct SpatialCondition;
 
 // "spandex_cell_3.bin" for u"cell" and 3; in a mapped container "spandex_cell_3.ubin".
@@ -121,5 +123,7 @@ class SpatIndex final : public SpatIndexI {
   // For each key the cells where it occurs, and by keys where those begin.
   std::vector<uint32_t> cells_of_keys_, starts_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_H_

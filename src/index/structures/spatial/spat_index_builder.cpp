@@ -15,6 +15,8 @@
 #include "storage/streams/comp_file_stream.h"
 #include "storage/streams/progress_stepper.h"
 
+namespace Vrel {
+
 SpatIndexBuilder::SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGShapeStorageI> shapes,
                                    CHndl<CGGReverseRelationshipI> records, String folder,
                                    CHndl<CTrackCancelI> tracker)
@@ -190,3 +192,5 @@ void SpatIndexBuilder::WriteIndex(uint32_t field, const SpatialGrid& grid,
   write_cells_before(grid.GetCellCount());
   for (const auto& stream : {cells, values, records}) stream->Close();
 }
+
+}  // namespace Vrel

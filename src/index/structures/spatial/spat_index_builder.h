@@ -21,6 +21,8 @@
 #include "storage/sort/record_orders.h"
 #include "storage/sort/tmp_file_array.h"
 
+namespace Vrel {
+
 class SpatIndexBuilder {
  public:
   // The tracker is given as many steps as there are records by ReadShapeInfo, twice as many by each
@@ -70,5 +72,7 @@ class SpatIndexBuilder {
   double x_max_ = -std::numeric_limits<double>::max();
   double y_max_ = -std::numeric_limits<double>::max();
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_BUILDER_H_

@@ -4,6 +4,8 @@
 #include <span>
 #include <utility>
 
+namespace Vrel {
+
 SpatIndexCursor::SpatIndexCursor(std::vector<SpatialCondition> conditions, double x, double y)
     : conditions_(std::move(conditions)),
       column_(conditions_.at(0).index->GetGrid().GetColumn(x)),
@@ -126,3 +128,5 @@ void SpatIndexCursor::KeepCommon(const XYExtent& place, const SpatialCondition& 
   common_.erase(std::unique(common_.begin(), common_.end()), common_.end());
   found_.swap(common_);
 }
+
+}  // namespace Vrel

@@ -19,9 +19,11 @@
 
 #include "index/structures/spatial/spat_index.h"
 
+namespace Vrel {
+
 // The record has one of these keys in the field of this index.
 struct SpatialCondition {
-  Vrel::Geocoding::CRefHandle<SpatIndex> index;
+  Geocoding::CRefHandle<SpatIndex> index;
   std::vector<uint32_t> keys;
 };
 
@@ -57,5 +59,7 @@ class SpatIndexCursor final : public EngineObject<CGGSearchResultI> {
   size_t next_ = 0;              // among them
   std::vector<uint32_t> common_, others_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_CURSOR_H_

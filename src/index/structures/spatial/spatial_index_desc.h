@@ -8,6 +8,8 @@
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 namespace LE {
 
 class SpatialIndexDesc final : public ComObject<ISpatialIndexDesc> {
@@ -36,5 +38,7 @@ class SpatialIndexDesc final : public ComObject<ISpatialIndexDesc> {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SPATIAL_SPATIAL_INDEX_DESC_H_

@@ -4,6 +4,8 @@
 
 #include "platform/core/create.h"
 
+namespace Vrel {
+
 HRESULT SpatialProjection::Init(const SCoordref& coordref) {
   MakeSpatialReference(coordref.text.c_str(), shapes_.Out());  // nobody needs its number ranges
   is_readable_ = shapes_ || coordref.text.empty();
@@ -33,3 +35,5 @@ bool SpatialProjection::Project(XYExtent* extent) const {
          ProjectShape(box.Get()) &&
          Succeeded(box->GetBounds(&extent->x_min, &extent->y_min, &extent->x_max, &extent->y_max));
 }
+
+}  // namespace Vrel

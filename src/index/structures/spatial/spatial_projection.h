@@ -13,6 +13,8 @@
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 class SpatialProjection {
  public:
   // Coordinates without a reference are taken for degrees; with one that cannot be read, there is
@@ -30,5 +32,7 @@ class SpatialProjection {
   ComPtr<ISpatialReference> shapes_, wgs84_;
   bool is_readable_ = false;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_STRUCTURES_SPATIAL_SPATIAL_PROJECTION_H_

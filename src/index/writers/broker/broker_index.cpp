@@ -8,6 +8,8 @@
 #include "index/writers/folder_component.h"
 #include "platform/system/files.h"
 
+namespace Vrel {
+
 bool StoreBrokerIndex(CGGDataManagerI& index, const BrokerOutput& output,
                       const std::vector<uint32_t>& fields,
                       const std::vector<FieldSynonyms>& synonyms,
@@ -194,3 +196,5 @@ bool StoreCountryAbbreviationDictionary(CGGDataManagerI& index, const BrokerOutp
     return true;
   });
 }
+
+}  // namespace Vrel

@@ -30,6 +30,8 @@
 #include "index/writers/broker/text_frequencies.h"
 #include "interfaces/index/search/gg_data_manager.h"
 
+namespace Vrel {
+
 struct FieldSynonyms {
   uint32_t field;
   CHndl<CGGSynonymGroupsI> groups;
@@ -59,5 +61,7 @@ bool StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally);
 bool StoreRecordStatistics(CGGDataManagerI& index, const BrokerOutput& output);
 bool StoreCountryAbbreviationDictionary(CGGDataManagerI& index, const BrokerOutput& output,
                                         StringArray abbreviations);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_BROKER_BROKER_INDEX_H_

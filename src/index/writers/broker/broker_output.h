@@ -7,17 +7,19 @@
 #include "interfaces/module/diag/logger.h"
 #include "module/diag/locator_log.h"
 
+namespace Vrel {
+
 struct BrokerOutput {
   String folder;      // of all files, those for the time of the build included
   String separators;  // each unit parts the keys into words
 
-  Vrel::Geocoding::CRefHandle<Vrel::Geocoding::CLoggerI> log = {};  // may be empty
-  String log_prefix = {};                                           // of each line
+  Geocoding::CRefHandle<Geocoding::CLoggerI> log = {};  // may be empty
+  String log_prefix = {};                               // of each line
 
   template <class... Values>
   void Log(std::string_view format, const Values&... values) const {
     if (!log) return;
-    log->Log((log_prefix + Format(format, values...)).c_str(), Vrel::Geocoding::kLogNormal);
+    log->Log((log_prefix + Format(format, values...)).c_str(), Geocoding::kLogNormal);
   }
   // Also tells the diagnostic log.
   template <class Body>
@@ -28,5 +30,7 @@ struct BrokerOutput {
     LocatorLog("  done.\n");
   }
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_BROKER_BROKER_OUTPUT_H_

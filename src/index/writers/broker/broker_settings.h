@@ -11,6 +11,8 @@
 #include "interfaces/module/core/counting.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // Texts of a field that stand for each other, in groups.
 struct CGGSynonymGroupsI {
   virtual uint32_t GetGroupCount() = 0;
@@ -46,5 +48,7 @@ struct CGGBrokerSettingsI {
  protected:
   ~CGGBrokerSettingsI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_BROKER_BROKER_SETTINGS_H_

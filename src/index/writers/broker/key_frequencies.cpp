@@ -7,6 +7,8 @@
 #include "module/diag/locator_log.h"
 #include "platform/core/path.h"
 
+namespace Vrel {
+
 namespace {
 
 // Where the records store the field. Throws when they do not.
@@ -176,3 +178,5 @@ void GetCompoundKeyFrequencies(const std::vector<BrokerField>& fields,
     out.frequencies[key] = frequencies[run];
   }
 }
+
+}  // namespace Vrel

@@ -7,6 +7,8 @@
 #include "index/writers/broker/broker_settings.h"
 #include "index/writers/broker/text_frequencies.h"
 
+namespace Vrel {
+
 // A field that takes part in a broker index. Fields without synonyms have an empty handle.
 struct BrokerField {
   CHndl<CGGDictionaryI> keys;
@@ -29,5 +31,7 @@ void GetKeyFrequencies(CGGDictionaryI& keys, CGGReverseRelationshipI& records,
 void GetCompoundKeyFrequencies(const std::vector<BrokerField>& fields,
                                CGGReverseRelationshipI& records, CGGBrokerSettingsI& settings,
                                const String& folder, TextFrequencies& out);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_BROKER_KEY_FREQUENCIES_H_

@@ -11,6 +11,8 @@
 #include "module/core/string_hash_set.h"
 #include "storage/index-files/comp_storage_writer.h"
 
+namespace Vrel {
+
 namespace {
 
 constexpr uint32_t kMost = 0xFFFFFFFF;
@@ -206,3 +208,5 @@ void SaveWordFrequencies(KeyWords& words, TextFrequencies& keys, const String& p
   }
   report.Close();
 }
+
+}  // namespace Vrel

@@ -17,6 +17,8 @@
 #include "index/writers/file_string_storage.h"
 #include "index/writers/numbered_texts.h"
 
+namespace Vrel {
+
 struct TextFrequencies {
   explicit TextFrequencies(const String& folder);
   void Add(std::u16string_view text, uint32_t frequency) {
@@ -69,5 +71,7 @@ void StoreWordDictionary(TextFrequencies& words, uint32_t field, const String& f
 // UTF-16 texts for people with a line for each key, below `head`, or for each word.
 void SaveKeyFrequencies(TextFrequencies& keys, const String& head, const String& path);
 void SaveWordFrequencies(KeyWords& words, TextFrequencies& keys, const String& path);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_BROKER_TEXT_FREQUENCIES_H_

@@ -16,6 +16,8 @@
 #include "module/diag/locator_log.h"
 #include "platform/system/clock.h"
 
+namespace Vrel {
+
 namespace {
 
 template <class T>
@@ -338,3 +340,5 @@ bool ExtractIndex(BuildContext& build, CGGDataManagerI& source, IGeometry* selec
   const CachesGivenUp caches(source);
   return IndexExtraction(build, source).Run(selection);
 }
+
+}  // namespace Vrel

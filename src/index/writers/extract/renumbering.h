@@ -17,6 +17,8 @@
 #include "interfaces/index/structures/gg_search_result.h"
 #include "platform/system/errors.h"
 
+namespace Vrel {
+
 class Renumbering {
  public:
   explicit Renumbering(uint32_t size = 0) : size_(size), blocks_((uint64_t{size} + 63) / 64) {}
@@ -57,5 +59,7 @@ class Renumbering {
   uint32_t count_ = 0;
   std::vector<Block> blocks_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_EXTRACT_RENUMBERING_H_

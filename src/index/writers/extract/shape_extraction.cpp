@@ -8,10 +8,12 @@
 #include "index/writers/relationship_file.h"
 #include "index/writers/shape/gg_shape_saver.h"
 #include "index/writers/shapes_step.h"
-#include "module/util/shape_conversion.h"
+#include "module/shapes/shape_conversion.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/files.h"
 #include "storage/sort/external_sort.h"
+
+namespace Vrel {
 
 namespace {
 
@@ -147,3 +149,5 @@ bool ExtractShapes(BuildContext& build, CGGShapeStorageI& from, CGGReverseRelati
   ExternalSort(*shapes, by_record, build.tracker, 50);
   return true;
 }
+
+}  // namespace Vrel

@@ -18,11 +18,15 @@
 #include "storage/sort/record_orders.h"
 #include "storage/sort/tmp_file_array.h"
 
+namespace Vrel {
+
 // Writes 7.shs and 7.rel of the shapes' field 7. The selection has the coordinates of the shapes.
 // Fills `records`, and `shapes` with {shape, record} for each record of the extract, in their order
 // and as they are numbered there. False, and nothing is good for anything, when no shape lies in
 // the selection; all failures throw.
 bool ExtractShapes(BuildContext& build, CGGShapeStorageI& from, CGGReverseRelationshipI& values,
                    IGeometry* selection, Renumbering* records, CTmpFileArray<UIntPair>* shapes);
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_EXTRACT_SHAPE_EXTRACTION_H_

@@ -8,6 +8,8 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
 
+namespace Vrel {
+
 // ---- Taking shapes -----------------------------------------------------------------------------
 
 bool CGGShapeSaver::Init(const ShapeExtent& extent, const SCoordref& coordref,
@@ -227,3 +229,5 @@ bool CGGShapeSaver::Close() {
   }
   return is_closed;
 }
+
+}  // namespace Vrel

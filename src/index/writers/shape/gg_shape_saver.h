@@ -22,6 +22,8 @@
 #include "index/writers/shape/shape_blocks.h"
 #include "interfaces/index/writers/gg_shape_saver.h"
 
+namespace Vrel {
+
 // Where a shape saver writes. The streams are open for writing.
 struct ShapeSaverFiles {
   CHndl<CCompFileStream> storage;  // ".shs", empty
@@ -72,5 +74,7 @@ class CGGShapeSaver final : public EngineObject<CGGShapeSaverI> {
   std::optional<CTmpShapes> shapes_;  // none before Init and after a failure
   uint32_t shape_count_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_SHAPE_GG_SHAPE_SAVER_H_

@@ -8,6 +8,8 @@
 #include "platform/system/clock.h"
 #include "storage/sort/external_sort.h"
 
+namespace Vrel {
+
 namespace {
 
 // ---- Orders ------------------------------------------------------------------------------------
@@ -296,3 +298,5 @@ void ShapeBlocks::AddBlock(std::span<SShpCellRec> shapes) {
   }
   ++block_count_;
 }
+
+}  // namespace Vrel

@@ -28,6 +28,8 @@
 #include "storage/sort/tmp_file_array.h"
 #include "storage/streams/progress_stepper.h"
 
+namespace Vrel {
+
 struct SShpCellRec {
   uint32_t shape = 0;  // its number, in the order of the source
   uint32_t cell = 0;   // of the grid; in the end the shape's block, numbered from 0
@@ -124,5 +126,7 @@ class ShapeBlocks {
   uint64_t shapes_in_blocks_ = 0;
   uint32_t block_count_ = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_SHAPE_SHAPE_BLOCKS_H_

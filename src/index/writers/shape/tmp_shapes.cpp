@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+namespace Vrel {
+
 void CTmpShapes::Add(const SPolyShape& xy, const SPolyShape& zm) {
   if (count_ == UINT32_MAX) throw CNotSupportedException();
   if (!xy.is_null) {
@@ -96,3 +98,5 @@ bool CTmpShapeReader::Shape::operator==(const Shape& other) const {
   return xy.is_null == other.xy.is_null && xy.parts == other.xy.parts &&
          xy.points == other.xy.points && zm.points == other.zm.points;
 }
+
+}  // namespace Vrel

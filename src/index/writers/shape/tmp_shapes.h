@@ -25,6 +25,8 @@
 
 #include "index/structures/shape/shape_file.h"
 
+namespace Vrel {
+
 class CTmpShapes {
  public:
   static constexpr uint32_t kInChunk = 100;
@@ -82,5 +84,7 @@ class CTmpShapeReader {
   std::vector<uint32_t> ends_, words_;
   SPolyShape xy_, zm_;
 };
+
+}  // namespace Vrel
 
 #endif  // INDEX_WRITERS_SHAPE_TMP_SHAPES_H_

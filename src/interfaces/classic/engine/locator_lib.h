@@ -10,6 +10,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IArray;
 struct ICursor;
 struct IEnvelope;
@@ -75,5 +77,7 @@ struct IRulLocatorLibrary : IUnknown {
   static constexpr GUID kIid = Uuid("19792579-1AA3-4301-B542-606BA0322764");
   virtual HRESULT SetConnection(IWorkspace* workspace) = 0;  // before any other call
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_CLASSIC_ENGINE_LOCATOR_LIB_H_

@@ -8,6 +8,8 @@
 #include "interfaces/engine/definition/string_enum.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ITransitionItem : IUnknown {
   static constexpr GUID kIid = Uuid("7F392D7E-7B0A-4E32-A219-61B3CFAD0BB0");
   enum Type : int32_t {
@@ -48,5 +50,7 @@ struct ICharacterEquivalencyTable : IUnknown {
   virtual HRESULT GetIgnoreEndChars(ICharsList** out) = 0;
   virtual HRESULT GetAllowedPenalties(ICharsList** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_ENGINE_DEFINITION_CHARACTER_EQUIVALENCY_TABLE_H_

@@ -12,6 +12,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ICharacterEquivalencyTable;
 struct ICoordref;
 struct IPluginMethod;
@@ -93,5 +95,7 @@ struct IConfiguration : IUnknown {
       IUnknownEnum** out) = 0;                              // of ISpatialIndexDesc. S_FALSE: none
   virtual HRESULT GetLanguageFieldIndex(int32_t* out) = 0;  // absent: -1 and S_FALSE
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_ENGINE_DEFINITION_CONFIGURATION_H_

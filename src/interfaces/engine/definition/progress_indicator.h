@@ -6,6 +6,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IProgressIndicator : IUnknown {
   static constexpr GUID kIid = Uuid("A728BCB6-F845-42BF-934F-1A41D1315570");
   virtual HRESULT SetRange(int64_t minimum, int64_t maximum, int64_t step) = 0;
@@ -20,5 +22,7 @@ struct IRealRecordsProgressor : IUnknown {
   static constexpr GUID kIid = Uuid("89174609-A1E7-4569-9AFB-FDDC59E1903E");
   virtual HRESULT OnRecordsRead(uint32_t count) = 0;  // all so far
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_ENGINE_DEFINITION_PROGRESS_INDICATOR_H_

@@ -8,6 +8,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ILongEnum;
 struct ILongEnumEnum;
 struct IStringEnum;
@@ -31,5 +33,7 @@ struct ISpatialIndexDesc : IUnknown {
   virtual HRESULT GetDescription(int32_t* field, const char16_t** name, int64_t* cells_per_x,
                                  int64_t* cells_per_y) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_ENGINE_DEFINITION_REF_DATA_DESCRIPTION_H_

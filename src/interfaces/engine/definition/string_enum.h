@@ -13,6 +13,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 // The members that all of them have; each gives them an identifier.
 template <class T>
 struct EnumOf : IUnknown {
@@ -33,5 +35,7 @@ struct IUnknownEnum : EnumOf<IUnknown*> {
 struct ILongEnumEnum : EnumOf<ILongEnum*> {
   static constexpr GUID kIid = Uuid("A8E340C6-F54F-4470-9F7E-D63F43693E3A");
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_ENGINE_DEFINITION_STRING_ENUM_H_

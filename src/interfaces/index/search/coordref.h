@@ -5,6 +5,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ICoordref : IUnknown {
   static constexpr GUID kIid = Uuid("9E7F034B-2271-4DFB-A3E7-B169009BA36F");
   virtual HRESULT GetXY(double* x_origin, double* y_origin, double* units) = 0;
@@ -17,5 +19,7 @@ struct ICoordref : IUnknown {
   virtual HRESULT IsPolygon(VARIANT_BOOL* out) = 0;  // the shapes are areas
   virtual HRESULT GetText(BSTR* out) = 0;            // well-known text, "" without one
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_COORDREF_H_

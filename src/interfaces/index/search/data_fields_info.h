@@ -6,6 +6,8 @@
 
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct CDataFieldsInfoI {
   virtual uint32_t GetFieldCount() = 0;
   virtual bool GetFieldName(uint32_t field, const char16_t** out) = 0;  // false beyond the count
@@ -15,5 +17,7 @@ struct CDataFieldsInfoI {
  protected:
   ~CDataFieldsInfoI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_DATA_FIELDS_INFO_H_

@@ -13,6 +13,8 @@
 #include "interfaces/index/structures/extent.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ICompleter;
 struct IConfiguration;
 struct IDataFieldsInfo;
@@ -71,5 +73,7 @@ struct IDataManagerImpl : IUnknown {
   virtual HRESULT CreateCompleter(IConfiguration* definition, ISpatialReference* reference,
                                   ICompleter** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_DATA_MANAGER_H_

@@ -11,6 +11,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IPrimitiveShape;
 
 struct IDatabaseRecord : IUnknown {
@@ -27,5 +29,7 @@ struct ISearchResult : IUnknown {
   // E_FAIL at the end, on a failure, and for an index without shapes.
   virtual HRESULT Next(IDatabaseRecord** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_DATABASE_RECORD_H_

@@ -7,6 +7,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IMatchResult;
 struct ISearchStrategy;
 struct IUnknownEnum;
@@ -39,5 +41,7 @@ struct IDictionaryEx : IUnknown {
   virtual HRESULT GetKeyFrequency(uint32_t key, uint32_t* out) = 0;    // 0 beyond the table
   virtual HRESULT GetCharFrequency(char16_t unit, uint32_t* out) = 0;  // the same
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_FIND_RESULT_H_

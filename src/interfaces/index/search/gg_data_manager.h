@@ -26,6 +26,8 @@
 #include "interfaces/index/structures/spatial/spat_index.h"
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 class CGGSearch;
 struct CGGSearchI;
 struct ITimingService;
@@ -129,5 +131,7 @@ struct CGGDataManagerI {
  protected:
   ~CGGDataManagerI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_GG_DATA_MANAGER_H_

@@ -6,6 +6,8 @@
 
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct IPrimitiveShape;
 
 struct CGGDatabaseRecordI {
@@ -18,5 +20,7 @@ struct CGGDatabaseRecordI {
  protected:
   ~CGGDatabaseRecordI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_GG_DATABASE_RECORD_H_

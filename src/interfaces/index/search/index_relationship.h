@@ -7,6 +7,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ICoordref;
 struct IFindResult;
 struct IGeometry;
@@ -44,5 +46,7 @@ struct IDataFieldsInfo : IUnknown {
   virtual HRESULT GetFieldName(uint32_t field, BSTR* out) = 0;
   virtual HRESULT GetFieldType(uint32_t field, BSTR* out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_INDEX_RELATIONSHIP_H_

@@ -16,6 +16,8 @@
 #include "interfaces/module/core/counting.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IMatch : IUnknown {
   static constexpr GUID kIid = Uuid("614FFB66-AC3A-4CC2-BB4F-499945A2C14B");
   virtual HRESULT GetValue(uint32_t* length) = 0;  // units of the input that match
@@ -36,5 +38,7 @@ struct IMatchResultItemImpl : IUnknown {
   static constexpr GUID kIid = Uuid("DC89703C-6B65-440F-B33F-E512E19AE595");
   virtual void GetKeys(CHndl<CGGSearchResultI>* out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_MATCH_RESULT_H_

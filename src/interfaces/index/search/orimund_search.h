@@ -18,6 +18,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 class CachedResults;
 class SearchResultCache;
 struct IGeometry;
@@ -49,5 +51,7 @@ struct IOrimundSearch : IUnknown {
   // Whatever lies near a point {x, y}, conditions or not.
   virtual HRESULT FindNear(const double* point, double radius, ISearchResult** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_ORIMUND_SEARCH_H_

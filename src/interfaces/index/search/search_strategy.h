@@ -13,6 +13,8 @@
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // Another spelling for the next `length` units of the input.
 struct WordSubstitution {
   String text;
@@ -71,5 +73,7 @@ struct CGGSearchStrategyI {
  protected:
   ~CGGSearchStrategyI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_SEARCH_STRATEGY_H_

@@ -2,6 +2,8 @@
 #ifndef INTERFACES_INDEX_STRUCTURES_EXTENT_H_
 #define INTERFACES_INDEX_STRUCTURES_EXTENT_H_
 
+namespace Vrel {
+
 struct XYExtent {
   double x_min = 0;
   double y_min = 0;
@@ -19,5 +21,7 @@ struct ShapeExtent : XYExtent {
   double m_max = 0;
   bool operator==(const ShapeExtent&) const = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_EXTENT_H_

@@ -14,6 +14,8 @@
 
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct CGGMemoryManagerI {
   // `consumer` is the index under which the component is registered; one that is gone is ignored.
   virtual void NoteMiss(uint32_t consumer) = 0;  // data had to be loaded
@@ -41,5 +43,7 @@ struct CGGMemoryConsumerI {
  protected:
   ~CGGMemoryConsumerI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_GG_MEMORY_MANAGER_H_

@@ -13,6 +13,8 @@
 #include "interfaces/index/structures/extent.h"
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 inline constexpr uint32_t kNoId = 0xFFFFFFFF;  // no id, no rank; "any" in compound keys
 inline constexpr double kNoDistance = 1e307;
 
@@ -52,5 +54,7 @@ struct CGGMatchResultI {
  protected:
   ~CGGMatchResultI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_GG_SEARCH_RESULT_H_

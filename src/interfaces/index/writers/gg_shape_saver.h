@@ -9,6 +9,8 @@
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct CGGShapeSaverI {
   virtual bool AddShape(const SShpSourceShape& shape) = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
@@ -16,5 +18,7 @@ struct CGGShapeSaverI {
  protected:
   ~CGGShapeSaverI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_WRITERS_GG_SHAPE_SAVER_H_

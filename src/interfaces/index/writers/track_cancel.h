@@ -12,6 +12,8 @@
 
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct CTrackCancelI {
   virtual void ShowMessage(const char16_t* text) = 0;  // for the user
   // A trace line, put together with Format. Level 1 names a step, 2 a part of it, 3 a detail.
@@ -25,5 +27,7 @@ struct CTrackCancelI {
  protected:
   ~CTrackCancelI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_WRITERS_TRACK_CANCEL_H_

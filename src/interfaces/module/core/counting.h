@@ -15,6 +15,8 @@
 #include <type_traits>
 #include <utility>
 
+namespace Vrel {
+
 // The counter of an object. Plain interfaces hand it out by GetUnknown, without a reference added.
 struct CMyUnknownI {
   virtual void AddRef() = 0;
@@ -105,7 +107,7 @@ CHndl<T> MakeEngineObject(Args&&... args) {
   return CHndl<T>(new T(std::forward<Args>(args)...));
 }
 
-namespace Vrel::Geocoding {
+namespace Geocoding {
 
 // Counting of threads, logs, queues, mapped views and spatial indexes, held in a CRefHandle.
 class CReferenceCountedBase {
@@ -164,6 +166,8 @@ CRefHandle<T> MakeCounted(Args&&... args) {
   return CRefHandle<T>(new T(std::forward<Args>(args)...));
 }
 
-}  // namespace Vrel::Geocoding
+}  // namespace Geocoding
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_MODULE_CORE_COUNTING_H_

@@ -7,6 +7,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ILocatorLogger : IUnknown {
   static constexpr GUID kIid = Uuid("E163FD1C-FB86-4CCA-8BB0-17EC702714FC");
   virtual HRESULT LogMessage(int32_t level, int32_t code, const char16_t* source,
@@ -16,5 +18,7 @@ struct ILocatorLogger : IUnknown {
   virtual HRESULT LogMessageWithElapsed(int32_t level, int32_t code, double elapsed,
                                         const char16_t* source, const char16_t* text) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_MODULE_DIAG_LOCATOR_LOGGER_H_

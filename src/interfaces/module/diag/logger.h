@@ -15,7 +15,9 @@
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
-namespace Vrel::Geocoding {
+namespace Vrel {
+
+namespace Geocoding {
 
 enum LogLevel : int32_t {
   kLogDump = -1,
@@ -53,6 +55,8 @@ class CLoggerI : public CReferenceCountedBase {
   virtual std::string GetElapsedText() = 0;  // since the log was begun, "01:02:03..000004  "
 };
 
-}  // namespace Vrel::Geocoding
+}  // namespace Geocoding
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_MODULE_DIAG_LOGGER_H_

@@ -8,6 +8,8 @@
 
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 namespace QBIndex {
 
 template <class T>
@@ -26,5 +28,7 @@ struct CReadOnlyArrayI {
 };
 
 }  // namespace QBIndex
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_STORAGE_INDEX_FILES_READ_ONLY_ARRAY_H_

@@ -15,6 +15,8 @@
 #include "interfaces/module/core/counting.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct CSimpleFileI {
   virtual bool Open(const char16_t* name, bool read_only) = 0;  // not read-only: written anew
   virtual bool Close() = 0;
@@ -43,5 +45,7 @@ struct CSimpleFileFactoryI {
  protected:
   ~CSimpleFileFactoryI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_STORAGE_INDEX_FILES_SIMPLE_FILE_FACTORY_H_

@@ -17,6 +17,8 @@
 #include "interfaces/storage/locator/sequential_file.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 namespace LE {
 
 struct IFileStorage : IUnknown {
@@ -42,5 +44,7 @@ struct IFileStorageOpener : IUnknown {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_STORAGE_LOCATOR_FILE_STORAGE_H_

@@ -10,6 +10,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 namespace LE {
 
 struct ISequentialFile : IUnknown {
@@ -46,5 +48,7 @@ struct IRandomAccessFile : IUnknown {
 };
 
 }  // namespace LE
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_STORAGE_LOCATOR_SEQUENTIAL_FILE_H_

@@ -16,6 +16,8 @@
 
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct IStreamAdapter {
   virtual uint64_t Tell() = 0;
   virtual void Seek(uint64_t position) = 0;  // any byte, not only multiples of 4
@@ -39,5 +41,7 @@ struct IStreamAdapter {
  protected:
   ~IStreamAdapter() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_STORAGE_STREAMS_STREAM_ADAPTER_H_

@@ -12,6 +12,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IEnumLocator;
 struct IEnumLocatorName;
 struct ILocator;
@@ -68,5 +70,7 @@ struct ILocatorWorkspace3 : ILocatorWorkspace2 {
   static constexpr GUID kIid = Uuid("8F7A98CE-288F-420B-B490-79EDD8E5E9A6");
   using Extends = ILocatorWorkspace2;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_WORKSPACES_ENTRIES_LOCATOR_WORKSPACE_H_

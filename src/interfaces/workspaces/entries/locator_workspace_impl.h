@@ -6,6 +6,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IEnumBSTR;
 struct IPropertySet;
 
@@ -24,5 +26,7 @@ struct ILocatorWorkspaceImpl : IUnknown {
   // The name that the workspace gives the index table of a locator.
   virtual HRESULT GetIndexTableNameForLocator(const char16_t* name, BSTR* out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_WORKSPACES_ENTRIES_LOCATOR_WORKSPACE_IMPL_H_

@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IWorkspace;
 
 struct ILocalLocatorWorkspace : IUnknown {
@@ -15,5 +17,7 @@ struct IDatabaseLocatorWorkspace : IUnknown {
   static constexpr GUID kIid = Uuid("4F30B220-8E22-11D3-9F69-00C04F6BDF06");
   virtual HRESULT GetDatabaseWorkspace(IWorkspace** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_WORKSPACES_FOLDER_LOCAL_LOCATOR_WORKSPACE_H_

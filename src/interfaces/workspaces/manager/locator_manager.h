@@ -10,6 +10,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IAttachedLocator;
 struct ILocatorWorkspace;
 struct IServerConnection;
@@ -32,5 +34,7 @@ struct ILocatorManager2 : ILocatorManager {
   using Extends = ILocatorManager;
   virtual HRESULT GetServerLocatorWorkspace(IServerConnection* server, ILocatorWorkspace** out) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_WORKSPACES_MANAGER_LOCATOR_MANAGER_H_

@@ -4,6 +4,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct ILocatorWorkspaceName;
 
 inline constexpr GUID kLocatorNameClass = Uuid("C24FFE64-88BE-11D3-9F66-00C04F6BDF06");
@@ -20,5 +22,7 @@ struct ILocatorName : IUnknown {
   virtual HRESULT GetWorkspaceName(ILocatorWorkspaceName** out) = 0;  // may be null
   virtual HRESULT SetWorkspaceName(ILocatorWorkspaceName* name) = 0;  // may be null
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_WORKSPACES_NAMES_LOCATOR_NAME_H_

@@ -7,6 +7,8 @@
 
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 struct IServerConnection;
 struct IWorkspaceName;
 
@@ -35,5 +37,7 @@ struct ILocatorWorkspaceName2 : ILocatorWorkspaceName {
   virtual HRESULT GetServerConnection(IServerConnection** out) = 0;  // none: E_UNEXPECTED
   virtual HRESULT SetServerConnection(IServerConnection* connection) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_WORKSPACES_NAMES_LOCATOR_WORKSPACE_NAME_H_

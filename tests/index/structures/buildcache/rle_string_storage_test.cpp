@@ -7,6 +7,8 @@
 #include "storage/container_fixture.h"
 #include "temp_folder.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAreArray;
@@ -145,3 +147,5 @@ TEST(RLEStringStorage, NeverEndsEarlyInADamagedFile) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 #include "index/structures/dictionary/dictionary_fixture.h"
 #include "index/structures/proximity/town_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -194,3 +196,5 @@ TEST(DictionaryCompletion, PrefersNearWords) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -15,6 +15,8 @@
 #include "index/structures/dictionary/gg_s_dictionary.h"
 #include "index/structures/dictionary/gg_tree_writer.h"
 
+namespace Vrel {
+
 inline std::vector<uint32_t> TreeArray(const std::vector<String>& words) {
   std::vector<uint32_t> array{0};
   GGTreeWriter writer([&](uint32_t value) { array.push_back(value); });
@@ -105,5 +107,7 @@ inline String WordOf(CGGDictionaryI& dictionary, uint32_t id) {
   const char16_t* word = nullptr;
   return dictionary.GetWord(id, &word) ? String(word) : String(u"(none)");
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_STRUCTURES_DICTIONARY_DICTIONARY_FIXTURE_H_

@@ -9,6 +9,8 @@
 #include "index/structures/relationship/relationship_fixture.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 namespace {
 
 struct Options {
@@ -392,3 +394,5 @@ TEST(DictionaryMatchThreads, ShareADictionary) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 #include "storage/locator/locator_storage.h"
 #include "storage/locator/stores.h"
 
+namespace Vrel {
+
 namespace {
 
 using OpenDictionary = decltype(OpenManagedTreeDictionary);
@@ -89,3 +91,5 @@ TEST_F(StoredDictionaryThreads, ReadAMappedContainer) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

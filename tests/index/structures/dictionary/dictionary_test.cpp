@@ -8,6 +8,8 @@
 #include "index/structures/dictionary/dictionary_fixture.h"
 #include "storage/index-files/fast_storage.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -254,3 +256,5 @@ TEST(SearchResult, GivesTheLongestMatchFirst) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -5,6 +5,8 @@
 #include "index/structures/component_fixture.h"
 #include "index/structures/dictionary/gg_std_hash_calculator.h"
 
+namespace Vrel {
+
 namespace {
 
 using Hashes = std::vector<uint64_t>;
@@ -90,3 +92,5 @@ TEST(HashedDictionary, MayBeEmptyButNotCutShort) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -6,6 +6,8 @@
 
 #include "index/structures/dictionary/dictionary_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -135,3 +137,5 @@ TEST(Trees, RefuseCirclesAndEndlessRanges) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

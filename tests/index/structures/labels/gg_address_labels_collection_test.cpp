@@ -4,6 +4,8 @@
 
 #include "index/structures/component_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -236,3 +238,5 @@ TEST(AddressLabelsCollection, AnswersOrFailsCleanlyWhenDamaged) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

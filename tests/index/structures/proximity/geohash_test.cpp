@@ -6,6 +6,8 @@
 #include <random>
 #include <set>
 
+namespace Vrel {
+
 namespace {
 
 using enum GeohashDirection;
@@ -121,3 +123,5 @@ TEST(Geohash, MeasuresDistances) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

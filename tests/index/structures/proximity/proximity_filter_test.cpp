@@ -8,6 +8,8 @@
 
 #include "index/structures/proximity/town_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -323,3 +325,5 @@ TEST(RecordIdFilter, AcceptsWordsWithAWantedId) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -12,6 +12,8 @@
 #include "index/structures/relationship/flat_relationship.h"
 #include "index/structures/shape/shape_fixture.h"
 
+namespace Vrel {
+
 inline constexpr double kCell = 0.0439453125;  // degrees
 inline constexpr GeoPoint kCentre = {48.2, 16.37};
 
@@ -78,5 +80,7 @@ struct Town {
 
   ProximityFilter filter;
 };
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_STRUCTURES_PROXIMITY_TOWN_FIXTURE_H_

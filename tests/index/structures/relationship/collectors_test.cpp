@@ -7,6 +7,8 @@
 #include "index/structures/relationship/label_collector.h"
 #include "index/structures/relationship/ranked_id_collector.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -199,3 +201,5 @@ TEST_F(LabelCollectorTest, FindsTheFirstTerm) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

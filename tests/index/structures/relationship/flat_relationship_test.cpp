@@ -5,6 +5,8 @@
 #include "index/structures/component_fixture.h"
 #include "index/structures/relationship/gg_l2_relationship.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -137,3 +139,5 @@ TEST(L2Relationship, AnswersOrFailsCleanlyWhenDamaged) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 
 #include "index/structures/component_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -292,3 +294,5 @@ TEST(L2Dictionary, RefusesArraysThatNoKeysHave) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 #include "index/structures/relationship/gg_one2one_relationship.h"
 #include "index/structures/relationship/relationship_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -234,3 +236,5 @@ TEST(One2OneRelationship, GivesOneEntryForEachKey) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

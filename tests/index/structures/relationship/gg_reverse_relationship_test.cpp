@@ -8,6 +8,8 @@
 
 #include "index/structures/component_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using Reverse = CGGReverseRelationship;
@@ -229,3 +231,5 @@ TEST(ReverseRelationship, ThreadsShareItAndMemoryIsLimited) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -8,6 +8,8 @@
 #include "index/structures/component_fixture.h"
 #include "index/structures/relationship/gg_relationship.h"
 
+namespace Vrel {
+
 // The ids of each key; the key is made of the fields 4 and 7.
 inline CHndl<IStreamAdapter> MappedRelationship(const std::vector<std::vector<uint32_t>>& ids) {
   std::string head = NumberBytes(2, 4, 7, static_cast<uint32_t>(ids.size())), lists;
@@ -18,5 +20,7 @@ inline CHndl<IStreamAdapter> MappedRelationship(const std::vector<std::vector<ui
   }
   return MappedComponent(head + NumberBytes(start + lists.size()) + lists);
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_STRUCTURES_RELATIONSHIP_RELATIONSHIP_FIXTURE_H_

@@ -7,6 +7,8 @@
 #include "index/structures/shape/coordref_wrp.h"
 #include "platform/core/values.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::Each;
@@ -107,3 +109,5 @@ TEST(CoordrefWrp, AnswersFromItsRecord) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

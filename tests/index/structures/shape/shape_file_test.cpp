@@ -4,6 +4,8 @@
 
 #include "index/structures/shape/shape_fixture.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -93,3 +95,5 @@ TEST(ShapeAxes, CountStepsFromTheCentre) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

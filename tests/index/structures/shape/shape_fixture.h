@@ -16,6 +16,8 @@
 #include "index/structures/shape/shape_storage.h"
 #include "platform/geometry/geometry.h"
 
+namespace Vrel {
+
 struct ShapeFixture {
   using Parts = std::vector<std::vector<SShapePoint>>;
 
@@ -139,5 +141,7 @@ inline std::string ShapeFixture::MappedBytes() const {
   out.replace(0, 4, NumberBytes(append(head)));
   return out;
 }
+
+}  // namespace Vrel
 
 #endif  // TESTS_INDEX_STRUCTURES_SHAPE_SHAPE_FIXTURE_H_

@@ -6,6 +6,8 @@
 #include "index/structures/shape/shape_fixture.h"
 #include "platform/core/create.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -190,3 +192,5 @@ TEST(ShapePlaces, TellWhetherAGeometryCoversThemAll) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -10,6 +10,8 @@
 #include "index/structures/shape/shape_fixture.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -338,3 +340,5 @@ TEST(ShapeStorage, GoesOnAfterADamagedShape) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

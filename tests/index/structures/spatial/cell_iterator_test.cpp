@@ -6,6 +6,8 @@
 #include <cmath>
 #include <random>
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
@@ -133,3 +135,5 @@ TEST(SpatialGrid, FindsTheCellsOfPlacesAndExtents) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

@@ -17,13 +17,15 @@
 #include "storage/memory_storage.h"
 #include "storage/test_tracker.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Ids = std::vector<uint32_t>;
-using Vrel::Geocoding::CRefHandle;
-using Vrel::Geocoding::MakeCounted;
+using Geocoding::CRefHandle;
+using Geocoding::MakeCounted;
 using Index = CRefHandle<SpatIndex>;
 
 // ---- An index of made records ------------------------------------------------------------------
@@ -435,3 +437,5 @@ TEST_F(SpatialIndexFiles, AreRefusedWhenDamaged) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

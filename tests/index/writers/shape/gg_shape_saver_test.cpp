@@ -8,6 +8,8 @@
 #include "index/structures/shape/shape_fixture.h"
 #include "storage/test_tracker.h"
 
+namespace Vrel {
+
 namespace {
 
 using testing::Each;
@@ -380,3 +382,5 @@ TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
 }
 
 }  // namespace
+
+}  // namespace Vrel

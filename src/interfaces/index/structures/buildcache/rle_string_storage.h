@@ -11,6 +11,8 @@
 
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct CRLEStringStorageI {
   struct Stats {
     uint32_t shortest = 0;  // length of a value
@@ -28,5 +30,7 @@ struct CRLEStringStorageI {
  protected:
   ~CRLEStringStorageI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_BUILDCACHE_RLE_STRING_STORAGE_H_

@@ -21,6 +21,8 @@
 #include "interfaces/storage/index-files/read_only_array.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct CGGSearchStrategyI;
 struct ProximityFilter;
 struct RecordIdFilter;
@@ -99,5 +101,7 @@ struct CGGDictionaryI : CGGMemoryConsumerI {
  protected:
   ~CGGDictionaryI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_DICTIONARY_GG_DICTIONARY_H_

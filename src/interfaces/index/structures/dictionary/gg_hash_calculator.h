@@ -8,6 +8,8 @@
 #include "interfaces/index/structures/gg_memory_manager.h"
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct CGGHashCalculatorI {
   virtual uint64_t HashWide(const char16_t* text, uint64_t length) = 0;
   virtual uint64_t HashBytes(const char* bytes, uint64_t count) = 0;
@@ -32,5 +34,7 @@ struct CGGHashedDictionaryI : CGGMemoryConsumerI {
  protected:
   ~CGGHashedDictionaryI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_DICTIONARY_GG_HASH_CALCULATOR_H_

@@ -13,6 +13,8 @@
 #include "interfaces/module/core/counting.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 // What an index does not store keeps its default.
 struct SLabelItem {
   uint32_t rank = 0xFFFFFFFF;  // smaller is better
@@ -45,5 +47,7 @@ struct CGGAddressLabelsCollectionI : CGGMemoryConsumerI {
  protected:
   ~CGGAddressLabelsCollectionI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_LABELS_GG_ADDRESS_LABELS_COLLECTION_H_

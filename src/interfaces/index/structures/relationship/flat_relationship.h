@@ -11,6 +11,8 @@
 #include "interfaces/module/core/counting.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct LabelCollector;
 struct RankedIdCollector;
 
@@ -52,5 +54,7 @@ struct CGGL2RelationshipI : CGGMemoryConsumerI {
  protected:
   ~CGGL2RelationshipI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_

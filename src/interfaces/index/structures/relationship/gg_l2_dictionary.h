@@ -12,6 +12,8 @@
 #include "interfaces/index/structures/gg_memory_manager.h"
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct CGGL2DictionaryI : CGGMemoryConsumerI {
   // A component of 0xFFFFFFFF matches any value. The ids are APPENDED: empty the list first.
   virtual bool Find(const uint32_t* key, uint32_t components, std::vector<uint32_t>* ids) = 0;
@@ -28,5 +30,7 @@ struct CGGL2DictionaryI : CGGMemoryConsumerI {
  protected:
   ~CGGL2DictionaryI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_L2_DICTIONARY_H_

@@ -8,6 +8,8 @@
 #include "interfaces/index/structures/gg_search_result.h"
 #include "interfaces/module/core/counting.h"
 
+namespace Vrel {
+
 struct CGGRelationshipI : CGGMemoryConsumerI {
   virtual bool GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) = 0;
   // Stored entries, not ids: a run of ids counts as its entries.
@@ -22,5 +24,7 @@ struct CGGRelationshipI : CGGMemoryConsumerI {
  protected:
   ~CGGRelationshipI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_RELATIONSHIP_H_

@@ -11,6 +11,8 @@
 #include "interfaces/module/core/counting.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct CGGReverseRelationshipI : CGGMemoryConsumerI {
   enum FieldType : uint32_t {
     kKeyId = 0,  // 32 bits: the word's id in the field's dictionary
@@ -42,5 +44,7 @@ inline uint32_t FindStoredField(CGGReverseRelationshipI& values, uint32_t data_f
   }
   return 0xFFFFFFFF;
 }
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_REVERSE_RELATIONSHIP_H_

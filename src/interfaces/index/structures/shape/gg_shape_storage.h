@@ -18,6 +18,8 @@
 #include "interfaces/index/structures/gg_memory_manager.h"
 #include "platform/core/text.h"
 
+namespace Vrel {
+
 struct IGeometry;
 struct IPrimitiveShape;
 
@@ -101,5 +103,7 @@ struct CGGShapeStorageI : CGGMemoryConsumerI {
  protected:
   ~CGGShapeStorageI() = default;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_SHAPE_GG_SHAPE_STORAGE_H_

@@ -14,6 +14,8 @@
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/com/com.h"
 
+namespace Vrel {
+
 class CCompFileStream;
 
 struct KeyCandidate {
@@ -28,7 +30,7 @@ struct SearchCondition {
   double weight = 0.0;  // factor of the candidates' scores
 };
 
-class SpatIndexI : public Vrel::Geocoding::CReferenceCountedBase {
+class SpatIndexI : public Geocoding::CReferenceCountedBase {
  public:
   // x and y in degrees of WGS 1984. False outside the grid.
   virtual bool GetCell(double x, double y, uint32_t* cell) = 0;
@@ -53,5 +55,7 @@ class SpatIndexI : public Vrel::Geocoding::CReferenceCountedBase {
   // In degrees. The grid need not span the globe, so columns and rows do not tell it.
   virtual void GetCellSize(double* width, double* height) = 0;
 };
+
+}  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_H_

@@ -1,0 +1,42 @@
+// From one object to another: a copy, or the thing that a name stands for, asked for one interface.
+//
+//   ComPtr<IPoint> point;
+//   if (HRESULT hr = CloneAs(location, point.Out()); Failed(hr)) return hr;
+//   ComPtr<IWorkspace> workspace;
+//   if (HRESULT hr = OpenName(name, workspace.Out()); Failed(hr)) return hr;
+#ifndef MODULE_VALUES_OBJECTS_H_
+#define MODULE_VALUES_OBJECTS_H_
+
+#include "platform/data/names.h"
+
+namespace Vrel {
+
+// E_FAIL when the object cannot be copied (null too), E_NOINTERFACE when the copy has no such face.
+template <class I>
+HRESULT CloneAs(IUnknown* object, I** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IClone> source = QueryFor<IClone>(object);
+  if (!source) return E_FAIL;
+  ComPtr<IUnknown> copy;
+  if (HRESULT hr = source->Clone(copy.Out()); Failed(hr)) return hr;
+  if (!copy) return E_FAIL;
+  return copy->QueryInterface(I::kIid, reinterpret_cast<void**>(out));
+}
+
+// E_NOINTERFACE when the object is no name (null too) or what it names has no such interface.
+template <class I>
+HRESULT OpenName(IUnknown* name, I** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IName> opener = QueryFor<IName>(name);
+  if (!opener) return E_NOINTERFACE;
+  ComPtr<IUnknown> opened;
+  if (HRESULT hr = opener->Open(opened.Out()); Failed(hr)) return hr;
+  if (!opened) return E_POINTER;
+  return opened->QueryInterface(I::kIid, reinterpret_cast<void**>(out));
+}
+
+}  // namespace Vrel
+
+#endif  // MODULE_VALUES_OBJECTS_H_

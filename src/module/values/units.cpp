@@ -1,0 +1,125 @@
+#include "module/values/units.h"
+
+#include <cmath>
+
+#include "module/values/properties.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr double kInch = 0.025400050800101603;  // 1 / 39.37 m
+constexpr double kHalfMeridian = 20015077;      // meters
+constexpr double kDegree = 0.017453292519943295;
+
+constexpr std::u16string_view kUnitNames[] = {u"ReferenceDataUnits",
+                                              u"Inches",
+                                              u"Points",
+                                              u"Feet",
+                                              u"Yards",
+                                              u"Miles",
+                                              u"NauticalMiles",
+                                              u"Millimeters",
+                                              u"Centimeters",
+                                              u"Meters",
+                                              u"Kilometers",
+                                              u"DecimalDegrees",
+                                              u"Decimeters"};
+
+}  // namespace
+
+HRESULT UnitsFromName(std::u16string_view name, DistanceUnit* out) {
+  *out = DistanceUnit::kReferenceDataUnits;
+  int32_t code = 0;
+  for (std::u16string_view unit : kUnitNames) {
+    if (CompareNoCase(name, unit) == 0) {
+      *out = static_cast<DistanceUnit>(code);
+      return S_OK;
+    }
+    ++code;
+  }
+  return S_FALSE;
+}
+
+void DistanceToMetersAndRadians(double value, DistanceUnit unit, double* meters, double* radians) {
+  // The order of the operations decides the last bits.
+  switch (unit) {
+    case DistanceUnit::kInches:
+      value = value * kInch;
+      break;
+    case DistanceUnit::kPoints:
+      value = value * kInch / 72;
+      break;
+    case DistanceUnit::kFeet:
+      value = value * 12 * kInch;
+      break;
+    case DistanceUnit::kYards:
+      value = value * 36 * kInch;
+      break;
+    case DistanceUnit::kMiles:
+      value = value * 63360 * kInch;
+      break;
+    case DistanceUnit::kNauticalMiles:
+      value = value * 72963.24 * kInch;
+      break;
+    case DistanceUnit::kMillimeters:
+      value = value / 1000;
+      break;
+    case DistanceUnit::kCentimeters:
+      value = value / 100;
+      break;
+    case DistanceUnit::kKilometers:
+      value = value * 1000;
+      break;
+    case DistanceUnit::kDecimalDegrees:
+      value = value * 111194.87222222223;
+      break;
+    case DistanceUnit::kDecimeters:
+      value = value / 10;
+      break;
+    default:
+      break;
+  }
+  *meters = value;
+  *radians = value * 180 / kHalfMeridian * kDegree;
+}
+
+HRESULT GetSpatialReferenceInfo(ISpatialReference* reference, MapUnit* out) {
+  *out = {};
+  int32_t kind = 0;
+  double size = 0;
+  if (!reference) return S_OK;
+  if (HRESULT hr = reference->GetKind(&kind, &size); Failed(hr)) return hr;
+  if (kind == ISpatialReference::kUnknown) return S_OK;
+  *out = {static_cast<ISpatialReference::Kind>(kind), size};
+  return S_OK;
+}
+
+double DistanceToMapUnits(double value, DistanceUnit from, const MapUnit& to) {
+  if (from == DistanceUnit::kReferenceDataUnits) return value;
+  double meters, radians;
+  DistanceToMetersAndRadians(value, from, &meters, &radians);
+  return (to.IsGeographic() ? radians : meters) / to.size;
+}
+
+double ConvertDistanceByUnitName(double value, IPropertySet* set, const char16_t* key,
+                                 const MapUnit& to) {
+  String name;
+  DistanceUnit unit = DistanceUnit::kReferenceDataUnits;
+  if (Succeeded(GetPropertyAsString(set, key, &name))) UnitsFromName(name, &unit);
+  return DistanceToMapUnits(value, unit, to);
+}
+
+double NormalizeLongitude(double degrees) {
+  const double rest = std::fmod(degrees, 360);
+  return rest < -180 ? rest + 360 : rest > 180 ? rest - 360 : rest;
+}
+
+HRESULT NormalizeAngleProperty(IPoint* point) {
+  if (!point) return E_INVALIDARG;
+  double x = 0, y = 0;
+  if (HRESULT hr = point->GetXY(&x, &y); Failed(hr)) return hr;
+  return point->SetXY(NormalizeLongitude(x), y);
+}
+
+}  // namespace Vrel

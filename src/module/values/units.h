@@ -1,0 +1,59 @@
+// Distances with a unit, and the units of a spatial reference.
+//
+//   MapUnit unit;
+//   if (HRESULT hr = GetSpatialReferenceInfo(reference, &unit); Failed(hr)) return hr;
+//   double offset = DistanceToMapUnits(20, DistanceUnit::kFeet, unit);
+#ifndef MODULE_VALUES_UNITS_H_
+#define MODULE_VALUES_UNITS_H_
+
+#include "platform/core/text.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+struct IPropertySet;
+
+// Numbers as stored; names as in "Feet".
+enum class DistanceUnit : int32_t {
+  kReferenceDataUnits = 0,  // already in the units of the data: never converted
+  kInches = 1,
+  kPoints = 2,
+  kFeet = 3,
+  kYards = 4,
+  kMiles = 5,
+  kNauticalMiles = 6,
+  kMillimeters = 7,
+  kCentimeters = 8,
+  kMeters = 9,
+  kKilometers = 10,
+  kDecimalDegrees = 11,
+  kDecimeters = 12,
+};
+// In any letter case. An unknown name gives S_FALSE and kReferenceDataUnits.
+HRESULT UnitsFromName(std::u16string_view name, DistanceUnit* out);
+
+// The same distance in meters and as an arc of the earth.
+void DistanceToMetersAndRadians(double value, DistanceUnit unit, double* meters, double* radians);
+
+// What one unit of the coordinates is.
+struct MapUnit {
+  ISpatialReference::Kind kind = ISpatialReference::kGeographic;  // never kUnknown
+  double size = 0.017453292519943295;                             // radians; projected: meters
+  bool IsGeographic() const { return kind == ISpatialReference::kGeographic; }
+};
+// No reference, or an unknown one, counts as degrees.
+HRESULT GetSpatialReferenceInfo(ISpatialReference* reference, MapUnit* out);
+
+double DistanceToMapUnits(double value, DistanceUnit from, const MapUnit& to);
+// The unit's name stands in a property. Absent or unknown: the value stays.
+double ConvertDistanceByUnitName(double value, IPropertySet* set, const char16_t* key,
+                                 const MapUnit& to);
+
+// Brought into -180 to 180.
+double NormalizeLongitude(double degrees);
+// The same for the x of a point.
+HRESULT NormalizeAngleProperty(IPoint* point);
+
+}  // namespace Vrel
+
+#endif  // MODULE_VALUES_UNITS_H_

@@ -1,0 +1,38 @@
+// Values as texts and dates. Arrays and single values compare with VariantEqual (com/com.h).
+#ifndef MODULE_VALUES_VARIANTS_H_
+#define MODULE_VALUES_VARIANTS_H_
+
+#include <ctime>
+
+#include "platform/com/com.h"
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+// All of a length-prefixed text; null is the empty one.
+inline std::u16string_view ViewOfText(BSTR text) {
+  return text ? std::u16string_view(text, SysStringLen(text)) : std::u16string_view();
+}
+
+// As ToText, but what is no text gives the empty one.
+String VariantToText(const VARIANT& value);
+
+// The texts that a value stands for: none for empty and null, the elements of an array of texts,
+// else the value's own text. An array of anything else gives E_FAIL and no text.
+HRESULT GetBstrArrayFromVariant(const VARIANT& value, StringArray* out);
+
+Variant StringArrayToSafeArray(const StringArray& texts);
+
+// Long texts are stored in pieces: from 255 units on as an array of texts of at most 254 units, of
+// which the last may be empty.
+Variant StringToVariantChunked(std::u16string_view text);
+// Joins them again. Any other value as GetBstrArrayFromVariant reads it; what is no text gives
+// E_FAIL and the empty one.
+HRESULT VariantToString(const VARIANT& value, String* out);
+
+// False for null, a year above 9999 and a time that does not exist.
+bool TmToVariantDate(const tm* time, double* date);
+
+}  // namespace Vrel
+
+#endif  // MODULE_VALUES_VARIANTS_H_

@@ -1,0 +1,60 @@
+// The performance settings that every locator class carries.
+//
+//   class CLocator : public ComObject<ILocator, CLocatorPerformancePropertiesImplMixin> { … };
+#ifndef MODULE_WORKSPACES_PERFORMANCE_PROPERTIES_H_
+#define MODULE_WORKSPACES_PERFORMANCE_PROPERTIES_H_
+
+#include "interfaces/locators/locator_performance_properties_impl.h"
+
+namespace Vrel {
+
+class CLocatorPerformancePropertiesImplMixin : public ILocatorPerformancePropertiesImpl {
+ public:
+  HRESULT GetUseMultithreading(VARIANT_BOOL* out) final {
+    if (!out) return E_INVALIDARG;
+    *out = use_multithreading_ ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+  HRESULT SetUseMultithreading(VARIANT_BOOL use) final {
+    return Store(use != 0, &use_multithreading_);
+  }
+  HRESULT GetNumThreads(int32_t* out) final { return GetCount(num_threads_, out); }
+  HRESULT SetNumThreads(int32_t threads) final { return Store(threads, &num_threads_); }
+  HRESULT GetBatchPresortCacheSize(int32_t* out) final {
+    return GetCount(batch_presort_cache_size_, out);
+  }
+  HRESULT SetBatchPresortCacheSize(int32_t size) final {
+    return Store(size, &batch_presort_cache_size_);
+  }
+  HRESULT SetShareDataManagers(VARIANT_BOOL share) final {
+    return Store(share != 0, &share_data_managers_);
+  }
+  HRESULT SetSkipSuggestionSetup(VARIANT_BOOL skip) final {
+    return Store(skip != 0, &skip_suggestion_setup_);
+  }
+
+ protected:
+  ~CLocatorPerformancePropertiesImplMixin() = default;
+
+  bool use_multithreading_ = true;
+  int32_t num_threads_ = -1;               // below 0: not set
+  int32_t batch_presort_cache_size_ = -1;  // the same
+  bool share_data_managers_ = false;
+  bool skip_suggestion_setup_ = false;
+
+ private:
+  template <class T>
+  static HRESULT Store(T value, T* setting) {
+    *setting = value;
+    return S_OK;
+  }
+  static HRESULT GetCount(int32_t value, int32_t* out) {
+    if (!out) return E_INVALIDARG;
+    *out = value;
+    return value < 0 ? S_FALSE : S_OK;
+  }
+};
+
+}  // namespace Vrel
+
+#endif  // MODULE_WORKSPACES_PERFORMANCE_PROPERTIES_H_

@@ -1,0 +1,30 @@
+// Where locators lie unless a host says otherwise, and tests of version texts.
+#ifndef MODULE_WORKSPACES_SETTINGS_H_
+#define MODULE_WORKSPACES_SETTINGS_H_
+
+#include "platform/com/com.h"
+#include "platform/core/installation.h"
+
+namespace Vrel {
+
+struct IVrelLocatorReleaseInfo;
+
+// The folder of the user or of the machine, with a separator at its end. It comes from the registry
+// value "LocatorDirectory" below Software\Vrel\<product>\Kovrantel\Locator\Settings, else it is
+// "Vrel/Locators" in the user's data or "Locators" beside the library. A folder is always given;
+// E_FAIL says that the one of the registry could not be made.
+HRESULT GetDefaultLocatorFolder(bool per_machine, String* folder);
+// The same, or its subfolder for the language of the messages when there is one.
+HRESULT GetLocatorFolderPath(bool per_machine, String* folder);
+
+// True for null and for an empty text, too.
+bool IsReleaseOlderThan92(IVrelLocatorReleaseInfo* release);
+
+// Whether a build, the running one, is at least "10.8", or lies within "10.0-10.8" or "-11". True
+// for an empty text, false for one that cannot be read.
+bool CheckBuildVersion(std::u16string_view version,
+                       VrelSxS::BuildInformation running = VrelSxS::GetCurrentBuildInformation());
+
+}  // namespace Vrel
+
+#endif  // MODULE_WORKSPACES_SETTINGS_H_

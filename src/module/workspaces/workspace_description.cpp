@@ -1,0 +1,182 @@
+#include "module/workspaces/workspace_description.h"
+
+#include "module/values/class_texts.h"
+#include "module/values/objects.h"
+#include "module/values/paths.h"
+#include "module/values/texts.h"
+#include "module/values/variants.h"
+#include "platform/core/create.h"
+#include "platform/data/property_set.h"
+#include "platform/data/workspace.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr const char16_t* kDatabase = u"DATABASE";
+constexpr size_t kMaxParts = 32;
+
+struct Parts {
+  std::u16string_view prog_id, path, connection;
+  bool operator==(const Parts&) const = default;
+};
+
+// Unknown keys are skipped, and letter case counts.
+bool ReadParts(std::u16string_view text, Parts* out) {
+  std::u16string_view parts[kMaxParts];
+  const size_t count = SplitOutsideParentheses(text, false, parts);
+  for (std::u16string_view part : std::span(parts, count)) {
+    std::u16string_view key, value;
+    if (!SplitKeyValue(part, &key, &value)) continue;
+    if (key == u"ProgID") out->prog_id = value;
+    if (key == u"Path") out->path = value;
+    if (key == u"Conn") out->connection = TakeOff(value, u'(', u')');
+  }
+  return count > 0;
+}
+
+// The form has no escapes, so what was written is read again.
+HRESULT WriteParts(const Parts& parts, bool has_connection, String* out) {
+  String text = u"ProgID = " + String(parts.prog_id);
+  if (has_connection) {
+    text.append(u"; Conn = (").append(parts.connection).append(u")");
+  } else {
+    text.append(u"; Path = ").append(parts.path);
+  }
+  Parts read;
+  if (!ReadParts(text, &read) || read != parts) return E_INVALIDARG;
+  *out = std::move(text);
+  return S_OK;
+}
+
+bool GetDatabase(IPropertySet* properties, String* out) {
+  Variant value;
+  if (properties->GetProperty(kDatabase, value.Out()) != S_OK) return false;
+  *out = VariantToText(value);
+  return value.Kind() == VT_BSTR;
+}
+
+HRESULT GetRelativeConnectionText(IWorkspaceName2* name, std::u16string_view base_folder,
+                                  BSTR* out) {
+  ComPtr<IPropertySet> properties;
+  String database;
+  if (Failed(name->GetConnectionProperties(properties.Out())) || !properties ||
+      !GetDatabase(properties.Get(), &database)) {
+    return name->GetConnectionText(out);
+  }
+  MakeRelativePath(&database, base_folder);
+  HRESULT hr = properties->SetProperty(kDatabase, Variant(database));
+  return Failed(hr) ? hr : WriteConnectionText(properties.Get(), out);
+}
+
+}  // namespace
+
+HRESULT GetWorkspaceDescription(IWorkspaceName* name, std::u16string_view base_folder,
+                                String* out) {
+  out->clear();
+  if (!name) return E_POINTER;
+  BString prog_id, text;
+  int32_t type = kFolderWorkspace;
+  name->GetFactoryProgId(prog_id.Out());
+  name->GetType(&type);
+  ComPtr<IWorkspaceName2> connection = QueryFor<IWorkspaceName2>(name);
+  if (type == kFolderWorkspace || !connection) {
+    name->GetPath(text.Out());
+    String path = text.Str();
+    if (!path.empty() && !base_folder.empty()) {
+      if (path.back() != u'\\' && path.back() != u'/') path += path[0] == u'/' ? u'/' : u'\\';
+      MakeRelativePath(&path, base_folder);
+    }
+    return FormatWorkspaceDescription(prog_id, path, out);
+  }
+  HRESULT hr = type == kLocalDatabase && !base_folder.empty()
+                   ? GetRelativeConnectionText(connection.Get(), base_folder, text.Out())
+                   : connection->GetConnectionText(text.Out());
+  if (Failed(hr) && hr != E_NOTIMPL) return hr;  // it has a connection that no text can hold
+  return FormatConnectionDescription(prog_id, text, out);
+}
+
+HRESULT FormatWorkspaceDescription(std::u16string_view prog_id, std::u16string_view path,
+                                   String* out) {
+  return WriteParts({prog_id, path, {}}, false, out);
+}
+HRESULT FormatConnectionDescription(std::u16string_view prog_id, std::u16string_view connection,
+                                    String* out) {
+  return WriteParts({prog_id, {}, connection}, true, out);
+}
+
+HRESULT OpenWorkspaceFromDescription(std::u16string_view description,
+                                     std::u16string_view base_folder, IWorkspaceName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  Parts parts;
+  if (!ReadParts(description, &parts)) return E_FAIL;
+  GUID clsid;
+  ClsidFromProgIdOrString(String(parts.prog_id).c_str(), &clsid);  // unknown: zero, no factory
+  ComPtr<IWorkspaceFactory> factory;
+  if (HRESULT hr = CreateWorkspaceFactory(clsid, factory.Out()); Failed(hr)) return hr;
+
+  String path = NormalizeFolderPath(parts.path, base_folder);
+  ComPtr<IPropertySet> properties;
+  if (!parts.connection.empty()) {
+    ComPtr<IConnectionTextReader> reader = factory.As<IConnectionTextReader>();
+    if (!reader) return E_NOINTERFACE;
+    int32_t type = kFolderWorkspace;
+    HRESULT hr = reader->ReadText(String(parts.connection).c_str(), properties.Out());
+    if (Succeeded(hr)) hr = factory->GetType(&type);
+    String database;
+    if (Succeeded(hr) && type == kLocalDatabase && GetDatabase(properties.Get(), &database)) {
+      path = NormalizeFolderPath(database, base_folder);
+      hr = properties->SetProperty(kDatabase, Variant(path));
+    }
+    if (Failed(hr)) return hr;
+  }
+  auto name = CreateObject<IWorkspaceNameInit>(kWorkspaceNameClass);
+  if (!name) return E_FAIL;
+  HRESULT hr = name->Init(path.c_str(), properties.Get(), factory.Get());
+  return Failed(hr) ? hr
+                    : name->QueryInterface(IWorkspaceName::kIid, reinterpret_cast<void**>(out));
+}
+
+HRESULT OpenWorkspaceFromDescription(std::u16string_view description,
+                                     std::u16string_view base_folder, IWorkspace** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IWorkspaceName> name;
+  HRESULT hr = OpenWorkspaceFromDescription(description, base_folder, name.Out());
+  return Failed(hr) ? hr : OpenName(name.Get(), out);
+}
+
+namespace {
+
+template <class I>
+HRESULT OpenFromVariant(const VARIANT& value, std::u16string_view base_folder, I** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  String text;
+  HRESULT hr = VariantToString(value, &text);
+  return Failed(hr) ? hr : OpenWorkspaceFromDescription(text, base_folder, out);
+}
+
+}  // namespace
+
+HRESULT OpenWorkspaceFromVariant(const VARIANT& value, std::u16string_view base_folder,
+                                 IWorkspaceName** out) {
+  return OpenFromVariant(value, base_folder, out);
+}
+HRESULT OpenWorkspaceFromVariant(const VARIANT& value, std::u16string_view base_folder,
+                                 IWorkspace** out) {
+  return OpenFromVariant(value, base_folder, out);
+}
+
+HRESULT ReopenWorkspaceFromVariant(bool relative_to_base, std::u16string_view base_folder,
+                                   Variant* value) {
+  ComPtr<IWorkspaceName> name;
+  if (Failed(OpenWorkspaceFromVariant(*value, base_folder, name.Out()))) return E_FAIL;
+  String text;
+  HRESULT hr = GetWorkspaceDescription(name.Get(), relative_to_base ? base_folder : u"", &text);
+  if (Succeeded(hr)) *value = StringToVariantChunked(text);
+  return hr;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,161 @@
+#include "module/workspaces/workspaces.h"
+
+#include "interfaces/locators/rul_locator.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/folder/local_locator_workspace.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "platform/core/create.h"
+#include "platform/core/values.h"
+#include "platform/data/arrays.h"
+#include "platform/data/class_extensions.h"
+#include "platform/data/names.h"
+#include "platform/data/tables.h"
+#include "platform/data/workspace.h"
+
+namespace Vrel {
+
+namespace {
+
+HRESULT GetFactoryClass(IWorkspaceName* name, GUID* out) {
+  if (!name) return E_INVALIDARG;
+  ComPtr<IClassIdentifier> clsid;
+  HRESULT hr = name->GetFactoryClass(clsid.Out());
+  return Failed(hr) ? hr : clsid ? clsid->Get(out) : E_FAIL;
+}
+
+}  // namespace
+
+// ---- Workspaces --------------------------------------------------------------------------------
+
+bool HoldsLocatorRecords(IWorkspace* workspace) {
+  int32_t type = kFolderWorkspace;
+  return workspace && Succeeded(workspace->GetType(&type)) && type == kEnterpriseDatabase &&
+         !QueryFor<INoLocators>(workspace);
+}
+
+HRESULT GetWorkspaceFactoryClass(IWorkspace* workspace, GUID* out) {
+  *out = GUID{};
+  if (!workspace) return E_INVALIDARG;
+  ComPtr<IWorkspaceName> name;
+  HRESULT hr = workspace->GetWorkspaceName(name.Out());
+  return Failed(hr) ? hr : GetFactoryClass(name.Get(), out);
+}
+
+bool IsPersonalGeodatabaseWorkspace(ILocatorName* name) {
+  ComPtr<ILocatorWorkspaceName> locators;
+  ComPtr<IWorkspaceName> workspace;
+  GUID factory;
+  return name && Succeeded(name->GetWorkspaceName(locators.Out())) && locators &&
+         Succeeded(locators->GetWorkspaceName(workspace.Out())) &&
+         Succeeded(GetFactoryClass(workspace.Get(), &factory)) &&
+         factory == kPersonalWorkspaceFactoryClass;
+}
+
+bool IsSameLocatorWorkspace(IUnknown* a, IUnknown* b) {
+  if (auto database_b = QueryFor<IDatabaseLocatorWorkspace>(b)) {
+    auto database_a = QueryFor<IDatabaseLocatorWorkspace>(a);
+    ComPtr<IWorkspace> workspace_a, workspace_b;
+    return database_a && Succeeded(database_a->GetDatabaseWorkspace(workspace_a.Out())) &&
+           Succeeded(database_b->GetDatabaseWorkspace(workspace_b.Out())) &&
+           IsSameObject(workspace_a.Get(), workspace_b.Get());
+  }
+  auto folder_a = QueryFor<ILocalLocatorWorkspace>(a);
+  auto folder_b = QueryFor<ILocalLocatorWorkspace>(b);
+  BString path_a, path_b;
+  return folder_a && folder_b && Succeeded(folder_a->GetFolderPath(path_a.Out())) &&
+         Succeeded(folder_b->GetFolderPath(path_b.Out())) && path_a == path_b;
+}
+
+HRESULT CreateNameObject(IUnknown* table, String* path) {
+  path->clear();
+  ComPtr<IDataset> dataset = QueryFor<IDataset>(table);
+  if (!dataset) return E_NOINTERFACE;
+  ComPtr<IWorkspace> workspace;
+  if (HRESULT hr = dataset->GetWorkspace(workspace.Out()); Failed(hr)) return hr;
+  if (!workspace) return E_INVALIDARG;  // null would mean the default folders
+  if (HoldsLocatorRecords(workspace.Get())) return S_OK;
+  auto manager = CreateObject<ILocatorManager>(kLocatorManagerClass);
+  if (!manager) return E_NOINTERFACE;
+  ComPtr<ILocatorWorkspace> locators;
+  ComPtr<ILocatorWorkspaceName> name;
+  BString text;
+  HRESULT hr = manager->GetLocatorWorkspace(workspace.Get(), locators.Out());
+  if (Succeeded(hr)) hr = locators ? locators->GetLocatorWorkspaceName(name.Out()) : E_INVALIDARG;
+  if (Succeeded(hr)) hr = name ? name->GetPath(text.Out()) : E_INVALIDARG;
+  if (Succeeded(hr)) *path = text.Str();
+  return hr;
+}
+
+// ---- Editing -----------------------------------------------------------------------------------
+
+namespace {
+
+bool NeedsEditSession(IUnknown* table) {
+  VARIANT_BOOL answer = VARIANT_FALSE;
+  auto need = QueryFor<INeedsEditSession>(table);
+  if (need && Succeeded(need->NeedsSession(&answer)) && answer) return true;
+  auto direct = QueryFor<IDirectEditing>(table);
+  return direct && Succeeded(direct->CanEditDirectly(&answer)) && !answer;
+}
+
+}  // namespace
+
+HRESULT StartEditSession(IUnknown* table, IEditSession** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IDataset> dataset = QueryFor<IDataset>(table);
+  if (!dataset || !NeedsEditSession(table)) return S_OK;
+  ComPtr<IWorkspace> workspace;
+  if (HRESULT hr = dataset->GetWorkspace(workspace.Out()); Failed(hr)) return hr;
+  ComPtr<IEditSession> session = workspace.As<IEditSession>();
+  if (!session) return S_OK;
+  VARIANT_BOOL is_editing = VARIANT_FALSE;
+  HRESULT hr = session->IsEditing(&is_editing);
+  if (Failed(hr) || is_editing) return hr;
+  if (hr = session->StartEditing(VARIANT_TRUE); Failed(hr)) return hr;
+  if (hr = session->StartOperation(); Failed(hr)) {
+    session->StopEditing(VARIANT_FALSE);
+    return hr;
+  }
+  *out = session.Detach();
+  return S_OK;
+}
+
+HRESULT CheckWorkspaceEditState(IUnknown* locator) {
+  ComPtr<IRulLocatorImpl> database_locator = QueryFor<IRulLocatorImpl>(locator);
+  if (!database_locator) return E_NOINTERFACE;
+  ComPtr<IWorkspace> workspace, current;
+  if (HRESULT hr = database_locator->GetDatabaseWorkspace(workspace.Out()); Failed(hr)) return hr;
+  if (!workspace) return E_INVALIDARG;
+  auto states = CreateObject<IWorkspaceStates>(kEnterpriseWorkspaceFactoryClass);
+  if (!states) return E_NOINTERFACE;
+  ComPtr<IEnumWorkspaceState> entries;
+  if (HRESULT hr = states->Enumerate(entries.Out()); Failed(hr)) return hr;
+  if (!entries) return E_FAIL;
+
+  ComPtr<IWorkspaceState> entry;
+  HRESULT next;
+  while ((next = entries->Next(entry.Out())) == S_OK && entry) {
+    ComPtr<IWorkspace> its_workspace;
+    int32_t state = 0;
+    HRESULT hr = entry->GetWorkspace(its_workspace.Out());
+    if (Failed(hr)) return hr;
+    if (!IsSameObject(its_workspace.Get(), workspace.Get())) continue;
+    if (hr = entry->GetState(&state); Failed(hr)) return hr;
+    if (state == 0) {
+      current = workspace;
+      continue;
+    }
+    // It may have changed meanwhile.
+    hr = states->FindEntry(workspace.Get(), entry.Out());
+    if (Succeeded(hr)) hr = entry ? entry->GetState(&state) : E_FAIL;
+    if (Succeeded(hr) && state == 1) hr = kWorkspaceIsClosed;
+    if (Succeeded(hr) && state == 2) hr = states->Act(entry.Get());
+    if (Failed(hr)) return hr;
+  }
+  return Failed(next) ? next : database_locator->SetDatabaseWorkspace(current.Get());
+}
+
+}  // namespace Vrel

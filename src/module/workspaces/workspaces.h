@@ -1,0 +1,53 @@
+// Questions about workspaces and the locator workspaces in them, and edit sessions for output.
+//
+//   ComPtr<IEditSession> session;
+//   if (HRESULT hr = StartEditSession(table, session.Out()); Failed(hr)) return hr;
+//   HRESULT written = WriteRows(table);
+//   if (!session) return written;                                  // no session was needed
+//   if (Succeeded(written)) written = session->StopOperation();
+//   HRESULT stopped = session->StopEditing(Succeeded(written) ? VARIANT_TRUE : VARIANT_FALSE);
+//   return Failed(written) ? written : stopped;
+#ifndef MODULE_WORKSPACES_WORKSPACES_H_
+#define MODULE_WORKSPACES_WORKSPACES_H_
+
+#include "platform/com/com.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+struct IEditSession;
+struct ILocatorName;
+struct IWorkspace;
+
+// ---- Workspaces --------------------------------------------------------------------------------
+
+// Whether locators are records of the database itself: in every enterprise database that does not
+// answer INoLocators. False for null.
+bool HoldsLocatorRecords(IWorkspace* workspace);
+// The class of the factory that opens the workspace.
+HRESULT GetWorkspaceFactoryClass(IWorkspace* workspace, GUID* out);
+// Whether the locator lies in a personal geodatabase. False for null and for what cannot be told.
+bool IsPersonalGeodatabaseWorkspace(ILocatorName* name);
+
+// Whether two locator workspaces are the same: one database object, or folders whose paths agree in
+// every unit.
+bool IsSameLocatorWorkspace(IUnknown* a, IUnknown* b);
+// The folder of the locator workspace that belongs to the workspace of a table. Empty and S_OK for
+// a database that holds locator records.
+HRESULT CreateNameObject(IUnknown* table, String* path);
+
+// ---- Editing -----------------------------------------------------------------------------------
+
+// Starts a session with an operation in it when writing into the table needs one and none is open
+// yet; else `out` is null, with S_OK. The caller ends both.
+HRESULT StartEditSession(IUnknown* table, IEditSession** out);
+
+inline constexpr HRESULT kWorkspaceIsClosed = static_cast<HRESULT>(0x8004150B);
+// Gives a locator in an enterprise database its workspace anew when the host says that it is still
+// current, else none. kWorkspaceIsClosed when the host has closed it, E_NOINTERFACE when the host
+// keeps no such states or the locator has no database.
+HRESULT CheckWorkspaceEditState(IUnknown* locator);
+
+}  // namespace Vrel
+
+#endif  // MODULE_WORKSPACES_WORKSPACES_H_

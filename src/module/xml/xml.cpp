@@ -1,0 +1,287 @@
+#include "module/xml/xml.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/com/com_object.h"
+#include "platform/core/path.h"
+#include "platform/core/values.h"
+#include "platform/system/files.h"
+
+namespace Vrel {
+
+namespace {
+
+// The document of a node, which may be the document itself.
+ComPtr<IXMLDOMDocument> DocumentOf(IXMLDOMNode* node) {
+  ComPtr<IXMLDOMDocument> document;
+  if (node && node->ownerDocument(document.Out()) != S_OK) {
+    document = QueryFor<IXMLDOMDocument>(node);
+  }
+  return document;
+}
+
+// Moves to the next sibling.
+HRESULT Advance(ComPtr<IXMLDOMNode>* node) {
+  ComPtr<IXMLDOMNode> next;
+  const HRESULT hr = (*node)->nextSibling(next.Out());
+  *node = std::move(next);
+  return hr;
+}
+
+// From `node` on, itself included.
+HRESULT SkipComments(ComPtr<IXMLDOMNode>* node) {
+  while (*node) {
+    int32_t type = 0;
+    if (HRESULT hr = (*node)->nodeType(&type); Failed(hr)) return hr;
+    if (type != IXMLDOMNode::kComment) return S_OK;
+    if (HRESULT hr = Advance(node); Failed(hr)) return hr;
+  }
+  return S_FALSE;
+}
+
+// The length of "scheme://" at the beginning of a text that names something behind it, else 0.
+size_t SchemeLength(std::u16string_view text) {
+  constexpr size_t kLongest = 99;
+  const size_t colon = text.find(u':');
+  if (colon == 0 || colon > kLongest || text.substr(colon, 3) != u"://") return 0;
+  return Trim(text.substr(colon + 3)).empty() ? 0 : colon + 3;
+}
+
+bool IsAbsolute(std::u16string_view uri) {
+  if (SchemeLength(uri) > 0 || uri.starts_with(u'/') || uri.starts_with(u'\\')) return true;
+  return uri.find(u':') == 1 && !Trim(uri.substr(2)).empty();
+}
+
+// The nodes of a list, one after the other: false behind the last one.
+bool Item(IXMLDOMNodeList* list, int32_t index, ComPtr<IXMLDOMNode>* out) {
+  const HRESULT hr = list->item(index, out->Out());
+  Check(hr);
+  return hr == S_OK;
+}
+
+// Replaces the include elements of a document by what they select in other files. Failures are
+// exceptions (Guard).
+class IncludeResolver {
+ public:
+  // A document on the way from the first one to the innermost include.
+  struct Level {
+    const Level* outer;
+    String path;  // empty for a text
+    int depth;
+  };
+
+  void Resolve(IXMLDOMNode* node, bool strict, const Level* outer = nullptr) {
+    const ComPtr<IXMLDOMDocument> document = DocumentOf(node);
+    if (!document) throw StatusError{E_POINTER};
+    BString path;
+    Check(document->url(path.Out()));
+    const Level level{outer, path.Str(), outer ? outer->depth + 1 : 0};
+
+    ComPtr<IXMLDOMNodeList> includes;
+    Check(document->selectNodes(u"//include", includes.Out()));
+    ComPtr<IXMLDOMNode> include;
+    for (int32_t i = 0; Item(includes.Get(), i, &include); ++i) {
+      BString uri;
+      if (include->getAttribute(u"uri", uri.Out()) != S_OK) throw StatusError{E_FAIL};
+      bool is_strict = strict;
+      GetXmlAttributeBool(include.Get(), u"strict", &is_strict);
+      const HRESULT hr = Guard([&] { Replace(include.Get(), uri, is_strict, level); });
+      if (is_strict) Check(hr);
+    }
+  }
+
+ private:
+  static constexpr int kMostLevels = 32;
+  // A file can include itself under other names, and several times on each level.
+  static constexpr int kMostFiles = 5000;
+
+  void Replace(IXMLDOMNode* include, std::u16string_view uri, bool strict, const Level& level) {
+    if (level.depth >= kMostLevels || ++file_count_ > kMostFiles) throw StatusError{E_FAIL};
+    FileSystemPath path(ResolveRelativeUri(level.path, uri));
+    path.MakeAbsolute();
+    // Never an address in the network, nor a device without an end.
+    std::error_code error;
+    if (SchemeLength(uri) > 0 ||
+        !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
+      throw StatusError{E_FAIL};
+    }
+    for (const Level* at = &level; at; at = at->outer) {
+      if (at->path == path.Text()) throw StatusError{E_FAIL};
+    }
+    ComPtr<IXMLDOMDocument> file;
+    Check(LoadXmlDocument(path.c_str(), /*resolve_includes=*/false, file.Out()));
+    Resolve(file.Get(), strict, &level);
+
+    BString xpath;
+    const HRESULT has_xpath = include->getAttribute(u"xpath", xpath.Out());
+    Check(has_xpath);
+    ComPtr<IXMLDOMNodeList> nodes;
+    Check(file->selectNodes(has_xpath == S_OK ? xpath.c_str() : u"/*", nodes.Out()));
+    ComPtr<IXMLDOMNode> parent, node, copy;
+    if (include->parentNode(parent.Out()) != S_OK) throw StatusError{E_FAIL};
+    for (int32_t i = 0; Item(nodes.Get(), i, &node); ++i) {
+      Check(node->cloneNode(copy.Out()));
+      Check(parent->insertBefore(copy.Get(), include));
+    }
+    Check(parent->removeChild(include));
+  }
+
+  int file_count_ = 0;
+};
+
+}  // namespace
+
+// ---- Documents ---------------------------------------------------------------------------------
+
+HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocument** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
+  VARIANT_BOOL loaded = VARIANT_FALSE;
+  if (HRESULT hr = document->load(path, &loaded); Failed(hr)) return hr;
+  if (!loaded) return E_FAIL;
+  document.CopyTo(out);
+  return resolve_includes ? ResolveXmlIncludes(document.Get(), /*strict=*/true) : S_OK;
+}
+
+HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
+  VARIANT_BOOL loaded = VARIANT_FALSE;
+  if (HRESULT hr = document->loadXML(text, &loaded); Failed(hr)) return hr;
+  return loaded ? document.CopyTo(out) : E_FAIL;
+}
+
+HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict) {
+  return Guard([&] { IncludeResolver().Resolve(node, strict); });
+}
+
+String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference) {
+  if (base.empty() || IsAbsolute(reference)) return String(reference);
+  // A last separator of the scheme is none: a base without a folder stands in the empty one.
+  const size_t scheme = SchemeLength(base);
+  const size_t separator = base.find_last_of(u"/\\");
+  const size_t folder = separator == String::npos ? 0 : std::max(separator + 1, scheme);
+  return String(base.substr(0, folder)).append(reference);
+}
+
+HRESULT CreateXmlDocumentWithDeclaration(const char16_t* root_name, IXMLDOMDocument** out,
+                                         IXMLDOMNode** root) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (root) *root = nullptr;
+  const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
+  ComPtr<IXMLDOMNode> element;
+  if (HRESULT hr = CreateXmlElement(document.Get(), root_name, element.Out()); Failed(hr))
+    return hr;
+  if (root) *root = element.Detach();
+  return document.CopyTo(out);
+}
+
+HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode** out,
+                         IXMLDOMNode* before) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const ComPtr<IXMLDOMDocument> document = DocumentOf(parent);
+  if (!document) return E_POINTER;
+  ComPtr<IXMLDOMNode> element;
+  if (HRESULT hr = document->createElement(name, element.Out()); Failed(hr)) return hr;
+  if (HRESULT hr = parent->insertBefore(element.Get(), before); Failed(hr)) return hr;
+  *out = element.Detach();
+  return S_OK;
+}
+
+HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode** out,
+                         const char16_t* text) {
+  if (out) *out = nullptr;
+  ComPtr<IXMLDOMNode> element;
+  if (HRESULT hr = CreateXmlElement(parent, name, element.Out()); Failed(hr)) return hr;
+  if (HRESULT hr = element->putText(text); Failed(hr)) return hr;
+  if (out) *out = element.Detach();
+  return S_OK;
+}
+
+// ---- Attributes --------------------------------------------------------------------------------
+
+HRESULT GetXmlAttribute(IXMLDOMNode* node, const char16_t* name, VARIANT* out, uint16_t kind) {
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  if (!node) return E_NOINTERFACE;
+  BString text;
+  const HRESULT found = node->getAttribute(name, text.Out());
+  if (Failed(found)) return found;
+  if (found == S_OK) *out = Variant(std::move(text)).Detach();
+  if (kind != VT_NULL) {
+    if (HRESULT hr = VariantChangeType(out, out, kind); Failed(hr)) return hr;
+  }
+  return found;
+}
+
+HRESULT GetXmlAttributeBool(IXMLDOMNode* node, const char16_t* name, bool* out) {
+  Variant value;
+  const HRESULT hr = GetXmlAttribute(node, name, value.Out(), VT_BOOL);
+  if (hr == S_OK) *out = value.Get().boolVal != VARIANT_FALSE;
+  return Failed(hr) ? hr : S_OK;
+}
+
+HRESULT GetXmlAttributeInt(IXMLDOMNode* node, const char16_t* name, int32_t* out) {
+  Variant value;
+  const HRESULT hr = GetXmlAttribute(node, name, value.Out(), VT_I4);
+  if (Succeeded(hr)) *out = value.Get().lVal;
+  return hr;
+}
+
+// ---- Children ----------------------------------------------------------------------------------
+
+HRESULT GetXmlNodeName(IXMLDOMNode* node, String* out) {
+  if (!node) return E_POINTER;
+  BString name;
+  const HRESULT hr = node->nodeName(name.Out());
+  if (Succeeded(hr)) *out = name.View();
+  return hr;
+}
+
+HRESULT GetFirstChildElement(IXMLDOMNode* node, IXMLDOMNode** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!node) return E_POINTER;
+  ComPtr<IXMLDOMNode> child;
+  HRESULT hr = node->firstChild(child.Out());
+  while (hr == S_OK) {
+    int32_t type = 0;
+    if (hr = child->nodeType(&type); Failed(hr)) return hr;
+    if (type == IXMLDOMNode::kElement) return child.CopyTo(out);
+    hr = Advance(&child);
+  }
+  return hr;
+}
+
+HRESULT GetNextSiblingElement(ComPtr<IXMLDOMNode>* node) {
+  if (!*node) return E_POINTER;
+  const HRESULT hr = Advance(node);
+  return hr == S_OK ? SkipComments(node) : hr;
+}
+
+HRESULT FindChildElement(IXMLDOMNode* node, const char16_t* name, IXMLDOMNode** out, bool unique) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!node || !name) return E_POINTER;
+  ComPtr<IXMLDOMNode> child;
+  HRESULT hr = node->firstChild(child.Out());
+  if (hr == S_OK) hr = SkipComments(&child);
+  BString child_name;
+  while (hr == S_OK) {
+    if (hr = child->nodeName(child_name.Out()); Failed(hr)) return hr;
+    if (child_name == name) {
+      if (*out) return E_FAIL;
+      child.CopyTo(out);
+      if (!unique) return S_OK;
+    }
+    hr = GetNextSiblingElement(&child);
+  }
+  return *out && hr == S_FALSE ? S_OK : hr;
+}
+
+}  // namespace Vrel

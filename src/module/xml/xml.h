@@ -1,0 +1,69 @@
+// Reading and making XML documents.
+//
+//   ComPtr<IXMLDOMDocument> document;
+//   ComPtr<IXMLDOMNode> list, item;
+//   if (HRESULT hr = LoadXmlDocument(path, true, document.Out()); Failed(hr)) return hr;
+//   if (FindChildElement(document.Get(), u"locators", list.Out()) != S_OK) return E_FAIL;
+//   for (GetFirstChildElement(list.Get(), item.Out()); item; GetNextSiblingElement(&item)) …
+//
+// What is missing is S_FALSE, which is no failure: test for S_OK. Failures of the document are
+// returned as they are; std::bad_alloc may be thrown.
+//
+// Include elements. <include uri="styles/common.xml" xpath="/styles/def" strict="false"/> stands
+// for the nodes that `xpath` (by default the top element) selects in another file, whose own
+// includes are resolved first. `uri` is a path, absolute or relative to the including file. An
+// include that is strict fails everything when it fails; any other one then stays where it is.
+#ifndef MODULE_XML_XML_H_
+#define MODULE_XML_XML_H_
+
+#include "platform/xml/xml.h"
+
+namespace Vrel {
+
+// ---- Documents ---------------------------------------------------------------------------------
+
+// E_FAIL for a file that is missing or no XML, and for an include that cannot be resolved.
+HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocument** out);
+// Opens nothing that the text names, for it may come from the network: include elements stay. For a
+// text of your own call ResolveXmlIncludes.
+HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out);
+// `strict` counts for includes that do not say it themselves. A file that includes itself, also
+// through others, fails, and so does an include without a uri, strict or not.
+HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict);
+// A reference as it is when it is absolute, else below the folder of `base`, which names a file.
+String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference);
+
+// Saved documents begin with the declaration: version 1.0, utf-8.
+HRESULT CreateXmlDocumentWithDeclaration(const char16_t* root_name, IXMLDOMDocument** out,
+                                         IXMLDOMNode** root = nullptr);
+// In front of `before`, by default as the last child.
+HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode** out,
+                         IXMLDOMNode* before = nullptr);
+// The last child, with a text; `out` may be null.
+HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode** out,
+                         const char16_t* text);
+
+// ---- Attributes --------------------------------------------------------------------------------
+
+// Converted to `kind`, VT_NULL for as it stands. A missing one is S_FALSE and the kind's empty
+// value: the empty text, 0, false. E_NOINTERFACE for a null node.
+HRESULT GetXmlAttribute(IXMLDOMNode* node, const char16_t* name, VARIANT* out, uint16_t kind);
+// S_OK, and `out` untouched, for a missing one.
+HRESULT GetXmlAttributeBool(IXMLDOMNode* node, const char16_t* name, bool* out);
+// S_FALSE and 0 for a missing one.
+HRESULT GetXmlAttributeInt(IXMLDOMNode* node, const char16_t* name, int32_t* out);
+
+// ---- Children ----------------------------------------------------------------------------------
+
+HRESULT GetXmlNodeName(IXMLDOMNode* node, String* out);
+HRESULT GetFirstChildElement(IXMLDOMNode* node, IXMLDOMNode** out);
+// The next node that is no comment, texts included; empty at the end.
+HRESULT GetNextSiblingElement(ComPtr<IXMLDOMNode>* node);
+// The first child of exactly that name. A second one is E_FAIL when it has to be unique; `out` then
+// still holds the first.
+HRESULT FindChildElement(IXMLDOMNode* node, const char16_t* name, IXMLDOMNode** out,
+                         bool unique = true);
+
+}  // namespace Vrel
+
+#endif  // MODULE_XML_XML_H_

@@ -1,0 +1,100 @@
+#include "module/values/variants.h"
+
+#include <gmock/gmock.h>
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+
+TEST(Variants, Texts) {
+  const std::pair<Variant, const char16_t*> rows[] = {
+      {Variant(), u""},
+      {Variant::Null(), u""},
+      {Variant(1.5), u"1.5"},
+      {Variant(true), u"True"},
+      {Variant(std::u16string_view(u"a")), u"a"},
+      {Variant(StringArrayToSafeArray({u"a"})), u""},
+  };
+  for (const auto& [value, text] : rows) EXPECT_EQ(VariantToText(value), text);
+}
+
+TEST(Variants, ListsOfTexts) {
+  StringArray texts{u"old"};
+  EXPECT_EQ(GetBstrArrayFromVariant(Variant::Null(), &texts), S_OK);
+  EXPECT_THAT(texts, ElementsAre());
+  EXPECT_EQ(GetBstrArrayFromVariant(Variant(7), &texts), S_OK);
+  EXPECT_THAT(texts, ElementsAre(u"7"));
+
+  Variant array = StringArrayToSafeArray({u"a", u"", u"b c"});
+  static_cast<BSTR*>(SafeArrayAccessData(array.Get().parray))[1][0] = 0;
+  EXPECT_EQ(GetBstrArrayFromVariant(array, &texts), S_OK);
+  EXPECT_THAT(texts, ElementsAre(u"a", u"", u"b c"));
+  VARIANT reference{};
+  reference.vt = VT_BYREF | VT_VARIANT;
+  reference.byref = const_cast<VARIANT*>(&array.Get());
+  EXPECT_EQ(GetBstrArrayFromVariant(reference, &texts), S_OK);
+  EXPECT_EQ(texts.size(), 3u);
+
+  // Numbers are no pointers to texts.
+  Variant numbers = Variant::Array(SafeArrayCreateVector(VT_I4, 3));
+  static_cast<int32_t*>(SafeArrayAccessData(numbers.Get().parray))[0] = 77;
+  EXPECT_EQ(GetBstrArrayFromVariant(numbers, &texts), E_FAIL);
+  EXPECT_THAT(texts, ElementsAre());
+}
+
+TEST(Variants, LongTextsInPieces) {
+  const std::pair<size_t, std::vector<size_t>> rows[] = {
+      {0, {0}}, {254, {254}}, {255, {254, 1}}, {508, {254, 254, 0}}, {600, {254, 254, 92}},
+  };
+  for (const auto& [length, expected] : rows) {
+    String text(length, u'a');
+    if (length > 254) text[254] = u'b';
+    const Variant stored = StringToVariantChunked(text);
+    EXPECT_EQ(stored.Kind(), length < 255 ? VT_BSTR : VT_ARRAY | VT_BSTR);
+    StringArray pieces;
+    GetBstrArrayFromVariant(stored, &pieces);
+    std::vector<size_t> sizes;
+    for (const String& piece : pieces) sizes.push_back(piece.size());
+    EXPECT_EQ(sizes, expected);
+    String read;
+    EXPECT_EQ(VariantToString(stored, &read), S_OK);
+    EXPECT_EQ(read, text);
+  }
+  String read = u"old";
+  EXPECT_EQ(VariantToString(Variant::Array(SafeArrayCreateVector(VT_I4, 1)), &read), E_FAIL);
+  EXPECT_EQ(read, u"");
+}
+
+TEST(Variants, Dates) {
+  auto date = [](int year, int month, int day, int hour = 0, int minute = 0, int second = 0) {
+    tm time{};
+    time.tm_year = year - 1900;
+    time.tm_mon = month - 1;
+    time.tm_mday = day;
+    time.tm_hour = hour;
+    time.tm_min = minute;
+    time.tm_sec = second;
+    double days = 0;
+    return TmToVariantDate(&time, &days) ? days : -1e9;
+  };
+  EXPECT_EQ(date(1899, 12, 30), 0);
+  EXPECT_EQ(date(1900, 1, 1, 12), 2.5);
+  EXPECT_EQ(date(1899, 12, 29, 18), -1.75);  // the fraction counts away from zero
+  EXPECT_EQ(date(2000, 2, 29), 36585);
+  EXPECT_EQ(date(9999, 12, 31), 2958465);
+  const double refused = -1e9;
+  EXPECT_EQ(date(1900, 2, 29), refused);
+  EXPECT_EQ(date(10000, 1, 1), refused);
+  EXPECT_EQ(date(2000, 13, 1), refused);
+  EXPECT_EQ(date(2000, 1, 0), refused);
+  EXPECT_EQ(date(2000, 1, 1, 24), refused);
+  EXPECT_EQ(date(2000, 1, 1, 0, 0, 60), refused);
+  double days = 0;
+  EXPECT_FALSE(TmToVariantDate(nullptr, &days));
+}
+
+}  // namespace
+
+}  // namespace Vrel

@@ -1,0 +1,305 @@
+#include "module/workspaces/locator_connection.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "module/values/properties.h"
+#include "platform/data/class_extensions.h"
+#include "platform/data/property_set.h"
+#include "temp_folder.h"
+#include "test_locators.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr const char16_t* kFolder =
+    u"Type=Database;Wks=(ProgID = vrelTassvirn.ShapefileWorkspaceFactory.1; Path = ";
+
+// The locators of a server; the object also is their workspace.
+class ServerLocators final : public TestWorkspace<IServerLocators> {
+ public:
+  ServerLocators() : TestWorkspace(MakeObject<TestWorkspaceName>().Get()) {}
+  HRESULT SetConnection(IServerConnection* connection) override {
+    ComPtr<ILocatorWorkspaceName> name;
+    GetLocatorWorkspaceName(name.Out());
+    return name.As<ILocatorWorkspaceName2>()->SetServerConnection(connection);
+  }
+};
+
+class LocatorConnection : public testing::Test {
+ protected:
+  static TestWorkspaceName& Read(std::u16string_view text, std::u16string_view base_folder) {
+    static ComPtr<ILocatorWorkspaceName> name;
+    EXPECT_EQ(ParseConnectionText(text, base_folder, name.Out()), S_OK) << ToUtf8(text);
+    static ComPtr<TestWorkspaceName> empty = MakeObject<TestWorkspaceName>();
+    return name ? static_cast<TestWorkspaceName&>(*name) : *empty;
+  }
+  // "KEY=value|…" of the server that a text names.
+  static String ServerOf(std::u16string_view text, std::u16string_view base_folder = {}) {
+    ComPtr<IPropertySet> set;
+    ComPtr<IServerConnection> server = Read(text, base_folder).server;
+    PropertySetIterator all;
+    if (!server || Failed(server->GetProperties(set.Out())) || Failed(all.Load(set.Get()))) {
+      return u"none";
+    }
+    String list;
+    for (size_t i = 0; i < all.Names().size(); ++i) {
+      BString value;
+      VariantToDisplayText(&all.Values()[i], value.Out());
+      list.append(all.Names()[i]).append(u"=").append(value.View()).append(u"|");
+    }
+    return list;
+  }
+
+  ~LocatorConnection() override { TestWorkspaceName::has_folder_names = true; }
+
+  ClassForTest<TestWorkspaceName, kLocatorWorkspaceNameClass> names_;
+  ClassForTest<ServerLocators, kServerLocatorsClass> servers_;
+};
+
+TEST_F(LocatorConnection, ReadsFolders) {
+  struct Row {
+    const char16_t *text, *path;
+  };
+  const Row rows[] = {
+      {u"Type=Local;Path=\"C:\\Loc\"", u"C:\\Loc"},
+      {u"Type=Local;Path=..\\x", u"/data/x"},
+      {u" TYPE = local = 1 ;  path = \"../x y\" ", u"/data/x y"},
+      {u"Type=Local;Path=\"/a=b\"", u"/a=b"},
+      {u"Type=Local;Path=\"/a(b\"", u"/a(b"},
+      {u"Type=Local;Path", u""},
+      {u"Type=database;wks=(ProgID=vrelTassvirn.ShapefileWorkspaceFactory;Path=x)", u"/data/loc/x"},
+  };
+  for (const Row& row : rows) {
+    BString path;
+    TestWorkspaceName& name = Read(row.text, u"/data/loc");
+    ASSERT_TRUE(name.workspace) << ToUtf8(row.text);
+    name.workspace->GetPath(path.Out());
+    EXPECT_EQ(path, row.path) << ToUtf8(row.text);
+  }
+}
+
+TEST_F(LocatorConnection, RefusesOtherTexts) {
+  for (const char16_t* text : {
+           u"",
+           u"Type=Local",
+           u"Type=Local;Path=\"a\";",
+           u"Type=Local;Path=\"a;b\"",
+           u"Type=Local;Path=\"a\")",
+           u"Type=Local;Path=\"a",
+           u"Type=Local;Path=a=b",
+           u"Type=Local;Folder=a",
+           u"Type=Other;Path=a",
+           u"Kind=Local;Path=a",
+           u"Local;Path=a",
+           u"Type=Database;Wks=(a",
+           u"Type=Remote;Conn=()",
+           u"Type=Remote;Conn=(URL=a)",
+           u"Type=Remote;Conn=(ConnProps=(SERVERTYPE=1;URL))",
+       }) {
+    ComPtr<ILocatorWorkspaceName> name;
+    EXPECT_EQ(ParseConnectionText(text, u"/a", name.Out()), E_FAIL) << ToUtf8(text);
+    EXPECT_FALSE(name);
+  }
+}
+
+TEST_F(LocatorConnection, SurvivesDamagedTexts) {
+  const String text =
+      u"Type=Remote;Conn=(ConnProps=(SERVERTYPE=1;A=((p,q));N={{3}}[1,2];ConnectionFile=x))";
+  ComPtr<ILocatorWorkspaceName> name;
+  for (size_t i = 0; i < text.size(); ++i) {
+    EXPECT_EQ(ParseConnectionText(String(text, 0, i), u"/a", name.Out()), E_FAIL);
+    GetConnectionPath(String(text, 0, i), u"/a");
+    for (char16_t unit : u"();=\"{") {
+      String damaged = text;
+      damaged[i] = unit;
+      const HRESULT hr = ParseConnectionText(damaged, u"/a", name.Out());
+      EXPECT_EQ(Succeeded(hr), bool(name)) << ToUtf8(damaged);
+    }
+  }
+}
+
+// The bare reader is used when the text tells the type of the server.
+TEST_F(LocatorConnection, ReadsPropertiesOfServers) {
+  const std::pair<const char16_t*, const char16_t*> rows[] = {
+      {u"A=1;B=(x;y);C=(p,q)", u"A=1|B=x;y|C=p,q|"},
+      {u"C=((p , q))", u"C=[(p,q)]|"},
+      {u" A = 1 ;; B = ;", u"A=1|B=|"},
+      {u"A=1;a=2", u"A=2|"},
+      {u"URL=https://srv/x?token=a=b", u"URL=https://srv/x?token=a=b|"},
+      {u"N={{2}}7;L={{3}}[1,2];T={{x", u"N={{2}}7|L={{3}}[1,2]|T={{x|"},
+  };
+  for (const auto& [text, properties] : rows) {
+    EXPECT_EQ(ServerOf(u"Type=Remote;Conn=(ConnProps=(SERVERTYPE=1;" + String(text) + u"))"),
+              u"SERVERTYPE=1|" + String(properties));
+  }
+  // Without one the framework reads the text: lists have its own form.
+  for (const char16_t* type : {u"N=1", u"SERVERTYPE=-1", u"SERVERTYPE=x"}) {
+    EXPECT_EQ(ServerOf(u"Type=Remote;Conn=(ConnProps=(" + String(type) + u";A=((p,q))))"),
+              type + String(u"|A=(p,q)|"));
+  }
+}
+
+TEST_F(LocatorConnection, ReadsConnectionFiles) {
+  TempFolder folder;
+  std::ofstream(folder.Native() + "/city.srv") << "CONNECTIONTYPE=2\nURL=http://old\nUSER=anna\n";
+  const String text = u"Type=Remote;Conn=(ConnProps=(URL=http://new;ConnectionFile=../city.srv))";
+  EXPECT_EQ(ServerOf(text, folder / u"loc"), u"CONNECTIONTYPE=2|URL=http://new|USER=anna|");
+  EXPECT_EQ(ServerOf(text, folder / u"loc/x"), u"URL=http://new|ConnectionFile=../city.srv|");
+}
+
+TEST_F(LocatorConnection, WritesWhatItReads) {
+  auto write = [](const ComPtr<TestWorkspaceName>& name, std::u16string_view base, HRESULT result) {
+    String text;
+    EXPECT_EQ(MakeWorkspaceConnectionText(name.Get(), base, &text), result);
+    return text;
+  };
+  auto folder = MakeObject<TestWorkspaceName>();
+  folder->SetPath(u"/data/ref");
+  EXPECT_EQ(write(folder, u"/data/loc", S_OK), kFolder + String(u"..\\ref)"));
+  folder->SetPath(u"/data/a;b");
+  EXPECT_EQ(write(folder, u"", E_INVALIDARG), u"");
+
+  TestWorkspaceName::has_folder_names = false;
+  folder->SetPath(u"/data/a(b)");
+  EXPECT_EQ(write(folder, u"/data", S_OK), u"Type=Local;Path=\"a(b)\"");
+  for (const char16_t* path : {u"/data/a;b", u"/data/a)b", u"/data/a\"b"}) {
+    folder->SetPath(path);
+    EXPECT_EQ(write(folder, u"", E_INVALIDARG), u"") << ToUtf8(path);
+  }
+
+  ComPtr<IPropertySet> set = NewPropertySet();
+  auto server = MakeObject<TestWorkspaceName>();
+  server->server = CreateObject<IServerConnection>(kServerConnectionClass);
+  set->SetProperty(u"URL", Variant(u"https://srv/x?a=(1;2)"));
+  set->SetProperty(u"SERVERTYPE", Variant(1));
+  set->SetProperty(u"PASSWORD", Variant(u"secret"));
+  server->server->PutProperties(set.Get());
+  const String text = write(server, u"/data", S_OK);
+  EXPECT_TRUE(text.starts_with(u"Type=Remote;Conn=(ConnProps=(URL=")) << ToUtf8(text);
+  EXPECT_EQ(text.find(u"secret"), text.npos);
+  EXPECT_EQ(ServerOf(text), u"URL=https://srv/x?a=(1;2)|SERVERTYPE={{3}}1|PASSWORD=secret|");
+  set->SetProperty(u"URL", Variant(u"https://srv/("));
+  server->server->PutProperties(set.Get());
+  EXPECT_EQ(write(server, u"", E_INVALIDARG), u"");
+
+  String none = u"old";
+  EXPECT_EQ(MakeWorkspaceConnectionText(nullptr, u"", &none), E_POINTER);
+  EXPECT_EQ(none, u"");
+}
+
+TEST_F(LocatorConnection, WritesTextsAnew) {
+  String text = u"Type=Local;Path=\"..\\ref\"";
+  ASSERT_EQ(MakeLocatorConnectionText(false, u"/data/loc", &text), S_OK);
+  EXPECT_EQ(text, kFolder + String(u"/data/ref)"));
+  ASSERT_EQ(MakeLocatorConnectionText(true, u"/data", &text), S_OK);
+  EXPECT_EQ(text, kFolder + String(u"ref)"));
+
+  ComPtr<ILocatorWorkspace> workspace;
+  ComPtr<ILocatorWorkspaceName> name;
+  ASSERT_EQ(OpenWorkspaceFromConnectionText(text, u"/copy", workspace.Out()), S_OK);
+  workspace->GetLocatorWorkspaceName(name.Out());
+  BString path;
+  static_cast<TestWorkspaceName&>(*name).workspace->GetPath(path.Out());
+  EXPECT_EQ(path, u"/copy/ref");
+
+  text = u"none";
+  EXPECT_EQ(MakeLocatorConnectionText(true, u"/data", &text), E_FAIL);
+  EXPECT_EQ(text, u"none");
+}
+
+TEST_F(LocatorConnection, TellsThePath) {
+  const std::pair<const char16_t*, const char16_t*> rows[] = {
+      {u"Type=Local;Path=\"..\\x\"", u"/data/x"},
+      {u"Type=Database;Wks=(ProgID=a;Path = ..\\data)", u"/data/data"},
+      {u"Wks=(Path=a);Path=b", u"/data/loc/b"},
+      {u"Type=Local;path=x", u""},  // here letter case counts
+      {u"Type=Local;Path=x)", u""},
+      {u"Type=Remote;Conn=(ConnProps=(Path=x))", u""},
+      {u"Type=Database;Wks=(ProgID=a;Conn=(DATABASE=x))", u""},
+  };
+  for (const auto& [text, path] : rows) {
+    EXPECT_EQ(GetConnectionPath(text, u"/data/loc"), path) << ToUtf8(text);
+  }
+}
+
+class ServerContext final : public ComObject<IServerContext> {
+ public:
+  HRESULT IsRegistered(IWorkspaceName2*, VARIANT_BOOL* out) override {
+    *out = registered;
+    return S_OK;
+  }
+  HRESULT MapToServer(IWorkspaceName2*, VARIANT_BOOL* out, BSTR* client_out,
+                      BSTR* server_out) override {
+    HandOut(client, client_out);
+    HandOut(server, server_out);
+    *out = registered;
+    return S_OK;
+  }
+  VARIANT_BOOL registered = VARIANT_TRUE;
+  String client, server;
+};
+
+TEST_F(LocatorConnection, AsTheServerSeesIt) {
+  struct Row {
+    const char16_t *path, *client, *server, *result;  // null: outside
+  };
+  const Row rows[] = {
+      {u"C:\\Data\\Loc", u"c:\\data", u"D:\\Srv", u"D:\\Srv\\Loc"},
+      {u"C:\\Data\\Loc", u"C:\\Data\\", u"\\\\srv\\x\\", u"\\\\srv\\x\\Loc"},
+      {u"C:\\Data", u"C:\\Data", u"D:\\", u"D:\\"},
+      {u"C:\\Database\\x", u"C:\\Data", u"D:\\Srv", nullptr},
+      {u"C:\\Dat", u"C:\\Data", u"D:\\Srv", nullptr},
+      {u"/data/loc", u"/", u"/srv", u"/srv/data/loc"},
+      {u"/data/loc", u"/Data", u"/srv", nullptr},
+      {u"/data/../etc", u"/data", u"/srv", nullptr},
+  };
+  auto context = MakeObject<ServerContext>();
+  auto name = MakeObject<TestLocatorName>();
+  auto workspace = MakeObject<TestWorkspaceName>();
+  name->SetWorkspaceName(workspace.Get());
+  bool registered = false;
+  String text;
+  for (const Row& row : rows) {
+    workspace->SetPath(row.path);
+    context->client = row.client;
+    context->server = row.server;
+    EXPECT_EQ(BuildWorkspaceConnectionString(context.Get(), name.Get(), &registered, &text),
+              row.result ? S_OK : E_FAIL)
+        << ToUtf8(row.path);
+    EXPECT_EQ(registered, row.result != nullptr);
+    EXPECT_EQ(text, row.result ? kFolder + String(row.result) + u")" : u"");
+  }
+  context->server.clear();
+  EXPECT_EQ(BuildWorkspaceConnectionString(context.Get(), name.Get(), &registered, &text),
+            E_INVALIDARG);
+  EXPECT_EQ(BuildWorkspaceConnectionString(context.Get(), name.Get(), &registered, nullptr), S_OK);
+  EXPECT_TRUE(registered);
+
+  workspace->workspace = NewWorkspaceName(kEnterpriseWorkspaceFactoryClass, u"/data/all.gpkg");
+  context->server = u"DATABASE=/srv/all.gpkg;USER=gis";
+  EXPECT_EQ(BuildWorkspaceConnectionString(context.Get(), name.Get(), &registered, &text), S_OK);
+  EXPECT_EQ(text,
+            u"Type=Database;Wks=(ProgID = vrelPlenvor.RulWorkspaceFactory.1; Conn = "
+            u"(DATABASE=/srv/all.gpkg;USER=gis))");
+  context->registered = VARIANT_FALSE;
+  EXPECT_EQ(BuildWorkspaceConnectionString(context.Get(), name.Get(), &registered, &text), S_OK);
+  EXPECT_FALSE(registered);
+  EXPECT_EQ(text, u"");
+
+  // Without a workspace of the framework the locator's own text serves.
+  workspace->workspace.Reset();
+  workspace->path = u"/data/loc";
+  EXPECT_EQ(BuildWorkspaceConnectionString(context.Get(), name.Get(), &registered, &text), S_OK);
+  EXPECT_EQ(text, u"Type=Local;Path=\"/data/loc\"");
+  EXPECT_EQ(BuildWorkspaceConnectionString(nullptr, name.Get(), &registered, &text), S_OK);
+  EXPECT_EQ(BuildWorkspaceConnectionString(context.Get(), nullptr, &registered, &text),
+            E_INVALIDARG);
+}
+
+}  // namespace
+
+}  // namespace Vrel

@@ -1,0 +1,197 @@
+#include "module/xml/xml.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/system/files.h"
+#include "platform/xml/documents.h"
+#include "temp_folder.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class XmlIncludesTest : public testing::Test {
+ protected:
+  void Write(std::u16string_view name, const std::string& text) {
+    std::ofstream(NativePath(folder_ / name)) << text;
+  }
+  // The markup of the top element, or the failure.
+  std::string Load(std::u16string_view name) {
+    Document document;
+    const HRESULT hr = LoadXmlDocument((folder_ / name).c_str(), true, document.Out());
+    return Failed(hr) ? ToUtf8(Format("%08X", hr)) : MarkupOf(Top(document).Get());
+  }
+
+  TempFolder folder_;
+};
+
+TEST_F(XmlIncludesTest, AreReplacedByWhatTheySelect) {
+  std::filesystem::create_directory(folder_.Native() + "/styles");
+  Write(u"main.xml",
+        "<a><x/><include uri='styles\\one.xml' xpath='/s/def'/><y/>"
+        "<include uri='styles/two.xml'/></a>");
+  // Relative to the file that says it.
+  Write(u"styles/one.xml", "<s><def n='1'/><other/><include uri='two.xml' xpath='/t/*'/></s>");
+  Write(u"styles/two.xml", "<t><def n='2'><z/></def></t>");
+  EXPECT_EQ(Load(u"main.xml"),
+            "<a><x/><def n=\"1\"/><def n=\"2\"><z/></def><y/><t><def n=\"2\"><z/></def></t></a>");
+
+  Write(u"top.xml", "<include uri='top2.xml'/>");
+  Write(u"top2.xml", "<include uri='styles/two.xml'/>");
+  EXPECT_EQ(Load(u"top.xml"), "<t><def n=\"2\"><z/></def></t>");
+}
+
+TEST_F(XmlIncludesTest, FailWhenTheyAreStrict) {
+  const std::string left = "<a><include uri=\"missing.xml\" strict=\"false\"/><b/></a>";
+  Write(u"b.xml", "<b/>");
+  Write(u"damaged.xml", "<b");
+  Write(u"inner.xml", "<b><include uri='missing.xml'/></b>");
+  const struct {
+    const char* includes;
+    std::string result;
+  } kCases[] = {
+      {"<include uri='missing.xml'/>", "80004005"},
+      {"<include uri='damaged.xml'/>", "80004005"},
+      {"<include uri='b.xml' xpath='/b['/>", "80004005"},
+      {"<include uri='http://localhost/b.xml'/>", "80004005"},
+      {"<include uri='/dev/zero'/>", "80004005"},
+      {"<include strict='false'/>", "80004005"},
+      {"<include uri='missing.xml' strict='false'/><include uri='b.xml'/>", left},
+      // What is not strict is not strict further inside either.
+      {"<include uri='inner.xml' strict='false'/>", "<a><b><include uri=\"missing.xml\"/></b></a>"},
+      {"<include uri='inner.xml'/>", "80004005"},
+  };
+  for (const auto& one : kCases) {
+    Write(u"main.xml", std::string("<a>") + one.includes + "</a>");
+    EXPECT_EQ(Load(u"main.xml"), one.result) << one.includes;
+  }
+}
+
+TEST_F(XmlIncludesTest, ComeToAnEnd) {
+  Write(u"self.xml", "<a><include uri='./self.xml'/></a>");
+  EXPECT_EQ(Load(u"self.xml"), "80004005");
+  Write(u"one.xml", "<a><include uri='two.xml'/></a>");
+  Write(u"two.xml", "<b><include uri='one.xml' strict='false'/></b>");
+  EXPECT_EQ(Load(u"one.xml"), "<a><b><include uri=\"one.xml\" strict=\"false\"/></b></a>");
+
+  // 32 files inside each other are fine, one more is not.
+  for (int i = 0; i < 33; ++i) {
+    Write(Format(u"%d.xml", i), ToUtf8(Format("<a><include uri='%d.xml'/></a>", i + 1)));
+  }
+  Write(u"33.xml", "<end/>");
+  EXPECT_THAT(Load(u"1.xml"), HasSubstr("<end/>"));
+  EXPECT_EQ(Load(u"0.xml"), "80004005");
+
+  // Under another name on each level, and twice on each.
+  std::filesystem::create_directory_symlink(folder_.Native(), folder_.Native() + "/again");
+  Write(u"many.xml",
+        "<a><include uri='again/many.xml' xpath='/none' strict='false'/>"
+        "<include uri='again/many.xml'/></a>");
+  EXPECT_EQ(Load(u"many.xml"), "80004005");
+}
+
+TEST_F(XmlIncludesTest, OfATextStayAsTheyAre) {
+  Write(u"secret.xml", "<secret/>");
+  const String text = u"<a><include uri=\"" + folder_ / u"secret.xml" + u"\"/></a>";
+  Document document;
+  ASSERT_EQ(LoadXmlDocumentFromText(text.c_str(), document.Out()), S_OK);
+  EXPECT_EQ(MarkupOf(Top(document).Get()), ToUtf8(text));
+  EXPECT_EQ(ResolveXmlIncludes(Top(document).Get(), true), S_OK);  // for a text of one's own
+  EXPECT_EQ(MarkupOf(Top(document).Get()), "<a><secret/></a>");
+  EXPECT_EQ(LoadXmlDocumentFromText(u"<a>", document.Out()), E_FAIL);
+  EXPECT_FALSE(document);
+}
+
+TEST(XmlTest, ResolvesReferences) {
+  const struct {
+    const char16_t *base, *reference, *result;
+  } kCases[] = {
+      {u"C:\\data\\loc.xml", u"styles\\a.xml", u"C:\\data\\styles\\a.xml"},
+      {u"/data/x\\loc.xml", u"a.xml", u"/data/x\\a.xml"},
+      {u"/data/loc.xml", u"D:\\a.xml", u"D:\\a.xml"},
+      {u"/data/loc.xml", u"\\a.xml", u"\\a.xml"},
+      {u"/data/loc.xml", u"/a.xml", u"/a.xml"},
+      {u"/data/loc.xml", u"http://host/a.xml", u"http://host/a.xml"},
+      {u"http://host/data/loc.xml", u"a.xml", u"http://host/data/a.xml"},
+      {u"/data/loc.xml", u"ab:c.xml", u"/data/ab:c.xml"},
+      {u"", u"a.xml", u"a.xml"},
+      {u"loc.xml", u"a.xml", u"a.xml"},
+  };
+  for (const auto& one : kCases) {
+    EXPECT_EQ(ToUtf8(ResolveRelativeUri(one.base, one.reference)), ToUtf8(one.result));
+  }
+}
+
+TEST(XmlTest, FindsChildren) {
+  const Document document =
+      FromText(u"<a><!--b--><b n='1'/>text<c/><!--c--><B/><b n='2'/><!--end--></a>");
+  const Node a = Top(document);
+  Node found;
+  EXPECT_EQ(FindChildElement(a.Get(), u"b", found.Out()), E_FAIL);
+  EXPECT_EQ(AttributeOf(found.Get(), u"n"), "1");
+  EXPECT_EQ(FindChildElement(a.Get(), u"b", found.Out(), /*unique=*/false), S_OK);
+  EXPECT_EQ(AttributeOf(found.Get(), u"n"), "1");
+  EXPECT_EQ(FindChildElement(a.Get(), u"B", found.Out()), S_OK);
+  EXPECT_EQ(FindChildElement(a.Get(), u"C", found.Out()), S_FALSE);
+  EXPECT_FALSE(found);
+
+  std::vector<std::string> walked;
+  EXPECT_EQ(GetFirstChildElement(a.Get(), found.Out()), S_OK);
+  for (String name; found; GetNextSiblingElement(&found)) {
+    GetXmlNodeName(found.Get(), &name);
+    walked.push_back(ToUtf8(name));
+  }
+  EXPECT_THAT(walked, ElementsAre("b", "#text", "c", "B", "b"));
+  EXPECT_EQ(GetFirstChildElement(Find(a.Get(), u"c").Get(), found.Out()), S_FALSE);
+}
+
+TEST(XmlTest, ConvertsAttributes) {
+  const Document document = FromText(u"<a real='1.5' whole='12' on='true' odd='12-14'/>");
+  const Node a = Top(document);
+  Variant value;
+  EXPECT_EQ(GetXmlAttribute(a.Get(), u"real", value.Out(), VT_R8), S_OK);
+  EXPECT_EQ(value, Variant(1.5));
+  EXPECT_EQ(GetXmlAttribute(a.Get(), u"real", value.Out(), VT_NULL), S_OK);
+  EXPECT_EQ(value, Variant(u"1.5"));
+  EXPECT_EQ(GetXmlAttribute(a.Get(), u"missing", value.Out(), VT_BSTR), S_FALSE);
+  EXPECT_EQ(value, Variant(u""));
+  EXPECT_TRUE(Failed(GetXmlAttribute(a.Get(), u"odd", value.Out(), VT_I4)));
+  EXPECT_EQ(GetXmlAttribute(nullptr, u"real", value.Out(), VT_R8), E_NOINTERFACE);
+
+  int32_t number = 7;
+  EXPECT_EQ(GetXmlAttributeInt(a.Get(), u"whole", &number), S_OK);
+  EXPECT_EQ(number, 12);
+  EXPECT_EQ(GetXmlAttributeInt(a.Get(), u"missing", &number), S_FALSE);
+  EXPECT_EQ(number, 0);
+  bool flag = true;
+  EXPECT_EQ(GetXmlAttributeBool(a.Get(), u"missing", &flag), S_OK);
+  EXPECT_TRUE(flag);
+  flag = false;
+  EXPECT_EQ(GetXmlAttributeBool(a.Get(), u"on", &flag), S_OK);
+  EXPECT_TRUE(flag);
+  EXPECT_TRUE(Failed(GetXmlAttributeBool(a.Get(), u"odd", &flag)));
+  EXPECT_TRUE(flag);
+}
+
+TEST(XmlTest, MakesDocuments) {
+  Document document;
+  Node root, first, last;
+  ASSERT_EQ(CreateXmlDocumentWithDeclaration(u"locators", document.Out(), root.Out()), S_OK);
+  EXPECT_EQ(CreateXmlElement(root.Get(), u"last", last.Out(), u"R&D <1>"), S_OK);
+  EXPECT_EQ(CreateXmlElement(root.Get(), u"first", first.Out(), last.Get()), S_OK);
+  EXPECT_EQ(CreateXmlElement(root.Get(), u"end", nullptr, u""), S_OK);
+  EXPECT_EQ(CreateXmlElement(root.Get(), u"end", nullptr), E_POINTER);
+  EXPECT_EQ(MarkupOf(document.Get()),
+            "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n"
+            "<locators><first/><last>R&amp;D &lt;1&gt;</last><end/></locators>\n");
+}
+
+}  // namespace
+
+}  // namespace Vrel
