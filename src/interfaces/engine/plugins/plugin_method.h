@@ -1,0 +1,40 @@
+// A named computation that a locator definition calls: house matching, scores, crossings.
+//
+//   ComPtr<IPluginMethod> method;
+//   definition->CreatePluginMethod(u"MatchHouseToRange", nullptr, method.Out());
+//   VARIANT result = {};
+//   HRESULT hr = method->Execute(arguments, further_results, &result);
+#ifndef INTERFACES_ENGINE_PLUGINS_PLUGIN_METHOD_H_
+#define INTERFACES_ENGINE_PLUGINS_PLUGIN_METHOD_H_
+
+#include "platform/com/com.h"
+
+namespace Vrel {
+
+struct IPropertySet;
+struct IValueBuffer;
+
+struct IPluginMethod : IUnknown {
+  static constexpr GUID kIid = Uuid("83A8CDEC-F4AB-40C3-B2DA-5F5581A96024");
+  // May run again; each run reads every parameter anew.
+  virtual HRESULT Configure(IPropertySet* parameters) = 0;
+  // `further_results` may be null. The result never carries an error.
+  virtual HRESULT Execute(IValueBuffer* arguments, IPropertySet* further_results,
+                          VARIANT* result) = 0;
+};
+
+// A method that gathers what it is called with and answers at the end of the request.
+struct IPluginMethodSession : IUnknown {
+  static constexpr GUID kIid = Uuid("9CF19034-B012-4447-9BED-BB48EAACC2E9");
+  virtual HRESULT BeginSession(IValueBuffer* arguments) = 0;
+  virtual HRESULT EndSession(IValueBuffer* unused, VARIANT* result) = 0;
+};
+
+// Marks the methods that work on the results of searches.
+struct ISearchResultPluginMethod : IUnknown {
+  static constexpr GUID kIid = Uuid("D26A73E8-3CA6-4A4E-AC29-22B6CD9912C3");
+};
+
+}  // namespace Vrel
+
+#endif  // INTERFACES_ENGINE_PLUGINS_PLUGIN_METHOD_H_
