@@ -6,6 +6,7 @@
 #ifndef MODULE_VALUES_UNITS_H_
 #define MODULE_VALUES_UNITS_H_
 
+#include "interfaces/locators/distance_unit.h"
 #include "platform/core/text.h"
 #include "platform/geometry/geometry.h"
 
@@ -13,22 +14,6 @@ namespace Vrel {
 
 struct IPropertySet;
 
-// Numbers as stored; names as in "Feet".
-enum class DistanceUnit : int32_t {
-  kReferenceDataUnits = 0,  // already in the units of the data: never converted
-  kInches = 1,
-  kPoints = 2,
-  kFeet = 3,
-  kYards = 4,
-  kMiles = 5,
-  kNauticalMiles = 6,
-  kMillimeters = 7,
-  kCentimeters = 8,
-  kMeters = 9,
-  kKilometers = 10,
-  kDecimalDegrees = 11,
-  kDecimeters = 12,
-};
 // In any letter case. An unknown name gives S_FALSE and kReferenceDataUnits.
 HRESULT UnitsFromName(std::u16string_view name, DistanceUnit* out);
 
