@@ -1,0 +1,58 @@
+// Lists of names, such as the fields of a locator definition.
+//
+//   StringArray fields = ReadNames(definition, &IConfiguration::GetFieldNames);
+//   int32_t city = FindName(fields, u"CITY");                   // by its place; letter case aside
+#ifndef ENGINE_DEFINITION_NAMES_H_
+#define ENGINE_DEFINITION_NAMES_H_
+
+#include <functional>
+
+#include "interfaces/engine/definition/configuration.h"
+#include "interfaces/engine/definition/string_enum.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+namespace LE {
+
+inline bool IsSameName(std::u16string_view a, std::u16string_view b) {
+  return a.size() == b.size() && CompareNoCase(a, b) == 0;
+}
+
+// The first item of a list whose name is this one, or null. `name_of` is the member that holds it.
+template <class List, class Name>
+auto* FindByName(List& items, Name name_of, std::u16string_view name) {
+  for (auto& item : items) {
+    if (IsSameName(std::invoke(name_of, item), name)) return &item;
+  }
+  return static_cast<decltype(&*items.begin())>(nullptr);
+}
+
+// -1 when it is not there.
+inline int32_t FindName(const StringArray& names, std::u16string_view name) {
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (IsSameName(names[i], name)) return static_cast<int32_t>(i);
+  }
+  return -1;
+}
+
+// All texts of a list that a definition hands out. Throws a StatusError.
+inline StringArray ReadNames(IConfiguration* definition,
+                             HRESULT (IConfiguration::*get)(IStringEnum**)) {
+  ComPtr<IStringEnum> list;
+  Check((definition->*get)(list.Out()));
+  StringArray names;
+  if (!list) return names;
+  Check(list->Reset());
+  HRESULT hr = S_OK;
+  for (BString name; (hr = list->Next(name.Out())) == S_OK;) names.push_back(name.Str());
+  Check(hr);
+  return names;
+}
+
+}  // namespace LE
+
+}  // namespace Vrel
+
+#endif  // ENGINE_DEFINITION_NAMES_H_

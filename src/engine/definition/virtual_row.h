@@ -1,0 +1,172 @@
+// A reference record, or a candidate made from one, as the fields that the definition declares.
+//
+//   ComPtr<IVirtualRow> row;
+//   if (HRESULT hr = definition->CreateVirtualRow(row.Out()); Failed(hr)) return hr;
+//   row->Bind(record, properties);                        // for each candidate
+//   ComPtr<IVirtualField> house;
+//   row->GetField(14, house.Out());
+//   house->GetScore(u"120", Variant(), &score);           // may write "House" and "Pct_along"
+//
+// Most fields are read from the record. A virtual field is a property of the candidate: its scoring
+// method computes it from several fields, as a house number from the ends of a range. The shape is
+// that of the record, or what a geometry method makes of it.
+#ifndef ENGINE_DEFINITION_VIRTUAL_ROW_H_
+#define ENGINE_DEFINITION_VIRTUAL_ROW_H_
+
+#include "engine/definition/virtual_value.h"
+#include "interfaces/engine/definition/virtual_row.h"
+
+namespace Vrel {
+
+namespace LE {
+
+// ---- Fields ------------------------------------------------------------------------------------
+
+class VirtualFieldBase : public ComObject<IVirtualField>, public VirtualValueHostClient {
+ public:
+  void SetHost(VirtualValueHost* host) override;
+  void Bind(IConfiguration* definition, const StringArray& field_names) override;
+
+  HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
+  // The symbol of the grammar that is scored against the field; null for none.
+  HRESULT GetAlias(BSTR* out) override;
+  // Without a scoring method S_FALSE, and the score stays as it is.
+  HRESULT GetScore(const char16_t* text, const VARIANT& original, double* out) override;
+  HRESULT Reset() override { return S_OK; }
+
+  void SetNames(String name, String alias) {
+    name_ = std::move(name);
+    alias_ = std::move(alias);
+  }
+  const String& name() const { return name_; }
+
+ protected:
+  VirtualFieldBase() = default;
+  explicit VirtualFieldBase(const VirtualValueMethod* scoring)
+      : scoring_(scoring ? scoring->Clone() : nullptr) {}
+
+  std::unique_ptr<VirtualValue> scoring_;  // null: equal texts score 1, others 0
+
+ private:
+  String name_;
+  String alias_;
+};
+
+class RealField final : public VirtualFieldBase {
+ public:
+  explicit RealField(const VirtualValueMethod* scoring = nullptr) : VirtualFieldBase(scoring) {}
+  void Bind(IConfiguration* definition, const StringArray& field_names) override;
+  HRESULT GetText(const char16_t** out) override;
+  HRESULT GetReverseValue(IPrimitiveShape* place, IPrimitiveShape** shape, VARIANT* out) override;
+  HRESULT Clone(IVirtualField** out) override;
+
+ private:
+  int32_t field_ = -1;
+};
+
+// A `virtualize_field` element of a mapping schema.
+class VirtualField final : public VirtualFieldBase {
+ public:
+  void ReadXml(IXMLDOMNode* element);
+  HRESULT GetText(const char16_t** out) override;
+  HRESULT GetReverseValue(IPrimitiveShape* place, IPrimitiveShape** shape, VARIANT* out) override;
+  HRESULT Reset() override;
+  HRESULT Clone(IVirtualField** out) override;
+  ComPtr<VirtualField> Copy() const;
+  const String& base_ref() const { return base_ref_; }  // the field that it computes
+
+ private:
+  String base_ref_;
+  String text_;
+};
+
+// ---- Shapes ------------------------------------------------------------------------------------
+
+class IGetGeometryMethod : public VirtualValueHostClient {
+ public:
+  virtual HRESULT GetGeometry(IPrimitiveShape** out) = 0;
+  virtual std::unique_ptr<IGetGeometryMethod> Clone() const = 0;
+};
+
+class GetDBGeometryMethod final : public IGetGeometryMethod {
+ public:
+  HRESULT GetGeometry(IPrimitiveShape** out) override;
+  std::unique_ptr<IGetGeometryMethod> Clone() const override;
+};
+
+class GetVirtualGeometryMethod final : public IGetGeometryMethod {
+ public:
+  void ReadXml(IXMLDOMNode* element) { value_->ReadXml(element); }
+  void SetHost(VirtualValueHost* host) override;
+  void Bind(IConfiguration* definition, const StringArray& field_names) override;
+  HRESULT GetGeometry(IPrimitiveShape** out) override;
+  std::unique_ptr<IGetGeometryMethod> Clone() const override;
+  const String& selector() const { return value_->selector(); }
+
+ private:
+  std::unique_ptr<VirtualValueMethodWithSelector> value_ =
+      std::make_unique<VirtualValueMethodWithSelector>();
+};
+
+// ---- Rows --------------------------------------------------------------------------------------
+
+// Also the record of its fields: texts by number, the shape that was made.
+class VirtualRow : public ComObject<IVirtualRow, IDatabaseRecord> {
+ public:
+  VirtualRow();
+
+  // While it is built. Each hosts and binds what it takes, and throws a StatusError.
+  void AddField(ComPtr<VirtualFieldBase> field, IConfiguration* definition,
+                const StringArray& field_names);
+  void SetGeometryMethod(std::unique_ptr<IGetGeometryMethod> method, IConfiguration* definition,
+                         const StringArray& field_names);
+  VirtualValueHost* host() { return &host_; }
+
+  HRESULT GetFieldCount(uint32_t* out) override;
+  HRESULT GetField(uint32_t index, IVirtualField** out) override;
+  HRESULT Bind(IDatabaseRecord* record, IPropertySet* properties) override;
+  HRESULT GetShape(IPrimitiveShape** out) override;
+  HRESULT SetInputText(const char16_t* text) override;
+  HRESULT SetInputShape(IUnknown* shape) override;
+
+  HRESULT GetRecordId(uint32_t* out) override;
+  HRESULT GetFieldValue(uint32_t field, const char16_t** out) override;
+  HRESULT GetShape(int32_t unused, IPrimitiveShape** out) override;
+
+ protected:
+  VirtualValueHost host_;
+  std::vector<ComPtr<VirtualFieldBase>> fields_;
+
+ private:
+  std::unique_ptr<IGetGeometryMethod> geometry_;
+};
+
+// The row of a reverse request: its fields answer with their values at a place.
+class VirtualReverseRow final : public VirtualRow {
+ public:
+  HRESULT GetFieldValue(uint32_t field, const char16_t** out) override;
+
+ private:
+  std::vector<Variant> texts_;
+};
+
+// ---- Lists of values ---------------------------------------------------------------------------
+
+// A host with values of its own, without fields: formats and outputs.
+class VirtualRecordBase : public VirtualValueHost {
+ public:
+  // Takes the value as it is; returns it.
+  VirtualValue* AddValue(std::unique_ptr<VirtualValue> value);
+  // Hosts and binds all values. Throws a StatusError.
+  void BindValues(IConfiguration* definition);
+  void BindValues(IConfiguration* definition, const StringArray& field_names);
+
+ protected:
+  std::vector<std::unique_ptr<VirtualValue>> values_;
+};
+
+}  // namespace LE
+
+}  // namespace Vrel
+
+#endif  // ENGINE_DEFINITION_VIRTUAL_ROW_H_
