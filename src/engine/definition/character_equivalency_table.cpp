@@ -1,0 +1,186 @@
+#include "engine/definition/character_equivalency_table.h"
+
+#include "engine/definition/definition_xml.h"
+#include "module/core/basic_enumerator.h"
+
+namespace Vrel {
+
+namespace LE {
+
+namespace {
+
+template <class T>
+HRESULT Give(T value, T* out) {
+  if (!out) return E_POINTER;
+  *out = value;
+  return S_OK;
+}
+
+struct CharsRow {
+  String list;
+  double spell = 100.0;
+  double cost = 0.0;
+  bool case_sensitive = false;
+};
+
+class CharsItem final : public ComObject<ICharsItem> {
+ public:
+  explicit CharsItem(CharsRow row) : row_(std::move(row)) {}
+  HRESULT GetList(BSTR* out) override { return HandOut(row_.list, out); }
+  HRESULT GetSpell(double* out) override { return Give(row_.spell, out); }
+  HRESULT GetCost(double* out) override { return Give(row_.cost, out); }
+  HRESULT GetCaseSensitive(bool* out) override { return Give(row_.case_sensitive, out); }
+
+ private:
+  const CharsRow row_;
+};
+
+struct TransitionRow {
+  String from, to;
+  double spell = 100.0;
+  double cost = 0.0;
+  int32_t type = ITransitionItem::kSimple;
+  bool bidirectional = true;
+  bool case_sensitive = false;
+};
+
+class TransitionItem final : public ComObject<ITransitionItem> {
+ public:
+  explicit TransitionItem(TransitionRow row) : row_(std::move(row)) {}
+  HRESULT GetFrom(BSTR* out) override { return HandOut(row_.from, out); }
+  HRESULT GetTo(BSTR* out) override { return HandOut(row_.to, out); }
+  HRESULT GetSpell(double* out) override { return Give(row_.spell, out); }
+  HRESULT GetCost(double* out) override { return Give(row_.cost, out); }
+  HRESULT GetType(int32_t* out) override { return Give(row_.type, out); }
+  HRESULT GetBidirectional(bool* out) override { return Give(row_.bidirectional, out); }
+  HRESULT GetCaseSensitive(bool* out) override { return Give(row_.case_sensitive, out); }
+
+ private:
+  const TransitionRow row_;
+};
+
+template <class I, class Item>
+HRESULT HandOutList(const std::vector<ComPtr<Item>>& items, I** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    auto list = MakeObject<BasicEnumerator<I>>();
+    for (const ComPtr<Item>& item : items) list->Add(item);
+    return list.CopyTo(out);
+  });
+}
+
+// What is no number counts as missing.
+double ReadNumber(IXMLDOMNode* element, const char16_t* name, double missing) {
+  const std::optional<String> text = FindAttribute(element, name);
+  if (!text) return missing;
+  const Variant value(*text);
+  Variant number;
+  if (Failed(VariantChangeType(number.Out(), &value.Get(), VT_R8))) return missing;
+  return number.Get().dblVal;
+}
+
+ComPtr<ICharsItem> ReadChars(IXMLDOMNode* element) {
+  CharsRow row;
+  row.list = RequiredAttribute(element, u"list");
+  row.cost = ReadNumber(element, u"cost", row.cost);
+  row.spell = ReadNumber(element, u"spell", row.spell);
+  ReadAttribute(element, u"casesensitive", &row.case_sensitive);
+  return MakeObject<CharsItem>(std::move(row));
+}
+
+ComPtr<ITransitionItem> ReadTransition(IXMLDOMNode* element) {
+  TransitionRow row;
+  row.from = RequiredAttribute(element, u"from");
+  row.to = RequiredAttribute(element, u"to");
+  row.cost = ReadNumber(element, u"cost", row.cost);
+  row.spell = ReadNumber(element, u"spell", row.spell);
+  ReadAttribute(element, u"bidirectional", &row.bidirectional);
+  ReadAttribute(element, u"casesensitive", &row.case_sensitive);
+  if (CompareNoCase(Attribute(element, u"type"), u"group") == 0) {
+    row.type = ITransitionItem::kGroup;
+    row.to = row.from + row.to;  // each letter may stand for every other one
+  }
+  return MakeObject<TransitionItem>(std::move(row));
+}
+
+// Repeated letters do no harm.
+constexpr const char16_t* kDefaultTransitions[][2] = {
+    {u"áÁàÀâÂäÄăĂāĀãÃåÅąĄαΑάΆ", u"aA"},
+    {u"Bß", u"Bß"},
+    {u"ß", u"sS"},
+    {u"ĆćČčÇçĆćČčÇçĆćČč", u"cC"},
+    {u"ďĎđĐðÐ", u"Dd"},
+    {u"éÉèÈėĖêÊëËěĚēĒęĘεΕέΈеЕёЁ", u"eE"},
+    {u"ğĞģĢ", u"gG"},
+    {u"ΗΉћЋ", u"hH"},
+    {u"ıíÍìÌİîÎïÏīĪįĮĺιΙίΊϊΪΐ", u"iI"},
+    {u"ķĶ", u"kK"},
+    {u"ĺĹľĽļĻłŁιίΊΐ", u"lL"},
+    {u"ńŃňŇñÑņŅ№ηή", u"nN"},
+    {u"ðóÓòÒôÔöÖõÕőŐøØοΟόΌΩΏ", u"oO"},
+    {u"þÞ", u"pP"},
+    {u"ŕŔřŘ", u"rR"},
+    {u"śŚšŠşŞ", u"sS"},
+    {u"ťŤţŢ", u"tT"},
+    {u"úÚùÙûÛüÜūŪůŮųŲűŰυύϋ", u"uU"},
+    {u"ýÝÿŸΥΎΫ", u"yY"},
+    {u"źŹżŻžŽ", u"zZ"},
+    {u"ώ", u"ω"},
+    {u"йЙ", u"иИ"},
+    {u"æÆ", u"A"},
+};
+
+}  // namespace
+
+void CharacterEquivalencyTable::ReadXml(IXMLDOMNode* element) {
+  ForEachChild(element, [&](IXMLDOMNode* child, const String& name) {
+    if (name == u"entry") {
+      transitions_.push_back(ReadTransition(child));
+    } else if (name == u"noise_chars") {
+      noise_.push_back(ReadChars(child));
+    } else if (name == u"double_chars") {
+      doubles_.push_back(ReadChars(child));
+    } else if (name == u"ignore_end_chars") {
+      ends_.push_back(ReadChars(child));
+    } else if (name == u"allowed_penalties") {
+      penalties_.push_back(ReadChars(child));
+    }
+  });
+}
+
+HRESULT CharacterEquivalencyTable::BuildDefault(ICharacterEquivalencyTable** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    auto table = MakeObject<CharacterEquivalencyTable>();
+    for (const auto& [from, to] : kDefaultTransitions) {
+      table->transitions_.push_back(MakeObject<TransitionItem>(
+          TransitionRow{from, to, 100.0, 1.0, ITransitionItem::kGroup, true, true}));
+    }
+    table->noise_.push_back(MakeObject<CharsItem>(CharsRow{u"AEIJOUY", 100.0, 1.0}));
+    table->penalties_.push_back(MakeObject<CharsItem>(
+        CharsRow{u"0,1,1,1,1,2,2,2,3,3,3,3,4,4,4,4,5,5,5,5", 100.0, 1.0}));
+    return table.CopyTo(out);
+  });
+}
+
+HRESULT CharacterEquivalencyTable::GetTransitions(ITransitionList** out) {
+  return HandOutList(transitions_, out);
+}
+HRESULT CharacterEquivalencyTable::GetNoiseChars(ICharsList** out) {
+  return HandOutList(noise_, out);
+}
+HRESULT CharacterEquivalencyTable::GetDoubleChars(ICharsList** out) {
+  return HandOutList(doubles_, out);
+}
+HRESULT CharacterEquivalencyTable::GetIgnoreEndChars(ICharsList** out) {
+  return HandOutList(ends_, out);
+}
+HRESULT CharacterEquivalencyTable::GetAllowedPenalties(ICharsList** out) {
+  return HandOutList(penalties_, out);
+}
+
+}  // namespace LE
+
+}  // namespace Vrel

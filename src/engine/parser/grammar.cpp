@@ -1,0 +1,583 @@
+#include "engine/parser/grammar.h"
+
+#include "engine/definition/definition_xml.h"
+#include "engine/definition/names.h"
+#include "module/diag/locator_log.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr size_t kLongestTerminal = 127;
+constexpr char16_t kEndOfText = 0xFFFF;  // no input holds it
+
+// An attribute as a number; `missing` for one that is not there or is none.
+double ReadNumber(IXMLDOMNode* element, const char16_t* name, double missing) {
+  const std::optional<String> text = LE::FindAttribute(element, name);
+  if (!text) return missing;
+  const Variant value(*text);
+  Variant number;
+  if (Failed(VariantChangeType(number.Out(), &value.Get(), VT_R8))) return missing;
+  return number.Get().dblVal;
+}
+
+bool ReadFlag(IXMLDOMNode* element, const char16_t* name) {
+  bool flag = false;
+  LE::ReadAttribute(element, name, &flag);
+  return flag;
+}
+
+String TrimmedAttribute(IXMLDOMNode* element, const char16_t* name) {
+  return String(Trim(LE::Attribute(element, name)));
+}
+
+// Calls visit(element) for the elements of that name below all children `parent` of the grammar.
+template <class Visit>
+void ForEachInGrammar(IXMLDOMNode* document, const char16_t* parent, const char16_t* name,
+                      Visit&& visit) {
+  const ComPtr<IXMLDOMNode> locator = LE::FindLocatorElement(document);
+  LE::ForEachChild(locator.Get(), u"grammar", [&](IXMLDOMNode* grammar) {
+    LE::ForEachChild(grammar, parent,
+                     [&](IXMLDOMNode* section) { LE::ForEachChild(section, name, visit); });
+  });
+}
+
+// The number of a text in a list whose first entry means none.
+uint16_t NumberOf(const String& text, StringArray* list) {
+  const auto found = std::find(list->begin() + 1, list->end(), text);
+  if (found != list->end()) return static_cast<uint16_t>(found - list->begin());
+  if (list->size() > 0xFFFF) throw StatusError{E_FAIL};
+  list->push_back(text);
+  return static_cast<uint16_t>(list->size() - 1);
+}
+
+}  // namespace
+
+Grammar::Grammar() : separator_sets(1), search_contexts(1), character_tables(1), separators_(1) {
+  symbols.resize(2);
+  symbols[kStartWrapper].kind = Symbol::kDefinition;
+  symbols[kStartWrapper].name = symbols[kStartWrapper].display_name = u"$TEXT";
+  symbols[kEndSymbol].name = symbols[kEndSymbol].display_name = String(1, kEndOfText);
+}
+
+// ---- Symbols -----------------------------------------------------------------------------------
+
+uint32_t Grammar::Find(std::u16string_view name, Symbol::Kind kind) const {
+  const auto found = by_name_[kind].find(String(name));
+  return found == by_name_[kind].end() ? kNoIndex : found->second;
+}
+
+uint32_t Grammar::FindOrAdd(std::u16string_view name, Symbol::Kind kind) {
+  const auto [place, is_new] =
+      by_name_[kind].try_emplace(String(name), static_cast<uint32_t>(symbols.size()));
+  if (is_new) AddSymbol(name, kind);
+  return place->second;
+}
+
+uint32_t Grammar::AddSymbol(std::u16string_view name, Symbol::Kind kind) {
+  Symbol& symbol = symbols.emplace_back();
+  symbol.kind = kind;
+  symbol.name = symbol.display_name = name;
+  if (kind == Symbol::kTerminal) {
+    const std::u16string_view text = name.substr(0, kLongestTerminal);
+    if (text.size() >= 2 && text.front() == u'`' && text.back() == u'`') {
+      symbol.pattern = std::make_shared<CharPattern>(text.substr(1, text.size() - 2));
+    } else {
+      symbol.text = text;
+      MakeUpper(&symbol.text);
+    }
+  }
+  return static_cast<uint32_t>(symbols.size() - 1);
+}
+
+uint32_t Grammar::AddAlternative(uint32_t symbol, Alternative alternative,
+                                 std::vector<GrammarItem> elements) {
+  double sum = 0.0;
+  for (const GrammarItem& element : elements) sum += element.weight;
+  const auto number = static_cast<uint32_t>(alternatives.size());
+  GrammarItem edge;
+  edge.alternative = number;
+  items.push_back(edge);
+  alternative.symbol = symbol;
+  alternative.begin = static_cast<uint32_t>(items.size());
+  for (GrammarItem& element : elements) {
+    element.alternative = number;
+    if (sum > 0.0 && symbols[element.symbol].kind == Symbol::kDefinition) element.weight /= sum;
+    items.push_back(element);
+  }
+  alternative.end = static_cast<uint32_t>(items.size());
+  items.push_back(edge);
+  alternatives.push_back(std::move(alternative));
+  return number;
+}
+
+uint32_t Grammar::AddStart(uint32_t symbol) {
+  GrammarItem start, end;
+  start.symbol = symbol;
+  start.weight = 1.0;
+  end.symbol = kEndSymbol;
+  start.before = end.before = Separators::kOptional;
+  return alternatives[AddAlternative(kStartWrapper, {}, {start, end})].begin;
+}
+
+void Grammar::Define(std::u16string_view name, const StringArray& words) {
+  const uint32_t symbol = FindOrAdd(name, Symbol::kDefinition);
+  std::vector<uint32_t> terminals;
+  for (const String& word : words) terminals.push_back(FindOrAdd(word, Symbol::kTerminal));
+  symbols[symbol].begin = static_cast<uint32_t>(alternatives.size());
+  for (uint32_t terminal : terminals) {
+    GrammarItem element;
+    element.symbol = terminal;
+    AddAlternative(symbol, {}, {element});
+  }
+  symbols[symbol].end = static_cast<uint32_t>(alternatives.size());
+  // Dictionaries that hold the old words are filled again.
+  for (uint32_t i = 0; i < symbols.size(); ++i) {
+    if (symbols[i].words && Derives(i, symbol)) symbols[i].words.reset();
+  }
+}
+
+bool Grammar::Derives(uint32_t from, uint32_t symbol) const {
+  std::vector<bool> seen(symbols.size());
+  std::vector<uint32_t> open{from};
+  while (!open.empty()) {
+    const uint32_t at = open.back();
+    open.pop_back();
+    if (at == symbol) return true;
+    if (seen[at]) continue;
+    seen[at] = true;
+    for (uint32_t i = symbols[at].begin; i < symbols[at].end; ++i) {
+      for (uint32_t item = alternatives[i].begin; item < alternatives[i].end; ++item) {
+        open.push_back(items[item].symbol);
+      }
+    }
+  }
+  return false;
+}
+
+uint32_t Grammar::FindOrAddAliasList(const String& name) {
+  for (size_t i = 0; i < alias_lists.size(); ++i) {
+    if (LE::IsSameName(alias_lists[i]->name, name)) return static_cast<uint32_t>(i);
+  }
+  alias_lists.push_back(std::make_shared<SynonymDict>());
+  alias_lists.back()->name = name;
+  return static_cast<uint32_t>(alias_lists.size() - 1);
+}
+
+// ---- Definitions -------------------------------------------------------------------------------
+
+// Reads the alternatives of one def.
+class Grammar::Reader {
+ public:
+  Reader(Grammar* grammar, bool multiline) : grammar_(*grammar), multiline_(multiline) {}
+
+  void ReadDef(IXMLDOMNode* def, const String& name) {
+    const uint32_t number = grammar_.FindOrAdd(name, Symbol::kDefinition);
+    {
+      Symbol& symbol = grammar_.symbols[number];
+      symbol.is_value = ReadFlag(def, u"is_alias_list");
+      symbol.is_optimized = ReadFlag(def, u"optimize");
+      if (symbol.is_value && symbol.is_optimized) {
+        LE::Refuse(def, u"is_alias_list and optimize exclude each other");
+      }
+      if (symbol.is_optimized) {
+        symbol.words_of = number;
+        const String table = LE::Attribute(def, u"character_table");
+        if (!table.empty()) symbol.character_table = NumberOf(table, &grammar_.character_tables);
+      }
+      String display_name = LE::Attribute(def, u"match_as");
+      symbol.display_name = display_name.empty() ? name : std::move(display_name);
+    }
+    ComPtr<IXMLDOMNode> aliases;
+    Check(FindChildElement(def, u"alias_list_ref", aliases.Out(), false));
+    if (aliases) {
+      const std::optional<String> ref = LE::FindAttribute(aliases.Get(), u"ref");
+      if (!ref) return;  // such a def has no alternatives
+      grammar_.symbols[number].alias_list = grammar_.FindOrAddAliasList(*ref);
+    }
+
+    // All elements first: reading them may add symbols with alternatives of their own.
+    std::vector<Read> read;
+    LE::ForEachChild(def, u"alt", [&](IXMLDOMNode* alt) { read.push_back(ReadAlternative(alt)); });
+    if (read.empty()) return;
+    grammar_.symbols[number].begin = static_cast<uint32_t>(grammar_.alternatives.size());
+    for (Read& each : read) {
+      const uint32_t alternative =
+          grammar_.AddAlternative(number, std::move(each.alternative), std::move(each.elements));
+      if (each.selector) grammar_.selectors.push_back({std::move(each.selector), alternative});
+    }
+    grammar_.symbols[number].end = static_cast<uint32_t>(grammar_.alternatives.size());
+  }
+
+ private:
+  struct Read {
+    Alternative alternative;
+    std::vector<GrammarItem> elements;
+    ComPtr<IXMLDOMNode> selector;
+  };
+
+  Read ReadAlternative(IXMLDOMNode* alt) {
+    Read read;
+    if (!LE::FindAttribute(alt, u"ref") || TrimmedAttribute(alt, u"ref").empty()) {
+      LE::ForEachChild(alt, [&](IXMLDOMNode* child, const String& name) {
+        if (name == u"field_ref") {
+          read.elements.push_back(ReadFieldRef(child));
+        } else if (name == u"elt" || name.starts_with(u'#')) {  // a text
+          read.elements.push_back(ReadElement(child));
+        }
+      });
+    } else {
+      read.elements.push_back(ReadElement(alt));
+    }
+
+    Alternative& alternative = read.alternative;
+    alternative.selector = TrimmedAttribute(alt, u"selector");
+    if (alternative.selector.empty()) {
+      const String version = TrimmedAttribute(alt, u"version_selector");
+      if (!version.empty()) alternative.selector = u"version=" + version;
+    }
+    const double score = ReadNumber(alt, u"fallback_score", 0.0);
+    alternative.is_fallback = score > 0.0 || ReadFlag(alt, u"fallback");
+    if (alternative.is_fallback) {
+      alternative.fallback_score = score > 0.0 ? score / 100.0 : kMinimumMatchScore;
+    }
+    alternative.requires_search_extent = ReadFlag(alt, u"requires_search_extent");
+    if (ComPtr<IXMLDOMNode> result = LE::FindUniqueChild(alt, u"result")) {
+      alternative.is_final = ReadFlag(result.Get(), u"final");
+      alternative.result = static_cast<uint32_t>(grammar_.results.size());
+      grammar_.results.push_back({std::move(result), multiline_});
+    }
+    read.selector = LE::FindUniqueChild(alt, u"standardization_selector");
+    if (read.selector) CheckSelector(read.selector.Get());
+    return read;
+  }
+
+  // It begins with the value whose text chooses among the alternatives.
+  static void CheckSelector(IXMLDOMNode* selector) {
+    ComPtr<IXMLDOMNode> value;
+    Check(GetFirstChildElement(selector, value.Out()));
+    String name;
+    if (value) Check(GetXmlNodeName(value.Get(), &name));
+    for (const char16_t* kind : {u"value", u"input_value", u"field_value", u"method"}) {
+      if (name == kind) return;
+    }
+    LE::Refuse(selector, u"it does not begin with a value");
+  }
+
+  // An elt, an alt that is one reference, or a text.
+  GrammarItem ReadElement(IXMLDOMNode* node) {
+    GrammarItem item;
+    const String text = LE::ElementText(node);
+    const String ref = TrimmedAttribute(node, u"ref");
+    if (ref.empty()) {
+      item.symbol = grammar_.FindOrAdd(text, Symbol::kTerminal);
+    } else {
+      if (!text.empty()) LE::Refuse(node, u"it has a reference and a text");
+      item.symbol = grammar_.FindOrAdd(ref, Symbol::kDefinition);
+      item.weight = ReadNumber(node, u"weight", 1.0);
+      item.stan_weight = ReadNumber(node, u"stan_weight", 0.0);
+      ReadSearch(node, &item);
+    }
+    if (const std::optional<String> match_as = LE::FindAttribute(node, u"match_as")) {
+      item.symbol = FindWrapper(item.symbol, *match_as);
+      item.weight = ReadNumber(node, u"weight", 1.0);
+      item.stan_weight = ReadNumber(node, u"stan_weight", 0.0);
+    }
+    if (grammar_.symbols[item.symbol].is_indexed) {
+      item.before = item.after = Separators::kRequired;
+    }
+    ReadSeparators(node, u"pre_separator", &item.before);
+    ReadSeparators(node, u"post_separator", &item.after);
+    if (const std::optional<String> list = LE::FindAttribute(node, u"separator_list")) {
+      item.separator_set = FindSeparatorSet(*list);
+    }
+    return item;
+  }
+
+  void ReadSearch(IXMLDOMNode* node, GrammarItem* item) {
+    if (const String context = LE::Attribute(node, u"search_context"); !context.empty()) {
+      item->search_context = NumberOf(context, &grammar_.search_contexts);
+    }
+    if (LE::FindAttribute(node, u"search_fallback_score")) {
+      item->search_fallback = ReadNumber(node, u"search_fallback_score", 0.0) / 100.0;
+    } else if (ReadFlag(node, u"search_fallback")) {
+      item->search_fallback = kMinimumMatchScore;
+    }
+    item->search_exact = ReadFlag(node, u"search_exact");
+    if (const String table = LE::Attribute(node, u"search_character_table"); !table.empty()) {
+      item->character_table = NumberOf(table, &grammar_.character_tables);
+      item->search_exact = false;
+    }
+    if (const std::optional<String> list = LE::FindAttribute(node, u"override_alias_list")) {
+      item->aliases = list->empty() ? GrammarItem::kNoAliases
+                                    : static_cast<int16_t>(grammar_.FindOrAddAliasList(*list));
+    }
+  }
+
+  static void ReadSeparators(IXMLDOMNode* node, const char16_t* name, Separators* separators) {
+    const String text = LE::Attribute(node, name);
+    if (LE::IsSameName(text, u"none")) *separators = Separators::kNone;
+    if (LE::IsSameName(text, u"required")) *separators = Separators::kRequired;
+    if (LE::IsSameName(text, u"optional")) *separators = Separators::kOptional;
+  }
+
+  // The same symbol under another display name.
+  uint32_t FindWrapper(uint32_t wrapped, const String& match_as) {
+    const String name = grammar_.symbols[wrapped].name + u"##matchAs##" + match_as;
+    if (const uint32_t found = grammar_.Find(name, Symbol::kDefinition); found != kNoIndex) {
+      return found;
+    }
+    const uint32_t wrapper = grammar_.FindOrAdd(name, Symbol::kDefinition);
+    GrammarItem element;
+    element.symbol = wrapped;
+    const uint32_t alternative = grammar_.AddAlternative(wrapper, {}, {element});
+    Symbol& symbol = grammar_.symbols[wrapper];
+    symbol.display_name = match_as;
+    symbol.words_of = wrapped;
+    symbol.begin = alternative;
+    symbol.end = alternative + 1;
+    return wrapper;
+  }
+
+  GrammarItem ReadFieldRef(IXMLDOMNode* node) {
+    if (!multiline_) LE::Refuse(node, u"only a multiline_def may refer to a field");
+    GrammarItem item;
+    item.before = item.after = Separators::kNone;
+    item.symbol = grammar_.FindOrAdd(LE::RequiredAttribute(node, u"ref"), Symbol::kField);
+    return item;
+  }
+
+  uint16_t FindSeparatorSet(const String& list) {
+    const uint16_t number = NumberOf(list, &grammar_.separators_);
+    if (number == grammar_.separator_sets.size()) {
+      grammar_.separator_sets.emplace_back().InitFromChars(list);
+    }
+    return number;
+  }
+
+  Grammar& grammar_;
+  const bool multiline_;
+};
+
+void Grammar::LoadDefinitions(IXMLDOMNode* document) {
+  ForEachInGrammar(document, u"section", u"def", [&](IXMLDOMNode* def) { LoadDef(def); });
+}
+
+void Grammar::LoadMultilineDefinitions(IXMLDOMNode* document) {
+  ForEachInGrammar(document, u"multiline_grammar", u"multiline_def", [&](IXMLDOMNode* def) {
+    String name;
+    if (multiline_start == kNoIndex) {
+      name = u"##MultilineInput##";
+      multiline_start = FindOrAdd(name, Symbol::kDefinition);
+    } else {
+      name = Trim(LE::RequiredAttribute(def, u"name"));
+    }
+    Reader(this, true).ReadDef(def, name);
+  });
+}
+
+void Grammar::LoadDef(IXMLDOMNode* def, const char16_t* name) {
+  Reader(this, false).ReadDef(def, String(Trim(name ? name : LE::RequiredAttribute(def, u"name"))));
+}
+
+// ---- Alias lists -------------------------------------------------------------------------------
+
+void Grammar::LoadAliasLists(IConfiguration* configuration, IXMLDOMNode* document) {
+  ForEachInGrammar(document, u"section", u"alias_list", [&](IXMLDOMNode* element) {
+    const String name = LE::RequiredAttribute(element, u"name");
+    for (const std::shared_ptr<SynonymDict>& list : alias_lists) {
+      if (LE::IsSameName(list->name, name)) LoadAliasList(configuration, element, list.get());
+    }
+  });
+}
+
+void Grammar::LoadAliasList(IConfiguration* configuration, IXMLDOMNode* element,
+                            SynonymDict* list) {
+  if (list->loaded) LE::Refuse(element, u"there are two alias lists of this name");
+  list->loaded = true;
+  StringArray visited;
+  AddAliasList(configuration, element, list, &visited);
+  list->Build();
+}
+
+void Grammar::AddAliasList(IConfiguration* configuration, IXMLDOMNode* element, SynonymDict* list,
+                           StringArray* visited) {
+  String name = LE::RequiredAttribute(element, u"name");
+  LE::ReadAttribute(element, u"use_separators", &list->use_separators);
+  if (const String table = LE::Attribute(element, u"character_table"); !table.empty()) {
+    ComPtr<ICharacterEquivalencyTable> found;
+    Check(configuration->GetCharacterEquivalencyTable(table.c_str(), found.Out()));
+    list->character_table = NumberOf(table, &character_tables);
+  }
+  if (std::find(visited->begin(), visited->end(), name) != visited->end()) {
+    LE::Refuse(element, u"the alias list is reached twice");
+  }
+  visited->push_back(std::move(name));
+
+  LE::ForEachChild(element, u"alias_def", [&](IXMLDOMNode* def) { AddAliasDef(def, list); });
+  LE::ForEachChild(element, u"alias_list_ref", [&](IXMLDOMNode* node) {
+    const String ref = LE::RequiredAttribute(node, u"ref");
+    ComPtr<IXMLDOMDocument> document;
+    Check(element->ownerDocument(document.Out()));
+    ComPtr<IXMLDOMNode> referred;
+    ForEachInGrammar(document.Get(), u"section", u"alias_list", [&](IXMLDOMNode* other) {
+      if (LE::Attribute(other, u"name") != ref) return;
+      if (referred) LE::Refuse(node, u"there are two alias lists of this name");
+      referred = ComPtr<IXMLDOMNode>(other);
+    });
+    if (!referred) LE::Refuse(node, u"there is no alias list of this name");
+    AddAliasList(configuration, referred.Get(), list, visited);
+  });
+}
+
+// Its phrases are those of a symbol that lives no longer than this call.
+void Grammar::AddAliasDef(IXMLDOMNode* def, SynonymDict* list) {
+  const size_t symbol_count = symbols.size(), item_count = items.size();
+  const auto begin = static_cast<uint32_t>(alternatives.size());
+  const auto symbol = AddSymbol({}, Symbol::kDefinition);
+  const auto read = [&](IXMLDOMNode* node, std::vector<GrammarItem>* elements) {
+    const String text = LE::ElementText(node);
+    const String ref = TrimmedAttribute(node, u"ref");
+    GrammarItem element;
+    if (ref.empty()) {
+      if (text.empty()) return;
+      element.symbol = AddSymbol(text, Symbol::kTerminal);
+    } else {
+      element.symbol = Find(ref, Symbol::kDefinition);
+      if (element.symbol == kNoIndex) LE::Refuse(node, u"it refers to no def");
+      if (!text.empty()) LE::Refuse(node, u"it has a reference and a text");
+    }
+    elements->push_back(element);
+  };
+  LE::ForEachChild(def, u"alt", [&](IXMLDOMNode* alt) {
+    std::vector<GrammarItem> elements;
+    if (TrimmedAttribute(alt, u"ref").empty()) {
+      LE::ForEachChild(alt, [&](IXMLDOMNode* child, const String& name) {
+        if (name == u"elt" || name.starts_with(u'#')) read(child, &elements);
+      });
+    } else {
+      read(alt, &elements);
+    }
+    AddAlternative(symbol, {}, std::move(elements));
+  });
+  symbols[symbol].begin = begin;
+  symbols[symbol].end = static_cast<uint32_t>(alternatives.size());
+
+  StringArray phrases;
+  const bool complete = ForEachPhrase(symbol, [&](const String& phrase, uint32_t) {
+    phrases.push_back(phrase);
+  });
+  symbols.resize(symbol_count);
+  alternatives.resize(begin);
+  items.resize(item_count);
+  if (!complete) LE::Refuse(def, u"its phrases have no end, or hold a pattern");
+  // The head comes first, and the others from the last one to the first.
+  if (phrases.size() > 1) std::reverse(phrases.begin() + 1, phrases.end());
+  list->AddGroup(std::move(phrases));
+}
+
+// ---- Phrases -----------------------------------------------------------------------------------
+
+void Grammar::FillDictionaries(
+    const std::function<void(const Symbol&, TerminalDict*)>& add_keys) {
+  for (uint32_t i = 0; i < symbols.size(); ++i) {
+    if (!symbols[i].is_optimized || symbols[i].words) continue;
+    auto words = std::make_shared<TerminalDict>();
+    const bool complete = ForEachPhrase(i, [&](const String& phrase, uint32_t value) {
+      words->Add(phrase, value == kNoIndex ? TerminalDict::kNoSymbol : static_cast<int32_t>(value));
+      if (value != kNoIndex && symbols[value].standard.empty()) symbols[value].standard = phrase;
+    });
+    if (complete) {
+      add_keys(symbols[i], words.get());
+    } else {
+      LocatorLog("The def '%s' cannot be optimized: its phrases have no end, or hold a pattern\n",
+                 symbols[i].name);
+      words = std::make_shared<TerminalDict>();
+    }
+    words->Build();
+    symbols[i].words = std::move(words);
+  }
+}
+
+namespace {
+
+// A symbol whose alternative is being walked, and the element to go on with behind it.
+struct Frame {
+  uint32_t symbol;
+  uint32_t next;  // kNoIndex: nothing follows
+  const Frame* up;
+};
+
+// Derives all phrases of a symbol, depth first.
+class PhraseWalk {
+ public:
+  PhraseWalk(const Grammar& grammar, const std::function<void(const String&, uint32_t)>& add)
+      : grammar_(grammar), add_(add) {}
+
+  // False when it had to give up.
+  bool Enter(uint32_t symbol, uint32_t next, uint32_t value, const Frame* up);
+
+ private:
+  bool Walk(uint32_t item, uint32_t value, const Frame* frame);
+
+  const Grammar& grammar_;
+  const std::function<void(const String&, uint32_t)>& add_;
+  String phrase_;
+};
+
+bool PhraseWalk::Enter(uint32_t number, uint32_t next, uint32_t value, const Frame* up) {
+  for (const Frame* frame = up; frame; frame = frame->up) {
+    if (frame->symbol == number) return false;  // it derives itself
+  }
+  const Symbol& symbol = grammar_.symbols[number];
+  if (symbol.is_value && value == kNoIndex) value = number;
+  const Frame frame{number, next, up};
+  bool any = false;
+  for (uint32_t i = symbol.begin; i < symbol.end; ++i) {
+    const Alternative& alternative = grammar_.alternatives[i];
+    if (!alternative.enabled || alternative.requires_search_extent) continue;
+    any = true;
+    if (!Walk(alternative.begin, value, &frame)) return false;
+  }
+  // A symbol without alternatives stands for the empty text.
+  return any || (next == kNoIndex ? (add_(phrase_, value), true) : Walk(next, value, up));
+}
+
+bool PhraseWalk::Walk(uint32_t item, uint32_t value, const Frame* frame) {
+  const size_t length = phrase_.size();
+  bool go_on = true;
+  for (;; ++item) {
+    while (frame && grammar_.items[item].symbol == kNoIndex) {  // the end of an alternative
+      item = frame->next;
+      frame = frame->up;
+      if (item == kNoIndex) break;
+    }
+    if (item == kNoIndex) {
+      add_(phrase_, value);
+      break;
+    }
+    const uint32_t number = grammar_.items[item].symbol;
+    const Symbol& symbol = grammar_.symbols[number];
+    if (symbol.kind != Symbol::kTerminal) {
+      go_on = Enter(number, item + 1, value, frame);
+      break;
+    }
+    if (symbol.pattern) {
+      go_on = false;
+      break;
+    }
+    if (!phrase_.empty()) phrase_ += u' ';
+    phrase_ += std::u16string_view(symbol.name).substr(0, kLongestTerminal);
+  }
+  phrase_.resize(length);
+  return go_on;
+}
+
+}  // namespace
+
+bool Grammar::ForEachPhrase(uint32_t symbol,
+                            const std::function<void(const String&, uint32_t)>& add) const {
+  return PhraseWalk(*this, add).Enter(symbol, kNoIndex, kNoIndex, nullptr);
+}
+
+}  // namespace Vrel
