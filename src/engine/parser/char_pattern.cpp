@@ -59,7 +59,7 @@ bool CharPattern::AddSet(std::u16string_view text) {
   if (members.empty()) return false;
 
   // Written out: sets are small, or made once.
-  std::u16string units;
+  String units;
   std::optional<size_t> range;  // the last "-" that stands between two units
   for (size_t i = 0; i < members.size(); ++i) {
     const bool between = i > 0 && i + 1 < members.size();

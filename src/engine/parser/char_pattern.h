@@ -1,15 +1,16 @@
 // A pattern of characters, as grammars write them between back quotes.
 //
 //   CharPattern number(u"[0-9]+");
-//   size_t length = number.Match(u"123A");          // 3; CharPattern::kNoMatch when nothing matches
+//   size_t length = number.Match(u"123A");          // 3; CharPattern::kNoMatch when nothing
+//   matches
 //
 //   a        this character, letter case counts        .     any character
 //   [a-z_]   one of these; [^…] any but these          x+    x once or more often
 //   't 'x    a tab; x as it stands                     $     the end of the text, last in a pattern
 //
-// In brackets a backslash takes the place of the apostrophe. A repeat takes all it can get and gives
-// nothing back: "a+a" matches no text. A pattern matches at the beginning of a text; what follows
-// does not matter.
+// In brackets a backslash takes the place of the apostrophe. A repeat takes all it can get and
+// gives nothing back: "a+a" matches no text. A pattern matches at the beginning of a text; what
+// follows does not matter.
 #ifndef ENGINE_PARSER_CHAR_PATTERN_H_
 #define ENGINE_PARSER_CHAR_PATTERN_H_
 
@@ -17,6 +18,7 @@
 #include <vector>
 
 #include "module/values/char_set.h"
+#include "platform/core/text.h"
 
 namespace Vrel {
 

@@ -2,6 +2,7 @@
 
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
+#include "interfaces/engine/definition/character_equivalency_table.h"
 #include "module/diag/locator_log.h"
 
 namespace Vrel {
@@ -464,9 +465,8 @@ void Grammar::AddAliasDef(IXMLDOMNode* def, SynonymDict* list) {
   symbols[symbol].end = static_cast<uint32_t>(alternatives.size());
 
   StringArray phrases;
-  const bool complete = ForEachPhrase(symbol, [&](const String& phrase, uint32_t) {
-    phrases.push_back(phrase);
-  });
+  const bool complete =
+      ForEachPhrase(symbol, [&](const String& phrase, uint32_t) { phrases.push_back(phrase); });
   symbols.resize(symbol_count);
   alternatives.resize(begin);
   items.resize(item_count);
@@ -478,8 +478,7 @@ void Grammar::AddAliasDef(IXMLDOMNode* def, SynonymDict* list) {
 
 // ---- Phrases -----------------------------------------------------------------------------------
 
-void Grammar::FillDictionaries(
-    const std::function<void(const Symbol&, TerminalDict*)>& add_keys) {
+void Grammar::FillDictionaries(const std::function<void(const Symbol&, TerminalDict*)>& add_keys) {
   for (uint32_t i = 0; i < symbols.size(); ++i) {
     if (!symbols[i].is_optimized || symbols[i].words) continue;
     auto words = std::make_shared<TerminalDict>();

@@ -1,0 +1,23 @@
+#include "engine/parser/parse_tree.h"
+
+namespace Vrel {
+
+std::u16string_view ParseTree::TextOf(uint32_t number) const {
+  const ParseStep& step = steps_[number];
+  const std::u16string_view input = inputs_[step.input];
+  const CCharSet& separators = grammar_->separator_sets[step.separator_set];
+  size_t begin = step.text;
+  while (begin < input.size() && (IsSpace(input[begin]) || separators.Contains(input[begin]))) {
+    ++begin;
+  }
+  size_t end = begin;
+  if (const uint32_t next = Next(number); next != ParseStep::kNoStep) {
+    const Symbol* symbol = SymbolOf(next);
+    const bool goes_on =
+        steps_[next].input != step.input || (symbol && symbol->kind == Symbol::kField);
+    end = goes_on ? input.size() : std::max<size_t>(steps_[next].text, begin);
+  }
+  return input.substr(begin, end - begin);
+}
+
+}  // namespace Vrel
