@@ -3,6 +3,8 @@
 //   auto names = MakeObject<LE::BasicEnumerator<IStringEnum>>();
 //   names->Add(u"City");
 //   return names.CopyTo(out);
+//
+// Any interface with Reset and Next will do; one that has Count gets it answered, too.
 #ifndef MODULE_CORE_BASIC_ENUMERATOR_H_
 #define MODULE_CORE_BASIC_ENUMERATOR_H_
 
@@ -17,18 +19,57 @@ namespace Vrel {
 
 namespace LE {
 
-// I is an interface over EnumOf: a list of texts, of numbers or of objects.
+namespace enumerator_detail {
+
+template <class Owner, class T>
+T ItemOf(HRESULT (Owner::*next)(T*));
+
 template <class I>
-class BasicEnumerator final : public ComObject<I> {
-  using Item = typename I::Item;
+concept HasCount = requires(I* list, int32_t* out) {
+  list->Count(out);
+};
+
+template <class I, class Element>
+struct List : ComObject<I> {
+  std::vector<Element> elements_;
+};
+template <HasCount I, class Element>
+struct List<I, Element> : ComObject<I> {
+  HRESULT Count(int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = static_cast<int32_t>(elements_.size());
+    return S_OK;
+  }
+  std::vector<Element> elements_;
+};
+
+// What a list of such items holds: String for a text, ComPtr for an object, else the number itself.
+template <class Item>
+struct ElementOf {
+  using Type = Item;
+};
+template <>
+struct ElementOf<BSTR> {
+  using Type = String;
+};
+template <class T>
+struct ElementOf<T*> {
+  using Type = ComPtr<T>;
+};
+
+}  // namespace enumerator_detail
+
+// I lists texts, numbers or objects.
+template <class I>
+class BasicEnumerator final
+    : public enumerator_detail::List<I, typename enumerator_detail::ElementOf<
+                                            decltype(enumerator_detail::ItemOf(&I::Next))>::Type> {
+  using Item = decltype(enumerator_detail::ItemOf(&I::Next));
   static constexpr bool kTexts = std::is_same_v<Item, BSTR>;
   static constexpr bool kObjects = std::is_pointer_v<Item> && !kTexts;
 
  public:
-  // String for a text, ComPtr for an object, else the number itself.
-  using Element =
-      std::conditional_t<kTexts, String,
-                         std::conditional_t<kObjects, ComPtr<std::remove_pointer_t<Item>>, Item>>;
+  using Element = typename enumerator_detail::ElementOf<Item>::Type;
 
   void Add(Element element) { elements_.push_back(std::move(element)); }  // throws std::bad_alloc
 
@@ -53,7 +94,7 @@ class BasicEnumerator final : public ComObject<I> {
   }
 
  private:
-  std::vector<Element> elements_;
+  using enumerator_detail::List<I, Element>::elements_;
   size_t next_ = 0;
 };
 

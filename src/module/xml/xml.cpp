@@ -284,4 +284,21 @@ HRESULT FindChildElement(IXMLDOMNode* node, const char16_t* name, IXMLDOMNode** 
   return *out && hr == S_FALSE ? S_OK : hr;
 }
 
+HRESULT RemoveXmlChildElements(IXMLDOMNode* node, const char16_t* name) {
+  if (!node || !name) return E_POINTER;
+  ComPtr<IXMLDOMNode> child, found;
+  HRESULT hr = node->firstChild(child.Out());
+  if (hr == S_OK) hr = SkipComments(&child);
+  bool removed = false;
+  while (hr == S_OK) {
+    found = child;
+    hr = GetNextSiblingElement(&child);  // before its neighbour is gone
+    BString child_name;
+    if (Failed(found->nodeName(child_name.Out())) || child_name != name) continue;
+    if (HRESULT failure = node->removeChild(found.Get()); Failed(failure)) return failure;
+    removed = true;
+  }
+  return Failed(hr) ? hr : removed ? S_OK : S_FALSE;
+}
+
 }  // namespace Vrel

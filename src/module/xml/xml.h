@@ -63,6 +63,8 @@ HRESULT GetNextSiblingElement(ComPtr<IXMLDOMNode>* node);
 // still holds the first.
 HRESULT FindChildElement(IXMLDOMNode* node, const char16_t* name, IXMLDOMNode** out,
                          bool unique = true);
+// All children of exactly that name. S_FALSE when there was none.
+HRESULT RemoveXmlChildElements(IXMLDOMNode* node, const char16_t* name);
 
 }  // namespace Vrel
 

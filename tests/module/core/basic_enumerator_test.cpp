@@ -42,6 +42,25 @@ TEST(BasicEnumerator, ObjectsAndNumbers) {
   EXPECT_EQ(found->Next(&number), S_FALSE);
 }
 
+struct ICountedList : IUnknown {
+  static constexpr GUID kIid = Uuid("0B1D5B39-6C0E-4F4B-9C8E-3B8E5B0C7A11");
+  virtual HRESULT Count(int32_t* out) = 0;
+  virtual HRESULT Next(ILongEnum** out) = 0;
+  virtual HRESULT Reset() = 0;
+};
+
+TEST(BasicEnumerator, CountsForInterfacesThatAsk) {
+  auto list = MakeObject<LE::BasicEnumerator<ICountedList>>();
+  list->Add(MakeObject<LE::BasicEnumerator<ILongEnum>>());
+  list->Add({});
+  ComPtr<ILongEnum> found;
+  EXPECT_EQ(list->Next(found.Out()), S_OK);
+  int32_t count = 0;
+  EXPECT_EQ(list.As<ICountedList>()->Count(&count), S_OK);
+  EXPECT_EQ(count, 2);  // wherever the cursor stands
+  EXPECT_EQ(list->Count(nullptr), E_POINTER);
+}
+
 }  // namespace
 
 }  // namespace Vrel
