@@ -1,4 +1,14 @@
 // Metadata documents of locators.
+//
+// What describes a locator to people, the element "metadata", stands in its definition:
+// <locators><locator><metadata>…. Hosts see it as a document of its own with that top element.
+//
+//   ComPtr<IXMLDOMNode> locator;
+//   ComPtr<IPropertySet> metadata;
+//   HRESULT hr = LocatorMetadata::GetDocumentElement(definition, locator.Out());
+//   if (Succeeded(hr)) hr = LocatorMetadata::CreateEmptyDocument(locator.Get(), metadata.Out());
+//   metadata->SetProperty(…);
+//   if (Succeeded(hr)) hr = LocatorMetadata::Write(metadata.Get(), locator.Get());
 #ifndef MODULE_WORKSPACES_METADATA_H_
 #define MODULE_WORKSPACES_METADATA_H_
 
@@ -8,7 +18,20 @@
 
 namespace Vrel {
 
+struct IPropertySet;
+struct IXMLDOMNode;
 struct IXmlPropertySetText;  // platform/data/metadata.h
+
+// Documents are given as any face of an object that answers IXmlPropertySet, else E_NOINTERFACE.
+namespace LocatorMetadata {
+// The element "locator" of a definition; E_FAIL when the document is none.
+HRESULT GetDocumentElement(IUnknown* definition, IXMLDOMNode** locator);
+// A document of its own with copies of what the locator's metadata hold. E_FAIL without metadata.
+HRESULT CreateEmptyDocument(IXMLDOMNode* locator, IPropertySet** out);
+// Replaces the locator's metadata by a copy of the document's. E_FAIL when the document has none;
+// the locator then keeps its own.
+HRESULT Write(IUnknown* metadata, IXMLDOMNode* locator);
+}  // namespace LocatorMetadata
 
 // Combines a document with a file that says how metadata is shown. Nothing here applies such files,
 // so it fails, and the caller goes on with the document as it is: E_FAIL without the file,

@@ -137,9 +137,10 @@ bool FolderExists(std::u16string_view path) {
   return Status(path, &status) && (S_ISDIR(status.st_mode) || Fail(kErrorNotFound));
 }
 
-bool CreateFolder(std::u16string_view path) {
+bool CreateFolder(std::u16string_view path, FolderAccess access) {
   const std::string native = NativePath(path);
-  return !native.empty() && Done(mkdir(native.c_str(), 0777), SystemCall::kCreate);
+  const mode_t mode = access == FolderAccess::kOwner ? 0700 : 0777;
+  return !native.empty() && Done(mkdir(native.c_str(), mode), SystemCall::kCreate);
 }
 
 bool RemoveFolder(std::u16string_view path) {

@@ -23,7 +23,8 @@ std::string NativePath(std::u16string_view path);
 bool FileExists(std::u16string_view path);    // a last separator is ignored
 bool FolderExists(std::u16string_view path);  // the same
 // One level, the parent must exist. Error 183 when it is there already.
-bool CreateFolder(std::u16string_view path);
+enum class FolderAccess { kUsual, kOwner };  // as the process makes files, or for its user alone
+bool CreateFolder(std::u16string_view path, FolderAccess access = FolderAccess::kUsual);
 bool RemoveFolder(std::u16string_view path);  // empty folders only
 bool DeleteFile(std::u16string_view path);    // error 2 when missing, 5 when not allowed
 // Without `replace` an existing target stays and the call fails with 183. A change of letter case

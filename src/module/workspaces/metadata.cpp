@@ -1,0 +1,75 @@
+#include "module/workspaces/metadata.h"
+
+#include "module/xml/xml.h"
+#include "platform/com/com_object.h"
+#include "platform/data/metadata.h"
+
+namespace Vrel {
+
+namespace {
+
+// The document behind a property set, and from it down through the children of these names.
+HRESULT FindElement(IUnknown* document, std::initializer_list<const char16_t*> names,
+                    ComPtr<IXMLDOMNode>* out) {
+  ComPtr<IXmlPropertySet> set = QueryFor<IXmlPropertySet>(document);
+  if (!set) return E_NOINTERFACE;
+  ComPtr<IXMLDOMDocument> content;
+  if (HRESULT hr = set->GetDocument(content.Out()); Failed(hr)) return hr;
+  if (!content) return E_POINTER;
+  *out = content;
+  for (const char16_t* name : names) {
+    ComPtr<IXMLDOMNode> child;
+    if (FindChildElement(out->Get(), name, child.Out()) != S_OK) return E_FAIL;
+    *out = std::move(child);
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+namespace LocatorMetadata {
+
+HRESULT GetDocumentElement(IUnknown* definition, IXMLDOMNode** locator) {
+  if (!locator) return E_POINTER;
+  *locator = nullptr;
+  ComPtr<IXMLDOMNode> found;
+  if (HRESULT hr = FindElement(definition, {u"locators", u"locator"}, &found); Failed(hr))
+    return hr;
+  return found.CopyTo(locator);
+}
+
+HRESULT CreateEmptyDocument(IXMLDOMNode* locator, IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    ComPtr<IXmlPropertySet> document;
+    ComPtr<IXMLDOMNode> root, metadata, child, copy;
+    Check(CreateInstance(kXmlPropertySetClass, document.Out()));
+    Check(document->GetRoot(root.Out()));
+    if (FindChildElement(locator, u"metadata", metadata.Out()) != S_OK) return E_FAIL;
+    Check(metadata->firstChild(child.Out()));
+    while (child) {
+      Check(child->cloneNode(copy.Out()));
+      Check(root->insertBefore(copy.Get(), nullptr));
+      Check(GetNextSiblingElement(&child));
+    }
+    return document->QueryInterface(IPropertySet::kIid, reinterpret_cast<void**>(out));
+  });
+}
+
+HRESULT Write(IUnknown* metadata, IXMLDOMNode* locator) {
+  if (!locator) return E_INVALIDARG;
+  return Guard([&] {
+    ComPtr<IXMLDOMNode> found, copy;
+    Check(FindElement(metadata, {u"metadata"}, &found));
+    Check(found->cloneNode(copy.Out()));
+    while (FindChildElement(locator, u"metadata", found.Out(), false) == S_OK) {
+      Check(locator->removeChild(found.Get()));
+    }
+    return locator->insertBefore(copy.Get(), nullptr);
+  });
+}
+
+}  // namespace LocatorMetadata
+
+}  // namespace Vrel

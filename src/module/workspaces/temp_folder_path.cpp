@@ -1,0 +1,52 @@
+#include "module/workspaces/temp_folder_path.h"
+
+#include <filesystem>
+
+#include "platform/com/com_object.h"
+#include "platform/core/installation.h"
+#include "platform/core/path.h"
+#include "platform/system/files.h"
+
+namespace Vrel {
+
+namespace fs = std::filesystem;
+
+CTempFolderPath::CTempFolderPath() {
+  GUID id;
+  if (Failed(CoCreateGuid(&id))) return;
+  path_ = VrelOSDir::GetTempPathW();
+  for (size_t i = 0; i < sizeof(id); ++i) {
+    path_ += Format(u"%02x", reinterpret_cast<const uint8_t*>(&id)[i]);
+  }
+}
+
+CTempFolderPath::~CTempFolderPath() { DeleteFolderTree(path_); }
+
+bool CTempFolderPath::Create() { return CreateFolder(path_, FolderAccess::kOwner); }
+
+namespace {
+
+// Works with the system's own names: one that is no valid text can be deleted, too.
+void DeleteTree(const fs::path& path) {
+  std::error_code error;
+  if (fs::symlink_status(path, error).type() == fs::file_type::directory) {
+    fs::directory_iterator entry(path, error), end;
+    for (; !error && entry != end; entry.increment(error)) DeleteTree(entry->path());
+  }
+  fs::remove(path, error);
+}
+
+}  // namespace
+
+void DeleteFolderTree(std::u16string_view folder) {
+  Guard([&] {  // called by destructors
+    FileSystemPath path(folder);
+    if (path.IsEmpty()) return;
+    path.MakeAbsolute();
+    std::string native = NativePath(path.Text());
+    while (native.ends_with('/')) native.pop_back();  // else a link would be followed
+    if (!native.empty()) DeleteTree(native);
+  });
+}
+
+}  // namespace Vrel

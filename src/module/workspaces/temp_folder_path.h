@@ -1,0 +1,36 @@
+// A working folder below the system's temporary folder, gone with everything in it when the object
+// is.
+//
+//   CTempFolderPath folder;
+//   if (!folder.Create()) return E_FAIL;
+//   … JoinPath(folder.Text(), u"labels.dat") …
+#ifndef MODULE_WORKSPACES_TEMP_FOLDER_PATH_H_
+#define MODULE_WORKSPACES_TEMP_FOLDER_PATH_H_
+
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+class CTempFolderPath {
+ public:
+  CTempFolderPath();  // only a path that nobody else gets: it ends in 32 hexadecimal digits
+  ~CTempFolderPath();
+  CTempFolderPath(const CTempFolderPath&) = delete;
+  CTempFolderPath& operator=(const CTempFolderPath&) = delete;
+
+  // For the user alone: others may not look into it. False leaves the reason in LastError.
+  bool Create();
+  const String& Text() const { return path_; }
+  const char16_t* c_str() const { return path_.c_str(); }
+
+ private:
+  String path_;
+};
+
+// Deletes a folder with all that is in it, as far as it can. Links in it are removed, never
+// followed. An empty path and the root of a file system are left alone.
+void DeleteFolderTree(std::u16string_view folder);
+
+}  // namespace Vrel
+
+#endif  // MODULE_WORKSPACES_TEMP_FOLDER_PATH_H_

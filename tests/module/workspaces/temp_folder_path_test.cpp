@@ -1,0 +1,61 @@
+#include "module/workspaces/temp_folder_path.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <fstream>
+
+#include "platform/core/installation.h"
+#include "platform/system/files.h"
+#include "temp_folder.h"
+
+namespace Vrel {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST(TempFolderPath, IsItsUsersAloneAndGoesWithAllContent) {
+  String path;
+  {
+    CTempFolderPath folder, other;
+    path = folder.Text();
+    EXPECT_NE(path, other.Text());
+    EXPECT_TRUE(path.starts_with(VrelOSDir::GetTempPathW()));
+    EXPECT_FALSE(FolderExists(path));
+    ASSERT_TRUE(folder.Create());
+    struct stat status;
+    ASSERT_EQ(stat(NativePath(path).c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0700u);
+    fs::create_directories(NativePath(path) + "/a/b/c");
+    std::ofstream(NativePath(path) + "/a/b/file\xFF.dat") << "x";  // a name that is no UTF-8
+  }
+  EXPECT_FALSE(FolderExists(path));
+}
+
+TEST(DeleteFolderTree, NeverLeavesTheFolder) {
+  TempFolder folder;
+  fs::path root = folder.Native();
+  fs::create_directories(root / "kept/deep");
+  fs::create_directories(root / "tree/deep");
+  fs::create_directory_symlink(root / "kept", root / "tree/deep/link");
+  fs::create_directory_symlink(root / "kept", root / "link");
+  DeleteFolderTree(folder / u"tree");
+  EXPECT_FALSE(fs::exists(root / "tree"));
+  DeleteFolderTree(folder / u"link/");
+  EXPECT_FALSE(fs::exists(fs::symlink_status(root / "link")));
+  EXPECT_TRUE(fs::exists(root / "kept/deep"));
+  DeleteFolderTree(folder / u"missing");
+
+  fs::path before = fs::current_path();
+  fs::current_path(root / "kept");
+  DeleteFolderTree(u"");
+  EXPECT_TRUE(fs::exists(root / "kept/deep"));
+  DeleteFolderTree(u"deep");  // against the current folder
+  EXPECT_FALSE(fs::exists(root / "kept/deep"));
+  fs::current_path(before);
+}
+
+}  // namespace
+
+}  // namespace Vrel
