@@ -14,6 +14,7 @@
 #include "platform/geometry/creators.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geoprocessing/analyzer_message.h"
+#include "platform/geoprocessing/catalog_filters.h"
 #include "platform/other/timing_service.h"
 #include "platform/xml/creators.h"
 #include "platform/xml/xml.h"
@@ -77,6 +78,15 @@ constexpr PlatformClass kClasses[] = {
     {kTimingServiceClass, nullptr, NewTimingService},
     // geoprocessing
     {kAnalyzerMessageClass, nullptr, NewAnalyzerMessage},
+    {kLocatorFilterClass, nullptr, NewCatalogFilter<kLocatorFilterClass>},
+    {kTableFilterClass, u"vrelMorvex.GxFilterTables.1", NewCatalogFilter<kTableFilterClass>},
+    {kFeatureClassFilterClass, u"vrelMorvex.GxFilterFeatureClasses.1",
+     NewCatalogFilter<kFeatureClassFilterClass>},
+    {kShapefileFilterClass, u"vrelMorvex.GxFilterShapefiles.1",
+     NewCatalogFilter<kShapefileFilterClass>},
+    {kCoverageFilterClass, u"vrelMorvex.GxFilterCoverageFeatureClasses.1",
+     NewCatalogFilter<kCoverageFilterClass>},
+    {kCadFilterClass, u"vrelMorvex.GxFilterCADFeatureClasses.1", NewCatalogFilter<kCadFilterClass>},
 };
 
 }  // namespace

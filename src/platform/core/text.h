@@ -20,6 +20,7 @@ namespace Vrel {
 
 using String = std::u16string;
 using StringArray = std::vector<String>;
+using BitSet = std::vector<bool>;
 
 // ---- Numbers and formats -----------------------------------------------------------------------
 

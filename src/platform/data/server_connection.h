@@ -56,6 +56,21 @@ struct IServerLocators : IUnknown {
   static constexpr GUID kIid = Uuid("18BC49A4-1DA7-4B44-9477-6EFC17B6EAA0");
   virtual HRESULT SetConnection(IServerConnection* connection) = 0;
 };
+// A workspace that answers it is remote.
+struct IServerWorkspace : IUnknown {
+  static constexpr GUID kIid = Uuid("B7D1D9A0-8DA7-45B8-B3ED-B07B8FFB5721");
+  virtual HRESULT GetServer(IServerConnection** out) = 0;
+};
+
+// A locator on a server, made from what a broker keeps of it in its cache. The class is not
+// registered here.
+struct SRemoteAddressLocatorCache;
+inline constexpr GUID kRemoteLocatorClass = Uuid("47A9F8CE-597B-11D5-9BE2-000000000000");
+struct IRemoteLocatorInit : IUnknown {
+  static constexpr GUID kIid = Uuid("85F458D0-D931-49EC-9CBF-85D512B24E3A");
+  virtual HRESULT Init(SRemoteAddressLocatorCache* record, IPropertySet* connection) = 0;
+  virtual HRESULT GetServerProperties(IPropertySet** out) = 0;
+};
 
 }  // namespace Vrel
 
