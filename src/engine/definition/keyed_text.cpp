@@ -43,14 +43,15 @@ HRESULT KeyedText::ReadXml(IXMLDOMNode* node, const char16_t* element) {
   for (; hr == S_OK; hr = GetNextSiblingElement(&child)) {
     String name;
     if (Failed(GetXmlNodeName(child.Get(), &name)) || name != element) continue;
-    BString key, text;
+    BString key;
+    String text;
     if (hr = child->getAttribute(key_attribute_.c_str(), key.Out()); Failed(hr)) return hr;
-    if (hr = child->getText(text.Out()); Failed(hr)) return hr;
+    if (hr = GetXmlElementText(child.Get(), &text); Failed(hr)) return hr;
     if (Entry* known = Find(key.View())) {
-      if (!known->text.empty() && !text.IsEmpty()) known->text += kLineEnd;
-      known->text += text.View();
+      if (!known->text.empty() && !text.empty()) known->text += kLineEnd;
+      known->text += text;
     } else {
-      entries_.Add(String(text.View()), String(key.View()));
+      entries_.Add(std::move(text), String(key.View()));
     }
   }
   return Failed(hr) ? hr : S_OK;

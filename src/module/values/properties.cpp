@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "interfaces/locators/locator_impl.h"
 #include "module/values/objects.h"
 #include "module/values/variants.h"
 #include "platform/data/property_set.h"
@@ -54,9 +55,19 @@ HRESULT GetPropertyAsLong(IPropertySet* set, const char16_t* name, int32_t* out,
                     [](const Variant& value) { return As(value, VT_I4).lVal; });
 }
 
+HRESULT GetPropertyAsULong(IPropertySet* set, const char16_t* name, uint32_t* out,
+                           uint32_t absent) {
+  return ReadSingle(set, name, out, absent,
+                    [](const Variant& value) { return As(value, VT_UI4).ulVal; });
+}
+
 HRESULT GetPropertyAsDouble(IPropertySet* set, const char16_t* name, double* out, double absent) {
   return ReadSingle(set, name, out, absent,
                     [](const Variant& value) { return As(value, VT_R8).dblVal; });
+}
+
+HRESULT GetPropertyAsVariant(IPropertySet* set, const char16_t* name, Variant* out) {
+  return ReadSingle(set, name, out, Variant(), [](Variant& value) { return std::move(value); });
 }
 
 HRESULT GetPropertyClsid(IPropertySet* set, const char16_t* name, GUID* out) {
@@ -82,6 +93,10 @@ HRESULT GetPropertyBoolDefault(IPropertySet* set, const char16_t* name, bool* ou
   if (!is_true && CompareNoCase(word, u"FALSE") != 0) return E_FAIL;
   *out = is_true;
   return S_OK;
+}
+
+HRESULT SetPropertyValue(IPropertySet* set, const char16_t* name, const Variant& value) {
+  return set ? set->SetProperty(name, value) : E_INVALIDARG;
 }
 
 HRESULT SetPropertyBoolText(IPropertySet* set, const char16_t* name, bool value) {
@@ -164,10 +179,9 @@ HRESULT ParseDelimitedToSafeArray(IPropertySet* set, const char16_t* name,
   return set->SetProperty(name, StringArrayToSafeArray(DelimitedList(text, u",", true, false)));
 }
 
-HRESULT PropertySetFromNameValuePairs(std::span<const std::pair<String, String>> pairs,
-                                      IPropertySet* set) {
+HRESULT PropertySetFromNameValuePairs(std::span<const NameValuePair> pairs, IPropertySet* set) {
   if (!set) return E_INVALIDARG;
-  std::vector<const std::pair<String, String>*> sorted;
+  std::vector<const NameValuePair*> sorted;
   for (const auto& pair : pairs) sorted.push_back(&pair);
   std::stable_sort(sorted.begin(), sorted.end(), [](const auto* a, const auto* b) {
     return CompareNoCase(a->first, b->first) < 0;
@@ -181,6 +195,23 @@ HRESULT PropertySetFromNameValuePairs(std::span<const std::pair<String, String>>
         name.c_str(), values.size() == 1 ? Variant(values[0]) : StringArrayToSafeArray(values));
     if (Failed(hr)) return hr;
     values.clear();
+  }
+  return S_OK;
+}
+
+HRESULT PropertySetToNameValuePairs(IPropertySet* set, std::vector<NameValuePair>* out) {
+  out->clear();
+  PropertySetIterator all;
+  if (HRESULT hr = all.Load(set); Failed(hr)) return hr;
+  StringArray texts;
+  for (size_t i = 0; i < all.Names().size(); ++i) {
+    const VARIANT& value = all.Values()[i];
+    if (value.vt == VT_BOOL) {
+      texts = {value.boolVal ? u"true" : u"false"};
+    } else {
+      GetBstrArrayFromVariant(value, &texts);  // none for what is no text
+    }
+    for (String& text : texts) out->emplace_back(ViewOfText(all.Names()[i]), std::move(text));
   }
   return S_OK;
 }
@@ -226,6 +257,13 @@ HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
 }
 
 // ---- Properties with a meaning -----------------------------------------------------------------
+
+HRESULT GetLocatorPropertySet(IUnknown* locator, IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const ComPtr<ILocatorImpl> face = QueryFor<ILocatorImpl>(locator);
+  return face ? face->GetProperties(out) : E_NOINTERFACE;
+}
 
 bool HasLocatorIndex(IPropertySet* set) {
   static constexpr GUID kFileBasedLocator = Uuid("DA70B7E3-10B2-42E3-BFF7-6C81355862BC");

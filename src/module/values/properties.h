@@ -31,8 +31,12 @@ HRESULT GetPropertyAsString(IPropertySet* set, const char16_t* name, String* out
 HRESULT GetPropertyAsBool(IPropertySet* set, const char16_t* name, bool* out, bool absent = false);
 HRESULT GetPropertyAsLong(IPropertySet* set, const char16_t* name, int32_t* out,
                           int32_t absent = 0);
+HRESULT GetPropertyAsULong(IPropertySet* set, const char16_t* name, uint32_t* out,
+                           uint32_t absent = 0);
 HRESULT GetPropertyAsDouble(IPropertySet* set, const char16_t* name, double* out,
                             double absent = 0);
+// The value itself, empty when it is absent.
+HRESULT GetPropertyAsVariant(IPropertySet* set, const char16_t* name, Variant* out);
 // A class identifier as text; a failure also when the text is none.
 HRESULT GetPropertyClsid(IPropertySet* set, const char16_t* name, GUID* out);
 
@@ -42,6 +46,8 @@ HRESULT GetPropertyBool(IPropertySet* set, const char16_t* name, bool* out);
 // For flags written by hand: "true" or "false" in any letter case, in one pair of double quotes or
 // none. All else gives a failure and `absent`.
 HRESULT GetPropertyBoolDefault(IPropertySet* set, const char16_t* name, bool* out, bool absent);
+// Stores a flag, a number, a text or an object as it is.
+HRESULT SetPropertyValue(IPropertySet* set, const char16_t* name, const Variant& value);
 // Stores "True" or "False" as text.
 HRESULT SetPropertyBoolText(IPropertySet* set, const char16_t* name, bool value);
 
@@ -74,8 +80,12 @@ HRESULT ParseDelimitedToSafeArray(IPropertySet* set, const char16_t* name,
                                   std::u16string_view text);
 // Stores each pair; names that differ at most in letter case become one array of texts, in the
 // order given, under the last spelling.
-HRESULT PropertySetFromNameValuePairs(std::span<const std::pair<String, String>> pairs,
-                                      IPropertySet* set);
+using NameValuePair = std::pair<String, String>;
+HRESULT PropertySetFromNameValuePairs(std::span<const NameValuePair> pairs, IPropertySet* set);
+// The way back, for stores that hold texts only: a pair for each text of each property, in the
+// order of the set. Flags are "true" or "false"; empty values, objects and lists of anything but
+// texts give no pair.
+HRESULT PropertySetToNameValuePairs(IPropertySet* set, std::vector<NameValuePair>* out);
 
 // ---- All values --------------------------------------------------------------------------------
 
@@ -103,6 +113,9 @@ HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
 
 // ---- Properties with a meaning -----------------------------------------------------------------
 
+// The properties of a locator, as its ILocatorImpl gives them. E_NOINTERFACE for any other object
+// and for null.
+HRESULT GetLocatorPropertySet(IUnknown* locator, IPropertySet** out);
 // Whether the properties are those of a file-based locator, by "RD.LocatorIndex" or "CLSID". False
 // for null.
 bool HasLocatorIndex(IPropertySet* set);

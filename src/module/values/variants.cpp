@@ -2,6 +2,8 @@
 
 #include <chrono>
 
+#include "platform/data/rows.h"
+
 namespace Vrel {
 
 String VariantToText(const VARIANT& value) {
@@ -54,6 +56,21 @@ HRESULT VariantToString(const VARIANT& value, String* out) {
   StringArray pieces;
   if (Failed(GetBstrArrayFromVariant(value, &pieces))) return E_FAIL;
   for (const String& piece : pieces) *out += piece;
+  return S_OK;
+}
+
+HRESULT RowGetValueAsString(IRowBuffer* row, int32_t index, BString* out) {
+  if (!row) return E_INVALIDARG;
+  Variant value;
+  if (HRESULT hr = row->GetValue(index, value.Out()); Failed(hr)) return hr;
+  VARIANT text;
+  VariantInit(&text);
+  if (value.Kind() != VT_BSTR) {
+    VariantChangeType(&text, &value.Get(), VT_BSTR);
+  } else {
+    text = value.Detach();
+  }
+  *out = BString::Attach(text.vt == VT_BSTR ? text.bstrVal : nullptr);
   return S_OK;
 }
 

@@ -9,6 +9,8 @@
 
 namespace Vrel {
 
+struct IRowBuffer;
+
 // All of a length-prefixed text; null is the empty one.
 inline std::u16string_view ViewOfText(BSTR text) {
   return text ? std::u16string_view(text, SysStringLen(text)) : std::u16string_view();
@@ -29,6 +31,10 @@ Variant StringToVariantChunked(std::u16string_view text);
 // Joins them again. Any other value as GetBstrArrayFromVariant reads it; what is no text gives
 // E_FAIL and the empty one.
 HRESULT VariantToString(const VARIANT& value, String* out);
+
+// A value of a row as text; null for a null value and for what is no text. After a failure the text
+// is as it was.
+HRESULT RowGetValueAsString(IRowBuffer* row, int32_t index, BString* out);
 
 // False for null, a year above 9999 and a time that does not exist.
 bool TmToVariantDate(const tm* time, double* date);

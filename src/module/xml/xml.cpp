@@ -180,6 +180,11 @@ HRESULT CreateXmlDocumentWithDeclaration(const char16_t* root_name, IXMLDOMDocum
   return document.CopyTo(out);
 }
 
+HRESULT SaveXmlDocument(IXMLDOMNode* node, const char16_t* path) {
+  const ComPtr<IXMLDOMDocument> document = DocumentOf(node);
+  return document ? document->save(path) : E_POINTER;
+}
+
 HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode** out,
                          IXMLDOMNode* before) {
   if (!out) return E_POINTER;
@@ -203,6 +208,27 @@ HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode*
   return S_OK;
 }
 
+namespace {
+
+// Appends what `create`, a member of the document, makes from the text.
+template <class Create>
+HRESULT AppendXmlNode(IXMLDOMNode* parent, Create create, const char16_t* text) {
+  const ComPtr<IXMLDOMDocument> document = DocumentOf(parent);
+  if (!document) return E_POINTER;
+  ComPtr<IXMLDOMNode> node;
+  const HRESULT hr = (document.Get()->*create)(text, node.Out());
+  return Failed(hr) ? hr : parent->insertBefore(node.Get(), nullptr);
+}
+
+}  // namespace
+
+HRESULT AppendXmlText(IXMLDOMNode* parent, const char16_t* text) {
+  return AppendXmlNode(parent, &IXMLDOMDocument::createTextNode, text);
+}
+HRESULT AppendXmlComment(IXMLDOMNode* parent, const char16_t* text) {
+  return AppendXmlNode(parent, &IXMLDOMDocument::createComment, text);
+}
+
 // ---- Attributes --------------------------------------------------------------------------------
 
 HRESULT GetXmlAttribute(IXMLDOMNode* node, const char16_t* name, VARIANT* out, uint16_t kind) {
@@ -217,6 +243,15 @@ HRESULT GetXmlAttribute(IXMLDOMNode* node, const char16_t* name, VARIANT* out, u
     if (HRESULT hr = VariantChangeType(out, out, kind); Failed(hr)) return hr;
   }
   return found;
+}
+
+HRESULT GetXmlAttributeText(IXMLDOMNode* node, const char16_t* name, String* out, bool required) {
+  out->clear();
+  if (!node) return E_NOINTERFACE;
+  BString text;
+  const HRESULT hr = node->getAttribute(name, text.Out());
+  if (hr == S_OK) *out = text.View();
+  return hr == S_OK || !required ? hr : E_FAIL;
 }
 
 HRESULT GetXmlAttributeBool(IXMLDOMNode* node, const char16_t* name, bool* out) {
@@ -284,21 +319,73 @@ HRESULT FindChildElement(IXMLDOMNode* node, const char16_t* name, IXMLDOMNode** 
   return *out && hr == S_FALSE ? S_OK : hr;
 }
 
-HRESULT RemoveXmlChildElements(IXMLDOMNode* node, const char16_t* name) {
+HRESULT ForEachChildElement(IXMLDOMNode* node, const char16_t* name,
+                            const std::function<HRESULT(IXMLDOMNode*)>& body) {
   if (!node || !name) return E_POINTER;
-  ComPtr<IXMLDOMNode> child, found;
-  HRESULT hr = node->firstChild(child.Out());
-  if (hr == S_OK) hr = SkipComments(&child);
-  bool removed = false;
+  ComPtr<IXMLDOMNode> next;
+  HRESULT hr = node->firstChild(next.Out());
+  bool found = false;
+  BString child_name;
   while (hr == S_OK) {
-    found = child;
-    hr = GetNextSiblingElement(&child);  // before its neighbour is gone
-    BString child_name;
-    if (Failed(found->nodeName(child_name.Out())) || child_name != name) continue;
-    if (HRESULT failure = node->removeChild(found.Get()); Failed(failure)) return failure;
-    removed = true;
+    const ComPtr<IXMLDOMNode> child = next;
+    if (hr = child->nodeName(child_name.Out()); Failed(hr)) return hr;
+    hr = GetNextSiblingElement(&next);
+    if (Failed(hr) || child_name != name) continue;
+    found = true;
+    if (HRESULT result = body(child.Get()); Failed(result)) return result;
   }
-  return Failed(hr) ? hr : removed ? S_OK : S_FALSE;
+  return found && hr == S_FALSE ? S_OK : hr;
+}
+
+HRESULT RemoveXmlChildElements(IXMLDOMNode* node, const char16_t* name) {
+  return ForEachChildElement(node, name,
+                             [&](IXMLDOMNode* child) { return node->removeChild(child); });
+}
+
+// ---- Texts -------------------------------------------------------------------------------------
+
+HRESULT GetXmlElementText(IXMLDOMNode* node, String* out) {
+  out->clear();
+  if (!node) return E_POINTER;
+  int32_t type = 0;
+  BString text;
+  if (HRESULT hr = node->nodeType(&type); Failed(hr)) return hr;
+  if (type == IXMLDOMNode::kText) {
+    const HRESULT hr = node->getText(text.Out());
+    *out = text.View();
+    return hr;
+  }
+  if (type != IXMLDOMNode::kElement) return S_OK;
+
+  String joined;
+  ComPtr<IXMLDOMNode> child;
+  HRESULT hr = node->firstChild(child.Out());
+  while (hr == S_OK) {
+    if (hr = child->nodeType(&type); Failed(hr)) return hr;
+    if (type == IXMLDOMNode::kText) {
+      if (hr = child->getText(text.Out()); Failed(hr)) return hr;
+      joined += text.View();
+    }
+    hr = Advance(&child);
+  }
+  if (Failed(hr)) return hr;
+  *out = std::move(joined);
+  return S_OK;
+}
+
+HRESULT GetXmlChildText(IXMLDOMNode* node, const char16_t* name, String* out) {
+  ComPtr<IXMLDOMNode> child;
+  const HRESULT found = FindChildElement(node, name, child.Out());
+  if (!child) return found;
+  const HRESULT hr = GetXmlElementText(child.Get(), out);
+  return Failed(hr) ? hr : found;
+}
+
+HRESULT GetXmlChildTexts(IXMLDOMNode* node, const char16_t* name, StringArray* out) {
+  const HRESULT hr = ForEachChildElement(node, name, [&](IXMLDOMNode* child) {
+    return GetXmlElementText(child, &out->emplace_back());
+  });
+  return Failed(hr) ? hr : S_OK;
 }
 
 }  // namespace Vrel

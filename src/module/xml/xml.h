@@ -16,6 +16,9 @@
 #ifndef MODULE_XML_XML_H_
 #define MODULE_XML_XML_H_
 
+#include <functional>
+
+#include "platform/core/text.h"
 #include "platform/xml/xml.h"
 
 namespace Vrel {
@@ -36,18 +39,27 @@ String ResolveRelativeUri(std::u16string_view base, std::u16string_view referenc
 // Saved documents begin with the declaration: version 1.0, utf-8.
 HRESULT CreateXmlDocumentWithDeclaration(const char16_t* root_name, IXMLDOMDocument** out,
                                          IXMLDOMNode** root = nullptr);
+// The whole document of a node, as IXMLDOMDocument::save.
+HRESULT SaveXmlDocument(IXMLDOMNode* node, const char16_t* path);
+
 // In front of `before`, by default as the last child.
 HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode** out,
                          IXMLDOMNode* before = nullptr);
 // The last child, with a text; `out` may be null.
 HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode** out,
                          const char16_t* text);
+// The last child, too: the line ends and blanks that lay out a file, and remarks in it.
+HRESULT AppendXmlText(IXMLDOMNode* parent, const char16_t* text);
+HRESULT AppendXmlComment(IXMLDOMNode* parent, const char16_t* text);
 
 // ---- Attributes --------------------------------------------------------------------------------
 
 // Converted to `kind`, VT_NULL for as it stands. A missing one is S_FALSE and the kind's empty
 // value: the empty text, 0, false. E_NOINTERFACE for a null node.
 HRESULT GetXmlAttribute(IXMLDOMNode* node, const char16_t* name, VARIANT* out, uint16_t kind);
+// The empty text for a missing one, with S_FALSE or, when it is required, E_FAIL.
+HRESULT GetXmlAttributeText(IXMLDOMNode* node, const char16_t* name, String* out,
+                            bool required = false);
 // S_OK, and `out` untouched, for a missing one.
 HRESULT GetXmlAttributeBool(IXMLDOMNode* node, const char16_t* name, bool* out);
 // S_FALSE and 0 for a missing one.
@@ -63,8 +75,24 @@ HRESULT GetNextSiblingElement(ComPtr<IXMLDOMNode>* node);
 // still holds the first.
 HRESULT FindChildElement(IXMLDOMNode* node, const char16_t* name, IXMLDOMNode** out,
                          bool unique = true);
-// All children of exactly that name. S_FALSE when there was none.
+// Calls `body` for each child of exactly that name, which it may remove. S_FALSE when there is
+// none; the first failure ends the walk.
+HRESULT ForEachChildElement(IXMLDOMNode* node, const char16_t* name,
+                            const std::function<HRESULT(IXMLDOMNode*)>& body);
+// S_FALSE when there is none.
 HRESULT RemoveXmlChildElements(IXMLDOMNode* node, const char16_t* name);
+
+// ---- Texts -------------------------------------------------------------------------------------
+
+// The text children of an element joined, as they stand; what stands in its child elements and in
+// character data sections is no part of it. A text node gives its own text, other nodes the empty
+// one.
+HRESULT GetXmlElementText(IXMLDOMNode* node, String* out);
+// The text of the one child element of that name. S_FALSE, and `out` untouched, when there is none;
+// E_FAIL, with the first one's text, when there are several.
+HRESULT GetXmlChildText(IXMLDOMNode* node, const char16_t* name, String* out);
+// Appends the text of each child element of that name.
+HRESULT GetXmlChildTexts(IXMLDOMNode* node, const char16_t* name, StringArray* out);
 
 }  // namespace Vrel
 

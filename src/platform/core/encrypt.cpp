@@ -129,6 +129,17 @@ HRESULT Encrypt::EncryptString(std::u16string_view text, VARIANT* out) {
   });
 }
 
+bool Encrypt::IsEncrypted(const VARIANT& value) {
+  if (value.vt == VT_BSTR) {
+    Variant bytes;
+    return Succeeded(ParseNumberList(value.bstrVal, bytes.Out())) && IsEncrypted(bytes);
+  }
+  const size_t total = value.vt == (VT_ARRAY | VT_UI1) ? SafeArrayCount(value.parray) : 0;
+  return total >= kTextOffset + kTagSize && total - kTextOffset - kTagSize <= kLongestText &&
+         (total - kTextOffset - kTagSize) % sizeof(char16_t) == 0 &&
+         *static_cast<uint8_t*>(SafeArrayAccessData(value.parray)) == kVersion;
+}
+
 HRESULT Encrypt::DecryptString(const VARIANT& value, String* out) {
   if (!out) return E_POINTER;
   out->clear();
@@ -137,18 +148,15 @@ HRESULT Encrypt::DecryptString(const VARIANT& value, String* out) {
     HRESULT hr = ParseNumberList(value.bstrVal, bytes.Out());
     return Failed(hr) ? E_FAIL : DecryptString(bytes, out);
   }
-  const size_t total = value.vt == (VT_ARRAY | VT_UI1) ? SafeArrayCount(value.parray) : 0;
-  if (total < kTextOffset + kTagSize) return E_FAIL;
-  const size_t size = total - kTextOffset - kTagSize;
-  if (size > kLongestText || size % sizeof(char16_t) != 0) return E_FAIL;
+  if (!IsEncrypted(value)) return E_FAIL;
+  const size_t size = SafeArrayCount(value.parray) - kTextOffset - kTagSize;
   return Guard([&] {
     auto* bytes = static_cast<uint8_t*>(SafeArrayAccessData(value.parray));
     uint8_t* place = bytes + kTextOffset;
     std::optional<Key> key = UserKey();
     String text(size / sizeof(char16_t), 0);
-    if (bytes[0] != kVersion || !key ||
-        !Cipher(false, *key, bytes, place, size, reinterpret_cast<uint8_t*>(text.data()),
-                place + size)) {
+    if (!key || !Cipher(false, *key, bytes, place, size, reinterpret_cast<uint8_t*>(text.data()),
+                        place + size)) {
       return E_FAIL;
     }
     *out = std::move(text);

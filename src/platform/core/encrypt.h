@@ -13,6 +13,8 @@ namespace Encrypt {
 HRESULT EncryptString(std::u16string_view text, VARIANT* out);
 // Takes that value or its display text. E_FAIL when a byte or the key has changed.
 HRESULT DecryptString(const VARIANT& value, String* out);
+// Whether the value, or the text, has the form that EncryptString gives, whoever's key it needs.
+bool IsEncrypted(const VARIANT& value);
 }  // namespace Encrypt
 
 }  // namespace Vrel

@@ -164,6 +164,13 @@ TEST(XmlTest, ConvertsAttributes) {
   EXPECT_TRUE(Failed(GetXmlAttribute(a.Get(), u"odd", value.Out(), VT_I4)));
   EXPECT_EQ(GetXmlAttribute(nullptr, u"real", value.Out(), VT_R8), E_NOINTERFACE);
 
+  String text = u"old";
+  EXPECT_EQ(GetXmlAttributeText(a.Get(), u"odd", &text), S_OK);
+  EXPECT_EQ(text, u"12-14");
+  EXPECT_EQ(GetXmlAttributeText(a.Get(), u"missing", &text), S_FALSE);
+  EXPECT_EQ(text, u"");
+  EXPECT_EQ(GetXmlAttributeText(a.Get(), u"missing", &text, /*required=*/true), E_FAIL);
+
   int32_t number = 7;
   EXPECT_EQ(GetXmlAttributeInt(a.Get(), u"whole", &number), S_OK);
   EXPECT_EQ(number, 12);
@@ -190,6 +197,47 @@ TEST(XmlTest, MakesDocuments) {
   EXPECT_EQ(MarkupOf(document.Get()),
             "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n"
             "<locators><first/><last>R&amp;D &lt;1&gt;</last><end/></locators>\n");
+}
+
+TEST(XmlTest, LaysOutAndSavesDocuments) {
+  TempFolder folder;
+  const String path = folder / u"a.xml";
+  const Document document = FromText(u"<a><old/>x<b/><old/></a>");
+  const Node a = Top(document);
+  EXPECT_EQ(RemoveXmlChildElements(a.Get(), u"old"), S_OK);
+  EXPECT_EQ(RemoveXmlChildElements(a.Get(), u"old"), S_FALSE);
+  EXPECT_EQ(AppendXmlText(a.Get(), u"\n\t"), S_OK);
+  EXPECT_EQ(AppendXmlComment(a.Get(), u"R&D"), S_OK);
+  EXPECT_EQ(AppendXmlText(nullptr, u"x"), E_POINTER);
+  EXPECT_EQ(MarkupOf(a.Get()), "<a>x<b/>\n\t<!--R&D--></a>");
+  ASSERT_EQ(SaveXmlDocument(Find(a.Get(), u"b").Get(), path.c_str()), S_OK);
+  EXPECT_EQ(MarkupOf(Top(FromFile(path)).Get()), "<a>x<b/><!--R&D--></a>");
+  EXPECT_TRUE(Failed(SaveXmlDocument(a.Get(), (folder / u"none/a.xml").c_str())));
+}
+
+TEST(XmlTest, ReadsTexts) {
+  const Document document =
+      FromText(u"<a> 12<!--x-->34 <b>one</b><![CDATA[cd]]>5<c/><B>two</B><b>x<y>no</y>z</b></a>");
+  const Node a = Top(document);
+  String text = u"kept";
+  EXPECT_EQ(GetXmlElementText(a.Get(), &text), S_OK);
+  EXPECT_EQ(text, u" 1234 5");
+  EXPECT_EQ(GetXmlElementText(document.Get(), &text), S_OK);
+  EXPECT_EQ(text, u"");
+
+  text = u"kept";
+  EXPECT_EQ(GetXmlChildText(a.Get(), u"none", &text), S_FALSE);
+  EXPECT_EQ(text, u"kept");
+  EXPECT_EQ(GetXmlChildText(a.Get(), u"B", &text), S_OK);
+  EXPECT_EQ(text, u"two");
+  EXPECT_EQ(GetXmlChildText(a.Get(), u"c", &text), S_OK);
+  EXPECT_EQ(text, u"");
+  EXPECT_EQ(GetXmlChildText(a.Get(), u"b", &text), E_FAIL);
+  EXPECT_EQ(text, u"one");
+  StringArray texts = {u"zero"};
+  EXPECT_EQ(GetXmlChildTexts(a.Get(), u"b", &texts), S_OK);
+  EXPECT_EQ(GetXmlChildTexts(a.Get(), u"none", &texts), S_OK);
+  EXPECT_THAT(texts, ElementsAre(u"zero", u"one", u"xz"));
 }
 
 }  // namespace

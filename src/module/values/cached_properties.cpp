@@ -1,0 +1,32 @@
+#include "module/values/cached_properties.h"
+
+namespace Vrel {
+
+void CachedPropertySet::Attach(ComPtr<IPropertySet> set) {
+  set_ = std::move(set);
+  for (CachedPropertyBase* property : properties_) {
+    property->Reset();
+    property->state_ = CachedPropertyBase::kStale;
+  }
+}
+
+HRESULT CachedPropertySet::SetProperty(const char16_t* name, const Variant& value) {
+  if (!set_) return E_INVALIDARG;
+  Variant old;
+  if (Succeeded(set_->GetProperty(name, old.Out())) && VariantEqual(old, value)) return S_OK;
+  changed_ = true;
+  for (CachedPropertyBase* property : properties_) {
+    if (CompareNoCase(property->name_, ViewOf(name)) == 0) {
+      property->state_ = CachedPropertyBase::kStale;
+    }
+  }
+  return set_->SetProperty(name, value);
+}
+
+CachedPropertyBase::CachedPropertyBase(CachedPropertySet* owner, std::u16string_view name)
+    : owner_(owner), name_(name) {
+  owner->properties_.push_back(this);
+}
+CachedPropertyBase::~CachedPropertyBase() { std::erase(owner_->properties_, this); }
+
+}  // namespace Vrel
