@@ -392,6 +392,16 @@ void Grammar::LoadAliasLists(IConfiguration* configuration, IXMLDOMNode* documen
   });
 }
 
+ComPtr<IXMLDOMNode> Grammar::FindAliasList(IXMLDOMNode* document, const String& name) {
+  ComPtr<IXMLDOMNode> found;
+  ForEachInGrammar(document, u"section", u"alias_list", [&](IXMLDOMNode* list) {
+    if (LE::Attribute(list, u"name") != name) return;
+    if (found) LE::Refuse(list, u"there are two alias lists of this name");
+    found = ComPtr<IXMLDOMNode>(list);
+  });
+  return found;
+}
+
 void Grammar::LoadAliasList(IConfiguration* configuration, IXMLDOMNode* element,
                             SynonymDict* list) {
   if (list->loaded) LE::Refuse(element, u"there are two alias lists of this name");
@@ -420,12 +430,7 @@ void Grammar::AddAliasList(IConfiguration* configuration, IXMLDOMNode* element, 
     const String ref = LE::RequiredAttribute(node, u"ref");
     ComPtr<IXMLDOMDocument> document;
     Check(element->ownerDocument(document.Out()));
-    ComPtr<IXMLDOMNode> referred;
-    ForEachInGrammar(document.Get(), u"section", u"alias_list", [&](IXMLDOMNode* other) {
-      if (LE::Attribute(other, u"name") != ref) return;
-      if (referred) LE::Refuse(node, u"there are two alias lists of this name");
-      referred = ComPtr<IXMLDOMNode>(other);
-    });
+    const ComPtr<IXMLDOMNode> referred = FindAliasList(document.Get(), ref);
     if (!referred) LE::Refuse(node, u"there is no alias list of this name");
     AddAliasList(configuration, referred.Get(), list, visited);
   });

@@ -85,13 +85,13 @@ struct Symbol {
   bool is_indexed = false;    // matched by a dictionary of the index; the same
   uint32_t begin = 0;         // alternatives [begin, end)
   uint32_t end = 0;
-  int32_t row_field = -1;           // the field that its text is compared with
-  int32_t dictionary_field = -1;    // the field in whose dictionary it is looked up
-  int32_t input = -1;               // of a field: the input that it begins
-  uint32_t alias_list = kNoIndex;   // in Grammar::alias_lists
-  uint32_t words_of = kNoIndex;     // the symbol whose `words` standardize this one's text
-  uint16_t character_table = 0;     // of `words`, in character_tables
-  String text;                      // of a terminal, upper-cased
+  int32_t row_field = -1;          // the field that its text is compared with
+  int32_t dictionary_field = -1;   // the field in whose dictionary it is looked up
+  int32_t input = -1;              // of a field: the input that it begins
+  uint32_t alias_list = kNoIndex;  // in Grammar::alias_lists
+  uint32_t words_of = kNoIndex;    // the symbol whose `words` standardize this one's text
+  uint16_t character_table = 0;    // of `words`, in character_tables
+  String text;                     // of a terminal, upper-cased
   std::shared_ptr<const CharPattern> pattern;  // of a terminal in back quotes
   std::shared_ptr<const TerminalDict> words;   // filled before the first parse
   String name;
@@ -129,6 +129,8 @@ class Grammar {
   void LoadAliasLists(IConfiguration* configuration, IXMLDOMNode* document);
   // One alias list, whoever refers to it, with those that it refers to.
   void LoadAliasList(IConfiguration* configuration, IXMLDOMNode* element, SynonymDict* list);
+  // Null for a name that no alias list has; a second one of that name is refused.
+  static ComPtr<IXMLDOMNode> FindAliasList(IXMLDOMNode* document, const String& name);
   // One more def, or another content for one: a single word for each alternative.
   void Define(std::u16string_view name, const StringArray& words);
 

@@ -2,25 +2,6 @@
 
 namespace Vrel {
 
-const StringArray& LetterSpellings::Of(char16_t unit) {
-  const auto [known, is_new] = known_.try_emplace(unit);
-  if (!is_new) return known->second;
-  CharAlternatives offered;
-  if (Failed(strategy_->GetCharAlternatives(&unit, 1, 0, &offered))) return known->second;
-  StringArray& spellings = known->second;
-  for (char16_t each : offered.chars) spellings.emplace_back(1, IsSpace(each) ? u' ' : ToUpper(each));
-  std::sort(spellings.begin(), spellings.end());
-  for (const WordSubstitution& each : offered.substitutions) {
-    spellings.push_back(each.text);
-    MakeUpper(&spellings.back());
-  }
-  // Upper and lower case gave the same one twice.
-  for (auto it = spellings.begin(); it != spellings.end();) {
-    it = it->empty() || std::find(spellings.begin(), it, *it) != it ? spellings.erase(it) : it + 1;
-  }
-  return spellings;
-}
-
 void WordTrie::Add(std::u16string_view key, int32_t value) {
   String folded;
   for (size_t i = 0; i < key.size(); i = Skip(key, i)) folded += Fold(key[i]);

@@ -1,0 +1,132 @@
+#include "engine/definition/definition_xml.h"
+
+#include "module/diag/locator_log.h"
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+namespace LE {
+
+namespace {
+
+// "locators/locator/mapping_schemas/mapping_schema(two_sides)".
+String PlaceOf(IXMLDOMNode* element) {
+  String place;
+  for (ComPtr<IXMLDOMNode> node(element); node;) {
+    int32_t type = 0;
+    if (Failed(node->nodeType(&type)) || type == IXMLDOMNode::kDocument) break;
+    BString step, name;
+    node->nodeName(step.Out());
+    String text = step.Str();
+    for (const char16_t* key : {u"name", u"ref", u"base_ref"}) {
+      if (node->getAttribute(key, name.Out()) != S_OK) continue;
+      text += u"(" + name.Str() + u")";
+      break;
+    }
+    place = place.empty() ? text : text + u"/" + place;
+    ComPtr<IXMLDOMNode> parent;
+    node->parentNode(parent.Out());
+    node = std::move(parent);
+  }
+  return place;
+}
+
+}  // namespace
+
+void Refuse(IXMLDOMNode* element, std::u16string_view why, HRESULT code) {
+  if (LocatorLogIsOn()) {
+    LocatorLog("Locator definition: %s: %s\n", element ? PlaceOf(element) : String(), why);
+  }
+  throw StatusError{code};
+}
+
+// ---- Children ----------------------------------------------------------------------------------
+
+ComPtr<IXMLDOMNode> FindUniqueChild(IXMLDOMNode* node, const char16_t* name) {
+  ComPtr<IXMLDOMNode> child;
+  const HRESULT hr = FindChildElement(node, name, child.Out());
+  if (Failed(hr)) Refuse(node, String(u"holds more than one ") + name, hr);
+  return child;
+}
+
+ComPtr<IXMLDOMNode> FindOnlyChild(IXMLDOMNode* node, const char16_t* name) {
+  ComPtr<IXMLDOMNode> child;
+  return FindChildElement(node, name, child.Out()) == S_OK ? child : nullptr;
+}
+
+ComPtr<IXMLDOMNode> FirstChild(IXMLDOMNode* node) {
+  ComPtr<IXMLDOMNode> child;
+  if (!node) return child;
+  Check(node->firstChild(child.Out()));
+  int32_t type = 0;
+  if (child) Check(child->nodeType(&type));
+  if (type == IXMLDOMNode::kComment) Check(GetNextSiblingElement(&child));
+  return child;
+}
+
+ComPtr<IXMLDOMNode> FindLocatorElement(IXMLDOMNode* document) {
+  ComPtr<IXMLDOMNode> list, locator;
+  if (document) list = FindUniqueChild(document, u"locators");
+  if (list) locator = FindUniqueChild(list.Get(), u"locator");
+  if (!locator) Refuse(document, u"has no locators/locator");
+  return locator;
+}
+
+// ---- Texts and attributes ----------------------------------------------------------------------
+
+String ElementText(IXMLDOMNode* node) {
+  int32_t type = 0;
+  Check(node->nodeType(&type));
+  BString part;
+  if (type == IXMLDOMNode::kText) {
+    Check(node->getText(part.Out()));
+    return part.Str();
+  }
+  String text;
+  if (type != IXMLDOMNode::kElement) return text;
+  ForEachChild(node, u"#text", [&](IXMLDOMNode* child) {
+    Check(child->getText(part.Out()));
+    text += part.View();
+  });
+  return text;
+}
+
+StringArray ChildTexts(IXMLDOMNode* node, const char16_t* name) {
+  StringArray texts;
+  ForEachChild(node, name, [&](IXMLDOMNode* child) { texts.push_back(ElementText(child)); });
+  return texts;
+}
+
+std::optional<String> FindAttribute(IXMLDOMNode* element, const char16_t* name) {
+  BString text;
+  const HRESULT hr = element->getAttribute(name, text.Out());
+  Check(hr);
+  if (hr != S_OK) return std::nullopt;
+  return text.Str();
+}
+
+String Attribute(IXMLDOMNode* element, const char16_t* name) {
+  return FindAttribute(element, name).value_or(String());
+}
+
+String RequiredAttribute(IXMLDOMNode* element, const char16_t* name) {
+  std::optional<String> text = FindAttribute(element, name);
+  if (!text) Refuse(element, String(u"has no attribute ") + name);
+  return *std::move(text);
+}
+
+void ReadAttribute(IXMLDOMNode* element, const char16_t* name, bool* value) {
+  const HRESULT hr = GetXmlAttributeBool(element, name, value);
+  if (Failed(hr)) Refuse(element, String(u"is neither true nor false: attribute ") + name, hr);
+}
+
+void ReadAttribute(IXMLDOMNode* element, const char16_t* name, int32_t* value) {
+  int32_t number = 0;
+  const HRESULT hr = GetXmlAttributeInt(element, name, &number);
+  if (Failed(hr)) Refuse(element, String(u"is no number: attribute ") + name, hr);
+  if (hr == S_OK) *value = number;
+}
+
+}  // namespace LE
+
+}  // namespace Vrel

@@ -1,0 +1,365 @@
+#include "engine/parser/parse_loop.h"
+
+#include "module/diag/locator_log.h"
+#include "platform/com/com_object.h"
+
+namespace Vrel {
+
+namespace {
+constexpr size_t kMostSteps = 100'000;  // on the stack: more are a definition that has no end
+constexpr uint32_t kLookEvery = 32;     // reading the clock takes as long as a step
+}  // namespace
+
+void ParseLoop::Begin(const Grammar* grammar, std::vector<std::u16string_view> inputs,
+                      ParseHost* host, const Options& options) {
+  grammar_ = grammar;
+  inputs_ = std::move(inputs);
+  host_ = host;
+  options_ = options;
+}
+
+void ParseLoop::SetDisabled(uint32_t alternative, bool disabled) {
+  if (disabled_.size() <= alternative) disabled_.resize(alternative + 1);
+  disabled_[alternative] = disabled;
+}
+
+void ParseLoop::Run(uint32_t start, bool at_end) {
+  steps_.clear();
+  final_starts_.clear();
+  index_matches_.clear();
+  word_lengths_.clear();
+  word_begins_.clear();
+  retry_ = final_parse_ = stopped_ = false;
+  step_count_ = parse_count_ = 0;
+  steps_to_look_ = 1;
+  cursor_ = ParseStep{.item = start};
+  text_ = inputs_[0];
+  if (at_end) cursor_.text = static_cast<uint32_t>(text_.size());
+  SetSeparatorSet(0);
+  Push(cursor_);
+
+  for (;;) {
+    ++step_count_;
+    if (options_.has_time_limit && --steps_to_look_ == 0) {
+      steps_to_look_ = kLookEvery;
+      if (host_->IsTimeUp()) stopped_ = true;
+      if (stopped_) return;
+    }
+    if (Step()) continue;
+    if (stopped_ || !Backtrack()) return;
+  }
+}
+
+uint32_t ParseLoop::Depth() const {
+  uint32_t depth = 0;
+  for (uint32_t frame = cursor_.frame; frame != 0; frame = steps_[frame].frame) ++depth;
+  return depth;
+}
+
+uint32_t ParseLoop::Push(const ParseStep& step) {
+  if (steps_.size() == kMostSteps) {
+    LocatorLog("The parse has no end: '%s' begins with itself\n",
+               grammar_->symbols[grammar_->items[steps_[step.frame].item].symbol].name);
+    throw StatusError{E_FAIL};
+  }
+  steps_.push_back(step);
+  return static_cast<uint32_t>(steps_.size() - 1);
+}
+
+void ParseLoop::Restore(const ParseStep& step) {
+  cursor_ = step;
+  cursor_.next = cursor_.child = ParseStep::kNoStep;
+  text_ = inputs_[cursor_.input];
+  separators_ = &grammar_->separator_sets[cursor_.separator_set];
+}
+
+void ParseLoop::Pop() {
+  Restore(steps_.back());
+  steps_.pop_back();
+}
+
+// ---- Separators --------------------------------------------------------------------------------
+
+bool ParseLoop::SkipBefore(Separators wanted, size_t* begin) const {
+  size_t at = cursor_.text;
+  *begin = at;
+  if (wanted == Separators::kUnspecified) wanted = cursor_.separators;
+  if (wanted == Separators::kNone) return !IsAtSeparator(at);
+  if (wanted == Separators::kRequired && !IsAtSeparator(at) && at > 0 &&
+      !IsSeparator(text_[at - 1])) {
+    return false;
+  }
+  while (at < text_.size() && IsSeparator(text_[at])) ++at;
+  *begin = at;
+  return true;
+}
+
+bool ParseLoop::FitsBehind(Separators wanted, size_t end) const {
+  if (wanted == Separators::kNone) return !IsAtSeparator(end);
+  return wanted != Separators::kRequired || IsAtSeparator(end);
+}
+
+// ---- Forward -----------------------------------------------------------------------------------
+
+bool ParseLoop::Step() {
+  const GrammarItem& item = grammar_->items[cursor_.item];
+  if (item.symbol == kNoIndex) {
+    if (cursor_.frame == 0) {
+      if (host_->OnParse(Tree())) ++parse_count_;
+      Report(StepOutcome::kComplete);
+      steps_to_look_ = 1;
+      return false;
+    }
+    Report(StepOutcome::kClosed);
+    CloseAlternative();
+    return true;
+  }
+  const Symbol& symbol = grammar_->symbols[item.symbol];
+  if (symbol.kind == Symbol::kTerminal) {
+    const bool matched = MatchTerminal(item, symbol);
+    Report(matched ? StepOutcome::kTerminalMatched : StepOutcome::kTerminalNoMatch);
+    return matched;
+  }
+  if (symbol.kind == Symbol::kField) {
+    const bool reached = ReachField(symbol);
+    Report(reached ? StepOutcome::kFieldReached : StepOutcome::kFieldHasText);
+    return reached;
+  }
+  return EnterSymbol(item, symbol);
+}
+
+bool ParseLoop::MatchTerminal(const GrammarItem& item, const Symbol& symbol) {
+  size_t begin;
+  if (!SkipBefore(item.before, &begin)) return false;
+  size_t end = begin;
+  if (item.symbol == Grammar::kEndSymbol) {
+    if (begin < text_.size()) return false;
+  } else if (symbol.pattern) {
+    const size_t length = symbol.pattern->Match(text_.substr(begin));
+    if (length == CharPattern::kNoMatch) return false;
+    end += length;
+  } else {
+    if (text_.size() - begin < symbol.text.size()) return false;
+    for (char16_t unit : symbol.text) {
+      if (ToUpper(text_[end++]) != unit) return false;
+    }
+  }
+  const bool any = !Trim(text_.substr(begin, end - begin)).empty();
+  if (any && !FitsBehind(item.after, end)) return false;
+
+  ParseStep step = cursor_;
+  step.next = static_cast<uint32_t>(steps_.size() + 1);
+  Push(step);
+  cursor_.text = static_cast<uint32_t>(end);
+  if (any) cursor_.separators = item.after;
+  ++cursor_.item;
+  return true;
+}
+
+bool ParseLoop::ReachField(const Symbol& symbol) {
+  size_t at = cursor_.text;
+  while (at < text_.size() && IsSeparator(text_[at])) ++at;
+  if (at < text_.size()) return false;
+  ParseStep step = cursor_;
+  step.next = static_cast<uint32_t>(steps_.size() + 1);
+  Push(step);
+  cursor_.input = static_cast<uint16_t>(symbol.input);
+  cursor_.text = 0;
+  cursor_.separators = Separators::kOptional;
+  text_ = inputs_[cursor_.input];
+  ++cursor_.item;
+  return true;
+}
+
+bool ParseLoop::EnterSymbol(const GrammarItem& item, const Symbol& symbol) {
+  SetSeparatorSet(item.separator_set ? item.separator_set : steps_[cursor_.frame].separator_set);
+  if (item.before != Separators::kUnspecified) cursor_.separators = item.before;
+  const int16_t search = retry_                ? retry_search_
+                         : item.search_context ? host_->OpenSearch(item.search_context)
+                                               : steps_[cursor_.frame].search;
+  bool entered;
+  if (symbol.is_indexed) {
+    entered = MatchIndexed(item, symbol, search);
+    Report(entered ? StepOutcome::kIndexedMatched : StepOutcome::kIndexedNoMatch);
+  } else if (symbol.is_optimized) {
+    entered = MatchDictionary(item, symbol, search);
+    Report(entered ? StepOutcome::kDictionaryMatched : StepOutcome::kDictionaryNoMatch);
+  } else {
+    entered = EnterAlternative(symbol, search);
+    Report(StepOutcome::kEntered);
+  }
+  if (!entered && item.search_context) host_->CloseSearch(search);
+  return entered;
+}
+
+bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int16_t search) {
+  size_t begin;
+  const bool is_retry = std::exchange(retry_, false);
+  if (!SkipBefore(item.before, &begin)) return false;
+  if (!is_retry) {
+    index_matches_.push_back(host_->FindInIndex(item, cursor_.input, static_cast<uint32_t>(begin)));
+    steps_to_look_ = 1;
+  } else {
+    const double enough = item.search_fallback == kMinimumMatchScore ? host_->MinimumMatchScore()
+                                                                     : item.search_fallback;
+    if (host_->BestScore() >= enough) index_matches_.back() = {};
+  }
+  for (std::span<const IndexMatch>& matches = index_matches_.back(); !matches.empty();) {
+    const IndexMatch& match = matches.front();
+    matches = matches.subspan(1);
+    const size_t end = begin + match.length;
+    if (!FitsBehind(item.after, end)) continue;
+    if (!host_->AddCondition(search, match, symbol)) {
+      Report(StepOutcome::kIndexedRefused);
+      continue;
+    }
+    ParseStep step = cursor_;
+    step.next = static_cast<uint32_t>(steps_.size() + 1);
+    step.search = search;
+    Push(step);
+    cursor_.text = static_cast<uint32_t>(end);
+    cursor_.separators = item.after;
+    ++cursor_.item;
+    return true;
+  }
+  index_matches_.pop_back();
+  return false;
+}
+
+bool ParseLoop::MatchDictionary(const GrammarItem& item, const Symbol& symbol, int16_t search) {
+  size_t begin;
+  const bool is_retry = std::exchange(retry_, false);
+  if (!SkipBefore(item.before, &begin)) return false;
+  if (!is_retry) FindWords(symbol, text_.substr(begin));
+  while (word_lengths_.size() > word_begins_.back()) {
+    const size_t end = begin + word_lengths_.back();
+    word_lengths_.pop_back();
+    if (end > begin && !FitsBehind(item.after, end)) continue;
+    ParseStep step = cursor_;
+    step.next = static_cast<uint32_t>(steps_.size() + 1);
+    step.search = search;
+    Push(step);
+    cursor_.text = static_cast<uint32_t>(end);
+    if (end > begin) cursor_.separators = item.after;
+    ++cursor_.item;
+    return true;
+  }
+  word_begins_.pop_back();
+  return false;
+}
+
+// The lengths of the symbol's phrases at the beginning of the text: the shortest is tried first,
+// the empty phrase last.
+void ParseLoop::FindWords(const Symbol& symbol, std::u16string_view text) {
+  const auto first = static_cast<ptrdiff_t>(word_lengths_.size());
+  word_begins_.push_back(static_cast<uint32_t>(first));
+  LetterSpellings* spellings = symbol.character_table < options_.spellings.size()
+                                   ? options_.spellings[symbol.character_table]
+                                   : nullptr;
+  const auto add = [&](size_t length) {
+    const auto length32 = static_cast<uint32_t>(length);
+    if (std::find(word_lengths_.begin() + first, word_lengths_.end(), length32) ==
+        word_lengths_.end()) {
+      word_lengths_.push_back(length32);
+    }
+  };
+  symbol.words->FindPrefixes(text, spellings, [&](size_t length, int32_t) { add(length); });
+  if (symbol.words->HasEmptyKey()) add(0);
+  std::reverse(word_lengths_.begin() + first, word_lengths_.end());
+}
+
+bool ParseLoop::EnterAlternative(const Symbol& symbol, int16_t search) {
+  const uint32_t alternative = ChooseAlternative(symbol.begin, symbol.end);
+  if (alternative == symbol.end) return false;
+  ParseStep step = cursor_;
+  step.child = static_cast<uint32_t>(steps_.size() + 1);
+  step.search = search;
+  cursor_.frame = Push(step);
+  UseAlternative(alternative);
+  return true;
+}
+
+void ParseLoop::CloseAlternative() {
+  Push(cursor_);
+  ParseStep& frame = steps_[cursor_.frame];
+  frame.next = static_cast<uint32_t>(steps_.size());
+  const Separators after = grammar_->items[frame.item].after;
+  if (after != Separators::kUnspecified) {
+    std::u16string_view taken = text_.substr(0, cursor_.text);
+    if (frame.input == cursor_.input) taken.remove_prefix(frame.text);
+    if (!Trim(taken).empty()) cursor_.separators = after;
+  }
+  cursor_.item = frame.item + 1;
+  cursor_.frame = frame.frame;
+}
+
+// ---- Back --------------------------------------------------------------------------------------
+
+bool ParseLoop::Backtrack() {
+  for (;;) {
+    const GrammarItem& item = grammar_->items[--cursor_.item];
+    if (item.symbol == kNoIndex) {  // the header of an alternative
+      if (cursor_.frame == 0) return false;
+      if (TryNextAlternative(item.alternative)) return true;
+      if (final_parse_) return false;
+      const int16_t search = steps_.back().search;
+      Pop();
+      if (grammar_->items[cursor_.item].search_context) host_->CloseSearch(search);
+      continue;
+    }
+    const Symbol& symbol = grammar_->symbols[item.symbol];
+    const int16_t search = steps_.back().search;
+    Pop();
+    if (symbol.kind != Symbol::kDefinition) continue;
+    if (!symbol.is_indexed && !symbol.is_optimized) continue;  // now at the end of its alternative
+    if (symbol.is_indexed) host_->RemoveLastCondition(search);
+    retry_ = true;
+    retry_search_ = search;
+    return true;
+  }
+}
+
+bool ParseLoop::TryNextAlternative(uint32_t alternative) {
+  if (grammar_->alternatives[alternative].is_final) {
+    final_parse_ = parse_count_ > final_starts_.back();
+    final_starts_.pop_back();
+    if (final_parse_) return false;
+  }
+  // All as it was when the symbol was entered.
+  const uint32_t frame = cursor_.frame;
+  const ParseStep& step = steps_[frame];
+  const uint32_t end = grammar_->symbols[grammar_->alternatives[alternative].symbol].end;
+  const uint32_t next = ChooseAlternative(alternative + 1, end);
+  if (next == end) return false;
+  Restore(step);
+  cursor_.frame = frame;
+  UseAlternative(next);
+  return true;
+}
+
+uint32_t ParseLoop::ChooseAlternative(uint32_t from, uint32_t end) {
+  for (; from < end; ++from) {
+    const Alternative& alternative = grammar_->alternatives[from];
+    if (!alternative.enabled || (alternative.requires_search_extent && !options_.has_search_extent))
+      continue;
+    if (from < disabled_.size() && disabled_[from]) continue;
+    double enough = 0.0;
+    bool used = true;
+    if (alternative.is_fallback) {
+      enough = alternative.fallback_score == kMinimumMatchScore ? host_->MinimumMatchScore()
+                                                                : alternative.fallback_score;
+      used = host_->BestScore() < enough;
+    }
+    if (options_.observer) options_.observer->OnAlternative(alternative, used, enough, *this);
+    if (used) return from;
+  }
+  return end;
+}
+
+void ParseLoop::UseAlternative(uint32_t number) {
+  const Alternative& alternative = grammar_->alternatives[number];
+  if (alternative.is_final) final_starts_.push_back(parse_count_);
+  cursor_.item = alternative.begin;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,209 @@
+// Finds every way in which a grammar reads a request, one after the other.
+//
+//   class Printer : public ParseHost {
+//     bool OnParse(const ParseTree& tree) override { … return true; }
+//     …
+//   };
+//   ParseLoop loop;
+//   loop.Begin(&grammar, inputs, &printer, {});
+//   loop.Run(grammar.AddStart(symbol));                    // throws what the host throws
+//
+// The loop is a machine with a cursor (an element of the grammar, a place in the text) and a stack
+// of its former states:
+//
+//   1. Step forward: the element at the cursor has to match at its place. A nonterminal does by the
+//      first of its alternatives that does. The state before it goes on the stack.
+//   2. At the end of the start's alternative the parse is complete, and the host looks at it.
+//   3. Step back, after a complete parse too: the last decision that can be taken otherwise is: a
+//      longer or shorter match of a dictionary, the next alternative.
+//
+// So the stack holds the parse tree at any time. It is one flat list of small records, and it keeps
+// its memory from one request to the next: a step takes no memory of its own.
+#ifndef ENGINE_PARSER_PARSE_LOOP_H_
+#define ENGINE_PARSER_PARSE_LOOP_H_
+
+#include "engine/parser/parse_tree.h"
+
+namespace Vrel {
+
+struct IMatch;
+
+// Keys of an index dictionary that match a text: those of one length.
+struct IndexMatch {
+  uint32_t length = 0;     // in units of the input
+  IMatch* keys = nullptr;  // borrowed
+};
+
+// What a loop asks of the parser that runs it. Members may throw; the loop then ends.
+class ParseHost {
+ public:
+  // A complete parse; the tree lasts until the answer. True when the parse counts for "final"
+  // alternatives: the last one entered then ends the search for others.
+  virtual bool OnParse(const ParseTree& tree) = 0;
+
+  // The best score of a candidate so far, and the lowest one that is good enough, both from 0 to 1.
+  virtual double BestScore() { return std::numeric_limits<double>::lowest(); }
+  virtual double MinimumMatchScore() { return 1.0; }
+  // Asked again and again when the loop has a time limit; true ends it.
+  virtual bool IsTimeUp() { return false; }
+
+  // ---- Indexed symbols -------------------------------------------------------------------------
+
+  // What the symbol's dictionary finds at a place, in the order in which it is to be tried. Stays
+  // valid until the loop ends.
+  virtual std::span<const IndexMatch> FindInIndex(const GrammarItem& item, uint32_t input,
+                                                  uint32_t text) {
+    (void)item, (void)input, (void)text;
+    return {};
+  }
+  // Opens the named search of a context, or uses it once more, and gives its number; each opening
+  // is closed, the last one first.
+  virtual int16_t OpenSearch(uint16_t context) { return static_cast<int16_t>(context); }
+  virtual void CloseSearch(int16_t search) { (void)search; }
+  // Records a match as the next condition of one search, or of all that are open. False: it cannot
+  // be used, and is not recorded.
+  virtual bool AddCondition(int16_t search, const IndexMatch& match, const Symbol& symbol) {
+    (void)search, (void)match, (void)symbol;
+    return true;
+  }
+  virtual void RemoveLastCondition(int16_t search) { (void)search; }
+
+ protected:
+  ~ParseHost() = default;
+};
+
+// How each step ended, for those who write grammars.
+enum class StepOutcome : int32_t {
+  kMessage,
+  kTerminalMatched,
+  kTerminalNoMatch,
+  kIndexedMatched,
+  kIndexedRefused,
+  kIndexedNoMatch,
+  kDictionaryNoMatch,
+  kDictionaryMatched,
+  kEntered,
+  kFieldHasText,
+  kFieldReached,
+  kComplete,
+  kClosed,
+};
+
+class ParseLoop;
+
+class ParseObserver {
+ public:
+  // The cursor stands as the step left it.
+  virtual void OnStep(StepOutcome outcome, const ParseLoop& loop) = 0;
+  // Whether an alternative is tried: `threshold` is the best score that leaves it out, 0 for an
+  // ordinary one.
+  virtual void OnAlternative(const Alternative& alternative, bool used, double threshold,
+                             const ParseLoop& loop) = 0;
+
+ protected:
+  ~ParseObserver() = default;
+};
+
+class ParseLoop {
+ public:
+  struct Options {
+    // The request has a search extent: alternatives that require one are tried.
+    bool has_search_extent = false;
+    bool has_time_limit = false;
+    // By the numbers in Grammar::character_tables; a table without spellings is none.
+    std::span<LetterSpellings* const> spellings = {};
+    ParseObserver* observer = nullptr;
+  };
+
+  // The grammar, whose dictionaries are filled, and the texts must outlive the run.
+  void Begin(const Grammar* grammar, std::vector<std::u16string_view> inputs, ParseHost* host,
+             const Options& options);
+  // From an element that Grammar::AddStart gave. With `at_end` the text of the first input counts
+  // as read, so that the grammar goes to the first field by itself. Throws a StatusError when the
+  // grammar has no end.
+  void Run(uint32_t start, bool at_end = false);
+
+  // Ends the run after the parse that the host looks at.
+  void Stop() { stopped_ = true; }
+  void GoOn() { stopped_ = false; }
+  bool stopped() const { return stopped_; }  // by time, or by Stop
+
+  // An alternative that is not to be tried for now, whatever the grammar says.
+  void SetDisabled(uint32_t alternative, bool disabled);
+
+  // ---- The state, for observers ----------------------------------------------------------------
+
+  uint32_t step_count() const { return step_count_; }
+  const ParseStep& cursor() const { return cursor_; }
+  const Grammar& grammar() const { return *grammar_; }
+  std::u16string_view Rest() const { return inputs_[cursor_.input].substr(cursor_.text); }
+  uint32_t Depth() const;
+  ParseTree Tree() const { return ParseTree(*grammar_, steps_, inputs_); }
+
+ private:
+  // ---- Forward: each is true when the cursor stands on the next element ------------------------
+  bool Step();
+  bool MatchTerminal(const GrammarItem& item, const Symbol& symbol);
+  bool ReachField(const Symbol& symbol);
+  bool EnterSymbol(const GrammarItem& item, const Symbol& symbol);
+  bool MatchIndexed(const GrammarItem& item, const Symbol& symbol, int16_t search);
+  bool MatchDictionary(const GrammarItem& item, const Symbol& symbol, int16_t search);
+  void FindWords(const Symbol& symbol, std::u16string_view text);
+  bool EnterAlternative(const Symbol& symbol, int16_t search);
+  void CloseAlternative();
+
+  // ---- Back: true when the cursor stands on something to try -----------------------------------
+  bool Backtrack();
+  bool TryNextAlternative(uint32_t alternative);
+
+  // The first alternative in [from, end) that may be tried; `end` when there is none.
+  uint32_t ChooseAlternative(uint32_t from, uint32_t end);
+  void UseAlternative(uint32_t alternative);
+
+  // ---- Separators ------------------------------------------------------------------------------
+  bool IsSeparator(char16_t unit) const { return IsSpace(unit) || separators_->Contains(unit); }
+  bool IsAtSeparator(size_t at) const { return at >= text_.size() || IsSeparator(text_[at]); }
+  // Whether the element may stand at the cursor, and where it begins behind the separators.
+  bool SkipBefore(Separators wanted, size_t* begin) const;
+  bool FitsBehind(Separators wanted, size_t end) const;
+  void SetSeparatorSet(uint16_t number) {
+    cursor_.separator_set = number;
+    separators_ = &grammar_->separator_sets[number];
+  }
+
+  uint32_t Push(const ParseStep& step);
+  void Restore(const ParseStep& step);
+  void Pop();  // back to the state before the last step
+  void Report(StepOutcome outcome) {
+    if (options_.observer) options_.observer->OnStep(outcome, *this);
+  }
+
+  const Grammar* grammar_ = nullptr;
+  std::vector<std::u16string_view> inputs_;
+  ParseHost* host_ = nullptr;
+  Options options_;
+  std::vector<bool> disabled_;
+
+  ParseStep cursor_;
+  std::u16string_view text_;              // of the cursor's input
+  const CCharSet* separators_ = nullptr;  // of the cursor's set
+  std::vector<ParseStep> steps_;
+  bool retry_ = false;  // the element at the cursor matched before: take its next match
+  bool final_parse_ = false;
+  bool stopped_ = false;
+  uint32_t step_count_ = 0;
+  uint32_t steps_to_look_ = 0;  // at the clock
+  uint32_t parse_count_ = 0;
+  std::vector<uint32_t> final_starts_;  // the count when each final alternative was entered
+
+  int16_t retry_search_ = 0;  // its search, which is still open
+
+  // The matches that elements on the stack have not tried yet.
+  std::vector<std::span<const IndexMatch>> index_matches_;
+  std::vector<uint32_t> word_lengths_;  // the next one last
+  std::vector<uint32_t> word_begins_;   // where those of each element begin
+};
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PARSER_PARSE_LOOP_H_
