@@ -240,7 +240,14 @@ void TakeOwnerAndRights(int file, const struct stat& old) {
 
 bool CanWriteWholeFile(std::u16string_view path) { return !FindWritable(path).empty(); }
 
-bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
+FileReplacement::~FileReplacement() {
+  if (scratch_.empty()) return;
+  const uint32_t error = LastError();  // why there is no Finish
+  DeleteFile(scratch_);
+  SetLastError(error);
+}
+
+bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
   const std::string native = FindWritable(path);
   if (native.empty()) return false;
   struct stat old;
@@ -248,13 +255,28 @@ bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
 
   GUID unique;
   CoCreateGuid(&unique);
-  const String target = ToWide(native);
-  const String scratch = JoinPath(FileSystemPath(target).GetPath(/*keep_separator=*/true),
+  target_ = ToWide(native);
+  const String scratch = JoinPath(FileSystemPath(target_).GetPath(/*keep_separator=*/true),
                                   Format("save-%08x.tmp", unique.data1));
+  CFile made;
+  if (!made.Open(scratch, FileMode::kCreate)) return false;
+  scratch_ = scratch;
+  if (replace) TakeOwnerAndRights(made.Descriptor(), old);
+  if (file) *file = std::move(made);
+  return true;
+}
+
+bool FileReplacement::Finish() {
+  if (!MoveFile(scratch_, target_, /*replace=*/true)) return false;
+  scratch_.clear();
+  return true;
+}
+
+bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
+  FileReplacement next;
   CFile file;
-  if (!file.Open(scratch, FileMode::kCreate)) return false;
+  if (!next.Begin(path, &file)) return false;
   try {
-    if (replace) TakeOwnerAndRights(file.Descriptor(), old);
     for (size_t done = 0; done < bytes.size();) {
       const uint32_t count = std::min<size_t>(bytes.size() - done, 1 << 30);
       file.Write(bytes.data() + done, count);
@@ -262,13 +284,10 @@ bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
     }
     file.Flush();
     file.Close();
-    if (MoveFile(scratch, target, /*replace=*/true)) return true;
+    return next.Finish();
   } catch (const CFileException&) {
-    file.Abort();
+    return false;
   }
-  const uint32_t error = LastError();
-  DeleteFile(scratch);
-  return Fail(error);
 }
 
 bool ListFolder(std::u16string_view folder, std::u16string_view pattern,

@@ -40,6 +40,31 @@ bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
 // Whether that would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
 
+class CFile;
+
+// The same for a file that is written in pieces, by whoever takes a path.
+//
+//   FileReplacement next;
+//   if (!next.Begin(path) || !WriteIndex(next.Scratch()) || !next.Finish()) return LastError();
+//
+// Nothing but Finish changes the old file; whoever has it open goes on reading it. Without Finish
+// the new one goes with this object.
+class FileReplacement {
+ public:
+  FileReplacement() = default;
+  ~FileReplacement();
+  FileReplacement(const FileReplacement&) = delete;
+  FileReplacement& operator=(const FileReplacement&) = delete;
+
+  // Makes the empty file, with the old one's rights; `file` may take it over as it is open.
+  bool Begin(std::u16string_view path, CFile* file = nullptr);
+  const String& Scratch() const { return scratch_; }
+  bool Finish();  // once the new file is on the disk and closed
+
+ private:
+  String target_, scratch_;
+};
+
 struct FolderEntry {
   String name;
   uint64_t size = 0;

@@ -45,7 +45,7 @@ const char* ModeText(StorageMode mode) {
   return "";  // which every storage refuses
 }
 
-// ---- From a locator to the name of its storage. These throw. -----------------------------------
+// ---- From a locator to its storage. These throw. -----------------------------------------------
 
 String SafeName(IPropertySet* properties) {
   String name;
@@ -54,8 +54,12 @@ String SafeName(IPropertySet* properties) {
 }
 
 // The name becomes part of a path that is opened, emptied, moved and deleted.
-String StorageName(ILocatorWorkspace* workspace, std::u16string_view locator) {
+void CheckName(std::u16string_view locator) {
   if (!FileSystemPath::IsPlainName(locator)) throw StatusError{E_INVALIDARG};
+}
+
+String StorageName(ILocatorWorkspace* workspace, std::u16string_view locator) {
+  CheckName(locator);
   const auto names = QueryFor<ILocatorWorkspaceImpl>(workspace);
   if (!names) throw StatusError{E_NOINTERFACE};
   BString name;
@@ -79,26 +83,77 @@ ComPtr<IWorkspace> OpenWorkspace(ILocatorWorkspaceName* name) {
   return workspace;
 }
 
-void OpenStorage(IWorkspace* workspace, const String& name, StorageMode mode, int32_t segment_size,
-                 LE::IFileStorage** out) {
-  int32_t type;
-  Check(workspace->GetType(&type));
-  ComPtr<LE::FTblStorage> storage;
-  if (type == kFolderWorkspace) {
-    storage = MakeObject<LE::FileStorage>();
-  } else {
-    storage = MakeObject<LE::TableStorage>();
+ComPtr<ILocatorWorkspaceName> NameOf(ILocatorWorkspace* workspace) {
+  ComPtr<ILocatorWorkspaceName> name;
+  Check(workspace->GetLocatorWorkspaceName(name.Out()));
+  return name;
+}
+
+int32_t KindOf(ILocatorWorkspaceName* workspace) {
+  if (!workspace) throw StatusError{E_INVALIDARG};
+  int32_t kind;
+  Check(workspace->GetKind(&kind));
+  return kind;
+}
+
+bool IsInFolder(ILocatorWorkspaceName* workspace) {
+  const int32_t kind = KindOf(workspace);
+  return kind == ILocatorWorkspaceName::kFolder || kind == ILocatorWorkspaceName::kNothing;
+}
+
+// `workspace` is what the name names, when it is open already.
+String FindStorage(ILocatorWorkspaceName* name, IPropertySet* properties,
+                   ILocatorWorkspace* workspace = nullptr) {
+  const String locator = SafeName(properties);
+  if (KindOf(name) == ILocatorWorkspaceName::kNothing) {
+    String folder;
+    GetPropertyAsString(properties, u"DefaultPath", &folder);
+    if (!folder.empty()) {
+      CheckName(locator);
+      return JoinPath(folder, locator + u".lox");
+    }
   }
-  Check(storage->Open(workspace, nullptr, nullptr, name.c_str(), ModeText(mode), segment_size));
+  return StorageName(workspace ? workspace : OpenLocatorWorkspace(name).Get(), locator);
+}
+
+// Where a storage is, and how large the segments of a new one are.
+struct Place {
+  ComPtr<IWorkspace> database;  // none for a file
+  String name;                  // the table's, or the file's path
+  int32_t segment_size = 0;
+};
+
+Place MakePlace(ILocatorWorkspaceName* workspace, String storage, int32_t segment_size) {
+  if (segment_size < 1) segment_size = GetStorageSegmentSize(nullptr);
+  return {IsInFolder(workspace) ? ComPtr<IWorkspace>() : OpenWorkspace(workspace),
+          std::move(storage), segment_size};
+}
+Place PlaceOf(ILocatorWorkspaceName* workspace, IPropertySet* properties) {
+  return MakePlace(workspace, FindStorage(workspace, properties),
+                   GetStorageSegmentSize(properties));
+}
+Place PlaceOf(ILocatorWorkspace* workspace, std::u16string_view locator, int32_t segment_size) {
+  return MakePlace(NameOf(workspace).Get(), StorageName(workspace, locator), segment_size);
+}
+
+void OpenStorage(const Place& place, StorageMode mode, LE::IFileStorage** out) {
+  ComPtr<LE::FTblStorage> storage;
+  if (place.database) {
+    storage = MakeObject<LE::TableStorage>();
+  } else {
+    storage = MakeObject<LE::FileStorage>();
+  }
+  Check(storage->Open(place.database.Get(), nullptr, nullptr, place.name.c_str(), ModeText(mode),
+                      place.segment_size));
   *out = storage.Detach();
 }
 
-void OpenStorageIn(ILocatorWorkspace* workspace, std::u16string_view locator, StorageMode mode,
-                   int32_t segment_size, LE::IFileStorage** out) {
-  ComPtr<ILocatorWorkspaceName> name;
-  Check(workspace->GetLocatorWorkspaceName(name.Out()));
-  const ComPtr<IWorkspace> place = OpenWorkspace(name.Get());
-  OpenStorage(place.Get(), StorageName(workspace, locator), mode, segment_size, out);
+void OpenTable(IWorkspace* database, const String& name, IDataset** out) {
+  const auto tables = QueryFor<ITableStore>(database);
+  if (!tables) throw StatusError{E_NOINTERFACE};
+  ComPtr<ITable> table;
+  Check(tables->OpenTable(name.c_str(), table.Out()));
+  Check(table->QueryInterface(IDataset::kIid, reinterpret_cast<void**>(out)));
 }
 
 }  // namespace
@@ -116,12 +171,7 @@ HRESULT OpenLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* prope
                            StorageMode mode, LE::IFileStorage** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  return Guard([&] {
-    ComPtr<IWorkspace> place;
-    String name;
-    Check(GetLocatorWorkspaceAndName(workspace, properties, place.Out(), &name));
-    OpenStorage(place.Get(), name, mode, GetStorageSegmentSize(properties), out);
-  });
+  return Guard([&] { OpenStorage(PlaceOf(workspace, properties), mode, out); });
 }
 
 HRESULT OpenLocatorStorageInWorkspace(ILocatorWorkspace* workspace, IPropertySet* properties,
@@ -130,7 +180,10 @@ HRESULT OpenLocatorStorageInWorkspace(ILocatorWorkspace* workspace, IPropertySet
   *out = nullptr;
   if (!workspace) return E_INVALIDARG;
   return Guard([&] {
-    OpenStorageIn(workspace, SafeName(properties), mode, GetStorageSegmentSize(properties), out);
+    const auto name = NameOf(workspace);
+    OpenStorage(MakePlace(name.Get(), FindStorage(name.Get(), properties, workspace),
+                          GetStorageSegmentSize(properties)),
+                mode, out);
   });
 }
 
@@ -139,8 +192,7 @@ HRESULT OpenLocatorStorageFromName(ILocatorWorkspace* workspace, const char16_t*
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!workspace) return E_NOINTERFACE;
-  if (segment_size < 1) segment_size = GetStorageSegmentSize(nullptr);
-  return Guard([&] { OpenStorageIn(workspace, ViewOf(name), mode, segment_size, out); });
+  return Guard([&] { OpenStorage(PlaceOf(workspace, ViewOf(name), segment_size), mode, out); });
 }
 
 namespace LE {
@@ -179,7 +231,7 @@ HRESULT CFileStorageOpener::CreateForWorkspaceItem(ILocatorWorkspace* workspace,
         return OpenLocatorStorageInWorkspace(place.Get(), locator.Get(), mode, storage);
       },
       [=](String* path) {
-        *path = StorageName(place.Get(), SafeName(locator.Get()));
+        *path = FindStorage(NameOf(place.Get()).Get(), locator.Get(), place.Get());
         return S_OK;
       },
       out);
@@ -202,6 +254,16 @@ HRESULT CFileStorageOpener::CreateForName(ILocatorWorkspace* workspace, const ch
       out);
 }
 
+HRESULT CFileStorageOpener::CreateForStorage(IFileStorage* storage, IFileStorageOpener** out) {
+  const ComPtr opened(storage);
+  return Create([=](IFileStorage** storage) { return opened.CopyTo(storage); },
+                [](String* path) {
+                  path->clear();
+                  return S_OK;
+                },
+                out);
+}
+
 HRESULT CFileStorageOpener::GetStoragePath(const char16_t** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -213,12 +275,83 @@ HRESULT CFileStorageOpener::GetStoragePath(const char16_t** out) {
 
 }  // namespace LE
 
+// ---- Replacing ---------------------------------------------------------------------------------
+
+namespace {
+
+HRESULT Write(const Place& place, const FillStorage& fill) {
+  ComPtr<LE::IFileStorage> storage;
+  OpenStorage(place, kCreateStorage, storage.Out());
+  HRESULT hr = Guard([&] { return fill(storage.Get()); });
+  if (hr != S_OK) return hr;
+  hr = storage->Commit();
+  // A file that was committed already: it can be read, unlike one that somebody still writes.
+  if (hr == E_UNEXPECTED) OpenStorage(place, kReadStorage, storage.Out());
+  return hr == E_UNEXPECTED ? S_OK : hr;
+}
+
+HRESULT Replace(const Place& place, const FillStorage& fill) {
+  if (place.database) {
+    const HRESULT hr = Guard([&] { return Write(place, fill); });
+    if (hr != S_OK) {
+      Guard([&] {
+        ComPtr<IDataset> table;
+        OpenTable(place.database.Get(), place.name, table.Out());
+        table->Delete();
+      });
+    }
+    return hr;
+  }
+  FileReplacement next;
+  if (!next.Begin(place.name)) return HResultFromSystemError(LastError());
+  const HRESULT hr = Write({{}, next.Scratch(), place.segment_size}, fill);
+  if (hr != S_OK) return hr;
+  return next.Finish() ? S_OK : HResultFromSystemError(LastError());
+}
+
+}  // namespace
+
+HRESULT ReplaceLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
+                              const FillStorage& fill) {
+  return Guard([&] { return Replace(PlaceOf(workspace, properties), fill); });
+}
+
+HRESULT ReplaceLocatorStorage(ILocatorWorkspace* workspace, const char16_t* name,
+                              int32_t segment_size, const FillStorage& fill) {
+  if (!workspace) return E_INVALIDARG;
+  return Guard([&] { return Replace(PlaceOf(workspace, ViewOf(name), segment_size), fill); });
+}
+
+bool IsSuggestionsItem(std::string_view name) {
+  static constexpr std::string_view kComponents[] = {"Addresses",
+                                                     "quadrants",
+                                                     "all_words",
+                                                     "aliases",
+                                                     "stAliases",
+                                                     "countryCodes",
+                                                     "searchkeys",
+                                                     "StreetSplitters",
+                                                     "Categories",
+                                                     "Business",
+                                                     "Types",
+                                                     "TypesExt",
+                                                     "KeyToAddresses",
+                                                     "KeyToGeohashedAddresses",
+                                                     "SpatialToAddresses",
+                                                     "AddressesToSpatial",
+                                                     "AddressesToCountryCodes",
+                                                     "TypesToGeohashedShowLabels",
+                                                     "WordToLabels",
+                                                     "Labels"};
+  return name == "LocsInfo.dat" ||
+         std::ranges::count(kComponents, name.substr(0, name.find('.'))) > 0;
+}
+
 // ---- Where it is -------------------------------------------------------------------------------
 
 HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                            String* out) {
-  return Guard(
-      [&] { *out = StorageName(OpenLocatorWorkspace(workspace).Get(), SafeName(properties)); });
+  return Guard([&] { *out = FindStorage(workspace, properties); });
 }
 
 HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,
@@ -244,12 +377,8 @@ HRESULT OpenLocatorWorkspaceItem(ILocatorWorkspaceName* workspace, IPropertySet*
   return Guard([&] {
     ComPtr<IWorkspace> place;
     String name;
-    ComPtr<ITable> table;
     Check(GetLocatorWorkspaceAndName(workspace, properties, place.Out(), &name));
-    const auto tables = place.As<ITableStore>();
-    if (!tables) return E_NOINTERFACE;
-    Check(tables->OpenTable(name.c_str(), table.Out()));
-    return table->QueryInterface(IDataset::kIid, reinterpret_cast<void**>(out));
+    OpenTable(place.Get(), name, out);
   });
 }
 
@@ -263,12 +392,6 @@ String DefinitionPath(const String& storage) {
   FileSystemPath path(storage);
   path.SetExtension(kDefinition);
   return path.Text();
-}
-
-bool IsInFolder(ILocatorWorkspaceName* workspace) {
-  int32_t kind;
-  Check(workspace->GetKind(&kind));
-  return kind == ILocatorWorkspaceName::kFolder;
 }
 
 }  // namespace
@@ -296,13 +419,15 @@ HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
   if (!workspace || !properties) return E_INVALIDARG;
   return Guard([&] {
     String path, new_path;
-    Check(GetLocatorFilePath(workspace, properties, &path));
-    Check(GetRenamedLocatorFilePath(workspace, new_name, &new_path));
     if (!IsInFolder(workspace)) {
+      Check(GetRenamedLocatorFilePath(workspace, new_name, &new_path));
       ComPtr<IDataset> table;
       Check(OpenLocatorWorkspaceItem(workspace, properties, table.Out()));
       return table->Rename(new_path.c_str());
     }
+    CheckName(ViewOf(new_name));
+    Check(GetLocatorFilePath(workspace, properties, &path));
+    new_path = JoinPath(FileSystemPath(path).GetPath(true), new_name + String(u".lox"));
     if (!MoveFile(path, new_path, false)) return E_FAIL;
     // Only now: a locator that keeps its name keeps its definition. One that lies there is stale.
     const String definition = DefinitionPath(new_path);

@@ -7,10 +7,14 @@
 // Which locator it is, is said by the name of its workspace and the locator's properties
 // ("SafeLocatorName"), or by the workspace and the locator's name. A name that is no plain one,
 // such as "..\Town", gives E_INVALIDARG and touches nothing.
+//
+// The default workspace has no folder of its own but looks into several: there a locator's property
+// "DefaultPath" says in which one its files lie.
 #ifndef STORAGE_LOCATOR_LOCATOR_STORAGE_H_
 #define STORAGE_LOCATOR_LOCATOR_STORAGE_H_
 
 #include <functional>
+#include <string_view>
 
 #include "interfaces/storage/locator/file_storage.h"
 #include "platform/com/com_object.h"
@@ -56,6 +60,9 @@ class CFileStorageOpener final : public ComObject<IFileStorageOpener> {
   static HRESULT CreateForName(ILocatorWorkspace* workspace, const char16_t* name, StorageMode mode,
                                int32_t segment_size, IFileStorageOpener** out);
 
+  // An open storage, for those who ask for an opener.
+  static HRESULT CreateForStorage(IFileStorage* storage, IFileStorageOpener** out);
+
   HRESULT OpenStorage(IFileStorage** out) override { return open_(out); }
   HRESULT GetStoragePath(const char16_t** out) override;  // until the next call
 
@@ -70,6 +77,28 @@ class CFileStorageOpener final : public ComObject<IFileStorageOpener> {
 
 }  // namespace LE
 
+// ---- Replacing ---------------------------------------------------------------------------------
+
+// Gets an empty storage and fills it. Any answer but S_OK means that the old one stays.
+using FillStorage = std::function<HRESULT(LE::IFileStorage* storage)>;
+
+// The one way to write a storage anew while somebody may need the old one: it is filled beside it
+// and then takes its place, whole and saved. Who has the old one open goes on with it. In a
+// database, where only a new locator gets a storage, the table is written at once and removed when
+// that fails.
+//
+//   hr = ReplaceLocatorStorage(workspace, properties, [&](LE::IFileStorage* storage) {
+//     return CopyStorageWithProgress(source, storage, progress);
+//   });
+HRESULT ReplaceLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
+                              const FillStorage& fill);
+HRESULT ReplaceLocatorStorage(ILocatorWorkspace* workspace, const char16_t* name,
+                              int32_t segment_size, const FillStorage& fill);
+
+// Whether an item of a locator's storage belongs to its suggestions: "LocsInfo.dat", "Labels.csa".
+// All others are the index by which it finds addresses.
+bool IsSuggestionsItem(std::string_view name);
+
 // ---- Where it is -------------------------------------------------------------------------------
 
 // The path of the ".lox" file, or the table's name.
@@ -77,6 +106,7 @@ HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* prope
 // That of a locator of another name.
 HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,
                                   String* out);
+// Fails for the default workspace, which is none of the framework's.
 HRESULT GetLocatorWorkspaceAndName(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                                    IWorkspace** out, String* storage_name);
 // The table of a storage in a database.

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
+#include "full_disk.h"
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
@@ -183,6 +186,90 @@ TEST_P(LocatorStorages, AreOpenedOnDemand) {
   }
 }
 
+// Whatever fails on the way, the old storage stays and nothing else does.
+TEST_P(LocatorStorages, AreReplacedWholeOrNotAtAll) {
+  const ComPtr<IPropertySet> town = Locator(u"Town");
+  const auto replace = [&](HRESULT answer, const std::string& text) {
+    return ReplaceLocatorStorage(name_.Get(), town.Get(), [&](IFileStorage* storage) {
+      EXPECT_THAT(List(storage), IsEmpty());
+      EXPECT_EQ(S_OK, WriteItem(storage, "a", text));
+      if (answer == E_OUTOFMEMORY) throw std::bad_alloc();
+      return answer;
+    });
+  };
+  const auto files = [&] {
+    std::vector<FolderEntry> found;
+    EXPECT_TRUE(ListFolder(store_.folder / u"", u"*", &found));
+    return found.size();
+  };
+  const size_t none = files();
+  ASSERT_EQ(E_ABORT, replace(E_ABORT, "lost"));
+  EXPECT_EQ(none, files());
+  ComPtr<IFileStorage> storage;
+  EXPECT_TRUE(Failed(OpenLocatorStorage(name_.Get(), town.Get(), kReadStorage, storage.Out())));
+  ASSERT_EQ(S_OK, replace(S_OK, "old"));
+  EXPECT_EQ("old", ReadItem(Open(u"Town").Get(), "a"));
+  if (!GetParam()) return;  // in a database nothing is ever replaced
+
+  const std::string native = NativePath(store_.folder / u"Town.lox");
+  std::filesystem::permissions(native, std::filesystem::perms(0640));
+  const ComPtr<IFileStorage> in_use = Open(u"Town");
+  EXPECT_EQ(S_FALSE, replace(S_FALSE, "lost"));
+  EXPECT_EQ(E_OUTOFMEMORY, replace(E_OUTOFMEMORY, "lost"));
+  {
+    const FullDisk full(2000);
+    EXPECT_TRUE(Failed(replace(S_OK, "lost")));
+  }
+  EXPECT_EQ("old", ReadItem(Open(u"Town").Get(), "a"));
+  ASSERT_EQ(S_OK, ReplaceLocatorStorage(workspace_.Get(), u"Town", 1000, [](IFileStorage* storage) {
+              EXPECT_EQ(S_OK, WriteItem(storage, "a", "new"));
+              return storage->Commit();  // whoever fills it may do so
+            }));
+  EXPECT_EQ(none + 1, files());
+  EXPECT_EQ("new", ReadItem(Open(u"Town").Get(), "a"));
+  EXPECT_EQ("old", ReadItem(in_use.Get(), "a"));
+  EXPECT_EQ(std::filesystem::perms(0640), std::filesystem::status(native).permissions());
+}
+
+// The default workspace: a name without a folder, whose locators lie in several.
+TEST(DefaultWorkspaceStorages, LieWhereTheLocatorSays) {
+  TempFolder user, system;
+  const auto workspace = MakeObject<Workspace>();
+  workspace->folder = user / u"";
+  workspace->name =
+      MakeObject<WorkspaceName>(nullptr, workspace.Get(), ILocatorWorkspaceName::kNothing);
+  const ComPtr<IPropertySet> town = Locator(u"Town");
+  town->SetProperty(u"DefaultPath", Variant(system / u""));
+  const auto fill = [](IFileStorage* storage) { return WriteItem(storage, "a", "x"); };
+
+  EXPECT_EQ(S_OK, ReplaceLocatorStorage(workspace->name.Get(), town.Get(), fill));
+  EXPECT_TRUE(FileExists(system / u"Town.lox"));
+  ComPtr<IFileStorage> storage;
+  ASSERT_EQ(S_OK, OpenLocatorStorageInWorkspace(workspace.Get(), town.Get(), kReadStorage,
+                                                storage.Out()));
+  EXPECT_EQ("x", ReadItem(storage.Get(), "a"));
+  EXPECT_EQ(S_OK, RenameLocatorStorageFiles(workspace->name.Get(), town.Get(), u"City"));
+  EXPECT_TRUE(FileExists(system / u"City.lox"));
+
+  // By its name alone the workspace finds it.
+  EXPECT_EQ(S_OK, ReplaceLocatorStorage(workspace.Get(), u"Town", 0, fill));
+  EXPECT_TRUE(FileExists(user / u"Town.lox"));
+  town->RemoveProperty(u"DefaultPath");
+  EXPECT_EQ(S_OK, DeleteLocatorStorageFiles(workspace->name.Get(), town.Get()));
+  EXPECT_FALSE(FileExists(user / u"Town.lox"));
+  workspace->name.Reset();
+}
+
+TEST(SuggestionsItems, AreKnownByTheirNames) {
+  for (const char* name : {"LocsInfo.dat", "Addresses.ggd", "Labels.lfo.offsets", "Labels",
+                           "Categories.labels", "searchkeys.hggd"}) {
+    EXPECT_TRUE(IsSuggestionsItem(name)) << name;
+  }
+  for (const char* name : {"LocsInfo", "3.ggd", "0.shs", "fields.info", "Addresses2.ggd", ""}) {
+    EXPECT_FALSE(IsSuggestionsItem(name)) << name;
+  }
+}
+
 // A stored name must not lead out of the locator's folder.
 TEST_P(LocatorStorages, RefuseNamesThatArePaths) {
   for (const char16_t* name : {u"..\\Town", u"../Town", u"/Town", u"..", u"", u"C:Town"}) {
@@ -194,6 +281,7 @@ TEST_P(LocatorStorages, RefuseNamesThatArePaths) {
                                                        storage.Out()));
     EXPECT_EQ(E_INVALIDARG, DeleteLocatorStorageFiles(name_.Get(), locator.Get()));
     EXPECT_EQ(E_INVALIDARG, RenameLocatorStorageFiles(name_.Get(), town.Get(), name));
+    EXPECT_EQ(E_INVALIDARG, ReplaceLocatorStorage(name_.Get(), locator.Get(), {}));
   }
 }
 
