@@ -2,7 +2,8 @@
 
 #include <cmath>
 
-#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "platform/data/property_set.h"
 
 namespace Vrel {
 
@@ -39,6 +40,27 @@ HRESULT UnitsFromName(std::u16string_view name, DistanceUnit* out) {
     ++code;
   }
   return S_FALSE;
+}
+
+DistanceUnit VariantToUnits(const VARIANT& value) {
+  Variant code;
+  const String text = value.vt == VT_BSTR ? VariantToText(value) : String();
+  const std::u16string_view start = TrimLeft(text);
+  const bool may_be_number = value.vt != VT_BSTR || (!start.empty() && IsDigit(start[0]));
+  if (may_be_number && Succeeded(VariantChangeType(code.Out(), &value, VT_I4))) {
+    const int32_t number = code.Get().lVal;
+    const bool known = number >= 0 && number < static_cast<int32_t>(std::size(kUnitNames));
+    return known ? static_cast<DistanceUnit>(number) : DistanceUnit::kReferenceDataUnits;
+  }
+  DistanceUnit unit;
+  UnitsFromName(text, &unit);
+  return unit;
+}
+
+DistanceUnit GetPropertyAsUnits(IPropertySet* set, const char16_t* name) {
+  Variant value;
+  const bool absent = !set || Failed(set->GetProperty(name, value.Out()));
+  return absent || (value.Kind() & VT_ARRAY) ? DistanceUnit::kMeters : VariantToUnits(value);
 }
 
 void DistanceToMetersAndRadians(double value, DistanceUnit unit, double* meters, double* radians) {
@@ -100,14 +122,6 @@ double DistanceToMapUnits(double value, DistanceUnit from, const MapUnit& to) {
   double meters, radians;
   DistanceToMetersAndRadians(value, from, &meters, &radians);
   return (to.IsGeographic() ? radians : meters) / to.size;
-}
-
-double ConvertDistanceByUnitName(double value, IPropertySet* set, const char16_t* key,
-                                 const MapUnit& to) {
-  String name;
-  DistanceUnit unit = DistanceUnit::kReferenceDataUnits;
-  if (Succeeded(GetPropertyAsString(set, key, &name))) UnitsFromName(name, &unit);
-  return DistanceToMapUnits(value, unit, to);
 }
 
 double NormalizeLongitude(double degrees) {

@@ -16,6 +16,10 @@ struct IPropertySet;
 
 // In any letter case. An unknown name gives S_FALSE and kReferenceDataUnits.
 HRESULT UnitsFromName(std::u16string_view name, DistanceUnit* out);
+// A name or a code, which may be written as text. All else gives kReferenceDataUnits.
+DistanceUnit VariantToUnits(const VARIANT& value);
+// Of a property; kMeters when it is absent or an array.
+DistanceUnit GetPropertyAsUnits(IPropertySet* set, const char16_t* name);
 
 // The same distance in meters and as an arc of the earth.
 void DistanceToMetersAndRadians(double value, DistanceUnit unit, double* meters, double* radians);
@@ -30,9 +34,6 @@ struct MapUnit {
 HRESULT GetSpatialReferenceInfo(ISpatialReference* reference, MapUnit* out);
 
 double DistanceToMapUnits(double value, DistanceUnit from, const MapUnit& to);
-// The unit's name stands in a property. Absent or unknown: the value stays.
-double ConvertDistanceByUnitName(double value, IPropertySet* set, const char16_t* key,
-                                 const MapUnit& to);
 
 // Brought into -180 to 180.
 double NormalizeLongitude(double degrees);

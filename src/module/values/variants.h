@@ -23,6 +23,20 @@ String VariantToText(const VARIANT& value);
 // else the value's own text. An array of anything else gives E_FAIL and no text.
 HRESULT GetBstrArrayFromVariant(const VARIANT& value, StringArray* out);
 
+// The value as another kind without a text of its own, such as VT_R8; 0 when it does not convert.
+inline VARIANT ToKind(const VARIANT& value, uint16_t kind) {
+  VARIANT converted;
+  VariantInit(&converted);
+  VariantChangeType(&converted, &value, kind);
+  return converted;
+}
+
+// The object in a value, asked for one interface; empty when there is none.
+template <class I>
+ComPtr<I> ObjectOf(const VARIANT& value) {
+  return value.vt == VT_UNKNOWN ? QueryFor<I>(value.punkVal) : nullptr;
+}
+
 Variant StringArrayToSafeArray(const StringArray& texts);
 
 // Long texts are stored in pieces: from 255 units on as an array of texts of at most 254 units, of

@@ -67,13 +67,26 @@ TEST(Units, OfSpatialReferences) {
     EXPECT_TRUE(unit.IsGeographic());
     EXPECT_DOUBLE_EQ(unit.size, degrees.size);
   }
+}
 
+TEST(Units, InProperties) {
+  const std::pair<Variant, DistanceUnit> rows[] = {
+      {Variant(u"feet"), DistanceUnit::kFeet},
+      {Variant(u" 3"), DistanceUnit::kFeet},
+      {Variant(3.2), DistanceUnit::kFeet},
+      {Variant(u"Furlongs"), DistanceUnit::kReferenceDataUnits},
+      {Variant(u"3 feet"), DistanceUnit::kReferenceDataUnits},
+      {Variant(14), DistanceUnit::kReferenceDataUnits},
+      {Variant(-1), DistanceUnit::kReferenceDataUnits},
+      {Variant(), DistanceUnit::kReferenceDataUnits},
+      {Variant::Array(SafeArrayCreateVector(VT_I4, 1)), DistanceUnit::kMeters},
+  };
   ComPtr<IPropertySet> set = NewPropertySet();
-  set->SetProperty(u"Unit", Variant(u"miles"));
-  set->SetProperty(u"Odd", Variant(u"Furlongs"));
-  EXPECT_NEAR(ConvertDistanceByUnitName(1, set.Get(), u"Unit", feet), 5280, 1e-6);
-  EXPECT_EQ(ConvertDistanceByUnitName(1, set.Get(), u"Odd", feet), 1);
-  EXPECT_EQ(ConvertDistanceByUnitName(1, set.Get(), u"None", feet), 1);
+  EXPECT_EQ(GetPropertyAsUnits(set.Get(), u"Unit"), DistanceUnit::kMeters);
+  for (const auto& [value, unit] : rows) {
+    set->SetProperty(u"Unit", value);
+    EXPECT_EQ(GetPropertyAsUnits(set.Get(), u"Unit"), unit);
+  }
 }
 
 TEST(Units, Longitudes) {

@@ -1,6 +1,5 @@
 #include "index/structures/shape/primitive_shape_wrp.h"
 
-#include <limits>
 #include <utility>
 
 namespace Vrel {
@@ -31,9 +30,7 @@ HRESULT PrimitiveShapeWrp::HasM(bool* out) { return HandOut(shape_.has_m, out); 
 HRESULT PrimitiveShapeWrp::IsEmpty(bool* out) { return HandOut(shape_.is_null, out); }
 
 HRESULT PrimitiveShapeWrp::GetExtent(int32_t, ShapeExtent* out) {
-  if (!shape_.is_null) return HandOut(shape_.extent, out);
-  constexpr double kMost = std::numeric_limits<double>::max();
-  return HandOut(ShapeExtent{{kMost, kMost, -kMost, -kMost}, kMost, -kMost, kMost, -kMost}, out);
+  return HandOut(shape_.is_null ? kEmptyExtent : shape_.extent, out);
 }
 
 HRESULT PrimitiveShapeWrp::GetPartCount(uint32_t* out) {

@@ -2,6 +2,8 @@
 #ifndef INTERFACES_INDEX_STRUCTURES_EXTENT_H_
 #define INTERFACES_INDEX_STRUCTURES_EXTENT_H_
 
+#include <limits>
+
 namespace Vrel {
 
 struct XYExtent {
@@ -21,6 +23,14 @@ struct ShapeExtent : XYExtent {
   double m_max = 0;
   bool operator==(const ShapeExtent&) const = default;
 };
+
+// Of nothing: any extent that is joined to it stays as it is.
+inline constexpr double kMostExtent = std::numeric_limits<double>::max();
+inline constexpr ShapeExtent kEmptyExtent = {{kMostExtent, kMostExtent, -kMostExtent, -kMostExtent},
+                                             kMostExtent,
+                                             -kMostExtent,
+                                             kMostExtent,
+                                             -kMostExtent};
 
 }  // namespace Vrel
 

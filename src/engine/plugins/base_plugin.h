@@ -1,0 +1,91 @@
+// The base of the engine's plug-in methods, and the arguments of a call.
+//
+//   class MatchToFloatRange : public BasePlugin<> {          // not final: hosts make it, too
+//     void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override {
+//       arguments.Expect(3, 3);
+//       const double value = arguments.Number(0);
+//       …
+//     }
+//   };
+//
+// What a method throws becomes its status code: a StatusError, std::bad_alloc, E_FAIL for others.
+#ifndef ENGINE_PLUGINS_BASE_PLUGIN_H_
+#define ENGINE_PLUGINS_BASE_PLUGIN_H_
+
+#include "interfaces/engine/definition/value_buffer.h"
+#include "interfaces/engine/plugins/plugin_method.h"
+#include "module/values/variants.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+struct IPropertySet;
+
+// Read each argument once: it may be computed when it is asked for. Failures to read one are
+// thrown.
+class PluginArguments {
+ public:
+  explicit PluginArguments(IValueBuffer* buffer) : buffer_(buffer) {
+    if (buffer_) Check(buffer_->GetCount(&count_));
+  }
+
+  // Throws `failure` when there is another number of them.
+  void Expect(int32_t least, int32_t most, HRESULT failure = E_FAIL) const {
+    if (!buffer_ || count_ < least || count_ > most) throw StatusError{failure};
+  }
+  int32_t count() const { return count_; }
+
+  Variant operator[](int32_t index) const {
+    Variant value;
+    Check(buffer_->GetValue(index, value.Out()));
+    return value;
+  }
+  // What does not convert is the empty text or 0; an array is E_FAIL.
+  String Text(int32_t index) const { return VariantToText(Single(index)); }
+  double Number(int32_t index) const { return ToKind(Single(index), VT_R8).dblVal; }
+  // E_NOINTERFACE for what is no such object.
+  template <class I>
+  ComPtr<I> Object(int32_t index) const {
+    ComPtr<I> object = ObjectOf<I>(Single(index));
+    if (!object) throw StatusError{E_NOINTERFACE};
+    return object;
+  }
+
+ private:
+  Variant Single(int32_t index) const {
+    Variant value = (*this)[index];
+    if (value.Kind() & VT_ARRAY) throw StatusError{E_FAIL};
+    return value;
+  }
+
+  IValueBuffer* buffer_;
+  int32_t count_ = 0;
+};
+
+// Faces are what the method offers beside IPluginMethod.
+template <class... Faces>
+class BasePlugin : public ComObject<IPluginMethod, Faces...> {
+ public:
+  HRESULT Configure(IPropertySet* parameters) final {
+    return parameters ? Guard([&] { ReadParameters(parameters); }) : S_OK;
+  }
+  HRESULT Execute(IValueBuffer* arguments, IPropertySet* further_results, VARIANT* result) final {
+    if (!result) return E_POINTER;
+    Variant value;
+    const HRESULT hr = Guard([&] { Run(PluginArguments(arguments), further_results, &value); });
+    VariantClear(result);
+    *result = value.Detach();
+    return hr;
+  }
+
+ protected:
+  // Replaces everything that was read before.
+  virtual void ReadParameters(IPropertySet* parameters) { (void)parameters; }
+  // `results` may be null. What is in `out` when the method throws is handed out all the same.
+  virtual void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) = 0;
+};
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PLUGINS_BASE_PLUGIN_H_
