@@ -20,6 +20,7 @@ namespace Vrel {
 struct IPropertySet;
 struct IRelation;
 struct ISpatialReference;
+struct LE_Property;  // platform/engine/properties.h
 
 // ---- One value ---------------------------------------------------------------------------------
 
@@ -116,6 +117,10 @@ HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
 // The properties of a locator, as its ILocatorImpl gives them. E_NOINTERFACE for any other object
 // and for null.
 HRESULT GetLocatorPropertySet(IUnknown* locator, IPropertySet** out);
+// The properties as the LE_ functions take them, a pair for each text. All folders of "GeocodePath"
+// become one last property, with that of the installation behind them.
+HRESULT PropertySetToLEProperties(IPropertySet* set, std::vector<LE_Property>* out);
+
 // Whether the properties are those of a file-based locator, by "RD.LocatorIndex" or "CLSID". False
 // for null.
 bool HasLocatorIndex(IPropertySet* set);

@@ -6,6 +6,7 @@
 #include "module/values/variants.h"
 #include "platform/core/create.h"
 #include "platform/data/property_set.h"
+#include "platform/engine/properties.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -59,6 +60,15 @@ TEST(Properties, SingleValues) {
     EXPECT_EQ(GetPropertyBool(set.Get(), row.name, &flag), S_OK);
     EXPECT_EQ(flag, row.flag && row.result == S_OK) << ToUtf8(row.name);
   }
+  Variant value;
+  EXPECT_EQ(GetPropertyAsVariant(set.Get(), u"number", &value), S_OK);
+  EXPECT_EQ(value, Variant(1.5));
+  EXPECT_EQ(GetPropertyAsVariant(set.Get(), u"list", &value), E_FAIL);
+  EXPECT_EQ(value, Variant());
+  uint32_t count = 7;
+  EXPECT_EQ(SetPropertyValue(set.Get(), u"large", Variant(4e9)), S_OK);
+  EXPECT_EQ(GetPropertyAsULong(set.Get(), u"large", &count), S_OK);
+  EXPECT_EQ(count, 4000000000u);
   String text = u"kept";
   EXPECT_EQ(GetPropertyAsString(nullptr, u"number", &text), E_INVALIDARG);
   EXPECT_EQ(text, u"kept");
@@ -174,6 +184,35 @@ TEST(Properties, FromNamesAndValues) {
                          std::pair(String(u"fiElD"), StringArray{u"a", u"c", u""}),
                          std::pair(String(u"field2"), StringArray{u"d"}),
                          std::pair(String(u"other"), StringArray{u"b"})));
+}
+
+TEST(Properties, AsNamesAndTexts) {
+  const ComPtr<IPropertySet> set =
+      SetOf({{u"Table", Variant(u"Streets")},
+             {u"geocodepath", StringArrayToSafeArray({u"C:\\a", u"D:\\b"})},
+             {u"Fields", StringArrayToSafeArray({u"Straße", u"", u"Zone"})},
+             {u"Flag", Variant(true)},
+             {u"Score", Variant(1.5)},
+             {u"Null", Variant::Null()},
+             {u"Object", Variant(NewPropertySet())},
+             {u"Numbers", Variant::Array(SafeArrayCreateVector(VT_R8, 2))}});
+  std::vector<NameValuePair> pairs;
+  ASSERT_EQ(PropertySetToNameValuePairs(set.Get(), &pairs), S_OK);
+  EXPECT_EQ(pairs, (std::vector<NameValuePair>{{u"Table", u"Streets"},
+                                               {u"geocodepath", u"C:\\a"},
+                                               {u"geocodepath", u"D:\\b"},
+                                               {u"Fields", u"Straße"},
+                                               {u"Fields", u""},
+                                               {u"Fields", u"Zone"},
+                                               {u"Flag", u"true"},
+                                               {u"Score", u"1.5"}}));
+  LE_Properties properties;
+  ASSERT_EQ(PropertySetToLEProperties(set.Get(), &properties), S_OK);
+  ASSERT_EQ(properties.size(), 7u);
+  EXPECT_EQ(properties[1].value, "Straße");
+  EXPECT_EQ(properties[6].name, "GeocodePath");
+  EXPECT_THAT(properties[6].value, testing::MatchesRegex("C:\\\\a;D:\\\\b;/.*/Geocode/"));
+  EXPECT_EQ(PropertySetToLEProperties(nullptr, &properties), E_INVALIDARG);
 }
 
 TEST(Properties, Prefixes) {

@@ -2,6 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/com/com_object.h"
+#include "platform/data/property_set.h"
+#include "platform/data/rows.h"
+
 namespace Vrel {
 
 namespace {
@@ -65,6 +69,30 @@ TEST(Variants, LongTextsInPieces) {
   String read = u"old";
   EXPECT_EQ(VariantToString(Variant::Array(SafeArrayCreateVector(VT_I4, 1)), &read), E_FAIL);
   EXPECT_EQ(read, u"");
+}
+
+TEST(Variants, OfRowsAsTexts) {
+  class Row final : public ComObject<IRowBuffer> {
+   public:
+    HRESULT GetValue(int32_t index, VARIANT* out) override {
+      static const Variant kValues[] = {u"Elm", 2.5, Variant::Null(), NewPropertySet()};
+      return index < 4 ? kValues[index].CopyTo(out) : E_INVALIDARG;
+    }
+    HRESULT SetValue(int32_t, const VARIANT&) override { return E_NOTIMPL; }
+    HRESULT GetFields(IFields**) override { return E_NOTIMPL; }
+  };
+  const auto row = MakeObject<Row>();
+  BString text;
+  EXPECT_EQ(RowGetValueAsString(row.Get(), 0, &text), S_OK);
+  EXPECT_EQ(text, u"Elm");
+  EXPECT_EQ(RowGetValueAsString(row.Get(), 1, &text), S_OK);
+  EXPECT_EQ(text, u"2.5");
+  EXPECT_EQ(RowGetValueAsString(row.Get(), 4, &text), E_INVALIDARG);
+  EXPECT_EQ(text, u"2.5");
+  for (int32_t index : {2, 3}) {
+    EXPECT_EQ(RowGetValueAsString(row.Get(), index, &text), S_OK);
+    EXPECT_TRUE(text.IsNull());
+  }
 }
 
 TEST(Variants, Dates) {

@@ -1,0 +1,21 @@
+// The datasets that hosts give to a style or locator, by their names.
+#ifndef STYLES_DATASET_NAME_H_
+#define STYLES_DATASET_NAME_H_
+
+#include "platform/core/text.h"
+#include "platform/data/names.h"
+
+namespace Vrel {
+
+// A host gives a table or its name; the name is what is kept, so that nothing stays open. E_FAIL
+// for anything else.
+HRESULT GetDatasetName(IUnknown* dataset, ITableName** out);
+// The name by which the workspace knows the dataset: "Streets", in a folder's container
+// "Town:Streets".
+HRESULT GetNameInWorkspace(ITableName* dataset, String* out);
+// Zero when it cannot be told.
+GUID GetFactoryClass(IWorkspaceName* workspace);
+
+}  // namespace Vrel
+
+#endif  // STYLES_DATASET_NAME_H_

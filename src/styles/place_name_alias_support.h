@@ -1,0 +1,98 @@
+// Place names in requests: a locator may name a table that says which address a popular name stands
+// for, such as "City Hall".
+//
+//   <placename_alias_table>
+//     <workspace_properties>…</workspace_properties>
+//     <table>Landmarks</table>
+//     <alias_field>
+//       <preferred_name>PLACENAME</preferred_name>
+//       <field_name>NAME</field_name>
+//     </alias_field>
+//     <address_fields><field>ADDRESS</field><field>CITY</field></address_fields>
+//   </placename_alias_table>
+//
+//   aliases.ReadAliasTable(locator_element, folder);
+//   if (aliases.FindAliases(u"City Hall", fields, request) == S_OK) …    // now an address
+//
+// Threads: many may call FindAliases, and the first one loads the table. Who changes the table or
+// its description is alone.
+#ifndef STYLES_PLACE_NAME_ALIAS_SUPPORT_H_
+#define STYLES_PLACE_NAME_ALIAS_SUPPORT_H_
+
+#include <atomic>
+#include <memory>
+
+#include "platform/core/values.h"
+#include "platform/data/names.h"
+#include "styles/place_name_alias_index.h"
+
+namespace Vrel {
+
+struct IFields;
+struct IPropertySet;
+struct IXMLDOMNode;
+
+namespace LE {
+
+class PlaceNameAliasSupport {
+ public:
+  PlaceNameAliasSupport() = default;
+  PlaceNameAliasSupport(const PlaceNameAliasSupport&) = delete;
+  PlaceNameAliasSupport& operator=(const PlaceNameAliasSupport&) = delete;
+
+  // ---- The table and its description -----------------------------------------------------------
+
+  // From the locator element of a definition, in place of all that was known. What cannot be read
+  // stays empty. Relative paths count from the base folder.
+  void ReadAliasTable(IXMLDOMNode* locator, std::u16string_view base_folder);
+  // Back into the element, in place of the old description.
+  HRESULT WriteAliasTableXml(IXMLDOMNode* locator, std::u16string_view base_folder,
+                             bool relative_paths) const;
+
+  ITableName* AliasTable() const { return table_.Get(); }  // null: requests stay as they are
+  const String& AliasField() const { return alias_field_; }
+  const StringArray& AddressFields() const { return address_fields_; }
+  // The input fields in which a place name is expected: texts, or whatever a host has set.
+  const Variant& DefaultFieldNames() const { return default_field_names_; }
+
+  // A table that is equal to the old one by its name keeps what was loaded. Fails when the locator
+  // does.
+  HRESULT ReplaceAliasTable(ITableName* table);
+  void SetAliasField(std::u16string_view name);
+  void SetAddressFields(StringArray names);
+  void SetDefaultFieldNames(const Variant& names) { default_field_names_ = names; }
+
+  // ---- Requests --------------------------------------------------------------------------------
+
+  // When the place name is an alias, writes its address into the request: property `fields[i]` gets
+  // address field i. Without a place name the value of the first field is looked up, and those of
+  // the others, where they are not empty, have to agree with the row. E_FAIL, with the request
+  // untouched, when no row or more than one agrees.
+  HRESULT FindAliases(const char16_t* place_name, IFields* fields, IPropertySet* request);
+  // Reads the table unless that was done or has failed. E_FAIL without a table.
+  HRESULT EnsureAliasTableLoaded();
+  // Forgets what was loaded, and a failure too.
+  void Reset();
+
+ protected:
+  ~PlaceNameAliasSupport() = default;
+  // Before a host's table takes the place of the old one: the locator reads its definition here, so
+  // that a later reading does not bring the old table back.
+  virtual HRESULT PrepareAliasTableChange() { return S_OK; }
+
+ private:
+  enum State : uint8_t { kUnread, kLoaded, kFailed };
+
+  ComPtr<ITableName> table_;
+  String alias_field_;
+  StringArray address_fields_;
+  Variant default_field_names_;
+  std::unique_ptr<const PlaceNameAliasIndex> index_;
+  std::atomic<State> state_ = kUnread;
+};
+
+}  // namespace LE
+
+}  // namespace Vrel
+
+#endif  // STYLES_PLACE_NAME_ALIAS_SUPPORT_H_

@@ -1,0 +1,96 @@
+#include "module/values/secrets.h"
+
+#include <gmock/gmock.h>
+
+#include "../diag/recording_logger.h"
+#include "module/diag/locator_log.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "new_process.h"
+#include "platform/data/property_set.h"
+#include "temp_folder.h"
+
+namespace Vrel {
+
+namespace {
+
+String TextOf(IPropertySet* set, const char16_t* name) {
+  String text;
+  EXPECT_EQ(VariantToString(GetPropertyVariant(set, name).value, &text), S_OK);
+  return text;
+}
+
+TEST(Secrets, AreKnownByTheEndOfTheirNames) {
+  for (const char16_t* name :
+       {u"Password", u"HotFix.Password", u"serverPASSWORD", u"A.credential"}) {
+    EXPECT_TRUE(IsSecret(name)) << ToUtf8(name);
+  }
+  for (const char16_t* name : {u"", u"word", u"PasswordHint", u"Credentials", u"User"}) {
+    EXPECT_FALSE(IsSecret(name)) << ToUtf8(name);
+  }
+}
+
+TEST(Secrets, AreEncryptedWhileTheyAreStored) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    const String credential(200, u'ß');
+    ComPtr<IPropertySet> set = NewPropertySet();
+    set->SetProperty(u"HotFix.Password", Variant(u"open, Sesame"));
+    set->SetProperty(u"ServerCredential", Variant(credential));
+    set->SetProperty(u"EmptyPassword", Variant(u""));
+    set->SetProperty(u"User", Variant(u"ann"));
+    ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
+    const String stored = TextOf(set.Get(), u"ServerCredential");
+    EXPECT_EQ(stored.find(u'ß'), String::npos);
+    EXPECT_EQ(TextOf(set.Get(), u"HotFix.Password").find(u"Sesame"), String::npos);
+    EXPECT_EQ(TextOf(set.Get(), u"EmptyPassword"), u"");
+    EXPECT_EQ(TextOf(set.Get(), u"User"), u"ann");
+    for (const String& piece : GetPropertyVariant(set.Get(), u"ServerCredential").texts) {
+      EXPECT_LE(piece.size(), 254u);
+    }
+    ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);  // once is enough
+    EXPECT_EQ(TextOf(set.Get(), u"ServerCredential"), stored);
+
+    for (int reading = 0; reading < 2; ++reading) {  // the second one finds plain texts
+      ASSERT_EQ(DecryptSecrets(set.Get()), S_OK);
+      EXPECT_EQ(TextOf(set.Get(), u"HotFix.Password"), u"open, Sesame");
+      EXPECT_EQ(TextOf(set.Get(), u"ServerCredential"), credential);
+    }
+  });
+}
+
+TEST(Secrets, OfAnotherUserStayAsTheyAre) {
+  TempFolder home;
+  String stored;
+  ComPtr<IPropertySet> set = NewPropertySet();
+  // Its key is not that of this process.
+  set->SetProperty(u"Password",
+                   Variant(u"{{17}}[1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17,18,19,20,"
+                           u"21,22,23,24,25,26,27,28,29,30,31]"));
+  stored = TextOf(set.Get(), u"Password");
+  auto logger = MakeObject<RecordingLogger>();
+  ASSERT_EQ(PushLocatorLogger(logger.Get()), S_OK);
+  EXPECT_EQ(DecryptSecrets(set.Get()), S_OK);
+  PopLocatorLogger();
+  EXPECT_EQ(TextOf(set.Get(), u"Password"), stored);
+  const auto messages = logger->Take();
+  ASSERT_EQ(messages.size(), 1u);
+  EXPECT_THAT(ToUtf8(messages[0].text), testing::HasSubstr("Password"));
+  EXPECT_THAT(ToUtf8(messages[0].text), testing::Not(testing::HasSubstr("{{17}}")));
+  EXPECT_EQ(EncryptSecrets(set.Get()), S_OK);
+  EXPECT_EQ(TextOf(set.Get(), u"Password"), stored);
+}
+
+TEST(Secrets, AreNotStoredWithoutAKey) {
+  InNewProcess([] {
+    setenv("XDG_DATA_HOME", "/dev/null/none", 1);
+    ComPtr<IPropertySet> set = NewPropertySet();
+    set->SetProperty(u"Password", Variant(u"secret"));
+    EXPECT_EQ(EncryptSecrets(set.Get()), E_FAIL);
+  });
+}
+
+}  // namespace
+
+}  // namespace Vrel
