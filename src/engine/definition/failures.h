@@ -1,0 +1,18 @@
+// Failures that end a request.
+//
+//   const HRESULT hr = row->GetShape(shape.Out());
+//   if (IsReadFailure(hr)) return hr;                     // whatever else went wrong: no shape
+#ifndef ENGINE_DEFINITION_FAILURES_H_
+#define ENGINE_DEFINITION_FAILURES_H_
+
+#include "interfaces/index/search/data_manager.h"
+
+namespace Vrel {
+
+// The index could not be read, or memory ran out. Nothing may take that for a missing value: the
+// answer would look complete and would not be.
+inline bool IsReadFailure(HRESULT hr) { return hr == HRESULT(0x8007001E) || hr == E_OUTOFMEMORY; }
+
+}  // namespace Vrel
+
+#endif  // ENGINE_DEFINITION_FAILURES_H_

@@ -1,0 +1,148 @@
+#include "engine/parser/index_words.h"
+
+#include <algorithm>
+
+#include "engine/definition/names.h"
+#include "index/search/search_strategies.h"
+#include "interfaces/engine/definition/character_equivalency_table.h"
+#include "interfaces/engine/definition/configuration.h"
+#include "interfaces/index/search/index_relationship.h"
+
+namespace Vrel {
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+void IndexWords::Open(const Source& source, const Grammar& grammar) {
+  exact_ = source.exact;
+  spellings_.assign(source.spellings.begin(), source.spellings.end());
+
+  strategies_.assign(grammar.character_tables.size(), nullptr);
+  strategies_[0] = source.tolerant;
+  for (const GrammarItem& item : grammar.items) {
+    if (strategies_[item.character_table]) continue;
+    ComPtr<ICharacterEquivalencyTable> table;
+    Check(source.definition->GetCharacterEquivalencyTable(
+        grammar.character_tables[item.character_table].c_str(), table.Out()));
+    Check(CreateSoundexLikeStrategy(table.Get(), nullptr, strategies_[item.character_table].Out()));
+  }
+
+  ComPtr<IDataFieldsInfo> fields;
+  uint32_t count = 0;
+  Check(source.index->GetDataFieldsInfo(fields.Out()));
+  Check(source.index->GetDictionaryCount(&count));
+  dictionaries_.clear();
+  for (uint32_t i = 0; i < count; ++i) {
+    ComPtr<IDictionary> dictionary;
+    uint32_t field = 0;
+    Check(source.index->GetDictionary(i, dictionary.Out()));
+    Check(dictionary->GetField(&field));
+    BString name;
+    if (Failed(fields->GetFieldName(field, name.Out()))) continue;  // one that belongs to no field
+    if (LE::FindName(source.unmapped, name.Str()) >= 0) Check(dictionary->SetOption(true));
+    if (dictionaries_.size() <= field) dictionaries_.resize(field + 1);
+    dictionaries_[field] = std::move(dictionary);
+  }
+}
+
+void IndexWords::ClearCaches() {
+  for (const ComPtr<IDictionary>& dictionary : dictionaries_) {
+    if (dictionary) Check(dictionary->ClearCache());
+  }
+}
+
+// ---- Look-ups ----------------------------------------------------------------------------------
+
+uint32_t IndexWords::AliasesOf(const GrammarItem& item) const {
+  if (exact_only_ || item.aliases == GrammarItem::kNoAliases) return kNoIndex;
+  if (item.aliases == GrammarItem::kOwnAliases) return grammar_->symbols[item.symbol].alias_list;
+  return static_cast<uint32_t>(item.aliases);
+}
+
+// Elements that ask the same have the same number. An alias list that takes the text word by word
+// asks for each set of separators otherwise: such an element has as many numbers as there are sets.
+void IndexWords::NumberLookUps() {
+  std::map<LookUp, uint32_t> known;
+  numbers_.assign(grammar_->items.size(), {});
+  look_ups_.clear();
+  for (size_t i = 0; i < grammar_->items.size(); ++i) {
+    const GrammarItem& item = grammar_->items[i];
+    if (item.symbol == kNoIndex || !grammar_->symbols[item.symbol].is_indexed) continue;
+    LookUp look_up = {grammar_->symbols[item.symbol].dictionary_field, item.character_table,
+                      item.search_exact, AliasesOf(item), 0};
+    const bool by_words =
+        look_up.aliases != kNoIndex && grammar_->alias_lists[look_up.aliases]->use_separators;
+    const auto [place, is_new] = known.emplace(look_up, static_cast<uint32_t>(look_ups_.size()));
+    numbers_[i] = {place->second, by_words};
+    if (!is_new) continue;
+    const size_t sets = by_words ? grammar_->separator_sets.size() : 1;
+    for (; look_up.separator_set < sets; ++look_up.separator_set) look_ups_.push_back(look_up);
+  }
+}
+
+void IndexWords::Begin(const Grammar* grammar, std::span<const std::u16string_view> inputs,
+                       bool exact_only) {
+  if (grammar != grammar_ || grammar->items.size() != numbers_.size() ||
+      exact_only != exact_only_) {
+    grammar_ = grammar;
+    exact_only_ = exact_only;
+    NumberLookUps();
+  }
+  inputs_.assign(inputs.begin(), inputs.end());
+  if (tables_.size() < inputs.size()) tables_.resize(inputs.size());
+  for (size_t i = 0; i < tables_.size(); ++i) {
+    tables_[i].SetText(i < inputs.size() ? inputs[i].size() : 0,
+                       static_cast<uint32_t>(look_ups_.size()));
+  }
+}
+
+std::span<const IndexMatch> IndexWords::Find(const GrammarItem& item, uint16_t separator_set,
+                                             uint32_t input, uint32_t text) {
+  const std::u16string_view rest = inputs_[input].substr(text);
+  if (rest.empty() && text > 0) return {};  // only a whole input may be empty
+  const auto [first, by_words] = numbers_[static_cast<size_t>(&item - grammar_->items.data())];
+  const uint32_t number = first + (by_words ? separator_set : 0);
+  DictionaryMatchTable& table = tables_[input];
+  const PIMatchResult* found = table.Find(text, number);
+  if (!found) found = table.Keep(text, number, Match(look_ups_[number], rest));
+  return found->matches();
+}
+
+// ---- Looking up --------------------------------------------------------------------------------
+
+ComPtr<PIMatchResult> IndexWords::Match(const LookUp& look_up, std::u16string_view text) {
+  auto result = MakeObject<PIMatchResult>();
+  if (look_up.aliases == kNoIndex || text.empty()) {
+    AddMatches(look_up, text, nullptr, {}, result.Get());
+  } else {
+    const SynonymDict& aliases = *grammar_->alias_lists[look_up.aliases];
+    LetterSpellings* const spellings =
+        aliases.character_table < spellings_.size() ? spellings_[aliases.character_table] : nullptr;
+    matcher_.Start(text, aliases, &grammar_->separator_sets[look_up.separator_set],
+                   SynonymMatcher::kHeads, spellings);
+    for (uint32_t variants = 0; variants < kMostVariants && matcher_.Next(); ++variants) {
+      AddMatches(look_up, matcher_.Text(), matcher_.Replaced().data(), matcher_.Ends(),
+                 result.Get());
+    }
+  }
+  result->Finish();
+  return result;
+}
+
+void IndexWords::AddMatches(const LookUp& look_up, std::u16string_view text,
+                            const uint8_t* exact_positions,
+                            std::span<const SynonymMatcher::SegmentEnd> ends,
+                            PIMatchResult* result) {
+  const auto field = static_cast<size_t>(look_up.field);
+  if (field >= dictionaries_.size() || !dictionaries_[field]) return;
+  ISearchStrategy* const strategy =
+      look_up.search_exact ? exact_.Get() : strategies_[look_up.character_table].Get();
+  ComPtr<IMatchResult> matches;
+  const HRESULT hr = dictionaries_[field]->Match(
+      text.data(), static_cast<uint32_t>(text.size()), exact_positions,
+      look_up.search_exact || exact_only_, strategy, false, matches.Out());
+  if (hr == E_FAIL) return;  // nothing there
+  Check(hr);
+  Check(result->Add(matches.Get(), ends));
+}
+
+}  // namespace Vrel

@@ -1,0 +1,141 @@
+#include "engine/parser/match_results.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+namespace {
+
+bool HasNext(HRESULT hr) {
+  Check(hr);
+  return hr == S_OK;
+}
+
+// Each key once, with its best hit; then the best first, and equal ones as they came.
+void KeepBest(std::vector<CGGSDHit>* hits) {
+  struct Found {
+    CGGSDHit hit;
+    size_t order;
+  };
+  std::vector<Found> found;
+  for (const CGGSDHit& hit : *hits) found.push_back({hit, found.size()});
+  std::ranges::sort(found, [](const Found& a, const Found& b) {
+    return std::tuple(a.hit.id, !a.hit.exact, -a.hit.score, a.order) <
+           std::tuple(b.hit.id, !b.hit.exact, -b.hit.score, b.order);
+  });
+  const auto repeated =
+      std::ranges::unique(found, {}, [](const Found& each) { return each.hit.id; });
+  found.erase(repeated.begin(), repeated.end());
+  std::ranges::sort(found, [](const Found& a, const Found& b) {
+    return std::tuple(!a.hit.exact, -a.hit.score, a.order) <
+           std::tuple(!b.hit.exact, -b.hit.score, b.order);
+  });
+  hits->clear();
+  for (const Found& each : found) hits->push_back(each.hit);
+}
+
+}  // namespace
+
+// ---- One match ---------------------------------------------------------------------------------
+
+HRESULT PIMatch::GetValue(uint32_t* length) {
+  if (!length) return E_POINTER;
+  *length = length_;
+  return S_OK;
+}
+
+HRESULT PIMatch::Reset() {
+  next_ = 0;
+  return S_OK;
+}
+
+HRESULT PIMatch::NextRecord(CGGSDHit* out) {
+  if (!out) return E_POINTER;
+  if (next_ == hits_.size()) return S_FALSE;
+  *out = hits_[next_++];
+  return S_OK;
+}
+
+HRESULT PIMatch::Next(uint32_t* key) {
+  if (!key) return E_POINTER;
+  *key = kNoId;
+  if (next_ == hits_.size()) return S_FALSE;
+  *key = hits_[next_++].id;
+  return S_OK;
+}
+
+HRESULT PIMatch::GetKeyText(uint32_t, BSTR* out) {
+  const HRESULT hr = HandOut(u"", out);
+  return Failed(hr) ? hr : S_FALSE;
+}
+
+// ---- All matches at one place ------------------------------------------------------------------
+
+HRESULT PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::SegmentEnd> ends) {
+  return Guard([&] {
+    Check(found->Reset());
+    for (ComPtr<IMatch> match; HasNext(found->Next(match.Out()));) {
+      uint32_t length = 0;
+      Check(match->GetValue(&length));
+      if (length > 0 && !ends.empty()) {
+        // What the match leaves of the variant's last word, it leaves of the text's, too.
+        const auto end = std::ranges::find_if(
+            ends, [&](const SynonymMatcher::SegmentEnd& each) { return each.variant >= length; });
+        if (end == ends.end() || end->text < end->variant - length) continue;
+        length = end->text - (end->variant - length);
+      }
+      std::vector<CGGSDHit>& hits = hits_[length];
+      Check(match->Reset());
+      for (CGGSDHit hit; HasNext(match->NextRecord(&hit));) hits.push_back(hit);
+    }
+  });
+}
+
+void PIMatchResult::Finish() {
+  for (auto& [length, hits] : hits_) {
+    if (hits.empty()) continue;
+    KeepBest(&hits);
+    keys_.push_back(MakeObject<PIMatch>(length, std::move(hits)));
+    matches_.push_back({length, keys_.back().Get()});
+  }
+  hits_.clear();
+}
+
+HRESULT PIMatchResult::Reset() {
+  next_ = 0;
+  return S_OK;
+}
+
+HRESULT PIMatchResult::Next(IMatch** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return next_ == keys_.size() ? S_FALSE : keys_[next_++].CopyTo(out);
+}
+
+// ---- The table ---------------------------------------------------------------------------------
+
+void DictionaryMatchTable::SetText(size_t length, uint32_t look_up_count) {
+  for (const size_t cell : used_) cells_[cell].Reset();
+  used_.clear();
+  place_count_ = length + 1;
+  look_up_count_ = look_up_count;
+  if (cells_.size() < place_count_ * look_up_count) cells_.resize(place_count_ * look_up_count);
+}
+
+const PIMatchResult* DictionaryMatchTable::Find(size_t position, uint32_t look_up) const {
+  return HasCell(position, look_up) ? cells_[position * look_up_count_ + look_up].Get() : nullptr;
+}
+
+const PIMatchResult* DictionaryMatchTable::Keep(size_t position, uint32_t look_up,
+                                                ComPtr<PIMatchResult> found) {
+  if (!HasCell(position, look_up)) throw StatusError{E_INVALIDARG};
+  const size_t cell = position * look_up_count_ + look_up;
+  used_.push_back(cell);
+  cells_[cell] = std::move(found);
+  return cells_[cell].Get();
+}
+
+}  // namespace Vrel

@@ -1,0 +1,189 @@
+#include "engine/parser/parser_result_array.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "engine/definition/failures.h"
+#include "module/shapes/search_extent.h"
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+namespace LE {
+
+namespace {
+
+double ScoreOf(ICandidate& candidate) {
+  double score = 0;
+  Check(candidate.GetScore(&score));
+  return score;
+}
+
+double RankOf(ICandidate& candidate) {
+  double rank = 0;
+  Check(candidate.GetRank(&rank));
+  return rank;
+}
+
+// Null for a candidate without one. An index that cannot be read is no such answer.
+ComPtr<IGeometry> ShapeOf(ICandidate& candidate) {
+  ComPtr<IGeometry> shape;
+  const HRESULT hr = candidate.GetShape(shape.Out());
+  if (IsReadFailure(hr)) throw StatusError{hr};
+  return shape;
+}
+
+}  // namespace
+
+// ---- Content -----------------------------------------------------------------------------------
+
+bool ParserResultArray::AddCandidate(ICandidate* candidate, bool best_only) {
+  if (!candidate) return false;
+  const double score = ScoreOf(*candidate);
+  if (best_only) {
+    if (score > best_score_) {
+      best_score_ = score;
+      Clear();
+    }
+    if (score != best_score_) return false;
+  }
+  Append(ComPtr<ICandidate>(candidate), score);
+  return true;
+}
+
+void ParserResultArray::Remove(ICandidate* candidate) {
+  std::vector<ComPtr<ICandidate>> kept = candidates_;
+  if (std::erase_if(kept, [&](const auto& each) { return each.Get() == candidate; }) > 0) {
+    Refill(std::move(kept));
+  }
+}
+
+std::vector<ComPtr<ICandidate>> ParserResultArray::Take() {
+  std::vector<ComPtr<ICandidate>> all = std::move(candidates_);
+  Clear();
+  return all;
+}
+
+void ParserResultArray::Append(ComPtr<ICandidate> candidate, double score) {
+  candidates_.push_back(std::move(candidate));
+  best_score_ = std::max(best_score_, score);
+  perfect_count_ += score == 1.0;
+}
+
+void ParserResultArray::Clear() {
+  candidates_.clear();
+  perfect_count_ = 0;
+  ForgetAnswers();
+}
+
+void ParserResultArray::Refill(std::vector<ComPtr<ICandidate>> kept) {
+  Clear();
+  for (ComPtr<ICandidate>& each : kept) {
+    const double score = ScoreOf(*each);
+    Append(std::move(each), score);
+  }
+}
+
+void ParserResultArray::FilterByExtent(const CSearchExtent& extent) {
+  if (!extent.IsValid()) return;
+  std::vector<ComPtr<ICandidate>> kept;
+  for (const ComPtr<ICandidate>& each : candidates_) {
+    const ComPtr<IGeometry> shape = ShapeOf(*each);
+    if (shape && extent.Intersects(shape.Get())) kept.push_back(each);
+  }
+  if (kept.size() < candidates_.size()) Refill(std::move(kept));
+}
+
+// ---- Duplicates --------------------------------------------------------------------------------
+
+size_t ParserResultArray::Hash::operator()(const Answer& answer) const {
+  size_t hash = std::hash<String>()(answer.address);
+  for (const double number : {answer.x, answer.y, answer.score, answer.rank}) {
+    hash = hash * 0x9E3779B97F4A7C15 + std::hash<double>()(number);
+  }
+  return hash;
+}
+
+auto ParserResultArray::Describe(ICandidate& candidate, const CandidateOrder& order,
+                                 bool compare_addresses) const -> Answer {
+  Answer answer;
+  if (const auto point = ShapeOf(candidate).As<IPoint>()) {
+    answer.has_place = Succeeded(point->GetXY(&answer.x, &answer.y)) && std::isfinite(answer.x) &&
+                       std::isfinite(answer.y);
+    if (!answer.has_place) answer.x = answer.y = 0;
+  }
+  if (!order.ignore_scores || !answer.has_place) answer.score = ScoreOf(candidate);
+  answer.rank = RankOf(candidate);
+  if (compare_addresses || !answer.has_place) {
+    BString address;
+    Check(candidate.GetMatchAddress(address.Out()));
+    answer.address = address.Str();
+  }
+  return answer;
+}
+
+void ParserResultArray::RemoveDuplicates(bool compare_addresses) {
+  if (compare_addresses != addresses_compared_) ForgetAnswers();
+  addresses_compared_ = compare_addresses;
+  if (candidates_.size() < 2) return;  // and no shape is made for it
+  const CandidateOrder order(ranking_.Get());
+  std::vector<Answer> answers;
+  for (size_t i = distinct_count_; i < candidates_.size(); ++i) {
+    answers.push_back(Describe(*candidates_[i], order, compare_addresses));
+  }
+  size_t kept = distinct_count_;
+  for (size_t i = distinct_count_; i < candidates_.size(); ++i) {
+    const bool is_perfect = ScoreOf(*candidates_[i]) == 1.0;
+    if (answers_.insert(std::move(answers[i - distinct_count_])).second) {
+      candidates_[kept++] = candidates_[i];
+    } else {
+      perfect_count_ -= is_perfect;
+    }
+  }
+  candidates_.resize(kept);
+  distinct_count_ = kept;
+}
+
+void ParserResultArray::ForgetAnswers() {
+  distinct_count_ = 0;
+  answers_.clear();
+}
+
+// ---- As a list of objects ----------------------------------------------------------------------
+
+HRESULT ParserResultArray::Count(int32_t* out) {
+  if (!out) return E_POINTER;
+  *out = static_cast<int32_t>(candidates_.size());
+  return S_OK;
+}
+
+HRESULT ParserResultArray::Element(int32_t index, IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Has(index) ? candidates_[index].CopyTo(out) : kBadIndex;
+}
+
+HRESULT ParserResultArray::Add(IUnknown* candidate) {
+  const auto added = QueryFor<ICandidate>(candidate);
+  if (!added) return E_NOINTERFACE;
+  return Guard([&] { AddCandidate(added.Get(), false); });
+}
+
+HRESULT ParserResultArray::RemoveAll() {
+  Clear();
+  return S_OK;
+}
+
+HRESULT ParserResultArray::Replace(int32_t index, IUnknown* candidate) {
+  if (!Has(index)) return kBadIndex;
+  auto other = QueryFor<ICandidate>(candidate);
+  if (!other) return E_NOINTERFACE;
+  candidates_[index] = std::move(other);
+  ForgetAnswers();
+  return S_OK;
+}
+
+}  // namespace LE
+
+}  // namespace Vrel
