@@ -15,6 +15,9 @@ struct ICreateLocStyle : IUnknown {
   virtual HRESULT CreateLocatorStyle(ILocatorImpl** out) = 0;
 };
 
+// The plain style, for classes that bring none of their own.
+inline constexpr GUID kGenericLocatorStyleClass = Uuid("E0F10B7C-EB7C-11D2-9F47-00C04F8ED1C4");
+
 // Marks a style.
 struct ILocatorStyle : IUnknown {
   static constexpr GUID kIid = Uuid("CFC5EF8C-4FCC-40DE-928A-21B354EAE9BD");

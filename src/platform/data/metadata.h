@@ -78,11 +78,14 @@ struct IMetadataEdit : IUnknown {
   virtual HRESULT CanEdit(VARIANT_BOOL* out) = 0;
 };
 
+inline constexpr HRESULT kNoMetadata = static_cast<HRESULT>(0x80070002);
+
 // Face of workspaces. A GeoPackage keeps the documents in a table of its own. In a folder those of
 // tables stand in the tables' files, and the document of the locator N is its definition N.loc.xml.
 struct IWorkspaceMetadata : IUnknown {
   static constexpr GUID kIid = Uuid("C2B10C03-24F7-11D3-A641-0008C7D3AE50");
   enum DatasetType : int32_t { kTable = 10, kLocator = 24 };
+  // kNoMetadata when there is no document; any other failure means that it cannot be read.
   virtual HRESULT ReadMetadata(int32_t type, const char16_t* name, IPropertySet** out) = 0;
   virtual HRESULT StoreMetadata(int32_t type, const char16_t* name, IPropertySet* metadata) = 0;
 };

@@ -255,16 +255,18 @@ HRESULT CWorkspace::ReadMetadata(int32_t type, const char16_t* name, IPropertySe
   if (store_ || type != kLocator) {
     return WithMetadata(type, name, [&](Store& store, const String& local) {
       *out = ReadStoredMetadata(store, type, local).Detach();
-      return *out ? S_OK : E_FAIL;
+      return *out ? S_OK : kNoMetadata;
     });
   }
   return Guard([&] {
+    const String definition = DefinitionOf(ViewOf(name));
+    if (!FileExists(definition)) return kNoMetadata;
     auto metadata = CreateObject<IXmlPropertySet>(kXmlPropertySetClass);
     if (!metadata) return E_OUTOFMEMORY;
     ComPtr<IXMLDOMDocument> document;
     VARIANT_BOOL loaded = VARIANT_FALSE;
     Check(metadata->GetDocument(document.Out()));
-    Check(document->load(DefinitionOf(ViewOf(name)).c_str(), &loaded));
+    Check(document->load(definition.c_str(), &loaded));
     return loaded ? metadata.As<IPropertySet>().CopyTo(out) : E_FAIL;
   });
 }

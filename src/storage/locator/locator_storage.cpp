@@ -475,8 +475,10 @@ uint64_t SizeOf(LE::IFileStorage* storage, int depth, int* items) {
 }
 
 // What was written is closed here: a release could not tell that the disk was full.
-void CopyItems(LE::IFileStorage* source, LE::IFileStorage* target, IProgressIndicator* progress) {
+void CopyItems(LE::IFileStorage* source, LE::IFileStorage* target, IProgressIndicator* progress,
+               LeaveOutItem leave_out) {
   ForEachItem(source, [&](int32_t kind, uint64_t size, const char* name) {
+    if (leave_out && leave_out(name)) return;
     if (kind == LE::IFileStorage::kFile) {
       ComPtr<LE::ISequentialFile> from, to;
       Check(source->OpenFile(name, "rb", from.Out()));
@@ -488,7 +490,7 @@ void CopyItems(LE::IFileStorage* source, LE::IFileStorage* target, IProgressIndi
       ComPtr<LE::IFileStorage> from, to;
       Check(source->OpenStorage(name, "rb", from.Out()));
       Check(target->OpenStorage(name, "wb", to.Out()));
-      CopyItems(from.Get(), to.Get(), progress);
+      CopyItems(from.Get(), to.Get(), progress, leave_out);
       Check(to->Commit());
     } else {
       throw StatusError{E_INVALIDARG};
@@ -522,13 +524,13 @@ HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target)
 }
 
 HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
-                                IProgressIndicator* progress) {
+                                IProgressIndicator* progress, LeaveOutItem leave_out) {
   uint64_t total;
   if (HRESULT hr = GetStorageSize(source, &total); Failed(hr)) return hr;  // finds loops as well
   if (!target) return E_INVALIDARG;
   return Guard([&] {
     if (progress) progress->SetRange(0, static_cast<int64_t>(total), 1);
-    CopyItems(source, target, progress);
+    CopyItems(source, target, progress, leave_out);
   });
 }
 

@@ -127,10 +127,11 @@ HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
 HRESULT GetStorageSize(LE::IFileStorage* storage, uint64_t* out);
 // From the start of the source to its end.
 HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target);
-// All that the source lists, under the same names; `progress` may be null. Commit the target then:
-// its release could not report a failure.
+// All that the source lists, under the same names, but for the items that `leave_out` names;
+// `progress` may be null. Commit the target then: its release could not report a failure.
+using LeaveOutItem = bool (*)(std::string_view name);
 HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
-                                IProgressIndicator* progress);
+                                IProgressIndicator* progress, LeaveOutItem leave_out = nullptr);
 
 }  // namespace Vrel
 

@@ -1,7 +1,7 @@
 // The locators and locator styles of a folder or database.
 //
 //   ComPtr<ILocator> locator;
-//   HRESULT hr = workspace->GetLocator(u"Streets", locator.Out());      // missing: 0x80040215
+//   HRESULT hr = workspace->GetLocator(u"Streets", locator.Out());      // or kLocatorNotFound
 //
 // Names may be qualified, "owner.name". Local geodatabases refuse every change and still list their
 // locators.
@@ -23,6 +23,11 @@ struct ILocatorWorkspaceName;
 struct IPropertySet;
 struct ITrackCancel;
 
+// Why a workspace refuses.
+inline constexpr HRESULT kBadLocatorName = static_cast<HRESULT>(0x8004020C);
+inline constexpr HRESULT kLocatorExists = static_cast<HRESULT>(0x8004020E);
+inline constexpr HRESULT kLocatorNotFound = static_cast<HRESULT>(0x80040215);
+
 struct ILocatorWorkspace : IUnknown {
   static constexpr GUID kIid = Uuid("AE5A3A08-F756-11D2-9F4F-00C04F8ED1C4");
   enum Kind : int32_t {
@@ -39,8 +44,8 @@ struct ILocatorWorkspace : IUnknown {
   virtual HRESULT GetLocator(const char16_t* name, ILocator** out) = 0;
   virtual HRESULT GetLocatorStyle(const char16_t* name, ILocatorStyle** out) = 0;
 
-  // Stores the locator, lets it build its index, and hands out the stored one. The name exists:
-  // 0x8004020E; it is not allowed: 0x8004020C.
+  // Stores the locator, lets it build its index, and hands out the stored one. kLocatorExists, or
+  // kBadLocatorName for a name that is not allowed.
   virtual HRESULT AddLocator(const char16_t* name, ILocator* locator, const char16_t* keyword,
                              ITrackCancel* tracker, ILocator** stored) = 0;
   virtual HRESULT AddLocatorStyle(const char16_t* name, ILocatorStyle* style) = 0;

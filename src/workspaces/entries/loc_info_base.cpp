@@ -1,0 +1,112 @@
+#include "workspaces/entries/loc_info_base.h"
+
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/values/properties.h"
+#include "platform/com/com_object.h"
+#include "platform/core/create.h"
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr HRESULT kNoLocatorMade = static_cast<HRESULT>(0x80040205);
+
+// Replaces all that the target holds; objects are copied too.
+void CopyProperties(IPropertySet* source, IPropertySet* target) {
+  ComPtr<IPropertySet> copy;
+  Variant names, values;
+  Check(CopyPropertySet(source, copy.Out()));
+  Check(copy->GetAllProperties(names.Out(), values.Out()));
+  Check(target->SetProperties(names, values));
+}
+
+}  // namespace
+
+String BuildQualifiedLocatorName(const LocInfoBase& entry) {
+  return entry.GetOwner().empty() ? entry.GetName() : entry.GetOwner() + u"." + entry.GetName();
+}
+
+LocInfoBase::LocInfoBase(ILocatorWorkspace* workspace)
+    : workspace_(workspace), properties_(NewPropertySet()) {}
+
+void LocInfoBase::SetType(int32_t type) {
+  if (type == kAnyType) throw StatusError{E_INVALIDARG};
+  type_ = type;
+}
+
+void LocInfoBase::SetFromLocator(IUnknown* locator) {
+  ComPtr<ILocator> source = QueryFor<ILocator>(locator);
+  if (!source) throw StatusError{E_INVALIDARG};
+  BString name, category, description;
+  Check(source->GetName(name.Out()));
+  Check(source->GetCategory(category.Out()));
+  Check(source->GetDescription(description.Out()));
+  SetName(name);
+  SetCategory(category);
+  SetDescription(description);
+}
+
+void LocInfoBase::GetProperties(IPropertySet* out) { CopyProperties(properties_.Get(), out); }
+
+void LocInfoBase::SetProperties(IPropertySet* properties) {
+  CopyProperties(properties, properties_.Get());
+}
+
+ComPtr<ILocatorImpl> LocInfoBase::Open(bool with_safe_name) {
+  ComPtr<IPropertySet> properties = NewPropertySet();
+  GetProperties(properties.Get());
+  ApplyPlatformProperties(properties.Get());
+  ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
+  if (!locator) throw StatusError{kNoLocatorMade};
+  AddWorkspaceProperties(properties.Get(), with_safe_name);
+  if (ComPtr<ILocatorDatasetImpl> dataset = locator.As<ILocatorDatasetImpl>()) {
+    ComPtr<ILocatorWorkspaceName> workspace;
+    Check(workspace_->GetLocatorWorkspaceName(workspace.Out()));
+    Check(dataset->SetLocatorWorkspaceName(workspace.Get()));
+  }
+  Check(locator->SetName(BuildQualifiedLocatorName(*this).c_str()));
+  Check(locator->SetCategory(category_.c_str()));
+  ComPtr<ILocator> identity = locator.As<ILocator>();
+  if (!identity) throw StatusError{E_NOINTERFACE};
+  Check(identity->SetDescription(description_.c_str()));
+  Check(locator->SetProperties(properties.Get()));
+  return locator;
+}
+
+void LocInfoBase::AddWorkspaceProperties(IPropertySet* properties, bool with_safe_name) const {
+  Check(SetPropertyTextChunked(properties, u"LocatorWorkspaceString", GetWorkspaceDescription()));
+  if (with_safe_name) {
+    Check(properties->SetProperty(u"SafeLocatorName", Variant(GetSafeName(name_))));
+  }
+  Check(properties->SetProperty(u"DefaultPath", Variant(GetDefaultPath())));
+}
+
+void LocInfoBase::ApplyPlatformProperties(IPropertySet* properties) const {
+  Check(GetPrefixedProperties(properties, u"Tolvane", GetPlatformWord()));
+}
+
+// A class that comes with styles makes its own; all others share one class of styles. An entry
+// whose type is not known is a locator.
+ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
+  GUID clsid;
+  Check(GetPropertyClsid(properties, u"CLSID", &clsid));
+  ComPtr<ILocatorImpl> made;
+  if (IsStyle()) {
+    ComPtr<ICreateLocStyle> maker;
+    CoGetClassObject(clsid, ICreateLocStyle::kIid, reinterpret_cast<void**>(maker.Out()));
+    if (maker) {
+      Check(maker->CreateLocatorStyle(made.Out()));
+      return made;
+    }
+    clsid = kGenericLocatorStyleClass;
+  }
+  Check(HmCreateInstance(clsid, nullptr, kAnyContext, ILocatorImpl::kIid,
+                         reinterpret_cast<void**>(made.Out())));
+  return made;
+}
+
+}  // namespace Vrel

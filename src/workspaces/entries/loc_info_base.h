@@ -1,0 +1,101 @@
+// What a workspace stores of one locator or locator style: its name, what it is, and the properties
+// from which the locator is made.
+//
+//   std::unique_ptr<LocInfoBase> entry = …;                        // found in a workspace
+//   ComPtr<ILocatorImpl> locator = entry->Open();
+//
+// A workspace makes an entry for one operation and drops it; locators that were opened live on
+// their own. Members throw a StatusError (platform/com/com_object.h) when they fail.
+#ifndef WORKSPACES_ENTRIES_LOC_INFO_BASE_H_
+#define WORKSPACES_ENTRIES_LOC_INFO_BASE_H_
+
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "platform/core/text.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+class LocInfoBase {
+ public:
+  enum Type : int32_t {
+    kAnyType = -1,  // not known yet; in a search: either
+    kStyle = 0,
+    kLocator = 1,
+  };
+
+  // The workspace outlives its entries.
+  explicit LocInfoBase(ILocatorWorkspace* workspace);
+  virtual ~LocInfoBase() = default;
+  LocInfoBase(const LocInfoBase&) = delete;
+  LocInfoBase& operator=(const LocInfoBase&) = delete;
+
+  // ---- What it is ------------------------------------------------------------------------------
+
+  const String& GetName() const { return name_; }  // without the owner
+  const String& GetOwner() const { return owner_; }
+  const String& GetDescription() const { return description_; }
+  const String& GetCategory() const { return category_; }
+  int32_t GetType() const { return type_; }
+  bool IsStyle() const { return type_ == kStyle; }
+
+  virtual void SetName(std::u16string_view name) { name_ = name; }  // the bare one
+  void SetOwner(std::u16string_view owner) { owner_ = owner; }
+  void SetDescription(std::u16string_view text) { description_ = text; }
+  void SetCategory(std::u16string_view category) { category_ = category; }
+  virtual void SetType(int32_t type);  // kAnyType gives E_INVALIDARG
+  // Name, category and description of an object.
+  void SetFromLocator(IUnknown* locator);
+
+  // What is stored with it. Both copy; a store that fetches the properties only when they are asked
+  // for overrides the first one.
+  virtual void GetProperties(IPropertySet* out);
+  void SetProperties(IPropertySet* properties);
+
+  // ---- The stored form -------------------------------------------------------------------------
+
+  // Refuses, before anything is built or moved, what could not be read back, and any change of an
+  // entry that can only be read.
+  virtual void CheckCanStore() {}
+  virtual void Create() = 0;  // 0x8004020E when there is one of this name
+  virtual void Save() = 0;
+  virtual void Delete() = 0;
+
+  // ---- Opening ---------------------------------------------------------------------------------
+
+  // Makes the object that the property "CLSID" names and hands it all that is stored. The
+  // properties come last: the class may open its data with them. Without `with_safe_name` the
+  // stored "SafeLocatorName" stays. 0x80040205 when a class makes nothing.
+  ComPtr<ILocatorImpl> Open(bool with_safe_name = true);
+  // Where the locator is, for its properties: "LocatorWorkspaceString", "DefaultPath" and, unless
+  // it stays, "SafeLocatorName".
+  void AddWorkspaceProperties(IPropertySet* properties, bool with_safe_name = true) const;
+  // Properties that are given for each kind of workspace, "Tolvane::CLSID", take their places.
+  void ApplyPlatformProperties(IPropertySet* properties) const;
+  // A name as the store writes it.
+  virtual String GetSafeName(const String& name) const { return name; }
+
+ protected:
+  // The workspace as locators store it (module/workspaces/workspace_description.h).
+  virtual String GetWorkspaceDescription() const = 0;
+  // To which relative paths of the locator lead; may be empty.
+  virtual String GetDefaultPath() const = 0;
+  virtual const char16_t* GetPlatformWord() const { return u"Tolvane"; }
+
+  const ComPtr<IPropertySet>& Properties() const { return properties_; }
+
+ private:
+  ComPtr<ILocatorImpl> MakeLocator(IPropertySet* properties) const;
+
+  ILocatorWorkspace* const workspace_;
+  String name_, owner_, description_, category_;
+  int32_t type_ = kAnyType;
+  const ComPtr<IPropertySet> properties_;
+};
+
+// "owner.name", or the name alone when it has no owner.
+String BuildQualifiedLocatorName(const LocInfoBase& entry);
+
+}  // namespace Vrel
+
+#endif  // WORKSPACES_ENTRIES_LOC_INFO_BASE_H_

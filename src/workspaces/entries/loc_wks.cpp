@@ -1,0 +1,265 @@
+#include "workspaces/entries/loc_wks.h"
+
+#include <algorithm>
+
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_events.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/com/module.h"
+#include "platform/core/create.h"
+#include "platform/core/path.h"
+#include "platform/core/values.h"
+#include "workspaces/entries/locator_enumerators.h"
+#include "workspaces/entries/undo_steps.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr uint32_t kBadCharacterMessage = 1005, kExistsMessage = 1008, kMissingMessage = 1030,
+                   kTooLongMessage = 1031;
+
+}  // namespace
+
+void LocWks::Fail(HRESULT code, uint32_t message) const {
+  throw StatusError{SetError(code, message, ILocatorWorkspace::kIid)};
+}
+
+// ---- Names -------------------------------------------------------------------------------------
+
+void LocWks::SplitQualifiedName(std::u16string_view text, String* owner, String* name) const {
+  const size_t dot = text.find(u'.');
+  const bool has_owner = dot != text.npos;
+  *owner = has_owner ? text.substr(0, dot) : std::u16string_view();
+  *name = has_owner ? text.substr(dot + 1) : text;
+  if (text.empty() || name->find(u'.') != name->npos) throw StatusError{kBadLocatorName};
+}
+
+void LocWks::ValidateLocatorName(const String& qualified_name) {
+  String owner, name;
+  SplitQualifiedName(qualified_name, &owner, &name);
+  int32_t longest = 0;
+  Check(GetMaxNameLength(&longest));
+  if (name.size() > static_cast<size_t>(longest)) {
+    const String text = Format(ModuleMessage(kTooLongMessage), longest);
+    throw StatusError{SetError(kBadLocatorName, text.c_str(), ILocatorWorkspace::kIid)};
+  }
+  const auto is_allowed = [](char16_t unit) {
+    return IsAlnum(unit) || unit == u' ' || unit == u'_' || unit == u'-' || unit == u'!';
+  };
+  if (!std::all_of(name.begin(), name.end(), is_allowed)) {
+    Fail(kBadLocatorName, kBadCharacterMessage);
+  }
+}
+
+String LocWks::CheckOwner(const String& qualified_name) {
+  String owner, name;
+  SplitQualifiedName(qualified_name, &owner, &name);
+  if (!owner.empty() && CompareNoCase(owner, GetOwnerName()) != 0) throw StatusError{E_FAIL};
+  return name;
+}
+
+bool LocWks::Exists(const String& qualified_name, const LocInfoBase* renamed) {
+  const Entry found = FindEntry(LocInfoBase::kAnyType, qualified_name);
+  return found &&
+         !(renamed && BuildQualifiedLocatorName(*found) == BuildQualifiedLocatorName(*renamed));
+}
+
+// ---- Listing and opening -----------------------------------------------------------------------
+
+LocWks::Entry LocWks::GetEntry(int32_t type, const String& qualified_name) {
+  Entry entry = FindEntry(type, qualified_name);
+  if (!entry) Fail(kLocatorNotFound, kMissingMessage);
+  return entry;
+}
+
+ComPtr<ILocatorName> LocWks::MakeLocatorName(const LocInfoBase& entry) {
+  ComPtr<ILocatorName> name;
+  ComPtr<ILocatorWorkspaceName> workspace;
+  Check(HmCreateInstance(kLocatorNameClass, nullptr, kAnyContext, ILocatorName::kIid,
+                         reinterpret_cast<void**>(name.Out())));
+  Check(GetLocatorWorkspaceName(workspace.Out()));
+  Check(name->SetName(BuildQualifiedLocatorName(entry).c_str()));
+  Check(name->SetDescription(entry.GetDescription().c_str()));
+  Check(name->SetCategory(entry.GetCategory().c_str()));
+  Check(name->SetStyleFlag(entry.IsStyle() ? VARIANT_TRUE : VARIANT_FALSE));
+  Check(name->SetWorkspaceName(workspace.Get()));
+  return name;
+}
+
+HRESULT LocWks::GetLocatorNames(int32_t kind, const char16_t* category, IEnumLocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Run([&] {
+    Entries entries = ListEntries(kind, ViewOf(category), /*with_properties=*/false);
+    std::vector<std::pair<String, LocInfoBase*>> sorted;
+    for (const Entry& entry : entries) {
+      sorted.emplace_back(BuildQualifiedLocatorName(*entry), entry.get());
+    }
+    std::stable_sort(sorted.begin(), sorted.end(), [](const auto& a, const auto& b) {
+      return CompareNoCase(a.first, b.first) < 0;
+    });
+    LocatorNameEnumerator::Items names;
+    for (const auto& [name, entry] : sorted) names.push_back(MakeLocatorName(*entry));
+    *out = MakeObject<LocatorNameEnumerator>(std::move(names)).Detach();
+  });
+}
+
+HRESULT LocWks::GetLocators(int32_t kind, const char16_t* category, IEnumLocator** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Run([&] {
+    LocatorEnumerator::Items locators;
+    for (const Entry& entry : ListEntries(kind, ViewOf(category), /*with_properties=*/true)) {
+      ComPtr<ILocator> locator;
+      Guard([&] { locator = entry->Open().As<ILocator>(); });  // broken ones are left out
+      if (locator) locators.push_back(std::move(locator));
+    }
+    SetErrorInfo(nullptr);
+    *out = MakeObject<LocatorEnumerator>(std::move(locators)).Detach();
+  });
+}
+
+HRESULT LocWks::GetLocatorName(const char16_t* name, ILocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!name) return E_INVALIDARG;
+  return Run([&] { *out = MakeLocatorName(*GetEntry(LocInfoBase::kAnyType, name)).Detach(); });
+}
+
+template <class I>
+HRESULT LocWks::OpenEntry(int32_t type, const char16_t* name, I** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!name) return E_INVALIDARG;
+  return Run([&] {
+    return GetEntry(type, name)->Open()->QueryInterface(I::kIid, reinterpret_cast<void**>(out));
+  });
+}
+
+HRESULT LocWks::GetLocator(const char16_t* name, ILocator** out) {
+  return OpenEntry(LocInfoBase::kLocator, name, out);
+}
+
+HRESULT LocWks::GetLocatorStyle(const char16_t* name, ILocatorStyle** out) {
+  return OpenEntry(LocInfoBase::kStyle, name, out);
+}
+
+void LocWks::AttachWorkspaceName(IUnknown* locator) {
+  ComPtr<ILocatorDatasetImpl> dataset = QueryFor<ILocatorDatasetImpl>(locator);
+  if (!dataset) return;
+  ComPtr<ILocatorWorkspaceName> name;
+  Check(GetLocatorWorkspaceName(name.Out()));
+  Check(dataset->SetLocatorWorkspaceName(name.Get()));
+}
+
+HRESULT LocWks::HasCompleterFormat(const char16_t*, VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  return E_NOTIMPL;
+}
+
+// ---- Changing ----------------------------------------------------------------------------------
+
+HRESULT LocWks::SaveLocator(ILocator* locator) {
+  if (!locator) return E_INVALIDARG;
+  return Run([&] {
+    CheckCanModify();
+    const bool is_style = bool(QueryFor<ILocatorStyle>(locator));
+    ComPtr<ILocatorImpl> stored = QueryFor<ILocatorImpl>(locator);
+    if (!stored) throw StatusError{E_NOINTERFACE};
+    BString name, description;
+    ComPtr<IPropertySet> properties;
+    Check(locator->GetName(name.Out()));
+    Check(locator->GetDescription(description.Out()));
+    const Entry entry =
+        GetEntry(is_style ? LocInfoBase::kStyle : LocInfoBase::kLocator, name.Str());
+    Check(stored->GetProperties(properties.Out()));
+    entry->SetProperties(properties.Get());
+    entry->SetDescription(description);
+    entry->Save();
+    // What describes the locator to people is no reason to fail once the locator is saved.
+    if (!is_style) Guard([&] { UpdateMetadata(name.Str(), locator, false); });
+  });
+}
+
+HRESULT LocWks::StoreLocator(ILocator* locator, const char16_t* name, IPropertySet* properties) {
+  if (!locator || !name || !properties) return E_INVALIDARG;
+  return Run([&] {
+    String owner, bare_name;
+    SplitQualifiedName(name, &owner, &bare_name);
+    if (!FileSystemPath::IsPlainName(bare_name)) throw StatusError{E_INVALIDARG};
+    const Entry entry = NewEntry();
+    entry->SetType(LocInfoBase::kLocator);
+    entry->SetFromLocator(locator);
+    entry->SetOwner(GetOwnerName());
+    entry->SetName(bare_name);
+    entry->SetProperties(properties);
+    entry->CheckCanStore();
+    entry->Create();
+  });
+}
+
+HRESULT LocWks::DeleteLocator(const char16_t* name) {
+  if (!name) return E_INVALIDARG;
+  return Run([&] {
+    const Entry entry = GetEntry(LocInfoBase::kAnyType, name);
+    if (!entry->IsStyle()) {
+      ComPtr<ILocatorEvents> events;
+      Guard([&] { events = entry->Open().As<ILocatorEvents>(); });
+      if (events && events->OnDelete(0) == E_ACCESSDENIED) throw StatusError{E_ACCESSDENIED};
+      events.Reset();
+      DeleteDependents(BuildQualifiedLocatorName(*entry));
+    }
+    entry->Delete();
+    SetErrorInfo(nullptr);  // of a locator that could not be opened
+  });
+}
+
+HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name) {
+  if (!old_name || !new_name) return E_INVALIDARG;
+  return Run([&] {
+    const String new_bare_name = CheckOwner(new_name);
+    if (CheckOwner(old_name) == new_bare_name) return;
+    ValidateLocatorName(new_name);
+    const Entry entry = GetEntry(LocInfoBase::kAnyType, old_name);
+    if (Exists(new_name, entry.get())) Fail(kLocatorExists, kExistsMessage);
+    entry->CheckCanStore();
+
+    // The locator renames its index while the workspace still knows it by the old name. To take
+    // that back, it has to be opened by the new one.
+    UndoSteps undo;
+    const auto rename_index = [&](const String& to) {
+      ComPtr<ILocatorEvents> events = entry->Open().As<ILocatorEvents>();
+      if (!events) return;
+      String owner, stored_name;
+      SplitQualifiedName(entry->GetSafeName(to), &owner, &stored_name);
+      Check(events->OnRename(stored_name.c_str(), 0));
+    };
+    const String old_bare_name = entry->GetName();
+    if (!entry->IsStyle()) {
+      rename_index(new_bare_name);
+      undo.Add([&] {
+        entry->SetName(new_bare_name);
+        rename_index(old_bare_name);
+      });
+    }
+    RenameEntry(entry.get(), new_bare_name);
+    undo.Keep();
+  });
+}
+
+// ---- Locators of tables ------------------------------------------------------------------------
+
+HRESULT LocWks::AttachLocatorSimple(ILocator*, ITable*, const char16_t*, const char16_t*) {
+  return E_NOTIMPL;
+}
+HRESULT LocWks::AttachLocator(ILocator*, ITable*, ITable*, const char16_t*, const char16_t*,
+                              ITable*, const char16_t*, const char16_t*) {
+  return E_NOTIMPL;
+}
+
+}  // namespace Vrel

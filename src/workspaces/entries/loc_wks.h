@@ -1,0 +1,151 @@
+// The base of all locator workspaces: everything that a host can do with the locators of a folder
+// or database, over what each kind of store supplies.
+//
+//   class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> { … };
+//
+// Nothing is remembered from one call to the next: each finds the entries that it needs, works on
+// them and drops them.
+//
+// None of the operations may lose a locator. What could fail comes before what is final, and what a
+// failed operation has written is taken back (undo_steps.h).
+#ifndef WORKSPACES_ENTRIES_LOC_WKS_H_
+#define WORKSPACES_ENTRIES_LOC_WKS_H_
+
+#include <memory>
+#include <vector>
+
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "interfaces/workspaces/manager/locator_attach.h"
+#include "module/com/unknown.h"
+#include "workspaces/entries/loc_info_base.h"
+
+namespace Vrel {
+
+struct IWorkspace;
+
+class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceImpl, ILocatorAttach2,
+                                ILocatorAttach> {
+ public:
+  // ILocatorWorkspace. GetLocatorWorkspaceName is the store's.
+  HRESULT GetLocatorNames(int32_t kind, const char16_t* category, IEnumLocatorName** out) override;
+  HRESULT GetLocators(int32_t kind, const char16_t* category, IEnumLocator** out) override;
+  HRESULT GetLocatorName(const char16_t* name, ILocatorName** out) override;
+  HRESULT GetLocator(const char16_t* name, ILocator** out) override;
+  HRESULT GetLocatorStyle(const char16_t* name, ILocatorStyle** out) override;
+  HRESULT AddLocator(const char16_t* name, ILocator* locator, const char16_t* keyword,
+                     ITrackCancel* tracker, ILocator** stored) override;
+  HRESULT AddLocatorStyle(const char16_t* name, ILocatorStyle* style) override;
+  HRESULT SaveLocator(ILocator* locator) override;
+  HRESULT DeleteLocator(const char16_t* name) override;
+  HRESULT RenameLocator(const char16_t* old_name, const char16_t* new_name) override;
+  HRESULT CopyLocator(const char16_t* name, const char16_t* new_name) override;
+  HRESULT RebuildLocator(const char16_t* name, ITrackCancel* tracker) override;
+  HRESULT AddLocatorWithSuggestions(const char16_t* name, ILocator* locator,
+                                    const char16_t* keyword, ITrackCancel* tracker,
+                                    ILocator** stored) override;
+  HRESULT HasCompleterFormat(const char16_t* name, VARIANT_BOOL* out) override;
+  HRESULT StoreLocator(ILocator* locator, const char16_t* name, IPropertySet* properties) override;
+  HRESULT BuildSuggestions(const char16_t* name) override;
+  HRESULT RemoveSuggestions(const char16_t* name) override;
+
+  // ILocatorWorkspaceImpl.
+  HRESULT GetIndexTableNames(IEnumBSTR** out) override;
+  HRESULT GetIndexTableName(const char16_t* name, BSTR* out) override;
+  HRESULT SplitName(const char16_t* qualified_name, BSTR* owner, BSTR* name) override;
+  HRESULT PutMetadata(const char16_t* name, IPropertySet* metadata) override;
+  HRESULT GetMetadata(const char16_t* name, IPropertySet** out) override;
+  HRESULT GetMetadataFlag(const char16_t* name, VARIANT_BOOL* can_edit) override;
+  HRESULT GetMaxNameLength(int32_t* units) override;
+  HRESULT GetIndexTableNameForLocator(const char16_t* name, BSTR* out) override;
+
+  // ILocatorAttach2 and ILocatorAttach.
+  HRESULT AttachLocatorSimple(ILocator* locator, ITable* table, const char16_t* input_fields,
+                              const char16_t* output_fields) override;
+  HRESULT AttachLocator(ILocator* locator, ITable* table, ITable* input,
+                        const char16_t* input_fields, const char16_t* input_key, ITable* output,
+                        const char16_t* output_fields, const char16_t* output_key) override;
+
+ protected:
+  using WithFaces::WithFaces;
+  using Entry = std::unique_ptr<LocInfoBase>;
+  using Entries = std::vector<Entry>;
+
+  // ---- What each store supplies. A failure is thrown -------------------------------------------
+
+  // Entries of a Kind and category; an empty category means all. Broken ones are left out. Without
+  // `with_properties` only what GetLocatorNames shows is needed.
+  virtual Entries ListEntries(int32_t kind, std::u16string_view category, bool with_properties) = 0;
+  // Null when there is none. `type` is a LocInfoBase::Type, with kAnyType for both.
+  virtual Entry FindEntry(int32_t type, const String& qualified_name) = 0;
+  virtual Entry NewEntry() = 0;
+  // Whether a new locator of that name would write over anything that another one needs. An entry
+  // that gets another name does not stand in its own way.
+  virtual bool Exists(const String& qualified_name, const LocInfoBase* renamed = nullptr);
+  // Renames the entry and its metadata, or leaves both as they are. The locator has renamed its
+  // index itself.
+  virtual void RenameEntry(LocInfoBase* entry, const String& new_name) = 0;
+  // Deletes what lies beside an entry: metadata, and an index that the locator has left. What is
+  // missing is no failure.
+  virtual void DeleteDependents(const String& qualified_name) = 0;
+
+  virtual void CheckCanModify() {}
+  virtual bool IsLocal() const { return true; }
+  // Whose new locators are, and who alone may be named in a qualified name.
+  virtual String GetOwnerName() = 0;
+  // At the dot. More than one gives kBadLocatorName.
+  virtual void SplitQualifiedName(std::u16string_view text, String* owner, String* name) const;
+
+  // The framework's workspace around the locators; null when it cannot be had.
+  virtual ComPtr<IWorkspace> GetWorkspace() = 0;
+  // The same for the metadata of one locator; `name` becomes the one under which they are kept.
+  virtual ComPtr<IWorkspace> GetMetadataWorkspace(String* name);
+
+  // ---- For the stores --------------------------------------------------------------------------
+
+  // Leaves a text of the message table for the host and throws.
+  [[noreturn]] void Fail(HRESULT code, uint32_t message) const;
+  // The entry, or kLocatorNotFound.
+  Entry GetEntry(int32_t type, const String& qualified_name);
+  ComPtr<ILocatorName> MakeLocatorName(const LocInfoBase& entry);
+  // Whether the metadata of locators lie with their index tables.
+  static bool UsesIndexTableForMetadata(IWorkspace* workspace);
+
+ private:
+  struct Addition;
+
+  // The frame of every public operation: no error information of an earlier call, no exception.
+  template <class Body>
+  static HRESULT Run(Body body) {
+    SetErrorInfo(nullptr);
+    return Guard(body);
+  }
+  template <class I>
+  HRESULT OpenEntry(int32_t type, const char16_t* name, I** out);
+  void ValidateLocatorName(const String& qualified_name);
+  // The bare name of one that must not name another owner.
+  String CheckOwner(const String& qualified_name);
+  void AttachWorkspaceName(IUnknown* locator);
+
+  // Adding (loc_wks_add.cpp).
+  HRESULT Add(const Addition& addition, ILocator** stored);
+  ComPtr<ILocator> AddObject(const Addition& addition);
+  void BuildFromStyle(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
+  void CopyIntoWorkspace(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
+  void StoreDefinition(const Addition& addition);
+  void BuildSuggestionsFor(ILocator* locator, LocInfoBase* entry, IPropertySet* properties,
+                           ITrackCancel* tracker);
+
+  // Metadata (loc_wks_metadata.cpp).
+  struct MetadataPlace;
+  MetadataPlace FindMetadata(const String& name);
+  // The document, or a new one where there is none yet; null in a workspace without metadata.
+  ComPtr<IPropertySet> ReadMetadata(const String& name);
+  void StoreMetadata(const String& name, IPropertySet* metadata);
+  // Lets an object write its own entries into the document of a name.
+  void UpdateMetadata(const String& name, IUnknown* object, bool with_reference_data);
+};
+
+}  // namespace Vrel
+
+#endif  // WORKSPACES_ENTRIES_LOC_WKS_H_

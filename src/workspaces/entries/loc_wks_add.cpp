@@ -1,0 +1,324 @@
+// Making stored locators: from a style, as a copy, anew from their reference data, and with
+// suggestions.
+//
+// A new locator is made in this order: all that can be refused, its index, its metadata (of which
+// its definition may be a part), and last its entry, by which it is found. Whoever fails before the
+// entry is there takes back what was made.
+#include "engine/definition/progress_indicator.h"
+#include "interfaces/build/index_builder.h"
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_build_options.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_events.h"
+#include "interfaces/locators/locator_metadata.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/values/properties.h"
+#include "module/workspaces/settings.h"
+#include "module/workspaces/temp_folder_path.h"
+#include "module/workspaces/workspaces.h"
+#include "platform/core/create.h"
+#include "platform/core/values.h"
+#include "platform/data/metadata.h"
+#include "platform/progress/progress.h"
+#include "platform/system/clock.h"
+#include "storage/locator/locator_storage.h"
+#include "workspaces/entries/loc_wks.h"
+#include "workspaces/entries/reference_data.h"
+#include "workspaces/entries/undo_steps.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr HRESULT kTooOldToRebuild = static_cast<HRESULT>(0x80040214);
+constexpr HRESULT kTooOldToCopy = static_cast<HRESULT>(0x80040216);
+constexpr uint32_t kExistsMessage = 1008, kTooOldMessage = 1032;
+
+ComPtr<IPropertySet> PropertiesOf(IUnknown* locator) {
+  ComPtr<ILocatorImpl> stored = QueryFor<ILocatorImpl>(locator);
+  if (!stored) throw StatusError{E_NOINTERFACE};
+  ComPtr<IPropertySet> properties;
+  Check(stored->GetProperties(properties.Out()));
+  if (!properties) throw StatusError{E_POINTER};
+  return properties;
+}
+
+// A style, also one that a host has just filled in, says so in its name.
+bool IsMadeLocator(IUnknown* object) {
+  ComPtr<ILocatorDataset> dataset = QueryFor<ILocatorDataset>(object);
+  if (!dataset) return false;
+  ComPtr<ILocatorName> name;
+  VARIANT_BOOL is_style = VARIANT_FALSE;
+  Check(dataset->GetLocatorName(name.Out()));
+  Check(name->GetStyleFlag(&is_style));
+  return !is_style;
+}
+
+bool IsInDatabase(ILocatorWorkspace* workspace) {
+  ComPtr<ILocatorWorkspaceName> name;
+  int32_t kind = ILocatorWorkspaceName::kNothing;
+  Check(workspace->GetLocatorWorkspaceName(name.Out()));
+  Check(name->GetKind(&kind));
+  return kind == ILocatorWorkspaceName::kEnterpriseDatabase;
+}
+
+void StampRebuildTime(IPropertySet* properties) {
+  const int64_t now = LocalFileTime();
+  std::tm time{};
+  FileTimeToLocalTime(now, &time);
+  Check(properties->SetProperty(u"RebuildStartTime", Variant(Format(u"%I64d", now))));
+  Check(properties->SetProperty(u"RebuildStartTimeAscii", Variant(FormatTime(time))));
+}
+
+}  // namespace
+
+struct LocWks::Addition {
+  String name;       // as the caller gives it
+  IUnknown* object;  // a style or a locator
+  int32_t type;      // of the new entry, a LocInfoBase::Type
+  String keyword;
+  ITrackCancel* tracker = nullptr;
+  bool with_suggestions = false;
+  bool is_made = false;  // the object is a stored locator, not a style
+};
+
+HRESULT LocWks::Add(const Addition& addition, ILocator** stored) {
+  if (stored) *stored = nullptr;
+  if (addition.name.empty() || !addition.object) return E_INVALIDARG;
+  return Run([&] {
+    ComPtr<ILocator> added = AddObject(addition);
+    if (stored) *stored = added.Detach();
+  });
+}
+
+HRESULT LocWks::AddLocator(const char16_t* name, ILocator* locator, const char16_t* keyword,
+                           ITrackCancel* tracker, ILocator** stored) {
+  return Add(
+      {String(ViewOf(name)), locator, LocInfoBase::kLocator, String(ViewOf(keyword)), tracker},
+      stored);
+}
+
+HRESULT LocWks::AddLocatorWithSuggestions(const char16_t* name, ILocator* locator,
+                                          const char16_t* keyword, ITrackCancel* tracker,
+                                          ILocator** stored) {
+  return Add({String(ViewOf(name)), locator, LocInfoBase::kLocator, String(ViewOf(keyword)),
+              tracker, true},
+             stored);
+}
+
+HRESULT LocWks::AddLocatorStyle(const char16_t* name, ILocatorStyle* style) {
+  return Add({String(ViewOf(name)), style, LocInfoBase::kStyle, {}}, nullptr);
+}
+
+HRESULT LocWks::CopyLocator(const char16_t* name, const char16_t* new_name) {
+  if (!name || !new_name) return E_INVALIDARG;
+  return Run([&] {
+    const Entry entry = GetEntry(LocInfoBase::kAnyType, name);
+    ComPtr<ILocatorImpl> locator = entry->Open();
+    Addition copy{new_name, locator.Get(), entry->GetType(), {}};
+    GetPropertyAsString(PropertiesOf(locator.Get()).Get(), u"ConfigKeyword", &copy.keyword);
+    AddObject(copy);
+  });
+}
+
+// ---- Adding ------------------------------------------------------------------------------------
+
+ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
+  Addition addition = request;
+  ValidateLocatorName(addition.name);
+  if (Exists(addition.name)) Fail(kLocatorExists, kExistsMessage);
+  const String bare_name = CheckOwner(addition.name);
+  CheckCanModify();
+  addition.is_made = IsMadeLocator(addition.object);
+
+  const bool is_locator = addition.type != LocInfoBase::kStyle;
+  if (is_locator) ApplyReferenceDataDefinitions(addition.object);
+  ComPtr<IPropertySet> properties = PropertiesOf(addition.object);
+  if (addition.is_made) {
+    ComPtr<IPropertySet> copy;
+    Check(CopyPropertySet(properties.Get(), copy.Out()));
+    properties = copy;
+  } else if (!IsLocal() && addition.tracker) {
+    ComPtr<IUnknown> progressor;
+    addition.tracker->get_Progressor(progressor.Out());
+    if (ComPtr<IStepProgressor> bar = progressor.As<IStepProgressor>()) bar->Hide();
+  }
+  if (is_locator) Check(SetConfigKeyword(properties.Get(), addition.keyword.c_str()));
+
+  const Entry entry = NewEntry();
+  entry->SetType(addition.type);
+  entry->SetFromLocator(addition.object);
+  entry->SetOwner(GetOwnerName());
+  entry->SetName(bare_name);
+  entry->SetProperties(properties.Get());
+  entry->CheckCanStore();
+
+  UndoSteps undo;
+  undo.Add([&] { DeleteDependents(addition.name); });
+  if (is_locator) {
+    entry->AddWorkspaceProperties(properties.Get());
+    addition.is_made ? CopyIntoWorkspace(addition, entry.get(), properties.Get())
+                     : BuildFromStyle(addition, entry.get(), properties.Get());
+  }
+  if (QueryFor<ILocatorStyle>(addition.object) && QueryFor<ILocatorMetadata>(addition.object)) {
+    StoreDefinition(addition);
+  }
+  entry->SetProperties(properties.Get());
+  entry->Create();
+  undo.Keep();
+
+  // From here on the locator is stored, whatever fails.
+  const String name = BuildQualifiedLocatorName(*entry);
+  ComPtr<ILocator> stored = GetEntry(addition.type, name)->Open().As<ILocator>();
+  if (is_locator && !addition.is_made) {
+    Guard([&] { UpdateMetadata(name, stored.Get(), true); });
+  }
+  if (addition.with_suggestions) {
+    BuildSuggestionsFor(stored.Get(), entry.get(), properties.Get(), addition.tracker);
+    stored = GetEntry(addition.type, name)->Open().As<ILocator>();
+  }
+  return stored;
+}
+
+// The style itself builds the index of the locator that is made from it.
+void LocWks::BuildFromStyle(const Addition& addition, LocInfoBase* entry,
+                            IPropertySet* properties) {
+  AttachWorkspaceName(addition.object);
+  entry->ApplyPlatformProperties(properties);
+  StampRebuildTime(properties);
+  ComPtr<ILocatorImpl> style = QueryFor<ILocatorImpl>(addition.object);
+  Check(style->SetProperties(properties));
+  if (ComPtr<ILocatorEvents> events = style.As<ILocatorEvents>()) {
+    Check(events->OnCreate(ILocatorEvents::kCreate, 0, addition.keyword.c_str(), addition.tracker));
+  }
+}
+
+// The locator copies its index, and its metadata come from the workspace where it is stored. It
+// keeps that workspace: the copy is another object.
+void LocWks::CopyIntoWorkspace(const Addition& addition, LocInfoBase* entry,
+                               IPropertySet* properties) {
+  ComPtr<ILocatorWorkspace> source;
+  Check(QueryFor<ILocatorDataset>(addition.object)->GetLocatorWorkspace(source.Out()));
+  const bool to_database = IsInDatabase(this);
+  if (to_database ? !IsSameLocatorWorkspace(Identity(), source.Get())
+                  : IsInDatabase(source.Get())) {
+    if (IsReleaseOlderThan92(QueryFor<IVrelLocatorReleaseInfo>(addition.object).Get())) {
+      Fail(kTooOldToCopy, kTooOldMessage);
+    }
+    if (QueryFor<IVrelLocatorBuildOptions>(addition.object)) {
+      Check(SetPropertyBoolText(properties, u"EmbedGeocodingRules", true));
+    }
+  }
+  ComPtr<IPropertySet> metadata;
+  if (ComPtr<ILocatorWorkspaceImpl> store = source.As<ILocatorWorkspaceImpl>()) {
+    BString source_name;
+    Check(QueryFor<ILocator>(addition.object)->GetName(source_name.Out()));
+    const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());
+    if (hr != kNoMetadata) Check(hr);
+  }
+  if (ComPtr<ILocatorEvents> events = QueryFor<ILocatorEvents>(addition.object)) {
+    Check(events->OnCopy(this, entry->GetName().c_str(), properties, addition.keyword.c_str(),
+                         addition.tracker));
+  }
+  entry->ApplyPlatformProperties(properties);
+  if (metadata) StoreMetadata(addition.name, metadata.Get());
+}
+
+// A style writes the definition of the new locator into its metadata, under the locator's name.
+void LocWks::StoreDefinition(const Addition& addition) {
+  ComPtr<ILocatorImpl> style = QueryFor<ILocatorImpl>(addition.object);
+  BString old_name;
+  Check(QueryFor<ILocator>(addition.object)->GetName(old_name.Out()));
+  Check(style->SetName(addition.name.c_str()));
+  const HRESULT hr =
+      Guard([&] { UpdateMetadata(addition.name, addition.object, !addition.is_made); });
+  Check(style->SetName(old_name.c_str()));
+  Check(hr);
+}
+
+// ---- Rebuilding --------------------------------------------------------------------------------
+
+HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
+  if (!name) return E_INVALIDARG;
+  return Run([&] {
+    CheckCanModify();
+    const Entry entry = GetEntry(LocInfoBase::kLocator, name);
+    entry->CheckCanStore();
+    ComPtr<ILocatorImpl> stored = entry->Open();
+    ComPtr<ILocator> locator = stored.As<ILocator>();
+    ComPtr<IVrelLocatorReleaseInfo> release = stored.As<IVrelLocatorReleaseInfo>();
+    if (release && IsReleaseOlderThan92(release.Get())) throw StatusError{kTooOldToRebuild};
+
+    ApplyReferenceDataDefinitions(locator.Get());
+    ComPtr<IPropertySet> properties = PropertiesOf(locator.Get());
+    bool with_suggestions = false;
+    GetPropertyBool(properties.Get(), u"UseSuggestions", &with_suggestions);
+    if (with_suggestions) {
+      Check(properties->RemoveProperty(u"UseSuggestions"));
+      Check(stored->SetProperties(properties.Get()));
+    }
+    StampRebuildTime(properties.Get());
+    if (ComPtr<ILocatorEvents> events = stored.As<ILocatorEvents>()) {
+      Check(events->OnCreate(ILocatorEvents::kRebuild, 0, nullptr, tracker));
+    }
+    entry->SetProperties(properties.Get());
+    entry->Save();
+    Guard([&] { UpdateMetadata(BuildQualifiedLocatorName(*entry), locator.Get(), true); });
+    if (with_suggestions) {
+      BuildSuggestionsFor(locator.Get(), entry.get(), properties.Get(), tracker);
+    }
+  });
+}
+
+// ---- Suggestions -------------------------------------------------------------------------------
+
+HRESULT LocWks::BuildSuggestions(const char16_t* name) {
+  if (!name) return E_INVALIDARG;
+  return Run([&] {
+    const Entry entry = GetEntry(LocInfoBase::kLocator, name);
+    entry->CheckCanStore();
+    ComPtr<ILocator> locator = entry->Open().As<ILocator>();
+    BuildSuggestionsFor(locator.Get(), entry.get(), PropertiesOf(locator.Get()).Get(), nullptr);
+  });
+}
+
+HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
+  if (!name) return E_INVALIDARG;
+  return Run([&] {
+    const Entry entry = GetEntry(LocInfoBase::kLocator, name);
+    entry->CheckCanStore();
+    ComPtr<IPropertySet> properties = PropertiesOf(entry->Open().Get());
+    bool with_suggestions = false;
+    GetPropertyBool(properties.Get(), u"UseSuggestions", &with_suggestions);
+    if (!with_suggestions) return S_FALSE;
+    ComPtr<LE::IFileStorage> old;
+    const int32_t segment_size = GetStorageSegmentSize(properties.Get());
+    Check(OpenLocatorStorageFromName(this, name, kReadStorage, segment_size, old.Out()));
+    Check(ReplaceLocatorStorage(this, name, segment_size, [&](LE::IFileStorage* storage) {
+      return CopyStorageWithProgress(old.Get(), storage, nullptr, IsSuggestionsItem);
+    }));
+    Check(properties->RemoveProperty(u"UseSuggestions"));
+    entry->SetProperties(properties.Get());
+    entry->Save();
+    return S_OK;
+  });
+}
+
+void LocWks::BuildSuggestionsFor(ILocator* locator, LocInfoBase* entry, IPropertySet* properties,
+                                 ITrackCancel* tracker) {
+  ComPtr<IIndexBuilder> builder;
+  Check(HmCreateInstance(kIndexBuilderClass, nullptr, kAnyContext, IIndexBuilder::kIid,
+                         reinterpret_cast<void**>(builder.Out())));
+  ComPtr<IProgressIndicator> progress;
+  Check(LE::ProgressIndicator::Create(tracker, progress.Out()));
+  CTempFolderPath folder;
+  if (!folder.Create()) throw StatusError{E_FAIL};
+  Check(builder->BuildSuggestionsIndex(locator, folder.c_str(), progress.Get()));
+  Check(SetPropertyBoolText(properties, u"UseSuggestions", true));
+  entry->SetProperties(properties);
+  entry->Save();
+}
+
+}  // namespace Vrel

@@ -1,0 +1,78 @@
+#include "workspaces/entries/reference_data.h"
+
+#include "interfaces/locators/locator_build_options.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/reference_data_tables.h"
+#include "interfaces/styles/enum_reference_data_table.h"
+#include "interfaces/styles/reference_data_table.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+#include "platform/data/property_set.h"
+#include "platform/data/workspace.h"
+
+namespace Vrel {
+
+namespace {
+
+// That of the first reference table; null when there is none.
+ComPtr<IWorkspace> FindReferenceWorkspace(IUnknown* locator) {
+  ComPtr<IReferenceDataTables> tables = QueryFor<IReferenceDataTables>(locator);
+  ComPtr<IEnumReferenceDataTable> list;
+  if (tables) tables->GetTables(list.Out());
+  if (!list) return nullptr;
+  ComPtr<IReferenceDataTable> first;
+  ComPtr<IUnknown> dataset;
+  ComPtr<IWorkspaceName> name;
+  ComPtr<IWorkspace> workspace;
+  list->Reset();  // the host walks the same list
+  list->Next(first.Out());
+  list->Reset();
+  if (first) first->Dataset(dataset.Out());
+  if (ComPtr<IDatasetName> table = dataset.As<IDatasetName>()) table->GetWorkspaceName(name.Out());
+  OpenName(name.Get(), workspace.Out());
+  return workspace;
+}
+
+void SetBuildText(IUnknown* locator, IWorkspace* workspace) {
+  ComPtr<IVrelLocatorBuildOptions> options = QueryFor<IVrelLocatorBuildOptions>(locator);
+  if (!options) return;
+  BString version;
+  Check(options->GetGeodatabaseVersion(version.Out()));
+  ComPtr<IVrelLocatorBuildOptionsEdit> edit = options.As<IVrelLocatorBuildOptionsEdit>();
+  ComPtr<IBuildTextSource> source = QueryFor<IBuildTextSource>(workspace);
+  ComPtr<IBuildText> text;
+  if (!version.IsEmpty() || !edit || !source) return;
+  if (Failed(source->GetBuildObject(text.Out())) || !text) return;
+  Check(text->GetText(version.Out()));
+  Check(edit->SetGeodatabaseVersion(version.c_str()));
+}
+
+// Null for a workspace that is none of these.
+const char16_t* DefinitionPrefix(IWorkspace* workspace) {
+  constexpr const char16_t* kPrefixes[] = {u"RdOra", u"RdInf", u"RdSQL", u"RdDB2"};
+  ComPtr<IDatabaseKind> database = QueryFor<IDatabaseKind>(workspace);
+  int32_t kind = 0;
+  if (!database || Failed(database->GetKind(&kind))) return nullptr;
+  return kind >= 1 && kind <= 4 ? kPrefixes[kind - 1] : nullptr;
+}
+
+}  // namespace
+
+void ApplyReferenceDataDefinitions(IUnknown* locator) {
+  ComPtr<ILocatorImpl> stored = QueryFor<ILocatorImpl>(locator);
+  if (!stored) throw StatusError{E_NOINTERFACE};
+  const ComPtr<IWorkspace> workspace = FindReferenceWorkspace(locator);
+  if (workspace) SetBuildText(locator, workspace.Get());
+
+  ComPtr<IPropertySet> properties;
+  Check(stored->GetProperties(properties.Out()));
+  Check(GetPrefixedProperties(properties.Get(), u"RdDef", nullptr));
+  if (const char16_t* prefix = DefinitionPrefix(workspace.Get())) {
+    Check(GetPrefixedProperties(properties.Get(), prefix, nullptr));
+  }
+  Check(stored->SetProperties(properties.Get()));
+}
+
+}  // namespace Vrel
