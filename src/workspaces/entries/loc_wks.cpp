@@ -231,7 +231,6 @@ HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name
 
     // The locator renames its index while the workspace still knows it by the old name. To take
     // that back, it has to be opened by the new one.
-    UndoSteps undo;
     const auto rename_index = [&](const String& to) {
       ComPtr<ILocatorEvents> events = entry->Open().As<ILocatorEvents>();
       if (!events) return;
@@ -240,6 +239,7 @@ HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name
       Check(events->OnRename(stored_name.c_str(), 0));
     };
     const String old_bare_name = entry->GetName();
+    UndoSteps undo;
     if (!entry->IsStyle()) {
       rename_index(new_bare_name);
       undo.Add([&] {

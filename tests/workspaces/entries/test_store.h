@@ -1,0 +1,307 @@
+// A locator workspace that keeps its entries in memory, and locators that note what happens to
+// them. Metadata and indexes are files in a folder, as in real stores.
+#ifndef TESTS_WORKSPACES_ENTRIES_TEST_STORE_H_
+#define TESTS_WORKSPACES_ENTRIES_TEST_STORE_H_
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_events.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/locator_metadata.h"
+#include "module/values/properties.h"
+#include "module/workspaces/test_locators.h"
+#include "platform/data/metadata.h"
+#include "platform/data/workspace.h"
+#include "platform/system/files.h"
+#include "temp_folder.h"
+#include "workspaces/entries/loc_wks.h"
+
+namespace Vrel {
+
+// Every call that a locator gets, "OnRename Streets" and so on; the one named here fails.
+inline std::vector<std::string> calls;
+inline std::string failing_call;
+inline HRESULT Note(const std::string& call, const char16_t* detail = nullptr) {
+  calls.push_back(detail ? call + " " + ToUtf8(detail) : call);
+  return call == failing_call ? E_ACCESSDENIED : S_OK;
+}
+
+inline String TextOf(IPropertySet* set, const char16_t* name) {
+  String text;
+  GetPropertyAsString(set, name, &text, u"-");
+  return text;
+}
+
+class StoredName final : public ComObject<ILocatorName> {
+ public:
+  HRESULT GetName(BSTR* out) override { return HandOut(name, out); }
+  HRESULT SetName(const char16_t* text) override { return Set(&name, text); }
+  HRESULT GetDescription(BSTR* out) override { return HandOut(description, out); }
+  HRESULT SetDescription(const char16_t* text) override { return Set(&description, text); }
+  HRESULT GetCategory(BSTR* out) override { return HandOut(category, out); }
+  HRESULT SetCategory(const char16_t* text) override { return Set(&category, text); }
+  HRESULT GetStyleFlag(VARIANT_BOOL* out) override {
+    *out = is_style;
+    return S_OK;
+  }
+  HRESULT SetStyleFlag(VARIANT_BOOL flag) override {
+    is_style = flag;
+    return S_OK;
+  }
+  HRESULT GetWorkspaceName(ILocatorWorkspaceName** out) override { return workspace.CopyTo(out); }
+  HRESULT SetWorkspaceName(ILocatorWorkspaceName* value) override {
+    workspace = ComPtr<ILocatorWorkspaceName>(value);
+    return S_OK;
+  }
+  static HRESULT Set(String* place, const char16_t* text) {
+    *place = text;
+    return S_OK;
+  }
+
+  String name, description, category;
+  VARIANT_BOOL is_style = VARIANT_FALSE;
+  ComPtr<ILocatorWorkspaceName> workspace;
+};
+
+// Its index is the file <SafeLocatorName>.lox in the folder "DefaultPath".
+class TestLocator
+    : public ComObject<ILocator, ILocatorImpl, ILocatorDataset, ILocatorDatasetImpl, ILocatorEvents,
+                       ILocatorMetadata, IVrelLocatorReleaseInfo, OnDemand<ILocatorStyle>> {
+ public:
+  HRESULT GetName(BSTR* out) override { return HandOut(name, out); }
+  HRESULT GetDescription(BSTR* out) override { return HandOut(description, out); }
+  HRESULT SetDescription(const char16_t* text) override {
+    description = text;
+    return Note("SetDescription", text);
+  }
+  HRESULT GetCategory(BSTR* out) override { return HandOut(category, out); }
+  HRESULT CreateUserInterface(IUnknown**) override { return E_NOTIMPL; }
+
+  HRESULT SetName(const char16_t* text) override {
+    name = text;
+    return Note("SetName", text);
+  }
+  HRESULT SetCategory(const char16_t* text) override {
+    category = text;
+    return Note("SetCategory", text);
+  }
+  HRESULT GetProperties(IPropertySet** out) override {
+    return CopyPropertySet(properties.Get(), out);
+  }
+  HRESULT SetProperties(IPropertySet* set) override {
+    ComPtr<IPropertySet> copy;
+    CopyPropertySet(set, copy.Out());
+    properties = copy;
+    return Note("SetProperties");
+  }
+
+  HRESULT GetLocatorName(ILocatorName** out) override {
+    auto stored = MakeObject<StoredName>();
+    stored->is_style = is_style;
+    *out = stored.Detach();
+    return S_OK;
+  }
+  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override { return source.CopyTo(out); }
+  HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* value) override {
+    workspace = ComPtr<ILocatorWorkspaceName>(value);
+    return Note("SetLocatorWorkspaceName");
+  }
+
+  HRESULT OnCreate(int32_t reason, int32_t, const char16_t* keyword, ITrackCancel*) override {
+    WriteWholeFile(Index(TextOf(properties.Get(), u"SafeLocatorName")), "index");
+    return Note("OnCreate " + std::to_string(reason), keyword);
+  }
+  HRESULT OnDelete(int32_t) override {
+    HRESULT hr = Note("OnDelete");
+    if (Succeeded(hr)) DeleteFile(Index(TextOf(properties.Get(), u"SafeLocatorName")));
+    return hr;
+  }
+  HRESULT OnRename(const char16_t* new_name, int32_t) override {
+    if (!MoveFile(Index(TextOf(properties.Get(), u"SafeLocatorName")), Index(new_name), false)) {
+      return E_FAIL;
+    }
+    return Note("OnRename", new_name);
+  }
+  HRESULT OnCopy(ILocatorWorkspace*, const char16_t* new_name, IPropertySet* set, const char16_t*,
+                 ITrackCancel*) override {
+    CopyFile(Index(TextOf(properties.Get(), u"SafeLocatorName")), Index(new_name));
+    set->SetProperty(u"Copied", Variant(true));
+    return Note("OnCopy", new_name);
+  }
+
+  HRESULT UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
+                         IPropertySet** out) override {
+    ComPtr<IClone> source_set = QueryFor<IClone>(metadata);
+    ComPtr<IUnknown> copy;
+    source_set->Clone(copy.Out());
+    ComPtr<IPropertySet> set = copy.As<IPropertySet>();
+    set->SetProperty(is_style ? u"FromStyle" : u"FromLocator", Variant(name));
+    set->SetProperty(u"WithReferenceData", Variant(with_reference_data != 0));
+    *out = set.Detach();
+    return Note("UpdateMetadata");
+  }
+  HRESULT GetLocatorUiNode(IXMLDOMNode**) override { return E_NOTIMPL; }
+  HRESULT GetVersion(BSTR* out) override { return HandOut(release, out); }
+
+  String Index(const String& of) const {
+    return JoinPath(TextOf(properties.Get(), u"DefaultPath"), of + u".lox");
+  }
+
+  String name = u"Template", description = u"From a test", category = u"Address";
+  ComPtr<IPropertySet> properties = NewPropertySet();
+  ComPtr<ILocatorWorkspaceName> workspace;
+  ComPtr<ILocatorWorkspace> source;  // where it is stored
+  bool is_style = false;
+  static inline String release = u"10.0";
+
+ private:
+  void* QueryMore(const GUID& iid) override {
+    if (iid != ILocatorStyle::kIid || !is_style) return nullptr;
+    return static_cast<ILocatorStyle*>(static_cast<OnDemand<ILocatorStyle>*>(this));
+  }
+};
+inline constexpr GUID kTestLocatorClass = Uuid("5B0E5F0A-6D0B-4F5D-9E0E-6C1D0B7B4A11");
+
+class TestStore : public LocWks {
+ public:
+  struct Record {
+    int32_t type;
+    String description, category;
+    ComPtr<IPropertySet> properties;
+  };
+
+  explicit TestStore(const String& folder) : folder_(folder) {}
+  std::map<String, Record> records;
+  int32_t kind = ILocatorWorkspaceName::kFolder;
+
+  HRESULT GetMaxNameLength(int32_t* units) override {
+    *units = 31;
+    return S_OK;
+  }
+  HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName** out) override {
+    auto name = MakeObject<TestWorkspaceName>();
+    name->SetPath(folder_.c_str());
+    name->kind = kind;
+    *out = name.Detach();
+    return S_OK;
+  }
+
+ private:
+  class StoreEntry final : public LocInfoBase {
+   public:
+    explicit StoreEntry(TestStore* store) : LocInfoBase(store), store_(store) {}
+    void Create() override {
+      if (Failed(Note("Create"))) throw StatusError{E_ACCESSDENIED};
+      Write();
+    }
+    void Save() override {
+      if (Failed(Note("Save"))) throw StatusError{E_ACCESSDENIED};
+      Write();
+    }
+    void Delete() override { store_->records.erase(GetName()); }
+
+   protected:
+    String GetWorkspaceDescription() const override { return u"ProgID = Test; Path = here"; }
+    String GetDefaultPath() const override { return store_->folder_; }
+
+   private:
+    void Write() {
+      SetOwner({});
+      Record record{GetType(), GetDescription(), GetCategory(), NewPropertySet()};
+      GetProperties(record.properties.Get());
+      store_->records[GetName()] = record;
+    }
+    TestStore* store_;
+  };
+
+  Entry Read(const String& name, const Record& record) {
+    Entry entry = NewEntry();
+    entry->SetName(name);
+    entry->SetType(record.type);
+    entry->SetDescription(record.description);
+    entry->SetCategory(record.category);
+    entry->SetProperties(record.properties.Get());
+    return entry;
+  }
+
+  Entries ListEntries(int32_t kind, std::u16string_view category, bool) override {
+    Entries entries;
+    for (const auto& [name, record] : records) {
+      if (kind != kBoth && kind != record.type) continue;
+      if (category.empty() || category == record.category) entries.push_back(Read(name, record));
+    }
+    return entries;
+  }
+  Entry FindEntry(int32_t, const String& name) override {
+    for (const auto& [each, record] : records) {
+      if (CompareNoCase(each, name) == 0) return Read(each, record);
+    }
+    return nullptr;
+  }
+  Entry NewEntry() override { return std::make_unique<StoreEntry>(this); }
+  void RenameEntry(LocInfoBase* entry, const String& new_name) override {
+    if (Failed(Note("RenameEntry", new_name.c_str()))) throw StatusError{E_ACCESSDENIED};
+    auto node = records.extract(entry->GetName());
+    node.key() = new_name;
+    records.insert(std::move(node));
+  }
+  void DeleteDependents(const String& name) override {
+    DeleteFile(JoinPath(folder_, name + u".loc.xml"));
+    DeleteFile(JoinPath(folder_, name + u".lox"));
+  }
+  String GetOwnerName() override { return u"ann"; }
+  ComPtr<IWorkspace> GetWorkspace() override {
+    ComPtr<IWorkspace> workspace;
+    CreateObject<IWorkspaceFactory>(kFolderWorkspaceFactoryClass)
+        ->OpenFromPath(folder_.c_str(), 0, workspace.Out());
+    return workspace;
+  }
+
+  const String folder_;
+};
+
+class StoreTest : public testing::Test {
+ protected:
+  StoreTest() {
+    calls.clear();
+    failing_call.clear();
+  }
+
+  // A style that is ready to become a locator of the test's class.
+  static ComPtr<TestLocator> NewStyle() {
+    auto style = MakeObject<TestLocator>();
+    style->is_style = true;
+    style->properties->SetProperty(u"CLSID", Variant(GuidToText(kTestLocatorClass)));
+    return style;
+  }
+  HRESULT Add(const char16_t* name) {
+    return store->AddLocator(name, NewStyle().Get(), nullptr, nullptr, nullptr);
+  }
+  // Names of all files, sorted and joined by blanks.
+  std::string Files() const {
+    std::vector<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(folder.Native())) {
+      names.push_back(file.path().filename().string());
+    }
+    std::sort(names.begin(), names.end());
+    std::string joined;
+    for (const std::string& name : names) joined += (joined.empty() ? "" : " ") + name;
+    return joined;
+  }
+
+  ClassForTest<TestLocator, kTestLocatorClass> locator_class_;
+  ClassForTest<StoredName, kLocatorNameClass> name_class_;
+  TempFolder folder;
+  ComPtr<TestStore> store = MakeObject<TestStore>(folder / u"");
+};
+
+}  // namespace Vrel
+
+#endif  // TESTS_WORKSPACES_ENTRIES_TEST_STORE_H_
