@@ -9,6 +9,7 @@
 #include "interfaces/engine/definition/configuration.h"
 #include "module/core/basic_enumerator.h"
 #include "platform/data/property_set.h"
+#include "platform/xml/xml.h"
 
 namespace Vrel {
 
@@ -18,6 +19,7 @@ class TestDefinition final : public ComObject<IConfiguration> {
   StringArray search_modes;
   ComPtr<IPropertySet> properties;
   HRESULT failure = S_OK;  // of the search modes
+  ComPtr<IXMLDOMNode> document;
 
   HRESULT GetFieldSeparatorLists(IStringEnum** out) override { return List(separators, out); }
   HRESULT GetFieldSearchModes(IStringEnum** out) override {
@@ -29,7 +31,7 @@ class TestDefinition final : public ComObject<IConfiguration> {
   HRESULT LoadFromDocument(IXMLDOMNode*, const char16_t*) override { return E_NOTIMPL; }
   HRESULT LoadFromString(const char16_t*) override { return E_NOTIMPL; }
   HRESULT Validate(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT GetDocument(IXMLDOMNode**) override { return E_NOTIMPL; }
+  HRESULT GetDocument(IXMLDOMNode** out) override { return document.CopyTo(out); }
   HRESULT GetRefDataDescription(IQuery**) override { return E_NOTIMPL; }
   HRESULT GetFieldNames(IStringEnum**) override { return E_NOTIMPL; }
   HRESULT GetFieldGrammarRefs(IStringEnum**) override { return E_NOTIMPL; }

@@ -1,0 +1,108 @@
+#include "locators/base/category_support.h"
+
+#include <algorithm>
+
+#include "interfaces/engine/definition/configuration.h"
+#include "module/values/properties.h"
+#include "module/xml/xml.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+#include "platform/data/arrays.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+CategorySupportMixin::CategorySupportMixin() : root_(NewArray()) {}
+
+HRESULT CategorySupportMixin::GetCategoryHierarchy(IArray** out) { return root_.CopyTo(out); }
+
+HRESULT CategorySupportMixin::LoadCategories(IConfiguration* definition) {
+  if (!definition) return E_INVALIDARG;
+  return Guard([&] {
+    ComPtr<IXMLDOMNode> document, locator, categories;
+    Check(definition->GetDocument(document.Out()));
+    names_.clear();
+    root_->RemoveAll();
+    if (!document) return E_FAIL;
+    HRESULT hr = document->selectSingleNode(u"/locators/locator", locator.Out());
+    if (hr != S_OK) return hr;
+    hr = locator->selectSingleNode(u"categories", categories.Out());
+    if (hr != S_OK) return Failed(hr) ? hr : S_OK;
+    return ReadCategories(locator.Get(), root_.Get());
+  });
+}
+
+namespace {
+
+ComPtr<IPropertySet> ReadTranslations(IXMLDOMNode* category) {
+  ComPtr<IPropertySet> names = NewPropertySet();
+  ComPtr<IXMLDOMNode> localization;
+  Check(category->selectSingleNode(u"localization", localization.Out()));
+  if (!localization) return names;
+  Check(ForEachChildElement(localization.Get(), u"alt", [&](IXMLDOMNode* alt) {
+    String language, name;
+    HRESULT hr = GetXmlAttributeText(alt, u"code", &language, /*required=*/true);
+    if (Succeeded(hr)) hr = GetXmlElementText(alt, &name);
+    return Failed(hr) ? hr : names->SetProperty(language.c_str(), Variant(name));
+  }));
+  return names;
+}
+
+}  // namespace
+
+HRESULT CategorySupportMixin::ReadCategories(IXMLDOMNode* node, IArray* parent) {
+  if (!node || !parent) return E_INVALIDARG;
+  return Guard([&] {
+    ComPtr<IXMLDOMNode> container;
+    Check(node->selectSingleNode(u"categories", container.Out()));
+    HRESULT hr = ForEachChildElement(
+        container ? container.Get() : node, u"category", [&](IXMLDOMNode* category) {
+          String name;
+          Check(GetXmlAttributeText(category, u"name", &name, /*required=*/true));
+          const ComPtr<IPropertySet> translations = ReadTranslations(category);
+          String key = name;
+          MakeUpper(&key);
+          if (!names_.insert(key).second) return E_INVALIDARG;
+          const ComPtr<IArray> children = NewArray();
+          const ComPtr<IPropertySet> entry = NewPropertySet();
+          Check(entry->SetProperty(u"name", Variant(name)));
+          Check(entry->SetProperty(u"localizedNames", Variant(translations)));
+          Check(entry->SetProperty(u"categories", Variant(children)));
+          Check(parent->Add(entry.Get()));
+          return ReadCategories(category, children.Get());
+        });
+    return Failed(hr) ? hr : S_OK;
+  });
+}
+
+StringArray NormalizeCategoryList(std::u16string_view text) {
+  StringArray names = DelimitedList(text, u",", /*trim=*/true, /*drop_empty=*/true);
+  for (String& name : names) MakeUpper(&name);
+  std::ranges::sort(names);
+  return names;
+}
+
+HRESULT CategorySupportMixin::MatchesCategory(IPropertySet* request, CategoryMatch* out) const {
+  if (!request || !out) return E_POINTER;
+  *out = {};
+  return Guard([&] {
+    String text;
+    if (Failed(GetPropertyAsString(request, u"category", &text))) return S_OK;
+    out->has_category = true;
+    const StringArray asked = NormalizeCategoryList(text);
+    out->matched = asked.empty() || names_.empty();
+    if (out->matched) return S_OK;
+    for (const String& name : asked) {
+      if (!names_.contains(name)) continue;
+      out->matched = true;
+      if (name == u"INTERSECTION") out->intersection = true;
+      if (name == u"ADDRESS") out->address = true;
+      if (name == u"MGRS" || name == u"USNG" || name == u"COORDINATE SYSTEM") {
+        out->coordinate_system = true;
+      }
+    }
+    return out->matched ? S_OK : S_FALSE;
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,82 @@
+// The kinds of places that a locator finds, as its definition lists them, and whether a request
+// that asks for some of them is for this locator.
+//
+//   class OrimundLocator final : public WithFaces<…, CategorySupportMixin> { … };
+//   …
+//   CategoryMatch match;
+//   if (MatchesCategory(request, &match) == S_FALSE) return …;         // an empty answer
+//
+// In the definition, below "locator":
+//
+//   <categories>
+//     <category name="Address">
+//       <localization><alt code="de">Adresse</alt></localization>
+//       <categories><category name="Point Address"/></categories>      <!-- or without this level
+//       -->
+//     </category>
+//   </categories>
+//
+// Loaded while the locator opens; afterwards any thread may ask.
+#ifndef LOCATORS_BASE_CATEGORY_SUPPORT_H_
+#define LOCATORS_BASE_CATEGORY_SUPPORT_H_
+
+#include <set>
+
+#include "interfaces/locators/completer.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+struct IArray;
+struct IConfiguration;
+struct IPropertySet;
+struct IXMLDOMNode;
+
+// What a request and a locator have in common.
+struct CategoryMatch {
+  bool has_category = false;  // the request names categories
+  bool intersection = false;
+  bool address = false;
+  bool coordinate_system = false;  // "MGRS" and "USNG" too
+  bool matched = false;            // the request is for this locator
+};
+
+class CategorySupportMixin : public ICategoryHierarchyReader {
+ public:
+  // A list of nodes: property sets with "name", "localizedNames" (a property set with a text for
+  // each language) and "categories" (the list of nodes below). It stays the same object for the
+  // locator's life, also when the categories are loaded again.
+  HRESULT GetCategoryHierarchy(IArray** out) override;
+
+  // Replaces all categories. A definition without any is fine. E_FAIL for one without a name or
+  // translations without a language, E_INVALIDARG for a name that comes twice, in any letter case;
+  // what stood before it then stays.
+  HRESULT LoadCategories(IConfiguration* definition);
+
+  // S_FALSE when the request's "category", a comma list, names only what this locator does not
+  // find. Without categories a locator finds everything.
+  HRESULT MatchesCategory(IPropertySet* request, CategoryMatch* out) const;
+  bool SupportsPointAddress() const { return Supports(u"POINT ADDRESS"); }
+  bool SupportsStreetAddress() const { return Supports(u"STREET ADDRESS"); }
+
+ protected:
+  CategorySupportMixin();
+  ~CategorySupportMixin() = default;
+
+  // Adds the categories of an element to a list of nodes.
+  HRESULT ReadCategories(IXMLDOMNode* node, IArray* parent);
+
+ private:
+  bool Supports(const char16_t* name) const { return names_.empty() || names_.contains(name); }
+
+  std::set<String> names_;  // of all levels, in capitals
+  ComPtr<IArray> root_;
+};
+
+// The names of a comma list in capitals and in order, without white space around them. Empty ones
+// are dropped, equal ones stay.
+StringArray NormalizeCategoryList(std::u16string_view text);
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_BASE_CATEGORY_SUPPORT_H_
