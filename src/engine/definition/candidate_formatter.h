@@ -22,8 +22,6 @@
 
 namespace Vrel {
 
-class Candidate;
-
 namespace LE {
 
 class CandidateFormatter : public VirtualRecordBase {

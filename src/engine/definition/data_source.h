@@ -17,9 +17,9 @@
 #ifndef ENGINE_DEFINITION_DATA_SOURCE_H_
 #define ENGINE_DEFINITION_DATA_SOURCE_H_
 
-#include <memory>
 #include <vector>
 
+#include "module/workspaces/workspace_properties.h"
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
@@ -81,8 +81,8 @@ struct QueryDef {
 
 class DataSource {
  public:
-  explicit DataSource(bool by_role);
-  ~DataSource();
+  // `by_role`: the definition is a style, and says nothing of the workspace.
+  explicit DataSource(bool by_role) : by_role_(by_role) {}
   void ReadXml(IXMLDOMNode* element);
   // Binds the fields of all queries.
   void SetSchema(const MappingSchema* schema);
@@ -91,24 +91,24 @@ class DataSource {
   const MappingSchema* schema() const { return schema_; }  // null until it is set
   bool is_live() const { return is_live_; }
   const std::vector<QueryDef>& queries() const { return queries_; }
+  StringArray ListUnmapped() const;  // fields that the queries name and no table holds
 
   // All records of all queries, those of the first one first. Its fields are those of the schema
   // that some query has, by their places in `refs`; a query that lacks one gives empty values.
-  HRESULT CreateQuery(const String& base_folder, bool relative_paths, IQuery** out,
-                      StringArray* refs) const;
+  // The workspace's path is relative to the base folder.
+  HRESULT CreateQuery(const String& base_folder, IQuery** out, StringArray* refs) const;
   // One column and the identifiers of its table.
   HRESULT CreateFieldQuery(const String& column, IQuery** out, BSTR* table, BSTR* identifier) const;
   HRESULT CreateWorkspaceName(const String& base_folder, IWorkspaceName** out) const;
 
  private:
-  struct Connection;
-  HRESULT OpenWorkspace(const String& base_folder, bool relative_paths, IWorkspace** out) const;
+  HRESULT OpenWorkspace(const String& base_folder, IWorkspace** out) const;
 
   String schema_name_;
   const MappingSchema* schema_ = nullptr;
   bool is_live_ = false;
   bool by_role_;
-  std::unique_ptr<Connection> connection_;
+  WorkspaceProperties workspace_;
   std::vector<QueryDef> queries_;
 };
 

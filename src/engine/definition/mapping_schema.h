@@ -69,12 +69,16 @@ class MappingSchema {
   void ReadXml(IXMLDOMNode* element);
   // Links the base, which has its own base already, and takes over what it declares.
   void InheritFrom(MappingSchema* base);
-  // E_FAIL: only a schema with a base may convert or compute fields.
-  HRESULT Check() const;
+  // Only a schema with a base may convert or compute fields.
+  bool IsConsistent() const;
+  // For the schema that is in use: tells its bases which of their fields are computed. Another
+  // schema with the same base may store them.
+  void MarkVirtualized();
 
   // This one, then its bases.
   const MappingSchema* base() const { return base_; }
   const SchemaField* FindField(std::u16string_view name) const;
+  const VirtualField* FindVirtualField(std::u16string_view name) const;
 
   String name;
   String base_name;
@@ -111,9 +115,6 @@ class MappingSchema::OneToMultipleRow final : public ConversionRow {
 
  private:
   class OneToMultipleRowValue;
-  struct Column {
-    std::vector<Value*> values;  // one for each conversion, null: empty
-  };
 
   std::vector<Conversion> conversions_;
   size_t current_;

@@ -24,7 +24,6 @@
 
 namespace Vrel {
 
-struct ICoordref;
 struct IDataFieldsInfo;
 
 namespace LE {
@@ -66,6 +65,9 @@ class OutputDefs : public VirtualRecordBase {
   // Hosts and binds all values; formats that cannot be bound leave their values empty. Throws a
   // StatusError.
   void BindOutputs(IConfiguration* definition, const StringArray& field_names);
+  // Enables what the locator's properties switch on. ReadOutputs of a definition does it; call it
+  // again when they change.
+  void Select(IPropertySet* properties);
   // Gives the fields of kFromData the types that the index knows.
   HRESULT ResolveTypes(IDataFieldsInfo* fields);
 
@@ -87,6 +89,9 @@ class OutputDefs : public VirtualRecordBase {
 
  private:
   enum Filter { kAll, kPaired, kUnpaired };
+  static bool Accepts(Filter filter, const OutputDef& output) {
+    return filter == kAll || output.IsPaired() == (filter == kPaired);
+  }
   void ReadOutput(IXMLDOMNode* element, IConfiguration* definition, OutputDef* output);
   HRESULT AddFields(bool for_candidates, Filter filter, std::u16string_view suffix,
                     IGeometryDefinition* geometry, IFieldsEdit* fields) const;
@@ -102,9 +107,6 @@ class OutputDefs : public VirtualRecordBase {
 void FormatOutputValue(int32_t digits, uint16_t kind, Variant* value);
 // Halves away from zero.
 double RoundToDigits(double value, int32_t digits);
-
-// The coordinate reference of a geometry definition; it copies nothing.
-HRESULT CreateUxCoordrefWrapper(IGeometryDefinition* definition, ICoordref** out);
 
 }  // namespace LE
 

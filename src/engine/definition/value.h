@@ -44,7 +44,7 @@ class Value {
 
   // Where the current value stands, until the next Refresh.
   virtual const VARIANT& GetValueRef() const { return value_; }
-  virtual HRESULT GetValue(VARIANT* out);
+  HRESULT GetValue(VARIANT* out);          // a copy
   HRESULT GetOriginalValue(VARIANT* out);  // S_FALSE and empty
   virtual void Bind(IConfiguration* definition, const ConversionRow* row) {
     (void)definition, (void)row;
@@ -88,7 +88,6 @@ class FieldValue final : public Value {
   void ReadXml(IXMLDOMNode* element) override;
   void Bind(IConfiguration* definition, const ConversionRow* row) override;
   const VARIANT& GetValueRef() const override;
-  HRESULT GetValue(VARIANT* out) override;
   std::unique_ptr<Value> Clone() const override;
 
  private:

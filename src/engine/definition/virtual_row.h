@@ -18,6 +18,8 @@
 
 namespace Vrel {
 
+class Candidate;
+
 namespace LE {
 
 // ---- Fields ------------------------------------------------------------------------------------
@@ -152,6 +154,9 @@ class VirtualReverseRow final : public VirtualRow {
 
 // ---- Lists of values ---------------------------------------------------------------------------
 
+// The candidate behind one of its faces; null for any other object. No reference added.
+Candidate* CandidateBehind(IUnknown* object);
+
 // A host with values of its own, without fields: formats and outputs.
 class VirtualRecordBase : public VirtualValueHost {
  public:
@@ -162,6 +167,9 @@ class VirtualRecordBase : public VirtualValueHost {
   void BindValues(IConfiguration* definition, const StringArray& field_names);
 
  protected:
+  // On the record that the candidate was found from, and on all its properties.
+  HRESULT EvaluateOn(Candidate* candidate, VirtualValue* value, Variant* out);
+
   std::vector<std::unique_ptr<VirtualValue>> values_;
 };
 

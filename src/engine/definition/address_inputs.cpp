@@ -1,0 +1,110 @@
+#include "engine/definition/address_inputs.h"
+
+#include <algorithm>
+
+#include "engine/definition/definition_xml.h"
+#include "engine/definition/names.h"
+#include "module/values/variants.h"
+#include "platform/data/fields.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+namespace LE {
+
+namespace {
+
+ComPtr<IFieldEdit> CreateInputField(const AddressInput& input) {
+  ComPtr<IFieldEdit> field = NewField(input.name.c_str(), kFieldText, input.length);
+  Check(field->PutAlias(input.caption.GetDefault().c_str()));
+  Check(field->PutRequired(input.required ? VARIANT_TRUE : VARIANT_FALSE));
+  return field;
+}
+
+}  // namespace
+
+void AddressInput::ReadXml(IXMLDOMNode* element) {
+  name = RequiredAttribute(element, u"name");
+  // What of these cannot be read is not there.
+  caption.ReadXml(element, u"caption");
+  standard_element.ReadXml(element, u"std_elt");
+  ReadAttribute(element, u"length", &length);
+  GetXmlAttributeBool(element, u"required", &required);
+  recognized_names = ChildTexts(element, u"recognized_name");
+}
+
+HRESULT AddressInput::GetRecognizedNames(VARIANT* out) const {
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  return Guard([&] { *out = StringArrayToSafeArray(recognized_names).Detach(); });
+}
+
+void AddressInputs::ReadXml(IXMLDOMNode* document) {
+  *this = AddressInputs();
+  if (!document) throw StatusError{E_INVALIDARG};
+  const ComPtr<IXMLDOMNode> locator = FindLocatorElement(document);
+  const ComPtr<IXMLDOMNode> inputs = FindUniqueChild(locator.Get(), u"inputs");
+  if (!inputs) Refuse(locator.Get(), u"has no inputs");
+  const ComPtr<IXMLDOMNode> single = FindUniqueChild(inputs.Get(), u"default_input");
+  if (!single) Refuse(inputs.Get(), u"have no default_input");
+  default_input_.ReadXml(single.Get());
+  default_grammar_ref_ = RequiredAttribute(single.Get(), u"grammar_ref");
+  ForEachChild(inputs.Get(), u"input",
+               [&](IXMLDOMNode* input) { fields_.emplace_back().ReadXml(input); });
+  category_.name = u"Category";
+  category_.caption.SetDefault(u"Category");
+  category_.length = 2000;
+}
+
+AddressInput& AddressInputs::operator[](size_t index) {
+  if (index < fields_.size()) return fields_[index];
+  return index == fields_.size() ? default_input_ : category_;
+}
+
+int32_t AddressInputs::Find(std::u16string_view name) const {
+  for (size_t i = 0; i < size(); ++i) {
+    if (IsSameName((*this)[i].name, name)) return static_cast<int32_t>(i);
+  }
+  return -1;
+}
+
+HRESULT AddressInputs::CreateInputFields(IFields** out) const {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IFieldsEdit> result = NewFields();
+    if (fields_.empty()) Check(result->AddField(CreateInputField(default_input_).Get()));
+    for (const AddressInput& input : fields_) {
+      if (input.listed) Check(result->AddField(CreateInputField(input).Get()));
+    }
+    return result.CopyTo(out);
+  });
+}
+
+HRESULT AddressInputs::CreateDefaultInputField(IField** out) const {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { return CreateInputField(default_input_).CopyTo(out); });
+}
+
+HRESULT AddressInputs::CreateRecognizedNames(IPropertySet** out) const {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IPropertySet> result = NewPropertySet();
+    auto add = [&](const AddressInput& input) {
+      Variant names;
+      Check(input.GetRecognizedNames(names.Out()));
+      Check(result->SetProperty(input.name.c_str(), names));
+    };
+    for (const AddressInput& input : fields_) {
+      if (input.listed) add(input);
+    }
+    add(default_input_);
+    return result.CopyTo(out);
+  });
+}
+
+}  // namespace LE
+
+}  // namespace Vrel

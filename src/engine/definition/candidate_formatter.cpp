@@ -1,0 +1,90 @@
+#include "engine/definition/candidate_formatter.h"
+
+#include "engine/definition/failures.h"
+#include "engine/definition/names.h"
+#include "engine/plugins/candidate.h"
+#include "module/values/variants.h"
+
+namespace Vrel {
+
+namespace LE {
+
+CandidateFormatter::CandidateFormatter(const CandidateFormatter& shared) {
+  const CandidateFormatter& source = shared.Target();
+  name_ = source.name_;
+  for (const Item& item : source.items_) AddItem(item, item.value->Clone());
+}
+
+const CandidateFormatter& CandidateFormatter::Target() const {
+  const CandidateFormatter* at = this;
+  while (at->linked_) at = at->linked_;
+  return *at;
+}
+
+void CandidateFormatter::AddItem(Item item, std::unique_ptr<VirtualValue> value) {
+  item.value = AddValue(std::move(value));
+  item.value->SetHost(this);
+  items_.push_back(std::move(item));
+}
+
+void CandidateFormatter::ReadXml(IXMLDOMNode* element) {
+  if (const ComPtr<IXMLDOMNode> first = FirstChild(element)) {
+    String name;
+    Check(GetXmlNodeName(first.Get(), &name));
+    if (name == u"referred") {
+      referred_ = FindAttribute(first.Get(), u"to");
+      return;
+    }
+  }
+  ForEachChild(element, [&](IXMLDOMNode* child, const String& name) {
+    if (name.starts_with(u'#')) return;  // layout
+    std::unique_ptr<VirtualValue> value;
+    const HRESULT hr = Guard([&] { value = VirtualValue::Read(child); });
+    if (hr == E_OUTOFMEMORY) throw StatusError{hr};
+    if (Failed(hr)) return;  // the log says why
+    Item item;
+    item.pre_separator = Attribute(child, u"pre_separator");
+    item.nulls = Attribute(child, u"nulls");
+    for (const String& step : DelimitedList(Attribute(child, u"record"), u".", false, false)) {
+      item.record.push_back(ToNumber<int64_t>(step));
+    }
+    AddItem(std::move(item), std::move(value));
+  });
+}
+
+// The related candidate at the end of a path; null when it leads nowhere.
+static Candidate* Follow(Candidate* candidate, const std::vector<int64_t>& path) {
+  for (const int64_t number : path) {
+    ComPtr<IUnknown> related;
+    if (number < 1 || number > INT32_MAX ||
+        Failed(candidate->GetRelated(static_cast<int32_t>(number - 1), related.Out()))) {
+      return nullptr;
+    }
+    candidate = CandidateBehind(related.Get());
+    if (!candidate) return nullptr;
+  }
+  return candidate;
+}
+
+HRESULT CandidateFormatter::FormatCandidate(Candidate* candidate, String* out, bool trim) {
+  return Guard([&] {
+    out->clear();
+    for (const Item& item : items_) {
+      Candidate* source = Follow(candidate, item.record);
+      if (!source) continue;
+      Variant value;
+      const HRESULT hr = EvaluateOn(source, item.value, &value);
+      if (IsReadFailure(hr)) return hr;
+      String text = Succeeded(hr) ? VariantToText(value) : String();
+      if (trim) text = String(Trim(text));
+      if (text.empty() || (!item.nulls.empty() && IsSameName(text, item.nulls))) continue;
+      if (!out->empty()) *out += item.pre_separator;
+      *out += text;
+    }
+    return S_OK;
+  });
+}
+
+}  // namespace LE
+
+}  // namespace Vrel

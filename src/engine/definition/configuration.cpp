@@ -1,0 +1,741 @@
+#include "engine/definition/configuration.h"
+
+#include <algorithm>
+
+#include "engine/definition/build_standardizer.h"
+#include "engine/definition/character_equivalency_table.h"
+#include "engine/definition/names.h"
+#include "engine/parser/normalizer.h"
+#include "index/structures/spatial/spatial_index_desc.h"
+#include "module/core/basic_enumerator.h"
+#include "module/diag/locator_log.h"
+#include "module/shapes/shape_conversion.h"
+#include "platform/core/create.h"
+#include "platform/core/path.h"
+
+namespace Vrel {
+
+namespace LE {
+
+namespace {
+
+HRESULT HandOutNames(StringArray names, IStringEnum** out) {
+  auto list = MakeObject<BasicEnumerator<IStringEnum>>();
+  for (String& name : names) list->Add(std::move(name));
+  return list.CopyTo(out);
+}
+
+// Of several elements the first whose name is exactly this one; null when there is none.
+ComPtr<IXMLDOMNode> SelectByName(IXMLDOMNode* document, const char16_t* path,
+                                 std::u16string_view name, bool* is_unique = nullptr) {
+  ComPtr<IXMLDOMNodeList> list;
+  Check(document->selectNodes(path, list.Out()));
+  ComPtr<IXMLDOMNode> found, node;
+  for (int32_t i = 0; list->item(i, node.Out()) == S_OK; ++i) {
+    if (FindAttribute(node.Get(), u"name") != name) continue;
+    if (found) {
+      if (is_unique) *is_unique = false;
+      break;
+    }
+    found = node;
+  }
+  return found;
+}
+
+// The same for elements that have their name in a child.
+ComPtr<IXMLDOMNode> FindStyle(IXMLDOMNode* locator, std::u16string_view name) {
+  ComPtr<IXMLDOMNode> found;
+  ForEachChild(locator, u"ref_data_styles", [&](IXMLDOMNode* styles) {
+    ForEachChild(styles, u"ref_data_style", [&](IXMLDOMNode* style) {
+      const StringArray names = ChildTexts(style, u"name");
+      if (!found && std::find(names.begin(), names.end(), name) != names.end()) {
+        found = ComPtr<IXMLDOMNode>(style);
+      }
+    });
+  });
+  return found;
+}
+
+}  // namespace
+
+// ---- Loading -----------------------------------------------------------------------------------
+
+HRESULT Configuration::LoadFromFile(const char16_t* path) {
+  return Guard([&] {
+    if (!path) return E_INVALIDARG;
+    ComPtr<IXMLDOMDocument> document;
+    const HRESULT hr = LoadXmlDocument(path, true, document.Out());
+    if (Failed(hr)) Refuse(nullptr, u"cannot read " + String(path), hr);
+    Load(document.Get(), nullptr);
+    return S_OK;
+  });
+}
+
+HRESULT Configuration::LoadFromString(const char16_t* xml) {
+  return Guard([&] {
+    if (!xml) return E_INVALIDARG;
+    ComPtr<IXMLDOMDocument> document;
+    const HRESULT hr = LoadXmlDocumentFromText(xml, document.Out());
+    if (Failed(hr)) Refuse(nullptr, u"the text is no XML", hr);
+    Check(ResolveXmlIncludes(document.Get(), true));
+    Load(document.Get(), nullptr);
+    return S_OK;
+  });
+}
+
+HRESULT Configuration::LoadFromDocument(IXMLDOMNode* document, const char16_t* style) {
+  return Guard([&] { Load(document, style); });
+}
+
+void Configuration::Load(IXMLDOMNode* document, const char16_t* style) {
+  if (source_) throw StatusError{E_FAIL};  // loaded once, whatever came of it
+  source_ = std::make_unique<DataSource>(style != nullptr);
+  document_ = QueryFor<IXMLDOMDocument2>(document);
+  if (!document_) throw StatusError{E_INVALIDARG};
+  locator_ = FindLocatorElement(document_.Get());
+  description_.ReadXml(locator_.Get(), u"desc");
+  if (const auto version = FindUniqueChild(locator_.Get(), u"version")) {
+    version_ = ElementText(version.Get());
+  }
+  ReadCharacterTables();
+  const ComPtr<IXMLDOMNode> plugins = FindUniqueChild(locator_.Get(), u"plugins");
+  if (!plugins) Refuse(locator_.Get(), u"has no plugins");
+  plugins_.ReadXml(plugins.Get());
+  ReadMappingSchemas();
+  if (!schemas_.empty()) BindDataSource(style);
+  ReadProperties(style != nullptr);
+  ReadOutputFormats();
+  ReadReverseMethods();
+}
+
+void Configuration::ReadCharacterTables() {
+  ForEachChild(locator_.Get(), u"grammar", [&](IXMLDOMNode* grammar) {
+    ForEachChild(grammar, u"spelling", [&](IXMLDOMNode* spelling) {
+      ForEachChild(spelling, u"character_equivalency_table", [&](IXMLDOMNode* element) {
+        const String name = RequiredAttribute(element, u"name");
+        ComPtr<IXMLDOMNode> content;
+        Check(FindChildElement(element, u"spelling_parameters", content.Out(), false));
+        auto table = MakeObject<CharacterEquivalencyTable>();
+        table->ReadXml(content ? content.Get() : element);
+        character_tables_.push_back({name, table});
+      });
+    });
+  });
+}
+
+void Configuration::ReadMappingSchemas() {
+  ForEachChild(FindUniqueChild(locator_.Get(), u"mapping_schemas").Get(), u"mapping_schema",
+               [&](IXMLDOMNode* element) { schemas_.emplace_back().ReadXml(element); });
+  for (MappingSchema& schema : schemas_) {
+    ResolveBase(&schema, 0);
+    if (!schema.IsConsistent()) {
+      Refuse(nullptr, u"mapping schema " + schema.name + u" computes fields of no base");
+    }
+  }
+}
+
+// The base's own base first, so that a schema takes over the fields of its whole chain.
+void Configuration::ResolveBase(MappingSchema* schema, size_t depth) {
+  if (schema->base() || schema->base_name.empty()) return;
+  MappingSchema* base = FindByName(schemas_, &MappingSchema::name, schema->base_name);
+  if (!base) {
+    Refuse(nullptr,
+           u"mapping schema " + schema->name + u" has an unknown base " + schema->base_name);
+  }
+  if (depth > schemas_.size()) {
+    Refuse(nullptr, u"mapping schema " + schema->name + u" is its own base");
+  }
+  ResolveBase(base, depth + 1);
+  schema->InheritFrom(base);
+}
+
+void Configuration::BindDataSource(const char16_t* style) {
+  ComPtr<IXMLDOMNode> place = locator_;
+  if (style) {
+    place = FindStyle(locator_.Get(), style);
+    if (!place) Refuse(locator_.Get(), u"has no ref_data_style " + String(style));
+  }
+  ComPtr<IXMLDOMNode> element = FindUniqueChild(place.Get(), u"data_source");
+  if (!element) {
+    const ComPtr<IXMLDOMNode> data = FindUniqueChild(locator_.Get(), u"ref_data");
+    if (data) element = FindUniqueChild(data.Get(), u"data_source");
+  }
+  if (!element) Refuse(place.Get(), u"has no data_source");
+  source_->ReadXml(element.Get());
+  MappingSchema* schema = FindByName(schemas_, &MappingSchema::name, source_->schema_name());
+  if (!schema) Refuse(element.Get(), u"names no mapping schema: " + source_->schema_name());
+  schema->MarkVirtualized();
+  source_->SetSchema(schema);
+
+  fields_ = ListFields(schema);
+  for (const FieldEntry& field : fields_) field_names_.push_back(field.name);
+  for (const MappingSchema* at = schema; at; at = at->base()) {
+    if (!at->ranking) continue;
+    ranking_ = *at->ranking;
+    ranking_.field_index = FindName(field_names_, ranking_.field);
+    break;
+  }
+}
+
+void Configuration::ReadProperties(bool with_schema) {
+  const ComPtr<IPropertySet> definition = NewPropertySet();
+  ReadPropertyList(locator_.Get(), u"properties", definition.Get());
+  if (with_schema) {
+    if (!first_schema()) throw StatusError{E_UNEXPECTED};
+    LE::MergeProperties(definition.Get(), first_schema()->properties.Get());
+  }
+  settings_.definition.Attach(definition);
+  settings_.locator.Attach(NewPropertySet());
+  for (const CharacterTable& table : character_tables_) {
+    Check(settings_.locator.SetProperty((u"TransitionList::" + table.name).c_str(),
+                                        Variant(table.table)));
+  }
+}
+
+void Configuration::ReadOutputFormats() {
+  auto read = [&](IXMLDOMNode* element) {
+    formats_.emplace_back(Attribute(element, u"name")).ReadXml(element);
+  };
+  ForEachChild(FindOnlyChild(locator_.Get(), u"output_formats").Get(),
+               [&](IXMLDOMNode* child, const String& name) {
+                 if (name == u"format_definition" || name == u"format") read(child);
+               });
+  for (CandidateFormatter& format : formats_) {
+    if (!format.referred()) continue;
+    const CandidateFormatter* target =
+        FindByName(formats_, &CandidateFormatter::name, *format.referred());
+    if (!target) {
+      Refuse(nullptr,
+             u"format " + format.name() + u" refers to an unknown one, " + *format.referred());
+    }
+    format.LinkTo(target);
+  }
+  for (const CandidateFormatter& format : formats_) {
+    size_t steps = 0;
+    for (const CandidateFormatter* at = &format; at; at = at->linked()) {
+      if (++steps > formats_.size()) {
+        Refuse(nullptr, u"format " + format.name() + u" refers to itself");
+      }
+    }
+  }
+}
+
+void Configuration::ReadReverseMethods() {
+  for (const MappingSchema* schema = first_schema(); schema; schema = schema->base()) {
+    if (schema->reverse_geocoding) ReadReverseMethods(schema->reverse_geocoding.Get());
+  }
+  if (reverse_methods_.empty()) {
+    const ComPtr<IXMLDOMNode> element = FindUniqueChild(locator_.Get(), u"reverse_geocoding");
+    if (element) ReadReverseMethods(element.Get());
+  }
+}
+
+void Configuration::ReadReverseMethods(IXMLDOMNode* element) {
+  const HRESULT hr = Guard([&] {
+    reverse_methods_.emplace_back();  // who asks for no name gets the plain nearest records
+    ForEachChild(element, u"reverse_geocoding_method", [&](IXMLDOMNode* child) {
+      ReadReverseMethod(child, &reverse_methods_.emplace_back());
+    });
+  });
+  if (Failed(hr)) throw StatusError{hr == E_OUTOFMEMORY ? hr : E_FAIL};
+}
+
+void Configuration::ReadReverseMethod(IXMLDOMNode* element, ReverseMethod* method) {
+  method->name = RequiredAttribute(element, u"name");
+  ReadAttribute(element, u"use_spatial_search", &method->use_spatial_search);
+  method->outputs.ReadOutputs(FindUniqueChild(element, u"outputs").Get(), this);
+  method->outputs.BindOutputs(this, field_names_);
+  method->outputs.Select(settings_.definition.Get());
+  if (const ComPtr<IXMLDOMNode> plugin = FindOnlyChild(element, u"method")) {
+    const ComPtr<IPropertySet> own = NewPropertySet();
+    ReadPropertyList(plugin.Get(), u"init_properties", own.Get());
+    Check(CreatePluginMethod(RequiredAttribute(plugin.Get(), u"ref").c_str(), own.Get(),
+                             method->method.Out()));
+  }
+}
+
+HRESULT Configuration::Validate(const char16_t* schema_path) {
+  return Guard([&] {
+    if (!document_) return E_UNEXPECTED;
+    ComPtr<IXMLDOMSchemaCache> schemas;
+    Check(HmCreateXML(kXmlSchemaCacheClass, IXMLDOMSchemaCache::kIid,
+                      reinterpret_cast<void**>(schemas.Out())));
+    Check(schemas->add(u"", schema_path));
+    Check(document_->putSchemas(schemas.Get()));
+    XmlFault fault;
+    Check(document_->validate(&fault));
+    if (fault.code != 0) {
+      String text = u"Error reading configuration";
+      if (fault.line != 0) text += Format(": line %d", fault.line);
+      if (!fault.reason.empty()) text += u"\nReason: " + fault.reason;
+      LocatorLogW(u"%s\n", text);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT Configuration::GetDocument(IXMLDOMNode** out) { return document_.CopyTo(out); }
+
+// ---- Properties --------------------------------------------------------------------------------
+
+HRESULT Configuration::Prepare() {
+  if (!settings_.definition.IsChanged() && !settings_.locator.IsChanged()) return S_OK;
+  if (HRESULT hr = MergeProperties(); Failed(hr)) return hr;
+  settings_.definition.ClearChanged();
+  settings_.locator.ClearChanged();
+  return Guard([&] {
+    for (ReverseMethod& method : reverse_methods_) {
+      method.outputs.Select(settings_.definition.Get());
+    }
+  });
+}
+
+ComPtr<IPropertySet> Configuration::GetMethodProperties() {
+  const ComPtr<IPropertySet> merged = NewPropertySet();
+  if (settings_.definition.Get()) {
+    LE::MergeProperties(merged.Get(), settings_.definition.Get());
+    LE::MergeProperties(merged.Get(), settings_.locator.Get());
+  }
+  // Methods know no defaults but this one.
+  const CachedProperty<int32_t>& spelling = settings_.spelling_sensitivity;
+  Variant value;
+  if (Failed(merged->GetProperty(spelling.Name().c_str(), value.Out()))) {
+    Check(merged->SetProperty(spelling.Name().c_str(), Variant(spelling.Get())));
+  }
+  return merged;
+}
+
+HRESULT Configuration::MergeProperties() {
+  return Guard([&] { return plugins_.Configure(GetMethodProperties().Get()); });
+}
+
+HRESULT Configuration::GetPropertySet(IPropertySet** out) {
+  return ComPtr<IPropertySet>(settings_.definition.Get()).CopyTo(out);
+}
+
+HRESULT Configuration::SetProperties(IPropertySet* properties) {
+  return Guard([&] {
+    if (properties) {
+      if (!settings_.definition.Get()) return E_UNEXPECTED;
+      PropertySetIterator all;
+      Check(all.Load(properties));
+      for (size_t i = 0; i < all.Names().size(); ++i) {
+        Check(settings_.definition.Get()->SetProperty(all.Names()[i], all.Values()[i]));
+      }
+    }
+    return Prepare();
+  });
+}
+
+HRESULT Configuration::SetSpatialReference(ICoordref* reference) {
+  return Guard([&] {
+    ComPtr<ISpatialReference> copy;
+    Check(CopySpatialReference(reference, copy.Out()));
+    Check(settings_.locator.SetProperty(u"Locator.SpatialReference", Variant(copy)));
+    reference_ = ComPtr<ICoordref>(reference);
+    return Prepare();
+  });
+}
+
+HRESULT Configuration::GetSpatialReference(ICoordref** out) {
+  return reference_ ? reference_.CopyTo(out) : E_UNEXPECTED;
+}
+
+HRESULT Configuration::GetMinimumMatchScore(double* out) {
+  if (!out) return E_POINTER;
+  *out = settings_.minimum_match_score.Get();
+  return S_OK;
+}
+
+HRESULT Configuration::GetSpellingSensitivity(double* out) {
+  if (!out) return E_POINTER;
+  *out = settings_.spelling_sensitivity.Get();
+  return S_OK;
+}
+
+HRESULT Configuration::GetLanguageFieldIndex(int32_t* out) {
+  if (!out) return E_POINTER;
+  *out = -1;
+  return Guard([&] {
+    *out = FindName(field_names_, settings_.language_field_name.Get());
+    return *out < 0 ? S_FALSE : S_OK;
+  });
+}
+
+// ---- Plug-in methods ---------------------------------------------------------------------------
+
+HRESULT Configuration::CreatePluginMethod(const char16_t* name, IPropertySet* properties,
+                                          IPluginMethod** out) {
+  return Guard([&] { return plugins_.Create(name, properties, GetMethodProperties().Get(), out); });
+}
+
+Configuration::ReverseMethod* Configuration::FindReverseMethod(std::u16string_view name) {
+  return FindByName(reverse_methods_, &ReverseMethod::name, name);
+}
+
+HRESULT Configuration::GetReverseGeocodingMethod(const char16_t* name, bool* use_spatial_search,
+                                                 IPluginMethod** method_or_null) {
+  if (!use_spatial_search || !method_or_null) return E_POINTER;
+  *use_spatial_search = true;
+  *method_or_null = nullptr;
+  const ReverseMethod* method = FindReverseMethod(ViewOf(name));
+  if (!method) return E_FAIL;
+  *use_spatial_search = method->use_spatial_search;
+  return method->method.CopyTo(method_or_null);
+}
+
+// ---- The reference data ------------------------------------------------------------------------
+
+String Configuration::GetBaseFolder() {
+  String folder;
+  GetPropertyAsString(settings_.definition.Get(), u"DefaultPath", &folder);
+  return folder;
+}
+
+HRESULT Configuration::GetRefDataDescription(IQuery** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    if (!first_schema()) return E_UNEXPECTED;
+    const String base_folder = settings_.use_relative_paths.Get() ? GetBaseFolder() : String();
+    std::unique_ptr<ConversionRow> row = CreateReferenceRow(*source_, this, base_folder);
+    if (settings_.store_standardized_ref_data.Get()) {
+      ComPtr<IStanParser> parser;
+      Check(CreateStandardizer(true, parser.Out()));
+      row = std::make_unique<BuildStandardizer>(std::move(row), std::move(parser), this);
+    }
+    auto query = MakeObject<TransformedRDQuery>(std::move(row), first_schema());
+    spatial_indexes_ = query->spatial_indexes();
+    return query.CopyTo<IQuery>(out);
+  });
+}
+
+HRESULT Configuration::GetSpatialIndexDescs(IUnknownEnum** out) {
+  if (spatial_indexes_.empty()) return S_FALSE;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    auto list = MakeObject<BasicEnumerator<IUnknownEnum>>();
+    for (const auto& index : spatial_indexes_) {
+      list->Add(MakeObject<SpatialIndexDesc>(index.field, index.name, index.cells_per_x,
+                                             index.cells_per_y));
+    }
+    return list.CopyTo(out);
+  });
+}
+
+HRESULT Configuration::GetDataSourceMode(int32_t* out) {
+  if (!out) return E_POINTER;
+  *out = schemas_.empty() ? kNoSource : source_->is_live() ? kLive : kIndexed;
+  return S_OK;
+}
+
+HRESULT Configuration::GetDataSourceName(IWorkspaceName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard(
+      [&] { return source_ ? source_->CreateWorkspaceName(GetBaseFolder(), out) : E_UNEXPECTED; });
+}
+
+HRESULT Configuration::GetFieldNames(IStringEnum** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { return HandOutNames(field_names_, out); });
+}
+
+HRESULT Configuration::GetFieldGrammarRefs(IStringEnum** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    StringArray names;
+    for (const FieldEntry& field : fields_) names.push_back(field.grammar_ref);
+    return HandOutNames(std::move(names), out);
+  });
+}
+
+StringArray Configuration::ListDictionaryRefs(bool searchable) const {
+  StringArray refs;
+  ForEachDictionary(first_schema(),
+                    [&](const FieldReference& dictionary, const SchemaField& field) {
+                      if (dictionary.search != searchable || field.virtualized) return;
+                      if (std::find(refs.begin(), refs.end(), dictionary.ref) == refs.end()) {
+                        refs.push_back(dictionary.ref);
+                      }
+                    });
+  return refs;
+}
+
+HRESULT Configuration::GetDictionaryGrammarRefs(IStringEnum** out, bool searchable) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    StringArray names;
+    for (const String& ref : ListDictionaryRefs(searchable)) {
+      String name;
+      for (const MappingSchema* at = first_schema(); at && name.empty(); at = at->base()) {
+        if (const SchemaField* field = at->FindField(ref)) name = field->grammar_ref;
+      }
+      if (!name.empty()) {
+        names.push_back(std::move(name));
+      } else if (searchable) {
+        Refuse(nullptr, u"field " + ref + u" is searched, but no symbol of the grammar means it");
+      }
+    }
+    return HandOutNames(std::move(names), out);
+  });
+}
+
+HRESULT Configuration::ListPerField(String FieldReference::*member, const char16_t* without,
+                                    IStringEnum** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    std::vector<const FieldReference*> dictionaries;
+    ForEachDictionary(first_schema(),
+                      [&](const FieldReference& dictionary, const SchemaField& field) {
+                        if (!field.virtualized) dictionaries.push_back(&dictionary);
+                      });
+    StringArray texts;
+    for (const String& name : field_names_) {
+      auto found = std::find_if(
+          dictionaries.begin(), dictionaries.end(),
+          [&](const FieldReference* dictionary) { return IsSameName(dictionary->ref, name); });
+      texts.push_back(found == dictionaries.end() ? without : (*found)->*member);
+    }
+    return HandOutNames(std::move(texts), out);
+  });
+}
+
+HRESULT Configuration::GetFieldSeparatorLists(IStringEnum** out) {
+  return ListPerField(&FieldReference::separator_list, u" ", out);
+}
+
+HRESULT Configuration::GetFieldSearchModes(IStringEnum** out) {
+  return ListPerField(&FieldReference::search_mode, u"", out);
+}
+
+HRESULT Configuration::GetDictionaryInputField(const char16_t* field, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const FieldReference* found = nullptr;
+  ForEachIndex(first_schema(), [&](const MappingSchema& schema) {
+    for (const FieldReference& dictionary : schema.index.dictionaries) {
+      if (!found && dictionary.ref == ViewOf(field)) found = &dictionary;
+    }
+  });
+  return found && !found->input_field_ref.empty() ? HandOut(found->input_field_ref, out) : S_FALSE;
+}
+
+HRESULT Configuration::CreateDictionaryFieldQuery(int32_t field, IQuery** out, BSTR* table,
+                                                  BSTR* object_id_field) {
+  return Guard([&] {
+    const StringArray refs = ListDictionaryRefs(true);
+    if (field < 0 || static_cast<size_t>(field) >= refs.size()) return E_FAIL;
+    if (source_->queries().size() != 1) return E_UNEXPECTED;
+    const QueryField* found =
+        FindByName(source_->queries()[0].fields, &QueryField::ref, refs[field]);
+    if (!found) return E_FAIL;
+    return source_->CreateFieldQuery(found->column, out, table, object_id_field);
+  });
+}
+
+HRESULT Configuration::GetUnmappedFieldRefs(IStringEnum** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard(
+      [&] { return HandOutNames(source_ ? source_->ListUnmapped() : StringArray(), out); });
+}
+
+// ---- Rows and answers --------------------------------------------------------------------------
+
+namespace {
+
+// The method of the first schema that has one that is switched on.
+std::unique_ptr<IGetGeometryMethod> CreateGeometryMethod(const MappingSchema* first,
+                                                         IPropertySet* properties) {
+  for (const MappingSchema* schema = first; schema; schema = schema->base()) {
+    if (!schema->geometry_method) continue;
+    const String& selector = schema->geometry_method->selector();
+    bool is_on = selector.empty();
+    if (!is_on) GetPropertyAsBool(properties, selector.c_str(), &is_on);
+    if (is_on) return schema->geometry_method->Clone();
+  }
+  return std::make_unique<GetDBGeometryMethod>();
+}
+
+const VirtualField* FindVirtualField(const MappingSchema* first, const String& name) {
+  const VirtualField* found = nullptr;
+  for (const MappingSchema* schema = first; schema && !found; schema = schema->base()) {
+    found = schema->FindVirtualField(name);
+  }
+  return found;
+}
+
+}  // namespace
+
+HRESULT Configuration::CreateVirtualRow(IVirtualRow** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    auto row = MakeObject<VirtualRow>();
+    for (const FieldEntry& entry : fields_) {
+      ComPtr<VirtualFieldBase> field;
+      if (entry.state == FieldEntry::kVirtual) {
+        field = FindVirtualField(first_schema(), entry.name)->Copy();
+      } else {
+        field = MakeObject<RealField>(entry.scoring_method.get());
+      }
+      field->SetNames(entry.name, entry.grammar_ref);
+      row->AddField(std::move(field), this, field_names_);
+    }
+    row->SetGeometryMethod(CreateGeometryMethod(first_schema(), settings_.definition.Get()), this,
+                           field_names_);
+    return row.CopyTo<IVirtualRow>(out);
+  });
+}
+
+HRESULT Configuration::CreateVirtualReverseRow(IVirtualRow** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    auto row = MakeObject<VirtualReverseRow>();
+    for (const FieldEntry& entry : fields_) {
+      ComPtr<VirtualFieldBase> field = MakeObject<RealField>();
+      field->SetNames(entry.name, entry.grammar_ref);
+      row->AddField(std::move(field), this, field_names_);
+    }
+    row->SetGeometryMethod(std::make_unique<GetDBGeometryMethod>(), this, field_names_);
+    return row.CopyTo<IVirtualRow>(out);
+  });
+}
+
+HRESULT Configuration::ReadOutputs(OutputDefs* outputs) {
+  return Guard([&] {
+    if (!outputs) return E_INVALIDARG;
+    outputs->Clear();
+    ComPtr<IXMLDOMNode> element;
+    for (const MappingSchema* at = first_schema(); at && !element; at = at->base()) {
+      element = at->outputs;
+    }
+    if (!element && locator_) element = FindUniqueChild(locator_.Get(), u"outputs");
+    outputs->ReadOutputs(element.Get(), this);
+    outputs->BindOutputs(this, field_names_);
+    outputs->Select(settings_.definition.Get());
+    return S_OK;
+  });
+}
+
+HRESULT Configuration::CreateRankingStrategy(IRankingStrategy** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { *out = MakeObject<LocationBasedRankingStrategy>(ranking_).Detach(); });
+}
+
+HRESULT Configuration::GetCandidateFormatter(IXMLDOMNode* node, CandidateFormatter** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    std::lock_guard guard(formats_lock_);
+    if (const ComPtr<IXMLDOMNode> reference = FindOnlyChild(node, u"format_ref")) {
+      const String name = RequiredAttribute(reference.Get(), u"ref");
+      *out = FindByName(formats_, &CandidateFormatter::name, name);
+      if (!*out) Refuse(reference.Get(), u"names no format");
+      return S_OK;
+    }
+    const ComPtr<IXMLDOMNode> element = FindOnlyChild(node, u"format");
+    if (!element) return S_FALSE;
+    BString markup;
+    Check(element->getXml(markup.Out()));
+    CandidateFormatter*& known = unnamed_formats_[markup.Str()];
+    if (!known) {
+      CandidateFormatter& format = formats_.emplace_back();
+      format.SetName(Format(".%u", formats_.size() - 1));
+      format.ReadXml(element.Get());
+      known = &format;
+    }
+    *out = known;
+    return S_OK;
+  });
+}
+
+HRESULT Configuration::FindCandidateFormatter(const char16_t* name, CandidateFormatter** out) {
+  if (!out) return E_POINTER;
+  std::lock_guard guard(formats_lock_);
+  const std::u16string_view wanted = name ? name : u"format_completer_label";
+  CandidateFormatter* found = FindByName(formats_, &CandidateFormatter::name, wanted);
+  if (!found) return S_FALSE;
+  *out = const_cast<CandidateFormatter*>(&found->Target());
+  return S_OK;
+}
+
+HRESULT Configuration::GetCharacterEquivalencyTable(const char16_t* name,
+                                                    ICharacterEquivalencyTable** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const CharacterTable* found = FindByName(character_tables_, &CharacterTable::name, ViewOf(name));
+  return found ? found->table.CopyTo(out) : E_FAIL;
+}
+
+// ---- Standardizing -----------------------------------------------------------------------------
+
+ComPtr<IXMLDOMNode> Configuration::FindStandardization() const {
+  for (const MappingSchema* schema = first_schema(); schema; schema = schema->base()) {
+    const ComPtr<IXMLDOMNode> element = SelectByName(
+        document_.Get(), u"locators/locator/mapping_schemas/mapping_schema", schema->name);
+    if (!element) continue;
+    if (ComPtr<IXMLDOMNode> found = FindOnlyChild(element.Get(), u"standardization")) return found;
+  }
+  return nullptr;
+}
+
+HRESULT Configuration::CreateStandardizer(bool, IStanParser** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IXMLDOMNode> element = FindStandardization();
+    if (!element) return E_FAIL;
+    return E_NOTIMPL;
+  });
+}
+
+HRESULT Configuration::CreateNormalizer(int32_t field, IStandardizer** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    if (!document_) return E_UNEXPECTED;
+    if (field < 0 || static_cast<size_t>(field) >= fields_.size()) return E_FAIL;
+    String aliases;
+    if (const String& symbol = fields_[field].grammar_ref; !symbol.empty()) {
+      bool is_unique = true;
+      const ComPtr<IXMLDOMNode> def = SelectByName(
+          document_.Get(), u"locators/locator/grammar/section/def", symbol, &is_unique);
+      if (!def || !is_unique) return def ? S_OK : S_FALSE;
+      if (const auto reference = FindOnlyChild(def.Get(), u"alias_list_ref")) {
+        aliases = Attribute(reference.Get(), u"ref");
+        const ComPtr<IXMLDOMNode> list = SelectByName(
+            document_.Get(), u"locators/locator/grammar/section/alias_list", aliases, &is_unique);
+        if (!list || !is_unique) return list ? S_OK : S_FALSE;
+      }
+    }
+    *out = MakeNormalizer(this, document_.Get(), aliases).Detach();
+    return S_OK;
+  });
+}
+
+// ---- Beside a locator's file -------------------------------------------------------------------
+
+HRESULT LoadLocatorXml(const char16_t* locator_path, IConfiguration** out) {
+  if (!locator_path || !out) return E_INVALIDARG;
+  *out = nullptr;
+  return Guard([&] {
+    FileSystemPath path(locator_path);
+    path.SetExtension(u".loc.xml");
+    auto definition = MakeObject<Configuration>();
+    if (HRESULT hr = definition->LoadFromFile(path.c_str()); Failed(hr)) return hr;
+    return definition.CopyTo<IConfiguration>(out);
+  });
+}
+
+}  // namespace LE
+
+}  // namespace Vrel

@@ -1,0 +1,298 @@
+#include "engine/definition/gdb_query.h"
+
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "engine/definition/definition_xml.h"
+#include "engine/definition/names.h"
+#include "engine/definition/property_list.h"
+#include "engine/definition/ux_coordref_wrapper.h"
+#include "module/shapes/geometry_fields.h"
+#include "module/workspaces/sql_names.h"
+#include "platform/core/create.h"
+
+namespace Vrel {
+
+namespace LE {
+
+namespace {
+
+constexpr double kNotANumber = std::numeric_limits<double>::quiet_NaN();
+
+// A qualified name's last part.
+String BareColumn(const String& column) {
+  const size_t dot = column.rfind(u'.');
+  return dot == String::npos ? column : column.substr(dot + 1);
+}
+
+String Join(const StringArray& names) {
+  String text;
+  for (const String& name : names) text += text.empty() ? name : u"," + name;
+  return text;
+}
+
+void Enlarge(double* minimum, double* maximum, double other_minimum, double other_maximum) {
+  // A range that is not known does not count.
+  *minimum = std::fmin(*minimum, other_minimum);
+  *maximum = std::fmax(*maximum, other_maximum);
+}
+
+}  // namespace
+
+String AndConditions(const String& a, const String& b) {
+  if (Trim(a).empty()) return b;
+  return Trim(b).empty() ? a : u"(" + a + u") AND (" + b + u")";
+}
+
+// ---- One query ---------------------------------------------------------------------------------
+
+HRESULT GDBQuery::Execute(const char16_t* condition, IRealRecordsProgressor* progressor) {
+  row_.Reset();
+  cursor_.Reset();
+  record_count_ = 0;
+  progressor_ = ComPtr<IRealRecordsProgressor>(progressor);
+  return Guard([&] {
+    const ComPtr<ITableStore> store = definition_.workspace.As<ITableStore>();
+    if (!store) return E_NOINTERFACE;
+    OpenCursor(store.Get(), AndConditions(definition_.where, String(ViewOf(condition))));
+    BindFields(store.Get());
+    ComPtr<IField> shape;
+    Check(FindGeometryField(cursor_fields_.Get(), shape.Out()));
+    return shape->GetGeometryDefinition(geometry_.Out());
+  });
+}
+
+void GDBQuery::OpenCursor(ITableStore* store, const String& where) {
+  if (definition_.tables.size() != 1) {
+    ComPtr<IQueryDefinition> query;
+    Check(store->CreateQuery(query.Out()));
+    Check(query->PutTables(Join(definition_.tables).c_str()));
+    Check(query->PutFields(Join(definition_.columns).c_str()));
+    Check(query->PutWhere(where.c_str()));
+    Check(query->Evaluate(cursor_.Out()));
+  } else {
+    ComPtr<ITable> table;
+    Check(store->OpenTable(definition_.tables[0].c_str(), table.Out()));
+    const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+    if (!filter) throw StatusError{E_OUTOFMEMORY};
+    Check(filter->PutSubFields(Join(definition_.columns).c_str()));
+    Check(filter->PutWhere(where.c_str()));
+    Check(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor_.Out()));
+  }
+  Check(cursor_->GetFields(cursor_fields_.Out()));
+}
+
+void GDBQuery::BindFields(ITableStore* store) {
+  fields_.clear();
+  extent_.Reset();
+  const ComPtr<ISqlSyntax> syntax = QueryFor<ISqlSyntax>(store);
+  for (const String& column : definition_.columns) {
+    String name = column;
+    if (syntax) Check(UnquoteFieldName(syntax.Get(), &name));
+    int32_t at = FindField(cursor_fields_.Get(), name.c_str());
+    if (at < 0) at = FindField(cursor_fields_.Get(), BareColumn(name).c_str());
+    if (at < 0) Refuse(nullptr, u"the reference data has no column " + column);
+    ComPtr<IField> field;
+    int32_t type = 0;
+    Check(cursor_fields_->GetField(at, field.Out()));
+    Check(field->GetType(&type));
+    if (type == kFieldGeometry) ReadExtent(store, name);
+    fields_.push_back(at);
+  }
+}
+
+// Of the table whose column it is.
+void GDBQuery::ReadExtent(ITableStore* store, const String& column) {
+  const String bare = BareColumn(column);
+  for (const String& name : definition_.tables) {
+    ComPtr<ITable> table;
+    Check(store->OpenTable(name.c_str(), table.Out()));
+    if (FindField(table.Get(), bare.c_str()) < 0) continue;
+    BString own_name;
+    if (const auto dataset = table.As<IDataset>()) Check(dataset->GetName(own_name.Out()));
+    // Without the table's name in front the first one counts that has such a column.
+    if (bare != column && !IsSameName(own_name.Str() + u"." + bare, column)) continue;
+    const ComPtr<ITableExtent> extent = table.As<ITableExtent>();
+    if (!extent) throw StatusError{E_NOINTERFACE};
+    Check(extent->GetExtent(extent_.Out()));
+    return;
+  }
+}
+
+HRESULT GDBQuery::NextRecord() {
+  if (!cursor_) {
+    const ComPtr<IRealRecordsProgressor> progressor = progressor_;
+    if (HRESULT hr = Execute(nullptr, progressor.Get()); Failed(hr)) return hr;
+  }
+  const HRESULT hr = cursor_->NextRow(row_.Out());
+  if (hr != S_OK) return hr;
+  ++record_count_;
+  return progressor_ ? progressor_->OnRecordsRead(record_count_) : S_OK;
+}
+
+HRESULT GDBQuery::GetFieldCount(int32_t* out) {
+  if (!out) return E_POINTER;
+  *out = static_cast<int32_t>(definition_.columns.size());
+  return S_OK;
+}
+
+HRESULT GDBQuery::GetValue(int32_t field, VARIANT* out) {
+  if (!out) return E_POINTER;
+  if (field < 0 || static_cast<size_t>(field) >= fields_.size()) return E_FAIL;
+  return row_ ? row_->GetValue(fields_[field], out) : E_UNEXPECTED;
+}
+
+HRESULT GDBQuery::GetFieldName(int32_t field, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (field < 0 || static_cast<size_t>(field) >= fields_.size()) return E_FAIL;
+  ComPtr<IField> found;
+  if (HRESULT hr = cursor_fields_->GetField(fields_[field], found.Out()); Failed(hr)) return hr;
+  return found->GetName(out);
+}
+
+HRESULT GDBQuery::GetFieldTypeName(int32_t field, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (field < 0 || static_cast<size_t>(field) >= fields_.size()) return E_FAIL;
+  ComPtr<IField> found;
+  int32_t type = 0;
+  if (HRESULT hr = cursor_fields_->GetField(fields_[field], found.Out()); Failed(hr)) return hr;
+  if (HRESULT hr = found->GetType(&type); Failed(hr)) return hr;
+  return HandOut(FieldTypeName(type), out);
+}
+
+HRESULT GDBQuery::GetCoordref(ICoordref** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return geometry_ ? UxCoordrefWrapper::Create(geometry_.Get(), out) : E_UNEXPECTED;
+}
+
+bool GDBQuery::HasExtent() const {
+  VARIANT_BOOL is_empty = VARIANT_TRUE;
+  return extent_ && extent_->IsEmpty(&is_empty) == S_OK && !is_empty;
+}
+
+HRESULT GDBQuery::GetExtent(ShapeExtent* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] {
+    if (!geometry_) return E_UNEXPECTED;
+    ShapeExtent extent{{}, kNotANumber, kNotANumber, kNotANumber, kNotANumber};
+    ComPtr<ISpatialReference> reference;
+    Check(geometry_->GetSpatialReference(reference.Out()));
+    if (HasExtent()) {
+      Check(extent_->GetBounds(&extent.x_min, &extent.y_min, &extent.x_max, &extent.y_max));
+    } else if (reference) {
+      Check(reference->GetXYRange(&extent.x_min, &extent.x_max, &extent.y_min, &extent.y_max));
+    }
+    VARIANT_BOOL has_z = VARIANT_FALSE, has_m = VARIANT_FALSE;
+    Check(geometry_->GetHasZ(&has_z));
+    Check(geometry_->GetHasM(&has_m));
+    if (has_z && reference) Check(reference->GetZRange(&extent.z_min, &extent.z_max));
+    if (has_m && reference) Check(reference->GetMRange(&extent.m_min, &extent.m_max));
+    *out = extent;
+    return S_OK;
+  });
+}
+
+// ---- Several queries ---------------------------------------------------------------------------
+
+void MultiQuery::Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns) {
+  parts_.push_back({std::move(query), std::move(columns)});
+}
+
+HRESULT MultiQuery::Execute(const char16_t* condition, IRealRecordsProgressor* progressor) {
+  return Guard([&] {
+    condition_ = ViewOf(condition);
+    progressor_ = ComPtr<IRealRecordsProgressor>(progressor);
+    is_new_ = false;
+    current_ = 0;
+    return parts_.empty() ? S_FALSE : parts_[0].query->Execute(condition, progressor);
+  });
+}
+
+HRESULT MultiQuery::NextRecord() {
+  while (current_ < parts_.size()) {
+    GDBQuery& query = *parts_[current_].query;
+    if (HRESULT hr = query.NextRecord(); hr != S_FALSE) return hr;
+    if (++current_ == parts_.size()) break;
+    GDBQuery& next = *parts_[current_].query;
+    if (!is_new_) {
+      if (HRESULT hr = next.Execute(condition_.c_str(), progressor_.Get()); Failed(hr)) return hr;
+    }
+    next.CountFrom(query.record_count());
+  }
+  return S_FALSE;
+}
+
+HRESULT MultiQuery::GetFieldCount(int32_t* out) {
+  if (!out) return E_POINTER;
+  *out = parts_.empty() ? 0 : static_cast<int32_t>(parts_[0].columns.size());
+  return S_OK;
+}
+
+HRESULT MultiQuery::Locate(int32_t field, int32_t* out) const {
+  if (current_ >= parts_.size()) return E_UNEXPECTED;
+  const std::vector<int32_t>& columns = parts_[current_].columns;
+  if (field < 0 || static_cast<size_t>(field) >= columns.size()) return E_FAIL;
+  *out = columns[field];
+  return S_OK;
+}
+
+HRESULT MultiQuery::GetValue(int32_t field, VARIANT* out) {
+  if (!out) return E_POINTER;
+  int32_t column = 0;
+  if (HRESULT hr = Locate(field, &column); Failed(hr)) return hr;
+  if (column >= 0) return parts_[current_].query->GetValue(column, out);
+  VariantClear(out);
+  return S_OK;
+}
+
+HRESULT MultiQuery::GetFieldName(int32_t field, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  int32_t column = 0;
+  if (HRESULT hr = Locate(field, &column); Failed(hr)) return hr;
+  return column < 0 ? S_OK : parts_[current_].query->GetFieldName(column, out);
+}
+
+HRESULT MultiQuery::GetFieldTypeName(int32_t field, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (parts_.empty()) return E_UNEXPECTED;
+  if (field < 0 || static_cast<size_t>(field) >= parts_[0].columns.size()) return E_FAIL;
+  for (const Part& part : parts_) {
+    if (part.columns[field] >= 0) return part.query->GetFieldTypeName(part.columns[field], out);
+  }
+  return HandOut(u"string", out);
+}
+
+HRESULT MultiQuery::GetCoordref(ICoordref** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return parts_.empty() ? E_UNEXPECTED : parts_[0].query->GetCoordref(out);
+}
+
+HRESULT MultiQuery::GetExtent(ShapeExtent* out) {
+  if (!out) return E_POINTER;
+  if (parts_.empty()) return E_UNEXPECTED;
+  std::optional<ShapeExtent> all;
+  for (const Part& part : parts_) {
+    if (!part.query->HasExtent()) continue;
+    ShapeExtent extent;
+    if (HRESULT hr = part.query->GetExtent(&extent); Failed(hr)) return hr;
+    if (!all) all = extent;
+    Enlarge(&all->x_min, &all->x_max, extent.x_min, extent.x_max);
+    Enlarge(&all->y_min, &all->y_max, extent.y_min, extent.y_max);
+    Enlarge(&all->z_min, &all->z_max, extent.z_min, extent.z_max);
+    Enlarge(&all->m_min, &all->m_max, extent.m_min, extent.m_max);
+  }
+  if (!all) return parts_[0].query->GetExtent(out);
+  *out = *all;
+  return S_OK;
+}
+
+}  // namespace LE
+
+}  // namespace Vrel

@@ -1,0 +1,107 @@
+// The records of reference data: of one query to a workspace, and of several one after the other.
+#ifndef ENGINE_DEFINITION_GDB_QUERY_H_
+#define ENGINE_DEFINITION_GDB_QUERY_H_
+
+#include <vector>
+
+#include "interfaces/engine/definition/progress_indicator.h"
+#include "interfaces/engine/definition/query.h"
+#include "platform/com/com_object.h"
+#include "platform/core/text.h"
+#include "platform/data/fields.h"
+#include "platform/data/rows.h"
+#include "platform/data/tables.h"
+#include "platform/data/workspace.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+namespace LE {
+
+// "(a) AND (b)", or the one that is not blank.
+String AndConditions(const String& a, const String& b);
+
+class GDBQuery final : public ComObject<IQuery> {
+ public:
+  struct Definition {
+    ComPtr<IWorkspace> workspace;
+    StringArray tables;   // names as the workspace takes them; several are joined by `where`
+    StringArray columns;  // the fields of the query
+    String where;
+  };
+  explicit GDBQuery(Definition definition) : definition_(std::move(definition)) {}
+
+  HRESULT NextRecord() override;
+  HRESULT GetFieldCount(int32_t* out) override;
+  HRESULT GetValue(int32_t field, VARIANT* out) override;
+  HRESULT GetFieldName(int32_t field, BSTR* out) override;
+  HRESULT GetFieldTypeName(int32_t field, BSTR* out) override;
+  HRESULT Execute(const char16_t* condition, IRealRecordsProgressor* progressor) override;
+  HRESULT GetCoordref(ICoordref** out) override;
+  HRESULT GetExtent(ShapeExtent* out) override;
+  HRESULT GetMemoryUsage(uint32_t*, uint32_t*, uint32_t*) override { return E_NOTIMPL; }
+  HRESULT SetMemoryBudget(uint32_t) override { return E_NOTIMPL; }
+
+  // Whether the table knows the bounds of its shapes; without them GetExtent gives the bounds that
+  // its coordinates may have.
+  bool HasExtent() const;
+
+  // What the progressor hears: the records read since the last Execute, and those before them.
+  uint32_t record_count() const { return record_count_; }
+  void CountFrom(uint32_t records_before) { record_count_ = records_before; }
+
+ private:
+  void OpenCursor(ITableStore* store, const String& where);
+  void BindFields(ITableStore* store);
+  void ReadExtent(ITableStore* store, const String& column);
+
+  const Definition definition_;
+  ComPtr<IRealRecordsProgressor> progressor_;
+  ComPtr<ICursor> cursor_;
+  ComPtr<IFields> cursor_fields_;
+  std::vector<int32_t> fields_;  // the place of each column in the cursor
+  ComPtr<IRow> row_;
+  uint32_t record_count_ = 0;
+  ComPtr<IGeometryDefinition> geometry_;
+  ComPtr<IEnvelope> extent_;  // of the table whose shapes are read; may be null
+};
+
+// Each query has its own columns: those of the whole are given by their places in each, -1 for one
+// that a query lacks, whose values are then empty.
+class MultiQuery final : public ComObject<IQuery> {
+ public:
+  // The query was executed already.
+  void Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns);
+
+  HRESULT NextRecord() override;
+  HRESULT GetFieldCount(int32_t* out) override;
+  HRESULT GetValue(int32_t field, VARIANT* out) override;
+  HRESULT GetFieldName(int32_t field, BSTR* out) override;
+  // Of the first query that has the field.
+  HRESULT GetFieldTypeName(int32_t field, BSTR* out) override;
+  HRESULT Execute(const char16_t* condition, IRealRecordsProgressor* progressor) override;
+  HRESULT GetCoordref(ICoordref** out) override;  // of the first query
+  HRESULT GetExtent(ShapeExtent* out) override;   // of all
+  HRESULT GetMemoryUsage(uint32_t*, uint32_t*, uint32_t*) override { return E_NOTIMPL; }
+  HRESULT SetMemoryBudget(uint32_t) override { return E_NOTIMPL; }
+
+ private:
+  struct Part {
+    ComPtr<GDBQuery> query;
+    std::vector<int32_t> columns;
+  };
+  // Where a column is in the current query; -1: not there.
+  HRESULT Locate(int32_t field, int32_t* out) const;
+
+  std::vector<Part> parts_;
+  size_t current_ = 0;
+  bool is_new_ = true;  // the queries stand before their first records
+  String condition_;
+  ComPtr<IRealRecordsProgressor> progressor_;
+};
+
+}  // namespace LE
+
+}  // namespace Vrel
+
+#endif  // ENGINE_DEFINITION_GDB_QUERY_H_

@@ -1,0 +1,98 @@
+#include "engine/definition/property_list.h"
+
+#include "engine/definition/definition_xml.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "platform/data/fields.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+namespace LE {
+
+namespace {
+
+struct TypeName {
+  const char16_t* name;
+  uint16_t kind;
+  std::optional<int32_t> field_type;
+};
+constexpr TypeName kTypeNames[] = {
+    {u"string", VT_BSTR, kFieldText},
+    {u"Int", VT_I4, kFieldInt32},
+    {u"Boolean", VT_BOOL, std::nullopt},
+    {u"dateTime", VT_DATE, kFieldDate},
+    {u"float", VT_R8, kFieldDouble},
+    {u"oid", VT_I4, kFieldInt32},  // a number that no table assigns
+    {u"uuid", VT_BSTR, kFieldIdentifierText},
+    {u"geometry", VT_UNKNOWN, kFieldGeometry},
+    {u"long", VT_I8, std::nullopt},
+};
+
+const TypeName* FindType(std::u16string_view name) {
+  for (const TypeName& type : kTypeNames) {
+    if (type.name == name) return &type;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+std::optional<uint16_t> TypeNameToVarType(std::u16string_view type) {
+  const TypeName* found = FindType(type);
+  return found ? std::optional(found->kind) : std::nullopt;
+}
+
+std::optional<int32_t> FieldTypeFromName(std::u16string_view type) {
+  const TypeName* found = FindType(type);
+  return found ? found->field_type : std::nullopt;
+}
+
+const char16_t* FieldTypeName(int32_t field_type) {
+  if (field_type == kFieldIdentifier) return u"oid";
+  for (const TypeName& type : kTypeNames) {
+    if (type.field_type == field_type) return type.name;
+  }
+  return u"string";
+}
+
+Variant ReadTypedXmlValue(IXMLDOMNode* element) {
+  const uint16_t kind = TypeNameToVarType(Attribute(element, u"type")).value_or(VT_BSTR);
+  Variant value(ElementText(element));
+  if (kind == VT_BSTR) return value;
+  Variant converted;
+  const HRESULT hr = VariantChangeType(converted.Out(), &value.Get(), kind);
+  if (Failed(hr)) Refuse(element, u"is not of its type: " + ElementText(element), hr);
+  return converted;
+}
+
+void ReadPropertyList(IXMLDOMNode* parent, const char16_t* name, IPropertySet* target) {
+  if (!target) throw StatusError{E_INVALIDARG};
+  ForEachChild(FindUniqueChild(parent, name).Get(), [&](IXMLDOMNode* child, const String& kind) {
+    if (kind == u"prop") {
+      const String property = RequiredAttribute(child, u"name");
+      Check(target->SetProperty(property.c_str(), ReadTypedXmlValue(child)));
+    } else if (kind == u"prop_list") {
+      const String property = RequiredAttribute(child, u"name");
+      StringArray texts;
+      ForEachChild(child, u"value", [&](IXMLDOMNode* value) {
+        texts.push_back(VariantToText(ReadTypedXmlValue(value)));
+      });
+      Check(target->SetProperty(property.c_str(), StringArrayToSafeArray(texts)));
+    }
+  });
+}
+
+void MergeProperties(IPropertySet* target, IPropertySet* source) {
+  PropertySetIterator all;
+  Check(all.Load(source));
+  for (size_t i = 0; i < all.Names().size(); ++i) {
+    Variant present;
+    if (target->GetProperty(all.Names()[i], present.Out()) == S_OK) continue;
+    Check(target->SetProperty(all.Names()[i], all.Values()[i]));
+  }
+}
+
+}  // namespace LE
+
+}  // namespace Vrel

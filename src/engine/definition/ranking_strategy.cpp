@@ -1,0 +1,161 @@
+#include "engine/definition/ranking_strategy.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "engine/definition/definition_xml.h"
+#include "engine/definition/failures.h"
+#include "interfaces/engine/plugins/candidate.h"
+#include "interfaces/index/search/database_record.h"
+#include "module/shapes/wgs84.h"
+#include "module/values/objects.h"
+#include "module/values/units.h"
+#include "platform/core/values.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr double kMetersPerHalfTurn = 20015077;
+constexpr double kMetersPerDegree = 111194.87222222223;
+
+// The place that stands for a shape: the point itself, of all others one of their box. The shape
+// stays as it is.
+HRESULT GetPlace(IGeometry* shape, ISpatialReference* wgs84, double* x, double* y) {
+  ComPtr<IGeometry> geometry;
+  if (HRESULT hr = CloneAs(shape, geometry.Out()); Failed(hr)) return hr;
+  if (HRESULT hr = geometry->Project(wgs84); Failed(hr)) return hr;
+  ComPtr<IPoint> point = geometry.As<IPoint>();
+  if (!point) {
+    ComPtr<IEnvelope> box;
+    if (HRESULT hr = geometry->GetEnvelope(box.Out()); Failed(hr)) return hr;
+    const ComPtr<IArea> area = box.As<IArea>();
+    if (!area) return E_FAIL;
+    if (HRESULT hr = area->GetLabelPoint(point.Out()); Failed(hr)) return hr;
+  }
+  if (HRESULT hr = point->GetXY(x, y); Failed(hr)) return hr;
+  *x = NormalizeLongitude(*x);
+  return S_OK;
+}
+
+// In degrees of arc, the shorter way round the globe.
+double Distance(double x0, double y0, double x1, double y1) {
+  const double dy = y0 - y1;
+  double dx = std::fmod(x0 - x1, 360);
+  if (dx < -180) dx += 360;
+  if (dx > 180) dx -= 360;
+  dx *= std::cos((y1 + y0) * 0.5 * std::numbers::pi / 180);
+  return std::sqrt(dy * dy + dx * dx);
+}
+
+}  // namespace
+
+void RankingStrategy::ReadXml(IXMLDOMNode* element) {
+  if (const ComPtr<IXMLDOMNode> list = LE::FindUniqueChild(element, u"rank_mappings")) {
+    mappings.emplace();
+    LE::ForEachChild(list.Get(), u"mapping", [&](IXMLDOMNode* mapping) {
+      const String from = LE::RequiredAttribute(mapping, u"from");
+      (*mappings)[from] = LE::RequiredAttribute(mapping, u"to");
+    });
+  }
+  const ComPtr<IXMLDOMNode> reference = LE::FindUniqueChild(element, u"field_ref");
+  if (!reference) LE::Refuse(element, u"has no field_ref");
+  field = LE::RequiredAttribute(reference.Get(), u"ref");
+}
+
+HRESULT LocationBasedRankingStrategy::Rank(IDatabaseRecord* record, ICandidate* candidate) {
+  if (!candidate) return E_INVALIDARG;
+  double rank = 0;
+  if (HRESULT hr = GetFieldRank(record, &rank); Failed(hr)) return hr;
+  if (HRESULT hr = candidate->SetRank(rank); Failed(hr)) return hr;
+  return location_ ? RankByLocation(candidate, rank) : S_OK;
+}
+
+HRESULT LocationBasedRankingStrategy::GetFieldRank(IDatabaseRecord* record, double* out) const {
+  if (ranking_.field_index < 0 || !record) return S_OK;
+  const char16_t* text = nullptr;
+  const HRESULT hr = record->GetFieldValue(static_cast<uint32_t>(ranking_.field_index), &text);
+  if (IsReadFailure(hr)) return hr;
+  if (hr != S_OK) return S_OK;
+  std::u16string_view number = ViewOf(text);
+  if (ranking_.mappings) {
+    const auto found = ranking_.mappings->find(number);
+    number = found == ranking_.mappings->end() ? std::u16string_view() : found->second;
+  }
+  *out = ToNumber<double>(number);
+  return S_OK;
+}
+
+// Within the radius the score counts a hundred times as much as outside, and distances less; both
+// grow with the field's rank.
+HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, double rank) {
+  double score = 0;
+  if (HRESULT hr = candidate->GetScore(&score); Failed(hr)) return hr;
+  ComPtr<IGeometry> shape;
+  const HRESULT hr = candidate->GetShape(shape.Out());
+  if (IsReadFailure(hr)) return hr;
+
+  double by_score = 10.1 - score / 10;
+  double by_distance = 200;
+  double x = 0, y = 0;
+  if (shape && Succeeded(GetPlace(shape.Get(), wgs84_.Get(), &x, &y))) {
+    const double distance = Distance(location_->x, location_->y, x, y);
+    by_distance = (1 - 1 / (4 * std::pow(distance, 4) + 1)) * 100;
+    if (const double radius = location_->radius; distance <= radius) {
+      by_score = 10.1 - score * 10;
+      const double near = (200 - rank) * 0.5 / 200;
+      const double share = near * 0.2;
+      if (near > radius) {
+        by_distance = std::min(0.1, by_distance) * (1 - share);
+      } else {
+        by_distance *= 1 - (radius > 0 ? share / radius : 0);
+      }
+    }
+    ComPtr<IPropertySet> properties;
+    if (Succeeded(candidate->GetPropertySet(properties.Out()))) {
+      properties->SetProperty(u"distance", Variant(distance * kMetersPerDegree));
+    }
+  }
+  return candidate->SetRank((rank + 1) * by_score * (by_distance + 1));
+}
+
+HRESULT LocationBasedRankingStrategy::IsRankAscending(bool* out) {
+  if (!out) return E_POINTER;
+  *out = true;
+  return S_OK;
+}
+
+HRESULT LocationBasedRankingStrategy::IgnoreScores(bool* out) {
+  if (!out) return E_POINTER;
+  *out = location_.has_value();
+  return S_OK;
+}
+
+HRESULT LocationBasedRankingStrategy::HasRankField(bool* out) {
+  if (!out) return E_POINTER;
+  *out = ranking_.field_index >= 0;
+  return S_OK;
+}
+
+HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance) {
+  location_.reset();
+  if (!point) return S_OK;
+  return Guard([&] {
+    if (!wgs84_) Check(CreateWgs84SpatialReferenceFromWkt(wgs84_.Out()));
+    ComPtr<ISpatialReference> reference;
+    Check(point->GetSpatialReference(reference.Out()));
+    MapUnit unit;
+    Check(GetSpatialReferenceInfo(reference.Get(), &unit));
+    Location location;
+    const HRESULT hr = GetPlace(point, wgs84_.Get(), &location.x, &location.y);
+    if (hr == E_OUTOFMEMORY) return hr;
+    if (Failed(hr)) return S_OK;  // a place that is none orders nothing
+    location.radius =
+        unit.IsGeographic() ? distance : unit.size * distance * 180 / kMetersPerHalfTurn;
+    location_ = location;
+    return S_OK;
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,274 @@
+#include "engine/definition/virtual_row.h"
+
+#include "engine/definition/failures.h"
+#include "engine/definition/names.h"
+#include "engine/plugins/candidate.h"
+#include "engine/plugins/shapes.h"
+
+namespace Vrel {
+
+namespace LE {
+
+// ---- Fields ------------------------------------------------------------------------------------
+
+void VirtualFieldBase::SetHost(VirtualValueHost* host) {
+  VirtualValueHostClient::SetHost(host);
+  if (scoring_) scoring_->SetHost(host);
+}
+
+void VirtualFieldBase::Bind(IConfiguration* definition, const StringArray& field_names) {
+  if (scoring_) scoring_->Bind(definition, field_names);
+}
+
+HRESULT VirtualFieldBase::GetAlias(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return alias_.empty() ? S_OK : HandOut(alias_, out);
+}
+
+HRESULT VirtualFieldBase::GetScore(const char16_t* text, const VARIANT& original, double* out) {
+  if (!out) return E_POINTER;
+  if (!scoring_) return S_FALSE;
+  if (!host_) return E_UNEXPECTED;
+  return Guard([&] {
+    host_->SetInput(text, original);
+    Variant score;
+    if (HRESULT hr = scoring_->GetValue(score.Out()); Failed(hr)) return hr;
+    Variant number;
+    const bool converts = Succeeded(VariantChangeType(number.Out(), &score.Get(), VT_R8));
+    *out = converts ? number.Get().dblVal : 0.0;
+    return S_OK;
+  });
+}
+
+void RealField::Bind(IConfiguration* definition, const StringArray& field_names) {
+  field_ = FindName(field_names, name());
+  if (field_ < 0) Refuse(nullptr, u"there is no field " + name());
+  VirtualFieldBase::Bind(definition, field_names);
+}
+
+HRESULT RealField::GetText(const char16_t** out) {
+  return host_ && field_ >= 0 ? host_->GetFieldText(static_cast<uint32_t>(field_), out)
+                              : E_UNEXPECTED;
+}
+
+HRESULT RealField::GetReverseValue(IPrimitiveShape*, IPrimitiveShape** shape, VARIANT* out) {
+  if (!shape || !out) return E_POINTER;
+  *shape = nullptr;
+  VariantClear(out);
+  const char16_t* text = nullptr;
+  if (HRESULT hr = GetText(&text); Failed(hr)) return hr;
+  return Guard([&] { *out = Variant(BString(ViewOf(text))).Detach(); });
+}
+
+HRESULT RealField::Clone(IVirtualField** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    *out = MakeObject<RealField>(static_cast<const VirtualValueMethod*>(scoring_.get())).Detach();
+  });
+}
+
+void VirtualField::ReadXml(IXMLDOMNode* element) {
+  base_ref_ = RequiredAttribute(element, u"base_ref");
+  SetNames(base_ref_, {});
+  const ComPtr<IXMLDOMNode> method = FindUniqueChild(element, u"scoring_method");
+  if (!method) Refuse(element, u"has no scoring_method");
+  auto scoring = std::make_unique<VirtualValueMethod>();
+  scoring->ReadXml(method.Get());
+  scoring_ = std::move(scoring);
+}
+
+HRESULT VirtualField::GetText(const char16_t** out) {
+  if (!out) return E_POINTER;
+  *out = u"";
+  return Guard([&] {
+    text_.clear();
+    if (host_ && host_->properties()) {
+      Variant value;
+      const HRESULT hr = host_->GetComponent(base_ref_.c_str(), value.Out());
+      if (IsReadFailure(hr)) return hr;
+      Variant text;
+      if (HRESULT changed = VariantChangeType(text.Out(), &value.Get(), VT_BSTR); Failed(changed)) {
+        return changed;
+      }
+      text_ = ViewOf(text.Get().bstrVal);
+    }
+    *out = text_.c_str();
+    return S_OK;
+  });
+}
+
+HRESULT VirtualField::GetReverseValue(IPrimitiveShape* place, IPrimitiveShape** shape,
+                                      VARIANT* out) {
+  if (!shape || !out) return E_POINTER;
+  *shape = nullptr;
+  if (host_) host_->SetInputShape(place);
+  return E_FAIL;  // it has no value without a request
+}
+
+HRESULT VirtualField::Reset() {
+  text_.clear();
+  return S_OK;
+}
+
+ComPtr<VirtualField> VirtualField::Copy() const {
+  ComPtr<VirtualField> copy = MakeObject<VirtualField>();
+  copy->base_ref_ = base_ref_;
+  copy->scoring_ = scoring_->Clone();
+  return copy;
+}
+
+HRESULT VirtualField::Clone(IVirtualField** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { *out = Copy().Detach(); });
+}
+
+// ---- Shapes ------------------------------------------------------------------------------------
+
+HRESULT GetDBGeometryMethod::GetGeometry(IPrimitiveShape** out) {
+  return host_ ? host_->GetRecordShape(out) : E_UNEXPECTED;
+}
+
+std::unique_ptr<IGetGeometryMethod> GetDBGeometryMethod::Clone() const {
+  return std::make_unique<GetDBGeometryMethod>();
+}
+
+void GetVirtualGeometryMethod::SetHost(VirtualValueHost* host) {
+  IGetGeometryMethod::SetHost(host);
+  value_->SetHost(host);
+}
+
+void GetVirtualGeometryMethod::Bind(IConfiguration* definition, const StringArray& field_names) {
+  value_->Bind(definition, field_names);
+}
+
+HRESULT GetVirtualGeometryMethod::GetGeometry(IPrimitiveShape** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  Variant value;
+  if (HRESULT hr = value_->GetValue(value.Out()); Failed(hr)) return hr;
+  if (value.Kind() != VT_UNKNOWN) return E_FAIL;
+  IUnknown* object = value.Get().punkVal;
+  if (!object) return S_OK;
+  if (ComPtr<IPrimitiveShape> shape = QueryFor<IPrimitiveShape>(object)) return shape.CopyTo(out);
+  return WrapFrameworkGeometry(object, out);
+}
+
+std::unique_ptr<IGetGeometryMethod> GetVirtualGeometryMethod::Clone() const {
+  auto copy = std::make_unique<GetVirtualGeometryMethod>();
+  copy->value_ = std::make_unique<VirtualValueMethodWithSelector>(*value_);
+  return copy;
+}
+
+// ---- Rows --------------------------------------------------------------------------------------
+
+VirtualRow::VirtualRow() { host_.Attach(nullptr, NewPropertySet().Get()); }
+
+void VirtualRow::AddField(ComPtr<VirtualFieldBase> field, IConfiguration* definition,
+                          const StringArray& field_names) {
+  field->SetHost(&host_);
+  field->Bind(definition, field_names);
+  fields_.push_back(std::move(field));
+}
+
+void VirtualRow::SetGeometryMethod(std::unique_ptr<IGetGeometryMethod> method,
+                                   IConfiguration* definition, const StringArray& field_names) {
+  method->SetHost(&host_);
+  method->Bind(definition, field_names);
+  geometry_ = std::move(method);
+}
+
+HRESULT VirtualRow::GetFieldCount(uint32_t* out) {
+  if (!out) return E_POINTER;
+  *out = static_cast<uint32_t>(fields_.size());
+  return S_OK;
+}
+
+HRESULT VirtualRow::GetField(uint32_t index, IVirtualField** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return index < fields_.size() ? fields_[index].CopyTo(out) : kBadPosition;
+}
+
+HRESULT VirtualRow::Bind(IDatabaseRecord* record, IPropertySet* properties) {
+  host_.Attach(record, properties);
+  return S_OK;
+}
+
+HRESULT VirtualRow::GetShape(IPrimitiveShape** out) {
+  return geometry_ ? geometry_->GetGeometry(out) : E_UNEXPECTED;
+}
+
+HRESULT VirtualRow::SetInputText(const char16_t* text) {
+  return Guard([&] { host_.SetInput(text, Variant()); });
+}
+
+HRESULT VirtualRow::SetInputShape(IUnknown* shape) {
+  host_.SetInputShape(shape);
+  return S_OK;
+}
+
+HRESULT VirtualRow::GetRecordId(uint32_t* out) {
+  return host_.record() ? host_.record()->GetRecordId(out) : E_UNEXPECTED;
+}
+
+HRESULT VirtualRow::GetFieldValue(uint32_t field, const char16_t** out) {
+  if (!out) return E_POINTER;
+  return field < fields_.size() ? fields_[field]->GetText(out) : kBadPosition;
+}
+
+HRESULT VirtualRow::GetShape(int32_t, IPrimitiveShape** out) { return GetShape(out); }
+
+HRESULT VirtualReverseRow::GetFieldValue(uint32_t field, const char16_t** out) {
+  if (!out) return E_POINTER;
+  *out = u"";
+  if (field >= fields_.size()) return kBadPosition;
+  return Guard([&] {
+    texts_.resize(fields_.size());
+    ComPtr<IPrimitiveShape> shape;
+    Variant value;
+    const HRESULT hr =
+        fields_[field]->GetReverseValue(host_.input_shape(), shape.Out(), value.Out());
+    if (Failed(hr)) return hr;
+    texts_[field] = Variant(ToText(value));
+    *out = texts_[field].Get().bstrVal;
+    return S_OK;
+  });
+}
+
+// ---- Lists of values ---------------------------------------------------------------------------
+
+Candidate* CandidateBehind(IUnknown* object) {
+  Candidate* candidate = nullptr;
+  const ComPtr<ICandidateImpl> face = QueryFor<ICandidateImpl>(object);
+  return face && face->GetObject(&candidate) == S_OK ? candidate : nullptr;
+}
+
+HRESULT VirtualRecordBase::EvaluateOn(Candidate* candidate, VirtualValue* value, Variant* out) {
+  Attach(candidate->source_record.Get(), candidate);
+  const HRESULT hr = value->GetValue(out->Out());
+  Detach();  // a list of values keeps no candidate alive
+  return hr;
+}
+
+VirtualValue* VirtualRecordBase::AddValue(std::unique_ptr<VirtualValue> value) {
+  return values_.emplace_back(std::move(value)).get();
+}
+
+void VirtualRecordBase::BindValues(IConfiguration* definition) {
+  if (!definition) throw StatusError{E_INVALIDARG};
+  BindValues(definition, ReadNames(definition, &IConfiguration::GetFieldNames));
+}
+
+void VirtualRecordBase::BindValues(IConfiguration* definition, const StringArray& field_names) {
+  for (const auto& value : values_) {
+    value->SetHost(this);
+    value->Bind(definition, field_names);
+  }
+}
+
+}  // namespace LE
+
+}  // namespace Vrel
