@@ -1,11 +1,37 @@
-// The table of all classes: the only file that knows every folder.
+// The table of all classes: the only file that knows every folder. The rows keep the order in which
+// hosts have always seen the classes.
+#include "engine/plugins/candidate.h"
+#include "engine/plugins/generate_houses_from_range.h"
+#include "engine/plugins/interpolate.h"
+#include "engine/plugins/match_house_to_range.h"
 #include "library/factories.h"
 #include "library/object_map.h"
 
 namespace Vrel {
 
-std::span<const ObjectMapEntry> ObjectMap() {
-  return {};  // no class of the library stands yet
-}
+namespace {
+
+constinit const ObjectMapEntry kClasses[] = {
+    {Uuid("A4FDF93B-8265-4D72-87EB-B5770438BDF2"), u"MatchHouseToRange",
+     &class_factory<MatchHouseToRange>},
+    {Uuid("9C4FCA74-D2C3-4E94-A05C-5BEAEC9E5140"), u"MatchHouseToUSPSRange",
+     &class_factory<MatchHouseToUSPSRange>},
+    {Uuid("E9444951-F3F3-4556-8F1D-594FE6C52EA9"), u"MatchToFloatRange",
+     &class_factory<MatchToFloatRange>},
+    {Uuid("8F29E09B-F86B-4421-9D20-120555EE32D7"), u"MatchHouseToRange_QRN",
+     &class_factory<MatchHouseToRange_QRN>},
+    {Uuid("E61044CF-AE08-4606-AA9A-D974F2783D69"), u"Interpolate", &class_factory<Interpolate>},
+    {Uuid("7716B236-F3DF-4FBD-B080-4D94CF390D82"), u"GenerateHousesFromRange",
+     &class_factory<GenerateHousesFromRange>},
+    {Uuid("2D2C9C5C-6D83-4138-A747-31ACCE5A021F"), u"GenerateHousesFromRange_QRN",
+     &class_factory<GenerateHousesFromRange_QRN>},
+    {Uuid("9F25A520-801D-4977-99AE-C2A1277C1444"), u"MatchZipPlus4ToRange",
+     &class_factory<MatchZipPlus4ToRange>},
+    {kCandidateClass, u"Candidate", &class_factory<Candidate>},
+};
+
+}  // namespace
+
+std::span<const ObjectMapEntry> ObjectMap() { return kClasses; }
 
 }  // namespace Vrel

@@ -12,6 +12,7 @@
 #ifndef ENGINE_PLUGINS_BASE_PLUGIN_H_
 #define ENGINE_PLUGINS_BASE_PLUGIN_H_
 
+#include "engine/definition/failures.h"
 #include "interfaces/engine/definition/value_buffer.h"
 #include "interfaces/engine/plugins/plugin_method.h"
 #include "module/values/variants.h"
@@ -40,6 +41,13 @@ class PluginArguments {
     Variant value;
     Check(buffer_->GetValue(index, value.Out()));
     return value;
+  }
+  // For arguments that may be missing, such as a property that was never set: empty then.
+  Variant OrEmpty(int32_t index) const {
+    Variant value;
+    const HRESULT hr = index < count_ ? buffer_->GetValue(index, value.Out()) : S_FALSE;
+    if (IsReadFailure(hr)) throw StatusError{hr};
+    return Failed(hr) ? Variant() : value;
   }
   // What does not convert is the empty text or 0; an array is E_FAIL.
   String Text(int32_t index) const { return VariantToText(Single(index)); }

@@ -271,4 +271,29 @@ HRESULT Candidate::RemoveProperty(const char16_t* name) {
   return values ? values->RemoveProperty(name) : S_OK;
 }
 
+// ---- For methods that make candidates from streets ---------------------------------------------
+
+ComPtr<Candidate> MakeCandidateAt(double x, double y, std::optional<double> z,
+                                  ISpatialReference* reference, ICandidate* source) {
+  ComPtr<IPoint> point;
+  Check(CreateInstance(kPointClass, point.Out()));
+  Check(point->SetSpatialReference(reference));
+  Check(point->SetXY(x, y));
+  if (z) {
+    Check(point->SetHasZ(VARIANT_TRUE));
+    Check(point->SetZ(*z));
+  }
+  auto candidate = MakeObject<Candidate>();
+  candidate->geometry = point;
+  Check(candidate->AddRelated(source));
+  return candidate;
+}
+
+ComPtr<IPrimitiveShape> ShapeOfStreet(Candidate* candidate) {
+  if (!candidate->computed_row) return {};
+  Variant shape;
+  Check(candidate->GetValue(-1, shape.Out()));
+  return ObjectOf<IPrimitiveShape>(shape);
+}
+
 }  // namespace Vrel

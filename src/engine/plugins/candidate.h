@@ -107,6 +107,12 @@ class Candidate : public ComObject<ICandidate, ICandidateImpl, IPropertySet> {
   bool makes_shape_ = false;
 };
 
+// A new one at a point of the reference, made from another candidate. Throws a StatusError.
+ComPtr<Candidate> MakeCandidateAt(double x, double y, std::optional<double> z,
+                                  ISpatialReference* reference, ICandidate* source);
+// The shape of a candidate's street, empty when it has no row. Throws a StatusError.
+ComPtr<IPrimitiveShape> ShapeOfStreet(Candidate* candidate);
+
 }  // namespace Vrel
 
 #endif  // ENGINE_PLUGINS_CANDIDATE_H_

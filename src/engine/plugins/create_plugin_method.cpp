@@ -1,8 +1,12 @@
 #include "engine/plugins/create_plugin_method.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string_view>
 
+#include "engine/plugins/generate_houses_from_range.h"
+#include "engine/plugins/interpolate.h"
+#include "engine/plugins/match_house_to_range.h"
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
 
@@ -20,16 +24,25 @@ ComPtr<IPluginMethod> Make() {
   return MakeObject<Method>();
 }
 
-constexpr std::initializer_list<Builtin> kBuiltins = {};
+constexpr Builtin kBuiltins[] = {
+    {u"GenerateHousesFromRange", Make<GenerateHousesFromRange>},
+    {u"GenerateHousesFromRange_QRN", Make<GenerateHousesFromRange_QRN>},
+    {u"Interpolate", Make<Interpolate>},
+    {u"MatchHouseToRange", Make<MatchHouseToRange>},
+    {u"MatchHouseToRange_QRN", Make<MatchHouseToRange_QRN>},
+    {u"MatchHouseToUSPSRange", Make<MatchHouseToUSPSRange>},
+    {u"MatchToFloatRange", Make<MatchToFloatRange>},
+    {u"MatchZipPlus4ToRange", Make<MatchZipPlus4ToRange>},
+};
 
 }  // namespace
 
 HRESULT CreatePluginMethod(const char16_t* name, IPluginMethod** out) {
   if (!out) return E_POINTER;
-  const auto found = std::find_if(kBuiltins.begin(), kBuiltins.end(), [&](const Builtin& builtin) {
-    return builtin.name == ViewOf(name);
-  });
-  if (found == kBuiltins.end()) return E_FAIL;
+  const auto found =
+      std::find_if(std::begin(kBuiltins), std::end(kBuiltins),
+                   [&](const Builtin& builtin) { return builtin.name == ViewOf(name); });
+  if (found == std::end(kBuiltins)) return E_FAIL;
   return Guard([&] { *out = found->make().Detach(); });
 }
 

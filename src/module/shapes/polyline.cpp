@@ -32,7 +32,7 @@ class Line {
   HRESULT Read(IPrimitiveShape* shape) { return points.Read(shape, false); }
   HRESULT Read(IPrimitiveShape* shape, bool geographic) {
     HRESULT hr = Read(shape);
-    if (Failed(hr) || points.point_count() == 0) return hr;
+    if (Failed(hr) || !HasPlaces()) return hr;
     Measure(XScale(points.xy()[size_t{2} * points.point_count() - 1], points.xy()[1], geographic));
     return hr;
   }
@@ -42,6 +42,13 @@ class Line {
       length += segment.length;
       return true;
     });
+  }
+  bool HasPlaces() const {
+    if (points.point_count() == 0) return false;
+    const double* first = points.xy();
+    const double* last = first + size_t{2} * (points.point_count() - 1);
+    return std::isfinite(first[0]) && std::isfinite(first[1]) && std::isfinite(last[0]) &&
+           std::isfinite(last[1]);
   }
   bool HasLength() const { return length > 0 && length <= kFar; }
 
@@ -73,9 +80,7 @@ class Line {
     return point;
   }
 
-  LinePoint First() const {
-    return points.point_count() ? LinePoint{points.xy()[0], points.xy()[1]} : LinePoint();
-  }
+  LinePoint First() const { return {points.xy()[0], points.xy()[1]}; }
 
   ShapePoints points;
   double scale = 1;
@@ -114,6 +119,7 @@ HRESULT InterpolateAlongLine(IPrimitiveShape* shape, double position, const Line
                  std::max(extent->x_max, xy[0]), std::max(extent->y_max, xy[1])};
     }
   }
+  if (!line.HasPlaces()) return S_FALSE;
   *out = line.First();
   if (!line.HasLength()) return S_OK;
 
@@ -137,7 +143,7 @@ HRESULT GenerateHousePointsAlongLine(IPrimitiveShape* shape, int32_t from, int32
   out->number = from;
   Line line;
   if (HRESULT hr = line.Read(shape, geographic); Failed(hr)) return hr;
-  if (line.points.point_count() == 0) return S_OK;
+  if (!line.HasPlaces()) return S_OK;
 
   auto distance_to = [&](const LinePoint& point) {
     return Length((point.x - x) * XScale(y, point.y, geographic), point.y - y);
@@ -202,7 +208,7 @@ HRESULT PolylinePointHelper(IPrimitiveShape* shape, double x, double y, double x
   out->distance = kFar;
   Line line;
   if (HRESULT hr = line.Read(shape); Failed(hr)) return hr;
-  if (line.points.point_count() == 0) return S_OK;
+  if (!line.HasPlaces()) return S_OK;
   line.Measure(x_scale);
 
   const double* first = line.points.xy();

@@ -7,7 +7,9 @@
 // two parts of a line. Lengths are in the units of the coordinates; for geographic data, x and y in
 // degrees, differences of x are scaled by the cosine of the latitude first, so that lengths and
 // offsets are degrees of arc.
-// A failure of the shape is returned as it comes.
+// A failure of the shape is returned as it comes. A shape without points, or with an end that is no
+// number, has no places: InterpolateAlongLine gives S_FALSE, the others the largest double as
+// distance.
 #ifndef MODULE_SHAPES_POLYLINE_H_
 #define MODULE_SHAPES_POLYLINE_H_
 
@@ -34,7 +36,7 @@ HRESULT InterpolateAlongLine(IPrimitiveShape* line, double position, const LineO
 struct HouseOnLine {
   double position = 0;
   LinePoint point;
-  double distance = 0;  // to the reference point; the largest double for a line without points
+  double distance = 0;  // to the reference point
   int32_t number = 0;
 };
 // Spreads the house numbers of a range evenly along the line and gives the one nearest to (x, y),
@@ -46,7 +48,7 @@ HRESULT GenerateHousePointsAlongLine(IPrimitiveShape* line, int32_t from, int32_
 
 struct NearestOnLine {
   enum Side : int32_t { kOn = 0, kLeft = 1, kRight = 2 };
-  double distance = 0;  // the largest double for a line without points
+  double distance = 0;
   double x = 0;
   double y = 0;
   double position = 0.5;  // stays so for a line without length

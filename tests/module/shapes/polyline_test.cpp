@@ -79,16 +79,16 @@ TEST(Polyline, GeographicLengthsAreDegreesOfArc) {
 TEST(Polyline, UnusualLines) {
   LinePoint point{1, 1, 1};
   XYExtent extent;
-  auto empty = TestShape::Make({});
-  ASSERT_EQ(InterpolateAlongLine(empty.Get(), 0.5, {}, false, &point, &extent), S_OK);
-  EXPECT_EQ(point.x, 0);
-  EXPECT_EQ(extent, (XYExtent{kFar, kFar, -kFar, -kFar}));
   NearestOnLine nearest;
-  ASSERT_EQ(PolylinePointHelper(empty.Get(), 1, 1, 1, &nearest), S_OK);
-  EXPECT_EQ(nearest.distance, kFar);
   HouseOnLine house;
-  ASSERT_EQ(GenerateHousePointsAlongLine(empty.Get(), 1, 9, false, {}, false, 0, 0, &house), S_OK);
-  EXPECT_EQ(house.distance, kFar);
+  for (const TestShape::Parts& parts : {TestShape::Parts(), {{{0, 0}, {1, 1}, {NAN, 2}}}}) {
+    auto none = TestShape::Make(parts);
+    EXPECT_EQ(InterpolateAlongLine(none.Get(), 0.5, {}, false, &point, &extent), S_FALSE);
+    ASSERT_EQ(PolylinePointHelper(none.Get(), 1, 1, 1, &nearest), S_OK);
+    EXPECT_EQ(nearest.distance, kFar);
+    ASSERT_EQ(GenerateHousePointsAlongLine(none.Get(), 1, 9, false, {}, false, 0, 0, &house), S_OK);
+    EXPECT_EQ(house.distance, kFar);
+  }
 
   auto single = TestShape::Make({{{3, 4}}});
   ASSERT_EQ(InterpolateAlongLine(single.Get(), 0.5, {.side = 2}, false, &point, &extent), S_OK);

@@ -27,7 +27,7 @@ class TestShape final : public ComObject<IPrimitiveShape> {
   HRESULT HasZ(bool* out) override { return Set(!z.empty(), out); }
   HRESULT HasM(bool* out) override { return Set(!m.empty(), out); }
   HRESULT IsEmpty(bool* out) override { return Set(xy.empty(), out); }
-  HRESULT GetExtent(int32_t, ShapeExtent*) override { return E_NOTIMPL; }
+  HRESULT GetExtent(int32_t, ShapeExtent* out) override { return Set(extent, out); }
   HRESULT GetPartCount(uint32_t* out) override {
     return Set(static_cast<uint32_t>(starts.size()), out);
   }
@@ -42,12 +42,13 @@ class TestShape final : public ComObject<IPrimitiveShape> {
     if (m_out) std::copy(m.begin(), m.end(), m_out);
     return result;
   }
-  HRESULT GetCoordref(ICoordref**) override { return E_NOTIMPL; }
+  HRESULT GetCoordref(ICoordref** out) override { return Set<ICoordref*>(nullptr, out); }
   HRESULT SetEmpty() override { return E_NOTIMPL; }
   HRESULT IsPolygon(bool* out) override { return Set(polygon, out); }
 
   std::vector<uint32_t> starts;
   std::vector<double> xy, z, m;
+  ShapeExtent extent = kEmptyExtent;  // as given, whatever the points are
   bool polygon = false;
   HRESULT result = S_OK;
 

@@ -1,0 +1,303 @@
+#include "engine/plugins/match_house_to_range.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "module/values/properties.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+namespace {
+
+bool SameText(std::u16string_view a, std::u16string_view b) { return CompareNoCase(a, b) == 0; }
+
+// The value of a fraction is compared over the common line of all three.
+struct Fractions {
+  double house, from, to;
+};
+Fractions CompareFractions(const HouseNumber& house, const HouseNumber& from,
+                           const HouseNumber& to) {
+  const double house_line = house.denominator(), from_line = from.denominator(),
+               to_line = to.denominator();
+  return {house.numerator() * from_line * to_line, from.numerator() * to_line * house_line,
+          to.numerator() * from_line * house_line};
+}
+
+}  // namespace
+
+String ReadTextParameter(IPropertySet* set, const char16_t* key, const char16_t* long_key,
+                         const char16_t* absent) {
+  String text;
+  if (Failed(GetPropertyAsString(set, key, &text))) {
+    GetPropertyAsString(set, long_key, &text, absent);
+  }
+  return text;
+}
+
+// ---- MatchHouseToRange -------------------------------------------------------------------------
+
+void MatchHouseToRange::ReadParameters(IPropertySet* set) {
+  even_ = ReadTextParameter(set, u"ParityEvenValue", u"MatchHouseToRange:Value:ParityEven", u"E");
+  odd_ = ReadTextParameter(set, u"ParityOddValue", u"MatchHouseToRange:Value:ParityOdd", u"O");
+  both_ = ReadTextParameter(set, u"ParityBothValue", u"MatchHouseToRange:Value:ParityBoth", u"B");
+  default_ =
+      ReadTextParameter(set, u"ParityDefaultValue", u"MatchHouseToRange:Value:ParityDefault", u"D");
+  scoring_.ReadParameters(set);
+  double penalty = -1;
+  GetPropertyAsDouble(set, u"MatchHouseToRange:GroupsMismatchNumPenalty", &penalty, -1);
+  if (penalty != -1 && !(penalty >= 0 && penalty <= 1)) throw StatusError{E_FAIL};
+  groups_mismatch_penalty_ = penalty;
+}
+
+bool MatchHouseToRange::ClassifyParity(std::u16string_view text, ParityMode* out) const {
+  *out = ParityMode::kDefault;
+  if (text.empty()) return true;
+  const std::pair<const String*, ParityMode> modes[] = {{&even_, ParityMode::kEven},
+                                                        {&odd_, ParityMode::kOdd},
+                                                        {&both_, ParityMode::kBoth},
+                                                        {&default_, ParityMode::kDefault}};
+  for (auto [value, mode] : modes) {
+    *out = mode;
+    if (SameText(text, *value)) return true;
+  }
+  return false;
+}
+
+void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) {
+  arguments.Expect(3, 4);
+  HouseNumber house(arguments.Text(0)), from(arguments.Text(1)), to(arguments.Text(2));
+  const String parity = arguments.count() > 3 ? arguments.Text(3) : String();
+
+  Match match;
+  const bool is_from = SameText(house.text(), from.text());
+  const bool is_to = SameText(house.text(), to.text());
+  if (is_from || is_to) {
+    match = {is_from && is_to ? 0.5 : is_from ? 0.0 : 1.0, 1, String((is_from ? from : to).text())};
+  } else {
+    MatchText(&house, &from, &to, parity, &match);
+  }
+  *out = match.score;
+  if (results) {
+    results->SetProperty(u"Pct_along", Variant(match.position * 100));
+    results->SetProperty(u"House", Variant(match.house));
+  }
+}
+
+void MatchHouseToRange::MatchText(HouseNumber* house, HouseNumber* from, HouseNumber* to,
+                                  std::u16string_view parity_text, Match* out) {
+  ParityMode parity;
+  if (!ClassifyParity(parity_text, &parity) || !from->Parse() || !to->Parse()) return;
+  const RangeEnds ends = CompareRangeEnds(*from, *to, parity, false, groups_mismatch_penalty_);
+  if (!house->Parse()) return;
+  house->TakeFractionAsNumber();
+  if (IsNullRange(*from, *to)) {
+    out->score = -0.1;
+    return;
+  }
+
+  bool matched = false;
+  const std::optional<HouseRange> range = Enumerate(*from, *to, parity);
+  if (range && !range->IsTooLong()) {
+    const std::optional<int32_t> index = range->Find(*house);
+    matched = index.has_value();
+    out->position = 0;
+    if (matched) {
+      *out = {static_cast<float>(*index) / static_cast<float>(range->size()), 1, range->At(*index)};
+    }
+  } else {
+    matched = MatchGroups(*house, *from, *to, parity, ends.count, out);
+    out->score *= ends.factor;
+  }
+  if (!matched) out->house = (out->position == 1 ? to : from)->text();
+}
+
+bool MatchHouseToRange::MatchGroups(const HouseNumber& house, const HouseNumber& from,
+                                    const HouseNumber& to, ParityMode parity, size_t count,
+                                    Match* out) const {
+  *out = {0, 0, String()};
+  if (house.group_count() != from.group_count() && !house.HasLetterMoreThan(from)) {
+    count = std::min(house.group_count(), from.group_count());
+  }
+  count = std::min(count, to.group_count());
+  for (size_t i = 0; i < count; ++i) {
+    if (house.kind(i) != from.kind(i)) return false;
+    if (!house.HasSameGroup(from, i) || !from.HasSameGroup(to, i)) {
+      return MatchGroup(house, from, to, parity, i, out);
+    }
+    out->house += from.Group(i);
+    out->position = 0.5;
+    out->score = 1;
+  }
+  return MatchFraction(house, from, to, out);
+}
+
+// The first group in which not all three are the same.
+bool MatchHouseToRange::MatchGroup(const HouseNumber& house, const HouseNumber& from,
+                                   const HouseNumber& to, ParityMode parity, size_t i,
+                                   Match* out) const {
+  const HouseNumber::Kind kind = house.kind(i);
+  if (kind == HouseNumber::kSeparator) return false;
+  const int64_t number = house.Value(i), first = from.Value(i), last = to.Value(i);
+  if (kind == HouseNumber::kLetter) {
+    if (parity != ParityMode::kDefault && parity != ParityMode::kBoth) return false;
+  } else if (parity == ParityMode::kDefault) {
+    parity = first % 2 != last % 2 ? ParityMode::kBoth
+             : first % 2 == 0      ? ParityMode::kEven
+                                   : ParityMode::kOdd;
+  }
+  const bool falls = last < first;
+  const int64_t low = std::min(first, last);
+  int64_t high = std::max(first, last);
+  // 198A stands behind 198, where a range that ends there has no house any more.
+  const bool stands_behind =
+      house.HasFraction() && i + 1 == house.group_count() && !to.HasFraction();
+  if (kind == HouseNumber::kDigits &&
+      (stands_behind || house.group_count() == from.group_count() + 1)) {
+    high = std::max(low, high - (parity == ParityMode::kBoth ? 1 : 2));
+  }
+
+  // A house on the wrong side of the street is its neighbour across.
+  const bool is_odd = number % 2 != 0;
+  const int across = parity == ParityMode::kOdd && !is_odd   ? 1
+                     : parity == ParityMode::kEven && is_odd ? -1
+                                                             : 0;
+  if (number + across < low || number + across > high) {
+    const bool is_below = number + across < low;
+    out->position = is_below == falls ? 1 : 0;
+    out->score =
+        scoring_.Score(static_cast<double>(number), static_cast<double>(is_below ? low : high));
+    if (across != 0) out->score /= 2;
+    return false;
+  }
+  int64_t matched = number;
+  if (across != 0 && (matched - low) % 2 != 0) ++matched;
+  matched = std::clamp(matched, low, high);
+  out->position = 0.5;
+  if (high > low) {
+    out->position = static_cast<double>(matched - low) / static_cast<double>(high - low);
+    if (falls) out->position = 1 - out->position;
+  }
+  if (kind == HouseNumber::kLetter) {
+    out->house += static_cast<char16_t>(matched);
+  } else {
+    out->house += ToWide(std::to_string(matched));
+  }
+  out->score = across != 0 ? 0.5 : 1;
+  return true;
+}
+
+// Among houses with the same number.
+bool MatchHouseToRange::MatchFraction(const HouseNumber& house, const HouseNumber& from,
+                                      const HouseNumber& to, Match* out) const {
+  if (!from.HasFraction()) return true;
+  if (!house.HasFraction()) return false;
+  const Fractions value = CompareFractions(house, from, to);
+  auto outside = [&](double position, double of_house, double end) {
+    out->position = position;
+    out->score = scoring_.Score(of_house, end);
+    return false;
+  };
+  if (value.house < value.from) return outside(0, value.house, value.from);
+  if (value.house > value.to) return outside(1, value.house, value.to);
+  if (value.house == value.from && house.letter() < from.letter()) {
+    return outside(0, house.letter(), from.letter());
+  }
+  if (value.house == value.to && house.letter() > to.letter()) {
+    return outside(1, house.letter(), to.letter());
+  }
+  out->score = 1;
+  return true;
+}
+
+// ---- MatchHouseToUSPSRange ---------------------------------------------------------------------
+
+namespace {
+
+// The ends count as they stand: nothing lies in a range that falls.
+bool IsInRange(const HouseNumber& house, const HouseNumber& from, const HouseNumber& to,
+               ParityMode parity) {
+  if (from.HasFraction()) {
+    if (!house.HasFraction()) return false;
+    const Fractions value = CompareFractions(house, from, to);
+    if (value.house < value.from || value.house > value.to ||
+        (value.house == value.from && house.letter() < from.letter()) ||
+        (value.house == value.to && house.letter() > to.letter())) {
+      return false;
+    }
+  }
+  const bool has_more = house.HasLetterMoreThan(from);
+  if (house.group_count() != from.group_count() && !has_more) return false;
+  for (size_t i = 0; i < from.group_count(); ++i) {
+    const HouseNumber::Kind kind = house.kind(i);
+    if (kind != from.kind(i)) return false;
+    if (house.HasSameGroup(from, i) && from.HasSameGroup(to, i)) continue;
+    if (kind == HouseNumber::kSeparator) return false;
+    if (kind == HouseNumber::kLetter && parity != ParityMode::kBoth) return false;
+    const int32_t number = house.Value(i);
+    int32_t last = to.Value(i);
+    const bool stands_behind =
+        house.HasFraction() && i + 1 == house.group_count() && !to.HasFraction();
+    if (kind == HouseNumber::kDigits && (stands_behind || has_more)) --last;
+    if (number < from.Value(i) || number > last ||
+        (number % 2 != 0 && parity == ParityMode::kEven) ||
+        (number % 2 == 0 && parity == ParityMode::kOdd)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+void MatchHouseToUSPSRange::Run(const PluginArguments& arguments, IPropertySet* results,
+                                Variant* out) {
+  arguments.Expect(3, 4);
+  HouseNumber house(arguments.Text(0)), from(arguments.Text(1)), to(arguments.Text(2));
+  ParityMode parity;
+  const bool known = ClassifyParity(arguments.count() > 3 ? arguments.Text(3) : String(), &parity);
+  *out = 0.0;
+  if (!known) return;
+  const char16_t* status = nullptr;
+  if (!from.Parse() || !to.Parse() || !CompareRangeEnds(from, to, parity, true).alike) {
+    status = u"Invalid range";
+  } else if (!house.Parse()) {
+    status = u"Invalid house number";
+  } else if (!IsInRange(house, from, to, parity)) {
+    status = u"House number not in range";
+  }
+  if (!status) {
+    *out = 100.0;
+  } else if (results) {
+    results->SetProperty(u"USPSRangeStatus", Variant(status));
+  }
+}
+
+// ---- Plain numbers -----------------------------------------------------------------------------
+
+void MatchZipPlus4ToRange::Run(const PluginArguments& arguments, IPropertySet* results,
+                               Variant* out) {
+  *out = 0.0;
+  arguments.Expect(3, 3);
+  int32_t numbers[3];
+  for (int32_t i = 0; i < 3; ++i) numbers[i] = ToKind(arguments[i], VT_I4).lVal;
+  const auto [number, from, to] = numbers;
+  const bool in_range = from <= number && number <= to;
+  *out = in_range ? 1.0 : HouseDistanceScoringMethod().Score(number, from);
+  if (results) results->SetProperty(u"ZIP4", Variant(in_range ? number : from));
+}
+
+void MatchToFloatRange::Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) {
+  *out = 0.0;
+  arguments.Expect(3, 3);
+  const double value = arguments.Number(0), from = arguments.Number(1), to = arguments.Number(2);
+  const auto [low, high] = std::minmax({from, to});
+  double along = value < low ? 0 : 1;
+  if (low <= value && value <= high) {
+    *out = 1.0;
+    along = high > low ? (value - low) / (high - low) : 0.5;
+  }
+  if (results) results->SetProperty(u"Pct_along", Variant(from > to ? 1 - along : along));
+}
+
+}  // namespace Vrel

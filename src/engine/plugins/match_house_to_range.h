@@ -1,0 +1,86 @@
+// Does a house lie in the range of numbers that a street side has, and where?
+//
+//   MatchHouseToRange       (house, from, to [, parity])  -> score; "Pct_along", "House"
+//   MatchHouseToRange_QRN   the same for ranges whose ends differ in two or more groups, too
+//   MatchHouseToUSPSRange   (house, from, to [, parity])  -> 100 or 0; "USPSRangeStatus" says why
+//   MatchZipPlus4ToRange    (number, from, to)            -> score; "ZIP4"
+//   MatchToFloatRange       (value, from, to)             -> 1 or 0; "Pct_along", 0 to 1
+//
+// A house number is compared with both ends group by group. The first group in which the ends
+// differ decides: inside the range the house scores 1, on the wrong side of the street 0.5, and
+// stands where its number lies between the ends. Outside it is worth what
+// HouseDistanceScoringMethod says and stands at the nearer end. "Pct_along" counts from the `from`
+// end, in percent but for MatchToFloatRange. No match is a score, never a failure.
+#ifndef ENGINE_PLUGINS_MATCH_HOUSE_TO_RANGE_H_
+#define ENGINE_PLUGINS_MATCH_HOUSE_TO_RANGE_H_
+
+#include "engine/plugins/base_plugin.h"
+#include "engine/plugins/house_distance_scoring.h"
+#include "engine/plugins/house_number.h"
+
+namespace Vrel {
+
+class MatchHouseToRange : public BasePlugin<> {
+ protected:
+  struct Match {
+    double position = 0.5;  // from 0 to 1
+    double score = 0;
+    String house;
+  };
+
+  void ReadParameters(IPropertySet* parameters) override;
+  void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
+
+  // The mode that a text of the data means. Without a text the ends of the range decide.
+  bool ClassifyParity(std::u16string_view text, ParityMode* out) const;
+  // All numbers of the range, for those that are looked up in a list.
+  virtual std::optional<HouseRange> Enumerate(const HouseNumber&, const HouseNumber&, ParityMode) {
+    return {};
+  }
+
+ private:
+  void MatchText(HouseNumber* house, HouseNumber* from, HouseNumber* to, std::u16string_view parity,
+                 Match* out);
+  // Whether the house lies in the range. `count` groups go together at both ends.
+  bool MatchGroups(const HouseNumber& house, const HouseNumber& from, const HouseNumber& to,
+                   ParityMode parity, size_t count, Match* out) const;
+  bool MatchGroup(const HouseNumber& house, const HouseNumber& from, const HouseNumber& to,
+                  ParityMode parity, size_t group, Match* out) const;
+  bool MatchFraction(const HouseNumber& house, const HouseNumber& from, const HouseNumber& to,
+                     Match* out) const;
+
+  String even_ = u"E", odd_ = u"O", both_ = u"B", default_ = u"D";
+  HouseDistanceScoringMethod scoring_;
+  double groups_mismatch_penalty_ = -1;
+};
+
+class MatchHouseToRange_QRN : public MatchHouseToRange {
+ protected:
+  std::optional<HouseRange> Enumerate(const HouseNumber& from, const HouseNumber& to,
+                                      ParityMode parity) override {
+    return HouseRange::Enumerate(from, to, parity);
+  }
+};
+
+class MatchHouseToUSPSRange : public MatchHouseToRange {
+ protected:
+  void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
+};
+
+class MatchZipPlus4ToRange : public BasePlugin<> {
+ protected:
+  void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
+};
+
+class MatchToFloatRange : public BasePlugin<> {
+ protected:
+  void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
+};
+
+// The text under the short key, else under the long one.
+String ReadTextParameter(IPropertySet* set, const char16_t* key, const char16_t* long_key,
+                         const char16_t* absent);
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PLUGINS_MATCH_HOUSE_TO_RANGE_H_

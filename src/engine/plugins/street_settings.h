@@ -1,0 +1,41 @@
+// What a locator says about places along its streets: the reference of its coordinates, and how far
+// its houses stand from the street and from the corners.
+#ifndef ENGINE_PLUGINS_STREET_SETTINGS_H_
+#define ENGINE_PLUGINS_STREET_SETTINGS_H_
+
+#include "module/shapes/polyline.h"
+#include "module/values/units.h"
+#include "platform/core/text.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+struct IPropertySet;
+
+// "Locator.SpatialReference"; empty when it holds none.
+ComPtr<ISpatialReference> ReadSpatialReferenceProperty(IPropertySet* set);
+
+// The same, else WGS 1984, and what one unit of its coordinates is. Throws a StatusError.
+struct LocatorReference {
+  ComPtr<ISpatialReference> reference;
+  MapUnit unit;
+};
+LocatorReference ReadLocatorReference(IPropertySet* set);
+
+// "Interpolate.SideValue.Left", "Interpolate.SideValue.Right"   L, R
+// "SideOffset", "SideOffsetUnits"                              0, meters
+// "EndOffset", "EndOffsetUnits"                                0, meters; ReferenceDataUnits:
+// percent
+struct StreetOffsets {
+  String left = u"L";
+  String right = u"R";
+  LineOffsets offsets;  // of the left side, in units of the coordinates
+
+  // 1 for the left side of the street, -1 for the right one, 0 for any other text: on the line.
+  int Side(std::u16string_view side) const;
+};
+StreetOffsets ReadStreetOffsets(IPropertySet* set, const MapUnit& unit);
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PLUGINS_STREET_SETTINGS_H_

@@ -1,0 +1,179 @@
+#include "engine/plugins/run_method.h"
+
+namespace Vrel {
+
+namespace {
+
+struct Row {
+  const char16_t* house;
+  const char16_t* from;
+  const char16_t* to;
+  const char16_t* parity;  // null: none is given
+  double score;
+  double percent;
+  const char16_t* matched;
+};
+
+void ExpectMatches(const char16_t* method, const TestMethod::Properties& parameters,
+                   const std::vector<Row>& rows) {
+  TestMethod match(method, parameters);
+  for (const Row& row : rows) {
+    SCOPED_TRACE(ToUtf8(row.house) + " in " + ToUtf8(row.from) + " to " + ToUtf8(row.to));
+    std::vector<Variant> arguments = {row.house, row.from, row.to};
+    if (row.parity) arguments.push_back(row.parity);
+    EXPECT_EQ(match.Run(std::move(arguments)), S_OK);
+    EXPECT_NEAR(match.Number(), row.score, 1e-7);
+    EXPECT_NEAR(match.ResultNumber(u"Pct_along"), row.percent, 1e-4);
+    EXPECT_EQ(match.Result(u"House"), Variant(row.matched));
+  }
+}
+
+TEST(MatchHouseToRange, Numbers) {
+  ExpectMatches(u"MatchHouseToRange", {},
+                {
+                    {u"150", u"100", u"198", nullptr, 1, 51.0204, u"150"},
+                    {u"150", u"198", u"100", nullptr, 1, 48.9796, u"150"},
+                    {u"151", u"100", u"198", u"e", 0.5, 53.0612, u"152"},
+                    {u"199", u"100", u"198", u"E", 0.5, 100, u"198"},
+                    {u"150", u"101", u"199", nullptr, 0.5, 51.0204, u"151"},
+                    {u"151", u"100", u"199", nullptr, 1, 51.5152, u"151"},
+                    {u"250", u"100", u"198", nullptr, 0.2487317, 100, u"198"},
+                    {u"4294967446", u"100", u"198", nullptr, 5.936e-7, 100, u"198"},
+                    {u"100", u"100", u"198", nullptr, 1, 0, u"100"},
+                    {u"100", u"100", u"100", nullptr, 1, 50, u"100"},
+                    {u"5", u"0", u"0", nullptr, -0.1, 50, u""},
+                    {u"150", u"100", u"198", u"?", 0, 50, u""},
+                    {u"12--3", u"100", u"198", nullptr, 0, 50, u""},
+                });
+}
+
+TEST(MatchHouseToRange, GroupsAndFractions) {
+  ExpectMatches(u"MatchHouseToRange", {},
+                {
+                    {u"12a", u"12A", u"12F", nullptr, 1, 0, u"12A"},
+                    {u"12C", u"12A", u"12F", nullptr, 1, 40, u"12C"},
+                    {u"150-2", u"100", u"198", nullptr, 1, 51.0204, u"150"},
+                    {u"12-150", u"12-100", u"12-198", nullptr, 1, 51.0204, u"12-150"},
+                    {u"98A", u"198", u"100", nullptr, 0.2499505, 100, u"100"},
+                    {u"198A", u"100", u"198", nullptr, 0.2499510, 100, u"198"},
+                    {u"100A", u"100", u"100", nullptr, 1, 50, u"100"},
+                    {u"12 1/2", u"12 1/4", u"12 3/4", nullptr, 1, 50, u"12 "},
+                    {u"12 7/8", u"12 1/4", u"12 3/4", nullptr, 0.2496044, 100, u"12 3/4"},
+                    {u"1/24", u"2", u"18", nullptr, 1, 62.5, u"12"},
+                    {u"15A", u"10A", u"20B", u"E", 0, 0, u""},
+                });
+}
+
+TEST(MatchHouseToRange, ReadsItsParameters) {
+  const TestMethod::Properties linear = {
+      {u"MatchHouseToRange:DistanceScoring:Method", u"Linear"},
+      {u"ParityEvenValue", u"2"},
+      {u"MatchHouseToRange:Value:ParityOdd", u"1"},
+      {u"ParityDefaultValue", u"X"},
+  };
+  ExpectMatches(u"MatchHouseToRange", linear,
+                {
+                    {u"450", u"100", u"200", nullptr, 0.75, 100, u"200"},
+                    {u"3000", u"100", u"200", nullptr, 0, 100, u"200"},
+                    {u"150", u"101", u"199", u"1", 0.5, 51.0204, u"151"},
+                    {u"150", u"100", u"200", nullptr, 1, 50, u"150"},
+                });
+  ExpectMatches(u"MatchHouseToRange",
+                {{u"MatchHouseToRange:DistanceScoring:Method", u"Exponential"},
+                 {u"MatchHouseToRange:GroupsMismatchNumPenalty", 0.25}},
+                {
+                    {u"400", u"100", u"200", nullptr, 0.5, 100, u"200"},
+                    {u"300", u"100", u"200", nullptr, 0.7071068, 100, u"200"},
+                    {u"150", u"100", u"200A", nullptr, 0.75, 50, u"150"},
+                });
+
+  TestMethod match(u"MatchHouseToRange");
+  const std::vector<TestMethod::Properties> refused = {
+      {{u"MatchHouseToRange:DistanceScoring:Method", u"linear"}},
+      {{u"MatchHouseToRange:GroupsMismatchNumPenalty", 1.5}},
+      {{u"MatchHouseToRange:DistanceScoring:Method", u"Linear"},
+       {u"MatchHouseToRange:DistanceScoring:HouseDelta", u"many"}},
+      {{u"MatchHouseToRange:DistanceScoring:Method", u"Exponential"},
+       {u"MatchHouseToRange:DistanceScoring:HouseDeltaScore", 0}},
+  };
+  for (const auto& parameters : refused) {
+    EXPECT_EQ(match.Configure(parameters), E_FAIL) << ToUtf8(parameters.back().first);
+    // What was read before does not count any more.
+    EXPECT_EQ(match.Run({u"250", u"100", u"198"}), S_OK);
+    EXPECT_NEAR(match.Number(), 0.2487317, 1e-7);
+  }
+}
+
+TEST(MatchHouseToRange, LooksUpRangesOfTwoGroups) {
+  ExpectMatches(u"MatchHouseToRange_QRN", {},
+                {
+                    {u"2-007", u"1-2", u"3-5", nullptr, 1, 51.4706, u"2-7"},
+                    {u"N2-7", u"N1-2", u"N3-5", nullptr, 1, 51.4706, u"N2-7"},
+                    {u"N50-1", u"N1-2", u"N3-5", nullptr, 0, 0, u"N1-2"},
+                    {u"150", u"100", u"198", nullptr, 1, 51.0204, u"150"},
+                    {u"7-1", u"1-1", u"2000000000-2", nullptr, 0.875, 0, u"7"},
+                });
+}
+
+TEST(MatchHouseToRange, RefusesOtherCalls) {
+  TestMethod match(u"MatchHouseToRange");
+  EXPECT_EQ(match.Run({u"1", u"2"}), E_FAIL);
+  EXPECT_EQ(match.value, Variant());
+  EXPECT_EQ(match.method->Execute(nullptr, nullptr, match.value.Out()), E_FAIL);
+  EXPECT_EQ(match.method->Execute(nullptr, nullptr, nullptr), E_POINTER);
+  ComPtr<IPluginMethod> none;
+  for (const char16_t* name : {u"matchhousetorange", u"MatchHouseToRange ", u""}) {
+    EXPECT_EQ(CreatePluginMethod(name, none.Out()), E_FAIL) << ToUtf8(name);
+  }
+}
+
+TEST(MatchHouseToUSPSRange, SaysWhyNot) {
+  struct Row {
+    const char16_t* house;
+    const char16_t* from;
+    const char16_t* to;
+    const char16_t* parity;
+    const char16_t* status;  // null: in the range
+  };
+  const Row rows[] = {
+      {u"197A", u"100", u"198", u"", nullptr},
+      {u"198A", u"100", u"198", u"", u"House number not in range"},
+      {u"150", u"101", u"199", u"O", u"House number not in range"},
+      {u"150", u"198", u"100", u"", u"House number not in range"},
+      {u"150", u"100", u"198", u"O", u"Invalid range"},
+      {u"150", u"100", u"198A", u"", u"Invalid range"},
+      {u"12--3", u"100", u"198", u"", u"Invalid house number"},
+      {u"N12C", u"N12A", u"N12F", u"B", nullptr},
+      {u"N12C", u"N12A", u"N12F", u"", u"Invalid range"},
+  };
+  TestMethod match(u"MatchHouseToUSPSRange");
+  for (const Row& row : rows) {
+    SCOPED_TRACE(ToUtf8(row.house) + " in " + ToUtf8(row.from) + " to " + ToUtf8(row.to));
+    EXPECT_EQ(match.Run({row.house, row.from, row.to, row.parity}), S_OK);
+    EXPECT_EQ(match.Number(), row.status ? 0 : 100);
+    EXPECT_EQ(match.Result(u"USPSRangeStatus"), row.status ? Variant(row.status) : Variant());
+  }
+}
+
+TEST(MatchPlainNumbers, InRanges) {
+  TestMethod zip(u"MatchZipPlus4ToRange");
+  EXPECT_EQ(zip.Run({u"42", 1, 99}), S_OK);
+  EXPECT_EQ(zip.Number(), 1);
+  EXPECT_EQ(zip.Result(u"ZIP4"), Variant(42));
+  EXPECT_EQ(zip.Run({150, 1, 99}), S_OK);
+  EXPECT_NEAR(zip.Number(), 0.2463300, 1e-7);
+  EXPECT_EQ(zip.Result(u"ZIP4"), Variant(1));
+
+  TestMethod match(u"MatchToFloatRange");
+  const double rows[][5] = {{2.5, 1, 3, 1, 0.75}, {2.5, 3, 1, 1, 0.25}, {0, 1, 3, 0, 0},
+                            {0, 3, 1, 0, 1},      {4, 1, 3, 0, 1},      {2, 2, 2, 1, 0.5}};
+  for (auto [value, from, to, score, along] : rows) {
+    EXPECT_EQ(match.Run({value, from, to}), S_OK);
+    EXPECT_EQ(match.Number(), score) << value << " in " << from << " to " << to;
+    EXPECT_EQ(match.ResultNumber(u"Pct_along"), along) << value << " in " << from << " to " << to;
+  }
+}
+
+}  // namespace
+
+}  // namespace Vrel
