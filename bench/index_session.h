@@ -12,9 +12,6 @@
 #include <map>
 #include <span>
 
-#include "../tests/index/search/spelling_table.h"
-#include "../tests/index/test_definition.h"
-#include "../tests/storage/storage_file.h"
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
@@ -22,6 +19,9 @@
 #include "interfaces/index/search/match_result.h"
 #include "interfaces/index/search/orimund_search.h"
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
+#include "spelling_table.h"
+#include "storage_file.h"
+#include "test_definition.h"
 
 namespace Vrel {
 

@@ -38,7 +38,7 @@ class Truth {
   }
 
   // Returns what was wrong.
-  uint32_t Check(uint32_t count, uint32_t square_count) {
+  uint32_t CountWrong(uint32_t count, uint32_t square_count) {
     uint32_t missed[4] = {}, squares_missed = 0;
     for (uint32_t i = 0; i < count; ++i) {
       const uint32_t id = random_() % records_.count;
@@ -253,7 +253,7 @@ int main(int argc, char** argv) {
     const ComPtr<IDataManager> index = OpenIndex(IndexPath(folder));
     if (!index) return std::fprintf(stderr, "the index of the %s does not open\n", name), 1;
     std::printf("%s, %u records\n", name, records.count);
-    wrong += Truth(records, index.Get()).Check(count, squares);
+    wrong += Truth(records, index.Get()).CountWrong(count, squares);
   }
   Goals goals(argv[1]);
   goals.Add("records and squares that came back wrong", "none", wrong, "", wrong == 0);

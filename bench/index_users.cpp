@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "../tests/index/made_addresses.h"
 #include "data.h"
+#include "made_addresses.h"
 #include "storage/locator/folder_storage.h"
 
 using namespace Vrel;

@@ -23,7 +23,7 @@ constexpr int kRows = 1'000'000;
 constexpr int kFields = 10;
 
 // Ends the program: a measurement of half a table means nothing.
-void Expect(bool holds) {
+void ExitUnless(bool holds) {
   if (holds) return;
   std::fputs("The table could not be made or read.\n", stderr);
   std::exit(1);
@@ -36,13 +36,13 @@ struct Streets {
 
   Streets() {
     char folder[] = "/tmp/vrel_scan_XXXXXX";
-    Expect(mkdtemp(folder));
+    ExitUnless(mkdtemp(folder));
     path = std::string(folder) + "/streets.gpkg";
     String wide = ToWide(path);
-    Expect(CreateWorkspaceFile(wide.c_str()) == S_OK);
+    ExitUnless(CreateWorkspaceFile(wide.c_str()) == S_OK);
     ComPtr<IWorkspace> workspace;
     auto factory = CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass);
-    Expect(factory->OpenFromPath(wide.c_str(), 0, workspace.Out()) == S_OK);
+    ExitUnless(factory->OpenFromPath(wide.c_str(), 0, workspace.Out()) == S_OK);
     ComPtr<IFieldsEdit> fields = NewFields();
     fields->AddField(NewField(u"ID", kFieldIdentifier).Get());
     for (auto name : {u"NAME", u"TYPE", u"CITY", u"ZIP"}) {
@@ -52,10 +52,10 @@ struct Streets {
       fields->AddField(NewField(name, kFieldInt32).Get());
     }
     for (auto name : {u"X", u"Y"}) fields->AddField(NewField(name, kFieldDouble).Get());
-    Expect(workspace.As<ITableStore>()->CreateTable(u"streets", fields.Get(), nullptr, nullptr,
-                                                    nullptr, table.Out()) == S_OK);
+    ExitUnless(workspace.As<ITableStore>()->CreateTable(u"streets", fields.Get(), nullptr, nullptr,
+                                                        nullptr, table.Out()) == S_OK);
     Fill();
-    Expect(sqlite3_open_v2(path.c_str(), &db, SQLITE_OPEN_READONLY, nullptr) == SQLITE_OK);
+    ExitUnless(sqlite3_open_v2(path.c_str(), &db, SQLITE_OPEN_READONLY, nullptr) == SQLITE_OK);
   }
   ~Streets() {
     sqlite3_close(db);
@@ -67,8 +67,8 @@ struct Streets {
   void Fill() {
     ComPtr<ICursor> cursor;
     ComPtr<IRowBuffer> row;
-    Expect(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()) == S_OK);
-    Expect(table->NewRowBuffer(row.Out()) == S_OK);
+    ExitUnless(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()) == S_OK);
+    ExitUnless(table->NewRowBuffer(row.Out()) == S_OK);
     for (int i = 0; i < kRows; ++i) {
       const Variant values[] = {Variant(Format(u"Example Street %d", i % 5000)),
                                 Variant(u"Ave"),
@@ -79,10 +79,10 @@ struct Streets {
                                 Variant(i % 7),
                                 Variant(i * 0.001),
                                 Variant(i * 0.002)};
-      for (int32_t k = 1; k < kFields; ++k) Expect(row->SetValue(k, values[k - 1]) == S_OK);
-      Expect(cursor->InsertRow(row.Get(), nullptr) == S_OK);
+      for (int32_t k = 1; k < kFields; ++k) ExitUnless(row->SetValue(k, values[k - 1]) == S_OK);
+      ExitUnless(cursor->InsertRow(row.Get(), nullptr) == S_OK);
     }
-    Expect(cursor->Flush() == S_OK);
+    ExitUnless(cursor->Flush() == S_OK);
   }
 };
 
@@ -90,21 +90,21 @@ void ScanCursor(ITable* table, VARIANT_BOOL recycling) {
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   int rows = 0;
-  Expect(table->OpenCursor(nullptr, recycling, cursor.Out()) == S_OK);
+  ExitUnless(table->OpenCursor(nullptr, recycling, cursor.Out()) == S_OK);
   for (; cursor->NextRow(row.Out()) == S_OK; ++rows) {
     for (int32_t i = 0; i < kFields; ++i) {
       Variant value;
-      Expect(row->GetValue(i, value.Out()) == S_OK);
+      ExitUnless(row->GetValue(i, value.Out()) == S_OK);
       benchmark::DoNotOptimize(value);
     }
   }
-  Expect(rows == kRows);
+  ExitUnless(rows == kRows);
 }
 
 void ScanSqlite(sqlite3* db) {
   sqlite3_stmt* select = nullptr;
   int rows = 0;
-  Expect(sqlite3_prepare_v2(db, "SELECT * FROM streets", -1, &select, nullptr) == SQLITE_OK);
+  ExitUnless(sqlite3_prepare_v2(db, "SELECT * FROM streets", -1, &select, nullptr) == SQLITE_OK);
   for (; sqlite3_step(select) == SQLITE_ROW; ++rows) {
     for (int i = 0; i < kFields; ++i) {
       if (i >= 1 && i <= 4) {
@@ -118,7 +118,7 @@ void ScanSqlite(sqlite3* db) {
     }
   }
   sqlite3_finalize(select);
-  Expect(rows == kRows);
+  ExitUnless(rows == kRows);
 }
 
 // 1: one row object is used again and again; 0: every row stays valid.

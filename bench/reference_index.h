@@ -17,13 +17,13 @@
 #include <utility>
 #include <vector>
 
-#include "../tests/index/made_records.h"
-#include "../tests/storage/storage_file.h"
 #include "data.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "index/writers/gg_idx_builder.h"
+#include "made_records.h"
 #include "module/core/basic_enumerator.h"
 #include "storage/index-files/compound_file_factory.h"
+#include "storage_file.h"
 
 namespace Vrel {
 

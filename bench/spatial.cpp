@@ -15,13 +15,13 @@
 #include <string>
 #include <vector>
 
-#include "../tests/storage/memory_storage.h"
 #include "compare.h"
 #include "data.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "index/structures/shape/shape_storage.h"
 #include "index/structures/spatial/spat_index.h"
 #include "index/structures/spatial/spat_index_builder.h"
+#include "memory_storage.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/index-files/compound_file_factory.h"
 

@@ -1,5 +1,6 @@
 # One static library for each folder below src/, one test program for each folder below tests/,
-# one measuring program for each file in bench/. A folder that holds no source yet is no library.
+# one measuring program for each file in bench/. Tests and measurements share what lies in
+# fixtures/. A folder that holds no source yet is no library.
 
 # vrel_folder(index/search USES targets...): target vrel_index_search from src/index/search/**.cpp.
 function(vrel_folder path)
@@ -67,7 +68,7 @@ function(vrel_tests)
       set(uses vrel_${name})
     endif()
     add_executable(test_${name} ${sources})
-    target_include_directories(test_${name} PRIVATE tests)
+    target_include_directories(test_${name} PRIVATE tests fixtures)
     target_compile_definitions(test_${name} PRIVATE
       VREL_SHARED_DATA="${CMAKE_SOURCE_DIR}/../shared/data")
     if(VREL_SANITIZE)
@@ -114,7 +115,7 @@ function(vrel_benchmarks)
   foreach(source ${sources})
     get_filename_component(name ${source} NAME_WE)
     add_executable(bench_${name} EXCLUDE_FROM_ALL ${source})
-    target_include_directories(bench_${name} PRIVATE bench)
+    target_include_directories(bench_${name} PRIVATE bench fixtures)
     target_compile_definitions(bench_${name} PRIVATE
       VREL_SHARED_DATA="${CMAKE_SOURCE_DIR}/../shared/data")
     set(uses vrel_index_access ${MARISA} ${ZSTD} ${Z})

@@ -12,9 +12,9 @@
 
 #include <vector>
 
+#include "memory_storage.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/fc_comp_storage.h"
-#include "storage/memory_storage.h"
 #include "storage/streams/comp_file_stream.h"
 #include "temp_folder.h"
 

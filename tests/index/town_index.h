@@ -10,9 +10,9 @@
 #include <vector>
 
 #include "index/build_output.h"
-#include "index/made_records.h"
 #include "index/search/gg_data_manager.h"
 #include "index/writers/gg_idx_builder.h"
+#include "made_records.h"
 
 namespace Vrel {
 

@@ -29,17 +29,9 @@ class Adapter : public ComObject<Interfaces...> {
 inline HRESULT Answer(bool done) { return done ? S_OK : E_FAIL; }
 inline HRESULT AnswerNext(bool found) { return found ? S_OK : S_FALSE; }
 
-// A value for an out-pointer.
-template <class T>
-HRESULT Give(T value, T* out) {
-  if (!out) return E_POINTER;
-  *out = value;
-  return S_OK;
-}
-
 // A new adapter for an out-pointer.
 template <class A, class Interface, class... Args>
-HRESULT GiveNew(Interface** out, const Args&... args) {
+HRESULT HandOutNew(Interface** out, const Args&... args) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] { *out = MakeObject<A>(args...).Detach(); });

@@ -110,14 +110,14 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   HRESULT GetStoredRecordCount(uint64_t* out) override {
     if (!out) return E_POINTER;
     if (index_->GetReverseRelationshipCount() == 0) return E_FAIL;
-    return Give<uint64_t>(index_->GetRecordCount(), out);
+    return HandOut<uint64_t>(index_->GetRecordCount(), out);
   }
 
   // ---- Components ----
 
   HRESULT CheckDictionaries() override { return Answer(index_->CheckDictionaries()); }
   HRESULT GetDictionaryCount(uint32_t* out) override {
-    return Give(index_->GetDictionaryCount(), out);
+    return HandOut(index_->GetDictionaryCount(), out);
   }
   HRESULT GetDictionary(uint32_t index, IDictionary** out) override {
     return HandOutPart(&CGGDataManagerI::GetDictionary, index, out);
@@ -146,26 +146,26 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
     if (!geometry) return E_INVALIDARG;
     uint32_t covers = 0;
     if (!index_->TestGeometryCoverage(geometry, &covers)) return E_FAIL;
-    return Give(covers ? VARIANT_TRUE : VARIANT_FALSE, out);
+    return HandOut(covers != 0, out);
   }
 
   HRESULT GetRelationshipCount(uint32_t* out) override {
-    return Give(index_->GetRelationshipCount(), out);
+    return HandOut(index_->GetRelationshipCount(), out);
   }
   HRESULT GetRelationship(uint32_t index, IIndexRelationship** out) override {
     return HandOutPart(&CGGDataManagerI::GetRelationship, index, out);
   }
   HRESULT GetHashedDictionaryCount(uint32_t* out) override {
-    return Give(index_->GetHashedDictionaryCount(), out);
+    return HandOut(index_->GetHashedDictionaryCount(), out);
   }
   HRESULT GetHashedDictionary(uint32_t index, IHashDictionary** out) override {
     return HandOutPart(&CGGDataManagerI::GetHashedDictionary, index, out);
   }
   HRESULT GetL2DictionaryCount(uint32_t* out) override {
-    return Give(index_->GetL2DictionaryCount(), out);
+    return HandOut(index_->GetL2DictionaryCount(), out);
   }
   HRESULT GetShapeStorageCount(uint32_t* out) override {
-    return Give(index_->GetShapeStorageCount(), out);
+    return HandOut(index_->GetShapeStorageCount(), out);
   }
   HRESULT GetShapeStorage(uint32_t, IShapeStorage** out) override {
     return HandOutPart(&CGGDataManagerI::GetShapeStorage, 0, out);
@@ -296,7 +296,7 @@ class SharedIndexes {
 
 HRESULT CreateDataManager(const IndexSource& source, IDataManager** out) {
   if (!source.definition || !source.storage) return E_INVALIDARG;
-  return GiveNew<DataManager>(out, source);
+  return HandOutNew<DataManager>(out, source);
 }
 
 HRESULT GetSharedDataManager(const IndexSource& source, const char16_t* key, IDataManager** out) {
@@ -311,7 +311,7 @@ HRESULT GetSharedDataManager(const IndexSource& source, const char16_t* key, IDa
       *out = shared->open;
       return S_OK;
     }
-    return GiveNew<CachedDataManager>(out, source, shared);
+    return HandOutNew<CachedDataManager>(out, source, shared);
   });
 }
 

@@ -39,7 +39,7 @@ class MatchResultItem final : public Adapter<CGGSearchResultI, IMatch, IMatchRes
   MatchResultItem(uint32_t length, CHndl<CGGSearchResultI> keys, CHndl<CGGDictionaryI> dictionary)
       : Adapter(std::move(keys)), length_(length), dictionary_(std::move(dictionary)) {}
 
-  HRESULT GetValue(uint32_t* length) override { return Give(length_, length); }
+  HRESULT GetValue(uint32_t* length) override { return HandOut(length_, length); }
   HRESULT Reset() override {
     return Guard([&] { object_->Reset(nullptr); });
   }
@@ -76,7 +76,7 @@ class MatchResultWrp final : public Adapter<CGGMatchResultI, IMatchResult> {
       uint32_t length = 0;
       CHndl<CGGSearchResultI> keys;
       if (!object_->Next(&length, &keys)) return S_FALSE;
-      return GiveNew<MatchResultItem>(out, length, keys, dictionary_);
+      return HandOutNew<MatchResultItem>(out, length, keys, dictionary_);
     });
   }
 
@@ -102,7 +102,7 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
                           prefix_mode, &matches)) {
         return E_FAIL;
       }
-      return GiveNew<MatchResultWrp>(out, matches, object_);
+      return HandOutNew<MatchResultWrp>(out, matches, object_);
     });
   }
   HRESULT Find(const char16_t* text, uint32_t length, ISearchStrategy* strategy,
@@ -115,11 +115,11 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
       if (!object_->Search(text, length, ForEngine(strategy), &keys)) {
         return E_FAIL;
       }
-      return GiveNew<FindResultWrp>(out, keys);
+      return HandOutNew<FindResultWrp>(out, keys);
     });
   }
 
-  HRESULT GetField(uint32_t* out) override { return Give(object_->GetFieldIndex(), out); }
+  HRESULT GetField(uint32_t* out) override { return HandOut(object_->GetFieldIndex(), out); }
   HRESULT ClearCache() override {
     object_->ClearMatchCache();
     return S_OK;
@@ -128,7 +128,7 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
     object_->SetEmptyWordMatchesAll(empty_text_matches_all);
     return S_OK;
   }
-  HRESULT GetKeyCount(uint32_t* out) override { return Give(object_->GetWordCount(), out); }
+  HRESULT GetKeyCount(uint32_t* out) override { return HandOut(object_->GetWordCount(), out); }
   HRESULT GetKeyText(uint32_t key, BSTR* out) override { return GetWord(*object_, key, out); }
   HRESULT CheckEntries(IUnknownEnum* entries) override {
     if (!entries) return E_INVALIDARG;
@@ -138,10 +138,10 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
     return hr == S_FALSE ? S_OK : Failed(hr) ? hr : E_NOINTERFACE;
   }
   HRESULT GetKeyFrequency(uint32_t key, uint32_t* out) override {
-    return Give(object_->GetWordFrequency(key), out);
+    return HandOut(object_->GetWordFrequency(key), out);
   }
   HRESULT GetCharFrequency(char16_t unit, uint32_t* out) override {
-    return Give(object_->GetCharFrequency(unit), out);
+    return HandOut(object_->GetCharFrequency(unit), out);
   }
 
  private:
@@ -160,7 +160,7 @@ class HashCalculatorWrp final : public Adapter<CGGHashCalculatorI, IHashCalculat
   using Adapter::Adapter;
   HRESULT Hash(const char16_t* text, uint32_t length, uint64_t* out) override {
     if (!text) return E_INVALIDARG;
-    return Give(object_->HashWide(text, length), out);
+    return HandOut(object_->HashWide(text, length), out);
   }
 };
 
@@ -169,10 +169,10 @@ class HashDictionaryWrp final : public Adapter<CGGHashedDictionaryI, IHashDictio
   using Adapter::Adapter;
   HRESULT Contains(const char16_t* text, uint32_t length, bool* out) override {
     if (!text) return E_INVALIDARG;
-    return Give(object_->Contains(text, length), out);
+    return HandOut(object_->Contains(text, length), out);
   }
   HRESULT ContainsHash(uint64_t hash, bool* out) override {
-    return Give(object_->ContainsHash(hash), out);
+    return HandOut(object_->ContainsHash(hash), out);
   }
   HRESULT Find(const char16_t* text, uint32_t length, uint32_t* position) override {
     if (!text) return E_INVALIDARG;
@@ -184,7 +184,7 @@ class HashDictionaryWrp final : public Adapter<CGGHashedDictionaryI, IHashDictio
   HRESULT GetHashCalculator(IHashCalculator** out) override {
     CHndl<CGGHashCalculatorI> calculator;
     if (!object_->GetHashCalculator(&calculator)) return E_FAIL;
-    return GiveNew<HashCalculatorWrp>(out, calculator);
+    return HandOutNew<HashCalculatorWrp>(out, calculator);
   }
 };
 
@@ -200,20 +200,20 @@ class RelationWrp final : public Adapter<CGGRelationshipI, IIndexRelationship> {
     if (key >= object_->GetKeyCount()) return S_FALSE;
     if (!object_->GetIds(key, &ids)) return E_FAIL;
     if (ids->GetCount() == 0) return S_FALSE;
-    return GiveNew<FindResultWrp>(out, ids);
+    return HandOutNew<FindResultWrp>(out, ids);
   }
 };
 
 }  // namespace
 
 HRESULT Wrap(const CHndl<CGGDictionaryI>& dictionary, IDictionary** out) {
-  return GiveNew<DictionaryWrp>(out, dictionary);
+  return HandOutNew<DictionaryWrp>(out, dictionary);
 }
 HRESULT Wrap(const CHndl<CGGHashedDictionaryI>& dictionary, IHashDictionary** out) {
-  return GiveNew<HashDictionaryWrp>(out, dictionary);
+  return HandOutNew<HashDictionaryWrp>(out, dictionary);
 }
 HRESULT Wrap(const CHndl<CGGRelationshipI>& relationship, IIndexRelationship** out) {
-  return GiveNew<RelationWrp>(out, relationship);
+  return HandOutNew<RelationWrp>(out, relationship);
 }
 
 }  // namespace Vrel

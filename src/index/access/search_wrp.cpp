@@ -17,7 +17,7 @@ namespace {
 class DatabaseRecordWrp final : public Adapter<CGGDatabaseRecordI, IDatabaseRecord> {
  public:
   using Adapter::Adapter;
-  HRESULT GetRecordId(uint32_t* out) override { return Give(object_->GetRecordId(), out); }
+  HRESULT GetRecordId(uint32_t* out) override { return HandOut(object_->GetRecordId(), out); }
   HRESULT GetFieldValue(uint32_t field, const char16_t** out) override {
     return out ? Answer(object_->GetFieldValue(field, out)) : E_POINTER;
   }
@@ -41,7 +41,7 @@ class SearchResultWrp final : public Adapter<CGGResultRecordAssembler, ISearchRe
     const SCoordref* coordref = nullptr;
     CHndl<CGGDatabaseRecordI> row;
     if (!shapes || !shapes->GetCoordref(&coordref) || !object_->NextRecord(&row)) return E_FAIL;
-    return GiveNew<DatabaseRecordWrp>(out, row);
+    return HandOutNew<DatabaseRecordWrp>(out, row);
   }
 
  private:
@@ -147,7 +147,7 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
 }  // namespace
 
 HRESULT Wrap(const CHndl<CGGSearchI>& search, IOrimundSearch** out) {
-  return GiveNew<SearchWrp>(out, search);
+  return HandOutNew<SearchWrp>(out, search);
 }
 
 HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResultI>& records,
@@ -156,7 +156,7 @@ HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResult
   if (!search->GetRecordAssembler(&rows)) return E_FAIL;
   return Guard([&] {
     rows->SetResult(records, area);
-    return GiveNew<SearchResultWrp>(out, rows, search);
+    return HandOutNew<SearchResultWrp>(out, rows, search);
   });
 }
 

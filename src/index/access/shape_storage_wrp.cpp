@@ -28,7 +28,7 @@ class ShapeStorage final : public Adapter<CGGShapeStorageI, IShapeStorage> {
     if (object_->GetShape(static_cast<uint32_t>(key), shape.Out()) != 1) return E_FAIL;
     return ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.Get(), out);
   }
-  HRESULT GetShapeCount(uint32_t* out) override { return Give(object_->GetShapeCount(), out); }
+  HRESULT GetShapeCount(uint32_t* out) override { return HandOut(object_->GetShapeCount(), out); }
   HRESULT GetCoordref(ICoordref** out) override { return coordref_.CopyTo(out); }
 
  private:
@@ -39,7 +39,7 @@ class ShapeStorage final : public Adapter<CGGShapeStorageI, IShapeStorage> {
 class DataFieldsInfo final : public Adapter<CDataFieldsInfoI, IDataFieldsInfo> {
  public:
   using Adapter::Adapter;
-  HRESULT GetFieldCount(uint32_t* out) override { return Give(object_->GetFieldCount(), out); }
+  HRESULT GetFieldCount(uint32_t* out) override { return HandOut(object_->GetFieldCount(), out); }
   HRESULT GetFieldName(uint32_t field, BSTR* out) override {
     return GetText(&CDataFieldsInfoI::GetFieldName, field, out);
   }
@@ -64,10 +64,10 @@ HRESULT Wrap(const CHndl<CGGShapeStorageI>& shapes, IShapeStorage** out) {
   *out = nullptr;
   const SCoordref* coordref = nullptr;
   if (!shapes->GetCoordref(&coordref)) return E_FAIL;
-  return GiveNew<ShapeStorage>(out, shapes, *coordref);
+  return HandOutNew<ShapeStorage>(out, shapes, *coordref);
 }
 HRESULT Wrap(const CHndl<CDataFieldsInfoI>& fields, IDataFieldsInfo** out) {
-  return GiveNew<DataFieldsInfo>(out, fields);
+  return HandOutNew<DataFieldsInfo>(out, fields);
 }
 
 }  // namespace Vrel

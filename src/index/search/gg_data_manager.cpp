@@ -68,7 +68,7 @@ uint32_t FindFields(const List& list, const std::vector<uint32_t>& fields) {
 }
 
 template <class List, class T>
-bool HandOut(const List& list, uint32_t index, CHndl<T>* out) {
+bool CopyComponent(const List& list, uint32_t index, CHndl<T>* out) {
   if (index >= list.size()) return false;
   *out = list[index].component;
   return true;
@@ -151,14 +151,14 @@ bool CGGDataManager::LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
   files_ = files;
   folder_ = folder;
   options_ = options;
-  const bool loaded = Guarded([&] {
+  const bool loaded = GuardBool([&] {
     std::vector<FolderEntry> entries;
-    if (!folder_.empty() && FolderExists(folder_)) Require(ListFolder(folder_, u"*.*", &entries));
+    if (!folder_.empty() && FolderExists(folder_)) CheckDone(ListFolder(folder_, u"*.*", &entries));
     for (const FolderEntry& entry : entries) {
       if (!entry.is_folder) LoadFile(entry.name, false);
     }
     StringArray names;
-    Require(files_->ListFiles(&names));
+    CheckDone(files_->ListFiles(&names));
     for (const String& name : names) {
       if (IsSuggestionFile(name)) {
         components_.deferred.push_back(name);
@@ -193,7 +193,7 @@ void CGGDataManager::Unload() {
 }
 
 bool CGGDataManager::LoadDeferredComponents() {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     for (StringArray& left = components_.deferred; !left.empty(); left.erase(left.begin())) {
       LoadFile(left.front(), true);
     }
@@ -214,7 +214,7 @@ void CGGDataManager::LoadFile(const String& name, bool in_factory) {
   }
   if (!kind || (is_twin && !kind->has_twin)) return;
   try {
-    Require(!kind->has_twin || is_twin == (in_factory && IsMapped()));
+    CheckDone(!kind->has_twin || is_twin == (in_factory && IsMapped()));
     (this->*kind->load)({name, in_factory, kind});
   } catch (...) {
     LocatorLog("Index component %s cannot be read.\n", name);
@@ -224,9 +224,9 @@ void CGGDataManager::LoadFile(const String& name, bool in_factory) {
 
 CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
   CHndl<IStreamAdapter> stream;
-  Require(CreateIndexComponentStream(file.in_factory ? file.name : JoinPath(folder_, file.name),
-                                     CCompFileStream::kComponentWords, file.in_factory,
-                                     file.in_factory ? files_.Get() : nullptr, &stream));
+  CheckDone(CreateIndexComponentStream(file.in_factory ? file.name : JoinPath(folder_, file.name),
+                                       CCompFileStream::kComponentWords, file.in_factory,
+                                       file.in_factory ? files_.Get() : nullptr, &stream));
   ComponentReader in(stream);
   for (uint32_t i = file.kind->dropped_words[stream->IsMapped()]; i > 0; --i) in.Read<uint32_t>();
   return stream;
@@ -246,20 +246,20 @@ template <class T>
 CHndl<T> CGGDataManager::Read(const File& file) {
   auto component = MakeEngineObject<T>();
   if constexpr (std::is_same_v<T, CGGL2Dictionary>) {
-    Require(
+    CheckDone(
         component->Load(Open(file), options_.use_relationship_cache, options_.l2_loader_threads));
   } else if constexpr (std::is_same_v<T, CGGAddressLabelsCollection>) {
     const LabelStreams streams = OpenLabels(file);
-    Require(component->Load(streams.labels, streams.texts, streams.pairs));
+    CheckDone(component->Load(streams.labels, streams.texts, streams.pairs));
   } else {
-    Require(component->Load(Open(file)));
+    CheckDone(component->Load(Open(file)));
   }
   Enroll(file, component);
   return component;
 }
 
 void CGGDataManager::Enroll(const File& file, const CHndl<CGGMemoryConsumerI>& component) {
-  Require(component->SetName(file.name.c_str()));
+  CheckDone(component->SetName(file.name.c_str()));
   memory_.RegisterConsumer(component);
 }
 
@@ -346,19 +346,20 @@ void CGGDataManager::AttachWords() {
     const uint32_t field = words.component->GetFieldIndex();
     CHndl<CGGDictionaryI> keys;
     CHndl<CGGRelationshipI> links;
-    Require(HandOut(components_.dictionaries, FindField(components_.dictionaries, field), &keys));
+    CheckDone(
+        CopyComponent(components_.dictionaries, FindField(components_.dictionaries, field), &keys));
     const auto leads_there = [&](const Loaded<CGGRelationshipI>& item) {
       return item.file.kind->extension == kind && item.component->GetField(0) == field;
     };
-    Require(HandOut(components_.word_relationships,
-                    Find(components_.word_relationships, leads_there), &links));
+    CheckDone(CopyComponent(components_.word_relationships,
+                            Find(components_.word_relationships, leads_there), &links));
     if (kind == kStandardizedKeysExt) {
-      Require(keys->SetStdDictionary(words.component, links));
+      CheckDone(keys->SetStdDictionary(words.component, links));
     } else {
       const StringArray& separators = options_.separators;
       const bool is_given = field < separators.size() && !separators[field].empty();
-      Require(keys->SetWordsDictionary(words.component, is_given ? separators[field].c_str() : u" ",
-                                       links));
+      CheckDone(keys->SetWordsDictionary(words.component,
+                                         is_given ? separators[field].c_str() : u" ", links));
     }
   }
 }
@@ -368,7 +369,7 @@ void CGGDataManager::LoadSpatialIndexes() {
   const std::u16string_view path = ViewOf(files_->GetPath());
   if (!path.ends_with(u".lox") || components_.shape_storages.empty()) return;
   const SCoordref* coordref;
-  Require(components_.shape_storages[0].component->GetCoordref(&coordref));
+  CheckDone(components_.shape_storages[0].component->GetCoordref(&coordref));
   uint32_t count = 1;
   for (const auto& item : components_.dictionaries) {
     // Dictionaries that belong to no field have numbers beyond all.
@@ -381,7 +382,7 @@ void CGGDataManager::LoadSpatialIndexes() {
   for (uint32_t field = 0; field < count; ++field) {
     if (!SpatIndex::Exists(*files_, field)) continue;
     const auto index = MakeCounted<SpatIndex>();
-    Require(Succeeded(index->Open(files_, field, *coordref)));
+    CheckDone(Succeeded(index->Open(files_, field, *coordref)));
     indexes[field] = index;
     has_any = true;
   }
@@ -393,7 +394,7 @@ void CGGDataManager::AttachFrequencies() {
     for (const FieldNumbers& table : tables) {
       const uint32_t i = FindField(components_.dictionaries, table.field);
       if (i == components_.dictionaries.size()) continue;
-      Require(((*components_.dictionaries[i].component).*set)(table.numbers));
+      CheckDone(((*components_.dictionaries[i].component).*set)(table.numbers));
     }
     tables.clear();
   };
@@ -413,7 +414,7 @@ bool CGGDataManager::GetHelpingCache(uint32_t field, Numbers* out) {
 // ---- Searches ----------------------------------------------------------------------------------
 
 bool CGGDataManager::CreateSearch(SearchBudget* budget, CHndl<CGGSearchI>* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     std::unique_ptr<CGGSearch> search = TakeIdleSearch();
     if (!search) {
       HmAutoLock guard(lock_);
@@ -433,7 +434,7 @@ std::unique_ptr<CGGSearch> CGGDataManager::TakeIdleSearch() {
 
 void CGGDataManager::ReturnSearch(CGGSearch* search) {
   std::unique_ptr<CGGSearch> returned(search);  // goes away after the lock, unless it is kept
-  Guarded(search_lock_, [&] {
+  GuardBool(search_lock_, [&] {
     if (returned->GetOpening() == opening_) idle_searches_.push_back(std::move(returned));
   });
 }
@@ -449,12 +450,12 @@ uint32_t CGGDataManager::Count(const List<T>& list) {
 template <class T>
 bool CGGDataManager::Get(const List<T>& list, uint32_t index, CHndl<T>* out) {
   HmAutoLock guard(lock_);
-  return HandOut(list, index, out);
+  return CopyComponent(list, index, out);
 }
 
 template <class T, class Interface>
 bool CGGDataManager::GetOwn(const List<Interface>& list, uint32_t index, CHndl<Interface>* out) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     if (index >= list.size()) return false;
     *out = Read<T>(list[index].file);
     return true;
@@ -464,9 +465,9 @@ bool CGGDataManager::GetOwn(const List<Interface>& list, uint32_t index, CHndl<I
 // ---- Dictionaries ----
 
 bool CGGDataManager::CheckDictionaries() {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     for (const auto* list : {&components_.dictionaries, &components_.word_dictionaries}) {
-      for (const auto& item : *list) Require(item.component->IsLoaded());
+      for (const auto& item : *list) CheckDone(item.component->IsLoaded());
     }
   });
 }
@@ -490,14 +491,14 @@ bool CGGDataManager::GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>*
 
 bool CGGDataManager::CreateExtendedDictionary(uint32_t index, const char16_t* const* words,
                                               uint32_t count, CHndl<CGGDictionaryI>* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     CHndl<CGGDictionaryI> dictionary;
     if (!GetDictionary(index, &dictionary)) return false;
     StringArray all;
     for (uint32_t i = 0; i < count; ++i) all.emplace_back(ViewOf(words[i]));
     for (uint32_t id = 0; id < dictionary->GetWordCount(); ++id) {
       const char16_t* word;
-      Require(dictionary->GetWord(id, &word));
+      CheckDone(dictionary->GetWord(id, &word));
       all.push_back(word);
     }
     std::sort(all.begin(), all.end());
@@ -591,7 +592,7 @@ uint32_t CGGDataManager::GetFlatRelationshipCount() {
 }
 
 bool CGGDataManager::GetFlatRelationship(uint32_t index, CHndl<CFlatRelationshipI>* out) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     if (index >= components_.flat_relationships.size()) return false;
     const auto& [relationship, file] = components_.flat_relationships[index];
     return relationship->Create(Open(file), out);
@@ -607,7 +608,7 @@ bool CGGDataManager::GetFlatRelationshipByName(const char16_t* name,
 uint32_t CGGDataManager::GetLabelsCollectionCount() { return Count(components_.label_collections); }
 
 bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsCollectionI>* out) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     if (index >= components_.label_collections.size()) return false;
     const auto& [labels, file] = components_.label_collections[index];
     const LabelStreams streams = OpenLabels(file);
@@ -681,7 +682,7 @@ bool CGGDataManager::GetProximityIndex(uint32_t field, SpatIndexI** out) {
 // The index that is the cheapest to ask leads.
 bool CGGDataManager::ProximitySearch(const std::vector<SearchCondition>& conditions, double x,
                                      double y, CHndl<CGGSearchResultI>* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     std::vector<SpatIndexI*> indexes;
     std::vector<uint32_t> order;
     for (const SearchCondition& condition : conditions) {
@@ -700,19 +701,19 @@ bool CGGDataManager::ProximitySearch(const std::vector<SearchCondition>& conditi
 bool CGGDataManager::SearchProximityIndex(uint32_t field, uint32_t key, double x, double y,
                                           CHndl<CGGSearchResultI>* out) {
   return HasProximityIndex(field) &&
-         Guarded([&] { return components_.spatial_indexes[field]->Query(key, x, y, out) == 1; });
+         GuardBool([&] { return components_.spatial_indexes[field]->Query(key, x, y, out) == 1; });
 }
 
 // So that an index built from them has cells of the same size.
 bool CGGDataManager::GetSpatialIndexDescriptions(IUnknownEnum** out) {
   if (!out) return false;
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     auto list = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
     for (uint32_t field = 0; field < components_.spatial_indexes.size(); ++field) {
       const CRefHandle<SpatIndexI>& index = components_.spatial_indexes[field];
       if (!index) continue;
       const char16_t* name = nullptr;
-      Require(components_.data_fields && components_.data_fields->GetFieldName(field, &name));
+      CheckDone(components_.data_fields && components_.data_fields->GetFieldName(field, &name));
       double width, height;
       index->GetCellSize(&width, &height);
       list->Add(MakeObject<LE::SpatialIndexDesc>(field, name, std::llround(360 / width),

@@ -39,11 +39,11 @@ class CGGResRecord final : public EngineObject<CGGDatabaseRecordI> {
 }  // namespace
 
 bool CGGResultRecordAssembler::Init(CGGDataManagerI& index) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     CHndl<CGGShapeStorageI> shapes;
-    if (index.GetShapeStorageCount() > 0) Require(index.GetShapeStorage(0, &shapes));
+    if (index.GetShapeStorageCount() > 0) CheckDone(index.GetShapeStorage(0, &shapes));
     CHndl<CGGReverseRelationshipI> values;
-    Require(index.GetReverseRelationship(0, &values));
+    CheckDone(index.GetReverseRelationship(0, &values));
 
     std::map<uint32_t, Column> columns;  // by field
     for (uint32_t i = 0; i < values->GetFieldCount(); ++i) {
@@ -53,7 +53,7 @@ bool CGGResultRecordAssembler::Init(CGGDataManagerI& index) {
     }
     for (uint32_t i = 0; i < index.GetDictionaryCount(); ++i) {
       CHndl<CGGDictionaryI> dictionary;
-      Require(index.GetDictionary(i, &dictionary));
+      CheckDone(index.GetDictionary(i, &dictionary));
       const auto column = columns.find(dictionary->GetFieldIndex());
       if (column != columns.end() && !column->second.dictionary) {
         column->second.dictionary = dictionary;
@@ -89,13 +89,13 @@ void CGGResultRecordAssembler::Reset() {
 }
 
 bool CGGResultRecordAssembler::NextRecord(CHndl<CGGDatabaseRecordI>* out) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     for (uint32_t id = kNoId; ids_ && ids_->Next(&id);) {
       if (std::exchange(is_first_, false)) {
         for (const Column& column : columns_) values_->Prefetch(id, column.position);
       }
       uint32_t shape_id = kNoId;
-      if (shape_column_ != kNoId) Require(values_->GetUInt32(id, shape_column_, &shape_id));
+      if (shape_column_ != kNoId) CheckDone(values_->GetUInt32(id, shape_column_, &shape_id));
       if (test_shapes_ && !shapes_->IsShapeBlockInExtent(shape_id, area_)) continue;
       *out = MakeEngineObject<CGGResRecord>(this, id, shape_id);
       return true;
@@ -105,7 +105,7 @@ bool CGGResultRecordAssembler::NextRecord(CHndl<CGGDatabaseRecordI>* out) {
 }
 
 bool CGGResultRecordAssembler::GetFieldValue(uint32_t record, uint32_t field, String* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     if (field >= field_count_) return false;
     const auto column = std::ranges::lower_bound(columns_, field, {}, &Column::field);
     if (column == columns_.end() || column->field != field) {

@@ -32,7 +32,7 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   void SetResult(const CHndl<CGGSearchResultI>& ids, const XYExtent* area);
   void Reset();  // back to the first row
   // Tells that this record is among the next rows: their places in memory are far apart.
-  void Expect(uint32_t record) const {
+  void Prefetch(uint32_t record) const {
     if (shape_column_ != kNoId) values_->Prefetch(record, shape_column_);
   }
   // False at the end, and when a record cannot be read.

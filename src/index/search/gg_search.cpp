@@ -85,7 +85,7 @@ void CGGSearch::Release() {
 // ---- The request -------------------------------------------------------------------------------
 
 bool CGGSearch::Reset() {
-  return Guarded([&] {
+  return GuardBool([&] {
     conditions_.clear();
     steps_.clear();
     has_conditions_ = has_location_ = false;
@@ -104,7 +104,7 @@ bool CGGSearch::SetLocation(double x, double y) {
 }
 
 bool CGGSearch::AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) {
-  return Guarded([&] {
+  return GuardBool([&] {
     if (!keys) return false;
     std::vector<KeyCandidate> candidates = ReadCandidates(*keys);
     const auto condition = std::ranges::find(conditions_, field, &SearchCondition::field);
@@ -158,7 +158,7 @@ bool CGGSearch::SetThreshold(double score) {
 // ---- Choosing an index -------------------------------------------------------------------------
 
 bool CGGSearch::Prepare() {
-  return Guarded([&] {
+  return GuardBool([&] {
     pending_keys_.clear();
     next_key_ = 0;
     is_prepared_ = true;
@@ -207,7 +207,7 @@ bool CGGSearch::FindComponents() {
 // ---- Finding records ---------------------------------------------------------------------------
 
 bool CGGSearch::FindNext() {
-  return Guarded([&] {
+  return GuardBool([&] {
     if (!result_) return false;
     result_->Clear();
     if (!is_prepared_) Prepare();
@@ -284,7 +284,7 @@ bool CGGSearch::IsStopped() {
 }
 
 bool CGGSearch::FindNear(const double* point, double radius, CHndl<CGGSearchResultI>* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     const CHndl<CGGShapeStorageI>& shapes = rows_->GetShapeStorage();
     std::vector<uint32_t> keys;
     if (!shapes || !shapes->FindShapesNear(point[0], point[1], radius, &keys)) return false;
@@ -302,7 +302,7 @@ bool CGGSearch::FindNear(const double* point, double radius, CHndl<CGGSearchResu
       records->Reset(nullptr);
       for (uint32_t id; records->Next(&id);) {
         if (left-- == 0) throw CArchiveException();
-        rows_->Expect(id);
+        rows_->Prefetch(id);
         result->Add(id);
       }
     }
@@ -316,7 +316,7 @@ bool CGGSearch::FindNear(const double* point, double radius, CHndl<CGGSearchResu
 namespace {
 
 template <class From, class To>
-bool Give(const CHndl<From>& object, CHndl<To>* out) {
+bool CopyHandle(const CHndl<From>& object, CHndl<To>* out) {
   if (!object) return false;
   *out = object;
   return true;
@@ -324,10 +324,10 @@ bool Give(const CHndl<From>& object, CHndl<To>* out) {
 
 }  // namespace
 
-bool CGGSearch::GetResult(CHndl<CGGSearchResultI>* out) { return Give(result_, out); }
-bool CGGSearch::GetDataManager(CHndl<CGGDataManagerI>* out) { return Give(index_, out); }
+bool CGGSearch::GetResult(CHndl<CGGSearchResultI>* out) { return CopyHandle(result_, out); }
+bool CGGSearch::GetDataManager(CHndl<CGGDataManagerI>* out) { return CopyHandle(index_, out); }
 bool CGGSearch::GetRecordAssembler(CHndl<CGGResultRecordAssembler>* out) {
-  return Give(rows_, out);
+  return CopyHandle(rows_, out);
 }
 
 bool CGGSearch::ClearResult() {

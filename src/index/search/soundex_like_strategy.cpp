@@ -46,20 +46,20 @@ struct SpellingTable {
 };
 
 // Any failing call of a table makes the whole table unusable.
-void Expect(HRESULT hr) {
+void CheckTable(HRESULT hr) {
   if (Failed(hr)) throw StatusError{E_FAIL};
 }
 
 Transition ReadItem(ITransitionItem* item) {
   Transition read;
   BString from, to;
-  Expect(item->GetFrom(from.Out()));
-  Expect(item->GetTo(to.Out()));
-  Expect(item->GetSpell(&read.spell));
-  Expect(item->GetCost(&read.cost));
-  Expect(item->GetType(&read.type));
-  Expect(item->GetBidirectional(&read.bidirectional));
-  Expect(item->GetCaseSensitive(&read.case_sensitive));
+  CheckTable(item->GetFrom(from.Out()));
+  CheckTable(item->GetTo(to.Out()));
+  CheckTable(item->GetSpell(&read.spell));
+  CheckTable(item->GetCost(&read.cost));
+  CheckTable(item->GetType(&read.type));
+  CheckTable(item->GetBidirectional(&read.bidirectional));
+  CheckTable(item->GetCaseSensitive(&read.case_sensitive));
   read.from = from.Str();
   read.to = to.Str();
   return read;
@@ -68,10 +68,10 @@ Transition ReadItem(ITransitionItem* item) {
 CharsRule ReadItem(ICharsItem* item) {
   CharsRule read;
   BString list;
-  Expect(item->GetList(list.Out()));
-  Expect(item->GetSpell(&read.spell));
-  Expect(item->GetCost(&read.cost));
-  Expect(item->GetCaseSensitive(&read.case_sensitive));
+  CheckTable(item->GetList(list.Out()));
+  CheckTable(item->GetSpell(&read.spell));
+  CheckTable(item->GetCost(&read.cost));
+  CheckTable(item->GetCaseSensitive(&read.case_sensitive));
   read.list = list.Str();
   return read;
 }
@@ -80,12 +80,12 @@ template <class List, class Row>
 void ReadList(ICharacterEquivalencyTable* table, HRESULT (ICharacterEquivalencyTable::*get)(List**),
               std::vector<Row>* rows) {
   ComPtr<List> list;
-  Expect((table->*get)(list.Out()));
+  CheckTable((table->*get)(list.Out()));
   if (!list) return;
-  Expect(list->Reset());
+  CheckTable(list->Reset());
   for (ComPtr<std::remove_pointer_t<typename List::Item>> item;;) {
     const HRESULT hr = list->Next(item.Out());
-    Expect(hr);
+    CheckTable(hr);
     if (hr == S_FALSE) return;
     rows->push_back(ReadItem(item.Get()));
   }

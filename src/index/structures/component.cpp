@@ -10,7 +10,7 @@ void ComponentReader::Seek(uint64_t position) {
 }
 
 String ComponentReader::ReadText(uint64_t units) {
-  Expect(units, sizeof(char16_t));
+  CheckRoom(units, sizeof(char16_t));
   String text(units, u'\0');
   ReadInto(text.data(), units * sizeof(char16_t));
   return text;

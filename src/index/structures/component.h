@@ -4,7 +4,7 @@
 //   class CGGRelationship final : public Component<CGGRelationshipI> {
 //    public:
 //     bool Load(const CHndl<IStreamAdapter>& stream) {
-//       return Guarded([&] {
+//       return GuardBool([&] {
 //         ComponentReader in(stream);
 //         in.Read<uint32_t>();                                    // version
 //         fields_ = in.ReadList<uint32_t>(in.Read<uint32_t>());
@@ -13,7 +13,7 @@
 //     }
 //     bool GetIdCount(uint32_t key, uint32_t* out) override {
 //       *out = 0;
-//       return Guarded([&] { *out = values_->GetAt(values_->GetAt(1 + key)); });
+//       return GuardBool([&] { *out = values_->GetAt(values_->GetAt(1 + key)); });
 //     }
 //     …
 //     CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> values_;
@@ -44,33 +44,13 @@
 
 namespace Vrel {
 
-// ---- Operations that answer true or false ------------------------------------------------------
-
-// The answer of `body`, true when it gives none, false after an exception of the engine.
+// GuardBool with a lock held.
 template <class Body>
-bool Guarded(Body&& body) {
-  return CatchEngine(false, [&] {
-    if constexpr (std::is_void_v<decltype(body())>) {
-      body();
-      return true;
-    } else {
-      return static_cast<bool>(body());
-    }
-  });
-}
-
-// The same with a lock held.
-template <class Body>
-bool Guarded(HmCriticalSection& lock, Body&& body) {
-  return Guarded([&] {
+bool GuardBool(HmCriticalSection& lock, Body&& body) {
+  return GuardBool([&] {
     HmAutoLock guard(lock);
     return body();
   });
-}
-
-// For steps in such a body that answer true or false themselves.
-inline void Require(bool done) {
-  if (!done) throw CNotSupportedException();
 }
 
 // ---- Reading a component's file ----------------------------------------------------------------
@@ -96,7 +76,7 @@ class ComponentReader {
   String ReadText(uint64_t units);
 
   // Throws unless `count` items of `size` bytes can follow: before memory is taken for them.
-  void Expect(uint64_t count, uint64_t size) const {
+  void CheckRoom(uint64_t count, uint64_t size) const {
     const uint64_t position = Tell(), end = stream_->GetSize();
     if (position > end || count > (end - position) / size) throw CArchiveException();
   }
@@ -154,7 +134,7 @@ class Component : public EngineObject<Interfaces...> {
     caches_.AttachMemoryManager(consumer, manager);
   }
   bool SetName(const char16_t* name) override {
-    return Guarded([&] { name_ = name ? name : u""; });
+    return GuardBool([&] { name_ = name ? name : u""; });
   }
   const char16_t* GetName() override { return name_.c_str(); }
 
@@ -202,7 +182,7 @@ std::vector<T> ComponentReader::ReadList(uint64_t count) {
 template <class T>
 void ComponentReader::ReadList(uint64_t count, std::vector<T>* list) {
   static_assert(std::is_arithmetic_v<T>);
-  Expect(count, sizeof(T));
+  CheckRoom(count, sizeof(T));
   list->resize(count);
   ReadInto(list->data(), count * sizeof(T));
 }

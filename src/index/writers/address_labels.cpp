@@ -156,7 +156,7 @@ void WriteLabels(LabelTable& table, uint64_t label_count, const WordTable& words
 }  // namespace
 
 bool BuildAddressLabels(CFileStringStorage& labels, const String& folder, const String& name) {
-  return Guarded([&] {
+  return GuardBool([&] {
     WordTable words;
     CTmpFileArray<uint32_t> labels_in_words;
     labels_in_words.Create(JoinPath(folder, u"words.tmp"));

@@ -37,7 +37,7 @@ CGGIdxBuilder::~CGGIdxBuilder() {
   if (!is_half_) return;
   build_.shape_saver.Reset();  // closes its files
   // An empty one: no index opens with it.
-  CatchEngine(false, [&] {
+  GuardBool([&] {
     build_.CreateComponent(kDataFieldsFile)->Close();
     return true;
   });

@@ -70,7 +70,7 @@ class CGGIdxBuilder final : public EngineObject<> {
   // Step: a function that takes the context and the rest.
   template <class Step, class... Args>
   bool Run(Step step, const Args&... args) {
-    is_sound_ = is_sound_ && CatchEngine(false, [&] {
+    is_sound_ = is_sound_ && GuardBool([&] {
                   step(build_, args...);
                   return true;
                 });

@@ -9,9 +9,8 @@ namespace Vrel {
 
 namespace {
 
-void Require(HRESULT hr) {
-  if (Failed(hr)) throw CNotSupportedException();
-}
+// A step of the build fails with an exception of the engine.
+void CheckStep(HRESULT hr) { CheckDone(Succeeded(hr)); }
 
 struct Description {
   int32_t field = 0;
@@ -23,18 +22,18 @@ struct Description {
 std::vector<Description> ReadDescriptions(const ComPtr<IUnknownEnum>& list) {
   std::vector<Description> descriptions;
   if (!list) return descriptions;
-  Require(list->Reset());
+  CheckStep(list->Reset());
   for (;;) {
     ComPtr<IUnknown> item;
     const HRESULT hr = list->Next(item.Out());
-    Require(hr);
+    CheckStep(hr);
     if (hr == S_FALSE) return descriptions;
     const auto source = item.As<ISpatialIndexDesc>();
     const char16_t* name = nullptr;
     Description& description = descriptions.emplace_back();
-    Require(source ? source->GetDescription(&description.field, &name, &description.columns,
-                                            &description.rows)
-                   : E_NOINTERFACE);
+    CheckStep(source ? source->GetDescription(&description.field, &name, &description.columns,
+                                              &description.rows)
+                     : E_NOINTERFACE);
     description.name = ViewOf(name);
   }
 }
@@ -55,11 +54,11 @@ void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descript
   build.StartStep(range);
   build.tracker->ShowMessage(ModuleMessage(1185).c_str());
   SpatIndexBuilder builder(build.files, shapes, values, build.folder, build.tracker);
-  Require(builder.ReadShapeInfo());
+  CheckStep(builder.ReadShapeInfo());
   for (const Description& field : fields) {
-    Require(builder.BuildFieldIndex(static_cast<uint32_t>(field.field), field.name,
-                                    static_cast<uint64_t>(field.columns),
-                                    static_cast<uint64_t>(field.rows)));
+    CheckStep(builder.BuildFieldIndex(static_cast<uint32_t>(field.field), field.name,
+                                      static_cast<uint64_t>(field.columns),
+                                      static_cast<uint64_t>(field.rows)));
     if (!build.tracker->Continue()) throw CException();
   }
   build.tracker->ShowMessage(ModuleMessage(1189).c_str());

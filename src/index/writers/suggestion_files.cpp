@@ -12,14 +12,14 @@ namespace Vrel {
 
 bool StoreFieldDictionary(CFileStringStorage& keys, const String& name, const String& folder) {
   constexpr uint32_t kNoField = 255;
-  return Guarded([&] { StoreDictionary(folder, name + kDictionaryExt, kNoField, keys); });
+  return GuardBool([&] { StoreDictionary(folder, name + kDictionaryExt, kNoField, keys); });
 }
 
 namespace {
 
 template <class Keys>
 bool StoreKeys(const Keys& keys, const String& folder, const String& name) {
-  return Guarded([&] {
+  return GuardBool([&] {
     CFileStringStorage texts;
     texts.Create(JoinPath(folder, u"uniquekeys.tmp"));
     for (const String& key : keys) texts.Append(key);
@@ -40,7 +40,7 @@ bool StoreCommonKeysDictionary(const std::set<String>& keys, const String& folde
 
 bool StoreSearchKeys(CTmpFileArray<uint64_t>& hashes, const String& folder) {
   constexpr uint32_t kValuesPerBlock = 8192;
-  return Guarded([&] {
+  return GuardBool([&] {
     const auto stream = CreateFolderComponent(folder, SuggestionFiles::kSearchKeys, {0});
     QBIndex::CCompStorageWriter<uint64_t> values(*stream, kValuesPerBlock);
     values.Add(hashes.GetCount());
@@ -69,7 +69,7 @@ void ForEachKey(CTmpFileArray<UIntPair>& pairs, Use&& use) {
 
 bool BuildKeyToAddresses(CTmpFileArray<UIntPair>& pairs, const String& folder) {
   constexpr uint32_t kNoField = 255, kValuesPerBlock = 4096;
-  return Guarded([&] {
+  return GuardBool([&] {
     IdLists ids(JoinPath(folder, u"KeyToAddressesl1rel.la"));
     uint32_t key_count = 0;
     ForEachKey(pairs, [&](uint64_t begin, uint64_t end) {
@@ -87,7 +87,7 @@ bool BuildKeyToAddresses(CTmpFileArray<UIntPair>& pairs, const String& folder) {
 bool BuildFlatRelationship(CTmpFileArray<UIntPair>& pairs, const String& folder,
                            const String& name) {
   constexpr uint32_t kOnlyId = 0x80000000;
-  return Guarded([&] {
+  return GuardBool([&] {
     const uint32_t last_key = pairs.At(pairs.GetCount() - 1).first;
     if (last_key >= kOnlyId - 1) throw CNotSupportedException();
     const uint32_t key_count = last_key + 1;

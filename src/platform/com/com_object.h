@@ -197,6 +197,7 @@ struct StatusError {
 inline void Check(HRESULT hr) {
   if (Failed(hr)) throw StatusError{hr};
 }
+void Check(bool) = delete;  // that is CheckDone: false would count as S_OK
 
 // Runs the body of a component method: an exception becomes its status code, so no method writes
 // its own catch list. E_OUTOFMEMORY for std::bad_alloc, the code of a StatusError, E_FAIL for all

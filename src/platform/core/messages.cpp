@@ -219,7 +219,7 @@ std::unique_ptr<MessageTable> VrelLocale::LoadLocalizedRes(const void* module) {
     return nullptr;
   }
   // A translation that cannot be read is none: the built-in texts serve.
-  return CatchEngine(std::unique_ptr<MessageTable>(), [&] {
+  return GuardOr(std::unique_ptr<MessageTable>(), [&] {
     std::string bytes;
     char block[4096];
     while (uint32_t got = file.Read(block, sizeof(block))) bytes.append(block, got);

@@ -54,9 +54,21 @@ class BString {
   BSTR text_ = nullptr;
 };
 
-// A text for an out-pointer of a component method: E_POINTER without a place, E_OUTOFMEMORY
-// without memory.
+// A value for an out-pointer of a component method: E_POINTER without a place. Texts are copied:
+// E_OUTOFMEMORY without memory. Objects have ComPtr::CopyTo.
 HRESULT HandOut(std::u16string_view text, BSTR* out);
+template <std::same_as<bool> T>
+HRESULT HandOut(T flag, VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  *out = flag ? VARIANT_TRUE : VARIANT_FALSE;
+  return S_OK;
+}
+template <class T>
+requires(!std::is_pointer_v<T>) HRESULT HandOut(const T& value, T* out) {
+  if (!out) return E_POINTER;
+  *out = value;
+  return S_OK;
+}
 
 // Owns one VARIANT and clears it; copies as VariantCopy does and throws when that fails.
 class Variant {

@@ -18,33 +18,23 @@ namespace {
 
 bool IsFieldType(int32_t type) { return type >= kFieldInt16 && type <= kFieldIdentifierText; }
 
-template <class T>
-HRESULT Give(const T& value, T* out) {
-  if (!out) return E_POINTER;
-  *out = value;
-  return S_OK;
-}
-HRESULT GiveFlag(int32_t flag, VARIANT_BOOL* out) {
-  return Give(flag ? VARIANT_TRUE : VARIANT_FALSE, out);
-}
-
 class CField final : public ValueObject<CField, IFieldEdit> {
  public:
   static constexpr GUID kClass = kFieldClass;
 
   HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
   HRESULT GetAlias(BSTR* out) override { return HandOut(alias_, out); }
-  HRESULT GetType(int32_t* out) override { return Give(numbers_.type, out); }
-  HRESULT GetLength(int32_t* out) override { return Give(numbers_.length, out); }
-  HRESULT IsNullable(VARIANT_BOOL* out) override { return GiveFlag(numbers_.is_nullable, out); }
+  HRESULT GetType(int32_t* out) override { return HandOut(numbers_.type, out); }
+  HRESULT GetLength(int32_t* out) override { return HandOut(numbers_.length, out); }
+  HRESULT IsNullable(VARIANT_BOOL* out) override { return HandOut(numbers_.is_nullable != 0, out); }
   HRESULT GetGeometryDefinition(IGeometryDefinition** out) override {
     return definition_.CopyTo(out);
   }
   HRESULT GetVariantType(uint16_t* out) override {
-    return Give(VariantTypeOfField(numbers_.type), out);
+    return HandOut(VariantTypeOfField(numbers_.type), out);
   }
-  HRESULT IsEditable(VARIANT_BOOL* out) override { return GiveFlag(numbers_.is_editable, out); }
-  HRESULT IsRequired(VARIANT_BOOL* out) override { return GiveFlag(numbers_.is_required, out); }
+  HRESULT IsEditable(VARIANT_BOOL* out) override { return HandOut(numbers_.is_editable != 0, out); }
+  HRESULT IsRequired(VARIANT_BOOL* out) override { return HandOut(numbers_.is_required != 0, out); }
 
   HRESULT PutName(const char16_t* name) override {
     return Guard([&] { name_ = String(ViewOf(name)); });
@@ -133,7 +123,9 @@ class CFields final : public ValueObject<CFields, IFieldsEdit> {
 
   explicit CFields(bool joined = false) : joined_(joined) {}
 
-  HRESULT GetCount(int32_t* out) override { return Give(static_cast<int32_t>(items_.size()), out); }
+  HRESULT GetCount(int32_t* out) override {
+    return HandOut(static_cast<int32_t>(items_.size()), out);
+  }
   HRESULT GetField(int32_t index, IField** out) override {
     if (!out) return E_POINTER;
     *out = nullptr;

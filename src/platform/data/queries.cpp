@@ -33,8 +33,8 @@ class CQueryFilter final : public ComObject<IQueryFilter> {
 class CIndex final : public ComObject<IIndexEdit> {
  public:
   HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
-  HRESULT GetUnique(VARIANT_BOOL* out) override { return GetFlag(unique_, out); }
-  HRESULT GetAscending(VARIANT_BOOL* out) override { return GetFlag(ascending_, out); }
+  HRESULT GetUnique(VARIANT_BOOL* out) override { return HandOut(unique_, out); }
+  HRESULT GetAscending(VARIANT_BOOL* out) override { return HandOut(ascending_, out); }
   HRESULT GetFields(IFields** out) override { return fields_.CopyTo(out); }
   HRESULT PutName(const char16_t* name) override {
     return Guard([&] { name_ = WithoutQuotes(ViewOf(name)); });
@@ -53,11 +53,6 @@ class CIndex final : public ComObject<IIndexEdit> {
   }
 
  private:
-  static HRESULT GetFlag(bool flag, VARIANT_BOOL* out) {
-    if (!out) return E_POINTER;
-    *out = flag ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-  }
   String name_;
   ComPtr<IFields> fields_;
   bool unique_ = false;

@@ -127,7 +127,7 @@ BSTR TextFromStored(std::string_view bytes) {
 Statement::Statement(sqlite3* db, std::string_view sql) {
   int result = sqlite3_prepare_v3(db, sql.data(), static_cast<int>(sql.size()),
                                   SQLITE_PREPARE_PERSISTENT, &handle_, nullptr);
-  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+  CheckSqlite(result);
 }
 
 bool Statement::Step() {
@@ -138,7 +138,7 @@ bool Statement::Step() {
   throw StatusError{HResultFromSqlite(result)};
 }
 
-void Statement::Expect(int result) {
+void Statement::CheckSqlite(int result) {
   if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
 }
 

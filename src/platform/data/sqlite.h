@@ -49,18 +49,18 @@ class Statement {
   sqlite3_stmt* handle() const { return handle_; }
 
   // Parameters count from 1, columns from 0. A bound text must stay until the last step.
-  void Bind(int at, int64_t value) { Expect(sqlite3_bind_int64(handle_, at, value)); }
-  void Bind(int at, double value) { Expect(sqlite3_bind_double(handle_, at, value)); }
+  void Bind(int at, int64_t value) { CheckSqlite(sqlite3_bind_int64(handle_, at, value)); }
+  void Bind(int at, double value) { CheckSqlite(sqlite3_bind_double(handle_, at, value)); }
   void Bind(int at, std::string_view text) {
-    Expect(sqlite3_bind_text64(handle_, at, text.data() ? text.data() : "", text.size(),
-                               SQLITE_STATIC, SQLITE_UTF8));
+    CheckSqlite(sqlite3_bind_text64(handle_, at, text.data() ? text.data() : "", text.size(),
+                                    SQLITE_STATIC, SQLITE_UTF8));
   }
   void Bind(int at, const char* text) { Bind(at, std::string_view(text)); }
   void BindBlob(int at, std::string_view bytes) {
-    Expect(sqlite3_bind_blob64(handle_, at, bytes.data() ? bytes.data() : "", bytes.size(),
-                               SQLITE_STATIC));
+    CheckSqlite(sqlite3_bind_blob64(handle_, at, bytes.data() ? bytes.data() : "", bytes.size(),
+                                    SQLITE_STATIC));
   }
-  void BindNull(int at) { Expect(sqlite3_bind_null(handle_, at)); }
+  void BindNull(int at) { CheckSqlite(sqlite3_bind_null(handle_, at)); }
 
   bool Step();  // true: a row
   // Ends a run, so that nothing is open in the file. The parameters stay.
@@ -79,7 +79,7 @@ class Statement {
   }
 
  private:
-  void Expect(int result);
+  void CheckSqlite(int result);
   sqlite3_stmt* handle_ = nullptr;
 };
 

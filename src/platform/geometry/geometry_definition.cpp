@@ -1,5 +1,6 @@
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"
+#include "platform/core/values.h"
 #include "platform/geometry/creators.h"
 #include "platform/geometry/geometry.h"
 
@@ -11,7 +12,7 @@ class GeometryDefinition final : public ValueObject<GeometryDefinition, IGeometr
  public:
   static constexpr GUID kClass = kGeometryDefinitionClass;
 
-  HRESULT GetGeometryType(int32_t* out) override { return Get(type_, out); }
+  HRESULT GetGeometryType(int32_t* out) override { return HandOut(type_, out); }
   HRESULT SetGeometryType(int32_t type) override {
     if (type < IGeometry::kPoint || type > IGeometry::kEnvelope) return E_INVALIDARG;
     type_ = type;
@@ -22,12 +23,12 @@ class GeometryDefinition final : public ValueObject<GeometryDefinition, IGeometr
     reference_ = ComPtr<ISpatialReference>(reference);
     return S_OK;
   }
-  HRESULT GetHasZ(VARIANT_BOOL* out) override { return Get(has_z_, out); }
+  HRESULT GetHasZ(VARIANT_BOOL* out) override { return HandOut(has_z_, out); }
   HRESULT SetHasZ(VARIANT_BOOL value) override {
     has_z_ = value ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
   }
-  HRESULT GetHasM(VARIANT_BOOL* out) override { return Get(has_m_, out); }
+  HRESULT GetHasM(VARIANT_BOOL* out) override { return HandOut(has_m_, out); }
   HRESULT SetHasM(VARIANT_BOOL value) override {
     has_m_ = value ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
@@ -65,13 +66,6 @@ class GeometryDefinition final : public ValueObject<GeometryDefinition, IGeometr
   }
 
  private:
-  template <class T>
-  static HRESULT Get(T value, T* out) {
-    if (!out) return E_POINTER;
-    *out = value;
-    return S_OK;
-  }
-
   int32_t type_ = IGeometry::kPoint;
   VARIANT_BOOL has_z_ = VARIANT_FALSE;
   VARIANT_BOOL has_m_ = VARIANT_FALSE;

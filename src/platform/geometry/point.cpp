@@ -36,12 +36,12 @@ class Point final : public GeometryObject<Point, IPoint> {
     y_ = is_empty ? kMissing : y;
     return S_OK;
   }
-  HRESULT GetZ(double* out) override { return Get(z_, out); }
+  HRESULT GetZ(double* out) override { return HandOut(z_, out); }
   HRESULT SetZ(double z) override {
     z_ = z;
     return S_OK;
   }
-  HRESULT GetM(double* out) override { return Get(m_, out); }
+  HRESULT GetM(double* out) override { return HandOut(m_, out); }
   HRESULT SetM(double m) override {
     m_ = m;
     return S_OK;
@@ -72,12 +72,6 @@ class Point final : public GeometryObject<Point, IPoint> {
     return std::isnan(x_) || conversion.Convert(&x_, &y_);
   }
   Position GetNearest(Position) const override { return {x_, y_}; }
-
-  static HRESULT Get(double value, double* out) {
-    if (!out) return E_POINTER;
-    *out = value;
-    return S_OK;
-  }
 
   double x_ = kMissing;  // both or none
   double y_ = kMissing;

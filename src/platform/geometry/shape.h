@@ -13,6 +13,7 @@
 
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"
+#include "platform/core/values.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatial_reference.h"
 
@@ -137,12 +138,12 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
     *out = nullptr;
     return Guard([&] { *out = MakeEnvelope(GetBox(), reference_).Detach(); });
   }
-  HRESULT GetHasZ(VARIANT_BOOL* out) override { return GetFlag(has_z_, out); }
+  HRESULT GetHasZ(VARIANT_BOOL* out) override { return HandOut(has_z_, out); }
   HRESULT SetHasZ(VARIANT_BOOL value) override {
     has_z_ = value != VARIANT_FALSE;
     return S_OK;
   }
-  HRESULT GetHasM(VARIANT_BOOL* out) override { return GetFlag(has_m_, out); }
+  HRESULT GetHasM(VARIANT_BOOL* out) override { return HandOut(has_m_, out); }
   HRESULT SetHasM(VARIANT_BOOL value) override {
     has_m_ = value != VARIANT_FALSE;
     return S_OK;
@@ -199,11 +200,6 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
   }
 
  private:
-  static HRESULT GetFlag(bool flag, VARIANT_BOOL* out) {
-    if (!out) return E_POINTER;
-    *out = ToVariantBool(flag);
-    return S_OK;
-  }
   Self& self() { return static_cast<Self&>(*this); }
   const Self& self() const { return static_cast<const Self&>(*this); }
 };

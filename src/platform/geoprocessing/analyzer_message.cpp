@@ -15,26 +15,20 @@ class CAnalyzerMessage final : public ComObject<IAnalyzerMessage> {
   }
   HRESULT GetText(BSTR* out) override { return HandOut(text_, out); }
   HRESULT PutCode(int32_t code) override { return Put(&code_, code); }
-  HRESULT GetCode(int32_t* out) override { return Get(code_, out); }
+  HRESULT GetCode(int32_t* out) override { return HandOut(code_, out); }
   HRESULT PutObjects(IArray* objects) override { return Put(&objects_, ComPtr<IArray>(objects)); }
   HRESULT GetObjects(IArray** out) override { return objects_.CopyTo(out); }
   HRESULT PutCategory(int32_t category) override { return Put(&category_, category); }
-  HRESULT GetCategory(int32_t* out) override { return Get(category_, out); }
+  HRESULT GetCategory(int32_t* out) override { return HandOut(category_, out); }
   HRESULT PutSeverity(int32_t severity) override { return Put(&severity_, severity); }
-  HRESULT GetSeverity(int32_t* out) override { return Get(severity_, out); }
+  HRESULT GetSeverity(int32_t* out) override { return HandOut(severity_, out); }
   HRESULT PutFlag(uint32_t flag) override { return Put(&flag_, flag); }
-  HRESULT GetFlag(uint32_t* out) override { return Get(flag_, out); }
+  HRESULT GetFlag(uint32_t* out) override { return HandOut(flag_, out); }
 
  private:
   template <class T>
   static HRESULT Put(T* place, T value) {
     *place = std::move(value);
-    return S_OK;
-  }
-  template <class T>
-  static HRESULT Get(T value, T* out) {
-    if (!out) return E_POINTER;
-    *out = value;
     return S_OK;
   }
 

@@ -1,7 +1,10 @@
 // The number that a failing system call leaves for its thread, and the exceptions of the index
 // engine.
 //
-//   return CatchEngine(false, [&] { Load(); return true; });
+//   return GuardBool([&] {
+//     CheckDone(stream->Seek(8));
+//     Load(stream);
+//   });
 //
 // Exceptions are thrown by value and caught by reference.
 #ifndef PLATFORM_SYSTEM_ERRORS_H_
@@ -9,6 +12,7 @@
 
 #include <cstdint>
 #include <new>
+#include <type_traits>
 
 #include "platform/core/text.h"
 
@@ -98,10 +102,16 @@ class CFileException : public CException {
 };
 int32_t CauseFromSystemError(uint32_t error);
 
+// For steps of a body that answer true or false: CheckDone(file->Seek(8)). Those that answer a
+// status code have Check.
+inline void CheckDone(bool done) {
+  if (!done) throw CNotSupportedException();
+}
+
 // The body's result, or `failure` after an exception of the engine or a plain std::bad_alloc. All
-// others pass to the component method, whose guard takes everything.
+// others pass to the component method, whose Guard takes everything.
 template <class Result, class Body>
-Result CatchEngine(Result failure, Body&& body) {
+Result GuardOr(Result failure, Body&& body) {
   try {
     return body();
   } catch (const CException&) {
@@ -109,6 +119,20 @@ Result CatchEngine(Result failure, Body&& body) {
   } catch (const std::bad_alloc&) {
     return failure;
   }
+}
+
+// The same for operations that answer whether they succeeded: true when the body gives no answer,
+// false after an exception.
+template <class Body>
+bool GuardBool(Body&& body) {
+  return GuardOr(false, [&] {
+    if constexpr (std::is_void_v<decltype(body())>) {
+      body();
+      return true;
+    } else {
+      return static_cast<bool>(body());
+    }
+  });
 }
 
 }  // namespace Vrel

@@ -49,12 +49,12 @@ uint32_t ErrorOf(int sqlite_result) {
   }
 }
 
-void Check(int sqlite_result) {
+void CheckSqlite(int sqlite_result) {
   if (sqlite_result != SQLITE_OK) throw Failure{ErrorOf(sqlite_result)};
 }
 
 void Execute(sqlite3* database, const char* sql) {
-  Check(sqlite3_exec(database, sql, nullptr, nullptr, nullptr));
+  CheckSqlite(sqlite3_exec(database, sql, nullptr, nullptr, nullptr));
 }
 
 // One statement with its values, which must outlive it.
@@ -63,10 +63,10 @@ class Statement {
   template <class... Values>
   Statement(sqlite3* database, const char* sql, const Values&... values) {
     sqlite3_stmt* statement;
-    Check(sqlite3_prepare_v2(database, sql, -1, &statement, nullptr));
+    CheckSqlite(sqlite3_prepare_v2(database, sql, -1, &statement, nullptr));
     statement_.reset(statement);
     int place = 0;
-    (Check(Bind(++place, values)), ...);
+    (CheckSqlite(Bind(++place, values)), ...);
   }
   bool Step() {  // true: there is a row
     const int result = sqlite3_step(statement_.get());
@@ -248,7 +248,7 @@ Database OpenDatabase() {
       sqlite3_open_v2(RegistryPath().c_str(), &opened,
                       SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW, nullptr);
   Database database(opened);
-  Check(result);
+  CheckSqlite(result);
   sqlite3_busy_timeout(opened, kPatience);
   // With a log, a change costs no wait for the disk and the file is whole even after a power cut.
   Execute(opened, "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");

@@ -22,7 +22,7 @@ String ReadName(CMMFStream& table) {
 }  // namespace
 
 bool CUncompressedFileFactory::Init(const String& path) {
-  return CatchEngine(false, [&] {
+  return GuardBool([&] {
     const CHndl<CMMFile> file = MakeEngineObject<CMMFile>(path);
     const CHndl<CMMFStream> table = MakeEngineObject<CMMFStream>(file, 0, file->GetSize());
     uint32_t version, count;

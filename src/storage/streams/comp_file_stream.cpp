@@ -26,34 +26,26 @@ class SimpleFile final : public EngineObject<CSimpleFileI> {
     return true;
   }
   bool Close() override {
-    return Try([&] { file_.Close(); });
+    return GuardBool([&] { file_.Close(); });
   }
   uint32_t Read(void* buffer, uint32_t count) override { return file_.Read(buffer, count); }
   bool Write(const void* bytes, uint32_t count) override {
-    return Try([&] { file_.Write(bytes, count); });
+    return GuardBool([&] { file_.Write(bytes, count); });
   }
   int64_t Tell() override {
-    return CatchEngine(int64_t{-1}, [&] { return static_cast<int64_t>(file_.GetPosition()); });
+    return GuardOr(int64_t{-1}, [&] { return static_cast<int64_t>(file_.GetPosition()); });
   }
   int64_t GetSize() override {
-    return CatchEngine(int64_t{-1}, [&] { return static_cast<int64_t>(file_.GetLength()); });
+    return GuardOr(int64_t{-1}, [&] { return static_cast<int64_t>(file_.GetLength()); });
   }
   bool Seek(uint64_t from_start) override {
-    return Try([&] { file_.Seek(static_cast<int64_t>(from_start), CFileBase::kBegin); });
+    return GuardBool([&] { file_.Seek(static_cast<int64_t>(from_start), CFileBase::kBegin); });
   }
   // Nothing is kept back from the system. Writers flush for every block: waiting for the disk each
   // time would cost more than all the rest.
   bool Flush() override { return true; }
 
  private:
-  template <class Body>
-  static bool Try(Body&& body) {
-    return CatchEngine(false, [&] {
-      body();
-      return true;
-    });
-  }
-
   File file_;
 };
 
@@ -69,11 +61,11 @@ class CZWordFileStream final : public CZWordStream {
 
   void Flush() override {
     if (position_ > 0) WriteBuffer();
-    Check(file_->Flush());
+    CheckFile(file_->Flush());
   }
   void Close() override {
     if (mode_ == kWriting && position_ > 0) WriteBuffer();
-    Check(file_->Close());
+    CheckFile(file_->Close());
   }
   void Abort() override { file_->Close(); }
   void Reset() override {
@@ -103,14 +95,14 @@ class CZWordFileStream final : public CZWordStream {
   }
   uint64_t GetSize() const {
     const int64_t size = file_->GetSize();
-    Check(size >= 0);
+    CheckFile(size >= 0);
     return static_cast<uint64_t>(size);
   }
 
  private:
   static constexpr uint32_t kMostWords = 0x3FFFFFFF;  // whose bytes fit in 32 bits
 
-  void Check(bool done) const {
+  void CheckFile(bool done) const {
     if (!done) throw CFileException::FromSystemError(LastError(), name_);
   }
   // The file itself is positioned only when it is read or written next.
@@ -121,7 +113,7 @@ class CZWordFileStream final : public CZWordStream {
   }
   // Around a transfer at `position`: one that fails leaves the file who knows where.
   void Place(uint64_t position) {
-    if (!placed_) Check(file_->Seek(position));
+    if (!placed_) CheckFile(file_->Seek(position));
     placed_ = false;
   }
 
@@ -138,7 +130,7 @@ class CZWordFileStream final : public CZWordStream {
   }
   void WriteBuffer() override {
     Place(base_);
-    Check(file_->Write(buffer_.get(), position_ * 4));
+    CheckFile(file_->Write(buffer_.get(), position_ * 4));
     placed_ = true;
     base_ += uint64_t{position_} * 4;
     position_ = 0;

@@ -7,7 +7,7 @@ namespace Vrel {
 
 bool CreateIndexComponentStream(const String& name, uint32_t words, bool use_factory,
                                 CSimpleFileFactoryI* factory, CHndl<IStreamAdapter>* out) {
-  return CatchEngine(false, [&] {
+  return GuardBool([&] {
     if (factory && factory->IsMapped()) {
       CHndl<CMMFStream> stream;
       if (!OpenIndexFileStream(factory, name, &stream)) return false;

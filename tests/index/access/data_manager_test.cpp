@@ -10,10 +10,8 @@
 #include "index/access/adapters.h"
 #include "index/other_match.h"
 #include "index/search/search_strategies.h"
-#include "index/search/spelling_table.h"
 #include "index/structures/component_fixture.h"
 #include "index/structures/relationship/gg_relationship.h"
-#include "index/test_definition.h"
 #include "index/town_index.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
 #include "interfaces/index/search/database_record.h"
@@ -23,8 +21,10 @@
 #include "interfaces/locators/completer.h"
 #include "platform/core/create.h"
 #include "platform/geometry/geometry.h"
+#include "spelling_table.h"
 #include "storage/container_fixture.h"
-#include "storage/storage_file.h"
+#include "storage_file.h"
+#include "test_definition.h"
 
 namespace Vrel {
 

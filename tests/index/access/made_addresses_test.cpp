@@ -1,4 +1,4 @@
-#include "index/made_addresses.h"
+#include "made_addresses.h"
 
 #include <gmock/gmock.h>
 

@@ -10,9 +10,9 @@
 #include "index/structures/shape/shape_fixture.h"
 #include "interfaces/engine/definition/ref_data_description.h"
 #include "interfaces/engine/definition/string_enum.h"
+#include "memory_storage.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
-#include "storage/memory_storage.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -202,7 +202,8 @@ TEST_F(DataManager, OpensOrFailsCleanlyWhenDamaged) {
         keys->GetWordFrequency(1);
       }
       CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> cache;
-      if (index_->GetHelpingCache(2, &cache)) Guarded([&] { cache->GetAt(cache->GetCount() - 1); });
+      if (index_->GetHelpingCache(2, &cache))
+        GuardBool([&] { cache->GetAt(cache->GetCount() - 1); });
       CHndl<CDataFieldsInfoI> fields;
       const char16_t* text;
       ASSERT_TRUE(index_->GetDataFieldsInfo(&fields));

@@ -9,8 +9,8 @@
 #include "index/structures/dictionary/dictionary_fixture.h"
 #include "index/structures/shape/shape_fixture.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
+#include "memory_storage.h"
 #include "storage/index-files/compound_file_factory.h"
-#include "storage/memory_storage.h"
 
 namespace Vrel {
 

@@ -17,7 +17,7 @@ using testing::ElementsAre;
 class Numbers final : public Component<CGGMemoryConsumerI> {
  public:
   bool Load(const CHndl<IStreamAdapter>& stream) {
-    return Guarded([&] {
+    return GuardBool([&] {
       fixed_memory_ = 500;
       ComponentReader in(stream);
       heads = in.ReadList<uint32_t>(in.Read<uint32_t>());
@@ -165,12 +165,12 @@ TEST(ComponentReader, ReadsValuesAndRefusesWhatTheFileCannotHold) {
   }
 }
 
-TEST(Guarded, AnswersFalseAfterAFailure) {
+TEST(GuardBool, AnswersFalseAfterAFailure) {
   HmCriticalSection lock;
-  EXPECT_TRUE(Guarded([] {}));
-  EXPECT_FALSE(Guarded([] { return false; }));
-  EXPECT_FALSE(Guarded(lock, [] { throw CNotSupportedException(); }));
-  EXPECT_FALSE(Guarded(lock, [] { throw std::bad_alloc(); }));
+  EXPECT_TRUE(GuardBool([] {}));
+  EXPECT_FALSE(GuardBool([] { return false; }));
+  EXPECT_FALSE(GuardBool(lock, [] { throw CNotSupportedException(); }));
+  EXPECT_FALSE(GuardBool(lock, [] { throw std::bad_alloc(); }));
 }
 
 }  // namespace

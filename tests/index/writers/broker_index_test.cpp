@@ -7,10 +7,10 @@
 #include <optional>
 
 #include "index/build_output.h"
-#include "index/made_records.h"
 #include "index/search/gg_data_manager.h"
 #include "index/structures/dictionary/gg_s_dictionary.h"
 #include "index/writers/gg_idx_builder.h"
+#include "made_records.h"
 #include "module/diag/logger.h"
 #include "storage/container_fixture.h"
 

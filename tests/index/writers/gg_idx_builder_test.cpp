@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "index/build_output.h"
-#include "index/made_records.h"
 #include "index/search/gg_data_manager.h"
 #include "index/writers/data_fields_step.h"
+#include "made_records.h"
 #include "storage/container_fixture.h"
 #include "storage/test_tracker.h"
 

@@ -3,12 +3,12 @@
 #include <functional>
 
 #include "index/build_output.h"
-#include "index/made_records.h"
 #include "index/search/gg_data_manager.h"
 #include "index/structures/dictionary/dictionary_fixture.h"
 #include "index/structures/shape/shape_fixture.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "index/writers/gg_idx_builder.h"
+#include "made_records.h"
 #include "module/core/basic_enumerator.h"
 #include "platform/core/create.h"
 #include "platform/geometry/geometry.h"

@@ -3,13 +3,13 @@
 #include <map>
 
 #include "index/build_output.h"
-#include "index/made_records.h"
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 #include "interfaces/index/structures/relationship/gg_l2_dictionary.h"
 #include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
+#include "made_records.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/test_tracker.h"
 

@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "index/build_output.h"
-#include "index/made_records.h"
 #include "index/search/gg_data_manager.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "index/writers/gg_idx_builder.h"
+#include "made_records.h"
 #include "module/core/basic_enumerator.h"
 #include "storage/test_tracker.h"
 

@@ -1,12 +1,12 @@
-#include "storage/storage_file.h"
+#include "storage_file.h"
 
 #include <gtest/gtest.h>
 
 #include "in_child.h"
-#include "index/made_records.h"
 #include "index/search/gg_data_manager.h"
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
+#include "made_records.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "temp_folder.h"
 

@@ -10,8 +10,8 @@ namespace Vrel {
 
 namespace {
 
-TEST(CatchEngine, TurnsEngineFailuresIntoItsValueAndLetsOthersPass) {
-  const auto run = [](auto body) { return CatchEngine(-1, body); };
+TEST(GuardOr, TurnsEngineFailuresIntoItsValueAndLetsOthersPass) {
+  const auto run = [](auto body) { return GuardOr(-1, body); };
   EXPECT_EQ(7, run([] { return 7; }));
   EXPECT_EQ(-1, run([]() -> int { throw CArchiveException(); }));
   EXPECT_EQ(-1, run([]() -> int { throw CMemoryException(); }));

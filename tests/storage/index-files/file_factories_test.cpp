@@ -2,10 +2,10 @@
 
 #include <random>
 
+#include "memory_storage.h"
 #include "storage/container_fixture.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
-#include "storage/memory_storage.h"
 #include "storage/streams/comp_file_stream.h"
 #include "storage/streams/component_stream.h"
 #include "temp_folder.h"

@@ -4,10 +4,10 @@
 
 #include <random>
 
+#include "memory_storage.h"
 #include "storage/container_fixture.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
-#include "storage/memory_storage.h"
 #include "storage/streams/stream_array.h"
 #include "temp_folder.h"
 

@@ -6,14 +6,14 @@
 namespace Vrel {
 
 CRLEStringStorage::~CRLEStringStorage() {
-  CatchEngine(false, [&] {
+  GuardBool([&] {
     Close();
     return true;
   });
 }
 
 bool CRLEStringStorage::Open(std::u16string_view path, bool read_only) {
-  return CatchEngine(false, [&] {
+  return GuardBool([&] {
     CFile opened;
     if (file_ || !opened.Open(path, read_only ? FileMode::kReadAlone : FileMode::kCreate)) {
       return false;

@@ -7,7 +7,7 @@
 namespace Vrel {
 
 bool CGGHashedDictionary::Load(const CHndl<IStreamAdapter>& stream) {
-  return Guarded([&] {
+  return GuardBool([&] {
     ComponentReader in(stream);
     StreamArray<uint64_t> hashes;
     if (stream->IsMapped()) {
@@ -63,7 +63,7 @@ bool CGGHashedDictionary::FindIndexOfHash(uint64_t hash, uint32_t* position) {
 }
 
 bool CGGHashedDictionary::Clone(CHndl<CGGHashedDictionaryI>* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     auto clone = MakeEngineObject<CGGHashedDictionary>();
     clone->fixed_memory_ = fixed_memory_.load();
     clone->hashes_ = hashes_;
@@ -74,7 +74,7 @@ bool CGGHashedDictionary::Clone(CHndl<CGGHashedDictionaryI>* out) {
 }
 
 bool CGGHashedDictionary::GetHashCalculator(CHndl<CGGHashCalculatorI>* out) {
-  return Guarded([&] { *out = MakeEngineObject<CGGStdHashCalculator>(); });
+  return GuardBool([&] { *out = MakeEngineObject<CGGStdHashCalculator>(); });
 }
 
 }  // namespace Vrel

@@ -51,7 +51,7 @@ CHndl<CGGTree> BuildMemoryTree(std::span<const String> words) {
 }
 
 bool BuildMemoryTreeDictionary(std::span<const String> words, CHndl<CGGDictionaryI>* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     *out =
         MakeEngineObject<CGGSDictionary<CGGTree>>(BuildMemoryTree(words), 0, u"", kManagedMemory);
   });
@@ -81,12 +81,12 @@ void CGGSDictionary<Tree>::AddWordMemory(uint64_t bytes) {
 
 template <class Tree>
 bool CGGSDictionary<Tree>::IsLoaded() {
-  return Guarded([&] { tree_->GetRoot(); });
+  return GuardBool([&] { tree_->GetRoot(); });
 }
 
 template <class Tree>
 bool CGGSDictionary<Tree>::Clone(CHndl<CGGDictionaryI>* out) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     auto copy = MakeEngineObject<CGGSDictionary>(tree_, field_, option_, memory_,
                                                  source_ ? source_ : CHndl<CGGSDictionary>(this));
     const auto clone = [](const Linked& linked, Linked& to) {
@@ -115,7 +115,7 @@ template <class Tree>
 bool CGGSDictionary<Tree>::SetWordsDictionary(const CHndl<CGGDictionaryI>& words,
                                               const char16_t* separators,
                                               const CHndl<CGGRelationshipI>& links) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     words_ = {words, links};
     separators_ = ViewOf(separators);
     matches_.Clear();
@@ -132,7 +132,7 @@ bool CGGSDictionary<Tree>::GetStdDictionary(CHndl<CGGDictionaryI>* forms,
 template <class Tree>
 bool CGGSDictionary<Tree>::SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
                                             const CHndl<CGGRelationshipI>& links) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     forms_ = {forms, links};
     matches_.Clear();
   });
@@ -140,8 +140,7 @@ bool CGGSDictionary<Tree>::SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
 
 template <class Tree>
 uint32_t CGGSDictionary<Tree>::GetFrequency(const Frequencies& table, uint32_t index) {
-  return CatchEngine(0u,
-                     [&] { return table && index < table->GetCount() ? table->GetAt(index) : 0; });
+  return GuardOr(0u, [&] { return table && index < table->GetCount() ? table->GetAt(index) : 0; });
 }
 
 // ---- Searching ---------------------------------------------------------------------------------
@@ -150,7 +149,7 @@ template <class Tree>
 bool CGGSDictionary<Tree>::Search(const char16_t* text, uint32_t length,
                                   const CHndl<CGGSearchStrategyI>& strategy,
                                   CHndl<CGGSearchResultI>* out) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     if (!strategy && !find_embedded_) throw CNotSupportedException();
     std::vector<CGGSDSearchResult::Range> found;
     CGGSearchStrategyI& chosen = find_embedded_ ? *alias_strategy_ : *strategy;
@@ -203,13 +202,13 @@ void CGGSDictionary<Tree>::CollectWords(uint32_t most_errors,
 template <class Tree>
 bool CGGSDictionary<Tree>::GetWord(uint32_t id, const char16_t** out) {
   if (id >= GetWordCount()) return false;
-  return Guarded(lock_, [&] { *out = KnowWord(id).c_str(); });
+  return GuardBool(lock_, [&] { *out = KnowWord(id).c_str(); });
 }
 
 template <class Tree>
 bool CGGSDictionary<Tree>::CopyWord(uint32_t id, String* out) {
   if (id >= GetWordCount()) return false;
-  return Guarded(lock_, [&] { out->assign(KnowWord(id)); });
+  return GuardBool(lock_, [&] { out->assign(KnowWord(id)); });
 }
 
 template <class Tree>
@@ -277,7 +276,7 @@ bool CGGSDictionary<Tree>::Match(const char16_t* text, uint32_t length,
                                  const uint8_t* exact_positions, bool own_words_only,
                                  const CHndl<CGGSearchStrategyI>& strategy, bool prefix_mode,
                                  CHndl<CGGMatchResultI>* out) {
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     if (!strategy || (!text && length > 0)) throw CNotSupportedException();
     const bool is_linked = !own_words_only && (words_.words || forms_.words);
     if (length > 0 && !is_linked && !prefix_mode && !try_integers_ && !only_integers_ &&
@@ -361,7 +360,7 @@ bool CGGSDictionary<Tree>::Complete(const char16_t* text, bool last_word_complet
                                     const CHndl<CGGSearchStrategyI>& strategy,
                                     std::vector<CGGSDHit>* hits, Collect&& collect) {
   hits->clear();
-  return Guarded(lock_, [&] {
+  return GuardBool(lock_, [&] {
     if (!strategy) throw CNotSupportedException();
     const Node root = tree_->GetRoot();
     if (ViewOf(text).empty() && root.HasOneWord() && root.EndsWord()) {  // the empty word alone

@@ -36,7 +36,7 @@ class CGGStdHashCalculator final : public EngineObject<CGGHashCalculatorI> {
     return HashText(std::string_view(bytes, count));
   }
   bool Clone(CHndl<CGGHashCalculatorI>* out) override {
-    return CatchEngine(false, [&] {
+    return GuardBool([&] {
       *out = MakeEngineObject<CGGStdHashCalculator>();
       return true;
     });

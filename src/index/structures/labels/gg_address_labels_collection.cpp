@@ -13,7 +13,7 @@ bool CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
   constexpr uint32_t kUsualFields =
       kRank | kPairs | kTag | kLabelCode | kHouseNumber | kPostalCode | kExtra;
   constexpr uint64_t kItemSize = 72, kPairSize = 8, kFixedSize = 24;  // as told, in bytes
-  return Guarded([&] {
+  return GuardBool([&] {
     if (pairs) {
       ComponentReader in(pairs);
       in.Read<uint32_t>();
@@ -27,7 +27,7 @@ bool CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
     has_second_form_ = version == kSecondForm;
     fields_ = version == kWithoutFields ? kUsualFields : in.Read<uint32_t>();
     const uint32_t count = in.Read<uint32_t>();
-    in.Expect(count, sizeof(uint32_t));
+    in.CheckRoom(count, sizeof(uint32_t));
     std::vector<uint32_t> places(count);
     uint64_t largest = 0;
     for (uint32_t& place : places) {
@@ -53,7 +53,7 @@ bool CGGAddressLabelsCollection::Create(const CHndl<IStreamAdapter>& labels,
                                         const CHndl<IStreamAdapter>& pairs,
                                         CHndl<CGGAddressLabelsCollectionI>* out) {
   if (!labels || !texts) return false;
-  return Guarded([&] {
+  return GuardBool([&] {
     auto own = MakeEngineObject<CGGAddressLabelsCollection>();
     own->fixed_memory_ = fixed_memory_.load();
     own->labels_ = labels;
@@ -75,7 +75,7 @@ bool CGGAddressLabelsCollection::Create(const CHndl<IStreamAdapter>& labels,
 void CGGAddressLabelsCollection::ReadLabel(ComponentReader& in, std::vector<SLabelItem>* items) {
   const uint16_t code = has_second_form_ && Has(kLabelCode) ? in.Read<uint16_t>() : uint16_t{0};
   const uint32_t count = in.Read<uint32_t>();
-  in.Expect(count, sizeof(uint32_t));
+  in.CheckRoom(count, sizeof(uint32_t));
   for (uint32_t i = 0; i < count; ++i) {  // a damaged count takes no memory before it fails
     if (i == items->size()) items->emplace_back();
     SLabelItem& item = (*items)[i];
@@ -117,7 +117,7 @@ void CGGAddressLabelsCollection::ReadItem(ComponentReader& in, SLabelItem* item)
 }
 
 bool CGGAddressLabelsCollection::GetItems(uint32_t label, std::vector<SLabelItem>* items) {
-  const bool is_read = Guarded([&] {
+  const bool is_read = GuardBool([&] {
     ComponentReader in(labels_);
     in.Seek(places_[label]);
     ReadLabel(in, items);
@@ -132,7 +132,7 @@ bool CGGAddressLabelsCollection::GetItems(uint32_t label, std::vector<SLabelItem
 bool CGGAddressLabelsCollection::GetLabelSummary(uint32_t label, uint32_t* best_rank,
                                                  std::vector<uint16_t>* types) {
   *best_rank = 0xFFFFFFFF;
-  return Guarded([&] {
+  return GuardBool([&] {
     ComponentReader in(labels_);
     in.Seek(places_[label]);
     ReadLabel(in, &items_);
@@ -148,7 +148,7 @@ bool CGGAddressLabelsCollection::GetLabelSummary(uint32_t label, uint32_t* best_
 bool CGGAddressLabelsCollection::GetPairs(uint32_t key, std::vector<uint64_t>* pairs) {
   constexpr uint64_t kOnlyPair = 0x80000000;
   pairs->clear();
-  return Guarded([&] {
+  return GuardBool([&] {
     const uint64_t entry = pair_entries_[key];
     if (entry & kOnlyPair) {
       pairs->push_back(entry & ~kOnlyPair);
@@ -161,7 +161,7 @@ bool CGGAddressLabelsCollection::GetPairs(uint32_t key, std::vector<uint64_t>* p
 }
 
 bool CGGAddressLabelsCollection::GetLabelText(uint32_t text, String* out) {
-  const bool is_read = Guarded([&] { return texts_.GetText(text, out); });
+  const bool is_read = GuardBool([&] { return texts_.GetText(text, out); });
   if (!is_read) out->clear();
   return is_read;
 }

@@ -3,7 +3,7 @@
 namespace Vrel {
 
 bool CFlatRelationship::Load(const CHndl<IStreamAdapter>& stream) {
-  return Guarded([&] {
+  return GuardBool([&] {
     ComponentReader in(stream);
     in.Read<uint32_t>();
     const uint32_t count = in.Read<uint32_t>();
@@ -16,7 +16,7 @@ bool CFlatRelationship::Load(const CHndl<IStreamAdapter>& stream) {
 bool CFlatRelationship::Create(const CHndl<IStreamAdapter>& stream,
                                CHndl<CFlatRelationshipI>* out) {
   if (!stream) return false;
-  return Guarded([&] {
+  return GuardBool([&] {
     auto own = MakeEngineObject<CFlatRelationship>();
     own->fixed_memory_ = fixed_memory_.load();
     own->stream_ = stream;
@@ -29,7 +29,7 @@ bool CFlatRelationship::Create(const CHndl<IStreamAdapter>& stream,
 
 bool CFlatRelationship::GetIds(uint32_t key, std::vector<uint32_t>* ids) {
   ids->clear();
-  return Guarded([&] {
+  return GuardBool([&] {
     const uint32_t entry = entries_[key];
     if (entry >= kOnlyId) {
       ids->push_back(entry - kOnlyId);

@@ -41,7 +41,7 @@ size_t MissingKeys::FindPlace(const uint32_t* key) const {
 // ---- CGGL2Dictionary ---------------------------------------------------------------------------
 
 bool CGGL2Dictionary::Load(const CHndl<IStreamAdapter>& stream, bool use_cache, uint32_t threads) {
-  return Guarded([&] {
+  return GuardBool([&] {
     ComponentReader in(stream);
     in.Read<uint32_t>();
     header_word_ = in.Read<uint32_t>();
@@ -59,12 +59,12 @@ bool CGGL2Dictionary::Load(const CHndl<IStreamAdapter>& stream, bool use_cache, 
 }
 
 bool CGGL2Dictionary::Lookup(const uint32_t* key, uint32_t, uint32_t* id) {
-  return Guarded([&] { return array_->Lookup(key, id); });
+  return GuardBool([&] { return array_->Lookup(key, id); });
 }
 
 bool CGGL2Dictionary::Find(const uint32_t* key, uint32_t, std::vector<uint32_t>* ids) {
   const size_t before = ids->size();
-  const bool found = Guarded([&] {
+  const bool found = GuardBool([&] {
     Search(key, ids);
     return ids->size() > before;
   });
@@ -126,7 +126,7 @@ uint32_t CGGL2Dictionary::ResetEnumeration() {
 }
 
 bool CGGL2Dictionary::NextKey(uint32_t* id, const uint32_t** key) {
-  return Guarded([&] {
+  return GuardBool([&] {
     if (!walk_) {
       any_.assign(fields_.size(), kNoId);
       key_ = any_;

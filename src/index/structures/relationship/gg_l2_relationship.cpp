@@ -28,7 +28,7 @@ void AppendGroup(L2List& list, uint32_t index, std::vector<L2Group>* groups) {
 }  // namespace
 
 bool CGGL2Relationship::Load(const CHndl<IStreamAdapter>& stream) {
-  return Guarded([&] {
+  return GuardBool([&] {
     ComponentReader in(stream);
     in.Read<uint32_t>();
     const uint64_t end = in.Read<uint64_t>(), keys = in.Read<uint64_t>();
@@ -43,7 +43,7 @@ bool CGGL2Relationship::Load(const CHndl<IStreamAdapter>& stream) {
 }
 
 bool CGGL2Relationship::Create(CHndl<CGGL2RelationshipI>* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     auto own = MakeEngineObject<CGGL2Relationship>();
     own->block_size_ = block_size_;
     own->block_offsets_ = block_offsets_;
@@ -64,7 +64,7 @@ L2List CGGL2Relationship::FindList(uint32_t key) const {
 
 bool CGGL2Relationship::GetGroups(uint32_t key, std::vector<L2Group>* groups) {
   groups->clear();
-  return Guarded([&] {
+  return GuardBool([&] {
     L2List list = FindList(key);
     std::vector<L2Group> found;
     found.reserve(list.GetCount());
@@ -76,7 +76,7 @@ bool CGGL2Relationship::GetGroups(uint32_t key, std::vector<L2Group>* groups) {
 bool CGGL2Relationship::GetGroupsIn(uint32_t key, const std::vector<uint32_t>& filter,
                                     std::vector<L2Group>* groups) {
   groups->clear();
-  return Guarded([&] {
+  return GuardBool([&] {
     L2List list = FindList(key);
     std::vector<L2Group> found;
     ForGroupsIn(list, filter, [&](uint32_t i) { AppendGroup(list, i, &found); });
@@ -86,7 +86,7 @@ bool CGGL2Relationship::GetGroupsIn(uint32_t key, const std::vector<uint32_t>& f
 
 bool CGGL2Relationship::GetMemberIdsOfGroups(uint32_t key, const std::vector<uint32_t>& groups,
                                              std::set<uint32_t>* ids) {
-  return Guarded([&] {
+  return GuardBool([&] {
     L2List list = FindList(key);
     std::vector<uint32_t> members;
     ForGroupsIn(list, groups, [&](uint32_t i) { list.AppendMembers(i, &members); });
@@ -96,7 +96,7 @@ bool CGGL2Relationship::GetMemberIdsOfGroups(uint32_t key, const std::vector<uin
 }
 
 bool CGGL2Relationship::CollectRanked(uint32_t key, RankedIdCollector* collector) {
-  return Guarded([&] {
+  return GuardBool([&] {
     L2List list = FindList(key);
     std::vector<uint32_t> groups, members;
     if (list.HasCommonMember()) {
@@ -116,7 +116,7 @@ bool CGGL2Relationship::CollectRanked(uint32_t key, RankedIdCollector* collector
 
 bool CGGL2Relationship::CollectLabels(uint32_t key, LabelCollector* collector,
                                       std::vector<LabelHit>* labels) {
-  const bool are_read = Guarded([&] {
+  const bool are_read = GuardBool([&] {
     L2List list = FindList(key);
     collector->CollectList(list, labels);
   });

@@ -5,11 +5,11 @@
 namespace Vrel {
 
 bool CGGOne2OneRelationship::Load(const CHndl<IStreamAdapter>& stream) {
-  return Guarded([&] {
+  return GuardBool([&] {
     ComponentReader in(stream);
     if (stream->IsMapped()) {
       const uint32_t count = in.Read<uint32_t>();
-      in.Expect(count, sizeof(uint32_t));
+      in.CheckRoom(count, sizeof(uint32_t));
       fixed_memory_ = kFixedMappedMemory;
       ids_start_ = in.Tell();
       mapped_ = stream;
@@ -26,7 +26,7 @@ bool CGGOne2OneRelationship::Load(const CHndl<IStreamAdapter>& stream) {
 
 bool CGGOne2OneRelationship::GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) {
   if (key >= key_count_) return false;
-  return Guarded([&] {
+  return GuardBool([&] {
     if (mapped_) {
       *out = MakeEngineObject<CURIDEnum>(mapped_, ids_start_ + uint64_t{key} * 4, 1);
     } else {
@@ -41,7 +41,7 @@ bool CGGOne2OneRelationship::GetIdCount(uint32_t key, uint32_t* out) {
 }
 
 bool CGGOne2OneRelationship::Clone(CHndl<CGGRelationshipI>* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     auto clone = MakeEngineObject<CGGOne2OneRelationship>();
     clone->fixed_memory_ = fixed_memory_.load();
     clone->key_count_ = key_count_;

@@ -34,7 +34,7 @@ uint64_t ListStarts::operator[](uint32_t key) const {
 // ---- CGGRelationship ---------------------------------------------------------------------------
 
 bool CGGRelationship::Load(const CHndl<IStreamAdapter>& stream) {
-  return Guarded([&] {
+  return GuardBool([&] {
     ComponentReader in(stream);
     const bool is_mapped = stream->IsMapped();
     if (!is_mapped) in.Read<uint32_t>();
@@ -52,7 +52,7 @@ bool CGGRelationship::Load(const CHndl<IStreamAdapter>& stream) {
 }
 
 bool CGGRelationship::GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     if (mapped_) {
       const List list = FindList(key);
       *out = MakeEngineObject<CURIDEnum>(mapped_, list.start, list.count);
@@ -64,7 +64,7 @@ bool CGGRelationship::GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) {
 
 bool CGGRelationship::GetIdCount(uint32_t key, uint32_t* out) {
   *out = 0;
-  return Guarded([&] { *out = FindList(key).count; });
+  return GuardBool([&] { *out = FindList(key).count; });
 }
 
 CGGRelationship::List CGGRelationship::FindList(uint32_t key) const {

@@ -10,7 +10,7 @@ namespace Vrel {
 // ---- Loading -----------------------------------------------------------------------------------
 
 bool CGGReverseRelationship::Load(const CHndl<IStreamAdapter>& stream) {
-  return Guarded([&] {
+  return GuardBool([&] {
     ComponentReader in(stream);
     stream->IsMapped() ? LoadRows(stream, in) : LoadStorages(stream, in);
   });
@@ -78,7 +78,7 @@ void CGGReverseRelationship::LoadRows(const CHndl<IStreamAdapter>& stream, Compo
 // ---- Values ------------------------------------------------------------------------------------
 
 bool CGGReverseRelationship::GetUInt32(uint32_t record, uint32_t field, uint32_t* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     if (GetFieldType(field) != kKeyId) return false;
     *out = GetValues<uint32_t>(field).GetAt(record);
     return true;
@@ -86,7 +86,7 @@ bool CGGReverseRelationship::GetUInt32(uint32_t record, uint32_t field, uint32_t
 }
 
 bool CGGReverseRelationship::GetUInt64(uint32_t record, uint32_t field, uint64_t* out) {
-  return Guarded([&] {
+  return GuardBool([&] {
     if (GetFieldType(field) != kUInt64) return false;
     *out = GetValues<uint64_t>(field).GetAt(record);
     return true;
@@ -98,7 +98,7 @@ bool CGGReverseRelationship::GetValueText(uint32_t record, uint32_t field, Strin
     char digits[20];
     out->assign(digits, std::to_chars(digits, std::end(digits), number).ptr);
   };
-  return Guarded([&] {
+  return GuardBool([&] {
     switch (GetFieldType(field)) {
       case kKeyId:
         write(GetValues<uint32_t>(field).GetAt(record));

@@ -6,12 +6,6 @@ namespace Vrel {
 
 namespace {
 
-HRESULT HandOut(bool flag, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
-  *out = flag ? VARIANT_TRUE : VARIANT_FALSE;
-  return S_OK;
-}
-
 HRESULT HandOutRange(bool has, double origin, double units, double* origin_out, double* units_out) {
   if (!origin_out || !units_out) return E_POINTER;
   if (!has) return E_UNEXPECTED;
@@ -45,6 +39,6 @@ HRESULT CoordrefWrp::GetFirstFlag(VARIANT_BOOL* out) { return HandOut(coordref_.
 HRESULT CoordrefWrp::HasZ(VARIANT_BOOL* out) { return HandOut(coordref_.has_z, out); }
 HRESULT CoordrefWrp::HasM(VARIANT_BOOL* out) { return HandOut(coordref_.has_m, out); }
 HRESULT CoordrefWrp::IsPolygon(VARIANT_BOOL* out) { return HandOut(coordref_.is_polygon, out); }
-HRESULT CoordrefWrp::GetText(BSTR* out) { return Vrel::HandOut(coordref_.text, out); }
+HRESULT CoordrefWrp::GetText(BSTR* out) { return HandOut(coordref_.text, out); }
 
 }  // namespace Vrel

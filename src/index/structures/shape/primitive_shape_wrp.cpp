@@ -2,18 +2,9 @@
 
 #include <utility>
 
+#include "platform/core/values.h"
+
 namespace Vrel {
-
-namespace {
-
-template <class T>
-HRESULT HandOut(const T& value, T* out) {
-  if (!out) return E_POINTER;
-  *out = value;
-  return S_OK;
-}
-
-}  // namespace
 
 HRESULT PrimitiveShapeWrp::CreateInstance(SShapeData shape, ICoordref* coordref,
                                           IPrimitiveShape** out) {

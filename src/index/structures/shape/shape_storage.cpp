@@ -32,7 +32,7 @@ ShapeBox Convert(const PackedValues<SIntPoint>& steps, const ShapeAxis& first,
 }  // namespace
 
 bool CGGShapeStorage::Load(const CHndl<IStreamAdapter>& stream) {
-  return Guarded([&] {
+  return GuardBool([&] {
     SShapeHeader header = SShapeHeader::Read(stream);
     directory_ = ShapeDirectory(stream, header);
     boxes_.Attach(stream, uint64_t{header.block_count} * 4, header.boxes_offset);
@@ -70,7 +70,7 @@ uint32_t CGGShapeStorage::GetBlockShapeCount(uint32_t block) {
 
 bool CGGShapeStorage::GetShapeData(uint32_t id, SShapeData* out) {
   if (id >= header_.shape_count || !out) return false;
-  return Guarded([&] {
+  return GuardBool([&] {
     ShapeKeeper keeper;
     Fill(reader_->ReadShape(id, &keeper), out);
   });
@@ -188,7 +188,7 @@ std::array<ShapeBox, 2> CGGShapeStorage::ToSteps(const XYExtent& extent) const {
 
 bool CGGShapeStorage::IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) {
   if (id >= header_.shape_count) return false;
-  return Guarded([&] {
+  return GuardBool([&] {
     const auto [box, turned] = ToSteps(extent);
     const ShapeBox block = GetBlockBox(directory_.FindBlock(id));
     return block.Meets(box) || block.Meets(turned);
@@ -197,7 +197,7 @@ bool CGGShapeStorage::IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) 
 
 bool CGGShapeStorage::GetBlocksInExtent(const XYExtent& extent, std::vector<uint32_t>* flags) {
   if (!flags) return false;
-  return Guarded([&] {
+  return GuardBool([&] {
     flags->assign(header_.block_count, 0);
     const auto [box, turned] = ToSteps(extent);
     for (uint32_t i = 0; i < header_.block_count; ++i) {
@@ -219,7 +219,7 @@ bool CGGShapeStorage::FindShapesNear(double x, double y, double distance,
       y - reach > all.y_max) {
     return true;
   }
-  const bool found = Guarded([&] {
+  const bool found = GuardBool([&] {
     AddShapesNear(x, y, distance, ids);
     const double turn = GetTurn(x - distance, x + distance);
     if (turn == 0) return;

@@ -14,7 +14,7 @@ bool StoreBrokerIndex(CGGDataManagerI& index, const BrokerOutput& output,
                       const std::vector<uint32_t>& fields,
                       const std::vector<FieldSynonyms>& synonyms,
                       const StringArray& abbreviations) {
-  return PrepareBrokerOutput(index, output) && Guarded([&] {
+  return PrepareBrokerOutput(index, output) && GuardBool([&] {
            WordsTally tally(output.folder);
            return BuildBrokerDictionaries(index, output, fields, synonyms, {}, tally) &&
                   StoreBrokerSummary(index, output, tally, abbreviations);
@@ -37,7 +37,7 @@ bool CreateOutputDirectory(const BrokerOutput& output) {
 bool StoreShapeBoundary(CGGDataManagerI& index, const BrokerOutput& output) {
   if (index.GetShapeStorageCount() == 0) return true;
   output.Log(": Store shape boundary ... ");
-  const bool is_stored = Guarded([&] {
+  const bool is_stored = GuardBool([&] {
     CHndl<CGGShapeStorageI> shapes;
     ShapeExtent extent;
     if (!index.GetShapeStorage(0, &shapes) || !shapes->GetExtent(&extent)) return false;
@@ -110,7 +110,7 @@ bool BuildBrokerDictionaries(CGGDataManagerI& index, const BrokerOutput& output,
                              const std::vector<uint32_t>& fields,
                              const std::vector<FieldSynonyms>& synonyms,
                              const CHndl<CGGBrokerSettingsI>& settings, WordsTally& tally) {
-  return Guarded([&] {
+  return GuardBool([&] {
     output.Log(" : Get reverse relationship ... ");
     CHndl<CGGReverseRelationshipI> records;
     if (!index.GetReverseRelationship(0, &records)) return false;
@@ -153,7 +153,7 @@ bool StoreBrokerSummary(CGGDataManagerI& index, const BrokerOutput& output, Word
 
 bool StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally) {
   output.Log(" : Store broker dictionary ... ");
-  return Guarded([&] {
+  return GuardBool([&] {
     TextFrequencies words(output.folder);
     output.Step("  fill unique words and their frequency ...", [&] { tally.Sum(words); });
     output.Step("  store unique words into the ggd dictionary ...",
@@ -164,7 +164,7 @@ bool StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally) {
 
 bool StoreRecordStatistics(CGGDataManagerI& index, const BrokerOutput& output) {
   output.Log(" : Get reverse relationship ... ");
-  return Guarded([&] {
+  return GuardBool([&] {
     CHndl<CGGReverseRelationshipI> records;
     if (!index.GetReverseRelationship(0, &records)) return false;
     output.Log(" : Store record statistics ... ");
@@ -180,7 +180,7 @@ bool StoreCountryAbbreviationDictionary(CGGDataManagerI& index, const BrokerOutp
   constexpr uint32_t kNoField = 0xFFFFFFFF;
   if (abbreviations.empty()) return true;
   output.Log(" : Store dictionary for country abbreviation ... ");
-  return Guarded([&] {
+  return GuardBool([&] {
     CHndl<CGGReverseRelationshipI> records;
     if (!index.GetReverseRelationship(0, &records)) return false;
     std::sort(abbreviations.begin(), abbreviations.end());

@@ -53,7 +53,7 @@ class SyntheticKeys {
       throw CNotSupportedException();
     }
     // Without countable records all have the fixed frequency.
-    Guarded([&] { frequencies_ = CountKeyRecords(*keys_, *records); });
+    GuardBool([&] { frequencies_ = CountKeyRecords(*keys_, *records); });
   }
   uint32_t GetFrequency(std::u16string_view text) const {
     const uint32_t key = FindKey(*keys_, text);

@@ -28,10 +28,11 @@ String NameOf(const CHndl<T>& component) {
 class IndexExtraction {
  public:
   IndexExtraction(BuildContext& build, CGGDataManagerI& source) : build_(build), source_(source) {
-    Require(source_.GetReverseRelationshipCount() == 1 &&
-            source_.GetReverseRelationship(0, &values_) && source_.GetShapeStorage(0, &shapes_));
+    CheckDone(source_.GetReverseRelationshipCount() == 1 &&
+              source_.GetReverseRelationship(0, &values_) && source_.GetShapeStorage(0, &shapes_));
     CHndl<CGGRelationshipI> records_of_shapes;
-    Require(source_.GetRelationshipByFields({shapes_->GetShapeFieldNumber()}, &records_of_shapes));
+    CheckDone(
+        source_.GetRelationshipByFields({shapes_->GetShapeFieldNumber()}, &records_of_shapes));
   }
 
   bool Run(IGeometry* selection);
@@ -86,7 +87,7 @@ bool IndexExtraction::Run(IGeometry* selection) {
   }
   CopyValues();
   ComPtr<IUnknownEnum> spatial_indexes;
-  Require(source_.GetSpatialIndexDescriptions(spatial_indexes.Out()));
+  CheckDone(source_.GetSpatialIndexDescriptions(spatial_indexes.Out()));
   BuildSpatialIndex(build_, spatial_indexes);
   return true;
 }
@@ -108,7 +109,7 @@ void IndexExtraction::CopyIndexes() {
   for (uint32_t i = 0; i < source_.GetRelationshipCount(); ++i) {
     Index index;
     CHndl<CGGRelationshipI> relationship;
-    Require(source_.GetRelationship(i, &relationship));
+    CheckDone(source_.GetRelationship(i, &relationship));
     for (uint32_t k = 0; k < relationship->GetFieldCount(); ++k) {
       index.fields.push_back(relationship->GetField(k));
     }
@@ -134,7 +135,7 @@ Renumbering IndexExtraction::SelectKeys(CGGRelationshipI& from, const Renumberin
   uint32_t next = 0;
   for (uint32_t key = 0; key < keys.GetSize(); ++key) {
     CHndl<CGGSearchResultI> list;
-    Require(from.GetIds(key, &list));
+    CheckDone(from.GetIds(key, &list));
     bool stays = false;
     for (uint32_t id; list->Next(&id);) {
       const uint32_t number = ids[id];
@@ -180,7 +181,7 @@ Renumbering IndexExtraction::FindKeys(uint32_t field, uint32_t key_count) {
   for (uint32_t record = 0; column != kNoId && record < records_.GetSize(); ++record) {
     if (records_[record] == kNoId) continue;
     uint32_t key;
-    Require(values_->GetUInt32(record, column, &key));
+    CheckDone(values_->GetUInt32(record, column, &key));
     if (key != kNoId) keys.Keep(key);
   }
   for (const Index& index : indexes_) {
@@ -192,7 +193,7 @@ Renumbering IndexExtraction::FindKeys(uint32_t field, uint32_t key_count) {
   keys.Finish();
   // A relationship of the field alone has its own numbers, which must be the same.
   for (const Index& index : indexes_) {
-    Require(index.fields != std::vector{field} || index.keys.GetCount() == keys.GetCount());
+    CheckDone(index.fields != std::vector{field} || index.keys.GetCount() == keys.GetCount());
   }
   return keys;
 }
@@ -206,12 +207,12 @@ void IndexExtraction::ForEachKey(const Index& index, Use&& use) {
       if (index.keys[key] != kNoId) use(&key);
     }
   } else if (index.dictionary) {
-    Require(index.dictionary->GetHeaderWord() == count);
+    CheckDone(index.dictionary->GetHeaderWord() == count);
     index.dictionary->ResetEnumeration();
     for (uint32_t i = 0; i < count; ++i) {
       uint32_t id;
       const uint32_t* key;
-      Require(index.dictionary->NextKey(&id, &key) && id == i);
+      CheckDone(index.dictionary->NextKey(&id, &key) && id == i);
       if (index.keys[i] != kNoId) use(key);
     }
   }
@@ -228,7 +229,7 @@ void IndexExtraction::CopyDictionary(const CHndl<CGGDictionaryI>& dictionary,
       progress.Tick();
       if (keys[key] == kNoId) continue;
       const char16_t* text;
-      Require(dictionary->GetWord(key, &text));
+      CheckDone(dictionary->GetWord(key, &text));
       texts.Append(ViewOf(text));
     }
     StoreDictionary(build_, name, dictionary->GetFieldIndex(), texts, 500);
@@ -257,7 +258,7 @@ void IndexExtraction::CopyL2Dictionary(const Index& index) {
     ForEachKey(index, [&](const uint32_t* key) {
       for (size_t i = 0; i < numbers.size(); ++i) {
         numbers[i] = (*field_keys[i])[key[i]];
-        Require(numbers[i] != kNoId);
+        CheckDone(numbers[i] != kNoId);
       }
       keys.Append(numbers.data());
     });
@@ -297,15 +298,15 @@ void IndexExtraction::CopyValues() {
           values.Add(column, record_shapes_.At(number).first);
         } else if (types[column] == Type::kKeyId) {
           uint32_t value;
-          Require(values_->GetUInt32(record, column, &value));
+          CheckDone(values_->GetUInt32(record, column, &value));
           values.Add(column, keys[column] ? (*keys[column])[value] : value);
         } else if (types[column] == Type::kUInt64) {
           uint64_t value;
-          Require(values_->GetUInt64(record, column, &value));
+          CheckDone(values_->GetUInt64(record, column, &value));
           values.Add(column, value);
         } else {
           String text;
-          Require(values_->GetValueText(record, column, &text));
+          CheckDone(values_->GetValueText(record, column, &text));
           std::erase(text, u'\n');
           values.Add(column, std::move(text));
         }

@@ -30,9 +30,9 @@ class Selection {
       : relation_(ComPtr<IGeometry>(geometry).As<IRelation>()),
         coordref_(MakeObject<CoordrefWrp>(coordref)) {
     ComPtr<IEnvelope> envelope;
-    Require(relation_ && Succeeded(geometry->GetEnvelope(envelope.Out())) &&
-            Succeeded(envelope->GetBounds(&box_.x_min, &box_.y_min, &box_.x_max, &box_.y_max)) &&
-            Succeeded(CopySpatialReference(coordref_.Get(), reference_.Out())));
+    CheckDone(relation_ && Succeeded(geometry->GetEnvelope(envelope.Out())) &&
+              Succeeded(envelope->GetBounds(&box_.x_min, &box_.y_min, &box_.x_max, &box_.y_max)) &&
+              Succeeded(CopySpatialReference(coordref_.Get(), reference_.Out())));
   }
 
   const XYExtent& GetBox() const { return box_; }
@@ -40,10 +40,11 @@ class Selection {
     ComPtr<IPrimitiveShape> primitive;
     ComPtr<IGeometry> geometry;
     VARIANT_BOOL is_disjoint = VARIANT_TRUE;
-    Require(Succeeded(PrimitiveShapeWrp::CreateInstance(shape, coordref_.Get(), primitive.Out())) &&
-            Succeeded(ShapeConversion::ToFrameworkGeometry(primitive.Get(), reference_.Get(),
-                                                           geometry.Out())) &&
-            Succeeded(relation_->IsDisjoint(geometry.Get(), &is_disjoint)));
+    CheckDone(
+        Succeeded(PrimitiveShapeWrp::CreateInstance(shape, coordref_.Get(), primitive.Out())) &&
+        Succeeded(ShapeConversion::ToFrameworkGeometry(primitive.Get(), reference_.Get(),
+                                                       geometry.Out())) &&
+        Succeeded(relation_->IsDisjoint(geometry.Get(), &is_disjoint)));
     return !is_disjoint;
   }
 
@@ -59,7 +60,7 @@ class Selection {
 Renumbering SelectShapes(const BuildContext& build, CGGShapeStorageI& shapes,
                          const Selection& selection, CGGShapeSaver& saver) {
   std::vector<uint32_t> is_near;
-  Require(shapes.GetBlocksInExtent(selection.GetBox(), &is_near));
+  CheckDone(shapes.GetBlocksInExtent(selection.GetBox(), &is_near));
   Renumbering selected(shapes.GetShapeCount());
   CProgressStepper progress(build.tracker, 400, shapes.GetShapeCount());
   SShapeData shape;
@@ -68,10 +69,10 @@ Renumbering SelectShapes(const BuildContext& build, CGGShapeStorageI& shapes,
     const uint32_t end = id + shapes.GetBlockShapeCount(block);
     if (!is_near[block]) id = end;
     for (; id < end; ++id) {
-      Require(shapes.GetShapeData(id, &shape));
+      CheckDone(shapes.GetShapeData(id, &shape));
       if (selection.Touches(shape)) {
         selected.Keep(id);
-        Require(saver.AddShape(shape));
+        CheckDone(saver.AddShape(shape));
       }
       progress.Tick();
     }
@@ -90,7 +91,7 @@ Renumbering SelectRecords(const BuildContext& build, CGGReverseRelationshipI& va
   uint32_t next = 0;
   for (uint32_t record = 0; record < records.GetSize(); ++record) {
     uint32_t shape;
-    Require(values.GetUInt32(record, column, &shape));
+    CheckDone(values.GetUInt32(record, column, &shape));
     if (const uint32_t place = selected[shape]; place != kNoId) {
       records.Keep(record);
       shapes.Append({place, next++});
@@ -107,7 +108,7 @@ void RenumberShapes(const BuildContext& build, uint32_t shape_field,
   ExternalSort(shapes, CompareUIntPairLess(), build.tracker, 50);
   build.Reload();
   CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> numbers;
-  Require(build.index->GetHelpingCache(shape_field, &numbers));
+  CheckDone(build.index->GetHelpingCache(shape_field, &numbers));
   for (uint64_t i = 0; i < shapes.GetCount(); ++i) {
     const UIntPair item = shapes.At(i);
     shapes.Set(i, {numbers->GetAt(item.first), item.second});
@@ -131,15 +132,15 @@ void StoreRecordsOfShapes(const BuildContext& build, uint32_t shape_field, uint3
 bool ExtractShapes(BuildContext& build, CGGShapeStorageI& from, CGGReverseRelationshipI& values,
                    IGeometry* selection, Renumbering* records, CTmpFileArray<UIntPair>* shapes) {
   const SCoordref* coordref;
-  Require(from.GetCoordref(&coordref));
+  CheckDone(from.GetCoordref(&coordref));
   const uint32_t field = from.GetShapeFieldNumber();
   const ScratchFile scratch_files[] = {{build.ScratchPath(ComponentName(field, u".tmp"))},
                                        {build.ScratchPath(ComponentName(field, kHelpingCacheExt))}};
   const auto saver = MakeEngineObject<CGGShapeSaver>();
-  Require(saver->Init(from.GetAxes(), *coordref, CreateShapeFiles(build, field)));
+  CheckDone(saver->Init(from.GetAxes(), *coordref, CreateShapeFiles(build, field)));
   const Renumbering selected = SelectShapes(build, from, Selection(selection, *coordref), *saver);
   if (selected.GetCount() == 0) return false;
-  Require(saver->Store(build.tracker, 300) && saver->Close());
+  CheckDone(saver->Store(build.tracker, 300) && saver->Close());
 
   shapes->Create(build.ScratchPath(u"shpidmap.la"));
   *records = SelectRecords(build, values, field, selected, *shapes);

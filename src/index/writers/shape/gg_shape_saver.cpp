@@ -23,7 +23,7 @@ bool CGGShapeSaver::Init(const ShapeExtent& extent, const SCoordref& coordref,
 
 bool CGGShapeSaver::Init(const ShapeAxes& axes, const SCoordref& coordref,
                          const ShapeSaverFiles& files) {
-  return CatchEngine(false, [&] {
+  return GuardBool([&] {
     shapes_.reset();
     if (files.shape_block_size == 0 || !files.storage || !files.helping_cache || !files.scratch) {
       return false;
@@ -51,7 +51,7 @@ bool HasPlace(const SShpSourceShape& shape) {
 }  // namespace
 
 bool CGGShapeSaver::AddShape(const SShpSourceShape& shape) {
-  const bool is_added = CatchEngine(false, [&] {
+  const bool is_added = GuardBool([&] {
     if (!shapes_) return false;
     SPolyShape xy, zm;
     xy.is_null = zm.is_null = !HasPlace(shape);
@@ -91,7 +91,7 @@ SPolyShape CGGShapeSaver::ToSteps(const SShpSourceShape& shape, const ShapeAxis&
 // ---- Storing them ------------------------------------------------------------------------------
 
 bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
-  const bool is_stored = CatchEngine(false, [&] {
+  const bool is_stored = GuardBool([&] {
     if (!shapes_) return false;
     const auto check = [&] {
       if (!tracker->Continue()) throw CException();
@@ -221,7 +221,7 @@ bool CGGShapeSaver::Close() {
   for (CHndl<CCompFileStream>* stream :
        {&files_.storage, &files_.helping_cache, &files_.relationship, &files_.scratch}) {
     if (!*stream) continue;
-    is_closed &= CatchEngine(false, [&] {
+    is_closed &= GuardBool([&] {
       (*stream)->Close();
       return true;
     });

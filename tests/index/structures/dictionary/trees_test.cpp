@@ -87,7 +87,7 @@ TEST(Trees, HoldLongWords) {
 // Asks both trees for everything.
 int ReadAll(const Array& array) {
   const auto read = [](auto open) {
-    return CatchEngine(0, [&] {
+    return GuardOr(0, [&] {
       const CHndl<CGGDictionaryI> dictionary = open();
       const uint32_t count = std::min(dictionary->GetWordCount(), 100u);
       int words = 0;

@@ -12,9 +12,9 @@
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "index/structures/shape/shape_fixture.h"
 #include "index/structures/spatial/spat_index_builder.h"
+#include "memory_storage.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
-#include "storage/memory_storage.h"
 #include "storage/test_tracker.h"
 
 namespace Vrel {
