@@ -1,0 +1,105 @@
+#include "workspaces/folder/file_loc_info.h"
+
+#include "module/com/module.h"
+#include "module/workspaces/workspace_description.h"
+#include "platform/core/path.h"
+#include "platform/core/values.h"
+#include "platform/system/files.h"
+#include "platform/system/process.h"
+#include "workspaces/folder/legacy_index_file.h"
+#include "workspaces/folder/locator_file.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr uint32_t kNoPermissionMessage = 1001, kExistsMessage = 1008;
+
+String FolderOfNew(const LocatorFolders& folders) {
+  return folders.user.empty() ? folders.workspace : folders.user;
+}
+
+}  // namespace
+
+FileLocInfo::FileLocInfo(LocWks* workspace, const LocatorFolders& folders, const String& path)
+    : LocInfoBase(workspace),
+      workspace_(workspace),
+      folders_(folders),
+      path_(path),
+      folder_(path.empty() ? FolderOfNew(folders) : FileSystemPath(path).GetPath(true)) {
+  UpdateOwner();
+}
+
+void FileLocInfo::UpdateOwner() {
+  const bool is_own = !folders_.user.empty() && FileSystemPath::EqualNoCase(folder_, folders_.user);
+  SetOwner(is_own ? GetUserName() : String());
+}
+
+String FileLocInfo::GetPath() const {
+  return path_.empty() ? folder_ + GetName() + (IsStyle() ? u".lot" : u".loc") : path_;
+}
+
+bool FileLocInfo::ReadFile(bool with_properties) {
+  LocatorFileHeader header;
+  IPropertySet* properties = with_properties ? Properties().Get() : nullptr;
+  if (Failed(ReadLocatorFile(path_, &header, properties))) return false;
+  SetName(header.name);
+  SetCategory(header.category);
+  SetDescription(header.description);
+  SetType(header.is_style ? kStyle : kLocator);
+  if (!properties) return true;
+  // An older name of the property.
+  Variant value;
+  if (Succeeded(properties->GetProperty(u"100kmIDDefaultValue", value.Out()))) {
+    Check(properties->SetProperty(u"HundredKmIDDefaultValue", value));
+    Check(properties->RemoveProperty(u"100kmIDDefaultValue"));
+  }
+  return true;
+}
+
+void FileLocInfo::CheckCanStore() {
+  if (IsLegacyIndexFile(GetPath())) throw StatusError{E_FAIL};
+  Check(CheckLocatorFile(GetCategory(), Properties().Get()));
+}
+
+void FileLocInfo::Write() {
+  const HRESULT hr =
+      WriteLocatorFile(GetPath(), GetCategory(), GetDescription(), Properties().Get());
+  if (hr != kLocatorFileNotWritable) return Check(hr);
+  const String text = Format(ModuleMessage(kNoPermissionMessage), GetPath());
+  throw StatusError{workspace_->SetError(hr, text.c_str(), ILocatorWorkspace::kIid)};
+}
+
+void FileLocInfo::Create() {
+  if (FileExists(GetPath())) {
+    throw StatusError{
+        workspace_->SetError(kLocatorExists, kExistsMessage, ILocatorWorkspace::kIid)};
+  }
+  Write();
+  UpdateOwner();
+}
+
+void FileLocInfo::Save() {
+  CheckCanStore();
+  Write();
+}
+
+void FileLocInfo::Delete() {
+  const String path = GetPath();
+  if (!DeleteFile(path)) throw StatusError{E_FAIL};
+  if (IsLegacyIndexFile(path) && !DeleteFile(LegacyCompanionFile(path))) throw StatusError{E_FAIL};
+}
+
+// Empty for a folder whose name the form cannot hold: the locator opens all the same.
+String FileLocInfo::GetWorkspaceDescription() const {
+  String text;
+  FormatWorkspaceDescription(u"vrelTassvirn.ShapefileWorkspaceFactory", folder_, &text);
+  return text;
+}
+
+// A style of the default workspace is none of its folder's: locators are made from it elsewhere.
+String FileLocInfo::GetDefaultPath() const {
+  return folders_.workspace.empty() && IsStyle() ? String() : folder_;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,52 @@
+// The entry of a locator in a folder: one ".loc", ".lot" or older index file (locator_file.h).
+//
+//   FileLocInfo found(workspace, folders, path);
+//   if (!found.ReadFile(/*with_properties=*/false)) …                      // none of ours
+//
+//   FileLocInfo made(workspace, folders);
+//   made.SetType(LocInfoBase::kLocator);
+//   made.SetName(u"Streets");
+//   made.Create();
+//
+// All files of a locator lie in the folder of its entry; a new one in the default workspace lies in
+// the user's.
+#ifndef WORKSPACES_FOLDER_FILE_LOC_INFO_H_
+#define WORKSPACES_FOLDER_FILE_LOC_INFO_H_
+
+#include "workspaces/entries/loc_wks.h"
+#include "workspaces/folder/locator_file_set.h"
+
+namespace Vrel {
+
+class FileLocInfo final : public LocInfoBase {
+ public:
+  // A new one, or that of an existing file.
+  FileLocInfo(LocWks* workspace, const LocatorFolders& folders, const String& path = {});
+
+  // False for a file that is no entry or cannot be read.
+  bool ReadFile(bool with_properties);
+  String GetPath() const;
+
+  void CheckCanStore() override;
+  void Create() override;
+  void Save() override;
+  void Delete() override;
+
+ protected:
+  String GetWorkspaceDescription() const override;
+  String GetDefaultPath() const override;
+
+ private:
+  void Write();
+  // Locators in the user's folder are the user's, all others nobody's.
+  void UpdateOwner();
+
+  const LocWks* const workspace_;
+  const LocatorFolders folders_;
+  const String path_;    // empty for a new one
+  const String folder_;  // with a separator at its end
+};
+
+}  // namespace Vrel
+
+#endif  // WORKSPACES_FOLDER_FILE_LOC_INFO_H_

@@ -1,0 +1,295 @@
+#include "workspaces/folder/locator_file.h"
+
+#include <algorithm>
+
+#include "module/values/secrets.h"
+#include "platform/com/com_object.h"
+#include "platform/core/path.h"
+#include "platform/data/property_set.h"
+#include "platform/system/files.h"
+#include "workspaces/folder/legacy_index_file.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr std::string_view kSpaces = " \t\n\v\f\r";
+constexpr std::string_view kLineEnd = "\r\n";
+constexpr const char16_t* kEncodingKey = u"LocFileUseUTF8";
+
+std::string_view TrimSpaces(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(kSpaces), text.size()));
+  return text.substr(0, text.find_last_not_of(kSpaces) + 1);
+}
+
+// A line without its end. False for blank lines and comments.
+bool SplitPropertyLine(std::string_view line, char separator, NameValuePair* out) {
+  line.remove_prefix(std::min(line.find_first_not_of(kSpaces), line.size()));
+  line = line.substr(0, line.find_last_not_of(' ') + 1);
+  if (line.empty() || line.front() == ';') return false;
+  const size_t place = line.find(separator);
+  out->first = ToWide(TrimSpaces(line.substr(0, place)));
+  std::string_view value = place == line.npos ? std::string_view() : line.substr(place + 1);
+  value.remove_prefix(std::min(value.find_first_not_of(kSpaces), value.size()));
+  if (!value.empty() && value.front() == '"' && value.back() == '"') {
+    value = value.size() == 1 ? std::string_view() : value.substr(1, value.size() - 2);
+  }
+  out->second = ToWide(value);
+  return true;
+}
+
+// ---- Order and headers of a new file -----------------------------------------------------------
+
+struct Section {
+  std::u16string_view key;
+  int32_t order;
+  const char* title = nullptr;
+};
+
+// A property belongs to the row of its key, else to that of its key without the last ".part".
+constexpr Section kSections[] = {
+    {u"Version", 0},
+    {u"UseRelativePaths", 1},
+    {u"CLSID", 5, "Properties Required by Tolvane"},
+    {u"Tolvane::CLSID", 6},
+    {u"RUL::CLSID", 7},
+    {u"UICLSID", 10},
+    {u"Fields", 20},
+    {u"FieldAliases", 30},
+    {u"FieldNames", 40},
+    {u"FieldsRequired", 50},
+    {u"FieldSizes", 60},
+    {u"Locator", 70, "Fundamental Locator Properties"},
+    {u"Query", 80},
+    {u"DBEnv", 90},
+    {u"Tolvane::DBEnv", 91},
+    {u"RUL::DBEnv", 92},
+    {u"MKeyField", 100},
+    {u"SupportIntersections", 110},
+    {u"Interpolate", 120},
+    {u"FileMAT", 130, "Vrel Geocoder Optional Properties"},
+    {u"FileSTN", 140},
+    {u"IntFileMAT", 150},
+    {u"IntFileSTN", 160},
+    {u"IntersectionConnectors", 170, "Vrel Geocoder Misc Optional Properties"},
+    {u"MinimumMatchScore", 180},
+    {u"MinimumCandidateScore", 190},
+    {u"EndOffset", 200},
+    {u"SideOffset", 210},
+    {u"SideOffsetUnits", 220},
+    {u"SpellingSensitivity", 230},
+    {u"MatchIfScoresTie", 240},
+    {u"WriteXYCoordFields", 250},
+    {u"WriteStandardizedAddressField", 260},
+    {u"WriteReferenceIDField", 270},
+    {u"WritePercentAlongField", 280},
+    {u"MKeyAlias", 290,
+     "Vrel Geocoder Specific - aliases for standardization fields\r\n"
+     ";  (Names shown on the Geocoding Interactive Review Dialog)"},
+    {u"RD.Table", 310, "Reference Data Properties"},
+    {u"RD.Table1", 320},
+    {u"RD.Table2", 330},
+    {u"RD.Table3", 340},
+    {u"RD.IdxTable", 350, "Index tables"},
+    {u"RD.IdxTable1", 360},
+    {u"RD.IdxTable2", 370},
+    {u"RD.IndexFile", 380, "Index file"},
+    {u"RD.IdxFile1", 390},
+    {u"RD.IndexFileName", 400},
+    {u"RD.Query", 410, "Queries"},
+    {u"RD.LeftIntsecQuery", 420},
+    {u"RD.RightIntsecQuery", 430},
+    {u"RD.Query1.Where", 440, "Address Queries"},
+    {u"RD.Query1", 441},
+    {u"RD.Query2.Where", 450},
+    {u"RD.Query2", 451},
+    {u"RD.ILQuery.Where", 460, "Intersection Queries"},
+    {u"RD.ILQuery", 461},
+    {u"RD.ILQuery1.Where", 470},
+    {u"RD.ILQuery1", 471},
+    {u"RD.ILQuery2.Where", 480},
+    {u"RD.ILQuery2", 481},
+    {u"RD.IRQuery.Where", 490},
+    {u"RD.IRQuery", 491},
+    {u"RD.IRQuery1.Where", 500},
+    {u"RD.IRQuery1", 501},
+    {u"RD.IRQuery2.Where", 510},
+    {u"RD.IRQuery2", 511},
+    {u"RD.Val", 520, "Actual Reference Data values"},
+    {u"RD.WorkspaceString", 521},
+    {u"RD.Func", 530, "Indexing functions"},
+    {u"RD.LocatorIndex", 532, "Locator Index (LOX) File"},
+    {u"RD.Lox1", 534},
+    {u"RD.Lox2", 536},
+    {u"RD", 540},
+    {u"CL.Locator", 600, "Composite Locator Properties"},
+    {u"CL.SR", 610},
+    {u"CL.SkipBadLocators", 620},
+    {u"CL", 630},
+};
+// Keys without a row come last.
+constexpr Section kNoSection = {u"", INT32_MAX};
+
+const Section& LookupFileSection(std::u16string_view key) {
+  for (;;) {
+    for (const Section& section : kSections) {
+      if (CompareNoCase(section.key, key) == 0) return section;
+    }
+    const size_t dot = key.rfind(u'.');
+    if (dot == key.npos || dot == 1) return kNoSection;
+    key = key.substr(0, dot);
+  }
+}
+
+struct FileProperty {
+  String key;
+  const Section* section;
+  StringArray values;
+};
+
+std::vector<FileProperty> SortProperties(std::span<const NameValuePair> pairs) {
+  std::vector<FileProperty> sorted;
+  for (const auto& [key, value] : pairs) {
+    if (sorted.empty() || sorted.back().key != key) {
+      sorted.push_back({key, &LookupFileSection(key), {}});
+    }
+    sorted.back().values.push_back(value);
+  }
+  std::sort(sorted.begin(), sorted.end(), [](const FileProperty& a, const FileProperty& b) {
+    return std::tie(a.section->order, a.key) < std::tie(b.section->order, b.key);
+  });
+  return sorted;
+}
+
+// "RD.Table1.Column" and "RD.Table1.Filter" stand together, "RD.Table2.Column" apart from them.
+bool StandApart(std::u16string_view a, std::u16string_view b) {
+  const size_t dot_a = a.rfind(u'.'), dot_b = b.rfind(u'.');
+  if (dot_a == a.npos || dot_b == b.npos) return dot_a != dot_b;
+  const size_t common = std::max(dot_a, dot_b);
+  return CompareNoCase(a.substr(0, common), b.substr(0, common)) != 0;
+}
+
+// A value with a line break would be read as two lines.
+std::string OnOneLine(String text) {
+  for (char16_t& unit : text) {
+    if (unit == u'\r' || unit == u'\n') unit = u' ';
+  }
+  return ToUtf8(text);
+}
+
+void AddLine(std::string* text, const String& key, const std::string& value) {
+  const bool quoted =
+      !value.empty() && (kSpaces.find(value.front()) != kSpaces.npos || value.back() == ' ' ||
+                         (value.front() == '"' && value.back() == '"'));
+  *text += ToUtf8(key) + " = " + (quoted ? '"' + value + '"' : value);
+  *text += kLineEnd;
+}
+
+void AddHeader(std::string* text, const char* title) {
+  const std::string line(59, ';');
+  for (const std::string& each : {std::string(), line, ";  " + std::string(title), line}) {
+    *text += each;
+    *text += kLineEnd;
+  }
+}
+
+}  // namespace
+
+std::vector<NameValuePair> ReadPropertyLines(std::string_view text, char separator) {
+  std::vector<NameValuePair> pairs;
+  NameValuePair pair;
+  while (!text.empty()) {
+    const size_t end = std::min(text.find('\n'), text.size());
+    std::string_view line = text.substr(0, end);
+    text.remove_prefix(std::min(end + 1, text.size()));
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (SplitPropertyLine(line, separator, &pair)) pairs.push_back(pair);
+  }
+  return pairs;
+}
+
+HRESULT ReadLocatorFile(const String& path, LocatorFileHeader* header, IPropertySet* properties) {
+  if (!FileExists(path)) return E_INVALIDARG;
+  const String extension = FileSystemPath(path).GetExtension();
+  if (IsLegacyIndexFile(path)) return ReadLegacyIndexFile(path, header, properties);
+  enum { kStyle, kLocator, kUnknown } kind = kUnknown;
+  if (CompareNoCase(extension, u".loc") == 0) kind = kLocator;
+  if (CompareNoCase(extension, u".lot") == 0 || CompareNoCase(extension, u".kds") == 0) {
+    kind = kStyle;
+  }
+  std::string text;
+  if (!ReadWholeFile(path, &text)) return E_FAIL;
+
+  LocatorFileHeader read;
+  read.name = FileSystemPath(path).GetBaseName();
+  std::vector<NameValuePair> pairs = ReadPropertyLines(text, '=');
+  // What describes the entry: the first value that is not empty wins.
+  std::erase_if(pairs, [&](NameValuePair& pair) {
+    for (const auto& [key, place] : {std::pair{u"Name", &read.name},
+                                     {u"Category", &read.category},
+                                     {u"Description", &read.description}}) {
+      if (CompareNoCase(pair.first, key) != 0) continue;
+      if (place->empty()) *place = std::move(pair.second);
+      return true;
+    }
+    if (CompareNoCase(pair.first, u"Type") != 0) return false;
+    if (kind == kUnknown && CompareNoCase(pair.second, u"Template") == 0) kind = kStyle;
+    if (kind == kUnknown && CompareNoCase(pair.second, u"Locator") == 0) kind = kLocator;
+    return true;
+  });
+  if (read.name.empty() || read.category.empty() || kind == kUnknown) return E_FAIL;
+  read.is_style = kind == kStyle;
+  *header = std::move(read);
+  if (!properties) return S_OK;
+  if (HRESULT hr = PropertySetFromNameValuePairs(pairs, properties); Failed(hr)) return hr;
+  return DecryptSecrets(properties);
+}
+
+HRESULT CheckLocatorFile(const String& category, IPropertySet* properties) {
+  if (Trim(category).empty()) return E_INVALIDARG;
+  PropertySetIterator all;
+  if (HRESULT hr = all.Load(properties); Failed(hr)) return hr;
+  for (const BSTR name : all.Names()) {
+    if (ViewOf(name).find_first_of(u"=\r\n") != std::u16string_view::npos) return E_INVALIDARG;
+  }
+  return S_OK;
+}
+
+HRESULT WriteLocatorFile(const String& path, const String& category, const String& description,
+                         IPropertySet* properties) {
+  if (HRESULT hr = CheckLocatorFile(category, properties); Failed(hr)) return hr;
+  ComPtr<IPropertySet> stored;
+  std::vector<NameValuePair> pairs;
+  if (HRESULT hr = CopyPropertySet(properties, stored.Out()); Failed(hr)) return hr;
+  if (HRESULT hr = EncryptSecrets(stored.Get()); Failed(hr)) return hr;
+  if (HRESULT hr = PropertySetToNameValuePairs(stored.Get(), &pairs); Failed(hr)) return hr;
+
+  std::string text;
+  text += kLineEnd;
+  AddLine(&text, kEncodingKey, "True");
+  text += "Category = " + OnOneLine(category);
+  text += kLineEnd;
+  text += "Description = " + OnOneLine(description);
+  text += kLineEnd;
+  const std::vector<FileProperty> sorted = SortProperties(pairs);
+  bool needs_blank = true;
+  int32_t last_header = -1;
+  for (size_t i = 0; i < sorted.size(); ++i) {
+    const auto& [key, section, values] = sorted[i];
+    if (CompareNoCase(key, u"DefaultPath") == 0 || CompareNoCase(key, kEncodingKey) == 0) continue;
+    if (section->title && section->order > last_header) {
+      AddHeader(&text, section->title);
+      last_header = section->order;
+      needs_blank = true;
+    }
+    if (needs_blank || values.size() > 1 || (i > 0 && StandApart(sorted[i - 1].key, key))) {
+      text += kLineEnd;
+    }
+    needs_blank = values.size() > 1;
+    for (const String& value : values) AddLine(&text, key, OnOneLine(value));
+  }
+  if (WriteWholeFile(path, text)) return S_OK;
+  return LastError() == kErrorDiskFull ? E_FAIL : kLocatorFileNotWritable;
+}
+
+}  // namespace Vrel
