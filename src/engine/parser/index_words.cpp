@@ -107,6 +107,23 @@ std::span<const IndexMatch> IndexWords::Find(const GrammarItem& item, uint16_t s
   return found->matches();
 }
 
+String IndexWords::Describe(const Symbol& symbol, const IndexMatch& match,
+                            std::u16string_view text) const {
+  String lines =
+      Format(u">>>> Dictionary match (Symbol: %s):\n>>>> input text: '%s'\n>>>>              %s^\n",
+             symbol.name, text, String(match.length, u' '));
+  const auto dictionary =
+      dictionaries_[static_cast<size_t>(symbol.dictionary_field)].As<IDictionaryEx>();
+  HRESULT hr = match.keys->Reset();
+  for (CGGSDHit hit; hr == S_OK && (hr = match.keys->NextRecord(&hit)) == S_OK;) {
+    BString key;
+    Check(dictionary->GetKeyText(hit.id, key.Out()));
+    lines += Format(u">>               [%u](%5.3f) '%s'\n", hit.id, hit.score, key.Str());
+  }
+  Check(hr);
+  return lines;
+}
+
 // ---- Looking up --------------------------------------------------------------------------------
 
 ComPtr<PIMatchResult> IndexWords::Match(const LookUp& look_up, std::u16string_view text) {

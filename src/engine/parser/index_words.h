@@ -29,8 +29,8 @@ class IndexWords {
   struct Source {
     IDataManager* index = nullptr;
     IConfiguration* definition = nullptr;  // has the character tables that elements name
-    ComPtr<ISearchStrategy> tolerant;
-    ComPtr<ISearchStrategy> exact;
+    ComPtr<ISearchStrategy> tolerant = {};
+    ComPtr<ISearchStrategy> exact = {};
     // Of alias lists, by the numbers in Grammar::character_tables.
     std::span<LetterSpellings* const> spellings = {};
     StringArray unmapped = {};  // fields without a column: an empty text fits them
@@ -46,6 +46,8 @@ class IndexWords {
   // cannot be read.
   std::span<const IndexMatch> Find(const GrammarItem& item, uint16_t separator_set, uint32_t input,
                                    uint32_t text);
+  // A match as lines of a trace: what stands at `text`, how far it matches, and the keys.
+  String Describe(const Symbol& symbol, const IndexMatch& match, std::u16string_view text) const;
 
  private:
   static constexpr uint32_t kMostVariants = 200;

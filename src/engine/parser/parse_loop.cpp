@@ -343,14 +343,15 @@ uint32_t ParseLoop::ChooseAlternative(uint32_t from, uint32_t end) {
     if (!alternative.enabled || (alternative.requires_search_extent && !options_.has_search_extent))
       continue;
     if (from < disabled_.size() && disabled_[from]) continue;
-    double enough = 0.0;
+    double enough = 0.0, best = 0.0;
     bool used = true;
     if (alternative.is_fallback) {
       enough = alternative.fallback_score == kMinimumMatchScore ? host_->MinimumMatchScore()
                                                                 : alternative.fallback_score;
-      used = host_->BestScore() < enough;
+      best = host_->BestScore();
+      used = best < enough;
     }
-    if (options_.observer) options_.observer->OnAlternative(alternative, used, enough, *this);
+    if (options_.observer) options_.observer->OnAlternative(alternative, used, enough, best, *this);
     if (used) return from;
   }
   return end;

@@ -95,10 +95,10 @@ class ParseObserver {
  public:
   // The cursor stands as the step left it.
   virtual void OnStep(StepOutcome outcome, const ParseLoop& loop) = 0;
-  // Whether an alternative is tried: `threshold` is the best score that leaves it out, 0 for an
-  // ordinary one.
+  // Whether an alternative is tried: `threshold` is the score from which on `best`, the best one so
+  // far, leaves it out. Both are 0 for an ordinary one.
   virtual void OnAlternative(const Alternative& alternative, bool used, double threshold,
-                             const ParseLoop& loop) = 0;
+                             double best, const ParseLoop& loop) = 0;
 
  protected:
   ~ParseObserver() = default;
