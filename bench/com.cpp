@@ -10,7 +10,7 @@ using namespace Vrel;
 
 namespace {
 
-const char16_t kAddress[] = u"380 New York Street, Redlands";
+const char16_t kAddress[] = u"12 Larkspur Lane, Fernhollow";
 
 void CopyText(benchmark::State& state) {
   BSTR text = SysAllocString(kAddress);

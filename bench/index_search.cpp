@@ -149,7 +149,7 @@ double MeasureThreads(IDataManager* index, const Questions& questions, size_t th
   std::atomic<size_t> ready{0};
   Clock::time_point start;
   for (size_t i = 0; i < thread_count; ++i) {
-    threads.emplace_back([&, i] {
+    threads.emplace_back([&] {
       AddressIndex own(index);
       AddressIndex::Found found;
       const auto ask = [&](const Question& question) { return own.FindExactly(question, &found); };

@@ -2,7 +2,7 @@
 // that have them, rows with their values and shapes.
 //
 //   IndexSession session(index.Get());                        // one for each thread
-//   session.Find({{kStreet, u"MAIN ST"}, {kZip, u"05602"}}, exact, [&](IDatabaseRecord& row) {
+//   session.Find({{kStreet, u"LARKSPUR LN"}, {kZip, u"00042"}}, exact, [&](IDatabaseRecord& row) {
 //     …
 //     return false;                                           // enough
 //   });

@@ -24,12 +24,12 @@ struct Sample {
 constexpr Sample kAnswer[] = {
     {u"Status", u"M"},
     {u"Score", 98.25},
-    {u"Match_addr", u"221 Baker Street, Springfield, IL"},
+    {u"Match_addr", u"12 Larkspur Lane, Fernhollow"},
     {u"Addr_type", u"PointAddress"},
-    {u"AddNum", 221},
-    {u"StName", u"Baker"},
-    {u"City", u"Springfield"},
-    {u"Postal", u"62704"},
+    {u"AddNum", 12},
+    {u"StName", u"Larkspur"},
+    {u"City", u"Fernhollow"},
+    {u"Postal", u"00042"},
     {u"X", -89.65},
     {u"Y", 39.78},
 };

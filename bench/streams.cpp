@@ -74,7 +74,7 @@ BENCHMARK(LoadValues);
 // Texts written to a scratch file and read back one by one.
 void KeepTexts(benchmark::State& state) {
   constexpr uint32_t kCount = 1 << 18;
-  const String word = u"New York Street";
+  const String word = u"Larkspur Lane";
   Compare(
       state,
       [&] {

@@ -85,7 +85,8 @@ function(vrel_tests)
       # Loaded at run time, as hosts do it.
       add_dependencies(test_library vrellocation test_library_classes vrelhost)
       target_compile_definitions(test_library PRIVATE
-        VREL_LIBRARY="$<TARGET_FILE:vrellocation>" VREL_HOST="$<TARGET_FILE:vrelhost>"
+        VREL_LIBRARY="$<TARGET_FILE:vrellocation>" VREL_PLATFORM="$<TARGET_FILE:vrelplatform>"
+        VREL_HOST="$<TARGET_FILE:vrelhost>"
         VREL_TEST_CLASSES="$<TARGET_FILE:test_library_classes>")
     endif()
     if(path STREQUAL "platform/com")

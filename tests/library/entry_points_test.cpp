@@ -5,8 +5,11 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <regex>
 #include <set>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator_impl.h"
@@ -24,16 +27,38 @@ namespace {
 
 const GUID kLocatorNameClass = Uuid("C24FFE64-88BE-11D3-9F66-00C04F6BDF06");
 
-TEST(Library, ExportsItsEntryPointsOnly) {
+std::set<std::string> ExportsOf(const std::string& library) {
   std::set<std::string> names;
-  FILE* list = popen("nm -D --defined-only --format=posix " VREL_LIBRARY, "r");
-  for (std::array<char, 1000> line; fgets(line.data(), line.size(), list);) {
+  FILE* list = popen(("nm -D --defined-only --format=posix " + library).c_str(), "r");
+  for (std::array<char, 4000> line; fgets(line.data(), line.size(), list);) {
     names.insert(std::string(line.data()).substr(0, std::string(line.data()).find(' ')));
   }
   EXPECT_EQ(pclose(list), 0);
-  EXPECT_THAT(names, testing::ElementsAre("DllCanUnloadNow", "DllGetClassObject",
-                                          "DllRegisterServer", "DllUnregisterServer",
-                                          "vrelDllRegisterServer", "vrelDllUnregisterServer"));
+  return names;
+}
+
+TEST(Library, ExportsItsEntryPointsOnly) {
+  EXPECT_THAT(ExportsOf(VREL_LIBRARY),
+              testing::ElementsAre("DllCanUnloadNow", "DllGetClassObject", "DllRegisterServer",
+                                   "DllUnregisterServer", "vrelDllRegisterServer",
+                                   "vrelDllUnregisterServer"));
+}
+
+// A host may have a class Store of its own: the loader would take one for the other.
+TEST(Platform, ExportsNoNameOutsideItsNamespace) {
+  // As compilers write them: a mark for tables and thunks, then the outermost scope. Templates and
+  // inline functions of other libraries are compiled into ours.
+  const std::regex allowed(
+      "_Z(T[VISTW]|GVZ?|GR|Z|Th?[vchn0-9_]*_)?[PF]*v?P?(N[VKRO]*)?"
+      "(4Vrel|S[tasbiod]|9__gnu_cxx|6icu_[0-9]+|13GeographicLib|10_xmlSchema).*"
+      "|__(odr_)?[at]san.*");
+  const std::set<std::string> names = ExportsOf(VREL_PLATFORM);
+  EXPECT_TRUE(names.contains("_ZN4Vrel16CoCreateInstanceERKNS_4GUIDEPNS_8IUnknownES2_PPv"));
+  std::vector<std::string> outside;
+  for (const std::string& name : names) {
+    if (!std::regex_match(name, allowed)) outside.push_back(name);
+  }
+  EXPECT_THAT(outside, testing::IsEmpty());
 }
 
 TEST(Library, GivesTheLocatorEngineItsTexts) {
