@@ -182,7 +182,8 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     entry->SetDescription(description);
     entry->Save();
     // What describes the locator to people is no reason to fail once the locator is saved.
-    if (!is_style) Guard([&] { UpdateMetadata(name.Str(), locator, false); });
+    if (!is_style)
+      Guard([&] { UpdateMetadata(name.Str(), ReadMetadata(name.Str()), locator, false); });
   });
 }
 

@@ -142,8 +142,9 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // The document, or a new one where there is none yet; null in a workspace without metadata.
   ComPtr<IPropertySet> ReadMetadata(const String& name);
   void StoreMetadata(const String& name, IPropertySet* metadata);
-  // Lets an object write its own entries into the document of a name.
-  void UpdateMetadata(const String& name, IUnknown* object, bool with_reference_data);
+  // Lets an object write its own entries into a document, and stores that under a name.
+  void UpdateMetadata(const String& name, const ComPtr<IPropertySet>& metadata, IUnknown* object,
+                      bool with_reference_data);
 };
 
 }  // namespace Vrel

@@ -173,7 +173,7 @@ ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   const String name = BuildQualifiedLocatorName(*entry);
   ComPtr<ILocator> stored = GetEntry(addition.type, name)->Open().As<ILocator>();
   if (is_locator && !addition.is_made) {
-    Guard([&] { UpdateMetadata(name, stored.Get(), true); });
+    Guard([&] { UpdateMetadata(name, ReadMetadata(name), stored.Get(), true); });
   }
   if (addition.with_suggestions) {
     BuildSuggestionsFor(stored.Get(), entry.get(), properties.Get(), addition.tracker);
@@ -232,8 +232,10 @@ void LocWks::StoreDefinition(const Addition& addition) {
   BString old_name;
   Check(QueryFor<ILocator>(addition.object)->GetName(old_name.Out()));
   Check(style->SetName(addition.name.c_str()));
-  const HRESULT hr =
-      Guard([&] { UpdateMetadata(addition.name, addition.object, !addition.is_made); });
+  const HRESULT hr = Guard([&] {
+    UpdateMetadata(addition.name, CreateObject<IPropertySet>(kXmlPropertySetClass), addition.object,
+                   !addition.is_made);
+  });
   Check(style->SetName(old_name.c_str()));
   Check(hr);
 }
@@ -265,7 +267,8 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
     }
     entry->SetProperties(properties.Get());
     entry->Save();
-    Guard([&] { UpdateMetadata(BuildQualifiedLocatorName(*entry), locator.Get(), true); });
+    const String stored_name = BuildQualifiedLocatorName(*entry);
+    Guard([&] { UpdateMetadata(stored_name, ReadMetadata(stored_name), locator.Get(), true); });
     if (with_suggestions) {
       BuildSuggestionsFor(locator.Get(), entry.get(), properties.Get(), tracker);
     }

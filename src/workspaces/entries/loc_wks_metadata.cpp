@@ -50,11 +50,12 @@ void LocWks::StoreMetadata(const String& name, IPropertySet* metadata) {
   if (store) Check(store->StoreMetadata(place.type, place.name.c_str(), metadata));
 }
 
-void LocWks::UpdateMetadata(const String& name, IUnknown* object, bool with_reference_data) {
+void LocWks::UpdateMetadata(const String& name, const ComPtr<IPropertySet>& metadata,
+                            IUnknown* object, bool with_reference_data) {
   ComPtr<ILocatorMetadata> writer = QueryFor<ILocatorMetadata>(object);
   if (!writer) throw StatusError{E_NOINTERFACE};
-  ComPtr<IPropertySet> metadata = ReadMetadata(name), updated;
   if (!metadata) return;
+  ComPtr<IPropertySet> updated;
   Check(writer->UpdateMetadata(metadata.Get(), with_reference_data ? VARIANT_TRUE : VARIANT_FALSE,
                                updated.Out()));
   StoreMetadata(name, updated.Get());

@@ -4,6 +4,7 @@
 
 #include "interfaces/build/index_builder.h"
 #include "interfaces/workspaces/names/enum_locator.h"
+#include "storage/locator/locator_storage.h"
 #include "workspaces/entries/test_store.h"
 
 namespace Vrel {
@@ -125,6 +126,7 @@ TEST_F(StoreTest, AStyleBecomesALocator) {
   const auto style = NewStyle();
   style->properties->SetProperty(u"RdDef::Table", Variant(u"Main"));
   style->properties->SetProperty(u"Tolvane::DBEnv", Variant(u"x"));
+  WriteWholeFile(folder / u"Streets.loc.xml", "<left over");
   ComPtr<ILocator> stored;
   ASSERT_EQ(S_OK, store->AddLocator(u"Streets", style.Get(), u"Fast", nullptr, stored.Out()));
   EXPECT_EQ("Streets.loc.xml Streets.lox", Files());
@@ -300,6 +302,42 @@ TEST_F(StoreTest, ARebuildRenewsTheSuggestions) {
   const auto before = store->records[u"Streets"].properties;
   EXPECT_EQ(E_ACCESSDENIED, store->RebuildLocator(u"Streets", nullptr));
   EXPECT_EQ(before, store->records[u"Streets"].properties);
+}
+
+TEST_F(StoreTest, SuggestionsGoAndTheIndexStays) {
+  ASSERT_EQ(S_OK, Add(u"Streets"));
+  DeleteFile(folder / u"Streets.lox");
+  const auto open = [&](StorageMode mode) {
+    ComPtr<LE::IFileStorage> storage;
+    EXPECT_EQ(S_OK,
+              OpenLocatorStorageFromName(store.Get(), u"Streets", mode, 65536, storage.Out()));
+    return storage;
+  };
+  {
+    const auto storage = open(kCreateStorage);
+    for (const char* name : {"Labels.csa", "Categories.labels", "words.dat"}) {
+      ComPtr<LE::ISequentialFile> file;
+      ASSERT_EQ(S_OK, storage->OpenFile(name, "wb", file.Out()));
+      file->Write("data", 1, 4);
+      file->Close();
+    }
+    ASSERT_EQ(S_OK, storage->Commit());
+  }
+  EXPECT_EQ(S_FALSE, store->RemoveSuggestions(u"Streets"));
+  IPropertySet* properties = store->records[u"Streets"].properties.Get();
+  properties->SetProperty(u"UseSuggestions", Variant(u"True"));
+  EXPECT_EQ(S_OK, store->RemoveSuggestions(u"Streets"));
+  EXPECT_EQ(u"-", TextOf(store->records[u"Streets"].properties.Get(), u"UseSuggestions"));
+  std::string left;
+  char name[64];
+  int32_t kind;
+  uint64_t size;
+  const auto storage = open(kReadStorage);
+  for (HRESULT hr = storage->FindFirst(&kind, &size, name, sizeof(name)); hr == S_OK;
+       hr = storage->FindNext(&kind, &size, name, sizeof(name))) {
+    left += name;
+  }
+  EXPECT_EQ("words.dat", left);
 }
 
 }  // namespace

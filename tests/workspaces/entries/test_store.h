@@ -181,6 +181,9 @@ class TestStore : public LocWks {
   std::map<String, Record> records;
   int32_t kind = ILocatorWorkspaceName::kFolder;
 
+  HRESULT GetIndexTableName(const char16_t* name, BSTR* out) override {
+    return HandOut(JoinPath(folder_, String(name) + u".lox"), out);
+  }
   HRESULT GetMaxNameLength(int32_t* units) override {
     *units = 31;
     return S_OK;
