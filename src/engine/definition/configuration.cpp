@@ -329,9 +329,15 @@ HRESULT Configuration::SetProperties(IPropertySet* properties) {
 
 HRESULT Configuration::SetSpatialReference(ICoordref* reference) {
   return Guard([&] {
+    constexpr const char16_t* kName = u"Locator.SpatialReference";
     ComPtr<ISpatialReference> copy;
     Check(CopySpatialReference(reference, copy.Out()));
-    Check(settings_.locator.SetProperty(u"Locator.SpatialReference", Variant(copy)));
+    Variant known;
+    if (reference_ && settings_.locator.Get()->GetProperty(kName, known.Out()) == S_OK &&
+        VariantEqual(known, Variant(copy))) {
+      return S_OK;  // each parser that reads its outputs says it again
+    }
+    Check(settings_.locator.SetProperty(kName, Variant(copy)));
     reference_ = ComPtr<ICoordref>(reference);
     return Prepare();
   });

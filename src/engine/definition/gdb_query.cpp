@@ -121,10 +121,7 @@ void GDBQuery::ReadExtent(ITableStore* store, const String& column) {
 }
 
 HRESULT GDBQuery::NextRecord() {
-  if (!cursor_) {
-    const ComPtr<IRealRecordsProgressor> progressor = progressor_;
-    if (HRESULT hr = Execute(nullptr, progressor.Get()); Failed(hr)) return hr;
-  }
+  if (!cursor_) return E_UNEXPECTED;  // after a failure: another condition would give other records
   const HRESULT hr = cursor_->NextRow(row_.Out());
   if (hr != S_OK) return hr;
   ++record_count_;

@@ -29,6 +29,7 @@ class GDBQuery final : public ComObject<IQuery> {
     StringArray columns;  // the fields of the query
     String where;
   };
+  // To be executed before records are read.
   explicit GDBQuery(Definition definition) : definition_(std::move(definition)) {}
 
   HRESULT NextRecord() override;

@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/definition/ux_coordref_wrapper.h"
 #include "fixtures/definitions.h"
 #include "fixtures/stand_in_methods.h"
+#include "fixtures/street_style.h"
 #include "platform/xml/documents.h"
 #include "temp_folder.h"
 
@@ -211,6 +213,53 @@ TEST(Configuration, ReadsSettingsWithTheirDefaults) {
   EXPECT_EQ(texts, (Names{u"a", u"7"}));
   EXPECT_EQ(GetPropertyStrings(properties.Get(), u"Empty", &texts), S_OK);
   EXPECT_TRUE(texts.empty());
+}
+
+TEST(Configuration, ReadsAStyleByName) {
+  const std::string xml = UseStandIns(kStreetStyle);
+  const Document style = FromText(ToWide(xml).c_str());
+  const auto definition = MakeObject<LE::Configuration>();
+  ASSERT_EQ(definition->LoadFromDocument(style.Get(), u"Ranges"), S_OK);
+  int32_t mode = 0;
+  EXPECT_EQ(definition->GetDataSourceMode(&mode), S_OK);
+  EXPECT_EQ(mode, IConfiguration::kIndexed);
+  EXPECT_EQ(TextsOf(definition, &IConfiguration::GetFieldNames).size(), 15u);
+  EXPECT_EQ(MakeObject<LE::Configuration>()->LoadFromDocument(style.Get(), u"ranges"), E_FAIL);
+}
+
+TEST(Configuration, TakesASpatialReferenceOnce) {
+  StandInMethod::Register(kEcho, &Echo);
+  const auto definition = MakeDefinition(kEchoPlugin);
+  ComPtr<ICoordref> reference;
+  EXPECT_EQ(definition->GetSpatialReference(reference.Out()), E_UNEXPECTED);
+  auto set = [&](const char16_t* system) {
+    ComPtr<ISpatialReference> made;
+    EXPECT_EQ(MakeSpatialReference(system, made.Out()), S_OK);
+    const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+    geometry->SetSpatialReference(made.Get());
+    EXPECT_EQ(UxCoordrefWrapper::Create(geometry.Get(), reference.Out()), S_OK);
+    EXPECT_EQ(definition->SetSpatialReference(reference.Get()), S_OK);
+  };
+  set(kWgs84Text);
+  ComPtr<IPluginMethod> method;
+  ASSERT_EQ(definition->CreatePluginMethod(u"echo", nullptr, method.Out()), S_OK);
+  auto code = [&] {
+    auto arguments = MakeObject<LE::VirtualValueMethod::VirtualFieldParameterList>();
+    arguments->Add(std::make_unique<LE::VirtualValueVARIANT>(Variant(u"Locator.SpatialReference")));
+    Variant answer;
+    EXPECT_EQ(method->Execute(arguments.Get(), nullptr, answer.Out()), S_OK);
+    int32_t number = 0;
+    QueryFor<ISpatialReference>(answer.Get().punkVal)->GetFactoryCode(&number);
+    return number;
+  };
+  EXPECT_EQ(code(), 4326);
+  const ComPtr<ICoordref> first = reference;
+  set(kWgs84Text);
+  ComPtr<ICoordref> kept;
+  EXPECT_EQ(definition->GetSpatialReference(kept.Out()), S_OK);
+  EXPECT_EQ(kept, first);
+  set(u"EPSG:3857");
+  EXPECT_EQ(code(), 3857);  // the method was told
 }
 
 // ---- Formats and reverse methods ---------------------------------------------------------------

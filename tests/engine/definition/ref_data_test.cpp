@@ -6,6 +6,8 @@
 #include "fixtures/definitions.h"
 #include "fixtures/street_definition.h"
 #include "interfaces/engine/definition/progress_indicator.h"
+#include "interfaces/engine/parser/standardizer.h"
+#include "platform/data/names.h"
 #include "platform/data/store_fixture.h"
 
 namespace Vrel {
@@ -120,6 +122,43 @@ TEST_F(StreetDataTest, MakesARecordForEachSideOfAStreet) {
   Variant label;
   EXPECT_EQ(query->GetValue(1, label.Out()), S_OK);
   EXPECT_EQ(ToText(label), u"ELM STREET");
+}
+
+TEST_F(StreetDataTest, IsKnownByItsTable) {
+  ComPtr<IQuery> names;
+  BString table, key;
+  ASSERT_EQ(definition_->CreateDictionaryFieldQuery(0, names.Out(), table.Out(), key.Out()), S_OK);
+  EXPECT_EQ(ToUtf8(table) + " " + ToUtf8(key), "Streets id");
+  EXPECT_THAT(ReadRecords(names.Get()), ElementsAre(u"MAIN|1", u"MAIN|2", u"ELM|3"));
+  EXPECT_EQ(definition_->CreateDictionaryFieldQuery(9, names.Out(), table.Out(), key.Out()),
+            E_FAIL);
+
+  ComPtr<IWorkspaceName> name;
+  BString path, input;
+  ASSERT_EQ(definition_->GetDataSourceName(name.Out()), S_OK);
+  EXPECT_EQ(name->GetPath(path.Out()), S_OK);
+  EXPECT_EQ(path.Str(), folder_ / u"town.gpkg");
+  EXPECT_EQ(definition_->GetDictionaryInputField(u"Town", input.Out()), S_OK);
+  EXPECT_EQ(input.Str(), u"City");
+  EXPECT_EQ(definition_->GetDictionaryInputField(u"town", input.Out()), S_FALSE);
+  EXPECT_EQ(definition_->GetDictionaryInputField(u"Name", input.Out()), S_FALSE);
+}
+
+TEST_F(StreetDataTest, TakesItsNormalizersFromTheGrammar) {
+  auto forms = [&](int32_t field, const char16_t* text) {
+    ComPtr<IStandardizer> normalizer;
+    ComPtr<IStringEnum> list;
+    EXPECT_EQ(definition_->CreateNormalizer(field, normalizer.Out()), S_OK);
+    StringArray result;
+    if (normalizer->Standardize(text, list.Out()) != S_OK) return result;
+    for (BString form; list->Next(form.Out()) == S_OK;) result.push_back(form.Str());
+    return result;
+  };
+  EXPECT_THAT(forms(5, u"Saint James"), ElementsAre(u"St James"));
+  EXPECT_TRUE(forms(1, u"Saint James").empty());   // no symbol of the grammar
+  EXPECT_TRUE(forms(13, u"Saint James").empty());  // a symbol without aliases
+  ComPtr<IStandardizer> none;
+  EXPECT_EQ(definition_->CreateNormalizer(15, none.Out()), E_FAIL);
 }
 
 // ---- Queries -----------------------------------------------------------------------------------
