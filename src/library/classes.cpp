@@ -1,5 +1,6 @@
 // The table of all classes: the only file that knows every folder. The rows keep the order in which
 // hosts have always seen the classes.
+#include "build/index_builder.h"
 #include "engine/plugins/candidate.h"
 #include "engine/plugins/generate_houses_from_range.h"
 #include "engine/plugins/interpolate.h"
@@ -29,6 +30,28 @@ constinit const ObjectMapEntry kClasses[] = {
      &class_factory<MatchZipPlus4ToRange>},
     {kCandidateClass, u"Candidate", &class_factory<Candidate>},
 };
+
+// Classes that folders make for each other by their identifier. Hosts do not see them: they have no
+// name and are never registered.
+struct InnerClass {
+  GUID clsid;
+  IClassFactory* factory;
+};
+constinit const InnerClass kInnerClasses[] = {
+    {kIndexBuilderClass, &class_factory<IndexBuilder>},
+};
+
+HRESULT GetInnerClassObject(const GUID& clsid, const GUID& iid, void** out) {
+  for (const InnerClass& inner : kInnerClasses) {
+    if (inner.clsid == clsid) return inner.factory->QueryInterface(iid, out);
+  }
+  return CLASS_E_CLASSNOTAVAILABLE;
+}
+
+struct Announcement {
+  Announcement() { AddClassSource(GetInnerClassObject, nullptr); }
+  ~Announcement() { RemoveClassSource(GetInnerClassObject); }
+} announcement;
 
 }  // namespace
 

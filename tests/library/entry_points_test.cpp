@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "interfaces/build/index_builder.h"
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/module/com/singleton.h"
@@ -111,6 +112,18 @@ TEST(Library, CanBeUnloaded) {
   EXPECT_EQ(CLSIDFromProgID(u"vrelLocation.Nothing", &clsid), CO_E_CLASSSTRING);
   ComPtr<IUnknown> object;
   EXPECT_EQ(CreateInstance(kLocatorNameClass, object.Out()), CLASS_E_CLASSNOTAVAILABLE);
+}
+
+TEST(Library, MakesClassesForItselfThatHostsDoNotSee) {
+  LoadedLibrary library(VREL_LIBRARY);
+  ComPtr<IIndexBuilder> builder;
+  EXPECT_EQ(CreateInstance(kIndexBuilderClass, builder.Out()), S_OK);
+  EXPECT_EQ(library.CanUnloadNow(), S_FALSE);
+  builder.Reset();
+  EXPECT_EQ(library.CanUnloadNow(), S_OK);
+  void* out;
+  EXPECT_EQ(library.GetClassObject(kIndexBuilderClass, IClassFactory::kIid, &out),
+            CLASS_E_CLASSNOTAVAILABLE);
 }
 
 class Classes : public testing::Test {

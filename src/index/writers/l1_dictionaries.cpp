@@ -72,7 +72,8 @@ void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<
 void BuildL1Dictionaries(BuildContext& build, const String& field_name,
                          const CHndl<CStandardizerI>& standardizer, const String& word_separators) {
   build.Trace(1, u"Building L1 dictionary for %s\n", field_name);
-  build.StartStep(word_separators.empty() ? 1000 : 2000);
+  const int64_t range = word_separators.empty() ? 1000 : 2000;
+  build.StartStep(range);
   const uint32_t field = build.FindField(field_name);
 
   CFileStringStorage keys;
@@ -87,7 +88,7 @@ void BuildL1Dictionaries(BuildContext& build, const String& field_name,
 
   if (standardizer) BuildStandardizedKeys(build, field, keys, standardizer);
   if (!word_separators.empty()) BuildWords(build, field, keys, standardizer, word_separators);
-  build.EndStep();
+  build.EndStep(range);
 }
 
 }  // namespace Vrel

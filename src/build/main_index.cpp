@@ -1,0 +1,228 @@
+#include <utility>
+
+#include "build/gg_database_wrp.h"
+#include "build/index_builder.h"
+#include "build/track_cancel_wrp.h"
+#include "index/writers/gg_idx_builder.h"
+#include "interfaces/engine/definition/configuration.h"
+#include "interfaces/engine/definition/ref_data_description.h"
+#include "interfaces/engine/parser/standardizer.h"
+#include "module/com/module.h"
+#include "module/core/basic_enumerator.h"
+#include "module/values/properties.h"
+#include "platform/data/property_set.h"
+#include "storage/index-files/compound_file_factory.h"
+#include "storage/locator/locator_storage.h"
+
+namespace Vrel {
+
+namespace {
+
+// The forms of a key that the grammar of its field knows.
+class CStandardizerWrp final : public EngineObject<CStandardizerI> {
+ public:
+  explicit CStandardizerWrp(ComPtr<IStandardizer> standardizer)
+      : standardizer_(std::move(standardizer)) {}
+
+  bool Standardize(const char16_t* text, std::vector<String>* forms) override {
+    ComPtr<IStringEnum> list;
+    if (!standardizer_ || Failed(standardizer_->Standardize(text, list.Out())) || !list) {
+      return false;
+    }
+    const size_t before = forms->size();
+    for (BString form; list->Next(form.Out()) == S_OK;) forms->push_back(form.Str());
+    return forms->size() > before;
+  }
+
+ private:
+  const ComPtr<IStandardizer> standardizer_;  // null when the field has no grammar
+};
+
+// All that a list of the definition holds: texts, numbers or objects.
+template <class List>
+auto ItemsOf(List* list) {
+  std::vector<typename LE::BasicEnumerator<List>::Element> items;
+  HRESULT hr = S_OK;
+  for (typename List::Item item = {}; (hr = list->Next(&item)) == S_OK;) {
+    if constexpr (std::is_same_v<typename List::Item, BSTR>) {
+      items.push_back(BString::Attach(item).Str());
+    } else if constexpr (std::is_pointer_v<typename List::Item>) {
+      items.push_back(ComPtr<std::remove_pointer_t<typename List::Item>>::Attach(item));
+    } else {
+      items.push_back(item);
+    }
+  }
+  Check(hr);
+  return items;
+}
+// A list that is not there has no items.
+template <class List>
+auto ItemsOf(IRefDataDescription* description, HRESULT (IRefDataDescription::*get)(List**)) {
+  ComPtr<List> list;
+  Check((description->*get)(list.Out()));
+  return list ? ItemsOf(list.Get()) : decltype(ItemsOf(list.Get()))();
+}
+
+IndexBuildOptions ReadOptions(IPropertySet* properties) {
+  IndexBuildOptions options;
+  if (!properties) return options;
+  for (auto [name, size] :
+       {std::pair{u"L2DictCompStorageBlockSize", &IndexBuildOptions::l2_dictionary_block_size},
+        std::pair{u"RelCompStorageBlockSize", &IndexBuildOptions::relationship_block_size},
+        std::pair{u"RevRelCompStorageBlockSize",
+                  &IndexBuildOptions::reverse_relationship_block_size},
+        std::pair{u"ShapeBlockSize", &IndexBuildOptions::shape_block_size}}) {
+    GetPropertyAsLong(properties, name, &(options.*size), options.*size);
+  }
+  GetPropertyAsBool(properties, u"SupportsIndex64", &options.wide);
+  return options;
+}
+
+// 1. The records of the reference data are read once, into the folder.
+// 2. The names of their fields and their shapes are stored.
+// 3. Fields by which addresses are found get a dictionary of their values, and of the words in
+//    them when the definition asks for it.
+// 4. For one field, or several together, the records of each value are stored.
+// 5. The values of each record are stored, from which answers are made.
+// 6. The spatial index finds records near a place.
+// 7. Everything is closed, then the storage is saved.
+//
+// Each step ends the build by an exception when it fails or the user has cancelled.
+class MainIndexBuild {
+ public:
+  MainIndexBuild(IConfiguration* definition, IProgressIndicator* progress)
+      : definition_(definition),
+        progress_(progress),
+        tracker_(MakeEngineObject<CTrackCancelWrp>(progress)) {}
+
+  void Run(LE::IFileStorageOpener* opener, const String& folder) {
+    Check(definition_->GetRefDataDescription(query_.Out()));
+    Show(1153);
+    CheckCancel();
+    auto source = MakeEngineObject<CGGDatabaseWrp>();
+    if (!source->Init(query_, folder, tracker_)) throw StatusError{E_FAIL};
+    CheckCancel();
+    ComPtr<LE::IFileStorage> storage;
+    if (!opener) throw StatusError{E_POINTER};
+    Check(opener->OpenStorage(storage.Out()));
+    WriteIndex(source, storage.Get(), folder);
+    // The writers are gone and have closed their files.
+    Check(storage->Commit());
+    Show(1160);
+  }
+
+ private:
+  void WriteIndex(const CHndl<CGGDatabaseI>& source, LE::IFileStorage* storage,
+                  const String& folder);
+  void BuildDictionaries(IRefDataDescription* description, CGGIdxBuilder& writer);
+  void BuildRelationships(IRefDataDescription* description, CGGIdxBuilder& writer);
+
+  template <class... Values>
+  void Show(uint32_t message, const Values&... values) const {
+    if (progress_) progress_->SetMessage(Format(ModuleMessage(message), values...).c_str());
+  }
+  void CheckCancel() const {
+    if (!tracker_->Continue()) throw StatusError{E_ABORT};
+  }
+  // A writer that was cancelled fails, too.
+  void EndStep(bool is_done) const {
+    CheckCancel();
+    if (!is_done) throw StatusError{E_FAIL};
+  }
+  String NameOf(int32_t field) const {
+    BString name;
+    Check(query_->GetFieldName(field, name.Out()));
+    return name.Str();
+  }
+  StringArray NamesOf(const std::vector<int32_t>& fields) const {
+    StringArray names;
+    for (const int32_t field : fields) names.push_back(NameOf(field));
+    return names;
+  }
+
+  IConfiguration* const definition_;
+  IProgressIndicator* const progress_;  // may be null
+  const CHndl<CTrackCancelI> tracker_;
+  ComPtr<IQuery> query_;
+};
+
+void MainIndexBuild::WriteIndex(const CHndl<CGGDatabaseI>& source, LE::IFileStorage* storage,
+                                const String& folder) {
+  ComPtr<LE::IFileStorageOpener> opener;
+  Check(LE::CFileStorageOpener::CreateForStorage(storage, opener.Out()));
+  auto files = MakeEngineObject<CCompoundFileFactory>();
+  if (!files->Init(opener.Get(), false)) throw StatusError{E_FAIL};
+  ComPtr<IPropertySet> properties;
+  Check(definition_->GetPropertySet(properties.Out()));
+
+  auto writer = MakeEngineObject<CGGIdxBuilder>();
+  if (!writer->Init(source, files, folder, ReadOptions(properties.Get()), tracker_)) {
+    throw StatusError{E_FAIL};
+  }
+  CheckCancel();
+  const auto description = query_.As<IRefDataDescription>();
+  if (!description) throw StatusError{E_NOINTERFACE};
+  Show(1154);
+  EndStep(writer->StoreDataFieldsInfo());
+  Show(1155);
+  EndStep(writer->StoreShapes());
+  BuildDictionaries(description.Get(), *writer);
+  BuildRelationships(description.Get(), *writer);
+
+  Show(1159);
+  StringArray stored = NamesOf(
+      ItemsOf(description.Get(), &IRefDataDescription::GetReverseRelationshipFieldPositions));
+  stored.push_back(u"Shape");
+  EndStep(writer->BuildReverseRelationship(stored));
+
+  ComPtr<IUnknownEnum> spatial_indexes;
+  Check(definition_->GetSpatialIndexDescs(spatial_indexes.Out()));
+  EndStep(writer->BuildSpatialIndex(spatial_indexes));
+}
+
+void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, CGGIdxBuilder& writer) {
+  const auto fields = ItemsOf(description, &IRefDataDescription::GetDictionaryFieldPositions);
+  auto types = ItemsOf(description, &IRefDataDescription::GetDictionaryTypes);
+  auto separators = ItemsOf(description, &IRefDataDescription::GetDictionarySeparatorLists);
+  types.resize(fields.size());
+  separators.resize(fields.size());
+  for (size_t i = 0; i < fields.size(); ++i) {
+    ComPtr<IStandardizer> standardizer;
+    Check(definition_->CreateNormalizer(fields[i], standardizer.Out()));
+    const String name = NameOf(fields[i]);
+    Show(1156, name);
+    EndStep(types[i] == u"ids" ||
+            writer.BuildL1Dictionaries(name, MakeEngineObject<CStandardizerWrp>(standardizer),
+                                       types[i] == u"word" ? separators[i] : String()));
+  }
+}
+
+void MainIndexBuild::BuildRelationships(IRefDataDescription* description, CGGIdxBuilder& writer) {
+  for (const ComPtr<ILongEnum>& relationship :
+       ItemsOf(description, &IRefDataDescription::GetRelationshipFieldPositions)) {
+    const StringArray names = NamesOf(ItemsOf(relationship.Get()));
+    if (names.empty()) throw StatusError{E_FAIL};
+    String list;
+    for (const String& name : names) list += (list.empty() ? u"'" : u", '") + name + u"'";
+    if (names.size() == 1) {
+      Show(1158, list);
+      EndStep(writer.BuildL1Relationship(names[0]));
+    } else {
+      Show(1157, list);
+      EndStep(writer.BuildL2Dictionary(names));
+      Show(1158, list);
+      EndStep(writer.BuildL2Relationship(names));
+    }
+  }
+}
+
+}  // namespace
+
+HRESULT IndexBuilder::BuildIndex(IConfiguration* definition, LE::IFileStorageOpener* storage,
+                                 const char16_t* empty_folder, IProgressIndicator* progress) {
+  if (!definition) return E_NOINTERFACE;
+  return Guard(
+      [&] { MainIndexBuild(definition, progress).Run(storage, String(ViewOf(empty_folder))); });
+}
+
+}  // namespace Vrel
