@@ -483,21 +483,21 @@ void Grammar::AddAliasDef(IXMLDOMNode* def, SynonymDict* list) {
 
 // ---- Phrases -----------------------------------------------------------------------------------
 
-void Grammar::FillDictionaries(const std::function<void(const Symbol&, TerminalDict*)>& add_keys) {
+void Grammar::FillDictionaries(const std::function<bool(const Symbol&, TerminalDict*)>& add_keys) {
   for (uint32_t i = 0; i < symbols.size(); ++i) {
     if (!symbols[i].is_optimized || symbols[i].words) continue;
     auto words = std::make_shared<TerminalDict>();
-    const bool complete = ForEachPhrase(i, [&](const String& phrase, uint32_t value) {
+    bool usable = ForEachPhrase(i, [&](const String& phrase, uint32_t value) {
       words->Add(phrase, value == kNoIndex ? TerminalDict::kNoSymbol : static_cast<int32_t>(value));
       if (value != kNoIndex && symbols[value].standard.empty()) symbols[value].standard = phrase;
     });
-    if (complete) {
-      add_keys(symbols[i], words.get());
+    if (usable) {
+      usable = add_keys(symbols[i], words.get());
     } else {
       LocatorLog("The def '%s' cannot be optimized: its phrases have no end, or hold a pattern\n",
                  symbols[i].name);
-      words = std::make_shared<TerminalDict>();
     }
+    if (!usable) words = std::make_shared<TerminalDict>();
     words->Build();
     symbols[i].words = std::move(words);
   }

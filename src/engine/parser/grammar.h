@@ -146,10 +146,10 @@ class Grammar {
 
   // ---- The dictionaries of optimized symbols ---------------------------------------------------
 
-  // Fills them in the order of the symbols. `add_keys`(symbol, dictionary) adds the words that an
-  // index knows for a symbol. One whose phrases have no end, or hold a pattern, stays empty; the
-  // log names it.
-  void FillDictionaries(const std::function<void(const Symbol&, TerminalDict*)>& add_keys);
+  // Fills them in the order of the symbols. `add_keys` adds the words that an index knows for a
+  // symbol; false: the symbol matches nothing. So does one whose phrases have no end, or hold a
+  // pattern; the log names it.
+  void FillDictionaries(const std::function<bool(const Symbol&, TerminalDict*)>& add_keys);
   const TerminalDict* WordsOf(const Symbol& symbol) const {
     return symbol.words_of == kNoIndex ? nullptr : symbols[symbol.words_of].words.get();
   }

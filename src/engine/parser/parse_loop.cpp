@@ -30,7 +30,7 @@ void ParseLoop::Run(uint32_t start, bool at_end) {
   word_lengths_.clear();
   word_begins_.clear();
   retry_ = final_parse_ = stopped_ = false;
-  step_count_ = parse_count_ = 0;
+  step_count_ = parse_count_ = complete_count_ = 0;
   steps_to_look_ = 1;
   cursor_ = ParseStep{.item = start};
   text_ = inputs_[0];
@@ -45,8 +45,11 @@ void ParseLoop::Run(uint32_t start, bool at_end) {
       if (host_->IsTimeUp()) stopped_ = true;
       if (stopped_) return;
     }
+    const uint32_t complete_count = complete_count_;
     if (Step()) continue;
-    if (stopped_ || !Backtrack()) return;
+    if (stopped_) return;
+    if (options_.observer && complete_count == complete_count_) options_.observer->OnFailure(*this);
+    if (!Backtrack()) return;
   }
 }
 
@@ -105,6 +108,7 @@ bool ParseLoop::Step() {
   const GrammarItem& item = grammar_->items[cursor_.item];
   if (item.symbol == kNoIndex) {
     if (cursor_.frame == 0) {
+      ++complete_count_;
       if (host_->OnParse(Tree())) ++parse_count_;
       Report(StepOutcome::kComplete);
       steps_to_look_ = 1;
@@ -197,7 +201,7 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int1
   const bool is_retry = std::exchange(retry_, false);
   if (!SkipBefore(item.before, &begin)) return false;
   if (!is_retry) {
-    index_matches_.push_back(host_->FindInIndex(item, cursor_.input, static_cast<uint32_t>(begin)));
+    index_matches_.push_back(host_->FindInIndex(item, cursor_.separator_set, cursor_.input, static_cast<uint32_t>(begin)));
     steps_to_look_ = 1;
   } else {
     const double enough = item.search_fallback == kMinimumMatchScore ? host_->MinimumMatchScore()

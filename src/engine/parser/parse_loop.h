@@ -50,10 +50,10 @@ class ParseHost {
   // ---- Indexed symbols -------------------------------------------------------------------------
 
   // What the symbol's dictionary finds at a place, in the order in which it is to be tried. Stays
-  // valid until the loop ends.
-  virtual std::span<const IndexMatch> FindInIndex(const GrammarItem& item, uint32_t input,
-                                                  uint32_t text) {
-    (void)item, (void)input, (void)text;
+  // valid until the loop ends. The separators are those in force.
+  virtual std::span<const IndexMatch> FindInIndex(const GrammarItem& item, uint16_t separator_set,
+                                                  uint32_t input, uint32_t text) {
+    (void)item, (void)separator_set, (void)input, (void)text;
     return {};
   }
   // Opens the named search of a context, or uses it once more, and gives its number; each opening
@@ -99,6 +99,8 @@ class ParseObserver {
   // far, leaves it out. Both are 0 for an ordinary one.
   virtual void OnAlternative(const Alternative& alternative, bool used, double threshold,
                              double best, const ParseLoop& loop) = 0;
+  // The parse cannot go on as it is.
+  virtual void OnFailure(const ParseLoop& loop) { (void)loop; }
 
  protected:
   ~ParseObserver() = default;
@@ -193,7 +195,8 @@ class ParseLoop {
   bool stopped_ = false;
   uint32_t step_count_ = 0;
   uint32_t steps_to_look_ = 0;  // at the clock
-  uint32_t parse_count_ = 0;
+  uint32_t complete_count_ = 0;  // parses
+  uint32_t parse_count_ = 0;     // those that count for final alternatives
   std::vector<uint32_t> final_starts_;  // the count when each final alternative was entered
 
   int16_t retry_search_ = 0;  // its search, which is still open

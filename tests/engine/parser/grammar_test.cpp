@@ -150,7 +150,7 @@ TEST(GrammarTest, FillsDictionariesAgainForNewWords) {
   EXPECT_EQ(Definition(grammar, u"n").standard, u"N");
   const std::shared_ptr<const TerminalDict> other = Definition(grammar, u"Other").words;
   grammar.Define(u"and", {u"&", u"and"});
-  grammar.FillDictionaries([](const Symbol&, TerminalDict*) {});
+  grammar.FillDictionaries([](const Symbol&, TerminalDict*) { return true; });
   EXPECT_EQ(Definition(grammar, u"Other").words, other);
   const TerminalDict& words = *Definition(grammar, u"Both").words;
   EXPECT_NE(words.Find(u"&", nullptr), WordTrie::kNoKey);

@@ -44,7 +44,7 @@ class Collector final : public ParseHost {
   double MinimumMatchScore() override { return 0.75; }
   bool IsTimeUp() override { return time_is_up; }
 
-  std::span<const IndexMatch> FindInIndex(const GrammarItem&, uint32_t input,
+  std::span<const IndexMatch> FindInIndex(const GrammarItem&, uint16_t, uint32_t input,
                                           uint32_t text) override {
     std::vector<IndexMatch>& found = found_[{input, text}];
     if (!found.empty()) return found;

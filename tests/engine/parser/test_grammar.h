@@ -28,7 +28,7 @@ inline Grammar ReadGrammar(std::u16string_view section, std::u16string_view mult
   Grammar grammar;
   grammar.LoadDefinitions(document.Get());
   grammar.LoadMultilineDefinitions(document.Get());
-  grammar.FillDictionaries([](const Symbol&, TerminalDict*) {});
+  grammar.FillDictionaries([](const Symbol&, TerminalDict*) { return true; });
   return grammar;
 }
 

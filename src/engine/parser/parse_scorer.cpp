@@ -1,0 +1,183 @@
+#include "engine/parser/parse_scorer.h"
+
+#include "engine/definition/names.h"
+#include "engine/parser/parse_components.h"
+
+namespace Vrel {
+
+// ---- The parse as a row of additions -----------------------------------------------------------
+
+void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool use_aliases,
+                        std::span<LetterSpellings* const> spellings, Context* context) {
+  context_ = context;
+  spellings_ = spellings;
+  leaves_.clear();
+  operations_.clear();
+  // Components behind a field of the request count when the field is one that is asked for.
+  std::vector<bool> counts{true};
+  const auto enter = [&](uint32_t step) {
+    const Symbol* symbol = tree.SymbolOf(step);
+    if (!symbol) return false;
+    if (symbol->kind == Symbol::kField) {
+      counts.back() = context_->IsInputListed(symbol->input);
+      return false;
+    }
+    if (!counts.back()) return false;
+    const GrammarItem& item = tree.ItemOf(step);
+    if (item.search_context) {
+      const String& name = tree.grammar().search_contexts[item.search_context];
+      if (!LE::IsSameName(TrimLeft(name, u"."), search)) return false;
+    }
+    if (symbol->row_field >= 0) {
+      AddLeaf(tree, step, use_aliases);
+      operations_.push_back({Operation::kLeaf, item.weight});
+      return false;
+    }
+    if (tree.Child(step) == ParseStep::kNoStep) return false;
+    counts.push_back(true);
+    operations_.push_back({Operation::kOpen});
+    return true;
+  };
+  tree.Walk(ParseTree::kTop, enter, [&](uint32_t step) {
+    counts.pop_back();
+    operations_.push_back({Operation::kClose, tree.ItemOf(step).weight});
+  });
+}
+
+void ParseScorer::AddLeaf(const ParseTree& tree, uint32_t step, bool use_aliases) {
+  const Grammar& grammar = tree.grammar();
+  const GrammarItem& item = tree.ItemOf(step);
+  const CCharSet& separators = grammar.separator_sets[tree[step].separator_set];
+  Leaf leaf;
+  leaf.symbol = tree.SymbolOf(step);
+  leaf.weight = item.weight;
+  const String written = NormalizeText(tree.TextOf(step), separators);
+  if (!context_->GetResultText(step, &leaf.text)) leaf.text = written;
+  if ((leaf.words = grammar.WordsOf(*leaf.symbol))) {
+    const uint16_t table = grammar.symbols[leaf.symbol->words_of].character_table;
+    if (table < spellings_.size()) leaf.spellings = spellings_[table];
+    leaf.key = leaf.words->Find(written, leaf.spellings);
+  } else if (use_aliases && item.aliases == GrammarItem::kOwnAliases &&
+             leaf.symbol->alias_list != kNoIndex) {
+    const SynonymDict& aliases = *grammar.alias_lists[leaf.symbol->alias_list];
+    matcher_.Start(written, aliases, &separators, SynonymMatcher::kAllPhrases,
+                   aliases.character_table < spellings_.size()
+                       ? spellings_[aliases.character_table]
+                       : nullptr);
+    while (matcher_.Next()) leaf.aliases.push_back({matcher_.Text(), matcher_.Replaced()});
+  }
+  leaves_.push_back(std::move(leaf));
+}
+
+// ---- Records -----------------------------------------------------------------------------------
+
+double ParseScorer::ScoreRecord(std::span<const ComPtr<IVirtualField>> fields,
+                                ScoredTextList* scores) {
+  sums_.assign(1, {});
+  Leaf* leaf = leaves_.data();
+  for (const Operation& operation : operations_) {
+    double score = 0;
+    if (operation.kind == Operation::kOpen) {
+      sums_.emplace_back();
+      continue;
+    }
+    if (operation.kind == Operation::kLeaf) {
+      score = 3 * ScoreLeaf(leaf, fields[leaf->symbol->row_field].Get(), scores) - 2;
+      ++leaf;
+    } else {
+      score = sums_.back().Mean();
+      sums_.pop_back();
+    }
+    sums_.back().score += operation.weight * score;
+    sums_.back().weight += operation.weight;
+  }
+  return sums_.back().Mean();
+}
+
+namespace {
+
+bool EqualsText(IVirtualField* field, std::u16string_view text) {
+  const char16_t* value = nullptr;
+  Check(field->GetText(&value));
+  return LE::IsSameName(ViewOf(value), text);
+}
+
+double Compare(IVirtualField* field, const String& text, const VARIANT& original) {
+  double score = 0;
+  const HRESULT hr = field->GetScore(text.c_str(), original, &score);
+  Check(hr);
+  return hr == S_FALSE ? EqualsText(field, text) : score;
+}
+
+}  // namespace
+
+double ParseScorer::ScoreLeaf(Leaf* leaf, IVirtualField* field, ScoredTextList* scores) {
+  double score = 0;
+  if (leaf->words) {
+    const char16_t* value = nullptr;
+    Check(field->GetText(&value));
+    const std::u16string_view text = ViewOf(value);
+    const int32_t key = leaf->words->Find(text, leaf->spellings);
+    const bool has_values = key != WordTrie::kNoKey && leaf->key != WordTrie::kNoKey &&
+                            !leaf->words->Values(key).empty() &&
+                            !leaf->words->Values(leaf->key).empty();
+    score = has_values ? leaf->words->MeanTheSame(key, leaf->key)
+                       : LE::IsSameName(text, leaf->text);
+  } else if (leaf->aliases.empty()) {
+    score = Compare(field, leaf->text, Variant());
+  } else {
+    score = ScoreAliases(leaf, field);
+  }
+  if (scores) scores->push_back({leaf->symbol->name, score, leaf->weight, leaf->text});
+  return score;
+}
+
+double ParseScorer::ScoreAliases(Leaf* leaf, IVirtualField* field) {
+  constexpr size_t kManyAliases = 21;
+  double best = 0;
+  for (size_t i = 0; i < leaf->aliases.size(); ++i) {
+    if (i >= kManyAliases && context_->IsTimeUp()) break;
+    Alias& alias = leaf->aliases[i];
+    VARIANT original;
+    VariantInit(&original);
+    original.vt = VT_BYREF | VT_UI1;
+    original.byref = alias.replaced.data();
+    best = std::max(best, Compare(field, alias.text, original));
+    if (best == 1.0) {
+      std::swap(alias, leaf->aliases.front());
+      break;
+    }
+  }
+  return best;
+}
+
+// ---- Conditions --------------------------------------------------------------------------------
+
+ParseScorer::Weights ParseScorer::WeighConditions(std::span<const uint32_t> fields) const {
+  double total = 0;
+  for (const Leaf& leaf : leaves_) total += leaf.weight;
+  Weights weights;
+  if (total <= 0) {
+    weights.conditions.assign(fields.size(), 0.0);
+    return weights;
+  }
+  // A component belongs to the first condition on its field, a condition to its first component.
+  const auto condition_of = [&](const Leaf& leaf) {
+    return std::find(fields.begin(), fields.end(),
+                     static_cast<uint32_t>(leaf.symbol->dictionary_field)) -
+           fields.begin();
+  };
+  for (size_t i = 0; i < fields.size(); ++i) {
+    const auto leaf = std::find_if(leaves_.begin(), leaves_.end(), [&](const Leaf& each) {
+      return condition_of(each) == static_cast<ptrdiff_t>(i);
+    });
+    if (leaf != leaves_.end()) weights.conditions.push_back(leaf->weight / total);
+  }
+  for (const Leaf& leaf : leaves_) {
+    if (condition_of(leaf) == static_cast<ptrdiff_t>(fields.size())) weights.rest += leaf.weight;
+  }
+  weights.rest /= total;
+  return weights;
+}
+
+}  // namespace Vrel

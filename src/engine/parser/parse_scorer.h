@@ -1,0 +1,95 @@
+// How well records fit a parse.
+//
+//   ParseScorer scorer;
+//   scorer.Begin(tree, u"a", context);             // once for each parse and search
+//   row->Bind(record, values);
+//   double score = scorer.ScoreRecord(fields, nullptr);                     // 1 is perfect
+//
+// Every component that has a field is compared with it; a component's score s counts as 3s - 2, so
+// what fits badly costs more than what is missing. The elements of an alternative count by their
+// weights, and an alternative counts in the one around it by the weight of its own element. An
+// alternative without scored components is 1.
+//
+//   [Road 0.6: [Name 0.8] [Type 0.2]] [Zip 0.4]         0.6 (0.8 name + 0.2 type) + 0.4 zip
+//
+// The tree is written down once as a row of additions, so a record costs its comparisons.
+#ifndef ENGINE_PARSER_PARSE_SCORER_H_
+#define ENGINE_PARSER_PARSE_SCORER_H_
+
+#include "engine/parser/parse_tree.h"
+#include "engine/plugins/candidate.h"
+#include "interfaces/engine/definition/virtual_row.h"
+
+namespace Vrel {
+
+class ParseScorer {
+ public:
+  // What the scorer asks of the parser.
+  class Context {
+   public:
+    // The value that a step's result computes, as text; false when it has none.
+    virtual bool GetResultText(uint32_t step, String* out) = 0;
+    virtual bool IsInputListed(int32_t input) = 0;
+    virtual bool IsTimeUp() = 0;
+
+   protected:
+    ~Context() = default;
+  };
+
+  // Components of other named searches do not count. Without aliases a text is compared only as it
+  // was written.
+  void Begin(const ParseTree& tree, std::u16string_view search, bool use_aliases,
+             std::span<LetterSpellings* const> spellings, Context* context);
+
+  // Of the record that the row is bound to; `fields` are those of the row. `scores`, null for none,
+  // gets one entry for each component. Throws a StatusError when a field cannot be read.
+  double ScoreRecord(std::span<const ComPtr<IVirtualField>> fields, ScoredTextList* scores);
+
+  // ---- The same before there are records -------------------------------------------------------
+
+  // What each condition of a search weighs in the parse score, in the order of their fields, and
+  // what all components without a condition weigh together.
+  struct Weights {
+    std::vector<double> conditions;
+    double rest = 0;
+  };
+  Weights WeighConditions(std::span<const uint32_t> fields) const;
+
+ private:
+  struct Alias {
+    String text;
+    std::vector<uint8_t> replaced;  // 1 for each unit that comes from an alias
+  };
+  struct Leaf {
+    const Symbol* symbol;
+    double weight;
+    String text;
+    std::vector<Alias> aliases;              // the best one of the last record first
+    const TerminalDict* words = nullptr;     // in which texts are looked up
+    int32_t key = WordTrie::kNoKey;          // the text in `words`
+    LetterSpellings* spellings = nullptr;    // of `words`
+  };
+  struct Operation {
+    enum Kind : uint8_t { kLeaf, kOpen, kClose } kind;
+    double weight = 0;
+  };
+
+  void AddLeaf(const ParseTree& tree, uint32_t step, bool use_aliases);
+  double ScoreLeaf(Leaf* leaf, IVirtualField* field, ScoredTextList* scores);
+  double ScoreAliases(Leaf* leaf, IVirtualField* field);
+
+  Context* context_ = nullptr;
+  std::span<LetterSpellings* const> spellings_;
+  std::vector<Leaf> leaves_;
+  std::vector<Operation> operations_;
+  struct Sum {
+    double score = 0, weight = 0;
+    double Mean() const { return weight == 0 ? 1.0 : score / weight; }
+  };
+  std::vector<Sum> sums_;
+  SynonymMatcher matcher_;
+};
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PARSER_PARSE_SCORER_H_

@@ -1,0 +1,60 @@
+// The time that one request may take.
+//
+//   SearchClock clock;
+//   clock.SetLimit(500);                                  // milliseconds
+//   index->CreateSearch(clock.budget(), search.Out());    // the index looks at it, too
+//   clock.Restart();                                      // for each request
+//   if (clock.IsExpired()) …
+//
+// Once expired it stays so until the next request. Without a limit nobody reads a clock.
+#ifndef ENGINE_PARSER_SEARCH_CLOCK_H_
+#define ENGINE_PARSER_SEARCH_CLOCK_H_
+
+#include "interfaces/index/search/gg_data_manager.h"
+#include "platform/com/com_object.h"
+#include "platform/core/create.h"
+#include "platform/other/timing_service.h"
+
+namespace Vrel {
+
+class SearchClock {
+ public:
+  SearchClock() = default;
+  SearchClock(const SearchClock&) = delete;
+  SearchClock& operator=(const SearchClock&) = delete;
+  ~SearchClock() {
+    if (timer_) timer_->Stop(budget_.timer_id, nullptr);
+  }
+
+  // Throws a StatusError when there is no timer.
+  void SetLimit(double milliseconds) {
+    Check(CreateInstance(kTimingServiceClass, timer_.Out()));
+    Check(timer_->Start(&budget_.timer_id));
+    budget_.limit = milliseconds;
+    budget_.period = 100;
+    budget_.timer = timer_.Get();
+  }
+  bool HasLimit() const { return budget_.timer; }
+  SearchBudget* budget() { return HasLimit() ? &budget_ : nullptr; }
+
+  void Restart() {
+    budget_.stopped = false;
+    budget_.counter = 0;
+    if (timer_) timer_->Restart(budget_.timer_id, nullptr);
+  }
+  bool has_expired() const { return budget_.stopped; }  // when somebody looked last
+  bool IsExpired() {
+    if (!HasLimit() || budget_.stopped) return budget_.stopped;
+    double elapsed = 0;
+    timer_->Elapsed(budget_.timer_id, &elapsed);
+    return budget_.stopped = elapsed > budget_.limit;
+  }
+
+ private:
+  SearchBudget budget_;
+  ComPtr<ITimingService> timer_;
+};
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PARSER_SEARCH_CLOCK_H_
