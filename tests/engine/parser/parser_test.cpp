@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "fixtures/street_locator.h"
 
 namespace Vrel {
@@ -10,14 +12,172 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
-TEST(ParserTest, FindsAnAddress) {
-  StreetLocator town;
+// One index for all tests that do not change their definition.
+StreetLocator& Town() {
+  static StreetLocator town;
+  return town;
+}
+
+ComPtr<IPropertySet> MakeRecord(
+    const std::vector<std::pair<const char16_t*, const char16_t*>>& row) {
+  const ComPtr<IPropertySet> record = NewPropertySet();
+  for (const auto& [name, value] : row) record->SetProperty(name, Variant(value));
+  return record;
+}
+
+// The best answers, each as its address; "?" in front of those that are not perfect.
+StringArray Best(const ComPtr<IParserQuery>& parser, const char16_t* text) {
+  EXPECT_EQ(S_OK, parser->ParseText(text, VARIANT_TRUE, VARIANT_FALSE)) << ToUtf8(text);
+  StringArray answers = Answers(parser);
+  for (String& answer : answers) {
+    const bool perfect = answer.starts_with(u"100 ");
+    answer.erase(0, answer.find(u' ') + 1);
+    if (!perfect) answer.insert(0, u"?");
+  }
+  return answers;
+}
+
+TEST(ParserTest, FindsAddresses) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  const struct {
+    const char16_t* text;
+    StringArray answers;
+  } kCases[] = {
+      {u"120 N Main St, Springfield 01101", {u"120 N MAIN ST, Springfield, MA 01101"}},
+      {u"  120 north MAIN street springfield massachusetts",
+       {u"120 N MAIN ST, Springfield, MA 01101"}},
+      {u"201 N Main St", {u"201 N MAIN ST, Springfield, MA 01101"}},
+      {u"120 N Mian St", {u"?120 N MAIN ST, Springfield, MA 01101"}},
+      {u"4 Elm St", {u"4 ELM STREET, Springfield, MA 01101"}},
+      {u"4 Elm St, 01101", {u"4 ELM STREET, Springfield, MA 01101"}},
+      {u"4 Oak St", {}},
+      {u"", {}},
+  };
+  for (const auto& each : kCases) {
+    EXPECT_EQ(Best(parser, each.text), each.answers) << ToUtf8(each.text);
+  }
+  // Its records are on both sides of two streets.
+  EXPECT_THAT(Best(parser, u"N Main St"), SizeIs(testing::Gt(0)));
+}
+
+TEST(ParserTest, FindsAddressesInFields) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  const auto parse = [&](const std::vector<std::pair<const char16_t*, const char16_t*>>& row) {
+    EXPECT_EQ(S_OK, parser->ParseRecord(MakeRecord(row).Get(), VARIANT_TRUE, VARIANT_FALSE));
+    return Answers(parser);
+  };
+  const auto found = ElementsAre(u"100 4 ELM STREET, Springfield, MA 01101");
+  EXPECT_THAT(parse({{u"Street", u"4 Elm St"}, {u"City", u"Springfield"}, {u"Zip", u"01101"}}),
+              found);
+  EXPECT_THAT(parse({{u"Street", u"4 Elm St"}}), found);
+  EXPECT_THAT(parse({{u"Street", u"4 Elm St, Springfield"}}), found);
+  EXPECT_THAT(parse({{u"Street", u"4 Elm St"}, {u"City", u"Boston"}}), IsEmpty());
+}
+
+TEST(ParserTest, SaysWhatKindOfAddressItFound) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  ASSERT_EQ(S_OK, parser->ParseText(u"120 N Main St", VARIANT_TRUE, VARIANT_FALSE));
+  const ComPtr<IQuery> query = parser.As<IQuery>();
+  ASSERT_EQ(S_OK, query->NextRecord());
+  Variant value;
+  ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+  const ComPtr<IPropertySet> candidate = ObjectOf<IPropertySet>(value);
+  const struct {
+    const char16_t* name;
+    const char16_t* text;
+  } kProperties[] = {{u"Addr_type", u"StreetAddress"},
+                     {u"House", u"120"},
+                     {u"Match_addr", u"120 N MAIN ST, Springfield, MA 01101"},
+                     {u"input_component.Road.Name", u"Main"},
+                     {u"std_input_component.Type2", u"St"}};
+  for (const auto& each : kProperties) {
+    ASSERT_EQ(S_OK, candidate->GetProperty(each.name, value.Out())) << ToUtf8(each.name);
+    EXPECT_EQ(ToText(value), each.text) << ToUtf8(each.name);
+  }
+  EXPECT_EQ(S_FALSE, query->NextRecord());
+  ASSERT_EQ(S_OK, query->GetValue(IQuery::kTimedOut, value.Out()));
+  EXPECT_EQ(value, Variant(false));
+}
+
+TEST(ParserTest, RefusesTextsThatDoNotFit) {
+  StreetLocator town(
+      [](String* xml) { ReplaceAll(xml, u"name=\"City\"", u"name=\"City\" required=\"true\""); });
   const ComPtr<IParserQuery> parser = town.OpenParser();
-  ASSERT_TRUE(parser);
-  ASSERT_EQ(S_OK, parser->ParseText(u"120 N Main St, Springfield 01101", VARIANT_FALSE,
-                                    VARIANT_FALSE));
-  EXPECT_THAT(Answers(parser), ElementsAre(u"100 120 N MAIN ST, Springfield, MA 01101"));
+  const String longest(200, u'x');
+  EXPECT_EQ(S_OK, parser->ParseText(longest.c_str(), VARIANT_TRUE, VARIANT_FALSE));
+  EXPECT_EQ(static_cast<HRESULT>(0x80041000),
+            parser->ParseText((longest + u"x").c_str(), VARIANT_TRUE, VARIANT_FALSE));
+  EXPECT_EQ(static_cast<HRESULT>(0x80040204),
+            parser->ParseRecord(MakeRecord({{u"Street", u"4 Elm St"}}).Get(), VARIANT_TRUE,
+                                VARIANT_FALSE));
+  EXPECT_THAT(Answers(parser), IsEmpty());
+}
+
+// The original goes while its copies work, and nobody waits for a first request.
+TEST(ParserTest, CopiesAnswerAsOneParser) {
+  constexpr const char16_t* kTexts[] = {u"120 N Main St", u"4 Elm St, Springfield", u"N Mian St",
+                                        u"Main St & Elm St", u"299 N Main Street 01101"};
+  ComPtr<IParserQuery> original = Town().OpenParser();
+  std::vector<ComPtr<IParserQuery>> copies(8);
+  for (ComPtr<IParserQuery>& copy : copies) ASSERT_EQ(S_OK, original->Clone(copy.Out()));
+  original.Reset();
+  std::vector<std::vector<StringArray>> answers(copies.size());
+  std::vector<std::thread> threads;
+  for (size_t i = 0; i < copies.size(); ++i) {
+    threads.emplace_back([&, i] {
+      for (int round = 0; round < 3; ++round) {
+        for (const char16_t* text : kTexts) {
+          copies[i]->ParseText(text, VARIANT_FALSE, VARIANT_FALSE);
+          answers[i].push_back(Answers(copies[i]));
+        }
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (const auto& each : answers) EXPECT_EQ(each, answers[0]);
+  EXPECT_THAT(answers[0][0], testing::Not(IsEmpty()));
+  EXPECT_EQ(answers[0][0], answers[0][std::size(kTexts)]);  // the same again
+}
+
+TEST(ParserTest, TellsItsCopiesOfNewWords) {
+  StreetLocator town([](String* xml) {
+    ReplaceAll(xml, u"<def name=\"House\">", u"<def name=\"House\"><alt ref=\"Digit\"/>");
+    ReplaceAll(xml, u"<def name=\"Word\">",
+               u"<def name=\"Digit\"><alt>one</alt></def><def name=\"Word\">");
+  });
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  ComPtr<IParserQuery> copy;
+  ASSERT_EQ(S_OK, parser->Clone(copy.Out()));
+  EXPECT_THAT(Best(copy, u"four Elm St"), IsEmpty());
+  ASSERT_EQ(S_OK, parser->DefineSymbol(u"Digit", u"three,four", u","));
+  EXPECT_THAT(Best(copy, u"four Elm St"), SizeIs(1));
+  EXPECT_THAT(Best(copy, u"one Elm St"), IsEmpty());
+}
+
+TEST(ParserTest, KeepsRecordsOutsideTheExtentOut) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
+  extent->SetBounds(-72.5885, 42.0999, -72.585, 42.1001);
+  ASSERT_EQ(S_OK, parser->SetSearchArea(extent.Get(), nullptr, 0));
+  EXPECT_THAT(Best(parser, u"201 N Main St"), SizeIs(1));
+  extent->SetBounds(10, 10, 11, 11);
+  ASSERT_EQ(S_OK, parser->SetSearchArea(extent.Get(), nullptr, 0));
+  EXPECT_THAT(Best(parser, u"201 N Main St"), IsEmpty());
+  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, nullptr, 0));
+  EXPECT_THAT(Best(parser, u"201 N Main St"), SizeIs(1));
+}
+
+TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
+  StreetLocator town([](String* xml) {
+    ReplaceAll(xml, u"<prop name=\"SearchTimeout\">500", u"<prop name=\"SearchTimeout\">0");
+  });
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  EXPECT_THAT(Best(parser, u"4 Elm St"), IsEmpty());
+  Variant expired;
+  ASSERT_EQ(S_OK, parser.As<IQuery>()->GetValue(IQuery::kTimedOut, expired.Out()));
+  EXPECT_EQ(expired, Variant(true));
 }
 
 }  // namespace
