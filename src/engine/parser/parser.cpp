@@ -194,8 +194,7 @@ void Parser::ReadConfiguration(IPropertySet* properties, IXMLDOMNode* document, 
   grammar->LoadMultilineDefinitions(document);
   grammar->LoadAliasLists(model_->definition.Get(), document);
 
-  const uint32_t start =
-      grammar->Find(model_->inputs.default_grammar_ref(), Symbol::kDefinition);
+  const uint32_t start = grammar->Find(model_->inputs.default_grammar_ref(), Symbol::kDefinition);
   if (start != kNoIndex) model_->line_start = grammar->AddStart(start);
   if (grammar->multiline_start != kNoIndex) {
     model_->record_start = grammar->AddStart(grammar->multiline_start);
@@ -274,8 +273,8 @@ void Parser::BindSymbols(Grammar* grammar) {
   }
   for (Symbol& symbol : grammar->symbols) {
     if (!symbol.is_indexed) continue;
-    const ParserModel::DictionaryField* field = LE::FindByName(
-        model_->searched, &ParserModel::DictionaryField::grammar_ref, symbol.name);
+    const ParserModel::DictionaryField* field =
+        LE::FindByName(model_->searched, &ParserModel::DictionaryField::grammar_ref, symbol.name);
     if (!field) {
       LocatorLog("No field of the reference data belongs to '%s'\n", symbol.name);
       throw StatusError{E_FAIL};
@@ -413,9 +412,8 @@ void Parser::Connect() {
   std::vector<bool> required(spellings_.size());
   for (const GrammarItem& item : grammar.items) required[item.character_table] = true;
   for (size_t i = 1; i < spellings_.size(); ++i) {
-    const HRESULT hr = Guard([&] {
-      spellings_[i] = MakeSpellings(definition, grammar.character_tables[i]);
-    });
+    const HRESULT hr =
+        Guard([&] { spellings_[i] = MakeSpellings(definition, grammar.character_tables[i]); });
     if (Failed(hr) && required[i]) throw StatusError{hr};
   }
   spelling_list_.clear();
@@ -566,14 +564,9 @@ void Parser::RunParse(uint32_t start, bool of_fields, bool best_only, bool exact
               {.has_search_extent = static_cast<bool>(search_extent_),
                .has_time_limit = clock_.HasLimit(),
                .spellings = spelling_list_,
-               .observer = model_->trace ? &trace_ : nullptr});
-  if (model_->trace) {
-    String request;
-    for (const String& text : texts_) request += text.empty() ? text : text + u" ";
-    trace_.Reset(TrimRight(request), model_->trace_steps, model_->trace_failed_parses);
-  }
+               .observer = GetObserver()});
   const HRESULT hr = Guard([&] { loop_.Run(start, of_fields); });
-  if (model_->trace) trace_.Dump();
+  if (TracesSteps()) trace_.Dump();
   Check(hr);
   SortCandidates();
 }

@@ -10,7 +10,8 @@
 //
 // A request takes this way:
 //
-//   1. Its texts become the inputs of a ParseLoop, which finds all ways to read them (parse_loop.h).
+//   1. Its texts become the inputs of a ParseLoop, which finds all ways to read them
+//   (parse_loop.h).
 //   2. Words that stand in the index are looked up, once for each place (index_words.h), and noted
 //      as conditions of the named searches of the grammar.
 //   3. Each complete parse computes its result. A result that asks for a search runs it: the
@@ -161,8 +162,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
  protected:
   // What an alternative gives when it is complete. Each parser has values and formats of its own.
   struct Result {
-    String tag;                 // becomes the Addr_type of its candidates
-    LE::VirtualRecordBase row;  // holds the value
+    String tag;                         // becomes the Addr_type of its candidates
+    LE::VirtualRecordBase row;          // holds the value
     LE::VirtualValue* value = nullptr;  // null: none
     std::unique_ptr<LE::CandidateFormatter> format;
     bool in_use = false;
@@ -212,6 +213,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void FinishCandidates(Result* result, IUnknown* value);
   void FinishCandidate(Result* result, Candidate* candidate);
   void AddCandidates(IUnknown* value);
+  bool TracesSteps() const { return model_->trace && model_->trace_steps; }
+  ParseObserver* GetObserver();  // of this request; null when the trace is off
   void TraceParse();
   void TraceCandidates(size_t count_before, bool any, double score_before);
 

@@ -28,14 +28,56 @@ HRESULT Parser::GenerateCandidates() {
     if (value.Kind() == VT_UNKNOWN) AddCandidates(value.Get().punkVal);
     const bool any = candidates_->size() != count_before;
     candidates_->RemoveDuplicates(!best_only_);
-    if (model_->trace && model_->trace_steps) TraceCandidates(count_before, any, score_before);
+    if (TracesSteps()) TraceCandidates(count_before, any, score_before);
     if (searches_) Check(searches_->ClearResult());
   });
 }
 
+// ---- Traces ------------------------------------------------------------------------------------
+
+namespace {
+
+// The components of a parse, one a line, each indented by its depth.
+String DescribeParse(const ParseTree& tree) {
+  String text;
+  size_t depth = 0;
+  const auto enter = [&](uint32_t step) {
+    if (const Symbol* symbol = tree.SymbolOf(step)) {
+      text += String(depth, u' ') + Format(u"[%-20s]: %s\r\n", symbol->name, tree.TextOf(step));
+    }
+    if (tree.Child(step) == ParseStep::kNoStep) return false;
+    ++depth;
+    return true;
+  };
+  tree.Walk(ParseTree::kTop, enter, [&](uint32_t) { --depth; });
+  return text;
+}
+
+class FailureTrace final : public ParseObserver {
+ public:
+  void OnStep(StepOutcome, const ParseLoop&) override {}
+  void OnAlternative(const Alternative&, bool, double, double, const ParseLoop&) override {}
+  void OnFailure(const ParseLoop& loop) override {
+    LocatorLog("xxxxxxxxx Failed Parse xxxxxxxxxxxxxxxxxxxx\n");
+    LocatorLog("%s\n", DescribeParse(loop.Tree()));
+    LocatorLog("xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx\n");
+  }
+};
+
+}  // namespace
+
+ParseObserver* Parser::GetObserver() {
+  static FailureTrace failures;  // has no state
+  if (!TracesSteps()) return model_->trace && model_->trace_failed_parses ? &failures : nullptr;
+  String request;
+  for (const String& text : texts_) request += text.empty() ? text : text + u" ";
+  trace_.Reset(TrimRight(request));
+  return &trace_;
+}
+
 void Parser::TraceParse() {
   parse_text_ = DescribeParse(Tree());
-  if (model_->trace_steps) return trace_.AddSuccess(parse_text_);
+  if (TracesSteps()) return trace_.AddMessageLines(parse_text_);
   LocatorLog("===== Parse variant =======================\n");
   LocatorLog("%s\n", parse_text_);
   LocatorLog("===========================================\n");

@@ -32,6 +32,9 @@ IOrimundSearch* Parser::SearchOf(int16_t number) {
   return (*searches_)[number].search.Get();
 }
 bool Parser::AddCondition(int16_t search, const IndexMatch& match, const Symbol& symbol) {
+  if (TracesSteps()) {
+    trace_.AddMessage(loop_, words_.Describe(symbol, match, TrimLeft(loop_.Rest())));
+  }
   const auto field = static_cast<uint32_t>(symbol.dictionary_field);
   return Succeeded(SearchOf(search)->AddCondition(match.keys, field));
 }
@@ -197,8 +200,7 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
       Collect(run, candidate.Get());
       if (loop_.stopped()) return;
     }
-    if (run->best_only && !improved &&
-        !IsDone(search->SetThreshold(best_parse_score_ - rest))) {
+    if (run->best_only && !improved && !IsDone(search->SetThreshold(best_parse_score_ - rest))) {
       return;
     }
   }

@@ -5,8 +5,8 @@
 #include "engine/parser/test_grammar.h"
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
-#include "index/test_definition.h"
 #include "index/town_index.h"
+#include "test_definition.h"
 
 namespace Vrel {
 

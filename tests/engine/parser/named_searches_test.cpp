@@ -4,9 +4,9 @@
 
 #include "index/access/data_manager.h"
 #include "index/other_match.h"
-#include "index/test_definition.h"
 #include "index/town_index.h"
 #include "interfaces/index/search/database_record.h"
+#include "test_definition.h"
 
 namespace Vrel {
 
