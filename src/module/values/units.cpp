@@ -42,6 +42,11 @@ HRESULT UnitsFromName(std::u16string_view name, DistanceUnit* out) {
   return S_FALSE;
 }
 
+std::u16string_view NameOfUnits(DistanceUnit unit) {
+  const auto code = static_cast<uint32_t>(unit);
+  return kUnitNames[code < std::size(kUnitNames) ? code : 0];
+}
+
 DistanceUnit VariantToUnits(const VARIANT& value) {
   Variant code;
   const String text = value.vt == VT_BSTR ? VariantToText(value) : String();

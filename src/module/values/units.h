@@ -16,6 +16,8 @@ struct IPropertySet;
 
 // In any letter case. An unknown name gives S_FALSE and kReferenceDataUnits.
 HRESULT UnitsFromName(std::u16string_view name, DistanceUnit* out);
+// "ReferenceDataUnits" for a number that is none of them.
+std::u16string_view NameOfUnits(DistanceUnit unit);
 // A name or a code, which may be written as text. All else gives kReferenceDataUnits.
 DistanceUnit VariantToUnits(const VARIANT& value);
 // Of a property; kMeters when it is absent or an array.

@@ -2,10 +2,10 @@
 
 #include <gmock/gmock.h>
 
-#include "index/test_definition.h"
 #include "module/xml/xml.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
+#include "test_definition.h"
 
 namespace Vrel {
 

@@ -6,14 +6,9 @@
 
 #include "full_disk.h"
 #include "interfaces/engine/definition/progress_indicator.h"
-#include "interfaces/workspaces/entries/locator_workspace.h"
-#include "interfaces/workspaces/entries/locator_workspace_impl.h"
-#include "interfaces/workspaces/names/locator_workspace_name.h"
-#include "platform/core/values.h"
-#include "platform/data/names.h"
-#include "platform/data/property_set.h"
 #include "storage/container_fixture.h"
 #include "storage/locator/folder_storage.h"
+#include "storage/locator/storage_workspace.h"
 #include "storage/locator/stores.h"
 
 namespace Vrel {
@@ -26,84 +21,10 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Pair;
 
-// A folder or database of locators, as far as storages ask for it.
-class Workspace final : public ComObject<ILocatorWorkspace, ILocatorWorkspaceImpl> {
- public:
-  ComPtr<ILocatorWorkspaceName> name;  // set while a test runs
-  String folder;                       // empty for a database
-
-  HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName** out) override { return name.CopyTo(out); }
-  HRESULT GetIndexTableName(const char16_t* locator, BSTR* out) override {
-    return HandOut(
-        folder.empty() ? locator + String(u"_lox") : JoinPath(folder, locator + String(u".lox")),
-        out);
-  }
-
-  HRESULT GetLocatorNames(int32_t, const char16_t*, IEnumLocatorName**) override { return No(); }
-  HRESULT GetLocators(int32_t, const char16_t*, IEnumLocator**) override { return No(); }
-  HRESULT GetLocatorName(const char16_t*, ILocatorName**) override { return No(); }
-  HRESULT GetLocator(const char16_t*, ILocator**) override { return No(); }
-  HRESULT GetLocatorStyle(const char16_t*, ILocatorStyle**) override { return No(); }
-  HRESULT AddLocator(const char16_t*, ILocator*, const char16_t*, ITrackCancel*,
-                     ILocator**) override {
-    return No();
-  }
-  HRESULT AddLocatorStyle(const char16_t*, ILocatorStyle*) override { return No(); }
-  HRESULT SaveLocator(ILocator*) override { return No(); }
-  HRESULT DeleteLocator(const char16_t*) override { return No(); }
-  HRESULT RenameLocator(const char16_t*, const char16_t*) override { return No(); }
-  HRESULT CopyLocator(const char16_t*, const char16_t*) override { return No(); }
-  HRESULT RebuildLocator(const char16_t*, ITrackCancel*) override { return No(); }
-  HRESULT AddLocatorWithSuggestions(const char16_t*, ILocator*, const char16_t*, ITrackCancel*,
-                                    ILocator**) override {
-    return No();
-  }
-  HRESULT HasCompleterFormat(const char16_t*, VARIANT_BOOL*) override { return No(); }
-  HRESULT StoreLocator(ILocator*, const char16_t*, IPropertySet*) override { return No(); }
-  HRESULT BuildSuggestions(const char16_t*) override { return No(); }
-  HRESULT RemoveSuggestions(const char16_t*) override { return No(); }
-  HRESULT GetIndexTableNames(IEnumBSTR**) override { return No(); }
-  HRESULT SplitName(const char16_t*, BSTR*, BSTR*) override { return No(); }
-  HRESULT PutMetadata(const char16_t*, IPropertySet*) override { return No(); }
-  HRESULT GetMetadata(const char16_t*, IPropertySet**) override { return No(); }
-  HRESULT GetMetadataFlag(const char16_t*, VARIANT_BOOL*) override { return No(); }
-  HRESULT GetMaxNameLength(int32_t*) override { return No(); }
-  HRESULT GetIndexTableNameForLocator(const char16_t*, BSTR*) override { return No(); }
-
- private:
-  static HRESULT No() { return E_NOTIMPL; }
-};
-
-class WorkspaceName final : public ComObject<ILocatorWorkspaceName, IName> {
- public:
-  WorkspaceName(IWorkspace* place, ILocatorWorkspace* locators, Kind kind)
-      : place_(place), locators_(locators), kind_(kind) {}
-  HRESULT GetWorkspaceName(IWorkspaceName** out) override { return place_->GetWorkspaceName(out); }
-  HRESULT GetKind(int32_t* out) override { return *out = kind_, S_OK; }
-  HRESULT Open(IUnknown** out) override { return ComPtr<IUnknown>(locators_).CopyTo(out); }
-
-  HRESULT GetPath(BSTR*) override { return E_NOTIMPL; }
-  HRESULT SetPath(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT SetWorkspaceName(IWorkspaceName*) override { return E_NOTIMPL; }
-  HRESULT PutNameString(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT GetNameString(BSTR*) override { return E_NOTIMPL; }
-
- private:
-  ComPtr<IWorkspace> place_;
-  ComPtr<ILocatorWorkspace> locators_;
-  Kind kind_;
-};
-
-ComPtr<IPropertySet> Locator(const char16_t* name) {
-  ComPtr<IPropertySet> set = NewPropertySet();
-  set->SetProperty(u"SafeLocatorName", Variant(name));
-  return set;
-}
-
 // Locators in a folder and in a database.
 class LocatorStorages : public testing::TestWithParam<bool> {
  protected:
-  LocatorStorages() : workspace_(MakeObject<Workspace>()) {
+  LocatorStorages() : workspace_(MakeObject<StorageWorkspace>()) {
     const bool in_folder = GetParam();
     ComPtr<IWorkspace> place = store_.workspace;
     if (in_folder) {
@@ -111,7 +32,7 @@ class LocatorStorages : public testing::TestWithParam<bool> {
       EXPECT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kFolderWorkspaceFactoryClass)
                           ->OpenFromPath(workspace_->folder.c_str(), 0, place.Out()));
     }
-    name_ = MakeObject<WorkspaceName>(
+    name_ = MakeObject<StorageWorkspaceName>(
         place.Get(), workspace_.Get(),
         in_folder ? ILocatorWorkspaceName::kFolder : ILocatorWorkspaceName::kLocalGeodatabase);
     workspace_->name = name_;
@@ -120,12 +41,13 @@ class LocatorStorages : public testing::TestWithParam<bool> {
 
   ComPtr<IFileStorage> Open(const char16_t* locator, StorageMode mode = kReadStorage) {
     ComPtr<IFileStorage> storage;
-    EXPECT_EQ(S_OK, OpenLocatorStorage(name_.Get(), Locator(locator).Get(), mode, storage.Out()));
+    EXPECT_EQ(S_OK,
+              OpenLocatorStorage(name_.Get(), NamedLocator(locator).Get(), mode, storage.Out()));
     return storage;
   }
 
   TableStore store_;
-  ComPtr<Workspace> workspace_;
+  ComPtr<StorageWorkspace> workspace_;
   ComPtr<ILocatorWorkspaceName> name_;
 };
 INSTANTIATE_TEST_SUITE_P(, LocatorStorages, testing::Bool(),
@@ -136,7 +58,7 @@ TEST_P(LocatorStorages, OpenMoveAndGo) {
   ASSERT_EQ(S_OK, WriteItem(Open(u"Town", kUpdateStorage).Get(), "b", "y"));
   EXPECT_THAT(List(Open(u"Town").Get()), ElementsAre(Pair("a", 1), Pair("b", 1)));
   ComPtr<IFileStorage> storage;
-  const ComPtr<IPropertySet> town = Locator(u"Town"), city = Locator(u"City");
+  const ComPtr<IPropertySet> town = NamedLocator(u"Town"), city = NamedLocator(u"City");
   EXPECT_EQ(E_FAIL, OpenLocatorStorage(name_.Get(), town.Get(), static_cast<StorageMode>(4),
                                        storage.Out()));
 
@@ -164,7 +86,7 @@ TEST_P(LocatorStorages, OpenMoveAndGo) {
 
 TEST_P(LocatorStorages, AreOpenedOnDemand) {
   ComPtr<LE::IFileStorageOpener> openers[3];
-  const ComPtr<IPropertySet> town = Locator(u"Town");
+  const ComPtr<IPropertySet> town = NamedLocator(u"Town");
   ASSERT_EQ(S_OK, CFileStorageOpener::CreateForName(workspace_.Get(), u"Town", kCreateStorage, 100,
                                                     openers[0].Out()));
   ASSERT_EQ(S_OK, CFileStorageOpener::CreateForLocator(name_.Get(), town.Get(), kUpdateStorage,
@@ -188,7 +110,7 @@ TEST_P(LocatorStorages, AreOpenedOnDemand) {
 
 // Whatever fails on the way, the old storage stays and nothing else does.
 TEST_P(LocatorStorages, AreReplacedWholeOrNotAtAll) {
-  const ComPtr<IPropertySet> town = Locator(u"Town");
+  const ComPtr<IPropertySet> town = NamedLocator(u"Town");
   const auto replace = [&](HRESULT answer, const std::string& text) {
     return ReplaceLocatorStorage(name_.Get(), town.Get(), [&](IFileStorage* storage) {
       EXPECT_THAT(List(storage), IsEmpty());
@@ -234,11 +156,11 @@ TEST_P(LocatorStorages, AreReplacedWholeOrNotAtAll) {
 // The default workspace: a name without a folder, whose locators lie in several.
 TEST(DefaultWorkspaceStorages, LieWhereTheLocatorSays) {
   TempFolder user, system;
-  const auto workspace = MakeObject<Workspace>();
+  const auto workspace = MakeObject<StorageWorkspace>();
   workspace->folder = user / u"";
   workspace->name =
-      MakeObject<WorkspaceName>(nullptr, workspace.Get(), ILocatorWorkspaceName::kNothing);
-  const ComPtr<IPropertySet> town = Locator(u"Town");
+      MakeObject<StorageWorkspaceName>(nullptr, workspace.Get(), ILocatorWorkspaceName::kNothing);
+  const ComPtr<IPropertySet> town = NamedLocator(u"Town");
   town->SetProperty(u"DefaultPath", Variant(system / u""));
   const auto fill = [](IFileStorage* storage) { return WriteItem(storage, "a", "x"); };
 
@@ -274,7 +196,7 @@ TEST(SuggestionsItems, AreKnownByTheirNames) {
 TEST_P(LocatorStorages, RefuseNamesThatArePaths) {
   for (const char16_t* name : {u"..\\Town", u"../Town", u"/Town", u"..", u"", u"C:Town"}) {
     ComPtr<IFileStorage> storage;
-    const ComPtr<IPropertySet> locator = Locator(name), town = Locator(u"Town");
+    const ComPtr<IPropertySet> locator = NamedLocator(name), town = NamedLocator(u"Town");
     EXPECT_EQ(E_INVALIDARG,
               OpenLocatorStorage(name_.Get(), locator.Get(), kCreateStorage, storage.Out()));
     EXPECT_EQ(E_INVALIDARG, OpenLocatorStorageFromName(workspace_.Get(), name, kCreateStorage, 100,

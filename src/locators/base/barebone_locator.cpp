@@ -1,0 +1,281 @@
+#include "locators/base/barebone_locator.h"
+
+#include <cmath>
+
+#include "module/shapes/geometry_fields.h"
+#include "module/values/properties.h"
+#include "module/values/secrets.h"
+#include "module/values/units.h"
+#include "module/values/variants.h"
+#include "module/workspaces/metadata.h"
+#include "platform/core/create.h"
+#include "platform/core/installation.h"
+#include "platform/core/path.h"
+#include "platform/data/fields.h"
+#include "platform/data/metadata.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr HRESULT kFieldListsDiffer = static_cast<HRESULT>(0x8004020A);
+
+}  // namespace
+
+// ---- One property ------------------------------------------------------------------------------
+
+bool BareboneLocator::Has(const char16_t* name) const {
+  Variant value;
+  return properties_->GetProperty(name, value.Out()) == S_OK;
+}
+
+HRESULT BareboneLocator::Get(const char16_t* name, int32_t* out) const {
+  if (!out) return E_POINTER;
+  return Guard([&] { return GetPropertyAsLong(properties_.Get(), name, out); });
+}
+
+HRESULT BareboneLocator::Put(const char16_t* name, int32_t value, int32_t maximum) {
+  if (!Has(name)) return E_UNEXPECTED;
+  if (value < 0 || value > maximum) return E_INVALIDARG;
+  return properties_->SetProperty(name, Variant(value));
+}
+
+HRESULT BareboneLocator::Get(const char16_t* name, double* out) const {
+  if (!out) return E_POINTER;
+  return Guard([&] { return GetPropertyAsDouble(properties_.Get(), name, out); });
+}
+
+HRESULT BareboneLocator::Get(const char16_t* name, VARIANT_BOOL* out) const {
+  if (!out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  return Guard([&] {
+    String text;
+    const HRESULT hr = GetPropertyAsString(properties_.Get(), name, &text);
+    if (CompareNoCase(text, u"true") == 0) *out = VARIANT_TRUE;
+    return hr;
+  });
+}
+
+HRESULT BareboneLocator::Put(const char16_t* name, VARIANT_BOOL value) {
+  if (!Has(name)) return E_UNEXPECTED;
+  return Guard([&] { return SetPropertyBoolText(properties_.Get(), name, value != 0); });
+}
+
+HRESULT BareboneLocator::GetUnits(const char16_t* name, int32_t* out) const {
+  if (!out) return E_POINTER;
+  *out = 0;
+  return Guard([&] {
+    String text;
+    DistanceUnit unit;
+    const HRESULT hr = GetPropertyAsString(properties_.Get(), name, &text);
+    UnitsFromName(text, &unit);
+    if (unit != DistanceUnit::kDecimeters) *out = static_cast<int32_t>(unit);
+    return hr;
+  });
+}
+
+HRESULT BareboneLocator::PutUnits(const char16_t* name, int32_t units) {
+  const auto unit = static_cast<DistanceUnit>(units);
+  return Guard([&] {
+    return properties_->SetProperty(
+        name, Variant(NameOfUnits(
+                  unit == DistanceUnit::kDecimeters ? DistanceUnit::kReferenceDataUnits : unit)));
+  });
+}
+
+// ---- Settings with rules of their own ----------------------------------------------------------
+
+HRESULT BareboneLocator::SetSideOffset(double distance) {
+  if (!Has(u"SideOffset")) return E_UNEXPECTED;
+  if (!std::isfinite(distance)) return E_INVALIDARG;
+  return properties_->SetProperty(u"SideOffset", Variant(distance));
+}
+
+HRESULT BareboneLocator::SetReverseDistance(double distance) {
+  if (!std::isfinite(distance) || distance < 0) return E_INVALIDARG;
+  return properties_->SetProperty(u"ReverseDistance", Variant(distance));
+}
+
+HRESULT BareboneLocator::GetIntersectionConnectors(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    String text;
+    const HRESULT hr = GetPropertyAsString(properties_.Get(), u"IntersectionConnectors", &text);
+    return Failed(hr) ? E_UNEXPECTED : HandOut(text, out);
+  });
+}
+
+HRESULT BareboneLocator::SetIntersectionConnectors(const char16_t* connectors) {
+  if (!Has(u"IntersectionConnectors")) return E_UNEXPECTED;
+  return Guard([&] {
+    return properties_->SetProperty(u"IntersectionConnectors", Variant(ViewOf(connectors)));
+  });
+}
+
+HRESULT BareboneLocator::SetUseRelativePaths(VARIANT_BOOL relative) {
+  return Guard([&] {
+    String folder;
+    Check(Put(u"UseRelativePaths", relative));
+    Check(GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder));
+    return ConvertStoredPaths(relative != 0, folder);
+  });
+}
+
+// ---- Address fields ----------------------------------------------------------------------------
+
+// The property that holds the column names of an address field.
+HRESULT BareboneLocator::FindInputFieldNames(const char16_t* field, String* name) const {
+  StringArray fields;
+  GetPropertyStrings(properties_.Get(), u"Fields", &fields);
+  for (size_t i = 0; i < fields.size(); ++i) {
+    if (CompareNoCase(fields[i], field) != 0) continue;
+    *name = Format(u"FieldNames.%d", i);
+    return S_OK;
+  }
+  return E_INVALIDARG;
+}
+
+HRESULT BareboneLocator::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
+  if (!field || !out) return E_POINTER;
+  VariantInit(out);
+  return Guard([&] {
+    String name;
+    Check(FindInputFieldNames(field, &name));
+    return GetStringArrayProperty(name.c_str(), out);
+  });
+}
+
+HRESULT BareboneLocator::SetDefaultInputFieldNames(const char16_t* field, const VARIANT& names) {
+  if (!field) return E_POINTER;
+  return Guard([&] {
+    String name;
+    Check(FindInputFieldNames(field, &name));
+    return properties_->SetProperty(name.c_str(), names);
+  });
+}
+
+HRESULT BareboneLocator::CreateAddressFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    StringArray names, aliases, required, sizes;
+    GetPropertyStrings(properties_.Get(), u"Fields", &names);
+    GetPropertyStrings(properties_.Get(), u"FieldAliases", &aliases);
+    GetPropertyStrings(properties_.Get(), u"FieldsRequired", &required);
+    GetPropertyStrings(properties_.Get(), u"FieldSizes", &sizes);
+    const size_t count = names.size();
+    if (aliases.size() != count || required.size() != count || sizes.size() != count) {
+      return kFieldListsDiffer;
+    }
+    const ComPtr<IFieldsEdit> fields = NewFields();
+    for (size_t i = 0; i < count; ++i) {
+      const ComPtr<IFieldEdit> field =
+          NewField(names[i].c_str(), kFieldText, ToNumber<int32_t>(sizes[i]));
+      const bool is_required = CompareNoCase(required[i], u"TRUE") == 0;
+      Check(field->PutRequired(is_required ? VARIANT_TRUE : VARIANT_FALSE));
+      Check(field->PutAlias(aliases[i].c_str()));
+      Check(fields->AddField(field.Get()));
+    }
+    return fields.CopyTo<IFields>(out);
+  });
+}
+
+// ---- Version and metadata ----------------------------------------------------------------------
+
+HRESULT BareboneLocator::GetVersion(BSTR* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] {
+    String version;
+    GetPropertyAsString(properties_.Get(), u"Version", &version, u"0.0");
+    return HandOut(version, out);
+  });
+}
+
+HRESULT BareboneLocator::GetLocatorUiNode(IXMLDOMNode** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return E_NOTIMPL;
+}
+
+namespace {
+
+constexpr char16_t kPropertiesPath[] = u"Vrel/Locator/Properties";
+
+String PropertyPath(std::u16string_view name) {
+  String path = kPropertiesPath;
+  for (const String& part : DelimitedList(name, u".", /*trim=*/false, /*drop_empty=*/false)) {
+    path += u'/';
+    const char16_t first = part.empty() ? u'\0' : ToUpper(part[0]);
+    if (!(first >= u'A' && first <= u'Z') && first != u'_') path += u'_';
+    path += part;
+  }
+  return path;
+}
+
+// A property whose name no element can have is left out.
+void WriteProperties(IPropertySet* properties, IXmlPropertySetText* metadata) {
+  PropertySetIterator all;
+  Check(all.Load(properties));
+  Check(metadata->SetElement(kPropertiesPath, Variant(), IXmlPropertySetText::kSet));
+  for (size_t i = 0; i < all.Names().size(); ++i) {
+    const std::u16string_view name = ViewOfText(all.Names()[i]);
+    if (name.find(u"::") != name.npos || IsSecret(name)) continue;
+    const String path = PropertyPath(name);
+    StringArray texts;
+    GetBstrArrayFromVariant(all.Values()[i], &texts);
+    for (const String& text : texts) {
+      metadata->SetElement(path.c_str(), Variant(text), IXmlPropertySetText::kAdd);
+    }
+  }
+}
+
+}  // namespace
+
+HRESULT BareboneLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
+                                        IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!metadata) return E_INVALIDARG;
+  return Guard([&] {
+    ComPtr<IUnknown> copy;
+    Check(CloneObject(metadata, copy.Out()));
+    const auto document = copy.As<IXmlPropertySetText>();
+    const auto set = copy.As<IPropertySet>();
+    if (!document || !set || IsSameObject(metadata, copy.Get())) return E_NOINTERFACE;
+    Check(document->SetElement(u"Vrel/Locator", Variant(), IXmlPropertySetText::kReplace));
+    WriteProperties(properties_.Get(), document.Get());
+
+    const auto synchronizer = CreateObject<IMetadataSynchronizer>(kMetadataSynchronizerClass);
+    if (!synchronizer) return E_NOINTERFACE;
+    VARIANT_BOOL is_new = VARIANT_FALSE;
+    Check(synchronizer->NeedsFirstFilling(set.Get(), &is_new));
+    if (is_new) Check(synchronizer->Fill(set.Get()));
+    synchronizer->Synchronize(set.Get());
+
+    Check(document->SetElement(u"DatasetName", Variant(name_), IXmlPropertySetText::kSet));
+    Check(document->SetElement(u"DatasetType", Variant(u"Address Locator"),
+                               IXmlPropertySetText::kSet));
+    const auto writer = CreateObject<IMetadataValueWriter>(kMetadataValueWriterClass);
+    const auto tags = copy.As<IXmlPropertySetTags>();
+    if (!writer) return E_NOINTERFACE;
+    Check(writer->WriteValue(tags.Get(), u"GeometryType", Variant(u"Vector")));
+    ComPtr<IFields> fields;
+    if (Succeeded(GetMatchFields(fields.Out()))) {
+      ComPtr<ISpatialReference> reference;
+      Check(GetGeometryFieldDefinition(fields.Get(), reference.Out()));
+      Check(writer->WriteValue(tags.Get(), u"SpatialReference", Variant(reference)));
+    }
+    Check(WriteReferenceMetadata(set.Get(), with_reference_data));
+
+    String style = JoinPath(VrelSxS::GetCurrentInstallDir(), u"Metadata");
+    style = JoinPath(JoinPath(style, u"Stylesheets"), u"_Locator.xsl");
+    ComPtr<IXmlPropertySetText> merged;
+    if (Succeeded(MergeMetadataFile(copy.Get(), style.c_str(), merged.Out()))) {
+      if (const auto shown = merged.As<IPropertySet>()) return shown.CopyTo(out);
+    }
+    return set.CopyTo(out);
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,291 @@
+#include "locators/base/minimal_locator.h"
+
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "platform/core/create.h"
+#include "platform/data/workspace.h"
+#include "platform/other/host_objects.h"
+#include "storage/locator/locator_storage.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr size_t kLongestDescription = 63;
+constexpr HRESULT kNoSuchUserInterface = static_cast<HRESULT>(0x80040202);
+
+HRESULT Keep(const char16_t* text, String* out) {
+  if (!text) return E_POINTER;
+  return Guard([&] { *out = text; });
+}
+
+}  // namespace
+
+MinimalLocator::MinimalLocator(IUnknown* outer) : WithFaces(outer), properties_(NewPropertySet()) {}
+
+MinimalLocator::MinimalLocator(const MinimalLocator& other) : MinimalLocator() {
+  name_ = other.name_;
+  category_ = other.category_;
+  description_ = other.description_;
+  is_style_ = other.is_style_;
+}
+
+HRESULT MinimalLocator::InternalQueryInterface(const GUID& iid, void** out) {
+  const bool is_of_database =
+      iid == IRulLocator::kIid || iid == IRulLocatorImpl::kIid || iid == ISQLPrivilege::kIid;
+  if (!out || !is_of_database || LiesInDatabase()) {
+    return WithFaces::InternalQueryInterface(iid, out);
+  }
+  *out = nullptr;
+  return E_NOINTERFACE;
+}
+
+bool MinimalLocator::IsInRemoteDatabase() const {
+  int32_t kind = ILocatorWorkspaceName::kNothing;
+  return workspace_name_ && Succeeded(workspace_name_->GetKind(&kind)) &&
+         kind == ILocatorWorkspaceName::kEnterpriseDatabase;
+}
+
+// ---- Comparing ---------------------------------------------------------------------------------
+
+HRESULT MinimalLocator::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
+  if (!other || !out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  const auto locator = QueryFor<ILocator>(other);
+  const auto implementation = QueryFor<ILocatorImpl>(other);
+  if (!locator || !implementation) return E_INVALIDARG;
+  return Guard([&] {
+    BString name, description, category;
+    Check(locator->GetName(name.Out()));
+    Check(locator->GetDescription(description.Out()));
+    Check(locator->GetCategory(category.Out()));
+    if (name.View() != name_ || description.View() != description_ ||
+        category.View() != category_) {
+      return S_OK;
+    }
+    // Both ways of asking write the performance settings into the set.
+    ComPtr<IPropertySet> mine, others;
+    Check(GetProperties(mine.Out()));
+    Check(implementation->GetProperties(others.Out()));
+    if (IsSameObject(mine.Get(), others.Get())) {
+      *out = VARIANT_TRUE;
+      return S_OK;
+    }
+    const auto clone = mine.As<IClone>();
+    return clone && others ? clone->IsEqual(others.Get(), out) : S_OK;
+  });
+}
+
+HRESULT MinimalLocator::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
+  if (!other || !out) return E_POINTER;
+  const bool is_same = IsSameObject(Identity(), other);
+  *out = is_same ? VARIANT_TRUE : VARIANT_FALSE;
+  return is_same ? S_OK : S_FALSE;
+}
+
+// ---- Who it is ---------------------------------------------------------------------------------
+
+HRESULT MinimalLocator::GetName(BSTR* out) { return HandOut(name_, out); }
+HRESULT MinimalLocator::GetDescription(BSTR* out) { return HandOut(description_, out); }
+HRESULT MinimalLocator::GetCategory(BSTR* out) { return HandOut(category_, out); }
+HRESULT MinimalLocator::SetName(const char16_t* name) { return Keep(name, &name_); }
+HRESULT MinimalLocator::SetCategory(const char16_t* category) { return Keep(category, &category_); }
+
+HRESULT MinimalLocator::SetDescription(const char16_t* text) {
+  if (!text) return E_POINTER;
+  return Guard([&] { description_ = ViewOf(text).substr(0, kLongestDescription); });
+}
+
+HRESULT MinimalLocator::GetDisplayName(BSTR* out) {
+  return display_name_.empty() ? GetName(out) : HandOut(display_name_, out);
+}
+
+HRESULT MinimalLocator::SetDisplayName(const char16_t* text) {
+  return Keep(text ? text : u"", &display_name_);
+}
+
+HRESULT MinimalLocator::CreateUserInterface(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  GUID clsid;
+  if (Succeeded(GetPropertyClsid(properties_.Get(), u"UICLSID", &clsid))) {
+    if (const auto window = CreateObject<ILocatorUserInterface>(clsid)) {
+      return window.CopyTo<IUnknown>(out);
+    }
+  }
+  return SetError(kNoSuchUserInterface, 1013, ILocator::kIid);
+}
+
+HRESULT MinimalLocator::GetRebuildStartTime(VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantInit(out);
+  return Guard([&] {
+    String text;
+    Check(GetPropertyAsString(properties_.Get(), u"RebuildStartTime", &text));
+    std::u16string_view rest;
+    const int64_t time = ToNumber<int64_t>(text, &rest);
+    double date;
+    if (text.empty() || !rest.empty() || !DateFromFileTime(time, &date)) return E_FAIL;
+    return Variant::Date(date).CopyTo(out);
+  });
+}
+
+// ---- Where it is stored ------------------------------------------------------------------------
+
+HRESULT MinimalLocator::GetLocatorName(ILocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<ILocatorName> name;
+  HRESULT hr = CreateInstance(kLocatorNameClass, name.Out());
+  if (Succeeded(hr)) hr = name->SetName(name_.c_str());
+  if (Succeeded(hr)) hr = name->SetDescription(description_.c_str());
+  if (Succeeded(hr)) hr = name->SetCategory(category_.c_str());
+  if (Succeeded(hr)) hr = name->SetStyleFlag(is_style_ ? VARIANT_TRUE : VARIANT_FALSE);
+  if (Succeeded(hr)) hr = name->SetWorkspaceName(workspace_name_.Get());
+  return Failed(hr) ? hr : name.CopyTo(out);
+}
+
+HRESULT MinimalLocator::GetLocatorWorkspace(ILocatorWorkspace** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return workspace_name_ ? OpenName(workspace_name_.Get(), out) : E_UNEXPECTED;
+}
+
+HRESULT MinimalLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
+  if (!name) return E_INVALIDARG;
+  workspace_name_ = ComPtr(name);
+  return S_OK;
+}
+
+// ---- Properties --------------------------------------------------------------------------------
+
+HRESULT MinimalLocator::GetProperties(IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Check(SetPropertyBoolText(properties_.Get(), u"UseMultithreading", use_multithreading_));
+    const auto put = [&](const char16_t* name, int32_t value) {
+      if (value >= 0) {
+        Check(properties_->SetProperty(name, Variant(value)));
+      } else {
+        Check(properties_->RemoveProperty(name));
+      }
+    };
+    put(u"NumThreads", num_threads_);
+    put(u"BatchPresortCacheSize", batch_presort_cache_size_);
+    return properties_.CopyTo(out);
+  });
+}
+
+HRESULT MinimalLocator::SetProperties(IPropertySet* properties) {
+  if (!properties) return E_INVALIDARG;
+  return Guard([&] {  // an absent setting is no failure
+    GetPropertyAsBool(properties, u"UseMultithreading", &use_multithreading_, /*absent=*/true);
+    GetPropertyAsLong(properties, u"NumThreads", &num_threads_, /*absent=*/num_threads_);
+    GetPropertyAsLong(properties, u"BatchPresortCacheSize", &batch_presort_cache_size_,
+                      /*absent=*/batch_presort_cache_size_);
+  });
+}
+
+HRESULT MinimalLocator::GetStringArrayProperty(const char16_t* name, VARIANT* out) const {
+  if (!out) return E_POINTER;
+  VariantInit(out);
+  return Guard([&] {
+    Variant value;
+    if (properties_->GetProperty(name, value.Out()) != S_OK) return E_FAIL;
+    StringArray texts;
+    Check(GetBstrArrayFromVariant(value, &texts));
+    if (!(value.Kind() & VT_ARRAY)) {
+      if (texts.empty() || texts[0].empty()) return S_OK;
+      value = StringArrayToSafeArray(texts);
+    }
+    return value.CopyTo(out);
+  });
+}
+
+// ---- What belongs to it in a database ----------------------------------------------------------
+
+namespace {
+
+template <class Call>
+HRESULT AskStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties, Call call) {
+  ComPtr<IDataset> table;
+  ComPtr<IName> name;
+  HRESULT hr = OpenLocatorWorkspaceItem(workspace, properties, table.Out());
+  if (Succeeded(hr)) hr = table->GetFullName(name.Out());
+  if (Failed(hr)) return hr;
+  const auto privileges = name.As<ISQLPrivilege>();
+  return privileges ? call(privileges.Get()) : E_NOINTERFACE;
+}
+
+// Whether locators there have their storages in tables.
+HRESULT IsDatabase(ILocatorWorkspaceName* workspace, bool* out) {
+  int32_t kind = ILocatorWorkspaceName::kNothing;
+  const HRESULT hr = workspace ? workspace->GetKind(&kind) : S_OK;
+  *out = kind == ILocatorWorkspaceName::kEnterpriseDatabase ||
+         kind == ILocatorWorkspaceName::kLocalGeodatabase;
+  return kind == ILocatorWorkspaceName::kOther ? S_OK : hr;
+}
+
+HRESULT IsEmptyStorageMade(HRESULT opened, LE::IFileStorage* storage) {
+  return Failed(opened) ? opened : storage->Commit();
+}
+
+}  // namespace
+
+HRESULT MinimalLocator::GetPrivileges(int32_t* out) {
+  return AskStorage(workspace_name_.Get(), properties_.Get(),
+                    [&](ISQLPrivilege* table) { return table->GetPrivileges(out); });
+}
+HRESULT MinimalLocator::Grant(const char16_t* user, int32_t privileges, VARIANT_BOOL with_grant) {
+  return AskStorage(workspace_name_.Get(), properties_.Get(), [&](ISQLPrivilege* table) {
+    return table->Grant(user, privileges, with_grant);
+  });
+}
+HRESULT MinimalLocator::Revoke(const char16_t* user, int32_t privileges) {
+  return AskStorage(workspace_name_.Get(), properties_.Get(),
+                    [&](ISQLPrivilege* table) { return table->Revoke(user, privileges); });
+}
+
+HRESULT MinimalLocator::OnCreate(int32_t, int32_t, const char16_t*, ITrackCancel*) {
+  bool is_database;
+  const HRESULT hr = IsDatabase(workspace_name_.Get(), &is_database);
+  if (Failed(hr) || !is_database) return hr;
+  ComPtr<LE::IFileStorage> storage;
+  return IsEmptyStorageMade(
+      OpenLocatorStorage(workspace_name_.Get(), properties_.Get(), kCreateStorage, storage.Out()),
+      storage.Get());
+}
+
+HRESULT MinimalLocator::OnDelete(int32_t) {
+  bool is_database;
+  const HRESULT hr = IsDatabase(workspace_name_.Get(), &is_database);
+  if (Failed(hr) || !is_database) return hr;
+  return DeleteLocatorStorageFiles(workspace_name_.Get(), properties_.Get());
+}
+
+HRESULT MinimalLocator::OnRename(const char16_t* new_name, int32_t) {
+  bool is_database;
+  const HRESULT hr = IsDatabase(workspace_name_.Get(), &is_database);
+  if (Failed(hr) || !is_database) return hr;
+  return RenameLocatorStorageFiles(workspace_name_.Get(), properties_.Get(), new_name);
+}
+
+HRESULT MinimalLocator::OnCopy(ILocatorWorkspace* target, const char16_t*, IPropertySet* properties,
+                               const char16_t*, ITrackCancel*) {
+  if (!target) return E_INVALIDARG;
+  ComPtr<ILocatorWorkspaceName> name;
+  bool is_database = false;
+  HRESULT hr = target->GetLocatorWorkspaceName(name.Out());
+  if (Succeeded(hr)) hr = IsDatabase(name.Get(), &is_database);
+  if (Failed(hr) || !is_database) return hr;
+  ComPtr<LE::IFileStorage> storage;
+  return IsEmptyStorageMade(
+      OpenLocatorStorageInWorkspace(target, properties, kCreateStorage, storage.Out()),
+      storage.Get());
+}
+
+}  // namespace Vrel

@@ -1,0 +1,106 @@
+// The root of every locator class: who the locator is, its properties and where it is stored. It
+// answers no request.
+//
+//   class BrokerMatcher final : public WithFaces<MinimalLocator, IAddressGeocoding> {
+//    public:
+//     HRESULT Clone(IUnknown** out) override { … }
+//     HRESULT Assign(IUnknown* source) override { … }
+//     …
+//   };
+//
+// A locator is made empty. The workspace that opens it hands it, in this order, the workspace's
+// name, its own name, category, description and properties. Whatever a locator needs later stands
+// in its properties.
+//
+// The faces IRulLocator, IRulLocatorImpl and ISQLPrivilege belong to locators in an enterprise
+// database: others do not answer them, see LiesInDatabase. A class that answers further ones only
+// at times overrides InternalQueryInterface.
+#ifndef LOCATORS_BASE_MINIMAL_LOCATOR_H_
+#define LOCATORS_BASE_MINIMAL_LOCATOR_H_
+
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_display_name.h"
+#include "interfaces/locators/locator_events.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/rul_locator.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/com/unknown.h"
+#include "module/workspaces/performance_properties.h"
+#include "platform/core/text.h"
+#include "platform/data/property_set.h"
+#include "platform/data/tables.h"
+
+namespace Vrel {
+
+class MinimalLocator
+    : public WithFaces<Unknown, IClone, ILocator2, ILocatorDisplayName, ILocatorDataset,
+                       ILocatorDatasetImpl, IRulLocator, IRulLocatorImpl, ISQLPrivilege,
+                       ILocatorEvents, CLocatorPerformancePropertiesImplMixin> {
+ public:
+  // Name, description, category and the contents of the properties are equal. E_INVALIDARG for what
+  // is no locator. Clone and Assign are the concrete class's.
+  HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override;
+  HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override;  // S_FALSE when it is not
+
+  HRESULT GetName(BSTR* out) override;
+  HRESULT GetDescription(BSTR* out) override;
+  HRESULT SetDescription(const char16_t* text) override;
+  HRESULT GetCategory(BSTR* out) override;
+  HRESULT CreateUserInterface(IUnknown** out) override;
+  HRESULT GetRebuildStartTime(VARIANT* out) override;
+  HRESULT GetDisplayName(BSTR* out) override;
+  HRESULT SetDisplayName(const char16_t* text) override;
+
+  HRESULT GetLocatorName(ILocatorName** out) override;
+  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override;
+  HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) override;
+
+  HRESULT SetName(const char16_t* name) override;
+  HRESULT SetCategory(const char16_t* category) override;
+  // The locator's own set, with the performance settings written into it.
+  HRESULT GetProperties(IPropertySet** out) override;
+  // Takes only the performance settings. Derived classes call it and then keep the properties.
+  HRESULT SetProperties(IPropertySet* properties) override;
+
+  // Forwarded to the table that is the locator's storage in a database.
+  HRESULT GetPrivileges(int32_t* out) override;
+  HRESULT Grant(const char16_t* user, int32_t privileges, VARIANT_BOOL with_grant) override;
+  HRESULT Revoke(const char16_t* user, int32_t privileges) override;
+
+  // In a database an empty storage is made, deleted, renamed and made for the copy. In a folder
+  // nothing happens.
+  HRESULT OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
+                   ITrackCancel* tracker) override;
+  HRESULT OnDelete(int32_t reserved) override;
+  HRESULT OnRename(const char16_t* new_name, int32_t reserved) override;
+  HRESULT OnCopy(ILocatorWorkspace* target, const char16_t* new_name, IPropertySet* properties,
+                 const char16_t* keyword, ITrackCancel* tracker) override;
+
+ protected:
+  explicit MinimalLocator(IUnknown* outer = nullptr);
+  // Takes over the name, category, description and style flag. The copy has no workspace, no
+  // display name, an empty property set and the usual performance settings.
+  MinimalLocator(const MinimalLocator& other);
+
+  HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
+  virtual bool LiesInDatabase() const { return IsInRemoteDatabase(); }
+  bool IsInRemoteDatabase() const;  // by the name of its workspace
+
+  // A property as an array of texts, or empty. E_FAIL when it is not there.
+  HRESULT GetStringArrayProperty(const char16_t* name, VARIANT* out) const;
+
+  String name_;
+  String category_;
+  String description_;
+  bool is_style_ = false;
+  ComPtr<ILocatorWorkspaceName> workspace_name_;  // may be null
+  ComPtr<IPropertySet> properties_;               // never null
+
+ private:
+  String display_name_;
+};
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_BASE_MINIMAL_LOCATOR_H_
