@@ -1,0 +1,501 @@
+#include "locators/batch/batch_locate_info.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "module/values/field_names.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "module/workspaces/sql_names.h"
+#include "platform/com/com_object.h"
+#include "platform/core/create.h"
+#include "platform/data/workspace.h"
+
+namespace Vrel {
+
+namespace {
+
+StringArray SplitList(const char16_t* names) {
+  return DelimitedList(ViewOf(names), u",", /*trim=*/false, /*drop_empty=*/false);
+}
+
+// A row of a host, whose cursor may use it again.
+class CopiedRow final : public ComObject<IRow> {
+ public:
+  CopiedRow(IRow* row, const ComPtr<IFields>& fields, const std::vector<int32_t>& columns)
+      : fields_(fields) {
+    for (const int32_t column : columns) {
+      if (values_.size() <= static_cast<size_t>(column)) values_.resize(column + 1);
+      Check(row->GetValue(column, values_[column].Out()));
+    }
+  }
+  HRESULT GetValue(int32_t index, VARIANT* out) override {
+    if (index < 0) return E_INVALIDARG;
+    const bool is_copied = static_cast<size_t>(index) < values_.size();
+    return (is_copied ? values_[index] : Variant()).CopyTo(out);
+  }
+  HRESULT SetValue(int32_t, const VARIANT&) override { return E_NOTIMPL; }
+  HRESULT GetFields(IFields** out) override { return fields_.CopyTo(out); }
+
+ private:
+  const ComPtr<IFields> fields_;
+  std::vector<Variant> values_;
+};
+
+// How many units of the text fit, with no character cut in two.
+size_t CutLength(std::u16string_view text, size_t limit) {
+  if (text.size() <= limit) return text.size();
+  const bool is_half = limit > 0 && (text[limit - 1] & 0xFC00) == 0xD800;
+  return limit - is_half;
+}
+
+bool IsNumberOrDate(uint16_t kind) {
+  return kind == VT_I2 || kind == VT_I4 || kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
+}
+
+bool IsNothing(const VARIANT& value) { return value.vt == VT_EMPTY || value.vt == VT_NULL; }
+
+String Quoted(String text) {
+  ReplaceAll(&text, u"'", u"''");
+  return u"'" + text + u"'";
+}
+
+// The condition that a field has this value. A key that is missing or no number would find any row.
+String IsEqual(const String& name, const VARIANT& value) {
+  switch (value.vt) {
+    case VT_EMPTY:
+    case VT_NULL:
+      throw StatusError{E_FAIL};
+    case VT_R4:
+    case VT_R8: {
+      const double number = value.vt == VT_R4 ? value.fltVal : value.dblVal;
+      if (!std::isfinite(number)) throw StatusError{E_FAIL};
+      return name + u" = " + ValueToUSString(number);
+    }
+    case VT_I1:
+    case VT_I2:
+    case VT_I4:
+    case VT_I8:
+    case VT_UI1:
+    case VT_UI2:
+    case VT_UI4:
+    case VT_UI8:
+      return name + u" = " + ToText(value);
+    case VT_DATE: {
+      // A day may be stored without a time.
+      const String text = ToText(value);
+      String condition = name + u" IN (" + Quoted(text + u".000Z");
+      if (text.ends_with(u"T00:00:00")) condition += u", " + Quoted(text.substr(0, 10));
+      return condition + u")";
+    }
+    default:
+      return name + u" = " + Quoted(ToText(value));
+  }
+}
+
+}  // namespace
+
+// ---- Before the first row ----------------------------------------------------------------------
+
+HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
+                              const char16_t* where, IUnknown* output,
+                              const char16_t* output_fields, IPropertySet* fields_to_copy,
+                              ITrackCancel* tracker, bool separate_output, bool keep_rows) {
+  output_sink_.Reset();
+  output_table_ = QueryFor<ITable>(output);
+  if (!input || !output_table_) return E_INVALIDARG;
+  return Guard([&] {
+    events_ = QueryFor<IBatchEvents>(tracker);
+    separate_output_ = separate_output;
+    in_place_ = !separate_output && IsSameObject(input, output);
+    ReadLists(address_fields, output_fields, fields_to_copy);
+
+    std::vector<int32_t> keys;
+    presort_ = {};
+    presorts_ = separate_output_ && Succeeded(presort_.Configure(locator, &keys)) &&
+                std::ranges::any_of(keys, [&](size_t key) {
+                  return key < address_names_.size() && !address_names_[key].empty();
+                });
+    const ComPtr<IQueryFilter> filter = MakeFilter(input, where);
+    ComPtr<ICursor> cursor;
+    if (in_place_) {
+      Check(input->OpenUpdateCursor(filter.Get(), VARIANT_FALSE, cursor.Out()));
+    } else {
+      const bool recycling = !keep_rows && !presorts_;
+      Check(
+          input->OpenCursor(filter.Get(), recycling ? VARIANT_TRUE : VARIANT_FALSE, cursor.Out()));
+    }
+    input_.Open(std::move(cursor));
+    MapInput(locator);
+    MapOutput();
+
+    for (int32_t& key : keys) key = key < input_count_ ? address_columns_[key] : -1;
+    presort_.SetKeyColumns(std::move(keys));
+    return S_OK;
+  });
+}
+
+HRESULT BatchLocateInfo::InitForRowSource(IUnknown* locator, ICursor* rows,
+                                          const char16_t* address_fields, IRowSink* output,
+                                          const char16_t* output_fields,
+                                          IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+  if (!rows || !output) return E_INVALIDARG;
+  return Guard([&] {
+    events_ = QueryFor<IBatchEvents>(tracker);
+    separate_output_ = true;
+    in_place_ = presorts_ = false;
+    output_sink_ = ComPtr<IRowSink>(output);
+    ReadLists(address_fields, output_fields, fields_to_copy);
+    input_.Open(ComPtr<ICursor>(rows));
+    MapInput(locator);
+    MapOutput();
+
+    // Shapes and bytes are large, and no address.
+    lasting_columns_.clear();
+    int32_t count = 0;
+    Check(input_fields_->GetCount(&count));
+    for (int32_t i = 0; i < count; ++i) {
+      ComPtr<IField> field;
+      uint16_t kind = VT_EMPTY;
+      Check(input_fields_->GetField(i, field.Out()));
+      Check(field->GetVariantType(&kind));
+      if (kind != VT_UNKNOWN || std::ranges::count(copies_, i, &Copy::input)) {
+        lasting_columns_.push_back(i);
+      }
+    }
+  });
+}
+
+void BatchLocateInfo::ReadLists(const char16_t* address_fields, const char16_t* output_fields,
+                                IPropertySet* fields_to_copy) {
+  address_names_ = SplitList(address_fields);
+  output_names_ = SplitList(output_fields);
+  copies_.clear();
+  if (!fields_to_copy) return;
+  PropertySetIterator all;
+  Check(all.Load(fields_to_copy));
+  for (size_t i = 0; i < all.Names().size(); ++i) {
+    const VARIANT& input = all.Values()[i];
+    if (input.vt != VT_BSTR) throw StatusError{E_FAIL};
+    copies_.push_back(
+        {String(ViewOfText(input.bstrVal)), String(ViewOfText(all.Names()[i])), -1, -1, {}});
+  }
+}
+
+// Fetches only what is needed.
+ComPtr<IQueryFilter> BatchLocateInfo::MakeFilter(ITable* input, const char16_t* where) const {
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  if (!filter) throw StatusError{E_OUTOFMEMORY};
+  Check(filter->PutWhere(where));
+  Check(filter->PutSubFields(nullptr));
+  const auto add = [&](const String& name) {
+    if (!name.empty()) Check(filter->AddSubField(name.c_str()));
+  };
+  std::ranges::for_each(address_names_, add);
+  std::ranges::for_each(copies_, add, &Copy::input_name);
+  if (in_place_) {
+    std::ranges::for_each(output_names_, add);
+    BString identifier;
+    Check(input->GetIdentifierFieldName(identifier.Out()));
+    add(identifier.Str());
+  }
+  return filter;
+}
+
+void BatchLocateInfo::MapInput(IUnknown* locator) {
+  Check(input_.cursor()->GetFields(input_fields_.Out()));
+  if (!input_fields_) throw StatusError{E_FAIL};
+  address_columns_.clear();
+  for (const String& name : address_names_) {
+    address_columns_.push_back(name.empty() ? -1 : FindField(input_.cursor(), name.c_str()));
+  }
+  for (Copy& copy : copies_) {
+    Check(input_.cursor()->FindField(copy.input_name.c_str(), &copy.input));
+    if (copy.input < 0) throw StatusError{kBatchFieldMissing};
+  }
+
+  const auto address = QueryFor<IAddressInputs>(locator);
+  if (!address) throw StatusError{E_NOINTERFACE};
+  ComPtr<IFields> fields;
+  Check(address->GetAddressFields(fields.Out()));
+  input_names_.clear();
+  CollectFieldNames(fields.Get(), &input_names_);
+  if (const auto single_line = QueryFor<ISingleLineAddressInput>(locator)) {
+    ComPtr<IField> line;
+    BString name;
+    Check(single_line->GetSingleLineAddressField(line.Out()));
+    if (line) {
+      Check(line->GetName(name.Out()));
+      input_names_.push_back(name.Str());
+    }
+  }
+  input_count_ = static_cast<int32_t>(std::min(address_names_.size(), input_names_.size()));
+}
+
+ComPtr<ICursor> BatchLocateInfo::OpenOutputCursor() const {
+  if (in_place_) return ComPtr<ICursor>(input_.cursor());
+  ComPtr<ICursor> cursor;
+  if (output_sink_) {
+    Check(output_sink_->OpenInsertCursor(cursor.Out()));
+  } else if (separate_output_) {
+    Check(output_table_->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  } else {
+    Check(output_table_->OpenUpdateCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  }
+  return cursor;
+}
+
+void BatchLocateInfo::MapOutput() {
+  output_cursor_ = OpenOutputCursor();
+  const auto find = [&](const char16_t* name) {
+    int32_t column = -1;
+    Check(output_cursor_->FindField(name, &column));
+    return column;
+  };
+  status_column_ = find(u"Status");
+  match_type_column_ = find(u"Match_type");
+  locator_name_column_ = find(u"Loc_name");
+
+  ComPtr<IFields> fields;
+  Check(output_cursor_->GetFields(fields.Out()));
+  int32_t count = 0;
+  Check(fields->GetCount(&count));
+  output_fields_.assign(count, {});
+  shape_column_ = -1;
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    VARIANT_BOOL nullable = VARIANT_TRUE;
+    int32_t type = 0;
+    Check(fields->GetField(i, field.Out()));
+    Check(field->IsNullable(&nullable));
+    Check(field->GetLength(&output_fields_[i].length));
+    Check(field->GetVariantType(&output_fields_[i].kind));
+    Check(field->GetType(&type));
+    output_fields_[i].nullable = nullable != VARIANT_FALSE;
+    if (type == kFieldGeometry && shape_column_ < 0) shape_column_ = i;
+  }
+
+  output_columns_.clear();
+  for (const String& name : output_names_) {
+    int32_t column = find(name.c_str());
+    if (column < 0 && !output_field_descriptions) {
+      Check(fields->FindFieldByAlias(name.c_str(), &column));
+      if (column < 0) throw StatusError{kBatchFieldMissing};
+    }
+    output_columns_.push_back(column);
+  }
+
+  if (in_place_) return;
+  ComPtr<IWorkspace> workspace;
+  if (const auto dataset = output_table_.As<IDataset>()) dataset->GetWorkspace(workspace.Out());
+  const auto syntax = workspace.As<ISqlSyntax>();
+  for (Copy& copy : copies_) {
+    copy.output = find(copy.output_name.c_str());
+    if (copy.output < 0) throw StatusError{kBatchFieldMissing};
+    copy.sql_name = copy.output_name;
+    if (syntax) Check(MakeValidFieldName(syntax.Get(), &copy.sql_name));
+  }
+}
+
+ComPtr<IField> BatchLocateInfo::GetOutputField(size_t i) const {
+  ComPtr<IField> field;
+  const int32_t column = output_columns_[i];
+  if (column < 0) {
+    if (!output_field_descriptions) throw StatusError{kBatchFieldMissing};
+    Check(output_field_descriptions->GetField(static_cast<int32_t>(i), field.Out()));
+  } else {
+    ComPtr<IFields> fields;
+    Check(output_cursor_->GetFields(fields.Out()));
+    Check(fields->GetField(column, field.Out()));
+  }
+  return field;
+}
+
+ComPtr<IField> BatchLocateInfo::GetAddressField(size_t i) const {
+  ComPtr<IField> field;
+  if (address_columns_[i] >= 0) Check(input_fields_->GetField(address_columns_[i], field.Out()));
+  return field;
+}
+
+// ---- Rows of the input -------------------------------------------------------------------------
+
+void BatchLocateInfo::Stop(HRESULT answer) {
+  HRESULT not_stopped = S_OK;
+  stop_.compare_exchange_strong(not_stopped, answer);
+}
+
+HRESULT BatchLocateInfo::NextInputRow(IRow** input, IRowBuffer** output) {
+  if (!input || !output) return E_POINTER;
+  *input = nullptr;
+  *output = nullptr;
+  return Guard([&] {
+    ComPtr<IRow> row;
+    if (const HRESULT hr = ReadRow(&row); hr != S_OK) return hr;
+    if (in_place_) {
+      row.CopyTo(output);
+    } else {
+      std::lock_guard lock(output_lock_);
+      Check(separate_output_ ? PrepareNewOutputRow(row.Get(), output)
+                             : FindOutputRow(row.Get(), output));
+    }
+    *input = row.Detach();
+    return S_OK;
+  });
+}
+
+HRESULT BatchLocateInfo::ReadRow(ComPtr<IRow>* row) {
+  std::lock_guard lock(input_lock_);
+  HRESULT hr;
+  do {
+    if (const HRESULT stopped = stop_; stopped != S_OK) return stopped;
+    hr = presorts_ ? presort_.NextRow(input_, row->Out()) : input_.Next(row->Out());
+  } while (hr == E_PENDING);
+  if (hr == S_OK && output_sink_) {
+    *row = MakeObject<CopiedRow>(row->Get(), input_fields_, lasting_columns_);
+  }
+  return hr;
+}
+
+HRESULT BatchLocateInfo::GetRequest(IRowBuffer* input, IPropertySet* request) const {
+  if (!input || !request) return E_INVALIDARG;
+  Variant value;
+  for (int32_t i = 0; i < input_count_; ++i) {
+    if (address_columns_[i] < 0) continue;
+    HRESULT hr = input->GetValue(address_columns_[i], value.Out());
+    if (Succeeded(hr)) hr = request->SetProperty(input_names_[i].c_str(), value);
+    if (Failed(hr)) return hr;
+  }
+  return S_OK;
+}
+
+// ---- Rows of the output ------------------------------------------------------------------------
+
+HRESULT BatchLocateInfo::PrepareNewOutputRow(IRow* input, IRowBuffer** output) const {
+  ComPtr<IRowBuffer> row;
+  Check(output_sink_ ? output_sink_->NewRowBuffer(row.Out())
+                     : output_table_->NewRowBuffer(row.Out()));
+  if (!row) return E_FAIL;
+  for (const Copy& copy : copies_) {
+    Variant value;
+    Check(input->GetValue(copy.input, value.Out()));
+    // As text at once, so that it is cut to the field.
+    if (output_fields_[copy.output].kind == VT_BSTR && !IsNothing(value)) {
+      VARIANT text = value.Detach();
+      VariantChangeType(&text, &text, VT_BSTR);
+      value = Variant::Attach(text);
+    }
+    Check(SetOutputValue(row.Get(), copy.output, value));
+  }
+  *output = row.Detach();
+  return S_OK;
+}
+
+HRESULT BatchLocateInfo::FindOutputRow(IRow* input, IRowBuffer** output) {
+  String condition;
+  for (const Copy& copy : copies_) {
+    Variant value;
+    Check(input->GetValue(copy.input, value.Out()));
+    condition += (condition.empty() ? u"" : u" AND ") + IsEqual(copy.sql_name, value);
+  }
+  if (condition.empty()) return E_FAIL;  // it would be any row
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  if (!filter) return E_OUTOFMEMORY;
+  Check(filter->PutWhere(condition.c_str()));
+  ComPtr<IRow> row;
+  Check(output_table_->OpenUpdateCursor(filter.Get(), VARIANT_FALSE, output_cursor_.Out()));
+  if (output_cursor_->NextRow(row.Out()) != S_OK || !row) return E_FAIL;
+  return row.CopyTo(output);
+}
+
+HRESULT BatchLocateInfo::SetOutputValue(IRowBuffer* output, int32_t column,
+                                        const VARIANT& value) const {
+  if (column < 0) return kBatchColumnMissing;
+  if (!output || static_cast<size_t>(column) >= output_fields_.size()) return E_INVALIDARG;
+  const OutputField& field = output_fields_[column];
+  bool is_nothing = IsNothing(value);
+  if (value.vt == VT_BSTR) {
+    const std::u16string_view text = ViewOfText(value.bstrVal);
+    if (field.kind == VT_BSTR && field.length >= 1) {
+      const size_t length = CutLength(text, field.length);
+      if (length < text.size()) {
+        return Guard([&] { return output->SetValue(column, Variant(text.substr(0, length))); });
+      }
+    }
+    is_nothing = text.empty() && IsNumberOrDate(field.kind);
+  }
+  if (!is_nothing) return output->SetValue(column, value);
+  if (column == shape_column_) return output->SetValue(column, Variant::Null());
+  if (value.vt == VT_EMPTY || !field.nullable) return output->SetValue(column, Variant());
+  return output->SetValue(column, Variant::Null());
+}
+
+HRESULT BatchLocateInfo::SetResult(IRowBuffer* output, IPropertySet* result) const {
+  return Guard([&] {
+    Variant value;
+    for (size_t i = 0; i < output_names_.size(); ++i) {
+      if (output_columns_[i] < 0) continue;
+      const String& name = output_names_[i];
+      value = {};
+      if (result) result->GetProperty(name.c_str(), value.Out());
+      if (IsNothing(value) && CompareNoCase(name, u"Ref_ID") == 0) value = int32_t{-1};
+      Check(SetOutputValue(output, output_columns_[i], value));
+    }
+    // Whoever looks for it in the output finds it, listed or not.
+    if (locator_name_column_ >= 0 && result &&
+        result->GetProperty(u"Loc_name", value.Out()) == S_OK) {
+      Check(SetOutputValue(output, locator_name_column_, value));
+    }
+  });
+}
+
+HRESULT BatchLocateInfo::StoreRow(IRowBuffer* output) {
+  std::lock_guard lock(output_lock_);
+  if (!output_cursor_) return E_UNEXPECTED;
+  if (separate_output_) return output_cursor_->InsertRow(output, nullptr);
+  return output_cursor_->UpdateRow(QueryFor<IRow>(output).Get());
+}
+
+HRESULT BatchLocateInfo::WriteOutputRow(IRowBuffer* output) {
+  if (!output) return E_INVALIDARG;
+  return Guard([&] {
+    if (match_type_column_ >= 0) Check(SetOutputValue(output, match_type_column_, Variant(u"A")));
+    // Read before the row is stored: from then on it may belong to whoever reads the output.
+    BString status, locator_name;
+    if (events_ && status_column_ >= 0) RowGetValueAsString(output, status_column_, &status);
+    if (events_ && locator_name_column_ >= 0) {
+      RowGetValueAsString(output, locator_name_column_, &locator_name);
+    }
+    if (const HRESULT hr = StoreRow(output); Failed(hr) || !events_) return hr;
+    std::lock_guard lock(output_lock_);
+    const char16_t kind = status.c_str()[0];
+    ++(kind == u'M' ? matched_ : kind == u'T' ? tied_ : unmatched_);
+    if (!locator_name.IsEmpty()) locator_names_.push_back(locator_name.Str());
+    return S_OK;
+  });
+}
+
+void BatchLocateInfo::ReportProgress() {
+  if (!events_) return;
+  std::unique_lock lock(output_lock_);
+  const StringArray names = std::exchange(locator_names_, {});
+  const std::pair<const char16_t*, uint32_t> counts[] = {{u"M", std::exchange(matched_, 0)},
+                                                         {u"T", std::exchange(tied_, 0)},
+                                                         {u"U", std::exchange(unmatched_, 0)}};
+  lock.unlock();
+  for (const auto& [status, count] : counts) {
+    for (uint32_t i = 0; i < count; ++i) events_->OnEvent(IBatchEvents::kRowWritten, status);
+  }
+  for (const String& name : names) events_->OnEvent(IBatchEvents::kLocatorName, name.c_str());
+}
+
+HRESULT BatchLocateInfo::FlushOutput() {
+  constexpr HRESULT kNothingToFlush = static_cast<HRESULT>(0x80041051);
+  std::lock_guard lock(output_lock_);
+  const HRESULT hr = output_cursor_ ? output_cursor_->Flush() : E_UNEXPECTED;
+  return hr == kNothingToFlush ? S_OK : hr;
+}
+
+}  // namespace Vrel

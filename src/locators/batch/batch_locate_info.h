@@ -1,0 +1,179 @@
+// The rows of a batch: gives each address of a table to whoever matches it, and writes the answers
+// into another table, into rows that are there already, or into the input itself.
+//
+//   BatchLocateInfo batch;
+//   HRESULT hr = batch.Init(locator, input, u"Street,City", nullptr, output, u"Status,Shape",
+//   copies,
+//                           tracker, true, true);
+//   if (Failed(hr)) return hr;
+//   ComPtr<IRow> address;
+//   ComPtr<IRowBuffer> answer;
+//   while ((hr = batch.NextInputRow(address.Out(), answer.Out())) == S_OK) {
+//     …
+//     if (Succeeded(hr)) hr = batch.GetRequest(address.Get(), request.Get());
+//     if (Succeeded(hr)) hr = … match the request …
+//     if (Succeeded(hr)) hr = batch.SetResult(answer.Get(), result.Get());
+//     if (Succeeded(hr)) hr = batch.WriteOutputRow(answer.Get());
+//     if (Failed(hr)) return hr;
+//     batch.ReportProgress();
+//   }
+//   return Failed(hr) ? hr : batch.FlushOutput();
+//
+// Lists of fields are texts with commas between the names. Fields to copy are properties: the name
+// is that of the output's field, the value that of the input's field.
+//
+// Threads: one prepares the batch. Then any number may run the loop, each with a row of its own.
+#ifndef LOCATORS_BATCH_BATCH_LOCATE_INFO_H_
+#define LOCATORS_BATCH_BATCH_LOCATE_INFO_H_
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+#include "locators/batch/batch_presort_cache.h"
+#include "platform/core/values.h"
+#include "platform/data/fields.h"
+#include "platform/data/property_set.h"
+#include "platform/data/rows.h"
+#include "platform/data/tables.h"
+#include "platform/progress/progress.h"
+
+namespace Vrel {
+
+inline constexpr HRESULT kBatchFieldMissing = static_cast<HRESULT>(0x80040653);
+inline constexpr HRESULT kBatchColumnMissing = static_cast<HRESULT>(0x80040202);
+
+class BatchLocateInfo {
+ public:
+  BatchLocateInfo() = default;
+  virtual ~BatchLocateInfo() = default;
+  BatchLocateInfo(const BatchLocateInfo&) = delete;
+  BatchLocateInfo& operator=(const BatchLocateInfo&) = delete;
+
+  // ---- Before the first row --------------------------------------------------------------------
+
+  // Of output fields, by their place in the list: the output may then lack them. Null: all must be
+  // there. To be set before Init.
+  ComPtr<IFields> output_field_descriptions;
+  // Those of the run, such as "category". The batch only keeps them for its users.
+  ComPtr<IPropertySet> options;
+
+  // Where the answers go:
+  //
+  //   `separate_output`             each into a new row of the output, with the fields to copy
+  //   without, output = input       into the input's own row
+  //   without, another output       into the row whose fields to copy have the values of the input
+  //
+  // `keep_rows` is for threads: an input row stays as it is when the next one is read. Copies,
+  // where clause and tracker may be null. kBatchFieldMissing: the output has not all output fields,
+  // or a table not all fields to copy. An address field that the input lacks is no failure: it
+  // never has a value.
+  virtual HRESULT Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
+                       const char16_t* where, IUnknown* output, const char16_t* output_fields,
+                       IPropertySet* fields_to_copy, ITrackCancel* tracker, bool separate_output,
+                       bool keep_rows);
+  // The rows of a host, each answer into a new row. Threads may share them, too.
+  virtual HRESULT InitForRowSource(IUnknown* locator, ICursor* rows, const char16_t* address_fields,
+                                   IRowSink* output, const char16_t* output_fields,
+                                   IPropertySet* fields_to_copy, ITrackCancel* tracker);
+
+  // ---- What the lists mean ---------------------------------------------------------------------
+
+  // How many inputs of the locator get a value. Input i has the name input_names()[i] in requests,
+  // and its value stands in column address_columns()[i] of an input row, -1 for none.
+  int32_t input_count() const { return input_count_; }
+  const StringArray& input_names() const { return input_names_; }  // the last one: a whole line
+  const std::vector<int32_t>& address_columns() const { return address_columns_; }
+  // Output i has the name output_names()[i] in results, and its value goes into column
+  // output_columns()[i] of an output row, -1 for none.
+  const StringArray& output_names() const { return output_names_; }
+  const std::vector<int32_t>& output_columns() const { return output_columns_; }
+  int32_t locator_name_column() const { return locator_name_column_; }  // "Loc_name", -1 for none
+
+  // ---- Each row --------------------------------------------------------------------------------
+
+  // S_FALSE at the end. After it, or after a failure, everyone gets the same answer again.
+  HRESULT NextInputRow(IRow** input, IRowBuffer** output);
+  // From now on NextInputRow gives this answer, S_FALSE or a failure; it also stops waiting for a
+  // table that is still being filled. The first call counts. From any thread.
+  void Stop(HRESULT answer);
+
+  // The values of an input row, as properties of the request.
+  HRESULT GetRequest(IRowBuffer* input, IPropertySet* request) const;
+  // The properties of a result, into the fields that the list of output fields names. A missing
+  // "Ref_ID" is -1.
+  HRESULT SetResult(IRowBuffer* output, IPropertySet* result) const;
+  // Texts are cut to the field's length, and an empty one is no value for a number. A column below
+  // 0 gives kBatchColumnMissing.
+  HRESULT SetOutputValue(IRowBuffer* output, int32_t column, const VARIANT& value) const;
+
+  // The row is done: it is stored, and counted by its "Status".
+  virtual HRESULT WriteOutputRow(IRowBuffer* output);
+  // Tells the tracker of the rows written since the last call. From any thread.
+  void ReportProgress();
+  // Once after the last row: only then is everything in the output.
+  HRESULT FlushOutput();
+
+ protected:
+  // The field that output i stands for: the output's own, or its description.
+  ComPtr<IField> GetOutputField(size_t i) const;
+  ComPtr<IField> GetAddressField(size_t i) const;  // null for column -1
+  HRESULT StoreRow(IRowBuffer* output);
+
+ private:
+  // A value that goes with the row: into the new one, or as the key of the one that is there.
+  struct Copy {
+    String input_name, output_name;
+    int32_t input = -1, output = -1;  // columns
+    String sql_name;                  // of the output's field, in a condition
+  };
+  struct OutputField {
+    bool nullable = true;
+    int32_t length = 0;        // in characters, below 1 for no limit
+    uint16_t kind = VT_EMPTY;  // of its values
+  };
+
+  void ReadLists(const char16_t* address_fields, const char16_t* output_fields,
+                 IPropertySet* fields_to_copy);
+  ComPtr<IQueryFilter> MakeFilter(ITable* input, const char16_t* where) const;
+  void MapInput(IUnknown* locator);
+  void MapOutput();
+  ComPtr<ICursor> OpenOutputCursor() const;
+
+  HRESULT ReadRow(ComPtr<IRow>* row);
+  HRESULT PrepareNewOutputRow(IRow* input, IRowBuffer** output) const;
+  HRESULT FindOutputRow(IRow* input, IRowBuffer** output);
+
+  // Set by Init, then only read.
+  bool separate_output_ = true;
+  bool in_place_ = false;  // the output is the input
+  ComPtr<ITable> output_table_;
+  ComPtr<IRowSink> output_sink_;  // in place of a table
+  ComPtr<IBatchEvents> events_;
+  StringArray address_names_, input_names_, output_names_;
+  std::vector<int32_t> address_columns_, output_columns_;
+  int32_t input_count_ = 0;
+  std::vector<Copy> copies_;
+  ComPtr<IFields> input_fields_;
+  std::vector<int32_t> lasting_columns_;    // of a host's rows: what is copied from each
+  std::vector<OutputField> output_fields_;  // all of the output, by column
+  int32_t status_column_ = -1, match_type_column_ = -1, locator_name_column_ = -1;
+  int32_t shape_column_ = -1;
+
+  std::atomic<HRESULT> stop_ = S_OK;
+
+  std::mutex input_lock_;
+  BatchInput input_;
+  BatchPresortCache presort_;
+  bool presorts_ = false;
+
+  // Never taken together with the input's.
+  std::mutex output_lock_;
+  ComPtr<ICursor> output_cursor_;
+  uint32_t matched_ = 0, tied_ = 0, unmatched_ = 0;  // since the last report
+  StringArray locator_names_;
+};
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_BATCH_BATCH_LOCATE_INFO_H_

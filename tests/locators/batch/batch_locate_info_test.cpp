@@ -1,0 +1,371 @@
+#include "locators/batch/batch_locate_info.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+#include <thread>
+
+#include "locators/batch/batch_locate_info_concatenate.h"
+#include "locators/batch/host_rows.h"
+#include "module/values/variants.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+class Events final : public ComObject<ITrackCancel, IBatchEvents> {
+ public:
+  std::string heard;
+  HRESULT put_Progressor(IUnknown*) override { return S_OK; }
+  HRESULT get_Progressor(IUnknown** out) override { return *out = nullptr, S_OK; }
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* go_on) override { return *go_on = VARIANT_TRUE, S_OK; }
+  HRESULT Begin(int32_t) override { return S_OK; }
+  HRESULT OnEvent(int32_t code, const char16_t* text) override {
+    heard += (code == kRowWritten ? "" : " ") + ToUtf8(text);
+    return S_OK;
+  }
+  HRESULT End() override { return S_OK; }
+};
+
+ComPtr<IPropertySet> MakeSet(std::initializer_list<std::pair<const char16_t*, Variant>> values) {
+  const ComPtr<IPropertySet> set = NewPropertySet();
+  for (const auto& [name, value] : values) set->SetProperty(name, value);
+  return set;
+}
+
+class Batch : public StoreTest {
+ protected:
+  void SetUp() override {
+    StoreTest::SetUp();
+    workspace_ = Open();
+    input_ = CreateTable(u"Addresses", {{u"Id", kFieldIdentifier},
+                                        {u"Road", kFieldText, 40},
+                                        {u"Town", kFieldText, 40},
+                                        {u"Number", kFieldDouble},
+                                        {u"Asked", kFieldDate},
+                                        {u"City", kFieldText, 40},
+                                        {u"Status", kFieldText, 1}});
+    Fill(input_.Get(), {{u"Elm St", u"O'Hara", 0.1, Variant::Date(45351), u"mine", u"?"},
+                        {u"Oak St", u"Ulm", 1e-7, Variant::Date(45351.5), u"mine", u"?"},
+                        {u"Fir St", u"Köln", 3.0, Variant::Date(45353), u"mine", u"?"}});
+  }
+
+  ComPtr<ITable> CreateTable(const char16_t* name, std::initializer_list<FieldRow> fields) {
+    ComPtr<ITable> table;
+    EXPECT_EQ(S_OK, workspace_.As<ITableStore>()->CreateTable(
+                        name, MakeFields(fields).Get(), nullptr, nullptr, nullptr, table.Out()));
+    return table;
+  }
+  void Fill(ITable* table, const std::vector<std::vector<Variant>>& rows) {
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    for (const std::vector<Variant>& values : rows) {
+      ComPtr<IRowBuffer> row;
+      ASSERT_EQ(S_OK, table->NewRowBuffer(row.Out()));
+      int32_t column = 0;
+      for (const Variant& value : values) ASSERT_EQ(S_OK, row->SetValue(++column, value));
+      ASSERT_EQ(S_OK, cursor->InsertRow(row.Get(), nullptr));
+    }
+    ASSERT_EQ(S_OK, cursor->Flush());
+  }
+  // Every row with all its values but the first, which is the identifier.
+  std::vector<std::string> RowsOf(ITable* table) {
+    std::vector<std::string> rows;
+    ComPtr<ICursor> cursor;
+    table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out());
+    ComPtr<IFields> fields;
+    cursor->GetFields(fields.Out());
+    int32_t count = 0;
+    fields->GetCount(&count);
+    for (ComPtr<IRow> row; cursor->NextRow(row.Out()) == S_OK;) {
+      std::string text;
+      for (int32_t i = 1; i < count; ++i) {
+        Variant value;
+        row->GetValue(i, value.Out());
+        text += (i > 1 ? "|" : "") + ToUtf8(VariantToText(value));
+      }
+      rows.push_back(text);
+    }
+    return rows;
+  }
+  HRESULT Init(const ComPtr<ITable>& output, const char16_t* output_fields,
+               const ComPtr<IPropertySet>& copies, bool separate) {
+    return batch_.Init(locator_->Identity(), input_.Get(), u"Road,Town", nullptr, output.Get(),
+                       output_fields, copies.Get(), events_.Get(), separate, true);
+  }
+  // Finds all but "Ulm", each at the city that was asked for.
+  HRESULT Run() {
+    HRESULT hr;
+    ComPtr<IRow> input;
+    ComPtr<IRowBuffer> output;
+    while ((hr = batch_.NextInputRow(input.Out(), output.Out())) == S_OK) {
+      const ComPtr<IPropertySet> request = NewPropertySet();
+      if (hr = batch_.GetRequest(input.Get(), request.Get()); Failed(hr)) return hr;
+      Variant street, city;
+      request->GetProperty(u"Street", street.Out());
+      request->GetProperty(u"City", city.Out());
+      const bool is_found = ToText(city) != u"Ulm";
+      const auto result = is_found
+                              ? MakeSet({{u"Status", u"M"},
+                                         {u"Match_addr", ToText(street) + u", " + ToText(city)},
+                                         {u"City", city},
+                                         {u"Loc_name", u"Towns"}})
+                              : MakeSet({{u"Status", u"U"}});
+      hr = batch_.SetResult(output.Get(), result.Get());
+      if (Succeeded(hr)) hr = batch_.WriteOutputRow(output.Get());
+      if (Failed(hr)) return hr;
+      batch_.ReportProgress();
+    }
+    return Failed(hr) ? hr : batch_.FlushOutput();
+  }
+
+  ComPtr<IWorkspace> workspace_;
+  ComPtr<ITable> input_;
+  const ComPtr<BatchLocator> locator_ = MakeObject<BatchLocator>();
+  const ComPtr<Events> events_ = MakeObject<Events>();
+  BatchLocateInfo batch_;
+};
+using BatchThreads = Batch;
+
+TEST_F(Batch, WritesNewRowsWithTheFieldsToCopy) {
+  // A table without shapes will do.
+  const auto output = CreateTable(u"Answers", {{u"Id", kFieldIdentifier},
+                                               {u"Status", kFieldText, 1},
+                                               {u"Match_addr", kFieldText, 8},
+                                               {u"Ref_ID", kFieldInt32},
+                                               {u"Loc_name", kFieldText, 20},
+                                               {u"Match_type", kFieldText, 2},
+                                               {u"Key", kFieldText, 3}});
+  ASSERT_EQ(S_OK, Init(output, u"Status,Match_addr,Ref_ID", MakeSet({{u"Key", u"Town"}}), true));
+  EXPECT_EQ(S_OK, Run());
+  EXPECT_THAT(RowsOf(output.Get()), ElementsAre("M|Elm St, |-1|Towns|A|O'H", "U||-1||A|Ulm",
+                                                "M|Fir St, |-1|Towns|A|Köl"));
+  EXPECT_EQ(events_->heard, "M TownsUM Towns");
+}
+
+TEST_F(Batch, WritesIntoTheInputOnlyWhatIsListed) {
+  ASSERT_EQ(S_OK, Init(input_, u"Status", nullptr, false));
+  EXPECT_EQ(S_OK, Run());
+  EXPECT_THAT(RowsOf(input_.Get()), ElementsAre("Elm St|O'Hara|0.1|2024-02-29T00:00:00|mine|M",
+                                                "Oak St|Ulm|1e-07|2024-02-29T12:00:00|mine|U",
+                                                "Fir St|Köln|3|2024-03-02T00:00:00|mine|M"));
+}
+
+TEST_F(Batch, FindsTheRowsOfAnotherTableByTheirKey) {
+  const struct {
+    const char16_t *input, *output;
+  } keys[] = {{u"Town", u"its \"town\""}, {u"Number", u"Number"}, {u"Asked", u"1st day"}};
+  for (const auto& key : keys) {
+    const String name = u"By_" + String(key.input);
+    const auto output = CreateTable(name.c_str(), {{u"Id", kFieldIdentifier},
+                                                   {u"its \"town\"", kFieldText, 40},
+                                                   {u"Number", kFieldDouble},
+                                                   {u"1st day", kFieldDate},
+                                                   {u"Status", kFieldText, 1}});
+    Fill(output.Get(), {{u"Ulm", 1e-7, Variant::Date(45351.5), u"?"},
+                        {u"Köln", 3.0, Variant::Date(45353), u"?"},
+                        {u"Rome", 0.2, Variant::Date(45352), u"?"},
+                        {u"O'Hara", 0.1, Variant::Date(45351), u"?"}});
+    ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{key.output, key.input}}), false));
+    EXPECT_EQ(S_OK, Run()) << ToUtf8(name);
+    EXPECT_EQ(ReadColumn(output.Get(), 4), (StringArray{u"U", u"M", u"?", u"M"})) << ToUtf8(name);
+  }
+}
+
+TEST_F(Batch, FailsForARowWithoutItsPlace) {
+  const auto output = CreateTable(
+      u"Answers",
+      {{u"Id", kFieldIdentifier}, {u"Key", kFieldText, 40}, {u"Status", kFieldText, 1}});
+  Fill(output.Get(), {{u"Ulm", u"?"}});
+  ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{u"Key", u"Town"}}), false));
+  EXPECT_EQ(E_FAIL, Run());  // O'Hara is not there
+  ASSERT_EQ(S_OK, Init(output, u"Status", nullptr, false));
+  EXPECT_EQ(E_FAIL, Run());  // no key
+  EXPECT_EQ(ReadColumn(output.Get(), 2), StringArray{u"?"});
+
+  EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status,Score", nullptr, true));
+  EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status", MakeSet({{u"Key", u"Nothing"}}), true));
+  EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status", MakeSet({{u"Nothing", u"Town"}}), true));
+  EXPECT_EQ(E_FAIL, Init(output, u"Status", MakeSet({{u"Key", 7}}), true));
+  EXPECT_EQ(E_INVALIDARG, batch_.Init(locator_->Identity(), input_.Get(), u"", nullptr,
+                                      locator_->Identity(), u"", nullptr, nullptr, true, true));
+}
+
+TEST_F(Batch, SortsItsRowsWhenTheLocatorAsksForIt) {
+  const auto output = CreateTable(u"Answers", {{u"Id", kFieldIdentifier}, {u"Key", kFieldText, 9}});
+  locator_->properties->SetProperty(u"BatchPresortInputs", Variant(u"City"));
+  ASSERT_EQ(S_OK, Init(output, u"", MakeSet({{u"Key", u"Town"}}), true));
+  EXPECT_EQ(S_OK, Run());
+  EXPECT_THAT(RowsOf(output.Get()), ElementsAre("Köln", "O'Hara", "Ulm"));
+}
+
+TEST_F(Batch, FitsValuesIntoTheirFields) {
+  ComPtr<IFields> fields = MakeFields({{u"Short", kFieldText, 3},
+                                       {u"Long", kFieldText},
+                                       {u"Number", kFieldInt32},
+                                       {u"Needed", kFieldText, 3}});
+  ComPtr<IField> needed;
+  fields->GetField(3, needed.Out());
+  needed.As<IFieldEdit>()->PutNullable(VARIANT_FALSE);
+  const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+  ASSERT_EQ(S_OK, sink.As<ITableCreation>()->Create(fields.Get()));
+  const auto rows = MakeObject<HostRows>(MakeFields({{u"Road", kFieldText}}),
+                                         std::vector<HostRows::Row>{{u"Elm"}});
+  ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), rows.Get(), u"Road,,Town,City,Road",
+                                          sink.Get(), u"Short,Long", nullptr, nullptr));
+  EXPECT_EQ(batch_.input_count(), 3);  // as many as the locator has
+  ComPtr<IRow> input;
+  ComPtr<IRowBuffer> output;
+  ASSERT_EQ(S_OK, batch_.NextInputRow(input.Out(), output.Out()));
+  const struct {
+    int32_t column;
+    Variant value, stored;
+  } cases[] = {
+      {0, u"Ulmer", u"Ulm"},
+      {0, u"Ul\U0001F3E0", u"Ul"},  // a pair is not cut in two
+      {1, u"Ulmer", u"Ulmer"},
+      {2, u"", Variant::Null()},
+      {2, u"17", u"17"},
+      {0, Variant::Null(), Variant::Null()},
+      {3, Variant::Null(), Variant()},
+  };
+  for (const auto& [column, value, stored] : cases) {
+    EXPECT_EQ(S_OK, batch_.SetOutputValue(output.Get(), column, value));
+    Variant read;
+    EXPECT_EQ(S_OK, output->GetValue(column, read.Out()));
+    EXPECT_EQ(read, stored) << column << " " << ToUtf8(ToText(value));
+  }
+  EXPECT_EQ(kBatchColumnMissing, batch_.SetOutputValue(output.Get(), -1, Variant()));
+  EXPECT_EQ(E_INVALIDARG, batch_.SetOutputValue(output.Get(), 4, Variant()));
+}
+
+// ---- Threads -----------------------------------------------------------------------------------
+
+TEST_F(BatchThreads, ShareTheRowsOfARecyclingCursor) {
+  constexpr int kRows = 2000;
+  std::vector<HostRows::Row> made;
+  for (int i = 0; i < kRows; ++i) {
+    made.push_back({Format(u"%d Elm St", i), i});
+    if (i % 7 == 0) made.push_back({});  // more to come
+  }
+  const auto rows = MakeObject<HostRows>(
+      MakeFields({{u"Road", kFieldText, 40}, {u"Number", kFieldInt32}}), std::move(made));
+  const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+  ASSERT_EQ(S_OK, sink.As<ITableCreation>()->Create(MakeFields({{u"Id", kFieldIdentifier},
+                                                                {u"Match_addr", kFieldText, 40},
+                                                                {u"Number", kFieldInt32}})
+                                                        .Get()));
+  ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), rows.Get(), u"Road", sink.Get(),
+                                          u"Match_addr", MakeSet({{u"Number", u"Number"}}).Get(),
+                                          events_.Get()));
+  const auto work = [&] {
+    ComPtr<IRow> input;
+    ComPtr<IRowBuffer> output;
+    HRESULT hr;
+    while ((hr = batch_.NextInputRow(input.Out(), output.Out())) == S_OK) {
+      const ComPtr<IPropertySet> request = NewPropertySet();
+      EXPECT_EQ(S_OK, batch_.GetRequest(input.Get(), request.Get()));
+      Variant street;
+      request->GetProperty(u"Street", street.Out());
+      EXPECT_EQ(S_OK, batch_.SetResult(output.Get(), MakeSet({{u"Match_addr", street}}).Get()));
+      EXPECT_EQ(S_OK, batch_.WriteOutputRow(output.Get()));
+    }
+    EXPECT_EQ(hr, S_FALSE);
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 6; ++i) threads.emplace_back(work);
+  for (std::thread& thread : threads) thread.join();
+  batch_.ReportProgress();
+  ASSERT_EQ(S_OK, batch_.FlushOutput());
+  EXPECT_EQ(events_->heard, std::string(kRows, 'U'));
+  EXPECT_EQ(rows->questions_after_end, 0);
+
+  const std::vector<std::string> written = RowsOf(sink.As<ITable>().Get());
+  std::set<std::string> expected;
+  for (int i = 0; i < kRows; ++i) {
+    expected.insert(std::to_string(i) + " Elm St|" + std::to_string(i));
+  }
+  EXPECT_EQ(written.size(), expected.size());
+  EXPECT_EQ(std::set(written.begin(), written.end()), expected);
+}
+
+// A table that is filled while it is read may never end.
+class EndlessRows final : public ComObject<ICursor> {
+ public:
+  HRESULT FindField(const char16_t*, int32_t* out) override { return *out = 0, S_OK; }
+  HRESULT GetFields(IFields** out) override {
+    return MakeFields({{u"Road", kFieldText}}).CopyTo(out);
+  }
+  HRESULT NextRow(IRow** out) override { return *out = nullptr, E_PENDING; }
+  HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
+  HRESULT InsertRow(IRowBuffer*, VARIANT*) override { return E_NOTIMPL; }
+  HRESULT Flush() override { return E_NOTIMPL; }
+};
+
+TEST_F(BatchThreads, StopWaitingWhenTheRunHasFailed) {
+  const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+  ASSERT_EQ(S_OK, sink.As<ITableCreation>()->Create(MakeFields({{u"Status", kFieldText}}).Get()));
+  ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), MakeObject<EndlessRows>().Get(),
+                                          u"Road", sink.Get(), u"Status", nullptr, nullptr));
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      ComPtr<IRow> input;
+      ComPtr<IRowBuffer> output;
+      EXPECT_EQ(batch_.NextInputRow(input.Out(), output.Out()), E_ACCESSDENIED);
+    });
+  }
+  batch_.Stop(E_ACCESSDENIED);
+  batch_.Stop(S_FALSE);  // too late
+  for (std::thread& thread : threads) thread.join();
+}
+
+// ---- For the engine ----------------------------------------------------------------------------
+
+TEST_F(Batch, GivesTheEngineAddressesAsOneLine) {
+  const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+  ASSERT_EQ(S_OK, sink.As<ITableCreation>()->Create(MakeFields({{u"Id", kFieldIdentifier},
+                                                                {u"Name", kFieldText, 10},
+                                                                {u"Score", kFieldDouble},
+                                                                {u"Count", kFieldInt16}})
+                                                        .Get()));
+  const String umlauts(10, u'ü');
+  const auto rows = MakeObject<HostRows>(
+      MakeFields({{u"No", kFieldInt32}, {u"Unit", kFieldText, 5}, {u"Road", kFieldText, 10}}),
+      std::vector<HostRows::Row>{{412, Variant::Null(), u"Old Mill"},
+                                 {0, u"", umlauts},
+                                 {1, u"Apt 7", u"a road that is far too long for it"}});
+  BatchLocateInfoConcatenate batch;
+  // More fields than the locator has inputs, and one that is not there.
+  ASSERT_EQ(S_OK, batch.InitForRowSource(locator_->Identity(), rows.Get(), u"No,Gate,Unit,Road",
+                                         sink.Get(), u"Name,Score,Count", nullptr, nullptr));
+  const auto line = [&] { return std::string(static_cast<const char*>(batch.inputs.values[0])); };
+  ComPtr<IRowBuffer> output;
+  ASSERT_EQ(S_OK, batch.FillInputRow(output.Out()));
+  EXPECT_EQ(line(), "412 Old Mill ");
+
+  const std::string answer = ToUtf8(umlauts);
+  ASSERT_GE(batch.outputs.types[0].length, static_cast<int32_t>(answer.size()));
+  answer.copy(batch.outputs.buffer(0), answer.size());
+  *reinterpret_cast<double*>(batch.outputs.buffer(1)) = 98.5;
+  batch.indicators = {0, 0, 1};
+  EXPECT_EQ(S_OK, batch.StoreResultRow(output.Get()));
+
+  ASSERT_EQ(S_OK, batch.FillInputRow(output.Out()));
+  EXPECT_EQ(line(), " " + ToUtf8(umlauts) + " ");
+  ASSERT_EQ(S_OK, batch.FillInputRow(output.Out()));
+  EXPECT_LE(line().size(), static_cast<size_t>(batch.inputs.types[0].length));
+  EXPECT_TRUE(line().starts_with("1 Apt 7 a road that"));
+  EXPECT_EQ(S_FALSE, batch.FillInputRow(output.Out()));
+  EXPECT_EQ(S_OK, batch.FlushOutput());
+  EXPECT_THAT(RowsOf(sink.As<ITable>().Get()), ElementsAre(answer + "|98.5|"));
+}
+
+}  // namespace
+
+}  // namespace Vrel
