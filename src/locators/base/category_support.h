@@ -24,10 +24,10 @@
 
 #include "interfaces/locators/completer.h"
 #include "platform/core/text.h"
+#include "platform/data/arrays.h"
 
 namespace Vrel {
 
-struct IArray;
 struct IConfiguration;
 struct IPropertySet;
 struct IXMLDOMNode;

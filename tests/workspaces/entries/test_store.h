@@ -39,37 +39,6 @@ inline String TextOf(IPropertySet* set, const char16_t* name) {
   return text;
 }
 
-class StoredName final : public ComObject<ILocatorName> {
- public:
-  HRESULT GetName(BSTR* out) override { return HandOut(name, out); }
-  HRESULT SetName(const char16_t* text) override { return Set(&name, text); }
-  HRESULT GetDescription(BSTR* out) override { return HandOut(description, out); }
-  HRESULT SetDescription(const char16_t* text) override { return Set(&description, text); }
-  HRESULT GetCategory(BSTR* out) override { return HandOut(category, out); }
-  HRESULT SetCategory(const char16_t* text) override { return Set(&category, text); }
-  HRESULT GetStyleFlag(VARIANT_BOOL* out) override {
-    *out = is_style;
-    return S_OK;
-  }
-  HRESULT SetStyleFlag(VARIANT_BOOL flag) override {
-    is_style = flag;
-    return S_OK;
-  }
-  HRESULT GetWorkspaceName(ILocatorWorkspaceName** out) override { return workspace.CopyTo(out); }
-  HRESULT SetWorkspaceName(ILocatorWorkspaceName* value) override {
-    workspace = ComPtr<ILocatorWorkspaceName>(value);
-    return S_OK;
-  }
-  static HRESULT Set(String* place, const char16_t* text) {
-    *place = text;
-    return S_OK;
-  }
-
-  String name, description, category;
-  VARIANT_BOOL is_style = VARIANT_FALSE;
-  ComPtr<ILocatorWorkspaceName> workspace;
-};
-
 // Its index is the file <SafeLocatorName>.lox in the folder "DefaultPath".
 class TestLocator
     : public ComObject<ILocator, ILocatorImpl, ILocatorDataset, ILocatorDatasetImpl, ILocatorEvents,

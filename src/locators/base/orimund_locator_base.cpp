@@ -1,0 +1,383 @@
+#include "locators/base/orimund_locator_base.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "interfaces/workspaces/names/locator_name.h"
+#include "module/core/basic_enumerator.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/units.h"
+#include "module/values/variants.h"
+#include "platform/data/fields.h"
+#include "platform/data/workspace.h"
+
+namespace Vrel {
+
+HRESULT OrimundLocatorBase::InternalQueryInterface(const GUID& iid, void** out) {
+  if (!out || iid != IReferenceDataTables::kIid || HasReferenceDataTables()) {
+    return WithFaces::InternalQueryInterface(iid, out);
+  }
+  *out = nullptr;
+  return E_NOINTERFACE;
+}
+
+// ---- The definition ----------------------------------------------------------------------------
+
+HRESULT OrimundLocatorBase::EnsureInitialized(bool prepare) {
+  return Guard([&] {
+    if (!is_initialized_) {
+      Check(Initialize());
+      if (!engine_) return E_UNEXPECTED;
+      is_initialized_ = true;
+    }
+    return prepare ? engine_->Prepare() : S_OK;
+  });
+}
+
+HRESULT OrimundLocatorBase::ReleaseEngine() {
+  engine_.Reset();
+  tool_standardizer_.Reset();
+  is_initialized_ = false;
+  return S_OK;
+}
+
+HRESULT OrimundLocatorBase::SetProperties(IPropertySet* properties) {
+  if (!properties) return E_INVALIDARG;
+  ComPtr<IPropertySet> copy;
+  if (HRESULT hr = CopyPropertySet(properties, copy.Out()); Failed(hr)) return hr;
+  if (HRESULT hr = MinimalLocator::SetProperties(properties); Failed(hr)) return hr;
+  properties_ = std::move(copy);
+  return ReleaseEngine();
+}
+
+HRESULT OrimundLocatorBase::GetVersion(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = EnsureInitialized();
+  return Failed(hr) ? hr : HandOut(engine_->version(), out);
+}
+
+HRESULT OrimundLocatorBase::GetLocatorUiNode(IXMLDOMNode** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IXMLDOMNode> document;
+  if (!engine_) return E_FAIL;
+  if (HRESULT hr = engine_->GetDocument(document.Out()); Failed(hr)) return hr;
+  if (!document) return E_FAIL;
+  const HRESULT hr = document->selectSingleNode(u"locators/locator/ui", out);
+  return hr == S_FALSE ? E_FAIL : hr;
+}
+
+// ---- Copying and comparing ---------------------------------------------------------------------
+
+HRESULT OrimundLocatorBase::Clone(IUnknown** out) {
+  if (!out) return E_INVALIDARG;
+  *out = nullptr;
+  return E_NOTIMPL;
+}
+
+HRESULT OrimundLocatorBase::Assign(IUnknown* source) {
+  if (!source) return E_INVALIDARG;
+  const auto locator = QueryFor<ILocator>(source);
+  const auto implementation = QueryFor<ILocatorImpl>(source);
+  const auto dataset = QueryFor<ILocatorDataset>(source);
+  const auto reverse = QueryFor<IReverseGeocodingProperties>(source);
+  if (!locator || !implementation || !dataset) return E_NOINTERFACE;
+  return Guard([&] {
+    ComPtr<IPropertySet> properties;
+    BString name, category, description;
+    Check(implementation->GetProperties(properties.Out()));
+    Check(SetProperties(properties.Get()));
+    Check(locator->GetName(name.Out()));
+    Check(locator->GetCategory(category.Out()));
+    Check(locator->GetDescription(description.Out()));
+    Check(SetName(name.c_str()));
+    Check(SetCategory(category.c_str()));
+    Check(SetDescription(description.c_str()));
+
+    ComPtr<ILocatorName> stored;
+    ComPtr<ILocatorWorkspaceName> workspace;
+    Check(dataset->GetLocatorName(stored.Out()));
+    Check(stored->GetWorkspaceName(workspace.Out()));
+    if (workspace) Check(SetLocatorWorkspaceName(workspace.Get()));
+
+    if (!reverse) return E_POINTER;
+    int32_t units = 0;
+    double distance = 0;
+    if (Succeeded(reverse->GetReverseDistanceUnits(&units))) Check(SetReverseDistanceUnits(units));
+    const bool has_distance = Succeeded(reverse->GetReverseDistance(&distance));
+    return has_distance ? SetReverseDistance(distance) : S_OK;
+  });
+}
+
+HRESULT OrimundLocatorBase::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
+  if (!other || !out) return E_INVALIDARG;
+  *out = VARIANT_FALSE;
+  const auto reverse = QueryFor<IReverseGeocodingProperties>(other);
+  if (!reverse || !QueryFor<ILocator>(other) || !QueryFor<ILocatorImpl>(other)) return S_OK;
+  VARIANT_BOOL is_equal = VARIANT_FALSE;
+  if (HRESULT hr = MinimalLocator::IsEqual(other, &is_equal); Failed(hr)) return hr;
+  if (!is_equal) return S_OK;
+  struct Distance {
+    explicit Distance(IReverseGeocodingProperties* locator)
+        : has_units(locator->GetReverseDistanceUnits(&units)),
+          has_length(locator->GetReverseDistance(&length)) {}
+    int32_t units = static_cast<int32_t>(DistanceUnit::kMeters);
+    double length = 0;
+    HRESULT has_units, has_length;
+    bool operator==(const Distance&) const = default;
+  };
+  *out = Flag(Distance(this) == Distance(reverse.Get()));
+  return S_OK;
+}
+
+HRESULT OrimundLocatorBase::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
+  if (!other || !out) return E_INVALIDARG;
+  MinimalLocator::IsIdentical(other, out);
+  return S_OK;
+}
+
+// ---- Database ----------------------------------------------------------------------------------
+
+HRESULT OrimundLocatorBase::GetOwnerName(BSTR* out) { return HandOut(owner_name_, out); }
+HRESULT OrimundLocatorBase::SetOwnerName(const char16_t* owner) {
+  return Guard([&] { owner_name_ = ViewOf(owner); });
+}
+HRESULT OrimundLocatorBase::GetDatabaseWorkspace(IWorkspace** out) {
+  return database_workspace_.CopyTo(out);
+}
+HRESULT OrimundLocatorBase::SetDatabaseWorkspace(IWorkspace* workspace) {
+  database_workspace_ = ComPtr(workspace);
+  return S_OK;
+}
+
+// ---- Reference data ----------------------------------------------------------------------------
+
+HRESULT OrimundLocatorBase::GetTables(IEnumReferenceDataTable** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Check(EnsureInitialized());
+    if (table_roles_.empty()) return S_OK;
+    const auto list = MakeObject<LE::BasicEnumerator<IEnumReferenceDataTable>>();
+    for (const auto& role : table_roles_) list->Add(ComPtr(role->Face()));
+    return list.CopyTo<IEnumReferenceDataTable>(out);
+  });
+}
+
+HRESULT OrimundLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
+  *out = Flag(std::ranges::all_of(table_roles_, [](const auto& table) {
+    const LE::TableRole& role = table->Role();
+    if (!role.dataset) return !role.required;
+    return std::ranges::all_of(role.fields, [](const auto& field) {
+      return !field->Role().required || !field->Role().field_name.empty();
+    });
+  }));
+  return S_OK;
+}
+
+HRESULT OrimundLocatorBase::GetAliasTable(ITableName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = PrepareAliasTableChange();
+  return Failed(hr) ? hr : ComPtr(AliasTable()).CopyTo(out);
+}
+
+HRESULT OrimundLocatorBase::SetAliasTable(ITableName* table) {
+  return Guard([&] { return ReplaceAliasTable(table); });
+}
+
+HRESULT OrimundLocatorBase::GetAliasColumn(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = PrepareAliasTableChange();
+  return Failed(hr) || AliasField().empty() ? hr : HandOut(AliasField(), out);
+}
+
+HRESULT OrimundLocatorBase::SetAliasColumn(const char16_t* column) {
+  return Guard([&] {
+    Check(PrepareAliasTableChange());
+    SetAliasField(ViewOf(column));
+  });
+}
+
+HRESULT OrimundLocatorBase::GetAddressColumns(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Check(PrepareAliasTableChange());
+    String text;
+    for (const String& field : AddressFields()) {
+      if (&field != &AddressFields().front()) text += u", ";
+      text += field;
+    }
+    return AddressFields().empty() ? S_OK : HandOut(text, out);
+  });
+}
+
+// Each column belongs to the input field at its place, so an empty one between commas counts.
+HRESULT OrimundLocatorBase::SetAddressColumns(const char16_t* columns) {
+  return Guard([&] {
+    Check(PrepareAliasTableChange());
+    SetAddressFields(
+        DelimitedList(Trim(ViewOf(columns)), u",", /*trim=*/true, /*drop_empty=*/false));
+  });
+}
+
+HRESULT OrimundLocatorBase::GetDefaultFieldNames(VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantInit(out);
+  const HRESULT hr = PrepareAliasTableChange();
+  return Failed(hr) ? hr : DefaultFieldNames().CopyTo(out);
+}
+
+HRESULT OrimundLocatorBase::SetDefaultFieldNames(const VARIANT& names) {
+  return Guard([&] { PlaceNameAliasSupport::SetDefaultFieldNames(names); });
+}
+
+HRESULT OrimundLocatorBase::GetEmbedGeocodingRules(VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  *out = VARIANT_TRUE;
+  return S_OK;
+}
+HRESULT OrimundLocatorBase::SetEmbedGeocodingRules(VARIANT_BOOL embed) {
+  return embed ? S_OK : S_FALSE;
+}
+
+HRESULT OrimundLocatorBase::GetGeodatabaseVersion(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    String version;
+    const HRESULT hr = GetPropertyAsString(properties_.Get(), u"RD.WksGDBVersion", &version);
+    return Failed(hr) ? S_OK : HandOut(version, out);
+  });
+}
+
+HRESULT OrimundLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
+  if (ViewOf(version).empty()) return properties_->RemoveProperty(u"RD.WksGDBVersion");
+  return Guard([&] { return properties_->SetProperty(u"RD.WksGDBVersion", Variant(version)); });
+}
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+HRESULT OrimundLocatorBase::GetAddressFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
+  return input_fields_ ? CloneAs(input_fields_.Get(), out) : E_UNEXPECTED;
+}
+
+HRESULT OrimundLocatorBase::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantInit(out);
+  if (!field) return E_INVALIDARG;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
+  if (!recognized_names_) return E_UNEXPECTED;
+  return recognized_names_->GetProperty(field, out) == S_OK ? S_OK : E_INVALIDARG;
+}
+
+HRESULT OrimundLocatorBase::SetDefaultInputFieldNames(const char16_t* field, const VARIANT& names) {
+  if (!field) return E_INVALIDARG;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
+  return recognized_names_ ? recognized_names_->SetProperty(field, names) : E_UNEXPECTED;
+}
+
+HRESULT OrimundLocatorBase::GetSingleLineAddressField(IField** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
+  return CloneAs(default_input_field_.Get(), out);
+}
+
+HRESULT OrimundLocatorBase::GetSingleLineFieldNames(VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantInit(out);
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
+  if (!default_input_field_) return E_UNEXPECTED;
+  BString name;
+  const HRESULT hr = default_input_field_->GetName(name.Out());
+  return Failed(hr) ? hr : GetDefaultInputFieldNames(name.c_str(), out);
+}
+
+HRESULT OrimundLocatorBase::EnsureStandardizer() {
+  if (tool_standardizer_) return S_OK;
+  const HRESULT hr = EnsureInitialized(/*prepare=*/false);
+  return Failed(hr) ? hr
+                    : engine_->CreateStandardizer(/*for_building=*/false, tool_standardizer_.Out());
+}
+
+HRESULT OrimundLocatorBase::GetStandardizationFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = EnsureStandardizer();
+  return Failed(hr) ? hr : tool_standardizer_->GetOutputFields(out);
+}
+
+HRESULT OrimundLocatorBase::StandardizeAddress(const char16_t* address, IPropertySet** out) {
+  if (!address) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = EnsureStandardizer();
+  return Failed(hr) ? hr : tool_standardizer_->Standardize(address, out);
+}
+
+HRESULT OrimundLocatorBase::StandardizeTable(ITable*, const char16_t*, const char16_t*, IUnknown*,
+                                             const char16_t*, IPropertySet*, ITrackCancel*) {
+  return E_NOTIMPL;
+}
+
+// ---- Settings ----------------------------------------------------------------------------------
+
+HRESULT OrimundLocatorBase::GetUnits(CachedProperty<String> Settings::*setting, int32_t* out) {
+  if (!out) return E_POINTER;
+  String name;
+  DistanceUnit unit;
+  if (HRESULT hr = Get(setting, &name); Failed(hr)) return hr;
+  UnitsFromName(name, &unit);
+  *out = static_cast<int32_t>(unit);
+  return S_OK;
+}
+
+HRESULT OrimundLocatorBase::SetUnits(CachedProperty<String> Settings::*setting, int32_t units) {
+  return Guard([&] { return Set(setting, String(NameOfUnits(static_cast<DistanceUnit>(units)))); });
+}
+
+HRESULT OrimundLocatorBase::GetEndOffset(int32_t* out) {
+  if (!out) return E_POINTER;
+  double offset = 0;
+  if (HRESULT hr = Get(&Settings::end_offset, &offset); Failed(hr)) return hr;
+  constexpr double kLargest = std::numeric_limits<int32_t>::max();
+  *out = static_cast<int32_t>(std::clamp(offset + 0.5, -kLargest, kLargest));
+  return S_OK;
+}
+
+HRESULT OrimundLocatorBase::GetWriteStandardizedAddressField(VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  return E_NOTIMPL;
+}
+
+bool OrimundLocatorBase::SupportsIntersections() {
+  VARIANT_BOOL supported = VARIANT_FALSE;
+  return Succeeded(Get(&Settings::supports_intersections, &supported)) && supported;
+}
+
+HRESULT OrimundLocatorBase::GetIntersectionConnectors(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  String connectors;
+  if (!SupportsIntersections()) return E_UNEXPECTED;
+  const HRESULT hr = Get(&Settings::intersection_connectors, &connectors);
+  return Failed(hr) ? hr : HandOut(connectors, out);
+}
+
+HRESULT OrimundLocatorBase::SetIntersectionConnectors(const char16_t* connectors) {
+  if (!connectors) return E_INVALIDARG;
+  return Guard([&] { return Set(&Settings::intersection_connectors, String(connectors)); });
+}
+
+}  // namespace Vrel
