@@ -6,6 +6,7 @@
 #include "engine/definition/character_equivalency_table.h"
 #include "engine/definition/names.h"
 #include "engine/parser/normalizer.h"
+#include "engine/parser/stan_parser.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "module/core/basic_enumerator.h"
 #include "module/diag/locator_log.h"
@@ -694,13 +695,16 @@ ComPtr<IXMLDOMNode> Configuration::FindStandardization() const {
   return nullptr;
 }
 
-HRESULT Configuration::CreateStandardizer(bool, IStanParser** out) {
+HRESULT Configuration::CreateStandardizer(bool for_building, IStanParser** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
     const ComPtr<IXMLDOMNode> element = FindStandardization();
-    if (!element) return E_FAIL;
-    return E_NOTIMPL;
+    const char16_t* const use = for_building ? u"build" : u"tool";
+    const ComPtr<IXMLDOMNode> parser = element ? FindUniqueChild(element.Get(), use) : nullptr;
+    if (!parser) return E_FAIL;
+    *out = MakeStandardizer(this, parser.Get(), for_building).Detach();
+    return S_OK;
   });
 }
 

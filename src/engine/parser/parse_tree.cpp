@@ -20,4 +20,19 @@ std::u16string_view ParseTree::TextOf(uint32_t number) const {
   return input.substr(begin, end - begin);
 }
 
+String DescribeParse(const ParseTree& tree) {
+  String text;
+  size_t depth = 0;
+  const auto enter = [&](uint32_t step) {
+    if (const Symbol* symbol = tree.SymbolOf(step)) {
+      text += String(depth, u' ') + Format(u"[%-20s]: %s\r\n", symbol->name, tree.TextOf(step));
+    }
+    if (tree.Child(step) == ParseStep::kNoStep) return false;
+    ++depth;
+    return true;
+  };
+  tree.Walk(ParseTree::kTop, enter, [&](uint32_t) { --depth; });
+  return text;
+}
+
 }  // namespace Vrel

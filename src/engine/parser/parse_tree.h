@@ -95,6 +95,9 @@ class ParseTree {
   std::span<const std::u16string_view> inputs_;
 };
 
+// For traces: the components, one a line, each indented by its depth: "  [Name      ]: Main".
+String DescribeParse(const ParseTree& tree);
+
 }  // namespace Vrel
 
 #endif  // ENGINE_PARSER_PARSE_TREE_H_

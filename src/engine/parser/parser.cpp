@@ -163,48 +163,52 @@ HRESULT Parser::Load(IConfiguration* definition, bool preload) {
   return Guard([&] {
     preload_ = preload;
     model_ = std::make_shared<ParserModel>();
-    model_->definition = ComPtr<IConfiguration>(definition);
-    ComPtr<IXMLDOMNode> document;
-    Check(definition->GetDocument(document.Out()));
-    if (!document) return E_INVALIDARG;
-    ComPtr<IPropertySet> properties;
-    Check(definition->GetPropertySet(properties.Out()));
-
     auto grammar = std::make_shared<Grammar>();
-    ReadConfiguration(properties.Get(), document.Get(), grammar.get());
+    model_->Read(definition, nullptr, nullptr, grammar.get());
     int32_t mode = 0;
     Check(definition->GetDataSourceMode(&mode));
     if (mode != IConfiguration::kNoSource) BindSymbols(grammar.get());
     model_->grammar_ = std::move(grammar);
-    return S_OK;
   });
 }
 
-void Parser::ReadConfiguration(IPropertySet* properties, IXMLDOMNode* document, Grammar* grammar) {
-  ReadSettings(properties, LE::FindLocatorElement(document).Get());
-  grammar->LoadDefinitions(document);
+void ParserModel::Read(IConfiguration* source, IXMLDOMNode* own_def, const char16_t* own_name,
+                       Grammar* grammar) {
+  definition = ComPtr<IConfiguration>(source);
+  ComPtr<IXMLDOMNode> document;
+  ComPtr<IPropertySet> properties;
+  Check(definition->GetDocument(document.Out()));
+  if (!document) throw StatusError{E_INVALIDARG};
+  Check(definition->GetPropertySet(properties.Out()));
+  ReadSettings(properties.Get(), LE::FindLocatorElement(document.Get()).Get());
+
+  grammar->LoadDefinitions(document.Get());
   bool has_intersections = false;
-  if (properties) GetPropertyAsBool(properties, u"supportsIntersections", &has_intersections);
+  if (properties) {
+    GetPropertyAsBool(properties.Get(), u"supportsIntersections", &has_intersections);
+  }
   if (has_intersections) {
     String connectors;
-    GetPropertyAsString(properties, u"IntersectionConnectors", &connectors, u"&");
+    GetPropertyAsString(properties.Get(), u"IntersectionConnectors", &connectors, u"&");
     grammar->Define(u"intConnector", DelimitedList(connectors, u" ", true, true));
   }
-  model_->inputs.ReadXml(document);
-  grammar->LoadMultilineDefinitions(document);
-  grammar->LoadAliasLists(model_->definition.Get(), document);
+  inputs.ReadXml(document.Get());
+  grammar->LoadMultilineDefinitions(document.Get());
+  if (own_def) grammar->LoadDef(own_def, own_name);
+  grammar->LoadAliasLists(definition.Get(), document.Get());
 
-  const uint32_t start = grammar->Find(model_->inputs.default_grammar_ref(), Symbol::kDefinition);
-  if (start != kNoIndex) model_->line_start = grammar->AddStart(start);
+  const uint32_t start = own_def ? grammar->Find(own_name, Symbol::kDefinition)
+                                 : grammar->Find(inputs.default_grammar_ref(), Symbol::kDefinition);
+  if (start != kNoIndex) line_start = grammar->AddStart(start);
   if (grammar->multiline_start != kNoIndex) {
-    model_->record_start = grammar->AddStart(grammar->multiline_start);
+    record_start = grammar->AddStart(grammar->multiline_start);
   }
   for (Symbol& symbol : grammar->symbols) {
     if (symbol.kind != Symbol::kField) continue;
-    const int32_t input = model_->inputs.Find(symbol.name);
+    const int32_t input = inputs.Find(symbol.name);
     if (input < 0) LocatorLog("The grammar reads an input that is not there: '%s'\n", symbol.name);
     // The line stands in front of the inputs, and an empty text behind them.
-    symbol.input = 1 + (input < 0 ? static_cast<int32_t>(model_->inputs.size()) : input);
+    symbol.input = 1 + (input < 0 ? static_cast<int32_t>(inputs.size()) : input);
   }
   for (Alternative& alternative : grammar->alternatives) {
     if (alternative.selector.empty()) continue;
@@ -214,30 +218,29 @@ void Parser::ReadConfiguration(IPropertySet* properties, IXMLDOMNode* document, 
       alternative.enabled = CheckBuildVersion(selector.substr(kVersion.size()));
     } else {
       alternative.enabled = false;
-      GetPropertyAsBool(properties, alternative.selector.c_str(), &alternative.enabled);
+      GetPropertyAsBool(properties.Get(), alternative.selector.c_str(), &alternative.enabled);
     }
   }
 }
 
-void Parser::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {
+void ParserModel::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {
   if (ComPtr<IXMLDOMNode> debug = LE::FindUniqueChild(locator, u"debug")) {
     const auto flag = [&](const char16_t* name, bool missing) {
       const std::optional<String> text = LE::FindAttribute(debug.Get(), name);
       return text ? StringToBool(*text) : missing;
     };
-    model_->trace = StringToBool(LE::ElementText(debug.Get())) && flag(u"report_parse", true);
-    model_->trace_failed_parses = flag(u"report_failed_parse", false);
-    model_->trace_steps = flag(u"report_parse_steps", false);
+    trace = StringToBool(LE::ElementText(debug.Get())) && flag(u"report_parse", true);
+    trace_failed_parses = flag(u"report_failed_parse", false);
+    trace_steps = flag(u"report_parse_steps", false);
   }
   if (!properties) return;
-  GetPropertyAsBool(properties, u"reportScorePerComponent", &model_->report_component_scores);
+  GetPropertyAsBool(properties, u"reportScorePerComponent", &report_component_scores);
   const auto count = [&](const char16_t* name, double missing) {
     return static_cast<uint64_t>(std::clamp(ReadNumber(properties, name, missing), 0.0, 1e15));
   };
-  model_->max_perfect_candidates = count(u"MaxPerfectCandidates", 20);
-  model_->max_candidates = count(u"MaxCandidates", 200);
-  model_->search_timeout =
-      ReadNumber(properties, u"SearchTimeout", std::numeric_limits<double>::max());
+  max_perfect_candidates = count(u"MaxPerfectCandidates", 20);
+  max_candidates = count(u"MaxCandidates", 200);
+  search_timeout = ReadNumber(properties, u"SearchTimeout", std::numeric_limits<double>::max());
 }
 
 // ---- Binding the grammar to the fields of the index --------------------------------------------
@@ -408,16 +411,7 @@ void Parser::Connect() {
     clock_.SetLimit(model_->search_timeout);
   }
 
-  spellings_.resize(grammar.character_tables.size());
-  std::vector<bool> required(spellings_.size());
-  for (const GrammarItem& item : grammar.items) required[item.character_table] = true;
-  for (size_t i = 1; i < spellings_.size(); ++i) {
-    const HRESULT hr =
-        Guard([&] { spellings_[i] = MakeSpellings(definition, grammar.character_tables[i]); });
-    if (Failed(hr) && required[i]) throw StatusError{hr};
-  }
-  spelling_list_.clear();
-  for (const auto& each : spellings_) spelling_list_.push_back(each.get());
+  spellings_.Open(definition, grammar);
   results_.resize(grammar.results.size());
 
   if (!model_->index) return;
@@ -441,7 +435,7 @@ void Parser::Connect() {
                .definition = definition,
                .tolerant = default_strategy_,
                .exact = exact,
-               .spellings = spelling_list_,
+               .spellings = spellings_.all(),
                .unmapped = model_->unmapped},
               grammar);
   searches_ = MakeObject<LE::NamedSearchArray>(model_->index, clock_.budget());
@@ -563,7 +557,7 @@ void Parser::RunParse(uint32_t start, bool of_fields, bool best_only, bool exact
   loop_.Begin(grammar_.get(), std::move(inputs), this,
               {.has_search_extent = static_cast<bool>(search_extent_),
                .has_time_limit = clock_.HasLimit(),
-               .spellings = spelling_list_,
+               .spellings = spellings_.all(),
                .observer = GetObserver()});
   const HRESULT hr = Guard([&] { loop_.Run(start, of_fields); });
   if (TracesSteps()) trace_.Dump();

@@ -64,6 +64,10 @@ struct ParserModel {
     int32_t field;  // of the virtual row, and of the index
   };
 
+  // Reads the definition: its grammar, its inputs, its settings. A front end has a def of its own,
+  // which comes last and is where its parses begin. Throws a StatusError.
+  void Read(IConfiguration* source, IXMLDOMNode* own_def, const char16_t* own_name,
+            Grammar* grammar);
   // Finds the newest grammar, with its dictionaries filled; `*version` says which one the caller
   // has. Takes a lock only when there is another one. Throws what reading the index throws.
   void UpdateGrammar(std::shared_ptr<const Grammar>* grammar, uint32_t* version);
@@ -91,6 +95,8 @@ struct ParserModel {
 
  private:
   friend class Parser;
+  friend class TextParser;
+  void ReadSettings(IPropertySet* properties, IXMLDOMNode* locator);
   void FillGrammar(Grammar* grammar);
 
   std::mutex lock_;
@@ -186,8 +192,6 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   bool IsInputListed(int32_t input) override;
 
   // ---- Opening ---------------------------------------------------------------------------------
-  void ReadConfiguration(IPropertySet* properties, IXMLDOMNode* document, Grammar* grammar);
-  void ReadSettings(IPropertySet* properties, IXMLDOMNode* locator);
   void BindSymbols(Grammar* grammar);
   std::vector<ParserModel::DictionaryField> BindFields(Grammar* grammar, const StringArray& refs);
   void CreateResultFields();
@@ -239,8 +243,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   std::shared_ptr<const Grammar> grammar_;
   uint32_t grammar_version_ = 0;
   ComPtr<ISearchStrategy> default_strategy_;
-  std::vector<std::unique_ptr<LetterSpellings>> spellings_;  // by Grammar::character_tables
-  std::vector<LetterSpellings*> spelling_list_;
+  GrammarSpellings spellings_;
   ComPtr<IRankingStrategy> ranking_;
   ComPtr<IVirtualRow> virtual_row_;
   std::vector<ComPtr<IVirtualField>> row_fields_;

@@ -37,22 +37,6 @@ HRESULT Parser::GenerateCandidates() {
 
 namespace {
 
-// The components of a parse, one a line, each indented by its depth.
-String DescribeParse(const ParseTree& tree) {
-  String text;
-  size_t depth = 0;
-  const auto enter = [&](uint32_t step) {
-    if (const Symbol* symbol = tree.SymbolOf(step)) {
-      text += String(depth, u' ') + Format(u"[%-20s]: %s\r\n", symbol->name, tree.TextOf(step));
-    }
-    if (tree.Child(step) == ParseStep::kNoStep) return false;
-    ++depth;
-    return true;
-  };
-  tree.Walk(ParseTree::kTop, enter, [&](uint32_t) { --depth; });
-  return text;
-}
-
 class FailureTrace final : public ParseObserver {
  public:
   void OnStep(StepOutcome, const ParseLoop&) override {}

@@ -111,8 +111,8 @@ void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
   run.best_only = best_only_ && !original;
   if (ranking_) Check(ranking_->HasRankField(&run.ranks_by_field));
   const ParseTree tree = Tree();
-  run.components = MakeObject<ParseComponents>(grammar_, tree, spelling_list_);
-  run.scorer.Begin(tree, search->name, !exact_only_, spelling_list_, this);
+  run.components = MakeObject<ParseComponents>(grammar_, tree, spellings_.all());
+  run.scorer.Begin(tree, search->name, !exact_only_, spellings_.all(), this);
 
   // The same conditions were searched for an earlier parse: its records are scored anew.
   CachedResults* cached = nullptr;

@@ -40,26 +40,29 @@ StringArray Best(const ComPtr<IParserQuery>& parser, const char16_t* text) {
 }
 
 TEST(ParserTest, FindsAddresses) {
-  const ComPtr<IParserQuery> parser = Town().OpenParser();
-  const struct {
-    const char16_t* text;
-    StringArray answers;
-  } kCases[] = {
-      {u"120 N Main St, Springfield 01101", {u"120 N MAIN ST, Springfield, MA 01101"}},
-      {u"  120 north MAIN street springfield massachusetts",
-       {u"120 N MAIN ST, Springfield, MA 01101"}},
-      {u"201 N Main St", {u"201 N MAIN ST, Springfield, MA 01101"}},
-      {u"120 N Mian St", {u"?120 N MAIN ST, Springfield, MA 01101"}},
-      {u"4 Elm St", {u"4 ELM STREET, Springfield, MA 01101"}},
-      {u"4 Elm St, 01101", {u"4 ELM STREET, Springfield, MA 01101"}},
-      {u"4 Oak St", {}},
-      {u"", {}},
-  };
-  for (const auto& each : kCases) {
-    EXPECT_EQ(Best(parser, each.text), each.answers) << ToUtf8(each.text);
+  StreetLocator standardized({}, true);  // its records are stored in parts
+  for (StreetLocator* town : {&Town(), &standardized}) {
+    const ComPtr<IParserQuery> parser = town->OpenParser();
+    const struct {
+      const char16_t* text;
+      StringArray answers;
+    } kCases[] = {
+        {u"120 N Main St, Springfield 01101", {u"120 N MAIN ST, Springfield, MA 01101"}},
+        {u"  120 north MAIN street springfield massachusetts",
+         {u"120 N MAIN ST, Springfield, MA 01101"}},
+        {u"201 N Main St", {u"201 N MAIN ST, Springfield, MA 01101"}},
+        {u"120 N Mian St", {u"?120 N MAIN ST, Springfield, MA 01101"}},
+        {u"4 Elm St", {u"4 ELM STREET, Springfield, MA 01101"}},
+        {u"4 Elm St, 01101", {u"4 ELM STREET, Springfield, MA 01101"}},
+        {u"4 Oak St", {}},
+        {u"", {}},
+    };
+    for (const auto& each : kCases) {
+      EXPECT_EQ(Best(parser, each.text), each.answers) << ToUtf8(each.text);
+    }
+    // Its records are on both sides of two streets.
+    EXPECT_THAT(Best(parser, u"N Main St"), SizeIs(testing::Gt(0)));
   }
-  // Its records are on both sides of two streets.
-  EXPECT_THAT(Best(parser, u"N Main St"), SizeIs(testing::Gt(0)));
 }
 
 TEST(ParserTest, FindsAddressesInFields) {

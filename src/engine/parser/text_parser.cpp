@@ -1,0 +1,51 @@
+#include "engine/parser/text_parser.h"
+
+#include "engine/definition/definition_xml.h"
+#include "module/diag/locator_log.h"
+
+namespace Vrel {
+
+void TextParser::Open(IConfiguration* definition, IXMLDOMNode* element,
+                      const char16_t* start_name) {
+  const ComPtr<IXMLDOMNode> def = LE::FindUniqueChild(element, u"grammar");
+  if (!def) LE::Refuse(element, u"has no grammar");
+  auto grammar = std::make_shared<Grammar>();
+  model_.Read(definition, def.Get(), start_name, grammar.get());
+  spellings_.Open(definition, *grammar);
+  model_.grammar_ = std::move(grammar);
+  uint32_t version = 0;
+  model_.UpdateGrammar(&grammar_, &version);
+}
+
+bool TextParser::Parse(std::u16string_view text) {
+  text = Trim(text);
+  if (text.size() > model_.inputs.default_input().LongestText()) {
+    LocatorLog("A text of %u characters is too long to be parsed: '%s…'\n",
+               static_cast<uint32_t>(text.size()), text.substr(0, 40));
+    return false;
+  }
+  text_ = text;
+  // Fields of a request are empty here.
+  std::vector<std::u16string_view> inputs(model_.inputs.size() + 2);
+  inputs[0] = text_;
+  loop_.Begin(grammar_.get(), std::move(inputs), this, {.spellings = spellings_.all()});
+  loop_.Run(model_.line_start);
+  return true;
+}
+
+bool MatchParser::Match(const String& text) {
+  if (last_text_ == text) return matched_;
+  last_text_.reset();
+  matched_ = false;
+  const bool fits = Parse(text);
+  if (fits) last_text_ = text;  // what was refused is no answer
+  return matched_;
+}
+
+bool MatchParser::OnParse(const ParseTree&) {
+  matched_ = true;
+  loop_.Stop();
+  return false;
+}
+
+}  // namespace Vrel
