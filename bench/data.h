@@ -6,12 +6,13 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdint>
-#include <cstdio>
 #include <map>
 #include <random>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "reference_data.h"
 
 namespace Vrel {
 
@@ -21,25 +22,6 @@ using Numbers = std::vector<uint32_t>;
 inline double Seconds(Clock::time_point from) {
   return std::chrono::duration<double>(Clock::now() - from).count();
 }
-
-// The values of one column of a table: small, so that a measurement sees the memory of what it
-// measures.
-class Column {
- public:
-  void Add(std::string_view value) {
-    text_ += value;
-    ends_.push_back(static_cast<uint32_t>(text_.size()));
-  }
-  std::string_view operator[](size_t row) const {
-    const uint32_t begin = row > 0 ? ends_[row - 1] : 0;
-    return std::string_view(text_).substr(begin, ends_[row] - begin);
-  }
-  uint32_t GetCount() const { return static_cast<uint32_t>(ends_.size()); }
-
- private:
-  std::string text_;
-  std::vector<uint32_t> ends_;
-};
 
 // For each value its place among the different ones.
 inline Numbers KeysOf(const std::vector<std::string>& values) {
@@ -52,45 +34,6 @@ inline Numbers KeysOf(const std::vector<std::string>& values) {
         static_cast<uint32_t>(std::lower_bound(words.begin(), words.end(), value) - words.begin()));
   }
   return keys;
-}
-
-// Columns of a packed table of the reference data; empty when it is missing.
-inline std::vector<Column> ReadColumns(const std::string& file,
-                                       const std::vector<std::string>& names) {
-  std::vector<Column> columns(names.size());
-  const std::string command = "xz -dc '" VREL_SHARED_DATA "/" + file + "' 2>/dev/null";
-  FILE* pipe = popen(command.c_str(), "r");
-  if (!pipe) return columns;
-  std::string field;
-  std::vector<Column*> places;  // of the table's columns; null: not wanted
-  size_t place = 0;
-  bool quoted = false, head = true;
-  for (int c; (c = getc(pipe)) != EOF;) {
-    if (c == '"') {
-      quoted = !quoted;
-    } else if (!quoted && (c == ',' || c == '\n')) {
-      if (head) {
-        const auto name = std::find(names.begin(), names.end(), field);
-        places.push_back(name == names.end() ? nullptr : &columns[name - names.begin()]);
-      } else if (place < places.size() && places[place]) {
-        places[place]->Add(field);
-      }
-      field.clear();
-      place = c == ',' ? place + 1 : 0;
-      if (c == '\n') head = false;
-    } else {
-      field += static_cast<char>(c);
-    }
-  }
-  pclose(pipe);
-  return columns;
-}
-
-inline std::vector<std::string> ReadColumn(const char* file, const std::string& name) {
-  const Column column = ReadColumns(file, {name})[0];
-  std::vector<std::string> values;
-  for (uint32_t row = 0; row < column.GetCount(); ++row) values.emplace_back(column[row]);
-  return values;
 }
 
 // The array of a relationship: the number of keys, where the list of each begins, then the lists:

@@ -81,7 +81,7 @@ class Addresses {
  private:
   static constexpr double kShift = 2;  // degrees
 
-  std::vector<Column> columns_;
+  std::vector<ReferenceColumn> columns_;
 };
 
 // All of them once for a count of 0.
@@ -109,7 +109,7 @@ inline ReferenceRecords ReadAddresses(uint32_t count = 0) {
 // Every name of a place is a record.
 inline ReferenceRecords ReadPlaces() {
   struct Places {
-    std::vector<Column> columns = ReadColumns(
+    std::vector<ReferenceColumn> columns = ReadColumns(
         "places.csv.xz",
         {"name", "country", "admin1_name", "population", "lon", "lat", "alternate_names"});
     std::vector<std::pair<uint32_t, std::string>> names;  // with their place
@@ -145,7 +145,7 @@ inline ReferenceRecords ReadPlaces() {
 }
 
 inline ReferenceRecords ReadStreets() {
-  const auto columns = std::make_shared<std::vector<Column>>(
+  const auto columns = std::make_shared<std::vector<ReferenceColumn>>(
       ReadColumns("streets.csv.xz", {"prefix_dir", "name", "suffix_type", "left_from", "left_to",
                                      "right_from", "right_to", "left_city", "left_zip", "wkt"}));
   return {.fields = {u"Prefix", u"Name", u"Type", u"LeftFrom", u"LeftTo", u"RightFrom", u"RightTo",

@@ -122,6 +122,8 @@ function(vrel_benchmarks)
     set(uses vrel_index_access ${MARISA} ${ZSTD} ${Z})
     if(name MATCHES "^platform_")
       set(uses vrelplatform)
+    elseif(name MATCHES "^engine_")
+      set(uses vrel_engine ${GEOS_C})
     endif()
     target_link_libraries(bench_${name} PRIVATE ${uses} benchmark::benchmark PkgConfig::sqlite3
       PkgConfig::proj)

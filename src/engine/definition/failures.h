@@ -1,4 +1,4 @@
-// Failures that end a request.
+// Status codes of the engine, and the failures that end a request.
 //
 //   const HRESULT hr = row->GetShape(shape.Out());
 //   if (IsReadFailure(hr)) return hr;                     // whatever else went wrong: no shape
@@ -12,6 +12,9 @@ namespace Vrel {
 // The index could not be read, or memory ran out. Nothing may take that for a missing value: the
 // answer would look complete and would not be.
 inline bool IsReadFailure(HRESULT hr) { return hr == HRESULT(0x8007001E) || hr == E_OUTOFMEMORY; }
+
+// The answer of value buffers, virtual rows and candidates to a position beyond their last item.
+inline constexpr HRESULT kBadPosition = HRESULT(0x80040585);
 
 }  // namespace Vrel
 

@@ -149,11 +149,8 @@ HRESULT GetVirtualGeometryMethod::GetGeometry(IPrimitiveShape** out) {
   *out = nullptr;
   Variant value;
   if (HRESULT hr = value_->GetValue(value.Out()); Failed(hr)) return hr;
-  if (value.Kind() != VT_UNKNOWN) return E_FAIL;
-  IUnknown* object = value.Get().punkVal;
-  if (!object) return S_OK;
-  if (ComPtr<IPrimitiveShape> shape = QueryFor<IPrimitiveShape>(object)) return shape.CopyTo(out);
-  return WrapFrameworkGeometry(object, out);
+  if (value.Kind() == VT_UNKNOWN && !value.Get().punkVal) return S_OK;
+  return ShapeFromValue(value, out);
 }
 
 std::unique_ptr<IGetGeometryMethod> GetVirtualGeometryMethod::Clone() const {

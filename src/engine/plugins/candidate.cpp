@@ -3,18 +3,17 @@
 #include <cmath>
 #include <string_view>
 
+#include "engine/definition/failures.h"
+#include "engine/definition/names.h"
+#include "engine/plugins/shapes.h"
 #include "module/shapes/shape_conversion.h"
 #include "module/values/variants.h"
 
 namespace Vrel {
 
+using LE::IsSameName;
+
 namespace {
-
-constexpr HRESULT kBadPosition = static_cast<HRESULT>(0x80040585);
-
-bool IsName(std::u16string_view name, std::u16string_view known) {
-  return name.size() == known.size() && CompareNoCase(name, known) == 0;
-}
 
 // A score as hosts see it: percent with two decimals.
 double Percent(double score) { return std::floor(score * 10000 + 0.5) / 100; }
@@ -75,11 +74,7 @@ HRESULT Candidate::GetFields(IFields** out) {
   return Failed(hr) ? hr : fields ? S_OK : E_FAIL;
 }
 
-HRESULT Candidate::GetScore(double* out) {
-  if (!out) return E_POINTER;
-  *out = score;
-  return S_OK;
-}
+HRESULT Candidate::GetScore(double* out) { return HandOut(score, out); }
 
 HRESULT Candidate::SetScore(double value) {
   score = value;
@@ -138,11 +133,7 @@ HRESULT Candidate::AddRelated(IUnknown* object) {
   return Guard([&] { related_.emplace_back(object); });
 }
 
-HRESULT Candidate::GetRank(double* out) {
-  if (!out) return E_POINTER;
-  *out = rank;
-  return S_OK;
-}
+HRESULT Candidate::GetRank(double* out) { return HandOut(rank, out); }
 
 HRESULT Candidate::SetRank(double value) {
   rank = value;
@@ -180,24 +171,24 @@ HRESULT Candidate::Count(int32_t* out) {
 
 bool Candidate::GetOwnProperty(std::u16string_view name, Variant* out) {
   constexpr std::u16string_view kScoreOf = u"component_score.";
-  if (component_scores && IsName(name.substr(0, kScoreOf.size()), kScoreOf)) {
+  if (component_scores && IsSameName(name.substr(0, kScoreOf.size()), kScoreOf)) {
     for (const ScoredText& component : *component_scores) {
-      if (!IsName(name.substr(kScoreOf.size()), component.name)) continue;
+      if (!IsSameName(name.substr(kScoreOf.size()), component.name)) continue;
       *out = Percent(component.score);
       break;
     }
     return true;
   }
-  const bool is_x = IsName(name, u"X"), is_z = IsName(name, u"Z");
-  if (IsName(name, u"Shape")) {
+  const bool is_x = IsSameName(name, u"X"), is_z = IsSameName(name, u"Z");
+  if (IsSameName(name, u"Shape")) {
     ComPtr<IGeometry> shape;
     Check(GetShape(shape.Out()));
     *out = shape;
-  } else if (IsName(name, u"Match_addr")) {
+  } else if (IsSameName(name, u"Match_addr")) {
     *out = match_address;
-  } else if (IsName(name, u"Score")) {
+  } else if (IsSameName(name, u"Score")) {
     *out = score * 100;
-  } else if (is_x || is_z || IsName(name, u"Y")) {
+  } else if (is_x || is_z || IsSameName(name, u"Y")) {
     ComPtr<IGeometry> shape;
     Check(GetShape(shape.Out()));
     ComPtr<IPoint> point = shape.As<IPoint>();
@@ -205,9 +196,9 @@ bool Candidate::GetOwnProperty(std::u16string_view name, Variant* out) {
     double x = 0, y = 0, z = 0;
     Check(is_z ? point->GetZ(&z) : point->GetXY(&x, &y));
     *out = is_z ? z : is_x ? x : y;
-  } else if (IsName(name, u"Rank")) {
+  } else if (IsSameName(name, u"Rank")) {
     *out = rank;
-  } else if (IsName(name, u"DBID")) {
+  } else if (IsSameName(name, u"DBID")) {
     if (!source_record) throw StatusError{E_UNEXPECTED};
     uint32_t id = ~0u;
     Check(source_record->GetRecordId(&id));
@@ -247,11 +238,11 @@ HRESULT Candidate::SetProperty(const char16_t* name, const VARIANT& value) {
   const std::u16string_view view = ViewOf(name);
   return Guard([&] {
     const HRESULT single = value.vt & VT_ARRAY ? E_FAIL : S_OK;
-    if (IsName(view, u"Match_addr")) {
+    if (IsSameName(view, u"Match_addr")) {
       match_address = VariantToText(value);
       return single;
     }
-    if (IsName(view, u"Score")) {
+    if (IsSameName(view, u"Score")) {
       score = ToKind(value, VT_R8).dblVal;
       return single;
     }
@@ -291,9 +282,11 @@ ComPtr<Candidate> MakeCandidateAt(double x, double y, std::optional<double> z,
 
 ComPtr<IPrimitiveShape> ShapeOfStreet(Candidate* candidate) {
   if (!candidate->computed_row) return {};
-  Variant shape;
-  Check(candidate->GetValue(-1, shape.Out()));
-  return ObjectOf<IPrimitiveShape>(shape);
+  Variant value;
+  ComPtr<IPrimitiveShape> shape;
+  Check(candidate->GetValue(-1, value.Out()));
+  Check(ShapeFromValue(value, shape.Out()));
+  return shape;
 }
 
 }  // namespace Vrel

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <string>
 
+#include "engine/definition/names.h"
 #include "engine/plugins/candidate.h"
 #include "engine/plugins/match_house_to_range.h"
 #include "module/values/properties.h"
@@ -139,7 +140,7 @@ void GenerateHousesFromRange::Run(const PluginArguments& arguments, IPropertySet
 
   LineOffsets offsets = settings_.offsets;
   offsets.side *= settings_.Side(side);
-  const bool every_number = houses.range || CompareNoCase(parity, parity_both_) == 0;
+  const bool every_number = houses.range || LE::IsSameName(parity, parity_both_);
   HouseOnLine house;
   Check(GenerateHousePointsAlongLine(line.Get(), houses.first, houses.last, every_number, offsets,
                                      geographic, x, y, &house));

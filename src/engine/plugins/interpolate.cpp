@@ -10,14 +10,6 @@ namespace Vrel {
 
 namespace {
 
-// The shape of an argument, which may be a geometry of the host.
-ComPtr<IPrimitiveShape> ShapeOf(const Variant& value) {
-  if (value.Kind() != VT_UNKNOWN) throw StatusError{E_FAIL};
-  ComPtr<IPrimitiveShape> shape = ObjectOf<IPrimitiveShape>(value);
-  if (!shape) Check(WrapFrameworkGeometry(value.Get().punkVal, shape.Out()));
-  return shape;
-}
-
 // From 0 to 1. What is no number counts as 0.
 double PositionOf(const Variant& percent) {
   if (percent.Kind() == VT_EMPTY) return 0.5;
@@ -51,7 +43,8 @@ void Interpolate::ReadParameters(IPropertySet* set) {
 
 void Interpolate::Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) {
   arguments.Expect(3, 5);
-  const ComPtr<IPrimitiveShape> street = ShapeOf(arguments.OrEmpty(0));
+  ComPtr<IPrimitiveShape> street;
+  Check(ShapeFromValue(arguments.OrEmpty(0), street.Out()));
   const double position = PositionOf(arguments.OrEmpty(1));
   LineOffsets offsets = settings_.offsets;
   const int side = settings_.Side(VariantToText(arguments.OrEmpty(2)));

@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "engine/definition/names.h"
 #include "module/values/properties.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
 
 namespace {
-
-bool SameText(std::u16string_view a, std::u16string_view b) { return CompareNoCase(a, b) == 0; }
 
 // The value of a fraction is compared over the common line of all three.
 struct Fractions {
@@ -59,7 +58,7 @@ bool MatchHouseToRange::ClassifyParity(std::u16string_view text, ParityMode* out
                                                         {&default_, ParityMode::kDefault}};
   for (auto [value, mode] : modes) {
     *out = mode;
-    if (SameText(text, *value)) return true;
+    if (LE::IsSameName(text, *value)) return true;
   }
   return false;
 }
@@ -70,8 +69,8 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
   const String parity = arguments.count() > 3 ? arguments.Text(3) : String();
 
   Match match;
-  const bool is_from = SameText(house.text(), from.text());
-  const bool is_to = SameText(house.text(), to.text());
+  const bool is_from = LE::IsSameName(house.text(), from.text());
+  const bool is_to = LE::IsSameName(house.text(), to.text());
   if (is_from || is_to) {
     match = {is_from && is_to ? 0.5 : is_from ? 0.0 : 1.0, 1, String((is_from ? from : to).text())};
   } else {

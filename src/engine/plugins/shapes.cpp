@@ -4,18 +4,12 @@
 #include <cmath>
 #include <vector>
 
+#include "module/values/variants.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
 
 namespace {
-
-template <class T>
-HRESULT Give(const T& value, T* out) {
-  if (!out) return E_POINTER;
-  *out = value;
-  return S_OK;
-}
 
 // The wrapped numbers, of which some may be missing.
 double OrZero(double number) { return std::isnan(number) ? 0 : number; }
@@ -91,7 +85,7 @@ class UxShapeWrapper final : public ComObject<IPrimitiveShape> {
     if (!points_) return E_NOINTERFACE;
     uint32_t parts = 0, points = 0;
     if (HRESULT hr = points_->GetCounts(&parts, &points); Failed(hr)) return hr;
-    if (part == 0) return Give(points, out);
+    if (part == 0) return HandOut(points, out);
     if (part < 0 || static_cast<uint32_t>(part) > parts) return E_INVALIDARG;
     return Guard([&] {
       std::vector<uint32_t> starts(parts);
@@ -117,7 +111,7 @@ class UxShapeWrapper final : public ComObject<IPrimitiveShape> {
   HRESULT IsPolygon(bool* out) override {
     int32_t type = 0;
     if (HRESULT hr = geometry_->GetGeometryType(&type); Failed(hr)) return hr;
-    return Give(type == IGeometry::kPolygon, out);
+    return HandOut(type == IGeometry::kPolygon, out);
   }
 
  private:
@@ -137,22 +131,22 @@ class UxShapeWrapper final : public ComObject<IPrimitiveShape> {
 
 namespace LE {
 
-HRESULT PrimitiveShapePoint::HasZ(bool* out) { return Give(point_ && point_->z, out); }
-HRESULT PrimitiveShapePoint::HasM(bool* out) { return Give(point_ && point_->m, out); }
-HRESULT PrimitiveShapePoint::IsEmpty(bool* out) { return Give(!point_, out); }
+HRESULT PrimitiveShapePoint::HasZ(bool* out) { return HandOut(point_ && point_->z, out); }
+HRESULT PrimitiveShapePoint::HasM(bool* out) { return HandOut(point_ && point_->m, out); }
+HRESULT PrimitiveShapePoint::IsEmpty(bool* out) { return HandOut(!point_, out); }
 
 HRESULT PrimitiveShapePoint::GetExtent(int32_t, ShapeExtent* out) {
-  if (!point_) return Give(kEmptyExtent, out);
+  if (!point_) return HandOut(kEmptyExtent, out);
   const double z = point_->z.value_or(0), m = point_->m.value_or(0);
-  return Give(ShapeExtent{{point_->x, point_->y, point_->x, point_->y}, z, z, m, m}, out);
+  return HandOut(ShapeExtent{{point_->x, point_->y, point_->x, point_->y}, z, z, m, m}, out);
 }
 
-HRESULT PrimitiveShapePoint::GetPartCount(uint32_t* out) { return Give(point_ ? 1u : 0u, out); }
+HRESULT PrimitiveShapePoint::GetPartCount(uint32_t* out) { return HandOut(point_ ? 1u : 0u, out); }
 
 HRESULT PrimitiveShapePoint::GetPointCount(int32_t part, uint32_t* out) {
   const uint32_t count = point_ ? 1 : 0;
   if (part < 0 || static_cast<uint32_t>(part) > count) return E_INVALIDARG;
-  return Give(count, out);
+  return HandOut(count, out);
 }
 
 HRESULT PrimitiveShapePoint::GetPoints(uint32_t* first_points, double* xy, double* z, double* m) {
@@ -175,7 +169,7 @@ HRESULT PrimitiveShapePoint::SetEmpty() {
   return S_OK;
 }
 
-HRESULT PrimitiveShapePoint::IsPolygon(bool* out) { return Give(false, out); }
+HRESULT PrimitiveShapePoint::IsPolygon(bool* out) { return HandOut(false, out); }
 
 }  // namespace LE
 
@@ -189,6 +183,14 @@ HRESULT WrapFrameworkGeometry(IUnknown* object, IPrimitiveShape** out) {
     *out = MakeObject<UxShapeWrapper>(std::move(geometry)).Detach();
     return S_OK;
   });
+}
+
+HRESULT ShapeFromValue(const VARIANT& value, IPrimitiveShape** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (value.vt != VT_UNKNOWN) return E_FAIL;
+  const ComPtr<IPrimitiveShape> shape = QueryFor<IPrimitiveShape>(value.punkVal);
+  return shape ? shape.CopyTo(out) : WrapFrameworkGeometry(value.punkVal, out);
 }
 
 }  // namespace Vrel

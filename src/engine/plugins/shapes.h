@@ -52,6 +52,9 @@ class PrimitiveShapePoint : public ComObject<IPrimitiveShape> {
 // wrapper writes 0 for a z or m that is missing.
 HRESULT WrapFrameworkGeometry(IUnknown* geometry, IPrimitiveShape** out);
 
+// The shape or geometry in a value; E_FAIL for a value that is no object.
+HRESULT ShapeFromValue(const VARIANT& value, IPrimitiveShape** out);
+
 }  // namespace Vrel
 
 #endif  // ENGINE_PLUGINS_SHAPES_H_

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/definition/names.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -40,8 +41,7 @@ StreetOffsets ReadStreetOffsets(IPropertySet* set, const MapUnit& unit) {
 }
 
 int StreetOffsets::Side(std::u16string_view side) const {
-  if (CompareNoCase(side, right) == 0) return -1;
-  return CompareNoCase(side, left) == 0 ? 1 : 0;
+  return LE::IsSameName(side, right) ? -1 : LE::IsSameName(side, left) ? 1 : 0;
 }
 
 }  // namespace Vrel

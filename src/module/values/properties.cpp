@@ -30,14 +30,6 @@ HRESULT ReadSingle(IPropertySet* set, const char16_t* name, T* out, const U& abs
   return hr;
 }
 
-// The value as another kind, empty when it does not convert.
-VARIANT As(const Variant& value, uint16_t kind) {
-  VARIANT converted;
-  VariantInit(&converted);
-  VariantChangeType(&converted, &value.Get(), kind);
-  return converted;
-}
-
 }  // namespace
 
 // ---- One value ---------------------------------------------------------------------------------
@@ -49,23 +41,23 @@ HRESULT GetPropertyAsString(IPropertySet* set, const char16_t* name, String* out
 
 HRESULT GetPropertyAsBool(IPropertySet* set, const char16_t* name, bool* out, bool absent) {
   return ReadSingle(set, name, out, absent,
-                    [](const Variant& value) { return As(value, VT_BOOL).boolVal != 0; });
+                    [](const Variant& value) { return ToKind(value, VT_BOOL).boolVal != 0; });
 }
 
 HRESULT GetPropertyAsLong(IPropertySet* set, const char16_t* name, int32_t* out, int32_t absent) {
   return ReadSingle(set, name, out, absent,
-                    [](const Variant& value) { return As(value, VT_I4).lVal; });
+                    [](const Variant& value) { return ToKind(value, VT_I4).lVal; });
 }
 
 HRESULT GetPropertyAsULong(IPropertySet* set, const char16_t* name, uint32_t* out,
                            uint32_t absent) {
   return ReadSingle(set, name, out, absent,
-                    [](const Variant& value) { return As(value, VT_UI4).ulVal; });
+                    [](const Variant& value) { return ToKind(value, VT_UI4).ulVal; });
 }
 
 HRESULT GetPropertyAsDouble(IPropertySet* set, const char16_t* name, double* out, double absent) {
   return ReadSingle(set, name, out, absent,
-                    [](const Variant& value) { return As(value, VT_R8).dblVal; });
+                    [](const Variant& value) { return ToKind(value, VT_R8).dblVal; });
 }
 
 HRESULT GetPropertyAsVariant(IPropertySet* set, const char16_t* name, Variant* out) {
@@ -122,7 +114,7 @@ HRESULT GetPropertyByteCount(IPropertySet* set, const char16_t* name, uint64_t* 
   if (CompareNoCase(unit, u"GB") == 0) factor = 0x1p30;
   if (factor == 0) {
     const Variant digits(std::u16string_view(text).substr(0, text.size() - rest.size()));
-    *out = As(digits, VT_UI8).ullVal;
+    *out = ToKind(digits, VT_UI8).ullVal;
   } else {
     const double bytes = number * factor;
     *out = bytes < 0x1p64 ? static_cast<uint64_t>(bytes) : ~uint64_t{0};
