@@ -6,6 +6,7 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "platform/com/com_object.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
@@ -121,6 +122,19 @@ HRESULT StartEditSession(IUnknown* table, IEditSession** out) {
   }
   *out = session.Detach();
   return S_OK;
+}
+
+HRESULT EditTable(IUnknown* table, const std::function<HRESULT()>& write) {
+  ComPtr<IEditSession> session;
+  if (HRESULT hr = StartEditSession(table, session.Out()); Failed(hr)) return hr;
+  HRESULT hr = Guard(write);
+  if (!session) return hr;
+  if (const HRESULT stopped = Failed(hr) ? session->AbortOperation() : session->StopOperation();
+      Succeeded(hr) && Failed(stopped)) {
+    hr = stopped;
+  }
+  const HRESULT stopped = session->StopEditing(Failed(hr) ? VARIANT_FALSE : VARIANT_TRUE);
+  return Succeeded(hr) && Failed(stopped) ? stopped : hr;
 }
 
 HRESULT CheckWorkspaceEditState(IUnknown* locator) {

@@ -1,14 +1,10 @@
 // Questions about workspaces and the locator workspaces in them, and edit sessions for output.
 //
-//   ComPtr<IEditSession> session;
-//   if (HRESULT hr = StartEditSession(table, session.Out()); Failed(hr)) return hr;
-//   HRESULT written = WriteRows(table);
-//   if (!session) return written;                                  // no session was needed
-//   if (Succeeded(written)) written = session->StopOperation();
-//   HRESULT stopped = session->StopEditing(Succeeded(written) ? VARIANT_TRUE : VARIANT_FALSE);
-//   return Failed(written) ? written : stopped;
+//   HRESULT hr = EditTable(table, [&] { return WriteRows(table); });
 #ifndef MODULE_WORKSPACES_WORKSPACES_H_
 #define MODULE_WORKSPACES_WORKSPACES_H_
+
+#include <functional>
 
 #include "platform/com/com.h"
 #include "platform/core/text.h"
@@ -41,6 +37,9 @@ HRESULT CreateNameObject(IUnknown* table, String* path);
 // Starts a session with an operation in it when writing into the table needs one and none is open
 // yet; else `out` is null, with S_OK. The caller ends both.
 HRESULT StartEditSession(IUnknown* table, IEditSession** out);
+// Calls `write` in such a session: when it fails or throws, nothing that it wrote stays. Without a
+// session its rows stand as they were written.
+HRESULT EditTable(IUnknown* table, const std::function<HRESULT()>& write);
 
 inline constexpr HRESULT kWorkspaceIsClosed = static_cast<HRESULT>(0x8004150B);
 // Gives a locator in an enterprise database its workspace anew when the host says that it is still

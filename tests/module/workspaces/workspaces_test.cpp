@@ -7,6 +7,7 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "platform/data/class_extensions.h"
 #include "platform/data/fields.h"
+#include "platform/data/rows.h"
 #include "platform/data/tables.h"
 #include "temp_folder.h"
 #include "test_locators.h"
@@ -145,6 +146,38 @@ TEST(EditSession, StartsOnlyWhereOneIsNeeded) {
 }
 
 // A host's table, its own workspace, where no operation can be started.
+TEST(EditSession, UndoesWhatAFailedBatchHasWritten) {
+  TempFolder folder;
+  const String file = folder / u"a.gpkg";
+  ASSERT_EQ(CreateWorkspaceFile(file.c_str()), S_OK);
+  ComPtr<ITable> table = MakeTable(OpenFile(kFileWorkspaceFactoryClass, file));
+  const auto add_row = [&](HRESULT answer) {
+    return EditTable(table.Get(), [&] {
+      ComPtr<IRowBuffer> row;
+      ComPtr<ICursor> cursor;
+      EXPECT_EQ(table->NewRowBuffer(row.Out()), S_OK);
+      EXPECT_EQ(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()), S_OK);
+      EXPECT_EQ(cursor->InsertRow(row.Get(), nullptr), S_OK);
+      EXPECT_EQ(cursor->Flush(), S_OK);
+      if (answer == E_OUTOFMEMORY) throw std::bad_alloc();
+      return answer;
+    });
+  };
+  const auto count = [&] {
+    int32_t rows = -1;
+    EXPECT_EQ(table->CountRows(nullptr, &rows), S_OK);
+    return rows;
+  };
+  EXPECT_EQ(add_row(S_FALSE), S_FALSE);
+  EXPECT_EQ(count(), 1);
+  for (HRESULT failure : {E_ABORT, E_OUTOFMEMORY}) {
+    EXPECT_EQ(add_row(failure), failure);
+    EXPECT_EQ(count(), 1);
+  }
+  EXPECT_EQ(add_row(S_OK), S_OK);
+  EXPECT_EQ(count(), 2);
+}
+
 class Stubborn final : public ComObject<IDataset, IWorkspace, IEditSession, IDirectEditing> {
  public:
   HRESULT GetName(BSTR*) override { return E_NOTIMPL; }

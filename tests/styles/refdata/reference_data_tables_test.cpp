@@ -4,7 +4,7 @@
 
 #include <fstream>
 
-#include "interfaces/classic/engine/locator_lib.h"
+#include "fixtures/locator_lib.h"
 #include "interfaces/styles/reference_data_field.h"
 #include "interfaces/styles/reference_data_table.h"
 #include "module/values/properties.h"
@@ -39,7 +39,7 @@ std::string TextOf(Object* object, HRESULT (Object::*get)(BSTR*)) {
   return (object->*get)(text.Out()) == S_OK ? ToUtf8(text) : "(fails)";
 }
 // The locator library: notes what it is asked to define.
-class Library final : public ComObject<ILocatorLib> {
+class Library final : public TestLocatorLib {
  public:
   std::string defined;
   HRESULT result = S_OK;
@@ -50,44 +50,6 @@ class Library final : public ComObject<ILocatorLib> {
                             Value(ComPtr<IPropertySet>(properties), u"ConfigKeyword"), refresh));
     return result;
   }
-
-  HRESULT MatchAddress(ILocator*, const VARIANT&, IArray**) override { return E_NOTIMPL; }
-  HRESULT FindCandidates(ILocator*, const VARIANT&, IEnvelope*, IArray**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT MatchTable(ILocator*, ITable*, const char16_t*, const char16_t*, IUnknown*,
-                     const char16_t*, IPropertySet*, VARIANT_BOOL, ITrackCancel*) override {
-    return E_NOTIMPL;
-  }
-  HRESULT GetAddressInputs(ILocator*, IFields**) override { return E_NOTIMPL; }
-  HRESULT GetOutputFields(ILocator*, IFields**) override { return E_NOTIMPL; }
-  HRESULT ValidateLocator(ILocator*) override { return E_NOTIMPL; }
-  HRESULT MatchTable2(ILocator*, ITable*, const char16_t*, const char16_t*, IUnknown*,
-                      const char16_t*, IPropertySet*, VARIANT_BOOL, VARIANT_BOOL,
-                      ITrackCancel*) override {
-    return E_NOTIMPL;
-  }
-  HRESULT ReverseGeocode(ILocator*, IPoint*, VARIANT_BOOL, IPropertySet**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT MatchRows(ILocator*, ICursor*, const char16_t*, IUnknown*, const char16_t*, IPropertySet*,
-                    ITrackCancel*) override {
-    return E_NOTIMPL;
-  }
-  HRESULT RenameLocator(IPropertySet*, const char16_t*, ITrackCancel*) override {
-    return E_NOTIMPL;
-  }
-  HRESULT DeleteLocator(IPropertySet*, ITrackCancel*) override { return E_NOTIMPL; }
-  HRESULT CopyLocator(IPropertySet*, IPropertySet*, ITrackCancel*) override { return E_NOTIMPL; }
-  HRESULT ChangePrivileges(IPropertySet*, VARIANT_BOOL, const char16_t*) override {
-    return E_NOTIMPL;
-  }
-  HRESULT GetPrivileges(IPropertySet*, int32_t*) override { return E_NOTIMPL; }
-  HRESULT BeginBatchLocate() override { return E_NOTIMPL; }
-  HRESULT EndBatchLocate() override { return E_NOTIMPL; }
-  HRESULT Reserved() override { return S_OK; }
-  HRESULT SetMaxIndexCacheMemoryKB(ILocator*, int32_t) override { return E_NOTIMPL; }
-  HRESULT GetIndexSizeKB(ILocator*, int32_t*) override { return E_NOTIMPL; }
 };
 
 // The tables of a locator with the objects that hosts get.

@@ -1,0 +1,405 @@
+#include "locators/base/address_locator_base.h"
+
+#include "module/values/class_texts.h"
+#include "module/values/paths.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "module/workspaces/workspace_description.h"
+#include "module/workspaces/workspaces.h"
+#include "platform/core/create.h"
+#include "platform/data/arrays.h"
+#include "platform/data/tables.h"
+
+namespace Vrel {
+
+namespace {
+
+// What "CLSID" names.
+constexpr GUID kLocalLocator = Uuid("B5D3AB87-EED1-11D3-9F76-00C04F8ED1C4");
+constexpr GUID kDatabaseLocator = Uuid("04FCADCF-ED3B-11D2-9F48-00C04F8ED1C4");
+
+constexpr char16_t kAliasTable[] = u"PlacenameAlias.Table";
+constexpr char16_t kAliasWorkspace[] = u"PlacenameAlias.WorkspaceString";
+constexpr char16_t kAliasColumn[] = u"PlacenameAlias.AliasColumn";
+constexpr char16_t kAddressColumns[] = u"PlacenameAlias.AddressColumns";
+constexpr char16_t kDefaultFieldNames[] = u"PlacenameAlias.DefaultFieldNames";
+constexpr char16_t kReferenceFile[] = u"Ref.File";
+constexpr char16_t kGeodatabaseVersion[] = u"RD.WksGDBVersion";
+
+// Null and the empty text remove the property.
+HRESULT SetOrRemove(IPropertySet* set, const char16_t* name, const char16_t* text) {
+  return Guard([&] {
+    return ViewOf(text).empty() ? set->RemoveProperty(name) : set->SetProperty(name, Variant(text));
+  });
+}
+
+// Null for a property that is not there or is no text.
+HRESULT GetTextOrNull(IPropertySet* set, const char16_t* name, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Variant value;
+    if (set->GetProperty(name, value.Out()) != S_OK || value.Kind() != VT_BSTR) return S_OK;
+    return HandOut(ViewOfText(value.Get().bstrVal), out);
+  });
+}
+
+}  // namespace
+
+HRESULT AddressLocatorBase::InternalQueryInterface(const GUID& iid, void** out) {
+  const bool is_hidden = (iid == IReferenceDataTables::kIid && !tables_) ||
+                         ((iid == IReferenceDataFile::kIid || iid == IReferenceDataFile2::kIid) &&
+                          !has_reference_file_);
+  if (!out || !is_hidden) return WithFaces::InternalQueryInterface(iid, out);
+  *out = nullptr;
+  return E_NOINTERFACE;
+}
+
+// ---- Properties and library --------------------------------------------------------------------
+
+HRESULT AddressLocatorBase::SetProperties(IPropertySet* properties) {
+  if (!properties) return E_POINTER;
+  return Guard([&] {
+    ComPtr<IPropertySet> copy;
+    Check(CopyPropertySet(properties, copy.Out()));
+    Check(BareboneLocator::SetProperties(properties));
+    properties_ = std::move(copy);
+    tables_.reset();
+    database_workspace_.Reset();
+    Variant file;
+    has_reference_file_ = properties_->GetProperty(kReferenceFile, file.Out()) == S_OK;
+    Check(ChooseLibrary());
+    return GetPropertyBool(properties_.Get(), u"SupportIntersections", &supports_intersections_);
+  });
+}
+
+HRESULT AddressLocatorBase::ChooseLibrary() {
+  GUID clsid;
+  Check(GetPropertyClsid(properties_.Get(), u"CLSID", &clsid));
+  if (clsid != kLocalLocator && clsid != kDatabaseLocator) return E_UNEXPECTED;
+  is_database_locator_ = clsid == kDatabaseLocator;
+  if (!is_database_locator_) {
+    library_ = CreateObject<ILocatorLib>(kLocalLocatorLibClass);
+    return MakeReferenceDataTables();
+  }
+  // A database that cannot be had now is no failure: the library will say so when it is asked.
+  Variant description;
+  if (properties_->GetProperty(u"LocatorWorkspaceString", description.Out()) != S_OK) return S_OK;
+  ComPtr<IWorkspace> workspace;
+  if (Failed(OpenWorkspaceFromVariant(description, {}, workspace.Out()))) {
+    library_ = CreateObject<ILocatorLib>(kRulLocatorLibClass);
+  } else if (Succeeded(ConnectDatabaseLibrary(workspace.Get()))) {
+    MakeReferenceDataTables();
+  }
+  return S_OK;
+}
+
+HRESULT AddressLocatorBase::ConnectDatabaseLibrary(IWorkspace* workspace) {
+  if (!HoldsLocatorRecords(workspace)) return E_INVALIDARG;
+  const auto library = CreateObject<IRulLocatorLibrary>(kRulLocatorLibClass);
+  if (!library) return E_NOINTERFACE;
+  if (HRESULT hr = library->SetConnection(workspace); Failed(hr)) return hr;
+  library_ = library.As<ILocatorLib>();
+  database_workspace_ = ComPtr(workspace);
+  return S_OK;
+}
+
+HRESULT AddressLocatorBase::MakeReferenceDataTables() {
+  if (has_reference_file_) return S_OK;
+  return Guard([&] {
+    auto tables = std::make_unique<ReferenceDataTables>();
+    Check(tables->Init(properties_.Get(), library_.Get(), is_style_, database_workspace_.Get()));
+    tables_ = std::move(tables);
+  });
+}
+
+HRESULT AddressLocatorBase::GetOwnerName(BSTR* out) {
+  return is_database_locator_ ? HandOut(owner_, out) : E_UNEXPECTED;
+}
+
+HRESULT AddressLocatorBase::SetOwnerName(const char16_t* owner) {
+  if (!is_database_locator_) return E_UNEXPECTED;
+  if (!owner) return E_POINTER;
+  return Guard([&] { owner_ = owner; });
+}
+
+HRESULT AddressLocatorBase::GetDatabaseWorkspace(IWorkspace** out) {
+  const HRESULT hr = database_workspace_.CopyTo(out);
+  return Succeeded(hr) && !database_workspace_ ? E_UNEXPECTED : hr;
+}
+
+HRESULT AddressLocatorBase::SetDatabaseWorkspace(IWorkspace* workspace) {
+  if (!is_database_locator_) return E_UNEXPECTED;
+  const HRESULT hr = ConnectDatabaseLibrary(workspace);
+  return Failed(hr) ? hr : MakeReferenceDataTables();
+}
+
+// ---- Match mode --------------------------------------------------------------------------------
+
+HRESULT AddressLocatorBase::SetMatchMode(const MatchMode& mode) {
+  return Guard([&] {
+    Check(properties_->SetProperty(u"Mode", Variant(mode.mode)));
+    if (mode.candidates) {
+      Check(SetPropertyBoolText(properties_.Get(), u"CandidateMode", *mode.candidates));
+    }
+    return properties_->SetProperty(u"InputAddressType", Variant(mode.input_address_type));
+  });
+}
+
+void AddressLocatorBase::ClearMatchMode() {
+  for (const char16_t* name : {u"Mode", u"CandidateMode", u"InputAddressType"}) {
+    properties_->RemoveProperty(name);
+  }
+}
+
+// ---- Reference data ----------------------------------------------------------------------------
+
+HRESULT AddressLocatorBase::GetTables(IEnumReferenceDataTable** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return tables_ ? tables_->List().CopyTo(out) : E_UNEXPECTED;
+}
+
+HRESULT AddressLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
+  if (!out) return E_POINTER;
+  return tables_ ? Guard([&] { return tables_->IsComplete(out); }) : E_UNEXPECTED;
+}
+
+HRESULT AddressLocatorBase::GetReferenceDataFile(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!has_reference_file_) return E_UNEXPECTED;
+  return Guard([&] {
+    String path, folder;
+    Check(GetPropertyAsString(properties_.Get(), kReferenceFile, &path));
+    if (!path.empty() &&
+        Succeeded(GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder))) {
+      path = NormalizeFolderPath(path, folder);
+    }
+    return HandOut(path, out);
+  });
+}
+
+HRESULT AddressLocatorBase::SetReferenceDataFile(const char16_t* path) {
+  if (!path) return E_POINTER;
+  if (!has_reference_file_) return E_UNEXPECTED;
+  return Guard([&] {
+    String stored = path, folder;
+    VARIANT_BOOL relative = VARIANT_FALSE;
+    GetUseRelativePaths(&relative);
+    if (relative) {
+      Check(GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder));
+      MakeRelativePath(&stored, folder);
+    }
+    return properties_->SetProperty(kReferenceFile, Variant(stored));
+  });
+}
+
+HRESULT AddressLocatorBase::GetReferenceDataFilters(IArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!has_reference_file_) return E_UNEXPECTED;
+  return Guard(
+      [&] { return CreateObjectFromClassText(properties_.Get(), u"Ref.Filter", true, out); });
+}
+
+HRESULT AddressLocatorBase::GetReferenceDataFilterClasses(IArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!has_reference_file_) return E_UNEXPECTED;
+  return Guard(
+      [&] { return CreateObjectFromClassText(properties_.Get(), u"Ref.Filter", false, out); });
+}
+
+// What cannot be read stays as it is.
+HRESULT AddressLocatorBase::ConvertStoredPaths(bool relative, const String& folder) {
+  if (has_reference_file_) {
+    BString file;
+    if (Succeeded(GetReferenceDataFile(file.Out()))) SetReferenceDataFile(file.c_str());
+  }
+  for (const char16_t* name : {u"RD.WorkspaceString", kAliasWorkspace}) {
+    Variant value;
+    if (properties_->GetProperty(name, value.Out()) == S_OK &&
+        Succeeded(ReopenWorkspaceFromVariant(relative, folder, &value))) {
+      properties_->SetProperty(name, value);
+    }
+  }
+  return S_OK;
+}
+
+// ---- Place names -------------------------------------------------------------------------------
+
+HRESULT AddressLocatorBase::GetAliasTable(ITableName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Variant value;
+    if (properties_->GetProperty(kAliasTable, value.Out()) != S_OK) return S_OK;
+    const String name = value.Kind() == VT_BSTR ? VariantToText(value) : String();
+    ComPtr<IWorkspaceName> workspace;
+    if (name.empty() || Failed(GetPlaceNameAliasWorkspaceName(workspace.Out())) || !workspace) {
+      return E_FAIL;
+    }
+    ComPtr<ITableName> table;
+    Check(CreateInstance(kTableNameClass, table.Out()));
+    Check(table->PutWorkspaceName(workspace.Get()));
+    Check(table->PutName(name.c_str()));
+    return table.CopyTo(out);
+  });
+}
+
+// Where the table's workspace is, as the locator stores it.
+HRESULT AddressLocatorBase::MakeAliasDescription(ITableName* table, String* text) {
+  ComPtr<IWorkspaceName> workspace;
+  String folder;
+  VARIANT_BOOL relative = VARIANT_FALSE;
+  if (Failed(table->GetWorkspaceName(workspace.Out())) || !workspace) return E_FAIL;
+  GetUseRelativePaths(&relative);
+  if (relative) GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder);
+  return Failed(GetWorkspaceDescription(workspace.Get(), folder, text)) ? E_FAIL : S_OK;
+}
+
+HRESULT AddressLocatorBase::SetAliasTable(ITableName* table) {
+  return Guard([&] {
+    if (!table) {
+      Check(properties_->RemoveProperty(kAliasWorkspace));
+      return properties_->RemoveProperty(kAliasTable);
+    }
+    BString name;
+    String description;
+    Check(MakeAliasDescription(table, &description));
+    Check(table->GetName(name.Out()));
+    Check(SetPropertyTextChunked(properties_.Get(), kAliasWorkspace, description));
+    return properties_->SetProperty(kAliasTable, Variant(name));
+  });
+}
+
+HRESULT AddressLocatorBase::GetAliasColumn(BSTR* out) {
+  return GetTextOrNull(properties_.Get(), kAliasColumn, out);
+}
+HRESULT AddressLocatorBase::SetAliasColumn(const char16_t* column) {
+  return SetOrRemove(properties_.Get(), kAliasColumn, column);
+}
+
+HRESULT AddressLocatorBase::GetAddressColumns(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    StringArray columns;
+    if (Failed(GetPropertyStrings(properties_.Get(), kAddressColumns, &columns))) return S_OK;
+    if (columns.empty()) return S_OK;
+    String text = columns[0];
+    for (size_t i = 1; i < columns.size(); ++i) text += u", " + columns[i];
+    return HandOut(text, out);
+  });
+}
+
+// Trimmed, so that what the getter gives can be set again.
+HRESULT AddressLocatorBase::SetAddressColumns(const char16_t* columns) {
+  return Guard([&] {
+    const StringArray names =
+        DelimitedList(ViewOf(columns), u",", /*trim=*/true, /*drop_empty=*/false);
+    if (names.empty()) return properties_->RemoveProperty(kAddressColumns);
+    return properties_->SetProperty(
+        kAddressColumns, names.size() == 1 ? Variant(names[0]) : StringArrayToSafeArray(names));
+  });
+}
+
+HRESULT AddressLocatorBase::GetDefaultFieldNames(VARIANT* out) {
+  return GetStringArrayProperty(kDefaultFieldNames, out);
+}
+HRESULT AddressLocatorBase::SetDefaultFieldNames(const VARIANT& names) {
+  return properties_->SetProperty(kDefaultFieldNames, names);
+}
+
+// ---- Standardizing -----------------------------------------------------------------------------
+
+HRESULT AddressLocatorBase::StandardizeTable(ITable* input, const char16_t* address_fields,
+                                             const char16_t* filter, IUnknown* output,
+                                             const char16_t* output_fields,
+                                             IPropertySet* properties, ITrackCancel* tracker) {
+  if (!input || !address_fields || !output || !output_fields || !properties) return E_INVALIDARG;
+  const MatchMode mode{.mode = MatchMode::kStandardize, .candidates = false};
+  return WithMatchMode(mode, [&](ILocatorLib* library, ILocator* locator) {
+    const VARIANT_BOOL separate = IsSameObject(input, output) ? VARIANT_FALSE : VARIANT_TRUE;
+    return EditTable(output, [&] {
+      return library->MatchTable2(locator, input, address_fields, filter, output, output_fields,
+                                  properties, separate, VARIANT_TRUE, tracker);
+    });
+  });
+}
+
+HRESULT AddressLocatorBase::GetStandardizationFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return WithMatchMode({.mode = MatchMode::kDescribe, .candidates = {}},
+                       [&](ILocatorLib* library, ILocator* locator) {
+                         return library->GetAddressInputs(locator, out);
+                       });
+}
+
+HRESULT AddressLocatorBase::StandardizeAddress(const char16_t* address, IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IArray> found;
+  const HRESULT hr = WithMatchMode(
+      {.mode = MatchMode::kStandardize, .candidates = false},
+      [&](ILocatorLib* library, ILocator* locator) {
+        return library->MatchAddress(locator, address ? Variant(address) : Variant(), found.Out());
+      });
+  if (Failed(hr) || CountOf(found.Get()) == 0) return hr;
+  ComPtr<IUnknown> first;
+  if (HRESULT taken = found->Element(0, first.Out()); Failed(taken)) return taken;
+  return first ? first->QueryInterface(IPropertySet::kIid, reinterpret_cast<void**>(out)) : E_FAIL;
+}
+
+// ---- Build options -----------------------------------------------------------------------------
+
+HRESULT AddressLocatorBase::SetStoreStandardizedRefData(VARIANT_BOOL store) {
+  return Guard([&] {
+    return SetPropertyBoolText(properties_.Get(), u"StoreStandardizedRefData", store != 0);
+  });
+}
+HRESULT AddressLocatorBase::SetEmbedGeocodingRules(VARIANT_BOOL embed) {
+  return Guard(
+      [&] { return SetPropertyBoolText(properties_.Get(), u"EmbedGeocodingRules", embed != 0); });
+}
+HRESULT AddressLocatorBase::GetGeodatabaseVersion(BSTR* out) {
+  return GetTextOrNull(properties_.Get(), kGeodatabaseVersion, out);
+}
+HRESULT AddressLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
+  return SetOrRemove(properties_.Get(), kGeodatabaseVersion, version);
+}
+
+// ---- Events ------------------------------------------------------------------------------------
+
+HRESULT AddressLocatorBase::OnCreate(int32_t reason, int32_t, const char16_t* keyword,
+                                     ITrackCancel* tracker) {
+  return Guard([&] {
+    return DefineWithConfigKeyword(library_.Get(), properties_.Get(),
+                                   reason == kRebuild ? VARIANT_TRUE : VARIANT_FALSE, nullptr,
+                                   keyword, tracker);
+  });
+}
+
+HRESULT AddressLocatorBase::OnDelete(int32_t) {
+  return library_ ? library_->DeleteLocator(properties_.Get(), nullptr) : E_UNEXPECTED;
+}
+
+HRESULT AddressLocatorBase::OnRename(const char16_t* new_name, int32_t) {
+  return library_ ? library_->RenameLocator(properties_.Get(), new_name, nullptr) : E_UNEXPECTED;
+}
+
+HRESULT AddressLocatorBase::OnCopy(ILocatorWorkspace*, const char16_t*, IPropertySet* properties,
+                                   const char16_t* keyword, ITrackCancel* tracker) {
+  return Guard([&] {
+    if (!HasLocatorIndex(properties_.Get())) return S_OK;
+    if (!library_) return E_UNEXPECTED;
+    ComPtr<IPropertySet> copy;
+    Check(SetConfigKeyword(properties, keyword));
+    Check(CopyPropertySet(properties_.Get(), copy.Out()));
+    return library_->CopyLocator(copy.Get(), properties, tracker);
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,137 @@
+// The base of the classic locators and their styles, which leave every request to a library. The
+// property "CLSID" says which: the one for locators in folders, or the one for locators in an
+// enterprise database.
+//
+//   Ref.File = ..\Ref\Streets.ref          the reference data are a file,
+//   RD.Table = …                           or tables (reference_data_tables.h)
+//   PlacenameAlias.Table = Landmarks       a table of place names
+//
+// A locator answers IReferenceDataFile or IReferenceDataTables, and the faces of database locators
+// only when it is one. Without a library, requests give E_UNEXPECTED.
+//
+// The library reads in the locator's properties how it is to match: derived classes ask it within
+// WithMatchMode. So one locator makes one call at a time.
+#ifndef LOCATORS_BASE_ADDRESS_LOCATOR_BASE_H_
+#define LOCATORS_BASE_ADDRESS_LOCATOR_BASE_H_
+
+#include <memory>
+#include <optional>
+
+#include "interfaces/classic/engine/locator_lib.h"
+#include "interfaces/locators/locator_build_options.h"
+#include "interfaces/locators/place_name_alias.h"
+#include "interfaces/locators/reference_data_tables.h"
+#include "interfaces/locators/simple_standardization.h"
+#include "locators/base/barebone_locator.h"
+#include "platform/data/names.h"
+#include "platform/data/workspace.h"
+#include "styles/refdata/reference_data_tables.h"
+
+namespace Vrel {
+
+class AddressLocatorBase
+    : public WithFaces<BareboneLocator, IReferenceDataTables, IReferenceDataFile2, IPlaceNameAlias,
+                       ISimpleStandardization, IVrelLocatorBuildOptionsEdit> {
+ public:
+  // Keeps a copy and chooses the library anew. E_UNEXPECTED for another "CLSID".
+  HRESULT SetProperties(IPropertySet* properties) override;
+
+  // E_UNEXPECTED for a locator that lies in no database.
+  HRESULT GetOwnerName(BSTR* out) override;
+  HRESULT SetOwnerName(const char16_t* owner) override;
+  HRESULT GetDatabaseWorkspace(IWorkspace** out) override;
+  HRESULT SetDatabaseWorkspace(IWorkspace* workspace) override;
+
+  HRESULT GetTables(IEnumReferenceDataTable** out) override;
+  HRESULT AreTablesComplete(VARIANT_BOOL* out) override;
+  HRESULT GetReferenceDataFile(BSTR* out) override;
+  HRESULT SetReferenceDataFile(const char16_t* path) override;
+  HRESULT GetReferenceDataFilters(IArray** out) override;
+  HRESULT GetReferenceDataFilterClasses(IArray** out) override;
+
+  HRESULT GetAliasTable(ITableName** out) override;
+  HRESULT SetAliasTable(ITableName* table) override;  // a failure leaves the old one
+  HRESULT GetAliasColumn(BSTR* out) override;         // null when it is not set
+  HRESULT SetAliasColumn(const char16_t* column) override;
+  HRESULT GetAddressColumns(BSTR* out) override;  // the same
+  HRESULT SetAddressColumns(const char16_t* columns) override;
+  HRESULT GetDefaultFieldNames(VARIANT* out) override;
+  HRESULT SetDefaultFieldNames(const VARIANT& names) override;
+
+  HRESULT StandardizeTable(ITable* input, const char16_t* address_fields, const char16_t* filter,
+                           IUnknown* output, const char16_t* output_fields,
+                           IPropertySet* properties, ITrackCancel* tracker) override;
+  HRESULT GetStandardizationFields(IFields** out) override;
+  HRESULT StandardizeAddress(const char16_t* address, IPropertySet** out) override;
+
+  HRESULT GetStoreStandardizedRefData(VARIANT_BOOL* out) override {
+    return Get(u"StoreStandardizedRefData", out);
+  }
+  HRESULT SetStoreStandardizedRefData(VARIANT_BOOL store) override;
+  HRESULT GetEmbedGeocodingRules(VARIANT_BOOL* out) override {
+    return Get(u"EmbedGeocodingRules", out);
+  }
+  HRESULT SetEmbedGeocodingRules(VARIANT_BOOL embed) override;
+  HRESULT GetGeodatabaseVersion(BSTR* out) override;
+  HRESULT SetGeodatabaseVersion(const char16_t* version) override;
+
+  // The library does what has to be done.
+  HRESULT OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
+                   ITrackCancel* tracker) override;
+  HRESULT OnDelete(int32_t reserved) override;
+  HRESULT OnRename(const char16_t* new_name, int32_t reserved) override;
+  HRESULT OnCopy(ILocatorWorkspace* target, const char16_t* new_name, IPropertySet* properties,
+                 const char16_t* keyword, ITrackCancel* tracker) override;
+
+ protected:
+  using WithFaces::WithFaces;
+  // Without library, tables and workspace until the copy gets its properties.
+  AddressLocatorBase(const AddressLocatorBase& other)
+      : WithFaces(other), is_database_locator_(other.is_database_locator_), owner_(other.owner_) {}
+
+  HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
+  bool LiesInDatabase() const override { return is_database_locator_; }
+  HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
+  // The workspace of the alias table; null gives E_FAIL to whoever wants the table.
+  virtual HRESULT GetPlaceNameAliasWorkspaceName(IWorkspaceName** out) = 0;
+
+  // How the library is to match.
+  struct MatchMode {
+    enum Mode : int32_t { kStandardize = 1, kDescribe = 2 };
+    int32_t mode = 0;
+    int32_t input_address_type = 1;
+    std::optional<bool> candidates;
+  };
+  // Calls `ask(library, locator)` while the mode stands in the properties.
+  template <class Ask>
+  HRESULT WithMatchMode(const MatchMode& mode, Ask ask) {
+    if (!library_) return E_UNEXPECTED;
+    HRESULT hr = SetMatchMode(mode);
+    if (Succeeded(hr)) {
+      hr = Guard([&] { return ask(library_.Get(), static_cast<ILocator2*>(this)); });
+    }
+    ClearMatchMode();
+    return hr;
+  }
+
+  ComPtr<ILocatorLib> library_;  // may be null
+  bool supports_intersections_ = false;
+
+ private:
+  HRESULT ChooseLibrary();
+  HRESULT ConnectDatabaseLibrary(IWorkspace* workspace);
+  HRESULT MakeReferenceDataTables();
+  HRESULT SetMatchMode(const MatchMode& mode);
+  void ClearMatchMode();
+  HRESULT MakeAliasDescription(ITableName* table, String* text);
+
+  bool has_reference_file_ = false;
+  bool is_database_locator_ = false;
+  String owner_;
+  ComPtr<IWorkspace> database_workspace_;
+  std::unique_ptr<ReferenceDataTables> tables_;
+};
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_BASE_ADDRESS_LOCATOR_BASE_H_
