@@ -7,6 +7,7 @@
 namespace Vrel {
 
 String VariantToText(const VARIANT& value) {
+  if (value.vt == VT_BSTR) return String(ViewOfText(value.bstrVal));
   Variant text;
   if (Failed(VariantChangeType(text.Out(), &value, VT_BSTR))) return String();
   return String(ViewOfText(text.Get().bstrVal));
