@@ -6,13 +6,13 @@
 #include "build/index_builder.h"
 #include "build/reference_data.h"
 #include "engine/definition/configuration.h"
-#include "fixtures/street_definition.h"
 #include "index/access/data_manager.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
 #include "interfaces/index/search/database_record.h"
 #include "interfaces/index/search/find_result.h"
 #include "memory_storage.h"
 #include "storage_file.h"
+#include "street_definition.h"
 #include "temp_folder.h"
 
 namespace Vrel {

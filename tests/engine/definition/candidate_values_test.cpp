@@ -2,11 +2,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "definitions.h"
 #include "engine/definition/failures.h"
 #include "engine/plugins/candidate.h"
-#include "fixtures/definitions.h"
-#include "fixtures/stand_in_methods.h"
 #include "platform/xml/documents.h"
+#include "stand_in_methods.h"
 
 namespace Vrel {
 

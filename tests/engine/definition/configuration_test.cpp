@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "definitions.h"
 #include "engine/definition/ux_coordref_wrapper.h"
-#include "fixtures/definitions.h"
-#include "fixtures/stand_in_methods.h"
-#include "fixtures/street_style.h"
 #include "platform/xml/documents.h"
+#include "stand_in_methods.h"
+#include "street_style.h"
 #include "temp_folder.h"
 
 namespace Vrel {

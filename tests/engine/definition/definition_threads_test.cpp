@@ -3,9 +3,9 @@
 
 #include <thread>
 
+#include "definitions.h"
 #include "engine/plugins/candidate.h"
-#include "fixtures/definitions.h"
-#include "fixtures/street_definition.h"
+#include "street_definition.h"
 #include "temp_folder.h"
 
 namespace Vrel {

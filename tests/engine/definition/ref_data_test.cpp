@@ -2,13 +2,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "definitions.h"
 #include "engine/definition/gdb_query.h"
-#include "fixtures/definitions.h"
-#include "fixtures/street_definition.h"
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/engine/parser/standardizer.h"
 #include "platform/data/names.h"
 #include "platform/data/store_fixture.h"
+#include "street_definition.h"
 
 namespace Vrel {
 

@@ -2,12 +2,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "definitions.h"
 #include "engine/definition/build_standardizer.h"
 #include "engine/definition/mapping_schema.h"
-#include "fixtures/definitions.h"
-#include "fixtures/stand_in_methods.h"
 #include "platform/data/fields.h"
 #include "platform/xml/documents.h"
+#include "stand_in_methods.h"
 
 namespace Vrel {
 

@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "fixtures/street_locator.h"
+#include "street_locator.h"
 
 namespace Vrel {
 

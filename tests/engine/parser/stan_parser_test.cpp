@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "fixtures/definitions.h"
+#include "definitions.h"
 #include "module/values/properties.h"
 
 namespace Vrel {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "fixtures/locator_lib.h"
+#include "locator_lib.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/workspaces/test_locators.h"

@@ -4,9 +4,9 @@
 
 #include <fstream>
 
-#include "fixtures/locator_lib.h"
 #include "interfaces/styles/reference_data_field.h"
 #include "interfaces/styles/reference_data_table.h"
+#include "locator_lib.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
