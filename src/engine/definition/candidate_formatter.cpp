@@ -1,5 +1,7 @@
 #include "engine/definition/candidate_formatter.h"
 
+#include <algorithm>
+
 #include "engine/definition/failures.h"
 #include "engine/definition/names.h"
 #include "engine/plugins/candidate.h"
@@ -50,6 +52,32 @@ void CandidateFormatter::ReadXml(IXMLDOMNode* element) {
     }
     AddItem(std::move(item), std::move(value));
   });
+}
+
+static const VirtualValueDB* FieldAmong(std::span<const std::u16string_view> names,
+                                        const VirtualValue* value) {
+  const auto* field = dynamic_cast<const VirtualValueDB*>(value);
+  const bool is_one = field && std::ranges::any_of(names, [&](std::u16string_view name) {
+                        return IsSameName(name, field->field_name());
+                      });
+  return is_one ? field : nullptr;
+}
+
+int32_t CandidateFormatter::FindField(std::span<const std::u16string_view> names) const {
+  int32_t found = -1;
+  for (const Item& item : items_) {
+    if (const VirtualValueDB* field = FieldAmong(names, item.value)) found = field->field();
+  }
+  return found;
+}
+
+void CandidateFormatter::ReplaceFields(std::span<const std::u16string_view> names,
+                                       const String& text) {
+  for (Item& item : items_) {
+    if (!FieldAmong(names, item.value)) continue;
+    item.value = AddValue(std::make_unique<VirtualValueVARIANT>(Variant(text)));
+    item.value->SetHost(this);
+  }
 }
 
 // The related candidate at the end of a path; null when it leads nowhere.

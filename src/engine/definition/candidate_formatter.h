@@ -18,6 +18,8 @@
 #ifndef ENGINE_DEFINITION_CANDIDATE_FORMATTER_H_
 #define ENGINE_DEFINITION_CANDIDATE_FORMATTER_H_
 
+#include <span>
+
 #include "engine/definition/virtual_row.h"
 
 namespace Vrel {
@@ -40,6 +42,12 @@ class CandidateFormatter : public VirtualRecordBase {
   void LinkTo(const CandidateFormatter* format) { linked_ = format; }
   const CandidateFormatter* linked() const { return linked_; }
   const CandidateFormatter& Target() const;  // the end of the links
+
+  // The last item that is one of these fields of the record, letter case aside, by its number in
+  // the record; -1 for none. After binding.
+  int32_t FindField(std::span<const std::u16string_view> names) const;
+  // Writes a text in place of these fields.
+  void ReplaceFields(std::span<const std::u16string_view> names, const String& text);
 
   // `trim` takes the white space from both ends of each value. What cannot be evaluated is empty;
   // only an unreadable index and lack of memory are failures.

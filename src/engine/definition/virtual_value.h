@@ -128,6 +128,8 @@ class VirtualValueDB final : public VirtualValue {
   HRESULT GetValue(VARIANT* out) override;
   HRESULT GetText(const char16_t** out) override;
   std::unique_ptr<VirtualValue> Clone() const override;
+  const String& field_name() const { return field_name_; }
+  int32_t field() const { return field_; }  // its number in records, once bound
 
  private:
   String field_name_;

@@ -3,7 +3,6 @@
 #include "engine/parser/parser.h"
 
 #include "engine/definition/definition_xml.h"
-#include "engine/definition/failures.h"
 #include "engine/definition/names.h"
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"

@@ -28,6 +28,7 @@
 #include <unordered_set>
 
 #include "engine/definition/address_inputs.h"
+#include "engine/definition/failures.h"
 #include "engine/definition/output_defs.h"
 #include "engine/definition/ranking_strategy.h"
 #include "engine/parser/index_words.h"
@@ -46,6 +47,10 @@
 #include "module/shapes/search_extent.h"
 
 namespace Vrel {
+
+struct IPluginMethod;
+struct IPluginMethodSession;
+struct IValueBuffer;
 
 // Opens a parser over a loaded definition, with an index of its own or with the one that is open
 // under `index_path`. A definition without mapping schemas has no index: `index` is then null.
@@ -105,13 +110,26 @@ struct ParserModel {
   std::shared_ptr<const Grammar> grammar_;
 };
 
+// Calls visit(record) for each of a search's records. Throws a StatusError when there may be more
+// that cannot be read.
+template <class Visit>
+void ForEachRecord(ISearchResult* records, Visit&& visit) {
+  for (ComPtr<IDatabaseRecord> record;;) {
+    const HRESULT hr = records->Next(record.Out());
+    if (IsReadFailure(hr)) throw StatusError{hr};
+    if (hr != S_OK) return;  // the ordinary end is a failure, too
+    visit(record);
+  }
+}
+
 // ---- The parser --------------------------------------------------------------------------------
 
 class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
                protected ParseHost,
                protected ParseScorer::Context {
  public:
-  Parser() = default;
+  Parser();
+  ~Parser() override;
 
   // ---- Opening, after Load ---------------------------------------------------------------------
 
@@ -222,6 +240,24 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void TraceParse();
   void TraceCandidates(size_t count_before, bool any, double score_before);
 
+  // ---- Places (parser_reverse.cpp) --------------------------------------------------------------
+  ComPtr<Candidate> CreateReverseCandidate(const ComPtr<IDatabaseRecord>& record);
+  void AskSession(IPluginMethod* method, IPluginMethodSession* session, IValueBuffer* request,
+                  const double* point, ISearchResult* records);
+  void FindNearest(IPluginMethod* method, const double* point, double search_distance,
+                   double maximum_distance, ISearchResult* records);
+  ComPtr<IVirtualField> FindLanguageField();
+
+  // ---- Labels (parser_labels.cpp) --------------------------------------------------------------
+  struct LabelFormat;
+  struct Label;
+  LabelFormat& GetLabelFormat(bool has_marks, const char16_t* name);
+  LE::CandidateFormatter* FindStreetAddressFormat(uint32_t symbol, std::vector<bool>* seen);
+  ComPtr<Candidate> CreateLabelCandidate(bool mark_house, bool mark_postal);
+  Label MakeLabel(const LabelFormat& format, const ComPtr<IDatabaseRecord>& record,
+                  Candidate* candidate, bool trim, bool format_output);
+  int32_t FindStoredField(std::u16string_view name) const;
+
   // ---- Named searches (parser_search.cpp) ------------------------------------------------------
   struct SearchRun;
   void RunNamedSearch(LE::NamedSearch* search, bool original);
@@ -229,7 +265,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void ScoreAgain(SearchRun* run, CachedResults* results);
   ComPtr<Candidate> CreateCandidate(const ComPtr<IDatabaseRecord>& record, bool original);
   void ScoreCandidate(SearchRun* run, Candidate* candidate);
-  void RankCandidate(Candidate* candidate);
+  void RankCandidate(IDatabaseRecord* record, Candidate* candidate);
   void Collect(SearchRun* run, Candidate* candidate);
   void PruneCandidates();
   IOrimundSearch* SearchOf(int16_t number);
@@ -251,6 +287,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   LE::OutputDefs outputs_;
   std::vector<std::unique_ptr<Result>> results_;  // by Grammar::results, made when first used
   ComPtr<ParserPS> properties_ = MakeObject<ParserPS>(this);
+  std::unique_ptr<LabelFormat> label_format_;  // of the last labels
   SearchClock clock_;
   ParseTrace trace_;
   String parse_text_;  // of the parse that is looked at, while the trace is on

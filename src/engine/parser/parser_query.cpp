@@ -1,6 +1,5 @@
 // The parser's candidates as records, candidates of given records, and the area of requests.
 
-#include "engine/definition/failures.h"
 #include "engine/parser/parser.h"
 #include "interfaces/engine/definition/configuration.h"
 

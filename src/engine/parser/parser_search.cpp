@@ -1,7 +1,6 @@
 // Named searches: their conditions are noted while a parse is found, and their records are scored
 // against it when its result asks for them.
 
-#include "engine/definition/failures.h"
 #include "engine/definition/names.h"
 #include "engine/parser/parse_components.h"
 #include "engine/parser/parser.h"
@@ -137,7 +136,7 @@ void Parser::ScoreAgain(SearchRun* run, CachedResults* cached) {
     if (candidate->score > entry->score) {
       candidates_->Remove(entry.Get());
       entry = candidate;
-      RankCandidate(candidate.Get());
+      RankCandidate(candidate->source_record.Get(), candidate.Get());
     }
     Collect(run, entry.Get());
     if (loop_.stopped()) return;
@@ -195,7 +194,7 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
         best_parse_score_ = candidate->score;
         improved = true;
       }
-      RankCandidate(candidate.Get());
+      RankCandidate(candidate->source_record.Get(), candidate.Get());
       cached->candidates.push_back(candidate);
       Collect(run, candidate.Get());
       if (loop_.stopped()) return;
@@ -214,8 +213,8 @@ void Parser::ScoreCandidate(SearchRun* run, Candidate* candidate) {
       row_fields_, candidate->component_scores ? &*candidate->component_scores : nullptr);
 }
 
-void Parser::RankCandidate(Candidate* candidate) {
-  if (ranking_) Check(ranking_->Rank(candidate->source_record.Get(), candidate));
+void Parser::RankCandidate(IDatabaseRecord* record, Candidate* candidate) {
+  if (ranking_) Check(ranking_->Rank(record, candidate));
 }
 
 // Among so many records only those near the area count, those found before included.

@@ -183,6 +183,141 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   EXPECT_EQ(expired, Variant(true));
 }
 
+// ---- Places ------------------------------------------------------------------------------------
+
+struct Found {
+  String house;
+  double x = 0, y = 0;
+};
+std::vector<Found> FindNear(const ComPtr<IParserQuery>& parser, const char16_t* method, double x,
+                            double y, double maximum) {
+  const double place[] = {x, y};
+  const HRESULT hr = parser->ReverseGeocode(method, place, maximum * 1.1, maximum);
+  const ComPtr<IQuery> query = parser.As<IQuery>();
+  std::vector<Found> all;
+  while (query->NextRecord() == S_OK) {
+    Variant value, house;
+    EXPECT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+    const auto candidate = ObjectOf<ICandidate>(value);
+    ComPtr<IGeometry> shape;
+    EXPECT_EQ(S_OK, candidate->GetShape(shape.Out()));
+    ObjectOf<IPropertySet>(value)->GetProperty(u"House", house.Out());
+    all.push_back({ToText(house)});
+    const ComPtr<IPoint> point = shape.As<IPoint>();
+    if (!point) {
+      ADD_FAILURE() << "no point";
+    } else {
+      EXPECT_EQ(S_OK, point->GetXY(&all.back().x, &all.back().y));
+    }
+  }
+  EXPECT_EQ(hr, all.empty() ? S_FALSE : S_OK);
+  return all;
+}
+
+TEST(ParserTest, FindsTheHouseNearestToAPlace) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  const std::vector<Found> found = FindNear(parser, u"Address", -72.5895, 42.1001, 0.0009);
+  ASSERT_EQ(found.size(), 1);
+  EXPECT_EQ(found[0].house, u"118");
+  EXPECT_NEAR(found[0].x, -72.589506, 1e-5);
+  EXPECT_NEAR(found[0].y, 42.100090, 1e-5);
+  EXPECT_THAT(FindNear(parser, u"Address", -72.5, 42.2, 0.0009), IsEmpty());
+  const double place[] = {-72.5895, 42.1001};
+  EXPECT_EQ(E_FAIL, parser->ReverseGeocode(u"Nothing", place, 1, 1));
+}
+
+// Without a method the nearest lines count, each by its nearest point.
+TEST(ParserTest, FindsTheNearestRecords) {
+  StreetLocator town([](String* xml) {
+    ReplaceAll(xml, u"</reverse_geocoding>",
+               u"<reverse_geocoding_method name=\"Nearest\"><outputs/></reverse_geocoding_method>"
+               u"</reverse_geocoding>");
+  });
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  // Both sides of the street from A to B, and not the one behind it.
+  const std::vector<Found> found = FindNear(parser, u"Nearest", -72.589, 42.1003, 0.01);
+  ASSERT_EQ(found.size(), 2);
+  for (const Found& each : found) {
+    EXPECT_NEAR(each.x, -72.589, 1e-5);
+    EXPECT_NEAR(each.y, 42.1, 1e-5);
+  }
+  EXPECT_THAT(FindNear(parser, u"Nearest", -72.589, 42.1003, 0.0002), IsEmpty());
+}
+
+// ---- Labels ------------------------------------------------------------------------------------
+
+template <class T>
+std::vector<T> ReadNumbers(const String& path) {
+  std::string bytes;
+  EXPECT_TRUE(ReadWholeFile(path, &bytes)) << ToUtf8(path);
+  uint64_t count = 0;
+  if (bytes.size() >= sizeof count) std::memcpy(&count, bytes.data(), sizeof count);
+  EXPECT_EQ(bytes.size(), sizeof count + count * sizeof(T));
+  std::vector<T> numbers((bytes.size() - sizeof count) / sizeof(T));
+  std::memcpy(numbers.data(), bytes.data() + sizeof count, numbers.size() * sizeof(T));
+  return numbers;
+}
+
+TEST(ParserTest, WritesTheLabelsOfAllRecords) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  TempFolder folder;
+  const String path = folder / u"labels";
+  uint32_t empty = 1;
+  ASSERT_EQ(S_OK,
+            parser->BuildSuggestionData(VARIANT_TRUE, VARIANT_TRUE, path.c_str(), u"usa", nullptr,
+                                        u"Postal", VARIANT_FALSE, VARIANT_TRUE, &empty));
+  EXPECT_EQ(empty, 0);
+  std::string bytes;
+  ASSERT_TRUE(ReadWholeFile(path, &bytes));
+  uint64_t header[2];
+  ASSERT_GT(bytes.size(), sizeof header);
+  std::memcpy(header, bytes.data(), sizeof header);
+  EXPECT_EQ(header[0], 6);
+  EXPECT_EQ(header[1], bytes.size() - sizeof header);
+  String text(header[1] / 2, u' ');
+  std::memcpy(text.data(), bytes.data() + sizeof header, header[1]);
+  const String main = u"N MAIN ST, Springfield, MA 01101, usa\n";
+  const String elm = u"ELM STREET, Springfield, MA 01101, usa\n";
+  EXPECT_EQ(text, main + main + main + main + elm + elm);
+  EXPECT_THAT(ReadNumbers<uint64_t>(path + u"id"), testing::Each(1101));
+  EXPECT_THAT(ReadNumbers<uint16_t>(path + u"hn"), ElementsAre(0, 0, 0, 0, 0, 0));
+  EXPECT_THAT(ReadNumbers<uint16_t>(path + u"pc"),
+              ElementsAre(0x051B, 0x051B, 0x051B, 0x051B, 0x051C, 0x051C));
+}
+
+// Where the house number stands in a label, and how it leaves it.
+TEST(ParserTest, TakesTheHouseNumberOutOfLabels) {
+  const struct {
+    const char16_t* format;
+    const char16_t* label;
+    int32_t house;
+  } kCases[] = {
+      {u"<component_value component=\"House\"/><field_value ref=\"Name\" pre_separator=\" \"/>",
+       u"MAIN", 0},
+      {u"<field_value ref=\"Name\"/><component_value component=\"House\" pre_separator=\" \"/>",
+       u"MAIN", 4},
+      {u"<field_value ref=\"Name\"/><component_value component=\"House\" pre_separator=\", \"/>"
+       u"<field_value ref=\"Town\" pre_separator=\", \"/>",
+       u"MAIN, Springfield", 5},
+      {u"<field_value ref=\"Name\"/>", u"MAIN", 0xFFFF},
+  };
+  for (const auto& each : kCases) {
+    StreetLocator town([&](String* xml) {
+      ReplaceAll(xml, u"</output_formats>",
+                 u"<format_definition name=\"format_completer_label\">" + String(each.format) +
+                     u"</format_definition></output_formats>");
+    });
+    ComPtr<IPropertySet> label;
+    ASSERT_EQ(S_OK, town.OpenParser()->BuildSuggestionLabels(VARIANT_TRUE, 0, VARIANT_FALSE,
+                                                             label.Out()));
+    Variant text, house;
+    label->GetProperty(u"Suggestion_label", text.Out());
+    label->GetProperty(u"HouseNumber position", house.Out());
+    EXPECT_EQ(text, Variant(each.label)) << ToUtf8(each.format);
+    EXPECT_EQ(house, Variant(each.house)) << ToUtf8(each.format);
+  }
+}
+
 }  // namespace
 
 }  // namespace Vrel

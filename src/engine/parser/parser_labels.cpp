@@ -1,0 +1,347 @@
+// Labels of suggestions: the address of each record, without its house number, for which the user
+// types another one.
+//
+//   "%HN% Main St, Springfield 01101"       formatted with a mark in place of the house number
+//   "Main St, Springfield 01101"            the label; the number belongs at 0, the postal code
+//                                           stands at 21 and has 5 units
+//
+// The files of BuildSuggestionData, all numbers little-endian:
+//
+//   <path>     count of records u64 │ bytes of text u64 │ each label as UTF-16, then a line feed
+//   <path>id   count u64 │ the number in the id field of each record u64
+//   <path>hn   count u64 │ where the house number of each label belongs u16
+//   <path>pc   count u64 │ where its postal code stands, and how long it is u8, u8
+//
+// 0xFFFF means that there is none.
+
+#include "engine/definition/names.h"
+#include "engine/parser/parser.h"
+#include "interfaces/engine/definition/configuration.h"
+#include "interfaces/index/search/index_relationship.h"
+#include "module/values/variants.h"
+#include "platform/system/files.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr std::u16string_view kHouseMark = u"%HN%";
+constexpr std::u16string_view kPostalMark = u"%PC%";
+constexpr uint16_t kNone = 0xFFFF;
+constexpr std::u16string_view kHouseFields[] = {u"House", u"AddNum", u"HouseForOutput",
+                                                u"AddNumForOutput", u"FullHouse"};
+constexpr std::u16string_view kPostalFields[] = {u"Postal", u"PostalExt", u"PostalForOutput",
+                                                 u"ZIP"};
+
+// Takes the marks out of a label, with the separators that stood around them. Gives the place of
+// the first one.
+uint16_t RemoveHouseMark(String* label) {
+  const size_t mark = label->find(kHouseMark);
+  if (mark == String::npos) return kNone;
+  std::u16string_view behind = std::u16string_view(*label).substr(mark + kHouseMark.size());
+  size_t place = 0;
+  if (mark == 0) {
+    behind = TrimLeft(behind, u" ,");
+  } else {
+    const std::u16string_view separators = behind.empty() ? u" ," : u" ";
+    const std::u16string_view before =
+        TrimRight(std::u16string_view(*label).substr(0, mark), separators);
+    place = std::max<size_t>(before.size(), 1);
+    if ((*label)[place - 1] == u',') behind = TrimLeft(behind, u",");
+  }
+  String rest(behind);
+  label->resize(place);
+  *label += rest;
+  RemoveHouseMark(label);
+  return place < kNone ? static_cast<uint16_t>(place) : kNone;
+}
+
+// Writes numbers and texts in large pieces. Throws E_FAIL, as all failures of these files.
+class LabelFile {
+ public:
+  explicit LabelFile(const String& path) {
+    if (!file_.Open(path, FileMode::kCreate)) throw StatusError{E_FAIL};
+  }
+  template <class T>
+  void Number(T value) {
+    Bytes(&value, sizeof value);
+  }
+  void Text(std::u16string_view text) { Bytes(text.data(), text.size() * sizeof(char16_t)); }
+  void Close() {
+    Flush();
+    file_.Close();
+  }
+  void SetNumber(int64_t place, uint64_t value) {
+    Flush();
+    file_.Seek(place, CFile::kBegin);
+    Number(value);
+  }
+
+ private:
+  static_assert(std::endian::native == std::endian::little);
+  void Bytes(const void* bytes, size_t count) {
+    buffer_.append(static_cast<const char*>(bytes), count);
+    if (buffer_.size() > (1 << 18)) Flush();
+  }
+  void Flush() {
+    file_.Write(buffer_.data(), static_cast<uint32_t>(buffer_.size()));
+    buffer_.clear();
+  }
+
+  CFile file_;
+  std::string buffer_;
+};
+
+void WriteNumbers(const String& path, const std::vector<uint16_t>& numbers) {
+  LabelFile file(path);
+  file.Number(uint64_t{numbers.size()});
+  for (uint16_t number : numbers) file.Number(number);
+  file.Close();
+}
+
+// "Main St" and the suffix "USA" give "Main St, USA"; a label that ends in the word stays.
+void AppendSuffix(std::u16string_view suffix, String* label) {
+  label->resize(TrimRight(*label).size());
+  if (label->empty()) return;
+  const std::u16string_view last = std::u16string_view(*label).substr(label->rfind(u' ') + 1);
+  if (LE::IsSameName(last, suffix)) return;
+  *label += label->ends_with(u',') ? u" " : u", ";
+  *label += suffix;
+}
+
+}  // namespace
+
+// ---- One label ---------------------------------------------------------------------------------
+
+struct Parser::LabelFormat {
+  bool has_marks = false;  // house numbers are marked, else left out
+  std::optional<String> name;
+  std::unique_ptr<LE::CandidateFormatter> format;  // null: the output "Match_addr"
+  int32_t postal_field = -1;                       // the field of postal codes in the format
+};
+
+Parser::Parser() = default;
+Parser::~Parser() = default;
+
+struct Parser::Label {
+  String text;
+  uint16_t house = kNone;
+  uint16_t postal = kNone, postal_length = kNone;
+};
+
+// The format of the definition for labels, else that of the output "Match_addr", else that of
+// street addresses in one line.
+Parser::LabelFormat& Parser::GetLabelFormat(bool has_marks, const char16_t* name) {
+  const std::optional<String> wanted = name ? std::optional<String>(name) : std::nullopt;
+  if (label_format_ && label_format_->has_marks == has_marks && label_format_->name == wanted) {
+    return *label_format_;
+  }
+  const LE::OutputDef* const address = outputs_.Find(u"Match_addr");
+  if (!address) throw StatusError{E_FAIL};
+  auto found = std::make_unique<LabelFormat>();
+  found->has_marks = has_marks;
+  found->name = wanted;
+  LE::CandidateFormatter* shared = nullptr;
+  if (model_->definition->FindCandidateFormatter(name, &shared) != S_OK) {
+    shared = address->format.get();
+    const uint32_t start =
+        grammar_->Find(model_->inputs.default_grammar_ref(), Symbol::kDefinition);
+    std::vector<bool> seen(grammar_->symbols.size());
+    if (!shared && start != kNoIndex) shared = FindStreetAddressFormat(start, &seen);
+  }
+  if (shared) {
+    found->format = std::make_unique<LE::CandidateFormatter>(*shared);
+    found->format->BindValues(model_->definition.Get());
+    found->postal_field = found->format->FindField(kPostalFields);
+    found->format->ReplaceFields(kHouseFields, String(has_marks ? kHouseMark : u""));
+  }
+  label_format_ = std::move(found);
+  return *label_format_;
+}
+
+LE::CandidateFormatter* Parser::FindStreetAddressFormat(uint32_t number, std::vector<bool>* seen) {
+  if ((*seen)[number]) return nullptr;
+  (*seen)[number] = true;
+  const Symbol& symbol = grammar_->symbols[number];
+  for (uint32_t i = symbol.begin; i < symbol.end; ++i) {
+    const Alternative& alternative = grammar_->alternatives[i];
+    if (!alternative.enabled) continue;
+    if (alternative.result != kNoIndex) {
+      const Result* result = GetResult(alternative.result);
+      if (result->format && LE::IsSameName(result->tag, u"StreetAddress")) {
+        return result->format.get();
+      }
+      continue;
+    }
+    for (uint32_t item = alternative.begin; item < alternative.end; ++item) {
+      if (auto* format = FindStreetAddressFormat(grammar_->items[item].symbol, seen)) return format;
+    }
+  }
+  return nullptr;
+}
+
+// The candidate that is formatted for every record.
+ComPtr<Candidate> Parser::CreateLabelCandidate(bool mark_house, bool mark_postal) {
+  ComPtr<Candidate> candidate = CreateCandidate(nullptr, false);
+  const Variant house(mark_house ? kHouseMark : u"");
+  for (const char16_t* name : {u"House", u"AddNum"}) {
+    Check(candidate->values->SetProperty(name, house));
+  }
+  for (std::u16string_view name : kPostalFields) {
+    if (mark_postal) {
+      Check(candidate->values->SetProperty(name.data(), Variant(kPostalMark)));
+    }
+  }
+  return candidate;
+}
+
+Parser::Label Parser::MakeLabel(const LabelFormat& format, const ComPtr<IDatabaseRecord>& record,
+                                Candidate* candidate, bool trim, bool format_output) {
+  Label label;
+  candidate->source_record = record;
+  if (format.format) Check(format.format->FormatCandidate(candidate, &label.text, trim));
+  if (label.text.empty()) {
+    const LE::OutputDef* const address = outputs_.Find(u"Match_addr");
+    if (address && address->format && format_output) {
+      Check(address->format->FormatCandidate(candidate, &label.text, trim));
+    } else if (address && address->value) {
+      outputs_.Attach(record.Get(), candidate);
+      Variant value;
+      const HRESULT hr = address->value->GetValue(value.Out());
+      outputs_.Detach();
+      if (IsReadFailure(hr)) throw StatusError{hr};
+      if (Succeeded(hr) && value.Kind() == VT_BSTR) label.text = VariantToText(value);
+    }
+  }
+  if (format.has_marks) label.house = RemoveHouseMark(&label.text);
+  if (format.postal_field >= 0) {
+    const char16_t* code = nullptr;
+    Check(record->GetFieldValue(static_cast<uint32_t>(format.postal_field), &code));
+    if (!code) throw StatusError{E_UNEXPECTED};
+    const std::u16string_view postal = code;
+    const size_t place = postal.empty() ? String::npos : label.text.find(postal);
+    if (place < kNone) {
+      label.postal = static_cast<uint16_t>(place);
+      label.postal_length = static_cast<uint16_t>(postal.size());
+    }
+  }
+  return label;
+}
+
+// ---- One record --------------------------------------------------------------------------------
+
+HRESULT Parser::BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t record,
+                                      VARIANT_BOOL formatter_mode, IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    if (!model_->index) return E_FAIL;
+    model_->UpdateGrammar(&grammar_, &grammar_version_);
+    const bool has_marks = house_numbers == VARIANT_TRUE;
+    const LabelFormat& format = GetLabelFormat(has_marks, nullptr);
+    ComPtr<ISearchResult> records;
+    Check(model_->index->GetRecords(&record, 1, records.Out()));
+    Check(records->Reset());
+    ComPtr<IDatabaseRecord> found;
+    if (HRESULT hr = records->Next(found.Out()); hr != S_OK) return Failed(hr) ? hr : E_FAIL;
+    const ComPtr<Candidate> candidate = CreateLabelCandidate(has_marks, false);
+    const Label label =
+        MakeLabel(format, found, candidate.Get(), formatter_mode == VARIANT_TRUE, true);
+
+    const ComPtr<IPropertySet> set = NewPropertySet();
+    const auto put = [&](const char16_t* name, const Variant& value) {
+      Check(set->SetProperty(name, value));
+    };
+    if (has_marks) put(u"HouseNumber position", Variant(int32_t{label.house}));
+    put(u"Suggestion_label", Variant(label.text));
+    put(u"PostalCode position", Variant(int32_t{label.postal}));
+    put(u"PostalCode length", Variant(int32_t{label.postal_length}));
+    return set.CopyTo(out);
+  });
+}
+
+// ---- All records -------------------------------------------------------------------------------
+
+HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
+                                    const char16_t* path, const char16_t* suffix,
+                                    const char16_t* format_name, const char16_t* id_field,
+                                    VARIANT_BOOL formatter_mode, VARIANT_BOOL quiet,
+                                    uint32_t* empty_labels) {
+  if (!empty_labels) return E_POINTER;
+  *empty_labels = 0;
+  if (!path) return E_INVALIDARG;
+  return Guard([&] {
+    if (!model_->index) return E_FAIL;
+    model_->UpdateGrammar(&grammar_, &grammar_version_);
+    const bool has_marks = house_numbers == VARIANT_TRUE;
+    const bool has_codes = postal_codes == VARIANT_TRUE;
+    const LabelFormat& format = GetLabelFormat(has_marks, format_name);
+    LabelFile labels{String(path)};
+    const ComPtr<Candidate> candidate = CreateLabelCandidate(has_marks, has_codes);
+
+    uint64_t count = 0;
+    ComPtr<ISearchResult> records;
+    Check(model_->index->GetAllRecords(records.Out()));
+    Check(records->Reset());
+    Check(model_->index->GetStoredRecordCount(&count));
+    std::vector<uint16_t> houses(count, kNone), codes(has_codes ? count : 0, kNone);
+
+    std::optional<LabelFile> ids;
+    const int32_t id_number = id_field ? FindStoredField(id_field) : -1;
+    if (id_number >= 0) ids.emplace(path + String(u"id"));
+    if (ids) ids->Number(count);
+    labels.Number(count);
+    labels.Number(uint64_t{0});
+
+    bool says_what_is_missing = has_marks && !quiet;
+    uint64_t number = 0, text_bytes = 0;
+    ForEachRecord(records.Get(), [&](const ComPtr<IDatabaseRecord>& record) {
+      if (number >= count) throw StatusError{E_UNEXPECTED};
+      if (ids) {
+        const char16_t* id = nullptr;
+        Check(record->GetFieldValue(static_cast<uint32_t>(id_number), &id));
+        ids->Number(ToNumber<uint64_t>(ViewOf(id)));
+      }
+      Label label =
+          MakeLabel(format, record, candidate.Get(), formatter_mode == VARIANT_TRUE, false);
+      if (label.house == kNone && std::exchange(says_what_is_missing, false)) {
+        std::printf("No HN placeholder - %s\r\n", ToUtf8(path).c_str());
+      }
+      houses[number] = label.house;
+      constexpr uint16_t kLargest = 254;  // each has one byte
+      if (has_codes && label.postal <= kLargest && label.postal_length <= kLargest) {
+        codes[number] = static_cast<uint16_t>(label.postal | label.postal_length << 8);
+      }
+      for (char16_t& unit : label.text) {
+        if (unit == u'\r' || unit == u'\n') unit = u' ';
+      }
+      if (suffix && !label.text.empty()) AppendSuffix(suffix, &label.text);
+      if (label.text.empty()) ++*empty_labels;
+      label.text += u'\n';
+      labels.Text(label.text);
+      text_bytes += label.text.size() * sizeof(char16_t);
+      ++number;
+    });
+    labels.SetNumber(sizeof count, text_bytes);
+    labels.Close();
+    if (ids) ids->Close();
+    WriteNumbers(path + String(u"hn"), houses);
+    if (has_codes) WriteNumbers(path + String(u"pc"), codes);
+    return S_OK;
+  });
+}
+
+int32_t Parser::FindStoredField(std::u16string_view name) const {
+  ComPtr<IDataFieldsInfo> fields;
+  uint32_t count = 0;
+  Check(model_->index->GetDataFieldsInfo(fields.Out()));
+  Check(fields->GetFieldCount(&count));
+  for (uint32_t i = 0; i < count; ++i) {
+    BString each;
+    Check(fields->GetFieldName(i, each.Out()));
+    if (LE::IsSameName(each, name)) return static_cast<int32_t>(i);
+  }
+  return -1;
+}
+
+}  // namespace Vrel
