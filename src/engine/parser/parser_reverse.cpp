@@ -31,7 +31,7 @@ class Arguments final : public ComObject<IValueBuffer> {
   }
   HRESULT GetValue(int32_t index, VARIANT* out) override {
     if (!out) return E_POINTER;
-    if (index < 0 || static_cast<size_t>(index) >= values_.size()) return LE::kBadPosition;
+    if (index < 0 || static_cast<size_t>(index) >= values_.size()) return kBadPosition;
     VariantClear(out);
     return values_[index].CopyTo(out);
   }
