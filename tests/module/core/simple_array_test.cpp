@@ -10,6 +10,7 @@
 
 #include "module/diag/recording_logger.h"
 
+#ifndef __SANITIZE_THREAD__  // which brings its own operators
 // Only elements of large alignment ask for their memory here. Inlined, the compiler would take the
 // pair for a mismatch.
 static bool no_memory = false;
@@ -23,6 +24,8 @@ static bool no_memory = false;
 [[gnu::noinline]] void operator delete(void* memory, size_t, std::align_val_t) noexcept {
   std::free(memory);
 }
+
+#endif
 
 namespace Vrel {
 namespace {
@@ -47,6 +50,7 @@ TEST(SimpleArray, ElementsStayWhereTheyAre) {
   for (std::string* place : places) EXPECT_EQ(&names.Add(), place);
 }
 
+#ifndef __SANITIZE_THREAD__
 TEST(SimpleArray, StaysAsItWasWithoutMemory) {
   struct alignas(64) Item {
     int n;
@@ -64,6 +68,7 @@ TEST(SimpleArray, StaysAsItWasWithoutMemory) {
   EXPECT_THAT(logger->Take(), ElementsAre(RecordingLogger::Message{
                                   100, 0, u"ErrorHandling", u"SimpleArray: page alloc error\n"}));
 }
+#endif
 
 TEST(SimpleArray, RemovesFromTheEnd) {
   struct Noisy {
