@@ -1,6 +1,7 @@
 #include "module/xml/xml.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 
 #include "platform/com/com_object.h"
@@ -87,7 +88,7 @@ class IncludeResolver {
       bool is_strict = strict;
       GetXmlAttributeBool(include.Get(), u"strict", &is_strict);
       const HRESULT hr = Guard([&] { Replace(include.Get(), uri, is_strict, level); });
-      if (is_strict) Check(hr);
+      if (is_strict || is_exhausted_) Check(hr);
     }
   }
 
@@ -95,6 +96,11 @@ class IncludeResolver {
   static constexpr int kMostLevels = 32;
   // A file can include itself under other names, and several times on each level.
   static constexpr int kMostFiles = 5000;
+  // What all includes of one document bring in. A few short files can name each other's elements so
+  // often that no memory holds them, and a file below /proc need not end: beyond these bounds the
+  // load fails, strict or not.
+  static constexpr uint64_t kMostBytes = 64 << 20;
+  static constexpr uint64_t kMostNodes = 1'000'000;
 
   void Replace(IXMLDOMNode* include, std::u16string_view uri, bool strict, const Level& level) {
     if (level.depth >= kMostLevels || ++file_count_ > kMostFiles) throw StatusError{E_FAIL};
@@ -110,7 +116,14 @@ class IncludeResolver {
       if (at->path == path.Text()) throw StatusError{E_FAIL};
     }
     ComPtr<IXMLDOMDocument> file;
-    Check(LoadXmlDocument(path.c_str(), /*resolve_includes=*/false, file.Out()));
+    std::string bytes;
+    if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_)) {
+      is_exhausted_ = LastError() == SystemErrorFromErrno(EFBIG, SystemCall::kOther);
+      throw StatusError{E_FAIL};
+    }
+    byte_count_ += bytes.size();
+    Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));
+    bytes = {};
     Resolve(file.Get(), strict, &level);
 
     BString xpath;
@@ -121,6 +134,11 @@ class IncludeResolver {
     ComPtr<IXMLDOMNode> parent, node, copy;
     if (include->parentNode(parent.Out()) != S_OK) throw StatusError{E_FAIL};
     for (int32_t i = 0; Item(nodes.Get(), i, &node); ++i) {
+      node_count_ += CountXmlNodes(node.Get());
+      is_exhausted_ = node_count_ > kMostNodes;
+      if (is_exhausted_) throw StatusError{E_FAIL};
+    }
+    for (int32_t i = 0; Item(nodes.Get(), i, &node); ++i) {
       Check(node->cloneNode(copy.Out()));
       Check(parent->insertBefore(copy.Get(), include));
     }
@@ -128,6 +146,9 @@ class IncludeResolver {
   }
 
   int file_count_ = 0;
+  uint64_t byte_count_ = 0;
+  uint64_t node_count_ = 0;
+  bool is_exhausted_ = false;
 };
 
 }  // namespace

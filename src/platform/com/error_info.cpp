@@ -2,6 +2,7 @@
 
 #include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/values.h"
 
 namespace Vrel {
@@ -107,6 +108,11 @@ void SetErrorInfo(IErrorInfo* info) {
   }
   thread_error = info;
   if (old) old->Release();  // last: it may run code that sets an error of its own
+}
+
+HRESULT FailWith(HRESULT code, const String& text) {
+  SetErrorInfo(MakeErrorInfo(GUID{}, nullptr, text.c_str(), nullptr).Get());
+  return code;
 }
 
 HRESULT GetErrorInfo(IErrorInfo** out) {

@@ -7,6 +7,8 @@
 
 #include <openssl/evp.h>
 #include <openssl/rand.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <array>
 #include <cstring>
@@ -14,6 +16,7 @@
 #include <optional>
 
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/installation.h"
 #include "platform/core/lock.h"
 #include "platform/core/path.h"
@@ -30,11 +33,14 @@ constexpr size_t kTextOffset = 1 + kNonceSize;
 
 using Key = std::array<uint8_t, 32>;
 
-// An existing key file of the right size.
+// An existing key file of the right size that nobody else can read or write: whoever can has the
+// passwords, or chooses the key.
 std::optional<Key> ReadKey(const String& path) {
   CFile file;
   Key key;
-  if (!file.Open(path, FileMode::kRead) || file.GetLength() != key.size() ||
+  struct stat status;
+  if (!file.Open(path, FileMode::kRead) || fstat(file.Descriptor(), &status) != 0 ||
+      status.st_uid != geteuid() || (status.st_mode & 077) != 0 || file.GetLength() != key.size() ||
       file.Read(key.data(), key.size()) != key.size()) {
     return std::nullopt;
   }
@@ -61,21 +67,28 @@ void MakeKey(const String& folder, const String& path) {
   if (!MoveFile(scratch, path, /*replace=*/false)) DeleteFile(scratch);
 }
 
-// The user's key, made at the first use. A failure is tried again by the next call.
-std::optional<Key> UserKey() {
+// The user's key, made at the first use. A failure is thrown, and tried again by the next call.
+Key UserKey() {
   static HmCriticalSection lock;
   static std::optional<Key> key;
   HmAutoLock guard(lock);
-  if (key) return key;
+  if (key) return *key;
   String folder = JoinPath(VrelOSDir::GetAppDataRoamingDir(), u"Vrel");
   String path = JoinPath(folder, u"password.key");
   key = ReadKey(path);
-  if (!key && !FileExists(path)) {
-    CreateFolder(folder);
-    MakeKey(folder, path);
-    key = ReadKey(path);
+  if (!key) {
+    if (!FileExists(path)) {
+      CreateFolder(folder);
+      MakeKey(folder, path);
+    }
+    key = ReadKey(path);  // this process's or, since a moment ago, another one's
   }
-  return key;
+  if (!key) {
+    throw StatusError{FailWith(E_FAIL, u"There is no usable key for passwords: " + path +
+                                           u" must be a file of 32 bytes that belongs to the user "
+                                           u"and that nobody else can read or write.")};
+  }
+  return *key;
 }
 
 struct FreeContext {
@@ -112,15 +125,14 @@ HRESULT Encrypt::EncryptString(std::u16string_view text, VARIANT* out) {
   const size_t size = text.size() * sizeof(char16_t);
   if (size > kLongestText) return E_INVALIDARG;
   return Guard([&] {
-    std::optional<Key> key = UserKey();
-    if (!key) return E_FAIL;
+    const Key key = UserKey();
     Variant value = Variant::Array(
         SafeArrayCreateVector(VT_UI1, static_cast<uint32_t>(kTextOffset + size + kTagSize)));
     auto* bytes = static_cast<uint8_t*>(SafeArrayAccessData(value.Get().parray));
     uint8_t* place = bytes + kTextOffset;
     bytes[0] = kVersion;
     if (RAND_bytes(bytes + 1, kNonceSize) != 1 ||
-        !Cipher(true, *key, bytes, reinterpret_cast<const uint8_t*>(text.data()), size, place,
+        !Cipher(true, key, bytes, reinterpret_cast<const uint8_t*>(text.data()), size, place,
                 place + size)) {
       return E_FAIL;
     }
@@ -153,10 +165,10 @@ HRESULT Encrypt::DecryptString(const VARIANT& value, String* out) {
   return Guard([&] {
     auto* bytes = static_cast<uint8_t*>(SafeArrayAccessData(value.parray));
     uint8_t* place = bytes + kTextOffset;
-    std::optional<Key> key = UserKey();
+    const Key key = UserKey();
     String text(size / sizeof(char16_t), 0);
-    if (!key || !Cipher(false, *key, bytes, place, size, reinterpret_cast<uint8_t*>(text.data()),
-                        place + size)) {
+    if (!Cipher(false, key, bytes, place, size, reinterpret_cast<uint8_t*>(text.data()),
+                place + size)) {
       return E_FAIL;
     }
     *out = std::move(text);

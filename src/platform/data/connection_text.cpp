@@ -177,8 +177,7 @@ HRESULT HidePassword(IPropertySet* properties) {
     String text = ToText(password);
     if (text.empty()) return S_OK;  // nothing to hide
     HRESULT hr = Encrypt::EncryptString(text, encrypted.Out());
-    hr = Succeeded(hr) ? properties->SetProperty(kEncryptedPassword, encrypted)
-                       : properties->RemoveProperty(kEncryptedPassword);
+    if (Succeeded(hr)) hr = properties->SetProperty(kEncryptedPassword, encrypted);
     return Failed(hr) ? hr : properties->RemoveProperty(kPassword);
   });
 }

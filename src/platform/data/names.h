@@ -103,7 +103,8 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out);
 // for any other file.
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out);
 
-// PASSWORD becomes ENCRYPTED_PASSWORD, for a set that will be stored. Without a key it is removed.
+// PASSWORD becomes ENCRYPTED_PASSWORD, for a set that will be stored. Without a usable key it
+// fails.
 HRESULT HidePassword(IPropertySet* properties);
 // The way back. What cannot be decrypted, with another user's key, stays as it is and gives E_FAIL.
 HRESULT OpenPassword(IPropertySet* properties);

@@ -15,12 +15,16 @@ constexpr std::u16string_view kSqlWords[] = {u"AND",  u"OR",      u"NOT",   u"IN
                                              u"LIKE", u"BETWEEN", u"IS",    u"NULL",
                                              u"TRUE", u"FALSE",   u"ESCAPE"};
 
+// What may stand before a parenthesis beside them. None reads a table or makes many rows.
+constexpr std::u16string_view kFunctions[] = {
+    u"ABS",    u"COALESCE", u"IFNULL", u"INSTR",  u"LENGTH",    u"LOWER", u"LTRIM",
+    u"NULLIF", u"ROUND",    u"RTRIM",  u"SUBSTR", u"SUBSTRING", u"TRIM",  u"UPPER"};
+
 // No text that an expression makes is longer.
 constexpr int kLongestText = 1'000'000;
 
-bool IsSqlWord(std::u16string_view word) {
-  return std::any_of(std::begin(kSqlWords), std::end(kSqlWords),
-                     [&](std::u16string_view known) { return CompareNoCase(known, word) == 0; });
+bool IsOneOf(std::span<const std::u16string_view> words, std::u16string_view word) {
+  return std::ranges::any_of(words, [&](auto& known) { return CompareNoCase(known, word) == 0; });
 }
 
 enum class Comparison { kNumber, kText, kNone };
@@ -58,7 +62,7 @@ size_t ReadQuoted(std::u16string_view sql, size_t at, String* text) {
 }
 
 // The condition with every column in quotes. As nothing else than the words above stays a word, it
-// can hold no statement, table or parameter of its own.
+// can hold no statement, table or parameter of its own, nor a query in parentheses.
 std::string ReadCondition(std::u16string_view sql, StringArray* columns) {
   std::string result;
   auto add_column = [&](const String& name) {
@@ -85,10 +89,12 @@ std::string ReadCondition(std::u16string_view sql, StringArray* columns) {
         ++end;
       }
       std::u16string_view word = sql.substr(at, end - at);
-      bool is_function = TrimLeft(sql.substr(end)).starts_with(u'(');
-      if (!IsDigit(unit) && !IsSqlWord(word) && !is_function) {
-        add_column(String(word));
-        continue;
+      if (!IsDigit(unit) && !IsOneOf(kSqlWords, word)) {
+        if (!TrimLeft(sql.substr(end)).starts_with(u'(')) {
+          add_column(String(word));
+          continue;
+        }
+        if (!IsOneOf(kFunctions, word)) throw kRefused;
       }
     } else {
       end = at + 1;
@@ -140,8 +146,7 @@ struct SqlQuery::Compiled {
   Evaluator MakeEvaluator() const {
     Evaluator made;
     sqlite3* db = nullptr;
-    int result =
-        sqlite3_open_v2(":memory:", &db, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+    int result = OpenSqlite(":memory:", SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, &db);
     made.db.reset(db);
     if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
     sqlite3_limit(db, SQLITE_LIMIT_LENGTH, kLongestText);

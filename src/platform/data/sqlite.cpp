@@ -122,6 +122,30 @@ BSTR TextFromStored(std::string_view bytes) {
   return text;
 }
 
+// ---- Connections -------------------------------------------------------------------------------
+
+int OpenSqlite(const char* path, int flags, sqlite3** db) {
+  int result = sqlite3_open_v2(path, db, flags, nullptr);
+  // The schema stays trusted: without that no trigger may keep a spatial index, as those of many
+  // GeoPackages do.
+  constexpr struct {
+    int option;
+    int is_on;
+  } kSettings[] = {
+      {SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0},  // takes the address of a function from SQL
+      {SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0},
+      {SQLITE_DBCONFIG_DEFENSIVE, 1},
+  };
+  for (const auto& setting : kSettings) {
+    if (result != SQLITE_OK) break;
+    result = sqlite3_db_config(*db, setting.option, setting.is_on, nullptr);
+  }
+  if (result == SQLITE_OK) {  // a damaged page is noticed before it is used
+    result = sqlite3_exec(*db, "PRAGMA cell_size_check = ON", nullptr, nullptr, nullptr);
+  }
+  return result;
+}
+
 // ---- Statement ---------------------------------------------------------------------------------
 
 Statement::Statement(sqlite3* db, std::string_view sql) {

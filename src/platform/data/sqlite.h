@@ -16,6 +16,7 @@
 
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
+#include "platform/data/open_sqlite.h"
 
 namespace Vrel {
 

@@ -32,7 +32,7 @@ std::string FileNumber(const struct stat& status) {
 
 std::shared_ptr<Store> Connect(const char* path, int flags) {
   sqlite3* db = nullptr;
-  int result = sqlite3_open_v2(path, &db, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
+  int result = OpenSqlite(path, flags | SQLITE_OPEN_FULLMUTEX, &db);
   if (!db) throw std::bad_alloc();
   auto store = std::make_shared<Store>(db);  // closes it from now on
   if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};

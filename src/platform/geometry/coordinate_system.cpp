@@ -179,6 +179,17 @@ std::string ProjText(std::u16string_view text) {
   return result;
 }
 
+// "+init=/data/codes:1", which PROJ would open. Codes of its own files have no path.
+bool NamesFile(std::string_view text) {
+  constexpr std::string_view kInit = "init=";
+  for (size_t at = 0; (at = text.find(kInit, at)) != text.npos;) {
+    at += kInit.size();
+    const std::string_view value = text.substr(at, text.find_first_of(" \t\r\n", at) - at);
+    if (value.find_first_of("/\\") != value.npos) return true;
+  }
+  return false;
+}
+
 void ReadKind(PJ_CONTEXT* context, const PJ* crs, CoordinateSystem* system) {
   system->kind = ISpatialReference::kUnknown;
   system->unit_size = kDegree;
@@ -255,6 +266,7 @@ SystemPtr FindSystem(std::u16string_view text) {
   auto system = std::make_shared<CoordinateSystem>();
   system->text = text;
   system->proj_text = ProjText(text);
+  if (NamesFile(system->proj_text)) return nullptr;
   PjPtr crs(proj_create(store.context(), system->proj_text.c_str()));
   if (!crs || !proj_is_crs(crs.get())) return nullptr;
   ReadKind(store.context(), crs.get(), system.get());

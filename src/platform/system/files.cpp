@@ -192,18 +192,24 @@ bool CopyFile(std::u16string_view from, std::u16string_view to) {
   }
 }
 
-bool ReadWholeFile(std::u16string_view path, std::string* bytes) {
+bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) {
   bytes->clear();
   CFile file;
   if (!file.Open(path, FileMode::kRead)) return false;
   try {
     // One byte more than the length, so that the first reading already meets the end.
-    const uint32_t piece = std::clamp<uint64_t>(file.GetLength() + 1, 4096, 1 << 30);
+    const uint32_t piece =
+        std::clamp<uint64_t>(std::min(file.GetLength(), most) + 1, 4096, 1 << 30);
     for (uint32_t got = piece; got == piece;) {
       const size_t start = bytes->size();
       bytes->resize(start + piece);
       got = file.Read(bytes->data() + start, piece);
       bytes->resize(start + got);
+      if (bytes->size() > most) {
+        *bytes = {};
+        SetLastError(SystemErrorFromErrno(EFBIG, SystemCall::kOther));
+        return false;
+      }
     }
     return true;
   } catch (const CFileException&) {

@@ -31,8 +31,9 @@ bool DeleteFile(std::u16string_view path);    // error 2 when missing, 5 when no
 // alone works.
 bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace);
 bool CopyFile(std::u16string_view from, std::u16string_view to);  // replaces the target
-// All bytes of a file; false leaves nothing in them.
-bool ReadWholeFile(std::u16string_view path, std::string* bytes);
+// All bytes of a file; false leaves nothing in them. One that has more bytes than `most`, whatever
+// it says of its length, fails with the error of EFBIG.
+bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most = UINT64_MAX);
 // Replaces the whole file, or makes it: the bytes are on the disk, or a failure leaves the old file
 // as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner
 // and group; refuses one that is read-only.

@@ -17,6 +17,7 @@
 #include "platform/core/installation.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
+#include "platform/data/open_sqlite.h"
 #include "platform/system/errors.h"
 #include "platform/system/files.h"
 #include "platform/system/waits.h"
@@ -245,8 +246,8 @@ Database OpenDatabase() {
   HmKernel::Wait(opening, kPatience);
   sqlite3* opened = nullptr;
   const int result =
-      sqlite3_open_v2(RegistryPath().c_str(), &opened,
-                      SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW, nullptr);
+      OpenSqlite(RegistryPath().c_str(),
+                 SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW, &opened);
   Database database(opened);
   CheckSqlite(result);
   sqlite3_busy_timeout(opened, kPatience);

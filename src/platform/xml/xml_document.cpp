@@ -369,6 +369,16 @@ class CXmlNode final : public NodeObject<IXMLDOMNode> {
 
 // ---- Documents ---------------------------------------------------------------------------------
 
+// Null when the bytes are no XML.
+Tree ParseFile(std::string_view bytes, const char16_t* path, bool keep_blanks) {
+  Tree tree = XmlTree::Parse(bytes, keep_blanks);
+  if (!tree) return tree;
+  FileSystemPath place(ViewOf(path));
+  place.MakeAbsolute();
+  tree->url = place.Text();
+  return tree;
+}
+
 class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
  public:
   CXmlDocument() : CXmlDocument(std::make_shared<XmlTree>()) {}
@@ -381,13 +391,7 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
   HRESULT load(const char16_t* path, VARIANT_BOOL* loaded) override {
     return Load(loaded, [&] {
       std::string bytes;
-      Tree read;
-      if (ReadWholeFile(ViewOf(path), &bytes)) read = XmlTree::Parse(bytes, keep_blanks_);
-      if (!read) return read;
-      FileSystemPath place(ViewOf(path));
-      place.MakeAbsolute();
-      read->url = place.Text();
-      return read;
+      return ReadWholeFile(ViewOf(path), &bytes) ? ParseFile(bytes, path, keep_blanks_) : Tree();
     });
   }
   HRESULT loadXML(const char16_t* text, VARIANT_BOOL* loaded) override {
@@ -485,6 +489,37 @@ HRESULT HandOutDocument(const Tree& tree, IXMLDOMDocument** out) {
 }  // namespace
 
 ComPtr<IXMLDOMDocument> NewXmlDocument() { return MakeObject<CXmlDocument>(); }
+
+HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const Tree tree = ParseFile(bytes, path, /*keep_blanks=*/false);
+    return tree ? HandOutDocument(tree, out) : E_FAIL;
+  });
+}
+
+uint64_t CountXmlNodes(IXMLDOMNode* node) {
+  const NodePlace* place = NodePlace::Of(node);
+  if (!place) return 0;
+  uint64_t count = 0;
+  for (const xmlNode* each = place->node; each;) {
+    ++count;
+    const bool is_element = each->type == XML_ELEMENT_NODE;
+    if (is_element) {
+      for (const xmlAttr* next = each->properties; next; next = next->next) ++count;
+    } else if (IsText(each) || each->type == XML_COMMENT_NODE) {
+      count += ViewOf(each->content).size() / 128;
+    }
+    if ((is_element || each->type == XML_DOCUMENT_NODE) && each->children) {
+      each = each->children;
+      continue;
+    }
+    while (each != place->node && !each->next) each = each->parent;
+    each = each == place->node ? nullptr : each->next;
+  }
+  return count;
+}
 
 HRESULT CreateXmlDocument(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CXmlDocument>(outer, iid, out);

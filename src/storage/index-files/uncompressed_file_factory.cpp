@@ -3,11 +3,22 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/system/files.h"
+
 namespace Vrel {
 
 namespace {
 
 constexpr uint32_t kVersion = 0x00010000;
+
+// Only containers are mapped. Any other file may be replaced while it is looked at, and the process
+// ends when it touches a mapped page that its file no longer has.
+bool IsContainer(const String& path) {
+  CFile file;
+  uint8_t bytes[4];
+  if (!file.Open(path, FileMode::kRead) || file.Read(bytes, 4) != 4) return false;
+  return (bytes[0] | bytes[1] << 8 | bytes[2] << 16 | uint32_t{bytes[3]} << 24) == kVersion;
+}
 
 String ReadName(CMMFStream& table) {
   uint32_t count;
@@ -23,6 +34,7 @@ String ReadName(CMMFStream& table) {
 
 bool CUncompressedFileFactory::Init(const String& path) {
   return GuardBool([&] {
+    if (!IsContainer(path)) return false;
     const CHndl<CMMFile> file = MakeEngineObject<CMMFile>(path);
     const CHndl<CMMFStream> table = MakeEngineObject<CMMFStream>(file, 0, file->GetSize());
     uint32_t version, count;

@@ -30,6 +30,8 @@ namespace LE {
 
 struct Directory {
   static constexpr size_t kLongestName = 255;  // in bytes
+  // For storages that are written: whoever writes an item takes memory for a segment.
+  static bool IsSegmentSize(int32_t bytes) { return bytes >= 1 && bytes <= 1'048'576; }
 
   struct Segment {
     int32_t next;

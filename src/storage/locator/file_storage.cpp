@@ -16,6 +16,15 @@ constexpr uint32_t kLink = 8;  // bytes of the offset behind a page
 
 }  // namespace
 
+FileStorage::~FileStorage() {
+  if (!file_.IsOpen()) return;
+  if (writable_ && is_abandoned_) {
+    CutAt(kept_end_);
+    writable_ = false;
+  }
+  Commit();
+}
+
 HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const char16_t* path,
                           const char* mode, int32_t segment_size) {
   if (parent || file || !path || !mode) return E_INVALIDARG;
@@ -23,7 +32,8 @@ HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const cha
   const bool creates = kind == "wb", reads = kind == "rb";
   if (!creates && !reads && kind != "r+b") return E_FAIL;
   if (file_.IsOpen()) return E_UNEXPECTED;
-  if (creates && segment_size < 1) return E_INVALIDARG;  // before the old file is emptied
+  // Before the old file is emptied.
+  if (creates && !Directory::IsSegmentSize(segment_size)) return E_INVALIDARG;
   return Guard([&] {
     if (!file_.Open(path, creates ? FileMode::kCreate
                           : reads ? FileMode::kRead
@@ -43,6 +53,7 @@ HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const cha
       return S_OK;
     }
     LoadSound();
+    if (!reads && !Directory::IsSegmentSize(directory_.segment_size)) return E_FAIL;
     if (!reads) {
       if (second_page_) {  // what is written now covers the place where the link was found
         WriteAt(kPage, &*second_page_, kLink);

@@ -34,9 +34,7 @@ namespace LE {
 class FileStorage final : public FTblStorage {
  public:
   FileStorage() : FTblStorage(true) {}
-  ~FileStorage() {
-    if (file_.IsOpen()) Commit();
-  }
+  ~FileStorage();
 
   HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* path,
                const char* mode, int32_t segment_size) override;

@@ -16,6 +16,7 @@
 #include "platform/core/lock.h"
 #include "storage/locator/directory.h"
 #include "storage/locator/storage_impl.h"
+#include "storage/locator/unwinding.h"
 
 namespace Vrel {
 
@@ -68,6 +69,9 @@ class FTblStorage : public ComObject<IFileStorage, IStorageImpl> {
 
   Directory directory_;
   bool writable_ = false;  // there is a directory to be saved
+  // What an exception has interrupted is half written: the release of a storage commits, this does
+  // not.
+  const Unwinding is_abandoned_;
 
  private:
   HRESULT Find(std::string_view name, bool as_storage, int32_t* id);

@@ -14,6 +14,7 @@
 
 #include "platform/com/com_object.h"
 #include "storage/locator/storage_impl.h"
+#include "storage/locator/unwinding.h"
 
 namespace Vrel {
 
@@ -21,7 +22,10 @@ namespace LE {
 
 class SubStorage final : public ComObject<IFileStorage, IStorageImpl> {
  public:
-  ~SubStorage() { Commit(); }
+  ~SubStorage() {
+    if (is_abandoned_) writable_ = false;
+    Commit();
+  }
 
   // `parent` is the root storage, `file` the nested storage's own item.
   HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* path,
@@ -73,6 +77,7 @@ class SubStorage final : public ComObject<IFileStorage, IStorageImpl> {
 
   ComPtr<IStorageImpl> root_;
   ComPtr<ISequentialFile> file_;  // of the table
+  const Unwinding is_abandoned_;
   bool writable_ = false;
   std::deque<Entry> entries_;  // never moved: the names are keys
   std::unordered_map<std::string_view, int32_t> numbers_;

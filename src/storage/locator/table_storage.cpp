@@ -68,7 +68,7 @@ HRESULT TableStorage::Open(IUnknown* workspace, IUnknown* parent, IUnknown* file
   if (parent || file || !table || !mode) return E_INVALIDARG;
   const std::string_view kind = mode;
   if (kind != "wb" && kind != "rb" && kind != "r+b") return E_FAIL;
-  if (kind == "wb" && segment_size < 1) return E_INVALIDARG;
+  if (kind == "wb" && !Directory::IsSegmentSize(segment_size)) return E_INVALIDARG;
   return Guard([&] {
     workspace_ = QueryFor<IWorkspace>(workspace);
     name_ = table;
@@ -76,6 +76,7 @@ HRESULT TableStorage::Open(IUnknown* workspace, IUnknown* parent, IUnknown* file
     if (kind != "wb") {
       Check(opened);
       Check(LoadDirectory());
+      if (kind != "rb" && !Directory::IsSegmentSize(directory_.segment_size)) return E_FAIL;
     } else {
       if (Failed(opened)) {
         Check(MakeTable());
@@ -86,6 +87,7 @@ HRESULT TableStorage::Open(IUnknown* workspace, IUnknown* parent, IUnknown* file
       directory_.segment_size = segment_size;
     }
     writable_ = kind != "rb";
+    return S_OK;
   });
 }
 

@@ -25,7 +25,9 @@ namespace LE {
 class TableStorage final : public FTblStorage {
  public:
   TableStorage() : FTblStorage(false) {}
-  ~TableStorage() { Commit(); }
+  ~TableStorage() {
+    if (!is_abandoned_) Commit();
+  }
 
   // "wb" makes the table or empties it.
   HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* table,

@@ -96,6 +96,35 @@ TEST_F(XmlIncludesTest, ComeToAnEnd) {
   EXPECT_EQ(Load(u"many.xml"), "80004005");
 }
 
+// A few short files can ask for more memory than there is, and a file can lack an end.
+TEST_F(XmlIncludesTest, TakeSoMuchMemoryOnly) {
+  std::string opening, closing;
+  for (int depth = 0; depth < 20; ++depth) {
+    opening += "<a>";
+    closing += "</a>";
+  }
+  for (int i = 1; i <= 4; ++i) {
+    const std::string all =
+        ToUtf8(Format("<include uri='%d.xml' xpath='//*' strict='false'/>", i + 1));
+    Write(Format(u"%d.xml", i), opening + (i < 4 ? all + all : "") + closing);
+  }
+  EXPECT_THAT(Load(u"3.xml"), HasSubstr("<a/>"));
+  EXPECT_EQ(Load(u"1.xml"), "80004005");
+
+  std::string texts;
+  for (int i = 0; i < 7; ++i) texts += "<b>" + std::string(5'000'000, 'x') + "</b>";
+  Write(u"35_mb.xml", "<a>" + texts + "</a>");
+  const std::string include = "<include uri='35_mb.xml' xpath='/none' strict='false'/>";
+  Write(u"once.xml", "<a>" + include + "</a>");
+  Write(u"twice.xml", "<a>" + include + include + "</a>");
+  EXPECT_EQ(Load(u"once.xml"), "<a/>");
+  EXPECT_EQ(Load(u"twice.xml"), "80004005");
+
+  // The table of this process's memory: regular, of length 0, and 512 GB to read.
+  Write(u"endless.xml", "<a><include uri='/proc/self/pagemap' strict='false'/></a>");
+  EXPECT_EQ(Load(u"endless.xml"), "80004005");
+}
+
 TEST_F(XmlIncludesTest, OfATextStayAsTheyAre) {
   Write(u"secret.xml", "<secret/>");
   const String text = u"<a><include uri=\"" + folder_ / u"secret.xml" + u"\"/></a>";

@@ -98,6 +98,39 @@ TEST(Encrypt, FailsWithoutAUsableKey) {
   });
 }
 
+// Whoever can read the key can read the passwords, and whoever can change it can choose it.
+TEST(Encrypt, TakesNoKeyThatOthersCanUse) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    std::filesystem::create_directory(home.Native() + "/Vrel");
+    const std::string path = home.Native() + "/Vrel/password.key";
+    std::ofstream(path) << std::string(32, 'k');
+    const auto encrypt = [&] {
+      Variant value;
+      SetErrorInfo(nullptr);
+      const HRESULT hr = Encrypt::EncryptString(u"secret", value.Out());
+      ComPtr<IErrorInfo> error;
+      BString text;
+      if (GetErrorInfo(error.Out()) == S_OK) error->GetDescription(text.Out());
+      EXPECT_EQ(Failed(hr), ToUtf8(text).find("/Vrel/password.key") != std::string::npos)
+          << ToUtf8(text);
+      return hr;
+    };
+    for (const mode_t mode : {0644, 0620, 0604, 0602}) {
+      ASSERT_EQ(chmod(path.c_str(), mode), 0);
+      EXPECT_EQ(encrypt(), E_FAIL) << mode;
+    }
+    ASSERT_EQ(chmod(path.c_str(), 0600), 0);
+    if (geteuid() == 0) {
+      ASSERT_EQ(chown(path.c_str(), 65534, 65534), 0);
+      EXPECT_EQ(encrypt(), E_FAIL) << "another owner's";
+      ASSERT_EQ(chown(path.c_str(), 0, 0), 0);
+    }
+    EXPECT_EQ(encrypt(), S_OK);
+  });
+}
+
 }  // namespace
 
 }  // namespace Vrel

@@ -97,6 +97,19 @@ TEST(ConnectionText, RefusesWhatCouldNotBeReadBack) {
   EXPECT_TRUE(SameContent(set.Get(), SetOf({{u"A", Variant(u"b")}, {u"C", Variant(u"d")}}).Get()));
 }
 
+TEST(ConnectionText, FailsWhereThePasswordCannotBeHidden) {
+  InNewProcess([] {
+    setenv("XDG_DATA_HOME", "/dev/null/none", 1);
+    ComPtr<IPropertySet> set =
+        SetOf({{u"DATABASE", Variant(u"a")}, {u"PASSWORD", Variant(u"Tiger")}});
+    BString text;
+    EXPECT_EQ(WriteConnectionText(set.Get(), text.Out()), E_FAIL);
+    EXPECT_TRUE(text.IsNull());
+    EXPECT_EQ(HidePassword(set.Get()), E_FAIL);
+    EXPECT_EQ(ValueIn(set.Get(), u"PASSWORD"), Variant(u"Tiger"));
+  });
+}
+
 }  // namespace
 
 }  // namespace Vrel

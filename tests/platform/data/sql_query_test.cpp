@@ -86,7 +86,8 @@ TEST(SqlQuery, RefusesAllElse) {
   for (const char16_t* condition :
        {u"", u"A =", u"A = 'X", u"A = 1) OR (1", u"A = 1; DROP TABLE T", u"A = ?1", u"A = 1 -- B",
         u"(SELECT 1)", u"A IN (SELECT NAME FROM SQLITE_MASTER)", u"NOSUCH(A) = 1", u"A.B = 1",
-        u"A = 1 UNION SELECT 1"}) {
+        u"A = 1 UNION SELECT 1", u"(SELECT(COUNT(*))FROM(JSON_EACH('[1,2]')))>0", u"(SELECT(1))=1",
+        u"A IN(SELECT(1))", u"RANDOMBLOB(9) = A", u"LOAD_EXTENSION(A) = 1"}) {
     SqlQuery query(condition);
     EXPECT_FALSE(query.IsValid()) << ToUtf8(condition);
     EXPECT_EQ(query.GetReturnCode(), 1);

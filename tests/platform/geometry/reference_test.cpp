@@ -1,4 +1,7 @@
+#include <fstream>
+
 #include "make.h"
+#include "temp_folder.h"
 
 namespace Vrel {
 
@@ -54,6 +57,23 @@ TEST(Reference, RefusesWhatIsNoCoordinateSystem) {
     EXPECT_FALSE(reference);
   }
   EXPECT_EQ(MakeSpatialReference(kWgs84Text, nullptr), E_POINTER);
+}
+
+// A text may come from a request: it opens no file of its own choice.
+TEST(Reference, NamesNoFile) {
+  const TempFolder folder;
+  std::ofstream(folder.Native() + "/codes") << "<1> +proj=longlat +datum=WGS84 <>\n";
+  const String init = u"init=" + ToWide(folder.Native()) + u"/codes:1";
+  const String projected =
+      u"PROJCS[\"x\",GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\",SPHEROID[\"WGS 84\","
+      u"6378137,298.257223563]],PRIMEM[\"Greenwich\",0],UNIT[\"degree\","
+      u"0.0174532925199433]],PROJECTION[\"custom_proj4\"],UNIT[\"metre\",1],"
+      u"EXTENSION[\"PROJ4\",\"+" +
+      init + u"\"]]";
+  for (const String& text : {u"+" + init, init, u"+type=crs +" + init, projected}) {
+    Reference reference;
+    EXPECT_EQ(MakeSpatialReference(text.c_str(), reference.Out()), E_INVALIDARG) << ToUtf8(text);
+  }
 }
 
 TEST(Reference, EqualsByDefinitionAndDomains) {

@@ -1,7 +1,11 @@
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <filesystem>
 #include <random>
+#include <thread>
 
+#include "in_child.h"
 #include "memory_storage.h"
 #include "storage/container_fixture.h"
 #include "storage/index-files/compound_file_factory.h"
@@ -87,6 +91,30 @@ TEST(UncompressedFileFactory, RefusesOtherFiles) {
 }
 
 // A damaged container is refused or gives components that lie within it.
+// A locator's storage file is asked first whether it is a container. Whoever copies another one
+// over it at that moment must not end the process: what is mapped must not shrink.
+TEST(UncompressedFileFactory, ReadsOtherFilesWithoutMappingThem) {
+  const TempFolder folder;
+  const String path = folder / u"town.lox";
+  WriteBytes(path, NumberBytes(-1, 262144, 0, 0, -1));
+  EXPECT_EQ(0, InChild(false, [&] {
+              const std::string name = NativePath(path);
+              std::atomic<bool> is_done = false;
+              std::thread copying([&] {
+                while (!is_done) {
+                  for (const size_t size : {0, 8192}) std::filesystem::resize_file(name, size);
+                }
+              });
+              bool is_container = false;
+              for (int i = 0; i < 20'000; ++i) {
+                is_container |= MakeEngineObject<CUncompressedFileFactory>()->Init(path);
+              }
+              is_done = true;
+              copying.join();
+              return is_container ? 1 : 0;
+            }));
+}
+
 TEST(UncompressedFileFactory, StandsCutAndChangedFiles) {
   TempFolder folder;
   const std::string sound =

@@ -243,6 +243,40 @@ TEST(StorageFile, KeepsTheOldItemsUntilCommit) {
   EXPECT_GT(4u * 300 * count, FileBytes(store.path).size());
 }
 
+TEST(StorageFile, KeepsTheOldItemsWhenAnExceptionEndsTheUpdate) {
+  FileStore store;
+  auto storage = store.Open("wb", 100);
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", "old"));
+  ASSERT_EQ(S_OK, storage->Commit());
+  const auto update = [&](bool fails) {
+    auto opened = store.Open("r+b");
+    ComPtr<ISequentialFile> item;
+    ASSERT_EQ(S_OK, opened->OpenFile("a", "wb", item.Out()));
+    ASSERT_EQ(S_OK, item->Write("new", 1, 3));
+    if (fails) throw StatusError{E_FAIL};
+  };
+  EXPECT_THROW(update(true), StatusError);
+  EXPECT_EQ("old", ReadItem(store.Open("rb").Get(), "a"));
+  update(false);
+  EXPECT_EQ("new", ReadItem(store.Open("rb").Get(), "a"));
+}
+
+// Whoever writes an item takes memory for a segment.
+TEST(StorageFile, HasSegmentsOfAMegabyteAtMost) {
+  FileStore store;
+  constexpr int32_t kMost = 1'048'576;
+  auto storage = store.Open("wb", kMost);
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", "x"));
+  ASSERT_EQ(S_OK, storage->Commit());
+  EXPECT_EQ(E_INVALIDARG, store.TryOpen("wb", kMost + 1, &storage));
+  EXPECT_EQ("x", ReadItem(store.Open("r+b").Get(), "a")) << "the refused one emptied the file";
+
+  std::string bytes = FileBytes(store.path);
+  bytes[7] = 0x20;  // the highest byte of the segment size
+  WriteBytes(store.path, bytes);
+  EXPECT_EQ(E_FAIL, store.TryOpen("r+b", 0, &storage));
+}
+
 // A process that changes and adds items is killed at any moment: what it had committed is there,
 // and nothing is half there. --gtest_repeat=1000 tries many moments.
 TEST(StorageFile, StandsTheEndOfItsProcess) {

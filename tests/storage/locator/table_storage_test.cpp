@@ -120,13 +120,13 @@ TEST_F(TableStorageTest, FailsForLostRowsAndOtherTables) {
 
 // SEGID is a 32-bit number.
 TEST_F(TableStorageTest, EndsAnItemAtTwoGigabytes) {
-  auto storage = store_.Open("wb", 1 << 30);
+  auto storage = store_.Open("wb", 1 << 20);
   ComPtr<ISequentialFile> file;
   int32_t id = -2;
   ASSERT_EQ(S_OK, storage->OpenFileById(&id, "wb", file.Out()));
-  EXPECT_EQ(S_OK, storage->SeekSegment(id, 1));
+  EXPECT_EQ(S_OK, storage->SeekSegment(id, 2047));
   EXPECT_EQ(S_OK, storage->WriteSegment(id, "x", 1));
-  EXPECT_EQ(S_OK, storage->SeekSegment(id, 2));
+  EXPECT_EQ(S_OK, storage->SeekSegment(id, 2048));
   EXPECT_EQ(E_FAIL, storage->WriteSegment(id, "x", 1));
   EXPECT_EQ(1, Count(u"FILEID = 0"));
 }

@@ -1,0 +1,18 @@
+// A failure that says more than its code.
+//
+//   if (!OpenKey()) return FailWith(E_FAIL, u"The key file " + path + u" cannot be read.");
+//   throw StatusError{FailWith(E_FAIL, text)};             // in the body of a Guard
+#ifndef PLATFORM_COM_FAILURE_H_
+#define PLATFORM_COM_FAILURE_H_
+
+#include "platform/com/com.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+// Leaves the sentence as the thread's error information (GetErrorInfo) and gives the code back.
+HRESULT FailWith(HRESULT code, const String& text);
+
+}  // namespace Vrel
+
+#endif  // PLATFORM_COM_FAILURE_H_
