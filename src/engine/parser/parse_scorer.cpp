@@ -61,9 +61,8 @@ void ParseScorer::AddLeaf(const ParseTree& tree, uint32_t step, bool use_aliases
              leaf.symbol->alias_list != kNoIndex) {
     const SynonymDict& aliases = *grammar.alias_lists[leaf.symbol->alias_list];
     matcher_.Start(written, aliases, &separators, SynonymMatcher::kAllPhrases,
-                   aliases.character_table < spellings_.size()
-                       ? spellings_[aliases.character_table]
-                       : nullptr);
+                   aliases.character_table < spellings_.size() ? spellings_[aliases.character_table]
+                                                               : nullptr);
     while (matcher_.Next()) leaf.aliases.push_back({matcher_.Text(), matcher_.Replaced()});
   }
   leaves_.push_back(std::move(leaf));
@@ -121,8 +120,8 @@ double ParseScorer::ScoreLeaf(Leaf* leaf, IVirtualField* field, ScoredTextList* 
     const bool has_values = key != WordTrie::kNoKey && leaf->key != WordTrie::kNoKey &&
                             !leaf->words->Values(key).empty() &&
                             !leaf->words->Values(leaf->key).empty();
-    score = has_values ? leaf->words->MeanTheSame(key, leaf->key)
-                       : LE::IsSameName(text, leaf->text);
+    score =
+        has_values ? leaf->words->MeanTheSame(key, leaf->key) : LE::IsSameName(text, leaf->text);
   } else if (leaf->aliases.empty()) {
     score = Compare(field, leaf->text, Variant());
   } else {
@@ -171,7 +170,7 @@ ParseScorer::Weights ParseScorer::WeighConditions(std::span<const uint32_t> fiel
     const auto leaf = std::find_if(leaves_.begin(), leaves_.end(), [&](const Leaf& each) {
       return condition_of(each) == static_cast<ptrdiff_t>(i);
     });
-    if (leaf != leaves_.end()) weights.conditions.push_back(leaf->weight / total);
+    weights.conditions.push_back(leaf == leaves_.end() ? 0.0 : leaf->weight / total);
   }
   for (const Leaf& leaf : leaves_) {
     if (condition_of(leaf) == static_cast<ptrdiff_t>(fields.size())) weights.rest += leaf.weight;

@@ -183,6 +183,34 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   EXPECT_EQ(expired, Variant(true));
 }
 
+// Both ways to read the text find the same records. Each keeps what the better one made of it.
+TEST(ParserTest, KeepsWhatTheBetterParseSays) {
+  StreetLocator town([](String* xml) {
+    const String road = u"<elt ref=\"Road\" weight=\"40\" search_context=\"a\"/>";
+    const String house = u"<elt ref=\"House\" weight=\"15\"/>",
+                 other = u"<elt ref=\"Digits\" weight=\"0\"/>";
+    const auto result = [](const char16_t* tag) {
+      return Format(
+          u"<result tag=\"%s\"><search_value ref=\"a\"/><format_ref ref=\"one\"/></result>", tag);
+    };
+    ReplaceAll(xml, u"<def name=\"Forms\">",
+               u"<def name=\"Forms\"><alt>" + house + other + road + result(u"First") +
+                   u"</alt><alt>" + other + house + road + result(u"Second") + u"</alt>");
+  });
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  for (const auto& [text, tag] :
+       {std::pair{u"120 4444 N Main St", u"First"}, {u"4444 120 N Main St", u"Second"}}) {
+    EXPECT_THAT(Best(parser, text), ElementsAre(u"120 N MAIN ST, Springfield, MA 01101"));
+    const ComPtr<IQuery> query = parser.As<IQuery>();
+    Variant value, type;
+    parser->ParseText(text, VARIANT_TRUE, VARIANT_FALSE);
+    ASSERT_EQ(S_OK, query->NextRecord());
+    ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+    ASSERT_EQ(S_OK, ObjectOf<IPropertySet>(value)->GetProperty(u"Addr_type", type.Out()));
+    EXPECT_EQ(type, Variant(tag));
+  }
+}
+
 // ---- Places ------------------------------------------------------------------------------------
 
 struct Found {

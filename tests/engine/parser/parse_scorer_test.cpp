@@ -1,0 +1,166 @@
+#include "engine/parser/parse_scorer.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/definition/character_equivalency_table.h"
+#include "engine/parser/parse_loop.h"
+#include "engine/parser/test_grammar.h"
+#include "index/search/search_strategies.h"
+
+namespace Vrel {
+
+namespace {
+
+// A field of a record: its text, and how well other texts fit it when equal ones are not all.
+class TestField final : public ComObject<IVirtualField> {
+ public:
+  TestField(String text, std::map<String, double> scores)
+      : text_(std::move(text)), scores_(std::move(scores)) {}
+  HRESULT GetName(BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetText(const char16_t** out) override { return *out = text_.c_str(), S_OK; }
+  HRESULT GetAlias(BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetScore(const char16_t* input, const VARIANT&, double* out) override {
+    if (scores_.empty()) return S_FALSE;
+    *out = scores_[input];
+    return S_OK;
+  }
+  HRESULT GetReverseValue(IPrimitiveShape*, IPrimitiveShape**, VARIANT*) override {
+    return E_NOTIMPL;
+  }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Clone(IVirtualField**) override { return E_NOTIMPL; }
+
+ private:
+  const String text_;
+  std::map<String, double> scores_;
+};
+
+// The score of records against the first parse of a text. Fields are the defs F0, F1 ….
+class ScorerHost final : public ParseHost, public ParseScorer::Context {
+ public:
+  ScorerHost(std::u16string_view definitions, std::u16string_view text) : text_(text) {
+    grammar_ = ReadGrammar(definitions);
+    for (int32_t i = 0; i < 4; ++i) {
+      const uint32_t symbol = grammar_.Find(Format(u"F%d", i), Symbol::kDefinition);
+      if (symbol == kNoIndex) continue;
+      grammar_.symbols[symbol].row_field = i;
+      grammar_.symbols[symbol].dictionary_field = 10 + i;
+    }
+  }
+
+  double Score(const std::vector<std::pair<String, std::map<String, double>>>& record,
+               std::u16string_view search = u"a") {
+    fields_.clear();
+    for (const auto& [text, scores] : record) {
+      fields_.push_back(MakeObject<TestField>(text, scores));
+    }
+    search_ = search;
+    score_.reset();
+    ParseLoop loop;
+    loop.Begin(&grammar_, {text_}, this, {.spellings = spellings});
+    loop.Run(grammar_.AddStart(grammar_.Find(u"Start", Symbol::kDefinition)));
+    return score_.value_or(-99);
+  }
+
+  std::vector<LetterSpellings*> spellings;
+  ScoredTextList components;
+  ParseScorer::Weights weights;
+
+ private:
+  bool OnParse(const ParseTree& tree) override {
+    if (score_) return true;
+    ParseScorer scorer;
+    scorer.Begin(tree, search_, true, spellings, this);
+    components.clear();
+    score_ = scorer.ScoreRecord(fields_, &components);
+    const uint32_t kFields[] = {99, 11};
+    weights = scorer.WeighConditions(kFields);
+    return true;
+  }
+  bool GetResultText(uint32_t, String*) override { return false; }
+  bool IsInputListed(int32_t) override { return true; }
+  bool IsTimeUp() override { return false; }
+
+  Grammar grammar_;
+  const std::u16string_view text_;
+  std::vector<ComPtr<IVirtualField>> fields_;
+  std::u16string_view search_;
+  std::optional<double> score_;
+};
+
+constexpr char16_t kWords[] =
+    u"<def name='F0'><alt>`[a-z]+`</alt></def><def name='F1'><alt>`[a-z]+`</alt></def>"
+    u"<def name='Plain'><alt>`[0-9]+`</alt></def>";
+
+TEST(ParseScorerTest, WeighsWhatFits) {
+  const struct {
+    const char16_t* start;
+    double score;
+  } kCases[] = {
+      // 0.75 × 1 + 0.25 × (3 × 0.5 − 2)
+      {u"<elt ref='F0' weight='3'/><elt ref='F1'/>", 0.625},
+      // What has no field does not count, and neither does a component of weight 0.
+      {u"<elt ref='F0'/><elt ref='Plain' weight='0'/><elt ref='F1' weight='0'/>", 1.0},
+      {u"<elt ref='F0' weight='3'/><elt ref='Inner'/>", 0.625},
+      {u"<elt ref='F0'/><elt ref='F1' search_context='b'/>", 1.0},  // of another search
+      {u"<elt ref='F0'/><elt ref='F1' search_context='a'/>", 0.25},
+  };
+  for (const auto& each : kCases) {
+    const bool has_number = String(each.start).find(u"Plain") != String::npos;
+    const String definitions = u"<def name='Start'><alt>" + String(each.start) +
+                               u"</alt></def><def name='Inner'><alt ref='F1'/></def>" + kWords;
+    ScorerHost host(definitions, has_number ? u"main 5 st" : u"main st");
+    EXPECT_DOUBLE_EQ(host.Score({{u"MAIN", {}}, {u"", {{u"st", 0.5}}}}), each.score)
+        << ToUtf8(each.start);
+  }
+}
+
+TEST(ParseScorerTest, ComparesWordsByTheirMeaning) {
+  const char16_t* const kDefinitions =
+      u"<def name='Start'><alt ref='F0'/></def>"
+      u"<def name='F0' optimize='true' character_table='t'><alt>N</alt><alt>S</alt>"
+      u"<alt ref='st'/><alt>Café</alt></def>"
+      u"<def name='st' is_alias_list='true'><alt>St</alt><alt>Street</alt></def>";
+  ComPtr<IXMLDOMDocument> document;
+  Check(LoadXmlDocumentFromText(u"<t><entry type='group' from='é' to='e'/></t>", document.Out()));
+  ComPtr<IXMLDOMNode> element;
+  Check(GetFirstChildElement(document.Get(), element.Out()));
+  auto table = MakeObject<LE::CharacterEquivalencyTable>();
+  table->ReadXml(element.Get());
+  ComPtr<ISearchStrategy> strategy;
+  Check(CreateSoundexLikeStrategy(table.Get(), nullptr, strategy.Out()));
+  LetterSpellings accents(strategy);
+
+  const struct {
+    const char16_t* input;
+    const char16_t* field;
+    bool fits;
+  } kCases[] = {
+      {u"N", u"N", true},          {u"N", u"S", false},      {u"street", u"ST", true},
+      {u"Cafe", u"CAFÉ", true},    {u"Café", u"Cafe", true}, {u"Cafe", u"Street", false},
+      {u"N", u"elsewhere", false},
+  };
+  for (const auto& each : kCases) {
+    ScorerHost host(kDefinitions, each.input);
+    host.spellings = {nullptr, &accents};
+    EXPECT_EQ(host.Score({{each.field, {}}}), each.fits ? 1.0 : -2.0)
+        << ToUtf8(each.input) << " and " << ToUtf8(each.field);
+  }
+}
+
+TEST(ParseScorerTest, SaysWhatConditionsWeigh) {
+  ScorerHost host(u"<def name='Start'><alt><elt ref='F0' weight='3'/><elt ref='F1'/></alt></def>" +
+                      String(kWords),
+                  u"main st");
+  host.Score({{u"main", {}}, {u"st", {}}});
+  // The first condition belongs to no component.
+  EXPECT_THAT(host.weights.conditions, testing::ElementsAre(0.0, 0.25));
+  EXPECT_EQ(host.weights.rest, 0.75);
+  ASSERT_EQ(host.components.size(), 2);
+  EXPECT_EQ(host.components[0].name, u"F0");
+  EXPECT_EQ(host.components[0].weight, 0.75);
+}
+
+}  // namespace
+
+}  // namespace Vrel
