@@ -7,12 +7,27 @@
 #include "engine/plugins/match_house_to_range.h"
 #include "library/factories.h"
 #include "library/object_map.h"
+#include "workspaces/manager/locator_manager.h"
+#include "workspaces/names/locator_name.h"
+#include "workspaces/names/locator_workspace_name.h"
 
 namespace Vrel {
 
 namespace {
 
+// A category of the host's framework.
+constexpr GUID kHostServicesCategory = Uuid("7BF26B1F-C776-11D2-9F24-00C04F6BC69E");
+
+constinit SingletonClassFactory<LocatorManager> locator_manager_factory;
+
 constinit const ObjectMapEntry kClasses[] = {
+    {kLocatorWorkspaceNameClass, u"LocatorWorkspaceName", &class_factory<LocatorWorkspaceName>},
+    {kLocatorNameClass, u"LocatorName", &class_factory<LocatorName>},
+    {.clsid = kLocatorManagerClass,
+     .name = u"LocatorManager",
+     .factory = &locator_manager_factory,
+     .categories = {kHostServicesCategory},
+     .is_live = true},
     {Uuid("A4FDF93B-8265-4D72-87EB-B5770438BDF2"), u"MatchHouseToRange",
      &class_factory<MatchHouseToRange>},
     {Uuid("9C4FCA74-D2C3-4E94-A05C-5BEAEC9E5140"), u"MatchHouseToUSPSRange",

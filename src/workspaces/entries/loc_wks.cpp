@@ -212,9 +212,8 @@ HRESULT LocWks::DeleteLocator(const char16_t* name) {
       ComPtr<ILocatorEvents> events;
       Guard([&] { events = entry->Open().As<ILocatorEvents>(); });
       if (events && events->OnDelete(0) == E_ACCESSDENIED) throw StatusError{E_ACCESSDENIED};
-      events.Reset();
-      DeleteDependents(BuildQualifiedLocatorName(*entry));
     }
+    DeleteDependents(BuildQualifiedLocatorName(*entry));
     entry->Delete();
     SetErrorInfo(nullptr);  // of a locator that could not be opened
   });

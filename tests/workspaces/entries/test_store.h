@@ -15,6 +15,7 @@
 #include "interfaces/locators/locator_events.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/locator_metadata.h"
+#include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/workspaces/test_locators.h"
 #include "platform/data/metadata.h"
@@ -77,7 +78,9 @@ class TestLocator
     *out = stored.Detach();
     return S_OK;
   }
-  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override { return source.CopyTo(out); }
+  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override {
+    return source ? source.CopyTo(out) : OpenName(workspace.Get(), out);
+  }
   HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* value) override {
     workspace = ComPtr<ILocatorWorkspaceName>(value);
     return Note("SetLocatorWorkspaceName");
@@ -100,7 +103,8 @@ class TestLocator
   }
   HRESULT OnCopy(ILocatorWorkspace*, const char16_t* new_name, IPropertySet* set, const char16_t*,
                  ITrackCancel*) override {
-    CopyFile(Index(TextOf(properties.Get(), u"SafeLocatorName")), Index(new_name));
+    CopyFile(Index(TextOf(properties.Get(), u"SafeLocatorName")),
+             JoinPath(TextOf(set, u"DefaultPath"), String(new_name) + u".lox"));
     set->SetProperty(u"Copied", Variant(true));
     return Note("OnCopy", new_name);
   }
@@ -126,7 +130,7 @@ class TestLocator
   String name = u"Template", description = u"From a test", category = u"Address";
   ComPtr<IPropertySet> properties = NewPropertySet();
   ComPtr<ILocatorWorkspaceName> workspace;
-  ComPtr<ILocatorWorkspace> source;  // where it is stored
+  ComPtr<ILocatorWorkspace> source;  // in place of the one that the name opens
   bool is_style = false;
   static inline String release = u"10.0";
 
@@ -239,9 +243,10 @@ class TestStore : public LocWks {
   const String folder_;
 };
 
-class StoreTest : public testing::Test {
+// For tests that make such locators.
+class LocatorTest : public testing::Test {
  protected:
-  StoreTest() {
+  LocatorTest() {
     calls.clear();
     failing_call.clear();
   }
@@ -253,13 +258,10 @@ class StoreTest : public testing::Test {
     style->properties->SetProperty(u"CLSID", Variant(GuidToText(kTestLocatorClass)));
     return style;
   }
-  HRESULT Add(const char16_t* name) {
-    return store->AddLocator(name, NewStyle().Get(), nullptr, nullptr, nullptr);
-  }
   // Names of all files, sorted and joined by blanks.
-  std::string Files() const {
+  static std::string FilesIn(const String& folder) {
     std::vector<std::string> names;
-    for (const auto& file : std::filesystem::directory_iterator(folder.Native())) {
+    for (const auto& file : std::filesystem::directory_iterator(NativePath(folder))) {
       names.push_back(file.path().filename().string());
     }
     std::sort(names.begin(), names.end());
@@ -267,10 +269,19 @@ class StoreTest : public testing::Test {
     for (const std::string& name : names) joined += (joined.empty() ? "" : " ") + name;
     return joined;
   }
+  std::string Files() const { return FilesIn(folder / u""); }
 
   ClassForTest<TestLocator, kTestLocatorClass> locator_class_;
-  ClassForTest<StoredName, kLocatorNameClass> name_class_;
   TempFolder folder;
+};
+
+class StoreTest : public LocatorTest {
+ protected:
+  HRESULT Add(const char16_t* name) {
+    return store->AddLocator(name, NewStyle().Get(), nullptr, nullptr, nullptr);
+  }
+
+  ClassForTest<StoredName, kLocatorNameClass> name_class_;
   ComPtr<TestStore> store = MakeObject<TestStore>(folder / u"");
 };
 

@@ -22,6 +22,7 @@ struct ILocatorName;
 struct ILocatorWorkspace;
 struct IMessageCollection;
 struct IServerContext;
+struct IStepProgressor;
 struct ITrackCancel;
 
 struct ILocatorManagerImpl : IUnknown {
@@ -30,9 +31,10 @@ struct ILocatorManagerImpl : IUnknown {
   // source.
   virtual HRESULT CopyLocator(ILocatorName* name, ILocatorWorkspace* target, VARIANT_BOOL* move,
                               const char16_t* keyword, ITrackCancel* tracker) = 0;
+  // The same with a bar that is shown meanwhile; it may be null.
   virtual HRESULT CopyLocatorWithProgress(ILocatorName* name, ILocatorWorkspace* target,
                                           VARIANT_BOOL* move, const char16_t* keyword,
-                                          ITrackCancel* tracker) = 0;  // shows a dialog
+                                          IStepProgressor* progressor) = 0;
 
   // What a host offers before its user has chosen anything.
   virtual HRESULT GetDefaultLocators(IEnumLocator** out) = 0;

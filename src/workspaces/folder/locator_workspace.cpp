@@ -1,0 +1,168 @@
+#include "workspaces/folder/locator_workspace.h"
+
+#include "module/workspaces/settings.h"
+#include "platform/core/create.h"
+#include "platform/core/path.h"
+#include "platform/core/values.h"
+#include "platform/data/workspace.h"
+#include "platform/system/files.h"
+#include "platform/system/process.h"
+#include "workspaces/folder/file_loc_info.h"
+#include "workspaces/folder/legacy_index_file.h"
+#include "workspaces/names/locator_workspace_name.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr const char16_t* kDefinition = u".loc.xml";  // styles have one too
+
+ComPtr<IWorkspace> OpenFolder(const String& folder) {
+  ComPtr<IWorkspace> workspace;
+  const auto factory = CreateObject<IWorkspaceFactory>(kFolderWorkspaceFactoryClass);
+  if (factory) factory->OpenFromPath(folder.c_str(), 0, workspace.Out());
+  return workspace;
+}
+
+// A name without the process's user and a dot in front.
+std::u16string_view StripOwnerPrefix(std::u16string_view name) {
+  const String prefix = GetUserName() + u".";
+  const bool is_own =
+      name.size() > prefix.size() && CompareNoCase(name.substr(0, prefix.size()), prefix) == 0;
+  return is_own ? name.substr(prefix.size()) : name;
+}
+
+}  // namespace
+
+ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
+  LocatorFolders folders;
+  if (path.empty()) {
+    // They are given even when they do not exist: then nothing is found in them.
+    GetDefaultLocatorFolder(/*per_machine=*/false, &folders.user);
+    GetLocatorFolderPath(/*per_machine=*/true, &folders.system);
+  } else {
+    if (!FolderExists(path)) throw StatusError{E_FAIL};
+    folders.workspace = JoinPath(path, u"");
+  }
+  return MakeObject<LocatorWorkspace>(std::move(folders));
+}
+
+// ---- What hosts ask ----------------------------------------------------------------------------
+
+HRESULT LocatorWorkspace::GetFolderPath(BSTR* out) { return HandOut(folders_.workspace, out); }
+
+HRESULT LocatorWorkspace::GetLocatorWorkspaceName(ILocatorWorkspaceName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    auto name = MakeObject<LocatorWorkspaceName>();
+    Check(name->SetPath(folders_.workspace.c_str()));
+    *out = name.Detach();
+  });
+}
+
+HRESULT LocatorWorkspace::GetIndexTableName(const char16_t* name, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { return HandOut(FindFiles(String(ViewOf(name))) + u".lox", out); });
+}
+
+// ---- Names -------------------------------------------------------------------------------------
+
+String LocatorWorkspace::GetOwnerName() { return GetUserName(); }
+
+void LocatorWorkspace::SplitQualifiedName(std::u16string_view text, String* owner,
+                                          String* name) const {
+  LocWks::SplitQualifiedName(text, owner, name);
+  if (!owner->empty() && name->size() == 3 && CompareNoCase(name->substr(0, 2), u"mx") == 0) {
+    owner->clear();
+    *name = text;
+  }
+}
+
+// ---- Entries -----------------------------------------------------------------------------------
+
+LocWks::Entries LocatorWorkspace::ListEntries(int32_t kind, std::u16string_view category,
+                                              bool with_properties) {
+  Entries entries;
+  for (const String& path : LocatorFileSet(folders_).ListAll(kind)) {
+    auto entry = std::make_unique<FileLocInfo>(this, folders_, path);
+    if (!entry->ReadFile(with_properties)) continue;
+    if (!category.empty() && CompareNoCase(entry->GetCategory(), category) != 0) continue;
+    entries.push_back(std::move(entry));
+  }
+  return entries;
+}
+
+// A style is not hidden by a locator of its name.
+LocWks::Entry LocatorWorkspace::FindEntry(int32_t type, const String& qualified_name) {
+  const String path = LocatorFileSet(folders_).FindNamed(
+      type == LocInfoBase::kStyle ? kStyles : kBoth, qualified_name);
+  if (path.empty()) return nullptr;
+  auto entry = std::make_unique<FileLocInfo>(this, folders_, path);
+  return entry->ReadFile(/*with_properties=*/true) ? std::move(entry) : nullptr;
+}
+
+LocWks::Entry LocatorWorkspace::NewEntry() { return std::make_unique<FileLocInfo>(this, folders_); }
+
+bool LocatorWorkspace::Exists(const String& qualified_name, const LocInfoBase* renamed) {
+  String owner, name;
+  SplitQualifiedName(qualified_name, &owner, &name);
+  const String path = LocatorFileSet({FolderOfNew(), u"", folders_.system}).FindNamed(kBoth, name);
+  return !path.empty() && !(renamed && path == static_cast<const FileLocInfo*>(renamed)->GetPath());
+}
+
+// ---- Files -------------------------------------------------------------------------------------
+
+const String& LocatorWorkspace::FolderOfNew() const {
+  return folders_.user.empty() ? folders_.workspace : folders_.user;
+}
+
+LocatorWorkspace::Files LocatorWorkspace::FindFiles(const String& qualified_name) const {
+  const FileSystemPath entry(LocatorFileSet(folders_).FindNamed(kBoth, qualified_name));
+  if (entry.IsEmpty()) return {FolderOfNew(), String(StripOwnerPrefix(qualified_name))};
+  // What "Old.loc" has beside it is not that of the older locator "Old.mxs".
+  return {entry.GetPath(true),
+          IsLegacyIndexFile(entry.Text()) ? entry.GetName() : entry.GetBaseName()};
+}
+
+void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
+  const FileSystemPath old_path(static_cast<FileLocInfo*>(entry)->GetPath());
+  FileSystemPath path = old_path;
+  path.SetBaseName(new_name);
+  if (!MoveFile(old_path.Text(), path.Text(), false)) throw StatusError{E_FAIL};
+  const String folder = path.GetPath(true);
+  if (MoveFile(folder + old_path.GetBaseName() + kDefinition, folder + new_name + kDefinition,
+               true)) {
+    return;
+  }
+  if (LastError() == kErrorNotFound) {
+    DeleteFile(folder + new_name + kDefinition);  // left over from another locator
+    return;
+  }
+  MoveFile(path.Text(), old_path.Text(), false);
+  throw StatusError{E_FAIL};
+}
+
+void LocatorWorkspace::DeleteDependents(const String& qualified_name) {
+  const Files files = FindFiles(qualified_name);
+  bool is_clean = true;
+  for (const char16_t* extension : {kDefinition, u".lox", u".locb"}) {
+    if (!DeleteFile(files + extension) && LastError() != kErrorNotFound) is_clean = false;
+  }
+  if (!is_clean) throw StatusError{E_FAIL};
+}
+
+// ---- The framework's workspaces ----------------------------------------------------------------
+
+ComPtr<IWorkspace> LocatorWorkspace::GetWorkspace() {
+  return OpenFolder(folders_.workspace.empty() ? folders_.system : folders_.workspace);
+}
+
+ComPtr<IWorkspace> LocatorWorkspace::GetMetadataWorkspace(String* name) {
+  const Files files = FindFiles(*name);
+  *name = files.name;
+  return OpenFolder(files.folder);
+}
+
+}  // namespace Vrel

@@ -1,0 +1,64 @@
+// The locators and locator styles that are files in a folder, or in the default folders: the user's
+// own, where new ones go, and the one that came with the installation.
+//
+//   ComPtr<LocatorWorkspace> town = LocatorWorkspace::Open(u"/data/town");
+//   ComPtr<LocatorWorkspace> defaults = LocatorWorkspace::Open(u"");
+//
+// Files of the locator N, all in one folder and under one name:
+//   N.loc        its entry (locator_file.h); N.lot is that of a style
+//   N.loc.xml    its definition and metadata
+//   N.lox        its index, N.locb what was compiled from its definition
+//
+// In the default workspace the locators of the user's folder are named "<user>.N".
+#ifndef WORKSPACES_FOLDER_LOCATOR_WORKSPACE_H_
+#define WORKSPACES_FOLDER_LOCATOR_WORKSPACE_H_
+
+#include "interfaces/workspaces/folder/local_locator_workspace.h"
+#include "workspaces/entries/loc_wks.h"
+#include "workspaces/folder/locator_file_set.h"
+
+namespace Vrel {
+
+class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> {
+ public:
+  explicit LocatorWorkspace(LocatorFolders folders) : folders_(std::move(folders)) {}
+  // Throws E_FAIL for a path that is no folder.
+  static ComPtr<LocatorWorkspace> Open(std::u16string_view path);
+
+  HRESULT GetFolderPath(BSTR* out) override;  // empty for the default workspace
+  HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName** out) override;
+  HRESULT GetIndexTableName(const char16_t* name, BSTR* out) override;  // the path of the ".lox"
+
+ protected:
+  Entries ListEntries(int32_t kind, std::u16string_view category, bool with_properties) override;
+  Entry FindEntry(int32_t type, const String& qualified_name) override;
+  Entry NewEntry() override;
+  // An entry file that cannot be read counts too, and in the default workspace the bare name in
+  // either folder.
+  bool Exists(const String& qualified_name, const LocInfoBase* renamed) override;
+  void RenameEntry(LocInfoBase* entry, const String& new_name) override;
+  void DeleteDependents(const String& qualified_name) override;
+  String GetOwnerName() override;
+  // "Old.mxs" is the whole name of an older locator.
+  void SplitQualifiedName(std::u16string_view text, String* owner, String* name) const override;
+  ComPtr<IWorkspace> GetWorkspace() override;
+  ComPtr<IWorkspace> GetMetadataWorkspace(String* name) override;
+
+  const char16_t* GetErrorSource() const override { return u"\"vrelLocation.LocatorWorkspace\""; }
+
+ private:
+  // Where the files of a locator lie: beside its entry, under the entry's spelling of the name;
+  // those of one without an entry where a new one would be.
+  struct Files {
+    String folder, name;
+    String operator+(const char16_t* extension) const { return folder + name + extension; }
+  };
+  Files FindFiles(const String& qualified_name) const;
+  const String& FolderOfNew() const;
+
+  const LocatorFolders folders_;
+};
+
+}  // namespace Vrel
+
+#endif  // WORKSPACES_FOLDER_LOCATOR_WORKSPACE_H_

@@ -1,0 +1,163 @@
+#include "workspaces/manager/locator_manager.h"
+
+#include <algorithm>
+
+#include "interfaces/locators/locator.h"
+#include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "module/diag/cancel_trackers.h"
+#include "module/diag/locator_log.h"
+#include "module/values/objects.h"
+#include "module/workspaces/sharing_analyzer.h"
+#include "module/workspaces/workspaces.h"
+#include "platform/core/values.h"
+#include "platform/data/server_connection.h"
+#include "platform/data/workspace.h"
+#include "workspaces/folder/locator_workspace.h"
+#include "workspaces/names/unique_locator_name.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr uint32_t kCopyingMessage = 1022, kCopyMessage = 1029, kMovingMessage = 1034,
+                   kNotInDatabasesMessage = 1200;
+
+}  // namespace
+
+// ---- Workspaces --------------------------------------------------------------------------------
+
+HRESULT LocatorManager::GetLocatorWorkspace(IWorkspace* workspace, ILocatorWorkspace** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    BString path;
+    if (workspace) {
+      if (QueryFor<INoLocators>(workspace)) throw StatusError{E_FAIL};
+      int32_t type;
+      Check(workspace->GetType(&type));
+      if (type != kFolderWorkspace) return E_NOTIMPL;
+      Check(workspace->GetPathName(path.Out()));
+      if (path.IsEmpty()) throw StatusError{E_FAIL};
+    }
+    *out = LocatorWorkspace::Open(path).Detach();
+    return S_OK;
+  });
+}
+
+HRESULT LocatorManager::GetLocatorWorkspaceFromPath(const char16_t* path, ILocatorWorkspace** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const String place(ViewOf(path));
+    const ComPtr<ILocatorWorkspaceName> name =
+        place.empty() ? nullptr : NameDatabaseOrServer(place, /*ask_host=*/false);
+    if (name) return OpenName(name.Get(), out);
+    *out = LocatorWorkspace::Open(place).Detach();
+    return S_OK;
+  });
+}
+
+HRESULT LocatorManager::GetServerLocatorWorkspace(IServerConnection* server,
+                                                  ILocatorWorkspace** out) {
+  if (!server || !out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IServerLocators> locators;
+  HRESULT hr = CreateInstance(kServerLocatorsClass, locators.Out());
+  if (Succeeded(hr)) hr = locators->SetConnection(server);
+  if (Failed(hr)) return hr;
+  return locators->QueryInterface(ILocatorWorkspace::kIid, reinterpret_cast<void**>(out));
+}
+
+// ---- Copies ------------------------------------------------------------------------------------
+
+HRESULT LocatorManager::CopyLocator(ILocatorName* name, ILocatorWorkspace* target,
+                                    VARIANT_BOOL* move, const char16_t* keyword,
+                                    ITrackCancel* tracker) {
+  if (!name || !target) return E_INVALIDARG;
+  if (!move) return E_POINTER;
+  return Guard([&] {
+    ComPtr<ILocatorWorkspaceName> source_name, target_name;
+    ComPtr<ILocatorWorkspace> source;
+    ComPtr<ILocator> locator;
+    BString old_name;
+    Check(name->GetWorkspaceName(source_name.Out()));
+    Check(OpenName(source_name.Get(), source.Out()));
+    Check(OpenName(name, locator.Out()));
+    Check(locator->GetName(old_name.Out()));
+
+    int32_t kind;
+    Check(target->GetLocatorWorkspaceName(target_name.Out()));
+    Check(target_name->GetKind(&kind));
+    if (kind == ILocatorWorkspaceName::kEnterpriseDatabase ||
+        kind == ILocatorWorkspaceName::kLocalGeodatabase) {
+      return SetError(E_FAIL, kNotInDatabasesMessage, ILocatorManagerImpl::kIid);
+    }
+    if (kind == ILocatorWorkspaceName::kServer) throw StatusError{E_FAIL};
+
+    String new_name = old_name.Str();
+    if (const auto names = source.As<ILocatorWorkspaceImpl>()) {
+      BString owner, bare_name;
+      Check(names->SplitName(old_name.c_str(), owner.Out(), bare_name.Out()));
+      new_name = bare_name.Str();
+    }
+    if (IsSameLocatorWorkspace(source.Get(), target)) {
+      new_name += u" " + ModuleMessage(kCopyMessage);
+    }
+    std::replace(new_name.begin(), new_name.end(), u'.', u'_');
+    new_name = MakeUniqueLocatorName(new_name, target);
+    Check(target->AddLocator(new_name.c_str(), locator.Get(), keyword, tracker, nullptr));
+    locator.Reset();
+    if (*move && Failed(source->DeleteLocator(old_name.c_str()))) {
+      *move = VARIANT_FALSE;
+      SetErrorInfo(nullptr);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT LocatorManager::CopyLocatorWithProgress(ILocatorName* name, ILocatorWorkspace* target,
+                                                VARIANT_BOOL* move, const char16_t* keyword,
+                                                IStepProgressor* progressor) {
+  if (!move || !name) return E_INVALIDARG;
+  if (!progressor) return CopyLocator(name, target, move, keyword, nullptr);
+  return Guard([&] {
+    BString text;
+    ComPtr<ITrackCancel> tracker;
+    Check(name->GetName(text.Out()));
+    Check(CreateCancelTrackerStub(tracker.Out()));
+    Check(tracker->put_Progressor(progressor));
+    progressor->PutMinimum(0);
+    progressor->PutMaximum(100);
+    progressor->PutPosition(0);
+    progressor->Show();
+    const String message =
+        Format(ModuleMessage(*move ? kMovingMessage : kCopyingMessage), text.Str());
+    progressor->PutMessage(message.c_str());
+    const HRESULT hr = CopyLocator(name, target, move, keyword, tracker.Get());
+    progressor->PutMessage(u"");
+    progressor->Hide();
+    return hr;
+  });
+}
+
+// ---- Sharing and logging -----------------------------------------------------------------------
+
+HRESULT LocatorManager::AnalyzeLocatorByName(ILocatorName* name, uint32_t flag,
+                                             IMessageCollection* messages, IUnknown* options) {
+  return AnalyzeLocatorFromName(name, flag, messages, options);
+}
+
+HRESULT LocatorManager::AnalyzeLocatorByNameB(ILocatorName* name, IMessageCollection* messages) {
+  return AnalyzeLocatorFromNameB(name, messages);
+}
+
+HRESULT LocatorManager::GetLocatorLogger(ILocatorLogger** out) {
+  return Vrel::GetLocatorLogger(out);
+}
+HRESULT LocatorManager::AttachLocatorLogger(ILocatorLogger* logger) {
+  return PushLocatorLogger(logger);
+}
+HRESULT LocatorManager::DetachLocatorLogger() { return PopLocatorLogger(); }
+
+}  // namespace Vrel

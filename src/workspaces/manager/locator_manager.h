@@ -1,0 +1,93 @@
+// The way in for hosts: leads from folders, workspaces and paths to locators, copies them, and
+// keeps the host's logger. Each thread has one manager, which remembers nothing.
+//
+//   const auto manager = CreateObject<ILocatorManager2>(kLocatorManagerClass);
+//   ComPtr<ILocatorWorkspace> folder;
+//   HRESULT hr = manager->GetLocatorWorkspaceFromPath(u"/data/town", folder.Out());
+#ifndef WORKSPACES_MANAGER_LOCATOR_MANAGER_H_
+#define WORKSPACES_MANAGER_LOCATOR_MANAGER_H_
+
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/manager/locator_manager_impl.h"
+#include "workspaces/names/locator_catalog_path_parser.h"
+
+namespace Vrel {
+
+class LocatorManager final
+    : public WithFaces<LocatorCatalogPathParser, ILocatorManager2, ILocatorManagerImpl> {
+ public:
+  explicit LocatorManager(IUnknown* outer = nullptr) : WithFaces(outer) {}
+
+  // ---- Workspaces. Those of databases are not here yet: E_NOTIMPL ------------------------------
+
+  HRESULT GetLocatorWorkspace(IWorkspace* workspace, ILocatorWorkspace** out) override;
+  // A folder, a connection file or a database.
+  HRESULT GetLocatorWorkspaceFromPath(const char16_t* path, ILocatorWorkspace** out) override;
+  HRESULT GetServerLocatorWorkspace(IServerConnection* server, ILocatorWorkspace** out) override;
+
+  // ---- Copies ----------------------------------------------------------------------------------
+
+  // Into any folder. In its own workspace a copy of "Streets" is named "Streets Copy"; a number
+  // behind the name keeps it apart from others.
+  HRESULT CopyLocator(ILocatorName* name, ILocatorWorkspace* target, VARIANT_BOOL* move,
+                      const char16_t* keyword, ITrackCancel* tracker) override;
+  HRESULT CopyLocatorWithProgress(ILocatorName* name, ILocatorWorkspace* target, VARIANT_BOOL* move,
+                                  const char16_t* keyword, IStepProgressor* progressor) override;
+
+  // ---- Sharing and logging ---------------------------------------------------------------------
+
+  HRESULT AnalyzeLocatorByName(ILocatorName* name, uint32_t flag, IMessageCollection* messages,
+                               IUnknown* options) override;
+  HRESULT AnalyzeLocatorByNameB(ILocatorName* name, IMessageCollection* messages) override;
+  HRESULT GetLocatorLogger(ILocatorLogger** out) override;
+  HRESULT AttachLocatorLogger(ILocatorLogger* logger) override;
+  HRESULT DetachLocatorLogger() override;
+
+  // ---- Not here yet: E_NOTIMPL -----------------------------------------------------------------
+
+  HRESULT HasLocatorAttached(IUnknown*, VARIANT_BOOL*) override { return E_NOTIMPL; }
+  HRESULT GetAttachedLocator(IUnknown*, IAttachedLocator**) override { return E_NOTIMPL; }
+  HRESULT GetDefaultLocators(IEnumLocator**) override { return E_NOTIMPL; }
+  HRESULT GetDefaultLocatorNames(IEnumLocatorName**) override { return E_NOTIMPL; }
+  HRESULT GetPortalDefaultLocators(IEnumLocator**) override { return E_NOTIMPL; }
+  HRESULT PackageLocatorStrings(ILocatorName*, const char16_t*, VARIANT_BOOL, IServerContext*,
+                                ITrackCancel*, IEnumBSTR**) override {
+    return E_NOTIMPL;
+  }
+  HRESULT PackageLocator(ILocatorName*, const char16_t*, VARIANT_BOOL, VARIANT_BOOL,
+                         IServerContext*, ITrackCancel*, IEnumLocatorName**) override {
+    return E_NOTIMPL;
+  }
+  HRESULT GetLocatorsToPackage(ILocatorName*, IServerContext*, IEnumLocatorName**) override {
+    return E_NOTIMPL;
+  }
+  HRESULT CopyCompositeParticipants(ILocatorName*, IServerContext*, const char16_t*,
+                                    ILocatorName**) override {
+    return E_NOTIMPL;
+  }
+  HRESULT GetOnlineServiceInfo(IUnknown*, BSTR*, BSTR*) override { return E_NOTIMPL; }
+  HRESULT IsOnlineGeocodeService(ILocatorName*, VARIANT_BOOL*, VARIANT_BOOL*) override {
+    return E_NOTIMPL;
+  }
+  HRESULT CheckOnlineService(ILocator*, VARIANT_BOOL, VARIANT_BOOL*, ILocator**) override {
+    return E_NOTIMPL;
+  }
+  HRESULT CompileLocator(ILocatorName*, ITrackCancel*) override { return E_NOTIMPL; }
+  HRESULT PackageLocatorInGeometry(ILocatorName*, IGeometry*, const char16_t*, VARIANT_BOOL,
+                                   IServerContext*, ITrackCancel*, IEnumBSTR**) override {
+    return E_NOTIMPL;
+  }
+  HRESULT PackageLocatorClipped(ILocatorName*, IEnvelope*, const char16_t*, VARIANT_BOOL,
+                                IServerContext*, ITrackCancel*, IEnumBSTR**) override {
+    return E_NOTIMPL;
+  }
+  HRESULT CompileLocatorEx(ILocatorName*, int32_t, ITrackCancel*) override { return E_NOTIMPL; }
+
+ protected:
+  GUID ClassIdentifier() const override { return kLocatorManagerClass; }
+  const char16_t* GetErrorSource() const override { return u"\"vrelLocation.LocatorManager\""; }
+};
+
+}  // namespace Vrel
+
+#endif  // WORKSPACES_MANAGER_LOCATOR_MANAGER_H_

@@ -1,0 +1,57 @@
+#include "workspaces/names/unique_locator_name.h"
+
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/rul_locator.h"
+#include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "interfaces/workspaces/folder/local_locator_workspace.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+#include "platform/system/process.h"
+
+namespace Vrel {
+
+namespace {
+
+String MakeCandidateName(std::u16string_view name, int32_t number, ILocatorWorkspace* workspace) {
+  int32_t longest = 256;
+  String owner, bare_name(name);
+  if (const auto rules = QueryFor<ILocatorWorkspaceImpl>(workspace)) {
+    BString owner_text, name_text;
+    Check(rules->GetMaxNameLength(&longest));
+    Check(rules->SplitName(String(name).c_str(), owner_text.Out(), name_text.Out()));
+    owner = owner_text.Str();
+    bare_name = name_text.Str();
+  }
+  const String suffix = number ? Format(u" %d", number) : String();
+  bare_name.resize(std::min(bare_name.size(), static_cast<size_t>(longest) - suffix.size()));
+  return (owner.empty() ? owner : owner + u".") + bare_name + suffix;
+}
+
+bool IsTaken(const String& name, ILocatorWorkspace* workspace) {
+  ComPtr<ILocatorName> found;
+  return Succeeded(workspace->GetLocatorName(name.c_str(), found.Out()));
+}
+
+}  // namespace
+
+String MakeUniqueLocatorName(std::u16string_view name, ILocatorWorkspace* workspace) {
+  // The default workspace knows the user's own locators by qualified names only.
+  String prefix;
+  BString path;
+  const auto folder = QueryFor<ILocalLocatorWorkspace>(workspace);
+  if (folder && Succeeded(folder->GetFolderPath(path.Out())) && path.IsEmpty()) {
+    prefix = GetUserName() + u".";
+  }
+  String candidate = MakeCandidateName(name, 0, workspace);
+  for (int32_t number = 2;
+       IsTaken(candidate, workspace) || (!prefix.empty() && IsTaken(prefix + candidate, workspace));
+       ++number) {
+    candidate = MakeCandidateName(name, number, workspace);
+  }
+  SetErrorInfo(nullptr);  // that of the last look-up
+  return candidate;
+}
+
+}  // namespace Vrel

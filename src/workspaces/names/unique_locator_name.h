@@ -1,0 +1,16 @@
+// A name for a new locator that no other one of the workspace has.
+#ifndef WORKSPACES_NAMES_UNIQUE_LOCATOR_NAME_H_
+#define WORKSPACES_NAMES_UNIQUE_LOCATOR_NAME_H_
+
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+// The name itself when it is free, else with a number behind it, from "Streets 2" on. It is cut to
+// the length that the workspace allows. Throws a StatusError.
+String MakeUniqueLocatorName(std::u16string_view name, ILocatorWorkspace* workspace);
+
+}  // namespace Vrel
+
+#endif  // WORKSPACES_NAMES_UNIQUE_LOCATOR_NAME_H_

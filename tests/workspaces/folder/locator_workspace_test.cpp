@@ -1,0 +1,150 @@
+#include "workspaces/folder/locator_workspace.h"
+
+#include <gmock/gmock.h>
+
+#include "new_process.h"
+#include "platform/system/process.h"
+#include "workspaces/folder/folder_test.h"
+
+namespace Vrel {
+
+namespace {
+
+TEST_F(FolderTest, ALocatorHasItsFilesUnderOneName) {
+  ASSERT_EQ(S_OK, Add(workspace.Get(), u"Streets"));
+  ASSERT_EQ(S_OK, Add(workspace.Get(), (GetUserName() + u".Roads").c_str()));
+  EXPECT_EQ("Roads.loc Roads.loc.xml Roads.lox Streets.loc Streets.loc.xml Streets.lox", Files());
+  EXPECT_EQ("Roads Streets", List(workspace.Get(), u"ADDRESS"));
+  EXPECT_EQ("", List(workspace.Get(), u"Other"));
+
+  BString path;
+  EXPECT_EQ(S_OK, workspace->GetIndexTableName(u"streets", path.Out()));
+  EXPECT_EQ(folder / u"Streets.lox", path.Str());
+  EXPECT_EQ(S_OK, workspace->RenameLocator(u"streets", u"STREETS"));
+  EXPECT_TRUE(Opens(workspace.Get(), u"Streets"));
+  EXPECT_EQ("Roads.loc Roads.loc.xml Roads.lox STREETS.loc STREETS.loc.xml STREETS.lox", Files());
+  for (const char16_t* name : {u"STREETS", u"Roads"}) {
+    EXPECT_EQ(S_OK, workspace->DeleteLocator(name));
+  }
+  EXPECT_EQ("", Files());
+  EXPECT_EQ(kLocatorNotFound, workspace->DeleteLocator(u"*"));
+}
+
+TEST_F(FolderTest, NothingIsWrittenOverAnEntryThatCannotBeRead) {
+  WriteWholeFile(folder / u"Streets.loc", "damaged");
+  WriteWholeFile(folder / u"Streets.lox", "of that one");
+  EXPECT_EQ("", List(workspace.Get()));
+  EXPECT_EQ(kLocatorExists, Add(workspace.Get(), u"streets"));
+  ASSERT_EQ(S_OK, Add(workspace.Get(), u"Roads"));
+  EXPECT_EQ(kLocatorExists, workspace->RenameLocator(u"Roads", u"Streets"));
+  std::string text;
+  ReadWholeFile(folder / u"Streets.lox", &text);
+  EXPECT_EQ("of that one", text);
+}
+
+// A folder stands where a file should go.
+TEST_F(FolderTest, ABlockedStepLeavesEverythingAsItWas) {
+  ASSERT_EQ(S_OK, Add(workspace.Get(), u"Streets"));
+  for (const char16_t* blocked : {u"Ways.loc", u"Ways.loc.xml", u"Ways.lox"}) {
+    CreateFolder(folder / blocked);
+    CreateFolder(JoinPath(folder / blocked, u"full"));
+    const std::string before = Files();
+    EXPECT_TRUE(Failed(workspace->RenameLocator(u"Streets", u"Ways"))) << ToUtf8(blocked);
+    EXPECT_EQ(before, Files());
+    EXPECT_TRUE(Opens(workspace.Get(), u"Streets")) << ToUtf8(blocked);
+    if (std::u16string_view(blocked) != u"Ways.lox") {  // the tests' class does not look
+      EXPECT_TRUE(Failed(Add(workspace.Get(), u"Ways"))) << ToUtf8(blocked);
+      EXPECT_EQ(before, Files());
+    }
+    DeleteFolderTree(folder / blocked);
+  }
+  // What another locator has left behind does not become this one's.
+  WriteWholeFile(folder / u"Ways.loc.xml", "<left/>");
+  EXPECT_EQ(S_OK, workspace->RenameLocator(u"Streets", u"Ways"));
+  WriteWholeFile(folder / u"Roads.loc.xml", "<left/>");
+  DeleteFile(folder / u"Ways.loc.xml");
+  EXPECT_EQ(S_OK, workspace->RenameLocator(u"Ways", u"Roads"));
+  EXPECT_EQ("Roads.loc Roads.lox", Files());
+}
+
+TEST_F(FolderTest, OlderLocatorsKeepTheirFileNames) {
+  const struct {
+    const char16_t* text;
+    HRESULT result;
+    const char16_t *owner, *name;
+  } cases[] = {
+      {u"Roads", S_OK, u"", u"Roads"},
+      {u"ann.Roads", S_OK, u"ann", u"Roads"},
+      {u"Roads.mxs", S_OK, u"", u"Roads.mxs"},
+      {u"a.b.c", kBadLocatorName, u"", u""},
+  };
+  for (const auto& each : cases) {
+    BString owner, name;
+    EXPECT_EQ(each.result, workspace->SplitName(each.text, owner.Out(), name.Out()));
+    EXPECT_EQ(owner, each.owner);
+    EXPECT_EQ(name, each.name);
+  }
+}
+
+TEST_F(FolderTest, AStyleIsNotHiddenByALocatorOfItsName) {
+  ClassForTest<TestLocator, kGenericLocatorStyleClass> styles;
+  ASSERT_EQ(S_OK, workspace->AddLocatorStyle(u"Streets", NewStyle().As<ILocatorStyle>().Get()));
+  EXPECT_EQ("Streets.loc.xml Streets.lot", Files());
+  WriteWholeFile(folder / u"Streets.loc", "Category = Address\nCLSID = none\n");
+  EXPECT_EQ("Streets", List(workspace.Get())) << "styles of a folder are not listed";
+  calls.clear();
+  ComPtr<ILocatorStyle> style;
+  workspace->GetLocatorStyle(u"Streets", style.Out());
+  EXPECT_EQ("SetLocatorWorkspaceName", calls.empty() ? "" : calls[0]);
+  DeleteFile(folder / u"Streets.loc");
+  EXPECT_EQ(S_OK, workspace->DeleteLocator(u"Streets"));
+  EXPECT_EQ("", Files());
+}
+
+// ---- The default workspace ---------------------------------------------------------------------
+
+TEST_F(FolderTest, NewLocatorsOfTheDefaultWorkspaceLieInTheUsersFolder) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    setenv("VREL_HOME", home.Native().c_str(), 1);
+    CreateFolder(home / u"Locators");
+    const String own = home / u"Vrel/Locators/", system = home / u"Locators/";
+    const String name = GetUserName() + u".Roads";
+
+    const auto workspace = LocatorWorkspace::Open(u"");
+    ASSERT_EQ(S_OK, Add(workspace.Get(), u"Roads"));
+    EXPECT_EQ("Roads.loc Roads.loc.xml Roads.lox", FilesIn(own));
+    EXPECT_EQ("", FilesIn(system));
+    EXPECT_EQ(ToUtf8(name), List(workspace.Get()));
+    EXPECT_TRUE(Opens(workspace.Get(), name.c_str()));
+    EXPECT_EQ(kLocatorExists, Add(workspace.Get(), u"Roads"));
+    BString index;
+    EXPECT_EQ(S_OK, workspace->GetIndexTableName(name.c_str(), index.Out()));
+    EXPECT_EQ(own + u"Roads.lox", index.Str());
+    ComPtr<IPropertySet> metadata;
+    EXPECT_EQ(S_OK, workspace->GetMetadata(name.c_str(), metadata.Out()));
+
+    // One that came with the installation is found by its bare name, and its files stay there.
+    ASSERT_EQ(S_OK, Add(LocatorWorkspace::Open(system).Get(), u"World"));
+    EXPECT_THAT(List(workspace.Get()), testing::HasSubstr("World"));
+    EXPECT_TRUE(Opens(workspace.Get(), u"World"));
+    EXPECT_EQ(kLocatorExists, Add(workspace.Get(), u"World"));
+    EXPECT_EQ(S_OK, workspace->RenameLocator(u"World", u"Earth"));
+    EXPECT_EQ("Earth.loc Earth.loc.xml Earth.lox", FilesIn(system));
+    EXPECT_EQ(S_OK, workspace->RenameLocator(name.c_str(), u"Ways"));
+    EXPECT_EQ("Ways.loc Ways.loc.xml Ways.lox", FilesIn(own));
+
+    EXPECT_EQ(S_OK, workspace->CopyLocator(u"Earth", u"Copy"));
+    EXPECT_TRUE(Opens(workspace.Get(), (GetUserName() + u".Copy").c_str()));
+    for (const String& each :
+         {GetUserName() + u".Ways", GetUserName() + u".Copy", String(u"Earth")}) {
+      EXPECT_EQ(S_OK, workspace->DeleteLocator(each.c_str()));
+    }
+    EXPECT_EQ("", FilesIn(own) + FilesIn(system));
+  });
+}
+
+}  // namespace
+
+}  // namespace Vrel
