@@ -61,23 +61,32 @@ class SingletonClassFactory final : public ClassFactory<T, ISingleton> {
     if (!out) return E_POINTER;
     *out = nullptr;
     if (outer) return CLASS_E_NOAGGREGATION;
-    if (thread_instance) return thread_instance->QueryInterface(iid, out);
+    if (has_instance) return thread_instance->QueryInterface(iid, out);
     return Guard([&] {
       ComPtr<IUnknown> made = ComPtr<IUnknown>::Attach((new T(nullptr))->Identity());
       HRESULT hr = made->QueryInterface(iid, out);
-      if (Succeeded(hr)) thread_instance = std::move(made);
+      if (Succeeded(hr)) {
+        thread_instance = std::move(made);
+        has_instance = true;
+      }
       return hr;
     });
   }
   HRESULT ReleaseThreadInstance() override {
-    if (!thread_instance) return S_OK;
+    if (!has_instance) return S_OK;
     thread_instance->AddRef();
-    if (thread_instance->Release() == 1) thread_instance.Reset();
+    if (thread_instance->Release() == 1) {
+      thread_instance.Reset();
+      has_instance = false;
+    }
     return S_OK;
   }
 
  private:
   static inline thread_local ComPtr<IUnknown> thread_instance;
+  // Once a thread has touched the holder, the system keeps the library loaded until that thread
+  // ends. So this is asked first.
+  static inline thread_local bool has_instance = false;
 };
 
 // For a locator class that comes with styles, the models from which its locators are made.
