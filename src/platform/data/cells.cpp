@@ -1,6 +1,10 @@
 #include "platform/data/cells.h"
 
+#include <algorithm>
+#include <cstdio>
+#include <ctime>
 #include <limits>
+#include <optional>
 
 #include "platform/core/create.h"
 #include "platform/core/values.h"
@@ -31,6 +35,11 @@ HRESULT IntegerValue(int32_t type, int64_t number, VARIANT* out) {
       out->fltVal = static_cast<float>(number);
       return S_OK;
     case kFieldDouble:
+      if (number > kMostExactInteger || number < -kMostExactInteger) {
+        out->vt = VT_I8;
+        out->llVal = number;
+        return S_OK;
+      }
       out->vt = VT_R8;
       out->dblVal = static_cast<double>(number);
       return S_OK;
@@ -67,16 +76,47 @@ HRESULT RealValue(int32_t type, double number, VARIANT* out) {
   return S_OK;
 }
 
-// "2024-02-29", "2024-02-29T12:00:00.000Z", also with a blank for the T and without fraction or Z.
+// How many minutes a zone is before the time of Greenwich: "Z", "-05:00", "+0130", "+01".
+std::optional<int> ReadZone(std::string_view text) {
+  if (text.empty() || text == "Z") return 0;
+  int digits[4] = {}, count = 0;
+  for (char c : text.substr(1)) {
+    if (c == ':' && count == 2) continue;
+    if (c < '0' || c > '9' || count == 4) return {};
+    digits[count++] = c - '0';
+  }
+  if ((text[0] != '+' && text[0] != '-') || (count != 2 && count != 4)) return {};
+  const int minutes = (digits[0] * 10 + digits[1]) * 60 + digits[2] * 10 + digits[3];
+  return text[0] == '+' ? minutes : -minutes;
+}
+
+// "2024-02-29", "2024-02-29T12:00:00.000Z", also with a blank for the T, without fraction or Z and
+// with another zone, whose time becomes that of Greenwich.
 bool DateValue(std::string_view text, VARIANT* out) {
   constexpr size_t kSeconds = 19;  // how much of it the conversion knows
-  size_t end = text.size();
-  if (end > kSeconds) {
-    end = text.find_first_not_of("0123456789", kSeconds + (text[kSeconds] == '.'));
-    if (end != std::string_view::npos && text.substr(end) != "Z") return false;
-    end = kSeconds;
+  std::string moved;
+  if (text.size() > kSeconds) {
+    size_t end = text.find_first_not_of("0123456789", kSeconds + (text[kSeconds] == '.'));
+    const std::optional<int> zone = ReadZone(text.substr(std::min(end, text.size())));
+    if (!zone) return false;
+    text = text.substr(0, kSeconds);
+    std::tm time{};
+    if (*zone != 0) {
+      moved = text;
+      if (std::sscanf(moved.c_str(), "%4d-%2d-%2d%*c%2d:%2d:%2d", &time.tm_year, &time.tm_mon,
+                      &time.tm_mday, &time.tm_hour, &time.tm_min, &time.tm_sec) != 6) {
+        return false;
+      }
+      time.tm_year -= 1900;
+      time.tm_mon -= 1;
+      time.tm_min -= *zone;
+      timegm(&time);  // carries the minutes into hours and days
+      moved.resize(kSeconds + 1);
+      moved.resize(std::strftime(moved.data(), moved.size(), "%Y-%m-%dT%H:%M:%S", &time));
+      text = moved;
+    }
   }
-  Variant date{ToWide(text.substr(0, end))};
+  Variant date{ToWide(text)};
   return Succeeded(VariantChangeType(out, &date.Get(), VT_DATE));
 }
 

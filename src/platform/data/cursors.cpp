@@ -3,6 +3,8 @@
 #include <cstring>
 #include <limits>
 
+#include "platform/com/failure.h"
+
 namespace Vrel {
 
 namespace {
@@ -15,6 +17,12 @@ constexpr size_t kSortedPageBytes = 1024 * 1024;
 constexpr int kMostSorts = 8;
 
 }  // namespace
+
+HRESULT FailForLargeNumber(const TableInfo& table, int64_t row_id) {
+  return FailWith(E_FAIL, Format(u"The table \"%s\" has a row with the identifier %d. Identifiers "
+                                 u"beyond 32 bits cannot be read.",
+                                 table.name, row_id));
+}
 
 // ---- PageReader --------------------------------------------------------------------------------
 
@@ -99,7 +107,9 @@ void PageReader::AppendRow(Page* page) {
     std::memcpy(page->bytes.get() + start + fetched_[i] * sizeof(Cell), &cell, sizeof(cell));
   }
   // An identifier is handed out as a 32-bit number.
-  if (info_->identifier >= 0 && row_id != static_cast<int32_t>(row_id)) throw StatusError{E_FAIL};
+  if (info_->identifier >= 0 && row_id != static_cast<int32_t>(row_id)) {
+    throw StatusError{page->rows.empty() ? FailForLargeNumber(*info_, row_id) : E_FAIL};
+  }
   page->rows.push_back({row_id, start, page->size - start});
   page->Append(-page->size % alignof(Cell));
 }
@@ -146,7 +156,7 @@ HRESULT CReadCursor::NextRow(IRow** out) {
     ComPtr<CRow> row = recycled_;
     if (!row) {
       row = MakeObject<CRow>(CRow::kRow);
-      row->Values().Bind(table_, info_, -1);
+      row->Values().Bind(table_, info_);
       if (recycling_) recycled_ = row;
     }
     if (recycling_) {

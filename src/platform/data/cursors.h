@@ -14,6 +14,9 @@ namespace Vrel {
 // may change meanwhile. The first pages are small: many callers want one row. When the file has to
 // sort the chosen rows anew for every page, because an index finds them in another order, pages
 // grow; when that does not suffice, the rest is read in the order of the table without the index.
+// The failure of a row whose number no identifier field can hold.
+HRESULT FailForLargeNumber(const TableInfo& table, int64_t row_id);
+
 class PageReader {
  public:
   // Needs the store's lock. `end` is the number of the last row to read, `condition` SQL or empty

@@ -78,18 +78,67 @@ void MakeGeoPackage(Store& store) {
 
 namespace {
 
+// The text of a system stands in version 1 of its language, or else as kNoText. Files may have a
+// column for version 2 beside it, and some systems have no other text.
+constexpr const char* kNoText = "undefined";
+constexpr const char* kSecondText = "definition_12_063";
+
+bool HasSecondTexts(Store& store) {
+  return store
+      .Prepare(
+          std::string("SELECT 1 FROM pragma_table_info('gpkg_spatial_ref_sys') WHERE name = '") +
+          kSecondText + "'")
+      .Step();
+}
+
+// Null when PROJ cannot say it so.
+std::string TextInVersion(int version, ISpatialReference* reference) {
+  BString text;
+  const HRESULT hr = WellKnownText(reference, version, text.Out());
+  Check(hr);
+  return hr == S_OK ? ToUtf8(text) : std::string(kNoText);
+}
+
+void AddSecondTexts(Store& store) {
+  store.Run(std::string("ALTER TABLE gpkg_spatial_ref_sys ADD COLUMN ") + kSecondText +
+            " TEXT NOT NULL DEFAULT '" + kNoText + "'");
+  Statement list = store.Prepare("SELECT srs_id, definition FROM gpkg_spatial_ref_sys");
+  std::vector<std::pair<int64_t, std::string>> texts;
+  while (list.Step()) texts.emplace_back(list.Integer(0), list.Text(1));
+  Statement enter = store.Prepare(std::string("UPDATE gpkg_spatial_ref_sys SET ") + kSecondText +
+                                  " = ?2 WHERE srs_id = ?1");
+  for (const auto& [srs, text] : texts) {
+    ComPtr<ISpatialReference> reference;
+    if (Failed(MakeSpatialReference(ToWide(text).c_str(), reference.Out()))) continue;
+    const std::string second = TextInVersion(2, reference.Get());
+    enter.Bind(1, srs);
+    enter.Bind(2, second);
+    enter.Run();
+  }
+  store.Run(
+      "CREATE TABLE IF NOT EXISTS gpkg_extensions (table_name TEXT, column_name TEXT,"
+      " extension_name TEXT NOT NULL, definition TEXT NOT NULL, scope TEXT NOT NULL,"
+      " CONSTRAINT ge_tce UNIQUE (table_name, column_name, extension_name))");
+  store.Run(std::string("INSERT INTO gpkg_extensions VALUES ('gpkg_spatial_ref_sys', '") +
+            kSecondText +
+            "', 'gpkg_crs_wkt', 'http://www.geopackage.org/spec120/#extension_crs_wkt',"
+            " 'read-write')");
+}
+
 ComPtr<ISpatialReference> ReadReference(Store& store, int32_t srs) {
   ComPtr<ISpatialReference> reference;
   Statement find = store.Prepare(
-      "SELECT definition, upper(organization), organization_coordsys_id"
+      std::string("SELECT upper(organization), organization_coordsys_id, definition, ") +
+      (HasSecondTexts(store) ? kSecondText : "NULL") +
       " FROM gpkg_spatial_ref_sys WHERE srs_id = ?1");
   find.Bind(1, int64_t{srs});
   if (srs != kUndefinedCartesian && srs != kUndefinedGeographic && find.Step()) {
-    MakeSpatialReference(ToWide(find.Text(0)).c_str(), reference.Out());
-    if (!reference && find.Text(1) == "EPSG") {
-      String code = u"EPSG:" + ToWide(find.Text(2));
-      MakeSpatialReference(code.c_str(), reference.Out());
+    const int32_t code = find.Text(0) == "EPSG" ? static_cast<int32_t>(find.Integer(1)) : 0;
+    for (int text : {2, 3}) {
+      MakeSpatialReference(ToWide(find.Text(text)).c_str(), reference.Out());
+      if (reference) break;
     }
+    reference = ChooseReference(reference.Get(), code);
   }
   // Unreadable definitions do not keep the data from being read.
   if (!reference) Check(MakeSpatialReference(kUnknownReferenceText, reference.Out()));
@@ -103,15 +152,24 @@ int32_t EnterReference(Store& store, ISpatialReference* reference) {
   if (reference) Check(reference->GetText(text.Out()));
   if (!reference || text.View() == kUnknownReferenceText) return kUndefinedCartesian;
   Check(reference->GetFactoryCode(&code));
-  Check(WellKnownText(reference, text.Out()));
-  std::string definition = ToUtf8(text);
+  std::string definition = TextInVersion(1, reference);
+  const std::string second = TextInVersion(2, reference);
+  // Neither version: a text of another kind is better than none.
+  if (definition == kNoText && second == kNoText) definition = ToUtf8(text);
+  const bool has_second_texts = HasSecondTexts(store);
 
   Statement find = store.Prepare(
-      "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE CASE WHEN ?1 THEN upper(organization) = 'EPSG'"
-      " AND organization_coordsys_id = ?1 ELSE definition = ?2 END");
+      std::string("SELECT srs_id FROM gpkg_spatial_ref_sys WHERE CASE WHEN ?1 THEN"
+                  " upper(organization) = 'EPSG' AND organization_coordsys_id = ?1 ELSE"
+                  " definition = ?2 AND ") +
+      (has_second_texts ? std::string("(definition <> 'undefined' OR ") + kSecondText + " = ?3)"
+                        : std::string("definition <> 'undefined' AND ?3 IS NOT NULL")) +
+      " END");
   find.Bind(1, int64_t{code});
   find.Bind(2, definition);
+  find.Bind(3, second);
   if (find.Step()) return static_cast<int32_t>(find.Integer(0));
+  find.Reset();
 
   // Its EPSG code is its number, others count from 100000.
   Statement choose = store.Prepare(
@@ -122,16 +180,24 @@ int32_t EnterReference(Store& store, ISpatialReference* reference) {
   int64_t srs = choose.Integer(0);
   choose.Reset();
 
+  if (definition == kNoText && !has_second_texts) AddSecondTexts(store);
+  const bool writes_second = definition == kNoText || has_second_texts;
+
   // The name is the first quoted text of the definition.
-  size_t from = definition.find('"') + 1;
-  std::string name = definition.substr(from, definition.find('"', from) - from);
-  Statement enter =
-      store.Prepare("INSERT INTO gpkg_spatial_ref_sys VALUES (?1, ?2, ?3, ?4, ?5, NULL)");
+  const std::string& named = definition == kNoText ? second : definition;
+  size_t from = named.find('"') + 1;
+  std::string name = named.substr(from, named.find('"', from) - from);
+  Statement enter = store.Prepare(
+      std::string("INSERT INTO gpkg_spatial_ref_sys (srs_name, srs_id, organization,"
+                  " organization_coordsys_id, definition") +
+      (writes_second ? std::string(", ") + kSecondText + ") VALUES (?1, ?2, ?3, ?4, ?5, ?6)"
+                     : std::string(") VALUES (?1, ?2, ?3, ?4, ?5)")));
   enter.Bind(1, name);
   enter.Bind(2, srs);
   enter.Bind(3, code ? "EPSG" : "NONE");
   enter.Bind(4, code ? int64_t{code} : srs);
   enter.Bind(5, definition);
+  if (writes_second) enter.Bind(6, second);
   enter.Run();
   return static_cast<int32_t>(srs);
 }
@@ -141,13 +207,23 @@ int32_t EnterReference(Store& store, ISpatialReference* reference) {
 struct GeometryTypeName {
   const char* name;
   int32_t type;
-  bool has_one_part = false;
+  Column::Form form = Column::kMultiForm;
 };
 // The first name of a type is the one that new tables get.
 constexpr GeometryTypeName kGeometryTypes[] = {
-    {"POINT", IGeometry::kPoint},           {"MULTIPOINT", IGeometry::kMultipoint},
-    {"MULTILINESTRING", IGeometry::kLine},  {"MULTIPOLYGON", IGeometry::kPolygon},
-    {"LINESTRING", IGeometry::kLine, true}, {"POLYGON", IGeometry::kPolygon, true},
+    {"POINT", IGeometry::kPoint},
+    {"MULTIPOINT", IGeometry::kMultipoint},
+    {"MULTILINESTRING", IGeometry::kLine},
+    {"MULTIPOLYGON", IGeometry::kPolygon},
+    {"LINESTRING", IGeometry::kLine, Column::kOnePart},
+    {"POLYGON", IGeometry::kPolygon, Column::kOnePart},
+    {"CURVE", IGeometry::kLine, Column::kOnePart},
+    {"SURFACE", IGeometry::kPolygon, Column::kOnePart},
+    {"CURVEPOLYGON", IGeometry::kPolygon, Column::kOnePart},
+    {"MULTICURVE", IGeometry::kLine},
+    {"MULTISURFACE", IGeometry::kPolygon},
+    {"COMPOUNDCURVE", IGeometry::kLine, Column::kCompound},
+    {"CIRCULARSTRING", IGeometry::kLine, Column::kArcs},
 };
 
 struct ColumnType {
@@ -156,13 +232,13 @@ struct ColumnType {
   bool Column::*mark = nullptr;
 };
 // The types of the format, then whatever plain SQLite tables call theirs. Whole numbers of 64 bits
-// are read as real ones: no field has room for them otherwise.
+// are read as real ones, or as texts where those would lose digits: no field has room for them.
 constexpr ColumnType kColumnTypes[] = {
     {"BOOL", kFieldInt16, &Column::is_flag},
     {"TINYINT", kFieldInt16},
     {"SMALLINT", kFieldInt16},
     {"MEDIUMINT", kFieldInt32},
-    {"INT", kFieldDouble},
+    {"INT", kFieldDouble, &Column::is_long},
     {"FLOAT", kFieldFloat},
     {"DOUBLE", kFieldDouble},
     {"REAL", kFieldDouble},
@@ -331,13 +407,38 @@ void ReadShapeColumn(Store& store, TableInfo* table) {
   column.srs = static_cast<int32_t>(find.Integer(2));
   column.has_z = find.Integer(3) != 0;
   column.has_m = find.Integer(4) != 0;
+  column.needs_z = find.Integer(3) == 1;
+  column.needs_m = find.Integer(4) == 1;
   column.reference = ReadReference(store, column.srs);
   std::string_view name = find.Text(1);
   auto type = std::ranges::find_if(kGeometryTypes, [&](auto& row) { return name == row.name; });
   column.takes_any_shape = type == std::end(kGeometryTypes);
   column.geometry_type =
       column.takes_any_shape ? LookAtFirstShape(store, *table, column) : type->type;
-  column.has_one_part = !column.takes_any_shape && type->has_one_part;
+  if (!column.takes_any_shape) column.form = type->form;
+}
+
+// Columns whose numbers a real one cannot hold, such as keys that were made from other keys, are
+// read as texts: two of them would become one. The first and the last rows speak for all, so that a
+// large table opens at once; a number elsewhere comes as it is.
+void ReadLongNumbersAsTexts(Store& store, TableInfo* table) {
+  constexpr const char* kRows = " LIMIT 10000)";
+  for (Column& column : table->columns) {
+    if (!column.is_long || column.type != kFieldDouble) continue;
+    std::string rows = "SELECT * FROM (SELECT " + column.quoted + " AS n FROM " + table->quoted;
+    std::string all = rows + kRows;
+    if (!table->row_id.empty()) {
+      all += " UNION ALL " + rows + " ORDER BY " + table->row_id + " DESC" + kRows;
+    }
+    const std::string most = std::to_string(kMostExactInteger);
+    if (store
+            .Prepare("SELECT 1 FROM (" + all + ") WHERE typeof(n) = 'integer' AND (n > " + most +
+                     " OR n < -" + most + ") LIMIT 1")
+            .Step()) {
+      column.type = kFieldText;
+      column.length = 20;  // digits and sign
+    }
+  }
 }
 
 }  // namespace
@@ -394,6 +495,7 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
     table->columns[key].nullable = false;
   }
   ReadShapeColumn(store, table.get());
+  ReadLongNumbersAsTexts(store, table.get());
   table->Complete(false);
   return table;
 }

@@ -13,6 +13,9 @@
 
 namespace Vrel {
 
+// Every whole number up to here is a real one too.
+inline constexpr int64_t kMostExactInteger = int64_t{1} << 53;
+
 struct Column {
   String name;
   std::string quoted;  // as in an SQL expression
@@ -22,14 +25,23 @@ struct Column {
   bool is_generated = false;  // computed by the file: never written
   bool is_flag = false;       // a truth value: 0 or 1
   bool is_day = false;        // a date without time
+  bool is_long = false;       // whole numbers of 64 bits
 
   // Of a shape column:
   int32_t geometry_type = 0;     // IGeometry::Type
   bool takes_any_shape = false;  // the type is only that of the first one
-  bool has_one_part = false;     // declared as lines or areas of one part
+  enum Form {
+    kMultiForm,  // points, and whatever else a column of any shapes takes
+    kOnePart,    // lines or areas of one part
+    kCompound,   // a compound curve, made of one line
+    kArcs,       // which nobody here can make
+  };
+  Form form = kMultiForm;
   int32_t srs = 0;
   bool has_z = false;
   bool has_m = false;
+  bool needs_z = false;  // shapes without are refused by others
+  bool needs_m = false;
   ComPtr<ISpatialReference> reference;  // may be the unknown one
 };
 

@@ -3,6 +3,8 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 
 #include "platform/data/geopackage.h"
@@ -37,6 +39,35 @@ std::shared_ptr<Store> Connect(const char* path, int flags) {
   auto store = std::make_shared<Store>(db);  // closes it from now on
   if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
   return store;
+}
+
+// A file that is written with a log cannot be read where no log may be made, not even when there is
+// none to be read.
+bool LacksItsLog(Store& store) {
+  sqlite3_busy_timeout(store.db(), 0);  // other files are being opened meanwhile
+  const int result =
+      sqlite3_exec(store.db(), "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr);
+  sqlite3_busy_timeout(store.db(), kBusyMilliseconds);
+  if (result != SQLITE_CANTOPEN && (result & 0xFF) != SQLITE_READONLY) return false;
+  struct stat log;
+  return stat(sqlite3_filename_wal(sqlite3_db_filename(store.db(), "main")), &log) == 0
+             ? log.st_size == 0
+             : errno == ENOENT;
+}
+
+// For a file that nobody writes as long as it is open.
+std::shared_ptr<Store> ConnectUnchanging(const std::string& path) {
+  std::string address = path.starts_with('/') ? "file://" : "file:";
+  for (char c : path) {
+    if (c == '%' || c == '?' || c == '#') {
+      char code[4];
+      std::snprintf(code, sizeof(code), "%%%02X", c);
+      address += code;
+    } else {
+      address += c;
+    }
+  }
+  return Connect((address + "?immutable=1").c_str(), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
 }
 
 }  // namespace
@@ -85,6 +116,7 @@ std::shared_ptr<Store> Store::Open(const std::string& path) {
     store = known.lock();
     if (!store) {
       store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
+      if (LacksItsLog(*store)) store = ConnectUnchanging(path);
       AddShapeFunctions(store->db());
       known = store;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "platform/data/creators.h"
 #include "platform/data/stored_table.h"
@@ -21,16 +22,16 @@ void Page::Grow(size_t count) {
 
 // ---- RowValues ---------------------------------------------------------------------------------
 
-void RowValues::Bind(ComPtr<CTable> table, TableInfoPtr info, int64_t row_id) {
+void RowValues::Bind(ComPtr<CTable> table, TableInfoPtr info) {
   table_ = std::move(table);
   info_ = std::move(info);
-  row_id_ = row_id;
 }
 
 void RowValues::Show(const std::shared_ptr<const Page>& page, const Page::Entry& entry) {
   if (page_ != page) page_ = page;
   record_ = page->bytes.get() + entry.offset;
   row_id_ = entry.row_id;
+  is_stored_ = true;
   set_.clear();
 }
 
@@ -39,6 +40,7 @@ void RowValues::Copy(const Page& page, const Page::Entry& entry) {
   std::memcpy(own_record_.get(), page.bytes.get() + entry.offset, entry.size);
   record_ = own_record_.get();
   row_id_ = entry.row_id;
+  is_stored_ = true;
 }
 
 HRESULT RowValues::GetValue(int32_t index, VARIANT* out) const {
@@ -70,7 +72,7 @@ HRESULT RowValues::SetValue(int32_t index, const VARIANT& value) {
 
 void RowValues::MarkStored(int64_t row_id) {
   for (SetValueEntry& entry : set_) entry.is_changed = false;
-  if (row_id == row_id_) return;
+  if (std::exchange(is_stored_, true)) return;
   row_id_ = row_id;
   if (info_->identifier < 0) return;
   if (set_.empty()) set_.resize(info_->columns.size());
@@ -114,7 +116,7 @@ HRESULT RowFaces<Base>::Store() {
     CTable& table = *values_.table();
     StoreLock lock(table.store());
     WriteScope write(table.store(), WriteScope::kOneStatement);
-    if (values_.row_id() >= 0) {
+    if (values_.is_stored()) {
       table.Update(values_);
       write.Commit();
       values_.MarkStored(values_.row_id());
@@ -174,7 +176,7 @@ class CBoundRow final : public RowFaces<WrappedRow> {
       ComPtr<IStoredValues> stored = buffer.As<IStoredValues>();
       if (!stored) return E_INVALIDARG;
       RowValues bound;
-      bound.Bind(ComPtr<CTable>(stored->Values().table()), stored->Values().info(), -1);
+      bound.Bind(ComPtr<CTable>(stored->Values().table()), stored->Values().info());
       if (identifier >= 0) {
         StoreLock lock(bound.table()->store());
         bound.table()->Read(identifier, &bound);

@@ -44,8 +44,8 @@ struct Page {
 // asked for.
 class RowValues {
  public:
-  // A new row, or a stored one of which nothing is fetched.
-  void Bind(ComPtr<CTable> table, TableInfoPtr info, int64_t row_id);
+  // A new row.
+  void Bind(ComPtr<CTable> table, TableInfoPtr info);
   // A row of a page, which stays alive as long: for a row object that is used again and again.
   void Show(const std::shared_ptr<const Page>& page, const Page::Entry& entry);
   // The same with a record of its own, so that one row does not keep hundreds.
@@ -54,6 +54,7 @@ class RowValues {
   CTable* table() const { return table_.Get(); }
   const TableInfoPtr& info() const { return info_; }
   int64_t row_id() const { return row_id_; }
+  bool is_stored() const { return is_stored_; }
 
   HRESULT GetValue(int32_t index, VARIANT* out) const;
   HRESULT SetValue(int32_t index, const VARIANT& value);
@@ -73,7 +74,8 @@ class RowValues {
 
   ComPtr<CTable> table_;
   TableInfoPtr info_;
-  int64_t row_id_ = -1;
+  int64_t row_id_ = -1;           // of a stored row, which may be any number
+  bool is_stored_ = false;        // not a new row
   const char* record_ = nullptr;  // null: nothing fetched
   std::shared_ptr<const Page> page_;
   std::unique_ptr<char[]> own_record_;

@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/geopackage.h"
 
@@ -111,6 +112,35 @@ void AddShapeFunctions(sqlite3* db) {
   }
 }
 
+namespace {
+
+// Lines and areas come in their multi form: byte order, type, count, then each part as a whole
+// shape of the single form. Makes of it what the column declares, or refuses it.
+void Reform(const Column& column, std::vector<uint8_t>* wkb) {
+  constexpr size_t kType = 1, kCount = 5, kParts = 9;
+  if (column.form == Column::kMultiForm) return;
+  uint32_t type, count;
+  std::memcpy(&type, wkb->data() + kType, sizeof(type));
+  std::memcpy(&count, wkb->data() + kCount, sizeof(count));
+  if (column.form == Column::kArcs || count > 1) {
+    throw StatusError{FailWith(
+        E_INVALIDARG,
+        Format(u"The column \"%s\" takes no %s.", column.name,
+               column.form == Column::kArcs ? u"straight lines" : u"shapes of several parts"))};
+  }
+  if (column.form == Column::kOnePart && count == 1) {
+    wkb->erase(wkb->begin(), wkb->begin() + kParts);
+    return;
+  }
+  // An empty one has the count of the single form. A compound curve holds lines as a multi form
+  // does.
+  constexpr uint32_t kMultiToSingle = 3, kMultiToCompound = 4;
+  type = column.form == Column::kOnePart ? type - kMultiToSingle : type + kMultiToCompound;
+  std::memcpy(wkb->data() + kType, &type, sizeof(type));
+}
+
+}  // namespace
+
 bool AppendStoredShape(const Column& column, IGeometry* shape, std::string* out, Bounds* bounds) {
   constexpr GUID kClasses[] = {{}, kPointClass, kMultipointClass, kLineClass, kPolygonClass};
   ComPtr<ISpatialReference> reference;
@@ -129,7 +159,7 @@ bool AppendStoredShape(const Column& column, IGeometry* shape, std::string* out,
     if (!stored) throw StatusError{E_FAIL};
     shape = stored.Get();
   } else if ((reference && !(reference == column.reference)) || (has_z && !column.has_z) ||
-             (has_m && !column.has_m)) {
+             (has_m && !column.has_m) || (column.needs_z && !has_z) || (column.needs_m && !has_m)) {
     ComPtr<IUnknown> clone;
     ComPtr<IClone> source = QueryFor<IClone>(shape);
     if (!source) throw StatusError{E_INVALIDARG};
@@ -140,9 +170,17 @@ bool AppendStoredShape(const Column& column, IGeometry* shape, std::string* out,
     if (!column.has_z) Check(shape->SetHasZ(VARIANT_FALSE));
     if (!column.has_m) Check(shape->SetHasM(VARIANT_FALSE));
   }
+  if (column.needs_z && !has_z) {  // heights that nobody gave are 0, as other tools have it
+    VARIANT_BOOL is_complete;
+    Check(shape->SetHasZ(VARIANT_TRUE));
+    Check(shape->IsZComplete(&is_complete));
+    if (!is_complete) Check(shape->FillZ(0));
+  }
+  if (column.needs_m) Check(shape->SetHasM(VARIANT_TRUE));
 
   std::vector<uint8_t> wkb;
   Check(GeometryToWkb(shape, &wkb));
+  Reform(column, &wkb);
   uint8_t flags = kLittleEndian;
   ComPtr<IPoint> point;
   if (is_empty) {
@@ -169,11 +207,7 @@ bool AppendStoredShape(const Column& column, IGeometry* shape, std::string* out,
     for (double number : {bounds->x_min, bounds->x_max, bounds->y_min, bounds->y_max})
       append(number);
   }
-  // A column of single lines or areas gets the one part itself, which stands in the multi form
-  // behind byte order, type and count.
-  uint32_t parts = 0;
-  if (column.has_one_part) std::memcpy(&parts, wkb.data() + 5, sizeof(parts));
-  out->append(wkb.begin() + (parts == 1 ? 9 : 0), wkb.end());
+  out->append(wkb.begin(), wkb.end());
   return !is_empty;
 }
 

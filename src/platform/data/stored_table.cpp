@@ -116,7 +116,7 @@ HRESULT CTable::NewRow(CRow::Kind kind, Face** out) {
   return Guard([&] {
     StoreLock lock(*store_);
     auto row = MakeObject<CRow>(kind);
-    row->Values().Bind(ComPtr<CTable>(this), info_, -1);
+    row->Values().Bind(ComPtr<CTable>(this), info_);
     return row->QueryInterface(Face::kIid, reinterpret_cast<void**>(out));
   });
 }
@@ -187,14 +187,14 @@ int64_t CTable::Insert(const RowValues& row) {
   if (row_id != static_cast<int32_t>(row_id)) {
     store_->Run("DELETE FROM " + info_->quoted + " WHERE " + info_->row_id + " = " +
                 std::to_string(row_id));
-    throw StatusError{E_FAIL};
+    throw StatusError{FailForLargeNumber(*info_, row_id)};
   }
   if (has_bounds && change) change->Add(bounds);
   return row_id;
 }
 
 void CTable::Update(RowValues& row) {
-  bool is_ours = row.table() && row.row_id() >= 0 && &row.table()->store() == store_.get() &&
+  bool is_ours = row.table() && row.is_stored() && &row.table()->store() == store_.get() &&
                  row.info()->stored_name == info_->stored_name;
   if (!is_ours) throw StatusError{E_INVALIDARG};
   const std::vector<Column>& columns = row.info()->columns;

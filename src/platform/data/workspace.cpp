@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/data/creators.h"
@@ -162,6 +163,14 @@ HRESULT CWorkspace::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
 
 // ---- Tables ------------------------------------------------------------------------------------
 
+namespace {
+
+HRESULT FailForMissingTable(const String& table, const String& file) {
+  return FailWith(E_FAIL, Format(u"There is no table \"%s\" in \"%s\".", table, file));
+}
+
+}  // namespace
+
 // The file that holds the table: in a folder one of the table's name.
 std::shared_ptr<Store> CWorkspace::StoreOf(const String& table, bool make) {
   if (store_) return store_;
@@ -175,7 +184,10 @@ std::shared_ptr<Store> CWorkspace::StoreOf(const String& table, bool make) {
     }
   }
   String path = JoinPath(path_, file);
-  if (make && !FileExists(path)) Check(CreateWorkspaceFile(path.c_str()));
+  if (!FileExists(path)) {
+    if (!make) throw StatusError{FailForMissingTable(table, path)};
+    Check(CreateWorkspaceFile(path.c_str()));
+  }
   return Store::Open(NativePath(path));
 }
 
@@ -186,7 +198,10 @@ ComPtr<CTable> CWorkspace::TableIn(const std::shared_ptr<Store>& store, const St
   };
   ComPtr<CTable> known = owner_.tables.Find(is_it);
   TableInfoPtr info = ReadTable(*store, name, known ? known->info() : nullptr);
-  if (!info) throw StatusError{E_FAIL};
+  if (!info) {
+    const char* file = sqlite3_db_filename(store->db(), "main");
+    throw StatusError{FailForMissingTable(name, ToWide(file ? file : ""))};
+  }
   if (known && known->info() == info) return known;
   if (known) owner_.tables.Remove(known.Get());  // it describes the table as it was
   auto table = MakeObject<CTable>(store, info, this, &owner_);

@@ -58,12 +58,35 @@ class ProjStore {
                                           PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
   }
 
-  std::string WellKnownText(const SystemPtr& system) {
+  bool MeansSame(const SystemPtr& text, const SystemPtr& coded) {
+    MakeRoom();
+    const PJ* first = ObjectOf(text);
+    PJ* second = ObjectOf(coded);
+    PjPtr source;
+    if (first && proj_get_type(first) == PJ_TYPE_BOUND_CRS) {
+      source.reset(proj_get_source_crs(context(), first));
+      first = source.get();
+    }
+    const auto is_second = [&](const PJ* object) {
+      return first && object &&
+             proj_is_equivalent_to_with_ctx(context(), first, object,
+                                            PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+    };
+    if (is_second(second)) return true;
+    if (text->proj_text.find("AXIS[") != text->proj_text.npos) return false;
+    const PjPtr without_axes(
+        proj_create(context(), ToText(second, PJ_WKT1_GDAL, "OUTPUT_AXIS=NO").c_str()));
+    return is_second(without_axes.get());
+  }
+
+  std::string WellKnownText(const SystemPtr& system, int version) {
     MakeRoom();
     PJ* object = ObjectOf(system);
-    const char* const options[] = {"MULTILINE=NO", nullptr};
-    const char* text = object ? proj_as_wkt(context(), object, PJ_WKT1_GDAL, options) : nullptr;
-    return text ? text : "";
+    // Without its axes a text means others where they do not point east and north.
+    constexpr const char* kAxes = "OUTPUT_AXIS=YES";
+    if (version == 1) return ToText(object, PJ_WKT1_GDAL, kAxes);
+    const std::string text = ToText(object, PJ_WKT2_2015, kAxes);
+    return text.empty() ? ToText(object, PJ_WKT2_2019, kAxes) : text;
   }
 
   const Conversion* ConversionOf(const SystemPtr& from, const SystemPtr& to) {
@@ -87,6 +110,12 @@ class ProjStore {
     PjPtr operation;
     Conversion conversion;
   };
+
+  std::string ToText(const PJ* object, PJ_WKT_TYPE type, const char* axes) {
+    const char* const options[] = {"MULTILINE=NO", axes, nullptr};
+    const char* text = object ? proj_as_wkt(context(), object, type, options) : nullptr;
+    return text ? text : "";
+  }
 
   // For the two systems of one conversion.
   void MakeRoom() {
@@ -280,7 +309,13 @@ bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {
   return a == b || (a && b && ThreadStore().AreEquivalent(a, b));
 }
 
-std::string WellKnownText(const SystemPtr& system) { return ThreadStore().WellKnownText(system); }
+bool MeansSame(const SystemPtr& text, const SystemPtr& coded) {
+  return text && coded && ThreadStore().MeansSame(text, coded);
+}
+
+std::string WellKnownText(const SystemPtr& system, int version) {
+  return ThreadStore().WellKnownText(system, version);
+}
 
 bool Conversion::Convert(double* x, double* y) const {
   if (!operation_) return false;

@@ -37,8 +37,12 @@ SystemPtr FindSystem(std::u16string_view text);
 // The axis order of geographic systems does not count.
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b);
 
-// Version 1, as other tools read it; empty when PROJ cannot say it so.
-std::string WellKnownText(const SystemPtr& system);
+// Does a text that others wrote mean the system of a code? The same as AreEquivalent, but axes that
+// it leaves out and its own way to WGS 1984 make no difference.
+bool MeansSame(const SystemPtr& text, const SystemPtr& coded);
+
+// Version 1 or 2, as other tools read it; empty when PROJ cannot say it so.
+std::string WellKnownText(const SystemPtr& system, int version);
 
 class Conversion {
  public:

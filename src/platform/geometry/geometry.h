@@ -78,9 +78,13 @@ inline constexpr char16_t kUnknownReferenceText[] = u"{B286C06B-0879-11D2-AACA-0
 // Reads any text that PROJ reads: well-known text old and new, "EPSG:3857", PROJ strings. Null,
 // empty or unreadable: E_INVALIDARG.
 HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out);
-// The reference in well-known text of version 1, for files that other tools read. What cannot be
-// said so, and the unknown reference, comes as GetText has it.
-HRESULT WellKnownText(ISpatialReference* reference, BSTR* out);
+// The reference in well-known text of version 1 or 2, with its axes, for files that other tools
+// read. What cannot be said so, and the unknown reference, comes as GetText has it, with S_FALSE.
+HRESULT WellKnownText(ISpatialReference* reference, int version, BSTR* out);
+// For files that describe a system twice, by a text and by an EPSG code: the reference of the code
+// when both mean the same, or when there is none of the text, else that of the text. Null when
+// there is neither. Axes that the text leaves out and its own way to WGS 1984 make no difference.
+ComPtr<ISpatialReference> ChooseReference(ISpatialReference* of_text, int32_t code);
 
 // ---- Geometries --------------------------------------------------------------------------------
 

@@ -42,15 +42,26 @@ HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out) {
   });
 }
 
-HRESULT WellKnownText(ISpatialReference* reference, BSTR* out) {
+HRESULT WellKnownText(ISpatialReference* reference, int version, BSTR* out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   SpatialReference* known = SpatialReference::Behind(reference);
   if (!known) return E_INVALIDARG;
   return Guard([&] {
-    std::string text = known->system() ? WellKnownText(known->system()) : std::string();
-    return text.empty() ? known->GetText(out) : HandOut(ToWide(text), out);
+    std::string text = known->system() ? WellKnownText(known->system(), version) : std::string();
+    if (!text.empty()) return HandOut(ToWide(text), out);
+    const HRESULT hr = known->GetText(out);
+    return Failed(hr) ? hr : S_FALSE;
   });
+}
+
+ComPtr<ISpatialReference> ChooseReference(ISpatialReference* of_text, int32_t code) {
+  ComPtr<ISpatialReference> text(of_text), coded;
+  const SpatialReference* known = SpatialReference::Behind(of_text);
+  if (code == 0 || (known && known->system() && known->system()->factory_code == code)) return text;
+  MakeSpatialReference(Format(u"EPSG:%d", code).c_str(), coded.Out());
+  if (!coded || !known) return coded ? coded : text;
+  return MeansSame(known->system(), SpatialReference::Behind(coded.Get())->system()) ? coded : text;
 }
 
 SpatialReference::SpatialReference(SystemPtr system) : system_(std::move(system)) {

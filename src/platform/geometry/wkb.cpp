@@ -7,8 +7,18 @@
 //   multi forms    count, for each a whole geometry of the single form
 //
 // The type is 1 point, 2 line, 3 polygon, 4 to 6 their multi forms, + 1000 with z, + 2000 with m.
+//
+// Curves are only read, and become lines:
+//
+//   8 arcs              as a line; each arc goes from one vertex through the next to the one after
+//   9 compound curve    count, for each a whole line or arcs that go on where the last one ended
+//   10 curve polygon    count, for each a whole line, arcs or compound curve as a ring
+//   11, 12              multi forms of what is a line and of what is an area
+#include <array>
 #include <bit>
+#include <cmath>
 #include <cstring>
+#include <numbers>
 
 #include "platform/geometry/point_collection.h"
 
@@ -23,6 +33,11 @@ enum WkbType : uint32_t {
   kWkbMultipoint = 4,
   kWkbMultiline = 5,
   kWkbMultipolygon = 6,
+  kWkbArcs = 8,
+  kWkbCompoundCurve = 9,
+  kWkbCurvePolygon = 10,
+  kWkbMulticurve = 11,
+  kWkbMultisurface = 12,
 };
 
 // ---- Writing -----------------------------------------------------------------------------------
@@ -103,6 +118,48 @@ void WritePolygons(const Points& points, WkbWriter* writer) {
 
 [[noreturn]] void Refuse() { throw StatusError{E_INVALIDARG}; }
 
+using Vertex = std::array<double, 4>;  // x, y, z, m
+
+// Gives the vertices of an arc behind its first one to `add`. Pieces turn by 4 degrees at most, so
+// none leaves the arc by more than a thousandth of its radius.
+template <class Add>
+void DivideArc(const Vertex& from, const Vertex& through, const Vertex& to, Add add) {
+  constexpr double kTurn = 2 * std::numbers::pi;
+  constexpr double kPiece = kTurn / 90;
+  const double ax = through[0] - from[0], ay = through[1] - from[1];
+  const double bx = to[0] - from[0], by = to[1] - from[1];
+  const double cross = ax * by - ay * bx;
+  double x, y;               // the centre, seen from the first vertex
+  if (bx == 0 && by == 0) {  // a whole circle: the middle vertex lies opposite
+    x = ax / 2;
+    y = ay / 2;
+  } else {
+    const double a = ax * ax + ay * ay, b = bx * bx + by * by;
+    x = (by * a - ay * b) / (2 * cross);
+    y = (ax * b - bx * a) / (2 * cross);
+  }
+  const double radius = std::hypot(x, y);
+  const auto add_half = [&](const Vertex& begin, const Vertex& end) {
+    // A straight one has no centre.
+    if (std::isfinite(radius) && radius > 0) {
+      const double first = std::atan2(begin[1] - from[1] - y, begin[0] - from[0] - x);
+      double turn = std::atan2(end[1] - from[1] - y, end[0] - from[0] - x) - first;
+      if (cross >= 0 && turn < 0) turn += kTurn;
+      if (cross < 0 && turn > 0) turn -= kTurn;
+      const int pieces = static_cast<int>(std::ceil(std::abs(turn) / kPiece));
+      for (int i = 1; i < pieces; ++i) {
+        const double part = static_cast<double>(i) / pieces;
+        const double angle = first + part * turn;
+        add(Vertex{from[0] + x + radius * std::cos(angle), from[1] + y + radius * std::sin(angle),
+                   std::lerp(begin[2], end[2], part), std::lerp(begin[3], end[3], part)});
+      }
+    }
+    add(end);
+  };
+  add_half(from, through);
+  add_half(through, to);
+}
+
 class WkbReader {
  public:
   explicit WkbReader(std::span<const uint8_t> bytes) : rest_(bytes) {}
@@ -114,27 +171,38 @@ class WkbReader {
     ComPtr<IGeometry> geometry;
     switch (type) {
       case kWkbPoint:
-        Vertex();
+        AddVertex(ReadVertex());
         geometry = NewPoint(reference);
         break;
       case kWkbMultipoint:
-        Repeat(Count(), kWkbPoint, [&] { Vertex(); });
+        Repeat(Count(), {kWkbPoint}, [&](WkbType) { AddVertex(ReadVertex()); });
         geometry = NewCollection<Multipoint>(reference);
         break;
       case kWkbLine:
-        Part();
+      case kWkbArcs:
+      case kWkbCompoundCurve:
+        Part(type);
         geometry = NewCollection<Line>(reference);
         break;
       case kWkbMultiline:
-        Repeat(Count(), kWkbLine, [&] { Part(); });
+        Repeat(Count(), {kWkbLine}, [&](WkbType member) { Part(member); });
+        geometry = NewCollection<Line>(reference);
+        break;
+      case kWkbMulticurve:
+        Repeat(Count(), kCurves, [&](WkbType member) { Part(member); });
         geometry = NewCollection<Line>(reference);
         break;
       case kWkbPolygon:
-        Parts();
+      case kWkbCurvePolygon:
+        Rings(type);
         geometry = NewCollection<Polygon>(reference);
         break;
       case kWkbMultipolygon:
-        Repeat(Count(), kWkbPolygon, [&] { Parts(); });
+        Repeat(Count(), {kWkbPolygon}, [&](WkbType member) { Rings(member); });
+        geometry = NewCollection<Polygon>(reference);
+        break;
+      case kWkbMultisurface:
+        Repeat(Count(), {kWkbPolygon, kWkbCurvePolygon}, [&](WkbType member) { Rings(member); });
         geometry = NewCollection<Polygon>(reference);
         break;
       default:
@@ -167,31 +235,66 @@ class WkbReader {
 
   // The members of a multi form, each with a header of its own.
   template <class Body>
-  void Repeat(uint32_t count, WkbType type, Body body) {
+  void Repeat(uint32_t count, std::initializer_list<WkbType> types, Body body) {
     const uint32_t dimensions = dimensions_;
     for (uint32_t i = 0; i < count; ++i) {
-      if (Header() != type || dimensions_ != dimensions) Refuse();
-      body();
+      const WkbType type = Header();
+      if (std::ranges::find(types, type) == types.end() || dimensions_ != dimensions) Refuse();
+      body(type);
     }
   }
 
   uint32_t Count() { return Number<uint32_t>(); }
 
-  void Vertex() {
-    xy_.push_back(Number<double>());
-    xy_.push_back(Number<double>());
-    if (has_z_) z_.push_back(Number<double>());
-    if (has_m_) m_.push_back(Number<double>());
+  Vertex ReadVertex() {
+    Vertex vertex{};
+    vertex[0] = Number<double>();
+    vertex[1] = Number<double>();
+    if (has_z_) vertex[2] = Number<double>();
+    if (has_m_) vertex[3] = Number<double>();
+    return vertex;
   }
-  void Part() {
+  void AddVertex(const Vertex& vertex) {
+    xy_.push_back(vertex[0]);
+    xy_.push_back(vertex[1]);
+    if (has_z_) z_.push_back(vertex[2]);
+    if (has_m_) m_.push_back(vertex[3]);
+  }
+
+  // One line or ring.
+  void Part(WkbType type) {
+    first_.push_back(static_cast<uint32_t>(xy_.size() / 2));
+    if (type == kWkbCompoundCurve) {
+      Repeat(Count(), {kWkbLine, kWkbArcs}, [&](WkbType member) { AddVertices(member); });
+    } else {
+      AddVertices(type);
+    }
+  }
+  void Rings(WkbType type) {
+    if (type == kWkbCurvePolygon) {
+      Repeat(Count(), kCurves, [&](WkbType member) { Part(member); });
+    } else {
+      for (uint32_t left = Count(); left > 0; --left) Part(kWkbLine);
+    }
+  }
+  void AddVertices(WkbType type) {
     uint32_t count = Count();
     size_t vertex_size = 8 * (2 + (has_z_ ? 1 : 0) + (has_m_ ? 1 : 0));
     if (count > rest_.size() / vertex_size) Refuse();
-    first_.push_back(static_cast<uint32_t>(xy_.size() / 2));
-    for (uint32_t i = 0; i < count; ++i) Vertex();
-  }
-  void Parts() {
-    for (uint32_t left = Count(); left > 0; --left) Part();
+    if (count == 0) return;
+    Vertex last = ReadVertex();
+    // A piece of a compound curve begins where the one before it ended.
+    const size_t end = xy_.size();
+    const bool goes_on =
+        end > 2 * size_t{first_.back()} && xy_[end - 2] == last[0] && xy_[end - 1] == last[1];
+    if (!goes_on) AddVertex(last);
+    uint32_t left = count - 1;
+    for (; type == kWkbArcs && left >= 2; left -= 2) {
+      const Vertex through = ReadVertex(), to = ReadVertex();
+      DivideArc(last, through, to, [&](const Vertex& vertex) { AddVertex(vertex); });
+      last = to;
+    }
+    for (; left > 0; --left) AddVertex(ReadVertex());
   }
 
   ComPtr<IGeometry> NewPoint(const HeldReference& reference) {
@@ -214,6 +317,8 @@ class WkbReader {
     geometry->SetHasM(ToVariantBool(has_m_));
     return geometry;
   }
+
+  static constexpr std::initializer_list<WkbType> kCurves = {kWkbLine, kWkbArcs, kWkbCompoundCurve};
 
   std::span<const uint8_t> rest_;
   bool is_swapped_ = false;

@@ -99,7 +99,7 @@ TEST_F(XmlIncludesTest, ComeToAnEnd) {
 // A few short files can ask for more memory than there is, and a file can lack an end.
 TEST_F(XmlIncludesTest, TakeSoMuchMemoryOnly) {
   std::string opening, closing;
-  for (int depth = 0; depth < 20; ++depth) {
+  for (int depth = 0; depth < 35; ++depth) {
     opening += "<a>";
     closing += "</a>";
   }

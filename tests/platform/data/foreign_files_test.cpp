@@ -1,7 +1,13 @@
 // GeoPackages that other programs made, with good will or without.
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
+#include <bit>
+#include <cstdio>
+#include <limits>
+
+#include "in_child.h"
 #include "platform/com/com_object.h"
 #include "store_fixture.h"
 
@@ -10,6 +16,51 @@ namespace Vrel {
 namespace {
 
 using ForeignFilesTest = StoreTest;
+using testing::AllOf;
+using testing::HasSubstr;
+
+// A shape as SQL writes it: the header of the format, then well-known binary.
+std::string Stored(const std::string& wkb) { return "X'4750000100000000" + wkb + "'"; }
+std::string Hex(std::initializer_list<double> numbers) {
+  std::string hex;
+  for (double number : numbers) {
+    for (int i = 0; i < 8; ++i) {
+      char digits[3];
+      std::snprintf(digits, sizeof(digits), "%02X",
+                    static_cast<unsigned>(std::bit_cast<uint64_t>(number) >> 8 * i & 255));
+      hex += digits;
+    }
+  }
+  return hex;
+}
+
+std::string LastError() {
+  ComPtr<IErrorInfo> error;
+  BString text;
+  if (GetErrorInfo(error.Out()) == S_OK) error->GetDescription(text.Out());
+  return ToUtf8(text);
+}
+
+ComPtr<ISpatialReference> ReferenceOf(ITable* table) {
+  ComPtr<IFields> fields;
+  ComPtr<IGeometryDefinition> definition;
+  ComPtr<ISpatialReference> reference;
+  int32_t count = 0;
+  table->get_Fields(fields.Out());
+  fields->GetCount(&count);
+  for (int32_t i = 0; i < count && !definition; ++i) {
+    ComPtr<IField> field;
+    fields->GetField(i, field.Out());
+    field->GetGeometryDefinition(definition.Out());
+  }
+  if (definition) definition->GetSpatialReference(reference.Out());
+  return reference;
+}
+int32_t CodeOf(ITable* table) {
+  int32_t code = -1;
+  if (auto reference = ReferenceOf(table)) reference->GetFactoryCode(&code);
+  return code;
+}
 
 // SQLite can be told by SQL at which address it finds the code that splits texts into words. A file
 // that says so itself would choose what the process runs.
@@ -29,6 +80,282 @@ TEST_F(ForeignFilesTest, ChooseNoCodeToRun) {
   EXPECT_EQ(S_OK, InsertNames(other.Get(), {u"Oak"})) << "the trigger finds its words";
   EXPECT_EQ(StringArray{u"failed to read a row"},
             ReadColumn(other.Get(), 1, u"fts3_tokenizer('simple', 'AAAAAAAA') IS NULL"));
+}
+
+// ---- Spatial references ------------------------------------------------------------------------
+
+class ForeignReferencesTest : public StoreTest {
+ protected:
+  ComPtr<ITable> CreateIn(const char16_t* system, const String& name) {
+    ComPtr<ISpatialReference> reference;
+    EXPECT_EQ(S_OK, MakeSpatialReference(system, reference.Out()));
+    ComPtr<IFields> fields = MakeFields({{u"Id", kFieldIdentifier}, {u"Shape", kFieldGeometry}});
+    ComPtr<IField> shape;
+    ComPtr<IGeometryDefinition> definition;
+    fields->GetField(1, shape.Out());
+    shape->GetGeometryDefinition(definition.Out());
+    definition->SetSpatialReference(reference.Get());
+    ComPtr<ITable> table;
+    EXPECT_EQ(S_OK, Open().As<ITableStore>()->CreateTable(name.c_str(), fields.Get(), nullptr,
+                                                          nullptr, nullptr, table.Out()))
+        << ToUtf8(system);
+    return table;
+  }
+  // As after a new start.
+  ComPtr<ITable> Reopen(const String& name) { return OpenTable(Open().Get(), name.c_str()); }
+};
+
+// Text of version 2 stands in a column of its own, and some systems have no other.
+TEST_F(ForeignReferencesTest, MayHaveTheirTextInVersion2Only) {
+  const std::string text =
+      "PROJCRS[\"World\",BASEGEOGCRS[\"WGS 84\",DATUM[\"World Geodetic System 1984\","
+      "ELLIPSOID[\"WGS 84\",6378137,298.257223563]]],CONVERSION[\"c\",METHOD[\"Equal Earth\"],"
+      "PARAMETER[\"Longitude of natural origin\",0,ANGLEUNIT[\"degree\",0.0174532925199433]]],"
+      "CS[Cartesian,2],AXIS[\"easting\",east],AXIS[\"northing\",north],LENGTHUNIT[\"metre\",1]]";
+  ASSERT_EQ("",
+            Sql("ALTER TABLE gpkg_spatial_ref_sys RENAME TO old;"
+                "CREATE TABLE gpkg_spatial_ref_sys (srs_name TEXT NOT NULL, srs_id INTEGER"
+                " PRIMARY KEY, organization TEXT NOT NULL, organization_coordsys_id INTEGER NOT"
+                " NULL, definition TEXT NOT NULL, description TEXT, definition_12_063 TEXT NOT"
+                " NULL); INSERT INTO gpkg_spatial_ref_sys SELECT *, 'undefined' FROM old;"
+                "DROP TABLE old;"
+                "INSERT INTO gpkg_spatial_ref_sys VALUES ('World', 100007, 'NONE', 100007,"
+                " 'undefined', NULL, '" +
+                text +
+                "');"
+                "CREATE TABLE T (Id INTEGER PRIMARY KEY, Shape POINT);"
+                "INSERT INTO gpkg_contents (table_name, data_type, srs_id)"
+                " VALUES ('T', 'features', 100007);"
+                "INSERT INTO gpkg_geometry_columns VALUES ('T', 'Shape', 'POINT', 100007, 0, 0)"));
+  ComPtr<ITable> table = Reopen(u"T");
+  ComPtr<IPoint> point = MakePoint(10, 50);
+  ComPtr<ISpatialReference> wgs84;
+  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  point->SetSpatialReference(wgs84.Get());
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(point.Get())}, 1));
+  ASSERT_EQ(S_OK, cursor->Flush());
+  ComPtr<IEnvelope> extent;
+  double x = 0, y = 0, x_max, y_max;
+  ASSERT_EQ(S_OK, table.As<ITableExtent>()->GetExtent(extent.Out()));
+  ASSERT_EQ(S_OK, extent->GetBounds(&x, &y, &x_max, &y_max));
+  EXPECT_NEAR(791039.373, x, 0.01);
+  EXPECT_NEAR(5985837.899, y, 0.01);
+
+  EXPECT_EQ(3857, CodeOf(CreateIn(u"EPSG:3857", u"Mercator").Get())) << "a row of seven columns";
+  EXPECT_EQ("PROJCRS", Sql("SELECT substr(definition_12_063, 1, 7) FROM gpkg_spatial_ref_sys"
+                           " WHERE srs_id = 3857"));
+}
+
+TEST_F(ForeignReferencesTest, AreWrittenAsOthersReadThem) {
+  // Without a text of version 1; with axes to the south and west; with feet.
+  for (const char16_t* code : {u"8857", u"2065", u"5513", u"8044", u"8045", u"8352", u"2249"}) {
+    SCOPED_TRACE(ToUtf8(code));
+    const String name = String(u"T") + code;
+    const int32_t number = ToNumber<int32_t>(std::u16string_view(code));
+    CreateIn((String(u"EPSG:") + code).c_str(), name);
+    EXPECT_EQ(number, CodeOf(Reopen(name).Get()));
+    // The text alone says the same.
+    const std::string row = " WHERE srs_id = " + ToUtf8(code);
+    ASSERT_EQ("", Sql("UPDATE gpkg_spatial_ref_sys SET organization = 'NONE'" + row));
+    EXPECT_EQ(number, CodeOf(Reopen(name).Get()));
+  }
+  EXPECT_EQ("undefined", Sql("SELECT definition FROM gpkg_spatial_ref_sys WHERE srs_id = 8857"));
+  EXPECT_EQ("gpkg_crs_wkt", Sql("SELECT extension_name FROM gpkg_extensions"));
+}
+
+// The code counts where the text means the same system, else the text.
+TEST_F(ForeignReferencesTest, MayHaveACodeBesideTheirText) {
+  const std::string massachusetts =
+      "PROJCS[\"NAD83 / Massachusetts Mainland (ftUS)\",GEOGCS[\"NAD83\",DATUM["
+      "\"North_American_Datum_1983\",SPHEROID[\"GRS 1980\",6378137,298.257222101],"
+      "TOWGS84[0,0,0,0,0,0,0]],PRIMEM[\"Greenwich\",0],UNIT[\"degree\",0.0174532925199433]],"
+      "PROJECTION[\"Lambert_Conformal_Conic_2SP\"],PARAMETER[\"latitude_of_origin\",41],"
+      "PARAMETER[\"central_meridian\",-71.5],PARAMETER[\"standard_parallel_1\",42.6833333333333],"
+      "PARAMETER[\"standard_parallel_2\",41.7166666666667],PARAMETER[\"false_easting\","
+      "656166.667],PARAMETER[\"false_northing\",2460625],UNIT[\"US survey foot\","
+      "0.304800609601219]]";
+  CreateIn(u"EPSG:3857", u"T");
+  const auto read = [&](const std::string& text, int code) {
+    EXPECT_EQ(
+        "", Sql("UPDATE gpkg_spatial_ref_sys SET organization = 'EPSG', definition = '" + text +
+                "', organization_coordsys_id = " + std::to_string(code) + " WHERE srs_id = 3857"));
+    return CodeOf(Reopen(u"T").Get());
+  };
+  EXPECT_EQ(2249, read(massachusetts, 2249));
+  EXPECT_EQ(0, read(massachusetts, 32632)) << "another system's code";
+  EXPECT_EQ(2249, read("unreadable", 2249));
+  // Files of earlier versions and of other programs leave out the axes, here to the south and west.
+  const std::string krovak =
+      "PROJCS[\"S-JTSK (Ferro) / Krovak\",GEOGCS[\"S-JTSK (Ferro)\",DATUM["
+      "\"System_of_the_Unified_Trigonometrical_Cadastral_Network_Ferro\",SPHEROID[\"Bessel 1841\","
+      "6377397.155,299.1528128]],PRIMEM[\"Ferro\",-17.6666666666667],UNIT[\"degree\","
+      "0.0174532925199433]],PROJECTION[\"Krovak\"],PARAMETER[\"latitude_of_center\",49.5],"
+      "PARAMETER[\"longitude_of_center\",42.5],PARAMETER[\"azimuth\",30.2881397527778],"
+      "PARAMETER[\"pseudo_standard_parallel_1\",78.5],PARAMETER[\"scale_factor\",0.9999],"
+      "PARAMETER[\"false_easting\",0],PARAMETER[\"false_northing\",0],UNIT[\"metre\",1]]";
+  EXPECT_EQ(2065, read(krovak, 2065));
+}
+
+// ---- Shapes ------------------------------------------------------------------------------------
+
+// Streets are often declared as curves though every line is straight.
+TEST_F(ForeignFilesTest, MayDeclareCurves) {
+  const std::string line = "010200000002000000" + Hex({0, 0, 3, 0});
+  const std::string next = "010200000002000000" + Hex({3, 0, 3, 4});
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Shape COMPOUNDCURVE);"
+                    "INSERT INTO gpkg_contents (table_name, data_type, srs_id)"
+                    " VALUES ('T', 'features', 4326);"
+                    "INSERT INTO gpkg_geometry_columns"
+                    " VALUES ('T', 'Shape', 'COMPOUNDCURVE', 4326, 0, 0);"
+                    "INSERT INTO T VALUES (1, " +
+                    Stored("010900000002000000" + line + next) + ")"));
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->OpenUpdateCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+  ComPtr<IGeometry> shape;
+  ASSERT_EQ(S_OK, row.As<IFeatureBuffer>()->GetShape(shape.Out()));
+  int32_t type = 0;
+  uint32_t parts = 0, vertices = 0;
+  ASSERT_EQ(S_OK, shape->GetGeometryType(&type));
+  EXPECT_EQ(IGeometry::kLine, type);
+  ASSERT_EQ(S_OK, shape.As<IPointCollection>()->GetCounts(&parts, &vertices));
+  EXPECT_EQ(1u, parts);
+  EXPECT_EQ(3u, vertices) << "where the pieces meet stands one vertex";
+  // What is written is a curve again.
+  ASSERT_EQ(S_OK, row->SetValue(1, Variant(shape.Get())));
+  ASSERT_EQ(S_OK, cursor->UpdateRow(row.Get()));
+  EXPECT_EQ("010900000001000000010200000003000000",
+            Sql("SELECT substr(hex(Shape), 81, 36) FROM T"));
+}
+
+TEST_F(ForeignFilesTest, GetWhatTheirColumnsDeclare) {
+  const auto insert = [&](const char* type, int z, IGeometry* shape) {
+    Sql("DROP TABLE IF EXISTS T; DELETE FROM gpkg_geometry_columns; DELETE FROM gpkg_contents");
+    EXPECT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Shape BLOB);"
+                      "INSERT INTO gpkg_contents (table_name, data_type, srs_id)"
+                      " VALUES ('T', 'features', 4326);"
+                      "INSERT INTO gpkg_geometry_columns VALUES ('T', 'Shape', '" +
+                      std::string(type) + "', 4326, " + std::to_string(z) + ", " +
+                      std::to_string(z) + ")"));
+    ComPtr<IWorkspace> workspace = Open();
+    ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+    ComPtr<ICursor> cursor;
+    table->OpenInsertCursor(VARIANT_TRUE, cursor.Out());
+    HRESULT hr = Insert(cursor.Get(), table.Get(), {Variant(shape)}, 1);
+    if (Succeeded(hr)) hr = cursor->Flush();
+    if (Failed(hr)) return std::string("refused");
+    // Without the header and its bounds.
+    return Sql(
+        "SELECT substr(hex(Shape), CASE substr(hex(Shape), 7, 2) WHEN '03' THEN 81"
+        " ELSE 17 END) FROM T");
+  };
+  const auto make_line = [](std::vector<uint32_t> first, std::vector<double> xy) {
+    auto line = CreateObject<IPointCollection>(kLineClass);
+    line->SetPoints(static_cast<uint32_t>(first.size()), first.data(),
+                    static_cast<uint32_t>(xy.size() / 2), xy.data(), nullptr, nullptr);
+    return line.As<IGeometry>();
+  };
+  const std::string nan = Hex({std::numeric_limits<double>::quiet_NaN()});
+  // Heights that nobody knows are 0, as other tools have it, and measures are none.
+  EXPECT_EQ("01B90B0000" + Hex({7, 8, 0}) + nan, insert("POINT", 1, MakePoint(7, 8).Get()));
+  EXPECT_EQ("0101000000" + Hex({7, 8}), insert("POINT", 2, MakePoint(7, 8).Get()));
+  EXPECT_EQ("010200000000000000", insert("LINESTRING", 0, make_line({}, {}).Get()));
+  EXPECT_EQ("010200000002000000" + Hex({0, 0, 1, 1}),
+            insert("LINESTRING", 0, make_line({0}, {0, 0, 1, 1}).Get()));
+  const auto two_parts = make_line({0, 2}, {0, 0, 1, 1, 2, 2, 3, 3});
+  EXPECT_EQ("refused", insert("LINESTRING", 0, two_parts.Get()));
+  EXPECT_THAT(LastError(), HasSubstr("Shape"));
+  EXPECT_EQ("010500000002000000", insert("MULTILINESTRING", 0, two_parts.Get()).substr(0, 18));
+  EXPECT_EQ("refused", insert("CIRCULARSTRING", 0, make_line({0}, {0, 0, 1, 1}).Get()));
+}
+
+// ---- Numbers, times and names ------------------------------------------------------------------
+
+TEST_F(ForeignFilesTest, MayNumberRowsBelowZero) {
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Name TEXT);"
+                    "INSERT INTO T VALUES (-3, 'Elm'), (-1, 'Oak')"));
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->OpenUpdateCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+  ASSERT_EQ(S_OK, row->SetValue(1, Variant(u"Ash")));
+  EXPECT_EQ(S_OK, row.As<IStoredObject>()->Store());
+  ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+  ASSERT_EQ(S_OK, row->SetValue(1, Variant(u"Yew")));
+  EXPECT_EQ(S_OK, cursor->UpdateRow(row.Get()));
+  EXPECT_EQ("-3 Ash\n-1 Yew", Sql("SELECT Id || ' ' || Name FROM T"));
+}
+
+TEST_F(ForeignFilesTest, MayHoldLargeNumbers) {
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Key INTEGER, Small INTEGER);"
+                    "INSERT INTO T VALUES (1, 9007199254740993, 5), (2, 9007199254740992, 6),"
+                    " (3000000000, 1, 7)"));
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+  EXPECT_EQ((StringArray{u"9007199254740993", u"9007199254740992"}),
+            ReadColumn(table.Get(), 1, u"Id < 10"));
+  ComPtr<IFields> fields;
+  ASSERT_EQ(S_OK, table->get_Fields(fields.Out()));
+  for (const auto& [index, expected] : {std::pair(1, kFieldText), std::pair(2, kFieldDouble)}) {
+    ComPtr<IField> field;
+    int32_t type = -1;
+    ASSERT_EQ(S_OK, fields->GetField(index, field.Out()));
+    ASSERT_EQ(S_OK, field->GetType(&type));
+    EXPECT_EQ(expected, type);
+  }
+  SetErrorInfo(nullptr);
+  EXPECT_EQ(StringArray{u"failed to read a row"}, ReadColumn(table.Get(), 1));
+  EXPECT_THAT(LastError(), AllOf(HasSubstr("3000000000"), HasSubstr("\"T\"")));
+}
+
+TEST_F(ForeignFilesTest, MayTellTimesOfOtherZones) {
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Time DATETIME);"
+                    "INSERT INTO T (Time) VALUES ('2024-02-29T20:30:00-05:00'),"
+                    " ('2024-03-01T03:00:00.500+01:30'), ('2024-03-01 01:30:00+0000'),"
+                    " ('2024-03-01T01:30:00Z'), ('2024-03-01T01:30:00 noon')"));
+  ComPtr<IWorkspace> workspace = Open();
+  const StringArray times = ReadColumn(OpenTable(workspace.Get(), u"T").Get(), 1);
+  ASSERT_EQ(5u, times.size());
+  for (size_t i = 0; i < 4; ++i) EXPECT_EQ(u"2024-03-01T01:30:00", times[i]) << i;
+  EXPECT_EQ(u"2024-03-01T01:30:00 noon", times[4]);
+}
+
+TEST_F(ForeignFilesTest, AreNamedWhenTheirTableIsNotFound) {
+  ASSERT_EQ("", Sql("CREATE TABLE Streets (Id INTEGER PRIMARY KEY)"));
+  const struct {
+    const char16_t* table;
+    const char* looked_for;
+  } kCases[] = {{u"places.csv", "places.csv.gpkg"}, {u"town", "town.gpkg"}};
+  ComPtr<IWorkspace> folder = Open(folder_ / u"", kFolderWorkspaceFactoryClass);
+  for (const auto& one : kCases) {
+    SetErrorInfo(nullptr);
+    EXPECT_FALSE(OpenTable(folder.Get(), one.table));
+    EXPECT_THAT(LastError(),
+                AllOf(HasSubstr('"' + ToUtf8(one.table) + '"'), HasSubstr(one.looked_for)));
+  }
+}
+
+// A file that is written with a log can be read where no log can be made.
+TEST_F(ForeignFilesTest, MayLieWhereNobodyWrites) {
+  EXPECT_EQ("wal", Sql("PRAGMA journal_mode = WAL"));
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Name TEXT);"
+                    "INSERT INTO T VALUES (1, 'Elm')"));
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0555));
+  EXPECT_EQ(0, InChild(true, [&] {
+              ComPtr<IWorkspace> workspace = Open();
+              if (!workspace) return 1;
+              ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+              if (!table || ReadColumn(table.Get(), 1) != StringArray{u"Elm"}) return 2;
+              return InsertNames(table.Get(), {u"Oak"}) == E_ACCESSDENIED ? 0 : 3;
+            }));
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
 }
 
 }  // namespace

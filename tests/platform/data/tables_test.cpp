@@ -531,10 +531,15 @@ TEST_F(TablesTest, WritesSingleFormsWhereTheColumnSaysSo) {
   for (uint32_t parts : {1, 2}) {
     auto line = CreateObject<IPointCollection>(kLineClass);
     ASSERT_EQ(S_OK, line->SetPoints(parts, first, 2 * parts, xy, nullptr, nullptr));
-    ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(line)}, 1));
+    EXPECT_EQ(parts == 1 ? S_OK : E_INVALIDARG,
+              Insert(cursor.Get(), table.Get(), {Variant(line)}, 1));
   }
   ASSERT_EQ(S_OK, cursor->Flush());
-  EXPECT_EQ("0102000000\n0105000000", Sql("SELECT hex(substr(geom, 41, 5)) FROM ways"));
+  EXPECT_EQ("0102000000", Sql("SELECT hex(substr(geom, 41, 5)) FROM ways"));
+  // Others have written multi forms all the same.
+  const std::string line = "010200000002000000" + std::string(64, '0');
+  ASSERT_EQ("", Sql("INSERT INTO ways VALUES (2, X'4750000100000000010500000002000000" + line +
+                    line + "')"));
   ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_FALSE, cursor.Out()));
   for (uint32_t expected : {1, 2}) {
     ComPtr<IRow> row;

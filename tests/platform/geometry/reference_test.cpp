@@ -44,8 +44,11 @@ TEST(Reference, TellsKindUnitAndCode) {
     EXPECT_EQ(reference->GetFactoryCode(&code), S_OK);
     EXPECT_EQ(code, expected.code);
     // What other tools get to read means the same.
-    ASSERT_EQ(WellKnownText(reference.Get(), text.Out()), S_OK);
-    EXPECT_TRUE(AreEqual(MakeReference(text.c_str()), reference));
+    for (const int version : {1, 2}) {
+      EXPECT_EQ(WellKnownText(reference.Get(), version, text.Out()),
+                expected.text == std::u16string_view(kUnknownReferenceText) ? S_FALSE : S_OK);
+      EXPECT_TRUE(AreEqual(MakeReference(text.c_str()), reference)) << version;
+    }
   }
 }
 

@@ -1,3 +1,5 @@
+#include <cmath>
+#include <numbers>
 #include <thread>
 
 #include "make.h"
@@ -204,6 +206,77 @@ TEST(SavedThreads, LeaveTheOriginalAlone) {
     EXPECT_NEAR(XY(location)[0], 10, 1e-6);
   }).join();
   EXPECT_TRUE(AreEqual(point, before));
+}
+
+// Arcs become short straight pieces.
+TEST(Wkb, ReadsCurvesAsLines) {
+  const auto number = [](auto value, std::vector<uint8_t>* out) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
+    out->insert(out->end(), bytes, bytes + sizeof(value));
+  };
+  const auto shape = [&](uint32_t type, uint32_t count, const std::vector<double>& numbers) {
+    std::vector<uint8_t> wkb = {1};
+    number(type, &wkb);
+    number(count, &wkb);
+    for (double each : numbers) number(each, &wkb);
+    return wkb;
+  };
+  const auto join = [](std::vector<uint8_t> head,
+                       std::initializer_list<std::vector<uint8_t>> members) {
+    for (const auto& member : members) head.insert(head.end(), member.begin(), member.end());
+    return head;
+  };
+  constexpr uint32_t kLine = 2, kArcs = 8, kCompound = 9, kCurvePolygon = 10, kMulticurve = 11,
+                     kMultisurface = 12;
+  const double pi = std::numbers::pi;
+  const auto half = shape(kArcs, 3, {2, 0, 0, 2, -2, 0});       // of a circle of radius 2
+  const auto clockwise = shape(kArcs, 3, {-2, 0, 0, 2, 2, 0});  // the same backwards
+  const auto whole = shape(kArcs, 3, {2, 0, -2, 0, 2, 0});      // its middle lies opposite
+  const auto straight = shape(kArcs, 3, {0, 0, 1, 1, 4, 4});
+  const auto back = shape(kLine, 2, {-2, 0, 2, 0});
+  const auto disc = join(shape(kCompound, 2, {}), {half, back});
+  const struct {
+    std::vector<uint8_t> wkb;
+    int32_t type;
+    uint32_t parts;
+    double length;
+  } kCases[] = {
+      {half, IGeometry::kLine, 1, 2 * pi},
+      {clockwise, IGeometry::kLine, 1, 2 * pi},
+      {whole, IGeometry::kLine, 1, 4 * pi},
+      {straight, IGeometry::kLine, 1, 4 * std::sqrt(2)},
+      {shape(kArcs, 0, {}), IGeometry::kLine, 0, 0},
+      {disc, IGeometry::kLine, 1, 2 * pi + 4},
+      {join(shape(kMulticurve, 3, {}), {back, half, disc}), IGeometry::kLine, 3, 4 * pi + 8},
+      {join(shape(kCurvePolygon, 2, {}), {disc, whole}), IGeometry::kPolygon, 2, 6 * pi + 4},
+      {join(shape(kMultisurface, 1, {}), {join(shape(kCurvePolygon, 1, {}), {whole})}),
+       IGeometry::kPolygon, 1, 4 * pi},
+  };
+  for (const auto& expected : kCases) {
+    SCOPED_TRACE(&expected - kCases);
+    ComPtr<IGeometry> geometry;
+    ASSERT_EQ(GeometryFromWkb(expected.wkb, nullptr, geometry.Out()), S_OK);
+    int32_t type = 0;
+    uint32_t parts = 0, vertices = 0;
+    geometry->GetGeometryType(&type);
+    geometry.As<IPointCollection>()->GetCounts(&parts, &vertices);
+    EXPECT_EQ(type, expected.type);
+    ASSERT_EQ(parts, expected.parts);
+    std::vector<uint32_t> first(parts);
+    std::vector<double> xy(2 * vertices);
+    geometry.As<IPointCollection>()->GetPoints(first.data(), xy.data(), nullptr, nullptr);
+    first.push_back(vertices);
+    double length = 0;
+    for (uint32_t part = 0; part < parts; ++part) {
+      for (uint32_t i = first[part] + 1; i < first[part + 1]; ++i) {
+        length += std::hypot(xy[2 * i] - xy[2 * i - 2], xy[2 * i + 1] - xy[2 * i - 1]);
+      }
+    }
+    EXPECT_NEAR(length, expected.length, 0.001 * expected.length);
+    for (size_t cut = 0; cut < expected.wkb.size(); ++cut) {
+      EXPECT_EQ(GeometryFromWkb({expected.wkb.data(), cut}, nullptr, geometry.Out()), E_INVALIDARG);
+    }
+  }
 }
 
 }  // namespace
