@@ -9,13 +9,6 @@ namespace LE {
 
 namespace {
 
-template <class T>
-HRESULT Give(T value, T* out) {
-  if (!out) return E_POINTER;
-  *out = value;
-  return S_OK;
-}
-
 struct CharsRow {
   String list;
   double spell = 100.0;
@@ -27,9 +20,9 @@ class CharsItem final : public ComObject<ICharsItem> {
  public:
   explicit CharsItem(CharsRow row) : row_(std::move(row)) {}
   HRESULT GetList(BSTR* out) override { return HandOut(row_.list, out); }
-  HRESULT GetSpell(double* out) override { return Give(row_.spell, out); }
-  HRESULT GetCost(double* out) override { return Give(row_.cost, out); }
-  HRESULT GetCaseSensitive(bool* out) override { return Give(row_.case_sensitive, out); }
+  HRESULT GetSpell(double* out) override { return HandOut(row_.spell, out); }
+  HRESULT GetCost(double* out) override { return HandOut(row_.cost, out); }
+  HRESULT GetCaseSensitive(bool* out) override { return HandOut(row_.case_sensitive, out); }
 
  private:
   const CharsRow row_;
@@ -49,11 +42,11 @@ class TransitionItem final : public ComObject<ITransitionItem> {
   explicit TransitionItem(TransitionRow row) : row_(std::move(row)) {}
   HRESULT GetFrom(BSTR* out) override { return HandOut(row_.from, out); }
   HRESULT GetTo(BSTR* out) override { return HandOut(row_.to, out); }
-  HRESULT GetSpell(double* out) override { return Give(row_.spell, out); }
-  HRESULT GetCost(double* out) override { return Give(row_.cost, out); }
-  HRESULT GetType(int32_t* out) override { return Give(row_.type, out); }
-  HRESULT GetBidirectional(bool* out) override { return Give(row_.bidirectional, out); }
-  HRESULT GetCaseSensitive(bool* out) override { return Give(row_.case_sensitive, out); }
+  HRESULT GetSpell(double* out) override { return HandOut(row_.spell, out); }
+  HRESULT GetCost(double* out) override { return HandOut(row_.cost, out); }
+  HRESULT GetType(int32_t* out) override { return HandOut(row_.type, out); }
+  HRESULT GetBidirectional(bool* out) override { return HandOut(row_.bidirectional, out); }
+  HRESULT GetCaseSensitive(bool* out) override { return HandOut(row_.case_sensitive, out); }
 
  private:
   const TransitionRow row_;
@@ -159,8 +152,8 @@ HRESULT CharacterEquivalencyTable::BuildDefault(ICharacterEquivalencyTable** out
           TransitionRow{from, to, 100.0, 1.0, ITransitionItem::kGroup, true, true}));
     }
     table->noise_.push_back(MakeObject<CharsItem>(CharsRow{u"AEIJOUY", 100.0, 1.0}));
-    table->penalties_.push_back(MakeObject<CharsItem>(
-        CharsRow{u"0,1,1,1,1,2,2,2,3,3,3,3,4,4,4,4,5,5,5,5", 100.0, 1.0}));
+    table->penalties_.push_back(
+        MakeObject<CharsItem>(CharsRow{u"0,1,1,1,1,2,2,2,3,3,3,3,4,4,4,4,5,5,5,5", 100.0, 1.0}));
     return table.CopyTo(out);
   });
 }

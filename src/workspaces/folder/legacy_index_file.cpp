@@ -19,7 +19,7 @@ namespace Vrel {
 namespace {
 
 [[noreturn]] void FailFormat() { throw StatusError{E_FAIL}; }
-void Expect(bool condition) {
+void CheckFormat(bool condition) {
   if (!condition) FailFormat();
 }
 
@@ -51,7 +51,7 @@ struct Dump {
 
   const Record& Get(int32_t number, std::u16string_view type) const {
     const auto found = records.find(number);
-    Expect(found != records.end() && found->second.type == type);
+    CheckFormat(found != records.end() && found->second.type == type);
     return found->second;
   }
 };
@@ -60,7 +60,7 @@ struct Dump {
 Dump ReadDump(std::string_view text) {
   constexpr const char16_t* kOpeners[] = {u"(ODB.1", u"(MSrc.2", u"(MTab.3"};
   const std::vector<NameValuePair> lines = ReadPropertyLines(text, ':');
-  Expect(!lines.empty() && lines[0].first.size() > 1 && lines[0].first[1] == u'3');
+  CheckFormat(!lines.empty() && lines[0].first.size() > 1 && lines[0].first[1] == u'3');
   Dump dump;
   dump.version = lines[0].first.substr(1);
   Record* open = nullptr;
@@ -77,7 +77,7 @@ Dump ReadDump(std::string_view text) {
     }
     const size_t dot = key.find(u'.');
     if (opened < std::size(kOpeners)) {
-      Expect(CompareNoCase(key, kOpeners[opened]) == 0);
+      CheckFormat(CompareNoCase(key, kOpeners[opened]) == 0);
     } else if (!key.starts_with(u'(') || dot == key.npos) {
       continue;
     }
@@ -85,14 +85,15 @@ Dump ReadDump(std::string_view text) {
     open = &dump.records[ToNumber<int32_t>(std::u16string_view(key).substr(dot + 1))];
     *open = {key.substr(1, dot - 1), {}};
   }
-  Expect(opened > std::size(kOpeners) || (opened == std::size(kOpeners) && !open));
+  CheckFormat(opened > std::size(kOpeners) || (opened == std::size(kOpeners) && !open));
   for (const auto& [key, value] : dump.records[1].lines) {
-    Expect((key == u"FirstRootClassName" && value == u"MSrc") ||
-           (key == u"Roots" && value == u"2") || (key == u"Version" && value.starts_with(u'3')));
+    CheckFormat((key == u"FirstRootClassName" && value == u"MSrc") ||
+                (key == u"Roots" && value == u"2") ||
+                (key == u"Version" && value.starts_with(u'3')));
   }
   for (int32_t number : {2, 3}) {
     const String table = dump.records[number].Text(u"MTab");
-    Expect(table.empty() || table == u"3");
+    CheckFormat(table.empty() || table == u"3");
   }
   return dump;
 }
@@ -111,9 +112,9 @@ class LegacySource {
         indexes_.push_back(index);
       }
     }
-    Expect(!fields_.empty() && !indexes_.empty() && !queries_.empty());
+    CheckFormat(!fields_.empty() && !indexes_.empty() && !queries_.empty());
     for (const char16_t* key : {u"Name", u"StanRules", u"MatchRules"}) {
-      Expect(!table_.Text(key).empty());
+      CheckFormat(!table_.Text(key).empty());
     }
   }
 
@@ -209,7 +210,7 @@ void LegacySource::WriteIndexes() {
     const Record& index = dump_.Get(number, u"MIndex");
     const String name = index.Text(u"IndexName");
     const auto type = ToNumber<int32_t>(std::u16string_view(index.Text(u"IndexType")));
-    Expect(type >= 1 && type < static_cast<int32_t>(kKinds.size()) && kKinds[type] != u'?');
+    CheckFormat(type >= 1 && type < static_cast<int32_t>(kKinds.size()) && kKinds[type] != u'?');
     texts.push_back(name + (kKinds[type] == u'N' ? u",,Normal,\"\"" : u",,Soundex,\"\""));
     if (type == kRounded) rounded_.insert(name);
   }
@@ -277,7 +278,7 @@ void LegacySource::WriteReferenceData() {
   const char16_t letter = extension.size() > 3 ? ToLower(extension[3]) : u'?';
   const auto* kind = std::find_if(std::begin(kKinds), std::end(kKinds),
                                   [&](const auto& each) { return each.letter == letter; });
-  Expect(kind != std::end(kKinds));
+  CheckFormat(kind != std::end(kKinds));
   Put(u"RD.Table1.Filter", kind->filter);
   Put(u"RD.Val.Table1", path.GetBaseName() + String(kind->suffix));
   Put(u"RD.IndexFileName", LegacyCompanionFile(path_));
@@ -285,7 +286,8 @@ void LegacySource::WriteReferenceData() {
   Put(u"RD.Val.Table1.ID", u"FID");
   Put(u"RD.Val.Table1.Shape", u"SHAPE");
   String description;
-  Expect(Succeeded(FormatWorkspaceDescription(kind->factory, path.GetPath(false), &description)));
+  CheckFormat(
+      Succeeded(FormatWorkspaceDescription(kind->factory, path.GetPath(false), &description)));
   Put(u"RD.WorkspaceString", description);
 }
 
@@ -305,7 +307,7 @@ HRESULT ReadLegacyIndexFile(const String& path, LocatorFileHeader* header,
                             IPropertySet* properties) {
   return Guard([&] {
     std::string text;
-    Expect(ReadWholeFile(path, &text));
+    CheckFormat(ReadWholeFile(path, &text));
     LegacySource source(path, ReadDump(text));
     LocatorFileHeader style;
     ComPtr<IPropertySet> read = NewPropertySet();
