@@ -15,18 +15,21 @@
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/module/com/singleton.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/names/enum_locator.h"
+#include "interfaces/workspaces/names/locator_name.h"
 #include "library/loaded_library.h"
 #include "library_classes/test_classes.h"
 #include "new_process.h"
 #include "platform/core/values.h"
 #include "platform/engine/errors.h"
+#include "platform/system/files.h"
 #include "temp_folder.h"
 
 namespace Vrel {
 
 namespace {
-
-const GUID kLocatorNameClass = Uuid("C24FFE64-88BE-11D3-9F66-00C04F6BDF06");
 
 std::set<std::string> ExportsOf(const std::string& library) {
   std::set<std::string> names;
@@ -124,6 +127,31 @@ TEST(Library, MakesClassesForItselfThatHostsDoNotSee) {
   void* out;
   EXPECT_EQ(library.GetClassObject(kIndexBuilderClass, IClassFactory::kIid, &out),
             CLASS_E_CLASSNOTAVAILABLE);
+}
+
+TEST(Library, ShowsAHostTheLocatorsOfAFolder) {
+  TempFolder folder;
+  WriteWholeFile(folder / u"Streets.loc", "Category = Address\nDescription = Of the town\n");
+  LoadedLibrary library(VREL_LIBRARY);
+  {
+    ComPtr<ILocatorManager2> manager, same;
+    ASSERT_EQ(CreateInstance(kLocatorManagerClass, manager.Out()), S_OK);
+    ASSERT_EQ(CreateInstance(kLocatorManagerClass, same.Out()), S_OK);
+    EXPECT_EQ(manager.Get(), same.Get());
+    ComPtr<ILocatorWorkspace> workspace;
+    ComPtr<IEnumLocatorName> names;
+    ComPtr<ILocatorName> name;
+    ASSERT_EQ(
+        manager->GetLocatorWorkspaceFromPath(ToWide(folder.Native()).c_str(), workspace.Out()),
+        S_OK);
+    ASSERT_EQ(workspace->GetLocatorNames(ILocatorWorkspace::kBoth, nullptr, names.Out()), S_OK);
+    ASSERT_EQ(names->Next(name.Out()), S_OK);
+    BString text;
+    name->GetDescription(text.Out());
+    EXPECT_EQ(text, u"Of the town");
+    EXPECT_EQ(names->Next(name.Out()), S_FALSE);
+  }
+  EXPECT_EQ(library.CanUnloadNow(), S_OK);
 }
 
 class Classes : public testing::Test {

@@ -103,29 +103,29 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
 
   // ---- For the stores --------------------------------------------------------------------------
 
-  // Leaves a text of the message table for the host and throws.
-  [[noreturn]] void Fail(HRESULT code, uint32_t message) const;
-  // The entry, or kLocatorNotFound.
-  Entry GetEntry(int32_t type, const String& qualified_name);
-  ComPtr<ILocatorName> MakeLocatorName(const LocInfoBase& entry);
-  // Whether the metadata of locators lie with their index tables.
-  static bool UsesIndexTableForMetadata(IWorkspace* workspace);
-
- private:
-  struct Addition;
-
   // The frame of every public operation: no error information of an earlier call, no exception.
   template <class Body>
   static HRESULT Run(Body body) {
     SetErrorInfo(nullptr);
     return Guard(body);
   }
+  // Leaves a text of the message table for the host and throws.
+  [[noreturn]] void Fail(HRESULT code, uint32_t message) const;
+  // The entry, or kLocatorNotFound.
+  Entry GetEntry(int32_t type, const String& qualified_name);
+  ComPtr<ILocatorName> MakeLocatorName(const LocInfoBase& entry);
+  void AttachWorkspaceName(IUnknown* locator);
+  // Whether the metadata of locators lie with their index tables.
+  static bool UsesIndexTableForMetadata(IWorkspace* workspace);
+
+ private:
+  struct Addition;
+
   template <class I>
   HRESULT OpenEntry(int32_t type, const char16_t* name, I** out);
   void ValidateLocatorName(const String& qualified_name);
   // The bare name of one that must not name another owner.
   String CheckOwner(const String& qualified_name);
-  void AttachWorkspaceName(IUnknown* locator);
 
   // Adding (loc_wks_add.cpp).
   HRESULT Add(const Addition& addition, ILocator** stored);

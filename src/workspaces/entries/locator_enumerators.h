@@ -64,6 +64,17 @@ class ItemEnumerator final : public WithFaces<Unknown, Interface> {
   size_t next_ = 0;
 };
 
+// All items of an enumerator, from its start. Throws a StatusError.
+template <class Item, class Interface>
+std::vector<ComPtr<Item>> ItemsOf(Interface* list) {
+  std::vector<ComPtr<Item>> items;
+  Check(list->Reset());
+  HRESULT hr;
+  for (ComPtr<Item> item; (hr = list->Next(item.Out())) == S_OK;) items.push_back(item);
+  Check(hr);
+  return items;
+}
+
 using LocatorEnumerator = ItemEnumerator<ILocator, IEnumLocator>;
 using LocatorNameEnumerator = ItemEnumerator<ILocatorName, IEnumLocatorName>;
 

@@ -1,5 +1,6 @@
 #include "workspaces/folder/locator_workspace.h"
 
+#include "interfaces/locators/create_loc_style.h"
 #include "module/workspaces/settings.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
@@ -7,6 +8,7 @@
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
+#include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/folder/file_loc_info.h"
 #include "workspaces/folder/legacy_index_file.h"
 #include "workspaces/names/locator_workspace_name.h"
@@ -65,6 +67,81 @@ HRESULT LocatorWorkspace::GetIndexTableName(const char16_t* name, BSTR* out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] { return HandOut(FindFiles(String(ViewOf(name))) + u".lox", out); });
+}
+
+// ---- Style files -------------------------------------------------------------------------------
+
+std::vector<ComPtr<ILocator>> LocatorWorkspace::ListStylesOfFiles(
+    int32_t kind, std::u16string_view category) const {
+  if (kind == kLocators) return {};
+  std::vector<ComPtr<ILocator>> styles = StyleFiles(folders_.system, read_styles_).List();
+  std::erase_if(styles, [&](const ComPtr<ILocator>& style) {
+    BString text;
+    Check(style->GetCategory(text.Out()));
+    return !category.empty() && CompareNoCase(text, category) != 0;
+  });
+  return styles;
+}
+
+HRESULT LocatorWorkspace::GetLocatorNames(int32_t kind, const char16_t* category,
+                                          IEnumLocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Run([&] {
+    ComPtr<IEnumLocatorName> entries;
+    Check(LocWks::GetLocatorNames(kind, category, entries.Out()));
+    const auto styles = ListStylesOfFiles(kind, ViewOf(category));
+    if (styles.empty()) return entries.CopyTo(out);
+    LocatorNameEnumerator::Items names = ItemsOf<ILocatorName>(entries.Get());
+    for (const ComPtr<ILocator>& style : styles) {
+      const Entry entry = NewEntry();
+      entry->SetType(LocInfoBase::kStyle);
+      entry->SetFromLocator(style.Get());
+      entry->SetOwner({});
+      names.push_back(MakeLocatorName(*entry));
+    }
+    *out = MakeObject<LocatorNameEnumerator>(std::move(names)).Detach();
+    return S_OK;
+  });
+}
+
+HRESULT LocatorWorkspace::GetLocators(int32_t kind, const char16_t* category, IEnumLocator** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Run([&] {
+    ComPtr<IEnumLocator> entries;
+    Check(LocWks::GetLocators(kind, category, entries.Out()));
+    const auto styles = ListStylesOfFiles(kind, ViewOf(category));
+    if (styles.empty()) return entries.CopyTo(out);
+    LocatorEnumerator::Items locators = ItemsOf<ILocator>(entries.Get());
+    for (const ComPtr<ILocator>& style : styles) {
+      AttachWorkspaceName(style.Get());
+      locators.push_back(style);
+    }
+    *out = MakeObject<LocatorEnumerator>(std::move(locators)).Detach();
+    return S_OK;
+  });
+}
+
+HRESULT LocatorWorkspace::GetLocatorStyle(const char16_t* name, ILocatorStyle** out) {
+  const HRESULT hr = LocWks::GetLocatorStyle(name, out);
+  if (hr != kLocatorNotFound) return hr;
+  return Guard([&] {
+    const ComPtr<ILocator> style = StyleFiles(folders_.system, read_styles_).Find(ViewOf(name));
+    if (!style) return kLocatorNotFound;  // with the error information of the first search
+    SetErrorInfo(nullptr);
+    AttachWorkspaceName(style.Get());
+    return style->QueryInterface(ILocatorStyle::kIid, reinterpret_cast<void**>(out));
+  });
+}
+
+HRESULT LocatorWorkspace::HasCompleterFormat(const char16_t* name, VARIANT_BOOL* out) {
+  if (!name) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  return Run([&] {
+    return HandOut(StyleFiles(folders_.system, read_styles_).HasCompleterFormat(name), out);
+  });
 }
 
 // ---- Names -------------------------------------------------------------------------------------

@@ -16,18 +16,28 @@
 #include "interfaces/workspaces/folder/local_locator_workspace.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/folder/locator_file_set.h"
+#include "workspaces/folder/style_files.h"
 
 namespace Vrel {
 
 class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> {
  public:
-  explicit LocatorWorkspace(LocatorFolders folders) : folders_(std::move(folders)) {}
+  // Style files of the folder that came with the installation are read with `read_styles`. There is
+  // no reader yet.
+  explicit LocatorWorkspace(LocatorFolders folders, StyleReader read_styles = nullptr)
+      : folders_(std::move(folders)), read_styles_(read_styles) {}
   // Throws E_FAIL for a path that is no folder.
   static ComPtr<LocatorWorkspace> Open(std::u16string_view path);
 
   HRESULT GetFolderPath(BSTR* out) override;  // empty for the default workspace
   HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName** out) override;
   HRESULT GetIndexTableName(const char16_t* name, BSTR* out) override;  // the path of the ".lox"
+
+  // The styles of style files are listed last.
+  HRESULT GetLocatorNames(int32_t kind, const char16_t* category, IEnumLocatorName** out) override;
+  HRESULT GetLocators(int32_t kind, const char16_t* category, IEnumLocator** out) override;
+  HRESULT GetLocatorStyle(const char16_t* name, ILocatorStyle** out) override;
+  HRESULT HasCompleterFormat(const char16_t* name, VARIANT_BOOL* out) override;
 
  protected:
   Entries ListEntries(int32_t kind, std::u16string_view category, bool with_properties) override;
@@ -56,7 +66,10 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   Files FindFiles(const String& qualified_name) const;
   const String& FolderOfNew() const;
 
+  std::vector<ComPtr<ILocator>> ListStylesOfFiles(int32_t kind, std::u16string_view category) const;
+
   const LocatorFolders folders_;
+  const StyleReader read_styles_;
 };
 
 }  // namespace Vrel

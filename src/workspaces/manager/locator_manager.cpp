@@ -13,7 +13,9 @@
 #include "platform/core/values.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
+#include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/folder/locator_workspace.h"
+#include "workspaces/manager/default_locators.h"
 #include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
@@ -138,6 +140,23 @@ HRESULT LocatorManager::CopyLocatorWithProgress(ILocatorName* name, ILocatorWork
     progressor->PutMessage(u"");
     progressor->Hide();
     return hr;
+  });
+}
+
+// ---- What a map starts with --------------------------------------------------------------------
+
+HRESULT LocatorManager::GetDefaultLocators(IEnumLocator** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard(
+      [&] { *out = MakeObject<LocatorEnumerator>(ReadDefaultLocators<ILocator>(this)).Detach(); });
+}
+
+HRESULT LocatorManager::GetDefaultLocatorNames(IEnumLocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    *out = MakeObject<LocatorNameEnumerator>(ReadDefaultLocators<ILocatorName>(this)).Detach();
   });
 }
 

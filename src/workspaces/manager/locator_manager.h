@@ -34,6 +34,11 @@ class LocatorManager final
   HRESULT CopyLocatorWithProgress(ILocatorName* name, ILocatorWorkspace* target, VARIANT_BOOL* move,
                                   const char16_t* keyword, IStepProgressor* progressor) override;
 
+  // ---- What a map starts with (default_locators.h) ---------------------------------------------
+
+  HRESULT GetDefaultLocators(IEnumLocator** out) override;
+  HRESULT GetDefaultLocatorNames(IEnumLocatorName** out) override;
+
   // ---- Sharing and logging ---------------------------------------------------------------------
 
   HRESULT AnalyzeLocatorByName(ILocatorName* name, uint32_t flag, IMessageCollection* messages,
@@ -47,8 +52,6 @@ class LocatorManager final
 
   HRESULT HasLocatorAttached(IUnknown*, VARIANT_BOOL*) override { return E_NOTIMPL; }
   HRESULT GetAttachedLocator(IUnknown*, IAttachedLocator**) override { return E_NOTIMPL; }
-  HRESULT GetDefaultLocators(IEnumLocator**) override { return E_NOTIMPL; }
-  HRESULT GetDefaultLocatorNames(IEnumLocatorName**) override { return E_NOTIMPL; }
   HRESULT GetPortalDefaultLocators(IEnumLocator**) override { return E_NOTIMPL; }
   HRESULT PackageLocatorStrings(ILocatorName*, const char16_t*, VARIANT_BOOL, IServerContext*,
                                 ITrackCancel*, IEnumBSTR**) override {

@@ -1,0 +1,43 @@
+// Locator styles that are defined in style files, "*.lot.xml", each of which may hold several.
+//
+//   const StyleFiles files(folder, read);
+//   for (const ComPtr<ILocator>& style : files.List()) …
+//
+// A file that cannot be read has no styles. Other failures are thrown.
+#ifndef WORKSPACES_FOLDER_STYLE_FILES_H_
+#define WORKSPACES_FOLDER_STYLE_FILES_H_
+
+#include <vector>
+
+#include "interfaces/locators/locator.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+struct IUnknownEnum;
+
+// Reads the styles of one file.
+using StyleReader = HRESULT (*)(const char16_t* path, IUnknownEnum** styles);
+
+class StyleFiles {
+ public:
+  // An empty folder has no files.
+  StyleFiles(const String& folder, StyleReader read);
+
+  bool IsEmpty() const { return paths_.empty(); }
+  std::vector<ComPtr<ILocator>> List() const;  // in the order of the files and within them
+  // Null when there is none. Letter case does not count, and the first one wins.
+  ComPtr<ILocator> Find(std::u16string_view name) const;
+  // Whether the file of a style defines the output format "format_completer_<name>".
+  bool HasCompleterFormat(std::u16string_view name) const;
+
+ private:
+  std::vector<ComPtr<ILocator>> Read(const String& path) const;
+
+  const StyleReader read_;
+  StringArray paths_;
+};
+
+}  // namespace Vrel
+
+#endif  // WORKSPACES_FOLDER_STYLE_FILES_H_
