@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <thread>
 
 #include "street_locator.h"
@@ -173,14 +174,26 @@ TEST(ParserTest, KeepsRecordsOutsideTheExtentOut) {
 }
 
 TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
+  // Each word can be read in two ways, and no text of them parses.
   StreetLocator town([](String* xml) {
-    ReplaceAll(xml, u"<prop name=\"SearchTimeout\">500", u"<prop name=\"SearchTimeout\">0");
+    ReplaceAll(xml, u"\"SearchTimeout\">500", u"\"SearchTimeout\">50");
+    ReplaceAll(xml, u"<def name=\"Forms\">",
+               u"<def name=\"Maze\"><alt><elt>x</elt><elt ref=\"Maze\"/></alt>"
+               u"<alt><elt>`x`</elt><elt ref=\"Maze\"/></alt></def>"
+               u"<def name=\"Forms\"><alt ref=\"Maze\"/>");
   });
   const ComPtr<IParserQuery> parser = town.OpenParser();
-  EXPECT_THAT(Best(parser, u"4 Elm St"), IsEmpty());
-  Variant expired;
-  ASSERT_EQ(S_OK, parser.As<IQuery>()->GetValue(IQuery::kTimedOut, expired.Out()));
-  EXPECT_EQ(expired, Variant(true));
+  const auto has_expired = [&] {
+    Variant expired;
+    EXPECT_EQ(S_OK, parser.As<IQuery>()->GetValue(IQuery::kTimedOut, expired.Out()));
+    return expired == Variant(true);
+  };
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THAT(Best(parser, String(60, u'x').c_str()), IsEmpty());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  EXPECT_TRUE(has_expired());
+  EXPECT_THAT(Best(parser, u"4 Elm St"), SizeIs(1));
+  EXPECT_FALSE(has_expired());
 }
 
 // Both ways to read the text find the same records. Each keeps what the better one made of it.
