@@ -176,7 +176,7 @@ bool AppendStoredShape(const Column& column, IGeometry* shape, std::string* out,
     Check(shape->IsZComplete(&is_complete));
     if (!is_complete) Check(shape->FillZ(0));
   }
-  if (column.needs_m) Check(shape->SetHasM(VARIANT_TRUE));
+  if (column.needs_m && !has_m) Check(shape->SetHasM(VARIANT_TRUE));
 
   std::vector<uint8_t> wkb;
   Check(GeometryToWkb(shape, &wkb));

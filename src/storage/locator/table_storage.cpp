@@ -63,6 +63,16 @@ String ShortIndexName(const String& name) {
 
 // ---- The table ---------------------------------------------------------------------------------
 
+// The old bytes of an item that was begun anew cannot be had back. New ones must not pass for them
+// under the length that the directory still says, so reading the item fails.
+TableStorage::~TableStorage() {
+  if (!is_abandoned_) {
+    Commit();
+    return;
+  }
+  for (const int32_t id : dropped_) Guard([&] { DeleteBytes(id); });
+}
+
 HRESULT TableStorage::Open(IUnknown* workspace, IUnknown* parent, IUnknown* file,
                            const char16_t* table, const char* mode, int32_t segment_size) {
   if (parent || file || !table || !mode) return E_INVALIDARG;
@@ -141,6 +151,7 @@ HRESULT TableStorage::Commit() {
     item.length = std::max(item.length, item.unwritten + 1);  // whoever reads it meets the gap
   }
   const HRESULT saved = SaveDirectory();
+  if (Succeeded(saved)) dropped_.clear();
   return is_whole || Failed(saved) ? saved : E_FAIL;
 }
 
@@ -227,6 +238,11 @@ HRESULT TableStorage::WriteSegment(int32_t id, const void* bytes, uint32_t lengt
 // At once: the saved directory still has the old length, and where a new row is missing reading
 // fails instead of going on with an old one.
 void TableStorage::DropBytes(int32_t id) {
+  dropped_.push_back(id);
+  DeleteBytes(id);
+}
+
+void TableStorage::DeleteBytes(int32_t id) {
   Check(table_->DeleteRows(Select(id, kWholeItem).Get()));
 }
 

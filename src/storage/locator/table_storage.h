@@ -11,6 +11,8 @@
 #ifndef STORAGE_LOCATOR_TABLE_STORAGE_H_
 #define STORAGE_LOCATOR_TABLE_STORAGE_H_
 
+#include <vector>
+
 #include "platform/data/rows.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
@@ -25,9 +27,7 @@ namespace LE {
 class TableStorage final : public FTblStorage {
  public:
   TableStorage() : FTblStorage(false) {}
-  ~TableStorage() {
-    if (!is_abandoned_) Commit();
-  }
+  ~TableStorage();
 
   // "wb" makes the table or empties it.
   HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* table,
@@ -42,6 +42,7 @@ class TableStorage final : public FTblStorage {
 
  private:
   void DropBytes(int32_t id) override;
+  void DeleteBytes(int32_t id);
   HRESULT OpenTable();
   HRESULT MakeTable();
   HRESULT AddIndex();
@@ -54,8 +55,9 @@ class TableStorage final : public FTblStorage {
   ComPtr<ITable> table_;
   ComPtr<ICursor> inserter_;  // with the first new row
   ComPtr<IRowBuffer> new_row_;
-  uint64_t unflushed_ = 0;  // bytes inserted since the last flush
-  std::string saved_;       // the directory as it was written last
+  uint64_t unflushed_ = 0;        // bytes inserted since the last flush
+  std::vector<int32_t> dropped_;  // items whose old bytes are gone, since the last Commit
+  std::string saved_;             // the directory as it was written last
 };
 
 }  // namespace LE

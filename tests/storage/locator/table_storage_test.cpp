@@ -91,6 +91,27 @@ TEST_F(TableStorageTest, NeverMixesOldBytesWithNewOnes) {
   EXPECT_EQ(E_FAIL, ReadItem(store_.Open("rb").Get(), "a", &read));
 }
 
+// The old bytes of "a" are gone; what was written of the new ones is no item.
+TEST_F(TableStorageTest, CommitsNothingThatAnExceptionEnded) {
+  auto storage = store_.Open("wb", 100);
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", SomeBytes(50)));
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "b", "kept"));
+  ASSERT_EQ(S_OK, storage->Commit());
+  storage.Reset();
+  const auto update = [&] {
+    auto opened = store_.Open("r+b");
+    ASSERT_EQ(S_OK, WriteItem(opened.Get(), "a", "new"));
+    ASSERT_EQ(S_OK, WriteItem(opened.Get(), "c", "more"));
+    throw StatusError{E_FAIL};
+  };
+  EXPECT_THROW(update(), StatusError);
+  storage = store_.Open("rb");
+  std::string read;
+  EXPECT_EQ(E_FAIL, ReadItem(storage.Get(), "a", &read));
+  EXPECT_EQ("kept", ReadItem(storage.Get(), "b"));
+  EXPECT_EQ(2u, List(storage.Get()).size());
+}
+
 TEST_F(TableStorageTest, FailsForLostRowsAndOtherTables) {
   auto storage = store_.Open("wb", 100);
   EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", SomeBytes(250)));
