@@ -1,0 +1,41 @@
+// The brake of a batch: bounds the rows that were read and are not finished yet, and so the memory.
+//
+//   auto brake = std::make_shared<CHighLowWaterDataFlowController>(tracker);
+//   auto input = queue->CreateOutputEndpoint(brake);            // pushes wait at the high mark
+//   …
+//   brake->OnItemConsumed();                                    // one row is finished
+//
+// A producer that waits goes on when the count has fallen below the low mark, or when the batch is
+// cancelled. Each such row lets one producer go.
+#ifndef COMPOSITE_BATCH_HIGH_LOW_WATER_H_
+#define COMPOSITE_BATCH_HIGH_LOW_WATER_H_
+
+#include <atomic>
+
+#include "module/core/queue.h"
+#include "platform/progress/progress.h"
+
+namespace Vrel {
+
+namespace Geocoding {
+
+class CHighLowWaterDataFlowController final : public CDataFlowControllerI {
+ public:
+  static constexpr int32_t kHighMark = 50000;
+  static constexpr int32_t kLowMark = 25000;
+
+  explicit CHighLowWaterDataFlowController(ITrackCancel* tracker) : tracker_(tracker) {}  // or null
+  void OnItemProduced() override;  // asks the tracker twice a second while it waits
+  void OnItemConsumed() override;
+
+ private:
+  std::atomic<int32_t> count_{0};
+  HmEvent go_on_{/*manual_reset=*/false};
+  const ComPtr<ITrackCancel> tracker_;
+};
+
+}  // namespace Geocoding
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_BATCH_HIGH_LOW_WATER_H_

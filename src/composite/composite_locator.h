@@ -1,0 +1,318 @@
+// One locator that stands for many: it has no reference data of its own and passes every request on
+// to its participants, which are locators of any class.
+//
+//   CL.Locator = Points, Streets                    SingleLineField = SingleLine
+//   CL.Points.Name = TownPoints                     Fields = Street, City
+//   CL.Points.LocWks = Type=Local;Path="."          CL.SR.Descr = GEOGCS[…]
+//   CL.Points.Input = Street, City                  UseMultithreading = True
+//   CL.Points.OutputAlias = House_addr, Match_addr
+//
+// A match is the first accepted one in the order of "CL.Locator"; candidates are those of all
+// participants in that order. "Loc_name" says who answered: "Streets.Main". A request can name its
+// participant by "Loc_name", or only those of a "category".
+//
+// The properties are read by SetProperties, the participants by the first request; a failure there
+// fails every request until it is mended. With multithreading on, and participants that allow it,
+// each participant works on a thread of its own. The locator itself serves one thread at a time.
+#ifndef COMPOSITE_COMPOSITE_LOCATOR_H_
+#define COMPOSITE_COMPOSITE_LOCATOR_H_
+
+#include <functional>
+#include <map>
+
+#include "composite/request_kinds.h"
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/advanced_geocoding.h"
+#include "interfaces/locators/analyze_locator.h"
+#include "interfaces/locators/composite_locator.h"
+#include "interfaces/locators/geocoding_properties_impl.h"
+#include "interfaces/locators/intersection_geocoding.h"
+#include "interfaces/locators/locator_mem_mgr.h"
+#include "interfaces/locators/map_extent_support.h"
+#include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "locators/base/barebone_locator.h"
+#include "locators/base/category_support.h"
+#include "module/values/allowed_address_types.h"
+#include "platform/data/fields.h"
+
+namespace Vrel {
+
+inline constexpr GUID kCompositeLocatorClass = Uuid("29B85A89-D2CE-4AEB-BC3F-661A3D2C296E");
+
+// Which participants find a category, by its name in capitals.
+class CompositeCategoryMixin : public CategorySupportMixin {
+ public:
+  using Table = std::map<String, std::vector<size_t>>;  // positions in order, each once
+  static HRESULT LoadParticipantCategories(const ParticipantList& participants, Table* out);
+};
+
+class CompositeLocator
+    : public WithFaces<BareboneLocator, IAddressCandidates2, IAdvancedGeocoding2,
+                       IAdvancedIntersectionGeocoding, ICompositeLocator, IReverseGeocoding,
+                       IBatchLocateEvents, ISingleLineAddressInput, ILocatorMemMgr, IAnalyzeLocator,
+                       IMapExtentSupport, ICompositeLocatorImpl, ILocatorDiagnosticProperties,
+                       IGeocodingPropertiesImpl, IReverseGeocodingImpl, IReverseGeocoding2,
+                       CompositeCategoryMixin, ICompleter> {
+ public:
+  explicit CompositeLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
+
+  // ---- Identity and properties -----------------------------------------------------------------
+
+  // The copy opens participants of its own.
+  HRESULT Clone(IUnknown** out) override;
+  HRESULT Assign(IUnknown* source) override;  // E_INVALIDARG for what is no locator
+  HRESULT SetProperties(IPropertySet* properties) override;
+  // Composites lie in no database of their own.
+  HRESULT GetOwnerName(BSTR* out) override;
+  HRESULT GetDatabaseWorkspace(IWorkspace** out) override;
+  HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
+  HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
+
+  HRESULT GetAddressFields(IFields** out) override { return CreateAddressFields(out); }
+  HRESULT GetSingleLineAddressField(IField** out) override;
+  HRESULT GetSingleLineFieldNames(VARIANT* out) override;
+
+  HRESULT GetAllowedAddressTypes(BSTR* out) override;
+  // Handed on to the participants at once; the first failure of one of them is the result.
+  HRESULT SetAllowedAddressTypes(const char16_t* types) override;
+  HRESULT GetOutputUsageInfo(VARIANT_BOOL* out) override { return HandOut(usage_info_, out); }
+  HRESULT SetOutputUsageInfo(VARIANT_BOOL output) override;
+  HRESULT GetOutputTimingInfo(VARIANT_BOOL* out) override { return HandOut(timing_info_, out); }
+  HRESULT SetOutputTimingInfo(VARIANT_BOOL output) override;
+
+  // 20 meters where nothing is set. At most 15000, whatever the unit.
+  HRESULT GetReverseDistance(double* out) override;
+  HRESULT SetReverseDistance(double distance) override;
+  HRESULT GetReverseDistanceUnits(int32_t* out) override;
+
+  // ---- Participants ----------------------------------------------------------------------------
+
+  HRESULT ListParticipantNames(VARIANT* out) override;
+  HRESULT FindParticipantLocator(const char16_t* name, ILocator** out) override;
+  HRESULT GetParticipantNames(IEnumLocatorName** stored, IEnumBSTR** names) override;
+  HRESULT SetParticipantLocatorName(const char16_t* name, ILocatorName* stored) override;
+  HRESULT SetParticipantLocator(const char16_t* name, ILocator* locator) override;
+  HRESULT CheckLocatorValid() override;
+  HRESULT OnBatchStart() override;
+  HRESULT OnBatchEnd() override;
+
+  // Each gets its part of the limit by the size of its index, but 10 MB at least.
+  HRESULT SetMaxIndexCacheMemoryKB(int32_t kilobytes) override;
+  HRESULT GetIndexSizeKB(int32_t* out) override;
+
+  HRESULT AnalyzeForServerSharing(IMessageCollection* messages, int32_t flags,
+                                  IUnknown* options) override;
+  HRESULT AnalyzeForStandaloneSharing(IMessageCollection* messages) override;
+
+  // ---- Fields of the answers -------------------------------------------------------------------
+
+  HRESULT GetMatchFields(IFields** out) override;
+  HRESULT GetCandidateFields(IFields** out) override;
+  HRESULT GetStandardizedFields(IFields** out) override;
+  HRESULT GetIntersectionCandidateFields(IFields** out) override;
+  HRESULT GetStandardizedIntersectionFields(IFields** out) override;
+
+  // ---- Requests --------------------------------------------------------------------------------
+
+  // A participant's failure ends the request with its status. What the participants before it gave
+  // is handed out all the same, or the answer of nobody: "U", or no candidate.
+  HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override;
+  HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT GeocodeStandardized(IPropertySet* address, IPropertySet** match) override;
+  HRESULT FindStandardizedCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) override;
+  HRESULT GeocodeStandardizedIntersection(IPropertySet* address, IPropertySet** match) override;
+  HRESULT FindStandardizedIntersections(IPropertySet* address, IArray** out) override;
+  HRESULT MatchAddressWithIntersectionFlag(IPropertySet* address, VARIANT_BOOL* is_intersection,
+                                           IPropertySet** match) override;
+
+  // The first participant that answers. E_FAIL when none does.
+  HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
+  HRESULT ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
+                                    IPropertySet** out) override;
+  HRESULT ReverseGeocodeImpl(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
+  HRESULT ReverseGeocodeWithOptionsImpl(IPoint* point, IPropertySet* options,
+                                        IPropertySet** out) override;
+
+  // The best of all participants' suggestions.
+  HRESULT Suggest(IPropertySet* request, IArray** out) override;
+
+  HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
+                     IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
+                     ITrackCancel* tracker) override;
+  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
+                           ITable* output, const char16_t* output_fields,
+                           const char16_t* output_key, const char16_t* where_clause,
+                           ITrackCancel* tracker) override;
+  HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
+                        const char16_t* output_fields, IPropertySet* fields_to_copy,
+                        ITrackCancel* tracker) override;
+
+ protected:
+  // Without participants until the copy has its properties.
+  CompositeLocator(const CompositeLocator& other)
+      : WithFaces(other), default_path_(other.default_path_), geocode_path_(other.geocode_path_) {}
+
+  // Some interfaces are there only when a participant, or every one, has them.
+  HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
+  GUID ClassIdentifier() const override { return kCompositeLocatorClass; }
+  const char16_t* GetErrorSource() const override { return u"\"vrelLocation.CompositeLocator\""; }
+  HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
+
+  // ---- What a derived locator does its own way -------------------------------------------------
+
+  // Opens one participant. A failure is reported with both names.
+  virtual HRESULT CreateParticipant(IPropertySet* properties, const String& name,
+                                    const String& locator_name, const String& workspace_text,
+                                    std::shared_ptr<WL>* out);
+  // When all participants are there, and before they are used.
+  virtual HRESULT OnParticipantsRead(const ParticipantList&) { return S_OK; }
+  // One address. Within a batch the settings were handed over at its start.
+  virtual HRESULT MatchAddress(IPropertySet* address, bool hand_settings, IPropertySet** match);
+  virtual bool AcceptsRequest(const WL&, IPropertySet*) { return true; }
+  // For a reverse request. `skip_location_test` is false before the call.
+  virtual HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
+                                     bool* skip_location_test);
+  // The point is in the participant's coordinates. Any value but S_OK leaves the participant out.
+  virtual HRESULT CheckParticipantLocation(const WL&, IPoint*) { return S_OK; }
+  // The first candidate that a participant has added to a result.
+  virtual HRESULT LogMatchResult(IPropertySet*, const String& /*locator_name*/) { return S_OK; }
+
+  // ---- Being ready -----------------------------------------------------------------------------
+
+  // Every request begins with it. Reads the participants when that has not succeeded yet, and hands
+  // the composite's settings to all of them: hosts can reach a participant and change it.
+  HRESULT EnsureInitialized(bool hand_settings = true);
+  // Starts the workers that are missing. Nothing happens without multithreading.
+  HRESULT StartWorkerThreads();
+  bool UsesThreads() const { return use_multithreading_ && setup_.can_use_threads; }
+
+  // What the properties and the participants give. It is read aside and replaced as a whole: a
+  // composite is never half ready.
+  struct Setup {
+    ParticipantList participants;
+    CompositeCategoryMixin::Table categories;
+    ComPtr<IFields> address_fields;
+    ComPtr<ISpatialReference> reference;  // of the answers
+    bool has_z = false, has_m = false;    // of their shapes
+    double default_z = 0;
+    bool can_use_threads = false;
+    bool takes_single_line = false;  // every participant does
+    BString single_line_name, single_line_alias;
+    Variant single_line_names;  // of columns
+  };
+  const Setup& Current() const { return setup_; }
+
+  // ---- Steps of a request ----------------------------------------------------------------------
+
+  struct Choice {
+    ComPtr<IPropertySet> request;  // the caller's, or a copy with what "Loc_name" says further on
+    bool is_single_line = false;
+    ChosenParticipants participants;
+  };
+  // E_FAIL when "Loc_name" names none.
+  HRESULT ChooseParticipants(IPropertySet* request, Choice* out);
+  // Those of the request's "category", else all. S_FALSE for a category of nobody.
+  HRESULT ParticipantsForRequest(IPropertySet* request, ChosenParticipants* out);
+  std::vector<size_t> ParticipantIndicesForCategories(std::u16string_view categories) const;
+  // Whether the request is one line of text: in the composite's own field for it, or in the first
+  // address field while all others are empty.
+  bool IsSingleLineRequest(IPropertySet* request) const;
+
+  // A participant's match as the composite's: names, "Loc_name", shape. Null when it is dropped. It
+  // is accepted when it has a place.
+  HRESULT ConvertMatch(const WL& participant, const Mappings& output, IPropertySet* match,
+                       ComPtr<IPropertySet>* out, bool* is_accepted);
+  // Appends a participant's candidates in the same way and tells how many there were before any was
+  // dropped. The result is made when the first ones come.
+  HRESULT AddParticipantCandidates(const WL& participant, const Mappings& output,
+                                   IArray* candidates, ComPtr<IArray>* result, int32_t* count);
+  bool IsAllowedType(IPropertySet* answer) const;
+
+  // ---- Diagnostics of a derived locator --------------------------------------------------------
+
+  // The first time is that of the request, the others are those of its steps. Nothing is written
+  // unless timing is switched on.
+  HRESULT WriteTimingFields(std::span<const int64_t> times, IPropertySet* answer) const;
+  HRESULT AddTimingInfo(std::span<const int64_t> times, IArray* answers) const;
+  // Keeps the request's "location" and "distance" in the coordinates of the answers.
+  HRESULT SetCandidateDistance(IPropertySet* request);
+  struct DistanceReference {
+    ComPtr<IGeometry> location;  // null without one
+    double distance = 0;
+    double hundred_meters = 0;
+  };
+  DistanceReference distance_reference_;
+
+  // ---- Failures --------------------------------------------------------------------------------
+
+  // Adds to the thread's list of errors and returns the code.
+  static HRESULT ReportError(HRESULT code, std::u16string_view participant,
+                             std::u16string_view locator_name);
+
+  // Share of its index that each participant may keep in memory during a batch.
+  double GetMemoryLimitRatio();
+  HRESULT ApplyRuntimeMemoryLimit();
+
+  CAllowedAddressTypesCollection allowed_types_;
+
+ private:
+  struct FieldsRow;
+  struct ReverseOutput {
+    String name;
+    Variant value;  // null: the participant's
+  };
+
+  // Reading the properties and the participants.
+  void Initialise();
+  void ReadParticipants(Setup* setup);
+  HRESULT ReadParticipant(const String& name, const Setup& setup, std::shared_ptr<WL>* out);
+  HRESULT ReadInputMapping(IFields* address_fields, WL* participant) const;
+  void ReadAliases(const char16_t* key, Mappings WL::*table, WL* participant) const;
+  void ReadSpatialReference(Setup* setup) const;
+  void PrepareSingleLineInput(Setup* setup) const;
+  bool IsBeingInitialised(ILocatorWorkspace* workspace, const String& name) const;
+  void HandSettings();
+
+  HRESULT BuildFields(const FieldsRow& row, IFields** out);
+  HRESULT ApplyOutputFieldOrder(IFieldsEdit* fields, IFields** out) const;
+
+  HRESULT Request(const RequestKind& kind, IPropertySet* request, bool hand_settings,
+                  ParticipantAnswer* out);
+  HRESULT RequestMatch(const RequestKind& kind, IPropertySet* request, bool hand_settings,
+                       IPropertySet** out);
+  HRESULT RequestCandidates(const RequestKind& kind, IPropertySet* request, IArray** out);
+  void ConformShape(IUnknown* shape) const;
+
+  struct ReverseRequest {
+    IPoint* location;
+    VARIANT_BOOL intersection;
+    bool for_storage;
+    IPropertySet* options;  // may be null
+  };
+  HRESULT ReverseGeocode(ReverseRequest request, IPropertySet** out);
+  HRESULT AskForAddress(const WL& participant, const ReverseRequest& request,
+                        bool skip_location_test, IPropertySet** out);
+  HRESULT RebuildAddress(const WL& participant, IPropertySet* answer, IPropertySet** out) const;
+
+  HRESULT Analyze(IMessageCollection* messages, uint32_t flags, IUnknown* options);
+  HRESULT AddFinding(IMessageCollection* messages, int32_t code, uint32_t flags, IUnknown* options);
+
+  bool is_ready_ = false;
+  Setup setup_;
+  ParticipantList spare_;  // opened by a reading that failed later on
+
+  String default_path_;  // for relative paths of the participants
+  String geocode_path_;
+  ComPtr<IField> single_line_field_;  // null: the first address field serves
+  Variant single_line_names_;
+  std::vector<ReverseOutput> reverse_outputs_;
+  bool usage_info_ = false;
+  bool timing_info_ = false;
+};
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_COMPOSITE_LOCATOR_H_

@@ -1,0 +1,41 @@
+// What the fields of a composite locator are called in one of its participants, and back.
+//
+//   Mappings input;
+//   input.Add(u"Address", u"Street");
+//   input.Lookup(u"ADDRESS");                          // "Street": letter case does not count
+//   input.Lookup(u"City");                             // "City"
+#ifndef COMPOSITE_MAPPINGS_H_
+#define COMPOSITE_MAPPINGS_H_
+
+#include <utility>
+#include <vector>
+
+#include "platform/com/com.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+struct IPropertySet;
+
+class Mappings {
+ public:
+  // Of two pairs with the same `from`, the first one counts.
+  void Add(std::u16string_view from, std::u16string_view to);
+  bool IsEmpty() const { return pairs_.empty(); }
+
+  // The name itself when there is no pair for it. Lives as long as the name and the table.
+  const char16_t* Lookup(const char16_t* name) const;
+
+  // A new set with the same values under the names of the table; objects are shared. `first` is a
+  // table that is asked before this one, and may be null.
+  HRESULT Apply(IPropertySet* input, IPropertySet** out, const Mappings* first = nullptr) const;
+
+ private:
+  const String* Find(std::u16string_view name) const;
+
+  std::vector<std::pair<String, String>> pairs_;  // by the first text, without letter case
+};
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_MAPPINGS_H_

@@ -1,0 +1,79 @@
+// The thread on which a participant of a composite locator works, so that all participants answer a
+// request at the same time.
+//
+//   struct Count final : CGeocodingTaskI {
+//     void Run(HRESULT refused) override { … }
+//   };
+//   Count tasks[2];                          // live until the completion has waited
+//   STaskCompletion completion;
+//   for (Count& task : tasks) completion.Post(worker, &task);
+//   completion.Wait();                       // also done by its destructor
+#ifndef COMPOSITE_PARTICIPANT_WORKER_H_
+#define COMPOSITE_PARTICIPANT_WORKER_H_
+
+#include <atomic>
+
+#include "module/core/queue.h"
+#include "module/diag/thread.h"
+
+namespace Vrel {
+
+class STaskCompletion;
+
+// A piece of work for one participant: one request, or its part of a batch.
+class CGeocodingTaskI {
+ public:
+  // On the worker's thread, exactly once. S_OK, or why the worker can do no more work: then the
+  // task only keeps the failure.
+  virtual void Run(HRESULT refused) = 0;
+
+ protected:
+  ~CGeocodingTaskI() = default;
+
+ private:
+  friend class STaskCompletion;
+  friend class ParticipantWorker;
+  STaskCompletion* completion_ = nullptr;
+};
+
+// Runs one task after another, in the order in which they were posted, from any thread.
+class ParticipantWorker {
+ public:
+  // Throws StatusError when no thread can be started.
+  ParticipantWorker();
+  ~ParticipantWorker();  // when the tasks that were posted have run
+  ParticipantWorker(const ParticipantWorker&) = delete;
+  ParticipantWorker& operator=(const ParticipantWorker&) = delete;
+
+ private:
+  friend class STaskCompletion;
+  using Queue = Geocoding::CMultiProducerSingleConsumerQueue<CGeocodingTaskI*>;
+  static HRESULT Work(Queue* queue);
+
+  Geocoding::CRefHandle<Queue::COutputEndpoint> requests_;
+  Geocoding::CRefHandle<Geocoding::CThread> thread_;
+};
+
+// Waits for a group of tasks at once: the last one to finish wakes the waiting thread.
+class STaskCompletion {
+ public:
+  STaskCompletion() = default;
+  ~STaskCompletion() { Wait(); }
+  STaskCompletion(const STaskCompletion&) = delete;
+  STaskCompletion& operator=(const STaskCompletion&) = delete;
+
+  // A failure has not taken the task.
+  HRESULT Post(ParticipantWorker& worker, CGeocodingTaskI* task);
+  void Wait();  // nothing may be posted afterwards
+
+ private:
+  friend class ParticipantWorker;
+  void Finish();
+
+  std::atomic<uint32_t> pending_{1};  // one for the poster, until it waits
+  HmEvent done_{/*manual_reset=*/true};
+};
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_PARTICIPANT_WORKER_H_

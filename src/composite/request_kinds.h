@@ -1,0 +1,85 @@
+// The kinds of requests that a composite locator passes on to its participants, and the sending.
+//
+//   std::vector<ParticipantAnswer> answers;
+//   HRESULT hr = SendToParticipants(kFindCandidates, group, {.request = request}, &answers);
+//   for (size_t i = 0; i < group.size(); ++i) {
+//     if (IsPassedOver(answers[i].status)) continue;               // the participant cannot answer
+//     … answers[i].candidates …
+//   }
+//
+// Nobody looks at the answers here: the composite takes the first match or all candidates, a broker
+// goes on by its own rules.
+#ifndef COMPOSITE_REQUEST_KINDS_H_
+#define COMPOSITE_REQUEST_KINDS_H_
+
+#include <functional>
+#include <span>
+
+#include "composite/working_locator.h"
+#include "platform/data/arrays.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+// What one participant has answered: its status and, by the kind of the request, one of the others.
+struct ParticipantAnswer {
+  HRESULT status = S_OK;
+  ComPtr<IPropertySet> match;
+  ComPtr<IArray> candidates;
+  VARIANT_BOOL flag = VARIANT_FALSE;
+  ComPtr<IErrorInfo> error;  // left by a failure on the participant's own thread
+};
+
+inline constexpr HRESULT kNotOffered = static_cast<HRESULT>(0x80040212);    // no such requests
+inline constexpr HRESULT kFieldMissing = static_cast<HRESULT>(0x80040204);  // a required value
+// Not a failure of the composite: the next participant is asked.
+constexpr bool IsPassedOver(HRESULT status) {
+  return status == kNotOffered || status == kFieldMissing;
+}
+
+struct RequestKind {
+  enum Result { kMatch, kCandidates, kFlag };
+  Result result;
+  Mappings WL::*input;   // names in the request; null: they stay
+  Mappings WL::*output;  // names in the answer; null: there are none
+  // Calls the participant. One that lacks the interface is asked another way where there is one,
+  // else the status is kNotOffered.
+  void (*ask)(IUnknown* participant, IPropertySet* request, ParticipantAnswer* answer);
+};
+
+extern const RequestKind kGeocodeAddress;
+extern const RequestKind kFindCandidates;
+extern const RequestKind kFindMatchingCandidates;
+extern const RequestKind kGeocodeStandardized;
+extern const RequestKind kFindStandardizedCandidates;
+extern const RequestKind kDetectIntersection;
+extern const RequestKind kGeocodeStandardizedIntersection;
+extern const RequestKind kFindStandardizedIntersections;
+extern const RequestKind kMatchWithIntersectionFlag;  // a match and a flag
+extern const RequestKind kSuggest;
+
+struct ParticipantRequest {
+  IPropertySet* request;  // never changed
+  bool is_single_line = false;
+  // Adds to a participant's copy; may be empty. A failure ends the sending.
+  std::function<HRESULT(const WL& participant, IPropertySet* copy)> prepare;
+};
+
+// A participant's own copy of a request, under its own field names. It shares no object with the
+// request, so it may go to another thread.
+HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant,
+                            const ParticipantRequest& request, IPropertySet** out);
+
+// Asks one participant on the calling thread. Why there is no copy is the answer's status too.
+ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
+                                 const ParticipantRequest& request);
+
+// Asks all at once, each on its own worker, and waits for the slowest one. Answers come in the
+// order of the group. A failure, after which there are none, means that not all could be asked.
+HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenParticipant> group,
+                           const ParticipantRequest& request,
+                           std::vector<ParticipantAnswer>* answers);
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_REQUEST_KINDS_H_

@@ -1,0 +1,21 @@
+// What stands for a request that nobody matched, and the field by which a batch knows its rows.
+#ifndef COMPOSITE_UNMATCHED_RESULT_H_
+#define COMPOSITE_UNMATCHED_RESULT_H_
+
+#include "platform/com/com.h"
+
+namespace Vrel {
+
+struct IFields;
+struct IPropertySet;
+
+// "Loc_name" null, "Status" "U", "Score" 0 and an empty point as "Shape". A holder that has a
+// result already keeps it.
+HRESULT CreateUnmatchedResultSet(ComPtr<IPropertySet>* holder);
+
+// The first name "RowInfo_<n>" that no field has; letter case counts.
+HRESULT MakeUniqueRowInfoFieldName(IFields* fields, BSTR* out);
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_UNMATCHED_RESULT_H_

@@ -1,0 +1,96 @@
+// WL, the working locator: one participant of a composite or broker locator, with what the
+// composite's properties say of it.
+//
+//   auto record = std::make_shared<WL>(u"P1", u"Streets", text, locator);
+//   record->input_map.Add(u"Address", u"Street");
+//
+// Records are filled by the thread that reads the participants and only read afterwards, by the
+// requests and by the participant's own worker.
+#ifndef COMPOSITE_WORKING_LOCATOR_H_
+#define COMPOSITE_WORKING_LOCATOR_H_
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "composite/mappings.h"
+#include "composite/participant_selection.h"
+#include "composite/participant_worker.h"
+#include "interfaces/locators/locator.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+// What a broker asks a participant for. Those of a plain composite have the values given here.
+struct ParticipantFlags {
+  bool gazetteer = false;
+  bool geo_coordinate = false;  // answers coordinates
+  bool use_in_find = true;      // single requests
+  bool use_in_batch = true;
+  bool geo_name = false;      // names of countries
+  bool use_directly = false;  // its "Loc_name" stays as it is
+};
+
+struct WL {
+  WL(std::u16string_view name, std::u16string_view locator_name, std::u16string_view workspace_text,
+     ILocator* locator, const ParticipantFlags& flags = {}, std::u16string_view adapter = {});
+  WL(const WL&) = delete;
+  WL& operator=(const WL&) = delete;
+
+  // Replaces the locator and learns what the members below it say.
+  void SetLocator(ILocator* new_locator);
+
+  const String name;            // by which the properties "CL.<name>.…" speak of it
+  const String locator_name;    // in its workspace
+  const String workspace_text;  // see locator_connection.h
+  const String adapter;         // brokers only
+  const ParticipantFlags flags;
+  size_t index = 0;  // among the composite's participants
+
+  ComPtr<ILocator> locator;
+  ComPtr<ISpatialReference> spatial_reference;  // of its answers; the unknown one without any
+  // The field that takes a whole address: its own one, or its only address field.
+  std::optional<String> single_line_name;
+
+  // From the composite's fields to the participant's. The first one holds the pairs that count only
+  // for a request in one line, and then before the second one.
+  Mappings single_line_map;
+  Mappings input_map;
+  Mappings std_input_map;
+  // From the participant's fields to the composite's.
+  Mappings match_output_map;
+  Mappings candidate_output_map;
+  Mappings intersection_output_map;
+  Mappings std_output_map;
+  Mappings std_intersection_output_map;
+
+  std::shared_ptr<const ParticipantSelection> selection;  // null: takes every request
+
+  // How the last handing over of the composite's settings went; the result of a batch that starts
+  // after a failure.
+  HRESULT settings_status = S_OK;
+
+  std::unique_ptr<ParticipantWorker> worker;  // null without threads; the first member to go
+};
+
+using ParticipantList = std::vector<std::shared_ptr<WL>>;
+
+// By its configured name, in any letter case; -1 when there is none.
+int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,
+                               std::u16string_view name);
+
+// Whether the participant takes the request: the key of a suggestion belongs to one source only,
+// else the participant's selection decides.
+bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request);
+
+// A participant that was chosen for a request. Brokers ask tier after tier.
+struct ChosenParticipant {
+  WL* participant;  // owned by the composite
+  int32_t tier = -1;
+};
+using ChosenParticipants = std::vector<ChosenParticipant>;
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_WORKING_LOCATOR_H_
