@@ -124,6 +124,8 @@ function(vrel_benchmarks)
       set(uses vrelplatform)
     elseif(name MATCHES "^engine_")
       set(uses vrel_engine ${GEOS_C})
+    elseif(name MATCHES "^workspaces_")
+      set(uses vrel_workspaces)
     endif()
     target_link_libraries(bench_${name} PRIVATE ${uses} benchmark::benchmark PkgConfig::sqlite3
       PkgConfig::proj)

@@ -6,7 +6,6 @@
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/locator_events.h"
-#include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/com/module.h"
 #include "platform/core/create.h"
@@ -14,6 +13,7 @@
 #include "platform/core/values.h"
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/entries/undo_steps.h"
+#include "workspaces/names/locator_name.h"
 
 namespace Vrel {
 
@@ -77,10 +77,8 @@ LocWks::Entry LocWks::GetEntry(int32_t type, const String& qualified_name) {
 }
 
 ComPtr<ILocatorName> LocWks::MakeLocatorName(const LocInfoBase& entry) {
-  ComPtr<ILocatorName> name;
+  auto name = MakeObject<LocatorName>();
   ComPtr<ILocatorWorkspaceName> workspace;
-  Check(HmCreateInstance(kLocatorNameClass, nullptr, kAnyContext, ILocatorName::kIid,
-                         reinterpret_cast<void**>(name.Out())));
   Check(GetLocatorWorkspaceName(workspace.Out()));
   Check(name->SetName(BuildQualifiedLocatorName(entry).c_str()));
   Check(name->SetDescription(entry.GetDescription().c_str()));

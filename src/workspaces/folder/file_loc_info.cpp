@@ -71,7 +71,9 @@ void FileLocInfo::Write() {
 }
 
 void FileLocInfo::Create() {
-  if (FileExists(GetPath())) {
+  // Letter case does not count.
+  const int32_t kind = IsStyle() ? ILocatorWorkspace::kStyles : ILocatorWorkspace::kLocators;
+  if (!LocatorFileSet({folder_, u"", u""}).FindNamed(kind, GetName()).empty()) {
     throw StatusError{
         workspace_->SetError(kLocatorExists, kExistsMessage, ILocatorWorkspace::kIid)};
   }

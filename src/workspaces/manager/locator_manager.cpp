@@ -15,6 +15,7 @@
 #include "platform/data/workspace.h"
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/folder/locator_workspace.h"
+#include "workspaces/manager/compile_locator.h"
 #include "workspaces/manager/default_locators.h"
 #include "workspaces/names/unique_locator_name.h"
 
@@ -141,6 +142,17 @@ HRESULT LocatorManager::CopyLocatorWithProgress(ILocatorName* name, ILocatorWork
     progressor->Hide();
     return hr;
   });
+}
+
+// ---- Definitions -------------------------------------------------------------------------------
+
+HRESULT LocatorManager::CompileLocator(ILocatorName* name, ITrackCancel* tracker) {
+  return CompileLocatorTree(name, tracker, [](ILocatorName*) { return E_NOTIMPL; });
+}
+
+// The mode makes no difference.
+HRESULT LocatorManager::CompileLocatorEx(ILocatorName* name, int32_t, ITrackCancel* tracker) {
+  return CompileLocator(name, tracker);
 }
 
 // ---- What a map starts with --------------------------------------------------------------------

@@ -34,6 +34,12 @@ class LocatorManager final
   HRESULT CopyLocatorWithProgress(ILocatorName* name, ILocatorWorkspace* target, VARIANT_BOOL* move,
                                   const char16_t* keyword, IStepProgressor* progressor) override;
 
+  // ---- Definitions (compile_locator.h) ---------------------------------------------------------
+
+  // The compiler itself is not here yet: only composites without participants succeed.
+  HRESULT CompileLocator(ILocatorName* name, ITrackCancel* tracker) override;
+  HRESULT CompileLocatorEx(ILocatorName* name, int32_t mode, ITrackCancel* tracker) override;
+
   // ---- What a map starts with (default_locators.h) ---------------------------------------------
 
   HRESULT GetDefaultLocators(IEnumLocator** out) override;
@@ -75,7 +81,6 @@ class LocatorManager final
   HRESULT CheckOnlineService(ILocator*, VARIANT_BOOL, VARIANT_BOOL*, ILocator**) override {
     return E_NOTIMPL;
   }
-  HRESULT CompileLocator(ILocatorName*, ITrackCancel*) override { return E_NOTIMPL; }
   HRESULT PackageLocatorInGeometry(ILocatorName*, IGeometry*, const char16_t*, VARIANT_BOOL,
                                    IServerContext*, ITrackCancel*, IEnumBSTR**) override {
     return E_NOTIMPL;
@@ -84,7 +89,6 @@ class LocatorManager final
                                 IServerContext*, ITrackCancel*, IEnumBSTR**) override {
     return E_NOTIMPL;
   }
-  HRESULT CompileLocatorEx(ILocatorName*, int32_t, ITrackCancel*) override { return E_NOTIMPL; }
 
  protected:
   GUID ClassIdentifier() const override { return kLocatorManagerClass; }

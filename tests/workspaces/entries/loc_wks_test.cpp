@@ -75,9 +75,14 @@ TEST_F(StoreTest, ListsAreSortedAndLeaveOutWhatIsBroken) {
   ASSERT_EQ(S_OK, store->GetLocatorNames(ILocatorWorkspace::kBoth, u"", names.Out()));
   std::vector<std::string> found;
   for (ComPtr<ILocatorName> name; names->Next(name.Out()) == S_OK;) {
-    const auto* stored = static_cast<StoredName*>(name.Get());
-    found.push_back(ToUtf8(stored->name) + (stored->is_style ? "*" : ""));
-    EXPECT_TRUE(stored->workspace);
+    BString text;
+    VARIANT_BOOL is_style;
+    ComPtr<ILocatorWorkspaceName> place;
+    name->GetName(text.Out());
+    name->GetStyleFlag(&is_style);
+    name->GetWorkspaceName(place.Out());
+    found.push_back(ToUtf8(text) + (is_style ? "*" : ""));
+    EXPECT_TRUE(place);
   }
   EXPECT_THAT(found, ElementsAre("alpha", "Beta", "broken", "gamma", "Style*"));
 

@@ -281,7 +281,6 @@ class StoreTest : public LocatorTest {
     return store->AddLocator(name, NewStyle().Get(), nullptr, nullptr, nullptr);
   }
 
-  ClassForTest<StoredName, kLocatorNameClass> name_class_;
   ComPtr<TestStore> store = MakeObject<TestStore>(folder / u"");
 };
 

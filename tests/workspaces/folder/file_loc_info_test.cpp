@@ -52,7 +52,7 @@ TEST_F(FileLocInfoTest, TheFileSaysWhereAndWhoseALocatorIs) {
     made->Create();
     EXPECT_EQ(folder / each.file, made->GetPath());
     EXPECT_EQ(each.owner, made->GetOwner()) << ToUtf8(each.file);
-    EXPECT_EQ(kLocatorExists, Guard([&] { New(each.folders, each.type, u"Streets")->Create(); }));
+    EXPECT_EQ(kLocatorExists, Guard([&] { New(each.folders, each.type, u"STREETS")->Create(); }));
 
     FileLocInfo found(store.Get(), each.folders, made->GetPath());
     ASSERT_TRUE(found.ReadFile(true)) << ToUtf8(each.file);

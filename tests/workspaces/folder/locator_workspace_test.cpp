@@ -4,6 +4,7 @@
 
 #include "new_process.h"
 #include "platform/system/process.h"
+#include "storage/locator/locator_storage.h"
 #include "workspaces/folder/folder_test.h"
 
 namespace Vrel {
@@ -122,6 +123,14 @@ TEST_F(FolderTest, NewLocatorsOfTheDefaultWorkspaceLieInTheUsersFolder) {
     BString index;
     EXPECT_EQ(S_OK, workspace->GetIndexTableName(name.c_str(), index.Out()));
     EXPECT_EQ(own + u"Roads.lox", index.Str());
+    ComPtr<LE::IFileStorage> storage;
+    EXPECT_EQ(S_OK, OpenLocatorStorageFromName(workspace.Get(), name.c_str(), kCreateStorage, 65536,
+                                               storage.Out()));
+    EXPECT_EQ(S_OK, storage->Commit());
+    storage.Reset();
+    std::string bytes;
+    ReadWholeFile(own + u"Roads.lox", &bytes);
+    EXPECT_NE("index", bytes);
     ComPtr<IPropertySet> metadata;
     EXPECT_EQ(S_OK, workspace->GetMetadata(name.c_str(), metadata.Out()));
 
