@@ -121,7 +121,7 @@ struct Parser::LabelFormat {
 };
 
 Parser::Parser() = default;
-Parser::~Parser() = default;
+Parser::~Parser() { properties_->Detach(); }
 
 struct Parser::Label {
   String text;

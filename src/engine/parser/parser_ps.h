@@ -25,7 +25,12 @@ class ParserPS final : public ComObject<IPropertySet> {
     ComPtr<IPropertySet> values;   // the inner set
   };
 
-  explicit ParserPS(Parser* parser) : parser_(parser) {}  // borrowed: the parser owns the set
+  explicit ParserPS(Parser* parser) : parser_(parser) {}
+  // A method may keep the set for longer than its parser lives.
+  void Detach() {
+    parser_ = nullptr;
+    scope_ = {};
+  }
 
   Scope Enter(Scope scope) { return std::exchange(scope_, std::move(scope)); }
 
@@ -41,7 +46,7 @@ class ParserPS final : public ComObject<IPropertySet> {
  private:
   HRESULT GetElement(const char16_t* number, VARIANT* out);
 
-  Parser* const parser_;
+  Parser* parser_;
   Scope scope_;
 };
 

@@ -16,6 +16,7 @@ bool Parser::OnParse(const ParseTree&) {
 }
 
 HRESULT Parser::GenerateCandidates() {
+  if (!grammar_) return E_UNEXPECTED;
   return Guard([&] {
     const size_t count_before = candidates_->size();
     const double score_before = candidates_->best_score();

@@ -83,7 +83,7 @@ struct Parser::SearchRun {
 // ---- Running a search --------------------------------------------------------------------------
 
 HRESULT Parser::GetSearchResults(std::u16string_view name, bool original, IUnknown** out) {
-  LE::NamedSearch* const search = searches_->Find(name);
+  LE::NamedSearch* const search = searches_ ? searches_->Find(name) : nullptr;
   if (!search) return E_FAIL;
   if (search->results->empty()) RunNamedSearch(search, original);
   return ComPtr<IArray>(search->results).CopyTo<IUnknown>(out);
@@ -240,11 +240,14 @@ void Parser::Collect(SearchRun* run, Candidate* candidate) {
   LE::ParserResultArray& results = *run->search->results;
   results.AddCandidate(candidate, run->best_only);
   if (run->original) return;
+  constexpr size_t kLookEvery = 100;  // candidates, at the clock
+  const bool time_is_up =
+      results.size() % kLookEvery == 0 ? clock_.IsExpired() : clock_.has_expired();
   const bool enough =
       run->best_only
           ? candidate->score < 1.0 && results.perfect_count() >= 2 && !run->ranks_by_field
           : results.perfect_count() >= model_->max_perfect_candidates && results.size() >= kEnough;
-  if (enough || clock_.has_expired()) {
+  if (enough || time_is_up) {
     loop_.Stop();
   } else {
     loop_.GoOn();

@@ -224,6 +224,41 @@ TEST(ParserTest, KeepsWhatTheBetterParseSays) {
   }
 }
 
+struct RecordId final : ComObject<IDatabaseRecord> {
+  explicit RecordId(uint32_t number) : id(number) {}
+  HRESULT GetRecordId(uint32_t* out) override { return HandOut(id, out); }
+  HRESULT GetFieldValue(uint32_t, const char16_t**) override { return E_NOTIMPL; }
+  HRESULT GetShape(int32_t, IPrimitiveShape**) override { return E_NOTIMPL; }
+  const uint32_t id;
+};
+
+TEST(ParserTest, MakesACandidateOfARecord) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  ASSERT_EQ(S_OK, parser->CandidateFromRecord(MakeObject<RecordId>(4u).Get()));
+  EXPECT_THAT(Answers(parser), ElementsAre(u"100 ELM STREET, Springfield, MA 01101"));
+  EXPECT_TRUE(Failed(parser->CandidateFromRecord(MakeObject<RecordId>(6u).Get())));
+  EXPECT_THAT(Answers(parser), IsEmpty());
+}
+
+TEST(ParserTest, PutsTheNearestCandidatesFirst) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  for (const double x : {-72.5899, -72.5861}) {  // at either end of the street
+    auto place = CreateObject<IPoint>(kPointClass);
+    place->SetXY(x, 42.1);
+    ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
+    ASSERT_EQ(S_OK, parser->ParseText(u"N Main St", VARIANT_FALSE, VARIANT_FALSE));
+    const ComPtr<IQuery> query = parser.As<IQuery>();
+    Variant value;
+    ASSERT_EQ(S_OK, query->NextRecord());
+    ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+    ComPtr<IGeometry> shape;
+    ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
+    double found_x = 0, y = 0;
+    ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&found_x, &y));
+    EXPECT_NEAR(found_x, x, 0.0015);
+  }
+}
+
 // ---- Places ------------------------------------------------------------------------------------
 
 struct Found {
