@@ -34,10 +34,13 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "locators/base/category_support.h"
 #include "locators/base/minimal_locator.h"
+#include "platform/data/workspace.h"
 #include "styles/place_name_alias_support.h"
 #include "styles/table_role_info.h"
 
 namespace Vrel {
+
+struct IXMLDOMNode;
 
 class OrimundLocatorBase
     : public WithFaces<MinimalLocator, IReferenceDataTables, IPlaceNameAlias,
@@ -208,6 +211,22 @@ class OrimundLocatorBase
 
   // With `prepare`, changed settings reach the plug-in methods too.
   HRESULT EnsureInitialized(bool prepare = true);
+  // ---- Writing back into a definition (definition_write_back.cpp) ------------------------------
+  //
+  // What hosts have set and assigned, into the elements of a definition that will be saved. The
+  // elements may belong to another document than the engine's. After a failure some of them are
+  // written and some not: work on a copy.
+
+  // Into `locator`: the properties, the table of place names, and by which names the columns of a
+  // host's table are recognized as inputs.
+  HRESULT WriteLocatorSettings(IXMLDOMNode* locator);
+  // Into a `table_role` of the element `table_roles`: the names of its table and fields.
+  HRESULT WriteTableRole(IXMLDOMNode* table_role);
+  // Into `data_source`: the tables and columns of its queries, and the workspace that holds them.
+  // A query over an optional table that nobody has assigned is removed. E_FAIL when a required one
+  // is not there, or when the tables lie in different workspaces.
+  HRESULT WriteQueries(IXMLDOMNode* data_source);
+
   bool HasReferenceDataTables() { return Succeeded(EnsureInitialized()) && !table_roles_.empty(); }
   bool SupportsIntersections();
 
@@ -229,6 +248,7 @@ class OrimundLocatorBase
   HRESULT GetUnits(CachedProperty<String> Settings::*setting, int32_t* out);
   HRESULT SetUnits(CachedProperty<String> Settings::*setting, int32_t units);
   HRESULT EnsureStandardizer();
+  HRESULT WriteRecognizedNames(IXMLDOMNode* input);
   static VARIANT_BOOL Flag(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
 
   String owner_name_;
@@ -255,7 +275,11 @@ template <class T>
 HRESULT OrimundLocatorBase::Set(CachedProperty<T> Settings::*setting, const T& value) {
   return Guard([&] {
     Check(EnsureInitialized(/*prepare=*/false));
-    return (engine_->settings().*setting).Set(value);
+    Check((engine_->settings().*setting).Set(value));
+    // The definition of a style is its template's. A locator that is made from it gets what hosts
+    // have set by the properties.
+    const char16_t* name = (engine_->settings().*setting).Name().c_str();
+    return is_style_ ? properties_->SetProperty(name, Variant(value)) : S_OK;
   });
 }
 

@@ -1,0 +1,27 @@
+#include "locators/base/build_locator_index.h"
+
+#include "engine/definition/progress_indicator.h"
+#include "interfaces/build/index_builder.h"
+#include "module/workspaces/temp_folder_path.h"
+#include "storage/locator/locator_storage.h"
+
+namespace Vrel {
+
+HRESULT BuildLocatorIndex(IConfiguration* definition, ILocatorWorkspaceName* workspace,
+                          IPropertySet* properties, ITrackCancel* tracker) {
+  return Guard([&] {
+    ComPtr<IIndexBuilder> builder;
+    ComPtr<IProgressIndicator> progress;
+    Check(CreateInstance(kIndexBuilderClass, builder.Out()));
+    Check(LE::ProgressIndicator::Create(tracker, progress.Out()));
+    CTempFolderPath folder;
+    if (!folder.Create()) return E_FAIL;
+    return ReplaceLocatorStorage(workspace, properties, [&](LE::IFileStorage* storage) {
+      ComPtr<LE::IFileStorageOpener> opener;
+      Check(LE::CFileStorageOpener::CreateForStorage(storage, opener.Out()));
+      return builder->BuildIndex(definition, opener.Get(), folder.c_str(), progress.Get());
+    });
+  });
+}
+
+}  // namespace Vrel

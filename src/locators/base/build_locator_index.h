@@ -1,0 +1,26 @@
+// Builds the index in which a locator searches, from the reference data that its definition names.
+//
+//   HRESULT hr = BuildLocatorIndex(definition, workspace_name, properties, tracker);
+//
+// The index is written beside the old one and takes its place at the end, whole and saved. After a
+// failure or a cancel (E_ABORT) nothing new is left, and the old one serves on.
+#ifndef LOCATORS_BASE_BUILD_LOCATOR_INDEX_H_
+#define LOCATORS_BASE_BUILD_LOCATOR_INDEX_H_
+
+#include "platform/com/com.h"
+
+namespace Vrel {
+
+struct IConfiguration;
+struct ILocatorWorkspaceName;
+struct IPropertySet;
+struct ITrackCancel;
+
+// The properties are the locator's ("SafeLocatorName", "StorageSegmentSizeKB"). The tracker may be
+// null. A definition of live data has no index: do not call it then.
+HRESULT BuildLocatorIndex(IConfiguration* definition, ILocatorWorkspaceName* workspace,
+                          IPropertySet* properties, ITrackCancel* tracker);
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_BASE_BUILD_LOCATOR_INDEX_H_

@@ -1,0 +1,185 @@
+// Making a locator from a style: the definition first, then the index that it describes.
+//
+//   template                                     definition
+//   locator                                      locator
+//     name, properties, plugins, grammar, …        the same; properties with the host's settings
+//     mapping_schemas                              those that the reference data needs
+//     ref_data_styles/ref_data_style               ref_data
+//       table_roles, data_source                     the same, with the names of tables and columns
+//       name, desc, type, priority                 style_name, style_desc, style_type,
+//       style_priority inputs, multiline_grammar, categories      in place of the template's
+#include "engine/definition/definition_xml.h"
+#include "engine/definition/names.h"
+#include "locators/base/build_locator_index.h"
+#include "locators/style/ref_data_style.h"
+
+namespace Vrel {
+
+namespace LE {
+
+namespace {
+
+constexpr const char16_t* kLine = u"\n\t\t";
+
+// Takes a child out of its parent; null when there is none.
+ComPtr<IXMLDOMNode> TakeChild(IXMLDOMNode* parent, const char16_t* name) {
+  ComPtr<IXMLDOMNode> child;
+  Check(FindChildElement(parent, name, child.Out(), /*unique=*/false));
+  if (child) Check(parent->removeChild(child.Get()));
+  return child;
+}
+
+// On a line of its own.
+void Append(IXMLDOMNode* parent, IXMLDOMNode* child) {
+  Check(AppendXmlText(parent, kLine));
+  Check(parent->insertBefore(child, nullptr));
+}
+void AppendText(IXMLDOMNode* parent, const char16_t* name, const String& text) {
+  Check(AppendXmlText(parent, kLine));
+  Check(CreateXmlElement(parent, name, nullptr, text.c_str()));
+}
+
+ComPtr<IXMLDOMNode> ChildAt(IXMLDOMNode* parent, const char16_t* name, size_t place) {
+  ComPtr<IXMLDOMNode> found;
+  ForEachChild(parent, name, [&](IXMLDOMNode* child) {
+    if (place-- == 0) found = ComPtr(child);
+  });
+  return found;
+}
+
+// Leaves the schema of the reference data and those that it is based on, and takes the remark in
+// front of each other one away with it.
+void KeepUsedSchemas(IXMLDOMNode* locator, const String& schema_name) {
+  struct Schema {
+    String name;
+    String base;
+    ComPtr<IXMLDOMNode> element;
+    bool is_used = false;
+  };
+  std::vector<Schema> schemas;
+  const ComPtr<IXMLDOMNode> list = FindUniqueChild(locator, u"mapping_schemas");
+  if (!list) return;
+  ForEachChild(list.Get(), u"mapping_schema", [&](IXMLDOMNode* element) {
+    schemas.push_back({Attribute(element, u"name"), Attribute(element, u"base"), ComPtr(element)});
+  });
+  const auto find = [&](const String& name) { return FindByName(schemas, &Schema::name, name); };
+  for (Schema* schema = find(schema_name); schema && !schema->is_used;
+       schema = find(schema->base)) {
+    schema->is_used = true;
+  }
+  for (const Schema& schema : schemas) {
+    if (schema.is_used) continue;
+    ComPtr<IXMLDOMNode> remark;
+    int32_t type = 0;
+    Check(schema.element->previousSibling(remark.Out()));
+    if (remark) Check(remark->nodeType(&type));
+    if (type == IXMLDOMNode::kComment) Check(list->removeChild(remark.Get()));
+    Check(list->removeChild(schema.element.Get()));
+  }
+}
+
+void ReplaceMultilineGrammar(IXMLDOMNode* locator, IXMLDOMNode* own) {
+  const ComPtr<IXMLDOMNode> grammar = FindUniqueChild(locator, u"grammar");
+  if (!grammar) Refuse(locator, u"has no grammar for the style's multiline_grammar");
+  if (const auto old = FindUniqueChild(grammar.Get(), u"multiline_grammar")) {
+    Check(grammar->removeChild(old.Get()));
+  }
+  ComPtr<IXMLDOMNode> first;
+  Check(grammar->firstChild(first.Out()));
+  Check(grammar->insertBefore(own, first.Get()));
+}
+
+}  // namespace
+
+// Names the assigned tables and their fields, and leaves out optional ones that nobody has
+// assigned.
+void RefDataStyle::WriteTableRoles(IXMLDOMNode* table_roles) {
+  Check(ForEachChildElement(table_roles, u"table_role", [&](IXMLDOMNode* element) {
+    Check(WriteTableRole(element));
+    const TableRole& role = (*FindByName(
+                                 table_roles_, [](const auto& info) { return info->Role().name; },
+                                 Attribute(element, u"name")))
+                                ->Role();
+    if (role.dataset) return S_OK;
+    if (role.required) Refuse(element, u"is required, and nobody has assigned a table");
+    return table_roles->removeChild(element);
+  }));
+}
+
+// Twice: the locator's own description, and what it was made from.
+void RefDataStyle::WriteDescription(IXMLDOMNode* locator) {
+  Check(AppendXmlText(locator, kLine));
+  Check(texts_.WriteXml(locator, nullptr, u"style_desc"));
+  // No locator opens without one.
+  if (!ChildAt(locator, u"style_desc", 0)) {
+    Check(CreateXmlElement(locator, u"style_desc", nullptr, u""));
+  }
+  const ComPtr<IXMLDOMNode> version = FindUniqueChild(locator, u"version");
+  Check(texts_.WriteXml(locator, version.Get(), u"desc"));
+}
+
+ComPtr<IXMLDOMNode> RefDataStyle::MakeDefinition() {
+  ComPtr<IXMLDOMNode> document, ref_data;
+  Check(template_->cloneNode(document.Out()));
+  const ComPtr<IXMLDOMNode> locator = FindLocatorElement(document.Get());
+  const ComPtr<IXMLDOMNode> styles = TakeChild(locator.Get(), u"ref_data_styles");
+  const ComPtr<IXMLDOMNode> style = ChildAt(styles.Get(), u"ref_data_style", place_);
+
+  const ComPtr<IXMLDOMNode> table_roles = TakeChild(style.Get(), u"table_roles");
+  WriteTableRoles(table_roles.Get());
+  const ComPtr<IXMLDOMNode> data_source = TakeChild(style.Get(), u"data_source");
+  Check(WriteQueries(data_source.Get()));
+  const auto schema = FindOnlyChild(data_source.Get(), u"mapping_schema");
+  KeepUsedSchemas(locator.Get(), schema ? Attribute(schema.Get(), u"ref") : String());
+
+  for (const char16_t* old : {u"data_source", u"ref_data", u"style_name", u"style_type",
+                              u"style_priority", u"metadata"}) {
+    Check(RemoveXmlChildElements(locator.Get(), old));
+  }
+  Check(AppendXmlText(locator.Get(), kLine));
+  Check(CreateXmlElement(locator.Get(), u"ref_data", ref_data.Out()));
+  Append(ref_data.Get(), table_roles.Get());
+  Append(ref_data.Get(), data_source.Get());
+  AppendText(locator.Get(), u"style_name", name_);
+  WriteDescription(locator.Get());
+  AppendText(locator.Get(), u"style_type", style_type_);
+  AppendText(locator.Get(), u"style_priority", style_priority_);
+
+  if (const auto own = TakeChild(style.Get(), u"multiline_grammar")) {
+    ReplaceMultilineGrammar(locator.Get(), own.Get());
+  }
+  for (const char16_t* name : {u"inputs", u"categories"}) {
+    const ComPtr<IXMLDOMNode> own = TakeChild(style.Get(), name);
+    if (!own) continue;
+    Check(RemoveXmlChildElements(locator.Get(), name));
+    Append(locator.Get(), own.Get());
+  }
+  Check(WriteLocatorSettings(locator.Get()));
+  AppendText(locator.Get(), u"metadata", {});
+  return document;
+}
+
+HRESULT RefDataStyle::OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
+                               ITrackCancel* tracker) {
+  return Guard([&] {
+    Check(EnsureInitialized());  // the engine knows the properties that are written
+    const ComPtr<IXMLDOMNode> document = MakeDefinition();
+    const auto definition = MakeObject<Configuration>();
+    ComPtr<IPropertySet> properties;
+    int32_t mode = IConfiguration::kNoSource;
+    Check(definition->LoadFromDocument(document.Get(), nullptr));
+    Check(definition->SetProperties(properties_.Get()));
+    Check(definition->GetPropertySet(properties.Out()));
+    Check(definition->GetDataSourceMode(&mode));
+    // Live data is searched where it is.
+    Check(
+        mode == IConfiguration::kIndexed
+            ? BuildLocatorIndex(definition.Get(), workspace_name_.Get(), properties.Get(), tracker)
+            : OrimundLocatorBase::OnCreate(reason, reserved, keyword, tracker));
+    made_ = document;
+  });
+}
+
+}  // namespace LE
+
+}  // namespace Vrel

@@ -1,0 +1,145 @@
+#include "locators/style/ref_data_style.h"
+
+#include "engine/definition/address_inputs.h"
+#include "engine/definition/definition_xml.h"
+#include "module/core/basic_enumerator.h"
+#include "module/values/objects.h"
+#include "platform/core/create.h"
+#include "platform/data/metadata.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+namespace LE {
+
+namespace {
+
+String ChildText(IXMLDOMNode* element, const char16_t* name) {
+  const ComPtr<IXMLDOMNode> child = FindUniqueChild(element, name);
+  return child ? ElementText(child.Get()) : String();
+}
+
+String FolderOf(IXMLDOMNode* document) {
+  BString path;
+  const auto file = QueryFor<IXMLDOMDocument>(document);
+  if (!file || file->url(path.Out()) != S_OK) return {};
+  const size_t separator = path.View().find_last_of(u"/\\");
+  return String(path.View().substr(0, separator == String::npos ? 0 : separator));
+}
+
+}  // namespace
+
+// ---- Reading -----------------------------------------------------------------------------------
+
+HRESULT ParseLocatorXml(const char16_t* path, IUnknownEnum** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    ComPtr<IXMLDOMDocument> document;
+    Check(LoadXmlDocument(path, /*resolve_includes=*/true, document.Out()));
+    return ReadRefDataStyles(document.Get(), out);
+  });
+}
+
+HRESULT ReadRefDataStyles(IXMLDOMNode* document, IUnknownEnum** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!document) return E_INVALIDARG;
+  return Guard([&] {
+    const ComPtr<IXMLDOMNode> locator = FindLocatorElement(document);
+    const String name = ChildText(locator.Get(), u"name");
+    const ComPtr<IXMLDOMNode> styles = FindUniqueChild(locator.Get(), u"ref_data_styles");
+    if (!styles) return E_FAIL;  // any locator's definition, no template
+    auto list = MakeObject<BasicEnumerator<IUnknownEnum>>();
+    size_t place = 0;
+    ForEachChild(styles.Get(), u"ref_data_style", [&](IXMLDOMNode* element) {
+      auto style = MakeObject<RefDataStyle>();
+      style->ReadXml(document, name, element, place++);
+      list->Add(ComPtr<IUnknown>(style->Identity()));
+    });
+    return list.CopyTo(out);
+  });
+}
+
+void RefDataStyle::ReadXml(IXMLDOMNode* document, const String& template_name, IXMLDOMNode* element,
+                           size_t place) {
+  // A locator that is made from the style is one of files.
+  Check(properties_->SetProperty(u"CLSID", Variant(u"{DA70B7E3-10B2-42E3-BFF7-6C81355862BC}")));
+  Check(properties_->SetProperty(u"UICLSID", Variant(u"{AE5A3A0E-F756-11D2-9F4F-00C04F8ED1C4}")));
+  is_style_ = true;
+  style_name_ = ChildText(element, u"name");
+  style_type_ = ChildText(element, u"type");
+  if (const auto priority = FindOnlyChild(element, u"priority")) {
+    style_priority_ = ElementText(priority.Get());
+  }
+  name_ = template_name + u" - " + style_name_;
+  category_ = u"Address";
+  Check(texts_.ReadXml(element, u"desc"));
+  Check(OrimundLocatorBase::SetDescription(texts_.GetDefault().c_str()));
+  Check(ReadTableRoles(element, &table_roles_));
+  if (!FindUniqueChild(element, u"data_source")) Refuse(element, u"has no data_source");
+
+  template_ = ComPtr(document);
+  place_ = place;
+  AddressInputs inputs;
+  inputs.ReadXml(document);
+  Check(inputs.CreateInputFields(input_fields_.Out()));
+  Check(inputs.CreateRecognizedNames(recognized_names_.Out()));
+  Check(inputs.CreateDefaultInputField(default_input_field_.Out()));
+  ReadAliasTable(FindLocatorElement(document).Get(), FolderOf(document));
+}
+
+HRESULT RefDataStyle::Initialize() {
+  return Guard([&] {
+    if (!template_) return E_INVALIDARG;
+    ComPtr<IXMLDOMNode> document;  // hosts may get nodes of the engine's
+    Check(template_->cloneNode(document.Out()));
+    engine_ = MakeObject<Configuration>();
+    Check(engine_->LoadFromDocument(document.Get(), style_name_.c_str()));
+    return engine_->SetProperties(properties_.Get());
+  });
+}
+
+// ---- What hosts ask ----------------------------------------------------------------------------
+
+HRESULT RefDataStyle::SetDescription(const char16_t* text) {
+  return Guard([&] {
+    texts_.SetDefault(text);
+    return OrimundLocatorBase::SetDescription(text);
+  });
+}
+
+HRESULT RefDataStyle::GetOutputFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Check(EnsureInitialized());
+    OutputDefs outputs;
+    Check(engine_->ReadOutputs(&outputs));
+    const auto points = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+    return outputs.CreateFields(/*for_candidates=*/false, points.Get(), out);
+  });
+}
+
+HRESULT RefDataStyle::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL, IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    ComPtr<IXmlPropertySet> copy;
+    ComPtr<IXMLDOMDocument> document;
+    ComPtr<IXMLDOMNode> root, definition;
+    Check(CloneAs(metadata, copy.Out()));
+    Check(copy->GetDocument(document.Out()));
+    Check(copy->GetRoot(root.Out()));
+    if (root) Check(document->removeChild(root.Get()));
+    const ComPtr<IXMLDOMNode>& source = made_ ? made_ : template_;
+    if (!source) return E_FAIL;
+    Check(FindUniqueChild(source.Get(), u"locators")->cloneNode(definition.Out()));
+    Check(document->insertBefore(definition.Get(), nullptr));
+    return copy->QueryInterface(IPropertySet::kIid, reinterpret_cast<void**>(out));
+  });
+}
+
+}  // namespace LE
+
+}  // namespace Vrel
