@@ -21,6 +21,7 @@
 #include <map>
 
 #include "composite/request_kinds.h"
+#include "interfaces/broker/locator_matcher.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/advanced_geocoding.h"
 #include "interfaces/locators/analyze_locator.h"
@@ -63,9 +64,9 @@ class CompositeLocator
   HRESULT Clone(IUnknown** out) override;
   HRESULT Assign(IUnknown* source) override;  // E_INVALIDARG for what is no locator
   HRESULT SetProperties(IPropertySet* properties) override;
-  // Composites lie in no database of their own.
-  HRESULT GetOwnerName(BSTR* out) override;
-  HRESULT GetDatabaseWorkspace(IWorkspace** out) override;
+  // Never asked for: a composite does not show that it lies in a database.
+  HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
   HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
   HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
 
@@ -153,7 +154,7 @@ class CompositeLocator
  protected:
   // Without participants until the copy has its properties.
   CompositeLocator(const CompositeLocator& other)
-      : WithFaces(other), default_path_(other.default_path_), geocode_path_(other.geocode_path_) {}
+      : WithFaces(other), default_path_(other.default_path_) {}
 
   // Some interfaces are there only when a participant, or every one, has them.
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
@@ -189,6 +190,9 @@ class CompositeLocator
   HRESULT StartWorkerThreads();
   bool UsesThreads() const { return use_multithreading_ && setup_.can_use_threads; }
 
+  struct InputName {
+    String name, alias;  // a request may carry the value under either
+  };
   // What the properties and the participants give. It is read aside and replaced as a whole: a
   // composite is never half ready.
   struct Setup {
@@ -199,8 +203,8 @@ class CompositeLocator
     bool has_z = false, has_m = false;    // of their shapes
     double default_z = 0;
     bool can_use_threads = false;
-    bool takes_single_line = false;  // every participant does
-    BString single_line_name, single_line_alias;
+    std::vector<InputName> inputs;  // the address fields
+    InputName single_line;      // empty unless every participant takes a whole address in one field
     Variant single_line_names;  // of columns
   };
   const Setup& Current() const { return setup_; }
@@ -215,8 +219,13 @@ class CompositeLocator
   // E_FAIL when "Loc_name" names none.
   HRESULT ChooseParticipants(IPropertySet* request, Choice* out);
   // Those of the request's "category", else all. S_FALSE for a category of nobody.
-  HRESULT ParticipantsForRequest(IPropertySet* request, ChosenParticipants* out);
+  HRESULT ParticipantsForRequest(IPropertySet* request, ChosenParticipants* out) const;
   std::vector<size_t> ParticipantIndicesForCategories(std::u16string_view categories) const;
+  // Asks the participants one after the other, or all at once, and shows each answer in their order
+  // until `take` returns false. The first failure ends it and is the result.
+  using TakeAnswer = std::function<bool(const WL& participant, const ParticipantAnswer& answer)>;
+  HRESULT AskParticipants(const RequestKind& kind, const Choice& choice, const TakeAnswer& take);
+
   // Whether the request is one line of text: in the composite's own field for it, or in the first
   // address field while all others are empty.
   bool IsSingleLineRequest(IPropertySet* request) const;
@@ -230,6 +239,8 @@ class CompositeLocator
   HRESULT AddParticipantCandidates(const WL& participant, const Mappings& output,
                                    IArray* candidates, ComPtr<IArray>* result, int32_t* count);
   bool IsAllowedType(IPropertySet* answer) const;
+  // "Main" of the participant Streets becomes "Streets.Main".
+  static void PrefixLocatorName(const String& participant, IPropertySet* answer);
 
   // ---- Diagnostics of a derived locator --------------------------------------------------------
 
@@ -272,19 +283,24 @@ class CompositeLocator
   HRESULT ReadInputMapping(IFields* address_fields, WL* participant) const;
   void ReadAliases(const char16_t* key, Mappings WL::*table, WL* participant) const;
   void ReadSpatialReference(Setup* setup) const;
+  static bool AllParticipantsSupport(const ParticipantList& participants);
   void PrepareSingleLineInput(Setup* setup) const;
-  bool IsBeingInitialised(ILocatorWorkspace* workspace, const String& name) const;
+  static void MapSingleLineInput(const InputName& input, WL* participant);
+  static bool IsBeingRead(ILocatorWorkspace* workspace, const String& name);
   void HandSettings();
+
+  HRESULT TellParticipants(HRESULT (IBatchLocateEvents::*event)());
 
   HRESULT BuildFields(const FieldsRow& row, IFields** out);
   HRESULT ApplyOutputFieldOrder(IFieldsEdit* fields, IFields** out) const;
 
-  HRESULT Request(const RequestKind& kind, IPropertySet* request, bool hand_settings,
-                  ParticipantAnswer* out);
-  HRESULT RequestMatch(const RequestKind& kind, IPropertySet* request, bool hand_settings,
-                       IPropertySet** out);
-  HRESULT RequestCandidates(const RequestKind& kind, IPropertySet* request, IArray** out);
-  void ConformShape(IUnknown* shape) const;
+  HRESULT ChooseByName(std::u16string_view name, Choice* out) const;
+  template <class T>
+  HRESULT Request(const RequestKind& kind, IPropertySet* request, T ParticipantAnswer::*part,
+                  auto* out, bool hand_settings = true);
+  bool MergeAnswer(const RequestKind& kind, const WL& participant, const ParticipantAnswer& answer,
+                   ParticipantAnswer* result);
+  HRESULT ConformShape(IGeometry* shape) const;
 
   struct ReverseRequest {
     IPoint* location;
@@ -297,15 +313,15 @@ class CompositeLocator
                         bool skip_location_test, IPropertySet** out);
   HRESULT RebuildAddress(const WL& participant, IPropertySet* answer, IPropertySet** out) const;
 
-  HRESULT Analyze(IMessageCollection* messages, uint32_t flags, IUnknown* options);
+  HRESULT Analyze(IMessageCollection* messages, uint32_t flags, IUnknown* options,
+                  ParticipantList* participants);
   HRESULT AddFinding(IMessageCollection* messages, int32_t code, uint32_t flags, IUnknown* options);
 
   bool is_ready_ = false;
   Setup setup_;
   ParticipantList spare_;  // opened by a reading that failed later on
 
-  String default_path_;  // for relative paths of the participants
-  String geocode_path_;
+  String default_path_;               // for relative paths of the participants
   ComPtr<IField> single_line_field_;  // null: the first address field serves
   Variant single_line_names_;
   std::vector<ReverseOutput> reverse_outputs_;

@@ -50,6 +50,7 @@ class ParticipantWorker {
   using Queue = Geocoding::CMultiProducerSingleConsumerQueue<CGeocodingTaskI*>;
   static HRESULT Work(Queue* queue);
 
+  HmEvent end_{/*manual_reset=*/true};
   Geocoding::CRefHandle<Queue::COutputEndpoint> requests_;
   Geocoding::CRefHandle<Geocoding::CThread> thread_;
 };
@@ -72,6 +73,7 @@ class STaskCompletion {
 
   std::atomic<uint32_t> pending_{1};  // one for the poster, until it waits
   HmEvent done_{/*manual_reset=*/true};
+  bool has_waited_ = false;
 };
 
 }  // namespace Vrel

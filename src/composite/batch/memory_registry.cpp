@@ -1,0 +1,44 @@
+#include "composite/batch/memory_registry.h"
+
+#include "platform/com/com_object.h"
+
+namespace Vrel {
+
+namespace Geocoding {
+
+HRESULT CMemoryRegistry::Register(CMemoryRegistryItemI* item, uint64_t* key) {
+  HmAutoLock guard(lock_);
+  return Guard([&] {
+    items_.emplace_hint(items_.end(), last_key_ + 1, item);
+    *key = ++last_key_;
+  });
+}
+
+CMemoryRegistryItemI* CMemoryRegistry::Find(uint64_t key) const {
+  HmAutoLock guard(lock_);
+  const auto at = items_.find(key);
+  return at == items_.end() ? nullptr : at->second;
+}
+
+void CMemoryRegistry::Unregister(uint64_t key) {
+  HmAutoLock guard(lock_);
+  items_.erase(key);
+}
+
+size_t CMemoryRegistry::Count() const {
+  HmAutoLock guard(lock_);
+  return items_.size();
+}
+
+void CMemoryRegistry::Clear() {
+  std::map<uint64_t, CMemoryRegistryItemI*> left;
+  {
+    HmAutoLock guard(lock_);
+    left.swap(items_);
+  }
+  for (const auto& [key, item] : left) item->DetachAndDelete();
+}
+
+}  // namespace Geocoding
+
+}  // namespace Vrel

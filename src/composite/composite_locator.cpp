@@ -1,0 +1,228 @@
+// Who the composite is, its properties and its interfaces. The participants are read in
+// participants.cpp.
+#include "composite/composite_locator.h"
+
+#include <algorithm>
+
+#include "module/com/error_records.h"
+#include "module/com/module.h"
+#include "module/values/properties.h"
+#include "module/values/units.h"
+#include "module/values/variants.h"
+
+namespace Vrel {
+
+// ---- Interfaces --------------------------------------------------------------------------------
+
+HRESULT CompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
+  if (!out) return E_POINTER;
+  constexpr GUID kOfOneParticipant[] = {IAdvancedGeocoding::kIid, IAdvancedGeocoding2::kIid,
+                                        IIntersectionGeocoding::kIid,
+                                        IAdvancedIntersectionGeocoding::kIid, ICompleter::kIid};
+  bool answers = iid != IRulLocator::kIid && iid != IRulLocatorImpl::kIid;
+  if (std::ranges::find(kOfOneParticipant, iid) != std::end(kOfOneParticipant)) {
+    EnsureInitialized(/*hand_settings=*/false);
+    answers = std::ranges::any_of(setup_.participants, [&](const auto& participant) {
+      ComPtr<IUnknown> face;
+      return participant->locator && Succeeded(participant->locator->QueryInterface(
+                                         iid, reinterpret_cast<void**>(face.Out())));
+    });
+  } else if (iid == ISingleLineAddressInput::kIid) {
+    EnsureInitialized(/*hand_settings=*/false);
+    answers = AllParticipantsSupport(setup_.participants);
+  }
+  if (answers) return WithFaces::InternalQueryInterface(iid, out);
+  *out = nullptr;
+  return E_NOINTERFACE;
+}
+
+HRESULT CompositeLocator::Clone(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const auto copy = ComPtr<CompositeLocator>::Attach(new CompositeLocator(*this));
+    Check(copy->Assign(Outer()));
+    return copy->QueryInterface(IClone::kIid, reinterpret_cast<void**>(out));
+  });
+}
+
+HRESULT CompositeLocator::Assign(IUnknown* source) {
+  if (!source) return E_POINTER;
+  const auto locator = QueryFor<ILocator>(source);
+  const auto implementation = QueryFor<ILocatorImpl>(source);
+  if (!locator || !implementation) return E_INVALIDARG;
+  return Guard([&] {
+    BString name, description, category;
+    ComPtr<IPropertySet> properties;
+    Check(locator->GetName(name.Out()));
+    Check(locator->GetDescription(description.Out()));
+    Check(locator->GetCategory(category.Out()));
+    Check(implementation->GetProperties(properties.Out()));
+    name_ = name.Str();
+    description_ = description.Str();
+    category_ = category.Str();
+    return SetProperties(properties.Get());
+  });
+}
+
+// ---- Properties --------------------------------------------------------------------------------
+
+namespace {
+
+// "<name>" or "<name>,<value>"; double quotes keep a comma in a part. False for more parts and for
+// a quote without its end.
+bool SplitReverseOutput(std::u16string_view text, String* name, std::optional<String>* value) {
+  bool is_quoted = false;
+  String* part = name;
+  for (const char16_t unit : text) {
+    if (unit == u'"') {
+      is_quoted = !is_quoted;
+    } else if (unit != u',' || is_quoted) {
+      *part += unit;
+    } else if (*value) {
+      return false;
+    } else {
+      part = &value->emplace();
+    }
+  }
+  return !is_quoted;
+}
+
+}  // namespace
+
+HRESULT CompositeLocator::SetProperties(IPropertySet* properties) {
+  if (!properties) return E_INVALIDARG;
+  return Guard([&] {
+    ComPtr<IPropertySet> copy;
+    Check(CopyPropertySet(properties, copy.Out()));
+    properties_ = copy;
+    spare_.clear();  // opened with other properties
+    GetPropertyAsString(copy.Get(), u"DefaultPath", &default_path_);
+    Check(BareboneLocator::SetProperties(copy.Get()));
+
+    single_line_field_.Reset();
+    single_line_names_ = Variant();
+    String name, alias;
+    GetPropertyAsString(copy.Get(), u"SingleLineField", &name);
+    if (!name.empty()) {
+      int32_t size = 0;
+      Check(GetPropertyAsString(copy.Get(), u"SingleLineFieldAlias", &alias));
+      Check(GetPropertyAsLong(copy.Get(), u"SingleLineFieldSize", &size));
+      Check(GetStringArrayProperty(u"SingleLineFieldNames", single_line_names_.Out()));
+      const ComPtr<IFieldEdit> field = NewField(name.c_str(), kFieldText, size);
+      Check(field->PutAlias(alias.c_str()));
+      single_line_field_ = field;
+    }
+    GetPropertyBool(copy.Get(), u"OutputUsageInfo", &usage_info_);
+    GetPropertyBool(copy.Get(), u"OutputTimingInfo", &timing_info_);
+
+    reverse_outputs_.clear();
+    StringArray outputs;
+    GetPropertyStrings(copy.Get(), u"AdditionalReverseOutputs", &outputs);
+    for (const String& text : outputs) {
+      String output;
+      std::optional<String> value;
+      if (!SplitReverseOutput(text, &output, &value)) break;
+      reverse_outputs_.push_back({output, value ? Variant(*value) : Variant::Null()});
+    }
+  });
+}
+
+HRESULT CompositeLocator::GetSingleLineAddressField(IField** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (single_line_field_) return single_line_field_.CopyTo(out);
+  ComPtr<IFields> fields;
+  const HRESULT hr = CreateAddressFields(fields.Out());
+  return Failed(hr) ? hr : fields->GetField(0, out);
+}
+
+HRESULT CompositeLocator::GetSingleLineFieldNames(VARIANT* out) {
+  return setup_.single_line_names.CopyTo(out);
+}
+
+HRESULT CompositeLocator::GetAllowedAddressTypes(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { *out = BString(allowed_types_.Text()).Detach(); });
+}
+
+HRESULT CompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
+  return Guard([&] {
+    allowed_types_.Parse(types);
+    for (const auto& participant : setup_.participants) {
+      if (const auto face = participant->locator.As<IGeocodingPropertiesImpl>()) {
+        Check(face->SetAllowedAddressTypes(types));
+      }
+    }
+  });
+}
+
+HRESULT CompositeLocator::SetOutputUsageInfo(VARIANT_BOOL output) {
+  usage_info_ = output != 0;
+  return S_OK;
+}
+
+HRESULT CompositeLocator::SetOutputTimingInfo(VARIANT_BOOL output) {
+  timing_info_ = output != 0;
+  return S_OK;
+}
+
+HRESULT CompositeLocator::GetReverseDistance(double* out) {
+  if (!out) return E_POINTER;
+  constexpr double kUsual = 20;
+  return Guard([&] { GetPropertyAsDouble(properties_.Get(), u"ReverseDistance", out, kUsual); });
+}
+
+HRESULT CompositeLocator::SetReverseDistance(double distance) {
+  constexpr double kGreatest = 15000;
+  return BareboneLocator::SetReverseDistance(distance > kGreatest ? kGreatest : distance);
+}
+
+HRESULT CompositeLocator::GetReverseDistanceUnits(int32_t* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] {
+    *out = static_cast<int32_t>(GetPropertyAsUnits(properties_.Get(), u"ReverseDistanceUnits"));
+  });
+}
+
+// ---- Failures ----------------------------------------------------------------------------------
+
+HRESULT CompositeLocator::ReportError(HRESULT code, std::u16string_view participant,
+                                      std::u16string_view locator_name) {
+  const String text = Format(ModuleMessage(1027), participant, locator_name);
+  const HRESULT hr = AddErrorRecord(code, ILocator::kIid, u"CompositeLocator", text.c_str());
+  return Failed(hr) ? hr : code;
+}
+
+// ---- Batches: not there yet --------------------------------------------------------------------
+
+HRESULT CompositeLocator::MatchTable(ITable*, const char16_t*, const char16_t*, IUnknown*,
+                                     const char16_t*, IPropertySet*, ITrackCancel*) {
+  return E_NOTIMPL;
+}
+HRESULT CompositeLocator::MatchRecordBatch(ITable*, const char16_t*, const char16_t*, ITable*,
+                                           const char16_t*, const char16_t*, const char16_t*,
+                                           ITrackCancel*) {
+  return E_NOTIMPL;
+}
+HRESULT CompositeLocator::MatchRowBatch(ICursor*, const char16_t*, IRowSink*, const char16_t*,
+                                        IPropertySet*, ITrackCancel*) {
+  return E_NOTIMPL;
+}
+
+HRESULT CompositeLocator::OnBatchStart() {
+  EnsureInitialized();
+  return TellParticipants(&IBatchLocateEvents::OnBatchStart);
+}
+
+HRESULT CompositeLocator::OnBatchEnd() { return TellParticipants(&IBatchLocateEvents::OnBatchEnd); }
+
+HRESULT CompositeLocator::TellParticipants(HRESULT (IBatchLocateEvents::*event)()) {
+  for (const auto& participant : setup_.participants) {
+    if (const auto face = participant->locator.As<IBatchLocateEvents>()) (face.Get()->*event)();
+  }
+  return S_OK;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,121 @@
+#include "composite/participant_settings.h"
+
+#include "interfaces/broker/locator_matcher.h"
+#include "interfaces/locators/composite_locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/locator_metadata.h"
+#include "interfaces/locators/locator_performance_properties_impl.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/values/variants.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+namespace {
+
+struct Option {
+  HRESULT (IGeocodingProperties::*get)(VARIANT_BOOL*);
+  HRESULT (IGeocodingProperties::*set)(VARIANT_BOOL);
+};
+constexpr Option kOptions[] = {
+    {&IGeocodingProperties::GetUseRelativePaths, &IGeocodingProperties::SetUseRelativePaths},
+    {&IGeocodingProperties::GetWriteXYCoordFields, &IGeocodingProperties::SetWriteXYCoordFields},
+    {&IGeocodingProperties::GetWriteStandardizedAddressField,
+     &IGeocodingProperties::SetWriteStandardizedAddressField},
+    {&IGeocodingProperties::GetWriteReferenceIDField,
+     &IGeocodingProperties::SetWriteReferenceIDField},
+    {&IGeocodingProperties::GetWritePercentAlongField,
+     &IGeocodingProperties::SetWritePercentAlongField},
+};
+
+}  // namespace
+
+GeocodingOptions::GeocodingOptions(IGeocodingProperties* composite) {
+  static_assert(std::size(kOptions) == kCount);
+  for (size_t i = 0; i < kCount; ++i) {
+    is_known_[i] = Succeeded((composite->*kOptions[i].get)(&values_[i]));
+  }
+}
+
+void GeocodingOptions::HandTo(ILocator* participant) const {
+  const auto properties = QueryFor<IGeocodingProperties>(participant);
+  if (!properties) return;
+  for (size_t i = 0; i < kCount; ++i) {
+    if (!is_known_[i]) continue;
+    // Some setters do more than store a flag: that of the paths writes all of them anew.
+    VARIANT_BOOL current = VARIANT_FALSE;
+    const HRESULT hr = (properties.Get()->*kOptions[i].get)(&current);
+    if (Failed(hr) || (current != 0) != (values_[i] != 0)) {
+      (properties.Get()->*kOptions[i].set)(values_[i]);
+    }
+  }
+}
+
+HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use) {
+  const VARIANT_BOOL flag = use ? VARIANT_TRUE : VARIANT_FALSE;
+  if (const auto settings = QueryFor<ILocatorPerformancePropertiesImpl>(participant)) {
+    settings->SetShareDataManagers(share_data_managers ? VARIANT_TRUE : VARIANT_FALSE);
+    settings->SetUseMultithreading(flag);
+    return S_OK;
+  }
+  const auto implementation = QueryFor<ILocatorImpl>(participant);
+  if (!implementation) return S_FALSE;
+  ComPtr<IPropertySet> properties;
+  HRESULT hr = implementation->GetProperties(properties.Out());
+  if (Failed(hr)) return hr;
+  if (!properties) return E_INVALIDARG;
+  hr = properties->SetProperty(u"UseMultithreading", Variant(use));
+  return Failed(hr) ? hr : implementation->SetProperties(properties.Get());
+}
+
+namespace {
+
+int32_t KindOfWorkspace(IUnknown* locator) {
+  const auto dataset = QueryFor<ILocatorDataset>(locator);
+  ComPtr<ILocatorName> name;
+  ComPtr<ILocatorWorkspaceName> workspace;
+  int32_t kind = ILocatorWorkspaceName::kOther;
+  if (!dataset || Failed(dataset->GetLocatorName(name.Out())) || !name) return kind;
+  if (Failed(name->GetWorkspaceName(workspace.Out())) || !workspace) return kind;
+  return Succeeded(workspace->GetKind(&kind)) ? kind : int32_t{ILocatorWorkspaceName::kOther};
+}
+
+bool AllParticipantsDo(ICompositeLocator* composite) {
+  Variant value;
+  StringArray names;
+  if (Failed(composite->ListParticipantNames(value.Out()))) return false;
+  if (Failed(GetBstrArrayFromVariant(value, &names))) return false;
+  for (const String& name : names) {
+    ComPtr<ILocator> participant;
+    if (Failed(composite->FindParticipantLocator(name.c_str(), participant.Out()))) return false;
+    if (!SupportsMultithreading(participant.Get())) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool SupportsMultithreading(IUnknown* participant) {
+  constexpr int32_t kFirstRelease = 10;
+  switch (KindOfWorkspace(participant)) {
+    case ILocatorWorkspaceName::kServer:
+      return true;
+    case ILocatorWorkspaceName::kNothing:
+    case ILocatorWorkspaceName::kFolder:
+      break;
+    default:
+      return false;
+  }
+  if (QueryFor<ILocatorMatcher>(participant)) return true;  // brokers see to it themselves
+  if (const auto composite = QueryFor<ICompositeLocator>(participant)) {
+    return AllParticipantsDo(composite.Get());
+  }
+  const auto release = QueryFor<IVrelLocatorReleaseInfo>(participant);
+  BString version;
+  if (!release || Failed(release->GetVersion(version.Out()))) return false;
+  return ToNumber<int32_t>(version.View()) >= kFirstRelease;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,32 @@
+// What a composite locator sets on its participants, and whether they can work on other threads.
+#ifndef COMPOSITE_PARTICIPANT_SETTINGS_H_
+#define COMPOSITE_PARTICIPANT_SETTINGS_H_
+
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/locator.h"
+
+namespace Vrel {
+
+// The composite's options for the fields of an answer, read once for all participants.
+class GeocodingOptions {
+ public:
+  explicit GeocodingOptions(IGeocodingProperties* composite);
+  // Sets what differs. A participant without such options keeps its own.
+  void HandTo(ILocator* participant) const;
+
+ private:
+  static constexpr size_t kCount = 5;
+  bool is_known_[kCount] = {};
+  VARIANT_BOOL values_[kCount] = {};
+};
+
+// S_FALSE for a participant that has no such setting.
+HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use);
+
+// Whether a participant may be asked on a thread of its own: locators in folders from release 10
+// on, those on a server, and composites whose participants all may.
+bool SupportsMultithreading(IUnknown* participant);
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_PARTICIPANT_SETTINGS_H_

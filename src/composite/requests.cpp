@@ -1,0 +1,324 @@
+// Single requests: choose the participants, ask them, make one answer of theirs.
+#include <algorithm>
+
+#include "composite/composite_locator.h"
+#include "composite/unmatched_result.h"
+#include "locators/base/magic_key.h"
+#include "module/values/properties.h"
+#include "module/values/texts.h"
+#include "module/values/variants.h"
+
+namespace Vrel {
+
+// ---- Choosing ----------------------------------------------------------------------------------
+
+HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out) {
+  if (!request) return E_INVALIDARG;
+  return Guard([&] {
+    *out = {ComPtr(request), IsSingleLineRequest(request), {}};
+    StringArray names;
+    if (Succeeded(GetPropertyStrings(request, u"Loc_name", &names)) && names.size() == 1) {
+      return ChooseByName(TakeOff(names[0], u'"', u'"'), out);
+    }
+
+    ChosenParticipants chosen;
+    Check(ParticipantsForRequest(request, &chosen));
+    String key;
+    MagicKeyRecord record;
+    if (Succeeded(GetPropertyAsString(request, u"magicKey", &key))) {
+      MagicKey::Decode(key, &record);
+    }
+    // One line of text has no fields that a selection could look at.
+    if (!out->is_single_line || !record.sub_source_name.empty()) {
+      std::erase_if(chosen, [&](const ChosenParticipant& each) {
+        return !ParseMagicKeyForLocator(*each.participant, request);
+      });
+    }
+    out->participants = std::move(chosen);
+    return S_OK;
+  });
+}
+
+// "Streets.Main": the participant Streets, which is asked for its own "Main".
+HRESULT CompositeLocator::ChooseByName(std::u16string_view name, Choice* out) const {
+  const size_t stop = name.find(u'.');
+  const int32_t at = FindLocatorIndexByName(setup_.participants, name.substr(0, stop));
+  if (at < 0) return E_FAIL;
+  ComPtr<IPropertySet> copy;
+  Check(CopyPropertySet(out->request.Get(), copy.Out()));
+  if (stop == name.npos) {
+    Check(copy->RemoveProperty(u"Loc_name"));
+  } else {
+    Check(copy->SetProperty(u"Loc_name", Variant(name.substr(stop + 1))));
+  }
+  out->request = copy;
+  out->participants = {{setup_.participants[at].get()}};
+  return S_OK;
+}
+
+HRESULT CompositeLocator::ParticipantsForRequest(IPropertySet* request,
+                                                 ChosenParticipants* out) const {
+  return Guard([&] {
+    out->clear();
+    StringArray categories;
+    if (request && Succeeded(GetPropertyStrings(request, u"category", &categories)) &&
+        categories.size() == 1) {
+      for (const size_t at : ParticipantIndicesForCategories(categories[0])) {
+        out->push_back({setup_.participants[at].get()});
+      }
+      return out->empty() ? S_FALSE : S_OK;
+    }
+    for (const auto& participant : setup_.participants) out->push_back({participant.get()});
+    return S_OK;
+  });
+}
+
+std::vector<size_t> CompositeLocator::ParticipantIndicesForCategories(
+    std::u16string_view categories) const {
+  std::vector<size_t> found;
+  for (const String& name : NormalizeCategoryList(categories)) {
+    const auto at = setup_.categories.find(name);
+    if (at != setup_.categories.end()) {
+      found.insert(found.end(), at->second.begin(), at->second.end());
+    }
+  }
+  std::ranges::sort(found);
+  found.erase(std::ranges::unique(found).begin(), found.end());
+  return found;
+}
+
+bool CompositeLocator::IsSingleLineRequest(IPropertySet* request) const {
+  if (setup_.single_line.name.empty()) return false;
+  const auto has = [&](const InputName& input) {
+    for (const String* name : {&input.name, &input.alias}) {
+      Variant value;
+      if (name->empty() || Failed(request->GetProperty(name->c_str(), value.Out()))) continue;
+      if (!Trim(VariantToText(value)).empty()) return true;
+    }
+    return false;
+  };
+  if (!has(setup_.single_line)) return false;
+  return single_line_field_ || std::none_of(setup_.inputs.begin() + 1, setup_.inputs.end(), has);
+}
+
+// ---- One answer --------------------------------------------------------------------------------
+
+void CompositeLocator::PrefixLocatorName(const String& participant, IPropertySet* answer) {
+  Variant old;
+  String name = participant;
+  if (Succeeded(answer->GetProperty(u"Loc_name", old.Out()))) {
+    const String text = VariantToText(old);
+    if (!text.empty()) name += u'.' + text;
+  }
+  Check(answer->SetProperty(u"Loc_name", Variant(name)));
+}
+
+bool CompositeLocator::IsAllowedType(IPropertySet* answer) const {
+  Variant type;
+  if (Failed(answer->GetProperty(u"Addr_type", type.Out()))) return true;
+  if (type.Kind() != VT_BSTR && type.Kind() != VT_EMPTY) return true;
+  return allowed_types_.IsAllowed(VariantToText(type));
+}
+
+// Into the coordinates of the composite's answers, with as many of them as these have.
+HRESULT CompositeLocator::ConformShape(IGeometry* shape) const {
+  HRESULT hr = shape->Project(setup_.reference.Get());
+  if (Succeeded(hr)) hr = shape->SetHasZ(setup_.has_z ? VARIANT_TRUE : VARIANT_FALSE);
+  VARIANT_BOOL is_complete = VARIANT_FALSE;
+  if (Succeeded(hr) && setup_.has_z) hr = shape->IsZComplete(&is_complete);
+  return Failed(hr) || is_complete ? hr : shape->FillZ(setup_.default_z);
+}
+
+HRESULT CompositeLocator::ConvertMatch(const WL& participant, const Mappings& output,
+                                       IPropertySet* match, ComPtr<IPropertySet>* out,
+                                       bool* is_accepted) {
+  out->Reset();
+  *is_accepted = false;
+  if (!match) return S_OK;
+  return Guard([&] {
+    if (!IsAllowedType(match)) return S_OK;
+    Variant value;
+    if (Succeeded(match->GetProperty(u"Shape", value.Out())) && value.Kind() == VT_UNKNOWN) {
+      const auto shape = ObjectOf<IGeometry>(value);
+      VARIANT_BOOL is_empty = VARIANT_TRUE;
+      if (!shape || Failed(shape->IsEmpty(&is_empty)) || is_empty) return S_OK;
+      // Coordinates of another reference would stand for another place.
+      if (Failed(ConformShape(shape.Get()))) return S_OK;
+      *is_accepted = true;
+    }
+    Check(output.Apply(match, out->Out()));
+    if (!participant.flags.use_directly) PrefixLocatorName(participant.name, out->Get());
+    return S_OK;
+  });
+}
+
+HRESULT CompositeLocator::AddParticipantCandidates(const WL& participant, const Mappings& output,
+                                                   IArray* candidates, ComPtr<IArray>* result,
+                                                   int32_t* count) {
+  *count = CountOf(candidates);
+  if (*count == 0) return S_OK;
+  return Guard([&] {
+    if (!*result) *result = NewArray();
+    bool is_logged = false;
+    for (int32_t i = 0; i < *count; ++i) {
+      ComPtr<IUnknown> item;
+      if (Failed(candidates->Element(i, item.Out()))) continue;
+      const auto candidate = item.As<IPropertySet>();
+      if (!candidate || !IsAllowedType(candidate.Get())) continue;
+      Variant value;
+      if (Succeeded(candidate->GetProperty(u"Shape", value.Out()))) {
+        const auto shape = ObjectOf<IGeometry>(value);
+        if (shape && Failed(ConformShape(shape.Get()))) continue;
+      }
+      ComPtr<IPropertySet> copy;
+      Check(output.Apply(candidate.Get(), copy.Out()));
+      if (!participant.flags.use_directly) PrefixLocatorName(participant.name, copy.Get());
+      Check((*result)->Add(copy.Get()));
+      if (!is_logged) Check(LogMatchResult(copy.Get(), participant.locator_name));
+      is_logged = true;
+    }
+    return S_OK;
+  });
+}
+
+// Returns whether the next participant counts too. A match without a place gives way to whatever
+// comes after it.
+bool CompositeLocator::MergeAnswer(const RequestKind& kind, const WL& participant,
+                                   const ParticipantAnswer& answer, ParticipantAnswer* result) {
+  if (kind.result == RequestKind::kFlag) {
+    result->flag = answer.flag;
+    return false;
+  }
+  const Mappings& names = participant.*kind.output;
+  if (kind.result == RequestKind::kMatch) {
+    bool is_accepted;
+    Check(ConvertMatch(participant, names, answer.match.Get(), &result->match, &is_accepted));
+    return !is_accepted;
+  }
+  int32_t count;
+  Check(AddParticipantCandidates(participant, names, answer.candidates.Get(), &result->candidates,
+                                 &count));
+  return true;
+}
+
+// ---- Asking ------------------------------------------------------------------------------------
+
+HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice& choice,
+                                          const TakeAnswer& take) {
+  return Guard([&] {
+    const ParticipantRequest request = {choice.request.Get(), choice.is_single_line, {}};
+    std::vector<ParticipantAnswer> answers;
+    if (UsesThreads()) {
+      Check(StartWorkerThreads());
+      Check(SendToParticipants(kind, choice.participants, request, &answers));
+    }
+    for (size_t i = 0; i < choice.participants.size(); ++i) {
+      const WL& participant = *choice.participants[i].participant;
+      const ParticipantAnswer answer =
+          UsesThreads() ? std::move(answers[i]) : AskParticipant(kind, participant, request);
+      if (IsPassedOver(answer.status)) continue;
+      if (Failed(answer.status)) {
+        if (answer.error) SetErrorInfo(answer.error.Get());
+        return answer.status;
+      }
+      if (!take(participant, answer)) break;
+    }
+    return S_OK;
+  });
+}
+
+template <class T>
+HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request,
+                                  T ParticipantAnswer::*part, auto* out, bool hand_settings) {
+  if (!out) return E_POINTER;
+  *out = {};
+  return Guard([&] {
+    Check(EnsureInitialized(hand_settings));
+    Choice choice;
+    Check(ChooseParticipants(request, &choice));
+    ParticipantAnswer answer;
+    const HRESULT hr =
+        AskParticipants(kind, choice, [&](const WL& participant, const ParticipantAnswer& each) {
+          return MergeAnswer(kind, participant, each, &answer);
+        });
+    if (kind.result == RequestKind::kMatch) Check(CreateUnmatchedResultSet(&answer.match));
+    if (kind.result == RequestKind::kCandidates && !answer.candidates) {
+      answer.candidates = NewArray();
+    }
+    if constexpr (requires { (answer.*part).Detach(); }) {
+      *out = (answer.*part).Detach();
+    } else {
+      *out = answer.*part;
+    }
+    return hr;
+  });
+}
+
+HRESULT CompositeLocator::MatchAddress(IPropertySet* address, bool hand_settings,
+                                       IPropertySet** match) {
+  return Request(kGeocodeAddress, address, &ParticipantAnswer::match, match, hand_settings);
+}
+HRESULT CompositeLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
+  return MatchAddress(address, /*hand_settings=*/true, match);
+}
+HRESULT CompositeLocator::FindCandidates(IPropertySet* address, IArray** out) {
+  return Request(kFindCandidates, address, &ParticipantAnswer::candidates, out);
+}
+HRESULT CompositeLocator::FindMatchingCandidates(IPropertySet* address, IArray** out) {
+  return Request(kFindMatchingCandidates, address, &ParticipantAnswer::candidates, out);
+}
+HRESULT CompositeLocator::GeocodeStandardized(IPropertySet* address, IPropertySet** match) {
+  return Request(kGeocodeStandardized, address, &ParticipantAnswer::match, match);
+}
+HRESULT CompositeLocator::FindStandardizedCandidates(IPropertySet* address, IArray** out) {
+  return Request(kFindStandardizedCandidates, address, &ParticipantAnswer::candidates, out);
+}
+HRESULT CompositeLocator::DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) {
+  return Request(kDetectIntersection, address, &ParticipantAnswer::flag, out);
+}
+HRESULT CompositeLocator::GeocodeStandardizedIntersection(IPropertySet* address,
+                                                          IPropertySet** match) {
+  return Request(kGeocodeStandardizedIntersection, address, &ParticipantAnswer::match, match);
+}
+HRESULT CompositeLocator::FindStandardizedIntersections(IPropertySet* address, IArray** out) {
+  return Request(kFindStandardizedIntersections, address, &ParticipantAnswer::candidates, out);
+}
+
+// The first participant whose call succeeds decides, whatever it answers.
+HRESULT CompositeLocator::MatchAddressWithIntersectionFlag(IPropertySet* address,
+                                                           VARIANT_BOOL* is_intersection,
+                                                           IPropertySet** match) {
+  if (!address) return E_INVALIDARG;
+  if (!is_intersection || !match) return E_POINTER;
+  *is_intersection = VARIANT_FALSE;
+  *match = nullptr;
+  return Guard([&] {
+    Check(EnsureInitialized());
+    Choice choice;
+    Check(ChooseParticipants(address, &choice));
+    HRESULT hr = S_OK;
+    for (const ChosenParticipant& each : choice.participants) {
+      const WL& participant = *each.participant;
+      const ParticipantAnswer answer =
+          AskParticipant(kMatchWithIntersectionFlag, participant,
+                         {choice.request.Get(), choice.is_single_line, {}});
+      if (answer.status == kNotOffered) continue;
+      hr = answer.status;
+      if (Failed(hr)) continue;
+      *is_intersection = answer.flag;
+      ComPtr<IPropertySet> converted;
+      bool is_accepted;
+      Check(ConvertMatch(participant, participant.std_output_map, answer.match.Get(), &converted,
+                         &is_accepted));
+      if (!converted) break;
+      String type;
+      GetPropertyAsString(converted.Get(), u"Addr_type", &type);
+      *is_intersection = CompareNoCaseIntersection(type.c_str()) ? VARIANT_TRUE : VARIANT_FALSE;
+      *match = converted.Detach();
+      break;
+    }
+    return hr;
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,195 @@
+// The address at a point, in the composite's own address fields; and what a derived locator writes
+// about times and distances.
+#include "composite/composite_locator.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/units.h"
+#include "module/values/variants.h"
+
+namespace Vrel {
+
+namespace {
+
+// What a locator answers that has found more than it may say, or has no intersections at all: the
+// other participants are not asked.
+constexpr bool EndsRequest(HRESULT hr) {
+  return hr == static_cast<HRESULT>(0x8004021A) || hr == static_cast<HRESULT>(0x80040203);
+}
+
+bool IsIntersection(IPropertySet* options) {
+  String type;
+  GetPropertyAsString(options, u"addrType", &type);
+  return CompareNoCase(type, u"Intersection") == 0;
+}
+
+}  // namespace
+
+HRESULT CompositeLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
+                                         IPropertySet** out) {
+  return ReverseGeocode({point, intersection, false, nullptr}, out);
+}
+HRESULT CompositeLocator::ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
+                                                    IPropertySet** out) {
+  return ReverseGeocode({point, VARIANT_FALSE, false, options}, out);
+}
+HRESULT CompositeLocator::ReverseGeocodeImpl(IPoint* point, VARIANT_BOOL intersection,
+                                             IPropertySet** out) {
+  return ReverseGeocode({point, intersection, true, nullptr}, out);
+}
+HRESULT CompositeLocator::ReverseGeocodeWithOptionsImpl(IPoint* point, IPropertySet* options,
+                                                        IPropertySet** out) {
+  return ReverseGeocode({point, VARIANT_FALSE, true, options}, out);
+}
+
+HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** out) {
+  if (!request.location) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Check(EnsureInitialized());
+    if (request.options) {
+      GetPropertyAsBool(request.options, u"forStorage", &request.for_storage);
+      Variant type;
+      if (Succeeded(request.options->GetProperty(u"addrType", type.Out())) &&
+          type.Kind() != VT_BSTR) {
+        request.intersection = type.Get().boolVal;
+      } else if (IsIntersection(request.options)) {
+        request.intersection = VARIANT_TRUE;
+      }
+    }
+    ChosenParticipants chosen;
+    bool skip_location_test = false;
+    Check(SelectParticipants(request.options, &chosen, &skip_location_test));
+    for (const ChosenParticipant& each : chosen) {
+      ComPtr<IPropertySet> answer;
+      const HRESULT hr =
+          AskForAddress(*each.participant, request, skip_location_test, answer.Out());
+      if (EndsRequest(hr)) return hr;
+      if (hr == S_OK && answer) return RebuildAddress(*each.participant, answer.Get(), out);
+    }
+    return E_FAIL;
+  });
+}
+
+HRESULT CompositeLocator::SelectParticipants(IPropertySet* options, ChosenParticipants* out,
+                                             bool*) {
+  return ParticipantsForRequest(options, out);
+}
+
+HRESULT CompositeLocator::AskForAddress(const WL& participant, const ReverseRequest& request,
+                                        bool skip_location_test, IPropertySet** out) {
+  const auto reverse = participant.locator.As<IReverseGeocoding>();
+  if (!reverse) return E_NOINTERFACE;
+  ComPtr<IPoint> location;
+  HRESULT hr = CloneAs(request.location, location.Out());
+  if (Succeeded(hr)) hr = location->Project(participant.spatial_reference.Get());
+  if (Failed(hr)) return hr;
+  if (!skip_location_test && CheckParticipantLocation(participant, location.Get()) != S_OK) {
+    return S_FALSE;
+  }
+  if (request.options) {
+    if (const auto with_options = reverse.As<IReverseGeocoding2>()) {
+      return with_options->ReverseGeocodeWithOptions(location.Get(), request.options, out);
+    }
+    double distance;
+    const auto settings = reverse.As<IReverseGeocodingProperties>();
+    if (settings && Succeeded(GetPropertyAsDouble(request.options, u"searchDistance", &distance))) {
+      settings->SetReverseDistance(distance);
+      settings->SetReverseDistanceUnits(static_cast<int32_t>(DistanceUnit::kMeters));
+    }
+  }
+  const auto for_storage = reverse.As<IReverseGeocodingImpl>();
+  return request.for_storage && for_storage
+             ? for_storage->ReverseGeocodeImpl(location.Get(), request.intersection, out)
+             : reverse->ReverseGeocode(location.Get(), request.intersection, out);
+}
+
+HRESULT CompositeLocator::RebuildAddress(const WL& participant, IPropertySet* answer,
+                                         IPropertySet** out) const {
+  const ComPtr<IPropertySet> address = NewPropertySet();
+  const auto value_of = [&](const char16_t* name) {
+    Variant value;
+    answer->GetProperty(name, value.Out());
+    return value;
+  };
+  const Variant shape = value_of(u"Shape");
+  if (shape.Kind() == VT_UNKNOWN) {
+    if (const auto geometry = ObjectOf<IGeometry>(shape)) {
+      Check(geometry->Project(setup_.reference.Get()));
+    }
+    Check(address->SetProperty(u"Shape", shape));
+  }
+  for (const InputName& input : setup_.inputs) {
+    Check(address->SetProperty(input.name.c_str(),
+                               value_of(participant.input_map.Lookup(input.name.c_str()))));
+  }
+  for (const ReverseOutput& output : reverse_outputs_) {
+    const bool is_copied = output.value.Kind() == VT_NULL;
+    Check(address->SetProperty(output.name.c_str(),
+                               is_copied ? value_of(output.name.c_str()) : output.value));
+  }
+  for (const char16_t* name : {u"Loc_name", u"Match_addr"}) {
+    Variant value;
+    if (Failed(answer->GetProperty(name, value.Out()))) continue;
+    Check(address->SetProperty(name, value));
+  }
+  if (!participant.flags.use_directly) PrefixLocatorName(participant.name, address.Get());
+  return address.CopyTo(out);
+}
+
+// ---- Times and distances -----------------------------------------------------------------------
+
+HRESULT CompositeLocator::WriteTimingFields(std::span<const int64_t> times,
+                                            IPropertySet* answer) const {
+  if (!timing_info_) return S_OK;
+  return Guard([&] {
+    for (size_t i = 0; i < times.size(); ++i) {
+      const String name = i == 0 ? String(u"_TotalTime") : Format(u"_ElapsedTime%d", i);
+      Check(answer->SetProperty(name.c_str(), Variant(static_cast<double>(times[i]))));
+    }
+  });
+}
+
+HRESULT CompositeLocator::AddTimingInfo(std::span<const int64_t> times, IArray* answers) const {
+  if (!timing_info_) return S_OK;
+  return Guard([&] {
+    int32_t count = 0;
+    Check(answers->Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+      ComPtr<IUnknown> item;
+      Check(answers->Element(i, item.Out()));
+      if (const auto answer = item.As<IPropertySet>()) {
+        Check(WriteTimingFields(times, answer.Get()));
+      }
+    }
+  });
+}
+
+HRESULT CompositeLocator::SetCandidateDistance(IPropertySet* request) {
+  if (!request) return E_INVALIDARG;
+  return Guard([&] {
+    distance_reference_ = {};
+    Variant value;
+    if (Failed(request->GetProperty(u"location", value.Out()))) return S_OK;
+    const auto location = ObjectOf<IGeometry>(value);
+    if (!location) return S_OK;
+
+    DistanceReference reference;
+    double distance = 0;
+    MapUnit unit;
+    Check(CloneAs(location.Get(), reference.location.Out()));
+    Check(reference.location->Project(setup_.reference.Get()));
+    GetPropertyAsDouble(request, u"distance", &distance);
+    Check(GetSpatialReferenceInfo(setup_.reference.Get(), &unit));
+    constexpr double kHalfCircumference = 20015077;  // of the sphere for degrees, in meters
+    constexpr double kRadians = 0.017453292519943295;
+    const double per_unit =
+        unit.IsGeographic() ? 180 / kHalfCircumference * kRadians / unit.size : 1 / unit.size;
+    reference.distance = distance * per_unit;
+    reference.hundred_meters = 100 * per_unit;
+    distance_reference_ = reference;
+    return S_OK;
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,43 @@
+#include "composite/unmatched_result.h"
+
+#include <set>
+
+#include "module/values/field_names.h"
+#include "platform/com/com_object.h"
+#include "platform/core/create.h"
+#include "platform/data/property_set.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+HRESULT CreateUnmatchedResultSet(ComPtr<IPropertySet>* holder) {
+  if (*holder) return S_OK;
+  return Guard([&] {
+    const ComPtr<IPropertySet> result = NewPropertySet();
+    const auto shape = CreateObject<IPoint>(kPointClass);
+    if (!shape) return E_OUTOFMEMORY;
+    Check(result->SetProperty(u"Loc_name", Variant::Null()));
+    Check(result->SetProperty(u"Status", Variant(u"U")));
+    Check(result->SetProperty(u"Score", Variant(0.0)));
+    Check(result->SetProperty(u"Shape", Variant(shape)));
+    *holder = result;
+    return S_OK;
+  });
+}
+
+HRESULT MakeUniqueRowInfoFieldName(IFields* fields, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!fields) return E_INVALIDARG;
+  return Guard([&] {
+    StringArray names;
+    CollectFieldNames(fields, &names);
+    const std::set<String> taken(names.begin(), names.end());
+    for (int32_t n = 0;; ++n) {
+      const String name = Format(u"RowInfo_%d", n);
+      if (!taken.contains(name)) return HandOut(name, out);
+    }
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,74 @@
+#include "composite/working_locator.h"
+
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "locators/base/magic_key.h"
+#include "module/shapes/geometry_fields.h"
+#include "module/values/variants.h"
+#include "platform/core/create.h"
+#include "platform/data/fields.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+namespace {
+
+std::optional<String> FindSingleLineName(ILocator* locator) {
+  ComPtr<IField> field;
+  if (const auto input = QueryFor<ISingleLineAddressInput>(locator)) {
+    if (Failed(input->GetSingleLineAddressField(field.Out()))) return std::nullopt;
+  } else if (const auto inputs = QueryFor<IAddressInputs>(locator)) {
+    ComPtr<IFields> fields;
+    int32_t count = 0;
+    if (Failed(inputs->GetAddressFields(fields.Out())) || !fields) return std::nullopt;
+    if (Failed(fields->GetCount(&count)) || count != 1) return std::nullopt;
+    fields->GetField(0, field.Out());
+  }
+  BString name;
+  if (!field || Failed(field->GetName(name.Out()))) return std::nullopt;
+  return name.Str();
+}
+
+}  // namespace
+
+WL::WL(std::u16string_view name, std::u16string_view locator_name,
+       std::u16string_view workspace_text, ILocator* locator, const ParticipantFlags& flags,
+       std::u16string_view adapter)
+    : name(name),
+      locator_name(locator_name),
+      workspace_text(workspace_text),
+      adapter(adapter),
+      flags(flags) {
+  SetLocator(locator);
+}
+
+void WL::SetLocator(ILocator* new_locator) {
+  locator = ComPtr(new_locator);
+  if (Failed(GetClassGeometryDefinition(new_locator, spatial_reference.Out()))) {
+    spatial_reference = CreateObject<ISpatialReference>(kSpatialReferenceClass);
+  }
+  single_line_name = FindSingleLineName(new_locator);
+}
+
+int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,
+                               std::u16string_view name) {
+  for (size_t i = 0; i < participants.size(); ++i) {
+    if (CompareNoCase(participants[i]->name, name) == 0) return static_cast<int32_t>(i);
+  }
+  return -1;
+}
+
+bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request) {
+  Variant key;
+  if (Succeeded(request->GetProperty(u"magicKey", key.Out()))) {
+    if (key.Kind() != VT_BSTR) return false;
+    MagicKeyRecord record;
+    MagicKey::Decode(ViewOfText(key.Get().bstrVal), &record);
+    if (!record.sub_source_name.empty()) {
+      return CompareNoCase(record.sub_source_name, participant.locator_name) == 0;
+    }
+  }
+  return !participant.selection || participant.selection->Accepts(request);
+}
+
+}  // namespace Vrel

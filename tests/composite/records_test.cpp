@@ -1,0 +1,206 @@
+// What a composite keeps of its participants, and the threads on which they work.
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "composite/batch/high_low_water.h"
+#include "composite/batch/memory_registry.h"
+#include "composite/participant_selection.h"
+#include "composite/participant_worker.h"
+#include "composite/unmatched_result.h"
+#include "composite/working_locator.h"
+#include "module/diag/cancel_trackers.h"
+#include "platform/data/fields.h"
+#include "platform/data/property_set.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+
+TEST(Mappings, RenameThePropertiesAndKeepTheirValues) {
+  Mappings table, first;
+  ComPtr<IPropertySet> set = NewPropertySet(), out;
+  set->SetProperty(u"address", Variant(u"City"));
+  set->SetProperty(u"City", Variant(1));
+  EXPECT_EQ(table.Apply(set.Get(), out.Out()), S_OK);
+  VARIANT_BOOL is_equal = VARIANT_FALSE;
+  set->IsEqual(out.Get(), &is_equal);
+  EXPECT_TRUE(is_equal);
+
+  for (const char16_t* from : {u"Zone", u"ADDRESS", u"Place"}) table.Add(from, u"Street");
+  first.Add(u"Place", u"SingleLine");
+  set->SetProperty(u"Place", Variant());
+  ASSERT_EQ(table.Apply(set.Get(), out.Out(), &first), S_OK);
+  Variant value;
+  EXPECT_EQ(out->GetProperty(u"Street", value.Out()), S_OK);
+  EXPECT_EQ(value, Variant(u"City"));
+  EXPECT_EQ(out->GetProperty(u"City", value.Out()), S_OK);
+  EXPECT_EQ(out->GetProperty(u"SingleLine", value.Out()), S_OK);
+  EXPECT_EQ(out->GetProperty(u"address", value.Out()), E_FAIL);
+  EXPECT_EQ(table.Apply(nullptr, out.Out()), S_OK);
+  EXPECT_FALSE(out);
+}
+
+TEST(ParticipantSelection, DecidesByTheFieldsOfTheRequest) {
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  const ComPtr<IFieldEdit> state = NewField(u"State", kFieldText, 2);
+  state->PutAlias(u"Region");
+  fields->AddField(state.Get());
+  std::shared_ptr<const ParticipantSelection> selection;
+  const struct {
+    const char16_t *text, *field, *value;
+    bool accepts;
+  } cases[] = {
+      {u" state = 'vt' ", u"State", u" Vt ", true},      {u"STATE = 'vt'", u"region", u"VT", true},
+      {u"STATE = 'vt'", u"State", u"NY", false},         {u"STATE = 'vt'", u"City", u"VT", false},
+      {u"state in ('NY', 'vt')", u"STATE", u"ny", true},
+  };
+  for (const auto& each : cases) {
+    ASSERT_EQ(ParticipantSelection::Parse(each.text, fields.Get(), &selection), S_OK);
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    request->SetProperty(each.field, Variant(each.value));
+    EXPECT_EQ(selection->Accepts(request.Get()), each.accepts) << ToUtf8(each.value);
+  }
+  EXPECT_EQ(ParticipantSelection::Parse(u"STATE = ", fields.Get(), &selection),
+            ParticipantSelection::kBadExpression);
+  EXPECT_FALSE(selection);
+  EXPECT_EQ(ParticipantSelection::Parse(u"ZIP > 500", fields.Get(), &selection),
+            ParticipantSelection::kUnknownField);
+  EXPECT_EQ(ParticipantSelection::Parse(u"  ", fields.Get(), &selection), S_OK);
+  EXPECT_FALSE(selection);
+}
+
+TEST(UnmatchedResult, StandsForNobodysAnswer) {
+  ComPtr<IPropertySet> result;
+  ASSERT_EQ(CreateUnmatchedResultSet(&result), S_OK);
+  Variant value;
+  result->GetProperty(u"Loc_name", value.Out());
+  EXPECT_EQ(value.Kind(), VT_NULL);
+  result->GetProperty(u"Shape", value.Out());
+  VARIANT_BOOL is_empty = VARIANT_FALSE;
+  const auto shape = QueryFor<IPoint>(value.Get().punkVal);
+  ASSERT_TRUE(shape);
+  shape->IsEmpty(&is_empty);
+  EXPECT_TRUE(is_empty);
+  const IPropertySet* first = result.Get();
+  EXPECT_EQ(CreateUnmatchedResultSet(&result), S_OK);
+  EXPECT_EQ(result.Get(), first);
+
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  for (const char16_t* name : {u"ROWINFO_0", u"RowInfo_1"}) {
+    fields->AddField(NewField(name, kFieldText).Get());
+  }
+  BString name;
+  EXPECT_EQ(MakeUniqueRowInfoFieldName(fields.Get(), name.Out()), S_OK);
+  EXPECT_EQ(name, u"RowInfo_0");
+  fields->AddField(NewField(u"RowInfo_0", kFieldText).Get());
+  EXPECT_EQ(MakeUniqueRowInfoFieldName(fields.Get(), name.Out()), S_OK);
+  EXPECT_EQ(name, u"RowInfo_2");
+}
+
+// ---- Workers -----------------------------------------------------------------------------------
+
+struct Step final : CGeocodingTaskI {
+  Step(int number, std::vector<int>* done) : number(number), done(done) {}
+  void Run(HRESULT refused) override {
+    if (wait_for) HmKernel::Wait(*wait_for, HmKernel::kInfinite);
+    EXPECT_EQ(refused, S_OK);
+    done->push_back(number);
+  }
+  const int number;
+  std::vector<int>* const done;
+  HmEvent* wait_for = nullptr;
+};
+
+TEST(ParticipantWorker, RunsEachTaskOnceAndInOrder) {
+  std::vector<int> done[2];
+  HmEvent go_on(/*manual_reset=*/true);
+  std::vector<Step> steps;
+  for (int i = 0; i < 200; ++i) steps.emplace_back(i, &done[i % 2]);
+  steps[0].wait_for = &go_on;
+  {
+    ParticipantWorker workers[2];
+    STaskCompletion completion;
+    for (Step& step : steps) {
+      ASSERT_EQ(completion.Post(workers[step.number % 2], &step), S_OK);
+    }
+    go_on.Set();
+    completion.Wait();
+    EXPECT_EQ(done[0].size() + done[1].size(), steps.size());
+  }
+  for (const auto& each : done) EXPECT_TRUE(std::ranges::is_sorted(each));
+
+  // A worker that goes takes its posted tasks along; the poster waits, whichever way it leaves.
+  auto worker = std::make_unique<ParticipantWorker>();
+  done[0].clear();
+  {
+    STaskCompletion completion;
+    for (int i = 0; i < 3; ++i) completion.Post(*worker, &steps[2 * i + 2]);
+    worker.reset();
+    EXPECT_THAT(done[0], ElementsAre(2, 4, 6));
+  }
+}
+
+// ---- Batches -----------------------------------------------------------------------------------
+
+struct Item final : Geocoding::CMemoryRegistryItemI {
+  Item(int number, std::vector<int>* gone) : number(number), gone(gone) {}
+  void DetachAndDelete() override {
+    gone->push_back(number);
+    delete this;
+  }
+  const int number;
+  std::vector<int>* const gone;
+};
+
+TEST(MemoryRegistry, DestroysWhatIsLeftTheOldestFirst) {
+  std::vector<int> gone;
+  uint64_t keys[4];
+  {
+    Geocoding::CMemoryRegistry registry;
+    for (int i = 0; i < 4; ++i) {
+      ASSERT_EQ(registry.Register(new Item(i, &gone), &keys[i]), S_OK);
+    }
+    auto* second = static_cast<Item*>(registry.Find(keys[1]));
+    ASSERT_EQ(second->number, 1);
+    registry.Unregister(keys[1]);
+    delete second;
+    EXPECT_EQ(registry.Find(keys[1]), nullptr) << "a late answer to a finished row";
+    EXPECT_EQ(registry.Count(), 3u);
+    registry.Clear();
+    EXPECT_THAT(gone, ElementsAre(0, 2, 3));
+    uint64_t key;
+    registry.Register(new Item(5, &gone), &key);
+    EXPECT_GT(key, keys[3]) << "no key is used again";
+  }
+  EXPECT_THAT(gone, ElementsAre(0, 2, 3, 5));
+}
+
+TEST(HighLowWater, HoldsAProducerAtTheHighMarkUntilTheLowOne) {
+  using Geocoding::CHighLowWaterDataFlowController;
+  const auto tracker = MakeObject<CEventCancellationTracker>();
+  CHighLowWaterDataFlowController brake(tracker.Get());
+  for (int i = 1; i < brake.kHighMark; ++i) brake.OnItemProduced();
+  HmEvent started(/*manual_reset=*/true), passed(/*manual_reset=*/true);
+  std::thread producer([&] {
+    started.Set();
+    brake.OnItemProduced();  // the 50000th
+    passed.Set();
+    for (int i = brake.kLowMark; i < brake.kHighMark; ++i) brake.OnItemProduced();
+  });
+  HmKernel::Wait(started, HmKernel::kInfinite);
+  EXPECT_EQ(HmKernel::Wait(passed, 100), HmKernel::kTimeout);
+  for (int i = brake.kHighMark; i > brake.kLowMark; --i) brake.OnItemConsumed();
+  EXPECT_EQ(HmKernel::Wait(passed, 50), HmKernel::kTimeout) << "25000 are too many still";
+  brake.OnItemConsumed();
+  EXPECT_EQ(HmKernel::Wait(passed, 5000), 0);
+  tracker->Cancel();  // frees the producer, which has filled up again
+  producer.join();
+}
+
+}  // namespace
+
+}  // namespace Vrel
