@@ -223,11 +223,10 @@ void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
 
 void LocatorWorkspace::DeleteDependents(const String& qualified_name) {
   const Files files = FindFiles(qualified_name);
-  bool is_clean = true;
-  for (const char16_t* extension : {kDefinition, u".lox", u".locb"}) {
-    if (!DeleteFile(files + extension) && LastError() != kErrorNotFound) is_clean = false;
+  // The definition goes last: with it the index can be built anew.
+  for (const char16_t* extension : {u".lox", u".locb", kDefinition}) {
+    if (!DeleteFile(files + extension) && LastError() != kErrorNotFound) throw StatusError{E_FAIL};
   }
-  if (!is_clean) throw StatusError{E_FAIL};
 }
 
 // ---- The framework's workspaces ----------------------------------------------------------------

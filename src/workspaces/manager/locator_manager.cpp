@@ -5,6 +5,7 @@
 #include "interfaces/locators/locator.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "module/com/enum_string.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/diag/locator_log.h"
 #include "module/values/objects.h"
@@ -13,10 +14,13 @@
 #include "platform/core/values.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
+#include "platform/geometry/geometry.h"
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/compile_locator.h"
 #include "workspaces/manager/default_locators.h"
+#include "workspaces/manager/locator_packaging.h"
+#include "workspaces/manager/self_contained_composite.h"
 #include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
@@ -141,6 +145,73 @@ HRESULT LocatorManager::CopyLocatorWithProgress(ILocatorName* name, ILocatorWork
     progressor->PutMessage(u"");
     progressor->Hide();
     return hr;
+  });
+}
+
+// ---- Packages ----------------------------------------------------------------------------------
+
+HRESULT LocatorManager::PackageLocator(ILocatorName* name, const char16_t* folder,
+                                       VARIANT_BOOL version_folder, VARIANT_BOOL copy,
+                                       IServerContext* server, ITrackCancel* tracker,
+                                       IEnumLocatorName** packaged) {
+  if (packaged) *packaged = nullptr;
+  if (!folder) return E_INVALIDARG;
+  return Guard([&] {
+    auto names = Vrel::PackageLocator(
+        name, folder, {version_folder != 0, copy != 0, server, nullptr, tracker}, *this);
+    if (packaged) *packaged = MakeObject<LocatorNameEnumerator>(std::move(names)).Detach();
+  });
+}
+
+HRESULT LocatorManager::PackageLocatorInGeometry(ILocatorName* name, IGeometry* area,
+                                                 const char16_t* folder, VARIANT_BOOL copy,
+                                                 IServerContext* server, ITrackCancel* tracker,
+                                                 IEnumBSTR** packaged) {
+  if (packaged) *packaged = nullptr;
+  if (!folder) return E_INVALIDARG;
+  return Guard([&] {
+    StringArray texts;
+    for (const ComPtr<ILocatorName>& each :
+         Vrel::PackageLocator(name, folder, {true, copy != 0, server, area, tracker}, *this)) {
+      BString text;
+      Check(each->GetName(text.Out()));
+      texts.push_back(text.Str());
+    }
+    if (packaged) *packaged = MakeObject<EnumString>(std::move(texts)).Detach();
+  });
+}
+
+HRESULT LocatorManager::PackageLocatorClipped(ILocatorName* name, IEnvelope* extent,
+                                              const char16_t* folder, VARIANT_BOOL copy,
+                                              IServerContext* server, ITrackCancel* tracker,
+                                              IEnumBSTR** packaged) {
+  return PackageLocatorInGeometry(name, QueryFor<IGeometry>(extent).Get(), folder, copy, server,
+                                  tracker, packaged);
+}
+
+HRESULT LocatorManager::PackageLocatorStrings(ILocatorName* name, const char16_t* folder,
+                                              VARIANT_BOOL copy, IServerContext* server,
+                                              ITrackCancel* tracker, IEnumBSTR** packaged) {
+  return PackageLocatorInGeometry(name, nullptr, folder, copy, server, tracker, packaged);
+}
+
+HRESULT LocatorManager::GetLocatorsToPackage(ILocatorName* name, IServerContext* server,
+                                             IEnumLocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    *out = MakeObject<LocatorNameEnumerator>(ListLocatorsToPackage(name, server)).Detach();
+  });
+}
+
+HRESULT LocatorManager::CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
+                                                  const char16_t* base_path, ILocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!name || !server || !base_path) return E_INVALIDARG;
+  return Guard([&] {
+    *out = Vrel::CopyCompositeParticipants(name, server, base_path, this).Detach();
+    return *out ? S_OK : S_FALSE;
   });
 }
 

@@ -34,6 +34,26 @@ class LocatorManager final
   HRESULT CopyLocatorWithProgress(ILocatorName* name, ILocatorWorkspace* target, VARIANT_BOOL* move,
                                   const char16_t* keyword, IStepProgressor* progressor) override;
 
+  // ---- Packages (locator_packaging.h, self_contained_composite.h) ------------------------------
+
+  HRESULT PackageLocator(ILocatorName* name, const char16_t* folder, VARIANT_BOOL version_folder,
+                         VARIANT_BOOL copy, IServerContext* server, ITrackCancel* tracker,
+                         IEnumLocatorName** packaged) override;
+  HRESULT PackageLocatorStrings(ILocatorName* name, const char16_t* folder, VARIANT_BOOL copy,
+                                IServerContext* server, ITrackCancel* tracker,
+                                IEnumBSTR** packaged) override;
+  HRESULT PackageLocatorInGeometry(ILocatorName* name, IGeometry* area, const char16_t* folder,
+                                   VARIANT_BOOL copy, IServerContext* server, ITrackCancel* tracker,
+                                   IEnumBSTR** packaged) override;
+  HRESULT PackageLocatorClipped(ILocatorName* name, IEnvelope* extent, const char16_t* folder,
+                                VARIANT_BOOL copy, IServerContext* server, ITrackCancel* tracker,
+                                IEnumBSTR** packaged) override;
+  HRESULT GetLocatorsToPackage(ILocatorName* name, IServerContext* server,
+                               IEnumLocatorName** out) override;
+  // S_FALSE when there is nothing to do.
+  HRESULT CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
+                                    const char16_t* base_path, ILocatorName** out) override;
+
   // ---- Definitions (compile_locator.h) ---------------------------------------------------------
 
   // The compiler itself is not here yet: only composites without participants succeed.
@@ -59,34 +79,11 @@ class LocatorManager final
   HRESULT HasLocatorAttached(IUnknown*, VARIANT_BOOL*) override { return E_NOTIMPL; }
   HRESULT GetAttachedLocator(IUnknown*, IAttachedLocator**) override { return E_NOTIMPL; }
   HRESULT GetPortalDefaultLocators(IEnumLocator**) override { return E_NOTIMPL; }
-  HRESULT PackageLocatorStrings(ILocatorName*, const char16_t*, VARIANT_BOOL, IServerContext*,
-                                ITrackCancel*, IEnumBSTR**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT PackageLocator(ILocatorName*, const char16_t*, VARIANT_BOOL, VARIANT_BOOL,
-                         IServerContext*, ITrackCancel*, IEnumLocatorName**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT GetLocatorsToPackage(ILocatorName*, IServerContext*, IEnumLocatorName**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT CopyCompositeParticipants(ILocatorName*, IServerContext*, const char16_t*,
-                                    ILocatorName**) override {
-    return E_NOTIMPL;
-  }
   HRESULT GetOnlineServiceInfo(IUnknown*, BSTR*, BSTR*) override { return E_NOTIMPL; }
   HRESULT IsOnlineGeocodeService(ILocatorName*, VARIANT_BOOL*, VARIANT_BOOL*) override {
     return E_NOTIMPL;
   }
   HRESULT CheckOnlineService(ILocator*, VARIANT_BOOL, VARIANT_BOOL*, ILocator**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT PackageLocatorInGeometry(ILocatorName*, IGeometry*, const char16_t*, VARIANT_BOOL,
-                                   IServerContext*, ITrackCancel*, IEnumBSTR**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT PackageLocatorClipped(ILocatorName*, IEnvelope*, const char16_t*, VARIANT_BOOL,
-                                IServerContext*, ITrackCancel*, IEnumBSTR**) override {
     return E_NOTIMPL;
   }
 

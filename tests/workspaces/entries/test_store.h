@@ -13,6 +13,7 @@
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/locator_events.h"
+#include "interfaces/locators/locator_extent_info.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/locator_metadata.h"
 #include "module/values/objects.h"
@@ -40,10 +41,11 @@ inline String TextOf(IPropertySet* set, const char16_t* name) {
   return text;
 }
 
+inline constexpr GUID kTestLocatorClass = Uuid("5B0E5F0A-6D0B-4F5D-9E0E-6C1D0B7B4A11");
 // Its index is the file <SafeLocatorName>.lox in the folder "DefaultPath".
-class TestLocator
-    : public ComObject<ILocator, ILocatorImpl, ILocatorDataset, ILocatorDatasetImpl, ILocatorEvents,
-                       ILocatorMetadata, IVrelLocatorReleaseInfo, OnDemand<ILocatorStyle>> {
+class TestLocator : public ComObject<ILocator, ILocatorImpl, ILocatorDataset, ILocatorDatasetImpl,
+                                     ILocatorEvents, ILocatorMetadata, IVrelLocatorReleaseInfo,
+                                     OnDemand<ILocatorStyle>, OnDemand<ILocatorExtraction2>> {
  public:
   HRESULT GetName(BSTR* out) override { return HandOut(name, out); }
   HRESULT GetDescription(BSTR* out) override { return HandOut(description, out); }
@@ -75,6 +77,8 @@ class TestLocator
   HRESULT GetLocatorName(ILocatorName** out) override {
     auto stored = MakeObject<StoredName>();
     stored->is_style = is_style;
+    stored->name = name;
+    stored->workspace = workspace;
     *out = stored.Detach();
     return S_OK;
   }
@@ -123,6 +127,19 @@ class TestLocator
   HRESULT GetLocatorUiNode(IXMLDOMNode**) override { return E_NOTIMPL; }
   HRESULT GetVersion(BSTR* out) override { return HandOut(release, out); }
 
+  // A cut writes the new locator into the folder.
+  HRESULT ExtractByArea(IEnvelope*, IUnknown*, const char16_t*) override { return E_NOTIMPL; }
+  HRESULT ExtractByShape(IGeometry*, IUnknown*, const char16_t* folder) override {
+    const String file = JoinPath(folder, TextOf(properties.Get(), u"SafeLocatorName"));
+    WriteWholeFile(file + u".lox", "part");
+    const HRESULT hr = cuts.count(name) ? cuts[name] : S_OK;
+    if (hr == S_OK) {
+      WriteWholeFile(file + u".loc",
+                     "Category = Address\nCLSID = " + ToUtf8(GuidToText(kTestLocatorClass)));
+    }
+    return hr;
+  }
+
   String Index(const String& of) const {
     return JoinPath(TextOf(properties.Get(), u"DefaultPath"), of + u".lox");
   }
@@ -133,14 +150,21 @@ class TestLocator
   ComPtr<ILocatorWorkspace> source;  // in place of the one that the name opens
   bool is_style = false;
   static inline String release = u"10.0";
+  // What a cut answers by the locator's name; E_NOINTERFACE for one that cannot be cut.
+  static inline std::map<String, HRESULT> cuts;
 
  private:
   void* QueryMore(const GUID& iid) override {
-    if (iid != ILocatorStyle::kIid || !is_style) return nullptr;
-    return static_cast<ILocatorStyle*>(static_cast<OnDemand<ILocatorStyle>*>(this));
+    if (iid == ILocatorStyle::kIid && is_style) {
+      return static_cast<ILocatorStyle*>(static_cast<OnDemand<ILocatorStyle>*>(this));
+    }
+    const auto cut = cuts.find(name);
+    if (iid == ILocatorExtraction2::kIid && (cut == cuts.end() || cut->second != E_NOINTERFACE)) {
+      return static_cast<ILocatorExtraction2*>(static_cast<OnDemand<ILocatorExtraction2>*>(this));
+    }
+    return nullptr;
   }
 };
-inline constexpr GUID kTestLocatorClass = Uuid("5B0E5F0A-6D0B-4F5D-9E0E-6C1D0B7B4A11");
 
 class TestStore : public LocWks {
  public:
@@ -249,6 +273,7 @@ class LocatorTest : public testing::Test {
   LocatorTest() {
     calls.clear();
     failing_call.clear();
+    TestLocator::cuts.clear();
   }
 
   // A style that is ready to become a locator of the test's class.

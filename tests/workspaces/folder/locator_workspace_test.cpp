@@ -59,6 +59,13 @@ TEST_F(FolderTest, ABlockedStepLeavesEverythingAsItWas) {
     }
     DeleteFolderTree(folder / blocked);
   }
+  DeleteFile(folder / u"Streets.lox");
+  CreateFolder(folder / u"Streets.lox");
+  EXPECT_EQ(E_FAIL, workspace->DeleteLocator(u"Streets"));
+  EXPECT_EQ("Streets.loc Streets.loc.xml Streets.lox", Files());
+  RemoveFolder(folder / u"Streets.lox");
+  WriteWholeFile(folder / u"Streets.lox", "index");
+
   // What another locator has left behind does not become this one's.
   WriteWholeFile(folder / u"Ways.loc.xml", "<left/>");
   EXPECT_EQ(S_OK, workspace->RenameLocator(u"Streets", u"Ways"));

@@ -41,11 +41,11 @@ struct ILocatorManagerImpl : IUnknown {
   virtual HRESULT GetDefaultLocatorNames(IEnumLocatorName** out) = 0;
   virtual HRESULT GetPortalDefaultLocators(IEnumLocator** out) = 0;
 
-  // A locator with all that it needs, in a folder that can be moved elsewhere. The texts are the
-  // paths of what was packaged.
+  // A locator with all that it needs, in a folder that can be moved elsewhere. `packaged` are the
+  // names of what lies there now, participants first; null when they are not wanted.
   virtual HRESULT PackageLocatorStrings(ILocatorName* name, const char16_t* folder,
                                         VARIANT_BOOL copy, IServerContext* server,
-                                        ITrackCancel* tracker, IEnumBSTR** paths) = 0;
+                                        ITrackCancel* tracker, IEnumBSTR** packaged) = 0;
   // May the locator be shared? Findings go into the message list. Options may be null.
   virtual HRESULT AnalyzeLocatorByName(ILocatorName* name, uint32_t flag,
                                        IMessageCollection* messages, IUnknown* options) = 0;
@@ -77,12 +77,12 @@ struct ILocatorManagerImpl : IUnknown {
   virtual HRESULT PackageLocatorInGeometry(ILocatorName* name, IGeometry* area,
                                            const char16_t* folder, VARIANT_BOOL copy,
                                            IServerContext* server, ITrackCancel* tracker,
-                                           IEnumBSTR** paths) = 0;
+                                           IEnumBSTR** packaged) = 0;
   virtual HRESULT AnalyzeLocatorByNameB(ILocatorName* name, IMessageCollection* messages) = 0;
   virtual HRESULT PackageLocatorClipped(ILocatorName* name, IEnvelope* extent,
                                         const char16_t* folder, VARIANT_BOOL copy,
                                         IServerContext* server, ITrackCancel* tracker,
-                                        IEnumBSTR** paths) = 0;
+                                        IEnumBSTR** packaged) = 0;
   virtual HRESULT CompileLocatorEx(ILocatorName* name, int32_t mode, ITrackCancel* tracker) = 0;
 };
 

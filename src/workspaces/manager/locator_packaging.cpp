@@ -1,0 +1,392 @@
+#include "workspaces/manager/locator_packaging.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/composite_locator.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_extent_info.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/locator_mem_mgr.h"
+#include "interfaces/locators/place_name_alias.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/manager/locator_manager_impl.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/com/error_records.h"
+#include "module/diag/cancel_trackers.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "module/workspaces/locator_connection.h"
+#include "module/workspaces/workspaces.h"
+#include "platform/core/path.h"
+#include "platform/data/names.h"
+#include "platform/geometry/geometry.h"
+#include "platform/system/files.h"
+#include "workspaces/entries/undo_steps.h"
+#include "workspaces/folder/locator_workspace.h"
+#include "workspaces/manager/multiprocess_progress_indicator.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr int kDeepest = 32;  // composites within composites
+constexpr HRESULT kNotCut = static_cast<HRESULT>(0x80040219);
+constexpr HRESULT kLeftOut = 1;
+constexpr uint32_t kExistsMessage = 1008, kCopyingMessage = 1161, kCannotBeCutMessage = 1180,
+                   kCuttingFailedMessage = 1181, kLeftOutMessage = 1182;
+
+int32_t KindOf(ILocatorName* name) {
+  ComPtr<ILocatorWorkspaceName> workspace;
+  int32_t kind = ILocatorWorkspaceName::kNothing;
+  Check(name->GetWorkspaceName(workspace.Out()));
+  if (workspace) Check(workspace->GetKind(&kind));
+  return kind;
+}
+
+String NameOf(ILocator* locator) {
+  BString name;
+  Check(locator->GetName(name.Out()));
+  return name.Str();
+}
+
+struct Participant {
+  String name;  // within the composite
+  ComPtr<ILocator> locator;
+  ComPtr<ILocatorName> stored;
+  bool is_composite;
+};
+
+std::vector<Participant> ParticipantsOf(ICompositeLocator* composite) {
+  Variant list;
+  StringArray names;
+  Check(composite->ListParticipantNames(list.Out()));
+  Check(GetBstrArrayFromVariant(list, &names));
+  std::vector<Participant> participants;
+  for (const String& name : names) {
+    Participant each{name, {}, {}, false};
+    Check(composite->FindParticipantLocator(name.c_str(), each.locator.Out()));
+    const auto dataset = each.locator.As<ILocatorDataset>();
+    if (!dataset) throw StatusError{E_NOINTERFACE};
+    Check(dataset->GetLocatorName(each.stored.Out()));
+    each.is_composite = bool(each.locator.As<ICompositeLocator>());
+    participants.push_back(std::move(each));
+  }
+  return participants;
+}
+
+// What can be reached in place stays there; composites and personal geodatabases never do.
+bool HasToBeCopied(ILocatorName* name, bool is_composite, IServerContext* server,
+                   bool copy_from_databases) {
+  bool is_registered = false;
+  Check(BuildWorkspaceConnectionString(server, name, &is_registered, nullptr));
+  const int32_t kind = KindOf(name);
+  return (!is_registered && kind != ILocatorWorkspaceName::kServer &&
+          (kind != ILocatorWorkspaceName::kEnterpriseDatabase || copy_from_databases)) ||
+         IsPersonalGeodatabaseWorkspace(name) || is_composite;
+}
+
+// The host's tracker with the bar of one part.
+class PartTracker final : public ComObject<ITrackCancel> {
+ public:
+  PartTracker(ITrackCancel* host, IStepProgressor* progressor)
+      : host_(host), progressor_(progressor) {}
+  HRESULT put_Progressor(IUnknown* progressor) override {
+    progressor_ = QueryFor<IStepProgressor>(progressor);
+    return S_OK;
+  }
+  HRESULT get_Progressor(IUnknown** out) override {
+    return ComPtr<IUnknown>(progressor_).CopyTo(out);
+  }
+  HRESULT Cancel() override { return host_ ? host_->Cancel() : E_NOTIMPL; }
+  HRESULT Reset() override { return host_ ? host_->Reset() : E_NOTIMPL; }
+  HRESULT Continue(VARIANT_BOOL* go_on) override {
+    return host_ ? host_->Continue(go_on) : HandOut(true, go_on);
+  }
+
+ private:
+  const ComPtr<ITrackCancel> host_;
+  ComPtr<IStepProgressor> progressor_;
+};
+
+// A table of place names does not come along: the locator does without it while it is written.
+class WithoutPlaceNames {
+ public:
+  explicit WithoutPlaceNames(IUnknown* locator) : locator_(QueryFor<IPlaceNameAlias>(locator)) {
+    if (!locator_ || Failed(locator_->GetAliasTable(table_.Out())) || !table_) return;
+    Check(locator_->GetAliasColumn(column_.Out()));
+    Check(locator_->GetAddressColumns(address_columns_.Out()));
+    Put(nullptr, nullptr, nullptr);
+  }
+  ~WithoutPlaceNames() {
+    if (table_) Put(table_.Get(), column_.Get(), address_columns_.Get());
+  }
+
+ private:
+  void Put(ITableName* table, const char16_t* column, const char16_t* address_columns) {
+    locator_->SetAliasTable(table);
+    locator_->SetAliasColumn(column);
+    locator_->SetAddressColumns(address_columns);
+  }
+
+  const ComPtr<IPlaceNameAlias> locator_;
+  ComPtr<ITableName> table_;
+  BString column_, address_columns_;
+};
+
+struct Warning {
+  HRESULT code;
+  uint32_t message;
+  String locator;
+};
+
+// ---- Packaging ---------------------------------------------------------------------------------
+
+class Packager {
+ public:
+  Packager(const PackageOptions& options, const UnknownErrorBase& owner)
+      : options_(options), owner_(owner) {}
+
+  void Run(ILocatorName* name, String folder);
+
+  std::vector<ComPtr<ILocatorName>> packaged;  // participants first
+  std::vector<Warning> warnings;
+
+ private:
+  // The name in the folder, none for a locator that was left out.
+  std::optional<String> Package(ILocator* locator, const String& folder,
+                                IStepProgressor* progressor, int depth);
+  bool PackageParticipants(ICompositeLocator* composite, const String& folder,
+                           IStepProgressor* progressor, int depth);
+  bool Write(ILocator* locator, const String& name, LocatorWorkspace* target, const String& folder,
+             IStepProgressor* progressor);
+  bool MakeFolder(const String& folder);
+  static void DeleteFiles(const String& folder, const String& name) {
+    for (const char16_t* extension : {u".loc", u".loc.xml", u".lox", u".locb"}) {
+      DeleteFile(JoinPath(folder, name + extension));
+    }
+  }
+
+  const PackageOptions& options_;
+  const UnknownErrorBase& owner_;
+  UndoSteps undo_;
+};
+
+bool Packager::MakeFolder(const String& folder) {
+  if (!CreateFolder(folder)) return false;
+  undo_.Add([=] { RemoveFolder(folder); });
+  return true;
+}
+
+void Packager::Run(ILocatorName* name, String folder) {
+  if (KindOf(name) == ILocatorWorkspaceName::kServer) throw StatusError{E_UNEXPECTED};
+  if (options_.version_folder) {
+    folder = JoinPath(folder, u"v101");
+    if (!MakeFolder(folder) && !FolderExists(folder)) throw StatusError{E_FAIL};
+  }
+  const TrackCancelHelper progress(options_.tracker);
+  ComPtr<ILocator> locator;
+  Check(OpenName(name, locator.Out()));
+  if (locator.As<ICompositeLocator>()) {
+    const auto properties = locator.As<IGeocodingProperties>();
+    if (!properties) throw StatusError{E_NOINTERFACE};
+    Check(properties->SetUseRelativePaths(VARIANT_TRUE));
+  }
+  Package(locator.Get(), folder, progress.Progressor(), 0);
+  if (IStepProgressor* bar = progress.Progressor()) {
+    bar->Hide();
+    bar->PutMessage(nullptr);
+  }
+  if (!packaged.empty()) undo_.Keep();
+}
+
+std::optional<String> Packager::Package(ILocator* locator, const String& folder,
+                                        IStepProgressor* progressor, int depth) {
+  if (depth > kDeepest) throw StatusError{E_FAIL};
+  const ComPtr<LocatorWorkspace> target = LocatorWorkspace::Open(folder);
+  BString owner, name;
+  Check(target->SplitName(NameOf(locator).c_str(), owner.Out(), name.Out()));
+  // Asked first: the participants may take long, and a cut would not ask.
+  const LocatorFileSet files({JoinPath(folder, u""), u"", u""});
+  if (!files.FindNamed(ILocatorWorkspace::kBoth, name).empty()) {
+    throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
+  }
+  if (const auto composite = QueryFor<ICompositeLocator>(locator)) {
+    const bool has_any = PackageParticipants(composite.Get(), folder, progressor, depth);
+    if (!has_any && (depth == 0 || options_.area)) return {};
+  }
+  if (!Write(locator, name.Str(), target.Get(), folder, progressor)) return {};
+  ComPtr<ILocatorName> stored;
+  Check(target->GetLocatorName(name.c_str(), stored.Out()));
+  packaged.push_back(std::move(stored));
+  return name.Str();
+}
+
+// Also writes into the composite where its participants are now. False when none was copied.
+bool Packager::PackageParticipants(ICompositeLocator* composite, const String& folder,
+                                   IStepProgressor* progressor, int depth) {
+  const std::vector<Participant> participants = ParticipantsOf(composite);
+  std::vector<bool> is_copied;
+  std::vector<uint64_t> sizes;
+  for (const Participant& each : participants) {
+    is_copied.push_back(HasToBeCopied(each.stored.Get(), each.is_composite, options_.server,
+                                      options_.copy_from_databases));
+    if (!is_copied.back()) continue;
+    int32_t kilobytes = 0;
+    const auto memory = each.locator.As<ILocatorMemMgr>();
+    if (memory) memory->GetIndexSizeKB(&kilobytes);
+    sizes.push_back(static_cast<uint64_t>(std::max(kilobytes, 0)) * 1024);
+  }
+  const auto progress = MakeObject<MultiprocessProgressIndicator>(progressor, std::move(sizes));
+
+  const auto stored = QueryFor<ILocatorImpl>(composite);
+  if (!stored) throw StatusError{E_NOINTERFACE};
+  ComPtr<IPropertySet> properties;
+  Check(stored->GetProperties(properties.Out()));
+  StringArray copies;
+  for (size_t i = 0; i < participants.size(); ++i) {
+    const Participant& each = participants[i];
+    const String prefix = u"CL." + each.name + u".";
+    String place;
+    if (!is_copied[i]) {
+      bool is_registered;
+      if (!options_.server) continue;
+      Check(BuildWorkspaceConnectionString(options_.server, each.stored.Get(), &is_registered,
+                                           &place));
+      Check(SetPropertyTextChunked(properties.Get(), (prefix + u"LocWks").c_str(), place));
+      continue;
+    }
+    VARIANT_BOOL go_on = VARIANT_TRUE;
+    if (options_.tracker) options_.tracker->Continue(&go_on);
+    if (!go_on) throw StatusError{E_ABORT};
+    progress->NextPart();
+    const String number = Format(u"%02d", static_cast<int32_t>(i));
+    const String own_folder = JoinPath(folder, number);
+    if (!MakeFolder(own_folder)) throw StatusError{E_FAIL};
+    const std::optional<String> name =
+        Package(each.locator.Get(), own_folder, progress.Get(), depth + 1);
+    if (name) {
+      place = u"Type=Local;Path=\".\\" + number + u"\"";
+      Check(properties->SetProperty((prefix + u"LocWks").c_str(), Variant(place)));
+      Check(properties->SetProperty((prefix + u"Name").c_str(), Variant(*name)));
+      copies.push_back(each.name);
+    } else {
+      RemoveFolder(own_folder);
+      for (const char16_t* key : {u"LocWks", u"Name", u"Enabled", u"Select", u"Input"}) {
+        Check(properties->RemoveProperty((prefix + key).c_str()));
+      }
+    }
+  }
+  if (options_.area) {
+    Check(properties->SetProperty(u"CL.Locator", StringArrayToSafeArray(copies)));
+  }
+  Check(stored->SetProperties(properties.Get()));
+  return !copies.empty();
+}
+
+// False for a locator outside the area.
+bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* target,
+                     const String& folder, IStepProgressor* progressor) {
+  if (progressor) {
+    progressor->PutMessage(Format(ModuleMessage(kCopyingMessage), NameOf(locator)).c_str());
+  }
+  const auto tracker = MakeObject<PartTracker>(options_.tracker, progressor);
+  const WithoutPlaceNames without_place_names(locator);
+  const auto write_whole = [&] {
+    Check(target->AddLocator(name.c_str(), locator, nullptr, tracker.Get(), nullptr));
+    undo_.Add([=] { DeleteFiles(folder, name); });
+  };
+
+  VARIANT_BOOL is_covered = VARIANT_FALSE;
+  const auto extent = QueryFor<ILocatorExtentInfo>(locator);
+  if (options_.area && extent) Check(extent->HasIndexData(options_.area, &is_covered));
+  const auto extraction = QueryFor<ILocatorExtraction2>(locator);
+  if (!options_.area || is_covered || !extraction) {
+    write_whole();
+    // A composite is not cut itself; its participants are.
+    if (options_.area && !extraction && !QueryFor<ICompositeLocator>(locator)) {
+      warnings.push_back({kNotCut, kCannotBeCutMessage, name});
+    }
+    return true;
+  }
+
+  ComPtr<IPropertySet> properties;
+  bool has_suggestions = false;
+  Check(GetLocatorPropertySet(locator, properties.Out()));
+  GetPropertyBool(properties.Get(), u"UseSuggestions", &has_suggestions);
+  undo_.Add([=] { DeleteFiles(folder, name); });
+  const HRESULT hr = extraction->ExtractByShape(options_.area, nullptr, folder.c_str());
+  if (hr == S_OK) {
+    if (has_suggestions) Check(target->BuildSuggestions(name.c_str()));
+    return true;
+  }
+  DeleteFiles(folder, name);
+  if (hr == S_FALSE) {
+    warnings.push_back({kLeftOut, kLeftOutMessage, name});
+    return false;
+  }
+  write_whole();
+  warnings.push_back({kNotCut, kCuttingFailedMessage, name});
+  return true;
+}
+
+}  // namespace
+
+std::vector<ComPtr<ILocatorName>> PackageLocator(ILocatorName* name, std::u16string_view folder,
+                                                 const PackageOptions& options,
+                                                 const UnknownErrorBase& owner) {
+  if (!name) throw StatusError{E_INVALIDARG};
+  SetErrorInfo(nullptr);
+  std::vector<ComPtr<ILocatorName>> packaged;
+  std::vector<Warning> warnings;
+  {
+    Packager packager(options, owner);
+    packager.Run(name, String(folder));
+    packaged = std::move(packager.packaged);
+    warnings = std::move(packager.warnings);
+  }
+  SetErrorInfo(nullptr);
+  for (const Warning& each : warnings) {
+    const String text = Format(ModuleMessage(each.message), each.locator);
+    AddErrorRecord(each.code, kLocatorManagerClass, u"LocatorManager", text.c_str());
+  }
+  return packaged;
+}
+
+// ---- In advance --------------------------------------------------------------------------------
+
+namespace {
+
+void Collect(ILocator* locator, IServerContext* server, int depth,
+             std::vector<ComPtr<ILocatorName>>* names) {
+  if (depth > kDeepest) throw StatusError{E_FAIL};
+  const auto composite = QueryFor<ICompositeLocator>(locator);
+  if (!composite) return;
+  for (const Participant& each : ParticipantsOf(composite.Get())) {
+    if (!HasToBeCopied(each.stored.Get(), each.is_composite, server, true)) continue;
+    names->push_back(each.stored);
+    Collect(each.locator.Get(), server, depth + 1, names);
+  }
+}
+
+}  // namespace
+
+std::vector<ComPtr<ILocatorName>> ListLocatorsToPackage(ILocatorName* name,
+                                                        IServerContext* server) {
+  if (!name || !server) throw StatusError{E_INVALIDARG};
+  if (KindOf(name) == ILocatorWorkspaceName::kServer) throw StatusError{E_UNEXPECTED};
+  ComPtr<ILocator> locator;
+  Check(OpenName(name, locator.Out()));
+  std::vector<ComPtr<ILocatorName>> names;
+  Collect(locator.Get(), server, 0, &names);
+  const bool is_copied = locator.As<ICompositeLocator>()
+                             ? !names.empty()
+                             : HasToBeCopied(name, /*is_composite=*/false, server, true);
+  if (is_copied) names.push_back(ComPtr(name));
+  return names;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,154 @@
+#include "workspaces/manager/locator_packaging.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/data/arrays.h"
+#include "platform/geometry/geometry.h"
+#include "workspaces/manager/multiprocess_progress_indicator.h"
+#include "workspaces/manager/test_composite.h"
+
+namespace Vrel {
+
+namespace {
+
+class PackagingTest : public CompositeTest {
+ protected:
+  PackagingTest() {
+    CreateFolder(folder / u"source");
+    CreateFolder(folder / u"package");
+    source = LocatorWorkspace::Open(folder / u"source");
+    for (const char16_t* name : {u"Streets", u"Places", u"Zones"}) {
+      EXPECT_EQ(S_OK, Add(source.Get(), name));
+    }
+    const String here = folder / u"source";
+    WriteComposite(here, u"Town", {{u"Streets", here}, {u"Places", here}, {u"Zones", here}});
+  }
+  // The names of what was packaged.
+  std::string Package(const char16_t* name, HRESULT result, IGeometry* area = nullptr) {
+    ComPtr<IEnumBSTR> packaged;
+    EXPECT_EQ(result, manager->PackageLocatorInGeometry(
+                          NameIn(source.Get(), name).Get(), area, (folder / u"package").c_str(),
+                          VARIANT_FALSE, nullptr, nullptr, packaged.Out()));
+    std::string joined;
+    for (BString text; packaged && packaged->Next(text.Out()) == S_OK;) {
+      joined += (joined.empty() ? "" : " ") + ToUtf8(text);
+    }
+    return joined;
+  }
+  std::string Packaged() const { return FilesIn(folder / u"package/v101"); }
+  static std::string Messages() {
+    ComPtr<IErrorInfo> info;
+    BString text;
+    GetErrorInfo(info.Out());
+    if (info) info->GetDescription(text.Out());
+    return ToUtf8(text);
+  }
+
+  ComPtr<LocatorWorkspace> source;
+  const ComPtr<IGeometry> area = CreateObject<IGeometry>(kEnvelopeClass);
+};
+
+TEST_F(PackagingTest, APackageWorksElsewhere) {
+  EXPECT_EQ("Streets Places Zones Town", Package(u"Town", S_OK));
+  EXPECT_EQ("00 01 02 Town.loc Town.loc.xml", Packaged());
+  std::filesystem::rename(NativePath(folder / u"package/v101"), NativePath(folder / u"moved"));
+  DeleteFolderTree(folder / u"source");
+  EXPECT_EQ("Streets Places Zones", Participants(folder / u"moved", u"Town"));
+  EXPECT_TRUE(Opens(LocatorWorkspace::Open(folder / u"moved/01").Get(), u"Places"));
+}
+
+TEST_F(PackagingTest, WhatLiesOutsideTheAreaIsLeftOut) {
+  ASSERT_EQ("Zones", Package(u"Zones", S_OK));
+  TestLocator::cuts = {{u"Streets", S_FALSE}, {u"Places", E_FAIL}};
+  EXPECT_EQ("Places Zones Town", Package(u"Town", S_OK, area.Get()));
+  EXPECT_EQ(
+      "Locator \"Streets\" was not included in the package. The locator is completely outside "
+      "of the map extent.\n"
+      "Failed to clip locator \"Places\". The full extent of the locator was returned.",
+      Messages());
+  EXPECT_EQ("01 02 Town.loc Town.loc.xml Zones.loc Zones.loc.xml Zones.lox", Packaged());
+  EXPECT_EQ("Places Zones", Participants(folder / u"package/v101", u"Town"));
+  std::string text;
+  ReadWholeFile(folder / u"package/v101/Town.loc", &text);
+  EXPECT_EQ(std::string::npos, text.find("CL.Streets"));
+  ReadWholeFile(folder / u"package/v101/02/Zones.lox", &text);
+  EXPECT_EQ("part", text);
+
+  // An earlier package is not written over, neither by a cut.
+  const std::string before = Packaged();
+  EXPECT_EQ("", Package(u"Zones", kLocatorExists, area.Get()));
+  EXPECT_EQ("", Package(u"Town", kLocatorExists, area.Get()));
+  EXPECT_EQ(before, Packaged());
+}
+
+TEST_F(PackagingTest, NothingStaysOfWhatIsLeftOutOrFails) {
+  TestLocator::cuts = {{u"Streets", S_FALSE}, {u"Places", S_FALSE}, {u"Zones", S_FALSE}};
+  EXPECT_EQ("", Package(u"Streets", S_OK, area.Get()));
+  EXPECT_EQ("", Package(u"Town", S_OK, area.Get()));
+  EXPECT_EQ("", FilesIn(folder / u"package"));
+  TestLocator::cuts = {{u"Streets", E_NOINTERFACE}};
+  EXPECT_EQ("Streets", Package(u"Streets", S_OK, area.Get()));
+  EXPECT_EQ(
+      "The locator \"Streets\" does not support clipping. The full extent of the locator was "
+      "returned.",
+      Messages());
+
+  failing_call = "OnCopy";
+  EXPECT_EQ("", Package(u"Town", E_ACCESSDENIED));
+  EXPECT_EQ("Streets.loc Streets.loc.xml Streets.lox", Packaged());
+  DeleteFile(folder / u"source/Zones.loc");
+  failing_call.clear();
+  EXPECT_EQ("", Package(u"Town", kLocatorNotFound));
+  EXPECT_EQ("Streets.loc Streets.loc.xml Streets.lox", Packaged());
+}
+
+TEST_F(PackagingTest, ACompositeWithinItselfIsRefused) {
+  const String here = folder / u"source";
+  WriteComposite(here, u"Outer", {{u"Town", here}, {u"Streets", here}});
+  EXPECT_EQ("Streets Places Zones Town Streets Outer", Package(u"Outer", S_OK));
+  WriteComposite(here, u"Endless", {{u"Endless", here}});
+  DeleteFolderTree(folder / u"package/v101");
+  EXPECT_EQ("", Package(u"Endless", E_FAIL));
+  EXPECT_EQ("", FilesIn(folder / u"package"));
+}
+
+TEST(MultiprocessProgress, EveryPartHasItsShare) {
+  class Bar final : public ComObject<IStepProgressor> {
+   public:
+    HRESULT PutMessage(const char16_t*) override { return S_OK; }
+    HRESULT Show() override { return S_OK; }
+    HRESULT Hide() override { return S_OK; }
+    HRESULT Step() override { return S_OK; }
+    HRESULT PutMinimum(int32_t) override { return S_OK; }
+    HRESULT PutMaximum(int32_t value) override {
+      maximum = value;
+      return S_OK;
+    }
+    HRESULT PutStepValue(int32_t) override { return S_OK; }
+    HRESULT PutPosition(int32_t value) override {
+      position = value;
+      return S_OK;
+    }
+    int32_t maximum = 0, position = 0;
+  };
+  const auto bar = MakeObject<Bar>();
+  const auto parts =
+      MakeObject<MultiprocessProgressIndicator>(bar.Get(), std::vector<uint64_t>{1000, 3000});
+  parts->NextPart();
+  parts->PutMaximum(100);
+  parts->PutPosition(99);
+  parts->Step();
+  EXPECT_EQ(1000, bar->position);
+  parts->NextPart();
+  parts->PutPosition(50);
+  EXPECT_EQ(2500, bar->position);
+  parts->PutMaximum(0);  // an empty range
+  parts->PutPosition(7);
+  EXPECT_EQ(1000, bar->position);
+  MakeObject<MultiprocessProgressIndicator>(bar.Get(), std::vector<uint64_t>{3'000'000'000});
+  EXPECT_EQ(1'500'000'000, bar->maximum);
+}
+
+}  // namespace
+
+}  // namespace Vrel

@@ -1,0 +1,100 @@
+#include "workspaces/manager/self_contained_composite.h"
+
+#include "platform/data/class_extensions.h"
+#include "workspaces/manager/locator_packaging.h"
+#include "workspaces/manager/test_composite.h"
+
+namespace Vrel {
+
+namespace {
+
+// Sees the folder "client" as the folder "server"; locators in "shared" are registered.
+class Context final : public ComObject<IServerContext> {
+ public:
+  explicit Context(const TempFolder& folder) : folder_(folder) {}
+  HRESULT IsRegistered(IWorkspaceName2* name, VARIANT_BOOL* out) override {
+    BString path;
+    name->GetPath(path.Out());
+    return HandOut(path.View().find(u"/shared") != path.View().npos, out);
+  }
+  HRESULT MapToServer(IWorkspaceName2*, VARIANT_BOOL* registered, BSTR* client,
+                      BSTR* server) override {
+    *registered = VARIANT_TRUE;
+    HandOut(folder_ / u"client", client);
+    return HandOut(folder_ / u"server", server);
+  }
+
+ private:
+  const TempFolder& folder_;
+};
+
+class SelfContainedTest : public CompositeTest {
+ protected:
+  SelfContainedTest() {
+    for (const char16_t* name : {u"client", u"server", u"shared"}) {
+      CreateFolder(folder / name);
+      EXPECT_EQ(S_OK, Add(Open(name).Get(), u"Streets"));
+    }
+    WriteComposite(folder / u"client", u"Inner", {{u"Streets", folder / u"client"}});
+    WriteComposite(folder / u"server", u"Inner", {{u"Streets", folder / u"client"}});
+    WriteComposite(folder / u"client", u"Outer",
+                   {{u"Streets", folder / u"client"}, {u"Inner", folder / u"client"}});
+  }
+  ComPtr<LocatorWorkspace> Open(const char16_t* name) {
+    return LocatorWorkspace::Open(folder / name);
+  }
+  const ComPtr<Context> server = MakeObject<Context>(folder);
+};
+
+TEST_F(SelfContainedTest, ParticipantsAreFoundWhereTheServerHasThem) {
+  ComPtr<ILocatorName> copy;
+  const auto copy_to = [&](const char16_t* name, const char16_t* place) {
+    return manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), name).Get(),
+                                              server.Get(), (folder / place).c_str(), copy.Out());
+  };
+  EXPECT_EQ(S_FALSE, copy_to(u"Streets", u"copy"));
+  EXPECT_EQ(S_OK, copy_to(u"Outer", u"copy"));
+  EXPECT_EQ("00 Outer.loc Outer.loc.xml", FilesIn(folder / u"copy"));
+  EXPECT_EQ("Inner.loc Inner.loc.xml", FilesIn(folder / u"copy/00"));
+  for (const char16_t* file : {u"copy/Outer.loc", u"copy/00/Inner.loc"}) {
+    std::string text;
+    ReadWholeFile(folder / file, &text);
+    EXPECT_NE(std::string::npos, text.find(ToUtf8(folder / u"server"))) << text;
+    EXPECT_EQ(std::string::npos, text.find(ToUtf8(folder / u"client"))) << text;
+  }
+  // Once more: it takes the place of the first one.
+  EXPECT_EQ(S_OK, copy_to(u"Outer", u"copy"));
+  EXPECT_EQ("00 Outer.loc Outer.loc.xml", FilesIn(folder / u"copy"));
+  // In its own folder it stays what it is.
+  EXPECT_EQ(S_OK, copy_to(u"Inner", u"client"));
+  EXPECT_EQ("Streets", Participants(folder / u"client", u"Inner"));
+}
+
+TEST_F(SelfContainedTest, WhatAPackageWouldCopyIsKnownBefore) {
+  WriteComposite(folder / u"client", u"Mixed",
+                 {{u"Streets", folder / u"shared"}, {u"Inner", folder / u"client"}});
+  const struct {
+    const char16_t *place, *name;
+    const char* copied;
+  } cases[] = {
+      {u"client", u"Mixed", "Inner Streets Mixed "},
+      {u"client", u"Streets", "Streets "},
+      {u"shared", u"Streets", ""},
+  };
+  for (const auto& each : cases) {
+    ComPtr<IEnumLocatorName> names;
+    std::string joined;
+    EXPECT_EQ(S_OK, manager->GetLocatorsToPackage(NameIn(Open(each.place).Get(), each.name).Get(),
+                                                  server.Get(), names.Out()));
+    for (ComPtr<ILocatorName> name; names->Next(name.Out()) == S_OK;) {
+      BString text;
+      name->GetName(text.Out());
+      joined += ToUtf8(text) + " ";
+    }
+    EXPECT_EQ(each.copied, joined);
+  }
+}
+
+}  // namespace
+
+}  // namespace Vrel
