@@ -1,6 +1,7 @@
 #include "composite/working_locator.h"
 
 #include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "locators/base/magic_key.h"
 #include "module/shapes/geometry_fields.h"
@@ -48,6 +49,7 @@ void WL::SetLocator(ILocator* new_locator) {
     spatial_reference = CreateObject<ISpatialReference>(kSpatialReferenceClass);
   }
   single_line_name = FindSingleLineName(new_locator);
+  is_composite = !!QueryFor<ICompositeLocator>(new_locator);
 }
 
 int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,
@@ -65,7 +67,8 @@ bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request) {
     MagicKeyRecord record;
     MagicKey::Decode(ViewOfText(key.Get().bstrVal), &record);
     if (!record.sub_source_name.empty()) {
-      return CompareNoCase(record.sub_source_name, participant.locator_name) == 0;
+      return participant.is_composite ||
+             CompareNoCase(record.sub_source_name, participant.locator_name) == 0;
     }
   }
   return !participant.selection || participant.selection->Accepts(request);

@@ -52,6 +52,7 @@ struct WL {
   ComPtr<ISpatialReference> spatial_reference;  // of its answers; the unknown one without any
   // The field that takes a whole address: its own one, or its only address field.
   std::optional<String> single_line_name;
+  bool is_composite = false;  // finds the source of a suggestion among its own participants
 
   // From the composite's fields to the participant's. The first one holds the pairs that count only
   // for a request in one line, and then before the second one.

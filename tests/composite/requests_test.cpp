@@ -1,0 +1,482 @@
+// Single requests, on the caller's thread and with a thread for each participant: the answers are
+// the same.
+#include "composite/composite_test.h"
+#include "locators/base/magic_key.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+
+Variant KeyOf(const char16_t* source, const char16_t* participant) {
+  MagicKeyRecord record;
+  record.source_name = source;
+  record.sub_source_name = participant;
+  record.record_id = 42;
+  return Variant(MagicKey::Encode(record));
+}
+
+class Requests : public CompositeTest, public testing::WithParamInterface<bool> {
+ protected:
+  Requests() { use_threads = GetParam(); }
+
+  // "Points: Elm | Streets: Oak" and the failure behind it.
+  std::string Candidates(const std::vector<std::pair<const char16_t*, Variant>>& request = {},
+                         HRESULT (CompositeLocator::*find)(IPropertySet*, IArray**) =
+                             &CompositeLocator::FindCandidates) {
+    ComPtr<IArray> list;
+    const HRESULT hr = (composite.Get()->*find)(NewSet(request).Get(), list.Out());
+    std::string joined;
+    for (int32_t i = 0, n = CountOf(list.Get()); i < n; ++i) {
+      ComPtr<IUnknown> item;
+      list->Element(i, item.Out());
+      const auto each = item.As<IPropertySet>();
+      joined += (joined.empty() ? "" : " | ") + ToUtf8(TextOf(each.Get(), u"Loc_name")) + ": " +
+                ToUtf8(TextOf(each.Get(), u"Match_addr"));
+    }
+    if (Failed(hr)) joined += ToUtf8(Format(u" %08X", static_cast<uint32_t>(hr)));
+    return joined;
+  }
+  void Answer(const char16_t* participant, const std::vector<const char16_t*>& addresses) {
+    At(participant).find = [=](IPropertySet*) {
+      Answers answers;
+      for (const char16_t* address : addresses) answers.push_back(Match(address));
+      return answers;
+    };
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Roads, Requests, testing::Bool(), [](const auto& info) {
+  return info.param ? "OneThreadEach" : "OneAfterTheOther";
+});
+
+// ---- Who is asked, and for what ----------------------------------------------------------------
+
+TEST_P(Requests, TheFirstAcceptedMatchWins) {
+  Answer(u"Points", {});
+  At(u"Empty").find = [](IPropertySet*) {
+    auto match = Match(u"nowhere");
+    match->SetProperty(u"Shape", Variant(CreateObject<IPoint>(kPointClass)));
+    return Answers{match};
+  };
+  At(u"Text").find = [](IPropertySet*) {
+    return Answers{NewSet({{u"Match_addr", Variant(u"?")}})};
+  };
+  Answer(u"Streets", {u"Elm", u"Oak"});
+  Answer(u"Codes", {u"89073"});
+  Define({u"Points", u"Empty", u"Text", u"Streets", u"Codes"});
+  EXPECT_EQ(Geocode({{u"Street", Variant(u"Elm")}}), "Streets: Elm");
+  EXPECT_EQ(Candidates(), "Empty: nowhere | Text: ? | Streets: Elm | Streets: Oak | Codes: 89073");
+  // An answer without a place counts only until somebody else answers.
+  Define({u"Text", u"Points"});
+  At(u"Points").status = kFieldMissing;
+  EXPECT_EQ(Geocode({}), "Text: ?");
+  At(u"Points").status = S_OK;
+  EXPECT_EQ(Geocode({}), "U");
+  EXPECT_EQ(use_threads, At(u"Text").thread != std::this_thread::get_id());
+}
+
+TEST_P(Requests, EachParticipantGetsItsOwnFieldNames) {
+  const StringArray fields = {u"Street", u"City", u"State", u"ZIP"};
+  for (const bool has_own_field : {false, true}) {
+    At(u"Streets") = {};
+    At(u"Streets").fields = {u"Addr", u"Place", u"Street"};
+    At(u"Streets").single_line = u"Street";
+    At(u"Codes") = {};
+    At(u"Codes").fields = {u"Postal"};
+    At(u"Codes").find = [](IPropertySet* request) {
+      return TextOf(request, u"Postal") == u"05401" ? Answers{Match(u"05401")} : Answers();
+    };
+    const ComPtr<IPropertySet> definition = Definition({u"Streets", u"Codes"});
+    SetFields(definition.Get(), fields);
+    definition->SetProperty(u"CL.Streets.Input",
+                            StringArrayToSafeArray({u"Street", u" city", u""}));
+    definition->SetProperty(u"CL.Codes.Input", Variant(u"ZIP"));
+    if (has_own_field) {
+      for (const char16_t* key : {u"", u"Alias", u"Names"}) {
+        definition->SetProperty((u"SingleLineField" + String(key)).c_str(), Variant(u"Line"));
+      }
+      definition->SetProperty(u"SingleLineFieldSize", Variant(200));
+    }
+    Use(definition.Get());
+    // The street is unknown, the postal code is not.
+    EXPECT_EQ(Geocode({{u"Street", Variant(u"Elm")},
+                       {u"City", Variant(u"B")},
+                       {u"State", Variant(u"VT")},
+                       {u"ZIP", Variant(u"05401")}}),
+              "Codes: 05401");
+    EXPECT_EQ(At(u"Streets").requests.back(), "Addr=Elm;Place=B;State=VT;ZIP=05401");
+    EXPECT_EQ(At(u"Codes").requests.back(), "City=B;Postal=05401;State=VT;Street=Elm");
+
+    // One line of text goes into the field that takes it.
+    EXPECT_EQ(Geocode({{has_own_field ? u"Line" : u"Street", Variant(u"05401")},
+                       {u"City", Variant(u" ")}}),
+              "Codes: 05401");
+    EXPECT_EQ(At(u"Streets").requests.back(), "Place= ;Street=05401");
+    if (!has_own_field) continue;
+    EXPECT_EQ(Geocode({{u"Street", Variant(u"05401")}}), "U") << "that is only a street here";
+  }
+}
+
+TEST_P(Requests, SelectionsLookAtTheFieldsOfARequest) {
+  for (const char16_t* name : {u"North", u"South"}) {
+    At(name).single_line = u"Line";
+    Answer(name, {u"Elm"});
+  }
+  const ComPtr<IPropertySet> definition = Definition({u"North", u"South"});
+  definition->SetProperty(u"CL.North.Select", Variant(u"City = 'vt'"));
+  Use(definition.Get());
+  const Variant street(u"Elm");
+  EXPECT_EQ(Geocode({{u"Street", street}, {u"City", Variant(u" Vt ")}}), "North: Elm");
+  EXPECT_EQ(Geocode({{u"Street", street}, {u"City", Variant(u"NY")}}), "South: Elm");
+  EXPECT_EQ(Geocode({{u"Street", street}}), "North: Elm") << "one line has no city to look at";
+
+  const auto key_of = [](const char16_t* source) { return KeyOf(u"Town", source); };
+  EXPECT_EQ(Candidates({{u"Street", street}, {u"magicKey", key_of(u"SOUTH")}}), "South: Elm");
+  EXPECT_EQ(Candidates({{u"City", Variant(u"NY")}, {u"magicKey", key_of(u"North")}}), "North: Elm");
+}
+
+TEST_P(Requests, CanNameTheirParticipantOrACategory) {
+  Answer(u"Points", {u"Elm"});
+  Answer(u"Streets", {u"Oak"});
+  At(u"Points").categories = {u"Address", u"Point Address"};
+  At(u"Streets").categories = {u"address"};
+  Define({u"Points", u"Streets"});
+  const auto with = [&](const char16_t* name, const Variant& value) {
+    return Candidates({{name, value}});
+  };
+  EXPECT_EQ(with(u"Loc_name", Variant(u"\"streets.Main.East\"")), "Streets: Oak");
+  EXPECT_EQ(At(u"Streets").requests.back(), "Loc_name=Main.East");
+  EXPECT_EQ(with(u"Loc_name", Variant(u"STREETS")), "Streets: Oak");
+  EXPECT_EQ(At(u"Streets").requests.back(), "") << "a composite would look for itself in itself";
+  EXPECT_EQ(with(u"Loc_name", Variant(u"Roads")), " 80004005");
+  EXPECT_EQ(with(u"Loc_name", Variant::Null()), " 80004005");
+
+  EXPECT_EQ(with(u"category", Variant(u" point address ,Other")), "Points: Elm");
+  EXPECT_EQ(with(u"category", Variant(u"Point Address,ADDRESS")), "Points: Elm | Streets: Oak");
+  EXPECT_EQ(with(u"category", Variant(u"Other")), "");
+  EXPECT_EQ(Geocode({{u"category", Variant(u"")}}), "U");
+}
+
+// ---- Answers -----------------------------------------------------------------------------------
+
+TEST_P(Requests, AFailureComesWithWhatWasFoundBeforeIt) {
+  Answer(u"Points", {u"Elm"});
+  Answer(u"Codes", {u"89073"});
+  Define({u"Points", u"Streets", u"Codes"});
+  for (const HRESULT status : {kNotOffered, kFieldMissing}) {
+    At(u"Streets").status = status;
+    EXPECT_EQ(Candidates(), "Points: Elm | Codes: 89073");
+  }
+  At(u"Streets").status = E_ACCESSDENIED;
+  EXPECT_EQ(Candidates(), "Points: Elm 80070005");
+  EXPECT_EQ(Geocode({}), "Points: Elm");
+  At(u"Points").status = E_FAIL;
+  ComPtr<IPropertySet> match;
+  EXPECT_EQ(composite->GeocodeAddress(NewPropertySet().Get(), match.Out()), E_FAIL);
+  EXPECT_EQ(TextOf(match.Get(), u"Status"), u"U");
+  EXPECT_EQ(composite->GeocodeAddress(nullptr, match.Out()), E_INVALIDARG);
+  EXPECT_FALSE(match);
+  EXPECT_EQ(composite->GeocodeAddress(NewPropertySet().Get(), nullptr), E_POINTER);
+}
+
+TEST_P(Requests, AnswersHaveAllowedTypesAndTheReferenceOfTheComposite) {
+  const auto of_type = [](const char16_t* address, const Variant& type, double y = 48) {
+    auto match = Match(address, 10, y);
+    if (type.Kind() != VT_EMPTY) match->SetProperty(u"Addr_type", type);
+    match->SetProperty(u"Loc_name", Variant(u"Main"));
+    return match;
+  };
+  At(u"Points").find = [&](IPropertySet*) {
+    return Answers{of_type(u"code", Variant(u"Postal")), of_type(u"far", Variant(), 1e9),
+                   of_type(u"point", Variant(u"pointaddress")), of_type(u"plain", Variant())};
+  };
+  const ComPtr<IPropertySet> definition = Definition({u"Points"});
+  definition->SetProperty(u"CL.SR.Descr", Variant(u"EPSG:3857"));
+  Use(definition.Get());
+  EXPECT_EQ(Candidates(), "Points.Main: code | Points.Main: point | Points.Main: plain")
+      << "a place that cannot be converted is left out alone";
+  ASSERT_EQ(composite->SetAllowedAddressTypes(u"PointAddress,StreetAddress"), S_OK);
+  EXPECT_EQ(At(u"Points").types, "PointAddress,StreetAddress");
+  EXPECT_EQ(Candidates(), "Points.Main: point | Points.Main: plain");
+  EXPECT_EQ(Geocode({}), "U") << "its best one is a postal code";
+  composite->SetAllowedAddressTypes(u",");
+  EXPECT_EQ(Candidates(), "Points.Main: plain");
+  composite->SetAllowedAddressTypes(nullptr);
+
+  ComPtr<IPropertySet> match;
+  Variant shape;
+  double x, y;
+  composite->GeocodeAddress(NewPropertySet().Get(), match.Out());
+  ASSERT_EQ(match->GetProperty(u"Shape", shape.Out()), S_OK);
+  ObjectOf<IPoint>(shape)->GetXY(&x, &y);
+  EXPECT_NEAR(x, 1113194.908, 0.001);
+}
+
+TEST_P(Requests, ParticipantsWithoutAnInterfaceAreAskedAnotherWay) {
+  int32_t score = 0;
+  At(u"Points").lacks = {IAddressCandidates2::kIid};
+  At(u"Points").find = [&](IPropertySet*) {
+    score = At(u"Points").minimum_score;
+    return Answers{Match(u"Elm")};
+  };
+  Define({u"Points"});
+  EXPECT_EQ(Candidates({}, &CompositeLocator::FindMatchingCandidates), "Points: Elm");
+  EXPECT_EQ(score, 85);
+  EXPECT_EQ(At(u"Points").minimum_score, 10);
+  EXPECT_EQ(Candidates({}, &CompositeLocator::FindStandardizedIntersections), "Points: Elm");
+  ComPtr<IPropertySet> match;
+  EXPECT_EQ(composite->GeocodeStandardizedIntersection(NewPropertySet().Get(), match.Out()), S_OK);
+  EXPECT_EQ(TextOf(match.Get(), u"Status"), u"U");
+}
+
+TEST_P(Requests, IntersectionsAreTheFirstAnswerersBusiness) {
+  At(u"Points").lacks = {IIntersectionGeocoding::kIid, IAdvancedGeocoding2::kIid};
+  At(u"Streets").find = [](IPropertySet*) {
+    auto match = Match(u"Elm & Oak");
+    match->SetProperty(u"Addr_type", Variant(u"StreetInt"));
+    return Answers{match};
+  };
+  Define({u"Points", u"Streets"});
+  VARIANT_BOOL flag = VARIANT_FALSE;
+  EXPECT_EQ(composite->DetectIntersection(NewPropertySet().Get(), &flag), S_OK);
+  EXPECT_TRUE(flag);
+  ComPtr<IPropertySet> match;
+  const auto ask = [&] {
+    return composite->MatchAddressWithIntersectionFlag(NewPropertySet().Get(), &flag, match.Out());
+  };
+  EXPECT_EQ(ask(), S_OK);
+  EXPECT_TRUE(flag);
+  EXPECT_EQ(TextOf(match.Get(), u"Loc_name"), u"Streets");
+  Answer(u"Streets", {u"Elm"});
+  EXPECT_EQ(ask(), S_OK);
+  EXPECT_FALSE(flag);
+  At(u"Streets").status = E_ACCESSDENIED;
+  EXPECT_EQ(ask(), E_ACCESSDENIED);
+  EXPECT_FALSE(match);
+}
+
+// ---- Threads -----------------------------------------------------------------------------------
+
+TEST_F(CompositeTest, ParticipantsWorkAtTheSameTimeAndAnswerInTheirOrder) {
+  use_threads = true;
+  HmEvent last_has_answered(/*manual_reset=*/true);
+  const ComPtr<IPoint> location = NewPoint(10, 48);
+  const StringArray names = {u"Slow", u"Middle", u"Fast"};
+  for (const String& name : names) {
+    At(name.c_str()).find = [&, name](IPropertySet* request) {
+      if (name == u"Fast") last_has_answered.Set();
+      EXPECT_EQ(HmKernel::Wait(last_has_answered, 10000), 0);
+      Variant own;
+      request->GetProperty(u"location", own.Out());
+      ObjectOf<IPoint>(own)->SetXY(0, 0);  // participants project such points in place
+      return Answers{Match(name.c_str())};
+    };
+  }
+  Define(names);
+  ComPtr<IArray> list;
+  ASSERT_EQ(composite->FindCandidates(NewSet({{u"location", Variant(location)}}).Get(), list.Out()),
+            S_OK);
+  std::vector<std::string> answers;
+  for (int32_t i = 0; i < CountOf(list.Get()); ++i) {
+    ComPtr<IUnknown> item;
+    list->Element(i, item.Out());
+    answers.push_back(ToUtf8(TextOf(item.As<IPropertySet>().Get(), u"Match_addr")));
+  }
+  EXPECT_THAT(answers, ElementsAre("Slow", "Middle", "Fast"));
+  double x = 0, y;
+  location->GetXY(&x, &y);
+  EXPECT_EQ(x, 10);
+}
+
+TEST_F(CompositeTest, OldParticipantsKeepEverybodyOnOneThread) {
+  use_threads = true;
+  At(u"Streets").release = u"9.3";
+  Define({u"Points", u"Streets"});
+  EXPECT_EQ(Geocode({}), "U");
+  EXPECT_EQ(At(u"Points").thread, std::this_thread::get_id());
+  VARIANT_BOOL uses = VARIANT_TRUE;
+  composite->GetUseMultithreading(&uses);
+  EXPECT_FALSE(uses);
+  composite->SetUseMultithreading(VARIANT_TRUE);
+  EXPECT_EQ(Geocode({}), "U");
+  EXPECT_EQ(At(u"Points").thread, std::this_thread::get_id());
+}
+
+// ---- Composites in composites ------------------------------------------------------------------
+
+TEST_P(Requests, ACompositeCanBeAParticipant) {
+  Answer(u"Points", {u"Elm"});
+  Answer(u"Streets", {u"Oak"});
+  const ComPtr<IPropertySet> inner = Definition({u"Points", u"Streets"});
+  Store(u"Inner", inner.Get());
+  At(u"Inner").fields = {u"Street", u"City"};
+  Define({u"Inner"});
+  EXPECT_EQ(Candidates(), "Inner.Points: Elm | Inner.Streets: Oak");
+  EXPECT_EQ(Candidates({{u"Loc_name", Variant(u"Inner.Streets")}}), "Inner.Streets: Oak");
+  EXPECT_EQ(Candidates({{u"Loc_name", Variant(u"Inner")}}),
+            "Inner.Points: Elm | Inner.Streets: Oak");
+  EXPECT_EQ(Candidates({{u"magicKey", KeyOf(u"Town", u"Streets")}}), "Inner.Streets: Oak");
+  At(u"Points").status = E_FAIL;
+  EXPECT_EQ(Geocode({}), "80004005");
+  At(u"Points").status = S_OK;
+  EXPECT_EQ(Geocode({}), "Inner.Points: Elm");
+}
+
+// ---- Suggestions -------------------------------------------------------------------------------
+
+class Suggestions : public Requests {
+ protected:
+  void Offer(const char16_t* participant, const std::vector<std::pair<const char16_t*, int>>& all) {
+    At(participant).find = [=](IPropertySet* request) {
+      bool is_extended = false;
+      GetPropertyAsBool(request, u"extendedResults", &is_extended);
+      Answers answers;
+      for (const auto& [text, score] : all) {
+        answers.push_back(
+            NewSet({{u"Text", Variant(text)}, {u"magicKey", KeyOf(participant, participant)}}));
+        if (is_extended) answers.back()->SetProperty(u"IntegralScore", Variant(score));
+      }
+      return answers;
+    };
+  }
+  std::string Suggest(IPropertySet* request, std::string* first = nullptr) {
+    ComPtr<IArray> list;
+    const HRESULT hr = composite->Suggest(request, list.Out());
+    std::string joined;
+    for (int32_t i = 0, n = CountOf(list.Get()); i < n; ++i) {
+      ComPtr<IUnknown> item;
+      list->Element(i, item.Out());
+      const auto each = item.As<IPropertySet>();
+      joined += ToUtf8(TextOf(each.Get(), u"Text"));
+      if (i > 0 || !first) continue;
+      MagicKeyRecord record;
+      MagicKey::Decode(TextOf(each.Get(), u"magicKey"), &record);
+      each->SetProperty(u"magicKey", Variant(record.source_name + u'/' + record.sub_source_name));
+      *first = Show(each.Get());
+    }
+    if (Failed(hr)) joined += ToUtf8(Format(u" %08X", static_cast<uint32_t>(hr)));
+    return joined;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Roads, Suggestions, testing::Bool(), [](const auto& info) {
+  return info.param ? "OneThreadEach" : "OneAfterTheOther";
+});
+
+TEST_P(Suggestions, AreTheBestOfAllParticipants) {
+  Offer(u"Points", {{u"a", 10}, {u"b", 60}});
+  Offer(u"Streets", {{u"c", 50}, {u"d", 40}, {u"e", 30}});
+  Offer(u"Codes", {{u"f", 20}});
+  At(u"Off").status = E_NOTIMPL;  // suggestions are switched off there
+  At(u"None").lacks = {ICompleter::kIid};
+  Define({u"Off", u"Points", u"Streets", u"None", u"Codes"});
+  const ComPtr<IPropertySet> request = NewSet({{u"Text", Variant(u"x")}});
+  std::string first;
+  EXPECT_EQ(Suggest(request.Get(), &first), "bcdef");
+  EXPECT_EQ(first, "Text=b;magicKey=Town/Points");
+  EXPECT_EQ(Show(request.Get()), "Text=x");
+  for (const auto& [limit, expected] : {std::pair(0, ""), std::pair(-1, "bcdefa")}) {
+    EXPECT_EQ(Suggest(NewSet({{u"maxSuggestions", Variant(limit)}}).Get()), expected);
+  }
+  EXPECT_EQ(Suggest(NewSet({{u"maxSuggestions", Variant(u"many")}}).Get()), " 8000FFFF");
+  Suggest(NewSet({{u"extendedResults", Variant(true)}}).Get(), &first);
+  EXPECT_EQ(first, "IntegralScore=60;Text=b;magicKey=Town/Points");
+
+  Offer(u"Codes", {{u"b", 70}, {u"f", 20}});
+  EXPECT_EQ(Suggest(request.Get()), "bcdef") << "each text once";
+  At(u"Streets").status = E_ACCESSDENIED;
+  EXPECT_EQ(Suggest(request.Get()), "ba 80070005");
+}
+
+// ---- Reverse requests --------------------------------------------------------------------------
+
+class ReverseRequests : public CompositeTest {};
+
+TEST_F(ReverseRequests, AnswerInTheAddressFieldsOfTheComposite) {
+  At(u"Points").status = E_FAIL;
+  At(u"Streets").fields = {u"Addr", u"Place"};
+  At(u"Streets").single_line = u"Line";
+  At(u"Points").single_line = u"Line";
+  At(u"Streets").reference = u"EPSG:3857";
+  At(u"Streets").find = [](IPropertySet*) {
+    return Answers{NewSet({{u"Addr", Variant(u"Hauptstr. 7")},
+                           {u"Source", Variant(u"own")},
+                           {u"Country", Variant(u"DE")},
+                           {u"Shape", Variant(NewPoint(10, 48))}})};
+  };
+  const ComPtr<IPropertySet> definition = Definition({u"Points", u"Streets"});
+  definition->SetProperty(u"CL.Streets.Input", StringArrayToSafeArray({u"Street", u"City"}));
+  definition->SetProperty(
+      u"AdditionalReverseOutputs",
+      StringArrayToSafeArray({u"Country", u"Source,\"Composite, reverse\"", u"a,b,c", u"Last"}));
+  Use(definition.Get());
+  const ComPtr<IPoint> point = NewPoint(10, 48);
+  ComPtr<IPropertySet> address;
+  ASSERT_EQ(composite->ReverseGeocode(point.Get(), VARIANT_TRUE, address.Out()), S_OK);
+  EXPECT_EQ(Show(address.Get()),
+            "City=;Country=DE;Loc_name=Streets;Shape=*;"
+            "Source=Composite, reverse;Street=Hauptstr. 7");
+  EXPECT_THAT(At(u"Streets").requests.back(), testing::StartsWith("intersection=True;x=1113194.9"));
+
+  const auto options = [&](const Variant& type) {
+    composite->ReverseGeocodeWithOptions(point.Get(), NewSet({{u"addrType", type}}).Get(),
+                                         address.Out());
+    return At(u"Streets").requests.back().substr(0, 17);
+  };
+  EXPECT_EQ(options(Variant(u"INTERSECTION")), "intersection=True");
+  EXPECT_EQ(options(Variant(u"Address")), "intersection=Fals");
+
+  At(u"Points").status = static_cast<HRESULT>(0x80040203);
+  EXPECT_EQ(composite->ReverseGeocode(point.Get(), VARIANT_TRUE, address.Out()),
+            static_cast<HRESULT>(0x80040203));
+  At(u"Points").status = At(u"Streets").status = E_ACCESSDENIED;
+  EXPECT_EQ(composite->ReverseGeocode(point.Get(), VARIANT_TRUE, address.Out()), E_FAIL);
+  EXPECT_FALSE(address);
+
+  definition->SetProperty(u"CL.SR.Descr", Variant(u""));
+  Use(definition.Get());
+  EXPECT_EQ(composite->ReverseGeocode(point.Get(), VARIANT_TRUE, address.Out()), E_INVALIDARG);
+}
+
+// ---- Settings ----------------------------------------------------------------------------------
+
+TEST_F(CompositeTest, SharesItsMemoryByTheSizeOfTheIndexes) {
+  At(u"Points").index_kilobytes = 100000;
+  At(u"Streets").index_kilobytes = 300000;
+  At(u"Codes").lacks = {ILocatorMemMgr::kIid};
+  const ComPtr<IPropertySet> definition = Definition({u"Points", u"Codes", u"Streets"});
+  definition->SetProperty(u"RuntimeMemoryLimit", Variant(u"200000 KB"));
+  Use(definition.Get());
+  EXPECT_EQ(Geocode({}), "U");
+  const auto shares = [&] {
+    return std::pair(At(u"Points").memory_kilobytes, At(u"Streets").memory_kilobytes);
+  };
+  EXPECT_EQ(shares(), std::pair(50000, 150000));
+  composite->SetMaxIndexCacheMemoryKB(20000);
+  EXPECT_EQ(shares(), std::pair(10240, 15000));
+  definition->SetProperty(u"RuntimeMemoryLimit", Variant(u"2048 GB"));
+  Use(definition.Get());
+  Geocode({});
+  EXPECT_GT(shares().first, 500000000) << "a large limit is no small one";
+}
+
+TEST_F(CompositeTest, HandsItsSettingsOnWithEachRequest) {
+  const ComPtr<IPropertySet> definition = Definition({u"Points"});
+  definition->SetProperty(u"WriteXYCoordFields", Variant(u"True"));
+  Use(definition.Get());
+  ComPtr<ILocator> participant;
+  composite->FindParticipantLocator(u"Points", participant.Out());
+  ComPtr<IPropertySet> own;
+  participant.As<ILocatorImpl>()->GetProperties(own.Out());
+  own->SetProperty(u"WriteXYCoordFields", Variant(u"False"));  // as a host can
+  composite->SetReverseDistance(20000);
+  EXPECT_EQ(composite->SetReverseDistance(-1), E_INVALIDARG);
+  Geocode({});
+  EXPECT_EQ(TextOf(own.Get(), u"WriteXYCoordFields"), u"True");
+  EXPECT_EQ(TextOf(own.Get(), u"ReverseDistance"), u"15000");
+  EXPECT_EQ(TextOf(own.Get(), u"ReverseDistanceUnits"), u"Meters");
+}
+
+}  // namespace
+
+}  // namespace Vrel
