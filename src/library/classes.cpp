@@ -1,10 +1,12 @@
 // The table of all classes: the only file that knows every folder. The rows keep the order in which
 // hosts have always seen the classes.
 #include "build/index_builder.h"
+#include "engine/plugins/calculate_score.h"
 #include "engine/plugins/candidate.h"
 #include "engine/plugins/generate_houses_from_range.h"
 #include "engine/plugins/interpolate.h"
 #include "engine/plugins/match_house_to_range.h"
+#include "engine/plugins/value_methods.h"
 #include "library/factories.h"
 #include "library/object_map.h"
 #include "workspaces/manager/locator_manager.h"
@@ -28,6 +30,8 @@ constinit const ObjectMapEntry kClasses[] = {
      .factory = &locator_manager_factory,
      .categories = {kHostServicesCategory},
      .is_live = true},
+    {Uuid("71942FE2-D90A-42B8-B7AC-2146E2E5E5F4"), u"NoOp", &class_factory<NoOp>},
+    {Uuid("A2D58E46-2E66-4B4C-B95F-EF5AFC611BB3"), u"Concatenate", &class_factory<Concatenate>},
     {Uuid("A4FDF93B-8265-4D72-87EB-B5770438BDF2"), u"MatchHouseToRange",
      &class_factory<MatchHouseToRange>},
     {Uuid("9C4FCA74-D2C3-4E94-A05C-5BEAEC9E5140"), u"MatchHouseToUSPSRange",
@@ -43,6 +47,23 @@ constinit const ObjectMapEntry kClasses[] = {
      &class_factory<GenerateHousesFromRange_QRN>},
     {Uuid("9F25A520-801D-4977-99AE-C2A1277C1444"), u"MatchZipPlus4ToRange",
      &class_factory<MatchZipPlus4ToRange>},
+    {Uuid("D739B4A4-4E68-4461-AFEE-F4E9FD701255"), u"CalculatePermutableScore",
+     &class_factory<CalculatePermutableScore>},
+    {Uuid("77955E24-874D-4C4D-B91E-CF767887B34B"), u"CalculateScore",
+     &class_factory<CalculateScore>},
+    {Uuid("B8418BDB-E8DE-45AB-B991-E6C0D46138B6"), u"Select", &class_factory<Select>},
+    {Uuid("77675864-7853-4FDC-A899-82428E7D9572"), u"Substring", &class_factory<Substring>},
+    {Uuid("D76DE951-52F6-46E7-BE51-95AD0571A420"), u"OpAdd", &class_factory<OpAdd>},
+    {Uuid("33206D8B-9FCB-4E84-B513-9C98FE8C7EF2"), u"OpSubtract", &class_factory<OpSubtract>},
+    {Uuid("C95B2EF1-07BA-4353-9561-8760BDB460E7"), u"OpMultiply", &class_factory<OpMultiply>},
+    {Uuid("67822A00-DADC-419F-848C-5FC244DDDDF8"), u"OpDivide", &class_factory<OpDivide>},
+    {Uuid("8D44F735-0449-4996-A0EE-319251B14B50"), u"OpOr", &class_factory<OpOr>},
+    {Uuid("F49C7B0E-370E-4406-8438-84E982FE7852"), u"OpAnd", &class_factory<OpAnd>},
+    {Uuid("B3A6BD64-2888-40CA-A671-B0475BBB1F75"), u"OpXor", &class_factory<OpXor>},
+    {Uuid("4CD8AF79-6E43-4BEA-B2D0-BD1E5B723FFD"), u"OpNot", &class_factory<OpNot>},
+    {Uuid("6E43CDE8-D3EF-45C3-8892-E30C618BEA62"), u"Compare", &class_factory<Compare>},
+    {Uuid("32EC7275-A1D6-4BC6-B5AF-C47CB72D7EEA"), u"Belongs", &class_factory<Belongs>},
+    {Uuid("99EE4B02-D2BD-411A-A8CD-135F29EA1A33"), u"Translate", &class_factory<Translate>},
     {kCandidateClass, u"Candidate", &class_factory<Candidate>},
 };
 

@@ -39,19 +39,33 @@ class PluginArguments {
 
   Variant operator[](int32_t index) const {
     Variant value;
-    Check(buffer_->GetValue(index, value.Out()));
+    Check(buffer_ ? buffer_->GetValue(index, value.Out()) : kBadPosition);
     return value;
   }
-  // For arguments that may be missing, such as a property that was never set: empty then.
+  // For arguments that may be missing, such as a property that was never set: false then.
+  bool Find(int32_t index, Variant* value) const {
+    const HRESULT hr = index < count_ ? buffer_->GetValue(index, value->Out()) : kBadPosition;
+    if (IsReadFailure(hr)) throw StatusError{hr};
+    return Succeeded(hr);
+  }
   Variant OrEmpty(int32_t index) const {
     Variant value;
-    const HRESULT hr = index < count_ ? buffer_->GetValue(index, value.Out()) : S_FALSE;
-    if (IsReadFailure(hr)) throw StatusError{hr};
-    return Failed(hr) ? Variant() : value;
+    return Find(index, &value) ? value : Variant();
+  }
+  // E_FAIL for an array.
+  Variant Single(int32_t index) const {
+    Variant value = (*this)[index];
+    if (value.Kind() & VT_ARRAY) throw StatusError{E_FAIL};
+    return value;
+  }
+  // As the request gave it, before it was standardized; see IValueBuffer.
+  HRESULT GetOriginal(int32_t index, VARIANT* out) const {
+    return buffer_->GetOriginalValue(index, out);
   }
   // What does not convert is the empty text or 0; an array is E_FAIL.
   String Text(int32_t index) const { return VariantToText(Single(index)); }
   double Number(int32_t index) const { return ToKind(Single(index), VT_R8).dblVal; }
+  int32_t Integer(int32_t index) const { return ToKind(Single(index), VT_I4).lVal; }
   // E_NOINTERFACE for what is no such object.
   template <class I>
   ComPtr<I> Object(int32_t index) const {
@@ -61,12 +75,6 @@ class PluginArguments {
   }
 
  private:
-  Variant Single(int32_t index) const {
-    Variant value = (*this)[index];
-    if (value.Kind() & VT_ARRAY) throw StatusError{E_FAIL};
-    return value;
-  }
-
   IValueBuffer* buffer_;
   int32_t count_ = 0;
 };
@@ -75,10 +83,11 @@ class PluginArguments {
 template <class... Faces>
 class BasePlugin : public ComObject<IPluginMethod, Faces...> {
  public:
-  HRESULT Configure(IPropertySet* parameters) final {
+  HRESULT Configure(IPropertySet* parameters) override {
     return parameters ? Guard([&] { ReadParameters(parameters); }) : S_OK;
   }
-  HRESULT Execute(IValueBuffer* arguments, IPropertySet* further_results, VARIANT* result) final {
+  HRESULT Execute(IValueBuffer* arguments, IPropertySet* further_results,
+                  VARIANT* result) override {
     if (!result) return E_POINTER;
     Variant value;
     const HRESULT hr = Guard([&] { Run(PluginArguments(arguments), further_results, &value); });

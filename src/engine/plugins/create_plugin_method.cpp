@@ -4,9 +4,11 @@
 #include <iterator>
 #include <string_view>
 
+#include "engine/plugins/calculate_score.h"
 #include "engine/plugins/generate_houses_from_range.h"
 #include "engine/plugins/interpolate.h"
 #include "engine/plugins/match_house_to_range.h"
+#include "engine/plugins/value_methods.h"
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
 
@@ -25,6 +27,11 @@ ComPtr<IPluginMethod> Make() {
 }
 
 constexpr Builtin kBuiltins[] = {
+    {u"Belongs", Make<Belongs>},
+    {u"CalculatePermutableScore", Make<CalculatePermutableScore>},
+    {u"CalculateScore", Make<CalculateScore>},
+    {u"Compare", Make<Compare>},
+    {u"Concatenate", Make<Concatenate>},
     {u"GenerateHousesFromRange", Make<GenerateHousesFromRange>},
     {u"GenerateHousesFromRange_QRN", Make<GenerateHousesFromRange_QRN>},
     {u"Interpolate", Make<Interpolate>},
@@ -33,6 +40,18 @@ constexpr Builtin kBuiltins[] = {
     {u"MatchHouseToUSPSRange", Make<MatchHouseToUSPSRange>},
     {u"MatchToFloatRange", Make<MatchToFloatRange>},
     {u"MatchZipPlus4ToRange", Make<MatchZipPlus4ToRange>},
+    {u"NoOp", Make<NoOp>},
+    {u"OpAdd", Make<OpAdd>},
+    {u"OpAnd", Make<OpAnd>},
+    {u"OpDivide", Make<OpDivide>},
+    {u"OpMultiply", Make<OpMultiply>},
+    {u"OpNot", Make<OpNot>},
+    {u"OpOr", Make<OpOr>},
+    {u"OpSubtract", Make<OpSubtract>},
+    {u"OpXor", Make<OpXor>},
+    {u"Select", Make<Select>},
+    {u"Substring", Make<Substring>},
+    {u"Translate", Make<Translate>},
 };
 
 }  // namespace

@@ -73,13 +73,10 @@ TEST_F(InterpolateTest, PutsTheHouseBesideTheStreet) {
   EXPECT_EQ(method.Run({u"street", 25, u"L"}), E_FAIL);
 
   // A value that nobody has set is no failure, an index that cannot be read is one.
-  VARIANT failure = {};
-  failure.vt = VT_ERROR;
-  failure.scode = E_FAIL;
-  EXPECT_EQ(method.Run({street_, failure, u""}), S_OK);
+  EXPECT_EQ(method.Run({street_, Unreadable(E_FAIL), u""}), S_OK);
   ExpectPlace(method, 5, 0);
-  failure.scode = static_cast<HRESULT>(0x8007001E);
-  EXPECT_EQ(method.Run({street_, failure, u""}), failure.scode);
+  constexpr auto kReadFault = static_cast<HRESULT>(0x8007001E);
+  EXPECT_EQ(method.Run({street_, Unreadable(kReadFault), u""}), kReadFault);
 }
 
 TEST_F(InterpolateTest, ReadsItsOffsets) {

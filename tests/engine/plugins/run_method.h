@@ -11,6 +11,7 @@
 
 #include <vector>
 
+#include "engine/definition/failures.h"
 #include "engine/plugins/create_plugin_method.h"
 #include "interfaces/engine/definition/value_buffer.h"
 #include "platform/com/com_object.h"
@@ -19,6 +20,15 @@
 
 namespace Vrel {
 
+// An argument that cannot be read.
+inline Variant Unreadable(HRESULT hr) {
+  VARIANT value;
+  VariantInit(&value);
+  value.vt = VT_ERROR;
+  value.scode = hr;
+  return Variant::Attach(value);
+}
+
 class TestArguments final : public ComObject<IValueBuffer> {
  public:
   explicit TestArguments(std::vector<Variant> values) : values_(std::move(values)) {}
@@ -26,13 +36,21 @@ class TestArguments final : public ComObject<IValueBuffer> {
     *out = static_cast<int32_t>(values_.size());
     return S_OK;
   }
-  // A VT_ERROR stands for an argument that cannot be read.
   HRESULT GetValue(int32_t index, VARIANT* out) override {
-    const Variant& value = values_.at(index);
+    if (static_cast<size_t>(index) >= values_.size()) return kBadPosition;
+    const Variant& value = values_[index];
     return value.Kind() == VT_ERROR ? value.Get().scode : value.CopyTo(out);
   }
   HRESULT GetName(int32_t, BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetOriginalValue(int32_t, VARIANT*) override { return E_NOTIMPL; }
+  HRESULT GetOriginalValue(int32_t index, VARIANT* out) override {
+    VariantInit(out);
+    if (index != 0 || replaced.empty()) return S_FALSE;
+    out->vt = VT_BYREF | VT_UI1;
+    out->byref = replaced.data();
+    return S_OK;
+  }
+
+  std::string replaced;  // for each letter of the first argument: 1 when it was replaced already
 
  private:
   std::vector<Variant> values_;
@@ -50,10 +68,11 @@ struct TestMethod {
     for (const auto& [key, parameter] : parameters) set->SetProperty(key, parameter);
     return method->Configure(set.Get());
   }
-  HRESULT Run(std::vector<Variant> arguments) {
+  HRESULT Run(std::vector<Variant> values, std::string replaced = {}) {
     results = NewPropertySet();
-    return method->Execute(MakeObject<TestArguments>(std::move(arguments)).Get(), results.Get(),
-                           value.Out());
+    const auto arguments = MakeObject<TestArguments>(std::move(values));
+    arguments->replaced = std::move(replaced);
+    return method->Execute(arguments.Get(), results.Get(), value.Out());
   }
   double Number() const { return value.Kind() == VT_R8 ? value.Get().dblVal : -1e9; }
   Variant Result(const char16_t* name) const {
