@@ -67,6 +67,9 @@ function(vrel_tests)
     else()
       set(uses vrel_${name})
     endif()
+    if(path STREQUAL "engine")
+      list(APPEND uses ${GEOS_C} ${GEOGRAPHICLIB})  # places are held against theirs
+    endif()
     add_executable(test_${name} ${sources})
     target_include_directories(test_${name} PRIVATE tests fixtures)
     target_compile_definitions(test_${name} PRIVATE

@@ -3,9 +3,12 @@
 #include "build/index_builder.h"
 #include "engine/plugins/calculate_score.h"
 #include "engine/plugins/candidate.h"
+#include "engine/plugins/distance_along_street.h"
 #include "engine/plugins/generate_houses_from_range.h"
 #include "engine/plugins/interpolate.h"
+#include "engine/plugins/intersection.h"
 #include "engine/plugins/match_house_to_range.h"
+#include "engine/plugins/reverse_geocode_intersections.h"
 #include "engine/plugins/value_methods.h"
 #include "library/factories.h"
 #include "library/object_map.h"
@@ -45,12 +48,15 @@ constinit const ObjectMapEntry kClasses[] = {
      &class_factory<GenerateHousesFromRange>},
     {Uuid("2D2C9C5C-6D83-4138-A747-31ACCE5A021F"), u"GenerateHousesFromRange_QRN",
      &class_factory<GenerateHousesFromRange_QRN>},
+    {Uuid("785E2A2F-2890-41D2-A5F7-1E08DD32C638"), u"Intersection", &class_factory<Intersection>},
     {Uuid("9F25A520-801D-4977-99AE-C2A1277C1444"), u"MatchZipPlus4ToRange",
      &class_factory<MatchZipPlus4ToRange>},
     {Uuid("D739B4A4-4E68-4461-AFEE-F4E9FD701255"), u"CalculatePermutableScore",
      &class_factory<CalculatePermutableScore>},
     {Uuid("77955E24-874D-4C4D-B91E-CF767887B34B"), u"CalculateScore",
      &class_factory<CalculateScore>},
+    {Uuid("581E2B01-1B2F-4A65-9BAE-0381510A4272"), u"ReverseGeocodeIntersections",
+     &class_factory<ReverseGeocodeIntersections>},
     {Uuid("B8418BDB-E8DE-45AB-B991-E6C0D46138B6"), u"Select", &class_factory<Select>},
     {Uuid("77675864-7853-4FDC-A899-82428E7D9572"), u"Substring", &class_factory<Substring>},
     {Uuid("D76DE951-52F6-46E7-BE51-95AD0571A420"), u"OpAdd", &class_factory<OpAdd>},
@@ -65,6 +71,8 @@ constinit const ObjectMapEntry kClasses[] = {
     {Uuid("32EC7275-A1D6-4BC6-B5AF-C47CB72D7EEA"), u"Belongs", &class_factory<Belongs>},
     {Uuid("99EE4B02-D2BD-411A-A8CD-135F29EA1A33"), u"Translate", &class_factory<Translate>},
     {kCandidateClass, u"Candidate", &class_factory<Candidate>},
+    {Uuid("BF43DB9E-5731-4D6E-BFD7-644E83EF6217"), u"DistanceAlongStreet",
+     &class_factory<DistanceAlongStreet>},
 };
 
 // Classes that folders make for each other by their identifier. Hosts do not see them: they have no

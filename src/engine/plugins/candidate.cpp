@@ -262,7 +262,7 @@ HRESULT Candidate::RemoveProperty(const char16_t* name) {
   return values ? values->RemoveProperty(name) : S_OK;
 }
 
-// ---- For methods that make candidates from streets ---------------------------------------------
+// ---- For methods that make candidates from others ----------------------------------------------
 
 ComPtr<Candidate> MakeCandidateAt(double x, double y, std::optional<double> z,
                                   ISpatialReference* reference, ICandidate* source) {
@@ -270,23 +270,25 @@ ComPtr<Candidate> MakeCandidateAt(double x, double y, std::optional<double> z,
   Check(CreateInstance(kPointClass, point.Out()));
   Check(point->SetSpatialReference(reference));
   Check(point->SetXY(x, y));
-  if (z) {
-    Check(point->SetHasZ(VARIANT_TRUE));
-    Check(point->SetZ(*z));
-  }
+  Check(point->SetHasZ(z ? VARIANT_TRUE : VARIANT_FALSE));
+  Check(point->SetZ(z.value_or(0)));
   auto candidate = MakeObject<Candidate>();
   candidate->geometry = point;
-  Check(candidate->AddRelated(source));
+  if (source) Check(candidate->AddRelated(source));
   return candidate;
 }
 
-ComPtr<IPrimitiveShape> ShapeOfStreet(Candidate* candidate) {
-  if (!candidate->computed_row) return {};
+ComPtr<IPrimitiveShape> ReadStreetShape(ICandidate* street) {
   Variant value;
   ComPtr<IPrimitiveShape> shape;
-  Check(candidate->GetValue(-1, value.Out()));
+  Check(street->GetValue(-1, value.Out()));
+  if (value.Kind() == VT_UNKNOWN && !value.Get().punkVal) return {};
   Check(ShapeFromValue(value, shape.Out()));
   return shape;
+}
+
+ComPtr<IPrimitiveShape> ShapeOfStreet(Candidate* candidate) {
+  return candidate->computed_row ? ReadStreetShape(candidate) : nullptr;
 }
 
 }  // namespace Vrel

@@ -28,6 +28,7 @@
 #include "interfaces/index/search/database_record.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
+#include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
@@ -107,11 +108,26 @@ class Candidate : public ComObject<ICandidate, ICandidateImpl, IPropertySet> {
   bool makes_shape_ = false;
 };
 
-// A new one at a point of the reference, made from another candidate. Throws a StatusError.
+// ---- For methods that make candidates from others. All throw a StatusError ---------------------
+
+// A new one at a point of the reference, made from another candidate, or from none.
 ComPtr<Candidate> MakeCandidateAt(double x, double y, std::optional<double> z,
                                   ISpatialReference* reference, ICandidate* source);
-// The shape of a candidate's street, empty when it has no row. Throws a StatusError.
+// The shape of the record that a candidate was found from; empty when the record has none.
+ComPtr<IPrimitiveShape> ReadStreetShape(ICandidate* street);
+// The same, empty also for a candidate without a row.
 ComPtr<IPrimitiveShape> ShapeOfStreet(Candidate* candidate);
+// Calls use(candidate) for each element of a list, with null for one that is no candidate.
+template <class Use>
+void ForEachCandidate(IArray* list, const Use& use) {
+  int32_t count = 0;
+  Check(list->Count(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IUnknown> element;
+    Check(list->Element(i, element.Out()));
+    use(element.As<ICandidate>());
+  }
+}
 
 }  // namespace Vrel
 

@@ -5,9 +5,12 @@
 #include <string_view>
 
 #include "engine/plugins/calculate_score.h"
+#include "engine/plugins/distance_along_street.h"
 #include "engine/plugins/generate_houses_from_range.h"
 #include "engine/plugins/interpolate.h"
+#include "engine/plugins/intersection.h"
 #include "engine/plugins/match_house_to_range.h"
+#include "engine/plugins/reverse_geocode_intersections.h"
 #include "engine/plugins/value_methods.h"
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
@@ -32,9 +35,11 @@ constexpr Builtin kBuiltins[] = {
     {u"CalculateScore", Make<CalculateScore>},
     {u"Compare", Make<Compare>},
     {u"Concatenate", Make<Concatenate>},
+    {u"DistanceAlongStreet", Make<DistanceAlongStreet>},
     {u"GenerateHousesFromRange", Make<GenerateHousesFromRange>},
     {u"GenerateHousesFromRange_QRN", Make<GenerateHousesFromRange_QRN>},
     {u"Interpolate", Make<Interpolate>},
+    {u"Intersection", Make<Intersection>},
     {u"MatchHouseToRange", Make<MatchHouseToRange>},
     {u"MatchHouseToRange_QRN", Make<MatchHouseToRange_QRN>},
     {u"MatchHouseToUSPSRange", Make<MatchHouseToUSPSRange>},
@@ -49,6 +54,7 @@ constexpr Builtin kBuiltins[] = {
     {u"OpOr", Make<OpOr>},
     {u"OpSubtract", Make<OpSubtract>},
     {u"OpXor", Make<OpXor>},
+    {u"ReverseGeocodeIntersections", Make<ReverseGeocodeIntersections>},
     {u"Select", Make<Select>},
     {u"Substring", Make<Substring>},
     {u"Translate", Make<Translate>},

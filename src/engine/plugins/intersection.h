@@ -1,0 +1,60 @@
+// The crossings of two streets that a request names.
+//
+//   (streets of the first name, streets of the second name [, search extent]) -> IArray of
+//   candidates
+//
+// Each of the two is an IArray of candidates. A street of the first and one of the second cross
+// where both have an end, at exactly the same x, y and z. Each pair of ends gives one candidate:
+// "Elm St & Oak Ave", with the mean of both scores, "MinX", "MinY", "MaxX" and "MaxY" around the
+// place ("OutExtentPaddingMeters:Point", 111.111), and both streets as related objects. The streets
+// get "Pct_along": 0 when they begin there, 100 when they end there.
+//
+// Crossings come in the order of x, y and z, at each of them streets in the order of their
+// addresses. When one of the two arrays has no line, the result is a null object.
+//
+//   1. List the ends of all streets of each array, sorted by place.
+//   2. Walk both lists together; where the places are equal, there is a crossing.
+//   3. Pair the streets that meet there.
+#ifndef ENGINE_PLUGINS_INTERSECTION_H_
+#define ENGINE_PLUGINS_INTERSECTION_H_
+
+#include <span>
+#include <vector>
+
+#include "engine/plugins/base_plugin.h"
+#include "engine/plugins/street_settings.h"
+#include "interfaces/engine/plugins/candidate.h"
+#include "platform/data/arrays.h"
+
+namespace Vrel {
+
+class Intersection : public BasePlugin<ISearchResultPluginMethod> {
+ protected:
+  void ReadParameters(IPropertySet* parameters) override;
+  void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
+
+ private:
+  struct StreetEnd {
+    double x, y, z;
+    bool has_z;
+    bool is_start;
+    ComPtr<ICandidate> street;
+  };
+  // One that meets others: its address and score are read only then.
+  struct MeetingStreet {
+    double score = 0;
+    BString address;
+    const StreetEnd* end;
+  };
+
+  static std::vector<StreetEnd> ReadEnds(const PluginArguments& arguments, int32_t index);
+  static std::vector<MeetingStreet> ReadMeeting(std::span<const StreetEnd> ends);
+  ComPtr<ICandidate> MakeCrossing(const MeetingStreet& first, const MeetingStreet& second) const;
+
+  LocatorReference reference_;
+  double padding_ = 0;
+};
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PLUGINS_INTERSECTION_H_

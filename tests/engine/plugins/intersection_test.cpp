@@ -1,0 +1,212 @@
+#include <geos_c.h>
+
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "engine/plugins/made_streets.h"
+#include "engine/plugins/run_method.h"
+#include "reference_data.h"
+
+namespace Vrel {
+
+namespace {
+
+TEST(IntersectionTest, StreetsThatMeetAtTheirEnds) {
+  const auto a = MakeStreet({u"A St"}, {{0, 0}, {100, 0}}, 0.8),
+             b = MakeStreet({u"b St"}, {{100, 0}, {200, 0}}, 1.0),
+             c = MakeStreet({u"C St"}, {{100, 0}, {100, 100}}, 0.6),
+             far = MakeStreet({u"Far St"}, {{100, 1e-9}, {50, 50}});
+  TestMethod method(u"Intersection", {{u"Locator.SpatialReference", InMeters()},
+                                      {u"OutExtentPaddingMeters:Point", 10}});
+  ASSERT_EQ(method.Run({ListOf({a}), ListOf({far, c, b})}), S_OK);
+  const auto found = CandidatesOf(method.value);
+  ASSERT_EQ(found.size(), 2u);
+  EXPECT_EQ(AddressOf(found[0].Get()), "A St & b St");
+  EXPECT_EQ(AddressOf(found[1].Get()), "A St & C St");
+  EXPECT_NEAR(NumberOf(found[0].Get(), u"Score"), 90, 1e-9);
+  EXPECT_EQ(NumberOf(found[0].Get(), u"X"), 100);
+  EXPECT_EQ(NumberOf(found[0].Get(), u"MinX"), 90);
+  EXPECT_EQ(NumberOf(found[0].Get(), u"MaxY"), 10);
+  for (int i : {0, 1}) {
+    ComPtr<IUnknown> street;
+    EXPECT_EQ(found[0]->GetRelated(i, street.Out()), S_OK);
+    EXPECT_EQ(AddressOf(street.Get()), i ? "b St" : "A St");
+    EXPECT_EQ(PropertyOf(street.Get(), u"Pct_along"), Variant(i ? 0 : 100));
+  }
+
+  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
+  box->SetBounds(0, 0, 99, 99);
+  method.Run({ListOf({a}), ListOf({b, c}), box});
+  EXPECT_TRUE(CandidatesOf(method.value).empty()) << "outside the extent";
+}
+
+TEST(IntersectionTest, HeightsAndStreetsWithoutEnds) {
+  auto bridge = TestShape::Make({{{100, 0}, {100, 100}}});
+  bridge->z = {7, 0};
+  const auto a = MakeStreet({u"A"}, {{0, 0}, {100, 0}}), over = MakeStreet({u"Over"}, bridge),
+             lost = MakeStreet({u"Lost"}, {{NAN, 0}, {100, 0}}),
+             point = MakeStreet({u"Point"}, {{100, 0}}),
+             none = MakeStreet({u"None"}, TestShape::Make({})),
+             loop = MakeStreet({u"Loop"}, {{100, 0}, {110, 0}, {110, 10}, {100, 0}});
+  TestMethod method(u"Intersection");
+  const std::pair<Variant, int> seconds[] = {{ListOf({over}), 0},         {ListOf({a}), 2},
+                                             {ListOf({loop}), 2},         {ListOf({lost}), -1},
+                                             {ListOf({point, none}), -1}, {Variant(), -1}};
+  for (const auto& [second, crossings] : seconds) {
+    EXPECT_EQ(method.Run({ListOf({a}), second}), S_OK);
+    EXPECT_EQ(method.value.Kind(), VT_UNKNOWN);
+    EXPECT_EQ(ObjectOf<IArray>(method.value) ? CandidatesOf(method.value).size() : -1, crossings);
+  }
+  EXPECT_EQ(method.Run({ListOf({a}), 5}), E_INVALIDARG);
+  ComPtr<IArray> others = NewArray();
+  others->Add(others.Get());
+  EXPECT_EQ(method.Run({ListOf({a}), others}), E_NOINTERFACE);
+  others->RemoveAll();
+}
+
+// The crossings of real streets are where GEOS finds two of their lines to touch at an end of both.
+TEST(IntersectionTest, RealStreets) {
+  const std::vector<ReferenceColumn> columns =
+      ReadColumns("streets.csv.xz", {"source", "full_name", "wkt"});
+  if (columns.empty() || columns[0].GetCount() == 0)
+    GTEST_SKIP() << "the reference data is missing";
+  GEOSContextHandle_t geos = GEOS_init_r();
+  struct Line {
+    std::vector<std::pair<double, double>> points;
+    GEOSGeometry* geometry;
+  };
+  std::map<std::string, std::vector<Line>> streets;
+  for (uint32_t row = 0; row < columns[0].GetCount(); ++row) {
+    if (columns[0][row] != "newton_ma") continue;
+    const std::string wkt(columns[2][row]);
+    Line line;
+    for (const char* next = wkt.c_str() + wkt.find('('); *next == '(' || *next == ',';) {
+      char* end;
+      const double x = std::strtod(next + 1, &end), y = std::strtod(end, &end);
+      line.points.emplace_back(x, y);
+      next = end;
+    }
+    line.geometry = GEOSGeomFromWKT_r(geos, wkt.c_str());
+    streets[std::string(columns[1][row])].push_back(std::move(line));
+  }
+  std::vector<const std::pair<const std::string, std::vector<Line>>*> longest;
+  for (const auto& street : streets) longest.push_back(&street);
+  std::sort(longest.begin(), longest.end(),
+            [](auto a, auto b) { return a->second.size() > b->second.size(); });
+  longest.resize(std::min<size_t>(longest.size(), 15));
+
+  TestMethod method(u"Intersection");
+  size_t crossings = 0;
+  for (const auto* first : longest) {
+    for (const auto* second : longest) {
+      if (first >= second) continue;
+      std::multiset<std::pair<double, double>> expected, found;
+      std::vector<ComPtr<ICandidate>> lists[2];
+      for (const Line& a : first->second) {
+        lists[0].push_back(MakeStreet({ToWide(first->first)}, a.points));
+        for (const Line& b : second->second) {
+          if (!GEOSIntersects_r(geos, a.geometry, b.geometry)) continue;
+          GEOSGeometry* common = GEOSIntersection_r(geos, a.geometry, b.geometry);
+          for (int i = 0; i < GEOSGetNumGeometries_r(geos, common); ++i) {
+            const GEOSGeometry* part = GEOSGetGeometryN_r(geos, common, i);
+            double x, y;
+            if (GEOSGeomTypeId_r(geos, part) != GEOS_POINT || GEOSisEmpty_r(geos, part)) continue;
+            GEOSGeomGetX_r(geos, part, &x);
+            GEOSGeomGetY_r(geos, part, &y);
+            const std::pair place(x, y);
+            const auto ends_at = [&](const Line& line) {
+              return (line.points.front() == place) + (line.points.back() == place);
+            };
+            for (int pair = ends_at(a) * ends_at(b); pair > 0; --pair) expected.insert(place);
+          }
+          GEOSGeom_destroy_r(geos, common);
+        }
+      }
+      for (const Line& b : second->second) {
+        lists[1].push_back(MakeStreet({ToWide(second->first)}, b.points));
+      }
+      ASSERT_EQ(method.Run({ListOf(lists[0]), ListOf(lists[1])}), S_OK);
+      for (const auto& candidate : CandidatesOf(method.value)) {
+        found.emplace(NumberOf(candidate.Get(), u"X"), NumberOf(candidate.Get(), u"Y"));
+      }
+      EXPECT_EQ(found, expected) << first->first << " & " << second->first;
+      crossings += found.size();
+    }
+  }
+  EXPECT_GT(crossings, 20u);
+  for (auto& [name, lines] : streets) {
+    for (Line& line : lines) GEOSGeom_destroy_r(geos, line.geometry);
+  }
+  GEOS_finish_r(geos);
+}
+
+// ---- The nearest crossing ----------------------------------------------------------------------
+
+class NearestCrossingTest : public testing::Test {
+ protected:
+  // The streets of the answer in their order, "none" without one.
+  std::string Ask(double x, double y, const std::vector<ComPtr<ICandidate>>& streets) {
+    Begin(x, y);
+    for (const auto& street : streets) EXPECT_EQ(method_.Run({street}), S_OK);
+    Variant answer;
+    EXPECT_EQ(session_->EndSession(nullptr, answer.Out()), S_OK);
+    if (answer.Kind() == VT_NULL) return "none";
+    const ComPtr<ICandidate> crossing = ObjectOf<ICandidate>(answer);
+    std::string found =
+        ToUtf8(Format("%g %g", NumberOf(crossing.Get(), u"X"), NumberOf(crossing.Get(), u"Y")));
+    for (int i : {0, 1}) {
+      ComPtr<IUnknown> street;
+      EXPECT_EQ(crossing->GetRelated(i, street.Out()), S_OK);
+      found += " " + AddressOf(street.Get());
+    }
+    return found;
+  }
+  void Begin(double x, double y) {
+    const auto arguments = MakeObject<TestArguments>(std::vector<Variant>{PointAt(x, y), 50});
+    EXPECT_EQ(session_->BeginSession(arguments.Get()), S_OK);
+  }
+
+  TestMethod method_{u"ReverseGeocodeIntersections",
+                     {{u"Locator.SpatialReference", InMeters()}, {u"FeatureNameFields", u"name0"}}};
+  const ComPtr<IPluginMethodSession> session_ = method_.method.As<IPluginMethodSession>();
+};
+
+TEST_F(NearestCrossingTest, WhatCountsAsACrossing) {
+  const auto west = MakeStreet({u"A"}, {{-100, 0}, {0, 0}}),
+             east = MakeStreet({u"B"}, {{0, 0}, {100, 0}}),
+             north = MakeStreet({u"N"}, {{0, 0}, {0, 100}}),
+             east_too = MakeStreet({u"B"}, {{100, 0}, {0, 0}}),
+             same = MakeStreet({u"A"}, {{0, 0}, {100, 0}}),
+             blank = MakeStreet({u" "}, {{0, 0}, {0, 100}}),
+             next = MakeStreet({u"C"}, {{100, 0}, {100, 50}});
+  EXPECT_EQ(Ask(-10, 1, {west, north}), "0 0 A N") << "a corner";
+  EXPECT_EQ(Ask(1, 10, {west, north}), "0 0 N A");
+  EXPECT_EQ(Ask(-10, 1, {west, east}), "none") << "straight on";
+  EXPECT_EQ(Ask(-10, 1, {west, east, east_too}), "none") << "the same line backwards";
+  EXPECT_EQ(Ask(-10, 1, {west, same, north}), "0 0 A N") << "a third street";
+  EXPECT_EQ(Ask(-10, 1, {west, east, blank}), "none") << "one without a name";
+  EXPECT_EQ(Ask(0, 60, {west, north}), "none") << "too far";
+  EXPECT_EQ(Ask(60, 1, {west, north, east, next}), "100 0 B C") << "the nearer one";
+  EXPECT_EQ(Ask(60, 1, {}), "none");
+}
+
+TEST_F(NearestCrossingTest, ASessionBeginsAnew) {
+  Begin(0, 0);
+  method_.Run({MakeStreet({u"A"}, {{-100, 0}, {0, 0}})});
+  EXPECT_EQ(Ask(0, 0, {MakeStreet({u"N"}, {{0, 0}, {0, 100}})}), "none")
+      << "a street of a session that was not ended";
+  // Other name fields are looked up anew.
+  method_.Configure({{u"Locator.SpatialReference", InMeters()}, {u"FeatureNameFields", u"Name1"}});
+  EXPECT_EQ(Ask(0, 1,
+                {MakeStreet({u"A", u"X"}, {{-100, 0}, {0, 0}}),
+                 MakeStreet({u"N", u"X"}, {{0, 0}, {0, 100}})}),
+            "none");
+  const auto arguments = MakeObject<TestArguments>(std::vector<Variant>{5, 50});
+  EXPECT_EQ(session_->BeginSession(arguments.Get()), E_INVALIDARG);
+  EXPECT_EQ(method_.Run({5}), E_NOINTERFACE);
+}
+
+}  // namespace
+
+}  // namespace Vrel
