@@ -5,9 +5,11 @@
 #include "engine/plugins/candidate.h"
 #include "engine/plugins/distance_along_street.h"
 #include "engine/plugins/generate_houses_from_range.h"
+#include "engine/plugins/grid_references.h"
 #include "engine/plugins/interpolate.h"
 #include "engine/plugins/intersection.h"
 #include "engine/plugins/match_house_to_range.h"
+#include "engine/plugins/point_methods.h"
 #include "engine/plugins/reverse_geocode_intersections.h"
 #include "engine/plugins/value_methods.h"
 #include "library/factories.h"
@@ -48,15 +50,23 @@ constinit const ObjectMapEntry kClasses[] = {
      &class_factory<GenerateHousesFromRange>},
     {Uuid("2D2C9C5C-6D83-4138-A747-31ACCE5A021F"), u"GenerateHousesFromRange_QRN",
      &class_factory<GenerateHousesFromRange_QRN>},
+    {Uuid("B15A4C77-96A6-4809-AE73-75C02DF155CE"), u"CreatePoint", &class_factory<CreatePoint>},
+    {Uuid("BA4E8190-4CE2-43B4-8326-5D701C20542C"), u"DirectedOffset",
+     &class_factory<DirectedOffset>},
     {Uuid("785E2A2F-2890-41D2-A5F7-1E08DD32C638"), u"Intersection", &class_factory<Intersection>},
     {Uuid("9F25A520-801D-4977-99AE-C2A1277C1444"), u"MatchZipPlus4ToRange",
      &class_factory<MatchZipPlus4ToRange>},
+    {Uuid("1A50603D-D418-48C9-A171-7069491E5C6B"), u"CreatePointMGRS",
+     &class_factory<CreatePointMGRS>},
     {Uuid("D739B4A4-4E68-4461-AFEE-F4E9FD701255"), u"CalculatePermutableScore",
      &class_factory<CalculatePermutableScore>},
     {Uuid("77955E24-874D-4C4D-B91E-CF767887B34B"), u"CalculateScore",
      &class_factory<CalculateScore>},
+    {Uuid("BDA407B7-33C0-4630-8492-C2B0AA1A11EC"), u"CalculatePolygonCentroid",
+     &class_factory<CalculatePolygonCentroid>},
     {Uuid("581E2B01-1B2F-4A65-9BAE-0381510A4272"), u"ReverseGeocodeIntersections",
      &class_factory<ReverseGeocodeIntersections>},
+    {Uuid("5AC986EB-514B-4E78-AF89-92C341665253"), u"ReverseMGRS", &class_factory<ReverseMGRS>},
     {Uuid("B8418BDB-E8DE-45AB-B991-E6C0D46138B6"), u"Select", &class_factory<Select>},
     {Uuid("77675864-7853-4FDC-A899-82428E7D9572"), u"Substring", &class_factory<Substring>},
     {Uuid("D76DE951-52F6-46E7-BE51-95AD0571A420"), u"OpAdd", &class_factory<OpAdd>},

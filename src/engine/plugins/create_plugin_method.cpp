@@ -7,9 +7,11 @@
 #include "engine/plugins/calculate_score.h"
 #include "engine/plugins/distance_along_street.h"
 #include "engine/plugins/generate_houses_from_range.h"
+#include "engine/plugins/grid_references.h"
 #include "engine/plugins/interpolate.h"
 #include "engine/plugins/intersection.h"
 #include "engine/plugins/match_house_to_range.h"
+#include "engine/plugins/point_methods.h"
 #include "engine/plugins/reverse_geocode_intersections.h"
 #include "engine/plugins/value_methods.h"
 #include "platform/com/com_object.h"
@@ -32,14 +34,20 @@ ComPtr<IPluginMethod> Make() {
 constexpr Builtin kBuiltins[] = {
     {u"Belongs", Make<Belongs>},
     {u"CalculatePermutableScore", Make<CalculatePermutableScore>},
+    {u"CalculatePolygonCentroid", Make<CalculatePolygonCentroid>},
     {u"CalculateScore", Make<CalculateScore>},
     {u"Compare", Make<Compare>},
     {u"Concatenate", Make<Concatenate>},
+    {u"CreatePoint", Make<CreatePoint>},
+    {u"CreatePointGeometry", Make<CreatePointGeometry>},
+    {u"CreatePointMGRS", Make<CreatePointMGRS>},
+    {u"DirectedOffset", Make<DirectedOffset>},
     {u"DistanceAlongStreet", Make<DistanceAlongStreet>},
     {u"GenerateHousesFromRange", Make<GenerateHousesFromRange>},
     {u"GenerateHousesFromRange_QRN", Make<GenerateHousesFromRange_QRN>},
     {u"Interpolate", Make<Interpolate>},
     {u"Intersection", Make<Intersection>},
+    {u"LatLongPlugin", Make<LatLongPlugin>},
     {u"MatchHouseToRange", Make<MatchHouseToRange>},
     {u"MatchHouseToRange_QRN", Make<MatchHouseToRange_QRN>},
     {u"MatchHouseToUSPSRange", Make<MatchHouseToUSPSRange>},
@@ -55,6 +63,7 @@ constexpr Builtin kBuiltins[] = {
     {u"OpSubtract", Make<OpSubtract>},
     {u"OpXor", Make<OpXor>},
     {u"ReverseGeocodeIntersections", Make<ReverseGeocodeIntersections>},
+    {u"ReverseMGRS", Make<ReverseMGRS>},
     {u"Select", Make<Select>},
     {u"Substring", Make<Substring>},
     {u"Translate", Make<Translate>},
