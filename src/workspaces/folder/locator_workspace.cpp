@@ -1,6 +1,7 @@
 #include "workspaces/folder/locator_workspace.h"
 
 #include "interfaces/locators/create_loc_style.h"
+#include "locators/style/ref_data_style.h"
 #include "module/workspaces/settings.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
@@ -46,7 +47,7 @@ ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
     if (!FolderExists(path)) throw StatusError{E_FAIL};
     folders.workspace = JoinPath(path, u"");
   }
-  return MakeObject<LocatorWorkspace>(std::move(folders));
+  return MakeObject<LocatorWorkspace>(std::move(folders), &LE::ParseLocatorXml);
 }
 
 // ---- What hosts ask ----------------------------------------------------------------------------

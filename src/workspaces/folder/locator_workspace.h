@@ -22,8 +22,7 @@ namespace Vrel {
 
 class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> {
  public:
-  // Style files of the folder that came with the installation are read with `read_styles`. There is
-  // no reader yet.
+  // Style files of the folder that came with the installation are read with `read_styles`.
   explicit LocatorWorkspace(LocatorFolders folders, StyleReader read_styles = nullptr)
       : folders_(std::move(folders)), read_styles_(read_styles) {}
   // Throws E_FAIL for a path that is no folder.

@@ -1,0 +1,227 @@
+// Locators made from styles, down to their index.
+#include "locators/style/ref_data_style.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "build/index_builder.h"
+#include "module/values/variants.h"
+#include "module/workspaces/test_locators.h"
+#include "platform/data/metadata.h"
+#include "platform/progress/host_tracker.h"
+#include "platform/system/files.h"
+#include "platform/xml/documents.h"
+#include "storage_file.h"
+#include "street_locator.h"
+#include "temp_folder.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+
+void Replace(std::string* text, const std::string& from, const std::string& to) {
+  const size_t at = text->find(from);
+  ASSERT_NE(at, text->npos) << from;
+  text->replace(at, from.size(), to);
+}
+
+// The street style with a second table, which is optional and has a query of its own.
+std::string TwoTables() {
+  std::string xml = UseStandIns(kStreetStyle);
+  const auto add = [&](const std::string& begin, const std::string& end, const std::regex& names) {
+    const size_t at = xml.find(begin), after = xml.find(end, at) + end.size();
+    std::string part = std::regex_replace(xml.substr(at, after - at), names, "$1\"$2_more\"");
+    xml.insert(after, std::regex_replace(part, std::regex("(<table_role )"), "$1required=\"0\" "));
+  };
+  add("<table_role ", "</table_role>", std::regex("( name=)\"(\\w+)\""));
+  add("<query>", "</query>", std::regex("( role_ref=| field_role_ref=)\"(\\w+)\""));
+  return xml;
+}
+
+std::vector<ComPtr<LE::RefDataStyle>> ReadStyles(const std::string& xml) {
+  std::vector<ComPtr<LE::RefDataStyle>> styles;
+  ComPtr<IUnknownEnum> list;
+  EXPECT_EQ(S_OK, LE::ReadRefDataStyles(FromText(ToWide(xml).c_str()).Get(), list.Out()));
+  for (ComPtr<IUnknown> style; list && list->Next(style.Out()) == S_OK;) {
+    styles.emplace_back(static_cast<LE::RefDataStyle*>(style.As<ILocatorStyle>().Get()));
+  }
+  return styles;
+}
+
+class RefDataStyleTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    static ClassForTest<IndexBuilder, kIndexBuilderClass> builder;
+    CreateStreetTable((*data_)["town.gpkg"]);
+  }
+
+  // What a workspace tells a style before it makes the locator.
+  HRESULT Make(LE::RefDataStyle* style, const char16_t* name, ITrackCancel* tracker = nullptr) {
+    const auto workspace = MakeObject<TestWorkspaceName>();
+    workspace->kind = ILocatorWorkspaceName::kNothing;
+    ComPtr<IPropertySet> properties;
+    style->SetLocatorWorkspaceName(workspace.Get());
+    style->GetProperties(properties.Out());
+    properties->SetProperty(u"SafeLocatorName", Variant(name));
+    properties->SetProperty(u"DefaultPath", Variant(folder_ / u""));
+    style->SetProperties(properties.Get());
+    return style->OnCreate(ILocatorEvents::kCreate, 0, nullptr, tracker);
+  }
+  // The definition that the workspace then stores.
+  Document DefinitionOf(LE::RefDataStyle* style) {
+    ComPtr<IPropertySet> metadata;
+    Document document;
+    EXPECT_EQ(S_OK, style->UpdateMetadata(CreateObject<IPropertySet>(kXmlPropertySetClass).Get(),
+                                          VARIANT_TRUE, metadata.Out()));
+    metadata.As<IXmlPropertySet>()->GetDocument(document.Out());
+    return document;
+  }
+  // Assigns the same table to the first roles of a style.
+  void Assign(LE::RefDataStyle* style, int count) {
+    ComPtr<IWorkspace> workspace;
+    ComPtr<ITable> streets;
+    CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+        ->OpenFromPath((*data_)["town.gpkg"].c_str(), 0, workspace.Out());
+    ASSERT_EQ(S_OK, workspace.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
+    ComPtr<IEnumReferenceDataTable> tables;
+    ASSERT_EQ(S_OK, style->GetTables(tables.Out()));
+    for (ComPtr<IReferenceDataTable> table; count > 0 && tables->Next(table.Out()) == S_OK;
+         --count) {
+      ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
+    }
+  }
+  std::vector<std::string> Files() const {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder_.Native())) {
+      names.push_back(entry.path().filename());
+    }
+    std::ranges::sort(names);
+    return names;
+  }
+
+  struct Data {
+    String operator[](const char* name) const { return folder / ToWide(name); }
+    TempFolder folder;
+  };
+  static inline const std::unique_ptr<Data> data_ = std::make_unique<Data>();
+  TempFolder folder_;
+};
+
+int32_t CountOf(IXMLDOMNode* document, const char16_t* path) {
+  ComPtr<IXMLDOMNodeList> nodes;
+  document->selectNodes(path, nodes.Out());
+  return static_cast<int32_t>(NodesOf(nodes.Get()).size());
+}
+
+std::string TextAt(const Document& document, const char16_t* path) {
+  return TextOf(Find(document.Get(), path).Get());
+}
+
+TEST_F(RefDataStyleTest, MakesALocatorThatFindsAddresses) {
+  std::string xml = TwoTables();
+  Replace(&xml, "base=\"one_side\">",
+          "base=\"one_side\"><properties><prop name=\"OfSchema\">yes</prop></properties>");
+  Replace(&xml, "<mapping_schemas>",
+          "<mapping_schemas><!-- unused --><mapping_schema name=\"other\"/>");
+  const auto style = ReadStyles(xml)[0];
+  const std::string before = MarkupOf(DefinitionOf(style.Get()).Get());
+
+  // Without the required table nothing happens at all.
+  EXPECT_EQ(E_FAIL, Make(style.Get(), u"Town"));
+  EXPECT_THAT(Files(), ElementsAre());
+  EXPECT_EQ(before, MarkupOf(DefinitionOf(style.Get()).Get()));
+
+  Assign(style.Get(), 2);
+  ASSERT_EQ(S_OK, style->SetMinimumMatchScore(61));
+  ASSERT_EQ(S_OK, Make(style.Get(), u"Town"));
+  EXPECT_THAT(Files(), ElementsAre("Town.lox"));
+  const Document made = DefinitionOf(style.Get());
+  for (const auto& [path, count] : {std::pair(u"/locators/locator/ref_data", 1),
+                                    {u"//ref_data_styles", 0},
+                                    {u"//ref_data/table_roles/table_role", 2},
+                                    {u"//ref_data/data_source/queries/query", 2},
+                                    {u"//data_source", 1},
+                                    {u"//mapping_schema[@name]", 2},
+                                    {u"//mapping_schemas/comment()", 0},
+                                    {u"/locators/locator/metadata", 1}}) {
+    EXPECT_EQ(CountOf(made.Get(), path), count) << ToUtf8(path);
+  }
+  EXPECT_EQ(TextAt(made, u"//style_name"), "Sample - Ranges");
+  EXPECT_EQ(TextAt(made, u"//style_desc"), TextAt(made, u"/locators/locator/desc"));
+  EXPECT_EQ(TextAt(made, u"//prop[@name='OfSchema']"), "yes");
+  EXPECT_EQ(TextAt(made, u"//prop[@name='MinimumMatchScore']"), "61");
+
+  // Whoever opens the locator has these two files.
+  BString text;
+  made->getXml(text.Out());
+  const auto definition = MakeObject<LE::Configuration>();
+  ASSERT_EQ(S_OK, definition->LoadFromString(text.c_str()));
+  ComPtr<IQuery> query;
+  ComPtr<IDataManager> index;
+  ASSERT_EQ(S_OK, OpenParserWithOwnDataManager(
+                      definition.Get(), MakeObject<StorageFile>(folder_ / u"Town.lox", "rb").Get(),
+                      true, nullptr, query.Out(), index.Out()));
+  const auto parser = query.As<IParserQuery>();
+  ASSERT_EQ(S_OK, parser->ParseText(u"150 N Main St", VARIANT_TRUE, VARIANT_FALSE));
+  EXPECT_THAT(Answers(parser), testing::Contains(u"100 150 N MAIN ST, Springfield, MA 01101"));
+
+  // A second locator from the same style.
+  ASSERT_EQ(S_OK, Make(style.Get(), u"Second"));
+  EXPECT_THAT(Files(), ElementsAre("Second.lox", "Town.lox"));
+  EXPECT_EQ(CountOf(DefinitionOf(style.Get()).Get(), u"//ref_data"), 1);
+}
+
+TEST_F(RefDataStyleTest, BringsItsOwnInputsGrammarAndCategories) {
+  std::string xml = UseStandIns(kStreetStyle);
+  Replace(
+      &xml, "</ref_data_style>",
+      "<inputs><default_input name=\"Line\" grammar_ref=\"OneLine\"/><input name=\"Floor\">"
+      "<recognized_name>Level</recognized_name></input></inputs>"
+      "<multiline_grammar><multiline_def name=\"Own\"><alt/></multiline_def></multiline_grammar>"
+      "<categories><category/></categories></ref_data_style>");
+  Replace(&xml, "<ref_data_styles>",
+          "<metadata><idinfo/></metadata><placename_alias_table><alias_field><field_name>Place"
+          "</field_name></alias_field><address_fields><field>Street</field></address_fields>"
+          "</placename_alias_table><version>10.1</version><ref_data_styles>");
+  Replace(&xml, "<desc>Streets with numbers on two sides</desc>", "");
+  const auto style = ReadStyles(xml)[0];
+  Assign(style.Get(), 1);
+  ASSERT_EQ(S_OK, Make(style.Get(), u"Town"));
+  const Document made = DefinitionOf(style.Get());
+  EXPECT_EQ(CountOf(made.Get(), u"//inputs"), 1);
+  EXPECT_EQ(TextAt(made, u"//inputs/input[@name='Floor']/recognized_name"), "Level");
+  EXPECT_EQ(NameOf(Find(made.Get(), u"/locators/locator/grammar/*[1]").Get()), "multiline_grammar");
+  EXPECT_EQ(CountOf(made.Get(), u"//multiline_def"), 1);
+  EXPECT_EQ(CountOf(made.Get(), u"//categories/category"), 1);
+  EXPECT_EQ(CountOf(made.Get(), u"/locators/locator/metadata"), 1);
+  EXPECT_EQ(TextAt(made, u"//placename_alias_table/alias_field/field_name"), "Place");
+  EXPECT_EQ(TextAt(made, u"//style_desc"), "");  // without this element it would not open
+  ASSERT_EQ(S_OK, style->SetDescription(u"Made on Monday"));
+  ASSERT_EQ(S_OK, Make(style.Get(), u"Town"));
+  EXPECT_EQ(
+      NameOf(
+          Find(DefinitionOf(style.Get()).Get(), u"//locator/desc/following-sibling::*[1]").Get()),
+      "version");
+}
+
+TEST_F(RefDataStyleTest, KeepsTheOldIndexWhenABuildFails) {
+  const auto style = ReadStyles(UseStandIns(kStreetStyle))[0];
+  Assign(style.Get(), 1);
+  ASSERT_EQ(S_OK, Make(style.Get(), u"Town"));
+  std::string before, after;
+  ReadWholeFile(folder_ / u"Town.lox", &before);
+  const auto tracker = MakeObject<HostTracker>(nullptr);
+  tracker->Cancel();
+  EXPECT_EQ(E_ABORT, Make(style.Get(), u"Town", tracker.Get()));
+  EXPECT_EQ(E_ABORT, Make(style.Get(), u"New", tracker.Get()));
+  ReadWholeFile(folder_ / u"Town.lox", &after);
+  EXPECT_TRUE(before == after);
+  EXPECT_THAT(Files(), ElementsAre("Town.lox"));
+}
+
+}  // namespace
+
+}  // namespace Vrel
