@@ -21,7 +21,6 @@
 #include <map>
 
 #include "composite/request_kinds.h"
-#include "interfaces/broker/locator_matcher.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/advanced_geocoding.h"
 #include "interfaces/locators/analyze_locator.h"

@@ -7,6 +7,7 @@
 
 #include "composite/composite_locator.h"
 #include "composite/participant_settings.h"
+#include "interfaces/broker/locator_matcher.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/com/enum_string.h"

@@ -1,6 +1,7 @@
 // The table of all classes: the only file that knows every folder. The rows keep the order in which
 // hosts have always seen the classes.
 #include "build/index_builder.h"
+#include "composite/composite_locator.h"
 #include "engine/plugins/calculate_score.h"
 #include "engine/plugins/candidate.h"
 #include "engine/plugins/distance_along_street.h"
@@ -28,6 +29,7 @@ constexpr GUID kHostServicesCategory = Uuid("7BF26B1F-C776-11D2-9F24-00C04F6BC69
 constinit SingletonClassFactory<LocatorManager> locator_manager_factory;
 
 constinit const ObjectMapEntry kClasses[] = {
+    {kCompositeLocatorClass, u"CompositeLocator", &class_factory<CompositeLocator>},
     {kLocatorWorkspaceNameClass, u"LocatorWorkspaceName", &class_factory<LocatorWorkspaceName>},
     {kLocatorNameClass, u"LocatorName", &class_factory<LocatorName>},
     {.clsid = kLocatorManagerClass,

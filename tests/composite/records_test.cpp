@@ -115,7 +115,7 @@ struct Step final : CGeocodingTaskI {
   HmEvent* wait_for = nullptr;
 };
 
-TEST(ParticipantWorker, RunsEachTaskOnceAndInOrder) {
+TEST(ParticipantWorkerThreads, RunEachTaskOnceAndInOrder) {
   std::vector<int> done[2];
   HmEvent go_on(/*manual_reset=*/true);
   std::vector<Step> steps;
@@ -179,7 +179,7 @@ TEST(MemoryRegistry, DestroysWhatIsLeftTheOldestFirst) {
   EXPECT_THAT(gone, ElementsAre(0, 2, 3, 5));
 }
 
-TEST(HighLowWater, HoldsAProducerAtTheHighMarkUntilTheLowOne) {
+TEST(HighLowWaterThreads, WaitAtTheHighMarkForTheLowOne) {
   using Geocoding::CHighLowWaterDataFlowController;
   const auto tracker = MakeObject<CEventCancellationTracker>();
   CHighLowWaterDataFlowController brake(tracker.Get());

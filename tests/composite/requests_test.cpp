@@ -46,9 +46,8 @@ class Requests : public CompositeTest, public testing::WithParamInterface<bool> 
     };
   }
 };
-INSTANTIATE_TEST_SUITE_P(Roads, Requests, testing::Bool(), [](const auto& info) {
-  return info.param ? "OneThreadEach" : "OneAfterTheOther";
-});
+INSTANTIATE_TEST_SUITE_P(Roads, Requests, testing::Bool(),
+                         [](const auto& info) { return info.param ? "OnThreads" : "InTurn"; });
 
 // ---- Who is asked, and for what ----------------------------------------------------------------
 
@@ -258,7 +257,7 @@ TEST_P(Requests, IntersectionsAreTheFirstAnswerersBusiness) {
 
 // ---- Threads -----------------------------------------------------------------------------------
 
-TEST_F(CompositeTest, ParticipantsWorkAtTheSameTimeAndAnswerInTheirOrder) {
+TEST_F(CompositeTest, ThreadsAnswerInTheOrderOfTheParticipants) {
   use_threads = true;
   HmEvent last_has_answered(/*manual_reset=*/true);
   const ComPtr<IPoint> location = NewPoint(10, 48);
@@ -359,9 +358,8 @@ class Suggestions : public Requests {
     return joined;
   }
 };
-INSTANTIATE_TEST_SUITE_P(Roads, Suggestions, testing::Bool(), [](const auto& info) {
-  return info.param ? "OneThreadEach" : "OneAfterTheOther";
-});
+INSTANTIATE_TEST_SUITE_P(Roads, Suggestions, testing::Bool(),
+                         [](const auto& info) { return info.param ? "OnThreads" : "InTurn"; });
 
 TEST_P(Suggestions, AreTheBestOfAllParticipants) {
   Offer(u"Points", {{u"a", 10}, {u"b", 60}});
