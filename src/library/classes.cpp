@@ -15,6 +15,7 @@
 #include "engine/plugins/value_methods.h"
 #include "library/factories.h"
 #include "library/object_map.h"
+#include "workspaces/database/address_locator_workspace_extension.h"
 #include "workspaces/manager/locator_manager.h"
 #include "workspaces/names/locator_name.h"
 #include "workspaces/names/locator_workspace_name.h"
@@ -23,7 +24,8 @@ namespace Vrel {
 
 namespace {
 
-// A category of the host's framework.
+// Categories of the host's framework.
+constexpr GUID kWorkspaceExtensionCategory = Uuid("DA10C1C7-09A3-11D4-9FAA-00C04F6BDF0C");
 constexpr GUID kHostServicesCategory = Uuid("7BF26B1F-C776-11D2-9F24-00C04F6BC69E");
 
 constinit SingletonClassFactory<LocatorManager> locator_manager_factory;
@@ -31,6 +33,10 @@ constinit SingletonClassFactory<LocatorManager> locator_manager_factory;
 constinit const ObjectMapEntry kClasses[] = {
     {kCompositeLocatorClass, u"CompositeLocator", &class_factory<CompositeLocator>},
     {kLocatorWorkspaceNameClass, u"LocatorWorkspaceName", &class_factory<LocatorWorkspaceName>},
+    {.clsid = kWorkspaceExtensionClass,
+     .name = u"AddressLocatorWorkspaceExtension",
+     .factory = &class_factory<AddressLocatorWorkspaceExtension>,
+     .categories = {kWorkspaceExtensionCategory}},
     {kLocatorNameClass, u"LocatorName", &class_factory<LocatorName>},
     {.clsid = kLocatorManagerClass,
      .name = u"LocatorManager",

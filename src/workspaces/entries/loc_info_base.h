@@ -66,7 +66,7 @@ class LocInfoBase {
   // Makes the object that the property "CLSID" names and hands it all that is stored. The
   // properties come last: the class may open its data with them. Without `with_safe_name` the
   // stored "SafeLocatorName" stays. 0x80040205 when a class makes nothing.
-  ComPtr<ILocatorImpl> Open(bool with_safe_name = true);
+  virtual ComPtr<ILocatorImpl> Open(bool with_safe_name = true);
   // Where the locator is, for its properties: "LocatorWorkspaceString", "DefaultPath" and, unless
   // it stays, "SafeLocatorName".
   void AddWorkspaceProperties(IPropertySet* properties, bool with_safe_name = true) const;

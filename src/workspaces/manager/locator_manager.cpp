@@ -15,6 +15,8 @@
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
 #include "platform/geometry/geometry.h"
+#include "workspaces/database/database_locator_workspace.h"
+#include "workspaces/database/pgdb_locator_workspace.h"
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/compile_locator.h"
@@ -43,12 +45,18 @@ HRESULT LocatorManager::GetLocatorWorkspace(IWorkspace* workspace, ILocatorWorks
       if (QueryFor<INoLocators>(workspace)) throw StatusError{E_FAIL};
       int32_t type;
       Check(workspace->GetType(&type));
-      if (type != kFolderWorkspace) return E_NOTIMPL;
+      if (type == kEnterpriseDatabase) {
+        *out = MakeObject<DatabaseLocatorWorkspace>(workspace).Detach();
+        return;
+      }
+      if (type == kLocalDatabase) {
+        *out = MakeObject<PGDBLocatorWorkspace>(workspace).Detach();
+        return;
+      }
       Check(workspace->GetPathName(path.Out()));
       if (path.IsEmpty()) throw StatusError{E_FAIL};
     }
     *out = LocatorWorkspace::Open(path).Detach();
-    return S_OK;
   });
 }
 

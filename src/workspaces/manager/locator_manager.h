@@ -18,7 +18,7 @@ class LocatorManager final
  public:
   explicit LocatorManager(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
-  // ---- Workspaces. Those of databases are not here yet: E_NOTIMPL ------------------------------
+  // ---- Workspaces ------------------------------------------------------------------------------
 
   HRESULT GetLocatorWorkspace(IWorkspace* workspace, ILocatorWorkspace** out) override;
   // A folder, a connection file or a database.
