@@ -220,6 +220,18 @@ class CompositeLocator
   // Those of the request's "category", else all. S_FALSE for a category of nobody.
   HRESULT ParticipantsForRequest(IPropertySet* request, ChosenParticipants* out) const;
   std::vector<size_t> ParticipantIndicesForCategories(std::u16string_view categories) const;
+  // The columns of a batch's input: for each address field, and behind them for the composite's own
+  // field that takes a whole address.
+  struct InputColumns {
+    StringArray of_fields;  // empty for a field without one
+    String of_line;
+    bool is_one_line = false;  // only the first column is given, and holds the whole address
+  };
+  InputColumns ReadInputColumns(std::u16string_view address_fields) const;  // a comma list
+  // The comma list of the same columns for the fields of a participant. Empty when none of them is
+  // for it: then it takes no part.
+  static String MapParticipantInputFields(const WL& participant, const InputColumns& columns);
+
   // Asks the participants one after the other, or all at once, and shows each answer in their order
   // until `take` returns false. The first failure ends it and is the result.
   using TakeAnswer = std::function<bool(const WL& participant, const ParticipantAnswer& answer)>;

@@ -191,7 +191,10 @@ HRESULT CompositeLocator::ReadInputMapping(IFields* address_fields, WL* particip
     const auto inputs = participant->locator.As<IAddressInputs>();
     if (!inputs) return kNotOffered;
     ComPtr<IFields> own_fields;
+    int32_t own_count = 0;
     Check(inputs->GetAddressFields(own_fields.Out()));
+    Check(own_fields->GetCount(&own_count));
+    participant->input_positions.assign(own_count, -1);
     for (size_t i = 0; i < entries.size(); ++i) {
       const String entry(Trim(entries[i], u" "));
       if (entry.empty()) continue;
@@ -201,6 +204,7 @@ HRESULT CompositeLocator::ReadInputMapping(IFields* address_fields, WL* particip
       BString alias, own_name;
       Check(own_fields->GetField(static_cast<int32_t>(i), own_field.Out()));
       Check(own_field->GetName(own_name.Out()));
+      participant->input_positions[i] = at;
       Check(address_fields->GetField(at, field.Out()));
       Check(field->GetAlias(alias.Out()));
       participant->input_map.Add(entry, own_name);
@@ -343,6 +347,46 @@ void CompositeLocator::MapSingleLineInput(const InputName& input, WL* participan
   if (!input.alias.empty()) {
     participant->single_line_map.Add(input.alias, *participant->single_line_name);
   }
+}
+
+// ---- Input of batches ---------------------------------------------------------------------------
+
+CompositeLocator::InputColumns CompositeLocator::ReadInputColumns(
+    std::u16string_view address_fields) const {
+  InputColumns columns;
+  columns.of_fields = DelimitedList(address_fields, u",", /*trim=*/false, /*drop_empty=*/false);
+  const auto is_given = [](const String& name) { return !name.empty(); };
+  if (columns.of_fields.empty() || setup_.single_line.name.empty()) return columns;
+  columns.is_one_line =
+      is_given(columns.of_fields[0]) &&
+      std::none_of(columns.of_fields.begin() + 1, columns.of_fields.end(), is_given);
+  if (single_line_field_ && columns.of_fields.size() > setup_.inputs.size()) {
+    columns.of_line = columns.of_fields[setup_.inputs.size()];
+  }
+  return columns;
+}
+
+String CompositeLocator::MapParticipantInputFields(const WL& participant,
+                                                   const InputColumns& columns) {
+  if (columns.is_one_line) return columns.of_fields[0];
+  StringArray items;
+  for (const int32_t at : participant.input_positions) {
+    const bool has_column = at >= 0 && static_cast<size_t>(at) < columns.of_fields.size();
+    items.push_back(has_column ? columns.of_fields[at] : String());
+  }
+  if (participant.has_single_line_field) {
+    if (!columns.of_line.empty()) items.push_back(columns.of_line);
+  } else if (items.size() == 1 && items[0].empty()) {
+    items[0] = columns.of_line;
+  }
+  String joined;
+  bool takes_part = false;
+  for (size_t i = 0; i < items.size(); ++i) {
+    if (i > 0) joined += u',';
+    joined += items[i];
+    takes_part |= !items[i].empty();
+  }
+  return takes_part ? joined : String();
 }
 
 // ---- Settings and workers ----------------------------------------------------------------------

@@ -52,6 +52,7 @@ struct WL {
   ComPtr<ISpatialReference> spatial_reference;  // of its answers; the unknown one without any
   // The field that takes a whole address: its own one, or its only address field.
   std::optional<String> single_line_name;
+  bool has_single_line_field = false;  // one beside its address fields
   bool is_composite = false;  // finds the source of a suggestion among its own participants
 
   // From the composite's fields to the participant's. The first one holds the pairs that count only
@@ -59,6 +60,8 @@ struct WL {
   Mappings single_line_map;
   Mappings input_map;
   Mappings std_input_map;
+  // For each address field of the participant, the composite's one that feeds it; -1 for none.
+  std::vector<int32_t> input_positions;
   // From the participant's fields to the composite's.
   Mappings match_output_map;
   Mappings candidate_output_map;
