@@ -1,5 +1,7 @@
 // How a composite finds and opens its participants, and what fails when it cannot.
 #include "composite/composite_test.h"
+#include "platform/data/class_extensions.h"
+#include "platform/geoprocessing/analyzer_message.h"
 
 namespace Vrel {
 
@@ -175,6 +177,43 @@ TEST_F(Participants, TheirPlacesCanBeRewritten) {
               testing::Not(HasSubstr(FolderName())));
   At(u"Streets").find = [](IPropertySet*) { return Answers{Match(u"Elm")}; };
   EXPECT_EQ(Geocode({}), "Points: Elm");
+}
+
+// ---- Sharing -----------------------------------------------------------------------------------
+
+class Messages final : public ComObject<IMessageCollection> {
+ public:
+  HRESULT Add(IAnalyzerMessage* message) override {
+    return message->GetCode(&codes.emplace_back());
+  }
+  std::vector<int32_t> codes;
+};
+
+TEST_F(Participants, AreReadAnewWhenSharingIsAnalyzed) {
+  const ComPtr<IPropertySet> definition = Definition({u"Points", u"Streets"});
+  for (const char16_t* key : {u"CL.Points.Select", u"CL.Streets.Select"}) {
+    definition->SetProperty(key, Variant(u"City = 'Ulm'"));
+  }
+  Use(definition.Get());
+  At(u"Points").find = [](IPropertySet*) { return Answers{Match(u"Elm")}; };
+  const auto analyze = [&](HRESULT expected = S_OK) {
+    const auto messages = MakeObject<Messages>();
+    EXPECT_EQ(composite->AnalyzeForStandaloneSharing(messages.Get()), expected);
+    return messages->codes;
+  };
+  EXPECT_THAT(analyze(), ElementsAre(200, 200));
+  EXPECT_EQ(Geocode({{u"City", Variant(u"Ulm")}}), "Points: Elm");
+  EXPECT_EQ(Geocode({{u"City", Variant(u"Bonn")}}), "U") << "the selections are still there";
+  EXPECT_EQ(composite->AnalyzeForServerSharing(nullptr, 0, nullptr), E_INVALIDARG);
+
+  ComPtr<IPropertySet> properties;
+  composite->GetProperties(properties.Out());
+  properties->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"Points", u"Roads"}));
+  EXPECT_THAT(analyze(), ElementsAre(94));
+  EXPECT_EQ(Geocode({{u"City", Variant(u"Ulm")}}), "80004005") << "no half of a list is in use";
+  properties->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"Points"}));
+  properties->SetProperty(u"CL.SR.Descr", Variant(kUnknownReferenceText));
+  EXPECT_THAT(analyze(), ElementsAre(24020, 200));
 }
 
 // ---- Interfaces --------------------------------------------------------------------------------
