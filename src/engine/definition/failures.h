@@ -11,7 +11,7 @@ namespace Vrel {
 
 // The index could not be read, or memory ran out. Nothing may take that for a missing value: the
 // answer would look complete and would not be.
-inline bool IsReadFailure(HRESULT hr) { return hr == HRESULT(0x8007001E) || hr == E_OUTOFMEMORY; }
+inline bool IsReadFailure(HRESULT hr) { return hr == kIndexUnreadable || hr == E_OUTOFMEMORY; }
 
 // The answer of value buffers, virtual rows and candidates to a position beyond their last item.
 inline constexpr HRESULT kBadPosition = HRESULT(0x80040585);

@@ -9,11 +9,6 @@ namespace Vrel {
 
 namespace {
 
-bool HasNext(HRESULT hr) {
-  Check(hr);
-  return hr == S_OK;
-}
-
 // Each key once, with its best hit; then the best first, and equal ones as they came.
 void KeepBest(std::vector<CGGSDHit>* hits) {
   struct Found {
@@ -77,7 +72,7 @@ HRESULT PIMatch::GetKeyText(uint32_t, BSTR* out) {
 HRESULT PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::SegmentEnd> ends) {
   return Guard([&] {
     Check(found->Reset());
-    for (ComPtr<IMatch> match; HasNext(found->Next(match.Out()));) {
+    for (ComPtr<IMatch> match; IsThere(found->Next(match.Out()));) {
       uint32_t length = 0;
       Check(match->GetValue(&length));
       if (length > 0 && !ends.empty()) {
@@ -89,7 +84,7 @@ HRESULT PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::
       }
       std::vector<CGGSDHit>& hits = hits_[length];
       Check(match->Reset());
-      for (CGGSDHit hit; HasNext(match->NextRecord(&hit));) hits.push_back(hit);
+      for (CGGSDHit hit; IsThere(match->NextRecord(&hit));) hits.push_back(hit);
     }
   });
 }

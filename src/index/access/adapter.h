@@ -2,7 +2,9 @@
 //
 //   class RelationWrp final : public Adapter<CGGRelationshipI, IIndexRelationship> {
 //     using Adapter::Adapter;
-//     HRESULT Lookup(uint32_t key, IFindResult** out) override { … object_->GetIds(key, &ids) … }
+//     HRESULT Lookup(uint32_t key, IFindResult** out) override {
+//       return ReadIndex(out, [&] { … object_->GetIds(key, &ids) … });
+//     }
 //   };
 //   return MakeObject<RelationWrp>(relationship).CopyTo(out);
 #ifndef INDEX_ACCESS_ADAPTER_H_
@@ -10,9 +12,11 @@
 
 #include <utility>
 
+#include "interfaces/index/search/data_manager.h"
 #include "interfaces/module/core/counting.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
+#include "platform/system/errors.h"
 
 namespace Vrel {
 
@@ -28,6 +32,25 @@ class Adapter : public ComObject<Interfaces...> {
 // An operation that may fail, and the next item of a list.
 inline HRESULT Answer(bool done) { return done ? S_OK : E_FAIL; }
 inline HRESULT AnswerNext(bool found) { return found ? S_OK : S_FALSE; }
+
+// The body of a member that reads the index. It returns a status code or nothing. After a failure
+// to read, that is the answer, whatever the body found or took for the end.
+template <class Body>
+HRESULT ReadIndex(Body&& body) {
+  const CaughtFailures caught;
+  const HRESULT hr = Guard([&] { return NoteFailures(body); });
+  return !caught.Any() ? hr : caught.WereOfMemory() ? E_OUTOFMEMORY : kIndexUnreadable;
+}
+
+// The same for one that hands out an object.
+template <class Interface, class Body>
+HRESULT ReadIndex(Interface** out, Body&& body) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = ReadIndex(body);
+  if (Failed(hr) && *out) std::exchange(*out, nullptr)->Release();
+  return hr;
+}
 
 // A new adapter for an out-pointer.
 template <class A, class Interface, class... Args>

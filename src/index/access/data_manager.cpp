@@ -10,6 +10,9 @@
 #include "index/structures/dictionary/gg_s_dictionary.h"
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/engine/definition/string_enum.h"
+#include "interfaces/index/search/database_record.h"
+#include "interfaces/index/search/index_relationship.h"
+#include "interfaces/index/search/orimund_search.h"
 #include "interfaces/locators/completer.h"
 #include "module/values/properties.h"
 #include "platform/data/property_set.h"
@@ -81,16 +84,16 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   // ---- Searches and records ----
 
   HRESULT CreateSearch(SearchBudget* budget, IOrimundSearch** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    CHndl<CGGSearchI> search;
-    return index_->CreateSearch(budget, &search) ? Wrap(search, out) : E_FAIL;
+    return ReadIndex(out, [&] {
+      CHndl<CGGSearchI> search;
+      return index_->CreateSearch(budget, &search) ? Wrap(search, out) : E_FAIL;
+    });
   }
   HRESULT GetRecords(const uint32_t* ids, uint32_t count, ISearchResult** out) override {
     if (!out) return E_POINTER;
     *out = nullptr;
     if (!ids) return E_INVALIDARG;
-    return Guard([&] {
+    return ReadIndex(out, [&] {
       const uint32_t record_count = index_->GetRecordCount();
       auto records = MakeEngineObject<CGGSearchResult>();
       for (uint32_t i = 0; i < count; ++i) {
@@ -101,9 +104,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
     });
   }
   HRESULT GetAllRecords(ISearchResult** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return ReadIndex(out, [&] {
       return HandOutRows(MakeEngineObject<CWholeDBRecords>(index_->GetRecordCount()), out);
     });
   }
@@ -115,7 +116,9 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
 
   // ---- Components ----
 
-  HRESULT CheckDictionaries() override { return Answer(index_->CheckDictionaries()); }
+  HRESULT CheckDictionaries() override {
+    return ReadIndex([&] { return Answer(index_->CheckDictionaries()); });
+  }
   HRESULT GetDictionaryCount(uint32_t* out) override {
     return HandOut(index_->GetDictionaryCount(), out);
   }
@@ -127,9 +130,11 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
     if (!out) return E_POINTER;
     *out = nullptr;
     if (index >= index_->GetDictionaryCount() || !words) return E_INVALIDARG;
-    CHndl<CGGDictionaryI> dictionary;
-    if (!index_->CreateExtendedDictionary(index, words, count, &dictionary)) return E_FAIL;
-    return Wrap(dictionary, out);
+    return ReadIndex(out, [&] {
+      CHndl<CGGDictionaryI> dictionary;
+      if (!index_->CreateExtendedDictionary(index, words, count, &dictionary)) return E_FAIL;
+      return Wrap(dictionary, out);
+    });
   }
   HRESULT GetDataFieldsInfo(IDataFieldsInfo** out) override {
     if (!out) return E_POINTER;
@@ -138,15 +143,17 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
     return index_->GetDataFieldsInfo(&fields) ? Wrap(fields, out) : E_FAIL;
   }
   HRESULT GetExtent(ShapeExtent* out) override {
-    return out ? Answer(index_->GetExtent(out)) : E_POINTER;
+    return out ? ReadIndex([&] { return Answer(index_->GetExtent(out)); }) : E_POINTER;
   }
   HRESULT TestGeometryCoverage(IGeometry* geometry, VARIANT_BOOL* out) override {
     if (!out) return E_POINTER;
     *out = VARIANT_FALSE;
     if (!geometry) return E_INVALIDARG;
-    uint32_t covers = 0;
-    if (!index_->TestGeometryCoverage(geometry, &covers)) return E_FAIL;
-    return HandOut(covers != 0, out);
+    return ReadIndex([&] {
+      uint32_t covers = 0;
+      if (!index_->TestGeometryCoverage(geometry, &covers)) return E_FAIL;
+      return HandOut(covers != 0, out);
+    });
   }
 
   HRESULT GetRelationshipCount(uint32_t* out) override {
@@ -232,10 +239,10 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   template <class T, class Interface>
   HRESULT HandOutPart(bool (CGGDataManagerI::*get)(uint32_t, CHndl<T>*), uint32_t index,
                       Interface** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    CHndl<T> part;
-    return ((*index_).*get)(index, &part) ? Wrap(part, out) : E_FAIL;
+    return ReadIndex(out, [&] {
+      CHndl<T> part;
+      return ((*index_).*get)(index, &part) ? Wrap(part, out) : E_FAIL;
+    });
   }
   // Rows are made by a search, which is ready for it.
   HRESULT HandOutRows(const CHndl<CGGSearchResultI>& records, ISearchResult** out) {

@@ -17,7 +17,8 @@ HRESULT GetWord(CGGDictionaryI& dictionary, uint32_t key, BSTR* out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   String word;
-  return dictionary.CopyWord(key, &word) ? HandOut(word, out) : E_FAIL;
+  const HRESULT hr = ReadIndex([&] { return Answer(dictionary.CopyWord(key, &word)); });
+  return Failed(hr) ? hr : HandOut(word, out);
 }
 
 // ---- Results -----------------------------------------------------------------------------------
@@ -26,11 +27,11 @@ class FindResultWrp final : public Adapter<CGGSearchResultI, IFindResult> {
  public:
   using Adapter::Adapter;
   HRESULT Reset() override {
-    return Guard([&] { object_->Reset(nullptr); });
+    return ReadIndex([&] { object_->Reset(nullptr); });
   }
   HRESULT Next(uint32_t* id) override {
     if (!id) return E_POINTER;
-    return Guard([&] { return AnswerNext(object_->Next(id)); });
+    return ReadIndex([&] { return AnswerNext(object_->Next(id)); });
   }
 };
 
@@ -41,15 +42,15 @@ class MatchResultItem final : public Adapter<CGGSearchResultI, IMatch, IMatchRes
 
   HRESULT GetValue(uint32_t* length) override { return HandOut(length_, length); }
   HRESULT Reset() override {
-    return Guard([&] { object_->Reset(nullptr); });
+    return ReadIndex([&] { object_->Reset(nullptr); });
   }
   HRESULT NextRecord(CGGSDHit* out) override {
     if (!out) return E_POINTER;
-    return Guard([&] { return AnswerNext(object_->NextItem(out)); });
+    return ReadIndex([&] { return AnswerNext(object_->NextItem(out)); });
   }
   HRESULT Next(uint32_t* key) override {
     if (!key) return E_POINTER;
-    return Guard([&] { return AnswerNext(object_->Next(key)); });
+    return ReadIndex([&] { return AnswerNext(object_->Next(key)); });
   }
   HRESULT GetKeyText(uint32_t key, BSTR* out) override { return GetWord(*dictionary_, key, out); }
   void GetKeys(CHndl<CGGSearchResultI>* out) override { *out = object_; }
@@ -70,9 +71,7 @@ class MatchResultWrp final : public Adapter<CGGMatchResultI, IMatchResult> {
     return S_OK;
   }
   HRESULT Next(IMatch** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return ReadIndex(out, [&] {
       uint32_t length = 0;
       CHndl<CGGSearchResultI> keys;
       if (!object_->Next(&length, &keys)) return S_FALSE;
@@ -96,7 +95,7 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
     if (!out) return E_POINTER;
     *out = nullptr;
     if (!text || !strategy) return E_INVALIDARG;
-    return Guard([&] {
+    return ReadIndex(out, [&] {
       CHndl<CGGMatchResultI> matches;
       if (!object_->Match(text, length, exact_positions, own_words_only, ForEngine(strategy),
                           prefix_mode, &matches)) {
@@ -110,7 +109,7 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
     if (!out) return E_POINTER;
     *out = nullptr;
     if (!text || !strategy) return E_INVALIDARG;
-    return Guard([&] {
+    return ReadIndex(out, [&] {
       CHndl<CGGSearchResultI> keys;
       if (!object_->Search(text, length, ForEngine(strategy), &keys)) {
         return E_FAIL;
@@ -138,10 +137,10 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
     return hr == S_FALSE ? S_OK : Failed(hr) ? hr : E_NOINTERFACE;
   }
   HRESULT GetKeyFrequency(uint32_t key, uint32_t* out) override {
-    return HandOut(object_->GetWordFrequency(key), out);
+    return ReadIndex([&] { return HandOut(object_->GetWordFrequency(key), out); });
   }
   HRESULT GetCharFrequency(char16_t unit, uint32_t* out) override {
-    return HandOut(object_->GetCharFrequency(unit), out);
+    return ReadIndex([&] { return HandOut(object_->GetCharFrequency(unit), out); });
   }
 
  private:
@@ -194,13 +193,13 @@ class RelationWrp final : public Adapter<CGGRelationshipI, IIndexRelationship> {
  public:
   using Adapter::Adapter;
   HRESULT Lookup(uint32_t key, IFindResult** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    CHndl<CGGSearchResultI> ids;
-    if (key >= object_->GetKeyCount()) return S_FALSE;
-    if (!object_->GetIds(key, &ids)) return E_FAIL;
-    if (ids->GetCount() == 0) return S_FALSE;
-    return HandOutNew<FindResultWrp>(out, ids);
+    return ReadIndex(out, [&] {
+      CHndl<CGGSearchResultI> ids;
+      if (key >= object_->GetKeyCount()) return S_FALSE;
+      if (!object_->GetIds(key, &ids)) return E_FAIL;
+      if (ids->GetCount() == 0) return S_FALSE;
+      return HandOutNew<FindResultWrp>(out, ids);
+    });
   }
 };
 

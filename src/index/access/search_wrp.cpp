@@ -19,10 +19,11 @@ class DatabaseRecordWrp final : public Adapter<CGGDatabaseRecordI, IDatabaseReco
   using Adapter::Adapter;
   HRESULT GetRecordId(uint32_t* out) override { return HandOut(object_->GetRecordId(), out); }
   HRESULT GetFieldValue(uint32_t field, const char16_t** out) override {
-    return out ? Answer(object_->GetFieldValue(field, out)) : E_POINTER;
+    if (!out) return E_POINTER;
+    return ReadIndex([&] { return Answer(object_->GetFieldValue(field, out)); });
   }
   HRESULT GetShape(int32_t, IPrimitiveShape** out) override {
-    return out ? Answer(object_->GetShape(out)) : E_POINTER;
+    return ReadIndex(out, [&] { return Answer(object_->GetShape(out)); });
   }
 };
 
@@ -32,16 +33,16 @@ class SearchResultWrp final : public Adapter<CGGResultRecordAssembler, ISearchRe
       : Adapter(std::move(rows)), search_(std::move(search)) {}
 
   HRESULT Reset() override {
-    return Guard([&] { object_->Reset(); });
+    return ReadIndex([&] { object_->Reset(); });
   }
   HRESULT Next(IDatabaseRecord** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    const CHndl<CGGShapeStorageI>& shapes = object_->GetShapeStorage();
-    const SCoordref* coordref = nullptr;
-    CHndl<CGGDatabaseRecordI> row;
-    if (!shapes || !shapes->GetCoordref(&coordref) || !object_->NextRecord(&row)) return E_FAIL;
-    return HandOutNew<DatabaseRecordWrp>(out, row);
+    return ReadIndex(out, [&] {
+      const CHndl<CGGShapeStorageI>& shapes = object_->GetShapeStorage();
+      const SCoordref* coordref = nullptr;
+      CHndl<CGGDatabaseRecordI> row;
+      if (!shapes || !shapes->GetCoordref(&coordref) || !object_->NextRecord(&row)) return E_FAIL;
+      return HandOutNew<DatabaseRecordWrp>(out, row);
+    });
   }
 
  private:
@@ -62,11 +63,6 @@ class WrapperIMatchResult final : public EngineObject<CGGSearchResultI> {
   bool IsSpatial() override { return false; }
 
  private:
-  static bool IsThere(HRESULT hr) {
-    Check(hr);
-    return hr == S_OK;
-  }
-
   const ComPtr<IMatch> match_;
 };
 
@@ -74,13 +70,15 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
  public:
   using Adapter::Adapter;
 
-  HRESULT Reset() override { return Answer(object_->Reset()); }
+  HRESULT Reset() override {
+    return ReadIndex([&] { return Answer(object_->Reset()); });
+  }
   HRESULT SetLocation(double x, double y) override { return Answer(object_->SetLocation(x, y)); }
   HRESULT FindInCache(SearchResultCache*, bool, CachedResults**) override { return S_FALSE; }
 
   HRESULT AddCondition(IMatch* match, uint32_t field) override {
     if (!match) return E_FAIL;
-    return Guard([&] {
+    return ReadIndex([&] {
       CHndl<CGGSearchResultI> keys;
       if (const auto own = QueryFor<IMatchResultItemImpl>(match)) {
         own->GetKeys(&keys);
@@ -107,8 +105,12 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
     return S_OK;
   }
   HRESULT HasConditions() override { return AnswerNext(object_->HasConditions()); }
-  HRESULT Prepare() override { return Answer(object_->Prepare()); }
-  HRESULT FindNext() override { return AnswerNext(object_->FindNext()); }
+  HRESULT Prepare() override {
+    return ReadIndex([&] { return Answer(object_->Prepare()); });
+  }
+  HRESULT FindNext() override {
+    return ReadIndex([&] { return AnswerNext(object_->FindNext()); });
+  }
 
   HRESULT GetResult(IGeometry* area, bool* unfiltered, ISearchResult** out) override {
     if (!unfiltered || !out) return E_POINTER;
@@ -138,9 +140,11 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
     if (!out) return E_POINTER;
     *out = nullptr;
     if (!point) return E_INVALIDARG;
-    CHndl<CGGSearchResultI> records;
-    if (!object_->FindNear(point, radius, &records)) return E_FAIL;
-    return WrapRecords(object_, records, nullptr, out);
+    return ReadIndex(out, [&] {
+      CHndl<CGGSearchResultI> records;
+      if (!object_->FindNear(point, radius, &records)) return E_FAIL;
+      return WrapRecords(object_, records, nullptr, out);
+    });
   }
 };
 
@@ -152,9 +156,9 @@ HRESULT Wrap(const CHndl<CGGSearchI>& search, IOrimundSearch** out) {
 
 HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResultI>& records,
                     const XYExtent* area, ISearchResult** out) {
-  CHndl<CGGResultRecordAssembler> rows;
-  if (!search->GetRecordAssembler(&rows)) return E_FAIL;
-  return Guard([&] {
+  return ReadIndex(out, [&] {
+    CHndl<CGGResultRecordAssembler> rows;
+    if (!search->GetRecordAssembler(&rows)) return E_FAIL;
     rows->SetResult(records, area);
     return HandOutNew<SearchResultWrp>(out, rows, search);
   });

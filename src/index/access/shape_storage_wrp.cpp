@@ -24,9 +24,11 @@ class ShapeStorage final : public Adapter<CGGShapeStorageI, IShapeStorage> {
     if (!out) return E_POINTER;
     *out = nullptr;
     if (key < 0) return E_INVALIDARG;
-    ComPtr<IPrimitiveShape> shape;
-    if (object_->GetShape(static_cast<uint32_t>(key), shape.Out()) != 1) return E_FAIL;
-    return ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.Get(), out);
+    return ReadIndex(out, [&] {
+      ComPtr<IPrimitiveShape> shape;
+      if (object_->GetShape(static_cast<uint32_t>(key), shape.Out()) != 1) return E_FAIL;
+      return ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.Get(), out);
+    });
   }
   HRESULT GetShapeCount(uint32_t* out) override { return HandOut(object_->GetShapeCount(), out); }
   HRESULT GetCoordref(ICoordref** out) override { return coordref_.CopyTo(out); }

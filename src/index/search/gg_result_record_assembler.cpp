@@ -43,7 +43,7 @@ bool CGGResultRecordAssembler::Init(CGGDataManagerI& index) {
     CHndl<CGGShapeStorageI> shapes;
     if (index.GetShapeStorageCount() > 0) CheckDone(index.GetShapeStorage(0, &shapes));
     CHndl<CGGReverseRelationshipI> values;
-    CheckDone(index.GetReverseRelationship(0, &values));
+    if (!index.GetReverseRelationship(0, &values)) return false;
 
     std::map<uint32_t, Column> columns;  // by field
     for (uint32_t i = 0; i < values->GetFieldCount(); ++i) {
@@ -70,6 +70,7 @@ bool CGGResultRecordAssembler::Init(CGGDataManagerI& index) {
     field_count_ = columns.empty() ? 1 : uint64_t{columns_.back().field} + 1;
     shapes_ = std::move(shapes);
     values_ = std::move(values);
+    return true;
   });
 }
 

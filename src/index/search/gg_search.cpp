@@ -55,7 +55,7 @@ bool CGGSearchResult::Next(uint32_t* id) {
 
 CGGSearch::CGGSearch(CGGDataManagerI& index, uint64_t opening)
     : opening_(opening), rows_(MakeEngineObject<CGGResultRecordAssembler>()) {
-  if (!rows_->Init(index)) throw CNotSupportedException();
+  if (!rows_->Init(index)) throw CRefusedException();  // it has no stored values
   for (uint32_t i = 0; i < index.GetRelationshipCount(); ++i) {
     Path path;
     if (!index.GetRelationship(i, &path.records)) throw CNotSupportedException();

@@ -7,11 +7,13 @@
 //   search->AddCondition(cities, 5);
 //   search->SetWeights(weights, 2);
 //   if (!search->Prepare()) return false;          // no index over these fields
+//   const CaughtFailures caught;
 //   while (search->FindNext()) {                   // the records of one combination of keys
 //     CHndl<CGGSearchResultI> records;
 //     search->GetResult(&records);
 //     …
 //   }
+//   if (caught.Any()) …                          // there may be more
 //
 // Combinations are tried in the order of KeyCombinations, and their records looked up in a
 // relationship: of one field by the key itself, of several fields by the number that the dictionary

@@ -198,6 +198,11 @@ inline void Check(HRESULT hr) {
   if (Failed(hr)) throw StatusError{hr};
 }
 void Check(bool) = delete;  // that is CheckDone: false would count as S_OK
+// Whether a list had a next item: while (IsThere(list->Next(item.Out()))) … A failure is no end.
+inline bool IsThere(HRESULT hr) {
+  Check(hr);
+  return hr == S_OK;
+}
 
 // Runs the body of a component method: an exception becomes its status code, so no method writes
 // its own catch list. E_OUTOFMEMORY for std::bad_alloc, the code of a StatusError, E_FAIL for all

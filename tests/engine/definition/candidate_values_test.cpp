@@ -14,7 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 
-constexpr HRESULT kUnreadable = HRESULT(0x8007001E);  // what a damaged index answers
+constexpr HRESULT kUnreadable = kIndexUnreadable;  // what a damaged index answers
 
 // ---- Records and candidates --------------------------------------------------------------------
 

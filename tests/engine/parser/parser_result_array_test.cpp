@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/plugins/candidate.h"
+#include "interfaces/index/search/data_manager.h"
 #include "module/shapes/search_extent.h"
 #include "platform/core/create.h"
 
@@ -114,7 +115,7 @@ TEST(ParserResultArray, KeepsWhatAnExtentMeets) {
 // A shape that cannot be read is no missing one.
 TEST(ParserResultArray, FailsWithTheIndex) {
   const auto broken = MakeCandidate({0.9, 0, u"a"});
-  broken->shape_answer = HRESULT(0x8007001E);
+  broken->shape_answer = kIndexUnreadable;
   const auto array = Collect({{0.9, 0, u"a"}});
   array->AddCandidate(broken.Get(), false);
   EXPECT_THROW(array->RemoveDuplicates(false), StatusError);

@@ -212,7 +212,7 @@ TEST(IndexRelationship, SaysWhichKeysHaveRecords) {
   EXPECT_EQ(found->Next(&id), S_OK);
   EXPECT_EQ(id, 5);
   for (const auto& [key, hr] :
-       std::map<uint32_t, HRESULT>{{1, S_FALSE}, {2, E_FAIL}, {3, S_FALSE}}) {
+       std::map<uint32_t, HRESULT>{{1, S_FALSE}, {2, kIndexUnreadable}, {3, S_FALSE}}) {
     EXPECT_EQ(relationship->Lookup(key, found.Out()), hr) << key;
     EXPECT_FALSE(found);
   }

@@ -22,12 +22,16 @@
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
 #include "interfaces/index/search/database_record.h"
+#include "interfaces/index/search/match_result.h"
 #include "interfaces/index/search/orimund_search.h"
 #include "made_records.h"
 #include "module/core/basic_enumerator.h"
+#include "platform/core/create.h"
+#include "platform/geometry/geometry.h"
 #include "storage/container_fixture.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/directory.h"
+#include "memory_storage.h"
 #include "storage/test_tracker.h"
 #include "storage_file.h"
 #include "temp_folder.h"
@@ -100,12 +104,12 @@ struct WholeIndex : testing::Test {
     return files->Commit() && is_built;
   }
 
-  HRESULT Open(IDataManager** out, bool managed_dictionaries = true,
-               bool copy_per_caller = false) const {
+  HRESULT Open(IDataManager** out, bool managed_dictionaries = true, bool copy_per_caller = false,
+               LE::IFileStorageOpener* storage = nullptr) const {
     const auto definition = MakeObject<TestDefinition>();
     const auto file = MakeObject<StorageFile>(path, "rb");
     return CreateDataManager({.definition = definition.Get(),
-                              .storage = file.Get(),
+                              .storage = storage ? storage : file.Get(),
                               .managed_dictionaries = managed_dictionaries,
                               .copy_per_caller = copy_per_caller},
                              out);
@@ -533,6 +537,123 @@ TEST_F(WholeIndex, SurvivesDamageAnywhere) {
   rusage usage{};
   getrusage(RUSAGE_SELF, &usage);
   EXPECT_LT(usage.ru_maxrss, 1 << 20) << "KiB";
+}
+
+// ---- A disk that does not answer
+// -----------------------------------------------------------------
+
+// A search for streets in a city, with everything that it reads.
+class StreetSearch {
+ public:
+  explicit StreetSearch(IDataManager& index) {
+    EXPECT_EQ(index.CreateSearch(nullptr, search_.Out()), S_OK);
+    EXPECT_EQ(CreateSoundexLikeStrategy(nullptr, nullptr, alike_.Out()), S_OK);
+    EXPECT_EQ(index.GetDictionary(0, streets_.Out()), S_OK);
+    EXPECT_EQ(index.GetDictionary(1, cities_.Out()), S_OK);
+  }
+
+  // E_FAIL when nothing matches.
+  HRESULT Find(const XYExtent* near, std::u16string_view street, std::string* rows) {
+    rows->clear();
+    return Guard([&] {
+      Check(search_->Reset());
+      if (near) Check(search_->SetLocation(near->x_min, near->y_min));
+      AddMatches(*cities_, kCity, u"City 1");
+      if (!near) AddMatches(*streets_, kStreet, street);
+      Check(search_->Prepare());
+      const auto area = CreateObject<IEnvelope>(kEnvelopeClass);
+      if (near) Check(area->SetBounds(near->x_min, near->y_min, near->x_max, near->y_max));
+      while (IsThere(search_->FindNext())) {
+        bool unfiltered = !near;
+        ComPtr<ISearchResult> batch;
+        Check(search_->GetResult(area.Get(), &unfiltered, batch.Out()));
+        ReadRows(*batch, rows);
+      }
+    });
+  }
+
+ private:
+  void AddMatches(IDictionary& dictionary, Field field, std::u16string_view text) {
+    ComPtr<IMatchResult> matches;
+    ComPtr<IMatch> match;
+    Check(dictionary.Match(text.data(), static_cast<uint32_t>(text.size()), nullptr, false,
+                           alike_.Get(), false, matches.Out()));
+    ASSERT_TRUE(IsThere(matches->Next(match.Out())));
+    Check(search_->AddCondition(match.Get(), field));
+  }
+  static void ReadRows(ISearchResult& batch, std::string* rows) {
+    for (ComPtr<IDatabaseRecord> row;;) {
+      const HRESULT hr = batch.Next(row.Out());
+      if (hr == E_FAIL) return;
+      Check(hr);
+      uint32_t id = 0, points = 0;
+      Check(row->GetRecordId(&id));
+      rows->append(std::to_string(id));
+      for (uint32_t field = 0; field < kFields.size(); ++field) {
+        const char16_t* value = nullptr;
+        Check(row->GetFieldValue(field, &value));
+        rows->append(ToUtf8(ViewOf(value)));
+      }
+      ComPtr<IPrimitiveShape> shape;
+      Check(row->GetShape(0, shape.Out()));
+      Check(shape->GetPointCount(0, &points));
+      rows->append(std::to_string(points));
+    }
+  }
+
+  ComPtr<IOrimundSearch> search_;
+  ComPtr<ISearchStrategy> alike_;
+  ComPtr<IDictionary> streets_, cities_;
+};
+
+// One read after the other fails. Each time the search must say so, or find everything, and then
+// find everything once reads work again.
+TEST_F(WholeIndex, NeverTakesAFailedReadForTheEnd) {
+  const auto storage = MakeObject<MemoryStorageOpener>();
+  ASSERT_TRUE(Build(MakeAddresses(20000), false, {}, storage.Get()));
+  const XYExtent near = {5, 5, 8, 8};
+  for (const XYExtent* area : {static_cast<const XYExtent*>(nullptr), &near}) {
+    std::string expected;
+    int failed = 0;
+    for (int good_reads = -1;; ++good_reads) {
+      SCOPED_TRACE(good_reads);
+      ComPtr<IDataManager> index;
+      ASSERT_EQ(Open(index.Out(), true, false, storage.Get()), S_OK);
+      StreetSearch search(*index);
+      std::string rows;
+      index->SetMemoryBudget(0);
+      storage->good_reads = good_reads;
+      const HRESULT hr = search.Find(area, u"Main Stret 4", &rows);
+      const bool has_failed = std::exchange(storage->good_reads, -1) < 0;
+      if (good_reads == -1) expected = rows;
+      if (hr == S_OK) {
+        ASSERT_EQ(rows, expected);
+      } else {
+        ASSERT_EQ(hr, kIndexUnreadable);
+        ++failed;
+      }
+      ASSERT_EQ(search.Find(area, u"Main Stret 4", &rows), S_OK);
+      ASSERT_EQ(rows, expected);
+      if (good_reads >= 0 && !has_failed) break;
+    }
+    EXPECT_GT(expected.size(), 100);
+    EXPECT_GT(failed, 5);
+  }
+}
+
+TEST_F(WholeIndex, TakesNoBadRequestForABrokenDisk) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  const auto storage = MakeObject<MemoryStorageOpener>();
+  ASSERT_TRUE(Build(MakeAddresses(2000), false, {}, storage.Get()));
+  ComPtr<IDataManager> index;
+  ASSERT_EQ(Open(index.Out(), true, false, storage.Get()), S_OK);
+  StreetSearch search(*index);
+  std::string rows;
+  EXPECT_EQ(search.Find(nullptr, u"Xylophone", &rows), E_FAIL);
+  for (const XYExtent& area : {XYExtent{kInfinity, 5, kInfinity, 8}, XYExtent{5, 5, kInfinity, 8},
+                               XYExtent{5, 5, std::nan(""), 8}}) {
+    EXPECT_NE(search.Find(&area, u"", &rows), kIndexUnreadable);
+  }
 }
 
 // ---- Builds that do not get to their end -------------------------------------------------------

@@ -290,6 +290,7 @@ bool CGGSDictionary<Tree>::Match(const char16_t* text, uint32_t length,
         {text, length}, exact_positions, own_words_only, strategy, prefix_mode};
     CHndl<CGGSDMatchResult> result = matches_.Find(question);
     if (!result) {
+      const CaughtFailures caught;
       if (words_.words && words_.links && !own_words_only) {
         question.prefix_mode = false;
         result = intersection_.Match(question,
@@ -300,7 +301,8 @@ bool CGGSDictionary<Tree>::Match(const char16_t* text, uint32_t length,
         result = MatchWord(question);
       }
       if (result->IsEmpty()) return false;
-      matches_.Keep(question, result);
+      // A linked dictionary that could not be read added nothing.
+      if (!caught.Any()) matches_.Keep(question, result);
     }
     *out = result->Copy();
     return true;

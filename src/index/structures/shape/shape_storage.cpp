@@ -145,7 +145,7 @@ constexpr int64_t kBeyond = 1;
 // From `origin` on. So far away that nothing is there, all places are one.
 int64_t Steps(double coordinate, const ShapeAxis& axis, int64_t origin) {
   constexpr double kFar = int64_t{1} << 40;
-  if (std::isnan(coordinate)) throw CNotSupportedException();
+  if (std::isnan(coordinate)) throw CRefusedException();
   const double steps = (coordinate - axis.centre) / axis.scale - static_cast<double>(origin);
   return static_cast<int64_t>(std::clamp(steps, -kFar, kFar));
 }
@@ -326,30 +326,32 @@ class Coverage {
 bool CGGShapeStorage::TestGeometry(IGeometry* geometry, uint32_t* out) {
   if (!geometry || !out) return false;
   return Succeeded(Guard([&] {
-    Coverage coverage(geometry, coordref_.Get());
-    const auto ask = [&](const ShapeBox& box) {
-      return coverage.Ask(header_.XToWorld(box.x_min), header_.YToWorld(box.y_min),
-                          header_.XToWorld(box.x_max), header_.YToWorld(box.y_max));
-    };
-    const auto all = ask({0, 0, header_.x_span, header_.y_span});
-    if (all == Coverage::kDisjoint) return;
-    for (uint32_t block = 0; all == Coverage::kNeither && block < header_.block_count; ++block) {
-      const ShapeBox box = GetBlockBox(block);
-      if (box != ShapeBox{0, 0, 0, 0}) {  // else there may be null shapes only
-        const auto answer = ask(box);
-        if (answer == Coverage::kDisjoint) return;
-        if (answer == Coverage::kCovered) continue;
+    return NoteFailures([&] {
+      Coverage coverage(geometry, coordref_.Get());
+      const auto ask = [&](const ShapeBox& box) {
+        return coverage.Ask(header_.XToWorld(box.x_min), header_.YToWorld(box.y_min),
+                            header_.XToWorld(box.x_max), header_.YToWorld(box.y_max));
+      };
+      const auto all = ask({0, 0, header_.x_span, header_.y_span});
+      if (all == Coverage::kDisjoint) return;
+      for (uint32_t block = 0; all == Coverage::kNeither && block < header_.block_count; ++block) {
+        const ShapeBox box = GetBlockBox(block);
+        if (box != ShapeBox{0, 0, 0, 0}) {  // else there may be null shapes only
+          const auto answer = ask(box);
+          if (answer == Coverage::kDisjoint) return;
+          if (answer == Coverage::kCovered) continue;
+        }
+        const uint32_t end = directory_.GetEnd(block);
+        for (uint32_t id = directory_.GetBegin(block); id < end; ++id) {
+          ComPtr<IPrimitiveShape> shape;
+          if (GetShape(id, shape.Out()) != 1) throw StatusError{E_FAIL};
+          bool is_null = false;
+          Check(shape->IsEmpty(&is_null));
+          if (!is_null && coverage.Ask(shape.Get()) != Coverage::kCovered) return;
+        }
       }
-      const uint32_t end = directory_.GetEnd(block);
-      for (uint32_t id = directory_.GetBegin(block); id < end; ++id) {
-        ComPtr<IPrimitiveShape> shape;
-        if (GetShape(id, shape.Out()) != 1) throw StatusError{E_FAIL};
-        bool is_null = false;
-        Check(shape->IsEmpty(&is_null));
-        if (!is_null && coverage.Ask(shape.Get()) != Coverage::kCovered) return;
-      }
-    }
-    *out = 1;
+      *out = 1;
+    });
   }));
 }
 

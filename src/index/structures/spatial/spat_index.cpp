@@ -14,6 +14,17 @@ namespace Vrel {
 
 using Geocoding::CRefHandle;
 
+namespace {
+
+// Of a query: 1, or a failure, which CaughtFailures then tells of.
+template <class Body>
+int32_t Answer(Body&& body) {
+  const HRESULT hr = Guard([&] { NoteFailures(body); });
+  return Failed(hr) ? hr : 1;
+}
+
+}  // namespace
+
 String SpatialIndexFileName(std::u16string_view part, uint32_t field, bool is_mapped) {
   return Format(u"spandex_%s_%u%s", part, field, is_mapped ? u".ubin" : u".bin");
 }
@@ -195,7 +206,7 @@ SpatIndex::Range SpatIndex::FindValues(uint32_t cell) const {
 
 uint32_t SpatIndex::GetValueCount(uint32_t cell) {
   uint32_t count = 0;
-  Guard([&] {
+  Answer([&] {
     LoadLists();
     count = FindValues(cell).GetCount();
   });
@@ -248,10 +259,7 @@ CHndl<CGGSearchResultI> SpatIndex::MakeCursor(std::vector<SpatialCondition> cond
 
 int32_t SpatIndex::Query(uint32_t key, double x, double y, CHndl<CGGSearchResultI>* out) {
   if (!out) return E_POINTER;
-  const HRESULT hr = Guard([&] {
-    *out = MakeCursor({{CRefHandle<SpatIndex>(this), {key}}}, x, y);
-  });
-  return Failed(hr) ? hr : 1;
+  return Answer([&] { *out = MakeCursor({{CRefHandle<SpatIndex>(this), {key}}}, x, y); });
 }
 
 int32_t SpatIndex::QueryMulti(const std::vector<SearchCondition>& conditions,
@@ -259,7 +267,7 @@ int32_t SpatIndex::QueryMulti(const std::vector<SearchCondition>& conditions,
                               const std::vector<uint32_t>& order, double x, double y,
                               CHndl<CGGSearchResultI>* out) {
   if (!out) return E_POINTER;
-  const HRESULT hr = Guard([&] {
+  return Answer([&] {
     std::vector<SpatialCondition> ordered;
     for (uint32_t i : order) {
       auto* index = dynamic_cast<SpatIndex*>(indexes.at(i));
@@ -271,7 +279,6 @@ int32_t SpatIndex::QueryMulti(const std::vector<SearchCondition>& conditions,
     }
     *out = MakeCursor(std::move(ordered), x, y);
   });
-  return Failed(hr) ? hr : 1;
 }
 
 // ---- The mapped form ---------------------------------------------------------------------------

@@ -4,6 +4,8 @@
 #include <span>
 #include <utility>
 
+#include "platform/system/errors.h"
+
 namespace Vrel {
 
 SpatIndexCursor::SpatIndexCursor(std::vector<SpatialCondition> conditions, double x, double y)
@@ -49,7 +51,7 @@ void SpatIndexCursor::Reset(const XYExtent* extent) {
   if (extent) {
     XYExtent projected = *extent;
     const SpatIndex& index = *conditions_[0].index;
-    if (!index.GetProjection().Project(&projected)) throw CNotSupportedException();
+    if (!index.GetProjection().Project(&projected)) throw CRefusedException();
     ranges = index.GetGrid().FindCells(projected);
   }
   cells_.Start(column_, row_, std::move(ranges));

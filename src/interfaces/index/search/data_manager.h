@@ -5,6 +5,9 @@
 //   if (HRESULT hr = index->CreateSearch(&budget, search.Out()); Failed(hr)) return hr;
 //
 // Before the index is open, members answer E_UNEXPECTED.
+//
+// When the storage cannot be read, members of this interface and of all objects that come from it
+// answer kIndexUnreadable, never "not found", "no more" or a part of what there is.
 #ifndef INTERFACES_INDEX_SEARCH_DATA_MANAGER_H_
 #define INTERFACES_INDEX_SEARCH_DATA_MANAGER_H_
 
@@ -31,6 +34,9 @@ namespace LE {
 struct IFileStorageOpener;
 }
 
+// The index is damaged, or its disk does not answer. The next call may succeed.
+constexpr HRESULT kIndexUnreadable = HRESULT(0x8007001E);
+
 struct IDataManager : IUnknown {
   static constexpr GUID kIid = Uuid("90ACA4B8-517D-45AC-A536-510842610570");
   // The budget is the caller's and outlives the search; null: no limit.
@@ -39,7 +45,7 @@ struct IDataManager : IUnknown {
   virtual HRESULT GetRecords(const uint32_t* ids, uint32_t count, ISearchResult** out) = 0;
   virtual HRESULT GetAllRecords(ISearchResult** out) = 0;
   virtual HRESULT GetStoredRecordCount(uint64_t* out) = 0;
-  virtual HRESULT CheckDictionaries() = 0;  // E_FAIL when one lacks its data
+  virtual HRESULT CheckDictionaries() = 0;  // fails when one lacks its data
   virtual HRESULT GetDictionaryCount(uint32_t* out) = 0;
   virtual HRESULT GetDictionary(uint32_t index, IDictionary** out) = 0;
   // A new one in memory: the words of dictionary `index` and the given ones.

@@ -1,7 +1,11 @@
 // The rows of a search, and one reference record: stored in the index, or computed from one.
 //
-//   ComPtr<IDatabaseRecord> row;
-//   while (rows->Next(row.Out()) == S_OK) …
+//   for (ComPtr<IDatabaseRecord> row;;) {
+//     const HRESULT hr = rows->Next(row.Out());
+//     if (hr == E_FAIL) break;  // the end
+//     Check(hr);
+//     …
+//   }
 //
 // Status codes as everywhere: a null out-pointer gives E_POINTER.
 #ifndef INTERFACES_INDEX_SEARCH_DATABASE_RECORD_H_
@@ -26,7 +30,8 @@ struct IDatabaseRecord : IUnknown {
 struct ISearchResult : IUnknown {
   static constexpr GUID kIid = Uuid("90550EEE-4B68-4907-8996-20040318252E");
   virtual HRESULT Reset() = 0;
-  // E_FAIL at the end, on a failure, and for an index without shapes.
+  // E_FAIL at the end, and for an index without shapes. kIndexUnreadable (data_manager.h) when
+  // there may be more.
   virtual HRESULT Next(IDatabaseRecord** out) = 0;
 };
 

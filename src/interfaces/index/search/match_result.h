@@ -1,11 +1,11 @@
 // What a dictionary finds in an input: for each length that matches a candidate, longest first, and
 // in each candidate the keys of the words that match.
 //
-//   matches->Reset();
-//   for (ComPtr<IMatch> match; matches->Next(match.Out()) == S_OK;) {
+//   Check(matches->Reset());
+//   for (ComPtr<IMatch> match; IsThere(matches->Next(match.Out()));) {
 //     uint32_t length = 0;
-//     match->GetValue(&length);
-//     for (CGGSDHit hit; match->NextRecord(&hit) == S_OK;) …
+//     Check(match->GetValue(&length));
+//     for (CGGSDHit hit; IsThere(match->NextRecord(&hit));) …
 //   }
 #ifndef INTERFACES_INDEX_SEARCH_MATCH_RESULT_H_
 #define INTERFACES_INDEX_SEARCH_MATCH_RESULT_H_

@@ -1,16 +1,19 @@
 // One search over an index: conditions in, rows out, best combinations of keys first.
 //
-//   search->Reset();
-//   search->AddCondition(street_match, 3);
-//   search->AddCondition(city_match, 5);
+//   Check(search->Reset());
+//   Check(search->AddCondition(street_match, 3));
+//   Check(search->AddCondition(city_match, 5));
 //   double weights[] = {2.0, 1.0};
-//   search->SetWeights(weights, 2);
-//   if (HRESULT hr = search->Prepare(); Failed(hr)) return hr;
-//   while (search->FindNext() == S_OK) {
+//   Check(search->SetWeights(weights, 2));
+//   Check(search->Prepare());
+//   while (IsThere(search->FindNext())) {
 //     bool unfiltered = true;
 //     ComPtr<ISearchResult> rows;
-//     search->GetResult(nullptr, &unfiltered, rows.Out());
+//     Check(search->GetResult(nullptr, &unfiltered, rows.Out()));
 //   }
+//
+// E_FAIL says of AddCondition that nothing is left, and of Prepare that the index has no way from
+// these fields to records. kIndexUnreadable (data_manager.h) is no such answer: the request fails.
 #ifndef INTERFACES_INDEX_SEARCH_ORIMUND_SEARCH_H_
 #define INTERFACES_INDEX_SEARCH_ORIMUND_SEARCH_H_
 
