@@ -15,6 +15,7 @@
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
 #include "platform/geometry/geometry.h"
+#include "styles/compiler/xml_to_binary_locator_converter.h"
 #include "workspaces/database/database_locator_workspace.h"
 #include "workspaces/database/pgdb_locator_workspace.h"
 #include "workspaces/entries/locator_enumerators.h"
@@ -226,7 +227,9 @@ HRESULT LocatorManager::CopyCompositeParticipants(ILocatorName* name, IServerCon
 // ---- Definitions -------------------------------------------------------------------------------
 
 HRESULT LocatorManager::CompileLocator(ILocatorName* name, ITrackCancel* tracker) {
-  return CompileLocatorTree(name, tracker, [](ILocatorName*) { return E_NOTIMPL; });
+  return CompileLocatorTree(name, tracker, [](ILocatorName* each) {
+    return XMLToBinaryLocatorConverter().Convert(each);
+  });
 }
 
 // The mode makes no difference.

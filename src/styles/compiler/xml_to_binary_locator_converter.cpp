@@ -1,0 +1,71 @@
+#include "styles/compiler/xml_to_binary_locator_converter.h"
+
+#include "interfaces/workspaces/manager/locator_manager_impl.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/workspaces/locator_connection.h"
+#include "module/xml/xml.h"
+#include "platform/core/path.h"
+#include "platform/core/values.h"
+#include "platform/system/files.h"
+#include "styles/compiler/rules_compiler.h"
+
+namespace Vrel {
+
+namespace {
+
+// Texts of the message table.
+enum Message : uint32_t {
+  kNoMessage = 0,
+  kNotLoaded = 1174,
+  kNoDefinition = 1175,
+  kNotOpened = 1177,
+  kNotWritten = 1179,
+};
+
+Message Compile(const String& path) {
+  DeleteFile(path + u".locb");
+  const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
+  VARIANT_BOOL loaded = VARIANT_FALSE;
+  Check(document->putPreserveWhiteSpace(VARIANT_TRUE));
+  if (Failed(document->load((path + u".loc.xml").c_str(), &loaded)) || !loaded ||
+      Failed(ResolveXmlIncludes(document.Get(), /*strict=*/true))) {
+    return kNotLoaded;
+  }
+  RulesCompiler compiler(document.Get());
+  if (!compiler.HasLocator()) return kNoDefinition;
+  if (!CanWriteWholeFile(path + u".locb")) return kNotOpened;
+  std::string rules;
+  if (Failed(Guard([&] { rules = compiler.Compile(); }))) return kNotWritten;
+  return WriteWholeFile(path + u".locb", rules) ? kNoMessage : kNotWritten;
+}
+
+}  // namespace
+
+HRESULT XMLToBinaryLocatorConverter::Convert(ILocatorName* locator) {
+  if (!locator) return E_INVALIDARG;
+  Message message = kNoMessage;
+  const HRESULT hr = Guard([&] {
+    ComPtr<ILocatorWorkspaceName> workspace;
+    if (locator->GetWorkspaceName(workspace.Out()); !workspace) {
+      message = kNoDefinition;
+      return S_OK;
+    }
+    int32_t kind = ILocatorWorkspaceName::kNothing;
+    workspace->GetKind(&kind);
+    if (kind == ILocatorWorkspaceName::kServer) return S_OK;
+    BString name;
+    String connection;
+    Check(locator->GetName(name.Out()));
+    Check(MakeWorkspaceConnectionText(workspace.Get(), u"", &connection));
+    const String folder = GetConnectionPath(connection, u"");
+    message = folder.empty() || !FileSystemPath::IsPlainName(name.View())
+                  ? kNoDefinition
+                  : Compile(JoinPath(folder, name.View()));
+    return S_OK;
+  });
+  if (Failed(hr) && hr != E_OUTOFMEMORY) message = kNoDefinition;
+  return message == kNoMessage ? hr : SetError(kNotConverted, message, ILocatorManagerImpl::kIid);
+}
+
+}  // namespace Vrel
