@@ -14,7 +14,6 @@
 #include "module/diag/locator_log.h"
 #include "module/shapes/shape_conversion.h"
 #include "module/values/properties.h"
-#include "module/values/texts.h"
 #include "module/workspaces/settings.h"
 
 namespace Vrel {
@@ -104,6 +103,13 @@ HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileSto
   return OpenParser(definition, true, out, index, [&](bool managed, IDataManager** opened) {
     return GetSharedDataManager({definition, storage, index_location, managed}, index_path, opened);
   });
+}
+
+std::optional<bool> ReadXmlBoolean(const String& text) {
+  const Variant value(text);
+  Variant flag;
+  if (text.empty() || Failed(VariantChangeType(flag.Out(), &value.Get(), VT_BOOL))) return {};
+  return flag.Get().boolVal != VARIANT_FALSE;
 }
 
 // ---- The grammar that parsers share ------------------------------------------------------------
@@ -225,10 +231,10 @@ void ParserModel::Read(IConfiguration* source, IXMLDOMNode* own_def, const char1
 void ParserModel::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {
   if (ComPtr<IXMLDOMNode> debug = LE::FindUniqueChild(locator, u"debug")) {
     const auto flag = [&](const char16_t* name, bool missing) {
-      const std::optional<String> text = LE::FindAttribute(debug.Get(), name);
-      return text ? StringToBool(*text) : missing;
+      return ReadXmlBoolean(LE::Attribute(debug.Get(), name)).value_or(missing);
     };
-    trace = StringToBool(LE::ElementText(debug.Get())) && flag(u"report_parse", true);
+    trace =
+        ReadXmlBoolean(LE::ElementText(debug.Get())).value_or(false) && flag(u"report_parse", true);
     trace_failed_parses = flag(u"report_failed_parse", false);
     trace_steps = flag(u"report_parse_steps", false);
   }

@@ -61,6 +61,9 @@ HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileSto
                                         const char16_t* index_path, const char16_t* index_location,
                                         IQuery** out, IDataManager** index);
 
+// A flag as definitions write it: "true", "false", or a number. Nothing for any other text.
+std::optional<bool> ReadXmlBoolean(const String& text);
+
 // ---- What a parser and its clones share --------------------------------------------------------
 
 struct ParserModel {

@@ -5,7 +5,6 @@
 #include "engine/parser/parse_components.h"
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
-#include "module/values/texts.h"
 #include "module/values/variants.h"
 
 namespace Vrel {
@@ -27,7 +26,7 @@ StanParser::StanParser(IConfiguration* definition, IXMLDOMNode* element) {
   outputs_.Select(properties.Get());
   if (const auto format = LE::FindUniqueChild(element, u"format")) ReadFormat(format.Get());
   if (const auto flag = LE::FindUniqueChild(element, u"use_standard_values")) {
-    use_standard_values_ = StringToBool(LE::ElementText(flag.Get()));
+    use_standard_values_ = ReadXmlBoolean(LE::ElementText(flag.Get())).value_or(false);
   }
 }
 
