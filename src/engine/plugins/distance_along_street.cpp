@@ -37,7 +37,8 @@ void DistanceAlongStreet::Run(const PluginArguments& arguments, IPropertySet*, V
   if (const ComPtr<IArray> candidates = ObjectOf<IArray>(start); !place && candidates) {
     source = FindBest(candidates.Get());
     ComPtr<IGeometry> shape;
-    if (source) Check(source->GetShape(shape.Out()));
+    const HRESULT hr = source ? source->GetShape(shape.Out()) : S_OK;
+    if (IsReadFailure(hr)) throw StatusError{hr};
     place = shape.As<IPoint>();
   }
   if (!streets || !place) return;

@@ -5,8 +5,8 @@
 #include "definitions.h"
 #include "engine/definition/failures.h"
 #include "engine/plugins/candidate.h"
+#include "platform/core/create.h"
 #include "platform/xml/documents.h"
-#include "stand_in_methods.h"
 
 namespace Vrel {
 
@@ -58,7 +58,7 @@ constexpr char16_t kFields[] =
     u"</plugin><plugin name='range'><builtin>MatchHouseToRange</builtin></plugin></plugins>";
 
 ComPtr<LE::Configuration> DefineCandidates(const String& more = {}) {
-  return MakeDefinition(ToWide(UseStandIns(ToUtf8(kFields + more))));
+  return MakeDefinition(kFields + more);
 }
 
 ComPtr<Record> Elm() { return MakeObject<Record>(StringArray{u"", u"Elm", u"Ulm", u"10", u"20"}); }

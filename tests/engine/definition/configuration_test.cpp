@@ -5,6 +5,7 @@
 
 #include "definitions.h"
 #include "engine/definition/ux_coordref_wrapper.h"
+#include "platform/core/create.h"
 #include "platform/xml/documents.h"
 #include "stand_in_methods.h"
 #include "street_style.h"
@@ -216,7 +217,7 @@ TEST(Configuration, ReadsSettingsWithTheirDefaults) {
 }
 
 TEST(Configuration, ReadsAStyleByName) {
-  const std::string xml = UseStandIns(kStreetStyle);
+  const std::string xml = kStreetStyle;
   const Document style = FromText(ToWide(xml).c_str());
   const auto definition = MakeObject<LE::Configuration>();
   ASSERT_EQ(definition->LoadFromDocument(style.Get(), u"Ranges"), S_OK);
