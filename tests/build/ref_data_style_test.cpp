@@ -9,6 +9,7 @@
 #include "module/values/variants.h"
 #include "module/workspaces/test_locators.h"
 #include "platform/data/metadata.h"
+#include "platform/data/store_fixture.h"
 #include "platform/progress/host_tracker.h"
 #include "platform/system/files.h"
 #include "platform/xml/documents.h"
@@ -205,6 +206,78 @@ TEST_F(RefDataStyleTest, BringsItsOwnInputsGrammarAndCategories) {
       NameOf(
           Find(DefinitionOf(style.Get()).Get(), u"//locator/desc/following-sibling::*[1]").Get()),
       "version");
+}
+
+// Alternate names in a table of their own, and no name that could stand in a query as it is.
+TEST_F(RefDataStyleTest, JoinsTablesWhateverTheirNames) {
+  const auto style = ReadStyles(R"(<locators><locator><name>Sample</name><plugins/>
+<inputs><default_input name="Line" grammar_ref="Line"/></inputs>
+<ref_data_styles><ref_data_style><name>Joined</name><table_roles>
+ <table_role name="places"><field_roles><field_role name="point" is_geometry="true"/>
+  <field_role name="key"><preferred_name>1st key</preferred_name></field_role></field_roles></table_role>
+ <table_role name="names"><field_roles>
+  <field_role name="other key"><preferred_name>Place-Id</preferred_name></field_role>
+  <field_role name="name"><preferred_name>Full name</preferred_name></field_role></field_roles></table_role>
+ </table_roles><data_source><mapping_schema ref="names"/><queries><query>
+  <tables><table role_ref="places"/><table role_ref="names"/></tables>
+  <fields><field ref="Shape" field_role_ref="point"/><field ref="Name" field_role_ref="name"/></fields>
+  <join_clause><field_ref field_role_ref="key"/>=<field_ref field_role_ref="other key"/></join_clause>
+ </query></queries></data_source></ref_data_style></ref_data_styles>
+<mapping_schemas><mapping_schema name="names" geom_type="point">
+ <fields><field name="Shape"/><field name="Name" grammar_ref="Name"/></fields>
+ <index><dictionary ref="Name" search="true"/><relationship><field_ref ref="Name"/></relationship>
+  <reverse_relationship><field_ref ref="Name"/></reverse_relationship></index>
+</mapping_schema></mapping_schemas>
+<grammar><section><def name="Name"/><def name="Line"><alt ref="Name"/></def></section></grammar>
+</locator></locators>)")[0];
+  const String file = folder_ / u"a.gpkg";
+  ASSERT_EQ(S_OK, CreateWorkspaceFile(file.c_str()));
+  ComPtr<IWorkspace> workspace;
+  ComPtr<ITable> places, names;
+  ComPtr<ICursor> cursor;
+  CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+      ->OpenFromPath(file.c_str(), 0, workspace.Out());
+  const auto store = workspace.As<ITableStore>();
+  ASSERT_EQ(S_OK, store->CreateTable(
+                      u"1st places",
+                      MakeFields({{u"1st key", kFieldInt32}, {u"Shape", kFieldGeometry}}).Get(),
+                      nullptr, nullptr, nullptr, places.Out()));
+  ASSERT_EQ(S_OK,
+            store->CreateTable(
+                u"Other \"names\"",
+                MakeFields({{u"Place-Id", kFieldInt32}, {u"Full name", kFieldText, 40}}).Get(),
+                nullptr, nullptr, nullptr, names.Out()));
+  const int32_t first_place = FindField(places.Get(), u"1st key");
+  const int32_t first_name = FindField(names.Get(), u"Place-Id");
+  places->OpenInsertCursor(VARIANT_TRUE, cursor.Out());
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), places.Get(), {Variant(7), Variant(MakePoint(1, 2))},
+                         first_place));
+  ASSERT_EQ(S_OK, cursor->Flush());
+  names->OpenInsertCursor(VARIANT_TRUE, cursor.Out());
+  for (const char16_t* name : {u"City Hall", u"Old Town Hall"}) {
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), names.Get(), {Variant(7), Variant(name)}, first_name));
+  }
+  ASSERT_EQ(S_OK, cursor->Flush());
+  cursor.Reset();
+
+  ComPtr<IEnumReferenceDataTable> tables;
+  ComPtr<IReferenceDataTable> table;
+  ASSERT_EQ(S_OK, style->GetTables(tables.Out()));
+  for (const ComPtr<ITable>& dataset : {places, names}) {
+    ASSERT_EQ(S_OK, tables->Next(table.Out()));
+    ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(dataset.Get()));
+  }
+  ASSERT_EQ(S_OK, Make(style.Get(), u"Places"));
+  const auto definition = MakeObject<LE::Configuration>();
+  ASSERT_EQ(S_OK, definition->LoadFromDocument(DefinitionOf(style.Get()).Get(), nullptr));
+  ComPtr<IQuery> records;
+  ASSERT_EQ(S_OK, definition->GetRefDataDescription(records.Out()));
+  StringArray found;
+  for (Variant name; records->NextRecord() == S_OK;) {
+    EXPECT_EQ(S_OK, records->GetValue(1, name.Out()));
+    found.push_back(ToText(name));
+  }
+  EXPECT_THAT(found, ElementsAre(u"City Hall", u"Old Town Hall"));
 }
 
 TEST_F(RefDataStyleTest, KeepsTheOldIndexWhenABuildFails) {
