@@ -224,6 +224,43 @@ TEST(ParserTest, KeepsWhatTheBetterParseSays) {
   }
 }
 
+// Whichever read of a request fails: the answer is complete, or there is none.
+TEST(ParserTest, TellsAnUnreadableIndexFromOneWithoutTheAddress) {
+  StreetLocator town({}, false, 8'000);
+  auto place = CreateObject<IPoint>(kPointClass);
+  place->SetXY(-72.59, 42.1);
+  for (IPoint* location : {static_cast<IPoint*>(nullptr), place.Get()}) {
+    StringArray expected;
+    int failures = 0;
+    for (int read = 0, unread = 1;; ++read) {
+      const ComPtr<IParserQuery> parser = town.OpenParser(false);
+      ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, location, 0.01));
+      ASSERT_EQ(S_OK, parser.As<IQuery>()->SetMemoryBudget(0));  // everything is read when needed
+      if (expected.empty()) {
+        ASSERT_EQ(S_OK, parser->ParseText(u"120 N Main St", VARIANT_FALSE, VARIANT_FALSE));
+        expected = Answers(parser);
+        ASSERT_THAT(expected, SizeIs(4));
+        --read;
+        continue;
+      }
+      town.storage->good_reads = read;
+      const HRESULT hr = parser->ParseText(u"120 N Main St", VARIANT_FALSE, VARIANT_FALSE);
+      unread = std::exchange(town.storage->good_reads, -1);
+      if (hr == S_OK) {
+        EXPECT_EQ(Answers(parser), expected) << "read " << read;
+      } else {
+        EXPECT_EQ(hr, kIndexUnreadable) << "read " << read;
+        EXPECT_THAT(Answers(parser), IsEmpty());
+        ++failures;
+      }
+      ASSERT_EQ(S_OK, parser->ParseText(u"120 N Main St", VARIANT_FALSE, VARIANT_FALSE));
+      EXPECT_EQ(Answers(parser), expected) << "after read " << read;
+      if (unread >= 0) break;  // the request takes no more reads
+    }
+    EXPECT_GT(failures, 0);
+  }
+}
+
 struct RecordId final : ComObject<IDatabaseRecord> {
   explicit RecordId(uint32_t number) : id(number) {}
   HRESULT GetRecordId(uint32_t* out) override { return HandOut(id, out); }
