@@ -31,7 +31,7 @@ void Replace(std::string* text, const std::string& from, const std::string& to) 
 
 // The street style with a second table, which is optional and has a query of its own.
 std::string TwoTables() {
-  std::string xml = UseStandIns(kStreetStyle);
+  std::string xml = kStreetStyle;
   const auto add = [&](const std::string& begin, const std::string& end, const std::regex& names) {
     const size_t at = xml.find(begin), after = xml.find(end, at) + end.size();
     std::string part = std::regex_replace(xml.substr(at, after - at), names, "$1\"$2_more\"");
@@ -176,7 +176,7 @@ TEST_F(RefDataStyleTest, MakesALocatorThatFindsAddresses) {
 }
 
 TEST_F(RefDataStyleTest, BringsItsOwnInputsGrammarAndCategories) {
-  std::string xml = UseStandIns(kStreetStyle);
+  std::string xml = kStreetStyle;
   Replace(
       &xml, "</ref_data_style>",
       "<inputs><default_input name=\"Line\" grammar_ref=\"OneLine\"/><input name=\"Floor\">"
@@ -281,7 +281,7 @@ TEST_F(RefDataStyleTest, JoinsTablesWhateverTheirNames) {
 }
 
 TEST_F(RefDataStyleTest, KeepsTheOldIndexWhenABuildFails) {
-  const auto style = ReadStyles(UseStandIns(kStreetStyle))[0];
+  const auto style = ReadStyles(kStreetStyle)[0];
   Assign(style.Get(), 1);
   ASSERT_EQ(S_OK, Make(style.Get(), u"Town"));
   std::string before, after;

@@ -85,7 +85,7 @@ TEST(RefDataStyle, RefusesDamagedTemplates) {
 }
 
 TEST(RefDataStyle, TellsWhatItsLocatorsWillAnswer) {
-  const Read read(UseStandIns(kStreetStyle));
+  const Read read(kStreetStyle);
   ASSERT_EQ(read.styles.size(), 1u);
   ComPtr<IFields> inputs, outputs;
   ASSERT_EQ(S_OK, read.styles[0]->GetAddressFields(inputs.Out()));
@@ -99,7 +99,7 @@ TEST(RefDataStyle, TellsWhatItsLocatorsWillAnswer) {
 
 // Cut anywhere, or with a byte changed: a failure or styles that answer.
 TEST(RefDataStyle, SurvivesDamagedFiles) {
-  const std::string whole = UseStandIns(kStreetStyle);
+  const std::string whole = kStreetStyle;
   TempFolder folder;
   const String path = folder / u"a.lot.xml";
   const auto read = [&](const std::string& text) {
