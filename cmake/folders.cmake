@@ -70,6 +70,9 @@ function(vrel_tests)
     if(path STREQUAL "engine")
       list(APPEND uses ${GEOS_C} ${GEOGRAPHICLIB})  # places are held against theirs
     endif()
+    if(path STREQUAL "locators")
+      set(uses vrel_workspaces)  # locators make objects of these folders by their class identifiers
+    endif()
     add_executable(test_${name} ${sources})
     target_include_directories(test_${name} PRIVATE tests fixtures)
     target_compile_definitions(test_${name} PRIVATE

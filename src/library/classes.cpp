@@ -15,6 +15,7 @@
 #include "engine/plugins/value_methods.h"
 #include "library/factories.h"
 #include "library/object_map.h"
+#include "locators/file/orimund_locator.h"
 #include "workspaces/database/address_locator_workspace_extension.h"
 #include "workspaces/manager/locator_manager.h"
 #include "workspaces/names/locator_name.h"
@@ -43,6 +44,7 @@ constinit const ObjectMapEntry kClasses[] = {
      .factory = &locator_manager_factory,
      .categories = {kHostServicesCategory},
      .is_live = true},
+    {kOrimundLocatorClass, u"VrelGen2AddressLocator", &class_factory<OrimundLocator>},
     {Uuid("71942FE2-D90A-42B8-B7AC-2146E2E5E5F4"), u"NoOp", &class_factory<NoOp>},
     {Uuid("A2D58E46-2E66-4B4C-B95F-EF5AFC611BB3"), u"Concatenate", &class_factory<Concatenate>},
     {Uuid("A4FDF93B-8265-4D72-87EB-B5770438BDF2"), u"MatchHouseToRange",

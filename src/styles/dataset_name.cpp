@@ -1,5 +1,6 @@
 #include "styles/dataset_name.h"
 
+#include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
 #include "platform/data/workspace.h"
@@ -37,6 +38,36 @@ HRESULT GetNameInWorkspace(ITableName* dataset, String* out) {
   }
   *out += name.View();
   return S_OK;
+}
+
+HRESULT CreateDatasetName(IWorkspaceName* workspace, std::u16string_view name_in_workspace,
+                          bool has_shapes, ITableName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!workspace) return E_INVALIDARG;
+  return Guard([&] {
+    int32_t type = kFolderWorkspace;
+    Check(workspace->GetType(&type));
+    ComPtr<ITableName> name;
+    Check(CreateInstance(has_shapes ? kFeatureClassNameClass : kTableNameClass, name.Out()));
+    Check(name->PutWorkspaceName(workspace));
+    String dataset(name_in_workspace);
+    const size_t colon = type == kFolderWorkspace ? dataset.find(u':') : String::npos;
+    if (colon != String::npos) {
+      const bool is_folder = GetFactoryClass(workspace) == kOdunarWorkspaceFactoryClass;
+      ComPtr<IDatasetName> container;
+      Check(CreateInstance(is_folder ? kFolderContainerNameClass : kContainerNameClass,
+                           container.Out()));
+      Check(container->PutWorkspaceName(workspace));
+      Check(container->PutName(dataset.substr(0, colon).c_str()));
+      if (const auto shapes = name.As<IFeatureClassName>()) {
+        Check(shapes->PutContainer(container.Get()));
+      }
+      dataset.erase(0, colon + 1);
+    }
+    Check(name->PutName(dataset.c_str()));
+    *out = name.Detach();
+  });
 }
 
 GUID GetFactoryClass(IWorkspaceName* workspace) {

@@ -35,7 +35,9 @@ class Configuration final : public ComObject<IConfiguration> {
 
   LocatorSettings& settings() { return settings_; }
   const String& version() const { return version_; }
-  const KeyedText& description() const { return description_; }
+  KeyedText& description() { return description_; }
+  // Whether a plug-in method was made that the engine does not bring with it.
+  bool HasCustomPlugins() const { return plugins_.HasCustom(); }
   // After settings were changed: does nothing when none was.
   HRESULT Prepare();
   // Gives the current properties to all plug-in methods.

@@ -94,6 +94,7 @@ HRESULT PluginMethods::Create(const char16_t* name, IPropertySet* own, IProperty
       const HRESULT hr = CreateInstance(declaration->class_id, foreign.Out());
       if (Failed(hr)) Refuse(nullptr, u"cannot make the plugin " + declaration->name, hr);
       made.method = MakeObject<ProtectedPluginMethod>(std::move(foreign));
+      has_custom_ = true;
     }
     Configure(made, of_locator);
     std::lock_guard guard(lock_);

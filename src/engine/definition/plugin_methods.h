@@ -10,6 +10,7 @@
 #ifndef ENGINE_DEFINITION_PLUGIN_METHODS_H_
 #define ENGINE_DEFINITION_PLUGIN_METHODS_H_
 
+#include <atomic>
 #include <mutex>
 #include <vector>
 
@@ -53,6 +54,7 @@ class PluginMethods {
                  IPluginMethod** out);
   // Configures all methods again that somebody else holds.
   HRESULT Configure(IPropertySet* of_locator);
+  bool HasCustom() const { return has_custom_; }  // a method of a foreign class was made
 
  private:
   struct Declaration {
@@ -69,6 +71,7 @@ class PluginMethods {
   void DropUnused();
 
   std::vector<Declaration> declarations_;
+  std::atomic<bool> has_custom_ = false;
   std::mutex lock_;  // of those below
   std::vector<Made> made_;
   size_t sweep_at_ = 64;  // when so many are made, those without a user are dropped

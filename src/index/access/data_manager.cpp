@@ -32,7 +32,7 @@ CHndl<CSimpleFileFactoryI> OpenFiles(LE::IFileStorageOpener* storage) {
   auto container = MakeEngineObject<CUncompressedFileFactory>();
   if (container->Init(String(ViewOf(path)))) return container;
   auto files = MakeEngineObject<CCompoundFileFactory>();
-  if (!files->Init(storage, false)) throw StatusError{E_OUTOFMEMORY};
+  if (!files->Init(storage, false)) throw StatusError{HResultFromSystemError(LastError())};
   return files;
 }
 

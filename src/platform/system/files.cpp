@@ -127,6 +127,13 @@ std::string NativePath(std::u16string_view path) {
   return native;
 }
 
+bool GetFileIdentity(std::u16string_view path, String* out) {
+  struct stat status;
+  if (!Status(path, &status)) return false;
+  *out = Format("%I64u:%I64u", uint64_t{status.st_dev}, uint64_t{status.st_ino});
+  return true;
+}
+
 bool FileExists(std::u16string_view path) {
   struct stat status;
   return Status(path, &status) && (!S_ISDIR(status.st_mode) || Fail(kErrorNotFound));

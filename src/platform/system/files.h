@@ -40,6 +40,9 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most =
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
 // Whether that would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
+// A text that differs for any two files that exist at one time, also when one has taken the path of
+// the other, which somebody still has open.
+bool GetFileIdentity(std::u16string_view path, String* out);
 
 class CFile;
 

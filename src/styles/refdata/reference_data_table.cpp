@@ -165,31 +165,13 @@ HRESULT ReferenceDataTable::Dataset(IUnknown** out) {
     GetTextProperty(context_->properties.Get(), u"RD.Val." + name_, text.Out());
     if (text.IsEmpty()) return S_OK;
     ComPtr<IWorkspaceName> workspace;
-    int32_t type = kFolderWorkspace;
     Check(context_->OpenWorkspace(workspace.Out()));
-    Check(workspace->GetType(&type));
-    const auto name =
-        CreateObject<ITableName>(has_shapes_ ? kFeatureClassNameClass : kTableNameClass);
-    if (!name) return E_FAIL;
-    Check(name->PutWorkspaceName(workspace.Get()));
-
-    String dataset = text.Str();
-    const ComPtr<IFeatureClassName> shapes = name.As<IFeatureClassName>();
-    const size_t colon = type == kFolderWorkspace ? dataset.find(u':') : String::npos;
-    if (colon != String::npos) {
-      const GUID factory = GetFactoryClass(workspace.Get());
-      const auto container = CreateObject<IDatasetName>(factory == kOdunarWorkspaceFactoryClass
-                                                            ? kFolderContainerNameClass
-                                                            : kContainerNameClass);
-      if (!container) return E_FAIL;
-      Check(container->PutWorkspaceName(workspace.Get()));
-      Check(container->PutName(dataset.substr(0, colon).c_str()));
-      if (shapes) Check(shapes->PutContainer(container.Get()));
-      dataset.erase(0, colon + 1);
+    ComPtr<ITableName> name;
+    Check(CreateDatasetName(workspace.Get(), text, has_shapes_, name.Out()));
+    if (const auto shapes = name.As<IFeatureClassName>()) {
+      Check(shapes->PutShapeFieldName(shape_field_name_.c_str()));
     }
-    Check(name->PutName(dataset.c_str()));
-    if (shapes) Check(shapes->PutShapeFieldName(shape_field_name_.c_str()));
-    *out = ComPtr<ITableName>(name).Detach();
+    *out = name.Detach();
     return S_OK;
   });
 }

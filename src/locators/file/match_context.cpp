@@ -1,0 +1,417 @@
+#include "locators/file/match_context.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "engine/definition/failures.h"
+#include "index/structures/proximity/geohash.h"
+#include "interfaces/index/search/database_record.h"
+#include "module/values/objects.h"
+#include "module/values/texts.h"
+#include "module/values/units.h"
+#include "module/values/variants.h"
+#include "platform/core/create.h"
+
+namespace Vrel {
+
+namespace {
+
+// What the parser says of a request that it does not take.
+constexpr HRESULT kInputTooLong = static_cast<HRESULT>(0x80041000);
+constexpr double kUsualDistance = 50000;  // meters around the place of a request
+
+// An address that is not found is an answer, unless it may only be hidden behind one of these: then
+// nobody knows whether it is there.
+bool EndsRequest(HRESULT hr) { return IsReadFailure(hr) || hr == E_ACCESSDENIED; }
+
+// False when the request has no such property, or a list.
+bool ReadText(IPropertySet* request, const String& name, String* out) {
+  String text;
+  const HRESULT hr = GetPropertyAsString(request, name.c_str(), &text);
+  *out = Trim(text);
+  return Succeeded(hr);
+}
+
+// A property that is there and no list.
+bool ReadValue(IPropertySet* request, const char16_t* name, Variant* out) {
+  return request->GetProperty(name, out->Out()) == S_OK && !(out->Kind() & VT_ARRAY);
+}
+
+// A copy in another reference; what is no such geometry gives E_FAIL.
+template <class I>
+ComPtr<I> ProjectedCopy(I* geometry, ISpatialReference* reference) {
+  ComPtr<I> copy;
+  Check(CloneAs(geometry, copy.Out()));
+  Check(copy->Project(reference));
+  return copy;
+}
+
+template <class I>
+ComPtr<I> NewGeometry(const GUID& clsid, ISpatialReference* reference) {
+  ComPtr<I> geometry;
+  Check(CreateInstance(clsid, geometry.Out()));
+  Check(geometry->SetSpatialReference(reference));
+  return geometry;
+}
+
+// The one record of a suggestion; only its number is known.
+class RecordOfNumber final : public ComObject<IDatabaseRecord> {
+ public:
+  explicit RecordOfNumber(uint32_t number) : number_(number) {}
+  HRESULT GetRecordId(uint32_t* out) override { return HandOut(number_, out); }
+  HRESULT GetFieldValue(uint32_t, const char16_t**) override { return E_NOTIMPL; }
+  HRESULT GetShape(int32_t, IPrimitiveShape**) override { return E_NOTIMPL; }
+
+ private:
+  const uint32_t number_;
+};
+
+// Puts a clean list into the place of the request's categories. False when there are none.
+bool NormalizeCategoryProperty(IPropertySet* request) {
+  String text;
+  GetPropertyAsString(request, u"category", &text);
+  if (text.empty()) return false;
+  const StringArray names = DelimitedList(text, u",", /*trim=*/true, /*drop_empty=*/true);
+  if (names.empty()) {
+    Check(request->RemoveProperty(u"category"));
+    return false;
+  }
+  String list;
+  for (const String& name : names) list += (list.empty() ? u"" : u", ") + name;
+  Check(request->SetProperty(u"category", Variant(list)));
+  return true;
+}
+
+// A box of degrees may cross the 180th meridian: it keeps its width and begins in the world.
+void ShiftIntoWorld(IEnvelope* box) {
+  double x_min = 0, y_min = 0, x_max = 0, y_max = 0;
+  Check(box->GetBounds(&x_min, &y_min, &x_max, &y_max));
+  if (x_min > x_max) std::swap(x_min, x_max);
+  if (y_min > y_max) std::swap(y_min, y_max);
+  const double west = NormalizeLongitude(x_min);
+  Check(box->SetBounds(west, y_min, west + (x_max - x_min), y_max));
+}
+
+}  // namespace
+
+// ---- Answers -----------------------------------------------------------------------------------
+
+HRESULT MakeUnmatchedResult(IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    ComPtr<IPoint> nowhere;
+    Check(CreateInstance(kPointClass, nowhere.Out()));
+    const ComPtr<IPropertySet> answer = NewPropertySet();
+    Check(answer->SetProperty(u"Shape", Variant(nowhere)));
+    Check(answer->SetProperty(u"Status", Variant(u"U")));
+    *out = ComPtr(answer).Detach();
+  });
+}
+
+bool IsIntersectionAnswer(IPropertySet* answer) {
+  String type;
+  GetPropertyAsString(answer, u"Addr_type", &type);
+  return CompareNoCaseIntersection(type.c_str());
+}
+
+bool CategoryRule::Accepts(IPropertySet* answer) const {
+  return !match_.has_category || match_.address ||
+         match_.intersection == IsIntersectionAnswer(answer);
+}
+
+// ---- The context -------------------------------------------------------------------------------
+
+MatchContext::MatchContext(std::shared_ptr<const OpenedLocator> locator,
+                           ComPtr<IParserQuery> parser)
+    : locator_(std::move(locator)), parser_(std::move(parser)), query_(parser_.As<IQuery>()) {
+  LE::VirtualRecordBase* outputs = nullptr;
+  if (!query_) throw StatusError{E_INVALIDARG};
+  Check(parser_->GetVirtualRecord(&outputs));
+  outputs_ = static_cast<LE::OutputDefs*>(outputs);
+  if (locator_->shows_elapsed_time) timer_.emplace();
+  RefreshSettings();
+}
+
+std::unique_ptr<MatchContext> MatchContext::Clone() const {
+  ComPtr<IParserQuery> parser;
+  Check(parser_->Clone(parser.Out()));
+  return std::make_unique<MatchContext>(locator_, std::move(parser));
+}
+
+void MatchContext::RefreshSettings() {
+  const LE::LocatorSettings& settings = locator_->definition->settings();
+  match_if_scores_tie_ = settings.match_if_scores_tie.Get();
+  minimum_match_score_ = settings.minimum_match_score.Get();
+  minimum_candidate_score_ = settings.minimum_candidate_score.Get();
+  exact_presearch_ = settings.exact_presearch.Get();
+  outputs_->Select(settings.definition.Get());
+}
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) {
+  if (!request || !out) return E_POINTER;
+  *out = nullptr;
+  SetErrorInfo(nullptr);
+  if (timer_) timer_->Restart();
+  const HRESULT hr = Guard([&] {
+    CategoryRule rule;
+    const HRESULT read = rule.Read(*locator_->categories, request);
+    Check(read);
+    if (read == S_FALSE) return MakeUnmatchedResult(out);
+    if (rule.WantsCoordinates()) Check(request->RemoveProperty(u"category"));
+
+    const Candidates found = Find(request, kMinimumMatchScore, /*best_only=*/true);
+    if (found.empty() || (found.size() > 1 && !match_if_scores_tie_)) {
+      return MakeUnmatchedResult(out);
+    }
+    ComPtr<IPropertySet> answer = WriteAnswer(found[0].Get(), request, /*for_candidates=*/false);
+    if (!rule.Accepts(answer.Get())) return MakeUnmatchedResult(out);
+    Check(answer->SetProperty(u"Status", Variant(found.size() > 1 ? u"T" : u"M")));
+    *out = answer.Detach();
+    return S_OK;
+  });
+  return Succeeded(hr) || EndsRequest(hr) ? hr : MakeUnmatchedResult(out);
+}
+
+HRESULT MatchContext::FindCandidates(IPropertySet* request, Threshold threshold, IArray** out) {
+  if (!request || !out) return E_POINTER;
+  *out = nullptr;
+  if (timer_) timer_->Restart();
+  return Guard([&] {
+    ComPtr<IArray> answers = NewArray();
+    CategoryRule rule;
+    const HRESULT read = rule.Read(*locator_->categories, request);
+    Check(read);
+    if (read != S_FALSE) {
+      if (rule.WantsCoordinates()) Check(request->RemoveProperty(u"category"));
+      for (const auto& candidate : Find(request, threshold, /*best_only=*/false)) {
+        const ComPtr<IPropertySet> answer = WriteAnswer(candidate.Get(), request, true);
+        if (rule.Accepts(answer.Get())) Check(answers->Add(answer.Get()));
+      }
+    }
+    *out = answers.Detach();
+  });
+}
+
+HRESULT MatchContext::IsIntersection(IPropertySet* request, VARIANT_BOOL* out) {
+  if (!request || !out) return E_INVALIDARG;
+  *out = VARIANT_FALSE;
+  const HRESULT hr = Guard([&] {
+    const Candidates found = Build(request, {kMinimumCandidateScore, false, false});
+    if (found.empty()) return;
+    const ComPtr<IPropertySet> answer = WriteAnswer(found[0].Get(), request, true);
+    if (IsIntersectionAnswer(answer.Get())) *out = VARIANT_TRUE;
+  });
+  return EndsRequest(hr) ? hr : S_OK;
+}
+
+// With an exact presearch, misspellings are looked for only when no perfect candidate was found.
+MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold threshold,
+                                            bool best_only) {
+  try {
+    Candidates found = Build(request, {threshold, best_only, exact_presearch_});
+    double score = 0;
+    if (!exact_presearch_) return found;
+    if (!found.empty()) Check(found[0]->GetScore(&score));
+    if (LE::RoundToDigits(score * 100, 2) >= 100) return found;
+  } catch (const StatusError& error) {
+    if (error.code != kInputTooLong) throw;
+    return {};
+  }
+  return Build(request, {threshold, best_only, /*exact_only=*/false});
+}
+
+MatchContext::Candidates MatchContext::Build(IPropertySet* request, const Search& search) {
+  const Inputs inputs = ReadInputs(request);
+  MagicKeyRecord key;
+  Variant text;
+  if (ReadValue(request, u"magicKey", &text)) MagicKey::Decode(VariantToText(text), &key);
+  SetSearchArea(request, key);
+  Parse(inputs, key, search);
+  return CollectCandidates(key, search.threshold);
+}
+
+// ---- Step 1: what was asked --------------------------------------------------------------------
+
+MatchContext::Inputs MatchContext::ReadInputs(IPropertySet* request) const {
+  Inputs inputs{ComPtr<IPropertySet>(request), {}, false};
+  const StringArray& fields = locator_->input_names;
+  if (!ReadText(request, locator_->line_name, &inputs.line)) {
+    ReadText(request, locator_->line_alias, &inputs.line);
+  }
+  if (!fields.empty()) {
+    if (inputs.line.empty()) {
+      ReadText(request, fields[0], &inputs.line);
+    } else {
+      inputs.request.Reset();
+      Check(CopyPropertySet(request, inputs.request.Out()));
+      Check(inputs.request->SetProperty(fields[0].c_str(), Variant(inputs.line)));
+    }
+  }
+  inputs.is_line = !inputs.line.empty();
+  for (size_t i = 1; i < fields.size() && inputs.is_line; ++i) {
+    String value;
+    ReadText(request, fields[i], &value);
+    inputs.is_line = value.empty();
+  }
+  return inputs;
+}
+
+// ---- Step 2: where to look ---------------------------------------------------------------------
+
+// What the key of a suggestion says comes before what the host says. Its coordinates are degrees.
+void MatchContext::SetSearchArea(IPropertySet* request, const MagicKeyRecord& key) {
+  ISpatialReference* const reference = locator_->reference.Get();
+  ISpatialReference* const degrees = locator_->wgs84.Get();
+  MapUnit unit;
+  Check(GetSpatialReferenceInfo(reference, &unit));
+  Variant value;
+
+  ComPtr<IPoint> location;
+  bool has_location = false;
+  if (key.record_id == MagicKeyRecord::kNone && key.x != MagicKeyRecord::kNoCoordinate &&
+      key.y != MagicKeyRecord::kNoCoordinate) {
+    location = NewGeometry<IPoint>(kPointClass, degrees);
+    Check(location->SetXY(key.x, key.y));
+    has_location = true;
+  } else if (ReadValue(request, u"location", &value)) {
+    location = ObjectOf<IPoint>(value);
+    has_location = true;
+  }
+  double distance = 0;
+  if (has_location) {
+    GetPropertyAsDouble(request, u"distance", &distance, kUsualDistance);
+    distance = DistanceToMapUnits(distance, DistanceUnit::kMeters, unit);
+    location = ProjectedCopy(location.Get(), reference);
+  }
+
+  ComPtr<IEnvelope> extent;
+  bool has_extent = false;
+  if (key.location && key.location->is_extent) {
+    const MagicKeyLocation& box = *key.location;
+    extent = NewGeometry<IEnvelope>(kEnvelopeClass, degrees);
+    Check(extent->SetBounds(box.x_min, box.y_min, box.x_max, box.y_max));
+    has_extent = true;
+  } else if (ReadValue(request, u"searchExtent", &value)) {
+    extent = ObjectOf<IEnvelope>(value);
+    has_extent = true;
+  }
+  if (has_extent) {
+    extent = ProjectedCopy(extent.Get(), reference);
+    if (unit.IsGeographic()) ShiftIntoWorld(extent.Get());
+  }
+  Check(parser_->SetSearchArea(extent.Get(), location.Get(), distance));
+}
+
+// ---- Step 3: the parser ------------------------------------------------------------------------
+
+void MatchContext::Parse(const Inputs& inputs, const MagicKeyRecord& key, const Search& search) {
+  if (key.record_id != MagicKeyRecord::kNone) {
+    const auto record = MakeObject<RecordOfNumber>(key.record_id);
+    // A record that is not there has no candidate.
+    const HRESULT hr = parser_->CandidateFromRecord(record.Get());
+    if (EndsRequest(hr)) throw StatusError{hr};
+    return;
+  }
+  IPropertySet* const request = inputs.request.Get();
+  const VARIANT_BOOL best_only = search.best_only ? VARIANT_TRUE : VARIANT_FALSE;
+  const VARIANT_BOOL exact_only = search.exact_only ? VARIANT_TRUE : VARIANT_FALSE;
+  const bool has_category = NormalizeCategoryProperty(request);
+  const char16_t* const place = inputs.is_line ? inputs.line.c_str() : nullptr;
+  const HRESULT found = locator_->aliases->FindAliases(place, locator_->inputs.Get(), request);
+  if (EndsRequest(found)) throw StatusError{found};
+  if (inputs.is_line && !has_category && found != S_OK) {
+    Check(parser_->ParseText(inputs.line.c_str(), best_only, exact_only));
+  } else {
+    Check(parser_->ParseRecord(request, best_only, exact_only));
+  }
+}
+
+// ---- Step 4: the candidates --------------------------------------------------------------------
+
+MatchContext::Candidates MatchContext::CollectCandidates(const MagicKeyRecord& key,
+                                                         Threshold threshold) {
+  const double lowest =
+      threshold == kMinimumMatchScore ? minimum_match_score_ : minimum_candidate_score_;
+  const bool has_cells = key.location && !key.location->is_extent;
+  Candidates found;
+  HRESULT hr = S_OK;
+  while ((hr = query_->NextRecord()) == S_OK) {
+    Variant value;
+    Check(query_->GetValue(IQuery::kCandidate, value.Out()));
+    ComPtr<ICandidate> candidate = ObjectOf<ICandidate>(value);
+    if (!candidate) throw StatusError{E_FAIL};
+    double score = 0;
+    Check(candidate->GetScore(&score));
+    if (score * 100 < lowest) continue;
+    if (has_cells && !LiesInCells(candidate.Get(), *key.location)) continue;
+    found.push_back(std::move(candidate));
+  }
+  Check(hr);
+  return found;
+}
+
+bool MatchContext::LiesInCells(ICandidate* candidate, const MagicKeyLocation& location) const {
+  constexpr size_t kCellLength = 5;
+  ComPtr<IGeometry> shape;
+  Check(candidate->GetShape(shape.Out()));
+  ComPtr<IPoint> point = shape.As<IPoint>();
+  if (!point) throw StatusError{E_NOINTERFACE};
+  if (!locator_->is_wgs84) point = ProjectedCopy(point.Get(), locator_->wgs84.Get());
+  double x = 0, y = 0;
+  Check(point->GetXY(&x, &y));
+  String cell;
+  return GeohashEncode({y, x}, kCellLength, &cell) && location.geohashes.contains(cell);
+}
+
+// ---- Step 5: the answers -----------------------------------------------------------------------
+
+ComPtr<IPropertySet> MatchContext::WriteAnswer(ICandidate* candidate, IPropertySet* request,
+                                               bool for_candidates) {
+  ComPtr<IPropertySet> answer = NewPropertySet();
+  Check(outputs_->WriteCandidateValues(candidate, for_candidates, answer.Get()));
+  if (timer_) {
+    Variant timed_out;
+    Check(query_->GetValue(IQuery::kTimedOut, timed_out.Out()));
+    Check(answer->SetProperty(u"Timeout_expired", timed_out));
+    WriteElapsedTime(answer.Get());
+  }
+  Variant wanted;
+  if (Succeeded(request->GetProperty(u"Suggestion_label", wanted.Out()))) {
+    WriteLabels(candidate, answer.Get());
+  }
+  return answer;
+}
+
+void MatchContext::WriteElapsedTime(IPropertySet* answer) const {
+  if (timer_) Check(answer->SetProperty(u"Match_time", Variant(timer_->ElapsedMs())));
+}
+
+// A crossing has no record, and so no label.
+void MatchContext::WriteLabels(ICandidate* candidate, IPropertySet* answer) {
+  const ComPtr<ICandidateImpl> face = QueryFor<ICandidateImpl>(candidate);
+  Candidate* object = nullptr;
+  if (!face) throw StatusError{E_FAIL};
+  Check(face->GetObject(&object));
+  if (!object->source_record) return;
+  uint32_t record = 0;
+  Check(object->source_record->GetRecordId(&record));
+  Check(answer->SetProperty(u"DBID", Variant(record)));
+  ComPtr<IPropertySet> labels;
+  const HRESULT hr =
+      parser_->BuildSuggestionLabels(VARIANT_TRUE, record, VARIANT_TRUE, labels.Out());
+  if (EndsRequest(hr)) throw StatusError{hr};
+  if (!labels) return;
+  for (const char16_t* name : {u"Suggestion_label", u"HouseNumber position", u"PostalCode position",
+                               u"PostalCode length"}) {
+    Variant value;
+    if (Succeeded(labels->GetProperty(name, value.Out()))) {
+      Check(answer->SetProperty(name, value));
+    }
+  }
+}
+
+}  // namespace Vrel

@@ -1,0 +1,164 @@
+// Answers the requests of an opened locator with one parser: the best match of an address, all its
+// candidates, the address at a place.
+//
+//   MatchContext context(locator, parser);
+//   context.RefreshSettings();                        // before each request
+//   ComPtr<IPropertySet> answer;
+//   if (HRESULT hr = context.GeocodeAddress(request, answer.Out()); Failed(hr)) return hr;
+//
+// A request of an address takes this way:
+//
+//   1. It is one line of text, or values of several fields (ReadInputs).
+//   2. A suggestion that was picked, a place and a box say where to look (SetSearchArea).
+//   3. A place name becomes its address; then the parser searches (Parse).
+//   4. Candidates with too low a score or in the wrong cell are left out (CollectCandidates).
+//   5. The others become property sets, with the fields that the locator puts out (WriteAnswer).
+//
+// One request at a time. Another thread takes a context of its own, see Clone: all that contexts
+// share is only read.
+#ifndef LOCATORS_FILE_MATCH_CONTEXT_H_
+#define LOCATORS_FILE_MATCH_CONTEXT_H_
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/definition/configuration.h"
+#include "engine/plugins/candidate.h"
+#include "interfaces/engine/definition/query.h"
+#include "interfaces/engine/parser/parser_query.h"
+#include "interfaces/index/search/data_manager.h"
+#include "interfaces/locators/completer.h"
+#include "locators/base/category_support.h"
+#include "locators/base/magic_key.h"
+#include "module/diag/scoped_match_timer.h"
+#include "platform/data/arrays.h"
+#include "styles/place_name_alias_support.h"
+
+namespace Vrel {
+
+// All that hangs on the opening of a locator. It is made whole, dropped whole, and never changed.
+struct OpenedLocator {
+  ComPtr<LE::Configuration> definition;
+  const CategorySupportMixin* categories = nullptr;  // this and the next one are the locator's own
+  LE::PlaceNameAliasSupport* aliases = nullptr;
+  ComPtr<IDataManager> index;    // null for a definition without reference data
+  ComPtr<ICompleter> completer;  // null without suggestions
+  bool shows_elapsed_time = false;
+
+  // What a request may hold.
+  ComPtr<IFields> inputs;
+  StringArray input_names;       // of these, in their order
+  String line_name, line_alias;  // of the field that takes a whole address
+
+  // Where the shapes are.
+  ComPtr<ISpatialReference> reference;
+  ComPtr<ISpatialReference> wgs84;    // in degrees
+  bool is_wgs84 = false;              // the reference is that
+  ComPtr<IGeometryDefinition> shape;  // of the field "Shape"; copy it for hosts
+};
+
+class MatchContext {
+ public:
+  MatchContext(std::shared_ptr<const OpenedLocator> locator, ComPtr<IParserQuery> parser);
+  // For another thread, with a parser of its own over the same index. Throws a StatusError.
+  std::unique_ptr<MatchContext> Clone() const;
+
+  // Takes over the scores, and the fields that are switched on, as the definition has them now.
+  void RefreshSettings();
+
+  // The best match, with "Status" M, or T when others are as good. An address that cannot be read
+  // or found gives "Status" U with an empty "Shape". Fails only when no answer can be right: the
+  // index cannot be read, memory runs out, the reference data are locked.
+  HRESULT GeocodeAddress(IPropertySet* request, IPropertySet** out);
+
+  enum Threshold { kMinimumCandidateScore, kMinimumMatchScore };
+  // All candidates from that score on, the best one first, of the kinds that the request wants.
+  HRESULT FindCandidates(IPropertySet* request, Threshold threshold, IArray** out);
+  HRESULT IsIntersection(IPropertySet* request, VARIANT_BOOL* out);
+
+  // The address at a place in the locator's coordinates. `method` is one of the definition,
+  // "Address" or "Intersection"; the language is a code such as "fr", or empty. Nothing near:
+  // kNothingNear.
+  HRESULT ReverseGeocode(const double (&place)[2], const String& method,
+                         std::u16string_view language, IPropertySet** out);
+
+  // A place between `search` and `tolerance` is no answer, yet the street that leads to one may lie
+  // there. In units of the locator's coordinates.
+  struct ReverseDistances {
+    double search, tolerance;
+  };
+  ReverseDistances GetReverseDistances() const;
+
+  IParserQuery* parser() const { return parser_.Get(); }
+  IQuery* query() const { return query_.Get(); }
+  LE::OutputDefs& outputs() const { return *outputs_; }
+
+ private:
+  using Candidates = std::vector<ComPtr<ICandidate>>;
+  struct Inputs {
+    ComPtr<IPropertySet> request;  // the caller's, or a copy with the line in the first field
+    String line;
+    bool is_line = false;  // no other field has a value
+  };
+  struct Search {
+    Threshold threshold;
+    bool best_only;
+    bool exact_only;
+  };
+
+  // These throw a StatusError.
+  Candidates Find(IPropertySet* request, Threshold threshold, bool best_only);
+  Candidates Build(IPropertySet* request, const Search& search);
+  Inputs ReadInputs(IPropertySet* request) const;
+  void SetSearchArea(IPropertySet* request, const MagicKeyRecord& key);
+  void Parse(const Inputs& inputs, const MagicKeyRecord& key, const Search& search);
+  Candidates CollectCandidates(const MagicKeyRecord& key, Threshold threshold);
+  bool LiesInCells(ICandidate* candidate, const MagicKeyLocation& location) const;
+  ComPtr<IPropertySet> WriteAnswer(ICandidate* candidate, IPropertySet* request,
+                                   bool for_candidates);
+  void WriteLabels(ICandidate* candidate, IPropertySet* answer);
+  void WriteElapsedTime(IPropertySet* answer) const;
+
+  bool IsRankAscending();
+
+  const std::shared_ptr<const OpenedLocator> locator_;
+  const ComPtr<IParserQuery> parser_;
+  const ComPtr<IQuery> query_;         // its other face
+  LE::OutputDefs* outputs_ = nullptr;  // the parser's
+  std::optional<ScopedMatchTimer> timer_;
+  std::optional<bool> is_rank_ascending_;
+
+  bool match_if_scores_tie_ = true;
+  int32_t minimum_match_score_ = 90;
+  int32_t minimum_candidate_score_ = 10;
+  bool exact_presearch_ = false;
+};
+
+inline constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
+
+// What the categories of a request say about its answers. Batches read them once for all rows.
+class CategoryRule {
+ public:
+  // S_FALSE when the locator finds none of them.
+  HRESULT Read(const CategorySupportMixin& locator, IPropertySet* request) {
+    return locator.MatchesCategory(request, &match_);
+  }
+  // Coordinates are read without a category.
+  bool WantsCoordinates() const { return match_.coordinate_system; }
+  bool WantsIntersection() const { return match_.intersection; }
+  // Whether an answer, by its "Addr_type", is of a wanted kind: crossings only when they are asked
+  // for, and then nothing else.
+  bool Accepts(IPropertySet* answer) const;
+
+ private:
+  CategoryMatch match_;
+};
+
+bool IsIntersectionAnswer(IPropertySet* answer);
+// "Status" U and an empty "Shape".
+HRESULT MakeUnmatchedResult(IPropertySet** out);
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_FILE_MATCH_CONTEXT_H_

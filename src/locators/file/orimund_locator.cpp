@@ -1,0 +1,186 @@
+#include "locators/file/orimund_locator.h"
+
+#include "interfaces/workspaces/names/locator_name.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "module/workspaces/sharing_analyzer.h"
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr char16_t kAddress[] = u"Address", kIntersection[] = u"Intersection";
+
+}  // namespace
+
+// Some interfaces are answered only by locators that have what it takes. The first one is asked of
+// the definition, so a closed locator opens for it.
+HRESULT OrimundLocator::InternalQueryInterface(const GUID& iid, void** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (iid == IIntersectionGeocoding::kIid && !SupportsIntersections()) return E_NOINTERFACE;
+  if (iid == ILocatorExtentInfo::kIid && !(opened_ && opened_->index)) return E_NOINTERFACE;
+  if (iid == ICompleter::kIid) {
+    bool has_suggestions = false;
+    GetPropertyBool(properties_.Get(), u"UseSuggestions", &has_suggestions);
+    if (!has_suggestions) return E_NOINTERFACE;
+  }
+  return WithFaces::InternalQueryInterface(iid, out);
+}
+
+HRESULT OrimundLocator::SetDescription(const char16_t* text) {
+  const HRESULT hr = OrimundLocatorBase::SetDescription(text);
+  if (Failed(hr) || !engine_) return hr;
+  return Guard([&] { engine_->description().SetDefault(description_.c_str()); });
+}
+
+HRESULT OrimundLocator::BeginRequest() {
+  return Guard([&] {
+    Check(EnsureInitialized());
+    context_->RefreshSettings();
+  });
+}
+
+// ---- Addresses ---------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::GetFields(bool for_candidates, IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  return context_->outputs().CreateFields(for_candidates, opened_->shape.Get(), out);
+}
+
+HRESULT OrimundLocator::GetMatchFields(IFields** out) { return GetFields(false, out); }
+HRESULT OrimundLocator::GetCandidateFields(IFields** out) { return GetFields(true, out); }
+
+HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
+  if (!address || !match) return E_POINTER;
+  *match = nullptr;
+  const HRESULT hr = BeginRequest();
+  return Failed(hr) ? hr : context_->GeocodeAddress(address, match);
+}
+
+HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Threshold threshold,
+                                       IArray** out) {
+  if (!address || !out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = BeginRequest();
+  return Failed(hr) ? hr : context_->FindCandidates(address, threshold, out);
+}
+
+HRESULT OrimundLocator::FindCandidates(IPropertySet* address, IArray** out) {
+  return FindCandidates(address, MatchContext::kMinimumCandidateScore, out);
+}
+HRESULT OrimundLocator::FindMatchingCandidates(IPropertySet* address, IArray** out) {
+  return FindCandidates(address, MatchContext::kMinimumMatchScore, out);
+}
+
+// ---- Crossings ---------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::GetIntersectionCandidateFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  return context_->outputs().CreateFilteredFields(opened_->shape.Get(), out);
+}
+
+HRESULT OrimundLocator::DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) {
+  if (!address || !out) return E_INVALIDARG;
+  *out = VARIANT_FALSE;
+  const HRESULT hr = BeginRequest();
+  return Failed(hr) ? hr : context_->IsIntersection(address, out);
+}
+
+HRESULT OrimundLocator::SetIntersectionConnectors(const char16_t* connectors) {
+  if (HRESULT hr = OrimundLocatorBase::SetIntersectionConnectors(connectors); Failed(hr)) return hr;
+  return context_->parser()->DefineSymbol(u"intConnector", connectors, u" ");
+}
+
+// ---- Places ------------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
+                                       std::u16string_view language, IPropertySet** out) {
+  if (!point) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Check(BeginRequest());
+    ComPtr<IPoint> copy;  // the host's point stays where it is
+    double place[2];
+    Check(CloneAs(point, copy.Out()));
+    Check(copy->Project(opened_->reference.Get()));
+    Check(copy->GetXY(&place[0], &place[1]));
+    return context_->ReverseGeocode(place, method, language, out);
+  });
+}
+
+HRESULT OrimundLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
+                                       IPropertySet** out) {
+  return ReverseGeocode(point, intersection ? kIntersection : kAddress, {}, out);
+}
+
+HRESULT OrimundLocator::ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
+                                                  IPropertySet** out) {
+  if (!point || !options) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Check(EnsureInitialized());
+    // The name of a method, or whether a crossing is wanted.
+    String method, language;
+    Variant type;
+    if (options->GetProperty(u"addrType", type.Out()) == S_OK && type.Kind() != VT_BSTR) {
+      if (ToKind(type, VT_BOOL).boolVal) method = kIntersection;
+    } else {
+      method = VariantToText(type);
+    }
+    if (method.empty()) method = kAddress;
+    CategoryRule rule;
+    const HRESULT read = rule.Read(*this, options);
+    Check(read);
+    if (read == S_FALSE) return S_OK;
+    if (rule.WantsIntersection()) method = kIntersection;
+    GetPropertyAsString(options, u"langCode", &language);
+    return ReverseGeocode(point, method, language, out);
+  });
+}
+
+// ---- Sharing -----------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::AnalyzeForStandaloneSharing(IMessageCollection* messages) {
+  return Analyze(messages, 0, nullptr, nullptr);
+}
+
+HRESULT OrimundLocator::AnalyzeForServerSharing(IMessageCollection* messages, int32_t flags,
+                                                IUnknown* options) {
+  bool is_valid = false;
+  const auto flag = static_cast<uint32_t>(flags);
+  const HRESULT hr = Analyze(messages, flag, options, &is_valid);
+  if (Failed(hr) || !is_valid) return hr;
+  return AnalyzeLocator(messages, flag, static_cast<ILocator2*>(this), options);
+}
+
+HRESULT OrimundLocator::Analyze(IMessageCollection* messages, uint32_t flag, IUnknown* options,
+                                bool* is_valid) {
+  if (!messages) return E_INVALIDARG;
+  return Guard([&] {
+    ComPtr<ILocatorName> name;
+    Check(GetLocatorName(name.Out()));
+    const auto add = [&](AnalyzerCode code) {
+      Check(AddAnalyzerMessage(messages, code, name.Get(), flag, options));
+    };
+    const bool opens = Succeeded(EnsureInitialized());
+    if (is_valid) *is_valid = opens;
+    if (!opens) return add(kLocatorIsInvalid);
+    if (engine_->HasCustomPlugins()) add(kCustomPlugins);
+    int32_t kind = ISpatialReference::kUnknown;
+    if (Failed(opened_->reference->GetKind(&kind, nullptr)) ||
+        kind == ISpatialReference::kUnknown) {
+      add(kUnknownSpatialReference);
+    }
+  });
+}
+
+}  // namespace Vrel

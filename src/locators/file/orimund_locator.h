@@ -1,0 +1,195 @@
+// The locator that runs on the engine, over an index of its own in a folder or database.
+//
+//   ComPtr<ILocator> locator;
+//   if (HRESULT hr = workspace->GetLocator(u"Streets", locator.Out()); Failed(hr)) return hr;
+//   ComPtr<IPropertySet> address = NewPropertySet(), match;
+//   address->SetProperty(u"Line", Variant(u"Hauptstr. 7, Ulm"));
+//   return locator.As<IAddressGeocoding>()->GeocodeAddress(address.Get(), match.Out());
+//
+// It opens at the first request that needs it, and anew after SetProperties. A failed opening is
+// the answer of that request, and the next one tries again. A changed setting counts at the next
+// request.
+//
+// Where what stands:
+//   orimund_locator.cpp           interfaces, requests of single addresses and places, settings
+//   orimund_locator_open.cpp      the definition, the index and all that hangs on them
+//   orimund_locator_events.cpp    building, deleting, renaming and copying the index
+//   orimund_locator_batch.cpp     tables
+//   orimund_locator_extent.cpp    metadata, memory, extents, extraction, suggestion data
+//   match_context.h               one request
+//
+// Threads: one at a time. A batch has its own, which only read the opened locator.
+#ifndef LOCATORS_FILE_ORIMUND_LOCATOR_H_
+#define LOCATORS_FILE_ORIMUND_LOCATOR_H_
+
+#include <memory>
+#include <optional>
+
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/analyze_locator.h"
+#include "interfaces/locators/batch_geocoding.h"
+#include "interfaces/locators/completer.h"
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/intersection_geocoding.h"
+#include "interfaces/locators/locator_extent_info.h"
+#include "interfaces/locators/locator_extraction_impl.h"
+#include "interfaces/locators/locator_mem_mgr.h"
+#include "interfaces/locators/map_extent_support.h"
+#include "interfaces/locators/reverse_geocoding.h"
+#include "locators/base/orimund_locator_base.h"
+#include "locators/file/match_context.h"
+
+namespace Vrel {
+
+// VrelGen2AddressLocator.
+inline constexpr GUID kOrimundLocatorClass = Uuid("DA70B7E3-10B2-42E3-BFF7-6C81355862BC");
+
+class OrimundLocator
+    : public WithFaces<OrimundLocatorBase, ISupportErrorInfo, IAddressCandidates2,
+                       IAddressGeocoding, IBatchGeocoding2, IReverseGeocoding, IReverseGeocoding2,
+                       IIntersectionGeocoding, ILocatorMemMgr, ILocatorStyleInfo2, IAnalyzeLocator,
+                       IMapExtentSupport, ILocatorExtraction2, ILocatorExtentInfo,
+                       ILocatorExtractionImpl, ICompleter> {
+ public:
+  explicit OrimundLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
+
+  HRESULT InterfaceSupportsErrorInfo(const GUID& iid) override {
+    return iid == ILocator::kIid ? S_OK : S_FALSE;
+  }
+  HRESULT SetDescription(const char16_t* text) override;  // into the definition, too
+  // Also of a locator that does not open: one whose index is damaged has to be built anew.
+  HRESULT GetVersion(BSTR* out) override;
+
+  // ---- One address, one place ------------------------------------------------------------------
+
+  HRESULT GetMatchFields(IFields** out) override;
+  HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override;
+  HRESULT CheckLocatorValid() override { return EnsureInitialized(); }
+
+  HRESULT GetCandidateFields(IFields** out) override;
+  HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
+
+  HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
+  // Success with null when the locator finds none of the wanted categories.
+  HRESULT ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
+                                    IPropertySet** out) override;
+
+  HRESULT GetIntersectionCandidateFields(IFields** out) override;
+  HRESULT DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) override;
+  HRESULT SetIntersectionConnectors(const char16_t* connectors) override;  // tells the parser, too
+
+  HRESULT AnalyzeForServerSharing(IMessageCollection* messages, int32_t flags,
+                                  IUnknown* options) override;
+  HRESULT AnalyzeForStandaloneSharing(IMessageCollection* messages) override;
+
+  // ---- What happens to it in its workspace -----------------------------------------------------
+
+  // Builds the index. Whoever has an older one open goes on with it, and a build that fails or is
+  // cancelled leaves it in its place.
+  HRESULT OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
+                   ITrackCancel* tracker) override;
+  HRESULT OnDelete(int32_t reserved) override;
+  HRESULT OnRename(const char16_t* new_name, int32_t reserved) override;
+  HRESULT OnCopy(ILocatorWorkspace* target, const char16_t* new_name, IPropertySet* properties,
+                 const char16_t* keyword, ITrackCancel* tracker) override;
+
+  // ---- Tables (orimund_locator_batch.cpp) ------------------------------------------------------
+
+  HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
+                     IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
+                     ITrackCancel* tracker) override;
+  HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
+                      const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
+                      IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
+  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
+                           ITable* output, const char16_t* output_fields,
+                           const char16_t* output_key, const char16_t* where_clause,
+                           ITrackCancel* tracker) override;
+  HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
+                        const char16_t* output_fields, IPropertySet* fields_to_copy,
+                        ITrackCancel* tracker) override;
+  HRESULT MatchRowBatch2(ICursor* rows, const char16_t* address_fields, IPropertySet* options,
+                         IRowSink* output, const char16_t* output_fields,
+                         IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
+
+  // ---- The smaller interfaces (orimund_locator_extent.cpp) -------------------------------------
+
+  HRESULT UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
+                         IPropertySet** out) override;
+  HRESULT SetMaxIndexCacheMemoryKB(int32_t kilobytes) override;
+  HRESULT GetIndexSizeKB(int32_t* out) override;
+  HRESULT GetStyleName(BSTR* out) override;
+  HRESULT GetStyleDescription(BSTR* out) override;
+  HRESULT GetStyleType(BSTR* out) override;
+  HRESULT ExtractByArea(IEnvelope* area, IUnknown* options, const char16_t* folder) override;
+  HRESULT ExtractByShape(IGeometry* area, IUnknown* options, const char16_t* folder) override;
+  HRESULT GetIndexExtent(IEnvelope** out) override;
+  HRESULT HasIndexData(IGeometry* area, VARIANT_BOOL* out) override;
+  HRESULT WriteSuggestionData(int32_t house_number_mode, int32_t postal_code_mode,
+                              const char16_t* label_file, const char16_t* country_code,
+                              const char16_t* custom_steps, const char16_t* custom_format,
+                              const char16_t* format, int32_t formatter_mode, VARIANT_BOOL quiet,
+                              uint32_t* empty_labels) override;
+  HRESULT ReadSuggestionData(VARIANT_BOOL house_numbers, IDatabaseRecord* record, int32_t record_id,
+                             VARIANT_BOOL formatter, IPropertySet** out) override;
+  HRESULT Suggest(IPropertySet* request, IArray** out) override;
+
+ protected:
+  HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
+  GUID ClassIdentifier() const override { return kOrimundLocatorClass; }
+  const char16_t* GetErrorSource() const override {
+    return u"\"vrelLocation.VrelGen2AddressLocator\"";
+  }
+
+  HRESULT Initialize() override;
+  HRESULT ReleaseEngine() override;
+  HRESULT PrepareAliasTableChange() override { return EnsureInitialized(); }
+
+  // The door of every request: opens the locator when it is not, and takes over its settings.
+  // Afterwards `opened_` and `context_` are there.
+  HRESULT BeginRequest();
+
+  std::shared_ptr<const OpenedLocator> opened_;  // null while the locator is closed
+  std::unique_ptr<MatchContext> context_;        // of the calling thread
+
+  // From the definition. They stay when the locator is closed.
+  struct StyleTexts {
+    String name, description, type;
+    String priority = u"0";  // of its suggestions
+  } style_;
+  int32_t memory_limit_ = -1;  // in kilobytes; below 1: that of the definition
+
+  // The next opening adds a format of this file to the definition; closing the locator ends that.
+  struct CustomFormat {
+    String file, name;
+  };
+  std::optional<CustomFormat> custom_format_;
+
+ private:
+  // Opening (orimund_locator_open.cpp). Throw a StatusError.
+  ComPtr<LE::Configuration> ReadDefinition();
+  String GetDefinitionText();
+  ComPtr<IXMLDOMNode> GetDefinitionWithCustomFormat(const String& text) const;
+  void ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* definition);
+  void TakeBatchSettings(IPropertySet* definition);
+  ComPtr<IParserQuery> OpenParser(OpenedLocator* opened);
+  void ReadInputs(IParserQuery* parser, OpenedLocator* opened);
+  void ApplyMemoryLimit(IPropertySet* settings, IQuery* parser);
+
+  // An IConfiguration::DataSourceMode, also while the locator is closed.
+  int32_t GetDataSourceMode();
+  HRESULT Analyze(IMessageCollection* messages, uint32_t flag, IUnknown* options, bool* is_valid);
+  HRESULT GetFields(bool for_candidates, IFields** out);
+  HRESULT FindCandidates(IPropertySet* address, MatchContext::Threshold threshold, IArray** out);
+  HRESULT ReverseGeocode(IPoint* point, const String& method, std::u16string_view language,
+                         IPropertySet** out);
+
+  // The locator whose tables, place names and input fields are held.
+  std::optional<String> reference_data_of_;
+};
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_FILE_ORIMUND_LOCATOR_H_

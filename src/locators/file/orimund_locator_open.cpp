@@ -1,0 +1,333 @@
+// Opening a locator:
+//
+//   1. The definition comes from the workspace, as the locator's metadata, and takes over the
+//      locator's properties.
+//   2. What hosts may change of it (tables, place names, input fields) is read once only.
+//   3. The parser opens over the index in the locator's storage.
+//   4. Coordinates, input fields, memory and suggestions follow from these.
+//
+// Nothing of a failed opening stays.
+#include <algorithm>
+
+#include "engine/parser/parser.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "locators/file/orimund_locator.h"
+#include "module/shapes/shape_conversion.h"
+#include "module/shapes/wgs84.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/xml/xml.h"
+#include "platform/core/create.h"
+#include "platform/data/metadata.h"
+#include "platform/data/workspace.h"
+#include "platform/system/files.h"
+#include "storage/locator/locator_storage.h"
+#include "styles/dataset_name.h"
+
+namespace Vrel {
+
+namespace {
+
+ComPtr<IXMLDOMNode> RequiredChild(IXMLDOMNode* parent, const char16_t* name) {
+  ComPtr<IXMLDOMNode> child;
+  const HRESULT hr = FindChildElement(parent, name, child.Out(), /*unique=*/false);
+  Check(hr);
+  if (hr != S_OK) throw StatusError{E_FAIL};
+  return child;
+}
+
+String RequiredText(IXMLDOMNode* parent, const char16_t* name) {
+  String text;
+  Check(GetXmlElementText(RequiredChild(parent, name).Get(), &text));
+  return text;
+}
+
+ComPtr<IXMLDOMNode> FindLocator(IXMLDOMNode* document) {
+  return RequiredChild(RequiredChild(document, u"locators").Get(), u"locator");
+}
+
+ComPtr<IXMLDOMDocument> LoadDefinition(const String& text) {
+  ComPtr<IXMLDOMDocument> document;
+  Check(LoadXmlDocumentFromText(text.c_str(), document.Out()));
+  Check(ResolveXmlIncludes(document.Get(), true));
+  return document;
+}
+
+// A folder by its path, a database by its connection.
+String Describe(ILocatorWorkspaceName* workspace) {
+  BString path, connection;
+  ComPtr<IWorkspaceName> database;
+  if (!workspace) return {};
+  workspace->GetPath(path.Out());
+  if (!path.IsEmpty()) return path.Str();
+  workspace->GetWorkspaceName(database.Out());
+  if (const auto text = database.As<IWorkspaceName2>()) text->GetConnectionText(connection.Out());
+  return connection.Str();
+}
+
+// Locators with this key share one open index. A rebuilt index is another file under the old path.
+String GetSharedIndexKey(ILocatorWorkspaceName* workspace, LE::IFileStorageOpener* storage) {
+  const char16_t* path = nullptr;
+  String identity;
+  Check(storage->GetStoragePath(&path));
+  GetFileIdentity(path, &identity);
+  return Describe(workspace) + u"\n" + path + u"\n" + identity;
+}
+
+void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
+  ComPtr<ICoordref> coordinates;
+  Check(parser->GetCoordref(coordinates.Out()));
+  if (!coordinates) throw StatusError{E_INVALIDARG};
+  Check(CopySpatialReference(coordinates.Get(), opened->reference.Out()));
+  opened->wgs84 = CreateWgs84SpatialReference();
+  if (!opened->wgs84) throw StatusError{E_FAIL};
+  Check(opened->wgs84->SetXYRange(-180, 180, -90, 90));
+  int32_t code = 0;
+  Check(opened->reference->GetFactoryCode(&code));
+  opened->is_wgs84 = code == 4326;
+
+  VARIANT_BOOL has_z = VARIANT_FALSE, has_m = VARIANT_FALSE;
+  Check(coordinates->HasZ(&has_z));
+  Check(coordinates->HasM(&has_m));
+  Check(CreateInstance(kGeometryDefinitionClass, opened->shape.Out()));
+  Check(opened->shape->SetGeometryType(IGeometry::kPoint));
+  Check(opened->shape->SetSpatialReference(opened->reference.Get()));
+  Check(opened->shape->SetHasZ(has_z));
+  Check(opened->shape->SetHasM(has_m));
+}
+
+void InitSuggestions(OpenedLocator* opened) {
+  bool use = false;
+  GetPropertyBool(opened->definition->settings().definition.Get(), u"UseSuggestions", &use);
+  const ComPtr<IDataManagerImpl> index = opened->index.As<IDataManagerImpl>();
+  if (!use || !index) return;
+  Check(index->CreateCompleter(opened->definition.Get(), opened->reference.Get(),
+                               opened->completer.Out()));
+}
+
+}  // namespace
+
+HRESULT OrimundLocator::Initialize() {
+  return Guard([&] {
+    auto opened = std::make_shared<OpenedLocator>();
+    opened->categories = this;
+    opened->aliases = this;
+    opened->definition = ReadDefinition();
+    IPropertySet* const settings = opened->definition->settings().definition.Get();
+    TakeBatchSettings(settings);
+    GetPropertyBool(settings, u"ShowElapsedTime", &opened->shows_elapsed_time);
+
+    ComPtr<IParserQuery> parser = OpenParser(opened.get());
+    const ComPtr<IQuery> query = parser.As<IQuery>();
+    ReadCoordinates(query.Get(), opened.get());
+    ReadInputs(parser.Get(), opened.get());
+    ApplyMemoryLimit(settings, query.Get());
+    if (share_data_managers_ && !skip_suggestion_setup_) InitSuggestions(opened.get());
+    context_ = std::make_unique<MatchContext>(opened, std::move(parser));
+    engine_ = opened->definition;
+    opened_ = std::move(opened);
+  });
+}
+
+HRESULT OrimundLocator::ReleaseEngine() {
+  context_.reset();
+  opened_.reset();
+  memory_limit_ = -1;
+  custom_format_.reset();
+  return OrimundLocatorBase::ReleaseEngine();
+}
+
+// ---- The definition ----------------------------------------------------------------------------
+
+String OrimundLocator::GetDefinitionText() {
+  ComPtr<ILocatorWorkspaceImpl> workspace;
+  ComPtr<IPropertySet> metadata;
+  BString text;
+  Check(OpenName(workspace_name_.Get(), workspace.Out()));
+  Check(workspace->GetMetadata(name_.c_str(), metadata.Out()));
+  const ComPtr<IXmlPropertySetText> document = metadata.As<IXmlPropertySetText>();
+  if (!document) throw StatusError{E_NOINTERFACE};
+  Check(document->GetText(u"", text.Out()));
+  return text.Str();
+}
+
+HRESULT OrimundLocator::GetVersion(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    String version = u"10.0";
+    if (engine_) return HandOut(engine_->version(), out);
+    const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition(GetDefinitionText()).Get());
+    Check(GetXmlChildText(locator.Get(), u"version", &version));
+    return HandOut(version, out);
+  });
+}
+
+ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
+  const auto definition = MakeObject<LE::Configuration>();
+  const String text = GetDefinitionText();
+  Check(custom_format_
+            ? definition->LoadFromDocument(GetDefinitionWithCustomFormat(text).Get(), nullptr)
+            : definition->LoadFromString(text.c_str()));
+  Check(definition->SetProperties(properties_.Get()));
+  if (description_.empty()) {
+    description_ = definition->description().GetDefault();
+  } else {
+    definition->description().SetDefault(description_.c_str());
+  }
+  Check(LoadCategories(definition.Get()));
+
+  ComPtr<IXMLDOMNode> document;
+  Check(definition->GetDocument(document.Out()));
+  const ComPtr<IXMLDOMNode> locator = FindLocator(document.Get());
+  StyleTexts style{RequiredText(locator.Get(), u"style_name"),
+                   RequiredText(locator.Get(), u"style_desc"),
+                   RequiredText(locator.Get(), u"style_type")};
+  Check(GetXmlChildText(locator.Get(), u"style_priority", &style.priority));
+  style_ = std::move(style);
+
+  const String identity = Describe(workspace_name_.Get()) + u"\n" + name_;
+  if (reference_data_of_ != identity) {
+    ReadReferenceData(locator.Get(), definition.Get());
+    reference_data_of_ = identity;
+  }
+  return definition;
+}
+
+// The definition with one more output format, which is the first child of custom_steps/<name> in a
+// file of its own.
+ComPtr<IXMLDOMNode> OrimundLocator::GetDefinitionWithCustomFormat(const String& text) const {
+  const ComPtr<IXMLDOMDocument> document = LoadDefinition(text);
+  ComPtr<IXMLDOMDocument> steps;
+  Check(LoadXmlDocument(custom_format_->file.c_str(), true, steps.Out()));
+  const ComPtr<IXMLDOMNode> locator = FindLocator(document.Get());
+  const ComPtr<IXMLDOMNode> step = RequiredChild(RequiredChild(steps.Get(), u"custom_steps").Get(),
+                                                 custom_format_->name.c_str());
+  ComPtr<IXMLDOMNode> formats, format;
+  if (FindChildElement(locator.Get(), u"output_formats", formats.Out()) != S_OK) {
+    Check(CreateXmlElement(locator.Get(), u"output_formats", formats.Out()));
+  }
+  Check(GetFirstChildElement(step.Get(), format.Out()));
+  if (!format) throw StatusError{E_FAIL};
+  Check(formats->insertBefore(format.Get(), nullptr));
+  return document;
+}
+
+void OrimundLocator::ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* definition) {
+  const ComPtr<IXMLDOMNode> data = RequiredChild(locator, u"ref_data");
+  RequiredChild(data.Get(), u"data_source");
+  std::vector<ComPtr<LE::TableRoleInfo>> roles;
+  Check(LE::ReadTableRoles(data.Get(), &roles));
+  ComPtr<IWorkspaceName> workspace;
+  if (!roles.empty()) {
+    Check(definition->GetDataSourceName(workspace.Out()));
+    if (!workspace) throw StatusError{E_INVALIDARG};
+  }
+  for (auto& role : roles) {
+    LE::TableRole with_dataset = role->Role();
+    Check(CreateDatasetName(workspace.Get(), with_dataset.table_name, with_dataset.has_shapes,
+                            with_dataset.dataset.Out()));
+    role = MakeObject<LE::TableRoleInfo>(std::move(with_dataset));
+  }
+  String folder;
+  GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder);
+  ReadAliasTable(locator, folder);
+  table_roles_ = std::move(roles);
+  input_fields_.Reset();
+  default_input_field_.Reset();
+  recognized_names_.Reset();
+}
+
+// What a host has set on the locator itself comes before the definition.
+void OrimundLocator::TakeBatchSettings(IPropertySet* definition) {
+  if (num_threads_ < 0) GetPropertyAsLong(definition, u"NumThreads", &num_threads_, -1);
+  if (batch_presort_cache_size_ < 0) {
+    GetPropertyAsLong(definition, u"BatchPresortCacheSize", &batch_presort_cache_size_, -1);
+  }
+  Variant inputs;
+  if (definition->GetProperty(u"BatchPresortInputs", inputs.Out()) == S_OK) {
+    Check(properties_->SetProperty(u"BatchPresortInputs", inputs));
+  } else {
+    Check(properties_->RemoveProperty(u"BatchPresortInputs"));
+  }
+}
+
+int32_t OrimundLocator::GetDataSourceMode() {
+  int32_t mode = IConfiguration::kNoSource;
+  if (engine_) {
+    Check(engine_->GetDataSourceMode(&mode));
+    return mode;
+  }
+  // A definition that cannot be loaded tells it as well.
+  const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition(GetDefinitionText()).Get());
+  ComPtr<IXMLDOMNode> schemas, schema, data, source;
+  FindChildElement(locator.Get(), u"mapping_schemas", schemas.Out(), false);
+  if (schemas) FindChildElement(schemas.Get(), u"mapping_schema", schema.Out(), false);
+  if (!schema) return mode;
+  FindChildElement(locator.Get(), u"ref_data", data.Out(), false);
+  if (data) FindChildElement(data.Get(), u"data_source", source.Out(), false);
+  String type;
+  if (source) Check(GetXmlAttributeText(source.Get(), u"type", &type));
+  return CompareNoCase(type, u"live") == 0 ? IConfiguration::kLive : IConfiguration::kIndexed;
+}
+
+// ---- The index ---------------------------------------------------------------------------------
+
+ComPtr<IParserQuery> OrimundLocator::OpenParser(OpenedLocator* opened) {
+  LE::Configuration* const definition = opened->definition.Get();
+  int32_t mode = IConfiguration::kNoSource;
+  Check(definition->GetDataSourceMode(&mode));
+  ComPtr<LE::IFileStorageOpener> storage;
+  if (mode == IConfiguration::kIndexed) {
+    Check(LE::CFileStorageOpener::CreateForLocator(workspace_name_.Get(), properties_.Get(),
+                                                   kReadStorage, storage.Out()));
+  }
+  ComPtr<IQuery> query;
+  if (share_data_managers_ && storage) {
+    const String key = GetSharedIndexKey(workspace_name_.Get(), storage.Get());
+    Check(OpenParserWithCachedDataManager(definition, storage.Get(), key.c_str(), nullptr,
+                                          query.Out(), opened->index.Out()));
+  } else {
+    Check(OpenParserWithOwnDataManager(definition, storage.Get(), /*preload=*/false, nullptr,
+                                       query.Out(), opened->index.Out()));
+  }
+  const ComPtr<IParserQuery> parser = query.As<IParserQuery>();
+  if (!parser) throw StatusError{E_NOINTERFACE};
+  return parser;
+}
+
+// ---- What follows from them --------------------------------------------------------------------
+
+void OrimundLocator::ReadInputs(IParserQuery* parser, OpenedLocator* opened) {
+  if (!input_fields_) Check(parser->CreateInputFields(input_fields_.Out()));
+  if (!default_input_field_) Check(parser->CreateDefaultInputField(default_input_field_.Out()));
+  if (!recognized_names_) Check(parser->CreateRecognizedNames(recognized_names_.Out()));
+  if (!input_fields_ || !default_input_field_) throw StatusError{E_FAIL};
+  opened->inputs = input_fields_;
+  const auto name_of = [](IField* field, HRESULT (IField::*get)(BSTR*)) {
+    BString name;
+    Check((field->*get)(name.Out()));
+    return name.Str();
+  };
+  int32_t count = 0;
+  Check(input_fields_->GetCount(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    Check(input_fields_->GetField(i, field.Out()));
+    opened->input_names.push_back(name_of(field.Get(), &IField::GetName));
+  }
+  opened->line_name = name_of(default_input_field_.Get(), &IField::GetName);
+  opened->line_alias = name_of(default_input_field_.Get(), &IField::GetAlias);
+}
+
+void OrimundLocator::ApplyMemoryLimit(IPropertySet* settings, IQuery* parser) {
+  if (memory_limit_ < 1) {
+    const uint64_t bytes = GetRuntimeMemoryLimit(settings);
+    memory_limit_ = static_cast<int32_t>(std::min<uint64_t>(bytes >> 10, INT32_MAX));
+  }
+  // A definition without an index takes no memory for one.
+  parser->SetMemoryBudget(static_cast<uint32_t>(memory_limit_));
+}
+
+}  // namespace Vrel
