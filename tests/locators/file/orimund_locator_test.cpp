@@ -1,17 +1,204 @@
 #include "locators/file/orimund_locator.h"
 
 #include "locators/file/file_locator_test.h"
+#include "module/values/variants.h"
 
 namespace Vrel {
 
 namespace {
 
-TEST_F(FileLocatorTest, FindsAnAddress) {
+// Held against values that were worked out by hand from the grammar, the weights and the line.
+TEST_F(FileLocatorTest, FindsAddressesAndCrossings) {
   AddStreets();
   const auto locator = OpenAs<IAddressGeocoding>();
-  const auto answer = Geocode(locator.Get(), u"120 N Main St, Springfield 01101");
-  EXPECT_EQ(u"M", TextOf(answer.Get(), u"Status"));
-  EXPECT_EQ(u"120 N MAIN ST, Springfield, MA 01101", TextOf(answer.Get(), u"Match_addr"));
+  constexpr char16_t kHouse[] = u"120 N MAIN ST, Springfield, MA 01101";
+  const struct {
+    ComPtr<IPropertySet> request;
+    const char16_t *address, *type;
+    double score, x, y;
+  } cases[] = {
+      {NewRequest({{u"Line", u"120 N Main St, Springfield 01101"}}), kHouse, u"StreetAddress", 100,
+       -72.589473, 42.100090},
+      {NewRequest({{u"Street", u"120 N Main St"}, {u"City", u"Springfield"}, {u"Zip", u"01101"}}),
+       kHouse, u"StreetAddress", 100, -72.589473, 42.100090},
+      {NewRequest({{u"Line", u"120 N Main St, Springfield"}, {u"category", u"Address"}}), kHouse,
+       u"StreetAddress", 100, -72.589473, 42.100090},
+      {NewRequest({{u"Line", u"120 Mian Street"}}), kHouse, u"StreetAddress", 76, -72.589473,
+       42.100090},
+      {NewRequest({{u"Line", u"Main St & Elm St"}}), u"N MAIN ST & ELM STREET, Springfield",
+       u"StreetInt", 95.88, -72.588, 42.1},
+  };
+  for (const auto& each : cases) {
+    const auto answer = Geocode(locator.Get(), each.request.Get());
+    SCOPED_TRACE(&each - cases);
+    EXPECT_EQ(u"M", TextOf(answer.Get(), u"Status"));
+    EXPECT_EQ(each.address, TextOf(answer.Get(), u"Match_addr"));
+    EXPECT_EQ(each.type, TextOf(answer.Get(), u"Addr_type"));
+    EXPECT_NEAR(each.score, NumberOf(answer.Get(), u"Score"), 1e-9);
+    double x = 0, y = 0;
+    ASSERT_TRUE(PointOf(answer.Get()));
+    PointOf(answer.Get())->GetXY(&x, &y);
+    EXPECT_NEAR(each.x, x, 1e-6);
+    EXPECT_NEAR(each.y, y, 1e-6);
+  }
+  const auto none = Geocode(locator.Get(), u"120 Oak Avenue");
+  VARIANT_BOOL is_empty = VARIANT_FALSE;
+  EXPECT_EQ(u"U", TextOf(none.Get(), u"Status"));
+  PointOf(none.Get())->IsEmpty(&is_empty);
+  EXPECT_TRUE(is_empty);
+
+  VARIANT_BOOL is_crossing = VARIANT_FALSE;
+  const auto crossings = locator.As<IIntersectionGeocoding>();
+  for (const auto& each : cases) {
+    EXPECT_EQ(S_OK, crossings->DetectIntersection(each.request.Get(), &is_crossing));
+    EXPECT_EQ(each.type == std::u16string_view(u"StreetInt"), is_crossing != 0);
+  }
+  // Another word between two streets counts at once.
+  const auto with_near = [&] { return Geocode(locator.Get(), u"Main St near Elm St"); };
+  EXPECT_EQ(u"U", TextOf(with_near().Get(), u"Status"));
+  EXPECT_EQ(S_OK, locator.As<IGeocodingProperties2>()->SetIntersectionConnectors(u"& near"));
+  EXPECT_EQ(u"StreetInt", TextOf(with_near().Get(), u"Addr_type"));
+}
+
+TEST_F(FileLocatorTest, ListsCandidates) {
+  AddStreets();
+  const auto locator = OpenAs<IAddressCandidates2>();
+  const auto request = NewRequest({{u"Line", u"120 N Main St, Springfield 01101"}});
+  ComPtr<IArray> all, matching;
+  ASSERT_EQ(S_OK, locator->FindCandidates(request.Get(), all.Out()));
+  ASSERT_EQ(S_OK, locator->FindMatchingCandidates(request.Get(), matching.Out()));
+  ASSERT_GT(CountOf(all.Get()), CountOf(matching.Get()));
+  double before = 100;
+  for (int32_t i = 0; i < CountOf(all.Get()); ++i) {
+    ComPtr<IUnknown> item;
+    all->Element(i, item.Out());
+    const double score = NumberOf(item.As<IPropertySet>().Get(), u"Score");
+    EXPECT_LE(score, before);
+    EXPECT_GE(score, 50);
+    before = score;
+    EXPECT_EQ(u"-", TextOf(item.As<IPropertySet>().Get(), u"Status")) << "only matches have one";
+  }
+}
+
+TEST_F(FileLocatorTest, FindsTheAddressAtAPlace) {
+  AddStreets();
+  const auto locator = OpenAs<IReverseGeocoding>();
+  const ComPtr<IPoint> in_degrees = NewPoint(-72.5895, 42.1001);
+  const ComPtr<IPoint> in_meters = NewPoint(-72.5895, 42.1001);
+  ComPtr<ISpatialReference> mercator;
+  MakeSpatialReference(u"EPSG:3857", mercator.Out());
+  ASSERT_EQ(S_OK, in_meters->Project(mercator.Get()));
+  for (const auto& place : {in_degrees, in_meters}) {
+    double x = 0, y = 0, same_x = 0, same_y = 0;
+    place->GetXY(&x, &y);
+    ComPtr<IPropertySet> answer;
+    ASSERT_EQ(S_OK, locator->ReverseGeocode(place.Get(), VARIANT_FALSE, answer.Out()));
+    EXPECT_EQ(u"118 N MAIN ST, Springfield", TextOf(answer.Get(), u"Match_addr"));
+    place->GetXY(&same_x, &same_y);
+    EXPECT_EQ(x, same_x) << "the host's point stays where it is";
+  }
+  ComPtr<IPropertySet> answer;
+  EXPECT_EQ(kNothingNear,
+            locator->ReverseGeocode(NewPoint(-72, 42).Get(), VARIANT_FALSE, answer.Out()));
+
+  // The options name a method or a category.
+  const auto with_options = locator.As<IReverseGeocoding2>();
+  const auto ask = [&](const char16_t* name, const Variant& value) {
+    const auto options = NewPropertySet();
+    options->SetProperty(name, value);
+    return with_options->ReverseGeocodeWithOptions(in_degrees.Get(), options.Get(), answer.Out());
+  };
+  EXPECT_EQ(S_OK, ask(u"addrType", u"Address"));
+  EXPECT_EQ(S_OK, ask(u"addrType", u""));
+  EXPECT_EQ(S_OK, ask(u"addrType", false));
+  EXPECT_EQ(u"118 N MAIN ST, Springfield", TextOf(answer.Get(), u"Match_addr"));
+  EXPECT_EQ(E_FAIL, ask(u"addrType", u"Harbour"));
+  EXPECT_FALSE(answer);
+}
+
+TEST_F(FileLocatorTest, AChangedSettingCountsAtTheNextRequest) {
+  AddStreets();
+  const auto locator = OpenAs<IAddressGeocoding>();
+  const auto settings = locator.As<IGeocodingProperties2>();
+  const auto status = [&] {
+    return TextOf(Geocode(locator.Get(), u"120 Main St").Get(), u"Status");  // without the N
+  };
+  const auto has_field = [&] {
+    ComPtr<IFields> fields;
+    EXPECT_EQ(S_OK, locator->GetMatchFields(fields.Out()));
+    return FindField(fields.Get(), u"Pct_along") >= 0;
+  };
+  EXPECT_EQ(u"M", status());
+  EXPECT_EQ(S_OK, settings->SetMinimumMatchScore(99));
+  EXPECT_EQ(u"U", status());
+  EXPECT_FALSE(has_field());
+  EXPECT_EQ(S_OK, settings->SetWritePercentAlongField(VARIANT_TRUE));
+  EXPECT_TRUE(has_field());
+  // New properties begin with those of the definition.
+  ComPtr<IPropertySet> properties;
+  const auto stored = locator.As<ILocatorImpl>();
+  ASSERT_EQ(S_OK, stored->GetProperties(properties.Out()));
+  properties->SetProperty(u"MinimumMatchScore", Variant(75));
+  EXPECT_EQ(S_OK, stored->SetProperties(properties.Get()));
+  EXPECT_EQ(u"M", status());
+}
+
+TEST_F(FileLocatorTest, AFailedOpeningIsTriedAgain) {
+  AddStreets();
+  const auto locator = OpenAs<IAddressGeocoding>();
+  const auto request = NewRequest({{u"Line", u"120 N Main St"}});
+  ComPtr<IPropertySet> answer;
+  std::string good;
+  for (const char16_t* file : {u"Streets.lox", u"Streets.loc.xml"}) {
+    ASSERT_TRUE(ReadWholeFile(folder / file, &good));
+    for (const std::string& bad : {good.substr(0, good.size() / 2), std::string("x")}) {
+      ASSERT_TRUE(WriteWholeFile(folder / file, bad));
+      EXPECT_TRUE(Failed(locator->GeocodeAddress(request.Get(), answer.Out()))) << ToUtf8(file);
+    }
+    ASSERT_TRUE(DeleteFile(folder / file));
+    const HRESULT hr = locator->GeocodeAddress(request.Get(), answer.Out());
+    EXPECT_TRUE(Failed(hr));
+    EXPECT_NE(E_OUTOFMEMORY, hr) << ToUtf8(file);
+    ASSERT_TRUE(WriteWholeFile(folder / file, good));
+  }
+  EXPECT_EQ(S_OK, locator->GeocodeAddress(request.Get(), answer.Out()));
+  EXPECT_EQ(S_OK, locator->CheckLocatorValid());
+}
+
+TEST_F(FileLocatorTest, OffersWhatItsDefinitionHas) {
+  AddStreets();
+  AddStreets(u"Plain", [](String* definition) {
+    const std::u16string_view setting = u"\"supportsIntersections\">true";
+    definition->replace(definition->find(setting), setting.size(),
+                        u"\"supportsIntersections\">false");
+  });
+  const auto locator = Open();
+  EXPECT_FALSE(locator.As<ILocatorExtentInfo>()) << "not open yet";
+  EXPECT_TRUE(locator.As<IIntersectionGeocoding>());
+  EXPECT_TRUE(locator.As<ILocatorExtentInfo>());
+  EXPECT_FALSE(locator.As<ICompleter>());
+  EXPECT_FALSE(locator.As<IRulLocator>());
+  EXPECT_FALSE(Open(u"Plain").As<IIntersectionGeocoding>());
+  const auto errors = locator.As<ISupportErrorInfo>();
+  ASSERT_TRUE(errors);
+  EXPECT_EQ(S_OK, errors->InterfaceSupportsErrorInfo(ILocator::kIid));
+  EXPECT_EQ(S_FALSE, errors->InterfaceSupportsErrorInfo(IAddressGeocoding::kIid));
+
+  ComPtr<IEnumReferenceDataTable> tables;
+  ComPtr<IReferenceDataTable> table;
+  ComPtr<IUnknown> name;
+  ASSERT_TRUE(locator.As<IReferenceDataTables>());
+  ASSERT_EQ(S_OK, locator.As<IReferenceDataTables>()->GetTables(tables.Out()));
+  ASSERT_EQ(S_OK, tables->Next(table.Out()));
+  ASSERT_EQ(S_OK, table->Dataset(name.Out()));
+  EXPECT_TRUE(name.As<IDatasetName>());
+
+  ComPtr<IFields> fields;
+  const auto crossings = locator.As<IIntersectionGeocoding>();
+  ASSERT_EQ(S_OK, crossings->GetIntersectionCandidateFields(fields.Out()));
+  for (const char16_t* field : {u"Match_addr", u"Side1", u"Side2"}) {
+    EXPECT_GE(FindField(fields.Get(), field), 0) << ToUtf8(field);
+  }
 }
 
 }  // namespace

@@ -1,0 +1,143 @@
+#include "in_child.h"
+#include "locators/file/file_locator_test.h"
+#include "platform/progress/progress.h"
+
+namespace Vrel {
+
+namespace {
+
+class LocatorEventsTest : public FileLocatorTest {
+ protected:
+  String Find(const char16_t* locator, const char16_t* line = u"120 N Main St") {
+    return TextOf(Geocode(OpenAs<IAddressGeocoding>(locator).Get(), line).Get(), u"Status");
+  }
+  // Another street in the reference data.
+  void AddOakStreet() {
+    ComPtr<IWorkspace> file;
+    ComPtr<ITable> table;
+    ComPtr<IRowBuffer> row;
+    ComPtr<ICursor> cursor;
+    CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+        ->OpenFromPath((folder / u"town.gpkg").c_str(), 0, file.Out());
+    ASSERT_EQ(S_OK, file.As<ITableStore>()->OpenTable(u"Streets", table.Out()));
+    ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    ASSERT_EQ(S_OK, table->NewRowBuffer(row.Out()));
+    const auto set = [&](const char16_t* name, const Variant& value) {
+      ASSERT_EQ(S_OK, row->SetValue(FindField(table.Get(), name), value));
+    };
+    set(u"wkt", Variant(MakeLine({-72.59, 42.11, -72.58, 42.11})));
+    set(u"full_name", u"OAK ST");
+    set(u"name", u"OAK");
+    set(u"suffix_type", u"ST");
+    for (const char16_t* city : {u"left_city", u"right_city"}) set(city, u"Springfield");
+    set(u"left_from", 2);
+    set(u"left_to", 98);
+    ASSERT_EQ(S_OK, cursor->InsertRow(row.Get(), nullptr));
+    ASSERT_EQ(S_OK, cursor->Flush());
+  }
+};
+
+// Says no from the nth question on.
+class StopAt final : public ComObject<ITrackCancel> {
+ public:
+  explicit StopAt(int question) : left(question) {}
+  HRESULT put_Progressor(IUnknown*) override { return S_OK; }
+  HRESULT get_Progressor(IUnknown** out) override {
+    *out = nullptr;
+    return S_OK;
+  }
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* go_on) override {
+    *go_on = --left >= 0 ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+  int left;
+};
+
+TEST_F(LocatorEventsTest, ALocatorTakesItsIndexWithIt) {
+  AddStreets();
+  ASSERT_EQ(S_OK, workspace->CopyLocator(u"Streets", u"Copy"));
+  ASSERT_EQ(S_OK, workspace->RenameLocator(u"Streets", u"Roads"));
+  EXPECT_EQ(u"M", Find(u"Copy"));
+  EXPECT_EQ(u"M", Find(u"Roads"));
+  EXPECT_EQ(0, InChild(false, [&] { return Find(u"Roads") == u"M" ? 0 : 1; }));
+  EXPECT_FALSE(FileExists(folder / u"Streets.lox"));
+  ASSERT_EQ(S_OK, workspace->DeleteLocator(u"Roads"));
+  EXPECT_FALSE(FileExists(folder / u"Roads.lox"));
+  EXPECT_EQ(u"M", Find(u"Copy"));
+}
+
+// Each of these has no index in a folder, and none to copy or rename.
+TEST_F(LocatorEventsTest, ALocatorWithoutAnIndexIsRenamedAndCopied) {
+  CreateStreetTable(folder / u"town.gpkg");
+  for (const char16_t* type : {u"live", u"LIVE"}) {
+    String definition = StreetDefinition(folder / u"town.gpkg");
+    const std::u16string_view indexed = u"<data_source type=\"indexed\">";
+    definition.replace(definition.find(indexed), indexed.size(),
+                       u"<data_source type=\"" + String(type) + u"\">");
+    Store(u"Live", definition);
+    EXPECT_EQ(S_OK, workspace->RenameLocator(u"Live", u"Direct"));
+    EXPECT_EQ(S_OK, workspace->CopyLocator(u"Direct", u"Copy"));
+    EXPECT_FALSE(FileExists(folder / u"Copy.lox"));
+    for (const char16_t* name : {u"Direct", u"Copy"}) {
+      EXPECT_EQ(S_OK, workspace->DeleteLocator(name));
+    }
+  }
+}
+
+TEST_F(LocatorEventsTest, AFailedRebuildLeavesTheOldIndex) {
+  AddStreets();
+  AddOakStreet();
+  const auto still_old = [&] {
+    return Find(u"Streets") == u"M" && Find(u"Streets", u"8 Oak St") == u"U";
+  };
+  auto counter = MakeObject<StopAt>(1000000);
+  ASSERT_EQ(S_OK, workspace->CopyLocator(u"Streets", u"Trial"));
+  ASSERT_EQ(S_OK, workspace->RebuildLocator(u"Trial", counter.Get()));
+  const int questions = 1000000 - counter->left;
+  ASSERT_GT(questions, 3);
+  for (const int question : {0, 1, questions / 2, questions - 1}) {
+    EXPECT_EQ(E_ABORT, workspace->RebuildLocator(u"Streets", MakeObject<StopAt>(question).Get()));
+    EXPECT_TRUE(still_old()) << question << " of " << questions;
+  }
+  std::string table;
+  ASSERT_TRUE(ReadWholeFile(folder / u"town.gpkg", &table));
+  ASSERT_TRUE(DeleteFile(folder / u"town.gpkg"));
+  EXPECT_TRUE(Failed(workspace->RebuildLocator(u"Streets", nullptr)));
+  EXPECT_TRUE(still_old());
+  ASSERT_TRUE(WriteWholeFile(folder / u"town.gpkg", table));
+  EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+  EXPECT_EQ(u"M", Find(u"Streets", u"8 Oak St"));
+}
+
+TEST_F(LocatorEventsTest, WhoHasTheOldIndexOpenGoesOnWithIt) {
+  AddStreets();
+  const auto open = [&](bool share) {
+    const auto locator = OpenAs<IAddressGeocoding>();
+    locator.As<ILocatorPerformancePropertiesImpl>()->SetShareDataManagers(share);
+    return locator;
+  };
+  const auto finds_oak = [](const ComPtr<IAddressGeocoding>& locator) {
+    EXPECT_EQ(u"M", TextOf(Geocode(locator.Get(), u"120 N Main St").Get(), u"Status"));
+    return TextOf(Geocode(locator.Get(), u"8 Oak St").Get(), u"Status") == u"M";
+  };
+  const auto own = open(false), shared = open(true);
+  EXPECT_FALSE(finds_oak(own) || finds_oak(shared));
+  AddOakStreet();
+  ASSERT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+  EXPECT_FALSE(finds_oak(own) || finds_oak(shared));
+  EXPECT_TRUE(finds_oak(open(false)) && finds_oak(open(true)));
+}
+
+// A locator whose index is damaged cannot be opened, which is when its user has it built anew.
+TEST_F(LocatorEventsTest, ADamagedIndexIsBuiltAnew) {
+  AddStreets();
+  ASSERT_TRUE(WriteWholeFile(folder / u"Streets.lox", "x"));
+  EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+  EXPECT_EQ(u"M", Find(u"Streets"));
+}
+
+}  // namespace
+
+}  // namespace Vrel

@@ -1,0 +1,430 @@
+#include "locators/file/match_context.h"
+
+#include <gmock/gmock.h>
+
+#include "definitions.h"
+#include "index/structures/proximity/geohash.h"
+#include "locators/file/language_ranking.h"
+#include "module/shapes/wgs84.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "platform/data/fields.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+
+String TextOf(const ComPtr<IPropertySet>& answer, const char16_t* name) {
+  Variant value;
+  return answer && answer->GetProperty(name, value.Out()) == S_OK ? ToText(value) : u"-";
+}
+
+// Notes what it is asked, and hands out the candidates that the test gives it.
+class NotingParser final : public ComObject<IParserQuery, IQuery> {
+ public:
+  struct Found {
+    double score = 1;
+    const char16_t* type = u"StreetAddress";
+    double x = 0, y = 0;
+    const char16_t* language = u"";
+    double rank = 0;
+  };
+  std::vector<Found> found;
+  StringArray calls;
+  HRESULT parsed = S_OK, end = S_FALSE;  // of a parse, and behind the last candidate
+  ComPtr<ISpatialReference> reference;   // of the candidates
+  double distance = 0;
+  double location[2] = {}, extent[4] = {};
+
+  NotingParser() {
+    for (const char16_t* name : {u"Score", u"Addr_type"}) outputs_.AddComponent(name, 20);
+    outputs_.BindOutputs(nullptr, {});
+  }
+
+  HRESULT ParseText(const char16_t* text, VARIANT_BOOL best_only, VARIANT_BOOL exact) override {
+    return Start(Format(u"text %s", text), best_only, exact);
+  }
+  HRESULT ParseRecord(IPropertySet* address, VARIANT_BOOL best_only, VARIANT_BOOL exact) override {
+    String street, city;
+    GetPropertyAsString(address, u"Street", &street);
+    GetPropertyAsString(address, u"City", &city);
+    return Start(Format(u"fields %s|%s", street, city), best_only, exact);
+  }
+  HRESULT CandidateFromRecord(IDatabaseRecord* record) override {
+    uint32_t number = 0;
+    record->GetRecordId(&number);
+    return Start(Format(u"record %u", number), 0, 0);
+  }
+  HRESULT ReverseGeocode(const char16_t* method, const double* point, double search,
+                         double tolerance) override {
+    return Start(Format(u"%s %g %g %.9g %.9g", method, point[0], point[1], search, tolerance), 0,
+                 0);
+  }
+  HRESULT SetSearchArea(IEnvelope* box, IPoint* point, double radius) override {
+    distance = radius;
+    if (point) point->GetXY(&location[0], &location[1]);
+    if (box) box->GetBounds(&extent[0], &extent[1], &extent[2], &extent[3]);
+    return S_OK;
+  }
+  HRESULT GetVirtualRecord(LE::VirtualRecordBase** out) override {
+    *out = &outputs_;
+    return S_OK;
+  }
+  HRESULT NextRecord() override { return ++next_ <= found.size() ? S_OK : end; }
+  HRESULT GetValue(int32_t field, VARIANT* out) override {
+    if (field != kCandidate) return Variant(false).CopyTo(out);
+    const Found& item = found[next_ - 1];
+    auto candidate = MakeObject<Candidate>();
+    candidate->score = item.score;
+    candidate->rank = item.rank;
+    candidate->SetAuxText(item.language);
+    candidate->values = NewPropertySet();
+    candidate->values->SetProperty(u"Addr_type", Variant(item.type));
+    auto point = CreateObject<IPoint>(kPointClass);
+    point->SetSpatialReference(reference.Get());
+    point->SetXY(item.x, item.y);
+    candidate->geometry = point;
+    return Variant(static_cast<ICandidate*>(candidate.Get())).CopyTo(out);
+  }
+
+  HRESULT CreateInputFields(IFields**) override { return E_NOTIMPL; }
+  HRESULT CreateDefaultInputField(IField**) override { return E_NOTIMPL; }
+  HRESULT CreateRecognizedNames(IPropertySet**) override { return E_NOTIMPL; }
+  HRESULT DefineSymbol(const char16_t*, const char16_t*, const char16_t*) override { return S_OK; }
+  HRESULT Clone(IParserQuery**) override { return E_NOTIMPL; }
+  HRESULT BuildSuggestionData(VARIANT_BOOL, VARIANT_BOOL, const char16_t*, const char16_t*,
+                              const char16_t*, const char16_t*, VARIANT_BOOL, VARIANT_BOOL,
+                              uint32_t*) override {
+    return E_NOTIMPL;
+  }
+  HRESULT BuildSuggestionLabels(VARIANT_BOOL, uint32_t, VARIANT_BOOL, IPropertySet**) override {
+    return E_NOTIMPL;
+  }
+  HRESULT GenerateCandidates() override { return E_NOTIMPL; }
+  HRESULT GetFieldCount(int32_t*) override { return E_NOTIMPL; }
+  HRESULT GetFieldName(int32_t, BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetFieldTypeName(int32_t, BSTR*) override { return E_NOTIMPL; }
+  HRESULT Execute(const char16_t*, IRealRecordsProgressor*) override { return E_NOTIMPL; }
+  HRESULT GetCoordref(ICoordref**) override { return E_NOTIMPL; }
+  HRESULT GetExtent(ShapeExtent*) override { return E_NOTIMPL; }
+  HRESULT GetMemoryUsage(uint32_t*, uint32_t*, uint32_t*) override { return E_NOTIMPL; }
+  HRESULT SetMemoryBudget(uint32_t) override { return E_NOTIMPL; }
+
+ private:
+  HRESULT Start(const String& call, VARIANT_BOOL best_only, VARIANT_BOOL exact) {
+    calls.push_back(call + (best_only ? u" best" : u"") + (exact ? u" exact" : u""));
+    next_ = 0;
+    return parsed;
+  }
+  LE::OutputDefs outputs_;
+  size_t next_ = 0;
+};
+
+class Categories final : public CategorySupportMixin {
+ public:
+  HRESULT QueryInterface(const GUID&, void**) override { return E_NOINTERFACE; }
+  uint32_t AddRef() override { return 1; }
+  uint32_t Release() override { return 1; }
+};
+class Aliases final : public LE::PlaceNameAliasSupport {};
+
+class MatchContextTest : public testing::Test {
+ protected:
+  void SetUp() override { Open(u""); }
+
+  void Open(std::u16string_view definition, const char16_t* reference = kWgs84Text) {
+    auto opened = std::make_shared<OpenedLocator>();
+    opened->definition = MakeDefinition(
+        String(definition) +
+        u"<reverse_geocoding><reverse_geocoding_method name=\"Address\"><outputs>"
+        u"<output component=\"Score\" type=\"float\"/><output component=\"Rank\" type=\"float\"/>"
+        u"</outputs></reverse_geocoding_method></reverse_geocoding>");
+    EXPECT_EQ(S_OK, categories_.LoadCategories(opened->definition.Get()));
+    opened->categories = &categories_;
+    opened->aliases = &aliases_;
+    opened->line_name = u"Line";
+    opened->line_alias = u"Whole address";
+    opened->input_names = {u"Street", u"City"};
+    EXPECT_EQ(S_OK, MakeSpatialReference(reference, opened->reference.Out()));
+    parser_->reference = opened->reference;
+    opened->wgs84 = CreateWgs84SpatialReference();
+    int32_t code = 0;
+    opened->reference->GetFactoryCode(&code);
+    opened->is_wgs84 = code == 4326;
+    context_ = std::make_unique<MatchContext>(opened, parser_);
+  }
+
+  ComPtr<IPropertySet> Geocode(const ComPtr<IPropertySet>& request, HRESULT expected = S_OK) {
+    ComPtr<IPropertySet> answer;
+    parser_->calls.clear();
+    EXPECT_EQ(expected, context_->GeocodeAddress(request.Get(), answer.Out()));
+    return answer;
+  }
+  String StatusOf(const ComPtr<IPropertySet>& request) {
+    return TextOf(Geocode(request), u"Status");
+  }
+
+  static ComPtr<IPropertySet> Request(
+      std::initializer_list<std::pair<const char16_t*, Variant>> values) {
+    ComPtr<IPropertySet> request = NewPropertySet();
+    for (const auto& [name, value] : values) request->SetProperty(name, value);
+    return request;
+  }
+
+  Categories categories_;
+  Aliases aliases_;
+  ComPtr<NotingParser> parser_ = MakeObject<NotingParser>();
+  std::unique_ptr<MatchContext> context_;
+};
+
+TEST_F(MatchContextTest, ARequestIsOneLineOrSeveralFields) {
+  const struct {
+    ComPtr<IPropertySet> request;
+    const char16_t* parsed;
+  } cases[] = {
+      {Request({{u"Line", u" 7 Elm "}}), u"text 7 Elm best"},
+      {Request({{u"Whole address", u"7 Elm"}}), u"text 7 Elm best"},
+      {Request({{u"Line", u" "}, {u"Whole address", u"7 Elm"}}), u"fields | best"},
+      {Request({{u"Street", u"7 Elm"}}), u"text 7 Elm best"},
+      {Request({{u"Street", u"7 Elm"}, {u"City", u" "}}), u"text 7 Elm best"},
+      {Request({{u"Street", u"7 Elm"}, {u"City", u"Ulm"}}), u"fields 7 Elm|Ulm best"},
+      {Request({{u"Line", u"7 Elm"}, {u"City", u"Ulm"}}), u"fields 7 Elm|Ulm best"},
+      {Request({{u"Line", u"7 Elm"}, {u"category", u"Address,Place"}}), u"fields 7 Elm| best"},
+      {Request({{u"Line", u"7 Elm"}, {u"category", u" , "}}), u"text 7 Elm best"},
+  };
+  for (const auto& each : cases) {
+    String before;
+    GetPropertyAsString(each.request.Get(), u"Street", &before);
+    Geocode(each.request);
+    EXPECT_THAT(parser_->calls, ElementsAre(each.parsed));
+    String after;
+    GetPropertyAsString(each.request.Get(), u"Street", &after);
+    EXPECT_EQ(before, after) << "the host's request is its own";
+  }
+}
+
+TEST_F(MatchContextTest, TheStatusSaysHowManyAreGoodEnough) {
+  const auto request = Request({{u"Line", u"7 Elm"}});
+  parser_->found = {{0.95}};
+  EXPECT_EQ(u"M", StatusOf(request));
+  parser_->found = {{0.95}, {0.95}, {0.5}};
+  EXPECT_EQ(u"T", StatusOf(request));
+  parser_->found = {{0.89}};
+  EXPECT_EQ(u"U", StatusOf(request));
+
+  Open(u"<properties><prop name=\"MatchIfScoresTie\">false</prop></properties>");
+  parser_->found = {{0.95}, {0.95}};
+  const auto answer = Geocode(request);
+  int32_t count = 0;
+  answer->Count(&count);
+  EXPECT_EQ(2, count) << "only Shape and Status";
+  EXPECT_EQ(u"U", TextOf(answer, u"Status"));
+  parser_->found = {{0.95}};
+  EXPECT_EQ(u"M", StatusOf(request));
+}
+
+TEST_F(MatchContextTest, OnlyFailuresThatHideAnAnswerAreFailures) {
+  const auto request = Request({{u"Line", u"7 Elm"}});
+  constexpr HRESULT kUnreadable = static_cast<HRESULT>(0x8007001E);
+  parser_->found = {{1}};
+  for (const HRESULT hr : {kUnreadable, E_OUTOFMEMORY, E_ACCESSDENIED}) {
+    parser_->parsed = hr;
+    Geocode(request, hr);
+    parser_->parsed = S_OK;
+    parser_->end = hr;
+    Geocode(request, hr);
+    parser_->end = S_FALSE;
+  }
+  ComPtr<IArray> found;
+  for (const uint32_t code : {0x80041000u, 0x80040204u}) {  // too long, an input is missing
+    parser_->parsed = static_cast<HRESULT>(code);
+    EXPECT_EQ(u"U", StatusOf(request));
+    const HRESULT hr =
+        context_->FindCandidates(request.Get(), MatchContext::kMinimumMatchScore, found.Out());
+    EXPECT_EQ(code == 0x80041000u ? S_OK : static_cast<HRESULT>(code), hr);
+    EXPECT_EQ(0, CountOf(found.Get()));
+  }
+  parser_->parsed = S_OK;
+  EXPECT_EQ(u"U", StatusOf(Request({{u"Line", u"7 Elm"}, {u"location", u"no point"}})));
+}
+
+TEST_F(MatchContextTest, MisspellingsWaitForAPerfectCandidate) {
+  Open(u"<properties><prop name=\"ExactPresearch\">true</prop></properties>");
+  const auto request = Request({{u"Line", u"7 Elm"}});
+  parser_->found = {{1}};
+  Geocode(request);
+  EXPECT_THAT(parser_->calls, ElementsAre(u"text 7 Elm best exact"));
+  parser_->found = {{0.995}};
+  EXPECT_EQ(u"M", StatusOf(request));
+  EXPECT_THAT(parser_->calls, ElementsAre(u"text 7 Elm best exact", u"text 7 Elm best"));
+}
+
+TEST_F(MatchContextTest, CategoriesChooseAmongAddressesAndCrossings) {
+  const auto request = [](const char16_t* category) {
+    return Request({{u"Line", u"7 Elm"}, {u"category", category}});
+  };
+  const auto types = [&](const char16_t* category) {
+    ComPtr<IArray> found;
+    EXPECT_EQ(S_OK, context_->FindCandidates(request(category).Get(),
+                                             MatchContext::kMinimumCandidateScore, found.Out()));
+    String joined;
+    for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
+      ComPtr<IUnknown> item;
+      found->Element(i, item.Out());
+      joined += TextOf(item.As<IPropertySet>(), u"Addr_type").substr(0, 7) + u" ";
+    }
+    return joined;
+  };
+  parser_->found = {{1, u"StreetAddress"}, {1, u"streetint"}};
+  EXPECT_EQ(u"StreetA ", types(u"Place")) << "a locator without categories finds all but crossings";
+  Open(
+      u"<categories><category name=\"Address\"/><category name=\"Intersection\"/>"
+      u"<category name=\"MGRS\"/></categories>");
+  EXPECT_EQ(u"StreetA streeti ", types(u"address,intersection"));
+  EXPECT_EQ(u"streeti ", types(u"Intersection"));
+  parser_->calls.clear();
+  EXPECT_EQ(u"", types(u"Place"));
+  EXPECT_TRUE(parser_->calls.empty());
+  EXPECT_EQ(u"U", StatusOf(request(u"Place")));
+
+  // Coordinates are read without a category.
+  const auto place = request(u"MGRS");
+  parser_->found = {{1, u"StreetInt"}};
+  EXPECT_EQ(u"U", StatusOf(place));
+  EXPECT_THAT(parser_->calls, ElementsAre(u"text 7 Elm best"));
+  EXPECT_EQ(u"-", TextOf(place, u"category"));
+}
+
+// ---- Where to look -----------------------------------------------------------------------------
+
+ComPtr<IUnknown> Place(double x, double y) {
+  auto point = CreateObject<IPoint>(kPointClass);
+  point->SetSpatialReference(CreateWgs84SpatialReference().Get());
+  point->SetXY(x, y);
+  return point;
+}
+ComPtr<IUnknown> Box(double x_min, double x_max) {
+  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
+  box->SetSpatialReference(CreateWgs84SpatialReference().Get());
+  box->SetBounds(x_min, 2, x_max, 1);
+  return box;
+}
+
+TEST_F(MatchContextTest, ThePlaceAndTheBoxOfARequestAreProjected) {
+  const auto near = Request({{u"location", Variant(Place(10, 50))}, {u"distance", 1000}});
+  Geocode(near);
+  EXPECT_NEAR(0.008993, parser_->distance, 1e-6);
+  near->RemoveProperty(u"distance");
+  Geocode(near);
+  EXPECT_NEAR(0.449661, parser_->distance, 1e-6);
+  const struct {
+    double given[2], used[2];
+  } boxes[] = {{{190, 200}, {-170, -160}}, {{170, -170}, {-170, 170}}, {{175, 185}, {175, 185}}};
+  for (const auto& each : boxes) {
+    Geocode(Request({{u"searchExtent", Variant(Box(each.given[0], each.given[1]))}}));
+    EXPECT_THAT(parser_->extent, ElementsAre(each.used[0], 1, each.used[1], 2));
+  }
+
+  Open(u"", u"EPSG:3857");
+  Geocode(near);
+  EXPECT_EQ(50000, parser_->distance);
+  EXPECT_NEAR(1113194.908, parser_->location[0], 0.001);
+  EXPECT_NEAR(6446275.841, parser_->location[1], 0.001);
+}
+
+TEST_F(MatchContextTest, TheKeyOfASuggestionLeadsToItsSource) {
+  const auto request = [](const MagicKeyRecord& key) {
+    return Request({{u"Line", u"7 Elm"}, {u"magicKey", Variant(MagicKey::Encode(key))}});
+  };
+  MagicKeyRecord key;
+  key.source_name = u"Streets";
+  key.sub_source_name = u"Index1";
+  key.record_id = 42;
+  Geocode(request(key));
+  EXPECT_THAT(parser_->calls, ElementsAre(u"record 42"));
+
+  // Its coordinates are degrees, whatever those of the locator are.
+  Open(u"", u"EPSG:3857");
+  key.record_id = MagicKeyRecord::kNone;
+  key.x = 10;
+  key.y = 50;
+  Geocode(request(key));
+  EXPECT_THAT(parser_->calls, ElementsAre(u"text 7 Elm best"));
+  EXPECT_NEAR(1113194.908, parser_->location[0], 0.001);
+
+  // Of two candidates one lies in the cell.
+  parser_->found = {{1, u"", 1113194.908, 6446275.841}, {1, u"", 0, 0}};
+  EXPECT_EQ(u"T", StatusOf(request(key)));
+  String cell;
+  ASSERT_TRUE(GeohashEncode({50, 10}, 5, &cell));
+  key.location = MagicKeyLocation{.geohashes = {cell}};
+  EXPECT_EQ(u"M", StatusOf(request(key)));
+}
+
+// ---- The address at a place --------------------------------------------------------------------
+
+TEST_F(MatchContextTest, SettingsSayHowFarAnAddressMayBe) {
+  const auto settings = [](const char16_t* distance, const char16_t* units,
+                           const char16_t* offset) {
+    return Format(
+        u"<properties><prop name=\"SearchDistance\">%s</prop>"
+        u"<prop name=\"SearchDistanceUnits\">%s</prop><prop name=\"SideOffset\">%s</prop>"
+        u"</properties>",
+        distance, units, offset);
+  };
+  const struct {
+    const char16_t *distance, *units, *offset, *reference;
+    double search, tolerance;
+  } cases[] = {
+      {u"100", u"Meters", u"20", u"EPSG:3857", 106.096012, 100},
+      {u"50", u"Kilometers", u"0", u"EPSG:3857", 15000, 15000},
+      {u"0", u"Meters", u"0", u"EPSG:3857", 2, 2},
+      {u"0", u"Meters", u"0", kWgs84Text, 0.000017986, 0.000017986},
+  };
+  for (const auto& each : cases) {
+    Open(settings(each.distance, each.units, each.offset), each.reference);
+    const auto [search, tolerance] = context_->GetReverseDistances();
+    EXPECT_NEAR(each.search, search, each.search * 1e-4);
+    EXPECT_NEAR(each.tolerance, tolerance, each.tolerance * 1e-4);
+  }
+}
+
+TEST(LanguageRankingTest, PrefersTheWantedLanguageThenWhatItsSpeakersCanRead) {
+  const struct {
+    const char16_t *wanted, *language;
+    int rank;
+  } cases[] = {{u"FR", u"fr", 5}, {u"de", u"XX", 4}, {u"de", u"en", 3}, {u"de", u"it", 2},
+               {u"de", u"ru", 0}, {u"ja", u"en", 1}, {u"ja", u"xx", 0}, {u"ja", u"ja", 5},
+               {u"", u"en", 1},   {u"", u"", 0},     {u"eo", u"eo", 0}, {u"eo", u"en", 1}};
+  for (const auto& each : cases) {
+    EXPECT_EQ(each.rank, LanguageRanking(each.wanted, u"xx", u"en").Rank(each.language))
+        << ToUtf8(each.wanted) << " " << ToUtf8(each.language);
+  }
+}
+
+TEST_F(MatchContextTest, TheBestAddressAtAPlaceIsThatOfItsLanguageAndRank) {
+  const double place[] = {10, 50};
+  const auto ask = [&](const char16_t* language) {
+    ComPtr<IPropertySet> answer;
+    EXPECT_EQ(S_OK, context_->ReverseGeocode(place, u"Address", language, answer.Out()));
+    EXPECT_EQ(u"-", TextOf(answer, u"Score"));
+    return TextOf(answer, u"Rank");
+  };
+  const double nan = std::numeric_limits<double>::quiet_NaN();
+  parser_->found = {{1, u"", 0, 0, u"en", nan},
+                    {1, u"", 0, 0, u"en", 20},
+                    {1, u"", 0, 0, u"en", 10},
+                    {1, u"", 0, 0, u"fr", 30}};
+  EXPECT_EQ(u"10", ask(u""));
+  EXPECT_EQ(u"30", ask(u"fr"));
+  ComPtr<IPropertySet> answer;
+  EXPECT_EQ(E_FAIL, context_->ReverseGeocode(place, u"Corner", u"", answer.Out()));
+  parser_->found.clear();
+  EXPECT_EQ(kNothingNear, context_->ReverseGeocode(place, u"Address", u"", answer.Out()));
+}
+
+}  // namespace
+
+}  // namespace Vrel
