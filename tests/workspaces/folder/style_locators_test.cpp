@@ -7,7 +7,6 @@
 #include "interfaces/styles/enum_reference_data_table.h"
 #include "locators/style/ref_data_style.h"
 #include "street_definition.h"
-#include "styles/compiler/xml_to_binary_locator_converter.h"
 #include "workspaces/folder/folder_test.h"
 
 namespace Vrel {
@@ -64,17 +63,8 @@ TEST_F(StyleLocatorsTest, StoresALocatorMadeFromAStyle) {
   ASSERT_EQ(S_OK, add(u"Town"));
   EXPECT_THAT(FilesOf("Town"), testing::ElementsAre("Town.loc", "Town.loc.xml", "Town.lox"));
 
-  // Its definition is one that the engine reads, and that can be shared.
   const auto definition = MakeObject<LE::Configuration>();
   EXPECT_EQ(S_OK, definition->LoadFromFile((folder / u"Town.loc.xml").c_str()));
-  std::string before, after;
-  ReadWholeFile(folder / u"Town.lox", &before);
-  ComPtr<ILocatorName> name;
-  ASSERT_EQ(S_OK, workspace->GetLocatorName(u"Town", name.Out()));
-  EXPECT_EQ(S_OK, XMLToBinaryLocatorConverter().Convert(name.Get()));
-  EXPECT_THAT(FilesOf("Town.locb"), testing::SizeIs(1));
-  ReadWholeFile(folder / u"Town.lox", &after);
-  EXPECT_TRUE(before == after);
   EXPECT_EQ(S_OK, add(u"Second"));
 }
 

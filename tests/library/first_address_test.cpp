@@ -1,0 +1,129 @@
+// What the library is for, as a host does it: a locator from a style and a table, and an address
+// found by another process.
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <optional>
+
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/reference_data_tables.h"
+#include "interfaces/styles/enum_reference_data_table.h"
+#include "interfaces/styles/reference_data_table.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/manager/locator_manager_impl.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "library/loaded_library.h"
+#include "new_process.h"
+#include "platform/data/property_set.h"
+#include "platform/system/files.h"
+#include "street_definition.h"
+#include "temp_folder.h"
+
+namespace Vrel {
+
+namespace {
+
+std::string TextOf(IPropertySet* set, const char16_t* name) {
+  Variant value;
+  return set->GetProperty(name, value.Out()) == S_OK ? ToUtf8(ToText(value)) : "(none)";
+}
+
+// One folder for all processes of the test: each runs it from its beginning.
+class SharedFolder {
+ public:
+  SharedFolder() {
+    if (std::getenv(kVariable)) return;
+    own_.emplace();
+    setenv(kVariable, own_->Native().c_str(), 1);
+  }
+  ~SharedFolder() {
+    if (own_) unsetenv(kVariable);
+  }
+  String operator/(std::u16string_view name) const {
+    return JoinPath(ToWide(std::getenv(kVariable)), name);
+  }
+
+ private:
+  static constexpr const char* kVariable = "VREL_TEST_FOLDER";
+  std::optional<TempFolder> own_;
+};
+
+TEST(FirstAddress, IsFoundByALocatorThatAHostHasMadeFromAStyle) {
+  const SharedFolder folder;
+  const auto open = [&](ComPtr<ILocatorManager>* manager) {
+    ComPtr<ILocatorWorkspace> town;
+    EXPECT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager->Out()));
+    EXPECT_EQ(S_OK,
+              (*manager)->GetLocatorWorkspaceFromPath((folder / u"town").c_str(), town.Out()));
+    return town;
+  };
+
+  InNewProcess([&] {
+    setenv("VREL_HOME", ToUtf8(folder / u"").c_str(), 1);
+    setenv("XDG_DATA_HOME", ToUtf8(folder / u"").c_str(), 1);
+    CreateFolder(folder / u"town");
+    CreateFolder(folder / u"Locators");
+    WriteWholeFile(folder / u"Locators/streets.lot.xml", kStreetStyle);
+    CreateStreetTable(folder / u"town/streets.gpkg");
+    const LoadedLibrary library(VREL_LIBRARY);
+
+    ComPtr<ILocatorManager> manager;
+    const ComPtr<ILocatorWorkspace> town = open(&manager);
+    ComPtr<ILocatorWorkspace> defaults;
+    ComPtr<ILocatorStyle> style;
+    ASSERT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, defaults.Out()));
+    ASSERT_EQ(S_OK, defaults->GetLocatorStyle(u"Sample - Ranges", style.Out()));
+
+    ComPtr<IWorkspace> file;
+    ComPtr<ITable> streets;
+    ComPtr<IEnumReferenceDataTable> tables;
+    ComPtr<IReferenceDataTable> table;
+    CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+        ->OpenFromPath((folder / u"town/streets.gpkg").c_str(), 0, file.Out());
+    ASSERT_EQ(S_OK, file.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
+    ASSERT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
+    ASSERT_EQ(S_OK, tables->Next(table.Out()));
+    ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
+
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, town->AddLocator(u"Town", style.As<ILocator>().Get(), nullptr, nullptr,
+                                     locator.Out()));
+    // Shared with programs that read no definitions; the index is not touched.
+    ComPtr<ILocatorName> name;
+    std::string before, after;
+    ASSERT_TRUE(ReadWholeFile(folder / u"town/Town.lox", &before));
+    ASSERT_EQ(S_OK, town->GetLocatorName(u"Town", name.Out()));
+    EXPECT_EQ(S_OK, manager.As<ILocatorManagerImpl>()->CompileLocator(name.Get(), nullptr));
+    EXPECT_TRUE(FileExists(folder / u"town/Town.locb"));
+    ASSERT_TRUE(ReadWholeFile(folder / u"town/Town.lox", &after));
+    EXPECT_TRUE(before == after);
+  });
+
+  InNewProcess([&] {
+    const LoadedLibrary library(VREL_LIBRARY);
+    ComPtr<ILocatorManager> manager;
+    const ComPtr<ILocatorWorkspace> town = open(&manager);
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, town->GetLocator(u"Town", locator.Out()));
+    const ComPtr<IPropertySet> address = NewPropertySet();
+    ComPtr<IPropertySet> match;
+    address->SetProperty(u"Line", Variant(u"150 N Main St"));
+    ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(address.Get(), match.Out()));
+    EXPECT_EQ("M", TextOf(match.Get(), u"Status"));
+    EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", TextOf(match.Get(), u"Match_addr"));
+    Variant shape;
+    double x = 0, y = 0;
+    ASSERT_EQ(S_OK, match->GetProperty(u"Shape", shape.Out()));
+    ASSERT_EQ(S_OK, QueryFor<IPoint>(shape.Get().punkVal)->GetXY(&x, &y));
+    // Half way along the block, ten meters to the left, where the even numbers are.
+    EXPECT_NEAR(x, -72.588984, 1e-6);
+    EXPECT_NEAR(y, 42.100090, 1e-6);
+  });
+}
+
+}  // namespace
+
+}  // namespace Vrel
