@@ -195,21 +195,7 @@ HRESULT CompositeLocator::ReportError(HRESULT code, std::u16string_view particip
   return Failed(hr) ? hr : code;
 }
 
-// ---- Batches: not there yet --------------------------------------------------------------------
-
-HRESULT CompositeLocator::MatchTable(ITable*, const char16_t*, const char16_t*, IUnknown*,
-                                     const char16_t*, IPropertySet*, ITrackCancel*) {
-  return E_NOTIMPL;
-}
-HRESULT CompositeLocator::MatchRecordBatch(ITable*, const char16_t*, const char16_t*, ITable*,
-                                           const char16_t*, const char16_t*, const char16_t*,
-                                           ITrackCancel*) {
-  return E_NOTIMPL;
-}
-HRESULT CompositeLocator::MatchRowBatch(ICursor*, const char16_t*, IRowSink*, const char16_t*,
-                                        IPropertySet*, ITrackCancel*) {
-  return E_NOTIMPL;
-}
+// ---- Events of batches -------------------------------------------------------------------------
 
 HRESULT CompositeLocator::OnBatchStart() {
   EnsureInitialized();

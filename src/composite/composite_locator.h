@@ -20,10 +20,12 @@
 #include <functional>
 #include <map>
 
+#include "composite/batch/batch_request.h"
 #include "composite/request_kinds.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/advanced_geocoding.h"
 #include "interfaces/locators/analyze_locator.h"
+#include "interfaces/locators/batch_geocoding.h"
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/geocoding_properties_impl.h"
 #include "interfaces/locators/intersection_geocoding.h"
@@ -37,6 +39,12 @@
 #include "platform/data/fields.h"
 
 namespace Vrel {
+
+namespace Geocoding {
+class CBatchGeocodingDispatcherBase;
+class GeocodingBatch;
+struct BatchParticipant;
+}  // namespace Geocoding
 
 inline constexpr GUID kCompositeLocatorClass = Uuid("29B85A89-D2CE-4AEB-BC3F-661A3D2C296E");
 
@@ -53,7 +61,7 @@ class CompositeLocator
                        IBatchLocateEvents, ISingleLineAddressInput, ILocatorMemMgr, IAnalyzeLocator,
                        IMapExtentSupport, ICompositeLocatorImpl, ILocatorDiagnosticProperties,
                        IGeocodingPropertiesImpl, IReverseGeocodingImpl, IReverseGeocoding2,
-                       CompositeCategoryMixin, ICompleter> {
+                       CompositeCategoryMixin, ICompleter, IBatchGeocoding2> {
  public:
   explicit CompositeLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -139,9 +147,18 @@ class CompositeLocator
   // The best of all participants' suggestions.
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
 
+  // ---- Tables and rows --------------------------------------------------------------------------
+
+  // Every row of the input gets one row of the output. Fields of the composite's matches go by
+  // place into the output fields. A cancel is a success, with the rows that were finished. Of the
+  // options, "category" leaves out the participants without it.
   HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
                      IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
                      ITrackCancel* tracker) override;
+  HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
+                      const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
+                      IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
+  // Into the rows of the output that have the keys of the input's; by identifier without a name.
   HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
                            ITable* output, const char16_t* output_fields,
                            const char16_t* output_key, const char16_t* where_clause,
@@ -149,6 +166,9 @@ class CompositeLocator
   HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
                         const char16_t* output_fields, IPropertySet* fields_to_copy,
                         ITrackCancel* tracker) override;
+  HRESULT MatchRowBatch2(ICursor* rows, const char16_t* address_fields, IPropertySet* options,
+                         IRowSink* output, const char16_t* output_fields,
+                         IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
 
  protected:
   // Without participants until the copy has its properties.
@@ -253,6 +273,23 @@ class CompositeLocator
   // "Main" of the participant Streets becomes "Streets.Main".
   static void PrefixLocatorName(const String& participant, IPropertySet* answer);
 
+  // ---- Steps of a batch ------------------------------------------------------------------------
+
+  // On many threads. A derived locator changes what the next three do, or this as a whole.
+  virtual HRESULT MatchTableProcMT(const BatchRequest& request);
+  virtual HRESULT CreateBatchDispatcher(
+      std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out);
+  // What a participant is to do; without columns it takes no part.
+  virtual HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
+                                           IPropertySet* options, Geocoding::BatchParticipant* out);
+  // On a thread of its own: reads all rows, chooses the participants of each and adds it.
+  virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
+                                      const BatchRequestFields& fields);
+
+  HRESULT OpenBatch(const BatchRequest& request, BatchLocateInfo* rows);
+  BatchRequestFields MapRequestFields(const InputColumns& columns,
+                                      const BatchLocateInfo& rows) const;
+
   // ---- Diagnostics of a derived locator --------------------------------------------------------
 
   // The first time is that of the request, the others are those of its steps. Nothing is written
@@ -300,6 +337,7 @@ class CompositeLocator
   static bool IsBeingRead(ILocatorWorkspace* workspace, const String& name);
   void HandSettings();
 
+  HRESULT MatchRowByRow(const BatchRequest& request);
   HRESULT TellParticipants(HRESULT (IBatchLocateEvents::*event)());
 
   HRESULT BuildFields(const FieldsRow& row, IFields** out);

@@ -15,6 +15,7 @@
 
 #include "composite/composite_locator.h"
 #include "interfaces/workspaces/names/enum_locator.h"
+#include "locators/batch/batch_locate_info.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -29,6 +30,44 @@
 namespace Vrel {
 
 using Answers = std::vector<ComPtr<IPropertySet>>;
+
+// A participant's own table matching, row by row.
+class ScriptedTable {
+ public:
+  ComPtr<IUnknown> locator;
+  ComPtr<ITable> input;
+  ComPtr<IUnknown> output;
+  String columns, output_fields;
+  ComPtr<IPropertySet> copies;
+  ComPtr<ITrackCancel> tracker;
+  std::function<HRESULT(IPropertySet* request, Answers* answers)> ask;
+
+  // Calls `each` for every row, which says how often its answer is written.
+  HRESULT Match(const std::function<int(int row)>& each = [](int) { return 1; }) const {
+    BatchLocateInfo rows;
+    HRESULT hr = rows.Init(locator.Get(), input.Get(), columns.c_str(), nullptr, output.Get(),
+                           output_fields.c_str(), copies.Get(), tracker.Get(), true, true);
+    if (Failed(hr)) return hr;
+    ComPtr<IRow> row;
+    ComPtr<IRowBuffer> answer;
+    for (int i = 0; (hr = rows.NextInputRow(row.Out(), answer.Out())) == S_OK; ++i) {
+      const ComPtr<IPropertySet> request = NewPropertySet();
+      rows.GetRequest(row.Get(), request.Get());
+      Answers answers;
+      if (hr = ask(request.Get(), &answers); Failed(hr)) return hr;
+      const auto unmatched = NewPropertySet();
+      unmatched->SetProperty(u"Status", Variant(u"U"));
+      for (int times = each(i); times > 0; --times) {
+        rows.SetResult(answer.Get(), answers.empty() ? unmatched.Get() : answers[0].Get());
+        if (hr = rows.WriteOutputRow(answer.Get()); Failed(hr)) return hr;
+      }
+      VARIANT_BOOL go_on = VARIANT_TRUE;
+      tracker->Continue(&go_on);
+      if (!go_on) return S_OK;
+    }
+    return Failed(hr) ? hr : rows.FlushOutput();
+  }
+};
 
 inline ComPtr<IPropertySet> NewSet(const std::vector<std::pair<const char16_t*, Variant>>& values) {
   ComPtr<IPropertySet> set = NewPropertySet();
@@ -88,6 +127,9 @@ struct Script {
 
   HRESULT status = S_OK;
   std::function<Answers(IPropertySet* request)> find = [](IPropertySet*) { return Answers(); };
+  std::function<HRESULT(const ScriptedTable&)> match_table = [](const ScriptedTable& table) {
+    return table.Match();
+  };
 
   // What came of it.
   int opened = 0;
@@ -218,9 +260,18 @@ class ScriptedLocator final
   HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
   HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ConvertStoredPaths(bool, const String&) override { return S_OK; }
-  HRESULT MatchTable(ITable*, const char16_t*, const char16_t*, IUnknown*, const char16_t*,
-                     IPropertySet*, ITrackCancel*) override {
-    return E_NOTIMPL;
+  HRESULT MatchTable(ITable* input, const char16_t* columns, const char16_t*, IUnknown* output,
+                     const char16_t* output_fields, IPropertySet* copies,
+                     ITrackCancel* tracker) override {
+    return Mine().match_table(
+        {.locator = ComPtr(Outer()),
+         .input = ComPtr(input),
+         .output = ComPtr(output),
+         .columns = columns,
+         .output_fields = output_fields,
+         .copies = ComPtr(copies),
+         .tracker = ComPtr(tracker),
+         .ask = [this](IPropertySet* request, Answers* answers) { return Ask(request, answers); }});
   }
   HRESULT CheckLocatorValid() override { return Mine().status; }
   HRESULT MatchRecordBatch(ITable*, const char16_t*, const char16_t*, ITable*, const char16_t*,

@@ -30,6 +30,14 @@ size_t CMemoryRegistry::Count() const {
   return items_.size();
 }
 
+std::vector<CMemoryRegistryItemI*> CMemoryRegistry::Items() const {
+  HmAutoLock guard(lock_);
+  std::vector<CMemoryRegistryItemI*> items;
+  items.reserve(items_.size());
+  for (const auto& [key, item] : items_) items.push_back(item);
+  return items;
+}
+
 void CMemoryRegistry::Clear() {
   std::map<uint64_t, CMemoryRegistryItemI*> left;
   {

@@ -13,6 +13,7 @@
 
 #include <cstdint>
 #include <map>
+#include <vector>
 
 #include "interfaces/broker/batch/data_flow_controller.h"
 #include "platform/com/com.h"
@@ -33,7 +34,8 @@ class CMemoryRegistry {
   CMemoryRegistryItemI* Find(uint64_t key) const;
   void Unregister(uint64_t key);  // an unknown key is none of a living item
   size_t Count() const;
-  void Clear();  // destroys what is left, the oldest first
+  std::vector<CMemoryRegistryItemI*> Items() const;  // the oldest first
+  void Clear();                                      // destroys what is left, the oldest first
 
  private:
   mutable HmCriticalSection lock_;

@@ -88,6 +88,7 @@ class BatchLocateInfo {
   // output_columns()[i] of an output row, -1 for none.
   const StringArray& output_names() const { return output_names_; }
   const std::vector<int32_t>& output_columns() const { return output_columns_; }
+  bool HasStatusColumn() const { return status_column_ >= 0; }
   int32_t locator_name_column() const { return locator_name_column_; }  // "Loc_name", -1 for none
 
   // ---- Each row --------------------------------------------------------------------------------

@@ -1,0 +1,148 @@
+#include "classic/batch/in_mem_table.h"
+
+#include "module/values/variants.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+namespace {
+
+class InMemRow final : public ComObject<IFeatureBuffer, IRow> {
+ public:
+  InMemRow(IFields* fields, size_t count, int32_t shape_column)
+      : fields_(fields), shape_column_(shape_column), values_(count) {}
+
+  HRESULT GetValue(int32_t index, VARIANT* out) override {
+    if (!out) return E_POINTER;
+    if (index < 0 || static_cast<size_t>(index) >= values_.size()) return E_INVALIDARG;
+    return values_[index].CopyTo(out);
+  }
+  HRESULT SetValue(int32_t index, const VARIANT& value) override {
+    if (index < 0 || static_cast<size_t>(index) >= values_.size()) return E_INVALIDARG;
+    return Guard([&] { values_[index] = Variant(value); });
+  }
+  HRESULT GetFields(IFields** out) override { return fields_.CopyTo(out); }
+  HRESULT GetShape(IGeometry** out) override {
+    if (!out) return E_POINTER;
+    *out = shape_column_ < 0 ? nullptr : ObjectOf<IGeometry>(values_[shape_column_]).Detach();
+    return S_OK;
+  }
+  HRESULT SetShape(IGeometry* geometry) override {
+    if (shape_column_ >= 0) values_[shape_column_] = geometry ? Variant(geometry) : Variant::Null();
+    return S_OK;
+  }
+
+ private:
+  const ComPtr<IFields> fields_;
+  const int32_t shape_column_;
+  std::vector<Variant> values_;
+};
+
+class InMemCursor final : public ComObject<ICursor, IFeatureCursor> {
+ public:
+  explicit InMemCursor(InMemTable* table) : table_(table) {}
+
+  HRESULT FindField(const char16_t* name, int32_t* out) override {
+    return table_->FindField(name, out);
+  }
+  HRESULT GetFields(IFields** out) override { return table_->get_Fields(out); }
+  HRESULT NextRow(IRow** out) override { return table_->NextRow(out); }
+  HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
+  HRESULT InsertRow(IRowBuffer* row, VARIANT* identifier) override {
+    if (identifier) Variant(0).CopyTo(identifier);
+    return table_->AddResultRow(row);
+  }
+  HRESULT Flush() override { return S_OK; }
+
+ private:
+  const ComPtr<InMemTable> table_;
+};
+
+}  // namespace
+
+InMemTable::InMemTable(IFields* fields, const char16_t* key_name, Input input, Output output)
+    : fields_(NewFields()), input_(std::move(input)), output_(std::move(output)) {
+  if (!fields) throw StatusError{E_INVALIDARG};
+  Check(fields->GetCount(&key_column_));
+  for (int32_t i = 0; i < key_column_; ++i) {
+    ComPtr<IField> field;
+    int32_t type = 0;
+    Check(fields->GetField(i, field.Out()));
+    Check(field->GetType(&type));
+    if (type == kFieldGeometry && shape_column_ < 0) shape_column_ = i;
+    Check(fields_->AddField(field.Get()));
+  }
+  Check(fields_->AddField(NewField(key_name, kFieldText, kKeyLength).Get()));
+  status_column_ = Vrel::FindField(fields_.Get(), u"Status");
+  type_column_ = Vrel::FindField(fields_.Get(), u"Addr_type");
+  name_column_ = Vrel::FindField(fields_.Get(), u"Loc_name");
+}
+
+HRESULT InMemTable::NewRowBuffer(IRowBuffer** out) {
+  if (!out) return E_POINTER;
+  return Guard([&] {
+    *out = static_cast<IRow*>(
+        MakeObject<InMemRow>(fields_.Get(), key_column_ + 1, shape_column_).Detach());
+  });
+}
+
+HRESULT InMemTable::NewFeatureBuffer(IFeatureBuffer** out) {
+  if (!out) return E_POINTER;
+  return Guard(
+      [&] { *out = MakeObject<InMemRow>(fields_.Get(), key_column_ + 1, shape_column_).Detach(); });
+}
+
+HRESULT InMemTable::OpenCursor(IQueryFilter*, VARIANT_BOOL, ICursor** out) {
+  if (!out) return E_POINTER;
+  return Guard([&] { *out = MakeObject<InMemCursor>(this).Detach(); });
+}
+
+HRESULT InMemTable::OpenFeatureInsertCursor(VARIANT_BOOL, IFeatureCursor** out) {
+  if (!out) return E_POINTER;
+  return Guard([&] { *out = MakeObject<InMemCursor>(this).Detach(); });
+}
+
+HRESULT InMemTable::NextRow(IRow** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!input_.rows) return E_UNEXPECTED;
+  constexpr uint32_t kWaitMs = 50;
+  std::lock_guard lock(lock_);
+  if (has_ended_) return E_FAIL;
+  VARIANT_BOOL go_on = VARIANT_TRUE;
+  if (input_.stop) input_.stop->Continue(&go_on);
+  ComPtr<IRow> row;
+  if (go_on) {
+    const HRESULT hr = input_.rows->Pop(kWaitMs, &row);
+    if (hr == S_FALSE) return E_PENDING;
+    if (Failed(hr)) return hr;
+  }
+  has_ended_ = !row;
+  *out = row.Detach();
+  return has_ended_ ? S_FALSE : S_OK;
+}
+
+HRESULT InMemTable::AddResultRow(IRowBuffer* row) {
+  if (!output_.take) return E_UNEXPECTED;
+  return Guard([&] {
+    if (row && !output_.name.empty() && name_column_ >= 0) {
+      const auto value_of = [&](int32_t column) {
+        Variant value;
+        if (column >= 0) Check(row->GetValue(column, value.Out()));
+        return value;
+      };
+      const Variant status = value_of(status_column_);
+      const bool is_matched =
+          status.Kind() == VT_BSTR && !ViewOfText(status.Get().bstrVal).starts_with(u'U');
+      if (is_matched && (!output_.allowed_types ||
+                         output_.allowed_types->IsAllowed(VariantToText(value_of(type_column_))))) {
+        const String name = VariantToText(value_of(name_column_));
+        Check(row->SetValue(name_column_,
+                            Variant(name.empty() ? output_.name : output_.name + u'.' + name)));
+      }
+    }
+    return output_.take(row);
+  });
+}
+
+}  // namespace Vrel

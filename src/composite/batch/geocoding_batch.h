@@ -1,0 +1,129 @@
+// A whole table matched on many threads: one reads the addresses, one deals them out, each
+// participant answers on its own, and the caller's writes what is finished.
+//
+//   GeocodingBatch batch(setup);
+//   return batch.Run(&dispatcher, [&] {
+//     for (;;) {                                       // on a thread of its own
+//       auto row = std::make_unique<CMemRowInfo>();
+//       HRESULT hr = setup.rows->NextInputRow(row->input.Out(), row->output.Out());
+//       if (hr != S_OK) return hr;
+//       row->services[CMemRowInfo::kCountry].participants = …;
+//       if (hr = batch.Add(std::move(row)); hr != S_OK) return hr;
+//     }
+//   });
+//
+// Each participant runs its own table matching, from a table that is filled row by row into one
+// that hands its answers back. No row is lost and none is written twice: a participant that ends
+// early, skips rows or answers some twice leaves its rows to the next one.
+//
+// The first failure of any part stops the others and is the result. Finished rows are written in
+// any case, and when Run returns no thread works on the batch any more.
+#ifndef COMPOSITE_BATCH_GEOCODING_BATCH_H_
+#define COMPOSITE_BATCH_GEOCODING_BATCH_H_
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "classic/batch/in_mem_table.h"
+#include "composite/batch/dispatcher.h"
+#include "composite/batch/high_low_water.h"
+#include "composite/working_locator.h"
+#include "module/diag/cancel_trackers.h"
+
+namespace Vrel {
+
+namespace Geocoding {
+
+// What a participant is to do. Its worker must be there.
+struct BatchParticipant {
+  const WL* participant = nullptr;
+  String columns;  // of the input, one for each of its address fields; empty: it takes no part
+  ComPtr<IPropertySet> options;    // may be null
+  std::optional<int32_t> threads;  // none: its own setting
+};
+
+struct BatchSetup {
+  BatchLocateInfo* rows = nullptr;  // initialised over the host's input and output
+  ComPtr<IFields> input_fields;
+  std::vector<int32_t> address_columns;  // of the input
+  ComPtr<IFields> match_fields;          // of the locator whose batch this is
+  std::vector<BatchParticipant> participants;
+  const CAllowedAddressTypesCollection* allowed_types = nullptr;
+  // Into the coordinates of the output. A failure is as good as no answer. Any thread.
+  std::function<HRESULT(IGeometry*)> conform_shape;
+  ITrackCancel* tracker = nullptr;  // the host's; may be null
+};
+
+class GeocodingBatch {
+ public:
+  explicit GeocodingBatch(BatchSetup setup);  // throws StatusError
+  ~GeocodingBatch();
+  GeocodingBatch(const GeocodingBatch&) = delete;
+  GeocodingBatch& operator=(const GeocodingBatch&) = delete;
+
+  // Once. `feed` adds all rows; S_FALSE and S_OK are its end. A cancel by the host is a success.
+  HRESULT Run(CBatchGeocodingDispatcherBase* dispatcher, const std::function<HRESULT()>& feed);
+
+  // For the feeding thread. Waits while too many rows are on their way. S_FALSE: no more rows, the
+  // batch is stopped.
+  HRESULT Add(std::unique_ptr<CMemRowInfo> row);
+
+  const BatchSetup& setup() const { return setup_; }
+  const BatchResultFields& fields() const { return fields_; }
+  bool TakesPart(size_t participant) const {
+    return !setup_.participants[participant].columns.empty();
+  }
+  bool IsStopped() const;
+  const ResultRow& unmatched() const { return unmatched_; }  // the answer of nobody
+  size_t CountTexts(IRowBuffer* row) const;                  // address columns that say something
+
+ private:
+  friend class CBatchGeocodingDispatcherBase;
+  struct Job;
+
+  // What the dispatcher takes.
+  struct Item {
+    enum Kind { kRow, kAnswer, kJobEnd, kInputEnd };
+    Kind kind = kRow;
+    uint64_t key = 0;
+    size_t participant = 0;
+    ResultRow answer;
+  };
+  using Queue = CMultiProducerSingleConsumerQueue<Item>;
+
+  HRESULT StartJob(size_t participant);
+  HRESULT SendRow(size_t participant, CMemRowInfo* row);
+  HRESULT SendEnd(size_t participant);
+
+  // The first one counts, unless the host has cancelled before.
+  void Fail(HRESULT hr);
+  void Stop();
+  void AskHost();
+
+  const BatchSetup setup_;
+  const BatchResultFields fields_;
+  ResultRow unmatched_;
+  BString key_name_;  // of the participants' input field with a row's key
+  int32_t key_column_ = 0;
+
+  const ComPtr<CEventCancellationTracker> stop_ = MakeObject<CEventCancellationTracker>();
+  HmCriticalSection lock_;  // of the next two
+  HRESULT result_ = S_OK;
+  ComPtr<IErrorInfo> error_;
+
+  CMemoryRegistry registry_;
+  const std::shared_ptr<CHighLowWaterDataFlowController> brake_;
+  const CRefHandle<Queue> queue_;
+  const CRefHandle<Queue::COutputEndpoint> new_rows_;  // held back by the brake
+  BatchResultWriter writer_;
+
+  std::vector<std::unique_ptr<Job>> jobs_;  // of all participants
+  STaskCompletion completion_;              // waits for the jobs, so it goes before them
+};
+
+}  // namespace Geocoding
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_BATCH_GEOCODING_BATCH_H_

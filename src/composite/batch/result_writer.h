@@ -1,0 +1,69 @@
+// Writes the answers of a batch into the host's output.
+//
+//   BatchResultFields fields(match_fields, rows);               // rows: an initialised batch
+//   BatchResultWriter writer(&rows, fields);
+//   writer.Add({output_row, answer});                           // the dispatcher's thread
+//   if (HRESULT hr = writer.Flush(); Failed(hr)) …              // the host's own thread
+//
+// The host's list of output fields goes by place: its third name is the column for the third field
+// of the composite's matches, whatever both are called.
+#ifndef COMPOSITE_BATCH_RESULT_WRITER_H_
+#define COMPOSITE_BATCH_RESULT_WRITER_H_
+
+#include <functional>
+
+#include "composite/batch/row_info.h"
+#include "locators/batch/batch_locate_info.h"
+#include "platform/system/waits.h"
+
+namespace Vrel {
+
+// The fields of the composite's matches that a batch needs: those that are written, and those by
+// which answers are compared. The numbers are places in `names`, -1 for a field that is not there.
+struct BatchResultFields {
+  BatchResultFields(IFields* match_fields, const BatchLocateInfo& rows);
+
+  StringArray names;
+  std::vector<int32_t> columns;  // in the output, for the first of the names; -1: not written
+  int32_t status, type, score, address, locator_name, shape;
+  int32_t reference_id;
+};
+
+class BatchResultWriter {
+ public:
+  static constexpr size_t kMostRows = 50000;  // that may wait for being written
+
+  // Both live as long as the writer.
+  BatchResultWriter(BatchLocateInfo* rows, const BatchResultFields& fields)
+      : rows_(rows), fields_(fields) {}
+
+  struct Row {
+    ComPtr<IRowBuffer> output;
+    ResultRow answer;
+  };
+  // From one thread at a time, which first waits for room. False when `stop` came first.
+  bool WaitForRoom(ITrackCancel* stop);
+  HRESULT Add(Row row);
+  // Set when enough rows wait to write them now.
+  HmEvent& Wanted() { return wanted_; }
+
+  // Writes what has been added, and reports it. After the first failure nothing more is written.
+  // `look_around` is called now and then: the writing may take long.
+  HRESULT Flush(const std::function<void()>& look_around = [] {});
+  // One answer, without a report.
+  HRESULT Write(IRowBuffer* output, const ResultRow& answer);
+
+ private:
+  BatchLocateInfo* const rows_;
+  const BatchResultFields& fields_;
+  HmCriticalSection lock_;
+  std::vector<Row> added_;
+  std::atomic<size_t> unwritten_ = 0;
+  HmEvent wanted_{/*manual_reset=*/false};
+  HmEvent has_room_{/*manual_reset=*/false};
+  HRESULT failure_ = S_OK;
+};
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_BATCH_RESULT_WRITER_H_

@@ -1,0 +1,306 @@
+// Whole tables: the calls of hosts, and the two roads that an address can take.
+//
+//   row by row      on the caller's thread, as a single request: without multithreading, with one
+//                   participant, and for rows that are changed in place
+//   many threads    each participant matches a table of its own; see geocoding_batch.h
+#include "composite/batch/geocoding_batch.h"
+#include "composite/composite_locator.h"
+#include "composite/participant_settings.h"
+#include "interfaces/index/search/data_manager.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "module/workspaces/workspaces.h"
+#include "platform/core/create.h"
+#include "platform/data/workspace.h"
+
+namespace Vrel {
+
+using Geocoding::BatchParticipant;
+using Geocoding::BatchSetup;
+using Geocoding::CBatchGeocodingDispatcherBase;
+using Geocoding::CBatchGeocodingDispatcherComposite;
+using Geocoding::CMemRowInfo;
+using Geocoding::GeocodingBatch;
+
+// ---- Calls -------------------------------------------------------------------------------------
+
+namespace {
+
+// Its files take no second thread.
+bool IsInPersonalDatabase(IUnknown* table) {
+  const auto dataset = QueryFor<IDataset>(table);
+  ComPtr<IWorkspace> workspace;
+  GUID factory;
+  return dataset && Succeeded(dataset->GetWorkspace(workspace.Out())) && workspace &&
+         Succeeded(GetWorkspaceFactoryClass(workspace.Get(), &factory)) &&
+         factory == kPersonalWorkspaceFactoryClass;
+}
+
+// The field by which the host knows its rows: the table's own identifier unless it names one.
+String KeyFieldOf(ITable* table, const char16_t* name) {
+  if (name && *name) return name;
+  BString identifier;
+  Check(table->GetIdentifierFieldName(identifier.Out()));
+  return identifier.Str();
+}
+
+}  // namespace
+
+HRESULT CompositeLocator::MatchTable(ITable* input, const char16_t* address_fields,
+                                     const char16_t* where_clause, IUnknown* output,
+                                     const char16_t* output_fields, IPropertySet* fields_to_copy,
+                                     ITrackCancel* tracker) {
+  return MatchTable2(input, address_fields, nullptr, where_clause, output, output_fields,
+                     fields_to_copy, tracker);
+}
+
+HRESULT CompositeLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fields,
+                                        IRowSink* output, const char16_t* output_fields,
+                                        IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+  return MatchRowBatch2(rows, address_fields, nullptr, output, output_fields, fields_to_copy,
+                        tracker);
+}
+
+HRESULT CompositeLocator::MatchTable2(ITable* input, const char16_t* address_fields,
+                                      IPropertySet* options, const char16_t* where_clause,
+                                      IUnknown* output, const char16_t* output_fields,
+                                      IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+  if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_INVALIDARG;
+  }
+  return EditTable(output, [&] {
+    Check(EnsureInitialized());
+    const bool use_threads =
+        UsesThreads() && !IsInPersonalDatabase(input) && !IsInPersonalDatabase(output);
+    for (const auto& participant : setup_.participants) {
+      Check(SetParticipantMultithreading(participant->locator.Get(), share_data_managers_,
+                                         use_threads));
+    }
+    const BatchRequest request = {.input = input,
+                                  .address_fields = address_fields,
+                                  .where = where_clause,
+                                  .options = options,
+                                  .output = output,
+                                  .output_fields = output_fields,
+                                  .fields_to_copy = fields_to_copy,
+                                  .separate_output = !IsSameObject(input, output),
+                                  .tracker = tracker};
+    const bool is_alone = setup_.participants.size() == 1;
+    return use_threads && !is_alone && request.separate_output ? MatchTableProcMT(request)
+                                                               : MatchRowByRow(request);
+  });
+}
+
+HRESULT CompositeLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_fields,
+                                         IPropertySet* options, IRowSink* output,
+                                         const char16_t* output_fields,
+                                         IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+  if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_INVALIDARG;
+  }
+  return Guard([&] {
+    Check(EnsureInitialized());
+    const BatchRequest request = {.rows = rows,
+                                  .address_fields = address_fields,
+                                  .options = options,
+                                  .sink = output,
+                                  .output_fields = output_fields,
+                                  .fields_to_copy = fields_to_copy,
+                                  .tracker = tracker};
+    return UsesThreads() ? MatchTableProcMT(request) : MatchRowByRow(request);
+  });
+}
+
+HRESULT CompositeLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
+                                           const char16_t* input_key, ITable* output,
+                                           const char16_t* output_fields,
+                                           const char16_t* output_key, const char16_t* where_clause,
+                                           ITrackCancel* tracker) {
+  if (!input || !address_fields || !output || !output_fields) return E_INVALIDARG;
+  return EditTable(output, [&] {
+    Check(EnsureInitialized());
+    const ComPtr<IPropertySet> keys = NewPropertySet();
+    Check(keys->SetProperty(KeyFieldOf(output, output_key).c_str(),
+                            Variant(KeyFieldOf(input, input_key))));
+    return MatchRowByRow({.input = input,
+                          .address_fields = address_fields,
+                          .where = where_clause,
+                          .output = output,
+                          .output_fields = output_fields,
+                          .fields_to_copy = keys.Get(),
+                          .separate_output = false,
+                          .tracker = tracker});
+  });
+}
+
+// ---- What both roads need ----------------------------------------------------------------------
+
+HRESULT CompositeLocator::OpenBatch(const BatchRequest& request, BatchLocateInfo* rows) {
+  rows->options = ComPtr(request.options);
+  return request.input ? rows->Init(Outer(), request.input, request.address_fields, request.where,
+                                    request.output, request.output_fields, request.fields_to_copy,
+                                    request.tracker, request.separate_output, /*keep_rows=*/true)
+                       : rows->InitForRowSource(Outer(), request.rows, request.address_fields,
+                                                request.sink, request.output_fields,
+                                                request.fields_to_copy, request.tracker);
+}
+
+BatchRequestFields CompositeLocator::MapRequestFields(const InputColumns& columns,
+                                                      const BatchLocateInfo& rows) const {
+  BatchRequestFields fields;
+  const std::vector<int32_t>& places = rows.address_columns();
+  if (columns.is_one_line) {
+    fields.Add(setup_.single_line.name, places[0]);
+    return fields;
+  }
+  for (size_t i = 0; i < places.size() && i < setup_.inputs.size(); ++i) {
+    fields.Add(setup_.inputs[i].name, places[i]);
+  }
+  if (!columns.of_line.empty()) fields.Add(setup_.single_line.name, places[setup_.inputs.size()]);
+  return fields;
+}
+
+// ---- Row by row --------------------------------------------------------------------------------
+
+namespace {
+
+// An unmatched row would hide that the reference data cannot be read.
+bool EndsBatch(HRESULT participant_failure) {
+  return participant_failure == kIndexUnreadable || participant_failure == E_OUTOFMEMORY ||
+         participant_failure == E_ACCESSDENIED;
+}
+
+}  // namespace
+
+HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
+  // Requests stay on this thread.
+  struct Restore {
+    bool& place;
+    const bool value = std::exchange(place, false);
+    ~Restore() { place = value; }
+  } const one_thread{use_multithreading_};
+  struct BatchEvents {
+    CompositeLocator* composite;
+    ~BatchEvents() { composite->TellParticipants(&IBatchLocateEvents::OnBatchEnd); }
+  };
+
+  return Guard([&] {
+    const OutputSwitchGuard load_mode(request.separate_output ? nullptr : request.output);
+    BatchLocateInfo rows;
+    Check(OpenBatch(request, &rows));
+    ComPtr<IFields> match_fields;
+    Check(GetMatchFields(match_fields.Out()));
+    const BatchResultFields fields(match_fields.Get(), rows);
+    BatchResultWriter writer(&rows, fields);
+    const BatchRequestFields request_fields =
+        MapRequestFields(ReadInputColumns(request.address_fields), rows);
+    String category;
+    if (request.options) GetPropertySingleText(request.options, u"category", &category);
+    const TrackCancelHelper progress =
+        TrackCancelHelper::InitWithProgressor(request.tracker, request.input, request.where);
+
+    TellParticipants(&IBatchLocateEvents::OnBatchStart);
+    const BatchEvents end{this};
+    HRESULT hr;
+    ComPtr<IRow> input;
+    ComPtr<IRowBuffer> output;
+    while ((hr = rows.NextInputRow(input.Out(), output.Out())) == S_OK) {
+      const ComPtr<IPropertySet> address = request_fields.MakeRequest(input.Get());
+      if (!category.empty()) Check(address->SetProperty(u"category", Variant(category)));
+      ComPtr<IPropertySet> match;
+      hr = MatchAddress(address.Get(), /*hand_settings=*/false, match.Out());
+      // With a participant's failure comes what the ones before it gave.
+      if (Failed(hr) && (!match || EndsBatch(hr))) return hr;
+      ResultRow answer(fields.names.size());
+      for (size_t i = 0; i < answer.size(); ++i) {
+        match->GetProperty(fields.names[i].c_str(), answer[i].Out());
+      }
+      Check(writer.Write(output.Get(), answer));
+      rows.ReportProgress();
+      VARIANT_BOOL go_on = VARIANT_TRUE;
+      if (request.tracker) Check(request.tracker->Continue(&go_on));
+      if (!go_on) break;
+    }
+    Check(hr);
+    return rows.FlushOutput();
+  });
+}
+
+// ---- On many threads ---------------------------------------------------------------------------
+
+HRESULT CompositeLocator::CreateBatchDispatcher(
+    std::unique_ptr<CBatchGeocodingDispatcherBase>* out) {
+  return Guard([&] { *out = std::make_unique<CBatchGeocodingDispatcherComposite>(); });
+}
+
+HRESULT CompositeLocator::DescribeBatchParticipant(const WL& participant, const String& columns,
+                                                   IPropertySet* options, BatchParticipant* out) {
+  return Guard([&] {
+    *out = {&participant, columns, ComPtr(options), {}};
+    Variant threads;
+    const String key = u"CL." + participant.name + u".NumThreads";
+    if (Succeeded(properties_->GetProperty(key.c_str(), threads.Out()))) {
+      out->threads = ToKind(threads, VT_I4).lVal;
+    }
+  });
+}
+
+HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
+  if (!request.fields_to_copy) return E_POINTER;
+  return Guard([&] {
+    Check(StartWorkerThreads());
+    BatchLocateInfo rows;
+    Check(OpenBatch(request, &rows));
+    if (!rows.HasStatusColumn()) return E_INVALIDARG;
+    const TrackCancelHelper progress =
+        TrackCancelHelper::InitWithProgressor(request.tracker, request.input, request.where);
+
+    BatchSetup setup;
+    setup.rows = &rows;
+    Check(request.GetInputFields(setup.input_fields.Out()));
+    setup.address_columns = rows.address_columns();
+    Check(GetMatchFields(setup.match_fields.Out()));
+    setup.allowed_types = &allowed_types_;
+    setup.conform_shape = [this](IGeometry* shape) { return ConformShape(shape); };
+    setup.tracker = request.tracker;
+
+    // A category that nobody has leaves nobody out.
+    String category;
+    if (request.options) GetPropertySingleText(request.options, u"category", &category);
+    const std::vector<size_t> of_category = ParticipantIndicesForCategories(category);
+    const InputColumns columns = ReadInputColumns(request.address_fields);
+    for (const auto& participant : setup_.participants) {
+      const bool takes_part =
+          of_category.empty() || std::ranges::binary_search(of_category, participant->index);
+      Check(DescribeBatchParticipant(
+          *participant, takes_part ? MapParticipantInputFields(*participant, columns) : String(),
+          request.options, &setup.participants.emplace_back()));
+    }
+    Check(ApplyRuntimeMemoryLimit());
+
+    std::unique_ptr<CBatchGeocodingDispatcherBase> dispatcher;
+    Check(CreateBatchDispatcher(&dispatcher));
+    const BatchRequestFields fields = MapRequestFields(columns, rows);
+    GeocodingBatch batch(std::move(setup));
+    return batch.Run(dispatcher.get(), [&] { return BatchSelectLocators(&batch, fields); });
+  });
+}
+
+HRESULT CompositeLocator::BatchSelectLocators(GeocodingBatch* batch,
+                                              const BatchRequestFields& fields) {
+  for (;;) {
+    auto row = std::make_unique<CMemRowInfo>();
+    HRESULT hr = batch->setup().rows->NextInputRow(row->input.Out(), row->output.Out());
+    if (hr != S_OK) return hr;
+    Choice choice;
+    Check(ChooseParticipants(fields.MakeRequest(row->input.Get()).Get(), &choice));
+    for (const ChosenParticipant& each : choice.participants) {
+      const size_t index = each.participant->index;
+      if (!batch->TakesPart(index)) continue;
+      row->services[CMemRowInfo::kCountry].participants.push_back(index);
+    }
+    if (hr = batch->Add(std::move(row)); hr != S_OK) return hr;
+  }
+}
+
+}  // namespace Vrel

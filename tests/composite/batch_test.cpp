@@ -1,0 +1,283 @@
+// Whole tables, row by row and on many threads: every address gets one answer, the one that a
+// single request gives, whatever a participant or the host does.
+#include <atomic>
+#include <set>
+
+#include "composite/composite_test.h"
+#include "locators/batch/host_rows.h"
+#include "module/values/field_names.h"
+#include "platform/progress/host_tracker.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::SizeIs;
+
+// "10.000000 48.000000", nothing for no place.
+std::string ShowPlace(const VARIANT& shape) {
+  const auto point = ObjectOf<IPoint>(shape);
+  double x = 0, y = 0;
+  if (!point || Failed(point->GetXY(&x, &y))) return "";
+  return ToUtf8(Format(u"%.6f %.6f", x, y));
+}
+
+// Where a host takes the answers: shows each row as a text, and can refuse it.
+class Answered final : public ComObject<IRowSink, ICursor> {
+ public:
+  explicit Answered(ComPtr<IFields> fields) : fields_(std::move(fields)) {}
+  std::vector<std::string> rows;
+  size_t refuse_at = SIZE_MAX;
+  HRESULT flush = S_OK;
+  std::function<void()> on_row = [] {};
+
+  HRESULT NewRowBuffer(IRowBuffer** out) override {
+    int32_t count = 0;
+    fields_->GetCount(&count);
+    return MakeObject<Buffer>(fields_, count).CopyTo(out);
+  }
+  HRESULT OpenInsertCursor(ICursor** out) override { return ComPtr<ICursor>(this).CopyTo(out); }
+  HRESULT GetTable(ITable**) override { return E_NOTIMPL; }
+  HRESULT FindField(const char16_t* name, int32_t* out) override {
+    return fields_->FindField(name, out);
+  }
+  HRESULT GetFields(IFields** out) override { return fields_.CopyTo(out); }
+  HRESULT NextRow(IRow**) override { return E_NOTIMPL; }
+  HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
+  HRESULT InsertRow(IRowBuffer* row, VARIANT*) override {
+    if (rows.size() == refuse_at) return E_ACCESSDENIED;
+    std::string text;
+    std::vector<Variant>& values = static_cast<Buffer*>(row)->values;
+    for (size_t i = 0; i + 1 < values.size(); ++i) text += ToUtf8(VariantToText(values[i])) + "|";
+    rows.push_back(text + ShowPlace(values.back()));
+    on_row();
+    return S_OK;
+  }
+  HRESULT Flush() override { return flush; }
+
+ private:
+  struct Buffer final : ComObject<IRowBuffer> {
+    Buffer(ComPtr<IFields> fields, size_t count) : fields(std::move(fields)), values(count) {}
+    HRESULT GetValue(int32_t index, VARIANT* out) override { return values[index].CopyTo(out); }
+    HRESULT SetValue(int32_t index, const VARIANT& value) override {
+      values[index] = Variant(value);
+      return S_OK;
+    }
+    HRESULT GetFields(IFields** out) override { return fields.CopyTo(out); }
+    const ComPtr<IFields> fields;
+    std::vector<Variant> values;
+  };
+  const ComPtr<IFields> fields_;
+};
+
+constexpr const char16_t* kMercator = u"EPSG:3857";
+
+// Addresses "0" to "n-1". The participants Points, Streets and Codes match those that leave 0, 1
+// and 2 when divided by 4; nobody matches the others.
+class TableTest : public CompositeTest, public testing::WithParamInterface<bool> {
+ protected:
+  static inline const StringArray kNames = {u"Points", u"Streets", u"Codes"};
+
+  TableTest() {
+    use_threads = GetParam();
+    for (int i = 0; i < 3; ++i) {
+      Script& script = At(kNames[i].c_str());
+      script.output = {NewField(u"Status", kFieldText, 1), NewField(u"House", kFieldText, 100)};
+      script.find = [=](IPropertySet* request) {
+        const String street = TextOf(request, u"Street");
+        if (ToNumber<int>(street) % 4 != i) return Answers();
+        const auto point = i == 1 ? NewPoint(1e6, 6e6, kMercator) : NewPoint(10, 48);
+        return Answers{NewSet({{u"House", Variant(street + u", " + TextOf(request, u"City"))},
+                               {u"Status", Variant(u"M")},
+                               {u"Shape", Variant(point)}})};
+      };
+    }
+    At(u"Streets").reference = kMercator;
+  }
+  void DefineAll() {
+    const ComPtr<IPropertySet> definition = Definition(kNames);
+    for (const String& name : kNames) {
+      definition->SetProperty((u"CL." + name + u".OutputAlias").c_str(),
+                              StringArrayToSafeArray({u"House, Match_addr"}));
+    }
+    Use(definition.Get());
+  }
+
+  static ComPtr<HostRows> Addresses(int count) {
+    std::vector<HostRows::Row> rows;
+    for (int i = 0; i < count; ++i) rows.push_back({Variant(Format(u"%d", i)), Variant(u"Ulm")});
+    return MakeObject<HostRows>(MakeFields({{u"Road", kFieldText, 20}, {u"Town", kFieldText, 20}}),
+                                std::move(rows));
+  }
+  // The columns by which a host knows the composite's matches. "Match_addr" is one of its own.
+  static inline const std::map<String, String> kColumns = {{u"Status", u"Status"},
+                                                           {u"Loc_name", u"Who"},
+                                                           {u"Match_addr", u"Found"},
+                                                           {u"Shape", u"Place"}};
+  static inline const std::initializer_list<FieldRow> kOutput = {{u"Match_addr", kFieldText, 20},
+                                                                 {u"Status", kFieldText, 1},
+                                                                 {u"Who", kFieldText, 40},
+                                                                 {u"Found", kFieldText, 100},
+                                                                 {u"Place", kFieldGeometry}};
+  String OutputFields() {
+    ComPtr<IFields> fields;
+    composite->GetMatchFields(fields.Out());
+    StringArray names;
+    CollectFieldNames(fields.Get(), &names);
+    String list;
+    for (const String& name : names) list += (list.empty() ? u"" : u",") + kColumns.at(name);
+    return list;
+  }
+  HRESULT Run(const ComPtr<HostRows>& rows, const ComPtr<Answered>& answered,
+              ITrackCancel* tracker = nullptr) {
+    const ComPtr<IPropertySet> copies = NewSet({{u"Match_addr", Variant(u"Road")}});
+    const HRESULT hr = composite->MatchRowBatch(rows.Get(), u"Road,Town", answered.Get(),
+                                                OutputFields().c_str(), copies.Get(), tracker);
+    EXPECT_EQ(Show(copies.Get()), "Match_addr=Road");
+    // Nobody holds what is the host's.
+    for (IUnknown* object : {rows->Identity(), answered->Identity()}) {
+      object->AddRef();
+      EXPECT_EQ(object->Release(), 1u);
+    }
+    return hr;
+  }
+  // What a single request gives.
+  std::string Expected(int i) {
+    const String key = Format(u"%d", i);
+    ComPtr<IPropertySet> match;
+    composite->GeocodeAddress(NewSet({{u"Street", Variant(key)}, {u"City", Variant(u"Ulm")}}).Get(),
+                              match.Out());
+    const auto text = [&](const char16_t* name) {
+      Variant value;
+      match->GetProperty(name, value.Out());
+      return VariantToText(value);
+    };
+    Variant shape;
+    match->GetProperty(u"Shape", shape.Out());
+    return ToUtf8(key + u"|" + text(u"Status") + u"|" + text(u"Loc_name") + u"|" +
+                  text(u"Match_addr") + u"|") +
+           ShowPlace(shape);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Roads, TableTest, testing::Bool(),
+                         [](const auto& info) { return info.param ? "OnThreads" : "RowByRow"; });
+
+TEST_P(TableTest, EachAddressGetsTheAnswerOfASingleRequest) {
+  constexpr int kCount = 2000;
+  DefineAll();
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  ASSERT_EQ(S_OK, Run(Addresses(kCount), answered));
+  std::multiset<std::string> expected;
+  for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
+  EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
+  EXPECT_EQ(Expected(1), "1|M|Streets|1, Ulm|8.983153 47.353705");
+}
+
+// ---- Things that happen ------------------------------------------------------------------------
+
+// What a participant, the input, the output or the host does at one row, and what comes of it.
+struct Incident {
+  const char* name;
+  HRESULT result;
+  enum Rows { kAll, kSome } rows;
+  // Gets the row at which it happens.
+  std::function<void(HostRows*, Answered*, ITrackCancel*, int at)> arrange;
+  bool only_on_threads = false;
+};
+
+class Incidents : public TableTest {};
+INSTANTIATE_TEST_SUITE_P(Roads, Incidents, testing::Bool(),
+                         [](const auto& info) { return info.param ? "OnThreads" : "RowByRow"; });
+
+TEST_P(Incidents, LoseNoRowAndDoubleNone) {
+  constexpr int kCount = 400;
+  // Only the second participant: a third of its rows have not been to the one before.
+  const auto with_table = [](std::function<HRESULT(const ScriptedTable&, int at)> run) {
+    return [=](HostRows*, Answered*, ITrackCancel*, int at) {
+      ScriptedLocator::scripts[u"Streets"].match_table = [=](const ScriptedTable& table) {
+        return run(table, at);
+      };
+    };
+  };
+  const Incident incidents[] = {
+      {"the host cancels", S_OK, Incident::kSome,
+       [](auto*, Answered* answered, ITrackCancel* tracker, int at) {
+         answered->on_row = [=] {
+           if (answered->rows.size() == static_cast<size_t>(at) + 1) tracker->Cancel();
+         };
+       }},
+      {"the input breaks off", E_ACCESSDENIED, Incident::kSome,
+       [](HostRows* rows, auto*, auto*, int) { rows->end = E_ACCESSDENIED; }},
+      {"the output refuses a row", E_ACCESSDENIED, Incident::kSome,
+       [](auto*, Answered* answered, auto*, int at) { answered->refuse_at = at; }},
+      {"the last flush fails", E_ACCESSDENIED, Incident::kAll,
+       [](auto*, Answered* answered, auto*, int) { answered->flush = E_ACCESSDENIED; }},
+      {"there was nothing to flush", S_OK, Incident::kAll,
+       [](auto*, Answered* answered, auto*, int) {
+         answered->flush = static_cast<HRESULT>(0x80041051);
+       }},
+      {"a participant's run fails", E_ACCESSDENIED, Incident::kSome,
+       with_table([](const ScriptedTable& table, int at) {
+         table.Match([=](int row) { return row < at ? 1 : throw StatusError{E_ACCESSDENIED}; });
+         return S_OK;
+       }),
+       true},
+      {"a participant ends early", S_OK, Incident::kAll,
+       with_table([](const ScriptedTable& table, int at) {
+         struct Enough {};
+         try {
+           table.Match([=](int row) { return row < at ? 1 : throw Enough(); });
+         } catch (Enough) {
+         }
+         return S_OK;
+       }),
+       true},
+      {"a participant skips a row", S_OK, Incident::kAll,
+       with_table([](const ScriptedTable& table, int at) {
+         return table.Match([=](int row) { return row != at; });
+       }),
+       true},
+      {"a participant answers twice", S_OK, Incident::kAll,
+       with_table([](const ScriptedTable& table, int at) {
+         return table.Match([=](int row) { return row == at ? 2 : 1; });
+       }),
+       true},
+      {"a participant never looks at its table", S_OK, Incident::kAll,
+       with_table([](const ScriptedTable&, int) { return S_OK; }), true},
+  };
+  DefineAll();
+  std::vector<std::string> expected;
+  for (int i = 0; i < kCount; ++i) expected.push_back(Expected(i));
+  const auto usual = At(u"Streets").match_table;
+  for (const Incident& incident : incidents) {
+    if (incident.only_on_threads && !GetParam()) continue;
+    for (const int at : {0, kCount / 8, kCount / 4 - 1}) {
+      SCOPED_TRACE(std::string(incident.name) + " at row " + std::to_string(at));
+      const auto rows = Addresses(kCount);
+      const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+      const auto tracker = MakeObject<HostTracker>(nullptr);
+      incident.arrange(rows.Get(), answered.Get(), tracker.Get(), at);
+      EXPECT_EQ(incident.result, Run(rows, answered, tracker.Get()));
+      std::set<std::string> keys;
+      for (const std::string& row : answered->rows) {
+        const std::string key = row.substr(0, row.find('|'));
+        EXPECT_TRUE(keys.insert(key).second) << "twice: " << row;
+        // Only the participant in trouble may miss a match.
+        const int i = std::stoi(key);
+        if (i % 4 != 1) EXPECT_EQ(expected[i], row);
+      }
+      if (incident.rows == Incident::kAll) EXPECT_EQ(kCount, static_cast<int>(keys.size()));
+
+      At(u"Streets").match_table = usual;
+      const auto next = MakeObject<Answered>(MakeFields(kOutput));
+      EXPECT_EQ(S_OK, Run(Addresses(8), next));
+      EXPECT_EQ(8u, next->rows.size());
+    }
+  }
+}
+
+}  // namespace
+
+}  // namespace Vrel
