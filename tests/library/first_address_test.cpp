@@ -14,6 +14,7 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
+#include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "library/loaded_library.h"
 #include "new_process.h"
@@ -51,78 +52,109 @@ class SharedFolder {
   std::optional<TempFolder> own_;
 };
 
-TEST(FirstAddress, IsFoundByALocatorThatAHostHasMadeFromAStyle) {
-  const SharedFolder folder;
-  const auto open = [&](ComPtr<ILocatorManager>* manager) {
+// Where the locator is kept.
+enum Place { kInFolder, kInDatabase };
+class FirstAddress : public testing::TestWithParam<Place> {
+ protected:
+  ComPtr<ILocatorWorkspace> OpenTown(ComPtr<ILocatorManager>* manager) {
     ComPtr<ILocatorWorkspace> town;
     EXPECT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager->Out()));
-    EXPECT_EQ(S_OK,
-              (*manager)->GetLocatorWorkspaceFromPath((folder / u"town").c_str(), town.Out()));
+    if (GetParam() == kInFolder) {
+      EXPECT_EQ(S_OK,
+                (*manager)->GetLocatorWorkspaceFromPath((folder_ / u"town").c_str(), town.Out()));
+      return town;
+    }
+    const ComPtr<IPropertySet> connection = NewPropertySet();
+    ComPtr<IWorkspace> database;
+    connection->SetProperty(u"DATABASE", Variant(folder_ / u"locators.gpkg"));
+    EXPECT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass)
+                        ->OpenFromProperties(connection.Get(), 0, database.Out()));
+    EXPECT_EQ(S_OK, (*manager)->GetLocatorWorkspace(database.Get(), town.Out()));
     return town;
-  };
+  }
+  void MakeLocator();
+  void Share(ILocatorManager* manager, ILocatorWorkspace* town);
+  void FindAddress();
 
-  InNewProcess([&] {
-    setenv("VREL_HOME", ToUtf8(folder / u"").c_str(), 1);
-    setenv("XDG_DATA_HOME", ToUtf8(folder / u"").c_str(), 1);
-    CreateFolder(folder / u"town");
-    CreateFolder(folder / u"Locators");
-    WriteWholeFile(folder / u"Locators/streets.lot.xml", kStreetStyle);
-    CreateStreetTable(folder / u"town/streets.gpkg");
-    const LoadedLibrary library(VREL_LIBRARY);
+  const SharedFolder folder_;
+};
 
-    ComPtr<ILocatorManager> manager;
-    const ComPtr<ILocatorWorkspace> town = open(&manager);
-    ComPtr<ILocatorWorkspace> defaults;
-    ComPtr<ILocatorStyle> style;
-    ASSERT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, defaults.Out()));
-    ASSERT_EQ(S_OK, defaults->GetLocatorStyle(u"Sample - Ranges", style.Out()));
+void FirstAddress::MakeLocator() {
+  setenv("VREL_HOME", ToUtf8(folder_ / u"").c_str(), 1);
+  setenv("XDG_DATA_HOME", ToUtf8(folder_ / u"").c_str(), 1);
+  CreateFolder(folder_ / u"town");
+  CreateFolder(folder_ / u"Locators");
+  WriteWholeFile(folder_ / u"Locators/streets.lot.xml", kStreetStyle);
+  CreateStreetTable(folder_ / u"town/streets.gpkg");
+  ASSERT_EQ(S_OK, CreateWorkspaceFile((folder_ / u"locators.gpkg").c_str()));
+  const LoadedLibrary library(VREL_LIBRARY);
 
-    ComPtr<IWorkspace> file;
-    ComPtr<ITable> streets;
-    ComPtr<IEnumReferenceDataTable> tables;
-    ComPtr<IReferenceDataTable> table;
-    CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
-        ->OpenFromPath((folder / u"town/streets.gpkg").c_str(), 0, file.Out());
-    ASSERT_EQ(S_OK, file.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
-    ASSERT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
-    ASSERT_EQ(S_OK, tables->Next(table.Out()));
-    ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
+  ComPtr<ILocatorManager> manager;
+  const ComPtr<ILocatorWorkspace> town = OpenTown(&manager);
+  ComPtr<ILocatorWorkspace> defaults;
+  ComPtr<ILocatorStyle> style;
+  ASSERT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, defaults.Out()));
+  ASSERT_EQ(S_OK, defaults->GetLocatorStyle(u"Sample - Ranges", style.Out()));
 
-    ComPtr<ILocator> locator;
-    ASSERT_EQ(S_OK, town->AddLocator(u"Town", style.As<ILocator>().Get(), nullptr, nullptr,
-                                     locator.Out()));
-    // Shared with programs that read no definitions; the index is not touched.
-    ComPtr<ILocatorName> name;
-    std::string before, after;
-    ASSERT_TRUE(ReadWholeFile(folder / u"town/Town.lox", &before));
-    ASSERT_EQ(S_OK, town->GetLocatorName(u"Town", name.Out()));
-    EXPECT_EQ(S_OK, manager.As<ILocatorManagerImpl>()->CompileLocator(name.Get(), nullptr));
-    EXPECT_TRUE(FileExists(folder / u"town/Town.locb"));
-    ASSERT_TRUE(ReadWholeFile(folder / u"town/Town.lox", &after));
-    EXPECT_TRUE(before == after);
-  });
+  ComPtr<IWorkspace> file;
+  ComPtr<ITable> streets;
+  ComPtr<IEnumReferenceDataTable> tables;
+  ComPtr<IReferenceDataTable> table;
+  CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+      ->OpenFromPath((folder_ / u"town/streets.gpkg").c_str(), 0, file.Out());
+  ASSERT_EQ(S_OK, file.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
+  ASSERT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
+  ASSERT_EQ(S_OK, tables->Next(table.Out()));
+  ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
 
-  InNewProcess([&] {
-    const LoadedLibrary library(VREL_LIBRARY);
-    ComPtr<ILocatorManager> manager;
-    const ComPtr<ILocatorWorkspace> town = open(&manager);
-    ComPtr<ILocator> locator;
-    ASSERT_EQ(S_OK, town->GetLocator(u"Town", locator.Out()));
-    const ComPtr<IPropertySet> address = NewPropertySet();
-    ComPtr<IPropertySet> match;
-    address->SetProperty(u"Line", Variant(u"150 N Main St"));
-    ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(address.Get(), match.Out()));
-    EXPECT_EQ("M", TextOf(match.Get(), u"Status"));
-    EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", TextOf(match.Get(), u"Match_addr"));
-    Variant shape;
-    double x = 0, y = 0;
-    ASSERT_EQ(S_OK, match->GetProperty(u"Shape", shape.Out()));
-    ASSERT_EQ(S_OK, QueryFor<IPoint>(shape.Get().punkVal)->GetXY(&x, &y));
-    // Half way along the block, ten meters to the left, where the even numbers are.
-    EXPECT_NEAR(x, -72.588984, 1e-6);
-    EXPECT_NEAR(y, 42.100090, 1e-6);
-  });
+  // A database stores it, too, but opens no single locator by its name.
+  constexpr HRESULT kLocatorNotFound = static_cast<HRESULT>(0x80040215);
+  ComPtr<ILocator> locator;
+  ASSERT_EQ(GetParam() == kInFolder ? S_OK : kLocatorNotFound,
+            town->AddLocator(u"Town", style.As<ILocator>().Get(), nullptr, nullptr, locator.Out()));
+  if (GetParam() == kInFolder) Share(manager.Get(), town.Get());
 }
+
+// With programs that read no definitions. The index is not touched.
+void FirstAddress::Share(ILocatorManager* manager, ILocatorWorkspace* town) {
+  ComPtr<ILocatorName> name;
+  std::string before, after;
+  ASSERT_TRUE(ReadWholeFile(folder_ / u"town/Town.lox", &before));
+  ASSERT_EQ(S_OK, town->GetLocatorName(u"Town", name.Out()));
+  EXPECT_EQ(S_OK, QueryFor<ILocatorManagerImpl>(manager)->CompileLocator(name.Get(), nullptr));
+  EXPECT_TRUE(FileExists(folder_ / u"town/Town.locb"));
+  ASSERT_TRUE(ReadWholeFile(folder_ / u"town/Town.lox", &after));
+  EXPECT_TRUE(before == after);
+}
+
+void FirstAddress::FindAddress() {
+  const LoadedLibrary library(VREL_LIBRARY);
+  ComPtr<ILocatorManager> manager;
+  const ComPtr<ILocatorWorkspace> town = OpenTown(&manager);
+  ComPtr<IEnumLocator> locators;
+  ComPtr<ILocator> locator;
+  ASSERT_EQ(S_OK, town->GetLocators(ILocatorWorkspace::kLocators, nullptr, locators.Out()));
+  ASSERT_EQ(S_OK, locators->Next(locator.Out()));
+  const ComPtr<IPropertySet> address = NewPropertySet();
+  ComPtr<IPropertySet> match;
+  address->SetProperty(u"Line", Variant(u"150 N Main St"));
+  ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(address.Get(), match.Out()));
+  EXPECT_EQ("M", TextOf(match.Get(), u"Status"));
+  EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", TextOf(match.Get(), u"Match_addr"));
+  Variant shape;
+  double x = 0, y = 0;
+  ASSERT_EQ(S_OK, match->GetProperty(u"Shape", shape.Out()));
+  ASSERT_EQ(S_OK, QueryFor<IPoint>(shape.Get().punkVal)->GetXY(&x, &y));
+  // Half way along the block, ten meters to the left, where the even numbers are.
+  EXPECT_NEAR(x, -72.588984, 1e-6);
+  EXPECT_NEAR(y, 42.100090, 1e-6);
+}
+
+TEST_P(FirstAddress, IsFoundByALocatorThatAHostHasMadeFromAStyle) {
+  InNewProcess([&] { MakeLocator(); });
+  InNewProcess([&] { FindAddress(); });
+}
+INSTANTIATE_TEST_SUITE_P(Places, FirstAddress, testing::Values(kInFolder, kInDatabase));
 
 }  // namespace
 
