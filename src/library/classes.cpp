@@ -20,6 +20,7 @@
 #include "workspaces/manager/locator_manager.h"
 #include "workspaces/names/locator_name.h"
 #include "workspaces/names/locator_workspace_name.h"
+#include "workspaces/names/server_locator_workspace.h"
 
 namespace Vrel {
 
@@ -103,6 +104,7 @@ struct InnerClass {
 };
 constinit const InnerClass kInnerClasses[] = {
     {kIndexBuilderClass, &class_factory<IndexBuilder>},
+    {kServerLocatorsClass, &class_factory<ServerLocatorWorkspace>},
 };
 
 HRESULT GetInnerClassObject(const GUID& clsid, const GUID& iid, void** out) {

@@ -3,6 +3,7 @@
 #include "interfaces/locators/locator_display_name.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/com/module.h"
+#include "module/values/objects.h"
 #include "module/workspaces/settings.h"
 #include "module/workspaces/workspace_properties.h"
 #include "module/xml/xml.h"
@@ -11,7 +12,9 @@
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
+#include "platform/http/portal.h"
 #include "platform/system/files.h"
+#include "workspaces/names/portal_services.h"
 
 namespace Vrel {
 
@@ -66,10 +69,46 @@ ComPtr<Item> ReadReference(IXMLDOMNode* reference, ILocatorManager2* manager) {
   return item;
 }
 
+// ---- Services of the portal --------------------------------------------------------------------
+
+void Append(ComPtr<ILocatorName> name, std::vector<ComPtr<ILocatorName>>* items) {
+  items->push_back(std::move(name));
+}
+void Append(const ComPtr<ILocatorName>& name, std::vector<ComPtr<ILocator>>* items) {
+  ComPtr<ILocator> locator;
+  if (Failed(OpenName(name.Get(), locator.Out()))) return;
+  if (const auto service = locator.As<IPortalLocator>()) service->PutFlag(VARIANT_TRUE);
+  items->push_back(std::move(locator));
+}
+
+// The element may give some of them other names to show.
+template <class Item>
+void ReadPortal(IXMLDOMNode* element, std::vector<ComPtr<Item>>* items) {
+  std::vector<ComPtr<ILocatorName>> names;
+  if (Failed(DiscoverPortalGeocodeServices(&names))) return;
+  for (const ComPtr<ILocatorName>& name : names) Append(name, items);
+  ForEachChildElement(element, u"display_name", [&](IXMLDOMNode* rule) {
+    String wanted, display_name;
+    Check(GetXmlAttributeText(rule, u"locator_name", &wanted, /*required=*/true));
+    Check(GetXmlAttributeText(rule, u"display_name", &display_name));
+    for (const ComPtr<Item>& item : *items) {
+      BString name;
+      Check(item->GetName(name.Out()));
+      const auto shown = item.template As<ILocatorDisplayName>();
+      if (shown && CompareNoCase(name, wanted) == 0) {
+        Check(shown->SetDisplayName(display_name.c_str()));
+      }
+    }
+    return S_OK;
+  });
+}
+
+// ---- The files ---------------------------------------------------------------------------------
+
 // S_FALSE for a missing file. `append_system` is what the file says of the other one.
 template <class Item>
-HRESULT ReadList(const String& path, ILocatorManager2* manager, std::vector<ComPtr<Item>>* items,
-                 bool* append_system) {
+HRESULT ReadList(const String& path, ILocatorManager2* manager, bool from_portal,
+                 std::vector<ComPtr<Item>>* items, bool* append_system) {
   if (!FileExists(path)) return S_FALSE;
   return Guard([&] {
     ComPtr<IXMLDOMDocument> document;
@@ -78,11 +117,20 @@ HRESULT ReadList(const String& path, ILocatorManager2* manager, std::vector<ComP
     Check(FindChildElement(document.Get(), kRoot, root.Out()));
     if (!root) throw StatusError{E_NOINTERFACE};
     Check(GetXmlAttributeBool(root.Get(), u"append_system_locators", append_system));
-    Check(ForEachChildElement(root.Get(), u"locator_ref", [&](IXMLDOMNode* reference) {
-      Guard([&] { items->push_back(ReadReference<Item>(reference, manager)); });
-      SetErrorInfo(nullptr);  // one that is not there is left out
-      return S_OK;
-    }));
+    ComPtr<IXMLDOMNode> child;
+    for (GetFirstChildElement(root.Get(), child.Out()); child;
+         Check(GetNextSiblingElement(&child))) {
+      String name;
+      Check(GetXmlNodeName(child.Get(), &name));
+      // One that is not there is left out.
+      Guard([&] {
+        if (name == u"locator_ref" && !from_portal) {
+          items->push_back(ReadReference<Item>(child.Get(), manager));
+        }
+        if (name == u"portal_locators") ReadPortal(child.Get(), items);
+      });
+      SetErrorInfo(nullptr);
+    }
   });
 }
 
@@ -104,7 +152,7 @@ void WriteExplanation(const String& users_file, const String& systems_file,
 }  // namespace
 
 template <class Item>
-std::vector<ComPtr<Item>> ReadDefaultLocators(ILocatorManager2* manager) {
+std::vector<ComPtr<Item>> ReadDefaultLocators(ILocatorManager2* manager, bool from_portal) {
   String users_folder, systems_folder;
   GetLocatorFolderPath(/*per_machine=*/false, &users_folder);
   GetLocatorFolderPath(/*per_machine=*/true, &systems_folder);
@@ -113,7 +161,7 @@ std::vector<ComPtr<Item>> ReadDefaultLocators(ILocatorManager2* manager) {
 
   std::vector<ComPtr<Item>> items;
   bool append_system = false;
-  if (ReadList(users_file, manager, &items, &append_system) != S_OK) {
+  if (ReadList(users_file, manager, from_portal, &items, &append_system) != S_OK) {
     append_system = true;
     // A folder that cannot be written is no reason to find nothing.
     if (!FileExists(users_file)) {
@@ -124,11 +172,21 @@ std::vector<ComPtr<Item>> ReadDefaultLocators(ILocatorManager2* manager) {
     SetErrorInfo(nullptr);
   }
   bool ignored = false;
-  if (append_system) Check(ReadList(systems_file, manager, &items, &ignored));
+  if (append_system) Check(ReadList(systems_file, manager, from_portal, &items, &ignored));
+  // What the portal calls a service is what is shown of it.
+  for (const ComPtr<Item>& item : items) {
+    const auto on_portal = item.template As<IPortalLocatorDisplayName>();
+    const auto shown = item.template As<ILocatorDisplayName>();
+    BString name;
+    if (std::is_same_v<Item, ILocator> && on_portal && shown &&
+        Succeeded(on_portal->GetPortalDisplayName(name.Out())) && !name.IsEmpty()) {
+      Check(shown->SetDisplayName(name.c_str()));
+    }
+  }
   return items;
 }
 
-template std::vector<ComPtr<ILocator>> ReadDefaultLocators(ILocatorManager2*);
-template std::vector<ComPtr<ILocatorName>> ReadDefaultLocators(ILocatorManager2*);
+template std::vector<ComPtr<ILocator>> ReadDefaultLocators(ILocatorManager2*, bool);
+template std::vector<ComPtr<ILocatorName>> ReadDefaultLocators(ILocatorManager2*, bool);
 
 }  // namespace Vrel

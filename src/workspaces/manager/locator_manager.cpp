@@ -16,6 +16,7 @@
 #include "platform/data/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "styles/compiler/xml_to_binary_locator_converter.h"
+#include "platform/http/portal.h"
 #include "workspaces/database/database_locator_workspace.h"
 #include "workspaces/database/pgdb_locator_workspace.h"
 #include "workspaces/entries/locator_enumerators.h"
@@ -24,6 +25,7 @@
 #include "workspaces/manager/default_locators.h"
 #include "workspaces/manager/locator_packaging.h"
 #include "workspaces/manager/self_contained_composite.h"
+#include "workspaces/names/portal_services.h"
 #include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
@@ -252,6 +254,41 @@ HRESULT LocatorManager::GetDefaultLocatorNames(IEnumLocatorName** out) {
   return Guard([&] {
     *out = MakeObject<LocatorNameEnumerator>(ReadDefaultLocators<ILocatorName>(this)).Detach();
   });
+}
+
+HRESULT LocatorManager::GetPortalDefaultLocators(IEnumLocator** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    *out = MakeObject<LocatorEnumerator>(ReadDefaultLocators<ILocator>(this, /*from_portal=*/true))
+               .Detach();
+  });
+}
+
+// ---- The user's portal -------------------------------------------------------------------------
+
+HRESULT LocatorManager::GetOnlineServiceInfo(IUnknown* object, BSTR* text, BSTR* token) {
+  if (!object || !text || !token) return E_POINTER;
+  *text = *token = nullptr;
+  return Guard([&] {
+    String signed_in;
+    BString second;
+    Check(GetPortalToken(&signed_in));
+    if (!signed_in.empty()) second = signed_in;
+    if (const auto service = QueryFor<IPortalLocator>(object)) service->GetText(text);
+    *token = second.Detach();
+    return S_FALSE;
+  });
+}
+
+HRESULT LocatorManager::IsOnlineGeocodeService(ILocatorName* name, VARIANT_BOOL* out,
+                                               VARIANT_BOOL* has_token) {
+  return IsPortalGeocodeService(name, out, has_token);
+}
+
+HRESULT LocatorManager::CheckOnlineService(ILocator* locator, VARIANT_BOOL allow_sign_in,
+                                           VARIANT_BOOL* declined, ILocator** out) {
+  return PreparePortalLocator(locator, allow_sign_in != 0, declined, out);
 }
 
 // ---- Sharing and logging -----------------------------------------------------------------------

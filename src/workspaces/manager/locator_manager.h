@@ -64,6 +64,16 @@ class LocatorManager final
 
   HRESULT GetDefaultLocators(IEnumLocator** out) override;
   HRESULT GetDefaultLocatorNames(IEnumLocatorName** out) override;
+  HRESULT GetPortalDefaultLocators(IEnumLocator** out) override;
+
+  // ---- The user's portal (portal_services.h) ---------------------------------------------------
+
+  // S_FALSE unless it fails.
+  HRESULT GetOnlineServiceInfo(IUnknown* object, BSTR* text, BSTR* token) override;
+  HRESULT IsOnlineGeocodeService(ILocatorName* name, VARIANT_BOOL* out,
+                                 VARIANT_BOOL* has_token) override;
+  HRESULT CheckOnlineService(ILocator* locator, VARIANT_BOOL allow_sign_in, VARIANT_BOOL* declined,
+                             ILocator** out) override;
 
   // ---- Sharing and logging ---------------------------------------------------------------------
 
@@ -78,14 +88,6 @@ class LocatorManager final
 
   HRESULT HasLocatorAttached(IUnknown*, VARIANT_BOOL*) override { return E_NOTIMPL; }
   HRESULT GetAttachedLocator(IUnknown*, IAttachedLocator**) override { return E_NOTIMPL; }
-  HRESULT GetPortalDefaultLocators(IEnumLocator**) override { return E_NOTIMPL; }
-  HRESULT GetOnlineServiceInfo(IUnknown*, BSTR*, BSTR*) override { return E_NOTIMPL; }
-  HRESULT IsOnlineGeocodeService(ILocatorName*, VARIANT_BOOL*, VARIANT_BOOL*) override {
-    return E_NOTIMPL;
-  }
-  HRESULT CheckOnlineService(ILocator*, VARIANT_BOOL, VARIANT_BOOL*, ILocator**) override {
-    return E_NOTIMPL;
-  }
 
  protected:
   GUID ClassIdentifier() const override { return kLocatorManagerClass; }

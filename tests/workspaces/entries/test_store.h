@@ -24,6 +24,7 @@
 #include "platform/system/files.h"
 #include "temp_folder.h"
 #include "workspaces/entries/loc_wks.h"
+#include "workspaces/names/locator_name.h"
 
 namespace Vrel {
 
@@ -75,10 +76,10 @@ class TestLocator : public ComObject<ILocator, ILocatorImpl, ILocatorDataset, IL
   }
 
   HRESULT GetLocatorName(ILocatorName** out) override {
-    auto stored = MakeObject<StoredName>();
-    stored->is_style = is_style;
-    stored->name = name;
-    stored->workspace = workspace;
+    auto stored = MakeObject<LocatorName>();
+    stored->SetName(name.c_str());
+    stored->SetStyleFlag(is_style ? VARIANT_TRUE : VARIANT_FALSE);
+    stored->SetWorkspaceName(workspace.Get());
     *out = stored.Detach();
     return S_OK;
   }

@@ -1,0 +1,217 @@
+#include "platform/http/http_client.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "platform/com/com_object.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr size_t kLargestBody = 64 << 20;
+constexpr int kMostRedirects = 5;
+
+struct FreeUrl {
+  void operator()(CURLU* url) const { curl_url_cleanup(url); }
+};
+using Url = std::unique_ptr<CURLU, FreeUrl>;
+
+// None for a text with control characters.
+std::optional<std::string> Escape(std::u16string_view address) {
+  std::string escaped;
+  for (const char unit : ToUtf8(address)) {
+    const auto byte = static_cast<unsigned char>(unit);
+    if (byte < 0x20 || byte == 0x7F) return std::nullopt;
+    if (byte > 0x20 && byte < 0x7F) {
+      escaped += unit;
+    } else {
+      constexpr char kDigits[] = "0123456789ABCDEF";
+      escaped += {'%', kDigits[byte >> 4], kDigits[byte & 15]};
+    }
+  }
+  return escaped;
+}
+
+// Null for what is no address.
+Url Parse(const std::string& address) {
+  Url url(curl_url());
+  if (!url) throw std::bad_alloc();
+  const CURLUcode code = curl_url_set(url.get(), CURLUPART_URL, address.c_str(),
+                                      CURLU_NON_SUPPORT_SCHEME | CURLU_PATH_AS_IS);
+  return code == CURLUE_OK ? std::move(url) : nullptr;
+}
+
+std::string Part(CURLU* url, CURLUPart part) {
+  char* text = nullptr;
+  if (curl_url_get(url, part, &text, CURLU_DEFAULT_PORT) != CURLUE_OK) return {};
+  std::string copy = text;
+  curl_free(text);
+  return copy;
+}
+
+bool IsWeb(const std::string& scheme) { return scheme == "http" || scheme == "https"; }
+
+}  // namespace
+
+// ---- One connection ----------------------------------------------------------------------------
+
+class HttpClient::Transfer {
+ public:
+  Transfer() {
+    static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    handle_ = started == CURLE_OK ? curl_easy_init() : nullptr;
+    if (!handle_) throw std::bad_alloc();
+    Set(CURLOPT_NOSIGNAL, 1L);
+    Set(CURLOPT_PATH_AS_IS, 1L);
+    Set(CURLOPT_ACCEPT_ENCODING, "");
+    Set(CURLOPT_PROTOCOLS_STR, "http,https");
+    Set(CURLOPT_WRITEDATA, this);
+    Set(
+        CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t size, size_t count, void* transfer) {
+          return static_cast<Transfer*>(transfer)->Take(bytes, size * count);
+        });
+  }
+  ~Transfer() {
+    curl_easy_cleanup(handle_);
+    curl_slist_free_all(header_list_);
+  }
+  Transfer(const Transfer&) = delete;
+  Transfer& operator=(const Transfer&) = delete;
+
+  HRESULT Get(std::string address, HttpAnswer* out);
+
+  std::mutex mutex;
+  uint32_t seconds = 10;
+  std::map<std::string, std::string> headers;
+
+ private:
+  template <class Value>
+  void Set(CURLoption option, Value value) {
+    curl_easy_setopt(handle_, option, value);
+  }
+  size_t Take(const char* bytes, size_t size);
+  void SetHeaders();
+
+  CURL* handle_;
+  curl_slist* header_list_ = nullptr;
+  std::string body_;
+};
+
+// Fewer bytes than were given end the transfer. Runs within C code: nothing may be thrown.
+size_t HttpClient::Transfer::Take(const char* bytes, size_t size) {
+  if (size > kLargestBody - body_.size()) return 0;
+  try {
+    body_.append(bytes, size);
+  } catch (const std::exception&) {
+    return 0;
+  }
+  return size;
+}
+
+void HttpClient::Transfer::SetHeaders() {
+  curl_slist_free_all(std::exchange(header_list_, nullptr));
+  for (const auto& [name, value] : headers) {
+    curl_slist* longer = curl_slist_append(header_list_, (name + ": " + value).c_str());
+    if (!longer) throw std::bad_alloc();
+    header_list_ = longer;
+  }
+  Set(CURLOPT_HTTPHEADER, header_list_);
+}
+
+HRESULT HttpClient::Transfer::Get(std::string address, HttpAnswer* out) {
+  using Clock = std::chrono::steady_clock;
+  const auto end = Clock::now() + std::chrono::seconds(seconds);
+  SetHeaders();
+  bool was_secure = false;
+  for (int redirects = 0;; ++redirects) {
+    const Url url = Parse(address);
+    const std::string scheme = url ? Part(url.get(), CURLUPART_SCHEME) : "";
+    const auto fail = [&](const char* reason) {
+      out->error = url ? ToWide(scheme + "://" + Part(url.get(), CURLUPART_HOST) + ":" +
+                                Part(url.get(), CURLUPART_PORT) + ": " + reason)
+                       : ToWide(reason);
+      return redirects ? E_FAIL : E_INVALIDARG;
+    };
+    if (!IsWeb(scheme)) return fail("This is no address of a web server.");
+    if (was_secure && scheme != "https") return fail("The server leads to an insecure address.");
+    if (redirects > kMostRedirects) return fail("The server leads from address to address.");
+    was_secure = scheme == "https";
+
+    const auto left =
+        std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
+    body_.clear();
+    Set(CURLOPT_URL, address.c_str());
+    Set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<int64_t>(left, 1)));
+    if (const CURLcode code = curl_easy_perform(handle_); code != CURLE_OK) {
+      fail(curl_easy_strerror(code));
+      return E_FAIL;
+    }
+    char* next = nullptr;
+    curl_easy_getinfo(handle_, CURLINFO_REDIRECT_URL, &next);
+    if (!next) break;
+    address = next;
+  }
+  long status = 0;
+  curl_easy_getinfo(handle_, CURLINFO_RESPONSE_CODE, &status);
+  out->status = static_cast<int32_t>(status);
+  out->body = std::move(body_);
+  return S_OK;
+}
+
+// ---- The client --------------------------------------------------------------------------------
+
+HttpClient::HttpClient() : transfer_(std::make_unique<Transfer>()) {}
+HttpClient::~HttpClient() = default;
+
+void HttpClient::SetTimeout(uint32_t seconds) {
+  const std::lock_guard lock(transfer_->mutex);
+  transfer_->seconds = std::clamp<uint32_t>(seconds, 1, 3600);
+}
+
+HRESULT HttpClient::SetHeader(std::u16string_view name, std::u16string_view value) {
+  constexpr std::u16string_view kRefused(u"\r\n\0", 3);
+  if (name.empty() || name.find(u':') != name.npos || name.find_first_of(kRefused) != name.npos ||
+      value.find_first_of(kRefused) != value.npos) {
+    return E_INVALIDARG;
+  }
+  return Guard([&] {
+    const std::lock_guard lock(transfer_->mutex);
+    if (value.empty()) {
+      transfer_->headers.erase(ToUtf8(name));
+    } else {
+      transfer_->headers[ToUtf8(name)] = ToUtf8(value);
+    }
+  });
+}
+
+HRESULT HttpClient::Get(std::u16string_view address, HttpAnswer* out) {
+  *out = {};
+  return Guard([&] {
+    const std::optional<std::string> escaped = Escape(address);
+    if (!escaped) {
+      out->error = u"The address holds control characters.";
+      return E_INVALIDARG;
+    }
+    const std::lock_guard lock(transfer_->mutex);
+    return transfer_->Get(*escaped, out);
+  });
+}
+
+UrlParts SplitUrl(std::u16string_view address) {
+  const std::optional<std::string> escaped = Escape(address);
+  const Url url = escaped ? Parse(*escaped) : nullptr;
+  if (!url) return {};
+  std::string host = Part(url.get(), CURLUPART_HOST);
+  if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
+  return {ToWide(Part(url.get(), CURLUPART_SCHEME)), ToWide(host),
+          ToNumber<int32_t>(Part(url.get(), CURLUPART_PORT)),
+          ToWide(Part(url.get(), CURLUPART_PATH))};
+}
+
+}  // namespace Vrel

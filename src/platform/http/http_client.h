@@ -1,0 +1,63 @@
+// Fetches addresses over HTTP.
+//
+//   HttpClient client;
+//   HttpAnswer answer;
+//   HRESULT hr = client.Get(u"https://localhost/services?f=json", &answer);
+//   if (Failed(hr)) log << answer.error; else if (answer.status == 200) use(answer.body);
+//
+// Only "http" and "https". Certificates are always checked, at most five redirects are followed,
+// none from "https" to "http", and a body above 64 MB is a failure. A client serves one request at
+// a time, on the caller's thread; several clients run side by side.
+#ifndef PLATFORM_HTTP_HTTP_CLIENT_H_
+#define PLATFORM_HTTP_HTTP_CLIENT_H_
+
+#include <memory>
+#include <string>
+
+#include "platform/com/com.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+struct HttpAnswer {
+  int32_t status = 0;  // 0 without an answer
+  std::string body;    // decoded; may hold zeros
+  // Why there is none. Names scheme, host and port only: the rest may be secret.
+  String error;
+};
+
+class HttpClient {
+ public:
+  HttpClient();
+  ~HttpClient();
+  HttpClient(const HttpClient&) = delete;
+  HttpClient& operator=(const HttpClient&) = delete;
+
+  // For every later request, from the look-up of the name to the last byte. 10 until set, at least
+  // 1 and at most 3600.
+  void SetTimeout(uint32_t seconds);
+  // With every later request; an empty value removes it. E_INVALIDARG for a line break or a zero.
+  HRESULT SetHeader(std::u16string_view name, std::u16string_view value);
+
+  // The address goes out as it is; blanks and characters beyond ASCII are escaped. S_OK for any
+  // status: a whole answer has come. E_INVALIDARG: refused, nothing was sent. E_FAIL: no whole
+  // answer.
+  HRESULT Get(std::u16string_view address, HttpAnswer* out);
+
+ private:
+  class Transfer;
+  const std::unique_ptr<Transfer> transfer_;
+};
+
+// To compare servers. Host without port, user and brackets; the usual port when there is none; path
+// with its leading "/", without query. All empty for a text that is no address.
+struct UrlParts {
+  String scheme, host;
+  int32_t port = 0;
+  String path;
+};
+UrlParts SplitUrl(std::u16string_view address);
+
+}  // namespace Vrel
+
+#endif  // PLATFORM_HTTP_HTTP_CLIENT_H_

@@ -1,0 +1,70 @@
+// Requests to services that take named parameters and answer in JSON.
+//
+//   JsonClient client;
+//   HttpParameters parameters;
+//   parameters.Add(u"f", u"json");
+//   Json answer;
+//   if (HRESULT hr = client.Send(u"https://localhost/self", parameters, &answer); Failed(hr)) …
+//   if (auto services = answer.Object(u"helperServices")) …
+#ifndef PLATFORM_HTTP_JSON_CLIENT_H_
+#define PLATFORM_HTTP_JSON_CLIENT_H_
+
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "platform/http/http_client.h"
+
+namespace Vrel {
+
+struct IPropertySet;
+
+// An object or array of an answer, to be read. Copies share the answer. Names count letter case; of
+// two members with one name the last counts. What is missing or of another kind is none.
+class Json {
+ public:
+  Json() = default;  // an empty object
+  // None for a text that is no JSON object.
+  static std::optional<Json> Parse(const std::string& text);
+
+  std::optional<String> Text(std::u16string_view name) const;
+  std::optional<Json> Object(std::u16string_view name) const;
+  std::optional<Json> Array(std::u16string_view name) const;
+  std::optional<bool> Flag(std::u16string_view name) const;
+
+  int32_t Count() const;                        // of an array, 0 for an object
+  std::optional<Json> At(int32_t index) const;  // an object in it
+
+ private:
+  explicit Json(std::shared_ptr<const void> value) : value_(std::move(value)) {}
+  std::shared_ptr<const void> value_;  // part of the whole document
+};
+
+// Names and values in their order, escaped.
+class HttpParameters {
+ public:
+  void Add(std::u16string_view name, std::u16string_view value);
+  void Add(std::u16string_view name, double value);  // the shortest text that reads back equal
+  const String& Text() const { return text_; }       // "f=json&distance=12.5"
+
+ private:
+  String text_;
+};
+
+class JsonClient {
+ public:
+  // Kept and read anew at every request: "HTTPTIMEOUT" in seconds. Null for none. There is no login
+  // yet.
+  void SetConnection(IPropertySet* connection);
+  // S_OK only for a status below 400 and an answer that is one JSON object.
+  HRESULT Send(std::u16string_view address, const HttpParameters& parameters, Json* out);
+
+ private:
+  std::mutex mutex_;
+  ComPtr<IPropertySet> connection_;
+  HttpClient client_;
+};
+
+}  // namespace Vrel
+
+#endif  // PLATFORM_HTTP_JSON_CLIENT_H_

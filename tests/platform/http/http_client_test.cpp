@@ -1,0 +1,152 @@
+#include "platform/http/http_client.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <csignal>
+#include <fstream>
+
+#include "http_server.h"
+#include "platform/http/json_client.h"
+#include "temp_folder.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::StartsWith;
+
+TEST(HttpClient, TheAddressGoesOutAsItIs) {
+  HttpServer server(
+      [](const std::string&) { return HttpServer::Answer(500, std::string("n\0o", 3)); });
+  HttpClient client;
+  HttpAnswer answer;
+  EXPECT_EQ(S_OK, client.SetHeader(u"Referer", u"town"));
+  EXPECT_EQ(E_INVALIDARG, client.SetHeader(u"Referer", u"a\nX: b"));
+  EXPECT_EQ(S_OK, client.Get(server.Address(u"/a%20b/../c?q=%C3%BC+x&k=1"), &answer));
+  EXPECT_EQ(500, answer.status);
+  EXPECT_EQ(std::string("n\0o", 3), answer.body);
+  EXPECT_EQ(S_OK, client.Get(server.Address(u"/a \u00FC"), &answer));
+  const auto requests = server.Requests();
+  EXPECT_THAT(requests[0], StartsWith("GET /a%20b/../c?q=%C3%BC+x&k=1 HTTP/"));
+  EXPECT_THAT(requests[0], testing::HasSubstr("Referer: town\r\n"));
+  EXPECT_THAT(requests[1], StartsWith("GET /a%20%C3%BC HTTP/"));
+  for (const char16_t* refused :
+       {u"file:///etc/hostname", u"ftp://127.0.0.1/x", u"town", u"", u"http://127.0.0.1/\n"}) {
+    EXPECT_EQ(E_INVALIDARG, client.Get(refused, &answer)) << ToUtf8(refused);
+  }
+}
+
+TEST(HttpClient, OnlyWholeAnswersCount) {
+  HttpServer server([](const std::string& path) -> std::string {
+    if (path.starts_with("/never")) return "";
+    if (path == "/cut")
+      return "HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\n" + std::string(40, 'x');
+    if (path == "/gzip") {  // "a\0b"
+      return HttpServer::Answer(200,
+                                std::string("\x1f\x8b\x08\0\0\0\0\0\0\x03\x4b\x64\x48\x02\0\x71"
+                                            "\x78\xe8\x15\x03\0\0\0",
+                                            23),
+                                "Content-Encoding: gzip\r\n");
+    }
+    if (path == "/circle") return HttpServer::Answer(302, "", "Location: /circle\r\n");
+    if (path == "/moved") return HttpServer::Answer(302, "", "Location: /here?a=1\r\n");
+    return HttpServer::Answer(200, path);
+  });
+  HttpClient client;
+  HttpAnswer answer;
+  client.SetTimeout(0);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(E_FAIL, client.Get(server.Address(u"/never?secret=1"), &answer));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  EXPECT_EQ(u"http://127.0.0.1:" + ToWide(std::to_string(server.Port())) + u": ",
+            answer.error.substr(0, answer.error.find(u' ') + 1));
+  client.SetTimeout(20);
+  EXPECT_EQ(E_FAIL, client.Get(server.Address(u"/cut"), &answer));
+  EXPECT_EQ("", answer.body);
+  EXPECT_EQ(E_FAIL, client.Get(server.Address(u"/circle"), &answer));
+  EXPECT_EQ(S_OK, client.Get(server.Address(u"/moved"), &answer));
+  EXPECT_EQ("/here?a=1", answer.body);
+  EXPECT_EQ(S_OK, client.Get(server.Address(u"/gzip"), &answer));
+  EXPECT_EQ(std::string("a\0b", 3), answer.body);
+}
+
+// A server with a certificate that nobody has signed, and one without any.
+TEST(HttpClient, CertificatesAreChecked) {
+  TempFolder folder;
+  const std::string base = folder.Native() + "/server";
+  ASSERT_EQ(0, std::system(("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=127.0.0.1"
+                            " -addext subjectAltName=IP:127.0.0.1 -keyout " +
+                            base + ".key -out " + base + ".crt 2>/dev/null")
+                               .c_str()));
+  // A free port: that of a server that is gone.
+  const int port = HttpServer([](const std::string&) { return "x"; }).Port();
+  ASSERT_EQ(0, std::system(("openssl s_server -quiet -accept 127.0.0.1:" + std::to_string(port) +
+                            " -key " + base + ".key -cert " + base + ".crt </dev/null >" + base +
+                            ".log 2>&1 & echo $! >" + base + ".pid")
+                               .c_str()));
+  pid_t server = 0;
+  std::ifstream(base + ".pid") >> server;
+  ASSERT_GT(server, 0);
+  HttpClient client;
+  client.SetTimeout(5);
+  HttpAnswer answer;
+  const String address = Format(u"https://127.0.0.1:%d/secret", port);
+  for (int i = 0; i < 100; ++i) {  // until it listens
+    EXPECT_EQ(E_FAIL, client.Get(address, &answer));
+    if (answer.error.find(u"certificate") != answer.error.npos) break;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+  EXPECT_NE(String::npos, answer.error.find(u"certificate")) << ToUtf8(answer.error);
+  kill(server, SIGTERM);
+  std::ifstream log(base + ".log");
+  const std::string seen((std::istreambuf_iterator<char>(log)), {});
+  EXPECT_EQ(std::string::npos, seen.find("secret")) << seen;
+
+  HttpServer plain([](const std::string&) { return HttpServer::Answer(200, "x"); });
+  EXPECT_EQ(E_FAIL, client.Get(plain.Address(u"/secret", "https"), &answer));
+}
+
+TEST(HttpClientThreads, EveryAnswerBelongsToItsRequest) {
+  HttpServer server([](const std::string& path) { return HttpServer::Answer(200, path); });
+  HttpClient shared;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&, i] {
+      HttpClient own;
+      HttpClient& client = i < 2 ? shared : own;
+      for (int k = 0; k < 30; ++k) {
+        HttpAnswer answer;
+        const String path = Format(u"/%d/%d", i, k);
+        EXPECT_EQ(S_OK, client.Get(server.Address(path), &answer)) << ToUtf8(answer.error);
+        EXPECT_EQ(ToUtf8(path), answer.body);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST(SplitUrl, Parts) {
+  const struct {
+    const char16_t *address, *scheme, *host;
+    int32_t port;
+    const char16_t* path;
+  } cases[] = {
+      {u"https://Town.example/a/b%20c?q#f", u"https", u"Town.example", 443, u"/a/b%20c"},
+      {u"http://ann:secret@localhost:8080", u"http", u"localhost", 8080, u"/"},
+      {u"http://[::1]/x", u"http", u"::1", 80, u"/x"},
+      {u"no address", u"", u"", 0, u""},
+      {u"", u"", u"", 0, u""},
+  };
+  for (const auto& each : cases) {
+    const UrlParts parts = SplitUrl(each.address);
+    EXPECT_EQ(each.scheme, parts.scheme) << ToUtf8(each.address);
+    EXPECT_EQ(each.host, parts.host);
+    EXPECT_EQ(each.port, parts.port);
+    EXPECT_EQ(each.path, parts.path);
+  }
+}
+
+}  // namespace
+
+}  // namespace Vrel
