@@ -1,7 +1,18 @@
 #include "platform/http/json_client.h"
 
+#include <cassert>
 #include <charconv>
+#include <clocale>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+// Its templates are no business of who loads the library. The functions of C that it uses are
+// declared above, for those are outside.
+#pragma GCC visibility push(hidden)
 #include <nlohmann/json.hpp>
+#pragma GCC visibility pop
 
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
