@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "in_child.h"
 #include "locators/file/file_locator_test.h"
 #include "platform/progress/progress.h"
@@ -11,29 +13,11 @@ class LocatorEventsTest : public FileLocatorTest {
   String Find(const char16_t* locator, const char16_t* line = u"120 N Main St") {
     return TextOf(Geocode(OpenAs<IAddressGeocoding>(locator).Get(), line).Get(), u"Status");
   }
-  // Another street in the reference data.
   void AddOakStreet() {
-    ComPtr<IWorkspace> file;
     ComPtr<ITable> table;
-    ComPtr<IRowBuffer> row;
-    ComPtr<ICursor> cursor;
-    CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
-        ->OpenFromPath((folder / u"town.gpkg").c_str(), 0, file.Out());
-    ASSERT_EQ(S_OK, file.As<ITableStore>()->OpenTable(u"Streets", table.Out()));
-    ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
-    ASSERT_EQ(S_OK, table->NewRowBuffer(row.Out()));
-    const auto set = [&](const char16_t* name, const Variant& value) {
-      ASSERT_EQ(S_OK, row->SetValue(FindField(table.Get(), name), value));
-    };
-    set(u"wkt", Variant(MakeLine({-72.59, 42.11, -72.58, 42.11})));
-    set(u"full_name", u"OAK ST");
-    set(u"name", u"OAK");
-    set(u"suffix_type", u"ST");
-    for (const char16_t* city : {u"left_city", u"right_city"}) set(city, u"Springfield");
-    set(u"left_from", 2);
-    set(u"left_to", 98);
-    ASSERT_EQ(S_OK, cursor->InsertRow(row.Get(), nullptr));
-    ASSERT_EQ(S_OK, cursor->Flush());
+    ASSERT_EQ(S_OK, OpenStreetFile(folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
+    const Street street{u"OAK ST", u"", u"OAK", u"ST", 2, 98, 0, 0, {-72.59, 42.11, -72.58, 42.11}};
+    InsertStreets(table.Get(), {&street, 1});
   }
 };
 
@@ -128,6 +112,50 @@ TEST_F(LocatorEventsTest, WhoHasTheOldIndexOpenGoesOnWithIt) {
   ASSERT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
   EXPECT_FALSE(finds_oak(own) || finds_oak(shared));
   EXPECT_TRUE(finds_oak(open(false)) && finds_oak(open(true)));
+}
+
+TEST_F(LocatorEventsTest, ARebuiltLocatorAnswersInItsNewCoordinates) {
+  AddStreets();
+  const auto locator = OpenAs<IAddressGeocoding>();
+  const auto place = [&] {
+    double x = 0, y = 0;
+    const ComPtr<IPropertySet> answer = Geocode(locator.Get(), u"Main St & Elm St");
+    if (PointOf(answer.Get())) PointOf(answer.Get())->GetXY(&x, &y);
+    return x;
+  };
+  EXPECT_NEAR(-72.588, place(), 1e-9);
+  ASSERT_TRUE(DeleteFile(folder / u"town.gpkg"));
+  CreateStreetTable(folder / u"town.gpkg", u"Streets", kStreets, u"EPSG:3857");
+  ASSERT_EQ(S_OK,
+            locator.As<ILocatorEvents>()->OnCreate(ILocatorEvents::kRebuild, 0, nullptr, nullptr));
+  EXPECT_NEAR(-8080459, place(), 1);
+  // A place given in degrees is found there, too.
+  ComPtr<IPropertySet> answer;
+  EXPECT_EQ(S_OK, locator.As<IReverseGeocoding>()->ReverseGeocode(NewPoint(-72.5895, 42.1001).Get(),
+                                                                  VARIANT_FALSE, answer.Out()));
+  EXPECT_EQ(u"118 N MAIN ST, Springfield", TextOf(answer.Get(), u"Match_addr"));
+}
+
+TEST_F(LocatorEventsTest, OneIndexHoldsTablesThatLieFarApart) {
+  const Street far{u"LAKE AVE", u"", u"LAKE", u"AVE", 2, 98, 0, 0, {15.0, -30.0, 15.01, -30.0}};
+  CreateStreetTable(folder / u"town.gpkg");
+  CreateStreetTable(folder / u"town.gpkg", u"Far", {&far, 1});
+  AddStreets(u"Both", [](String* definition) {
+    const size_t begin = definition->find(u"<query>"), end = definition->find(u"</queries>");
+    String second = definition->substr(begin, end - begin);
+    for (size_t at; (at = second.find(u"Streets")) != String::npos;) second.replace(at, 7, u"Far");
+    definition->insert(end, second);
+  });
+  EXPECT_EQ(0, InChild(false, [&] {
+              const auto locator = OpenAs<IAddressGeocoding>(u"Both");
+              const auto near = [&](const char16_t* line, double x, double y) {
+                double found[2] = {};
+                const ComPtr<IPoint> point = PointOf(Geocode(locator.Get(), line).Get());
+                return point && Succeeded(point->GetXY(&found[0], &found[1])) &&
+                       std::hypot(found[0] - x, found[1] - y) < 0.01;
+              };
+              return near(u"8 Lake Ave", 15, -30) && near(u"120 N Main St", -72.589, 42.1) ? 0 : 1;
+            }));
 }
 
 // A locator whose index is damaged cannot be opened, which is when its user has it built anew.

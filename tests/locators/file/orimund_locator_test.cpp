@@ -1,6 +1,8 @@
 #include "locators/file/orimund_locator.h"
 
+#include "interfaces/engine/definition/string_enum.h"
 #include "locators/file/file_locator_test.h"
+#include "locators/style/ref_data_style.h"
 #include "module/values/variants.h"
 
 namespace Vrel {
@@ -58,6 +60,51 @@ TEST_F(FileLocatorTest, FindsAddressesAndCrossings) {
   EXPECT_EQ(u"U", TextOf(with_near().Get(), u"Status"));
   EXPECT_EQ(S_OK, locator.As<IGeocodingProperties2>()->SetIntersectionConnectors(u"& near"));
   EXPECT_EQ(u"StreetInt", TextOf(with_near().Get(), u"Addr_type"));
+}
+
+// The way of a host: a style, its table, a new locator.
+TEST_F(FileLocatorTest, AStyleMakesALocatorThatAnswers) {
+  CreateStreetTable(folder / u"town.gpkg");
+  ASSERT_TRUE(WriteWholeFile(folder / u"sample.lot.xml", kStreetStyle));
+  ComPtr<IUnknownEnum> styles;
+  ComPtr<IUnknown> style;
+  ASSERT_EQ(S_OK, LE::ParseLocatorXml((folder / u"sample.lot.xml").c_str(), styles.Out()));
+  ASSERT_EQ(S_OK, styles->Next(style.Out()));
+  ComPtr<IEnumReferenceDataTable> tables;
+  ComPtr<IReferenceDataTable> role;
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
+  ASSERT_EQ(S_OK, tables->Next(role.Out()));
+  ASSERT_EQ(S_OK, OpenStreetFile(folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
+  ASSERT_EQ(S_OK, role.As<IReferenceDataTableEdit>()->SetDataset(table.Get()));
+
+  ComPtr<ILocator> made;
+  ASSERT_EQ(S_OK, workspace->AddLocator(u"Town", style.As<ILocator>().Get(), nullptr, nullptr,
+                                        made.Out()));
+  for (const ComPtr<ILocator>& locator : {made, Open(u"Town")}) {
+    const auto answer = Geocode(locator.As<IAddressGeocoding>().Get(), u"120 N Main St");
+    EXPECT_EQ(u"120 N MAIN ST, Springfield, MA 01101", TextOf(answer.Get(), u"Match_addr"));
+  }
+}
+
+// A name of the reference data that the definition's word lists write in another way.
+TEST_F(FileLocatorTest, AnExactPresearchStillFindsOtherFormsOfAName) {
+  const Street first{
+      u"FIRST ST", u"", u"FIRST", u"ST", 2, 98, 0, 0, {-72.59, 42.11, -72.58, 42.11}};
+  CreateStreetTable(folder / u"town.gpkg", u"Streets", {&first, 1});
+  for (const bool exact : {false, true}) {
+    AddStreets(exact ? u"Exact" : u"Tolerant", [&](String* definition) {
+      if (exact) {
+        definition->insert(definition->find(u"</properties>"),
+                           u"<prop name=\"ExactPresearch\">true</prop>");
+      }
+    });
+    const auto locator = OpenAs<IAddressGeocoding>(exact ? u"Exact" : u"Tolerant");
+    for (const char16_t* line : {u"8 First St", u"8 1st St", u"8 Frist St"}) {
+      EXPECT_EQ(u"M", TextOf(Geocode(locator.Get(), line).Get(), u"Status"))
+          << ToUtf8(line) << exact;
+    }
+  }
 }
 
 TEST_F(FileLocatorTest, ListsCandidates) {
