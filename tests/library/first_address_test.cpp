@@ -2,55 +2,22 @@
 // found by another process.
 #include <gmock/gmock.h>
 
-#include <cstdlib>
-#include <optional>
-
 #include "interfaces/locators/address_geocoding.h"
-#include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator.h"
-#include "interfaces/locators/reference_data_tables.h"
-#include "interfaces/styles/enum_reference_data_table.h"
-#include "interfaces/styles/reference_data_table.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "library/loaded_library.h"
+#include "library/town_locator.h"
 #include "new_process.h"
 #include "platform/data/property_set.h"
 #include "platform/system/files.h"
-#include "street_definition.h"
-#include "temp_folder.h"
 
 namespace Vrel {
 
 namespace {
-
-std::string TextOf(IPropertySet* set, const char16_t* name) {
-  Variant value;
-  return set->GetProperty(name, value.Out()) == S_OK ? ToUtf8(ToText(value)) : "(none)";
-}
-
-// One folder for all processes of the test: each runs it from its beginning.
-class SharedFolder {
- public:
-  SharedFolder() {
-    if (std::getenv(kVariable)) return;
-    own_.emplace();
-    setenv(kVariable, own_->Native().c_str(), 1);
-  }
-  ~SharedFolder() {
-    if (own_) unsetenv(kVariable);
-  }
-  String operator/(std::u16string_view name) const {
-    return JoinPath(ToWide(std::getenv(kVariable)), name);
-  }
-
- private:
-  static constexpr const char* kVariable = "VREL_TEST_FOLDER";
-  std::optional<TempFolder> own_;
-};
 
 // Where the locator is kept.
 enum Place { kInFolder, kInDatabase };
@@ -80,38 +47,20 @@ class FirstAddress : public testing::TestWithParam<Place> {
 };
 
 void FirstAddress::MakeLocator() {
-  setenv("VREL_HOME", ToUtf8(folder_ / u"").c_str(), 1);
-  setenv("XDG_DATA_HOME", ToUtf8(folder_ / u"").c_str(), 1);
-  CreateFolder(folder_ / u"town");
-  CreateFolder(folder_ / u"Locators");
-  WriteWholeFile(folder_ / u"Locators/streets.lot.xml", kStreetStyle);
-  CreateStreetTable(folder_ / u"town/streets.gpkg");
+  PrepareTown(folder_);
   ASSERT_EQ(S_OK, CreateWorkspaceFile((folder_ / u"locators.gpkg").c_str()));
   const LoadedLibrary library(VREL_LIBRARY);
 
   ComPtr<ILocatorManager> manager;
   const ComPtr<ILocatorWorkspace> town = OpenTown(&manager);
-  ComPtr<ILocatorWorkspace> defaults;
-  ComPtr<ILocatorStyle> style;
-  ASSERT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, defaults.Out()));
-  ASSERT_EQ(S_OK, defaults->GetLocatorStyle(u"Sample - Ranges", style.Out()));
-
-  ComPtr<IWorkspace> file;
-  ComPtr<ITable> streets;
-  ComPtr<IEnumReferenceDataTable> tables;
-  ComPtr<IReferenceDataTable> table;
-  CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
-      ->OpenFromPath((folder_ / u"town/streets.gpkg").c_str(), 0, file.Out());
-  ASSERT_EQ(S_OK, file.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
-  ASSERT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
-  ASSERT_EQ(S_OK, tables->Next(table.Out()));
-  ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
+  const ComPtr<ILocator> style = OpenTownStyle(manager.Get(), folder_);
+  ASSERT_TRUE(style);
 
   // A database stores it, too, but opens no single locator by its name.
   constexpr HRESULT kLocatorNotFound = static_cast<HRESULT>(0x80040215);
   ComPtr<ILocator> locator;
   ASSERT_EQ(GetParam() == kInFolder ? S_OK : kLocatorNotFound,
-            town->AddLocator(u"Town", style.As<ILocator>().Get(), nullptr, nullptr, locator.Out()));
+            town->AddLocator(u"Town", style.Get(), nullptr, nullptr, locator.Out()));
   if (GetParam() == kInFolder) Share(manager.Get(), town.Get());
 }
 
