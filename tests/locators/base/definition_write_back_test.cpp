@@ -4,6 +4,7 @@
 #include "locators/base/orimund_locator_base.h"
 #include "module/values/variants.h"
 #include "platform/data/store_fixture.h"
+#include "platform/system/files.h"
 #include "platform/xml/documents.h"
 
 namespace Vrel {
@@ -69,7 +70,9 @@ class DefinitionWriteBackTest : public StoreTest {
   }
   void Assign(size_t role, const char16_t* table, const char16_t* column, bool shapes,
               const char16_t* file = kFile) {
-    if (file != ViewOf(kFile)) ASSERT_EQ(S_OK, CreateWorkspaceFile((folder_ / file).c_str()));
+    if (!FileExists(folder_ / file)) {
+      ASSERT_EQ(S_OK, CreateWorkspaceFile((folder_ / file).c_str()));
+    }
     const ComPtr<IWorkspace> workspace = Open(folder_ / file);
     const auto fields = shapes ? MakeFields({{column, kFieldText, 40}, {u"Shape", kFieldGeometry}})
                                : MakeFields({{column, kFieldText, 40}});

@@ -185,7 +185,8 @@ TEST(RulesCompiler, SurvivesDamagedDefinitions) {
       if (Failed(hr) || bytes.empty()) continue;
       const RulesReader rules(bytes);
       for (int section = 1; section <= 13; ++section) {
-        if (rules.Has(section)) EXPECT_NO_THROW(rules.Section(section)) << i << byte;
+        if (!rules.Has(section)) continue;
+        EXPECT_NO_THROW(rules.Section(section)) << i << byte;
       }
     }
   }

@@ -80,7 +80,7 @@ class RulesReader {
         });
         break;
       case 11:
-        text = c_str(from.Text());
+        text = from.Text();
         break;
       case 12:
         text = from.Int(4);
@@ -138,7 +138,6 @@ class RulesReader {
     for (const std::string& part : parts) text += (text.empty() ? "" : " ") + part;
     return text;
   }
-  static std::string c_str(std::string text) { return text; }
   static std::string Text(Cursor& c) { return c.Text(); }
   static std::string List(Cursor& c, const Item& item) {
     std::string text;
