@@ -55,6 +55,7 @@ HRESULT Candidate::GetValue(int32_t index, VARIANT* out) {
   if (!computed_row) return E_UNEXPECTED;
   return Guard([&] {
     const RowBinding binding(this);
+    if (IsReadFailure(binding.status())) throw StatusError{binding.status()};
     if (index < 0) {
       ComPtr<IPrimitiveShape> shape;
       Check(computed_row->GetShape(0, shape.Out()));
@@ -216,7 +217,8 @@ bool Candidate::GetOwnProperty(std::u16string_view name, Variant* out) {
 HRESULT Candidate::GetProperty(const char16_t* name, VARIANT* out) {
   if (!name) return E_INVALIDARG;
   if (!out) return E_POINTER;
-  if (values && Succeeded(values->GetProperty(name, out))) return S_OK;
+  const HRESULT hr = values ? values->GetProperty(name, out) : E_FAIL;
+  if (Succeeded(hr) || IsReadFailure(hr)) return hr;
   return Guard([&] {
     Variant value;
     if (!GetOwnProperty(name, &value)) return E_FAIL;

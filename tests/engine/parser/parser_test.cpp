@@ -339,6 +339,18 @@ TEST(ParserTest, FindsTheHouseNearestToAPlace) {
   EXPECT_EQ(E_FAIL, parser->ReverseGeocode(u"Nothing", place, 1, 1));
 }
 
+TEST(ParserTest, FindsCrossings) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  EXPECT_EQ(Best(parser, u"Elm St & N Main St, Springfield"),
+            StringArray{u"ELM STREET & N MAIN ST, Springfield"});
+  EXPECT_EQ(Best(parser, u"Main St & Oak St"), StringArray());
+  const std::vector<Found> found = FindNear(parser, u"Intersection", -72.5885, 42.1001, 0.0009);
+  ASSERT_EQ(found.size(), 1);
+  EXPECT_NEAR(found[0].x, -72.588, 1e-5);
+  EXPECT_NEAR(found[0].y, 42.1, 1e-5);
+  EXPECT_THAT(FindNear(parser, u"Intersection", -72.5899, 42.1001, 0.0009), IsEmpty());
+}
+
 // Without a method the nearest lines count, each by its nearest point.
 TEST(ParserTest, FindsTheNearestRecords) {
   StreetLocator town([](String* xml) {
