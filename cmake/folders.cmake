@@ -41,11 +41,25 @@ function(vrel_class_library name)
   target_link_options(${name} PRIVATE -Wl,--version-script=${exports})
 endfunction()
 
-# vrelhost from host/*.cpp: knows nothing of the library but vrelplatform.
+# vrelhost from host/*.cpp: knows nothing of the library but vrelplatform and public interfaces.
 function(vrel_host)
   file(GLOB sources CONFIGURE_DEPENDS host/*.cpp)
+  find_library(CSV csv REQUIRED)
   add_executable(vrelhost ${sources})
-  target_link_libraries(vrelhost PRIVATE vrelplatform)
+  target_link_libraries(vrelhost PRIVATE vrelplatform ${CSV} ${GEOS_C})
+endfunction()
+
+# The shipped styles, in the folder beside the library where the default workspace looks for them.
+function(vrel_shipped_styles)
+  file(GLOB_RECURSE styles CONFIGURE_DEPENDS data/styles/*.xml)
+  set(copied ${CMAKE_BINARY_DIR}/Locators/copied)
+  add_custom_command(OUTPUT ${copied} DEPENDS ${styles}
+    COMMAND ${CMAKE_COMMAND} -E rm -rf ${CMAKE_BINARY_DIR}/Locators
+    COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/data/styles
+            ${CMAKE_BINARY_DIR}/Locators
+    COMMAND ${CMAKE_COMMAND} -E touch ${copied})
+  add_custom_target(vrel_shipped_styles ALL DEPENDS ${copied})
+  add_dependencies(vrellocation vrel_shipped_styles)
 endfunction()
 
 # tests/<folder>/**.cpp become the program test_<folder>, linked to the library of that folder.

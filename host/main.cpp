@@ -1,90 +1,105 @@
-// The library as any program sees it: made and asked through vrelplatform alone.
-//
-//   vrelhost --library libvrellocation.so vrelLocation.LocatorManager
-//   vrelhost --library libvrellocation.so --register           from now on the name suffices
-//   vrelhost vrelLocation.LocatorManager
-#include <dlfcn.h>
-
+// A console host: the library as any program sees it, through vrelplatform and the public
+// interfaces alone. `./run --help` tells what it can do.
+#include <CLI/CLI.hpp>
 #include <cstdio>
-#include <cstring>
-#include <string>
 
-#include "platform/core/values.h"
-
-using namespace Vrel;
+#include "commands.h"
+#include "library.h"
 
 namespace {
 
-constexpr char kUsage[] =
-    "usage: vrelhost [--library FILE] NAME...                  makes one object of each class\n"
-    "       vrelhost --library FILE --register | --unregister  enters its classes, or takes them "
-    "out\n";
+using namespace Host;
 
-int Fail(const std::string& what, HRESULT hr) {
-  ComPtr<IErrorInfo> info;
-  BString description;
-  if (GetErrorInfo(info.Out()) == S_OK) info->GetDescription(description.Out());
-  std::fflush(stdout);
-  std::fprintf(stderr, "%s: error 0x%08X %s\n", what.c_str(), static_cast<uint32_t>(hr),
-               ToUtf8(description).c_str());
-  return 1;
-}
+int Run(int count, char** arguments) {
+  CLI::App app(
+      "Finds addresses on the map, and makes what is needed for that.\n"
+      "Tables are written file.gpkg/table, locators folder/name.",
+      "run");
+  app.require_subcommand(1);
+  app.fallthrough();
+  std::string library_path, file, locator, style, table, output, text, column;
+  std::vector<std::string> names;
+  double lon = 0, lat = 0;
+  bool suggestions = false, all = false, enter = false, take_out = false;
+  Status status = kFound;
+  void* library = nullptr;
+  app.add_option("--library", library_path, "the library's file, when it lies elsewhere");
+  const auto command = [&](const char* name, const char* what, auto run) {
+    CLI::App* made = app.add_subcommand(name, what);
+    made->final_callback([&, run] {
+      library = LoadLibrary(library_path);
+      run();
+    });
+    return made;
+  };
 
-int Show(const char* name) {
-  GUID clsid;
-  ComPtr<IUnknown> object;
-  HRESULT hr = CLSIDFromProgID(ToWide(name).c_str(), &clsid);
-  if (Succeeded(hr)) hr = CreateInstance(clsid, object.Out());
-  if (Failed(hr)) return Fail(name, hr);
+  CLI::App* load = command("load", "turns a CSV file into a table", [&] { Load(file, table); });
+  load->add_option("csv", file, "a CSV file in UTF-8 whose first line names the columns")
+      ->required();
+  load->add_option("table", table, "the new table")->required();
 
-  // What the object says of itself.
-  GUID answered;
-  BString registered;
-  if (ComPtr<IClassID> id = object.As<IClassID>()) {
-    id->GetClassID(&answered);
-    id->GetProgID(registered.Out());
+  command("styles", "lists what locators can be made of", [&] { ListStyles(); });
+
+  CLI::App* create = command("create", "makes a locator from a table",
+                             [&] { Create(locator, style, table, names, suggestions); });
+  create->add_option("locator", locator, "the new locator")->required();
+  create->add_option("style", style, "one of the styles")->required();
+  create->add_option("table", table, "the table with the reference data")->required();
+  create->add_option("roles", names, "role=column, where a column has an unusual name");
+  create->add_flag("--suggestions", suggestions, "also prepares it to suggest addresses");
+
+  CLI::App* combine = command("combine", "makes a locator that asks others in turn",
+                              [&] { Combine(locator, names); });
+  combine->add_option("locator", locator, "the new locator")->required();
+  combine->add_option("participants", names, "the most exact one first")->required();
+
+  CLI::App* find = command("find", "finds an address", [&] { status = Find(locator, text, all); });
+  find->add_option("locator", locator)->required();
+  find->add_option("address", text)->required();
+  find->add_flag("--all", all, "lists all candidates");
+
+  CLI::App* reverse = command("reverse", "tells the address of a place",
+                              [&] { status = Reverse(locator, lon, lat); });
+  reverse->add_option("locator", locator)->required();
+  reverse->add_option("lon", lon, "degrees east")->required()->check(CLI::Range(-180.0, 180.0));
+  reverse->add_option("lat", lat, "degrees north")->required()->check(CLI::Range(-90.0, 90.0));
+
+  CLI::App* suggest =
+      command("suggest", "completes what is typed", [&] { status = Suggest(locator, text); });
+  suggest->add_option("locator", locator)->required();
+  suggest->add_option("text", text)->required();
+
+  CLI::App* match = command("table", "finds the addresses of a table",
+                            [&] { status = MatchTable(locator, table, output, column); });
+  match->add_option("locator", locator)->required();
+  match->add_option("input", table, "the table with the addresses")->required();
+  match->add_option("output", output, "the new table")->required();
+  match->add_option("--column", column, "the column that has the addresses")->required();
+
+  CLI::App* classes = command("classes", "makes an object of each class that is named", [&] {
+    if (enter || take_out) RegisterClasses(library, enter);
+    status = ShowClasses(names);
+  });
+  classes->add_option("names", names, "such as vrelLocation.LocatorManager");
+  classes->add_flag("--register", enter, "other programs then find the library's classes");
+  classes->add_flag("--unregister", take_out)->excludes("--register");
+
+  try {
+    app.parse(count, arguments);
+  } catch (const CLI::ParseError& error) {
+    return app.exit(error) == 0 ? kFound : kTrouble;
   }
-  std::printf("%s\n  class       %s\n  registered  %s\n  errors      %s\n", name,
-              answered.IsZero() ? "not told" : ToUtf8(GuidToText(answered)).c_str(),
-              registered.IsEmpty() ? "no" : ToUtf8(registered).c_str(),
-              object.As<ISupportErrorInfo>() ? "explained" : "codes only");
-  return 0;
+  return status;
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  void* library = nullptr;
-  int at = 1;
-  if (count > 2 && std::strcmp(arguments[1], "--library") == 0) {
-    library = dlopen(arguments[2], RTLD_NOW | RTLD_LOCAL);
-    if (!library) {
-      std::fprintf(stderr, "%s\n", dlerror());
-      return 1;
-    }
-    at = 3;
+  try {
+    return Run(count, arguments);
+  } catch (const std::exception& error) {
+    std::fflush(stdout);
+    std::fprintf(stderr, "%s.\n", error.what());
+    return Host::kTrouble;
   }
-  if (at == count) {
-    std::fputs(kUsage, stderr);
-    return 2;
-  }
-  int result = 0;
-  for (; at < count; ++at) {
-    const std::string argument = arguments[at];
-    if (!argument.starts_with("--")) {
-      result |= Show(arguments[at]);
-      continue;
-    }
-    const char* entry = argument == "--register"     ? "vrelDllRegisterServer"
-                        : argument == "--unregister" ? "vrelDllUnregisterServer"
-                                                     : nullptr;
-    void* function = library && entry ? dlsym(library, entry) : nullptr;
-    if (!function) {
-      std::fputs(kUsage, stderr);
-      return 2;
-    }
-    HRESULT hr = reinterpret_cast<HRESULT (*)()>(function)();
-    if (Failed(hr)) result = Fail(argument, hr);
-  }
-  return result;
 }

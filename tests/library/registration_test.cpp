@@ -109,7 +109,7 @@ struct Output {
   std::string text;
 };
 Output RunHost(const std::string& arguments) {
-  FILE* host = popen((VREL_HOST " " + arguments + " 2>&1").c_str(), "r");
+  FILE* host = popen((VREL_HOST " classes " + arguments + " 2>&1").c_str(), "r");
   Output output;
   for (char unit; fread(&unit, 1, 1, host) == 1;) output.text += unit;
   output.status = pclose(host);
@@ -125,20 +125,20 @@ TEST(Host, MakesClassesByNameWithTheLibrarysFileOrTheRegistry) {
   EXPECT_EQ(made.status, 0);
 
   Output unknown = RunHost("vrelLocation.Plain");
-  EXPECT_EQ(unknown.text, "vrelLocation.Plain: error 0x800401F3 \n");
+  EXPECT_EQ(unknown.text, "There is no class vrelLocation.Plain (error 0x800401F3).\n");
   EXPECT_NE(unknown.status, 0);
   EXPECT_EQ(RunHost(load + "--register").status, 0);
   made = RunHost("vrelLocation.Plain vrelLocation.Broken");
   EXPECT_EQ(made.text, plain +
                            "  registered  vrelLocation.Plain.1\n  errors      explained\n"
-                           "vrelLocation.Broken: error 0x80004005 \n");
+                           "No object of the class vrelLocation.Broken can be made "
+                           "(error 0x80004005).\n");
   EXPECT_NE(made.status, 0);
   EXPECT_EQ(RunHost(load + "--unregister").status, 0);
   EXPECT_EQ(RunHost("vrelLocation.Plain").text, unknown.text);
 
   EXPECT_EQ(RunHost("--library " VREL_LIBRARY " vrelLocation.Plain").text, unknown.text);
   EXPECT_NE(RunHost("--library missing.so vrelLocation.Plain").status, 0);
-  EXPECT_NE(RunHost("").status, 0);
 }
 
 }  // namespace

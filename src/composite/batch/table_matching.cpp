@@ -246,12 +246,6 @@ HRESULT CompositeLocator::DescribeBatchParticipant(const WL& participant, const 
 }
 
 HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
-  return RunBatch(request, [this](GeocodingBatch* batch, const BatchRequestFields& fields) {
-    return BatchSelectLocators(batch, fields);
-  });
-}
-
-HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch& feed) {
   if (!request.fields_to_copy) return E_POINTER;
   return Guard([&] {
     Check(StartWorkerThreads());
@@ -288,7 +282,7 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     Check(CreateBatchDispatcher(&dispatcher));
     const BatchRequestFields fields = MapRequestFields(columns, rows);
     GeocodingBatch batch(std::move(setup));
-    return batch.Run(dispatcher.get(), [&] { return feed(&batch, fields); });
+    return batch.Run(dispatcher.get(), [&] { return BatchSelectLocators(&batch, fields); });
   });
 }
 

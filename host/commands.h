@@ -1,0 +1,42 @@
+// What the console host can do, one function for each command. They print to the terminal and throw
+// a Trouble when something is wrong.
+#ifndef HOST_COMMANDS_H_
+#define HOST_COMMANDS_H_
+
+#include <string>
+#include <vector>
+
+namespace Host {
+
+enum Status : int { kFound = 0, kNothingFound = 1, kTrouble = 2 };
+
+// A CSV file becomes a table. Every column stays a text, so that 02458 keeps its zero. A column
+// "wkt", or "lon" and "lat", becomes the shape, in WGS 1984.
+void Load(const std::string& csv, const std::string& table);
+
+void ListStyles();
+
+// Makes a locator from a table. Roles are given as "role=column"; the others take the columns that
+// usually have them.
+void Create(const std::string& locator, const std::string& style, const std::string& table,
+            const std::vector<std::string>& roles, bool with_suggestions);
+// Makes a locator that asks others in turn, the first answer counts.
+void Combine(const std::string& locator, const std::vector<std::string>& participants);
+
+Status Find(const std::string& locator, const std::string& text, bool all);
+Status Reverse(const std::string& locator, double lon, double lat);
+Status Suggest(const std::string& locator, const std::string& text);
+
+// Finds the address of each row, and writes a new table with the answers and the row's columns.
+Status MatchTable(const std::string& locator, const std::string& input, const std::string& output,
+                  const std::string& column);
+
+// ---- The classes of the library ----------------------------------------------------------------
+
+Status ShowClasses(const std::vector<std::string>& names);
+// Enters the library's classes into the registry, or takes them out.
+Status RegisterClasses(void* library, bool enter);
+
+}  // namespace Host
+
+#endif  // HOST_COMMANDS_H_

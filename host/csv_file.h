@@ -1,0 +1,45 @@
+// Reads a CSV file row by row. Its first line names the columns.
+//
+//   CsvFile file("streets.csv");
+//   while (file.NextRow()) … file.row()[2] …
+#ifndef HOST_CSV_FILE_H_
+#define HOST_CSV_FILE_H_
+
+#include <csv.h>
+
+#include <fstream>
+#include <string>
+#include <vector>
+
+namespace Host {
+
+class CsvFile {
+ public:
+  using Row = std::vector<std::string>;
+
+  explicit CsvFile(const std::string& path);
+  ~CsvFile() { csv_free(&parser_); }
+  CsvFile(const CsvFile&) = delete;
+  CsvFile& operator=(const CsvFile&) = delete;
+
+  const Row& columns() const { return columns_; }
+  // False at the end. Throws a Trouble for a line that is no row of the table.
+  bool NextRow();
+  const Row& row() const { return row_; }
+  // Throws a Trouble that names the file and the line of the last row.
+  [[noreturn]] void Fail(const std::string& what) const;
+
+ private:
+  bool Read();  // the next row, as it stands
+
+  const std::string path_;
+  std::ifstream file_;
+  csv_parser parser_;
+  Row columns_, row_;
+  bool has_row_ = false, is_done_ = false;
+  int line_ = 0, first_line_ = 0;  // of the row, counted from 1
+};
+
+}  // namespace Host
+
+#endif  // HOST_CSV_FILE_H_

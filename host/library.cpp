@@ -1,0 +1,205 @@
+#include "library.h"
+
+#include <dlfcn.h>
+
+#include <cstdio>
+#include <filesystem>
+
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/names/locator_name.h"
+
+namespace Host {
+
+namespace {
+
+// "a/b" into "a" and "b"; without a slash the first part is empty.
+void Split(const std::string& path, std::string* first, std::string* last) {
+  const size_t slash = path.rfind('/');
+  *last = slash == std::string::npos ? path : path.substr(slash + 1);
+  *first = slash == std::string::npos ? "" : slash == 0 ? "/" : path.substr(0, slash);
+}
+
+std::string Reason(HRESULT hr) {
+  ComPtr<IErrorInfo> info;
+  BString description;
+  if (GetErrorInfo(info.Out()) == S_OK) info->GetDescription(description.Out());
+  if (!description.IsEmpty()) return ToUtf8(description);
+  char code[24];
+  std::snprintf(code, sizeof(code), "error 0x%08X", static_cast<uint32_t>(hr));
+  return code;
+}
+
+}  // namespace
+
+void Must(HRESULT hr, const std::string& sentence) {
+  if (Failed(hr)) throw Trouble(sentence + " (" + Reason(hr) + ")");
+}
+
+void* LoadLibrary(const std::string& path) {
+  std::string file = path;
+  if (file.empty()) {
+    file = std::filesystem::read_symlink("/proc/self/exe").replace_filename("libvrellocation.so");
+  }
+  void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) throw Trouble(std::string("The library cannot be loaded: ") + dlerror());
+  return library;
+}
+
+// ---- Tables ------------------------------------------------------------------------------------
+
+TablePath::TablePath(const std::string& path) {
+  Split(path, &file, &table);
+  if (file.empty() || table.empty() || std::filesystem::is_directory(file)) {
+    throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
+                  "town.gpkg/streets");
+  }
+}
+
+ComPtr<IWorkspace> OpenFile(const std::string& file) {
+  ComPtr<IWorkspace> workspace;
+  Must(CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+           ->OpenFromPath(ToWide(file).c_str(), 0, workspace.Out()),
+       "The file " + file + " cannot be opened as a GeoPackage");
+  return workspace;
+}
+
+ComPtr<ITable> OpenTable(const std::string& path) {
+  const TablePath at(path);
+  if (!std::filesystem::exists(at.file)) throw Trouble("There is no file " + at.file);
+  ComPtr<ITable> table;
+  Must(OpenFile(at.file).As<ITableStore>()->OpenTable(ToWide(at.table).c_str(), table.Out()),
+       "The file " + at.file + " has no table \"" + at.table + "\"");
+  return table;
+}
+
+NewTable::NewTable(const std::string& path) : path_(path) {
+  is_new_file_ = !std::filesystem::exists(path_.file);
+  if (is_new_file_) {
+    Must(CreateWorkspaceFile(ToWide(path_.file).c_str()),
+         "The file " + path_.file + " cannot be made");
+  }
+  try {
+    store_ = OpenFile(path_.file).As<ITableStore>();
+  } catch (...) {
+    if (is_new_file_) std::filesystem::remove(path_.file);
+    throw;
+  }
+  ComPtr<ITable> table;
+  if (!is_new_file_ && Succeeded(store_->OpenTable(ToWide(path_.table).c_str(), table.Out()))) {
+    throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
+                  "\": choose another name");
+  }
+  SetErrorInfo(nullptr);
+}
+
+void NewTable::Create(IFields* fields) {
+  Must(store_->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr, nullptr,
+                           table_.Out()),
+       "The table \"" + path_.table + "\" cannot be made in " + path_.file);
+}
+
+NewTable::~NewTable() {
+  if (is_kept_) return;
+  if (table_) table_.As<IDataset>()->Delete();
+  table_.Reset();
+  store_.Reset();
+  std::error_code ignored;
+  if (is_new_file_) std::filesystem::remove(path_.file, ignored);
+}
+
+// ---- Locators ----------------------------------------------------------------------------------
+
+LocatorPath::LocatorPath(const std::string& path) {
+  Split(path, &folder, &name);
+  if (folder.empty()) folder = ".";
+  if (name.empty()) {
+    throw Trouble("\"" + path + "\" names no locator: write its folder and its name, as in " +
+                  "loc/Town");
+  }
+}
+
+namespace {
+
+ComPtr<ILocatorManager> Manager() {
+  const auto manager = CreateObject<ILocatorManager>(kLocatorManagerClass);
+  if (!manager) throw Trouble("The library has no locator manager");
+  return manager;
+}
+
+}  // namespace
+
+ComPtr<ILocatorWorkspace> OpenLocatorFolder(const std::string& folder) {
+  if (!std::filesystem::is_directory(folder)) throw Trouble("There is no folder " + folder);
+  ComPtr<ILocatorWorkspace> workspace;
+  const std::string path = std::filesystem::absolute(folder).lexically_normal();
+  Must(Manager()->GetLocatorWorkspaceFromPath(ToWide(path).c_str(), workspace.Out()),
+       "The folder " + folder + " cannot be opened");
+  return workspace;
+}
+
+ComPtr<ILocatorWorkspace> OpenDefaultLocators() {
+  ComPtr<ILocatorWorkspace> workspace;
+  Must(Manager()->GetLocatorWorkspace(nullptr, workspace.Out()),
+       "The folder of the installed styles cannot be opened");
+  return workspace;
+}
+
+ComPtr<ILocator> OpenLocator(const std::string& path) {
+  const LocatorPath at(path);
+  ComPtr<ILocator> locator;
+  const HRESULT hr =
+      OpenLocatorFolder(at.folder)->GetLocator(ToWide(at.name).c_str(), locator.Out());
+  if (hr == kLocatorNotFound) {
+    throw Trouble("The folder " + at.folder + " has no locator \"" + at.name + "\"");
+  }
+  Must(hr, "The locator " + path + " cannot be opened");
+  return locator;
+}
+
+NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folder) {
+  is_new_ = std::filesystem::create_directories(folder_);
+  try {
+    workspace_ = OpenLocatorFolder(folder_);
+  } catch (...) {
+    if (is_new_) std::filesystem::remove(folder_);
+    throw;
+  }
+  ComPtr<ILocatorName> name;
+  if (!is_new_ && Succeeded(workspace_->GetLocatorName(ToWide(path.name).c_str(), name.Out()))) {
+    throw Trouble("The folder " + folder_ + " already has a locator \"" + path.name +
+                  "\": choose another name");
+  }
+  SetErrorInfo(nullptr);
+}
+
+NewLocatorFolder::~NewLocatorFolder() {
+  workspace_.Reset();
+  std::error_code ignored;  // a folder that holds something else by now stays
+  if (is_new_) std::filesystem::remove(folder_, ignored);
+}
+
+// ---- Values ------------------------------------------------------------------------------------
+
+std::string TextOf(IPropertySet* set, const char16_t* name) {
+  Variant value;
+  if (!set || set->GetProperty(name, value.Out()) != S_OK) return "";
+  if (value.Kind() == VT_UNKNOWN || (value.Kind() & VT_ARRAY)) return "";
+  return ToUtf8(ToText(value));
+}
+
+StringArray TextsOf(const VARIANT& value) {
+  StringArray texts;
+  if (value.vt == VT_BSTR) {
+    texts.emplace_back(ViewOf(value.bstrVal));
+  } else if (value.vt == (VT_ARRAY | VT_BSTR) && value.parray) {
+    for (uint32_t i = 0; i < SafeArrayCount(value.parray); ++i) {
+      Variant text;
+      if (Succeeded(SafeArrayGetElement(value.parray, i, text.Out()))) {
+        texts.push_back(ToText(text));
+      }
+    }
+  }
+  return texts;
+}
+
+}  // namespace Host

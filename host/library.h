@@ -1,0 +1,91 @@
+// The way from the command line to the library: its classes, its messages, its files.
+//
+//   LoadLibrary("");                                       // the one beside this program
+//   ComPtr<ILocator> locator = OpenLocator("loc/Town");    // throws a Trouble
+#ifndef HOST_LIBRARY_H_
+#define HOST_LIBRARY_H_
+
+#include <stdexcept>
+#include <string>
+
+#include "interfaces/locators/locator.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "platform/core/create.h"
+#include "platform/core/values.h"
+#include "platform/data/property_set.h"
+#include "platform/data/tables.h"
+#include "platform/data/workspace.h"
+
+namespace Host {
+
+using namespace Vrel;
+
+// What went wrong, as one sentence for the person at the terminal.
+struct Trouble : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
+// Throws for a failed status code: the sentence, and what the library says about the reason.
+void Must(HRESULT hr, const std::string& sentence);
+
+// An empty path means libvrellocation.so in the folder of this program. Returns its handle.
+void* LoadLibrary(const std::string& path);
+
+// "town.gpkg/streets": the table "streets" of the file "town.gpkg".
+struct TablePath {
+  explicit TablePath(const std::string& path);
+  std::string file, table;
+};
+ComPtr<IWorkspace> OpenFile(const std::string& file);
+ComPtr<ITable> OpenTable(const std::string& path);
+
+// A new table in a file, which is made when it is missing. Unless it is kept, it goes again when
+// this object goes, and so does a new file.
+class NewTable {
+ public:
+  explicit NewTable(const std::string& path);  // a table that exists is refused
+  ~NewTable();
+  void Create(IFields* fields);
+  ITable* operator->() const { return table_.Get(); }
+  ITable* Get() const { return table_.Get(); }
+  ITableStore* Store() const { return store_.Get(); }
+  void Keep() { is_kept_ = true; }
+
+ private:
+  const TablePath path_;
+  bool is_new_file_ = false, is_kept_ = false;
+  ComPtr<ITableStore> store_;
+  ComPtr<ITable> table_;
+};
+
+// "loc/Town": the locator "Town" of the folder "loc".
+struct LocatorPath {
+  explicit LocatorPath(const std::string& path);
+  std::string folder, name;
+};
+ComPtr<ILocatorWorkspace> OpenLocatorFolder(const std::string& folder);
+ComPtr<ILocatorWorkspace> OpenDefaultLocators();  // those and the styles of the installation
+ComPtr<ILocator> OpenLocator(const std::string& path);
+
+// A folder for a new locator. A folder that was made for it goes again unless it is kept.
+class NewLocatorFolder {
+ public:
+  explicit NewLocatorFolder(const LocatorPath& path);  // a locator that exists is refused
+  ~NewLocatorFolder();
+  ILocatorWorkspace* operator->() const { return workspace_.Get(); }
+  void Keep() { is_new_ = false; }
+
+ private:
+  const std::string folder_;
+  bool is_new_ = false;
+  ComPtr<ILocatorWorkspace> workspace_;
+};
+
+// The text of a property, empty without one.
+std::string TextOf(IPropertySet* set, const char16_t* name);
+// The texts that a variant holds: none, one or an array.
+StringArray TextsOf(const VARIANT& value);
+
+}  // namespace Host
+
+#endif  // HOST_LIBRARY_H_

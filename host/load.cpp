@@ -1,0 +1,166 @@
+// CSV files into tables.
+#include <geos_c.h>
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <set>
+
+#include "commands.h"
+#include "csv_file.h"
+#include "library.h"
+#include "platform/data/fields.h"
+#include "platform/data/rows.h"
+#include "platform/geometry/geometry.h"
+
+namespace Host {
+
+namespace {
+
+constexpr char16_t kShape[] = u"Shape";
+
+// Makes shapes of the columns that hold them.
+class Shapes {
+ public:
+  explicit Shapes(const CsvFile::Row& columns) {
+    for (size_t i = 0; i < columns.size(); ++i) {
+      const String name = ToWide(columns[i]);
+      if (CompareNoCase(name, u"wkt") == 0) wkt_ = i;
+      if (CompareNoCase(name, u"lon") == 0) lon_ = i;
+      if (CompareNoCase(name, u"lat") == 0) lat_ = i;
+    }
+    if (wkt_ || !lon_ || !lat_) lon_ = lat_ = std::nullopt;
+    MakeSpatialReference(kWgs84Text, wgs84_.Out());
+  }
+  ~Shapes() {
+    if (writer_) GEOSWKBWriter_destroy_r(geos_, writer_);
+    if (reader_) GEOSWKTReader_destroy_r(geos_, reader_);
+    GEOS_finish_r(geos_);
+  }
+
+  bool Any() const { return wkt_ || lon_; }
+  bool Uses(size_t column) const { return column == wkt_ || column == lon_ || column == lat_; }
+  ISpatialReference* Reference() const { return wgs84_.Get(); }
+
+  // Null for a row without one.
+  ComPtr<IGeometry> Read(const CsvFile& file) {
+    if (wkt_) return file.row()[*wkt_].empty() ? nullptr : ReadWkt(file);
+    const std::string &lon = file.row()[*lon_], &lat = file.row()[*lat_];
+    if (lon.empty() && lat.empty()) return nullptr;
+    auto point = CreateObject<IPoint>(kPointClass);
+    point->SetSpatialReference(wgs84_.Get());
+    point->SetXY(ReadDegrees(file, lon, 180), ReadDegrees(file, lat, 90));
+    return point;
+  }
+
+ private:
+  ComPtr<IGeometry> ReadWkt(const CsvFile& file) {
+    const std::string& text = file.row()[*wkt_];
+    const auto destroy = [this](GEOSGeometry* shape) { GEOSGeom_destroy_r(geos_, shape); };
+    const std::unique_ptr<GEOSGeometry, decltype(destroy)> shape(
+        GEOSWKTReader_read_r(geos_, reader_, text.c_str()), destroy);
+    size_t size = 0;
+    const auto free = [this](uint8_t* bytes) { GEOSFree_r(geos_, bytes); };
+    const std::unique_ptr<uint8_t, decltype(free)> wkb(
+        shape ? GEOSWKBWriter_write_r(geos_, writer_, shape.get(), &size) : nullptr, free);
+    ComPtr<IGeometry> geometry;
+    if (!wkb || Failed(GeometryFromWkb({wkb.get(), size}, wgs84_.Get(), geometry.Out()))) {
+      file.Fail("\"" + text.substr(0, 40) + "\" is no shape as well-known text");
+    }
+    return geometry;
+  }
+  static double ReadDegrees(const CsvFile& file, const std::string& text, double limit) {
+    std::string_view rest;
+    const double value = ToNumber<double>(std::string_view(text), &rest);
+    if (text.empty() || !rest.empty() || !(std::abs(value) <= limit)) {
+      file.Fail("\"" + text + "\" is no number of degrees up to " +
+                std::to_string(static_cast<int>(limit)));
+    }
+    return value;
+  }
+
+  std::optional<size_t> wkt_, lon_, lat_;
+  ComPtr<ISpatialReference> wgs84_;
+  GEOSContextHandle_t geos_ = GEOS_init_r();
+  GEOSWKTReader* reader_ = GEOSWKTReader_create_r(geos_);
+  GEOSWKBWriter* writer_ = GEOSWKBWriter_create_r(geos_);
+};
+
+// The kind of the first shape: a table has one for all.
+int32_t FindShapeType(const std::string& csv, Shapes* shapes) {
+  int32_t type = IGeometry::kPoint;
+  for (CsvFile file(csv); file.NextRow();) {
+    if (const ComPtr<IGeometry> shape = shapes->Read(file)) {
+      shape->GetGeometryType(&type);
+      break;
+    }
+  }
+  return type;
+}
+
+ComPtr<IFieldsEdit> MakeFields(const CsvFile& file, const std::string& csv, Shapes* shapes) {
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  if (shapes->Any()) {
+    const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+    definition->SetSpatialReference(shapes->Reference());
+    definition->SetGeometryType(FindShapeType(csv, shapes));
+    const ComPtr<IFieldEdit> shape = NewField(kShape, kFieldGeometry);
+    shape->PutGeometryDefinition(definition.Get());
+    fields->AddField(shape.Get());
+  }
+  for (size_t i = 0; i < file.columns().size(); ++i) {
+    const String name = ToWide(file.columns()[i]);
+    if (name.empty()) file.Fail("column " + std::to_string(i + 1) + " has no name");
+    if (shapes->Uses(i)) continue;
+    if (FindField(fields.Get(), name.c_str()) >= 0) {
+      file.Fail("two columns are named \"" + file.columns()[i] + "\"");
+    }
+    fields->AddField(NewField(name.c_str(), kFieldText).Get());
+  }
+  return fields;
+}
+
+}  // namespace
+
+void Load(const std::string& csv, const std::string& path) {
+  CsvFile file(csv);
+  Shapes shapes(file.columns());
+  const ComPtr<IFieldsEdit> fields = MakeFields(file, csv, &shapes);
+  NewTable table(path);
+  table.Create(fields.Get());
+
+  std::vector<int32_t> places;  // of the columns in the table
+  for (size_t i = 0; i < file.columns().size(); ++i) {
+    places.push_back(shapes.Uses(i) ? -1
+                                    : FindField(table.Get(), ToWide(file.columns()[i]).c_str()));
+  }
+  const int32_t shape_place = FindField(table.Get(), kShape);
+  const std::string sentence = "The table " + path + " cannot be written";
+  ComPtr<ICursor> cursor;
+  Must(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()), sentence);
+  ComPtr<IRowBuffer> row;
+  Must(table->NewRowBuffer(row.Out()), sentence);
+  int64_t count = 0;
+  for (; file.NextRow(); ++count) {
+    for (size_t i = 0; i < places.size(); ++i) {
+      if (places[i] < 0) continue;
+      const std::string& text = file.row()[i];
+      Must(row->SetValue(places[i], text.empty() ? Variant::Null() : Variant(ToWide(text))),
+           sentence);
+    }
+    if (shapes.Any()) {
+      const ComPtr<IGeometry> shape = shapes.Read(file);
+      if (Failed(row->SetValue(shape_place, shape ? Variant(shape) : Variant::Null()))) {
+        file.Fail("the shape is of another kind than the first one");
+      }
+    }
+    if (Failed(cursor->InsertRow(row.Get(), nullptr))) {
+      file.Fail("the row cannot be stored: its shape may be of another kind than the first one");
+    }
+  }
+  Must(cursor->Flush(), sentence);
+  table.Keep();
+  std::printf("%lld rows in %s\n", static_cast<long long>(count), path.c_str());
+}
+
+}  // namespace Host

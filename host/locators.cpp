@@ -1,0 +1,293 @@
+// Styles, and locators made of them.
+#include <cstdio>
+#include <filesystem>
+#include <map>
+
+#include "commands.h"
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/reference_data_tables.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "interfaces/styles/enum_reference_data_table.h"
+#include "interfaces/styles/reference_data_field.h"
+#include "interfaces/styles/reference_data_table.h"
+#include "interfaces/workspaces/names/enum_locator.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "library.h"
+#include "platform/data/fields.h"
+#include "platform/geometry/geometry.h"
+#include "progress.h"
+
+namespace Host {
+
+namespace {
+
+std::string NameOf(ILocator* locator) {
+  BString name;
+  Must(locator->GetName(name.Out()), "A style has no name");
+  return ToUtf8(name);
+}
+
+// The tables that a style needs.
+std::vector<ComPtr<IReferenceDataTable>> TablesOf(ILocator* style) {
+  std::vector<ComPtr<IReferenceDataTable>> all;
+  const auto tables = ComPtr<ILocator>(style).As<IReferenceDataTables>();
+  ComPtr<IEnumReferenceDataTable> list;
+  if (!tables || Failed(tables->GetTables(list.Out())) || !list) return all;
+  list->Reset();
+  for (ComPtr<IReferenceDataTable> table; list->Next(table.Out()) == S_OK;) all.push_back(table);
+  return all;
+}
+
+std::vector<ComPtr<IReferenceDataField>> RolesOf(IReferenceDataTable* table) {
+  std::vector<ComPtr<IReferenceDataField>> all;
+  ComPtr<IEnumReferenceDataField> list;
+  Must(table->Fields(list.Out()), "The roles of a table cannot be listed");
+  list->Reset();
+  for (ComPtr<IReferenceDataField> field; list->Next(field.Out()) == S_OK;) all.push_back(field);
+  return all;
+}
+
+std::string RoleName(IReferenceDataField* role) {
+  BString name;
+  role->Name(name.Out());
+  return ToUtf8(name);
+}
+bool IsRequired(IReferenceDataField* role) {
+  VARIANT_BOOL required = VARIANT_FALSE;
+  role->Required(&required);
+  return required;
+}
+
+std::string Joined(const StringArray& texts) {
+  std::string all;
+  for (const String& text : texts) all += (all.empty() ? "" : ", ") + ToUtf8(text);
+  return all;
+}
+
+// Gives each role its column: as the user says, else as the table's names suggest.
+void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& path,
+                   std::map<std::string, std::string> chosen) {
+  std::string roles, missing;
+  for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
+    const std::string name = RoleName(role.Get());
+    roles += (roles.empty() ? "" : ", ") + name;
+    if (const auto choice = chosen.extract(name)) {
+      const String column = ToWide(choice.mapped());
+      if (FindField(data, column.c_str()) < 0) {
+        throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
+                      "\" for the role \"" + name + "\"");
+      }
+      Must(role.As<IReferenceDataFieldEdit>()->SetFieldName(column.c_str()),
+           "The role \"" + name + "\" does not take the column \"" + choice.mapped() + "\"");
+    }
+    BString column;
+    if (IsRequired(role.Get()) && (Failed(role->FieldName(column.Out())) || column.IsEmpty())) {
+      missing += (missing.empty() ? "" : ", ") + name;
+    }
+  }
+  SetErrorInfo(nullptr);
+  if (!chosen.empty()) {
+    throw Trouble("The style has no role \"" + chosen.begin()->first + "\"; it has " + roles);
+  }
+  if (!missing.empty()) {
+    throw Trouble("The table " + path + " has no column that is known to play the role " + missing +
+                  ": name it, as in " + missing.substr(0, missing.find(',')) + "=COLUMN");
+  }
+}
+
+}  // namespace
+
+void ListStyles() {
+  ComPtr<IEnumLocator> styles;
+  Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
+       "The styles cannot be listed");
+  for (ComPtr<ILocator> style; styles->Next(style.Out()) == S_OK;) {
+    BString description;
+    style->GetDescription(description.Out());
+    std::printf("%s\n    %s\n", NameOf(style.Get()).c_str(), ToUtf8(description).c_str());
+    for (const ComPtr<IReferenceDataTable>& table : TablesOf(style.Get())) {
+      for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
+        Variant names;
+        if (const auto edit = role.As<IReferenceDataFieldEdit>()) edit->PreferredNames(names.Out());
+        std::printf("    %c %-14s %s\n", IsRequired(role.Get()) ? '*' : ' ',
+                    RoleName(role.Get()).c_str(), Joined(TextsOf(names)).c_str());
+      }
+    }
+  }
+  std::printf("* must have a column. On the right: columns that are found without help.\n");
+}
+
+void Create(const std::string& path, const std::string& style_name, const std::string& table,
+            const std::vector<std::string>& roles, bool with_suggestions) {
+  std::map<std::string, std::string> chosen;
+  for (const std::string& role : roles) {
+    const size_t sign = role.find('=');
+    if (sign == std::string::npos) throw Trouble("\"" + role + "\" is no role=column");
+    chosen[role.substr(0, sign)] = role.substr(sign + 1);
+  }
+  ComPtr<ILocatorStyle> found;
+  if (Failed(OpenDefaultLocators()->GetLocatorStyle(ToWide(style_name).c_str(), found.Out()))) {
+    throw Trouble("There is no style \"" + style_name + "\": \"run styles\" lists them");
+  }
+  const ComPtr<ILocator> style = found.As<ILocator>();
+  const std::vector<ComPtr<IReferenceDataTable>> tables = TablesOf(style.Get());
+  if (tables.size() != 1) throw Trouble("The style " + style_name + " does not take one table");
+
+  const ComPtr<ITable> data = OpenTable(table);
+  Must(tables[0].As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
+       "The table " + table + " does not suit the style " + style_name);
+  AssignColumns(tables[0].Get(), data.Get(), table, std::move(chosen));
+
+  const LocatorPath at(path);
+  NewLocatorFolder folder(at);
+  ComPtr<ILocator> stored;
+  Work work;
+  const String name = ToWide(at.name);
+  const HRESULT hr =
+      with_suggestions
+          ? folder->AddLocatorWithSuggestions(name.c_str(), style.Get(), nullptr, work.Tracker(),
+                                              stored.Out())
+          : folder->AddLocator(name.c_str(), style.Get(), nullptr, work.Tracker(), stored.Out());
+  if (Failed(hr) && work.IsCancelled()) throw Trouble("Cancelled: no locator was made");
+  Must(hr, "The locator " + path + " cannot be made");
+  folder.Keep();
+}
+
+// ---- Several locators as one -------------------------------------------------------------------
+
+namespace {
+
+class TextList {
+ public:
+  void Add(std::u16string_view text) { texts_.emplace_back(text); }
+  Variant Get() const {
+    SAFEARRAY* array = SafeArrayCreateVector(VT_BSTR, static_cast<uint32_t>(texts_.size()));
+    for (uint32_t i = 0; i < texts_.size(); ++i) SafeArrayPutElement(array, i, Variant(texts_[i]));
+    return Variant::Array(array);
+  }
+
+ private:
+  StringArray texts_;
+};
+
+// The participants' properties, and the composite's own inputs: those of the first participant.
+class CompositeDefinition {
+ public:
+  explicit CompositeDefinition(const std::string& folder) : folder_(folder) {}
+
+  void Add(const std::string& path) {
+    const LocatorPath at(path);
+    const ComPtr<ILocator> locator = OpenLocator(path);
+    const auto inputs = locator.As<IAddressInputs>();
+    ComPtr<IFields> fields;
+    if (!inputs) throw Trouble("The locator " + path + " finds no addresses");
+    Must(inputs->GetAddressFields(fields.Out()), "The locator " + path + " cannot be opened");
+    if (!inputs_) TakeInputs(locator.Get(), inputs.Get(), fields.Get());
+
+    const String name = ToWide(at.name), key = u"CL." + name;
+    names_.Add(name);
+    const std::string place =
+        std::filesystem::absolute(at.folder).lexically_normal().lexically_relative(
+            std::filesystem::absolute(folder_).lexically_normal());
+    set_->SetProperty((key + u".Name").c_str(), Variant(name));
+    set_->SetProperty((key + u".LocWks").c_str(),
+                      Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
+    TextList input;  // a field goes to the one of the same name
+    int32_t count = 0;
+    fields->GetCount(&count);
+    for (int32_t i = 0; i < count; ++i) {
+      const String field = FieldName(fields.Get(), i);
+      input.Add(FindField(inputs_.Get(), field.c_str()) >= 0 ? field : String());
+    }
+    set_->SetProperty((key + u".Input").c_str(), input.Get());
+  }
+
+  ComPtr<IPropertySet> Finish() {
+    set_->SetProperty(u"CL.Locator", names_.Get());
+    // How far from a place an address may be. Each participant takes it over.
+    set_->SetProperty(u"ReverseDistance", Variant(100.0));
+    set_->SetProperty(u"ReverseDistanceUnits", Variant(u"Meters"));
+    set_->SetProperty(u"CL.SR.Descr", Variant(kWgs84Text));
+    return set_;
+  }
+
+ private:
+  static String FieldName(IFields* fields, int32_t at) {
+    ComPtr<IField> field;
+    BString name;
+    fields->GetField(at, field.Out());
+    field->GetName(name.Out());
+    return name.Str();
+  }
+  void TakeInputs(ILocator* locator, IAddressInputs* address, IFields* fields) {
+    inputs_ = ComPtr<IFields>(fields);
+    TextList names, required, sizes;
+    int32_t count = 0;
+    fields->GetCount(&count);
+    for (int32_t i = 0; i < count; ++i) {
+      const String name = FieldName(fields, i);
+      ComPtr<IField> field;
+      int32_t length = 0;
+      fields->GetField(i, field.Out());
+      field->GetLength(&length);
+      names.Add(name);
+      required.Add(u"False");
+      sizes.Add(Format(u"%d", length));
+      Variant known;
+      if (Succeeded(address->GetDefaultInputFieldNames(name.c_str(), known.Out()))) {
+        set_->SetProperty(Format(u"FieldNames.%d", i).c_str(), known);
+      }
+    }
+    set_->SetProperty(u"Fields", names.Get());
+    set_->SetProperty(u"FieldAliases", names.Get());
+    set_->SetProperty(u"FieldsRequired", required.Get());
+    set_->SetProperty(u"FieldSizes", sizes.Get());
+
+    const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>();
+    ComPtr<IField> field;
+    if (!line || Failed(line->GetSingleLineAddressField(field.Out())) || !field) return;
+    BString name, alias;
+    int32_t length = 0;
+    Variant known;
+    field->GetName(name.Out());
+    field->GetAlias(alias.Out());
+    field->GetLength(&length);
+    set_->SetProperty(u"SingleLineField", Variant(name));
+    set_->SetProperty(u"SingleLineFieldAlias", Variant(alias));
+    set_->SetProperty(u"SingleLineFieldSize", Variant(length));
+    line->GetSingleLineFieldNames(known.Out());
+    set_->SetProperty(u"SingleLineFieldNames", TextsOf(known).empty() ? Variant(name) : known);
+  }
+
+  const std::string folder_;
+  const ComPtr<IPropertySet> set_ = NewPropertySet();
+  TextList names_;
+  ComPtr<IFields> inputs_;
+};
+
+}  // namespace
+
+void Combine(const std::string& path, const std::vector<std::string>& participants) {
+  const LocatorPath at(path);
+  CompositeDefinition definition(at.folder);
+  for (const std::string& participant : participants) definition.Add(participant);
+
+  GUID clsid;
+  ComPtr<ILocator> composite;
+  if (Succeeded(CLSIDFromProgID(u"vrelLocation.CompositeLocator", &clsid))) {
+    composite = CreateObject<ILocator>(clsid);
+  }
+  if (!composite) throw Trouble("The library has no composite locators");
+  const std::string sentence = "The locator " + path + " cannot be made";
+  Must(composite.As<ILocatorImpl>()->SetCategory(u"Address"), sentence);
+  const ComPtr<IPropertySet> properties = definition.Finish();
+  properties->SetProperty(u"CLSID", Variant(GuidToText(clsid)));
+  NewLocatorFolder folder(at);
+  // It has no index that would have to be built.
+  Must(folder->StoreLocator(composite.Get(), ToWide(at.name).c_str(), properties.Get()), sentence);
+  folder.Keep();
+}
+
+}  // namespace Host

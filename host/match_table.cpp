@@ -1,0 +1,96 @@
+// The addresses of a table, all at once.
+#include <cstdio>
+#include <set>
+
+#include "commands.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/address_inputs.h"
+#include "library.h"
+#include "platform/data/fields.h"
+#include "platform/geometry/geometry.h"
+#include "progress.h"
+
+namespace Host {
+
+namespace {
+
+template <class Visit>
+void ForEach(IFields* fields, Visit visit) {
+  int32_t count = 0;
+  fields->GetCount(&count);
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    int32_t type = 0;
+    fields->GetField(i, field.Out());
+    field->GetName(name.Out());
+    field->GetType(&type);
+    visit(field.Get(), name.Str(), type);
+  }
+}
+
+ComPtr<IFieldEdit> CopyOf(IField* field, const String& name) {
+  ComPtr<IUnknown> copy;
+  ComPtr<IField>(field).As<IClone>()->Clone(copy.Out());
+  const auto edit = copy.As<IFieldEdit>();
+  edit->PutName(name.c_str());
+  return edit;
+}
+
+}  // namespace
+
+Status MatchTable(const std::string& path, const std::string& input_path,
+                  const std::string& output_path, const std::string& column) {
+  const ComPtr<ILocator> locator = OpenLocator(path);
+  const auto geocoding = locator.As<IAddressGeocoding>();
+  const auto inputs = locator.As<IAddressInputs>();
+  if (!geocoding || !inputs) throw Trouble("The locator " + path + " finds no addresses");
+  const ComPtr<ITable> input = OpenTable(input_path);
+  if (FindField(input.Get(), ToWide(column).c_str()) < 0) {
+    throw Trouble("The table " + input_path + " has no column \"" + column + "\"");
+  }
+
+  // The answer's fields, then the columns of the input, but not its shape.
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  const ComPtr<IPropertySet> copies = NewPropertySet();
+  ComPtr<IFields> match, columns, address;
+  String answer;
+  Must(geocoding->GetMatchFields(match.Out()), "The locator " + path + " cannot be opened");
+  ForEach(match.Get(), [&](IField* field, const String& name, int32_t) {
+    fields->AddField(CopyOf(field, name).Get());
+    answer += (answer.empty() ? u"" : u",") + name;
+  });
+  Must(input->get_Fields(columns.Out()), "The table " + input_path + " cannot be read");
+  ForEach(columns.Get(), [&](IField* field, const String& name, int32_t type) {
+    if (type == kFieldGeometry || type == kFieldIdentifier) return;
+    String copy = name;
+    while (FindField(fields.Get(), copy.c_str()) >= 0) copy = u"in_" + copy;
+    fields->AddField(CopyOf(field, copy).Get());
+    copies->SetProperty(copy.c_str(), Variant(name));
+  });
+  // One column for each field of an address, and then one for a whole address.
+  Must(inputs->GetAddressFields(address.Out()), "The locator " + path + " cannot be opened");
+  int32_t count = 0;
+  address->GetCount(&count);
+  const String address_columns = String(count, u',') + ToWide(column);
+
+  NewTable output(output_path);
+  output.Create(fields.Get());
+  ProgressState state;
+  bool cancelled = false;
+  {
+    Work work;
+    const HRESULT hr =
+        geocoding->MatchTable(input.Get(), address_columns.c_str(), nullptr, output.Get(),
+                              answer.c_str(), copies.Get(), work.Tracker());
+    cancelled = work.IsCancelled();
+    state = work.State();
+    if (!cancelled) Must(hr, "The addresses of " + input_path + " cannot be matched");
+  }
+  output.Keep();
+  std::printf("%d matched, %d tied, %d unmatched\n", state.matched, state.tied, state.unmatched);
+  if (!cancelled) return kFound;
+  throw Trouble("Cancelled: " + output_path + " has only the rows that were done by then");
+}
+
+}  // namespace Host

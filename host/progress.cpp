@@ -1,0 +1,71 @@
+#include "progress.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <memory>
+#include <mutex>
+
+namespace Host {
+
+using namespace Vrel;
+
+namespace {
+
+constexpr int kWidth = 40;
+
+sigset_t Interrupt() {
+  sigset_t set;
+  sigemptyset(&set);
+  sigaddset(&set, SIGINT);
+  return set;
+}
+
+// Draws when a percent has been done.
+HostProgress::Callback Bar() {
+  if (!isatty(STDERR_FILENO)) return {};
+  return [lock = std::make_shared<std::mutex>(), last = -1](const ProgressState& now) mutable {
+    const std::lock_guard hold(*lock);
+    const int percent = static_cast<int>(100 * now.Share());
+    if (percent == last || now.maximum <= now.minimum) return;
+    last = percent;
+    const int done = percent * kWidth / 100;
+    std::fprintf(stderr, "\r[%.*s%*s] %3d %%", done, "########################################",
+                 kWidth - done, "", percent);
+  };
+}
+
+}  // namespace
+
+Work::Work()
+    : progress_(MakeObject<HostProgress>(Bar())),
+      tracker_(MakeObject<HostTracker>(progress_->Identity())) {
+  tracker_->put_Progressor(static_cast<IStepProgressor*>(progress_.Get()));
+  // Threads that start from now on leave the signal to this one.
+  const sigset_t interrupt = Interrupt();
+  pthread_sigmask(SIG_BLOCK, &interrupt, nullptr);
+  interrupts_ = std::jthread([this](std::stop_token stop) {
+    const sigset_t interrupt = Interrupt();
+    const timespec moment = {0, 50'000'000};
+    while (!stop.stop_requested()) {
+      if (sigtimedwait(&interrupt, nullptr, &moment) == SIGINT) tracker_->Cancel();
+    }
+  });
+}
+
+Work::~Work() {
+  interrupts_.request_stop();
+  interrupts_.join();
+  const sigset_t interrupt = Interrupt();
+  pthread_sigmask(SIG_UNBLOCK, &interrupt, nullptr);
+  if (isatty(STDERR_FILENO)) std::fprintf(stderr, "\r%*s\r", kWidth + 10, "");
+}
+
+bool Work::IsCancelled() const {
+  VARIANT_BOOL go_on = VARIANT_TRUE;
+  tracker_->Continue(&go_on);
+  return !go_on;
+}
+
+}  // namespace Host

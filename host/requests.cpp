@@ -1,0 +1,125 @@
+// One address, one place, one beginning of an address.
+#include <cstdio>
+
+#include "commands.h"
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/completer.h"
+#include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "library.h"
+#include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+#include "platform/geometry/geometry.h"
+
+namespace Host {
+
+namespace {
+
+constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
+
+// A request with a whole address in one line.
+ComPtr<IPropertySet> OneLine(ILocator* locator, const std::string& text) {
+  const auto input = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>();
+  ComPtr<IField> field;
+  BString name;
+  if (!input) throw Trouble("This locator takes no address in one line");
+  Must(input->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
+  Must(field->GetName(name.Out()), "The field for an address in one line has no name");
+  const ComPtr<IPropertySet> request = NewPropertySet();
+  request->SetProperty(name.c_str(), Variant(ToWide(text)));
+  return request;
+}
+
+template <class Face>
+ComPtr<Face> Ask(ILocator* locator, const char* what) {
+  const ComPtr<Face> face = ComPtr<ILocator>(locator).As<Face>();
+  if (!face) throw Trouble(std::string("This locator cannot ") + what);
+  return face;
+}
+
+void Print(IPropertySet* answer) {
+  std::printf("%s\n", TextOf(answer, u"Match_addr").c_str());
+  Variant shape;
+  answer->GetProperty(u"Shape", shape.Out());
+  const ComPtr<IPoint> point =
+      shape.Kind() == VT_UNKNOWN ? QueryFor<IPoint>(shape.Get().punkVal) : nullptr;
+  double x = 0, y = 0;
+  if (point && point->GetXY(&x, &y) == S_OK) std::printf("  %.6f %.6f", x, y);
+  for (const char16_t* name : {u"Addr_type", u"Status", u"Score"}) {
+    const std::string text = TextOf(answer, name);
+    if (!text.empty()) std::printf("  %s %s", ToUtf8(name).c_str(), text.c_str());
+  }
+  std::printf("\n");
+}
+
+}  // namespace
+
+Status Find(const std::string& path, const std::string& text, bool all) {
+  const ComPtr<ILocator> locator = OpenLocator(path);
+  const ComPtr<IPropertySet> request = OneLine(locator.Get(), text);
+  const std::string sentence = "The locator " + path + " cannot search";
+  if (all) {
+    ComPtr<IArray> candidates;
+    Must(Ask<IAddressCandidates>(locator.Get(), "list candidates")
+             ->FindCandidates(request.Get(), candidates.Out()),
+         sentence);
+    const int32_t count = CountOf(candidates.Get());
+    for (int32_t i = 0; i < count; ++i) {
+      ComPtr<IUnknown> candidate;
+      candidates->Element(i, candidate.Out());
+      Print(candidate.As<IPropertySet>().Get());
+    }
+    if (count > 0) return kFound;
+  } else {
+    ComPtr<IPropertySet> match;
+    Must(Ask<IAddressGeocoding>(locator.Get(), "find addresses")
+             ->GeocodeAddress(request.Get(), match.Out()),
+         sentence);
+    if (TextOf(match.Get(), u"Status") != "U") {
+      Print(match.Get());
+      return kFound;
+    }
+  }
+  std::printf("No match.\n");
+  return kNothingFound;
+}
+
+Status Reverse(const std::string& path, double lon, double lat) {
+  const ComPtr<ILocator> locator = OpenLocator(path);
+  ComPtr<ISpatialReference> wgs84;
+  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  const auto point = CreateObject<IPoint>(kPointClass);
+  point->SetSpatialReference(wgs84.Get());
+  point->SetXY(lon, lat);
+  ComPtr<IPropertySet> address;
+  const HRESULT hr = Ask<IReverseGeocoding>(locator.Get(), "tell the address of a place")
+                         ->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());
+  if (hr == kNothingNear) {
+    std::printf("Nothing near.\n");
+    return kNothingFound;
+  }
+  Must(hr, "The locator " + path + " cannot search");
+  Print(address.Get());
+  return kFound;
+}
+
+Status Suggest(const std::string& path, const std::string& text) {
+  const ComPtr<ILocator> locator = OpenLocator(path);
+  const ComPtr<IPropertySet> request = OneLine(locator.Get(), text);
+  ComPtr<IArray> rows;
+  const HRESULT hr = Ask<ICompleter>(locator.Get(), "suggest")->Suggest(request.Get(), rows.Out());
+  if (hr == E_NOTIMPL) {
+    throw Trouble("The locator " + path + " has no suggestions: make it with --suggestions");
+  }
+  Must(hr, "The locator " + path + " cannot suggest");
+  const int32_t count = CountOf(rows.Get());
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IUnknown> row;
+    rows->Element(i, row.Out());
+    std::printf("%s\n", TextOf(row.As<IPropertySet>().Get(), u"Text").c_str());
+  }
+  return count > 0 ? kFound : kNothingFound;
+}
+
+}  // namespace Host
