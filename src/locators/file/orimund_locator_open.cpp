@@ -181,8 +181,10 @@ ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
   ComPtr<IXMLDOMNode> document;
   Check(definition->GetDocument(document.Out()));
   const ComPtr<IXMLDOMNode> locator = FindLocator(document.Get());
-  StyleTexts style{RequiredText(locator.Get(), u"style_name"),
-                   RequiredText(locator.Get(), u"style_desc"),
+  RequiredChild(locator.Get(), u"style_desc");
+  LE::KeyedText description(u"xml:lang");  // one element for each language
+  Check(description.ReadXml(locator.Get(), u"style_desc"));
+  StyleTexts style{RequiredText(locator.Get(), u"style_name"), description.GetDefault(),
                    RequiredText(locator.Get(), u"style_type")};
   Check(GetXmlChildText(locator.Get(), u"style_priority", &style.priority));
   style_ = std::move(style);
