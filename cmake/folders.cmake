@@ -148,6 +148,8 @@ function(vrel_benchmarks)
       set(uses vrel_styles)
     elseif(name MATCHES "^workspaces_")
       set(uses vrel_workspaces)
+    elseif(name MATCHES "^locators_")
+      set(uses vrel_workspaces GTest::gtest)  # the locators of the tests
     endif()
     target_link_libraries(bench_${name} PRIVATE ${uses} benchmark::benchmark PkgConfig::sqlite3
       PkgConfig::proj)

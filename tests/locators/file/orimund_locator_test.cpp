@@ -1,13 +1,18 @@
 #include "locators/file/orimund_locator.h"
 
+#include "analyzer_messages.h"
+#include "engine/plugins/calculate_score.h"
 #include "interfaces/engine/definition/string_enum.h"
 #include "locators/file/file_locator_test.h"
 #include "locators/style/ref_data_style.h"
 #include "module/values/variants.h"
+#include "module/workspaces/sharing_analyzer.h"
 
 namespace Vrel {
 
 namespace {
+
+constexpr GUID kForeignClass = Uuid("8C0B3E1F-59A4-4E0E-9B37-2D4C6F7A1E52");
 
 // Held against values that were worked out by hand from the grammar, the weights and the line.
 TEST_F(FileLocatorTest, FindsAddressesAndCrossings) {
@@ -210,6 +215,32 @@ TEST_F(FileLocatorTest, AFailedOpeningIsTriedAgain) {
   }
   EXPECT_EQ(S_OK, locator->GeocodeAddress(request.Get(), answer.Out()));
   EXPECT_EQ(S_OK, locator->CheckLocatorValid());
+}
+
+TEST_F(FileLocatorTest, TellsWhatSpeaksAgainstSharingIt) {
+  ClassForTest<CalculateScore, kForeignClass> foreign;
+  AddStreets();
+  AddStreets(u"Foreign", [](String* definition) {
+    const std::u16string_view own = u"<builtin>CalculateScore</builtin>";
+    definition->replace(definition->find(own), own.size(),
+                        u"<com_clsid>" + GuidToText(kForeignClass) + u"</com_clsid>");
+  });
+  AddStreets(u"Broken");
+  ASSERT_TRUE(WriteWholeFile(folder / u"Broken.loc.xml", "x"));
+  const struct {
+    const char16_t* locator;
+    std::vector<int32_t> codes;
+  } cases[] = {{u"Streets", {}}, {u"Foreign", {kCustomPlugins}}, {u"Broken", {kLocatorIsInvalid}}};
+  for (const auto& each : cases) {
+    const auto messages = MakeObject<Messages>(), for_server = MakeObject<Messages>();
+    const auto locator = OpenAs<IAnalyzeLocator>(each.locator);
+    EXPECT_EQ(S_OK, locator->AnalyzeForStandaloneSharing(messages.Get()));
+    EXPECT_EQ(each.codes, messages->Codes()) << ToUtf8(each.locator);
+    EXPECT_EQ(S_OK, locator->AnalyzeForServerSharing(for_server.Get(), 0, nullptr));
+    std::vector<int32_t> expected = each.codes;
+    if (each.locator != std::u16string_view(u"Broken")) expected.push_back(kLocatorWillBeCopied);
+    EXPECT_EQ(expected, for_server->Codes()) << ToUtf8(each.locator);
+  }
 }
 
 TEST_F(FileLocatorTest, OffersWhatItsDefinitionHas) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "analyzer_messages.h"
 #include "interfaces/locators/analyze_locator.h"
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator.h"
@@ -10,7 +11,6 @@
 #include "platform/data/arrays.h"
 #include "platform/data/class_extensions.h"
 #include "platform/data/tables.h"
-#include "platform/geoprocessing/analyzer_message.h"
 #include "test_locators.h"
 
 namespace Vrel {
@@ -18,20 +18,6 @@ namespace Vrel {
 namespace {
 
 using testing::ElementsAre;
-
-class Messages final : public ComObject<IMessageCollection> {
- public:
-  HRESULT Add(IAnalyzerMessage* message) override {
-    list.emplace_back(message);
-    return S_OK;
-  }
-  std::vector<int32_t> Codes() const {
-    std::vector<int32_t> codes;
-    for (const auto& message : list) message->GetCode(&codes.emplace_back());
-    return codes;
-  }
-  std::vector<ComPtr<IAnalyzerMessage>> list;
-};
 
 // A locator that may be a composite and may have a table of place names.
 class Locator final : public ComObject<ILocator, ILocatorDataset, IAnalyzeLocator, IPlaceNameAlias,

@@ -3,6 +3,7 @@
 #ifndef TESTS_MODULE_WORKSPACES_TEST_LOCATORS_H_
 #define TESTS_MODULE_WORKSPACES_TEST_LOCATORS_H_
 
+#include "class_for_test.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
@@ -14,26 +15,6 @@
 #include "platform/data/workspace.h"
 
 namespace Vrel {
-
-// While it lives, objects of T are made under the class identifier.
-template <class T, const GUID& kClass>
-class ClassForTest {
- public:
-  ClassForTest() { AddClassSource(GetClassObject, nullptr); }
-  ~ClassForTest() { RemoveClassSource(GetClassObject); }
-
- private:
-  class Factory final : public ComObject<IClassFactory> {
-    HRESULT CreateInstance(IUnknown* outer, const GUID& iid, void** out) override {
-      return CreateComponent<T>(outer, iid, out);
-    }
-    HRESULT LockServer(bool) override { return S_OK; }
-  };
-  static HRESULT GetClassObject(const GUID& clsid, const GUID& iid, void** out) {
-    if (clsid != kClass) return CLASS_E_CLASSNOTAVAILABLE;
-    return MakeObject<Factory>()->QueryInterface(iid, out);
-  }
-};
 
 inline ComPtr<IWorkspaceName> NewWorkspaceName(const GUID& factory, const String& path) {
   auto name = CreateObject<IWorkspaceName>(kWorkspaceNameClass);
