@@ -1,5 +1,7 @@
 #include <cmath>
+#include <functional>
 
+#include "full_disk.h"
 #include "in_child.h"
 #include "locators/file/file_locator_test.h"
 #include "platform/progress/progress.h"
@@ -24,7 +26,8 @@ class LocatorEventsTest : public FileLocatorTest {
 // Says no from the nth question on.
 class StopAt final : public ComObject<ITrackCancel> {
  public:
-  explicit StopAt(int question) : left(question) {}
+  explicit StopAt(int question, std::function<void()> then = {})
+      : left(question), then_(std::move(then)) {}
   HRESULT put_Progressor(IUnknown*) override { return S_OK; }
   HRESULT get_Progressor(IUnknown** out) override {
     *out = nullptr;
@@ -34,9 +37,13 @@ class StopAt final : public ComObject<ITrackCancel> {
   HRESULT Reset() override { return S_OK; }
   HRESULT Continue(VARIANT_BOOL* go_on) override {
     *go_on = --left >= 0 ? VARIANT_TRUE : VARIANT_FALSE;
+    if (left < 0 && then_) then_();
     return S_OK;
   }
   int left;
+
+ private:
+  const std::function<void()> then_;
 };
 
 TEST_F(LocatorEventsTest, ALocatorTakesItsIndexWithIt) {
@@ -84,6 +91,18 @@ TEST_F(LocatorEventsTest, AFailedRebuildLeavesTheOldIndex) {
   for (const int question : {0, 1, questions / 2, questions - 1}) {
     EXPECT_EQ(E_ABORT, workspace->RebuildLocator(u"Streets", MakeObject<StopAt>(question).Get()));
     EXPECT_TRUE(still_old()) << question << " of " << questions;
+  }
+  // The process ends in the middle.
+  EXPECT_EQ(7, InChild(false, [&] {
+              workspace->RebuildLocator(u"Streets",
+                                        MakeObject<StopAt>(questions / 2, [] { _exit(7); }).Get());
+              return 0;
+            }));
+  EXPECT_TRUE(still_old());
+  for (const int bytes : {100, 5000, 50000}) {
+    const FullDisk disk(bytes);
+    EXPECT_TRUE(Failed(workspace->RebuildLocator(u"Streets", nullptr))) << bytes;
+    EXPECT_TRUE(still_old()) << bytes;
   }
   std::string table;
   ASSERT_TRUE(ReadWholeFile(folder / u"town.gpkg", &table));

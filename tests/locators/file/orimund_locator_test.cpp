@@ -132,6 +132,34 @@ TEST_F(FileLocatorTest, ListsCandidates) {
   }
 }
 
+// An answer tells its record and label when the request asks for them; the key of that record leads
+// back to it, whatever the text says.
+TEST_F(FileLocatorTest, AnAnswerIsFoundAgainByItsRecord) {
+  AddStreets(u"Streets", [](String* definition) {
+    definition->insert(definition->find(u"</properties>"),
+                       u"<prop name=\"ShowElapsedTime\">true</prop>");
+  });
+  const auto locator = OpenAs<IAddressGeocoding>();
+  const auto answer = Geocode(
+      locator.Get(), NewRequest({{u"Line", u"12 Elm Street"}, {u"Suggestion_label", u""}}).Get());
+  EXPECT_EQ(u"False", TextOf(answer.Get(), u"Timeout_expired"));
+  EXPECT_GT(NumberOf(answer.Get(), u"Match_time"), 0);
+  EXPECT_EQ(4, NumberOf(answer.Get(), u"DBID"));
+  EXPECT_THAT(ToUtf8(TextOf(answer.Get(), u"Suggestion_label")), testing::HasSubstr("ELM STREET"));
+
+  MagicKeyRecord key;
+  key.source_name = key.sub_source_name = u"Streets";
+  key.record_id = 4;
+  const auto by_key = [&] {
+    const String text = MagicKey::Encode(key);
+    return Geocode(locator.Get(),
+                   NewRequest({{u"Line", u"120 N Main St"}, {u"magicKey", text.c_str()}}).Get());
+  };
+  EXPECT_THAT(ToUtf8(TextOf(by_key().Get(), u"Match_addr")), testing::HasSubstr("ELM STREET"));
+  key.record_id = 4000;
+  EXPECT_EQ(u"U", TextOf(by_key().Get(), u"Status"));
+}
+
 TEST_F(FileLocatorTest, FindsTheAddressAtAPlace) {
   AddStreets();
   const auto locator = OpenAs<IReverseGeocoding>();
