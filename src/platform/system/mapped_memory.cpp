@@ -20,13 +20,29 @@ HmMemoryMappedFile::HmMemoryMappedFile(const CFile& file) {
   SetLastError(SystemErrorFromErrno(errno, SystemCall::kOther));
 }
 
+HmMemoryMappedFile::HmMemoryMappedFile(const char16_t* name, uint64_t size) {
+  NamedArea::RemoveLeftOvers();
+  area_ = std::make_unique<NamedArea>(ViewOf(name), kMemoryArea, size, [](void*) {});
+  address_ = area_->Memory();
+  size_ = area_->Size();
+}
+
+HmMemoryMappedFile::HmMemoryMappedFile(const char16_t* name)
+    : area_(std::make_unique<NamedArea>(ViewOf(name), kMemoryArea, 0)),
+      address_(area_->Memory()),
+      size_(area_->Size()) {}
+
 HmMemoryMappedFile::~HmMemoryMappedFile() {
-  if (address_) munmap(address_, size_);
+  if (address_ && !area_) munmap(address_, size_);
 }
 
 const void* HmMemoryMappedFile::MapView(uint64_t size) const {
   if (size > size_) SetLastError(kErrorInvalidParameter);
   return size <= size_ ? address_ : nullptr;
+}
+
+void* HmMemoryMappedFile::MapSharedView(uint64_t size) {
+  return area_ ? const_cast<void*>(MapView(size)) : nullptr;
 }
 
 }  // namespace Vrel

@@ -1,5 +1,6 @@
 #include "platform/system/named_area.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/mman.h>
@@ -72,52 +73,70 @@ std::string FileNameOf(std::u16string_view name) {
   return out;
 }
 
+// Removes the file when nobody holds it; the folder is locked. It is opened anew, since a forked
+// process shares the lock of what it inherited.
+void RemoveUnheld(const LockedFolder& folder, const char* name) {
+  const int file = openat(folder.File(), name, O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+  if (file < 0) return;
+  if (flock(file, LOCK_EX | LOCK_NB) == 0) unlinkat(folder.File(), name, 0);
+  close(file);
+}
+
 }  // namespace
 
 NamedArea::NamedArea(std::u16string_view name, uint32_t kind, size_t size,
-                     void (*build)(void* memory))
-    : name_(FileNameOf(name)), size_(kHeader + size), status_(Open(kind, build)) {
-  if (status_ != 0 && status_ != kErrorAlreadyExists) {
+                     const std::function<void(void* memory)>& build)
+    : name_(FileNameOf(name)), size_(kHeader + size), status_(Open(kind, &build)) {}
+
+NamedArea::NamedArea(std::u16string_view name, uint32_t kind, size_t size)
+    : name_(FileNameOf(name)), size_(kHeader + size), status_(Open(kind, nullptr)) {}
+
+uint32_t NamedArea::Open(uint32_t kind, const std::function<void(void* memory)>* build) {
+  const auto fail = [&](uint32_t error) {
     if (map_) munmap(map_, size_);
     if (file_ >= 0) close(file_);
     Abandon();
-    SetLastError(status_);
-  }
-}
-
-uint32_t NamedArea::Open(uint32_t kind, void (*build)(void* memory)) {
-  if (name_.empty()) return kErrorInvalidParameter;
+    SetLastError(error);
+    return error;
+  };
+  if (name_.empty()) return fail(kErrorInvalidParameter);
   const LockedFolder folder;
-  if (folder.Error() != 0) return folder.Error();
-  file_ = openat(folder.File(), name_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
-  if (file_ < 0) return ErrorOfErrno();
-  const bool made = flock(file_, LOCK_EX | LOCK_NB) == 0;
-  if (made) {
+  if (folder.Error() != 0) return fail(folder.Error());
+  file_ = openat(folder.File(), name_.c_str(),
+                 O_RDWR | O_NOFOLLOW | O_CLOEXEC | (build ? O_CREAT : 0), 0600);
+  if (file_ < 0) return fail(!build && errno == ENOENT ? kErrorNotFound : ErrorOfErrno());
+  const bool unheld = flock(file_, LOCK_EX | LOCK_NB) == 0;
+  if (unheld && !build) {
+    unlinkat(folder.File(), name_.c_str(), 0);
+    return fail(kErrorNotFound);
+  }
+  if (unheld) {
     // The room is taken at once: a full system fails here, not at a later write.
     errno = ftruncate(file_, 0) != 0 ? errno : posix_fallocate(file_, 0, size_);
     if (errno != 0) {
       const uint32_t error = ErrorOfErrno();
       unlinkat(folder.File(), name_.c_str(), 0);
-      return error;
+      return fail(error);
     }
   } else {
     struct stat status;
-    if (errno != EWOULDBLOCK || fstat(file_, &status) != 0) return ErrorOfErrno();
-    if (static_cast<size_t>(status.st_size) != size_) return kErrorInvalidHandle;
+    if (errno != EWOULDBLOCK || fstat(file_, &status) != 0) return fail(ErrorOfErrno());
+    if (static_cast<size_t>(status.st_size) < size_) return fail(kErrorInvalidHandle);
+    size_ = status.st_size;
   }
   void* map = mmap(nullptr, size_, PROT_READ | PROT_WRITE, MAP_SHARED, file_, 0);
-  if (map == MAP_FAILED) return ErrorOfErrno();
+  if (map == MAP_FAILED) return fail(ErrorOfErrno());
   map_ = map;
   uint32_t& stored_kind = *static_cast<uint32_t*>(map_);
-  if (made) {
+  if (unheld) {
     stored_kind = kind;
-    build(Memory());
+    (*build)(Memory());
   } else if (stored_kind != kind) {
-    return kErrorInvalidHandle;
+    return fail(kErrorInvalidHandle);
   }
   // Nobody else asks for more than a shared lock without the folder's.
-  if (flock(file_, LOCK_SH | LOCK_NB) != 0) return ErrorOfErrno();
-  return made ? 0 : uint32_t{kErrorAlreadyExists};
+  if (flock(file_, LOCK_SH | LOCK_NB) != 0) return fail(ErrorOfErrno());
+  return unheld || !build ? 0 : uint32_t{kErrorAlreadyExists};
 }
 
 NamedArea::~NamedArea() {
@@ -125,14 +144,25 @@ NamedArea::~NamedArea() {
   munmap(map_, size_);
   const LockedFolder folder;
   close(file_);
+  if (folder.Error() == 0) RemoveUnheld(folder, name_.c_str());
+}
+
+void NamedArea::RemoveLeftOvers() {
+  const LockedFolder folder;
   if (folder.Error() != 0) return;
-  // Opened anew, since a forked process shares the lock of what it inherited.
-  const int left = openat(folder.File(), name_.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
-  if (left < 0) return;
-  if (flock(left, LOCK_EX | LOCK_NB) == 0) unlinkat(folder.File(), name_.c_str(), 0);
-  close(left);
+  const int listed = openat(folder.File(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  DIR* entries = listed < 0 ? nullptr : fdopendir(listed);
+  if (!entries) {
+    if (listed >= 0) close(listed);
+    return;
+  }
+  while (const dirent* entry = readdir(entries)) {
+    if (entry->d_name[0] != '.') RemoveUnheld(folder, entry->d_name);
+  }
+  closedir(entries);
 }
 
 void* NamedArea::Memory() const { return map_ ? static_cast<char*>(map_) + kHeader : nullptr; }
+size_t NamedArea::Size() const { return map_ ? size_ - kHeader : 0; }
 
 }  // namespace Vrel

@@ -12,27 +12,39 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
 namespace Vrel {
 
+// What an area holds. All kinds share one name space.
+enum AreaKind : uint32_t { kMutexArea = 2, kEventArea, kSemaphoreArea, kMemoryArea };
+
 class NamedArea {
  public:
-  // `build` gets the memory of a new area, all zero, before anybody else can open it. `kind` tells
-  // the areas of different classes apart: all share one name space.
-  NamedArea(std::u16string_view name, uint32_t kind, size_t size, void (*build)(void* memory));
+  // Opens the area, or makes it. `build` gets the memory of a new area, all zero, before anybody
+  // else can open it.
+  NamedArea(std::u16string_view name, uint32_t kind, size_t size,
+            const std::function<void(void* memory)>& build);
+  // Only opens an area of at least this size.
+  NamedArea(std::u16string_view name, uint32_t kind, size_t size);
   ~NamedArea();
   NamedArea(const NamedArea&) = delete;
   NamedArea& operator=(const NamedArea&) = delete;
 
-  // 0: made; 183: it was there and keeps its content; 6: it is of another kind; others: a failure.
+  // Removes the files of holders that were killed; their names may never be used again.
+  static void RemoveLeftOvers();
+
+  // 0: made, or opened by the constructor that only opens; 183: it was there and keeps its content;
+  // 2: nobody holds it; 6: it is of another kind, or smaller; others: a failure.
   uint32_t Status() const { return status_; }
   void* Memory() const;                           // null after a failure
+  size_t Size() const;                            // of the memory; 0 after a failure
   void Abandon() { map_ = nullptr, file_ = -1; }  // held and mapped until the process ends
 
  private:
-  uint32_t Open(uint32_t kind, void (*build)(void* memory));
+  uint32_t Open(uint32_t kind, const std::function<void(void* memory)>* build);
 
   std::string name_;
   size_t size_;  // of the file

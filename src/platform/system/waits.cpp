@@ -1,23 +1,18 @@
 #include "platform/system/waits.h"
 
-#include <pthread.h>
-#ifdef __SANITIZE_THREAD__
-#include <sanitizer/tsan_interface.h>
-#endif
 #include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
-#include <ctime>
 #include <functional>
 #include <mutex>
 #include <system_error>
 #include <thread>
 #include <vector>
 
-#include "platform/system/named_area.h"
+#include "platform/system/waits_core.h"
 
 namespace Vrel {
 
@@ -35,16 +30,11 @@ struct Waiter {
   std::condition_variable wake = {};
 };
 
-struct Core {
-  enum Kind { kEvent, kThread, kMutex };
-  explicit Core(Kind kind, bool manual_reset = true, bool set = false)
-      : kind(kind), manual_reset(manual_reset), set(set) {}
-  virtual ~Core() = default;
-
-  const Kind kind;
-  const bool manual_reset;
-  std::atomic<bool> set;         // changed under the lock
-  std::vector<Waiter*> waiters;  // in the order in which they came
+struct SemaphoreCore : Core {
+  SemaphoreCore(uint32_t count, uint32_t maximum)
+      : Core(kSemaphore, /*manual_reset=*/false, count > 0), count(count), maximum(maximum) {}
+  uint32_t count;  // changed under the lock, with `set`
+  const uint32_t maximum;
 };
 
 struct ThreadCore : Core {
@@ -62,86 +52,6 @@ struct ThreadCore : Core {
   std::atomic<int32_t> exit_code = 0;
 };
 
-int LockUntil(pthread_mutex_t* mutex, const timespec& until) {
-  const int error = pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &until);
-#ifdef __SANITIZE_THREAD__
-  // The thread sanitizer does not know this call and would complain of the release.
-  if (error == 0 || error == EOWNERDEAD) {
-    __tsan_mutex_pre_lock(mutex, __tsan_mutex_try_lock);
-    __tsan_mutex_post_lock(mutex, __tsan_mutex_try_lock, 0);
-  }
-#endif
-  return error;
-}
-
-struct MutexCore : Core {
-  explicit MutexCore(std::u16string_view name)
-      : Core(kMutex),
-        area(name, kMutex, sizeof(pthread_mutex_t), Build),
-        mutex(static_cast<pthread_mutex_t*>(area.Memory())) {}
-  ~MutexCore() override {
-    while (taken > 0 && Release()) {
-    }
-    // Another thread still holds it: the system's list of what that thread holds leads here.
-    if (taken > 0) area.Abandon();
-  }
-
-  static void Build(void* memory) {
-    pthread_mutexattr_t attributes;
-    pthread_mutexattr_init(&attributes);
-    pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_RECURSIVE);
-    pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
-    pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
-    pthread_mutex_init(static_cast<pthread_mutex_t*>(memory), &attributes);
-    pthread_mutexattr_destroy(&attributes);
-  }
-
-  int32_t Acquire(uint32_t milliseconds) {
-    if (!mutex) {
-      SetLastError(area.Status());
-      return HmKernel::kFailed;
-    }
-    int error;
-    if (milliseconds == 0) {
-      error = pthread_mutex_trylock(mutex);
-    } else if (milliseconds == HmKernel::kInfinite) {
-      error = pthread_mutex_lock(mutex);
-    } else {
-      timespec until;
-      clock_gettime(CLOCK_MONOTONIC, &until);
-      until.tv_sec += milliseconds / 1000;
-      until.tv_nsec += milliseconds % 1000 * 1'000'000;
-      if (until.tv_nsec >= 1'000'000'000) {
-        until.tv_sec += 1;
-        until.tv_nsec -= 1'000'000'000;
-      }
-      error = LockUntil(mutex, until);
-    }
-    if (error == EOWNERDEAD) error = pthread_mutex_consistent(mutex);
-    if (error == 0) {
-      ++taken;
-      return 0;
-    }
-    if (error == EBUSY || error == ETIMEDOUT) return HmKernel::kTimeout;
-    SetLastError(SystemErrorFromErrno(error, SystemCall::kOther));
-    return HmKernel::kFailed;
-  }
-
-  bool Release() {
-    const int error = mutex ? pthread_mutex_unlock(mutex) : EBADF;
-    if (error != 0) {
-      SetLastError(SystemErrorFromErrno(error, SystemCall::kOther));
-      return false;
-    }
-    --taken;
-    return true;
-  }
-
-  NamedArea area;
-  pthread_mutex_t* mutex;      // null after a failure
-  std::atomic<int> taken = 0;  // through this object
-};
-
 namespace {
 
 std::mutex all_objects;  // the lock
@@ -149,7 +59,8 @@ std::mutex all_objects;  // the lock
 // Ends the wait when what it waits for is set.
 bool Take(Waiter& waiter) {
   const auto consume = [](Core& object) {
-    if (!object.manual_reset) object.set = false;
+    if (object.manual_reset) return;
+    object.set = object.kind == Core::kSemaphore && --static_cast<SemaphoreCore&>(object).count > 0;
   };
   if (waiter.all) {
     for (const auto& object : waiter.objects) {
@@ -172,8 +83,8 @@ void Leave(Waiter& waiter) {
   for (const auto& object : waiter.objects) std::erase(object->waiters, &waiter);
 }
 
-void Signal(Core& object) {
-  std::lock_guard guard(all_objects);
+// Needs the lock.
+void SignalLocked(Core& object) {
   object.set = true;
   for (size_t i = 0; object.set && i < object.waiters.size();) {
     Waiter& waiter = *object.waiters[i];
@@ -184,6 +95,11 @@ void Signal(Core& object) {
       ++i;
     }
   }
+}
+
+void Signal(Core& object) {
+  std::lock_guard guard(all_objects);
+  SignalLocked(object);
 }
 
 int32_t WaitFor(std::span<const std::shared_ptr<Core>> objects, bool all, uint32_t milliseconds) {
@@ -216,7 +132,7 @@ using namespace waits_detail;
 
 int32_t HmKernel::Wait(HmWaitable& object, uint32_t milliseconds) {
   Core& core = *object.core_;
-  if (core.kind == Core::kMutex) return static_cast<MutexCore&>(core).Acquire(milliseconds);
+  if (core.kind == Core::kNamed) return static_cast<NamedCore&>(core).Acquire(milliseconds);
   // Long operations ask their cancel event for every row. Only "not set" can be answered without
   // the lock: whoever sees an event set may destroy it, and its setter must be through with it.
   if (milliseconds == 0 && !core.set) return kTimeout;
@@ -236,7 +152,7 @@ int32_t HmKernel::WaitForMany(std::span<HmWaitable* const> objects, bool all,
   std::vector<std::shared_ptr<Core>> cores;
   cores.reserve(objects.size());
   for (const HmWaitable* object : objects) {
-    if (object->core_->kind == Core::kMutex) return fail(kErrorInvalidHandle);
+    if (object->core_->kind == Core::kNamed) return fail(kErrorInvalidHandle);
     cores.push_back(object->core_);
   }
   const int32_t result = WaitFor(cores, all, milliseconds);
@@ -257,29 +173,61 @@ int32_t HmKernel::WaitAll(std::span<HmWaitable* const> objects, uint32_t millise
 
 uint32_t HmKernel::Status(const HmWaitable& object) {
   const Core& core = *object.core_;
-  return core.kind == Core::kMutex ? static_cast<const MutexCore&>(core).area.Status() : 0;
+  return core.kind == Core::kNamed ? static_cast<const NamedCore&>(core).area.Status() : 0;
 }
 
 // ---- HmEvent -----------------------------------------------------------------------------------
 
-HmEvent::HmEvent(bool manual_reset, bool initially_set)
-    : HmWaitable(std::make_shared<Core>(Core::kEvent, manual_reset, initially_set)) {}
+namespace {
+
+NamedCore* NamedOf(Core& core) {
+  return core.kind == Core::kNamed ? static_cast<NamedCore*>(&core) : nullptr;
+}
+
+}  // namespace
+
+HmEvent::HmEvent(bool manual_reset, bool initially_set, const char16_t* name)
+    : HmWaitable(name ? MakeNamedEvent(name, manual_reset, initially_set)
+                      : std::make_shared<Core>(Core::kEvent, manual_reset, initially_set)) {}
+
+HmEvent::HmEvent(const char16_t* name) : HmWaitable(OpenNamedEvent(ViewOf(name))) {}
 
 bool HmEvent::Set() {
+  if (NamedCore* named = NamedOf(*core_)) return named->Release(1);
   Signal(*core_);
   return true;
 }
 
 bool HmEvent::Reset() {
+  if (NamedCore* named = NamedOf(*core_)) return named->Reset();
   std::lock_guard guard(all_objects);
   core_->set = false;
   return true;
 }
 
+// ---- HmSemaphore -------------------------------------------------------------------------------
+
+HmSemaphore::HmSemaphore(uint32_t count, uint32_t maximum, const char16_t* name)
+    : HmWaitable(name ? MakeNamedSemaphore(name, count, maximum)
+                      : std::make_shared<SemaphoreCore>(count, maximum)) {}
+
+bool HmSemaphore::Release(uint32_t count) {
+  if (NamedCore* named = NamedOf(*core_)) return named->Release(count);
+  SemaphoreCore& semaphore = static_cast<SemaphoreCore&>(*core_);
+  std::lock_guard guard(all_objects);
+  if (count == 0 || count > semaphore.maximum - semaphore.count) {
+    SetLastError(kErrorInvalidParameter);
+    return false;
+  }
+  semaphore.count += count;
+  SignalLocked(semaphore);
+  return true;
+}
+
 // ---- HmMutex -----------------------------------------------------------------------------------
 
-HmMutex::HmMutex(const char16_t* name) : HmWaitable(std::make_shared<MutexCore>(ViewOf(name))) {}
-bool HmMutex::Release() { return static_cast<MutexCore&>(*core_).Release(); }
+HmMutex::HmMutex(const char16_t* name) : HmWaitable(MakeNamedMutex(ViewOf(name))) {}
+bool HmMutex::Release() { return static_cast<NamedCore&>(*core_).Release(1); }
 
 // ---- HmThread ----------------------------------------------------------------------------------
 

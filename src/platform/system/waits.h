@@ -1,12 +1,15 @@
-// Events, mutexes, threads, and waiting for them.
+// Events, semaphores, mutexes, threads, and waiting for them.
 //
 //   HmEvent done(/*manual_reset=*/true);
 //   if (HmKernel::Wait(done, 500) == HmKernel::kTimeout) …
 //
-// Events and threads live in the process and can be waited for together. Mutexes live between the
-// processes of one user and are waited for one at a time. Destroying an object that another thread
-// still waits for is a fault of the caller; a waiter may destroy an event as soon as its wait has
-// returned, even while the thread that set it is still in Set.
+// Unnamed events and semaphores and threads live in the process and can be waited for together.
+// Named objects live between the processes of one user, as long as any process holds them, and are
+// waited for one at a time. All names share one name space: a name of another kind fails with 6.
+//
+// Destroying an object that another thread still waits for is a fault of the caller; a waiter may
+// destroy an event as soon as its wait has returned, even while the thread that set it is still in
+// Set.
 #ifndef PLATFORM_SYSTEM_WAITS_H_
 #define PLATFORM_SYSTEM_WAITS_H_
 
@@ -22,7 +25,7 @@ namespace waits_detail {
 struct Core;  // what an object shares with those who wait for it
 }
 
-// What can be waited for: HmEvent, HmMutex, HmThread.
+// What can be waited for: HmEvent, HmSemaphore, HmMutex, HmThread.
 class HmWaitable {
  public:
   virtual ~HmWaitable() = default;
@@ -46,7 +49,8 @@ class HmKernel {
   static int32_t WaitAny(std::span<HmWaitable* const> objects, uint32_t milliseconds);
   // 0 when all are set; automatic events are consumed only then. An empty list fails with 87.
   static int32_t WaitAll(std::span<HmWaitable* const> objects, uint32_t milliseconds);
-  // Of a named object: 0 it was made, 183 it existed already (a success), any other is a failure.
+  // Of a named object: 0 it was made or opened, 183 it existed already (a success), 2 it does not
+  // exist, any other is a failure.
   static uint32_t Status(const HmWaitable& object);
 
  private:
@@ -55,11 +59,22 @@ class HmKernel {
 
 class HmEvent : public HmWaitable {
  public:
-  explicit HmEvent(bool manual_reset, bool initially_set = false);
+  // With a name, an event that exists already is taken with its state and kind as they are.
+  explicit HmEvent(bool manual_reset, bool initially_set = false, const char16_t* name = nullptr);
+  // Only opens: HmKernel::Status is 2 when no process holds an event of that name.
+  explicit HmEvent(const char16_t* name);
   // Manual: stays set and frees all waiters; automatic: frees one waiter, or the next to come.
   // Setting twice is setting once.
   bool Set();
   bool Reset();
+};
+
+// Counts permits. HmKernel::Wait takes one.
+class HmSemaphore : public HmWaitable {
+ public:
+  // With a name, a semaphore that exists already keeps its count.
+  HmSemaphore(uint32_t count, uint32_t maximum, const char16_t* name = nullptr);
+  bool Release(uint32_t count);  // false above the maximum; the count then stays
 };
 
 // The holder may take it again. When the holder died, the next one gets it. Destroying the object

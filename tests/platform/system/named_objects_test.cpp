@@ -6,8 +6,10 @@
 #include <atomic>
 #include <filesystem>
 #include <thread>
+#include <vector>
 
 #include "platform/core/text.h"
+#include "platform/system/mapped_memory.h"
 #include "platform/system/named_area.h"
 #include "platform/system/waits.h"
 
@@ -96,6 +98,133 @@ TEST(HmMutexThreads, ExcludesThreadsAndIsFreedWithItsObject) {
   a.join();
   b.join();
   EXPECT_EQ(600, rounds);
+}
+
+TEST(NamedObjects, KeepTheirStateWhileAnyProcessHoldsThem) {
+  struct Held {
+    explicit Held(const String& name)
+        : mutex((name + u"m").c_str()),
+          semaphore(1, 512, (name + u"s").c_str()),
+          event(/*manual_reset=*/true, /*initially_set=*/false, (name + u"e").c_str()),
+          memory((name + u"t").c_str(), 100'000) {}
+    HmMutex mutex;
+    HmSemaphore semaphore;
+    HmEvent event;
+    HmMemoryMappedFile memory;
+  };
+  const String name = Name(u"Global\\All");
+  OtherProcess first([&] {
+    auto held = std::make_unique<Held>(name);
+    HmKernel::Wait(held->mutex, 0);
+    held->semaphore.Release(4);
+    held->event.Set();
+    static_cast<char*>(held->memory.MapSharedView(100'000))[99'999] = 7;
+    return held;
+  });
+  {
+    Held second(name);
+    EXPECT_EQ(183u, HmKernel::Status(second.semaphore));
+    EXPECT_EQ(183u, HmKernel::Status(second.event));
+    EXPECT_EQ(183u, second.memory.Status());
+    first.Kill();
+    EXPECT_EQ(0, HmKernel::Wait(second.mutex, 10'000));
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(0, HmKernel::Wait(second.semaphore, 0));
+    EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(second.semaphore, 0));
+    HmEvent opened((name + u"e").c_str());
+    EXPECT_EQ(0u, HmKernel::Status(opened));
+    EXPECT_EQ(0, HmKernel::Wait(opened, 0));
+    EXPECT_EQ(0, HmKernel::Wait(opened, 0));  // of the kind that was made
+    HmMemoryMappedFile table((name + u"t").c_str());
+    EXPECT_EQ(0u, table.Status());
+    EXPECT_EQ(nullptr, table.MapView(100'001));
+    ASSERT_NE(nullptr, table.MapSharedView(100'000));
+    EXPECT_EQ(7, static_cast<char*>(table.MapSharedView(100'000))[99'999]);
+    EXPECT_EQ(6u, HmKernel::Status(HmEvent((name + u"t").c_str())));
+  }
+  OtherProcess last([&] { return std::make_unique<Held>(name); });
+  last.Kill();
+  HmEvent missing((name + u"e").c_str());
+  EXPECT_EQ(2u, HmKernel::Status(missing));
+  EXPECT_EQ(HmKernel::kFailed, HmKernel::Wait(missing, 0));
+  EXPECT_FALSE(missing.Set());
+  EXPECT_EQ(2u, HmMemoryMappedFile((name + u"t").c_str()).Status());
+  HmMemoryMappedFile again((name + u"t").c_str(), 100'000);
+  EXPECT_EQ(0u, again.Status());
+  EXPECT_EQ(0, static_cast<const char*>(again.MapView(100'000))[99'999]);
+}
+
+TEST(NamedObjects, OfKilledProcessesLeaveNoFiles) {
+  const String name = Name(u"Killed");
+  const std::string file =
+      "/dev/shm/vrel-" + std::to_string(geteuid()) + "/Killed=20=" + std::to_string(getpid());
+  OtherProcess killed([&] { return std::make_unique<HmEvent>(false, false, name.c_str()); });
+  const HmMemoryMappedFile made_meanwhile(Name(u"One").c_str(), 10);
+  EXPECT_TRUE(std::filesystem::exists(file));
+  killed.Kill();
+  const HmMemoryMappedFile made_afterwards(Name(u"Two").c_str(), 10);
+  EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+TEST(HmEvent, GivesNoSignalToAKilledWaiter) {
+  const String name = Name(u"Four wait");
+  HmEvent event(/*manual_reset=*/false, false, name.c_str());
+  HmSemaphore passed(0, 10, Name(u"Passed").c_str());
+  std::vector<std::unique_ptr<OtherProcess>> waiting;
+  for (int i = 0; i < 4; ++i) {
+    waiting.push_back(std::make_unique<OtherProcess>([&] {
+      std::thread([&] {
+        if (HmKernel::Wait(event, HmKernel::kInfinite) == 0) passed.Release(1);
+      }).detach();
+      return 0;
+    }));
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // until they wait
+  waiting[0]->Kill();
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_TRUE(event.Set());
+    EXPECT_EQ(0, HmKernel::Wait(passed, 10'000)) << i;
+    EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(passed, 20)) << i;
+  }
+  EXPECT_TRUE(event.Set());
+  EXPECT_EQ(0, HmKernel::Wait(event, 0));  // nobody else waits
+  EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(event, 0));
+}
+
+TEST(HmEvent, FreesAllWaitersEvenWhenItIsResetAtOnce) {
+  HmEvent event(/*manual_reset=*/true, false, Name(u"Pulse").c_str());
+  std::atomic<int> passed = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] { passed += HmKernel::Wait(event, 10'000) == 0; });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  event.Set();
+  event.Reset();
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(4, passed);
+  EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(event, 0));
+}
+
+TEST(HmSemaphore, CountsUpToItsMaximum) {
+  const String name = Name(u"Count");
+  for (const char16_t* kind : {static_cast<const char16_t*>(nullptr), name.c_str()}) {
+    HmSemaphore semaphore(0, 512, kind);
+    for (int i = 0; i < 512; ++i) ASSERT_TRUE(semaphore.Release(1)) << i;
+    EXPECT_FALSE(semaphore.Release(1));
+    for (int i = 0; i < 512; ++i) ASSERT_EQ(0, HmKernel::Wait(semaphore, 0)) << i;
+    EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(semaphore, 0));
+    EXPECT_FALSE(semaphore.Release(513));
+    std::atomic<int> taken = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] { taken += HmKernel::Wait(semaphore, 10'000) == 0; });
+    }
+    EXPECT_TRUE(semaphore.Release(5));  // all four at once, and one is left
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(4, taken);
+    EXPECT_EQ(0, HmKernel::Wait(semaphore, 0));
+    EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(semaphore, 10));
+  }
 }
 
 TEST(NamedArea, NoNameLeavesTheFolderAndKindsAreToldApart) {

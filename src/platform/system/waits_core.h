@@ -1,0 +1,48 @@
+// What waitable objects share with those who wait for them. Only for waits.cpp and named_waits.cpp.
+#ifndef PLATFORM_SYSTEM_WAITS_CORE_H_
+#define PLATFORM_SYSTEM_WAITS_CORE_H_
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "platform/system/named_area.h"
+
+namespace Vrel::waits_detail {
+
+struct Waiter;
+
+struct Core {
+  enum Kind { kEvent, kSemaphore, kThread, kNamed };
+  explicit Core(Kind kind, bool manual_reset = true, bool set = false)
+      : kind(kind), manual_reset(manual_reset), set(set) {}
+  virtual ~Core() = default;
+
+  const Kind kind;
+  const bool manual_reset;
+  std::atomic<bool> set;         // changed under the lock
+  std::vector<Waiter*> waiters;  // in the order in which they came
+};
+
+// An object that lives between processes. Its memory is null after a failure.
+struct NamedCore : Core {
+  template <class... Args>
+  explicit NamedCore(Args&&... args) : Core(kNamed), area(std::forward<Args>(args)...) {}
+  virtual int32_t Acquire(uint32_t milliseconds) = 0;
+  virtual bool Release(uint32_t count) = 0;  // an event is set
+  virtual bool Reset() { return false; }
+
+  NamedArea area;
+};
+
+std::shared_ptr<Core> MakeNamedMutex(std::u16string_view name);
+std::shared_ptr<Core> MakeNamedEvent(std::u16string_view name, bool manual_reset, bool set);
+std::shared_ptr<Core> OpenNamedEvent(std::u16string_view name);
+std::shared_ptr<Core> MakeNamedSemaphore(std::u16string_view name, uint32_t count,
+                                         uint32_t maximum);
+
+}  // namespace Vrel::waits_detail
+
+#endif  // PLATFORM_SYSTEM_WAITS_CORE_H_
