@@ -1,0 +1,277 @@
+// Reads the tables of a CIndexGenerator from a definition.
+
+#include <algorithm>
+#include <numeric>
+
+#include "build/index_generator.h"
+#include "engine/definition/character_equivalency_table.h"
+#include "engine/definition/definition_xml.h"
+#include "interfaces/engine/definition/configuration.h"
+#include "module/diag/logger.h"
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+using Geocoding::CallTrace;
+
+namespace {
+
+struct Transition {
+  int32_t type = 0;
+  String from, to;
+};
+
+std::vector<Transition> ReadTransitions(ICharacterEquivalencyTable* table) {
+  std::vector<Transition> transitions;
+  ComPtr<ITransitionList> list;
+  Check(table->GetTransitions(list.Out()));
+  if (!list) return transitions;
+  Check(list->Reset());
+  HRESULT hr = S_OK;
+  for (ComPtr<ITransitionItem> item; (hr = list->Next(item.Out())) == S_OK;) {
+    Transition read;
+    BString from, to;
+    Check(item->GetType(&read.type));
+    Check(item->GetFrom(from.Out()));
+    Check(item->GetTo(to.Out()));
+    read.from = from.Str();
+    read.to = to.Str();
+    transitions.push_back(std::move(read));
+  }
+  Check(hr);
+  return transitions;
+}
+
+// Sections are found by their description. Every one before it must have a description, too.
+class Sections {
+ public:
+  explicit Sections(IXMLDOMNode* locator) {
+    ComPtr<IXMLDOMNodeList> list;
+    Check(locator->selectNodes(u"grammar/section", list.Out()));
+    int32_t count = 0;
+    Check(list->length(&count));
+    for (int32_t i = 0; i < count; ++i) Check(list->item(i, sections_.emplace_back().Out()));
+  }
+
+  // Null when there is none.
+  IXMLDOMNode* Find(std::u16string_view description) const {
+    for (const ComPtr<IXMLDOMNode>& section : sections_) {
+      if (LE::RequiredAttribute(section.Get(), u"desc") == description) return section.Get();
+    }
+    return nullptr;
+  }
+
+ private:
+  std::vector<ComPtr<IXMLDOMNode>> sections_;
+};
+
+enum class Comments { kSkipped, kTaken };
+
+template <class Visit>
+void ForEachNode(IXMLDOMNode* parent, Comments comments, Visit&& visit) {
+  ComPtr<IXMLDOMNode> node;
+  for (Check(parent->firstChild(node.Out())); node;) {
+    int32_t type = 0;
+    Check(node->nodeType(&type));
+    if (type != IXMLDOMNode::kComment || comments == Comments::kTaken) visit(node.Get());
+    ComPtr<IXMLDOMNode> next;
+    Check(node->nextSibling(next.Out()));
+    node = std::move(next);
+  }
+}
+
+String TextOf(IXMLDOMNode* node) {
+  BString text;
+  Check(node->getText(text.Out()));
+  return text.Str();
+}
+
+// Calls visit(value) for each value of a section that is a list of words.
+template <class Visit>
+void ForEachWord(IXMLDOMNode* section, Visit&& visit) {
+  if (!section) return;
+  ForEachNode(section, Comments::kSkipped, [&](IXMLDOMNode* node) {
+    if (String text = TextOf(node); !text.empty()) visit(std::move(text), node);
+  });
+}
+
+// Calls visit(name, value) for each value of a section whose entries have names.
+template <class Visit>
+void ForEachEntryValue(IXMLDOMNode* section, Comments among_entries, Comments among_values,
+                       Visit&& visit) {
+  if (!section) return;
+  ForEachNode(section, among_entries, [&](IXMLDOMNode* entry) {
+    const String name = LE::RequiredAttribute(entry, u"name");
+    ForEachNode(entry, among_values, [&](IXMLDOMNode* value) { visit(name, TextOf(value)); });
+  });
+}
+
+}  // namespace
+
+TextPairs ReadReplacements(ICharacterEquivalencyTable* table) {
+  TextPairs pairs;
+  for (Transition& each : ReadTransitions(table)) {
+    if (each.type == ITransitionItem::kSimple && !each.from.empty()) {
+      pairs.emplace_back(std::move(each.from), std::move(each.to));
+    }
+  }
+  return pairs;
+}
+
+void CIndexGenerator::Init(Log log) {
+  InitUnsorted(std::move(log));
+  SortEntryLists(&entry_lists_);
+}
+
+void CIndexGenerator::InitUnsorted(Log log) {
+  log_ = std::move(log);
+  const CallTrace trace("CIndexGenerator::Init", log_);
+  InitTransitions(nullptr);
+}
+
+HRESULT CIndexGenerator::SetConfigurableInternals(IConfiguration* definition,
+                                                  std::u16string_view categories,
+                                                  bool read_ordinals) {
+  if (!definition) return E_INVALIDARG;
+  return Guard([&] {
+    const CallTrace trace("CIndexGenerator::SetConfigurableInternals", log_);
+    ComPtr<IXMLDOMNode> document;
+    Check(definition->GetDocument(document.Out()));
+    if (!document) throw StatusError{E_INVALIDARG};
+    InitTransitions(definition);
+    const ComPtr<IXMLDOMNode> locator = LE::FindLocatorElement(document.Get());
+    if (read_ordinals) InitOrdinals(locator.Get());
+    ReadSections(locator.Get());
+    LoadSupportedCategories(locator.Get(), categories);
+    if (tables_.supported_categories.empty() && log_) {
+      log_->Log("Categories not supported", Geocoding::kLogHigh);
+    }
+  });
+}
+
+void CIndexGenerator::InitTransitions(IConfiguration* definition_or_null) {
+  const CallTrace trace("CIndexGenerator::_InitTransitions", log_);
+  ComPtr<ICharacterEquivalencyTable> table;
+  for (const char16_t* name : {u"suggest", u"default"}) {
+    if (!definition_or_null || table) break;
+    if (definition_or_null->GetCharacterEquivalencyTable(name, table.Out()) != S_OK) table.Reset();
+  }
+  if (!table) Check(LE::CharacterEquivalencyTable::BuildDefault(table.Out()));
+  InitTransitionTable(table.Get());
+}
+
+void CIndexGenerator::InitTransitionTable(ICharacterEquivalencyTable* table) {
+  std::vector<char16_t> characters(characters_.size());
+  std::iota(characters.begin(), characters.end(), char16_t{0});
+  for (const Transition& each : ReadTransitions(table)) {
+    if (each.type == ITransitionItem::kSimple) {
+      if (!each.from.empty()) replacements_.emplace(each.from, each.to);
+    } else if (each.type == ITransitionItem::kGroup) {
+      // Groups often list the letters again in front of the one that they become.
+      std::u16string_view to = each.to;
+      if (!each.from.empty() && to.starts_with(each.from)) to.remove_prefix(each.from.size());
+      if (to.empty()) continue;
+      for (const char16_t unit : each.from) characters[unit] = to[0];
+    }
+  }
+  characters_ = std::move(characters);
+}
+
+void CIndexGenerator::InitOrdinals(IXMLDOMNode* locator) {
+  const CallTrace trace("CIndexGenerator::_InitOrdinalsPreprossedInfo", log_);
+  ComPtr<IXMLDOMNode> ordinals;
+  Check(locator->selectSingleNode(u"grammar/ordinals", ordinals.Out()));
+  if (ordinals) {
+    LE::ForEachChild(ordinals.Get(), u"suffices", [&](IXMLDOMNode* element) {
+      const String number = LE::RequiredAttribute(element, u"ref");
+      const String list = LE::RequiredAttribute(element, u"list");
+      if (number.empty() || list.empty()) {
+        LE::Refuse(element, u"has an empty ref or list", E_UNEXPECTED);
+      }
+      TextSet suffixes;
+      for (const String& suffix : SplitWords(list, u", ")) suffixes.insert(Normalized(suffix));
+      tables_.ordinals.emplace(number, std::move(suffixes));
+    });
+  }
+  if (log_) {
+    log_->LogValue("Ordinals process status", !tables_.ordinals.empty(), Geocoding::kLogHigh);
+  }
+}
+
+void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
+  const Sections sections(locator);
+  using enum Comments;
+
+  ForEachEntryValue(
+      sections.Find(u"Street mapping"), kTaken, kSkipped,
+      [&](const String& name, const String& text) {
+        if (text.empty()) return;
+        const bool is_phrase = text.find(u' ') != String::npos;
+        (is_phrase ? tables_.street_type_phrases : tables_.street_types).emplace(text, name);
+      });
+  ForEachWord(sections.Find(u"Street splitters"), [&](const String& text, IXMLDOMNode*) {
+    tables_.street_splitters.emplace(text.rbegin(), text.rend());
+  });
+  for (const auto& [description, words] : {std::pair{u"Ignorable words", &Tables::ignorable_words},
+                                           {u"Stop words", &Tables::stop_words},
+                                           {u"POI words", &Tables::poi_words},
+                                           {u"Valid street types", &Tables::valid_street_types}}) {
+    ForEachWord(sections.Find(description),
+                [&](String text, IXMLDOMNode*) { (tables_.*words).insert(std::move(text)); });
+  }
+
+  const auto normalized = [&](const String& text) { return String(Trim(Normalized(text))); };
+  ForEachEntryValue(sections.Find(u"Country names"), kSkipped, kSkipped,
+                    [&](const String& code, const String& text) {
+                      const String name = normalized(text);
+                      tables_.country_names.emplace(name, code);
+                      tables_.country_code_names.emplace(code, name);
+                      tables_.country_name_texts.emplace(name, text);
+                    });
+  ForEachEntryValue(
+      sections.Find(u"Country names ISO2"), kSkipped, kSkipped,
+      [&](const String& code, const String& text) { tables_.country_iso2.emplace(text, code); });
+  if (IXMLDOMNode* section = sections.Find(u"State names")) {
+    ForEachNode(section, kSkipped, [&](IXMLDOMNode* entry) {
+      StringArray names;
+      ForEachNode(entry, kSkipped, [&](IXMLDOMNode* value) {
+        if (String name = Normalized(TextOf(value)); !name.empty()) names.push_back(name);
+      });
+      tables_.state_names.insert(names.begin(), names.end());
+      tables_.states.emplace(LE::RequiredAttribute(entry, u"name"), std::move(names));
+    });
+  }
+  ForEachEntryValue(sections.Find(u"Street prefixes"), kSkipped, kTaken,
+                    [&](const String& name, const String& text) {
+                      const String prefix = normalized(text);
+                      if (!prefix.empty()) tables_.street_prefixes.emplace(prefix, name);
+                    });
+  ForEachEntryValue(sections.Find(u"City aliases"), kSkipped, kTaken,
+                    [&](const String& name, const String& text) {
+                      const String city = normalized(text);
+                      if (!city.empty()) tables_.city_aliases.emplace(name, city);
+                    });
+
+  if (IXMLDOMNode* section = sections.Find(u"Categories")) {
+    ForEachNode(section, kSkipped, [&](IXMLDOMNode* entry) {
+      String category;
+      ForEachNode(entry, kSkipped, [&](IXMLDOMNode* value) {
+        const String text = TextOf(value), name = normalized(text);
+        tables_.category_texts.emplace(name, text);
+        if (category.empty()) category = name;
+        if (!name.empty()) tables_.category_keys.emplace(name, category);
+      });
+    });
+  } else if (log_) {
+    log_->Log("Type Aliases not supported!!!", Geocoding::kLogHigh);
+  }
+
+  ForEachWord(sections.Find(u"Postal code formats"), [&](String text, IXMLDOMNode* node) {
+    tables_.postal_code_formats.emplace_back(std::move(text), LE::Attribute(node, u"convert_to"));
+  });
+  auto& formats = tables_.postal_code_formats;
+  std::sort(formats.begin(), formats.end());
+  formats.erase(std::unique(formats.begin(), formats.end()), formats.end());
+}
+
+}  // namespace Vrel
