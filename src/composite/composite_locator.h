@@ -286,6 +286,11 @@ class CompositeLocator
   virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
                                       const BatchRequestFields& fields);
 
+  // The batch itself. `feed` does what BatchSelectLocators does, maybe with a choice that is made
+  // already; it may be run again over the same input.
+  using FeedBatch = std::function<HRESULT(Geocoding::GeocodingBatch*, const BatchRequestFields&)>;
+  HRESULT RunBatch(const BatchRequest& request, const FeedBatch& feed);
+
   HRESULT OpenBatch(const BatchRequest& request, BatchLocateInfo* rows);
   BatchRequestFields MapRequestFields(const InputColumns& columns,
                                       const BatchLocateInfo& rows) const;

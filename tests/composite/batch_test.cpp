@@ -3,6 +3,7 @@
 #include <atomic>
 #include <set>
 
+#include "composite/answered.h"
 #include "composite/composite_test.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
@@ -15,62 +16,6 @@ namespace {
 using testing::Each;
 using testing::ElementsAre;
 using testing::SizeIs;
-
-// "10.000000 48.000000", nothing for no place.
-std::string ShowPlace(const VARIANT& shape) {
-  const auto point = ObjectOf<IPoint>(shape);
-  double x = 0, y = 0;
-  if (!point || Failed(point->GetXY(&x, &y))) return "";
-  return ToUtf8(Format(u"%.6f %.6f", x, y));
-}
-
-// Where a host takes the answers: shows each row as a text, and can refuse it.
-class Answered final : public ComObject<IRowSink, ICursor> {
- public:
-  explicit Answered(ComPtr<IFields> fields) : fields_(std::move(fields)) {}
-  std::vector<std::string> rows;
-  size_t refuse_at = SIZE_MAX;
-  HRESULT flush = S_OK;
-  std::function<void()> on_row = [] {};
-
-  HRESULT NewRowBuffer(IRowBuffer** out) override {
-    int32_t count = 0;
-    fields_->GetCount(&count);
-    return MakeObject<Buffer>(fields_, count).CopyTo(out);
-  }
-  HRESULT OpenInsertCursor(ICursor** out) override { return ComPtr<ICursor>(this).CopyTo(out); }
-  HRESULT GetTable(ITable**) override { return E_NOTIMPL; }
-  HRESULT FindField(const char16_t* name, int32_t* out) override {
-    return fields_->FindField(name, out);
-  }
-  HRESULT GetFields(IFields** out) override { return fields_.CopyTo(out); }
-  HRESULT NextRow(IRow**) override { return E_NOTIMPL; }
-  HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
-  HRESULT InsertRow(IRowBuffer* row, VARIANT*) override {
-    if (rows.size() == refuse_at) return E_ACCESSDENIED;
-    std::string text;
-    std::vector<Variant>& values = static_cast<Buffer*>(row)->values;
-    for (size_t i = 0; i + 1 < values.size(); ++i) text += ToUtf8(VariantToText(values[i])) + "|";
-    rows.push_back(text + ShowPlace(values.back()));
-    on_row();
-    return S_OK;
-  }
-  HRESULT Flush() override { return flush; }
-
- private:
-  struct Buffer final : ComObject<IRowBuffer> {
-    Buffer(ComPtr<IFields> fields, size_t count) : fields(std::move(fields)), values(count) {}
-    HRESULT GetValue(int32_t index, VARIANT* out) override { return values[index].CopyTo(out); }
-    HRESULT SetValue(int32_t index, const VARIANT& value) override {
-      values[index] = Variant(value);
-      return S_OK;
-    }
-    HRESULT GetFields(IFields** out) override { return fields.CopyTo(out); }
-    const ComPtr<IFields> fields;
-    std::vector<Variant> values;
-  };
-  const ComPtr<IFields> fields_;
-};
 
 constexpr const char16_t* kMercator = u"EPSG:3857";
 
@@ -173,6 +118,57 @@ TEST_P(TableTest, EachAddressGetsTheAnswerOfASingleRequest) {
   for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
   EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
   EXPECT_EQ(Expected(1), "1|M|Streets|1, Ulm|8.983153 47.353705");
+}
+
+// Tables of a database: into another one, into the rows of another one, and into the input itself.
+TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
+  DefineAll();
+  const String file = folder / u"town.gpkg";
+  ASSERT_EQ(S_OK, CreateWorkspaceFile(file.c_str()));
+  ComPtr<IWorkspace> workspace;
+  CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+      ->OpenFromPath(file.c_str(), 0, workspace.Out());
+  const auto create = [&](const char16_t* name, int rows) {
+    ComPtr<ITable> table;
+    ComPtr<ICursor> cursor;
+    EXPECT_EQ(S_OK,
+              workspace.As<ITableStore>()->CreateTable(name,
+                                                       MakeFields({{u"Id", kFieldIdentifier},
+                                                                   {u"Road", kFieldText, 20},
+                                                                   {u"Status", kFieldText, 1},
+                                                                   {u"Who", kFieldText, 40},
+                                                                   {u"Found", kFieldText, 100},
+                                                                   {u"Place", kFieldGeometry}})
+                                                           .Get(),
+                                                       nullptr, nullptr, nullptr, table.Out()));
+    table->OpenInsertCursor(VARIANT_FALSE, cursor.Out());
+    for (int i = 0; i < rows; ++i) Insert(cursor.Get(), table.Get(), {Format(u"%d", i)}, 1);
+    EXPECT_EQ(S_OK, cursor->Flush());
+    return table;
+  };
+  const auto found = [](const ComPtr<ITable>& table) {
+    StringArray roads = ReadColumn(table.Get(), 1), texts = ReadColumn(table.Get(), 4);
+    for (size_t i = 0; i < texts.size(); ++i) texts[i] = roads[i] + u":" + texts[i];
+    std::ranges::sort(texts);
+    return texts;
+  };
+  const StringArray all = {u"0:0, (none)", u"1:1, (none)", u"2:2, (none)", u"3:", u"4:4, (none)"};
+  const auto input = create(u"Addresses", 5), fresh = create(u"Fresh", 0),
+             keyed = create(u"Keyed", 5);
+  const ComPtr<IPropertySet> copies = NewSet({{u"Road", Variant(u"Road")}});
+  const String fields = OutputFields();
+  EXPECT_EQ(S_OK, composite->MatchTable(input.Get(), u"Road", nullptr, fresh.Get(), fields.c_str(),
+                                        copies.Get(), nullptr));
+  EXPECT_EQ(found(fresh), all);
+  EXPECT_EQ(S_OK, composite->MatchRecordBatch(input.Get(), u"Road", nullptr, keyed.Get(),
+                                              fields.c_str(), nullptr, u"Id < 3", nullptr));
+  EXPECT_EQ(found(keyed), (StringArray{u"0:0, (none)", u"1:1, (none)", u"2:", u"3:", u"4:"}));
+  EXPECT_EQ(S_OK, composite->MatchTable(input.Get(), u"Road", nullptr, input.Get(), fields.c_str(),
+                                        copies.Get(), nullptr));
+  EXPECT_EQ(found(input), all);
+
+  EXPECT_EQ(E_INVALIDARG, composite->MatchTable(input.Get(), u"Road", nullptr, fresh.Get(),
+                                                fields.c_str(), nullptr, nullptr));
 }
 
 // ---- Things that happen ------------------------------------------------------------------------

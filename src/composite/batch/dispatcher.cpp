@@ -48,8 +48,8 @@ void CBatchGeocodingDispatcherBase::Walk() {
     }
     // What ended because of a cancel says nothing about its rows.
     if (batch_->IsStopped()) return OnEvent(kCancelled);
+    OnEvent(hr == S_OK ? kTaken : kNothingCame);
     if (hr == S_FALSE) continue;
-    OnEvent(kTaken);
     switch (item.kind) {
       case GeocodingBatch::Item::kRow:
         TakeNew(static_cast<CMemRowInfo*>(batch_->registry_.Find(item.key)));

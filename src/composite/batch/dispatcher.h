@@ -48,7 +48,7 @@ class CBatchGeocodingDispatcherBase {
   // without one. A new address comes with the answer of nobody.
   virtual void Route(CMemRowInfo* row, ResultRow answer) = 0;
 
-  enum Event { kStarted, kTaken, kAllRead, kCancelled, kEnded };
+  enum Event { kStarted, kTaken, kNothingCame, kAllRead, kCancelled, kEnded };
   virtual void OnEvent(Event) {}  // for logs
   size_t RowsInFlight() const { return in_flight_; }
 

@@ -246,6 +246,12 @@ HRESULT CompositeLocator::DescribeBatchParticipant(const WL& participant, const 
 }
 
 HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
+  return RunBatch(request, [this](GeocodingBatch* batch, const BatchRequestFields& fields) {
+    return BatchSelectLocators(batch, fields);
+  });
+}
+
+HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch& feed) {
   if (!request.fields_to_copy) return E_POINTER;
   return Guard([&] {
     Check(StartWorkerThreads());
@@ -282,7 +288,7 @@ HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
     Check(CreateBatchDispatcher(&dispatcher));
     const BatchRequestFields fields = MapRequestFields(columns, rows);
     GeocodingBatch batch(std::move(setup));
-    return batch.Run(dispatcher.get(), [&] { return BatchSelectLocators(&batch, fields); });
+    return batch.Run(dispatcher.get(), [&] { return feed(&batch, fields); });
   });
 }
 

@@ -48,7 +48,8 @@ ComPtr<IXMLDOMNode> FindStyle(IXMLDOMNode* locator, std::u16string_view name) {
   ComPtr<IXMLDOMNode> found;
   ForEachChild(locator, u"ref_data_styles", [&](IXMLDOMNode* styles) {
     ForEachChild(styles, u"ref_data_style", [&](IXMLDOMNode* style) {
-      const StringArray names = ChildTexts(style, u"name");
+      StringArray names = ChildTexts(style, u"name");
+      if (names.empty()) names.emplace_back();  // one without a name is found by the empty one
       if (!found && std::find(names.begin(), names.end(), name) != names.end()) {
         found = ComPtr<IXMLDOMNode>(style);
       }

@@ -95,6 +95,13 @@ TEST(RefDataStyle, TellsWhatItsLocatorsWillAnswer) {
     EXPECT_GE(FindField(outputs.Get(), name), 0) << ToUtf8(name);
   }
   EXPECT_TRUE(QueryFor<IReferenceDataTables>(read.styles[0]->Identity()));
+
+  std::string nameless = kStreetStyle;
+  nameless.erase(nameless.find("<name>Ranges</name>"), 19);
+  const Read other(nameless);
+  ASSERT_EQ(other.styles.size(), 1u);
+  EXPECT_EQ(Ask(other.styles[0].Get(), &LE::RefDataStyle::GetName), "Sample - ");
+  EXPECT_EQ(S_OK, other.styles[0]->GetOutputFields(outputs.Out()));
 }
 
 // Cut anywhere, or with a byte changed: a failure or styles that answer.

@@ -1,0 +1,131 @@
+#include "broker/batch/broker_dispatcher.h"
+
+#include "composite/batch/geocoding_batch.h"
+
+namespace Vrel {
+
+namespace Geocoding {
+
+// ---- Logs --------------------------------------------------------------------------------------
+
+void CBatchGeocodingDispatcherBroker::LogToBroker(const String& line, int32_t level) {
+  if (broker_log_) broker_log_->Log(line.c_str(), level);
+}
+
+void CBatchGeocodingDispatcherBroker::LogToHost(const String& line, const char16_t* operation) {
+  if (!host_log_) return;
+  constexpr int32_t kLevel = 100, kCode = 70047;
+  const String source = u"Vrel::Geocoding::CBatchGeocodingDispatcherBroker::" + String(operation);
+  Check(host_log_->LogMessage(kLevel, kCode, source.c_str(), line.c_str()));
+}
+
+void CBatchGeocodingDispatcherBroker::LogStep(const CMemRowInfo& row, const char16_t* step) {
+  if (host_log_) LogToHost(u'"' + row.text + u"\" : " + step);
+}
+
+void CBatchGeocodingDispatcherBroker::OnEvent(Event event) {
+  switch (event) {
+    case kStarted:
+      LogToBroker(u"Dispatcher 210 function starting.", kLogLow);
+      return LogToHost(u"Batch Dispatcher function starting.");
+    case kTaken:
+    case kNothingCame:
+      if (!broker_log_ || broker_log_->GetLevel() >= kLogLow) return;
+      return LogToBroker(Format(u"bReceived = %d nRowCount = %u", event == kTaken ? 1 : 0,
+                                static_cast<uint64_t>(RowsInFlight())),
+                         kLogDump);
+    case kAllRead:
+      LogToBroker(u"Dispatcher 210 read all rows.", kLogLow);
+      return LogToHost(u"Dispatcher read all rows.");
+    case kCancelled:
+      LogToBroker(u"Dispatcher 210 is breaked by cancel event.", kLogHigh);
+      return LogToHost(u"Dispatcher is broken by cancel event.");
+    case kEnded:
+      return LogToBroker(u"Dispatcher 210 function complete.", kLogLow);
+  }
+}
+
+// ---- The tiers ---------------------------------------------------------------------------------
+
+bool CBatchGeocodingDispatcherBroker::KeepBetter(CMemRowInfo* row, ResultRow answer) {
+  if (answer.empty()) return false;
+  if (!row->best.empty() && IsBetterResult(*row, &answer, &row->best) <= 0) return false;
+  row->best = std::move(answer);
+  return true;
+}
+
+void CBatchGeocodingDispatcherBroker::Send(CMemRowInfo* row, CMemRowInfo::Tier tier) {
+  static constexpr const char16_t* kOperations[] = {
+      u"_SendToCountryService", u"_SendToGazetteerService", u"_SendToGeoCoordinateService",
+      u"_SendToGeoNameService"};
+  if (broker_log_) {
+    const CMemRowInfo::Services& services = row->services[tier];
+    const size_t index = services.participants.at(services.next);
+    const String& name = Batch().setup().participants[index].participant->name;
+    const String line = Format(u"\"%s\" : %s. LocID:%u Name:%s", row->text, kOperations[tier],
+                               static_cast<uint64_t>(index), name);
+    LogToBroker(line, kLogLow);
+    LogToHost(line, kOperations[tier]);
+  }
+  SendToNext(row, tier);
+}
+
+void CBatchGeocodingDispatcherBroker::Route(CMemRowInfo* row, ResultRow answer) {
+  const bool is_new = row->best.empty();
+  if (KeepBetter(row, std::move(answer)) && !is_new && host_log_) {
+    LogToHost(u"New match for \"" + row->text + u"\" found : \"" +
+              TextOf(row->best, Batch().fields().address) + u'"');
+  }
+  const bool is_accepted = IsAccepted(*row, &row->best);
+  const CMemRowInfo::Services& country = row->services[CMemRowInfo::kCountry];
+  const CMemRowInfo::Services& gazetteers = row->services[CMemRowInfo::kGazetteer];
+  const auto finish = [&](const char16_t* why) {
+    LogStep(*row, why);
+    Finish(row);
+  };
+
+  if (is_accepted && country.next == 0) {
+    return finish(u"acceptable match found, no Country Service requests. Search stopped");
+  }
+  if (!is_accepted) {
+    if (!row->services[CMemRowInfo::kGeoCoordinate].AreAsked()) {
+      return Send(row, CMemRowInfo::kGeoCoordinate);
+    }
+    const CMemRowInfo::Services& names = row->services[CMemRowInfo::kGeoName];
+    if (!names.AreAsked()) {
+      if (names.next == 0) LogStep(*row, u"No GeoCoordinate match. Trying GeoName");
+      return Send(row, CMemRowInfo::kGeoName);
+    }
+  }
+  if (row->explicit_country && country.next == 0 && !country.AreAsked()) {
+    LogStep(*row, u"No GeoName match. Trying Country Services");
+    return Send(row, CMemRowInfo::kCountry);
+  }
+  if (!country.AreAsked() && row->ratings.at(country.next) >= 1) {
+    if (is_accepted) {
+      if (IsAddressLevelResult(*row, &row->best)) {
+        return finish(u"match at Address Level found. Search stopped");
+      }
+      if (!row->address_expected) return finish(u"match found, no need Address Level");
+    }
+    if (country.next == 0) LogStep(*row, u"No Country Service match. Trying Country Services");
+    return Send(row, CMemRowInfo::kCountry);
+  }
+
+  if (gazetteers.next == 0) {
+    if (gazetteers.AreAsked()) return finish(u"No Gazetteer Services present. Search stopped");
+    if (row->address_expected) {
+      return finish(u"address expected, no Gazetteer Service requests. Search stopped");
+    }
+    if (is_accepted) {
+      return finish(u"acceptable match found, no Gazetteer Service requests. Search stopped");
+    }
+    LogStep(*row, u"No Country Service match. Trying Gazetteer Services");
+  }
+  if (gazetteers.AreAsked()) return finish(u"Gazetteer Services processed source. Search stopped");
+  Send(row, CMemRowInfo::kGazetteer);
+}
+
+}  // namespace Geocoding
+
+}  // namespace Vrel

@@ -1,0 +1,196 @@
+// Which participants of a broker see an address of a table, in which order, and whose answer
+// counts.
+#include "broker/batch/broker_dispatcher.h"
+
+#include "broker/batch/address_estimate.h"
+#include "broker/broker_composite_locator.h"
+#include "composite/answered.h"
+#include "composite/batch/geocoding_batch.h"
+#include "composite/composite_test.h"
+#include "locators/batch/host_rows.h"
+#include "module/values/field_names.h"
+
+namespace Vrel {
+
+namespace {
+
+using Geocoding::CMemRowInfo;
+using testing::ElementsAre;
+
+// All participants, by their index.
+enum : size_t { kPoint, kName, kOne, kTwo, kPlaces, kMore };
+const StringArray kNames = {u"Point", u"Name", u"One", u"Two", u"Places", u"More"};
+
+// What the ranking of the participants says of an address.
+struct Ranked {
+  std::vector<size_t> country = {kOne, kTwo};
+  std::vector<int32_t> ratings = {2, 1};
+  std::vector<size_t> gazetteers = {kPlaces, kMore};
+  bool address_expected = false;
+  bool has_country_code = false;
+  bool explicit_country = false;
+};
+
+class HostLog final : public ComObject<ILocatorLogger> {
+ public:
+  std::vector<std::string> lines;
+  HRESULT answer = S_OK;
+  HRESULT LogMessage(int32_t level, int32_t code, const char16_t*, const char16_t* text) override {
+    EXPECT_EQ(level, 100);
+    EXPECT_EQ(code, 70047);
+    lines.push_back(ToUtf8(text));
+    return answer;
+  }
+  HRESULT WillLog(int32_t, VARIANT_BOOL*) override { return S_OK; }
+  HRESULT LogMessageWithElapsed(int32_t, int32_t, double, const char16_t*,
+                                const char16_t*) override {
+    return S_OK;
+  }
+};
+
+class Broker final : public BrokerCompositeLocator {
+ public:
+  Ranked ranked;
+  const ComPtr<HostLog> log = MakeObject<HostLog>();
+  Broker() { locator_logger_ = log; }
+
+ protected:
+  HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
+                              const BatchRequestFields& fields) override {
+    for (;;) {
+      auto row = std::make_unique<CMemRowInfo>();
+      HRESULT hr = batch->setup().rows->NextInputRow(row->input.Out(), row->output.Out());
+      if (hr != S_OK) return hr;
+      row->text = TextOf(fields.MakeRequest(row->input.Get()).Get(), u"City");
+      row->services[CMemRowInfo::kGeoCoordinate].participants = {kPoint};
+      row->services[CMemRowInfo::kGeoName].participants = {kName};
+      row->services[CMemRowInfo::kCountry].participants = ranked.country;
+      row->services[CMemRowInfo::kGazetteer].participants = ranked.gazetteers;
+      row->ratings = ranked.ratings;
+      row->address_expected = ranked.address_expected;
+      row->has_country_code = ranked.has_country_code;
+      row->explicit_country = ranked.explicit_country;
+      if (hr = batch->Add(std::move(row)); hr != S_OK) return hr;
+    }
+  }
+};
+
+class BrokerBatch : public CompositeTest {
+ protected:
+  BrokerBatch() {
+    use_threads = true;
+    for (const String& name : kNames) {
+      Script& script = At(name.c_str());
+      script.output = {NewField(u"Status", kFieldText, 1), NewField(u"Score", kFieldDouble),
+                       NewField(u"Addr_type", kFieldText, 20)};
+      // "One PointAddress 80;Places Locality 100": what each of them answers.
+      script.find = [this, name](IPropertySet* request) {
+        asked += ToUtf8(name) + " ";
+        for (const String& text : DelimitedList(TextOf(request, u"Street"), u";", true, true)) {
+          const StringArray parts = DelimitedList(text, u" ", true, true);
+          if (parts[0] != name) continue;
+          return Answers{NewSet({{u"Status", Variant(u"M")},
+                                 {u"Addr_type", Variant(parts[1])},
+                                 {u"Score", Variant(ToNumber<double>(parts[2]))},
+                                 {u"Shape", Variant(NewPoint(10, 48))}})};
+        }
+        return Answers();
+      };
+    }
+    const ComPtr<IPropertySet> definition = Definition(kNames);
+    definition->SetProperty(u"DefaultPath", Variant(folder / u""));
+    EXPECT_EQ(S_OK, broker->SetProperties(definition.Get()));
+  }
+
+  // "Two|M|80" for one address.
+  std::string Match(const char16_t* answers, const Ranked& ranked, const char16_t* city = u"Ulm") {
+    asked.clear();
+    broker->ranked = ranked;
+    broker->log->lines.clear();
+    ComPtr<IFields> fields;
+    broker->GetMatchFields(fields.Out());
+    StringArray names;
+    CollectFieldNames(fields.Get(), &names);
+    String list;
+    for (const String& name : names) list += (list.empty() ? u"" : u",") + name;
+    const auto rows =
+        MakeObject<HostRows>(MakeFields({{u"Road", kFieldText, 200}, {u"Town", kFieldText, 20}}),
+                             std::vector<HostRows::Row>{{Variant(answers), Variant(city)}});
+    const auto answered = MakeObject<Answered>(MakeFields({{u"Loc_name", kFieldText, 20},
+                                                           {u"Status", kFieldText, 1},
+                                                           {u"Score", kFieldDouble},
+                                                           {u"Addr_type", kFieldText, 20},
+                                                           {u"Shape", kFieldGeometry}}));
+    const HRESULT hr = broker->MatchRowBatch(rows.Get(), u"Road,Town", answered.Get(), list.c_str(),
+                                             NewPropertySet().Get(), nullptr);
+    if (Failed(hr)) return ToUtf8(Format(u"%08X", static_cast<uint32_t>(hr)));
+    if (answered->rows.size() != 1) return "not one row";
+    return answered->rows[0].substr(0, answered->rows[0].rfind('|') + 1);
+  }
+
+  const ComPtr<Broker> broker = MakeObject<Broker>();
+  std::string asked;  // one participant has the address at a time
+};
+
+TEST_F(BrokerBatch, AnAddressGoesFromTierToTier) {
+  const struct {
+    const char16_t* answers;
+    Ranked ranked;
+    const char *asked, *result;
+  } cases[] = {
+      {u"Point LatLong 100;One PointAddress 100", {}, "Point ", "Point|M|100|LatLong|"},
+      {u"Name Country 90", {}, "Point Name ", "Name|M|90|Country|"},
+      {u"One StreetAddress 80",
+       {.address_expected = true},
+       "Point Name One ",
+       "One|M|80|StreetAddress|"},
+      {u"One Locality 100", {}, "Point Name One ", "One|M|100|Locality|"},
+      {u"One Locality 100;Two PointAddress 80",
+       {.address_expected = true},
+       "Point Name One Two ",
+       "Two|M|80|PointAddress|"},
+      {u"One Locality 100;Two Locality 80",
+       {.address_expected = true},
+       "Point Name One Two ",
+       "One|M|100|Locality|"},
+      {u"One PointAddress 100;Places POI 70",
+       {.ratings = {0, 0}},
+       "Point Name Places ",
+       "Places|M|70|POI|"},
+      {u"", {}, "Point Name One Two Places More ", "|U|0||"},
+      {u"", {.country = {}, .gazetteers = {}, .explicit_country = true}, "Point Name ", "|U|0||"},
+      {u"Two PointAddress 90",
+       {.country = {kTwo}, .ratings = {0}, .explicit_country = true},
+       "Point Name Two ",
+       "Two|M|90|PointAddress|"},
+      // The address says more than its country.
+      {u"One Country 100",
+       {.gazetteers = {}, .has_country_code = true},
+       "Point Name One Two ",
+       "|U|0||"},
+  };
+  for (const auto& each : cases) {
+    EXPECT_EQ(Match(each.answers, each.ranked), each.result) << ToUtf8(each.answers);
+    EXPECT_EQ(asked, each.asked) << ToUtf8(each.answers);
+  }
+  EXPECT_EQ(Match(u"One Country 100", {.has_country_code = true}, u""), "One|M|100|Country|");
+}
+
+TEST_F(BrokerBatch, TheHostsLogTellsTheWay) {
+  Match(u"Places POI 70", {.ratings = {0, 0}, .gazetteers = {kPlaces}});
+  std::vector<std::string> lines = broker->log->lines;
+  EXPECT_EQ(1u, std::erase(lines, "Dispatcher read all rows."));  // may come at any time
+  EXPECT_THAT(lines,
+              ElementsAre("Batch Dispatcher function starting.",
+                          "\"Ulm\" : No GeoCoordinate match. Trying GeoName",
+                          "\"Ulm\" : No Country Service match. Trying Gazetteer Services",
+                          "New match for \"Ulm\" found : \"\"",
+                          "\"Ulm\" : acceptable match found, no Country Service requests. Search "
+                          "stopped"));
+  broker->log->answer = E_ACCESSDENIED;
+  EXPECT_EQ(Match(u"", {}), "80070005");
+}
+
+}  // namespace
+
+}  // namespace Vrel
