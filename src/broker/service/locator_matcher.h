@@ -22,10 +22,10 @@
 #define BROKER_SERVICE_LOCATOR_MATCHER_H_
 
 #include <memory>
-#include <mutex>
 
 #include "interfaces/broker/service/locator_matcher.h"
 #include "platform/com/com_object.h"
+#include "platform/core/lock.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
@@ -71,7 +71,7 @@ class CLocatorMatcher final : public ComObject<CLocatorMatcherI> {
   HRESULT TextsAgree(const char16_t* first, const char16_t* second, bool* out) override;
 
  private:
-  std::mutex one_at_a_time_;
+  HmCriticalSection one_at_a_time_;
   const std::unique_ptr<LocatorMatcherData> data_;
 };
 

@@ -1,0 +1,169 @@
+#include "broker/service/locator_matcher.h"
+
+#include <algorithm>
+#include <map>
+
+#include "broker/service/address_recognizer.h"
+#include "broker/service/recognition_data.h"
+#include "broker/service/single_word_rating_cntr.h"
+#include "platform/core/create.h"
+#include "platform/core/path.h"
+#include "platform/data/arrays.h"
+#include "platform/system/files.h"
+
+namespace Vrel {
+
+// ---- The data ----------------------------------------------------------------------------------
+
+struct LocatorMatcherData {
+  LocatorMatcherData(const std::vector<MatcherParticipant>& participants, const String& folder) {
+    LoadLocators(participants, JoinPath(folder, u"Freq"));
+    recognizer = std::make_unique<CSimpleRecognizer>();
+  }
+
+  uint32_t level = CLocatorMatcher::kWords;
+  std::vector<LocatorFreqData> locators;  // by name
+  std::unique_ptr<CSimpleRecognizer> recognizer;
+
+ private:
+  void LoadLocators(const std::vector<MatcherParticipant>& participants, const String& folder) {
+    std::vector<FolderEntry> entries;
+    if (!ListFolder(folder, u"*", &entries)) throw StatusError{E_FAIL};
+    std::erase_if(entries, [](const FolderEntry& entry) {
+      return !entry.is_folder || entry.name == u"." || entry.name == u"..";
+    });
+    std::ranges::sort(entries, {}, &FolderEntry::name);
+    for (const FolderEntry& entry : entries) {
+      const auto participant =
+          std::ranges::find(participants, entry.name, &MatcherParticipant::name);
+      locators.push_back(LocatorFreqData::Load(
+          JoinPath(folder, entry.name),
+          participant == participants.end() ? nullptr : participant->reference));
+    }
+  }
+};
+
+// ---- The matcher -------------------------------------------------------------------------------
+
+namespace {
+
+// The time that a text takes grows faster than its length.
+constexpr size_t kMostUnits = 1024;
+std::u16string_view Beginning(const char16_t* text) { return ViewOf(text).substr(0, kMostUnits); }
+
+LocatorRatingList NameRatings(const std::vector<LocatorFreqData>& locators,
+                              const std::vector<uint32_t>& ratings) {
+  LocatorRatingList list;
+  for (size_t i = 0; i < locators.size(); ++i) {
+    list.push_back({locators[i].name, static_cast<int32_t>(ratings[i])});
+  }
+  return list;
+}
+
+bool Meet(const LocatorFreqData& locator, IEnvelope* extent) {
+  if (!locator.extent) return false;
+  const auto common = CreateObject<IEnvelope>(kEnvelopeClass);
+  VARIANT_BOOL is_empty = VARIANT_TRUE;
+  return common &&
+         Succeeded(common->SetBounds(locator.extent->x_min, locator.extent->y_min,
+                                     locator.extent->x_max, locator.extent->y_max)) &&
+         Succeeded(common->SetSpatialReference(locator.reference.Get())) &&
+         Succeeded(common->Intersect(extent)) && Succeeded(common->IsEmpty(&is_empty)) && !is_empty;
+}
+
+}  // namespace
+
+HRESULT CLocatorMatcher::Create(const std::vector<MatcherParticipant>& participants,
+                                const char16_t* data_folder, const char16_t* /*priority_table*/,
+                                uint32_t ranked_locators, uint32_t* level, CLocatorMatcherI** out) {
+  if (!out || !level) return E_POINTER;
+  *out = nullptr;
+  *level = 0;
+  if (!data_folder || ranked_locators == 0 || ranked_locators > 32) return E_INVALIDARG;
+  return Guard([&] {
+    auto data = std::make_unique<LocatorMatcherData>(participants, data_folder);
+    *level = data->level;
+    return MakeObject<CLocatorMatcher>(std::move(data)).CopyTo<CLocatorMatcherI>(out);
+  });
+}
+
+CLocatorMatcher::CLocatorMatcher(std::unique_ptr<LocatorMatcherData> data)
+    : data_(std::move(data)) {}
+CLocatorMatcher::~CLocatorMatcher() = default;
+
+HRESULT CLocatorMatcher::RateWords(const char16_t* text, const char16_t* separators,
+                                   LocatorRatingList* ratings, RatingDetailList* details) {
+  if (!text || !separators) return E_INVALIDARG;
+  if (!ratings) return E_POINTER;
+  return Guard([&] {
+    HmAutoLock guard(one_at_a_time_);
+    const CSingleWordRatingCntr words(data_->locators);
+    *ratings = NameRatings(data_->locators, words.RateWords(Beginning(text), separators, details));
+  });
+}
+
+HRESULT CLocatorMatcher::RateSingleWords(const char16_t* text, const char16_t* separators,
+                                         LocatorRatingList* ratings) {
+  if (!text || !separators || !ratings) return E_INVALIDARG;
+  return Guard([&] {
+    HmAutoLock guard(one_at_a_time_);
+    const CSingleWordRatingCntr words(data_->locators);
+    *ratings = NameRatings(data_->locators, words.RateLetters(Beginning(text), separators));
+  });
+}
+
+HRESULT CLocatorMatcher::RateByPoint(const double point[2], double distance,
+                                     LocatorRatingList* ratings) {
+  if (!ratings) return E_POINTER;
+  if (!point) return E_INVALIDARG;
+  return Guard([&] {
+    ratings->clear();
+    for (const LocatorFreqData& locator : data_->locators) {
+      const auto& box = locator.extent;
+      if (!box || (box->x_min <= point[0] + distance && point[0] - distance <= box->x_max &&
+                   box->y_min <= point[1] + distance && point[1] - distance <= box->y_max)) {
+        ratings->push_back({locator.name, 1});
+      }
+    }
+  });
+}
+
+HRESULT CLocatorMatcher::FlagByExtent(IEnvelope* extent, std::vector<uint32_t>* flags) {
+  if (!extent || !flags) return E_INVALIDARG;
+  return Guard([&] {
+    HmAutoLock guard(one_at_a_time_);
+    flags->clear();
+    for (const LocatorFreqData& locator : data_->locators) flags->push_back(Meet(locator, extent));
+  });
+}
+
+HRESULT CLocatorMatcher::GetLocatorNames(IStringList* names) {
+  if (!names) return E_INVALIDARG;
+  return Guard([&] {
+    Check(names->RemoveAll());
+    for (const LocatorFreqData& locator : data_->locators) Check(names->Add(locator.name.c_str()));
+  });
+}
+
+HRESULT CLocatorMatcher::Recognize(const char16_t* text, uint32_t* flags,
+                                   std::u16string* description) {
+  if (!flags) return E_POINTER;
+  return Guard([&] {
+    HmAutoLock guard(one_at_a_time_);
+    *flags = data_->recognizer->Recognize(Beginning(text), description);
+  });
+}
+
+HRESULT CLocatorMatcher::RecognizeFlags(const char16_t* text, uint32_t* flags) {
+  return Recognize(text, flags, nullptr);
+}
+
+HRESULT CLocatorMatcher::TextsAgree(const char16_t* first, const char16_t* second, bool* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] {
+    HmAutoLock guard(one_at_a_time_);
+    *out = data_->recognizer->TextsAgree(Beginning(first), Beginning(second));
+  });
+}
+
+}  // namespace Vrel

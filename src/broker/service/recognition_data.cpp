@@ -1,0 +1,134 @@
+#include "broker/service/recognition_data.h"
+
+#include <algorithm>
+
+#include "engine/definition/character_equivalency_table.h"
+#include "engine/definition/configuration.h"
+#include "engine/definition/failures.h"
+#include "index/access/data_manager.h"
+#include "index/search/search_strategies.h"
+#include "platform/core/path.h"
+#include "platform/system/files.h"
+#include "storage/locator/folder_storage.h"
+
+namespace Vrel {
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+namespace {
+
+template <class Face, class T>
+std::vector<ComPtr<Face>> ListComponents(IDataManagerImpl* index,
+                                         HRESULT (IDataManagerImpl::*get_count)(uint32_t*),
+                                         HRESULT (IDataManagerImpl::*get)(uint32_t, T**)) {
+  uint32_t count = 0;
+  Check((index->*get_count)(&count));
+  std::vector<ComPtr<Face>> components(count);
+  for (uint32_t i = 0; i < count; ++i) Check((index->*get)(i, components[i].Out()));
+  return components;
+}
+
+}  // namespace
+
+RecognitionDataSet RecognitionDataSet::Open(const String& folder) {
+  // A dot in the name begins no extension: "St. Johns.loc.xml".
+  const String path = JoinPath(folder, FileSystemPath(folder).GetName());
+  RecognitionDataSet data;
+  Check(LE::LoadLocatorXml((path + u".loc").c_str(), data.definition.Out()));
+  const String file = path + u".lox";
+  const auto storage = MakeObject<LE::FolderStorageOpener>(FileExists(file) ? file : folder, "rb");
+  const IndexSource source = {data.definition.Get(), storage.Get(), nullptr, false, true};
+  Check(GetSharedDataManager(source, path.c_str(), data.index.Out()));
+
+  uint32_t count = 0;
+  Check(data.index->GetDictionaryCount(&count));
+  for (uint32_t i = 0; i < count; ++i) {
+    ComPtr<IDictionary> dictionary;
+    Check(data.index->GetDictionary(i, dictionary.Out()));
+    data.dictionaries.push_back(dictionary.As<IDictionaryEx>());
+    if (!data.dictionaries.back()) throw StatusError{E_NOINTERFACE};
+  }
+  const auto components = data.index.As<IDataManagerImpl>();
+  if (!components) throw StatusError{E_NOINTERFACE};
+  data.hashed_dictionaries =
+      ListComponents<IHashDictionary>(components.Get(), &IDataManagerImpl::GetHashedDictionaryCount,
+                                      &IDataManagerImpl::GetHashedDictionary);
+  data.relationships =
+      ListComponents<IIndexRelationship>(components.Get(), &IDataManagerImpl::GetRelationshipCount,
+                                         &IDataManagerImpl::GetRelationship);
+  return data;
+}
+
+// ---- Looking words up --------------------------------------------------------------------------
+
+HRESULT ConfigurableSearchStrategy::GetCharAlternatives(const char16_t* text, int32_t length,
+                                                        int32_t position, CharAlternatives* out) {
+  const HRESULT hr = inner_->GetCharAlternatives(text, length, position, out);
+  if (Failed(hr)) return hr;
+  if (!allows_errors_) out->mayDrop = out->fuzzyPosition = false;
+  return S_OK;
+}
+
+ComPtr<ISearchStrategy> MakeRecognitionStrategy(ICharacterEquivalencyTable* spelling,
+                                                bool allows_errors) {
+  ComPtr<ICharacterEquivalencyTable> built_in;
+  if (!spelling) Check(LE::CharacterEquivalencyTable::BuildDefault(built_in.Out()));
+  ComPtr<ISearchStrategy> tolerant;
+  Check(CreateSoundexLikeStrategy(spelling ? spelling : built_in.Get(), nullptr, tolerant.Out()));
+  return MakeObject<ConfigurableSearchStrategy>(std::move(tolerant), allows_errors);
+}
+
+std::vector<uint32_t> FindKeys(IDictionaryEx* dictionary, std::u16string_view text,
+                               ISearchStrategy* strategy) {
+  std::vector<uint32_t> keys;
+  ComPtr<IFindResult> found;
+  const HRESULT hr =
+      dictionary->Find(text.data(), static_cast<uint32_t>(text.size()), strategy, found.Out());
+  if (IsReadFailure(hr)) throw StatusError{hr};
+  if (Failed(hr) || !found) return keys;
+  Check(found->Reset());
+  for (uint32_t key = 0; IsThere(found->Next(&key));) keys.push_back(key);
+  return keys;
+}
+
+// ---- The words of one locator ------------------------------------------------------------------
+
+LocatorFreqData LocatorFreqData::Load(const String& folder, ComPtr<ISpatialReference> reference) {
+  RecognitionDataSet data = RecognitionDataSet::Open(folder);
+  LocatorFreqData locator;
+  locator.name = FileSystemPath(folder).GetName();
+  locator.reference = std::move(reference);
+  locator.dictionaries = std::move(data.dictionaries);
+  locator.index = std::move(data.index);
+  ShapeExtent extent;
+  if (Succeeded(locator.index->GetExtent(&extent))) locator.extent = extent;
+  locator.strategy = MakeRecognitionStrategy(nullptr, false);
+  return locator;
+}
+
+uint64_t LocatorFreqData::GetWordFrequency(std::u16string_view word) const {
+  uint64_t sum = 0;
+  for (const ComPtr<IDictionaryEx>& dictionary : dictionaries) {
+    uint32_t most = 0;
+    for (uint32_t key : FindKeys(dictionary.Get(), word, strategy.Get())) {
+      uint32_t frequency = 0;
+      Check(dictionary->GetKeyFrequency(key, &frequency));
+      most = std::max(most, frequency);
+    }
+    sum += most;
+  }
+  return sum;
+}
+
+// The words, whose letters were counted, are in capitals.
+uint64_t LocatorFreqData::GetLetterFrequency(char16_t letter) const {
+  uint64_t sum = 0;
+  for (const ComPtr<IDictionaryEx>& dictionary : dictionaries) {
+    uint32_t frequency = 0;
+    Check(dictionary->GetCharFrequency(ToUpper(letter), &frequency));
+    sum += frequency;
+  }
+  return sum;
+}
+
+}  // namespace Vrel

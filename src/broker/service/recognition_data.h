@@ -1,0 +1,99 @@
+// Opens the data by which a broker's locators are rated, and says how frequent words are in them.
+//
+//   const LocatorFreqData town = LocatorFreqData::Load(JoinPath(folder, u"Freq/Town"), reference);
+//   town.GetWordFrequency(u"Main");                             // 3 streets begin so
+//
+// Functions throw a StatusError. One thread at a time uses what they give.
+#ifndef BROKER_SERVICE_RECOGNITION_DATA_H_
+#define BROKER_SERVICE_RECOGNITION_DATA_H_
+
+#include <optional>
+#include <vector>
+
+#include "interfaces/engine/definition/configuration.h"
+#include "interfaces/index/search/data_manager.h"
+#include "interfaces/index/search/find_result.h"
+#include "interfaces/index/search/index_relationship.h"
+#include "interfaces/index/search/search_strategy.h"
+#include "platform/com/com_object.h"
+#include "platform/core/text.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+// A definition and all components of its index, in the order in which the storage lists them.
+struct RecognitionDataSet {
+  // From a folder that holds <its name>.loc.xml and either <its name>.lox or the index's own files.
+  static RecognitionDataSet Open(const String& folder);
+
+  ComPtr<IConfiguration> definition;
+  ComPtr<IDataManager> index;
+  std::vector<ComPtr<IDictionaryEx>> dictionaries;
+  std::vector<ComPtr<IHashDictionary>> hashed_dictionaries;
+  std::vector<ComPtr<IIndexRelationship>> relationships;
+};
+
+// ---- Looking words up --------------------------------------------------------------------------
+
+// A tolerant strategy whose tolerance can be switched off: what a position may carry stays, but no
+// errors are allowed there.
+class ConfigurableSearchStrategy final : public ComObject<ISearchStrategy> {
+ public:
+  ConfigurableSearchStrategy(ComPtr<ISearchStrategy> inner, bool allows_errors)
+      : inner_(std::move(inner)), allows_errors_(allows_errors) {}
+
+  HRESULT GetCharAlternatives(const char16_t* text, int32_t length, int32_t position,
+                              CharAlternatives* out) override;
+  HRESULT GetErrorsByLength(std::vector<uint32_t>* out) override {
+    return inner_->GetErrorsByLength(out);
+  }
+  HRESULT GetEndChars(BSTR* out) override { return inner_->GetEndChars(out); }
+  HRESULT GetSubstitutionCost(char16_t from, char16_t to, double* out) override {
+    return inner_->GetSubstitutionCost(from, to, out);
+  }
+  HRESULT GetNoiseCost(char16_t dropped, double* out) override {
+    return inner_->GetNoiseCost(dropped, out);
+  }
+  HRESULT GetDoubleCost(char16_t doubled, double* out) override {
+    return inner_->GetDoubleCost(doubled, out);
+  }
+  HRESULT SetThreshold(double threshold, bool* changed) override {
+    return inner_->SetThreshold(threshold, changed);
+  }
+
+ private:
+  const ComPtr<ISearchStrategy> inner_;
+  const bool allows_errors_;
+};
+
+// With the rules of `spelling`, or the built-in ones where it is null.
+ComPtr<ISearchStrategy> MakeRecognitionStrategy(ICharacterEquivalencyTable* spelling,
+                                                bool allows_errors);
+
+// The keys of all words that match the whole text. A dictionary that refuses the search has none;
+// one that cannot be read fails.
+std::vector<uint32_t> FindKeys(IDictionaryEx* dictionary, std::u16string_view text,
+                               ISearchStrategy* strategy);
+
+// ---- The words of one locator ------------------------------------------------------------------
+
+struct LocatorFreqData {
+  static LocatorFreqData Load(const String& folder, ComPtr<ISpatialReference> reference);
+
+  // Of each dictionary the most frequent word that matches, summed. 0 for an unknown word.
+  uint64_t GetWordFrequency(std::u16string_view word) const;
+  uint64_t GetLetterFrequency(char16_t letter) const;  // in either case
+
+  String name;
+  std::vector<ComPtr<IDictionaryEx>> dictionaries;
+  ComPtr<ISearchStrategy> strategy;
+  std::optional<ShapeExtent> extent;
+  ComPtr<ISpatialReference> reference;  // of the extent; may be empty
+  ComPtr<IDataManager> index;
+};
+
+}  // namespace Vrel
+
+#endif  // BROKER_SERVICE_RECOGNITION_DATA_H_

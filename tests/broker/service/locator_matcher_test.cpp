@@ -1,0 +1,205 @@
+#include "broker/service/locator_matcher.h"
+
+#include <gmock/gmock.h>
+
+#include "broker/service/single_word_rating_cntr.h"
+#include "module/values/variants.h"
+#include "platform/core/create.h"
+#include "platform/data/arrays.h"
+#include "platform/geometry/geometry.h"
+#include "recognition_data.h"
+
+namespace Vrel {
+
+bool operator==(const LocatorRating& a, const LocatorRating& b) {
+  return a.name == b.name && a.rating == b.rating;
+}
+void PrintTo(const LocatorRating& rating, std::ostream* out) {
+  *out << ToUtf8(rating.name) << " " << rating.rating;
+}
+
+namespace {
+
+using testing::ElementsAre;
+
+constexpr char16_t kSeparators[] = u" ,";
+
+ComPtr<ISpatialReference> Reference(const char16_t* text) {
+  ComPtr<ISpatialReference> reference;
+  EXPECT_EQ(S_OK, MakeSpatialReference(text, reference.Out()));
+  return reference;
+}
+
+class LocatorMatcher : public testing::Test {
+ protected:
+  HRESULT Create(const std::vector<MatcherParticipant>& participants = {}) {
+    return CLocatorMatcher::Create(participants, data_.folder.c_str(), nullptr, 10, &level_,
+                                   matcher_.Out());
+  }
+  LocatorRatingList Words(const char16_t* text) {
+    LocatorRatingList ratings;
+    EXPECT_EQ(S_OK, matcher_->RateWords(text, kSeparators, &ratings, &details_));
+    return ratings;
+  }
+  LocatorRatingList Letters(const char16_t* text) {
+    LocatorRatingList ratings;
+    EXPECT_EQ(S_OK, matcher_->RateSingleWords(text, kSeparators, &ratings));
+    return ratings;
+  }
+
+  RecognitionData data_;
+  uint32_t level_ = 77;
+  ComPtr<CLocatorMatcherI> matcher_;
+  RatingDetailList details_;
+};
+
+// Values of one field, each so many times.
+std::vector<StringArray> Records(const std::vector<std::pair<String, int>>& values) {
+  std::vector<StringArray> records;
+  for (const auto& [value, count] : values) records.insert(records.end(), count, {value});
+  return records;
+}
+
+TEST_F(LocatorMatcher, SharesEachWordAmongTheLocatorsThatKnowIt) {
+  data_.AddLocator(u"a", Records({{u"Elm", 10}}));
+  data_.AddLocator(u"C", Records({{u"Rue-Verte", 1}, {u"10115", 2}}));
+  data_.AddLocator(u"B", Records({{u"Main", 5}, {u"Elm", 30}}));
+  data_.Pack(u"Freq/B");
+  ASSERT_EQ(S_OK, Create());
+  EXPECT_EQ(CLocatorMatcher::kWords, level_);
+
+  const auto ratings = [](int b, int c, int a) {
+    return ElementsAre(LocatorRating{u"B", b}, LocatorRating{u"C", c}, LocatorRating{u"a", a});
+  };
+  EXPECT_THAT(Words(u"12 main elm, nowhere"), ratings(88, 0, 13));
+  ASSERT_EQ(3u, details_.size());
+  EXPECT_EQ(u"elm", details_[1].text);
+  ASSERT_EQ(3u, details_[1].shares.size());
+  EXPECT_EQ(0u, details_[1].shares[0].locator);
+  EXPECT_EQ(30u, details_[1].shares[0].frequency);
+  EXPECT_EQ(75u, details_[1].shares[0].percent);
+  EXPECT_EQ(10u, details_[1].shares[2].frequency);
+  EXPECT_TRUE(details_[2].shares.empty());  // nobody knows it
+
+  EXPECT_THAT(Words(u"10115"), ratings(0, 100, 0));
+  EXPECT_THAT(Words(u"Nowhere"), ratings(0, 0, 0));
+  EXPECT_THAT(Words(u" , "), ratings(0, 0, 0));
+
+  const auto names = CreateObject<IStringList>(kStringListClass);
+  names->Add(u"old");
+  ASSERT_EQ(S_OK, matcher_->GetLocatorNames(names.Get()));
+  BString first;
+  EXPECT_EQ(3, CountOf(names.Get()));
+  names->Element(0, first.Out());
+  EXPECT_EQ(u"B", first.Str());
+}
+
+TEST_F(LocatorMatcher, TellsAlphabetsApart) {
+  data_.AddLocator(u"A", Records({{u"Ёж", 3}, {u"Ab", 1}}));
+  data_.AddLocator(u"B", Records({{u"Ax", 9}}));
+  ASSERT_EQ(S_OK, Create());
+  const auto ratings = [](int a, int b) {
+    return ElementsAre(LocatorRating{u"A", a}, LocatorRating{u"B", b});
+  };
+  EXPECT_THAT(Letters(u"ab"), ratings(75, 25));
+  EXPECT_THAT(Letters(u"AB"), ratings(75, 25));
+  EXPECT_THAT(Letters(u"ёж 12"), ratings(100, 0));
+  EXPECT_THAT(Letters(u"12 34"), ratings(0, 0));
+}
+
+TEST(SingleWordRating, SplitsTextsIntoTheWordsThatAreRated) {
+  const struct {
+    const char16_t* text;
+    StringArray words;
+  } kCases[] = {
+      {u"12, Main, St", {u"Main", u"St"}},
+      {u"10115 Berlin", {u"10115", u"Berlin"}},
+      {u"12 Au", {u"12", u"Au"}},
+      {u"3-5 Rue", {u"3-5", u"Rue", u"3", u"5"}},
+      {u"Aix-les-Bains 1-2-3 Saint-Lo", {u"Aix-les-Bains", u"1-2-3", u"Saint-Lo"}},
+      {u"12 7", {u"12", u"7"}},
+      {u"", {}},
+  };
+  for (const auto& test : kCases) {
+    EXPECT_EQ(test.words, CSingleWordRatingCntr::SplitWords(test.text, kSeparators))
+        << ToUtf8(test.text);
+  }
+}
+
+TEST_F(LocatorMatcher, FindsLocatorsByPlace) {
+  data_.AddLocator(u"North", {{u"Elm"}}, {10, 50, 12, 52});
+  data_.AddLocator(u"South", {{u"Elm"}}, {10, -52, 12, -50});
+  data_.AddLocator(u"Unknown", {{u"Elm"}});
+  ASSERT_TRUE(DeleteFile(JoinPath(data_.folder, u"Freq/Unknown/1.bounds")));
+  ASSERT_EQ(S_OK, Create({{u"South", Reference(kWgs84Text)}, {u"North", Reference(kWgs84Text)}}));
+
+  const auto near = [&](double x, double y, double distance) {
+    const double point[] = {x, y};
+    LocatorRatingList ratings;
+    EXPECT_EQ(S_OK, matcher_->RateByPoint(point, distance, &ratings));
+    StringArray names;
+    for (const LocatorRating& rating : ratings) names.push_back(rating.name);
+    return names;
+  };
+  EXPECT_THAT(near(11.99, 51.99, 0), ElementsAre(u"North", u"Unknown"));
+  EXPECT_THAT(near(12.5, 51, 0.4), ElementsAre(u"Unknown"));
+  EXPECT_THAT(near(12.5, -51, 0.6), ElementsAre(u"South", u"Unknown"));
+
+  const auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
+  extent->SetSpatialReference(Reference(u"EPSG:3857").Get());
+  extent->SetBounds(1200000, 6500000, 1300000, 6600000);  // 10.8 to 11.7 east, 50.3 to 50.9 north
+  std::vector<uint32_t> flags;
+  ASSERT_EQ(S_OK, matcher_->FlagByExtent(extent.Get(), &flags));
+  EXPECT_THAT(flags, ElementsAre(1, 0, 0));
+}
+
+TEST_F(LocatorMatcher, RecognizesDigitsWithoutDataOfAddresses) {
+  data_.AddLocator(u"Town", {{u"Elm"}});
+  ASSERT_EQ(S_OK, Create());
+  uint32_t flags = 7;
+  String description = u"old";
+  EXPECT_EQ(S_OK, matcher_->Recognize(u"三 Elm", &flags, &description));
+  EXPECT_EQ(1u, flags);
+  EXPECT_EQ(u"ContDigits=True; ", description);
+  EXPECT_EQ(S_OK, matcher_->Recognize(u"Elm", &flags, &description));
+  EXPECT_EQ(0u, flags);
+  EXPECT_EQ(u"ContDigits=False; ", description);
+  bool agree = false;
+  EXPECT_EQ(S_OK, matcher_->TextsAgree(u"Elm", u"Oak", &agree));
+  EXPECT_TRUE(agree);
+}
+
+TEST_F(LocatorMatcher, ReadsTheBeginningOfLongTexts) {
+  data_.AddLocator(u"A", {{u"Elm"}});
+  data_.AddLocator(u"B", {{u"Oak"}});
+  ASSERT_EQ(S_OK, Create());
+  const String text = u"Elm" + String(1021, u' ') + u"Oak";
+  EXPECT_THAT(Words(text.c_str()), ElementsAre(LocatorRating{u"A", 100}, LocatorRating{u"B", 0}));
+}
+
+TEST_F(LocatorMatcher, FailsWithoutSoundData) {
+  const auto create = [&](const String& folder, uint32_t ranked) {
+    return CLocatorMatcher::Create({}, folder.c_str(), nullptr, ranked, &level_, matcher_.Out());
+  };
+  data_.AddLocator(u"Town", {{u"Elm"}});
+  EXPECT_EQ(E_INVALIDARG, create(data_.folder, 33));
+  EXPECT_EQ(E_INVALIDARG, create(data_.folder, 0));
+  EXPECT_EQ(E_FAIL, create(JoinPath(data_.folder, u"Freq"), 10));
+  EXPECT_EQ(0u, level_);
+  EXPECT_EQ(S_OK, create(data_.folder, 32));
+  matcher_.Reset();
+
+  const String path = JoinPath(data_.folder, u"Freq/Town/0.ggd");
+  std::string bytes;
+  ASSERT_TRUE(ReadWholeFile(path, &bytes));
+  ASSERT_TRUE(WriteWholeFile(path, bytes.substr(0, 10)));
+  EXPECT_TRUE(Failed(create(data_.folder, 10)));
+  ASSERT_TRUE(WriteWholeFile(path, bytes));
+  ASSERT_TRUE(CreateFolder(JoinPath(data_.folder, u"Freq/Empty")));
+  EXPECT_TRUE(Failed(create(data_.folder, 10)));
+  EXPECT_FALSE(matcher_);
+}
+
+}  // namespace
+
+}  // namespace Vrel
