@@ -21,7 +21,7 @@ template <class Keys>
 bool StoreKeys(const Keys& keys, const String& folder, const String& name) {
   return GuardBool([&] {
     CFileStringStorage texts;
-    texts.Create(JoinPath(folder, u"uniquekeys.tmp"));
+    texts.Create(JoinPath(folder, name + u".uktmp"));
     for (const String& key : keys) texts.Append(key);
     return StoreFieldDictionary(texts, name, folder);
   });

@@ -1,0 +1,236 @@
+#include "build/suggestions/intermediate_files.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
+#include "platform/core/path.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr uint32_t kLastLink = 0x80000000;
+
+CHndl<QBIndex::CCachedFile> OpenFile(const String& path, FileMode mode) {
+  CFile file;
+  if (!file.Open(path, mode)) {
+    const HRESULT hr = HResultFromSystemError(LastError());
+    throw StatusError{FailWith(hr, u"The file " + path + u" cannot be opened.")};
+  }
+  return MakeEngineObject<QBIndex::CCachedFile>(std::move(file));
+}
+
+}  // namespace
+
+// ---- Writing and reading numbers and texts -----------------------------------------------------
+
+CIntermediateWriter::CIntermediateWriter(const String& path, size_t counts) : counts_(counts) {
+  CreateFolder(FileSystemPath(path).GetPath(false));
+  file_ = OpenFile(path, FileMode::kCreate);
+  for (size_t i = 0; i < counts; ++i) WriteUInt64(0);
+}
+
+void CIntermediateWriter::Write(const void* bytes, size_t size) {
+  file_->Write(bytes, static_cast<uint32_t>(size));
+}
+
+void CIntermediateWriter::Finish(std::initializer_list<uint64_t> counts) {
+  constexpr uint32_t kZero = 0;
+  file_->Write(&kZero, static_cast<uint32_t>(-file_->GetPosition() & 3));
+  if (counts.size() != counts_) throw StatusError{E_UNEXPECTED};
+  if (counts_ > 0) {
+    file_->Seek(0, CFileBase::kBegin);
+    for (const uint64_t count : counts) WriteUInt64(count);
+  }
+  file_->WriteBack();
+  file_->Close();
+}
+
+CIntermediateReader::CIntermediateReader(const String& path)
+    : file_(OpenFile(path, FileMode::kRead)) {}
+
+void CIntermediateReader::ReadLine(String* out) {
+  out->clear();
+  for (char16_t unit; (unit = ReadUInt16()) != u'\n';) out->push_back(unit);
+}
+
+void CIntermediateReader::CheckRoom(uint64_t count, uint64_t size) const {
+  if (count > (file_->GetLength() - file_->GetPosition()) / size) Refuse();
+}
+
+void CIntermediateReader::Refuse() const {
+  throw StatusError{FailWith(E_FAIL, u"The file " + file_->Path() + u" is damaged or not whole.")};
+}
+
+// ---- Lines -------------------------------------------------------------------------------------
+
+void CLinesFile::WriteLine(std::u16string_view line) {
+  line_ = line;
+  std::replace(line_.begin(), line_.end(), u'\n', u' ');
+  line_ += u'\n';
+  file_.WriteText(line_);
+  ++count_;
+  size_ += 2 * line_.size();
+}
+
+CLines ReadLinesFile(const String& path, bool is_dump) {
+  CIntermediateReader file(path);
+  CLines lines;
+  uint64_t count = ~uint64_t{0};
+  if (is_dump) {
+    file.ReadUInt16();
+  } else {
+    count = file.ReadUInt64();
+    file.ReadUInt64();
+    if (count == 0) file.Refuse();
+    file.CheckRoom(count, 2);
+    lines.starts_.reserve(count);
+  }
+  std::vector<char16_t>& text = lines.text_;
+  std::vector<char16_t> piece(1 << 15);
+  uint64_t start = 0;        // of the line that is being read
+  uint64_t last_length = 0;  // of the one before, when there is one
+  while (lines.GetCount() < count) {
+    const uint32_t units = file.ReadSome(piece.data(), 2 * static_cast<uint32_t>(piece.size())) / 2;
+    if (units == 0) break;
+    const char16_t *from = piece.data(), *const end = from + units;
+    while (from != end && lines.GetCount() < count) {
+      const char16_t* feed = std::find(from, end, u'\n');
+      text.insert(text.end(), from, feed);
+      if (feed == end) break;
+      from = feed + 1;
+      const uint64_t length = text.size() - start;
+      if (!lines.starts_.empty() && length == last_length &&
+          std::equal(text.begin() + start, text.end(), text.begin() + lines.starts_.back())) {
+        text.resize(start);
+        lines.starts_.push_back(lines.starts_.back());
+        continue;
+      }
+      text.push_back(0);
+      lines.starts_.push_back(start);
+      start = text.size();
+      last_length = length;
+    }
+  }
+  if (is_dump ? text.size() != start : lines.GetCount() != count) file.Refuse();
+  return lines;
+}
+
+bool WideTextLess(const char16_t* a, const char16_t* b) {
+  for (; *a == *b; ++a, ++b) {
+    if (*a == 0) return false;
+  }
+  return *a < *b;
+}
+
+// ---- Linked items ------------------------------------------------------------------------------
+
+void WriteLinkedItemsFile(const String& path, std::vector<TextLink>* links) {
+  const auto is_same_text = [](const char16_t* a, const char16_t* b) {
+    return a == b || std::u16string_view(a) == b;
+  };
+  std::sort(links->begin(), links->end(), [&](const TextLink& a, const TextLink& b) {
+    return is_same_text(a.first, b.first) ? a.second < b.second : WideTextLess(a.first, b.first);
+  });
+  links->erase(std::unique(links->begin(), links->end(),
+                           [&](const TextLink& a, const TextLink& b) {
+                             return a.second == b.second && is_same_text(a.first, b.first);
+                           }),
+               links->end());
+  CLinesFile items(path);
+  CIntermediateWriter numbers(path + u"_links", 1);
+  for (size_t i = 0; i < links->size(); ++i) {
+    const auto& [text, number] = (*links)[i];
+    if (number & kLastLink) throw StatusError{E_FAIL};
+    const bool is_last = i + 1 == links->size() || !is_same_text(text, (*links)[i + 1].first);
+    if (is_last) items.WriteLine(text);
+    numbers.WriteUInt32(is_last ? number | kLastLink : number);
+  }
+  numbers.Finish({links->size()});
+  items.Finish();
+}
+
+CLinkedItemsReader::CLinkedItemsReader(const String& path, bool has_links) : items_(path) {
+  count_ = items_.ReadUInt64();
+  items_.ReadUInt64();
+  items_.CheckRoom(count_, 2);
+  if (!has_links) return;
+  links_.emplace_back(path + u"_links");
+  links_[0].ReadUInt64();
+}
+
+bool CLinkedItemsReader::Next() {
+  if (next_ == count_) return false;
+  items_.ReadLine(&text_);
+  numbers_.clear();
+  if (links_.empty()) {
+    numbers_.push_back(static_cast<uint32_t>(next_));
+  } else {
+    uint32_t link;
+    do {
+      link = links_[0].ReadUInt32();
+      numbers_.push_back(link & ~kLastLink);
+    } while (!(link & kLastLink));
+  }
+  ++next_;
+  return true;
+}
+
+// ---- Search items ------------------------------------------------------------------------------
+
+CSearchItemsReader::CSearchItemsReader(const String& path, uint32_t base)
+    : file_(path), base_(base), flags_(file_.ReadUInt32()), count_(file_.ReadUInt64()) {}
+
+uint16_t CSearchItemsReader::Copy16() {
+  const uint16_t value = file_.ReadUInt16();
+  bytes_.insert(bytes_.end(), {static_cast<uint8_t>(value), static_cast<uint8_t>(value >> 8)});
+  return value;
+}
+uint32_t CSearchItemsReader::Copy32(uint32_t add) {
+  const uint32_t value = file_.ReadUInt32(), stored = value + add;
+  const size_t place = bytes_.size();
+  bytes_.resize(place + 4);
+  std::memcpy(bytes_.data() + place, &stored, 4);
+  return value;
+}
+
+bool CSearchItemsReader::Next() {
+  if (next_ == count_) return false;
+  bytes_.clear();
+  if (flags_ & kItemTag) Copy16();
+  for (uint32_t labels = Copy32(); labels > 0; --labels) {
+    Copy32(base_);
+    if (flags_ & kItemRelated) {
+      for (uint32_t related = Copy32(); related > 0; --related) Copy32(base_);
+    }
+    if (flags_ & kItemRank) Copy32();
+    if (flags_ & kItemType) Copy32();
+    if (flags_ & kItemHouseNumber) Copy16();
+    if (flags_ & kItemPostalCode) Copy32();
+    if (flags_ & kItemShapes) {
+      for (uint32_t pairs = Copy32(); pairs > 0; --pairs) {
+        Copy32();
+        Copy32();
+      }
+    }
+  }
+  ++next_;
+  return true;
+}
+
+// ---- Search keys -------------------------------------------------------------------------------
+
+bool CSearchKeysReader::Next() {
+  if (next_ == count_) return false;
+  key_ = file_.ReadUInt64();
+  const uint32_t values = file_.ReadUInt32();
+  file_.CheckRoom(values, 8);
+  values_.resize(values);
+  for (uint64_t& value : values_) value = file_.ReadUInt64();
+  ++next_;
+  return true;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,56 @@
+// A locator that takes part in a suggestions' build, and where its intermediate files lie.
+#ifndef BUILD_SUGGESTIONS_LOCATOR_INFO_H_
+#define BUILD_SUGGESTIONS_LOCATOR_INFO_H_
+
+#include <vector>
+
+#include "interfaces/module/diag/logger.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "platform/com/com.h"
+#include "platform/core/text.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+using BuildLog = Geocoding::CRefHandle<Geocoding::CLoggerI>;  // empty: no log
+
+struct SLocatorInfo {
+  ComPtr<ILocatorWorkspace> workspace;
+  ComPtr<ISpatialReference> reference;  // of its shapes; null: they are in degrees
+  String name;
+  String path;          // of the locator, in a build of several
+  String country_code;  // the first text of its suggestions' source
+  uint16_t tag = 0;     // its place among the locators of the build
+
+  // What its suggestions keep.
+  bool is_gazetteer = false;
+  bool store_geometry = false;
+  bool store_house_numbers = false;
+  bool store_postal_codes = false;
+  int32_t segment_size = 0;  // of its storage, in bytes
+
+  // Of its index.
+  uint32_t record_count = 0;
+  static constexpr uint32_t kNoField = 0xFFFFFFFF;
+  uint32_t shape_field = kNoField;  // places among the stored values
+  uint32_t rank_field = kNoField;
+
+  // One label for each record, and the files beside it: "<label_file>hn", "pc" and "id".
+  String label_file;
+  String label_address_file;  // texts to show in place of the labels, when it is there
+  String types_file;
+  String geohash_file;
+
+  // The smallest rank of each search label; empty without ranks.
+  std::vector<uint32_t> ranks;
+
+  // A file of the steps, such as "rec_info".
+  String GetIntermediatePath(std::u16string_view extension) const {
+    const size_t dot = label_file.rfind(u'.');
+    return label_file.substr(0, dot) + u"." + String(extension);
+  }
+};
+
+}  // namespace Vrel
+
+#endif  // BUILD_SUGGESTIONS_LOCATOR_INFO_H_

@@ -1,0 +1,122 @@
+#include "build/suggestions/intermediate_files.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/com/com_object.h"
+#include "temp_folder.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+
+std::string HexOf(const String& path) {
+  std::string bytes, hex;
+  EXPECT_TRUE(ReadWholeFile(path, &bytes));
+  for (const char byte : bytes) hex += ToUtf8(Format(u"%02X", static_cast<uint8_t>(byte)));
+  return hex;
+}
+
+StringArray TextsOf(const CLines& lines) {
+  StringArray texts;
+  for (uint64_t i = 0; i < lines.GetCount(); ++i) texts.emplace_back(lines[i]);
+  return texts;
+}
+
+TEST(IntermediateFiles, KeepLines) {
+  TempFolder folder;
+  const String path = folder / u"new/lines.txt";
+  CLinesFile two(path);
+  two.WriteLine(u"A");
+  two.WriteLine(u"BC");
+  EXPECT_THROW(ReadLinesFile(path), StatusError);  // not finished
+  two.Finish();
+  EXPECT_EQ(HexOf(path), "02000000000000000A0000000000000041000A00420043000A000000");
+
+  const String longest(100000, u'x');
+  CLinesFile file(path);
+  for (const String& line : {String(), String(u"a\nb"), String(u"a b"), longest, String()}) {
+    file.WriteLine(line);
+  }
+  file.Finish();
+  const CLines lines = ReadLinesFile(path);
+  EXPECT_THAT(TextsOf(lines), ElementsAre(u"", u"a b", u"a b", longest, u""));
+  EXPECT_EQ(lines[1], lines[2]);  // kept once
+
+  ASSERT_TRUE(WriteWholeFile(path, std::string_view("\xFF\xFE\n\0x\0\n\0", 8)));
+  EXPECT_THAT(TextsOf(ReadLinesFile(path, true)), ElementsAre(u"", u"x"));
+  ASSERT_TRUE(WriteWholeFile(path, "\xFF\xFE"));
+  EXPECT_THAT(TextsOf(ReadLinesFile(path, true)), ElementsAre());
+}
+
+TEST(IntermediateFiles, KeepNumbersOfTexts) {
+  TempFolder folder;
+  const String path = folder / u"links";
+  std::vector<TextLink> links = {{u"ABC", 1}, {u"AB", 7}, {u"AB", 3}, {u"AB", 3}, {u"ABC", 7}};
+  WriteLinkedItemsFile(path, &links);
+  EXPECT_EQ(HexOf(path + u"_links"), "040000000000000003000000070000800100000007000080");
+  CLinkedItemsReader reader(path, true), places(path, false);
+  ASSERT_TRUE(reader.Next() && places.Next() && places.Next());
+  EXPECT_EQ(reader.GetKey(), u"AB");
+  EXPECT_THAT(reader.GetValues(), ElementsAre(3, 7));
+  EXPECT_EQ(places.GetKey(), u"ABC");
+  EXPECT_THAT(places.GetValues(), ElementsAre(1));
+  EXPECT_TRUE(reader.Next());
+  EXPECT_FALSE(reader.Next());
+  EXPECT_FALSE(reader.Next());
+}
+
+// All that the items of a reader say, or nothing when it is refused.
+template <class Reader, class... Args>
+void ReadAll(const Args&... args) {
+  try {
+    Reader reader(args...);
+    for (int items = 0; reader.Next(); ++items) ASSERT_LT(items, 100);
+  } catch (const StatusError&) {
+  }
+}
+
+TEST(IntermediateFiles, RefuseDamage) {
+  TempFolder folder;
+  const String path = folder / u"whole", damaged = folder / u"damaged";
+  const auto try_all = [&](void (*read)(const String&)) {
+    std::string bytes;
+    ASSERT_TRUE(ReadWholeFile(path, &bytes));
+    for (size_t i = 0; i < bytes.size(); ++i) {
+      ASSERT_TRUE(WriteWholeFile(damaged, std::string_view(bytes).substr(0, i)));
+      read(damaged);
+      std::string changed = bytes;
+      changed[i] ^= 0xFF;
+      ASSERT_TRUE(WriteWholeFile(damaged, changed));
+      read(damaged);
+    }
+  };
+  std::vector<TextLink> links = {{u"A", 1}, {u"B", 7}};
+  WriteLinkedItemsFile(path, &links);
+  try_all([](const String& file) {
+    ReadAll<CLinkedItemsReader>(file, false);
+    try {
+      ReadLinesFile(file);
+    } catch (const StatusError&) {
+    }
+  });
+
+  CIntermediateWriter keys(path, 1);
+  keys.WriteUInt64(12);
+  keys.WriteUInt32(1);
+  keys.WriteUInt64(5);
+  keys.Finish({1});
+  try_all([](const String& file) { ReadAll<CSearchKeysReader>(file); });
+
+  CIntermediateWriter items(path, 0);
+  items.WriteUInt32(kItemShapes | kItemRelated);
+  items.WriteUInt64(1);
+  for (const uint32_t value : {1, 5, 1, 6, 1, 8, 9}) items.WriteUInt32(value);
+  items.Finish();
+  try_all([](const String& file) { ReadAll<CSearchItemsReader>(file, 0u); });
+}
+
+}  // namespace
+
+}  // namespace Vrel
