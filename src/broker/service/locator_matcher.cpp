@@ -4,6 +4,7 @@
 #include <map>
 
 #include "broker/service/address_recognizer.h"
+#include "broker/service/phrase_rating_cntr.h"
 #include "broker/service/recognition_data.h"
 #include "broker/service/single_word_rating_cntr.h"
 #include "platform/core/create.h"
@@ -16,13 +17,26 @@ namespace Vrel {
 // ---- The data ----------------------------------------------------------------------------------
 
 struct LocatorMatcherData {
-  LocatorMatcherData(const std::vector<MatcherParticipant>& participants, const String& folder) {
+  LocatorMatcherData(const std::vector<MatcherParticipant>& participants, const String& folder,
+                     uint32_t ranked_locators, const char16_t* priority_table) {
     LoadLocators(participants, JoinPath(folder, u"Freq"));
     recognizer = std::make_unique<CSimpleRecognizer>();
+    const String global = JoinPath(folder, u"Global");
+    if (!FolderExists(global)) return;
+    phrases.emplace(RecognitionDataSet::Open(global), locators, ranked_locators, priority_table);
+    level = CLocatorMatcher::kPhrases;
+  }
+  LocatorMatcherData(const LocatorMatcherData&) = delete;
+
+  std::vector<uint32_t> RateWords(std::u16string_view text, std::u16string_view separators,
+                                  RatingDetailList* details) const {
+    return phrases ? phrases->RateWords(text, separators, details)
+                   : CSingleWordRatingCntr(locators).RateWords(text, separators, details);
   }
 
   uint32_t level = CLocatorMatcher::kWords;
   std::vector<LocatorFreqData> locators;  // by name
+  std::optional<CPhraseRatingCntr> phrases;
   std::unique_ptr<CSimpleRecognizer> recognizer;
 
  private:
@@ -74,14 +88,15 @@ bool Meet(const LocatorFreqData& locator, IEnvelope* extent) {
 }  // namespace
 
 HRESULT CLocatorMatcher::Create(const std::vector<MatcherParticipant>& participants,
-                                const char16_t* data_folder, const char16_t* /*priority_table*/,
+                                const char16_t* data_folder, const char16_t* priority_table,
                                 uint32_t ranked_locators, uint32_t* level, CLocatorMatcherI** out) {
   if (!out || !level) return E_POINTER;
   *out = nullptr;
   *level = 0;
   if (!data_folder || ranked_locators == 0 || ranked_locators > 32) return E_INVALIDARG;
   return Guard([&] {
-    auto data = std::make_unique<LocatorMatcherData>(participants, data_folder);
+    auto data = std::make_unique<LocatorMatcherData>(participants, data_folder, ranked_locators,
+                                                     priority_table);
     *level = data->level;
     return MakeObject<CLocatorMatcher>(std::move(data)).CopyTo<CLocatorMatcherI>(out);
   });
