@@ -4,6 +4,7 @@
 #include <set>
 
 #include "composite/answered.h"
+#include "composite/batch/result_writer.h"
 #include "composite/composite_test.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
@@ -272,6 +273,64 @@ TEST_P(Incidents, LoseNoRowAndDoubleNone) {
       EXPECT_EQ(8u, next->rows.size());
     }
   }
+}
+
+// A participant that is a composite itself runs its threads within those of the outer one.
+TEST_P(TableTest, CompositesWithinCompositesFailAndRecoverAsOne) {
+  constexpr int kCount = 300;
+  const ComPtr<IPropertySet> inner = Definition({u"Points", u"Streets"});
+  for (const char16_t* key : {u"CL.Points.OutputAlias", u"CL.Streets.OutputAlias"}) {
+    inner->SetProperty(key, StringArrayToSafeArray({u"House, Match_addr"}));
+  }
+  Store(u"Inner", inner.Get());
+  const ComPtr<IPropertySet> outer = Definition({u"Inner", u"Codes"});
+  outer->SetProperty(u"CL.Inner.Input", StringArrayToSafeArray({u"Street", u"City"}));
+  outer->SetProperty(u"CL.Codes.OutputAlias", StringArrayToSafeArray({u"House, Match_addr"}));
+  Use(outer.Get());
+  std::multiset<std::string> expected;
+  for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
+  EXPECT_EQ(Expected(1), "1|M|Inner.Streets|1, Ulm|8.983153 47.353705");
+
+  for (const HRESULT status : {S_OK, E_ACCESSDENIED, S_OK}) {
+    At(u"Streets").status = status;
+    const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+    EXPECT_EQ(status, Run(Addresses(kCount), answered));
+    if (Failed(status)) continue;
+    EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
+  }
+}
+
+// ---- Limits ------------------------------------------------------------------------------------
+
+TEST(BatchResultWriter, KeepsAFullListFromGrowing) {
+  const auto answered = MakeObject<Answered>(MakeFields({{u"Place", kFieldGeometry}}));
+  BatchLocateInfo rows;
+  ASSERT_EQ(S_OK, rows.InitForRowSource(MakeObject<BatchLocator>()->Identity(),
+                                        MakeObject<HostRows>(MakeFields({{u"Road", kFieldText, 9}}),
+                                                             std::vector<HostRows::Row>())
+                                            .Get(),
+                                        u"Road", answered.Get(), u"Place", nullptr, nullptr));
+  const BatchResultFields fields(MakeFields({{u"Shape", kFieldGeometry}}).Get(), rows);
+  BatchResultWriter writer(&rows, fields);
+  ComPtr<IRowBuffer> row;
+  answered->NewRowBuffer(row.Out());
+  const auto stop = MakeObject<HostTracker>(nullptr);
+  for (size_t i = 0; i < BatchResultWriter::kMostRows; ++i) {
+    ASSERT_TRUE(writer.WaitForRoom(stop.Get()));
+    ASSERT_EQ(S_OK, writer.Add({row, {}}));
+  }
+  std::atomic<bool> has_room = false;
+  std::thread dispatcher([&] { has_room = writer.WaitForRoom(stop.Get()); });
+  EXPECT_EQ(0, HmKernel::Wait(writer.Wanted(), 10000));
+  EXPECT_FALSE(has_room);
+  EXPECT_EQ(S_OK, writer.Flush());
+  dispatcher.join();
+  EXPECT_TRUE(has_room);
+  EXPECT_EQ(BatchResultWriter::kMostRows, answered->rows.size());
+
+  for (size_t i = 0; i < BatchResultWriter::kMostRows; ++i) writer.Add({row, {}});
+  stop->Cancel();
+  EXPECT_FALSE(writer.WaitForRoom(stop.Get()));
 }
 
 }  // namespace

@@ -109,10 +109,8 @@ HRESULT InMemTable::NextRow(IRow** out) {
   constexpr uint32_t kWaitMs = 50;
   std::lock_guard lock(lock_);
   if (has_ended_) return E_FAIL;
-  VARIANT_BOOL go_on = VARIANT_TRUE;
-  if (input_.stop) input_.stop->Continue(&go_on);
   ComPtr<IRow> row;
-  if (go_on) {
+  if (!input_.stop || !*input_.stop) {
     const HRESULT hr = input_.rows->Pop(kWaitMs, &row);
     if (hr == S_FALSE) return E_PENDING;
     if (Failed(hr)) return hr;
@@ -136,9 +134,14 @@ HRESULT InMemTable::AddResultRow(IRowBuffer* row) {
           status.Kind() == VT_BSTR && !ViewOfText(status.Get().bstrVal).starts_with(u'U');
       if (is_matched && (!output_.allowed_types ||
                          output_.allowed_types->IsAllowed(VariantToText(value_of(type_column_))))) {
-        const String name = VariantToText(value_of(name_column_));
+        const Variant own = value_of(name_column_);
+        const String name = VariantToText(own);
         Check(row->SetValue(name_column_,
                             Variant(name.empty() ? output_.name : output_.name + u'.' + name)));
+        const HRESULT hr = output_.take(row);
+        // A writer that uses the row again must not find the table's name in it.
+        Check(row->SetValue(name_column_, own));
+        return hr;
       }
     }
     return output_.take(row);

@@ -12,7 +12,9 @@
 #ifndef CLASSIC_BATCH_IN_MEM_TABLE_H_
 #define CLASSIC_BATCH_IN_MEM_TABLE_H_
 
+#include <atomic>
 #include <functional>
+#include <memory>
 #include <mutex>
 
 #include "module/core/queue.h"
@@ -20,7 +22,6 @@
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/data/tables.h"
-#include "platform/progress/progress.h"
 
 namespace Vrel {
 
@@ -33,7 +34,9 @@ class InMemTable final : public ComObject<ITable, IFeatureClass> {
 
   struct Input {
     Geocoding::CRefHandle<RowQueue> rows;
-    ComPtr<ITrackCancel> stop;  // a cancel ends the rows at once; may be null
+    // Once true it ends the rows at once; may be null. Asking a tracker for each row would cost
+    // more than handing out the row.
+    std::shared_ptr<const std::atomic<bool>> stop;
   };
   struct Output {
     // Gets every row on the thread that inserts it, and null for an inserted null. The row is the

@@ -108,7 +108,7 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
     Check(copies->SetProperty(output_key.c_str(), Variant(batch->key_name_)));
     const auto input =
         MakeObject<InMemTable>(batch->setup_.input_fields.Get(), batch->key_name_.c_str(),
-                               InMemTable::Input{rows, batch->stop_});
+                               InMemTable::Input{rows, batch->is_stopped_});
     const bool is_named = !task.participant->flags.use_directly;
     const auto output =
         MakeObject<InMemTable>(fields.Get(), output_key.c_str(),
@@ -200,8 +200,6 @@ GeocodingBatch::GeocodingBatch(BatchSetup setup)
 
 GeocodingBatch::~GeocodingBatch() = default;
 
-bool GeocodingBatch::IsStopped() const { return HmKernel::Wait(stop_->Event(), 0) == 0; }
-
 size_t GeocodingBatch::CountTexts(IRowBuffer* row) const {
   return std::ranges::count_if(setup_.address_columns, [&](int32_t column) {
     Variant value;
@@ -211,6 +209,7 @@ size_t GeocodingBatch::CountTexts(IRowBuffer* row) const {
 }
 
 void GeocodingBatch::Stop() {
+  *is_stopped_ = true;
   stop_->Cancel();
   setup_.rows->Stop(S_FALSE);  // it may wait for rows that another batch still has to deliver
 }

@@ -74,7 +74,7 @@ class GeocodingBatch {
   bool TakesPart(size_t participant) const {
     return !setup_.participants[participant].columns.empty();
   }
-  bool IsStopped() const;
+  bool IsStopped() const { return *is_stopped_; }
   const ResultRow& unmatched() const { return unmatched_; }  // the answer of nobody
   size_t CountTexts(IRowBuffer* row) const;                  // address columns that say something
 
@@ -107,7 +107,9 @@ class GeocodingBatch {
   BString key_name_;  // of the participants' input field with a row's key
   int32_t key_column_ = 0;
 
+  // What the participants ask, and what the batch's own threads look at for every row.
   const ComPtr<CEventCancellationTracker> stop_ = MakeObject<CEventCancellationTracker>();
+  const std::shared_ptr<std::atomic<bool>> is_stopped_ = std::make_shared<std::atomic<bool>>(false);
   HmCriticalSection lock_;  // of the next two
   HRESULT result_ = S_OK;
   ComPtr<IErrorInfo> error_;

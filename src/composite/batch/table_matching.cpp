@@ -36,6 +36,11 @@ bool IsInPersonalDatabase(IUnknown* table) {
          factory == kPersonalWorkspaceFactoryClass;
 }
 
+TrackCancelHelper ShowProgress(const BatchRequest& request) {
+  if (!request.input) return TrackCancelHelper(request.tracker);  // rows that nobody can count
+  return TrackCancelHelper::InitWithProgressor(request.tracker, request.input, request.where);
+}
+
 // The field by which the host knows its rows: the table's own identifier unless it names one.
 String KeyFieldOf(ITable* table, const char16_t* name) {
   if (name && *name) return name;
@@ -73,8 +78,7 @@ HRESULT CompositeLocator::MatchTable2(ITable* input, const char16_t* address_fie
     const bool use_threads =
         UsesThreads() && !IsInPersonalDatabase(input) && !IsInPersonalDatabase(output);
     for (const auto& participant : setup_.participants) {
-      Check(SetParticipantMultithreading(participant->locator.Get(), share_data_managers_,
-                                         use_threads));
+      SetParticipantMultithreading(participant->locator.Get(), share_data_managers_, use_threads);
     }
     const BatchRequest request = {.input = input,
                                   .address_fields = address_fields,
@@ -185,7 +189,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
   };
 
   return Guard([&] {
-    const OutputSwitchGuard load_mode(request.separate_output ? nullptr : request.output);
+    const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
     BatchLocateInfo rows;
     Check(OpenBatch(request, &rows));
     ComPtr<IFields> match_fields;
@@ -196,8 +200,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
         MapRequestFields(ReadInputColumns(request.address_fields), rows);
     String category;
     if (request.options) GetPropertySingleText(request.options, u"category", &category);
-    const TrackCancelHelper progress =
-        TrackCancelHelper::InitWithProgressor(request.tracker, request.input, request.where);
+    const TrackCancelHelper progress = ShowProgress(request);
 
     TellParticipants(&IBatchLocateEvents::OnBatchStart);
     const BatchEvents end{this};
@@ -255,11 +258,11 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
   if (!request.fields_to_copy) return E_POINTER;
   return Guard([&] {
     Check(StartWorkerThreads());
+    const OutputSwitchGuard load_mode(request.output);
     BatchLocateInfo rows;
     Check(OpenBatch(request, &rows));
     if (!rows.HasStatusColumn()) return E_INVALIDARG;
-    const TrackCancelHelper progress =
-        TrackCancelHelper::InitWithProgressor(request.tracker, request.input, request.where);
+    const TrackCancelHelper progress = ShowProgress(request);
 
     BatchSetup setup;
     setup.rows = &rows;

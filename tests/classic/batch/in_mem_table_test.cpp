@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "module/diag/cancel_trackers.h"
 #include "module/values/variants.h"
 #include "platform/data/store_fixture.h"
 
@@ -15,7 +14,7 @@ TEST(InMemTable, GivesWhatIsQueuedUntilItsEnd) {
   for (const bool is_cancelled : {false, true}) {
     const auto queue = Geocoding::MakeCounted<RowQueue>();
     const auto input = queue->CreateOutputEndpoint();
-    const auto stop = MakeObject<CEventCancellationTracker>();
+    const auto stop = std::make_shared<std::atomic<bool>>(false);
     const auto table = MakeObject<InMemTable>(fields.Get(), u"Key", InMemTable::Input{queue, stop});
     ComPtr<ICursor> cursor;
     ComPtr<IRowBuffer> row;
@@ -28,7 +27,7 @@ TEST(InMemTable, GivesWhatIsQueuedUntilItsEnd) {
     EXPECT_EQ(S_OK, row->SetValue(1, Variant(u"7")));
     input->Push(row.As<IRow>());
     if (is_cancelled) {
-      stop->Cancel();
+      *stop = true;
     } else {
       EXPECT_EQ(S_OK, cursor->NextRow(got.Out()));
       Variant key;
@@ -67,6 +66,15 @@ TEST(InMemTable, PutsItsNameBeforeThatOfAMatchedRow) {
     EXPECT_EQ(S_OK, Insert(cursor.Get(), table.Get(), values));
   }
   EXPECT_EQ(names, "US.Streets;US;Streets;Streets;");
+
+  names.clear();
+  ComPtr<IRowBuffer> again;
+  ASSERT_EQ(S_OK, table->NewRowBuffer(again.Out()));
+  again->SetValue(0, Variant(u"Streets"));
+  again->SetValue(1, Variant(u"M"));
+  again->SetValue(2, Variant(u"Postal"));
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(S_OK, cursor->InsertRow(again.Get(), nullptr));
+  EXPECT_EQ(names, "US.Streets;US.Streets;");
 }
 
 }  // namespace
