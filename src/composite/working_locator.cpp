@@ -61,18 +61,31 @@ int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants
   return -1;
 }
 
-bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request) {
+namespace {
+
+bool BelongsTo(const String& locator_name, bool is_composite, const ParticipantSelection* selection,
+               IPropertySet* request) {
   Variant key;
   if (Succeeded(request->GetProperty(u"magicKey", key.Out()))) {
     if (key.Kind() != VT_BSTR) return false;
     MagicKeyRecord record;
     MagicKey::Decode(ViewOfText(key.Get().bstrVal), &record);
     if (!record.sub_source_name.empty()) {
-      return participant.is_composite ||
-             CompareNoCase(record.sub_source_name, participant.locator_name) == 0;
+      return is_composite || CompareNoCase(record.sub_source_name, locator_name) == 0;
     }
   }
-  return !participant.selection || participant.selection->Accepts(request);
+  return !selection || selection->Accepts(request);
+}
+
+}  // namespace
+
+bool RequestFilter::Accepts(IPropertySet* request) const {
+  return BelongsTo(locator_name_, is_composite_, selection_.get(), request);
+}
+
+bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request) {
+  return BelongsTo(participant.locator_name, participant.is_composite, participant.selection.get(),
+                   request);
 }
 
 }  // namespace Vrel

@@ -84,8 +84,22 @@ using ParticipantList = std::vector<std::shared_ptr<WL>>;
 int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,
                                std::u16string_view name);
 
-// Whether the participant takes the request: the key of a suggestion belongs to one source only,
-// else the participant's selection decides.
+// Which requests and answers belong to a participant: the key of a suggestion belongs to one source
+// only, else the participant's selection decides. It needs the participant no longer.
+class RequestFilter {
+ public:
+  RequestFilter() = default;
+  explicit RequestFilter(const WL& participant)
+      : locator_name_(participant.locator_name),
+        is_composite_(participant.is_composite),
+        selection_(participant.selection) {}
+  bool Accepts(IPropertySet* request) const;
+
+ private:
+  String locator_name_;
+  bool is_composite_ = false;
+  std::shared_ptr<const ParticipantSelection> selection_;
+};
 bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request);
 
 // A participant that was chosen for a request. Brokers ask tier after tier.
