@@ -1,10 +1,432 @@
+// The broker's settings, its participants and what it shows its hosts. How it chooses participants
+// stands in participant_choice.cpp, how it answers in templates/.
 #include "broker/broker_composite_locator.h"
 
+#include "broker/batch/address_estimate.h"
 #include "broker/batch/broker_dispatcher.h"
+#include "broker/match_collection.h"
 #include "composite/batch/geocoding_batch.h"
-#include "platform/data/property_set.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "module/diag/locator_logger.h"
+#include "module/diag/logger.h"
+#include "module/values/paths.h"
+#include "module/values/properties.h"
+#include "module/values/texts.h"
+#include "module/xml/xml.h"
+#include "module/values/variants.h"
+#include "platform/core/create.h"
+#include "platform/core/path.h"
+#include "platform/data/arrays.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
+
+BrokerCompositeLocator::BrokerCompositeLocator(IUnknown* outer)
+    : WithFaces(outer),
+      locator_logger_(MakeObject<LocatorLogger>(std::make_shared<ServerLogger>())) {}
+
+HRESULT BrokerCompositeLocator::Clone(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    return MakeObject<BrokerCompositeLocator>()->QueryInterface(IClone::kIid,
+                                                                reinterpret_cast<void**>(out));
+  });
+}
+
+// ---- Logs --------------------------------------------------------------------------------------
+
+bool BrokerCompositeLocator::WillLog(int32_t level) const {
+  VARIANT_BOOL answer = VARIANT_TRUE;  // some receivers leave it as it is
+  return Succeeded(locator_logger_->WillLog(level, &answer)) && answer;
+}
+
+void BrokerCompositeLocator::SendToLog(const char16_t* source, const String& text,
+                                       int32_t level) const {
+  constexpr int32_t kCode = 70047;
+  Check(locator_logger_->LogMessage(level, kCode, source, text.c_str()));
+}
+
+HRESULT BrokerCompositeLocator::SetLocatorLogger(ILocatorLogger* logger) {
+  if (!logger) return E_INVALIDARG;
+  const HmAutoLock guard(lock_);
+  locator_logger_ = ComPtr(logger);
+  return S_OK;
+}
+
+HRESULT BrokerCompositeLocator::LogMatchResult(IPropertySet* candidate,
+                                               const String& locator_name) {
+  if (!candidate) return E_INVALIDARG;
+  return Guard([&] {
+    Tell(u"BrokerCompositeLocator::_LogMatchResult", [&] {
+      double score = 0;
+      String address;
+      GetPropertyAsDouble(candidate, u"Score", &score);
+      GetPropertyAsString(candidate, u"Match_addr", &address);
+      return Format(u"'%s' matches '%s' Score=%f'", locator_name, address, score);
+    });
+  });
+}
+
+// ---- Settings ----------------------------------------------------------------------------------
+
+namespace {
+
+// A share of a table's rows in percent.
+uint32_t ReadPercent(IPropertySet* properties, const char16_t* name, int32_t absent) {
+  int32_t percent;
+  GetPropertyAsLong(properties, name, &percent, absent);
+  if (percent < 0 || percent > 100) throw StatusError{E_INVALIDARG};
+  return percent;
+}
+
+// A path that stands alone in its property, without its quotes.
+bool ReadOnePath(IPropertySet* properties, const char16_t* name, String* out) {
+  StringArray values;
+  if (Failed(GetPropertyStrings(properties, name, &values)) || values.size() != 1) return false;
+  *out = TakeOff(values[0], u'"', u'"');
+  return true;
+}
+
+}  // namespace
+
+HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
+  const HmAutoLock guard(lock_);
+  const HRESULT hr = CompositeLocator::SetProperties(properties);
+  if (Failed(hr)) return hr;
+  return Guard([&] {
+    ReadParticipantsAgain();
+    IPropertySet* const set = properties_.Get();
+    GetPropertyAsString(set, u"separator_list", &settings_.separators, u" ");
+    String data_folder, default_path;
+    Check(GetPropertyAsString(set, u"BrokerDataFolder", &data_folder));
+    GetPropertyAsString(set, u"DefaultPath", &default_path);
+    if (!default_path.empty()) NormalizePath(&data_folder, default_path);
+
+    GetPropertyBool(set, u"UseBrokerHeuristic", &settings_.use_heuristic);
+    settings_.heuristic_threshold = ReadPercent(set, u"BrokerHeuristicThreshold", 70);
+    settings_.heuristic_minimum_match = ReadPercent(set, u"BrokerHeuristicMinmatchThreshold", 30);
+
+    bool is_logged = false;
+    String log_path, log_level;
+    GetPropertyBool(set, u"BrokerIsLogged", &is_logged);
+    if (is_logged && Succeeded(GetPropertyAsString(set, u"BrokerLogPath", &log_path))) {
+      int32_t level = Geocoding::kLogLow;
+      GetPropertyAsString(set, u"BrokerLogLevel", &log_level);
+      Geocoding::ParseLogLevel(log_level, &level);
+      if (!Geocoding::GetLogger(log_path, level, &broker_log_)) return E_OUTOFMEMORY;
+    }
+    const auto log_step = [&](const char16_t* step) {
+      if (broker_log_) broker_log_->Log(step, Geocoding::kLogLow);
+    };
+
+    int32_t version;
+    GetPropertyAsLong(set, u"BrokerMatcherVersion", &version, 202);
+    GetPropertyBool(set, u"BrokerUseParralelSendings", &settings_.use_parallel_sendings);
+    const bool is_known = version == 202 || version == 210 || version == 260;
+    if (!is_known || (settings_.use_parallel_sendings && version != 260)) {
+      if (broker_log_) {
+        broker_log_->Log(
+            u"Error: Incorrect broker matcher version. Possible values: 202, 210, 260",
+            Geocoding::kLogCritical);
+      }
+      return E_INVALIDARG;
+    }
+    settings_.data_folder = data_folder;
+
+    log_step(u"Set country priorities path");
+    if (String path; ReadOnePath(set, u"CountryPrioritiesPath", &path)) {
+      settings_.country_priorities_path = ResolveAgainstWorkspace(path);
+    }
+    GetPropertyAsLong(set, u"RankedLocatorsLimit", &settings_.ranked_limit, 5);
+    log_step(u"Initialize matcher");
+    ComPtr<CLocatorMatcherI> matcher;
+    Check(GetMatcher(&matcher));
+
+    StringArray types;
+    GetPropertyStrings(set, u"CL.AddrTypePriority", &types);
+    Check(ReadAddressTypePriorities(types, &settings_.address_types));
+
+    GetPropertyAsLong(set, u"GeoNameMatchThreshold", &settings_.geo_name_threshold, 100);
+    if (settings_.geo_name_threshold < 0) return E_INVALIDARG;
+    log_step(u"Initialize categories map");
+    ReadCategories();
+    ReadInputFieldNames();
+    GetPropertyBool(set, u"EnableBrokeringTests", &settings_.allows_tests);
+    return S_OK;
+  });
+}
+
+String BrokerCompositeLocator::ResolveAgainstWorkspace(const String& path) {
+  String resolved = path;
+  BString folder;
+  if (!FileSystemPath(path).IsAbsolute()) {
+    if (!workspace_name_) throw StatusError{E_FAIL};
+    Check(workspace_name_->GetPath(folder.Out()));
+  }
+  if (!NormalizePath(&resolved, folder)) throw StatusError{E_FAIL};
+  return resolved;
+}
+
+void BrokerCompositeLocator::ReadCategories() {
+  String path;
+  if (!ReadOnePath(properties_.Get(), u"CategoryPath", &path)) return;
+  path = ResolveAgainstWorkspace(path);
+  CategoryClasses classes;
+  ReadCategoryNames(properties_.Get(), &classes);
+  ComPtr<IXMLDOMDocument> document;
+  // The file is the host's own, but nothing in it may lead to other files.
+  Check(LoadXmlDocument(path.c_str(), /*resolve_includes=*/false, document.Out()));
+  Check(ReplaceCategories(document.Get()));
+
+  // What stands below a category belongs to its class.
+  const std::function<void(IArray*, const int32_t*)> add = [&](IArray* nodes,
+                                                                const int32_t* of_parent) {
+    for (int32_t i = 0, count = CountOf(nodes); i < count; ++i) {
+      ComPtr<IUnknown> item;
+      Check(nodes->Element(i, item.Out()));
+      const auto node = item.As<IPropertySet>();
+      if (!node) throw StatusError{E_NOINTERFACE};
+      String name;
+      Variant children;
+      Check(GetPropertyAsString(node.Get(), u"name", &name));
+      MakeUpper(&name);
+      if (of_parent) classes[name] = *of_parent;
+      const auto at = classes.find(name);
+      if (at == classes.end()) throw StatusError{E_FAIL};
+      const int32_t category_class = at->second;
+      if (Succeeded(node->GetProperty(u"categories", children.Out()))) {
+        add(ObjectOf<IArray>(children).Get(), &category_class);
+      }
+    }
+  };
+  ComPtr<IArray> top;
+  Check(GetCategoryHierarchy(top.Out()));
+  add(top.Get(), nullptr);
+  settings_.categories.swap(classes);
+}
+
+void BrokerCompositeLocator::ReadInputFieldNames() {
+  input_names_.clear();
+  const auto add = [&](IField* field) {
+    BString name, alias;
+    Check(field->GetName(name.Out()));
+    Check(field->GetAlias(alias.Out()));
+    // The first address field may also be the one that takes a whole address.
+    for (const InputName& known : input_names_) {
+      if (name == known.name) return;
+    }
+    input_names_.push_back({name.Str(), alias.Str()});
+  };
+  ComPtr<IField> single_line;
+  ComPtr<IFields> fields;
+  int32_t count = 0;
+  Check(GetSingleLineAddressField(single_line.Out()));
+  add(single_line.Get());
+  Check(GetAddressFields(fields.Out()));
+  Check(fields->GetCount(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    Check(fields->GetField(i, field.Out()));
+    add(field.Get());
+  }
+}
+
+HRESULT BrokerCompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
+  const HmAutoLock guard(lock_);
+  return CompositeLocator::SetAllowedAddressTypes(types);
+}
+
+HRESULT BrokerCompositeLocator::GetSupportedCountries(IStringList** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HmAutoLock guard(lock_);
+  return Guard([&] {
+    const auto list = CreateObject<IStringList>(kStringListClass);
+    if (!list) return E_OUTOFMEMORY;
+    for (const String& country : countries_) Check(list->Add(country.c_str()));
+    return list.CopyTo(out);
+  });
+}
+
+// ---- Recognition data --------------------------------------------------------------------------
+
+HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
+  return Guard([&] {
+    MatcherSource source = {ResolveAgainstWorkspace(settings_.data_folder),
+                            settings_.country_priorities_path, settings_.ranked_limit};
+    for (const auto& participant : Current().participants) {
+      source.participants.push_back({participant->name, participant->spatial_reference});
+    }
+    if (!matcher_ || source != matcher_source_) {
+      const Geocoding::CallTrace trace("BrokerCompositeLocator::_InitializeMatcher", broker_log_);
+      constexpr char16_t kSource[] = u"Broker.InitializeMatcher";
+      matcher_.Reset();
+      if (!FolderExists(source.folder)) {
+        Tell(
+            kSource,
+            [&] {
+              return Format(
+                  u"Incorrect paths in broker configuration. Dictionary folder '%s' does not exist.",
+                  source.folder);
+            },
+            kLogFailure);
+        return E_FAIL;
+      }
+      ComPtr<CLocatorMatcherI> matcher;
+      uint32_t level = 0;
+      const HRESULT hr = CreateMatcher(source, &level, matcher.Out());
+      if (Failed(hr)) {
+        Tell(
+            kSource, [&] { return Format(u"Unable to load dictionaries from %s", source.folder); },
+            kLogFailure);
+        return hr;
+      }
+      if (level != 1 && level != 2 && level != 4) return E_FAIL;
+      data_level_ = level;
+      matcher_source_ = source;
+      matcher_ = matcher;
+    }
+    const int32_t version = data_level_ == 1 ? 202 : data_level_ == 2 ? 210 : 260;
+    if (version != std::exchange(settings_.matcher_version, version)) {
+      Tell(
+          u"Broker.InitializeMatcher",
+          [&] { return Format(u"Broker matcher version: %d", version); }, kLogEvent);
+    }
+    *out = matcher_;
+    return S_OK;
+  });
+}
+
+// ---- Participants ------------------------------------------------------------------------------
+
+HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, const String& name,
+                                                  const String& locator_name,
+                                                  const String& workspace_text,
+                                                  std::shared_ptr<WL>* out) {
+  return Guard([&] {
+    std::shared_ptr<WL> opened;
+    Check(CompositeLocator::CreateParticipant(properties, name, locator_name, workspace_text,
+                                              &opened));
+    const auto flag = [&](const char16_t* key, bool absent) {
+      bool value;
+      GetPropertyBoolDefault(properties, (u"CL." + name + u'.' + key).c_str(), &value, absent);
+      return value;
+    };
+    const ParticipantFlags flags = {
+        .gazetteer = flag(u"Gazetteer", false),
+        .geo_coordinate = flag(u"GeoCoordinate", false),
+        .use_in_find = flag(u"UseInFind", true),
+        .use_in_batch = flag(u"UseInBatch", true),
+        .geo_name = flag(u"GeoName", false),
+        .use_directly = flag(u"UseDirectly", false),
+    };
+    *out = std::make_shared<WL>(name, locator_name, workspace_text, opened->locator.Get(), flags);
+  });
+}
+
+HRESULT BrokerCompositeLocator::OnParticipantsRead(const ParticipantList& participants) {
+  for (const auto& participant : participants) {
+    const auto component = participant->locator.As<IGeocodeServerComponent>();
+    if (!component) continue;
+    const HRESULT hr = component->SetLocatorLogger(locator_logger_.Get());
+    if (Failed(hr)) return hr;
+  }
+  return S_OK;
+}
+
+BrokerCompositeLocator::ParticipantKind BrokerCompositeLocator::KindOf(const WL& participant) {
+  const ParticipantFlags& flags = participant.flags;
+  return flags.gazetteer        ? kGazetteer
+         : flags.geo_coordinate ? kGeoCoordinate
+         : flags.geo_name       ? kGeoName
+                                : kOrdinary;
+}
+
+ChosenParticipants BrokerCompositeLocator::ParticipantsOfKind(ParticipantKind kind,
+                                                              bool for_batch) const {
+  ChosenParticipants found;
+  if (kind == kGazetteer && !allowed_types_.IsAllowed(u"POI")) return found;
+  for (const auto& participant : Current().participants) {
+    const ParticipantFlags& flags = participant->flags;
+    // Single requests ask all that know coordinates or names of countries.
+    const bool is_used = for_batch            ? flags.use_in_batch
+                         : kind == kGazetteer ? flags.use_in_find
+                                              : true;
+    if (KindOf(*participant) == kind && is_used) found.push_back({participant.get(), 0});
+  }
+  return found;
+}
+
+// ---- How the participants rate -----------------------------------------------------------------
+
+HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, bool by_words,
+                                     IMatchesCollection** out) {
+  if (!request) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HmAutoLock guard(lock_);
+  return Guard([&] {
+    BrokerRequest prepared;
+    ComPtr<CLocatorMatcherI> matcher;
+    Check(PrepareRequest(request, &prepared));
+    Check(GetMatcher(&matcher));
+    const auto matches = MakeObject<CMatchesCollection>();
+    if (by_words) {
+      LocatorRatingList ratings;
+      Check(matcher->RateSingleWords(prepared.text.c_str(), settings_.separators.c_str(),
+                                     &ratings));
+      matches->Assign(std::move(ratings), {});
+    } else {
+      Check(matches->FillFromMatcher(matcher.Get(), prepared.text.c_str(),
+                                     settings_.separators.c_str()));
+    }
+    return matches.CopyTo(out);
+  });
+}
+
+HRESULT BrokerCompositeLocator::RateLocators(IPropertySet* request, IMatchesCollection** out) {
+  return Rate(request, /*by_words=*/false, out);
+}
+HRESULT BrokerCompositeLocator::RateLocatorsByWords(IPropertySet* request,
+                                                    IMatchesCollection** out) {
+  return Rate(request, /*by_words=*/true, out);
+}
+HRESULT BrokerCompositeLocator::RateLocators2(IPropertySet* request, IMatchesCollection** out) {
+  return Rate(request, /*by_words=*/false, out);
+}
+HRESULT BrokerCompositeLocator::RateLocators3(IPropertySet* request, IMatchesCollection** out) {
+  return Rate(request, /*by_words=*/false, out);
+}
+
+HRESULT BrokerCompositeLocator::GetLocatorNames(IStringList* names) {
+  if (!names) return E_INVALIDARG;
+  const HmAutoLock guard(lock_);
+  ComPtr<CLocatorMatcherI> matcher;
+  const HRESULT hr = GetMatcher(&matcher);
+  return Failed(hr) ? hr : matcher->GetLocatorNames(names);
+}
+
+HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressEstimateInfo** out) {
+  if (!request) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HmAutoLock guard(lock_);
+  return Guard([&] {
+    BrokerRequest prepared;
+    ComPtr<CLocatorMatcherI> matcher;
+    uint32_t kind = 0;
+    String description;
+    Check(PrepareRequest(request, &prepared));
+    Check(GetMatcher(&matcher));
+    Check(matcher->Recognize(prepared.text.c_str(), &kind, &description));
+    return MakeObject<CAddressEstimate>(
+               AddressEstimateRecord{static_cast<int32_t>(kind), description, prepared.text})
+        .CopyTo(out);
+  });
+}
+
+// ---- Tables ------------------------------------------------------------------------------------
 
 HRESULT BrokerCompositeLocator::CreateBatchDispatcher(
     std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out) {

@@ -1,36 +1,196 @@
-// A composite locator that asks only those of its many participants that fit a request: by country,
-// kind of place and rank.
+// A composite locator that asks only those of its many participants that can know an answer: by
+// country, by kind of place, and by how many words of the request each of them has.
 //
-// Its tables go through the tiers of CBatchGeocodingDispatcherBroker. Participants that are used
-// directly get the options of a batch with their own name as "sourceCountry".
+//   CL.USPoints.Select = CountryCode IS NULL OR CountryCode IN ('','US')     BrokerDataFolder = Data
+//   CL.Places.Gazetteer = True                                               separator_list = " ,"
+//
+// The recognition data hold a folder "Freq/<name>" for each participant. One without such a folder
+// is never ranked. The other keys are in broker_settings.h.
+//
+// One request goes this way and ends at the first step that knows an answer:
+//
+//   key of a suggestion → category → coordinates → participants by rank, and gazetteers → names of
+//   countries
+//
+// All members that hosts call take one lock. What runs on other threads meanwhile, the selection
+// and the dispatcher of a batch and the participants' workers, never takes it.
 #ifndef BROKER_BROKER_COMPOSITE_LOCATOR_H_
 #define BROKER_BROKER_COMPOSITE_LOCATOR_H_
 
+#include "broker/broker_settings.h"
+#include "broker/result_classification.h"
 #include "composite/composite_locator.h"
+#include "interfaces/broker/geocode_server_component.h"
+#include "interfaces/broker/locator_matcher.h"
+#include "interfaces/broker/service/locator_matcher.h"
 #include "interfaces/module/diag/locator_logger.h"
 #include "interfaces/module/diag/logger.h"
+#include "platform/core/lock.h"
 
 namespace Vrel {
 
 inline constexpr GUID kBrokerCompositeLocatorClass = Uuid("D5B5313F-308A-4E55-B422-5694A9981CD8");
 
-class BrokerCompositeLocator : public CompositeLocator {
+// What the recognition data are loaded for. A matcher is used as long as this stays the same.
+struct MatcherSource {
+  struct Participant {
+    String name;
+    ComPtr<ISpatialReference> reference;  // of its answers
+    bool operator==(const Participant&) const = default;
+  };
+  String folder;
+  String country_priorities_path;  // may be empty
+  int32_t ranked_limit = 5;
+  std::vector<Participant> participants;
+  bool operator==(const MatcherSource&) const = default;
+};
+
+// What a broker knows of one request while it answers it. Nothing of a request stays in the broker,
+// so a batch can rank its rows on a thread of its own.
+struct BrokerRequest {
+  ComPtr<IPropertySet> values;  // under the broker's names; never changed by the steps
+  StringArray inputs;           // the texts of its input fields
+  String text;                  // the same with blanks between them
+  bool is_single_line = false;
+
+  ComPtr<IGeometry> location;  // where the answers should be, in their coordinates; may be null
+  double distance = 0;         // around it
+  double hundred_meters = 0;
+
+  // Found by ChooseForRequest: the tiers in their order, the best one first.
+  enum Tier : int32_t { kNamed = -1, kWeak = 1, kInExtent = 2, kStrong = 3, kCertain = 4 };
+  ChosenParticipants participants;
+  ComPtr<IPropertySet> for_participants;  // `values` without what "Loc_name" said to the broker
+  bool has_explicit_country = false;      // the country code leaves one participant
+
+  // How the ranking decided, for requests that ask for it.
+  String languages, combinations, estimate;
+};
+
+class BrokerCompositeLocator
+    : public WithFaces<CompositeLocator, ILocatorMatcher, IGeocodeServerComponent,
+                       ICountrySupportInfo> {
  public:
-  explicit BrokerCompositeLocator(IUnknown* outer = nullptr) : CompositeLocator(outer) {}
+  explicit BrokerCompositeLocator(IUnknown* outer = nullptr);
+
+  // ---- Settings --------------------------------------------------------------------------------
+
+  HRESULT Clone(IUnknown** out) override;  // a broker without properties
+  // Loads the recognition data; the participants are read by the next request. A failure leaves the
+  // settings before it changed.
+  HRESULT SetProperties(IPropertySet* properties) override;
+  HRESULT SetAllowedAddressTypes(const char16_t* types) override;
+  HRESULT SetLocatorLogger(ILocatorLogger* logger) override;
+  HRESULT GetSupportedCountries(IStringList** out) override;
+
+  // ---- How the participants rate ---------------------------------------------------------------
+
+  HRESULT RateLocators(IPropertySet* request, IMatchesCollection** out) override;
+  HRESULT RateLocatorsByWords(IPropertySet* request, IMatchesCollection** out) override;
+  HRESULT GetLocatorNames(IStringList* names) override;
+  HRESULT RateLocators2(IPropertySet* request, IMatchesCollection** out) override;
+  HRESULT RateLocators3(IPropertySet* request, IMatchesCollection** out) override;
+  HRESULT EstimateAddress(IPropertySet* request, IAddressEstimateInfo** out) override;
 
  protected:
   GUID ClassIdentifier() const override { return kBrokerCompositeLocatorClass; }
   const char16_t* GetErrorSource() const override {
     return u"\"vrelLocation.BrokerCompositeLocator\"";
   }
+  HRESULT CreateParticipant(IPropertySet* properties, const String& name,
+                            const String& locator_name, const String& workspace_text,
+                            std::shared_ptr<WL>* out) override;
+  HRESULT OnParticipantsRead(const ParticipantList& participants) override;
+  HRESULT LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
+
   HRESULT CreateBatchDispatcher(
       std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out) override;
   HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
                                    IPropertySet* options,
                                    Geocoding::BatchParticipant* out) override;
 
+  // ---- Choosing participants -------------------------------------------------------------------
+
+  // Reads the texts of the input fields. The location is left empty: SetCandidateDistance knows it.
+  HRESULT PrepareRequest(IPropertySet* values, BrokerRequest* out) const;
+  // By "Loc_name", by a country code that one participant alone accepts, or by rank.
+  HRESULT ChooseForRequest(BrokerRequest* request);
+  // Those of one class, in the same way. `with_interest`: points of interest are asked for too, so
+  // gazetteers are no populated places.
+  HRESULT ChooseForCategory(int32_t category_class, bool with_interest,
+                                    BrokerRequest* request);
+  // The classes of a comma list of categories, the largest first. False for a name that is not in
+  // the settings. A request that looks like an address asks for no points of interest beside.
+  bool SelectLocatorsByCategory(const BrokerRequest* request, std::u16string_view categories,
+                                std::vector<int32_t>* classes);
+  // The rank of each participant, by its position; 0 for one that is not concerned.
+  HRESULT RankLocators(BrokerRequest* request, std::vector<int32_t>* ranks);
+
+  // Takes out the candidates that are districts or whole countries and do not fit the text, neither
+  // with nor without the words that name their country.
+  HRESULT EstimateArrayResultByCountry(const BrokerRequest& request, IArray* candidates);
+
+  // ---- Requests that ask how the broker decides ------------------------------------------------
+
+  // One candidate with the chosen participants and their tiers: "Summary : Streets[3] Places[1] ".
+  HRESULT BuildResultSummary(const BrokerRequest& request, IPropertySet** out) const;
+  // The same and all that the ranking looked at, a candidate for each text.
+  HRESULT EvaluateAddressEstimate(const BrokerRequest& request, IArray** out);
+
+  // ---- Participants by what they know ----------------------------------------------------------
+
+  enum ParticipantKind { kOrdinary, kGazetteer, kGeoCoordinate, kGeoName };
+  static ParticipantKind KindOf(const WL& participant);
+  // In their order and with tier 0. Gazetteers are there only while points of interest are allowed.
+  ChosenParticipants ParticipantsOfKind(ParticipantKind kind, bool for_batch) const;
+
+  // ---- Recognition data ------------------------------------------------------------------------
+
+  // Loads them when they are not those of the settings and the participants.
+  HRESULT GetMatcher(ComPtr<CLocatorMatcherI>* out);
+  // `data_level` is 1, 2 or 4: words, phrases, addresses.
+  virtual HRESULT CreateMatcher(const MatcherSource& source, uint32_t* data_level,
+                                CLocatorMatcherI** out);
+
+  // ---- Logs ------------------------------------------------------------------------------------
+
+  bool WillLog(int32_t level) const;
+  // To the host's log. `make_text` is called only when somebody reads it. A log that refuses the
+  // message is a failure, which Check throws.
+  static constexpr int32_t kLogFailure = 1, kLogEvent = 3, kLogTrace = 4;
+  template <class MakeText>
+  void Tell(const char16_t* source, MakeText&& make_text, int32_t level = kLogTrace) const {
+    if (WillLog(level)) SendToLog(source, String(make_text()), level);
+  }
+  void Tell(const char16_t* source, const char16_t* text, int32_t level = kLogTrace) const {
+    Tell(source, [&] { return text; }, level);
+  }
+
+  mutable HmCriticalSection lock_;
+  BrokerSettings settings_;
+  StringArray countries_;
   Geocoding::CRefHandle<Geocoding::CLoggerI> broker_log_;  // may be empty
-  ComPtr<ILocatorLogger> locator_logger_;                  // the host's; may be null
+  ComPtr<ILocatorLogger> locator_logger_;                  // the host's server log, or the host's own
+
+ private:
+  void ReadMatcherSettings();
+  void ReadCategories();
+  void ReadInputFieldNames();
+  String ResolveAgainstWorkspace(const String& path);
+  void SendToLog(const char16_t* source, const String& text, int32_t level) const;
+
+  bool SelectByName(BrokerRequest* request) const;
+  bool SelectByCountry(BrokerRequest* request) const;
+  StringArray ReadInputs(IPropertySet* values, bool with_country) const;
+  bool NamesCountry(const WL& participant, const String& text) const;
+  String WithoutCountry(const BrokerRequest& request, const String& country,
+                        const String& text) const;
+  HRESULT Rate(IPropertySet* request, bool by_words, IMatchesCollection** out);
+
+  std::vector<InputName> input_names_;  // the field for a whole address first
+  MatcherSource matcher_source_;
+  uint32_t data_level_ = 0;
+  ComPtr<CLocatorMatcherI> matcher_;  // null until it is needed, and after a failed loading
 };
 
 }  // namespace Vrel

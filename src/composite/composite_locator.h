@@ -205,6 +205,8 @@ class CompositeLocator
   // Every request begins with it. Reads the participants when that has not succeeded yet, and hands
   // the composite's settings to all of them: hosts can reach a participant and change it.
   HRESULT EnsureInitialized(bool hand_settings = true);
+  // The next request reads the participants anew. Those that are still named stay open.
+  void ReadParticipantsAgain() { is_ready_ = false; }
   // Starts the workers that are missing. Nothing happens without multithreading.
   HRESULT StartWorkerThreads();
   bool UsesThreads() const { return use_multithreading_ && setup_.can_use_threads; }

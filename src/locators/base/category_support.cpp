@@ -32,6 +32,12 @@ HRESULT CategorySupportMixin::LoadCategories(IConfiguration* definition) {
   });
 }
 
+HRESULT CategorySupportMixin::ReplaceCategories(IXMLDOMNode* node) {
+  names_.clear();
+  root_->RemoveAll();
+  return ReadCategories(node, root_.Get());
+}
+
 namespace {
 
 ComPtr<IPropertySet> ReadTranslations(IXMLDOMNode* category) {

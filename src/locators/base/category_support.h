@@ -63,6 +63,8 @@ class CategorySupportMixin : public ICategoryHierarchyReader {
   CategorySupportMixin();
   ~CategorySupportMixin() = default;
 
+  // Replaces all categories by those of a node, where LoadCategories finds them below "locator".
+  HRESULT ReplaceCategories(IXMLDOMNode* node);
   // Adds the categories of an element to a list of nodes.
   HRESULT ReadCategories(IXMLDOMNode* node, IArray* parent);
 

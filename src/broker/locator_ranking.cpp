@@ -1,0 +1,136 @@
+#include "broker/locator_ranking.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "platform/com/com_object.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr int32_t kCertain = 4096, kStrong = 3072, kInExtent = 2048, kWeak = 1024;
+constexpr int32_t kCertainLead = 6;
+constexpr int32_t kClose = 5;  // behind the best phrases
+constexpr int32_t kFullPhrase = 100;
+
+struct Record {
+  int32_t score = 0;
+  bool is_near = false;
+};
+
+// The indexes of the `places` greatest records, the nearest and then the highest first.
+std::vector<size_t> Best(const std::vector<Record>& records, size_t places) {
+  std::vector<size_t> order(records.size());
+  std::iota(order.begin(), order.end(), size_t{0});
+  const auto comes_before = [&](size_t a, size_t b) {
+    if (records[a].is_near != records[b].is_near) return records[a].is_near;
+    if (records[a].score != records[b].score) return records[a].score > records[b].score;
+    return a < b;
+  };
+  std::partial_sort(order.begin(), order.begin() + places, order.end(), comes_before);
+  order.resize(places);
+  return order;
+}
+
+// All others get 0.
+void KeepOnly(const std::vector<size_t>& kept, std::vector<Record>* records) {
+  std::vector<bool> stays(records->size());
+  for (const size_t at : kept) stays[at] = true;
+  for (size_t i = 0; i < records->size(); ++i) {
+    if (!stays[i]) (*records)[i].score = 0;
+  }
+}
+
+size_t IndexOfLargest(const std::vector<int32_t>& ratings) {
+  return std::max_element(ratings.begin(), ratings.end()) - ratings.begin();
+}
+
+}  // namespace
+
+HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& words,
+                              const LocatorRatingList& phrases,
+                              const std::vector<uint32_t>& in_extent,
+                              const std::vector<uint32_t>& near_location,
+                              LocatorRatingList* ranks) {
+  if (!ranks) return E_POINTER;
+  return Guard([&] {
+    ranks->clear();
+    const size_t count = words.size();
+    if (phrases.size() != count) return E_INVALIDARG;
+    if (count == 0) return S_OK;
+    const bool has_extent = in_extent.size() >= count;
+    const bool has_location = near_location.size() >= count;
+
+    std::vector<int32_t> word_ratings(count), phrase_ratings(count);
+    for (size_t i = 0; i < count; ++i) {
+      if (has_extent && !in_extent[i]) continue;
+      word_ratings[i] = words[i].rating;
+      phrase_ratings[i] = phrases[i].rating;
+    }
+    const size_t word_leader = IndexOfLargest(word_ratings);
+    const size_t phrase_leader = IndexOfLargest(phrase_ratings);
+    const int32_t best_phrase = phrase_ratings[phrase_leader];
+    bool is_certain = true;
+    for (size_t i = 0; i < count; ++i) {
+      is_certain &=
+          i == word_leader || word_ratings[word_leader] - word_ratings[i] >= kCertainLead;
+    }
+
+    std::vector<Record> records(count);
+    const bool words_decide = best_phrase == 0 && !is_certain;
+    for (size_t i = 0; i < count; ++i) {
+      records[i] = {words_decide ? word_ratings[i] : phrase_ratings[i],
+                    has_location && near_location[i] != 0};
+    }
+    int64_t places = std::max(limit, 0);
+    if (best_phrase == kFullPhrase) {
+      places = std::max(places, std::ranges::count(phrase_ratings, best_phrase));
+    }
+    if (is_certain) {
+      places = std::max(limit - 1, 0);
+      records[word_leader].score = 0;
+    }
+    const size_t placed = std::min<size_t>(places, count);
+
+    int32_t strong = kStrong, weak = kWeak;
+    const int32_t threshold = std::max(best_phrase - kClose, 1);
+    std::vector<size_t> best = Best(records, placed);
+    KeepOnly(best, &records);
+    for (const size_t at : best) {
+      int32_t& score = records[at].score;
+      if (score <= 0) break;
+      score = score >= threshold ? strong-- : weak--;
+    }
+    if (has_extent) {
+      for (size_t i = 0; i < count; ++i) {
+        if (in_extent[i]) records[i].score = std::max(records[i].score, kInExtent);
+      }
+      KeepOnly(Best(records, placed), &records);
+    }
+    if (has_location) {
+      for (Record& record : records) {
+        if (record.is_near) {
+          record.score = record.score > 0 ? strong : weak;
+        } else if (record.score > 0) {
+          record.score = weak;
+        }
+      }
+      // A far locator whose phrases are far ahead of all others is meant all the same.
+      if (best_phrase > 0 && !near_location[phrase_leader]) {
+        bool is_far_ahead = true;
+        for (size_t i = 0; i < count; ++i) {
+          is_far_ahead &= i == phrase_leader || phrase_ratings[i] <= best_phrase / 3;
+        }
+        if (is_far_ahead) records[phrase_leader].score = strong;
+      }
+    }
+    if (is_certain) records[word_leader].score = kCertain;
+    for (size_t i = 0; i < count; ++i) {
+      if (records[i].score > 0) ranks->push_back({phrases[i].name, records[i].score});
+    }
+    return S_OK;
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,26 @@
+// Makes one rank of all that speaks for a locator: words of the text, phrases, and places.
+//
+//   4096         leads in words by 6 or more
+//   2049 – 3072  strong: its phrases are almost as good as the best
+//   2048         lies in the extent that the request searches
+//      1 – 1024  weak
+//
+// At most `limit` locators are strong or weak. The broker and its separate process both rank with
+// it, so that they agree.
+#ifndef BROKER_LOCATOR_RANKING_H_
+#define BROKER_LOCATOR_RANKING_H_
+
+#include "interfaces/broker/service/locator_matcher.h"
+
+namespace Vrel {
+
+// The lists are those of one matcher and go by its order. A list of places is empty, or shorter,
+// when the request names none. `ranks` gets the locators with a rank above 0.
+HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& words,
+                              const LocatorRatingList& phrases,
+                              const std::vector<uint32_t>& in_extent,
+                              const std::vector<uint32_t>& near_location, LocatorRatingList* ranks);
+
+}  // namespace Vrel
+
+#endif  // BROKER_LOCATOR_RANKING_H_

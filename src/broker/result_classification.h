@@ -1,0 +1,46 @@
+// What a broker learns from an answer and from the words of a request before it asks further
+// participants.
+//
+//   bool is_address;
+//   HRESULT hr = HasAddressLevelCandidate(candidates, &is_address);
+//   if (Succeeded(hr) && is_address) return …;                       // nobody will know it better
+//
+// A place is at address level when its "Addr_type" is a house, a street or a crossing. An answer
+// without that field gives the failure of its property set.
+#ifndef BROKER_RESULT_CLASSIFICATION_H_
+#define BROKER_RESULT_CLASSIFICATION_H_
+
+#include <span>
+
+#include "platform/com/com.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+struct IArray;
+struct IPropertySet;
+
+HRESULT IsAddressLevelResult(IPropertySet* result, bool* out);
+// Whether one of them is; null holds none.
+HRESULT HasAddressLevelCandidate(IArray* candidates, bool* out);
+// The same for places that also have this "Score". E_INVALIDARG when that is no VT_R8.
+HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out);
+HRESULT HasHighScoreAddressCandidate(IArray* candidates, double threshold, bool* out);
+// "Score" is 0 or less. Stays true after a failure.
+HRESULT IsZeroScoreResult(IPropertySet* result, bool* out);
+
+// A district, a town or a whole country.
+bool IsAdminLevelAddrType(const VARIANT& type);
+
+struct WordCount {
+  size_t words = 0;
+  bool has_digit = false;  // of any script's usual ones: also the Chinese numerals
+  // As short as the name of a place.
+  bool IsShort() const { return !has_digit && words < 3; }
+};
+// No word runs on from one value into the next.
+WordCount CountInputWords(std::span<const String> values, std::u16string_view separators);
+
+}  // namespace Vrel
+
+#endif  // BROKER_RESULT_CLASSIFICATION_H_
