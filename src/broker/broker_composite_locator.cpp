@@ -2,6 +2,8 @@
 // stands in participant_choice.cpp, how it answers in templates/.
 #include "broker/broker_composite_locator.h"
 
+#include <algorithm>
+
 #include "broker/batch/address_estimate.h"
 #include "broker/batch/broker_dispatcher.h"
 #include "broker/match_collection.h"
@@ -12,8 +14,8 @@
 #include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
-#include "module/xml/xml.h"
 #include "module/values/variants.h"
+#include "module/xml/xml.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/data/arrays.h"
@@ -126,9 +128,8 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     const bool is_known = version == 202 || version == 210 || version == 260;
     if (!is_known || (settings_.use_parallel_sendings && version != 260)) {
       if (broker_log_) {
-        broker_log_->Log(
-            u"Error: Incorrect broker matcher version. Possible values: 202, 210, 260",
-            Geocoding::kLogCritical);
+        broker_log_->Log(u"Error: Incorrect broker matcher version. Possible values: 202, 210, 260",
+                         Geocoding::kLogCritical);
       }
       return E_INVALIDARG;
     }
@@ -181,7 +182,7 @@ void BrokerCompositeLocator::ReadCategories() {
 
   // What stands below a category belongs to its class.
   const std::function<void(IArray*, const int32_t*)> add = [&](IArray* nodes,
-                                                                const int32_t* of_parent) {
+                                                               const int32_t* of_parent) {
     for (int32_t i = 0, count = CountOf(nodes); i < count; ++i) {
       ComPtr<IUnknown> item;
       Check(nodes->Element(i, item.Out()));
@@ -214,7 +215,7 @@ void BrokerCompositeLocator::ReadInputFieldNames() {
     Check(field->GetAlias(alias.Out()));
     // The first address field may also be the one that takes a whole address.
     for (const InputName& known : input_names_) {
-      if (name == known.name) return;
+      if (name.View() == known.name) return;
     }
     input_names_.push_back({name.Str(), alias.Str()});
   };
@@ -251,10 +252,29 @@ HRESULT BrokerCompositeLocator::GetSupportedCountries(IStringList** out) {
 
 // ---- Recognition data --------------------------------------------------------------------------
 
+bool MatcherSource::operator==(const MatcherSource& other) const {
+  return folder == other.folder && country_priorities_path == other.country_priorities_path &&
+         ranked_limit == other.ranked_limit &&
+         std::ranges::equal(participants, other.participants,
+                            [](const MatcherParticipant& a, const MatcherParticipant& b) {
+                              return a.name == b.name && a.reference == b.reference;
+                            });
+}
+
+HRESULT BrokerCompositeLocator::CreateMatcher(const MatcherSource& source, uint32_t* data_level,
+                                              CLocatorMatcherI** out) {
+  const String& priorities = source.country_priorities_path;
+  return CLocatorMatcher::Create(source.participants, source.folder.c_str(),
+                                 priorities.empty() ? nullptr : priorities.c_str(),
+                                 source.ranked_limit, data_level, out);
+}
+
 HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
   return Guard([&] {
     MatcherSource source = {ResolveAgainstWorkspace(settings_.data_folder),
-                            settings_.country_priorities_path, settings_.ranked_limit};
+                            settings_.country_priorities_path,
+                            settings_.ranked_limit,
+                            {}};
     for (const auto& participant : Current().participants) {
       source.participants.push_back({participant->name, participant->spatial_reference});
     }
@@ -267,7 +287,8 @@ HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
             kSource,
             [&] {
               return Format(
-                  u"Incorrect paths in broker configuration. Dictionary folder '%s' does not exist.",
+                  u"Incorrect paths in broker configuration. Dictionary folder '%s' does not "
+                  u"exist.",
                   source.folder);
             },
             kLogFailure);
@@ -282,12 +303,17 @@ HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
             kLogFailure);
         return hr;
       }
-      if (level != 1 && level != 2 && level != 4) return E_FAIL;
+      if (level != CLocatorMatcher::kWords && level != CLocatorMatcher::kPhrases &&
+          level != CLocatorMatcher::kAddresses) {
+        return E_FAIL;
+      }
       data_level_ = level;
       matcher_source_ = source;
       matcher_ = matcher;
     }
-    const int32_t version = data_level_ == 1 ? 202 : data_level_ == 2 ? 210 : 260;
+    const int32_t version = data_level_ == CLocatorMatcher::kWords     ? 202
+                            : data_level_ == CLocatorMatcher::kPhrases ? 210
+                                                                       : 260;
     if (version != std::exchange(settings_.matcher_version, version)) {
       Tell(
           u"Broker.InitializeMatcher",
@@ -374,8 +400,8 @@ HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, bool by_words,
     const auto matches = MakeObject<CMatchesCollection>();
     if (by_words) {
       LocatorRatingList ratings;
-      Check(matcher->RateSingleWords(prepared.text.c_str(), settings_.separators.c_str(),
-                                     &ratings));
+      Check(
+          matcher->RateSingleWords(prepared.text.c_str(), settings_.separators.c_str(), &ratings));
       matches->Assign(std::move(ratings), {});
     } else {
       Check(matches->FillFromMatcher(matcher.Get(), prepared.text.c_str(),

@@ -1,8 +1,9 @@
 // A composite locator that asks only those of its many participants that can know an answer: by
 // country, by kind of place, and by how many words of the request each of them has.
 //
-//   CL.USPoints.Select = CountryCode IS NULL OR CountryCode IN ('','US')     BrokerDataFolder = Data
-//   CL.Places.Gazetteer = True                                               separator_list = " ,"
+//   CL.USPoints.Select = CountryCode IS NULL OR CountryCode IN ('','US')     BrokerDataFolder =
+//   Data CL.Places.Gazetteer = True                                               separator_list =
+//   " ,"
 //
 // The recognition data hold a folder "Freq/<name>" for each participant. One without such a folder
 // is never ranked. The other keys are in broker_settings.h.
@@ -19,10 +20,10 @@
 
 #include "broker/broker_settings.h"
 #include "broker/result_classification.h"
+#include "broker/service/locator_matcher.h"
 #include "composite/composite_locator.h"
 #include "interfaces/broker/geocode_server_component.h"
 #include "interfaces/broker/locator_matcher.h"
-#include "interfaces/broker/service/locator_matcher.h"
 #include "interfaces/module/diag/locator_logger.h"
 #include "interfaces/module/diag/logger.h"
 #include "platform/core/lock.h"
@@ -33,16 +34,11 @@ inline constexpr GUID kBrokerCompositeLocatorClass = Uuid("D5B5313F-308A-4E55-B4
 
 // What the recognition data are loaded for. A matcher is used as long as this stays the same.
 struct MatcherSource {
-  struct Participant {
-    String name;
-    ComPtr<ISpatialReference> reference;  // of its answers
-    bool operator==(const Participant&) const = default;
-  };
   String folder;
   String country_priorities_path;  // may be empty
   int32_t ranked_limit = 5;
-  std::vector<Participant> participants;
-  bool operator==(const MatcherSource&) const = default;
+  std::vector<MatcherParticipant> participants;
+  bool operator==(const MatcherSource& other) const;
 };
 
 // What a broker knows of one request while it answers it. Nothing of a request stays in the broker,
@@ -67,9 +63,8 @@ struct BrokerRequest {
   String languages, combinations, estimate;
 };
 
-class BrokerCompositeLocator
-    : public WithFaces<CompositeLocator, ILocatorMatcher, IGeocodeServerComponent,
-                       ICountrySupportInfo> {
+class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatcher,
+                                                IGeocodeServerComponent, ICountrySupportInfo> {
  public:
   explicit BrokerCompositeLocator(IUnknown* outer = nullptr);
 
@@ -117,8 +112,7 @@ class BrokerCompositeLocator
   HRESULT ChooseForRequest(BrokerRequest* request);
   // Those of one class, in the same way. `with_interest`: points of interest are asked for too, so
   // gazetteers are no populated places.
-  HRESULT ChooseForCategory(int32_t category_class, bool with_interest,
-                                    BrokerRequest* request);
+  HRESULT ChooseForCategory(int32_t category_class, bool with_interest, BrokerRequest* request);
   // The classes of a comma list of categories, the largest first. False for a name that is not in
   // the settings. A request that looks like an address asks for no points of interest beside.
   bool SelectLocatorsByCategory(const BrokerRequest* request, std::u16string_view categories,
@@ -148,7 +142,7 @@ class BrokerCompositeLocator
 
   // Loads them when they are not those of the settings and the participants.
   HRESULT GetMatcher(ComPtr<CLocatorMatcherI>* out);
-  // `data_level` is 1, 2 or 4: words, phrases, addresses.
+  // `data_level` is a CLocatorMatcher::Level.
   virtual HRESULT CreateMatcher(const MatcherSource& source, uint32_t* data_level,
                                 CLocatorMatcherI** out);
 
@@ -163,14 +157,15 @@ class BrokerCompositeLocator
     if (WillLog(level)) SendToLog(source, String(make_text()), level);
   }
   void Tell(const char16_t* source, const char16_t* text, int32_t level = kLogTrace) const {
-    Tell(source, [&] { return text; }, level);
+    Tell(
+        source, [&] { return text; }, level);
   }
 
   mutable HmCriticalSection lock_;
   BrokerSettings settings_;
   StringArray countries_;
   Geocoding::CRefHandle<Geocoding::CLoggerI> broker_log_;  // may be empty
-  ComPtr<ILocatorLogger> locator_logger_;                  // the host's server log, or the host's own
+  ComPtr<ILocatorLogger> locator_logger_;  // the host's server log, or the host's own
 
  private:
   void ReadMatcherSettings();
