@@ -3,10 +3,9 @@
 #include "broker/batch/broker_dispatcher.h"
 
 #include "broker/batch/address_estimate.h"
-#include "broker/broker_composite_locator.h"
+#include "broker/broker_test.h"
 #include "composite/answered.h"
 #include "composite/batch/geocoding_batch.h"
-#include "composite/composite_test.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
 
@@ -48,7 +47,7 @@ class HostLog final : public ComObject<ILocatorLogger> {
   }
 };
 
-class Broker final : public BrokerCompositeLocator {
+class Broker final : public RatedBroker {
  public:
   Ranked ranked;
   const ComPtr<HostLog> log = MakeObject<HostLog>();
@@ -99,6 +98,7 @@ class BrokerBatch : public CompositeTest {
     }
     const ComPtr<IPropertySet> definition = Definition(kNames);
     definition->SetProperty(u"DefaultPath", Variant(folder / u""));
+    definition->SetProperty(u"BrokerDataFolder", Variant(folder / u""));
     EXPECT_EQ(S_OK, broker->SetProperties(definition.Get()));
   }
 

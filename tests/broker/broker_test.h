@@ -1,0 +1,77 @@
+// A broker over scripted participants whose recognition data a test writes down.
+//
+//   matcher->words = {{u"Streets", 12}, {u"Places", 6}};
+//   matcher->phrases = {{u"Streets", 40}, {u"Places", 38}};
+//   auto broker = MakeObject<RatedBroker>(matcher);
+#ifndef TESTS_BROKER_BROKER_TEST_H_
+#define TESTS_BROKER_BROKER_TEST_H_
+
+#include "broker/broker_composite_locator.h"
+#include "composite/composite_test.h"
+
+namespace Vrel {
+
+class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
+ public:
+  LocatorRatingList words, phrases;
+  RatingDetailList details;
+  std::vector<uint32_t> in_extent;
+  uint32_t recognized = 0;
+  std::vector<std::pair<String, String>> disagreeing;  // texts and addresses
+  std::vector<std::string> asked;
+
+  HRESULT RateWords(const char16_t* text, const char16_t*, LocatorRatingList* ratings,
+                    RatingDetailList* all) override {
+    asked.push_back(ToUtf8(text));
+    *ratings = phrases;
+    if (all) *all = details;
+    return S_OK;
+  }
+  HRESULT RateSingleWords(const char16_t*, const char16_t*, LocatorRatingList* ratings) override {
+    *ratings = words;
+    return S_OK;
+  }
+  HRESULT RateByPoint(const double*, double, LocatorRatingList*) override { return E_NOTIMPL; }
+  HRESULT FlagByExtent(IEnvelope*, std::vector<uint32_t>* flags) override {
+    *flags = in_extent;
+    return S_OK;
+  }
+  HRESULT GetLocatorNames(IStringList* names) override {
+    for (const LocatorRating& each : words) names->Add(each.name.c_str());
+    return S_OK;
+  }
+  HRESULT Recognize(const char16_t* text, uint32_t* flags, std::u16string* description) override {
+    *description = u"as told";
+    return RecognizeFlags(text, flags);
+  }
+  HRESULT RecognizeFlags(const char16_t*, uint32_t* flags) override {
+    *flags = recognized;
+    return S_OK;
+  }
+  HRESULT TextsAgree(const char16_t* first, const char16_t* second, bool* out) override {
+    *out = std::ranges::find(disagreeing, std::pair(String(first), String(second))) ==
+           disagreeing.end();
+    return S_OK;
+  }
+};
+
+class RatedBroker : public BrokerCompositeLocator {
+ public:
+  explicit RatedBroker(ComPtr<ScriptedMatcher> matcher = MakeObject<ScriptedMatcher>())
+      : matcher(std::move(matcher)) {}
+  const ComPtr<ScriptedMatcher> matcher;
+  uint32_t level = CLocatorMatcher::kWords;
+  std::vector<MatcherSource> loaded;
+
+ protected:
+  HRESULT CreateMatcher(const MatcherSource& source, uint32_t* data_level,
+                        CLocatorMatcherI** out) override {
+    loaded.push_back(source);
+    *data_level = level;
+    return matcher.CopyTo(out);
+  }
+};
+
+}  // namespace Vrel
+
+#endif  // TESTS_BROKER_BROKER_TEST_H_
