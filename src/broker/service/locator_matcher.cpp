@@ -21,10 +21,16 @@ struct LocatorMatcherData {
                      uint32_t ranked_locators, const char16_t* priority_table) {
     LoadLocators(participants, JoinPath(folder, u"Freq"));
     recognizer = std::make_unique<CSimpleRecognizer>();
-    const String global = JoinPath(folder, u"Global");
-    if (!FolderExists(global)) return;
-    phrases.emplace(RecognitionDataSet::Open(global), locators, ranked_locators, priority_table);
+    const String global_folder = JoinPath(folder, u"Global");
+    if (!FolderExists(global_folder)) return;
+    global = RecognitionDataSet::Open(global_folder);
+    phrases.emplace(global, locators, ranked_locators, priority_table);
     level = CLocatorMatcher::kPhrases;
+    const String address_folder = JoinPath(folder, u"Address");
+    if (!FolderExists(address_folder)) return;
+    address = RecognitionDataSet::Open(address_folder);
+    recognizer = std::make_unique<CAddressRecognizer>(address);
+    level = CLocatorMatcher::kAddresses;
   }
   LocatorMatcherData(const LocatorMatcherData&) = delete;
 
@@ -36,6 +42,7 @@ struct LocatorMatcherData {
 
   uint32_t level = CLocatorMatcher::kWords;
   std::vector<LocatorFreqData> locators;  // by name
+  RecognitionDataSet global, address;
   std::optional<CPhraseRatingCntr> phrases;
   std::unique_ptr<CSimpleRecognizer> recognizer;
 
@@ -112,8 +119,7 @@ HRESULT CLocatorMatcher::RateWords(const char16_t* text, const char16_t* separat
   if (!ratings) return E_POINTER;
   return Guard([&] {
     HmAutoLock guard(one_at_a_time_);
-    const CSingleWordRatingCntr words(data_->locators);
-    *ratings = NameRatings(data_->locators, words.RateWords(Beginning(text), separators, details));
+    *ratings = NameRatings(data_->locators, data_->RateWords(Beginning(text), separators, details));
   });
 }
 

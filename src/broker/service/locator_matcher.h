@@ -46,7 +46,7 @@ class CLocatorMatcher final : public ComObject<CLocatorMatcherI> {
   enum Level : uint32_t {
     kWords = 1,      // Freq alone: ratings by single words
     kPhrases = 2,    // and Global: ratings by groups of words
-    kAddresses = 4,  // and Address: recognizes the parts of an address
+    kAddresses = 4,  // and Address, which needs Global: recognizes the parts of an address
   };
 
   // `priority_table`, the path of a CPriorityTable, may be null. `ranked_locators` is from 1 to 32:

@@ -29,7 +29,7 @@ struct RecognitionDataSet {
   static RecognitionDataSet Open(const String& folder);
 
   ComPtr<IConfiguration> definition;
-  ComPtr<IDataManager> index;
+  ComPtr<IDataManager> index;  // shared by all who have it open
   std::vector<ComPtr<IDictionaryEx>> dictionaries;
   std::vector<ComPtr<IHashDictionary>> hashed_dictionaries;
   std::vector<ComPtr<IIndexRelationship>> relationships;

@@ -169,6 +169,42 @@ TEST_F(LocatorMatcher, RecognizesDigitsWithoutDataOfAddresses) {
   EXPECT_TRUE(agree);
 }
 
+TEST_F(LocatorMatcher, KnowsMoreWithMoreData) {
+  constexpr char kGrammar[] =
+      "<grammar><section desc='Valid street types'><alt>ST</alt></section>"
+      "<section desc='Street mapping'><def name='ST'><alt>STREET</alt></def></section>"
+      "<section desc='POI words'><alt>MUSEUM</alt><alt>BUS STOP</alt></section></grammar>";
+  data_.AddLocator(u"A", {{u"Main St", u"Springfield"}});
+  data_.AddLocator(u"B", {{u"Main St", u"Ulm"}, {u"Elm St", u"Ulm"}});
+  data_.AddAddress(kGrammar, {u"Main St"}, {u"St"}, {u"02138"});
+  ASSERT_EQ(S_OK, Create());
+  EXPECT_EQ(CLocatorMatcher::kWords, level_);
+  EXPECT_THAT(Words(u"main ulm"), ElementsAre(LocatorRating{u"A", 25}, LocatorRating{u"B", 75}));
+  data_.AddGlobal();
+  ASSERT_TRUE(MoveFile(JoinPath(data_.folder, u"Address"), data_.folder + u".a", false));
+  ASSERT_EQ(S_OK, Create());
+  EXPECT_EQ(CLocatorMatcher::kPhrases, level_);
+  // MAIN is worth 100 to both; to B also ULM and the two together, 200 each.
+  EXPECT_THAT(Words(u"main ulm"), ElementsAre(LocatorRating{u"A", 20}, LocatorRating{u"B", 100}));
+  bool agree = false;
+  EXPECT_EQ(S_OK, matcher_->TextsAgree(u"Elm", u"Oak", &agree));
+  EXPECT_TRUE(agree);
+
+  ASSERT_TRUE(MoveFile(data_.folder + u".a", JoinPath(data_.folder, u"Address"), false));
+  data_.Pack(u"Global");
+  data_.Pack(u"Address");
+  ASSERT_EQ(S_OK, Create());
+  EXPECT_EQ(CLocatorMatcher::kAddresses, level_);
+  EXPECT_THAT(Words(u"main ulm"), ElementsAre(LocatorRating{u"A", 20}, LocatorRating{u"B", 100}));
+  EXPECT_EQ(S_OK, matcher_->TextsAgree(u"Elm", u"Oak", &agree));
+  EXPECT_FALSE(agree);
+
+  // What is there but of no use is an error.
+  ASSERT_TRUE(DeleteFile(JoinPath(data_.folder, u"Address/Address.lox")));
+  matcher_.Reset();
+  EXPECT_EQ(E_FAIL, Create());
+}
+
 TEST_F(LocatorMatcher, ReadsTheBeginningOfLongTexts) {
   data_.AddLocator(u"A", {{u"Elm"}});
   data_.AddLocator(u"B", {{u"Oak"}});
