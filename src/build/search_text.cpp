@@ -151,4 +151,22 @@ void AddHouseNumberPrefixes(StringArray* words) {
   }
 }
 
+// ---- Labels ------------------------------------------------------------------------------------
+
+void RemoveLabelSpan(uint16_t start, uint16_t length, String* label) {
+  constexpr uint16_t kNone = 0xFFFF, kShortest = 3;
+  if (start == kNone || length == kNone || length < kShortest) return;
+  size_t first = start, end = first + length;
+  if (end > label->size()) return;
+  if (first == 0) {
+    end = std::min(label->find_first_not_of(u" ,", end), label->size());
+  } else {
+    const bool closes_part = end == label->size() || (*label)[end] == u',';
+    while (first > 0 &&
+           ((*label)[first - 1] == u' ' || (closes_part && (*label)[first - 1] == u',')))
+      --first;
+  }
+  label->erase(first, end - first);
+}
+
 }  // namespace Vrel

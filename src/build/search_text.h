@@ -44,6 +44,13 @@ String SplitTrailingHouseNumber(String* text);
 // Appends the first three units of longer house numbers ("12A" for "12A-3") that are one, too.
 void AddHouseNumberPrefixes(StringArray* words);
 
+// ---- Labels ------------------------------------------------------------------------------------
+
+// Takes a part out of a label, such as its postal code, with the separators that join it to the
+// rest: "Main St, Ulm, 89073" becomes "Main St, Ulm". Changes nothing for a start of 0xFFFF, less
+// than 3 units and what does not lie in the label.
+void RemoveLabelSpan(uint16_t start, uint16_t length, String* label);
+
 }  // namespace Vrel
 
 #endif  // BUILD_SEARCH_TEXT_H_

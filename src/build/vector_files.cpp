@@ -48,6 +48,10 @@ bool ReadUInt32VectorFile(const String& path, std::vector<uint32_t>* out) {
   return ReadVectorFile(path, out);
 }
 
+bool ReadUInt64VectorFile(const String& path, std::vector<uint64_t>* out) {
+  return ReadVectorFile(path, out);
+}
+
 String FormatWithThousandsSeparators(uint64_t number) {
   String text = Format(u"%u", number);
   for (size_t at = text.size(); at > 3;) text.insert(at -= 3, 1, u',');

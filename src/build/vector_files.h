@@ -17,6 +17,7 @@ namespace Vrel {
 // False for a file that is missing, holds no number or fewer than it says; the list is then empty.
 bool ReadUInt16VectorFile(const String& path, std::vector<uint16_t>* out);
 bool ReadUInt32VectorFile(const String& path, std::vector<uint32_t>* out);
+bool ReadUInt64VectorFile(const String& path, std::vector<uint64_t>* out);
 
 // "1,234,567", for logs.
 String FormatWithThousandsSeparators(uint64_t number);

@@ -44,6 +44,10 @@ void CIntermediateWriter::Finish(std::initializer_list<uint64_t> counts) {
     file_->Seek(0, CFileBase::kBegin);
     for (const uint64_t count : counts) WriteUInt64(count);
   }
+  Close();
+}
+
+void CIntermediateWriter::Close() {
   file_->WriteBack();
   file_->Close();
 }

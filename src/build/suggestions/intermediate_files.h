@@ -41,6 +41,7 @@ class CIntermediateWriter {
   void WriteText(std::u16string_view text) { Write(text.data(), 2 * text.size()); }
   void Write(const void* bytes, size_t size);
   void Finish(std::initializer_list<uint64_t> counts = {});
+  void Close();  // a text dump, without zeros at its end
 
  private:
   CHndl<QBIndex::CCachedFile> file_;

@@ -1,9 +1,18 @@
 // A locator that takes part in a suggestions' build, and where its intermediate files lie.
+//
+//   SLocatorInfo locator;
+//   InitLocatorInfo(workspace, u"Town", folder, u"", &locator);
+//   locator.label_file;                                         // "<folder>/Town.addr"
+//
+// A build of several locators has a line of options for each:
+//
+//   LocatorPath="/data/my town/Town.loc" IntermediateFilesFolder=/tmp/town CountryCode=USA ; remark
 #ifndef BUILD_SUGGESTIONS_LOCATOR_INFO_H_
 #define BUILD_SUGGESTIONS_LOCATOR_INFO_H_
 
 #include <vector>
 
+#include "index/search/gg_data_manager.h"
 #include "interfaces/module/diag/logger.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "platform/com/com.h"
@@ -50,6 +59,23 @@ struct SLocatorInfo {
     return label_file.substr(0, dot) + u"." + String(extension);
   }
 };
+
+// Fills in what the locator's index says and the paths that are still empty. Throws what fails.
+void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, const String& folder,
+                     const String& suffix, SLocatorInfo* locator);
+// From the options of a line. What the line does not say of what is kept stays as it is.
+void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locator);
+
+// The index by which the locator finds addresses. Throws what fails.
+CHndl<CGGDataManager> OpenLocatorIndex(const SLocatorInfo& locator);
+
+// ---- Options -----------------------------------------------------------------------------------
+
+// "key=value" each; a value in quotes may hold blanks, one after the other.
+StringArray SplitOptionLine(std::u16string_view line);
+// False, with an empty value, when no option has this key, in any letter case, and a value.
+bool FindOption(const StringArray& options, std::u16string_view key, String* value);
+void ReadFlag(const StringArray& options, std::u16string_view key, bool* flag);
 
 }  // namespace Vrel
 

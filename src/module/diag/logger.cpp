@@ -168,25 +168,46 @@ class CLogger final : public CLoggerI {
 
 }  // namespace
 
-bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out) {
-  static std::mutex lock;
-  static std::map<String, CRefHandle<CLoggerI>> loggers;
-  static std::optional<TimeOrigin> origin;
+namespace {
 
+struct Loggers {
+  std::mutex lock;
+  std::map<String, CRefHandle<CLoggerI>, std::less<>> by_path;
+  std::optional<TimeOrigin> origin;
+};
+Loggers& AllLoggers() {
+  static Loggers loggers;
+  return loggers;
+}
+
+}  // namespace
+
+bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out) {
   out->Reset();
-  std::lock_guard guard(lock);
+  Loggers& all = AllLoggers();
+  std::lock_guard guard(all.lock);
   return Succeeded(Guard([&] {
     // A logger that could not be made leaves an empty entry: the path stays without a log.
-    const auto [entry, is_new] = loggers.try_emplace(String(path));
+    const auto [entry, is_new] = all.by_path.try_emplace(String(path));
     if (is_new) {
-      if (!origin) {
-        origin.emplace();
-        Guard([&] { ReadTimeOrigin(path, &*origin); });
+      if (!all.origin) {
+        all.origin.emplace();
+        Guard([&] { ReadTimeOrigin(path, &*all.origin); });
       }
-      entry->second = MakeCounted<CLogger>(path, level, *origin);
+      entry->second = MakeCounted<CLogger>(path, level, *all.origin);
     }
     *out = entry->second;
   }));
+}
+
+void ForgetLogger(std::u16string_view path) {
+  Loggers& all = AllLoggers();
+  CRefHandle<CLoggerI> last;  // closed behind the lock
+  std::lock_guard guard(all.lock);
+  const auto entry = all.by_path.find(path);
+  if (entry == all.by_path.end()) return;
+  last = std::move(entry->second);
+  all.by_path.erase(entry);
 }
 
 bool ParseLogLevel(std::u16string_view text, int32_t* level) {

@@ -25,6 +25,8 @@ namespace Geocoding {
 // first; the log stays open until the library is unloaded. One that cannot be opened, for example
 // because another process writes it, is silent. False and an empty handle when memory ran out.
 bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out);
+// For the log of one task, in a folder that goes with it: closes it with its last handle.
+void ForgetLogger(std::u16string_view path);
 
 // "dump", "low", "normal", "abovenormal", "high" or "critical" in any letter case. False, and
 // `level` untouched, for all else.

@@ -1,0 +1,238 @@
+// What the locator itself says of its records: their labels and the cells in which they lie.
+
+#include <algorithm>
+#include <set>
+
+#include "build/suggestions/locator_steps.h"
+#include "index/structures/proximity/geohash.h"
+#include "interfaces/engine/definition/progress_indicator.h"
+#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_extraction_impl.h"
+#include "module/diag/logger.h"
+#include "module/shapes/wgs84.h"
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
+#include "platform/core/create.h"
+
+namespace Vrel {
+
+using Geocoding::CallTrace;
+
+namespace {
+
+constexpr size_t kCellLength = 5;
+constexpr int32_t kWgs84Code = 4326;
+
+// The place of a point in degrees.
+class ToDegrees {
+ public:
+  explicit ToDegrees(ISpatialReference* reference) : reference_(reference) {
+    int32_t code = kWgs84Code;
+    if (reference) Check(reference->GetFactoryCode(&code));
+    if (code == kWgs84Code) return;
+    wgs84_ = CreateWgs84SpatialReference();
+    point_ = CreateObject<IPoint>(kPointClass);
+    if (!point_) throw StatusError{E_FAIL};
+  }
+
+  GeoPoint operator()(double x, double y) const {
+    if (wgs84_) {
+      Check(point_->SetSpatialReference(reference_));
+      Check(point_->SetXY(x, y));
+      Check(point_->Project(wgs84_.Get()));
+      Check(point_->GetXY(&x, &y));
+    }
+    return {y, x};
+  }
+
+ private:
+  ISpatialReference* const reference_;
+  ComPtr<ISpatialReference> wgs84_;  // null: the points are in degrees
+  ComPtr<IPoint> point_;
+};
+
+bool FindCell(GeoPoint place, String* cell) {
+  if (GeohashEncode(place, kCellLength, cell)) return true;
+  if (place.longitude > 180) {
+    place.longitude -= 360;
+  } else if (place.longitude < -180) {
+    place.longitude += 360;
+  }
+  return GeohashEncode(place, kCellLength, cell);
+}
+
+String JoinCells(const std::set<String>& cells) {
+  String line;
+  for (const String& cell : cells) {
+    if (!line.empty()) line += u' ';
+    line += cell;
+  }
+  return line;
+}
+
+}  // namespace
+
+void LocatorSteps::Log(const String& text) const {
+  if (log_) log_->Log(text.c_str(), Geocoding::kLogNormal);
+}
+void LocatorSteps::Show(const char16_t* text) const {
+  if (progress_) progress_->SetMessage(text);
+}
+
+void LocatorSteps::DumpLabels(const LabelOptions& options) {
+  const CallTrace trace("IndexBuilder::_DumpLabels", log_);
+  Log(u"Locator " + locator_.name + u" begin dumping labels");
+  ComPtr<ILocator> locator;
+  Check(locator_.workspace->GetLocator(locator_.name.c_str(), locator.Out()));
+  const auto source = locator.As<ILocatorExtractionImpl>();
+  if (!source) {
+    const String text = u"Locator " + locator_.name + u" does not support address extraction";
+    Log(text);
+    throw StatusError{FailWith(E_FAIL, text)};
+  }
+  const auto text_or_null = [](const String& text) {
+    return text.empty() ? nullptr : text.c_str();
+  };
+  const auto flag = [](bool on) { return on ? VARIANT_TRUE : VARIANT_FALSE; };
+  const String custom_format =
+      locator_.label_file.substr(0, locator_.label_file.rfind(u'.'))
+          .substr(locator_.label_file.find_last_of(u"/\\") + 1);  // the name and its suffix
+  uint32_t empty = 0;
+  const HRESULT hr = source->WriteSuggestionData(
+      flag(locator_.store_house_numbers), flag(locator_.store_postal_codes),
+      locator_.label_file.c_str(),
+      options.append_country_code ? text_or_null(locator_.country_code) : nullptr,
+      text_or_null(options.custom_steps),
+      options.custom_steps.empty() ? nullptr : custom_format.c_str(), text_or_null(options.format),
+      flag(options.trim_spaces), flag(options.format.empty()), &empty);
+  if (Failed(hr)) {
+    Log(u"!!! Failed to extract addresses. File path " + locator_.label_file);
+    throw StatusError{hr};
+  }
+  Log(Format(u"Addr file %s has %u zero lines of %u total", locator_.label_file, empty,
+             locator_.record_count));
+  if (empty > 0) Show(u"Warning on dumping labels - zero lines");
+  if (empty == locator_.record_count) {
+    constexpr char16_t kText[] =
+        u"Error - there is no valid labels in this locator at all. Aborting";
+    Show(kText);
+    throw StatusError{FailWith(E_FAIL, kText)};
+  }
+}
+
+void LocatorSteps::DumpGeohashes() {
+  const CallTrace trace("IndexBuilder::_DumpGeohashes", log_);
+  Log(u"Processing " + locator_.country_code + u" with " + locator_.name + u" store to file " +
+      locator_.geohash_file);
+  const CHndl<CGGDataManager> index = OpenLocatorIndex(locator_);
+  CHndl<CGGShapeStorageI> shapes;
+  CHndl<CGGReverseRelationshipI> values;
+  if (!index->GetShapeStorage(0, &shapes) || !index->GetReverseRelationship(0, &values)) {
+    throw StatusError{FailWith(E_FAIL, u"The locator's index holds no shapes.")};
+  }
+
+  Show(u"Dumping geohashes: processing shapes...");
+  constexpr uint32_t kProgressMask = 0xFFF;
+  const uint32_t shape_count = shapes->GetShapeCount();
+  if (progress_) progress_->SetRange(0, shape_count, 1);
+  const ToDegrees to_degrees(locator_.reference.Get());
+  String lines, cell;
+  std::vector<uint64_t> starts = {0};  // of each shape's line, and the end
+  starts.reserve(uint64_t{shape_count} + 1);
+  std::set<String> cells;
+  SShapeData shape;
+  for (uint32_t i = 0; i < shape_count; ++i) {
+    if (!shapes->GetShapeData(i, &shape)) {
+      throw StatusError{FailWith(E_FAIL, Format(u"Shape %u of the locator cannot be read.", i))};
+    }
+    cells.clear();
+    for (const SShapePoint& point : shape.points) {
+      if (!FindCell(to_degrees(point.x, point.y), &cell)) {
+        if (log_) {
+          log_->Log("Error on encode geohash. Check projection", Geocoding::kLogCritical);
+        }
+        Show(u"Error on geohash encode. Check projection");
+        throw StatusError{FailWith(E_FAIL, u"A shape lies outside the world. Check projection")};
+      }
+      cells.insert(cell);
+    }
+    lines += JoinCells(cells);
+    starts.push_back(lines.size());
+    if (progress_ && (i & kProgressMask) == 0) progress_->SetPosition(i);
+  }
+
+  Show(u"Dumping geohashes: processing records...");
+  if (progress_) progress_->SetRange(0, locator_.record_count, 1);
+  CIntermediateWriter file(locator_.geohash_file, 0);
+  file.WriteUInt16(0xFEFF);
+  for (uint32_t record = 0; record < locator_.record_count; ++record) {
+    uint32_t id = 0;
+    if (!values->GetUInt32(record, locator_.shape_field, &id)) {
+      throw StatusError{FailWith(E_FAIL, Format(u"Record %u has no shape.", record))};
+    }
+    if (id < shape_count) {
+      file.WriteText(std::u16string_view(lines).substr(starts[id], starts[id + 1] - starts[id]));
+    }
+    file.WriteText(u"\n");
+    if (progress_ && (record & kProgressMask) == 0) progress_->SetPosition(record);
+  }
+  file.Close();
+  Log(u"End processing " + locator_.country_code + u" with " + locator_.name + u" store to file " +
+      locator_.geohash_file);
+}
+
+void LocatorSteps::CombineStreetGeohashes() {
+  if (!locator_.store_postal_codes) return;
+  Log(u"Start combine geohashes for streets " + locator_.name);
+  const CLines lines = ReadLinesFile(locator_.geohash_file, true);
+  if (lines.GetCount() != locator_.record_count) throw StatusError{E_FAIL};
+  constexpr uint32_t kOwnLine = 0xFFFFFFFF;
+  std::vector<uint32_t> streets(locator_.record_count, kOwnLine);
+  StringArray street_lines;
+  for (size_t begin = 0, end; begin < labels_.size(); begin = end) {
+    for (end = begin + 1; end < labels_.size() && labels_[end].is_repeated;) ++end;
+    if (end == begin + 1) continue;
+    std::set<String> cells;
+    for (size_t i = begin; i < end; ++i) {
+      for (String& cell : SplitWords(lines[labels_[i].record], u" ")) cells.insert(std::move(cell));
+      streets[labels_[i].record] = static_cast<uint32_t>(street_lines.size());
+    }
+    street_lines.push_back(JoinCells(cells));
+  }
+  CIntermediateWriter file(locator_.geohash_file, 0);
+  file.WriteUInt16(0xFEFF);
+  for (uint32_t record = 0; record < streets.size(); ++record) {
+    const uint32_t street = streets[record];
+    file.WriteText(street == kOwnLine ? std::u16string_view(lines[record]) : street_lines[street]);
+    file.WriteText(u"\n");
+  }
+  file.Close();
+  Log(u"End combine geohashes for streets");
+}
+
+void LocatorSteps::StoreUniqueGeohashes() {
+  const CallTrace trace("IndexBuilder::_StoreUniqueGeohashes", log_);
+  const CLines lines = ReadLinesFile(locator_.geohash_file, true);
+  if (lines.GetCount() != locator_.record_count) throw StatusError{E_FAIL};
+  std::set<String, std::less<>> names;  // of all cells
+  std::vector<TextLink> links;
+  std::set<const char16_t*> cells;  // of one search label
+  for (size_t i = 0; i < labels_.size(); ++i) {
+    std::u16string_view line = lines[labels_[i].record];
+    do {
+      const size_t end = std::min(line.find(u' '), line.size());
+      const std::u16string_view cell = line.substr(0, end);
+      auto name = names.find(cell);
+      if (name == names.end()) name = names.emplace(cell).first;
+      cells.insert(name->c_str());
+      line.remove_prefix(std::min(end + 1, line.size()));
+    } while (!line.empty());
+    if (i + 1 < labels_.size() && labels_[i + 1].search_label == labels_[i].search_label) continue;
+    for (const char16_t* name : cells) links.emplace_back(name, labels_[i].search_label);
+    cells.clear();
+  }
+  WriteLinkedItemsFile(locator_.GetIntermediatePath(u"gh"), &links);
+}
+
+}  // namespace Vrel

@@ -1,0 +1,150 @@
+#include "build/suggestions/locator_info.h"
+
+#include <algorithm>
+
+#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "module/values/texts.h"
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
+#include "platform/core/create.h"
+#include "platform/core/path.h"
+#include "storage/index-files/compound_file_factory.h"
+#include "storage/locator/locator_storage.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr int32_t kReadSegmentSize = 256 * 1024;
+
+// Where the stored values of the records have the field; `place` stays when they do not.
+void FindDataFieldPosition(CGGDataManager& index, std::u16string_view name, uint32_t* place) {
+  CHndl<CDataFieldsInfoI> fields;
+  CHndl<CGGReverseRelationshipI> values;
+  if (!index.GetDataFieldsInfo(&fields) || !index.GetReverseRelationship(0, &values)) {
+    throw StatusError{FailWith(E_FAIL, u"The locator's index holds no records.")};
+  }
+  for (uint32_t i = 0; i < fields->GetFieldCount(); ++i) {
+    const char16_t* field = nullptr;
+    if (!fields->GetFieldName(i, &field)) throw StatusError{E_FAIL};
+    if (CompareNoCase(field, name) != 0) continue;
+    const uint32_t found = FindStoredField(*values, i);
+    if (found != SLocatorInfo::kNoField) *place = found;
+    return;
+  }
+}
+
+// A name lies in the folder; a path stays as it is.
+String ResolveFilePath(const String& folder, const String& name) {
+  return name.find_first_of(u"/\\") == String::npos ? JoinPath(folder, name) : name;
+}
+
+}  // namespace
+
+CHndl<CGGDataManager> OpenLocatorIndex(const SLocatorInfo& locator) {
+  ComPtr<LE::IFileStorageOpener> opener;
+  Check(LE::CFileStorageOpener::CreateForName(locator.workspace.Get(), locator.name.c_str(),
+                                              kReadStorage, kReadSegmentSize, opener.Out()));
+  const auto files = MakeEngineObject<CCompoundFileFactory>();
+  auto index = MakeEngineObject<CGGDataManager>();
+  if (!files->Init(opener.Get(), false) || !index->LoadIndexDirectory(files)) {
+    throw StatusError{
+        FailWith(E_FAIL, u"The index of the locator " + locator.name + u" cannot be read.")};
+  }
+  return index;
+}
+
+void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, const String& folder,
+                     const String& suffix, SLocatorInfo* locator) {
+  if (!workspace) throw StatusError{E_POINTER};
+  locator->workspace = std::move(workspace);
+  locator->name = name;
+  const String base = JoinPath(folder, name + suffix);
+  locator->label_file = base + u".addr";
+  locator->geohash_file = base + u"_geohashes.dat";
+  locator->label_address_file = base + u".laddr";
+  locator->types_file = locator->label_file + u"_types";
+
+  const CHndl<CGGDataManager> index = OpenLocatorIndex(*locator);
+  FindDataFieldPosition(*index, u"Shape", &locator->shape_field);
+  FindDataFieldPosition(*index, u"Rank", &locator->rank_field);
+  CHndl<CGGReverseRelationshipI> values;
+  if (!index->GetReverseRelationship(0, &values)) throw StatusError{E_FAIL};
+  locator->record_count = values->GetRecordCount();
+}
+
+void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locator) {
+  String folder, value;
+  if (!FindOption(options, u"LocatorPath", &locator->path) ||
+      !FindOption(options, u"IntermediateFilesFolder", &folder)) {
+    throw StatusError{FailWith(E_FAIL,
+                               u"A locator of the suggestions lacks its LocatorPath or its "
+                               u"IntermediateFilesFolder.")};
+  }
+  bool has_short_labels = false;
+  ReadFlag(options, u"BuildShortLabels", &has_short_labels);
+
+  const FileSystemPath path(locator->path);
+  ComPtr<ILocatorManager> manager;
+  ComPtr<ILocatorWorkspace> workspace;
+  Check(HmCreateInstance(kLocatorManagerClass, nullptr, kAnyContext, ILocatorManager::kIid,
+                         reinterpret_cast<void**>(manager.Out())));
+  Check(manager->GetLocatorWorkspaceFromPath(path.GetPath(false).c_str(), workspace.Out()));
+  InitLocatorInfo(workspace, path.GetBaseName(), folder, has_short_labels ? u"_short" : u"",
+                  locator);
+
+  FindOption(options, u"CountryCode", &locator->country_code);
+  ReadFlag(options, u"IsGazetteer", &locator->is_gazetteer);
+  ReadFlag(options, u"StoreGeometry", &locator->store_geometry);
+  if (FindOption(options, u"LabelAddressesFile", &value)) {
+    locator->label_address_file = ResolveFilePath(folder, value);
+    locator->types_file = locator->label_address_file + u"_types";
+  }
+  if (FindOption(options, u"RankFieldName", &value)) {
+    FindDataFieldPosition(*OpenLocatorIndex(*locator), value, &locator->rank_field);
+  }
+}
+
+// ---- Options -----------------------------------------------------------------------------------
+
+StringArray SplitOptionLine(std::u16string_view line) {
+  line = line.substr(0, line.find(u';'));
+  StringArray words, options;
+  for (size_t i = 0, start = 0; i <= line.size(); ++i) {
+    if (i < line.size() && !IsSpace(line[i])) continue;
+    if (i > start) words.emplace_back(line.substr(start, i - start));
+    start = i + 1;
+  }
+  for (size_t i = 0; i < words.size(); ++i) {
+    String option = words[i];
+    if (option.size() >= 3 && option.find(u'"') != String::npos) {
+      while (!option.ends_with(u'"') && i + 1 < words.size()) option += u' ' + words[++i];
+      std::erase(option, u'"');
+    }
+    if (!option.empty()) options.push_back(std::move(option));
+  }
+  return options;
+}
+
+bool FindOption(const StringArray& options, std::u16string_view key, String* value) {
+  value->clear();
+  for (const String& option : options) {
+    const StringArray parts = DelimitedList(option, u"=", false, true);
+    if (parts.size() != 2 || CompareNoCase(parts[0], key) != 0) continue;
+    std::u16string_view text = parts[1];
+    if (text.starts_with(u'"')) text.remove_prefix(1);
+    if (text.ends_with(u'"')) text.remove_suffix(1);
+    if (text.empty()) continue;
+    *value = text;
+    return true;
+  }
+  return false;
+}
+
+void ReadFlag(const StringArray& options, std::u16string_view key, bool* flag) {
+  String value;
+  if (FindOption(options, key, &value)) *flag = StringToBool(value);
+}
+
+}  // namespace Vrel

@@ -1,0 +1,171 @@
+// The suggestions index of one locator, built into its own storage.
+//
+//   1. The definition says how words are searched.
+//   2. The locator is cut into intermediate files.
+//   3. These become the components of an index, in a folder of their own.
+//   4. A new storage takes the place of the old one: the index of the addresses as it was, and the
+//      new suggestions in place of all older ones.
+
+#include "build/index_builder.h"
+#include "build/suggestions/locator_steps.h"
+#include "build/suggestions/suggestions_merge.h"
+#include "engine/definition/configuration.h"
+#include "interfaces/engine/definition/progress_indicator.h"
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "module/com/module.h"
+#include "module/diag/logger.h"
+#include "module/shapes/geometry_fields.h"
+#include "module/workspaces/temp_folder_path.h"
+#include "platform/core/path.h"
+#include "platform/data/metadata.h"
+#include "storage/locator/folder_storage.h"
+#include "storage/locator/locator_storage.h"
+
+namespace Vrel {
+
+namespace {
+
+// A log of the build beside its intermediate files, closed at its end.
+class FolderLog {
+ public:
+  explicit FolderLog(const String& folder) : path_(JoinPath(folder, u"indexbuilder.log")) {
+    Geocoding::GetLogger(path_, Geocoding::kLogNormal, &log_);
+  }
+  ~FolderLog() { Geocoding::ForgetLogger(path_); }
+  const BuildLog& Get() const { return log_; }
+
+ private:
+  const String path_;
+  BuildLog log_;
+};
+
+class SuggestionsBuild {
+ public:
+  SuggestionsBuild(const String& folder, IProgressIndicator* progress)
+      : folder_(folder), progress_(progress), log_(folder) {}
+
+  void Run(ILocator* locator) {
+    ReadLocator(locator);
+    Show(1190);
+    ReadWords();
+
+    LocatorSteps steps(&locator_, words_, log_.Get(), progress_);
+    Show(1191);
+    steps.DumpLabels({.format = u"format_completer_" + style_});
+    CheckCancel();
+    Show(1192);
+    steps.DumpGeohashes();
+    CheckCancel();
+    Show(1193);
+    steps.BuildIntermediateSource();
+    CheckCancel();
+
+    CTempFolderPath index;
+    if (!index.Create()) throw StatusError{E_FAIL};
+    Show(1194);
+    SuggestionsMerge(index.Text(), {&locator_, 1}, words_, log_.Get()).Run(false, [&] {
+      CheckCancel();
+    });
+    Show(1195);
+    PutSuggestsIndexInsideLocator(index.Text());
+    Show(1196);
+  }
+
+  bool IsCancelled() const {
+    VARIANT_BOOL go_on = VARIANT_TRUE;
+    if (progress_) progress_->Continue(&go_on);
+    return go_on == VARIANT_FALSE;
+  }
+
+ private:
+  void ReadLocator(ILocator* locator);
+  void ReadWords();
+  void PutSuggestsIndexInsideLocator(const String& index);
+
+  void Show(uint32_t message) const {
+    if (progress_) progress_->SetMessage(ModuleMessage(message).c_str());
+  }
+  void CheckCancel() const {
+    if (IsCancelled()) throw StatusError{E_ABORT};
+  }
+
+  const String folder_;
+  IProgressIndicator* const progress_;  // may be null
+  const FolderLog log_;
+  SLocatorInfo locator_;
+  String style_;
+  CIndexGenerator words_;
+};
+
+void SuggestionsBuild::ReadLocator(ILocator* locator) {
+  const auto dataset = QueryFor<ILocatorDataset>(locator);
+  const auto info = QueryFor<ILocatorStyleInfo2>(locator);
+  if (!dataset || !info) throw StatusError{E_FAIL};
+  ComPtr<ILocatorWorkspace> workspace;
+  BString name, type, style;
+  Check(dataset->GetLocatorWorkspace(workspace.Out()));
+  Check(locator->GetName(name.Out()));
+  Check(info->GetStyleType(type.Out()));
+  Check(info->GetStyleName(style.Out()));
+  style_ = style.Str();
+  locator_.is_gazetteer = locator_.store_geometry = CompareNoCase(type.View(), u"POI") == 0;
+  locator_.store_house_numbers = locator_.store_postal_codes =
+      CompareNoCase(type.View(), u"Address") == 0;
+  Check(GetClassGeometryDefinition(locator, locator_.reference.Out()));
+  InitLocatorInfo(workspace, name.Str(), folder_, {}, &locator_);
+}
+
+void SuggestionsBuild::ReadWords() {
+  const auto workspace = locator_.workspace.As<ILocatorWorkspaceImpl>();
+  if (!workspace) throw StatusError{E_NOINTERFACE};
+  ComPtr<IPropertySet> metadata, properties;
+  BString text;
+  Check(workspace->GetMetadata(locator_.name.c_str(), metadata.Out()));
+  const auto document = metadata.As<IXmlPropertySetText>();
+  if (!document) throw StatusError{E_FAIL};
+  Check(document->GetText(u"", text.Out()));
+  const auto definition = MakeObject<LE::Configuration>();
+  Check(definition->LoadFromString(text.c_str()));
+  Check(definition->GetPropertySet(properties.Out()));
+  locator_.segment_size = GetStorageSegmentSize(properties.Get());
+  words_.Init({});
+  Check(words_.SetConfigurableInternals(definition.Get(), u"", locator_.store_house_numbers));
+}
+
+void SuggestionsBuild::PutSuggestsIndexInsideLocator(const String& index) {
+  const Geocoding::CallTrace trace("IndexBuilder::_PutSuggestsIndexInsideLocator", log_.Get());
+  ComPtr<LE::IFileStorage> addresses, suggestions;
+  Check(OpenLocatorStorageFromName(locator_.workspace.Get(), locator_.name.c_str(), kReadStorage,
+                                   locator_.segment_size, addresses.Out()));
+  Check(LE::FolderStorage::CreateForFolder(index.c_str(), "rb", suggestions.Out()));
+  Check(ReplaceLocatorStorage(
+      locator_.workspace.Get(), locator_.name.c_str(), locator_.segment_size,
+      [&](LE::IFileStorage* storage) {
+        const HRESULT hr =
+            CopyStorageWithProgress(addresses.Get(), storage, progress_, IsSuggestionsItem);
+        if (hr != S_OK) return hr;
+        if (const HRESULT copied = CopyStorageWithProgress(suggestions.Get(), storage, progress_);
+            copied != S_OK) {
+          return copied;
+        }
+        return IsCancelled() ? E_ABORT : S_OK;
+      }));
+}
+
+}  // namespace
+
+HRESULT IndexBuilder::BuildSuggestionsIndex(ILocator* locator, const char16_t* folder,
+                                            IProgressIndicator* progress) {
+  if (!locator || !folder) return E_INVALIDARG;
+  return Guard([&] {
+    SuggestionsBuild build(folder, progress);
+    const HRESULT hr = Guard([&] { build.Run(locator); });
+    // A step that the user stopped may have failed over it.
+    if (Failed(hr)) throw StatusError{build.IsCancelled() ? E_ABORT : hr};
+  });
+}
+
+}  // namespace Vrel
