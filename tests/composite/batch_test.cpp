@@ -1,11 +1,13 @@
 // Whole tables, row by row and on many threads: every address gets one answer, the one that a
 // single request gives, whatever a participant or the host does.
 #include <atomic>
+#include <filesystem>
 #include <set>
 
 #include "composite/answered.h"
 #include "composite/batch/result_writer.h"
 #include "composite/composite_test.h"
+#include "full_disk.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
 #include "platform/progress/host_tracker.h"
@@ -33,7 +35,7 @@ class TableTest : public CompositeTest, public testing::WithParamInterface<bool>
       script.output = {NewField(u"Status", kFieldText, 1), NewField(u"House", kFieldText, 100)};
       script.find = [=](IPropertySet* request) {
         const String street = TextOf(request, u"Street");
-        if (ToNumber<int>(street) % 4 != i) return Answers();
+        if (street == u"(none)" || ToNumber<int>(street) % 4 != i) return Answers();
         const auto point = i == 1 ? NewPoint(1e6, 6e6, kMercator) : NewPoint(10, 48);
         return Answers{NewSet({{u"House", Variant(street + u", " + TextOf(request, u"City"))},
                                {u"Status", Variant(u"M")},
@@ -170,6 +172,11 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
 
   EXPECT_EQ(E_INVALIDARG, composite->MatchTable(input.Get(), u"Road", nullptr, fresh.Get(),
                                                 fields.c_str(), nullptr, nullptr));
+
+  const auto many = create(u"Many", 3000);
+  const FullDisk disk(std::filesystem::file_size(ToUtf8(file)) + 20000);
+  EXPECT_TRUE(Failed(composite->MatchTable(many.Get(), u"Road", nullptr, fresh.Get(),
+                                           fields.c_str(), copies.Get(), nullptr)));
 }
 
 // ---- Things that happen ------------------------------------------------------------------------
@@ -272,6 +279,41 @@ TEST_P(Incidents, LoseNoRowAndDoubleNone) {
       EXPECT_EQ(S_OK, Run(Addresses(8), next));
       EXPECT_EQ(8u, next->rows.size());
     }
+  }
+}
+
+TEST_P(TableTest, AddressesThatNobodyTakesAreWrittenAsUnmatched) {
+  DefineAll();
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  const auto run = [&](const char16_t* address_fields, const char16_t* output_fields) {
+    return composite->MatchRowBatch(Addresses(2).Get(), address_fields, answered.Get(),
+                                    output_fields,
+                                    NewSet({{u"Match_addr", Variant(u"Road")}}).Get(), nullptr);
+  };
+  const String fields = OutputFields();
+  EXPECT_EQ(S_OK, run(u",", fields.c_str()));
+  EXPECT_EQ(answered->rows, (std::vector<std::string>{"0|U|||", "1|U|||"}));
+  // A field without a name is none.
+  EXPECT_EQ(kBatchFieldMissing, run(u"Road", (u',' + fields).c_str()));
+  EXPECT_EQ(2u, answered->rows.size());
+}
+
+TEST_P(TableTest, ACancelAtAnyMomentLeavesWholeRows) {
+  DefineAll();
+  std::vector<std::string> expected;
+  for (int i = 0; i < 300; ++i) expected.push_back(Expected(i));
+  for (int moment = 0; moment < 30; ++moment) {
+    const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+    const auto tracker = MakeObject<HostTracker>(nullptr);
+    std::thread host([&] {
+      std::this_thread::sleep_for(std::chrono::microseconds(moment * moment * 50));
+      tracker->Cancel();
+    });
+    EXPECT_EQ(S_OK, Run(Addresses(300), answered, tracker.Get()));
+    host.join();
+    std::set<std::string> rows(answered->rows.begin(), answered->rows.end());
+    EXPECT_EQ(rows.size(), answered->rows.size());
+    for (const std::string& row : rows) EXPECT_EQ(expected[std::stoi(row)], row);
   }
 }
 

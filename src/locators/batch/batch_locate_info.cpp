@@ -282,7 +282,8 @@ void BatchLocateInfo::MapOutput() {
   for (const String& name : output_names_) {
     int32_t column = find(name.c_str());
     if (column < 0 && !output_field_descriptions) {
-      Check(fields->FindFieldByAlias(name.c_str(), &column));
+      // Without a name it would be any field without an alias.
+      if (!name.empty()) Check(fields->FindFieldByAlias(name.c_str(), &column));
       if (column < 0) throw StatusError{kBatchFieldMissing};
     }
     output_columns_.push_back(column);

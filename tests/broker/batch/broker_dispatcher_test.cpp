@@ -53,6 +53,8 @@ class Broker final : public RatedBroker {
   const ComPtr<HostLog> log = MakeObject<HostLog>();
   Broker() { locator_logger_ = log; }
 
+  using BrokerCompositeLocator::DescribeBatchParticipant;
+
  protected:
   HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
                               const BatchRequestFields& fields) override {
@@ -189,6 +191,21 @@ TEST_F(BrokerBatch, TheHostsLogTellsTheWay) {
                           "stopped"));
   broker->log->answer = E_ACCESSDENIED;
   EXPECT_EQ(Match(u"", {}), "80070005");
+}
+
+TEST_F(BrokerBatch, AParticipantThatIsUsedDirectlyHearsOfIt) {
+  const WL usual(u"AUT", u"Streets", u"", nullptr),
+      direct(u"DEU", u"Streets", u"", nullptr, {.use_directly = true});
+  const ComPtr<IPropertySet> options = NewSet({{u"category", Variant(u"POI")}});
+  Geocoding::BatchParticipant task;
+  EXPECT_EQ(S_OK, broker->DescribeBatchParticipant(usual, u"Road", options.Get(), &task));
+  EXPECT_EQ(task.options, options);
+  for (IPropertySet* given : {options.Get(), static_cast<IPropertySet*>(nullptr)}) {
+    EXPECT_EQ(S_OK, broker->DescribeBatchParticipant(direct, u"Road", given, &task));
+    EXPECT_EQ(Show(task.options.Get()), std::string(given ? "category=POI;" : "") +
+                                            "sourceCountry=DEU;useServiceDirectly=True");
+  }
+  EXPECT_EQ(Show(options.Get()), "category=POI");
 }
 
 }  // namespace
