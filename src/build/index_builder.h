@@ -27,8 +27,8 @@ class IndexBuilder : public ComObject<IIndexBuilder> {
   HRESULT BuildSuggestionsIndex(ILocator* locator, const char16_t* folder,
                                 IProgressIndicator* progress) override;
 
-  // Not there yet: E_NOTIMPL.
-  HRESULT RunCustomSteps(IEnumBSTR*) override { return E_NOTIMPL; }
+  // One suggestions index for many locators, into a folder (custom_steps.cpp).
+  HRESULT RunCustomSteps(IEnumBSTR* settings) override;
 };
 
 }  // namespace Vrel

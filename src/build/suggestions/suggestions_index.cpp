@@ -7,6 +7,7 @@
 //      new suggestions in place of all older ones.
 
 #include "build/index_builder.h"
+#include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
 #include "build/suggestions/suggestions_merge.h"
 #include "engine/definition/configuration.h"
@@ -27,20 +28,6 @@
 namespace Vrel {
 
 namespace {
-
-// A log of the build beside its intermediate files, closed at its end.
-class FolderLog {
- public:
-  explicit FolderLog(const String& folder) : path_(JoinPath(folder, u"indexbuilder.log")) {
-    Geocoding::GetLogger(path_, Geocoding::kLogNormal, &log_);
-  }
-  ~FolderLog() { Geocoding::ForgetLogger(path_); }
-  const BuildLog& Get() const { return log_; }
-
- private:
-  const String path_;
-  BuildLog log_;
-};
 
 class SuggestionsBuild {
  public:

@@ -8,8 +8,8 @@
 #include "module/diag/logger.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
-#include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
+#include "storage/locator/storage_files.h"
 #include "storage/sort/external_sort.h"
 
 namespace Vrel {
@@ -46,6 +46,28 @@ void MergeByKey(std::vector<Reader>& readers, Visit&& visit) {
     visit(group);
     for (const size_t tag : group) advance(tag);
   }
+}
+
+// The shapes of a locator's index, which has one file of them.
+void CopyShapes(const SLocatorInfo& locator, const String& folder) {
+  ComPtr<LE::IFileStorage> storage;
+  Check(OpenLocatorStorageFromName(locator.workspace.Get(), locator.name.c_str(), kReadStorage,
+                                   locator.segment_size, storage.Out()));
+  char name[260];
+  int32_t kind = 0;
+  uint64_t size = 0;
+  HRESULT hr = storage->FindFirst(&kind, &size, name, sizeof(name));
+  for (; hr == S_OK; hr = storage->FindNext(&kind, &size, name, sizeof(name))) {
+    if (!ToWide(name).ends_with(kShapesExt)) continue;
+    ComPtr<LE::ISequentialFile> source;
+    const auto target = MakeObject<LE::PlainFile>();
+    Check(storage->OpenFile(name, "rb", source.Out()));
+    Check(target->Open(JoinPath(folder, u"0.shs").c_str(), "wb"));
+    Check(CopyStreamData(source.Get(), target.Get()));
+    Check(target->Close());
+    return;
+  }
+  Check(hr);
 }
 
 void WriteCountedText(CIntermediateWriter& file, const String& text) {
@@ -121,12 +143,7 @@ void SuggestionsMerge::CreateCommonDataStructures(bool store_shapes) {
     Write(u"Types", CopyFile(types, JoinPath(folder_, SuggestionFiles::kTypes)));
   }
   if (!store_shapes || !only.store_geometry) return;
-  ComPtr<LE::IFileStorage> source, target;
-  Check(OpenLocatorStorageFromName(only.workspace.Get(), only.name.c_str(), kReadStorage,
-                                   only.segment_size, source.Out()));
-  Check(LE::FolderStorage::CreateForFolder(folder_.c_str(), "wb", target.Out()));
-  Check(CopyStorageWithProgress(source.Get(), target.Get(), nullptr,
-                                [](std::string_view name) { return name != "0.shs"; }));
+  CopyShapes(only, folder_);
 }
 
 void SuggestionsMerge::StoreLocatorInfo() {

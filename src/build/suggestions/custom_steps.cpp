@@ -1,0 +1,245 @@
+// One suggestions index for many locators. Settings, a line each:
+//
+//   LocatorsConfigPath    the file with a line of options for each locator (locator_info.h), UTF-8.
+//                         Beside it stands "Global.loc.xml", a definition with the words of all of
+//                         them, and "custom_steps.xml" with the formats of their labels
+//   OutputFolder          of the index and of the log of the build
+//   ThreadCount           1 unless it is said
+//   StoreHouseNumberPos, StorePostalCodePos, StoreGeometry, AppendCountryCode, TrimSpaces
+//                         what the suggestions keep of each label; false unless it is said
+//   SupportedCategories   separated by commas
+//   LogLevel              "dump", "low", "normal", "abovenormal" or "high"
+//
+// The locators have their places in degrees. The folder gets its new files once all are there.
+
+#include <set>
+
+#include "build/index_builder.h"
+#include "build/suggestions/build_log.h"
+#include "build/suggestions/gazetteer_labels.h"
+#include "build/suggestions/locator_queues.h"
+#include "build/suggestions/locator_steps.h"
+#include "build/suggestions/suggestions_merge.h"
+#include "engine/definition/configuration.h"
+#include "index/search/component_files.h"
+#include "module/diag/thread.h"
+#include "module/workspaces/temp_folder_path.h"
+#include "platform/com/failure.h"
+#include "platform/data/arrays.h"
+
+namespace Vrel {
+
+namespace {
+
+StringArray ReadSettings(IEnumBSTR* settings) {
+  StringArray lines;
+  Check(settings->Reset());
+  HRESULT hr = S_OK;
+  for (BString line; (hr = settings->Next(line.Out())) == S_OK;) lines.push_back(line.Str());
+  Check(hr);
+  return lines;
+}
+
+String RequiredSetting(const StringArray& settings, const char16_t* name) {
+  String value;
+  if (FindOption(settings, name, &value)) return value;
+  throw StatusError{FailWith(E_FAIL, String(u"The setting ") + name + u" is missing.")};
+}
+
+int32_t ReadLogLevel(const StringArray& settings) {
+  String value;
+  int32_t level = Geocoding::kLogNormal;
+  if (FindOption(settings, u"LogLevel", &value)) Geocoding::ParseLogLevel(value, &level);
+  return level;
+}
+
+class CustomStepsBuild {
+ public:
+  explicit CustomStepsBuild(StringArray settings)
+      : settings_(std::move(settings)),
+        locators_path_(RequiredSetting(settings_, u"LocatorsConfigPath")),
+        folder_(MakeFolder(RequiredSetting(settings_, u"OutputFolder"))),
+        log_(folder_, ReadLogLevel(settings_)) {}
+
+  void Run() {
+    ReadOptions();
+    InitLocators();
+    ReadWords();
+    if (locators_.size() == 1 && locators_[0].is_gazetteer) BuildGazetteerLabels();
+    RunLocatorQueues();
+    Merge();
+    if (log_.Get()) log_.Get()->Log("Done.", Geocoding::kLogNormal);
+  }
+
+ private:
+  static String MakeFolder(String folder) {
+    CreateFolder(folder);
+    return folder;
+  }
+
+  void ReadOptions();
+  void InitLocators();
+  void ReadWords();
+  void BuildGazetteerLabels();
+  void RunLocatorQueues();
+  void ProcessLocator(SLocatorInfo* locator);
+  void Merge();
+  void TakeOver(const String& folder);  // the files of the finished index
+
+  String BesideLocators(std::u16string_view name) const {
+    return JoinPath(FileSystemPath(locators_path_).GetPath(false), name);
+  }
+
+  const StringArray settings_;
+  const String locators_path_, folder_;
+  const FolderLog log_;
+  LocatorSteps::LabelOptions labels_;
+  bool store_house_numbers_ = false, store_postal_codes_ = false, store_geometry_ = false;
+  uint32_t threads_ = 1;
+  std::vector<SLocatorInfo> locators_;
+  CIndexGenerator words_;
+};
+
+void CustomStepsBuild::ReadOptions() {
+  ReadFlag(settings_, u"AppendCountryCode", &labels_.append_country_code);
+  ReadFlag(settings_, u"TrimSpaces", &labels_.trim_spaces);
+  ReadFlag(settings_, u"StoreHouseNumberPos", &store_house_numbers_);
+  ReadFlag(settings_, u"StorePostalCodePos", &store_postal_codes_);
+  ReadFlag(settings_, u"StoreGeometry", &store_geometry_);
+  labels_.custom_steps = BesideLocators(u"custom_steps.xml");
+  String value;
+  if (FindOption(settings_, u"ThreadCount", &value)) threads_ = ToNumber<uint32_t>(value);
+  if (threads_ == 0) throw StatusError{FailWith(E_FAIL, u"ThreadCount is no number of threads.")};
+}
+
+void CustomStepsBuild::InitLocators() {
+  std::string bytes;
+  if (!ReadWholeFile(locators_path_, &bytes)) {
+    throw StatusError{FailWith(E_FAIL, u"The file " + locators_path_ + u" cannot be read.")};
+  }
+  if (bytes.starts_with("\xEF\xBB\xBF")) bytes.erase(0, 3);
+  if (bytes.ends_with('\n')) bytes.pop_back();
+  std::set<String> label_files;
+  for (const String& line : DelimitedList(ToWide(bytes), u"\n", false, false)) {
+    SLocatorInfo& locator = locators_.emplace_back();
+    locator.tag = static_cast<uint16_t>(locators_.size() - 1);
+    locator.store_house_numbers = store_house_numbers_;
+    locator.store_postal_codes = store_postal_codes_;
+    locator.store_geometry = store_geometry_;
+    InitLocatorInfoFromOptions(SplitOptionLine(line), &locator);
+    if (!label_files.insert(locator.label_file).second) {
+      throw StatusError{
+          FailWith(E_FAIL, u"Two locators would write the file " + locator.label_file + u".")};
+    }
+    if (log_.Get()) {
+      log_.Get()->Log((u"Init locator " + locator.name + u" done").c_str(), Geocoding::kLogNormal);
+    }
+  }
+  if (locators_.empty()) {
+    throw StatusError{FailWith(E_FAIL, u"The file " + locators_path_ + u" names no locator.")};
+  }
+}
+
+void CustomStepsBuild::ReadWords() {
+  ComPtr<IConfiguration> definition;
+  Check(LE::LoadLocatorXml(BesideLocators(u"Global").c_str(), definition.Out()));
+  String categories;
+  FindOption(settings_, u"SupportedCategories", &categories);
+  words_.Init(log_.Get());
+  Check(words_.SetConfigurableInternals(definition.Get(), categories, store_house_numbers_));
+}
+
+void CustomStepsBuild::BuildGazetteerLabels() {
+  const CHndl<CGGDataManager> index = OpenLocatorIndex(locators_[0]);
+  BuildGazetteerSearchLabels(locators_[0], *index, labels_.trim_spaces, log_.Get());
+  BuildGazetteerDisplayLabels(locators_[0], *index, words_, labels_.trim_spaces, log_.Get());
+}
+
+void CustomStepsBuild::ProcessLocator(SLocatorInfo* locator) {
+  LocatorSteps steps(locator, words_, log_.Get(), nullptr);
+  if (!locator->is_gazetteer) steps.DumpLabels(labels_);  // a gazetteer's are there
+  steps.DumpGeohashes();
+  steps.BuildIntermediateSource();
+}
+
+void CustomStepsBuild::RunLocatorQueues() {
+  std::vector<uint64_t> weights;
+  for (const SLocatorInfo& locator : locators_) weights.push_back(locator.record_count);
+  const auto queues = DealOutLocators(weights, std::min<size_t>(threads_, locators_.size()));
+
+  std::vector<HRESULT> results(locators_.size(), S_OK);
+  HRESULT started = S_OK;
+  {
+    std::vector<Geocoding::CRefHandle<Geocoding::CThread>> threads;  // waits for all at its end
+    threads.reserve(queues.size());
+    for (const LocatorQueue& queue : queues) {
+      if (queue.locators.empty()) continue;
+      started = Geocoding::CThread::Start(
+          [&] {
+            for (const size_t i : queue.locators) {
+              results[i] = Guard([&] { ProcessLocator(&locators_[i]); });
+              if (Failed(results[i])) return results[i];
+            }
+            return S_OK;
+          },
+          &threads.emplace_back());
+      if (Failed(started)) {
+        threads.pop_back();
+        break;
+      }
+    }
+  }
+  Check(started);
+  for (size_t i = 0; i < results.size(); ++i) {
+    if (Succeeded(results[i])) continue;
+    const String text = u"The suggestions of the locator " + locators_[i].name +
+                        Format(u" cannot be built (error 0x%08X).", results[i]);
+    if (log_.Get()) log_.Get()->Log(text.c_str(), Geocoding::kLogHigh);
+    throw StatusError{FailWith(results[i], text)};
+  }
+}
+
+void CustomStepsBuild::Merge() {
+  // Beside the old index, so that files can be moved, under a name that nothing has.
+  struct Scratch {
+    const String path;
+    ~Scratch() { DeleteFolderTree(path); }
+  } scratch{JoinPath(folder_, FileSystemPath(CTempFolderPath().Text()).GetName())};
+  if (!CreateFolder(scratch.path)) throw StatusError{HResultFromSystemError(LastError())};
+  SuggestionsMerge(scratch.path, locators_, words_, log_.Get()).Run(true, [] {});
+  TakeOver(scratch.path);
+}
+
+void CustomStepsBuild::TakeOver(const String& folder) {
+  std::vector<FolderEntry> files;
+  const auto check = [](bool is_done) {
+    if (!is_done) throw StatusError{HResultFromSystemError(LastError())};
+  };
+  check(ListFolder(folder, u"*", &files));
+  std::set<String> names;
+  for (const FolderEntry& file : files) {
+    if (!file.is_folder) names.insert(file.name);
+  }
+  // Who has the index open sees by its items that it has changed: they come last.
+  const String items = SuggestionFiles::kLabels;
+  for (const String& name : names) {
+    if (name != items) check(MoveFile(JoinPath(folder, name), JoinPath(folder_, name), true));
+  }
+  for (const String& name :
+       {String(SuggestionFiles::kAliases), String(SuggestionFiles::kStreetAliases),
+        String(SuggestionFiles::kStreetSplitters), String(SuggestionFiles::kTypes),
+        String(u"0.shs"), items + u".ranks"}) {
+    const String old = JoinPath(folder_, name);
+    if (!names.contains(name) && FileExists(old)) check(DeleteFile(old));
+  }
+  check(MoveFile(JoinPath(folder, items), JoinPath(folder_, items), true));
+}
+
+}  // namespace
+
+HRESULT IndexBuilder::RunCustomSteps(IEnumBSTR* settings) {
+  if (!settings) return E_POINTER;
+  return Guard([&] { CustomStepsBuild(ReadSettings(settings)).Run(); });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,119 @@
+#include "build/suggestions/gazetteer_labels.h"
+
+#include <gmock/gmock.h>
+
+#include "build/suggestions/intermediate_files.h"
+#include "build/suggestions/locator_queues.h"
+#include "build/vector_files.h"
+#include "index/build_output.h"
+#include "index/writers/gg_idx_builder.h"
+#include "made_records.h"
+#include "platform/com/com_object.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+// Places with their own shapes: name, description, type, city, state, country, address, identifier.
+struct Gazetteer : BuildOutput {
+  explicit Gazetteer(const std::vector<StringArray>& places, bool with_address = true) {
+    StringArray fields = {u"PlaceName", u"Description", u"Type", u"City", u"State",
+                          u"Country",   u"FullAddress", u"ID",   u"Shape"};
+    if (!with_address) fields[6] = u"Other";
+    std::vector<MadeRecord> records;
+    for (const StringArray& place : places) {
+      records.push_back({place, PointShape(static_cast<double>(records.size()), 40)});
+      records.back().values.resize(fields.size());
+    }
+    const auto builder = MakeEngineObject<CGGIdxBuilder>();
+    EXPECT_TRUE(builder->Init(
+        MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, records), files, scratch));
+    EXPECT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes() &&
+                builder->BuildL1Dictionaries(u"Type") && builder->BuildL1Dictionaries(u"City") &&
+                builder->BuildReverseRelationship(fields));
+    EXPECT_TRUE(index->LoadIndexDirectory(files));
+    words.Init({});
+    locator.label_file = folder / u"Places.addr";
+    locator.label_address_file = folder / u"Places.laddr";
+    locator.types_file = folder / u"Places.laddr_types";
+  }
+
+  HRESULT Build() {
+    return Guard([&] {
+      BuildGazetteerSearchLabels(locator, *index, true, {});
+      BuildGazetteerDisplayLabels(locator, *index, words, true, {});
+    });
+  }
+  static StringArray Lines(const String& path) {
+    StringArray texts;
+    CLinkedItemsReader reader(path, false);
+    while (reader.Next()) texts.push_back(reader.GetKey());
+    return texts;
+  }
+
+  CHndl<CGGDataManager> index = MakeEngineObject<CGGDataManager>();
+  CIndexGenerator words;
+  SLocatorInfo locator;
+};
+
+TEST(GazetteerLabels, NameAPlaceByWhatItsTypeNeeds) {
+  Gazetteer places({{u"France", u"", u"Country", u"", u"", u"France", u"", u"A1"},
+                    {u" ", u"Vermont", u"State or Province", u"", u"Vermont", u"USA", u"", u"B"},
+                    {u"Ulm", u"", u"City", u"Ulm", u"BW", u"Germany", u"", u"a1"},
+                    {u"Seine", u"", u"city", u"Paris", u"Paris", u"France", u"", u""},
+                    {u"", u"", u"Lake", u"Greene", u"Iowa", u"USA", u"", u"A1"}});
+  ASSERT_EQ(S_OK, places.Build());
+  EXPECT_THAT(places.Lines(places.locator.label_file),
+              ElementsAre(u"France", u"Vermont, USA", u"Ulm, BW, Germany", u"Seine, Paris, France",
+                          u"Greene, Iowa, USA"));
+  EXPECT_THAT(places.Lines(places.locator.types_file),
+              ElementsAre(u"COUNTRY", u"STATE OR PROVINCE", u"CITY", u"CITY", u"LAKE"));
+  std::vector<uint64_t> ids;
+  ASSERT_TRUE(ReadUInt64VectorFile(places.locator.label_file + u"id", &ids));
+  EXPECT_THAT(ids, ElementsAre(0, 1, 3, 2, 0));  // the third differs in case, and _X3 lies between
+}
+
+TEST(GazetteerLabels, TellPlacesOfOneNameApart) {
+  const struct {
+    std::vector<StringArray> places;
+    StringArray labels;
+  } cases[] = {
+      {{{u"", u"Springfield", u"City"},
+        {u"", u"Springfield", u"Lake", u"Greene"},
+        {u"", u"Springfield", u"Lake", u"Hardin"}},
+       {u"Springfield (City)", u"Springfield (Lake), Greene", u"Springfield (Lake), Hardin"}},
+      // The type does not help where the city does not either, unless there is no city at all.
+      {{{u"", u"X", u"Lake", u"A"}, {u"", u"X", u"Lake", u"A"}, {u"", u"X", u"Pond"}},
+       {u"X", u"X", u"X (Pond)"}},
+      {{{u"", u"X", u"Lake"}, {u"", u"X", u"Lake"}, {u"", u"X", u"Pond"}},
+       {u"X (Lake)", u"X (Lake)", u"X (Pond)"}},
+      // An address names the city already, and stays behind the type.
+      {{{u"", u"Main St", u"Street", u"Boston", u"", u"", u"Boston"},
+        {u"", u"Main St", u"Stop", u"Boston", u"", u"", u"Boston"}},
+       {u"Main St (Street), Boston", u"Main St (Stop), Boston"}},
+  };
+  for (const auto& each : cases) {
+    Gazetteer places(each.places);
+    ASSERT_EQ(S_OK, places.Build());
+    EXPECT_THAT(places.Lines(places.locator.label_address_file), ElementsAreArray(each.labels));
+  }
+  EXPECT_EQ(E_FAIL, Gazetteer(cases[0].places, false).Build());
+}
+
+TEST(LocatorQueues, HaveAboutTheSameToDo) {
+  const auto deal = [](const std::vector<uint64_t>& weights) {
+    std::vector<std::vector<size_t>> dealt;
+    for (const LocatorQueue& queue : DealOutLocators(weights, 2)) dealt.push_back(queue.locators);
+    return dealt;
+  };
+  EXPECT_THAT(deal({10, 20, 300}), ElementsAre(ElementsAre(2), ElementsAre(1, 0)));
+  EXPECT_THAT(deal({100, 60, 50, 10}), ElementsAre(ElementsAre(0, 3), ElementsAre(1, 2)));
+  EXPECT_THAT(deal({0, 0}), ElementsAre(ElementsAre(0, 1), ElementsAre()));
+}
+
+}  // namespace
+
+}  // namespace Vrel
