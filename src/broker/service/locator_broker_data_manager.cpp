@@ -1,0 +1,176 @@
+#include "broker/service/locator_broker_data_manager.h"
+
+#include <algorithm>
+
+#include "engine/definition/configuration.h"
+#include "index/access/data_manager.h"
+#include "index/search/component_files.h"
+#include "interfaces/index/search/index_relationship.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "platform/core/create.h"
+#include "platform/core/path.h"
+#include "platform/core/values.h"
+#include "platform/data/arrays.h"
+#include "storage/locator/folder_storage.h"
+#include "storage/locator/locator_storage.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr int32_t kSegmentSize = 262144;  // bytes
+
+// ---- The locator -------------------------------------------------------------------------------
+
+struct LocatorPlace {
+  explicit LocatorPlace(const char16_t* path) : name(FileSystemPath(path).GetBaseName()) {
+    ComPtr<ILocatorManager> manager;
+    Check(HmCreateInstance(kLocatorManagerClass, nullptr, kAnyContext, ILocatorManager::kIid,
+                           reinterpret_cast<void**>(manager.Out())));
+    const String folder = FileSystemPath(path).GetPath(false);
+    Check(manager->GetLocatorWorkspaceFromPath(folder.c_str(), workspace.Out()));
+  }
+
+  ComPtr<LE::IFileStorage> OpenStorage() const {
+    ComPtr<LE::IFileStorage> storage;
+    Check(OpenLocatorStorageFromName(workspace.Get(), name.c_str(), kReadStorage, kSegmentSize,
+                                     storage.Out()));
+    return storage;
+  }
+
+  ComPtr<ILocatorWorkspace> workspace;
+  String name;
+};
+
+// Of the index, by position.
+StringArray ReadFieldNames(const LocatorPlace& place, const char16_t* path) {
+  ComPtr<LE::IFileStorageOpener> storage;
+  Check(LE::CFileStorageOpener::CreateForName(place.workspace.Get(), place.name.c_str(),
+                                              kReadStorage, kSegmentSize, storage.Out()));
+  ComPtr<IConfiguration> definition;
+  Check(LE::LoadLocatorXml(path, definition.Out()));
+  ComPtr<IDataManager> index;
+  Check(CreateDataManager({definition.Get(), storage.Get()}, index.Out()));
+  ComPtr<IDataFieldsInfo> fields;
+  Check(index->GetDataFieldsInfo(fields.Out()));
+  uint32_t count = 0;
+  Check(fields->GetFieldCount(&count));
+  StringArray names;
+  for (uint32_t i = 0; i < count; ++i) {
+    BString name;
+    Check(fields->GetFieldName(i, name.Out()));
+    names.push_back(name.Str());
+  }
+  return names;
+}
+
+StringArray ReadTexts(IStringList* list) {
+  StringArray texts;
+  for (int32_t i = 0, count = CountOf(list); i < count; ++i) {
+    BString text;
+    Check(list->Element(i, text.Out()));
+    texts.push_back(text.Str());
+  }
+  return texts;
+}
+
+// ---- Copying -----------------------------------------------------------------------------------
+
+void CopyFile(LE::IFileStorage* source, LE::IFileStorage* target, const char* name) {
+  ComPtr<LE::ISequentialFile> from, to;
+  Check(source->OpenFile(name, "rb", from.Out()));
+  Check(target->OpenFile(name, "wb", to.Out()));
+  Check(CopyStreamData(from.Get(), to.Get()));
+  Check(to->Close());
+}
+
+// Those whose names are wanted. Nested storages are passed over.
+template <class IsWanted>
+void CopyFiles(LE::IFileStorage* source, LE::IFileStorage* target, IsWanted&& is_wanted) {
+  char name[260];
+  int32_t kind = 0;
+  uint64_t size = 0;
+  HRESULT hr = source->FindFirst(&kind, &size, name, sizeof(name));
+  for (; IsThere(hr); hr = source->FindNext(&kind, &size, name, sizeof(name))) {
+    if (kind == LE::IFileStorage::kStorage) continue;
+    if (kind != LE::IFileStorage::kFile) throw StatusError{E_INVALIDARG};
+    if (is_wanted(ToWide(name))) CopyFile(source, target, name);
+  }
+}
+
+template <class IsWanted>
+void CopyToFolder(const LocatorPlace& locator, const char16_t* folder, IsWanted&& is_wanted) {
+  const ComPtr<LE::IFileStorage> source = locator.OpenStorage();
+  ComPtr<LE::IFileStorage> target;
+  Check(LE::FolderStorage::CreateForFolder(folder, "wb", target.Out()));
+  CopyFiles(source.Get(), target.Get(), is_wanted);
+}
+
+bool IsAnyFile(const String&) { return true; }
+
+}  // namespace
+
+HRESULT LocatorBrokerDataManager::CopyStorageToFolder(const char16_t* locator,
+                                                      const char16_t* folder) {
+  if (!locator || !folder) return E_INVALIDARG;
+  return Guard([&] { CopyToFolder(LocatorPlace(locator), folder, IsAnyFile); });
+}
+
+HRESULT LocatorBrokerDataManager::CopyFieldIndexFiles(const char16_t* locator,
+                                                      const char16_t* folder, IStringList* fields) {
+  if (!locator || !folder || !fields) return E_INVALIDARG;
+  return Guard([&] {
+    const LocatorPlace place(locator);
+    const StringArray wanted = ReadTexts(fields), names = ReadFieldNames(place, locator);
+    StringArray positions;  // as they stand in the names of the files
+    for (uint32_t i = 0; i < names.size(); ++i) {
+      if (!names[i].empty() && std::ranges::count(wanted, names[i])) {
+        positions.push_back(ComponentName(i, {}));
+      }
+    }
+    CopyToFolder(place, folder, [&](const String& file) {
+      return std::ranges::count(positions, FileSystemPath(file).GetBaseName()) > 0;
+    });
+  });
+}
+
+HRESULT LocatorBrokerDataManager::CopyNamedStorageFiles(const char16_t* locator,
+                                                        const char16_t* folder,
+                                                        IStringList* names) {
+  if (!locator || !folder || !names) return E_INVALIDARG;
+  return Guard([&] {
+    const StringArray wanted = ReadTexts(names);
+    CopyToFolder(LocatorPlace(locator), folder, [&](const String& file) {
+      return std::ranges::any_of(
+          wanted, [&](const String& name) { return CompareNoCase(name, file) == 0; });
+    });
+  });
+}
+
+HRESULT LocatorBrokerDataManager::ListIndexFieldNames(const char16_t* locator,
+                                                      IStringList* fields) {
+  if (!locator || !fields) return E_INVALIDARG;
+  return Guard([&] {
+    for (const String& name : ReadFieldNames(LocatorPlace(locator), locator)) {
+      if (!name.empty()) Check(fields->Add(name.c_str()));
+    }
+  });
+}
+
+HRESULT LocatorBrokerDataManager::ImportFolderIntoLocatorStorage(const char16_t* folder,
+                                                                 const char16_t* locator) {
+  if (!folder || !locator) return E_INVALIDARG;
+  return Guard([&] {
+    const LocatorPlace place(locator);
+    ComPtr<LE::IFileStorage> source;
+    Check(LE::FolderStorage::CreateForFolder(folder, "rb", source.Out()));
+    return ReplaceLocatorStorage(place.workspace.Get(), place.name.c_str(), kSegmentSize,
+                                 [&](LE::IFileStorage* storage) {
+                                   CopyFiles(source.Get(), storage, IsAnyFile);
+                                   return S_OK;
+                                 });
+  });
+}
+
+}  // namespace Vrel
