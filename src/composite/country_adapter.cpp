@@ -1,7 +1,7 @@
 #include "composite/country_adapter.h"
 
+#include "composite/batch/result_writer.h"
 #include "composite/request_kinds.h"
-#include "locators/batch/batch_locate_info.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/diag/scoped_match_timer.h"
 #include "module/workspaces/workspaces.h"
@@ -87,12 +87,16 @@ HRESULT CountryAdapter::MatchTable(ITable* input, const char16_t* address_fields
     BatchLocateInfo rows;
     Check(rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
                     fields_to_copy, tracker, separate_output, /*keep_rows=*/true));
+    ComPtr<IFields> match_fields;
+    Check(GetMatchFields(match_fields.Out()));
+    const BatchResultFields fields(match_fields.Get(), rows);
+    BatchResultWriter writer(&rows, fields);
     const TrackCancelHelper progress =
         TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
     ScopedMatchTimer timer;
     ComPtr<IRow> row;
-    ComPtr<IRowBuffer> answer;
-    while (IsThere(rows.NextInputRow(row.Out(), answer.Out()))) {
+    ComPtr<IRowBuffer> output_row;
+    while (IsThere(rows.NextInputRow(row.Out(), output_row.Out()))) {
       timer.Restart();
       const ComPtr<IPropertySet> address = NewPropertySet();
       Check(rows.GetRequest(row.Get(), address.Get()));
@@ -104,8 +108,11 @@ HRESULT CountryAdapter::MatchTable(ITable* input, const char16_t* address_fields
         Check(hr);
       }
       Check(match->SetProperty(u"Match_time", Variant(timer.ElapsedMs())));
-      Check(rows.SetResult(answer.Get(), match.Get()));
-      Check(rows.WriteOutputRow(answer.Get()));
+      ResultRow answer(fields.names.size());
+      for (size_t i = 0; i < answer.size(); ++i) {
+        match->GetProperty(fields.names[i].c_str(), answer[i].Out());
+      }
+      Check(writer.Write(output_row.Get(), answer));
       rows.ReportProgress();
       VARIANT_BOOL go_on = VARIANT_TRUE;
       if (tracker) Check(tracker->Continue(&go_on));

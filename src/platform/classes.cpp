@@ -18,6 +18,7 @@
 #include "platform/other/timing_service.h"
 #include "platform/xml/creators.h"
 #include "platform/xml/xml.h"
+#include "platform/xml/xml_serializer.h"
 
 namespace Vrel {
 
@@ -74,6 +75,7 @@ constexpr PlatformClass kClasses[] = {
     // xml
     {kXmlDocumentClass, nullptr, CreateXmlDocument},
     {kXmlSchemaCacheClass, nullptr, CreateXmlSchemaCache},
+    {kObjectXmlSerializerClass, nullptr, CreateObjectXmlSerializer},
     // other
     {kTimingServiceClass, nullptr, NewTimingService},
     // geoprocessing

@@ -8,9 +8,12 @@
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
+#include "platform/data/arrays.h"
 #include "platform/data/creators.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geoprocessing/values.h"
+#include "platform/xml/xml_serializer.h"
 
 namespace Vrel {
 
@@ -18,7 +21,7 @@ namespace {
 
 bool IsFieldType(int32_t type) { return type >= kFieldInt16 && type <= kFieldIdentifierText; }
 
-class CField final : public ValueObject<CField, IFieldEdit> {
+class CField final : public ValueObject<CField, IFieldEdit, IXMLSerialize> {
  public:
   static constexpr GUID kClass = kFieldClass;
 
@@ -58,6 +61,36 @@ class CField final : public ValueObject<CField, IFieldEdit> {
   }
   HRESULT PutEditable(VARIANT_BOOL flag) override { return Keep(flag != 0, &numbers_.is_editable); }
   HRESULT PutRequired(VARIANT_BOOL flag) override { return Keep(flag != 0, &numbers_.is_required); }
+
+  HRESULT Serialize(XmlSerializer* document) override {
+    return Guard([&] {
+      Check(document->WriteText(u"Name", name_));
+      Check(document->WriteText(u"Alias", alias_));
+      Numbers numbers = numbers_;
+      for (size_t i = 0; i < numbers.All().size(); ++i) {
+        Check(document->WriteVariant(kNumberNames[i], Variant(*numbers.All()[i])));
+      }
+      return document->WriteObject(u"GeometryDefinition", nullptr, definition_.Get());
+    });
+  }
+  HRESULT Deserialize(XmlSerializer* document) override {
+    return Guard([&] {
+      const ComPtr<CField> read = MakeObject<CField>();
+      Check(document->ReadText(u"Name", &read->name_));
+      Check(document->ReadText(u"Alias", &read->alias_));
+      for (size_t i = 0; i < read->numbers_.All().size(); ++i) {
+        Variant number;
+        Check(document->ReadVariant(kNumberNames[i], number.Out()));
+        if (number.Kind() == VT_I4) *read->numbers_.All()[i] = number.Get().lVal;
+      }
+      if (!IsFieldType(read->numbers_.type)) return E_FAIL;
+      ComPtr<IUnknown> definition;
+      Check(document->ReadObject(u"GeometryDefinition", nullptr, definition.Out()));
+      read->definition_ = definition.As<IGeometryDefinition>();
+      if (definition && !read->definition_) return E_FAIL;
+      return Assign(read->Identity());
+    });
+  }
 
   const String& Name() const { return name_; }
   const String& Alias() const { return alias_; }
@@ -106,6 +139,9 @@ class CField final : public ValueObject<CField, IFieldEdit> {
     }
   };
 
+  static constexpr const char16_t* kNumberNames[] = {
+      u"Type", u"Length", u"Precision", u"Scale", u"IsNullable", u"IsEditable", u"IsRequired"};
+
   static HRESULT Keep(int32_t value, int32_t* place) {
     *place = value;
     return S_OK;
@@ -117,7 +153,7 @@ class CField final : public ValueObject<CField, IFieldEdit> {
   ComPtr<IGeometryDefinition> definition_;
 };
 
-class CFields final : public ValueObject<CFields, IFieldsEdit> {
+class CFields final : public ValueObject<CFields, IFieldsEdit, IXMLSerialize> {
  public:
   static constexpr GUID kClass = kFieldsClass;
 
@@ -151,6 +187,33 @@ class CFields final : public ValueObject<CFields, IFieldsEdit> {
   HRESULT AddField(IField* field) override {
     if (!field) return E_INVALIDARG;
     return Guard([&] { items_.emplace_back(ComPtr<IField>(field)); });
+  }
+
+  HRESULT Serialize(XmlSerializer* document) override {
+    return Guard([&] {
+      const ComPtr<IArray> fields = NewArray();
+      for (const Item& item : items_) Check(fields->Add(item.field.Get()));
+      Check(document->WriteFlag(u"Joined", joined_));
+      return document->WriteArray(u"Items", u"Field", fields.Get());
+    });
+  }
+  HRESULT Deserialize(XmlSerializer* document) override {
+    return Guard([&] {
+      const ComPtr<CFields> read = MakeObject<CFields>();
+      ComPtr<IArray> fields;
+      const auto make = [](IUnknown** out) {
+        *out = MakeObject<CField>().Detach()->Identity();
+        return S_OK;
+      };
+      Check(document->ReadFlag(u"Joined", &read->joined_));
+      Check(document->ReadArray(u"Items", u"Field", make, fields.Out()));
+      for (int32_t i = 0, count = CountOf(fields.Get()); i < count; ++i) {
+        ComPtr<IUnknown> field;
+        Check(fields->Element(i, field.Out()));
+        read->items_.emplace_back(field.As<IField>());
+      }
+      read->Swap(*this);
+    });
   }
 
   void CopyFrom(const CFields& other) {

@@ -9,6 +9,8 @@
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
 #include "platform/data/creators.h"
+#include "platform/geoprocessing/values.h"
+#include "platform/xml/xml_serializer.h"
 
 namespace Vrel {
 
@@ -36,7 +38,7 @@ struct Key {
 // Properties lie in one flat list in order of first setting. Their names and the texts among their
 // values lie in one block of units, so that a set of ten values takes three allocations, and its
 // copy as many.
-class CPropertySet final : public ValueObject<CPropertySet, IPropertySet> {
+class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSerialize> {
  public:
   static constexpr GUID kClass = kPropertySetClass;
 
@@ -115,6 +117,14 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet> {
       if (Failed(set->GetAllProperties(names.Out(), values.Out()))) return S_OK;
       copy->Fill(names, values);
       return ValueObject::IsEqual(copy->Identity(), out);
+    });
+  }
+  HRESULT Serialize(XmlSerializer* document) override { return document->WriteProperties(this); }
+  HRESULT Deserialize(XmlSerializer* document) override {
+    return Guard([&] {
+      ComPtr<CPropertySet> read = MakeObject<CPropertySet>();
+      Check(document->ReadProperties(read.Get()));
+      Swap(*read);
     });
   }
   HRESULT Assign(IUnknown* source) override {

@@ -8,6 +8,7 @@ namespace Vrel {
 
 ClassCreator CreateXmlDocument;
 ClassCreator CreateXmlSchemaCache;
+ClassCreator CreateObjectXmlSerializer;
 
 }  // namespace Vrel
 

@@ -1,0 +1,87 @@
+// What a broker keeps of its remote participants, so that it need not ask their servers whenever it
+// starts.
+//
+//   CRefHandle<CLocatorCache> cache = MakeCounted<CLocatorCache>();
+//   HRESULT hr = cache->Load(path);                                   // a missing file is no
+//   failure … hr = cache->CacheLocator(u"World", u"WorldGeocoder", workspace, &was_known,
+//   locator.Out()); if (hr == S_FALSE) … open the participant in the ordinary way … … hr =
+//   cache->Save(&was_written);                                   // when all are there if (hr ==
+//   S_FALSE) report(cache->TakeMessage());
+//
+// The file, in UTF-16 without a byte-order mark. Objects stand in the form of XmlSerializer.
+//
+//   <Cache version="2">
+//     <Locator Name="World">                             by participant name
+//       <AddressFields>…</AddressFields>                 and CandidateFields,
+//         IntersectionCandidateFields, StandardizedFields, StandardizedIntersectionFields,
+//         ResultFields, Properties, ServerProperties, SingleLineAddressField
+//       <DefaultFieldNames><Name Value="Full Address"/>…</DefaultFieldNames>
+//       <AddressDefaultFieldNames>
+//         <AddressField Name="City"><DefaultFieldNames>…</DefaultFieldNames></AddressField>…
+//       </AddressDefaultFieldNames>
+//       <SubLocators><Locator Name="…">…</Locator>…</SubLocators>
+//     </Locator>…
+//   </Cache>
+//
+// What a locator does not have is missing. Addresses of servers and secrets are never written. An
+// entry is not renewed: delete the file when a server's locator has changed. Names count by letter
+// case. A cache serves one thread; its records may be released by any.
+#ifndef BROKER_LOCATOR_CACHE_H_
+#define BROKER_LOCATOR_CACHE_H_
+
+#include <map>
+
+#include "interfaces/module/core/counting.h"
+#include "platform/core/values.h"
+#include "platform/data/fields.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+struct ILocator;
+struct ILocatorWorkspace;
+
+// The description of one locator. Without an interface its members stay empty.
+struct SRemoteAddressLocatorCache : Geocoding::CReferenceCountedBase {
+  ComPtr<IFields> address_fields;
+  ComPtr<IFields> candidate_fields;
+  ComPtr<IFields> intersection_candidate_fields;
+  ComPtr<IFields> standardized_fields;
+  ComPtr<IFields> standardized_intersection_fields;
+  ComPtr<IFields> result_fields;
+  ComPtr<IField> single_line_address_field;
+  Variant default_field_names;  // of the single-line field: one text or an array
+  ComPtr<IPropertySet> properties;
+  ComPtr<IPropertySet> server_properties;
+  std::map<String, Variant> address_default_field_names;  // by address field
+  using Records = std::map<String, Geocoding::CRefHandle<SRemoteAddressLocatorCache>>;
+  Records sub_locators;  // of a composite
+};
+
+class CLocatorCache : public Geocoding::CReferenceCountedBase {
+ public:
+  // A file that cannot be read, or is of another version, gives an empty cache and is replaced
+  // later. A damaged entry fails.
+  HRESULT Load(const String& path);
+
+  // A locator that stands for the participant. `was_known` says that no server was asked for it.
+  // S_FALSE and null for a participant that is not remote, and where the host has no class for such
+  // locators.
+  HRESULT CacheLocator(const String& participant, const String& locator_name,
+                       ILocatorWorkspace* workspace, bool* was_known, ILocator** out);
+
+  // Writes the file when something was added. S_FALSE when it cannot be made; the next call then
+  // tries again.
+  HRESULT Save(bool* was_written);
+  String TakeMessage() { return std::exchange(message_, {}); }  // why the file could not be made
+
+ private:
+  String path_;
+  SRemoteAddressLocatorCache::Records locators_;
+  bool is_changed_ = false;
+  String message_;
+};
+
+}  // namespace Vrel
+
+#endif  // BROKER_LOCATOR_CACHE_H_

@@ -1,0 +1,289 @@
+// One locator for many brokers, and what of it belongs to one participant.
+#include <atomic>
+#include <future>
+
+#include "composite/composite_test.h"
+#include "composite/country_adapter.h"
+#include "composite/locator_adapter.h"
+#include "platform/data/store_fixture.h"
+
+namespace Vrel {
+
+namespace {
+
+// Answers with the street that it was asked for and its own minimum score, and can be held up.
+// Copies share what they count.
+class SlowLocator final
+    : public WithFaces<BareboneLocator, IAddressGeocoding, IAddressCandidates2, IReverseGeocoding> {
+ public:
+  struct Shared {
+    std::atomic<int> asked = 0, inside = 0;
+    HmEvent go_on{/*manual_reset=*/true, /*initially_set=*/true};
+  };
+  explicit SlowLocator(Shared* shared) : WithFaces(nullptr), shared_(shared) {
+    properties_->SetProperty(u"MinimumMatchScore", Variant(80));
+  }
+
+  HRESULT Clone(IUnknown** out) override {
+    const auto copy = MakeObject<SlowLocator>(shared_);
+    copy->SetProperties(properties_.Get());
+    return ComPtr(copy->Identity()).CopyTo(out);
+  }
+  HRESULT SetProperties(IPropertySet* properties) override {
+    return CopyPropertySet(properties, properties_.Out());
+  }
+  HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override {
+    ++shared_->asked;
+    ++shared_->inside;
+    HmKernel::Wait(shared_->go_on, HmKernel::kInfinite);
+    --shared_->inside;
+    const String street = TextOf(address, u"Street");
+    if (street == u"nowhere") return S_OK;
+    int32_t score = 0;
+    GetMinimumMatchScore(&score);
+    return NewSet({{u"Street", Variant(street)},
+                   {u"Status", Variant(u"M")},
+                   {u"Score", Variant(score)},
+                   {u"Shape", Variant(NewPoint(1, 2))}})
+        .CopyTo(match);
+  }
+  HRESULT FindCandidates(IPropertySet* address, IArray** out) override {
+    const ComPtr<IArray> all = NewArray();
+    for (const char16_t* street : {u"Elm", u"Oak"}) {
+      ComPtr<IPropertySet> match;
+      address->SetProperty(u"Street", Variant(street));
+      GeocodeAddress(address, match.Out());
+      all->Add(match.Get());
+    }
+    return all.CopyTo(out);
+  }
+  HRESULT FindMatchingCandidates(IPropertySet*, IArray** out) override {
+    ++shared_->asked;
+    return NewArray().CopyTo(out);
+  }
+  HRESULT ReverseGeocode(IPoint*, VARIANT_BOOL, IPropertySet** out) override {
+    return GeocodeAddress(NewSet({{u"Street", Variant(u"Elm")}}).Get(), out);
+  }
+  HRESULT GetAddressFields(IFields** out) override {
+    return MakeFields({{u"Street", kFieldText, 20}}).CopyTo(out);
+  }
+  HRESULT GetMatchFields(IFields** out) override {
+    return MakeFields({{u"Street", kFieldText, 20}, {u"Status", kFieldText, 1}}).CopyTo(out);
+  }
+  HRESULT GetCandidateFields(IFields** out) override { return GetMatchFields(out); }
+  HRESULT Assign(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
+  HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
+  HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT ConvertStoredPaths(bool, const String&) override { return S_OK; }
+  HRESULT CheckLocatorValid() override { return S_OK; }
+  HRESULT MatchTable(ITable*, const char16_t*, const char16_t*, IUnknown*, const char16_t*,
+                     IPropertySet*, ITrackCancel*) override {
+    return E_NOTIMPL;
+  }
+
+ private:
+  Shared* const shared_;
+};
+
+ComPtr<ILocator> NewSlowLocator(SlowLocator::Shared* shared) {
+  return QueryFor<ILocator>(MakeObject<SlowLocator>(shared)->Identity());
+}
+
+class LocatorAdapterTest : public testing::Test {
+ protected:
+  LocatorAdapterTest() { EXPECT_EQ(S_OK, adapter->Initialize(locator.Get())); }
+
+  // "Elm 80", "" without an answer.
+  std::string Match(const String& street, HRESULT* hr = nullptr) {
+    ComPtr<IPropertySet> match;
+    const HRESULT result =
+        adapter->GeocodeAddress(NewSet({{u"Street", Variant(street)}}).Get(), match.Out());
+    if (hr) *hr = result;
+    return match ? ToUtf8(TextOf(match.Get(), u"Street") + u" " + TextOf(match.Get(), u"Score"))
+                 : "";
+  }
+
+  SlowLocator::Shared shared;
+  const ComPtr<ILocator> locator = NewSlowLocator(&shared);
+  const ComPtr<LocatorAdapter> adapter = MakeObject<LocatorAdapter>();
+};
+
+TEST_F(LocatorAdapterTest, MatchesOnTenCopiesAtOnceAndTellsEachOfSettings) {
+  shared.go_on.Reset();
+  EXPECT_EQ(S_OK, adapter->SetMinimumMatchScore(90));
+  std::vector<std::future<std::string>> matches;
+  for (int i = 0; i < 10; ++i) {
+    matches.push_back(
+        std::async(std::launch::async, [=, this] { return Match(Format(u"%d", i)); }));
+  }
+  while (shared.inside < 10) std::this_thread::yield();
+  HRESULT hr;
+  EXPECT_EQ("", Match(u"one too many", &hr));
+  EXPECT_EQ(S_FALSE, hr);
+  shared.go_on.Set();
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(std::to_string(i) + " 90", matches[i].get());
+
+  const ComPtr<IPropertySet> properties = NewSet({{u"MinimumMatchScore", Variant(70)}});
+  EXPECT_EQ(S_OK, adapter->SetProperties(properties.Get()));
+  shared.go_on.Reset();
+  for (int i = 0; i < 10; ++i) {
+    matches[i] = std::async(std::launch::async, [=, this] { return Match(Format(u"new %d", i)); });
+  }
+  while (shared.inside < 10) std::this_thread::yield();
+  shared.go_on.Set();
+  for (int i = 0; i < 10; ++i) EXPECT_EQ("new " + std::to_string(i) + " 70", matches[i].get());
+}
+
+TEST_F(LocatorAdapterTest, RemembersAnswersUntilASettingChangesItsValue) {
+  EXPECT_EQ("Elm 80", Match(u"Elm"));
+  EXPECT_EQ("Elm 80", Match(u"Elm"));
+  EXPECT_EQ(1, shared.asked);
+  EXPECT_EQ(S_OK, adapter->SetMinimumMatchScore(80));
+  EXPECT_EQ("Elm 80", Match(u"Elm"));
+  EXPECT_EQ(1, shared.asked);
+  EXPECT_EQ(S_OK, adapter->SetMinimumMatchScore(81));
+  EXPECT_EQ("Elm 81", Match(u"Elm"));
+  EXPECT_EQ(2, shared.asked);
+
+  // The oldest of 200 goes.
+  for (int i = 0; i < 200; ++i) Match(Format(u"%d", i));
+  shared.asked = 0;
+  Match(u"0");
+  EXPECT_EQ(0, shared.asked);
+  Match(u"Elm");
+  EXPECT_EQ(1, shared.asked);
+
+  // Each kind of question has its own answers.
+  const ComPtr<IPropertySet> address = NewSet({{u"City", Variant(u"Ulm")}});
+  ComPtr<IArray> all, matching, again;
+  const ComPtr<IPropertySet> other = NewSet({{u"City", Variant(u"Ulm")}});
+  EXPECT_EQ(S_OK, adapter->FindCandidates(address.Get(), all.Out()));
+  EXPECT_EQ(S_OK, adapter->FindMatchingCandidates(other.Get(), matching.Out()));
+  EXPECT_EQ(2, CountOf(all.Get()));
+  EXPECT_EQ(0, CountOf(matching.Get()));
+  shared.asked = 0;
+  EXPECT_EQ(S_OK, adapter->FindCandidates(other.Get(), again.Out()));
+  EXPECT_EQ(0, shared.asked);
+  EXPECT_EQ(2, CountOf(again.Get()));
+
+  // The same numbers are another place in other coordinates.
+  const auto reverse = [&](const ComPtr<IPoint>& point) {
+    ComPtr<IPropertySet> match;
+    EXPECT_EQ(S_OK, adapter->ReverseGeocode(point.Get(), VARIANT_FALSE, match.Out()));
+  };
+  reverse(NewPoint(1, 2));
+  reverse(NewPoint(1, 2.0000001));
+  EXPECT_EQ(1, shared.asked);
+  reverse(NewPoint(1, 2, u"EPSG:3857"));
+  EXPECT_EQ(2, shared.asked);
+}
+
+TEST_F(LocatorAdapterTest, GivesEachCallerAnswersOfHisOwn) {
+  for (int i = 0; i < 3; ++i) {
+    ComPtr<IPropertySet> match;
+    Variant shape;
+    adapter->GeocodeAddress(NewSet({{u"Street", Variant(u"Elm")}}).Get(), match.Out());
+    match->GetProperty(u"Shape", shape.Out());
+    double x = 0, y = 0;
+    const auto point = ObjectOf<IPoint>(shape);
+    point->GetXY(&x, &y);
+    EXPECT_EQ(x, 1);
+    EXPECT_EQ(TextOf(match.Get(), u"Match_time"), u"(none)");
+    point->SetXY(7, 7);
+    match->SetProperty(u"Match_time", Variant(0.5));
+  }
+  EXPECT_EQ(1, shared.asked);
+}
+
+class SharedAdapterTest : public CompositeTest {};
+
+TEST_F(SharedAdapterTest, TheKeyAloneDecidesWhoSharesALocator) {
+  SlowLocator::Shared* const shared = new SlowLocator::Shared;  // as long as the adapters
+  const ComPtr<ILocator> one = NewSlowLocator(shared), other = NewSlowLocator(shared);
+  Definition({u"Points"});
+  ComPtr<ILocatorWorkspace> workspace;
+  CreateObject<ILocatorManager>(kLocatorManagerClass)
+      ->GetLocatorWorkspaceFromPath((folder / u"").c_str(), workspace.Out());
+  const auto get = [&](const char16_t* key, ILocator* opened) {
+    ComPtr<ILocator> locator;
+    EXPECT_EQ(S_OK, LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Points", key, opened,
+                                                     locator.Out()));
+    return locator;
+  };
+  const ComPtr<ILocator> adapter = get(u"a", one.Get());
+  EXPECT_NE(adapter.Get(), one.Get());
+  EXPECT_EQ(adapter.Get(), get(u"a", other.Get()).Get());
+  EXPECT_NE(adapter.Get(), get(u"A", other.Get()).Get());
+  EXPECT_EQ(one.Get(), get(u"", one.Get()).Get());
+  BString name;
+  get(u"", nullptr)->GetName(name.Out());
+  EXPECT_EQ(u"Points", name.Str());
+  // It shows what the locator can do and nothing else.
+  EXPECT_TRUE(QueryFor<IReverseGeocoding>(adapter.Get()));
+  EXPECT_FALSE(QueryFor<ISingleLineAddressInput>(adapter.Get()));
+  // One that cannot be copied cannot be shared.
+  ComPtr<ILocator> none;
+  EXPECT_TRUE(Failed(
+      LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Points", u"b", nullptr, none.Out())));
+}
+
+TEST(CountryAdapter, LetsThroughWhatTheParticipantTakes) {
+  SlowLocator::Shared shared;
+  const ComPtr<ILocator> locator = NewSlowLocator(&shared);
+  const auto adapter = MakeObject<CountryAdapter>();
+  ComPtr<IPropertySet> match;
+  EXPECT_EQ(E_UNEXPECTED, adapter->GeocodeAddress(NewPropertySet().Get(), match.Out()));
+  {
+    WL participant(u"P", u"Elms", u"", locator.Get());
+    ASSERT_EQ(S_OK, ParticipantSelection::Parse(u"Street = 'Elm'",
+                                                MakeFields({{u"Street", kFieldText, 20}}).Get(),
+                                                &participant.selection));
+    ASSERT_EQ(S_OK, adapter->Initialize(locator.Get(), participant));
+  }  // the adapter needs it no longer
+  const auto status = [&](const char16_t* street) {
+    adapter->GeocodeAddress(NewSet({{u"Street", Variant(street)}}).Get(), match.Out());
+    return Show(match.Get());
+  };
+  EXPECT_EQ("Score=80;Shape=*;Status=M;Street=Elm", status(u"Elm"));
+  EXPECT_EQ("Shape=*;Status=U", status(u"Oak"));
+  match->SetProperty(u"Match_time", Variant(0.5));
+  EXPECT_EQ("Shape=*;Status=U", status(u"nowhere"));
+
+  ComPtr<IArray> candidates;
+  EXPECT_EQ(S_OK, adapter->FindCandidates(NewPropertySet().Get(), candidates.Out()));
+  EXPECT_EQ(1, CountOf(candidates.Get()));
+  EXPECT_EQ(S_OK, adapter->ReverseGeocode(NewPoint(1, 2).Get(), VARIANT_FALSE, match.Out()));
+
+  TempFolder folder;
+  const String file = folder / u"town.gpkg";
+  ASSERT_EQ(S_OK, CreateWorkspaceFile(file.c_str()));
+  ComPtr<IWorkspace> workspace;
+  ComPtr<ITable> table;
+  ComPtr<ICursor> cursor;
+  CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+      ->OpenFromPath(file.c_str(), 0, workspace.Out());
+  ASSERT_EQ(S_OK, workspace.As<ITableStore>()->CreateTable(u"Addresses",
+                                                           MakeFields({{u"Id", kFieldIdentifier},
+                                                                       {u"Road", kFieldText, 20},
+                                                                       {u"Found", kFieldText, 20},
+                                                                       {u"Status", kFieldText, 1}})
+                                                               .Get(),
+                                                           nullptr, nullptr, nullptr, table.Out()));
+  table->OpenInsertCursor(VARIANT_FALSE, cursor.Out());
+  for (const char16_t* road : {u"Elm", u"Oak", u"Elm"})
+    Insert(cursor.Get(), table.Get(), {road}, 1);
+  ASSERT_EQ(S_OK, cursor->Flush());
+  cursor.Reset();
+  EXPECT_EQ(E_INVALIDARG, adapter->MatchTable(table.Get(), u"Road", nullptr, table.Get(),
+                                              u"Found,Status", nullptr, nullptr));
+  EXPECT_EQ(S_OK, adapter->MatchTable(table.Get(), u"Road", nullptr, table.Get(), u"Found,Status",
+                                      NewPropertySet().Get(), nullptr));
+  EXPECT_EQ(ReadColumn(table.Get(), 2), (StringArray{u"Elm", u"", u"Elm"}));
+  EXPECT_EQ(ReadColumn(table.Get(), 3), (StringArray{u"M", u"U", u"M"}));
+}
+
+}  // namespace
+
+}  // namespace Vrel
