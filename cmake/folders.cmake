@@ -50,15 +50,18 @@ function(vrel_host)
 endfunction()
 
 # The shipped styles, in the folder beside the library where the default workspace looks for them.
+# Tests prepare that folder themselves: their build has it in an installation of its own.
 function(vrel_shipped_styles)
   file(GLOB_RECURSE styles CONFIGURE_DEPENDS data/styles/*.xml)
-  set(copied ${CMAKE_BINARY_DIR}/Locators/copied)
-  add_custom_command(OUTPUT ${copied} DEPENDS ${styles}
-    COMMAND ${CMAKE_COMMAND} -E rm -rf ${CMAKE_BINARY_DIR}/Locators
-    COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/data/styles
-            ${CMAKE_BINARY_DIR}/Locators
-    COMMAND ${CMAKE_COMMAND} -E touch ${copied})
-  add_custom_target(vrel_shipped_styles ALL DEPENDS ${copied})
+  set(folder ${CMAKE_BINARY_DIR}/Locators)
+  if(VREL_SANITIZE)
+    set(folder ${CMAKE_BINARY_DIR}/installation/Locators)
+  endif()
+  add_custom_command(OUTPUT ${folder}/copied DEPENDS ${styles}
+    COMMAND ${CMAKE_COMMAND} -E rm -rf ${folder}
+    COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/data/styles ${folder}
+    COMMAND ${CMAKE_COMMAND} -E touch ${folder}/copied)
+  add_custom_target(vrel_shipped_styles ALL DEPENDS ${folder}/copied)
   add_dependencies(vrellocation vrel_shipped_styles)
 endfunction()
 
@@ -106,7 +109,8 @@ function(vrel_tests)
       add_dependencies(test_library vrellocation test_library_classes vrelhost)
       target_compile_definitions(test_library PRIVATE
         VREL_LIBRARY="$<TARGET_FILE:vrellocation>" VREL_PLATFORM="$<TARGET_FILE:vrelplatform>"
-        VREL_HOST="$<TARGET_FILE:vrelhost>"
+        VREL_HOST="$<TARGET_FILE:vrelhost>" VREL_TOWN="${CMAKE_SOURCE_DIR}/data/town"
+        VREL_STYLES="${CMAKE_BINARY_DIR}/installation"
         VREL_TEST_CLASSES="$<TARGET_FILE:test_library_classes>")
     endif()
     if(path STREQUAL "platform/com")
@@ -146,6 +150,11 @@ function(vrel_benchmarks)
       set(uses vrel_engine ${GEOS_C})
     elseif(name MATCHES "^styles_")
       set(uses vrel_styles)
+    elseif(name STREQUAL "geocode")  # a host like the one in host/
+      target_sources(bench_geocode PRIVATE host/library.cpp host/csv_file.cpp)
+      target_include_directories(bench_geocode PRIVATE host)
+      add_dependencies(bench_geocode vrellocation vrelhost)
+      set(uses vrelplatform csv)
     elseif(name MATCHES "^workspaces_")
       set(uses vrel_workspaces)
     elseif(name MATCHES "^locators_")

@@ -5,6 +5,7 @@
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/completer.h"
+#include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
@@ -95,7 +96,8 @@ Status Reverse(const std::string& path, double lon, double lat) {
   ComPtr<IPropertySet> address;
   const HRESULT hr = Ask<IReverseGeocoding>(locator.Get(), "tell the address of a place")
                          ->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());
-  if (hr == kNothingNear) {
+  // A locator that asks others only knows that none of them has an answer.
+  if (hr == kNothingNear || (hr == E_FAIL && locator.As<ICompositeLocator>())) {
     std::printf("Nothing near.\n");
     return kNothingFound;
   }

@@ -65,7 +65,8 @@ void BuildMutex(void* memory) {
 
 struct MutexCore : NamedCore {
   explicit MutexCore(std::u16string_view name)
-      : NamedCore(name, kMutexArea, sizeof(pthread_mutex_t), BuildMutex),
+      : NamedCore(name, kMutexArea, sizeof(pthread_mutex_t),
+                  [](void* memory) { BuildMutex(memory); }),
         mutex(static_cast<pthread_mutex_t*>(area.Memory())) {}
   ~MutexCore() override {
     while (taken > 0 && Release(1)) {

@@ -1,0 +1,223 @@
+// Asks a locator all queries of a file, as a program does that has loaded the library, and writes
+// the answers for score.py: one client for each process, each with a locator of its own.
+//
+//   bench_geocode LOCATOR QUERIES.csv RESULTS.csv [--clients N] [--extent METERS]
+//
+// What is asked depends on the columns: a text, a place, or the parts of a text. Every query is
+// asked twice, and the second round is timed.
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <map>
+
+#include "csv_file.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/locator_performance_properties_impl.h"
+#include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/locators/reverse_geocoding_properties.h"
+#include "interfaces/locators/simple_standardization.h"
+#include "library.h"
+#include "platform/geometry/geometry.h"
+
+namespace Host {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Query = std::map<std::string, std::string>;
+
+std::vector<Query> ReadQueries(const std::string& path) {
+  std::vector<Query> queries;
+  for (CsvFile file(path); file.NextRow();) {
+    Query& query = queries.emplace_back();
+    for (size_t i = 0; i < file.row().size(); ++i) query[file.columns()[i]] = file.row()[i];
+  }
+  return queries;
+}
+
+std::string Quoted(std::string text) {
+  for (size_t at = 0; (at = text.find('"', at)) != std::string::npos; at += 2)
+    text.insert(at, "\"");
+  return '"' + text + '"';
+}
+
+class Client {
+ public:
+  Client(const std::string& locator, double extent)
+      : locator_(OpenLocator(locator)), extent_(extent) {
+    if (const auto speed = locator_.As<ILocatorPerformancePropertiesImpl>()) {
+      speed->SetUseMultithreading(VARIANT_FALSE);
+    }
+    MakeSpatialReference(kWgs84Text, wgs84_.Out());
+  }
+
+  // The rest of a line of results, empty for no answer.
+  std::string Ask(const Query& query) {
+    if (query.contains("city")) return Parse(query);
+    if (query.contains("street")) return Reverse(query);
+    return Geocode(query);
+  }
+  static const char* Header(const Query& query) {
+    return query.contains("city")     ? "id,number,street,city,zip"
+           : query.contains("street") ? "id,street"
+                                      : "id,lon,lat,score,match,type,status";
+  }
+
+ private:
+  std::string Geocode(const Query& query) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    ComPtr<IPropertySet> match;
+    request->SetProperty(u"Address", Variant(ToWide(query.at("query"))));
+    if (extent_ > 0) request->SetProperty(u"searchExtent", Variant(Around(query)));
+    Must(locator_.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()),
+         "\"" + query.at("query") + "\" cannot be asked");
+    const std::string status = TextOf(match.Get(), u"Status");
+    const std::string type = TextOf(match.Get(), u"Addr_type");
+    // Neither a house nor a street.
+    if ((status != "M" && status != "T") || type == "Postal" || type == "Locality") return "";
+    Variant shape;
+    double x = 0, y = 0;
+    match->GetProperty(u"Shape", shape.Out());
+    Must(QueryFor<IPoint>(shape.Get().punkVal)->GetXY(&x, &y), "A match has no place");
+    char numbers[80];
+    std::snprintf(numbers, sizeof(numbers), "%.6f,%.6f,%s,", x, y,
+                  TextOf(match.Get(), u"Score").c_str());
+    return numbers + Quoted(TextOf(match.Get(), u"Match_addr")) + "," + type + "," + status;
+  }
+
+  ComPtr<IEnvelope> Around(const Query& query) const {
+    const double lon = std::atof(query.at("lon").c_str()), lat = std::atof(query.at("lat").c_str());
+    const double dy = extent_ / 111195, dx = dy / std::cos(lat * M_PI / 180);
+    const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
+    box->SetSpatialReference(wgs84_.Get());
+    box->SetBounds(lon - dx, lat - dy, lon + dx, lat + dy);
+    return box;
+  }
+
+  // Farther and farther away until a street is named.
+  std::string Reverse(const Query& query) {
+    const auto point = CreateObject<IPoint>(kPointClass);
+    point->SetSpatialReference(wgs84_.Get());
+    point->SetXY(std::atof(query.at("lon").c_str()), std::atof(query.at("lat").c_str()));
+    const auto reverse = locator_.As<IReverseGeocoding>();
+    for (const double distance : {100.0, 400.0, 1600.0}) {
+      ComPtr<IPropertySet> address;
+      locator_.As<IReverseGeocodingProperties>()->SetReverseDistance(distance);
+      if (reverse->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out()) != S_OK) continue;
+      std::string street = TextOf(address.Get(), u"Street");  // with the number
+      const size_t blank = street.find(' ');
+      if (blank != std::string::npos) return Quoted(street.substr(blank + 1));
+    }
+    return "";
+  }
+
+  std::string Parse(const Query& query) {
+    ComPtr<IPropertySet> parts;
+    if (locator_.As<ISimpleStandardization>()->StandardizeAddress(ToWide(query.at("query")).c_str(),
+                                                                  parts.Out()) != S_OK) {
+      return "";
+    }
+    std::string line;
+    for (const char16_t* name : {u"House", u"Street", u"City", u"Zip"}) {
+      line += (line.empty() ? "" : ",") + Quoted(TextOf(parts.Get(), name));
+    }
+    return line;
+  }
+
+  const ComPtr<ILocator> locator_;
+  const double extent_;  // in meters to each side of the true place, 0 for none
+  ComPtr<ISpatialReference> wgs84_;
+};
+
+// What the processes tell each other.
+struct Shared {
+  std::atomic<int> ready, failed;
+  std::atomic<int64_t> first, last;  // nanoseconds
+};
+
+void Run(const std::string& locator, const std::string& results, double extent,
+         const std::vector<Query>& queries, int client, int clients, Shared* shared) {
+  LoadLibrary("");
+  Client own(locator, extent);
+  for (size_t i = client; i < queries.size(); i += clients) own.Ask(queries[i]);
+  ++shared->ready;
+  while (shared->ready < clients && !shared->failed) usleep(1000);
+  const auto now = [] { return Clock::now().time_since_epoch().count(); };
+  const int64_t begin = now();
+  std::vector<std::string> lines;
+  for (size_t i = client; i < queries.size(); i += clients) {
+    const std::string answer = own.Ask(queries[i]);
+    if (!answer.empty()) lines.push_back(queries[i].at("id") + "," + answer);
+  }
+  const int64_t end = now();
+  for (int64_t old = shared->first;
+       begin < old && !shared->first.compare_exchange_weak(old, begin);) {
+  }
+  for (int64_t old = shared->last; end > old && !shared->last.compare_exchange_weak(old, end);) {
+  }
+  std::ofstream file(results + "." + std::to_string(client));
+  for (const std::string& line : lines) file << line << '\n';
+  if (!file.flush()) throw Trouble("The results cannot be written");
+}
+
+int Main(int count, char** arguments) {
+  if (count < 4) throw Trouble("LOCATOR QUERIES.csv RESULTS.csv are needed");
+  int clients = 1;
+  double extent = 0;
+  for (int i = 4; i + 1 < count; i += 2) {
+    if (std::strcmp(arguments[i], "--clients") == 0) clients = std::atoi(arguments[i + 1]);
+    if (std::strcmp(arguments[i], "--extent") == 0) extent = std::atof(arguments[i + 1]);
+  }
+  const std::vector<Query> queries = ReadQueries(arguments[2]);
+  void* memory =
+      mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  auto* shared = new (memory) Shared{{0}, {0}, {INT64_MAX}, {0}};
+  for (int client = 0; client < clients; ++client) {
+    if (fork() != 0) continue;
+    int status = 0;
+    try {
+      Run(arguments[1], arguments[3], extent, queries, client, clients, shared);
+    } catch (const std::exception& error) {
+      std::fprintf(stderr, "%s.\n", error.what());
+      ++shared->failed;
+      status = 2;
+    }
+    std::fflush(nullptr);
+    _exit(status);
+  }
+  int result = 0;
+  for (int status = 0; wait(&status) > 0;) result = result || status != 0 ? 2 : 0;
+  if (result != 0) return result;
+  std::ofstream file(arguments[3]);
+  file << Client::Header(queries.at(0)) << '\n';
+  for (int client = 0; client < clients; ++client) {
+    const std::string part = std::string(arguments[3]) + "." + std::to_string(client);
+    if (std::ifstream in(part); in.peek() != EOF) file << in.rdbuf();
+    std::remove(part.c_str());
+  }
+  std::printf("%.0f\n", 1e9 * static_cast<double>(queries.size()) /
+                            static_cast<double>(shared->last - shared->first));
+  return 0;
+}
+
+}  // namespace
+
+}  // namespace Host
+
+int main(int count, char** arguments) {
+  try {
+    return Host::Main(count, arguments);
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "%s.\n", error.what());
+    return 2;
+  }
+}
