@@ -8,6 +8,9 @@
 #include "broker/batch/broker_dispatcher.h"
 #include "broker/match_collection.h"
 #include "composite/batch/geocoding_batch.h"
+#include "composite/country_adapter.h"
+#include "composite/locator_adapter.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/diag/locator_logger.h"
 #include "module/diag/logger.h"
@@ -15,6 +18,7 @@
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "module/workspaces/locator_connection.h"
 #include "module/xml/xml.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
@@ -347,12 +351,34 @@ HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, cons
         .geo_name = flag(u"GeoName", false),
         .use_directly = flag(u"UseDirectly", false),
     };
-    *out = std::make_shared<WL>(name, locator_name, workspace_text, opened->locator.Get(), flags);
+    ComPtr<ILocator> locator = opened->locator;
+    String adapter, default_path;
+    GetPropertyAsString(properties, (u"CL." + name + u".Adapter").c_str(), &adapter);
+    shared_.erase(name);
+    if (!adapter.empty()) {
+      ComPtr<ILocatorWorkspace> workspace;
+      GetPropertyAsString(properties, u"DefaultPath", &default_path);
+      HRESULT hr = OpenWorkspaceFromConnectionText(workspace_text, default_path, workspace.Out());
+      if (Succeeded(hr)) {
+        hr = LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name, adapter,
+                                              opened->locator.Get(), locator.Out());
+      }
+      if (Failed(hr)) return ReportError(hr, name, locator_name);
+      shared_[name] = locator;
+    }
+    *out = std::make_shared<WL>(name, locator_name, workspace_text, locator.Get(), flags, adapter);
+    return S_OK;
   });
 }
 
 HRESULT BrokerCompositeLocator::OnParticipantsRead(const ParticipantList& participants) {
   for (const auto& participant : participants) {
+    // Of a locator that several participants share, each gets its own answers only.
+    if (const auto at = shared_.find(participant->name); at != shared_.end()) {
+      const auto own = MakeObject<CountryAdapter>();
+      if (participant->selection) Check(own->Initialize(at->second.Get(), *participant));
+      participant->SetLocator(participant->selection ? own.Get() : at->second.Get());
+    }
     const auto component = participant->locator.As<IGeocodeServerComponent>();
     if (!component) continue;
     const HRESULT hr = component->SetLocatorLogger(locator_logger_.Get());
@@ -382,6 +408,32 @@ ChosenParticipants BrokerCompositeLocator::ParticipantsOfKind(ParticipantKind ki
     if (KindOf(*participant) == kind && is_used) found.push_back({participant.get(), 0});
   }
   return found;
+}
+
+HRESULT BrokerCompositeLocator::SetParticipantFlags(const BitSet& marks, IPropertySet* result) {
+  VARIANT_BOOL is_shown = VARIANT_FALSE;
+  GetOutputUsageInfo(&is_shown);
+  if (!is_shown) return S_OK;
+  return Guard([&] {
+    for (const auto& participant : Current().participants) {
+      const String name = Format(u"_L%d_%s", participant->index, participant->name);
+      const int32_t took_part = marks[participant->index];
+      Check(result->SetProperty(name.c_str(), Variant(took_part)));
+    }
+  });
+}
+
+HRESULT BrokerCompositeLocator::SetParticipantFlagsInArray(const BitSet& marks,
+                                                           IArray* candidates) {
+  return Guard([&] {
+    for (int32_t i = 0, count = CountOf(candidates); i < count; ++i) {
+      ComPtr<IUnknown> item;
+      Check(candidates->Element(i, item.Out()));
+      if (const auto candidate = item.As<IPropertySet>()) {
+        Check(SetParticipantFlags(marks, candidate.Get()));
+      }
+    }
+  });
 }
 
 // ---- How the participants rate -----------------------------------------------------------------

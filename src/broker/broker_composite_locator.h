@@ -78,6 +78,19 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
   HRESULT SetLocatorLogger(ILocatorLogger* logger) override;
   HRESULT GetSupportedCountries(IStringList** out) override;
 
+  // ---- Requests --------------------------------------------------------------------------------
+
+  // Removes "magicKey" and, but for GeocodeAddress, "Loc_name" from the caller's request. "Admin1"
+  // and "Admin2" are written into it as "City" and "Region".
+  HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override;
+  HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT GeocodeStandardized(IPropertySet* address, IPropertySet** match) override;
+  HRESULT FindStandardizedCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) override;
+  HRESULT GeocodeStandardizedIntersection(IPropertySet* address, IPropertySet** match) override;
+  HRESULT FindStandardizedIntersections(IPropertySet* address, IArray** out) override;
+
   // ---- How the participants rate ---------------------------------------------------------------
 
   HRESULT RateLocators(IPropertySet* request, IMatchesCollection** out) override;
@@ -96,6 +109,7 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
                             const String& locator_name, const String& workspace_text,
                             std::shared_ptr<WL>* out) override;
   HRESULT OnParticipantsRead(const ParticipantList& participants) override;
+  HRESULT MatchAddress(IPropertySet* address, bool hand_settings, IPropertySet** match) override;
   HRESULT LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
 
   HRESULT CreateBatchDispatcher(
@@ -138,6 +152,10 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
   // In their order and with tier 0. Gazetteers are there only while points of interest are allowed.
   ChosenParticipants ParticipantsOfKind(ParticipantKind kind, bool for_batch) const;
 
+  // Writes who took part into an answer, "_L0_Streets" = 1, when the locator shows that.
+  HRESULT SetParticipantFlags(const BitSet& marks, IPropertySet* result);
+  HRESULT SetParticipantFlagsInArray(const BitSet& marks, IArray* candidates);
+
   // ---- Recognition data ------------------------------------------------------------------------
 
   // Loads them when they are not those of the settings and the participants.
@@ -168,7 +186,16 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
   ComPtr<ILocatorLogger> locator_logger_;  // the host's server log, or the host's own
 
  private:
-  void ReadMatcherSettings();
+  friend class RequestRoad;
+
+  template <class T>
+  HRESULT Broker(const RequestKind& kind, IPropertySet* values, bool hand_settings,
+                 T ParticipantAnswer::*part, auto* out);
+  template <class T>
+  HRESULT Find(const RequestKind& kind, IPropertySet* values, T ParticipantAnswer::*part,
+               auto* out);
+  HRESULT FindWithRegions(const RequestKind& kind, IPropertySet* values, IArray** out);
+
   void ReadCategories();
   void ReadInputFieldNames();
   String ResolveAgainstWorkspace(const String& path);
@@ -182,7 +209,8 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
                         const String& text) const;
   HRESULT Rate(IPropertySet* request, bool by_words, IMatchesCollection** out);
 
-  std::vector<InputName> input_names_;  // the field for a whole address first
+  std::map<String, ComPtr<ILocator>> shared_;  // by the participant's name: its LocatorAdapter
+  std::vector<InputName> input_names_;         // the field for a whole address first
   MatcherSource matcher_source_;
   uint32_t data_level_ = 0;
   ComPtr<CLocatorMatcherI> matcher_;  // null until it is needed, and after a failed loading

@@ -69,34 +69,44 @@ constexpr Ask kAskStandardized =
 
 const RequestKind kGeocodeAddress = {
     RequestKind::kMatch, &WL::input_map, &WL::match_output_map,
-    AskFor<IAddressGeocoding, &IAddressGeocoding::GeocodeAddress, kMatchPart>};
+    AskFor<IAddressGeocoding, &IAddressGeocoding::GeocodeAddress, kMatchPart>,
+    IAddressGeocoding::kIid};
 const RequestKind kFindCandidates = {
     RequestKind::kCandidates, &WL::input_map, &WL::candidate_output_map,
-    AskFor<IAddressCandidates, &IAddressCandidates::FindCandidates, kCandidatesPart>};
+    AskFor<IAddressCandidates, &IAddressCandidates::FindCandidates, kCandidatesPart>,
+    IAddressCandidates::kIid};
 const RequestKind kFindMatchingCandidates = {
     RequestKind::kCandidates, &WL::input_map, &WL::candidate_output_map,
     AskFor<IAddressCandidates2, &IAddressCandidates2::FindMatchingCandidates, kCandidatesPart,
-           FindWithMatchScore>};
+           FindWithMatchScore>,
+    IAddressCandidates2::kIid};
 const RequestKind kGeocodeStandardized = {
     RequestKind::kMatch, &WL::std_input_map, &WL::match_output_map,
-    AskFor<IAdvancedGeocoding, &IAdvancedGeocoding::GeocodeStandardized, kMatchPart>};
+    AskFor<IAdvancedGeocoding, &IAdvancedGeocoding::GeocodeStandardized, kMatchPart>,
+    IAdvancedGeocoding::kIid};
 const RequestKind kFindStandardizedCandidates = {RequestKind::kCandidates, &WL::std_input_map,
-                                                 &WL::candidate_output_map, kAskStandardized};
+                                                 &WL::candidate_output_map, kAskStandardized,
+                                                 IAdvancedGeocoding::kIid};
 const RequestKind kDetectIntersection = {
     RequestKind::kFlag, &WL::input_map, nullptr,
-    AskFor<IIntersectionGeocoding, &IIntersectionGeocoding::DetectIntersection, kFlagPart>};
+    AskFor<IIntersectionGeocoding, &IIntersectionGeocoding::DetectIntersection, kFlagPart>,
+    IIntersectionGeocoding::kIid};
 const RequestKind kGeocodeStandardizedIntersection = {
     RequestKind::kMatch, &WL::std_input_map, &WL::match_output_map,
     AskFor<IAdvancedIntersectionGeocoding,
-           &IAdvancedIntersectionGeocoding::GeocodeStandardizedIntersection, kMatchPart>};
+           &IAdvancedIntersectionGeocoding::GeocodeStandardizedIntersection, kMatchPart>,
+    IAdvancedIntersectionGeocoding::kIid};
 const RequestKind kFindStandardizedIntersections = {
     RequestKind::kCandidates, &WL::std_input_map, &WL::intersection_output_map,
     AskFor<IAdvancedIntersectionGeocoding,
            &IAdvancedIntersectionGeocoding::FindStandardizedIntersections, kCandidatesPart,
-           kAskStandardized>};
+           kAskStandardized>,
+    IAdvancedIntersectionGeocoding::kIid};
 const RequestKind kMatchWithIntersectionFlag = {RequestKind::kMatch, &WL::input_map,
-                                                &WL::std_output_map, MatchWithFlag};
-const RequestKind kSuggest = {RequestKind::kCandidates, nullptr, nullptr, AskForSuggestions};
+                                                &WL::std_output_map, MatchWithFlag,
+                                                IAdvancedGeocoding2::kIid};
+const RequestKind kSuggest = {RequestKind::kCandidates, nullptr, nullptr, AskForSuggestions,
+                              ICompleter::kIid};
 
 // ---- Asking ------------------------------------------------------------------------------------
 

@@ -1,5 +1,6 @@
 // The table of all classes: the only file that knows every folder. The rows keep the order in which
 // hosts have always seen the classes.
+#include "broker/broker_composite_locator.h"
 #include "broker/service/locator_broker_data_manager.h"
 #include "build/index_builder.h"
 #include "composite/composite_locator.h"
@@ -35,6 +36,8 @@ constinit SingletonClassFactory<LocatorManager> locator_manager_factory;
 
 constinit const ObjectMapEntry kClasses[] = {
     {kCompositeLocatorClass, u"CompositeLocator", &class_factory<CompositeLocator>},
+    {kBrokerCompositeLocatorClass, u"BrokerCompositeLocator",
+     &class_factory<BrokerCompositeLocator>},
     {kLocatorBrokerDataManagerClass, u"LocatorBrokerDataManager",
      &class_factory<LocatorBrokerDataManager>},
     {kLocatorWorkspaceNameClass, u"LocatorWorkspaceName", &class_factory<LocatorWorkspaceName>},

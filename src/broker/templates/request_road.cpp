@@ -1,0 +1,301 @@
+// The steps of every request, and the road on which participants are asked in turn. The tiers stand
+// in parallel_tiers.cpp.
+#include "broker/templates/request_road.h"
+
+#include <algorithm>
+
+#include "composite/unmatched_result.h"
+#include "locators/base/magic_key.h"
+#include "module/diag/locator_log.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+
+namespace Vrel {
+
+HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
+  return Guard([&] {
+    const HRESULT hr = Guard([&] { Answer(values, hand_settings); });
+    if (kind_.result == RequestKind::kMatch) Check(CreateUnmatchedResultSet(&result_.match));
+    if (kind_.result == RequestKind::kCandidates && !result_.candidates) {
+      result_.candidates = NewArray();
+    }
+    return Failed(hr) ? hr : last_status_;
+  });
+}
+
+void RequestRoad::Answer(IPropertySet* values, bool hand_settings) {
+  String categories;
+  Check(broker_.PrepareRequest(values, &request_));
+  const bool has_category = Succeeded(GetPropertyAsString(values, u"category", &categories));
+  if (request_.text.empty() && !has_category) return;
+
+  Check(broker_.EnsureInitialized(hand_settings));
+  request_.is_single_line = broker_.IsSingleLineRequest(values);
+  broker_.SetCandidateDistance(values);
+  request_.location = broker_.distance_reference_.location;
+  request_.distance = broker_.distance_reference_.distance;
+  request_.hundred_meters = broker_.distance_reference_.hundred_meters;
+  marks_.assign(broker_.Current().participants.size(), false);
+
+  if (MatchByMagicKey() == Step::kDone) return;
+  values->RemoveProperty(u"magicKey");
+  if (has_category) return MatchByCategory(categories);
+  if (MatchByCoordinates(/*with_grids=*/false) == Step::kDone) return;
+  if (broker_.UsesThreads()) return MatchInParallel();
+  MatchInTurn();
+}
+
+// ---- Participants and their answers ------------------------------------------------------------
+
+void RequestRoad::Tell(const char16_t* operation, const char16_t* text) const {
+  if (!broker_.WillLog(broker_.kLogTrace)) return;
+  broker_.Tell((u"BrokerCompositeLocator::" + String(operation)).c_str(), text);
+}
+
+bool RequestRoad::Offers(const WL& participant) const {
+  ComPtr<IUnknown> face;
+  return Succeeded(
+      participant.locator->QueryInterface(kind_.interface, reinterpret_cast<void**>(face.Out())));
+}
+
+ParticipantRequest RequestRoad::RequestFor() const {
+  return {request_.for_participants.Get(), request_.is_single_line, {}};
+}
+
+ParticipantAnswer RequestRoad::Ask(const WL& participant, const ParticipantRequest& request) const {
+  LocatorLog("$$ RequestRoad [%s]: sending\n", participant.name);
+  ParticipantAnswer answer = AskParticipant(kind_, participant, request);
+  LocatorLog("$$ RequestRoad [%s]: received with code %08x\n", participant.name,
+             static_cast<uint32_t>(answer.status));
+  return answer;
+}
+
+// An answer that does not count never takes the place of one that does.
+bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
+  bool counts = true;
+  if (kind_.result == RequestKind::kFlag) {
+    result_.flag = answer.flag;
+  } else if (kind_.result == RequestKind::kCandidates) {
+    int32_t count = 0;
+    Check(broker_.AddParticipantCandidates(participant, participant.*kind_.output,
+                                           answer.candidates.Get(), &result_.candidates, &count));
+    counts = count > 0;
+  } else {
+    ComPtr<IPropertySet> match;
+    Check(broker_.ConvertMatch(participant, participant.*kind_.output, answer.match.Get(), &match,
+                               &counts));
+    if (counts || !has_match_) result_.match = match;
+  }
+  has_match_ |= counts;
+  return counts;
+}
+
+bool RequestRoad::HasAddress() const {
+  bool answer = true;
+  if (kind_.result == RequestKind::kCandidates) {
+    Check(HasAddressLevelCandidate(result_.candidates.Get(), &answer));
+  } else if (kind_.result == RequestKind::kMatch) {
+    Check(IsAddressLevelResult(result_.match.Get(), &answer));
+  }
+  return answer;
+}
+
+bool RequestRoad::HasHighScoreAddress() const {
+  constexpr double kHigh = 95;
+  bool answer = true;
+  if (kind_.result == RequestKind::kCandidates) {
+    Check(HasHighScoreAddressCandidate(result_.candidates.Get(), kHigh, &answer));
+  } else if (kind_.result == RequestKind::kMatch) {
+    Check(IsHighScoreAddressResult(result_.match.Get(), kHigh, &answer));
+  }
+  return answer;
+}
+
+void RequestRoad::Finish() {
+  if (kind_.result == RequestKind::kMatch) Check(CreateUnmatchedResultSet(&result_.match));
+  if (kind_.result != RequestKind::kCandidates) return;
+  const auto location = request_.location.As<IPoint>();
+  int32_t reference = ISpatialReference::kGeographic;
+  broker_.Current().reference->GetKind(&reference, nullptr);
+  Check(RankPOICandidates(broker_.settings_.address_types,
+                          {.location = location.Get(),
+                           .distance = request_.distance,
+                           .tolerance = request_.hundred_meters,
+                           .is_geographic = reference == ISpatialReference::kGeographic},
+                          &result_.candidates));
+}
+
+void RequestRoad::Report() {
+  if (!has_match_) return;
+  if (kind_.result == RequestKind::kMatch) {
+    broker_.SetParticipantFlags(marks_, result_.match.Get());
+    broker_.WriteTimingFields(times_, result_.match.Get());
+  } else if (kind_.result == RequestKind::kCandidates) {
+    broker_.SetParticipantFlagsInArray(marks_, result_.candidates.Get());
+    broker_.AddTimingInfo(times_, result_.candidates.Get());
+  }
+}
+
+// ---- A suggestion that was picked --------------------------------------------------------------
+
+RequestRoad::Step RequestRoad::MatchByMagicKey() {
+  String key;
+  MagicKeyRecord record;
+  if (Failed(GetPropertySingleText(request_.values.Get(), u"magicKey", &key, u'"'))) {
+    return Step::kGoOn;
+  }
+  MagicKey::Decode(key, &record);
+  const int32_t at = FindLocatorIndexByName(broker_.Current().participants, record.source_name);
+  if (record.source_name.empty() || at < 0) return Step::kGoOn;
+  const WL& participant = *broker_.Current().participants[at];
+  if (!Offers(participant)) return Step::kGoOn;
+
+  ParticipantRequest request = RequestFor();
+  if (!record.category.empty()) {
+    request.prepare = [&](const WL&, IPropertySet* copy) {
+      return copy->SetProperty(u"category", Variant(record.category));
+    };
+  }
+  const ParticipantAnswer answer = Ask(participant, request);
+  if (!IsPassedOver(answer.status)) {
+    Check(answer.status);
+    marks_[at] = Take(participant, answer);
+  }
+  Finish();
+  Report();
+  return Step::kDone;
+}
+
+// ---- Coordinates -------------------------------------------------------------------------------
+
+RequestRoad::Step RequestRoad::MatchByCoordinates(bool with_grids) {
+  for (const auto& [each, tier] : broker_.ParticipantsOfKind(Kind::kGeoCoordinate, false)) {
+    const bool is_grid = CompareNoCase(each->locator_name, u"MGRS") == 0 ||
+                         CompareNoCase(each->locator_name, u"USNG") == 0;
+    if ((is_grid && !with_grids) || !Offers(*each)) continue;
+    const ParticipantAnswer answer = Ask(*each, RequestFor());
+    if (Failed(answer.status) || !Take(*each, answer)) continue;
+    marks_[each->index] = true;
+    Finish();
+    Report();
+    return Step::kDone;
+  }
+  result_ = {};
+  return Step::kGoOn;
+}
+
+// ---- One after the other -----------------------------------------------------------------------
+
+void RequestRoad::Walk(const ChosenParticipants& list) {
+  bool has_answered = false;
+  int32_t previous = BrokerRequest::kNamed;
+  for (const auto& [each, tier] : list) {
+    if (tier != previous && previous != BrokerRequest::kNamed && has_answered && HasAddress()) {
+      return;
+    }
+    const ParticipantAnswer answer = Ask(*each, RequestFor());
+    if (answer.status == kNotOffered && !Offers(*each)) continue;
+    marks_[each->index] = true;
+    last_status_ = IsPassedOver(answer.status) ? S_OK : answer.status;
+    if (Failed(last_status_)) return;
+    if (IsPassedOver(answer.status)) continue;
+    if (Take(*each, answer)) {
+      has_answered = true;
+      if (HasAddress()) return;
+    }
+    previous = tier;
+  }
+}
+
+void RequestRoad::MatchInTurn() {
+  Check(broker_.ChooseForRequest(&request_));
+  Walk(request_.participants);
+  // The name of a town may be that of a street, too.
+  if (has_match_ && CountInputWords(request_.inputs, broker_.settings_.separators).IsShort()) {
+    Walk(broker_.ParticipantsOfKind(Kind::kGazetteer, /*for_batch=*/false));
+  }
+  Finish();
+  Report();
+}
+
+// ---- Categories --------------------------------------------------------------------------------
+
+void RequestRoad::MatchByCategory(const String& categories) {
+  if (broker_.settings_.categories.empty()) throw StatusError{E_FAIL};
+  std::vector<int32_t> classes;
+  if (!broker_.SelectLocatorsByCategory(&request_, categories, &classes) || classes.empty()) {
+    constexpr HRESULT kBadCategory = static_cast<HRESULT>(0x8004021B);
+    throw StatusError{broker_.SetError(kBadCategory, 1199, kind_.interface)};
+  }
+  const auto asks_for = [&](int32_t category_class) {
+    return std::ranges::find(classes, category_class) != classes.end();
+  };
+  for (const int32_t category_class : classes) {
+    if (category_class == kCoordinateSystems) {
+      if (MatchByCoordinates(/*with_grids=*/true) == Step::kDone) return;
+    } else if (broker_.UsesThreads()) {
+      MatchCategoryInParallel(category_class, asks_for(kPopulatedPlaces) || asks_for(kPostalAreas));
+      if (has_match_) return;
+    } else {
+      Check(broker_.ChooseForCategory(category_class, asks_for(kPointsOfInterest), &request_));
+      Walk(request_.participants);
+      if (has_match_) break;
+    }
+  }
+  Finish();
+  Report();
+}
+
+// ---- Names of countries ------------------------------------------------------------------------
+
+// A country cannot answer a request that says more than its country: 0, else 100.
+double RequestRoad::CountryOnlyScore() const {
+  const auto has_text = [&](const String& name) {
+    Variant value;
+    return Succeeded(request_.values->GetProperty(name.c_str(), value.Out())) &&
+           value.Kind() == VT_BSTR && !ViewOfText(value.Get().bstrVal).empty();
+  };
+  const bool says_more = std::ranges::any_of(broker_.input_names_, [&](const auto& input) {
+    return input.name != u"CountryCode" && has_text(input.name);
+  });
+  return has_text(u"CountryCode") && says_more ? 0 : 100;
+}
+
+void RequestRoad::MatchByGeoNames() {
+  Tell(u"_BrokerLocatorMatch", u"No result from Country Services. Trying CountryName locator");
+  result_ = {};
+  has_match_ = false;
+  const double score = CountryOnlyScore();
+  for (const auto& [each, tier] : broker_.ParticipantsOfKind(Kind::kGeoName, false)) {
+    if (!Offers(*each)) continue;
+    const ParticipantAnswer answer = Ask(*each, RequestFor());
+    if (Failed(answer.status) || !Take(*each, answer)) continue;
+    marks_[each->index] = true;
+    if (score == 100) break;
+  }
+  if (has_match_) RescoreByCountry(score);
+}
+
+void RequestRoad::RescoreByCountry(double score) {
+  if (kind_.result == RequestKind::kMatch) {
+    Check(result_.match->SetProperty(u"Score", Variant(score)));
+    if (score < 100) Check(result_.match->SetProperty(u"Status", Variant(u"U")));
+  }
+  if (kind_.result != RequestKind::kCandidates) return;
+  // One country is meant: the first.
+  const int32_t count = CountOf(result_.candidates.Get());
+  ComPtr<IUnknown> first;
+  if (count > 0) Check(result_.candidates->Element(0, first.Out()));
+  Check(result_.candidates->RemoveAll());
+  const auto candidate = first.As<IPropertySet>();
+  if (score < 100 || !candidate) return;
+  String status;
+  if (count > 1 && Succeeded(GetPropertyAsString(candidate.Get(), u"Status", &status)) &&
+      status.starts_with(u'T')) {
+    Check(candidate->SetProperty(u"Status", Variant(u"M")));
+  }
+  Check(candidate->SetProperty(u"Score", Variant(score)));
+  Check(result_.candidates->Add(candidate.Get()));
+}
+
+}  // namespace Vrel

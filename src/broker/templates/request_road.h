@@ -1,0 +1,101 @@
+// The way of one request through a broker. Each step answers "done" or "go on":
+//
+//   1. the participant that a suggestion names
+//   2. the participants of a category, when the request names one
+//   3. participants that know coordinates
+//   4. participants by rank, tier after tier, and gazetteers
+//   5. participants that know the names of countries
+//
+//   RequestRoad road(this, kFindCandidates);
+//   HRESULT hr = road.Run(request, /*hand_settings=*/true);
+//   road.result().candidates …
+//
+// The same steps serve all kinds of requests. What an answer is worth differs only between matches,
+// candidates and flags:
+//
+//                     match                    candidates            flag
+//   an answer counts  when it has a place      when there is one     always
+//   it joins others   the last one that counts appended              the first one stays
+//   nobody answers    "U"                      an empty array        false
+//
+// With threads, a tier's participants are asked at once, and after two tiers it is over; without,
+// one after the other until somebody finds an address.
+#ifndef BROKER_TEMPLATES_REQUEST_ROAD_H_
+#define BROKER_TEMPLATES_REQUEST_ROAD_H_
+
+#include <array>
+#include <functional>
+#include <span>
+
+#include "broker/broker_composite_locator.h"
+#include "broker/stopwatch.h"
+
+namespace Vrel {
+
+class RequestRoad {
+ public:
+  RequestRoad(BrokerCompositeLocator* broker, const RequestKind& kind)
+      : broker_(*broker), kind_(kind) {}
+
+  // A failure comes with what was found before it. S_OK always gives a property set or an array.
+  HRESULT Run(IPropertySet* values, bool hand_settings);
+  ParticipantAnswer& result() { return result_; }
+
+ private:
+  using Kind = BrokerCompositeLocator::ParticipantKind;
+  enum class Step { kGoOn, kDone };
+
+  void Answer(IPropertySet* values, bool hand_settings);
+  Step MatchByMagicKey();
+  Step MatchByCoordinates(bool with_grids);
+  void MatchByCategory(const String& categories);
+
+  // One participant after the other. The last one's failure becomes the request's.
+  void MatchInTurn();
+  void Walk(const ChosenParticipants& list);
+
+  // All participants of a tier at once.
+  void MatchInParallel();
+  Step Match210();
+  Step Match260();
+  void MatchCategoryInParallel(int32_t category_class, bool stops_at_match);
+  Step AskCountryServices();
+  void AskGazetteers();
+  // Two at most. `stops` hears whether a tier answered.
+  void SendTiers(const std::function<void(int32_t tier)>& before,
+                 const std::function<bool(bool has_answered)>& stops);
+  bool Send(std::span<const ChosenParticipant> group);
+
+  void MatchByGeoNames();
+  double CountryOnlyScore() const;
+  void RescoreByCountry(double score);
+
+  // Whether the request asks how the broker decides; then that is its answer.
+  Step TryBrokeringTest();
+
+  // Adds an answer to the result and tells whether it counts.
+  bool Take(const WL& participant, const ParticipantAnswer& answer);
+  ParticipantAnswer Ask(const WL& participant, const ParticipantRequest& request) const;
+  ParticipantRequest RequestFor() const;
+  bool Offers(const WL& participant) const;
+  bool HasAddress() const;
+  bool HasHighScoreAddress() const;
+  void Finish();  // orders what was found, or says that nothing was
+  void Report();  // who took part and how long it took
+
+  void Tell(const char16_t* operation, const char16_t* text) const;
+
+  BrokerCompositeLocator& broker_;
+  const RequestKind& kind_;
+  BrokerRequest request_;
+  ParticipantAnswer result_;
+  bool has_match_ = false;      // an answer counts
+  HRESULT last_status_ = S_OK;  // of the last participant that was asked in its turn
+  BitSet marks_;                // participants that took part
+  std::array<int64_t, 6> times_{};
+  Stopwatch watch_;
+};
+
+}  // namespace Vrel
+
+#endif  // BROKER_TEMPLATES_REQUEST_ROAD_H_

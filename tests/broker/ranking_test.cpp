@@ -1,0 +1,169 @@
+// What a broker makes of ratings, address types, scores and places.
+#include "broker/broker_settings.h"
+#include "broker/candidate_order.h"
+#include "broker/locator_ranking.h"
+#include "broker/result_classification.h"
+#include "composite/composite_test.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+
+using Ratings = std::vector<int32_t>;
+using Places = std::vector<uint32_t>;
+
+LocatorRatingList Name(const Ratings& ratings) {
+  LocatorRatingList list;
+  for (size_t i = 0; i < ratings.size(); ++i) list.push_back({Format(u"%d", i), ratings[i]});
+  return list;
+}
+
+TEST(LocatorRanking, WordsPhrasesAndPlacesMakeOneRank) {
+  const struct {
+    int32_t limit;
+    Ratings words, phrases;
+    Places in_extent, near_location;
+    Ratings ranks;
+  } cases[] = {
+      // A lead of 6 words is certain, one of 5 is not.
+      {5, {12, 6, 3, 2}, {40, 38, 36, 10}, {}, {}, {4096, 3072, 3071, 1024}},
+      {5, {12, 7, 3}, {40, 38, 20}, {}, {}, {3072, 3071, 1024}},
+      {5, {0}, {0}, {}, {}, {4096}},
+      // Whole phrases are never left out by the limit.
+      {2, {1, 1, 1}, {100, 100, 100}, {}, {}, {3072, 3071, 3070}},
+      {2, {1, 1, 1}, {99, 98, 97}, {}, {}, {3072, 3071, 0}},
+      // Without any phrase the words decide.
+      {5, {3, 0, 2}, {0, 0, 0}, {}, {}, {3072, 0, 3071}},
+      // A far locator counts when its phrases are three times as good as all others.
+      {5, {3, 4, 2}, {30, 10, 9}, {}, {0, 1, 1}, {3071, 3071, 3071}},
+      {5, {3, 4, 2}, {30, 11, 9}, {}, {0, 1, 1}, {1022, 3071, 3071}},
+      {5, {0, 0, 0}, {0, 0, 0}, {}, {0, 1, 0}, {0, 1024, 0}},
+      {5, {9, 4, 2}, {60, 38, 5}, {0, 1, 1}, {}, {0, 3072, 2048}},
+  };
+  for (const auto& each : cases) {
+    LocatorRatingList ranks;
+    ASSERT_EQ(S_OK, RankLocatorsByRatings(each.limit, Name(each.words), Name(each.phrases),
+                                          each.in_extent, each.near_location, &ranks));
+    Ratings found(each.words.size());
+    for (const auto& rank : ranks)
+      found[ToNumber<int32_t>(std::u16string_view(rank.name))] = rank.rating;
+    EXPECT_EQ(found, each.ranks) << testing::PrintToString(each.phrases);
+  }
+}
+
+// "Streets StreetAddress 90 10.2" for each candidate: who, what, how good, at which x.
+std::string Rank(const StringArray& candidates, const AddressTypeRanks& types,
+                 const WantedPlace& place) {
+  ComPtr<IArray> list = NewArray();
+  for (const String& text : candidates) {
+    const StringArray parts = DelimitedList(text, u" ", true, true);
+    list->Add(NewSet({{u"Loc_name", Variant(parts[0])},
+                      {u"Addr_type", Variant(parts[1])},
+                      {u"Score", Variant(ToNumber<double>(parts[2]))},
+                      {u"Shape", Variant(NewPoint(ToNumber<double>(parts[3]), 0))},
+                      {u"text", Variant(text.substr(0, text.find(u' ')) + parts[2])}})
+                  .Get());
+  }
+  EXPECT_EQ(S_OK, RankPOICandidates(types, place, &list));
+  std::string shown;
+  for (int32_t i = 0; i < CountOf(list.Get()); ++i) {
+    ComPtr<IUnknown> item;
+    list->Element(i, item.Out());
+    shown += ToUtf8(TextOf(item.As<IPropertySet>().Get(), u"text")) + " ";
+  }
+  return shown;
+}
+
+TEST(CandidateOrder, ComparesCandidatesOfDifferentParticipants) {
+  const ComPtr<IPoint> origin = NewPoint(0, 0, u"EPSG:3857");
+  const WantedPlace anywhere, here = {origin.Get(), 0, 100, false};
+  const AddressTypeRanks types = {{u"Point", {2}}, {u"Street", {1}}, {u"First", {3, 7}}};
+  // The participant's own order stands.
+  EXPECT_EQ(Rank({u"A Street 80 0", u"A Street 90 0"}, types, anywhere), "A80 A90 ");
+  EXPECT_EQ(Rank({u"A Street 80 0", u"B Street 90 0"}, types, anywhere), "B90 A80 ");
+  // A number goes before all scores, the priority only tells equal ones apart, and a type that is
+  // not listed has the least.
+  EXPECT_EQ(Rank({u"A Street 80 0", u"B First 70 0"}, types, anywhere), "B70 A80 ");
+  EXPECT_EQ(Rank({u"A Other 80 0", u"B Street 80 0", u"C point 80 0"}, types, anywhere),
+            "C80 B80 A80 ");
+  EXPECT_EQ(Rank({u"A POI 80 0", u"B poi 90 0"}, types, anywhere), "A80 B90 ");
+  // 50 m apart the score decides, 500 m apart the place.
+  EXPECT_EQ(Rank({u"A Street 80 10", u"B Street 90 60"}, types, here), "B90 A80 ");
+  EXPECT_EQ(Rank({u"A Street 90 500", u"B Street 90 0"}, types, here), "B90 A90 ");
+
+  EXPECT_NEAR(RankByPlace(90, 0.2, 0.3), 1.199, 1e-4);
+  EXPECT_NEAR(RankByPlace(90, 0.2, 0), 1.7995, 1e-4);
+
+  // Longer than one run of the sort; every candidate of its own.
+  StringArray many;
+  for (int32_t i = 0; i < 100; ++i) many.push_back(Format(u"L%d Street %d 0", i, i * 37 % 100));
+  const std::string sorted = Rank(many, types, anywhere);
+  std::string expected;
+  for (int32_t score = 99; score >= 0; --score) {
+    for (int32_t i = 0; i < 100; ++i) {
+      if (i * 37 % 100 == score) expected += ToUtf8(Format(u"L%d%d ", i, score));
+    }
+  }
+  EXPECT_EQ(sorted, expected);
+}
+
+TEST(ResultClassification, TellsAddressesFromPlaces) {
+  const auto answer = [](const Variant& type, const Variant& score) {
+    return NewSet({{u"Addr_type", type}, {u"Score", score}});
+  };
+  const auto is_address = [](const ComPtr<IPropertySet>& result) {
+    bool is = false;
+    EXPECT_EQ(S_OK, IsAddressLevelResult(result.Get(), &is));
+    return is;
+  };
+  EXPECT_TRUE(is_address(answer(Variant(u"pointaddress"), Variant(1.0))));
+  EXPECT_FALSE(is_address(answer(Variant(u"PointAddressX"), Variant(1.0))));
+  EXPECT_FALSE(is_address(answer(Variant(3), Variant(1.0))));
+
+  bool is = false;
+  const ComPtr<IArray> list = NewArray();
+  list->Add(answer(Variant(u"Locality"), Variant(99.0)).Get());
+  list->Add(answer(Variant(u"StreetName"), Variant(80.0)).Get());
+  EXPECT_EQ(S_OK, HasHighScoreAddressCandidate(list.Get(), 80, &is));
+  EXPECT_TRUE(is);
+  EXPECT_EQ(S_OK, HasHighScoreAddressCandidate(list.Get(), 80.01, &is));
+  EXPECT_FALSE(is);
+  list->Add(NewArray().Get());
+  EXPECT_EQ(E_NOINTERFACE, HasHighScoreAddressCandidate(list.Get(), 80.01, &is));
+  EXPECT_EQ(E_INVALIDARG,
+            IsHighScoreAddressResult(answer(Variant(u"StreetName"), Variant(u"90")).Get(), 1, &is));
+
+  const struct {
+    StringArray values;
+    const char16_t* separators;
+    size_t words;
+    bool has_digit;
+  } counts[] = {
+      {{u"12  Main St"}, u" ", 3, true}, {{u"Main St", u"Ulm"}, u" ", 3, false},
+      {{u"1,2"}, u" ,", 2, true},        {{u"1,2"}, u" ", 1, true},
+      {{u"   "}, u" ", 0, false},        {{u"\u4E09"}, u" ", 1, true},
+  };
+  for (const auto& each : counts) {
+    const WordCount count = CountInputWords(each.values, each.separators);
+    EXPECT_EQ(count.words, each.words) << ToUtf8(each.values[0]);
+    EXPECT_EQ(count.has_digit, each.has_digit) << ToUtf8(each.values[0]);
+  }
+}
+
+TEST(BrokerSettings, ReadsTheOrderOfAddressTypes) {
+  AddressTypeRanks ranks;
+  ASSERT_EQ(S_OK, ReadAddressTypePriorities({u"A", u"B,7", u"C,"}, &ranks));
+  std::vector<std::array<int32_t, 2>> shown;
+  for (const auto& [type, rank] : ranks) shown.push_back({rank.priority, rank.number});
+  EXPECT_THAT(shown, ElementsAre(std::array{3, -1}, std::array{2, 7}, std::array{1, -1}));
+  for (const char16_t* bad : {u"A,1,2", u"A,7x", u"A,x"}) {
+    EXPECT_EQ(E_FAIL, ReadAddressTypePriorities({bad}, &ranks)) << ToUtf8(bad);
+  }
+  EXPECT_EQ(ranks.size(), 3u);
+}
+
+}  // namespace
+
+}  // namespace Vrel

@@ -1,0 +1,333 @@
+// Whom a broker asks for one request, in which order, and whose answer counts.
+#include "broker/broker_test.h"
+#include "locators/base/magic_key.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::HasSubstr;
+
+class RequestRoadTest : public CompositeTest, public testing::WithParamInterface<bool> {
+ protected:
+  RequestRoadTest() {
+    use_threads = GetParam();
+    for (const char16_t* name : {u"One", u"Two", u"Places", u"Grid", u"Lands"}) {
+      At(name).find = [this, name](IPropertySet*) {
+        asked += ToUtf8(name) + " ";  // nobody is asked beside another one here
+        return answers.contains(name) ? answers[name] : Answers();
+      };
+    }
+    definition = Definition({u"One", u"Two", u"Places", u"Grid", u"Lands"});
+    SetFields(definition.Get(), {u"Street", u"City", u"CountryCode"});
+    Set(u"CL.Places.Gazetteer", u"True");
+    Set(u"CL.Grid.GeoCoordinate", u"True");
+    Set(u"CL.Lands.GeoName", u"True");
+    Set(u"CL.Two.Select", u"CountryCode IS NULL OR CountryCode IN ('', 'DE')");
+    Set(u"CL.One.Select", u"CountryCode IS NULL OR CountryCode IN ('', 'CA')");
+    Set(u"BrokerDataFolder", (folder / u"").c_str());
+    Set(u"EnableBrokeringTests", u"True");
+    broker->matcher->words = {{u"One", 3}, {u"Two", 2}};
+    broker->matcher->phrases = {{u"One", 40}, {u"Two", 20}};
+  }
+  void Set(const char16_t* key, const char16_t* value) {
+    definition->SetProperty(key, Variant(value));
+  }
+  void Open() {
+    definition->SetProperty(u"DefaultPath", Variant(folder / u""));
+    ASSERT_EQ(S_OK, broker->SetProperties(definition.Get()));
+    composite = broker;
+  }
+  static ComPtr<IPropertySet> Found(const char16_t* type, double score = 90) {
+    const ComPtr<IPropertySet> match = Match(type);
+    match->SetProperty(u"Addr_type", Variant(type));
+    match->SetProperty(u"Score", Variant(score));
+    return match;
+  }
+  // "One: StreetAddress (Grid One )"
+  std::string Ask(const std::vector<std::pair<const char16_t*, Variant>>& request) {
+    asked.clear();
+    const std::string answer = Geocode(request);
+    return answer + " (" + asked + ")";
+  }
+
+  const ComPtr<RatedBroker> broker = MakeObject<RatedBroker>();
+  ComPtr<IPropertySet> definition;
+  std::map<String, Answers> answers;
+  std::string asked;
+};
+
+INSTANTIATE_TEST_SUITE_P(Roads, RequestRoadTest, testing::Values(false, true),
+                         [](const auto& road) { return road.param ? "AtOnce" : "InTurn"; });
+
+TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
+  Open();
+  const std::vector<std::pair<const char16_t*, Variant>> address = {
+      {u"Street", Variant(u"12 Elm St")}, {u"City", Variant(u"Ulm")}};
+  answers = {{u"One", {Found(u"StreetAddress")}}, {u"Two", {Found(u"PointAddress")}}};
+  EXPECT_EQ(Ask(address), "One: StreetAddress (Grid One )");
+  answers[u"One"] = {Found(u"Locality")};
+  EXPECT_EQ(Ask(address), "Two: PointAddress (Grid One Two )");
+  // An empty answer does not wipe out a match.
+  answers[u"Two"] = {};
+  EXPECT_EQ(Ask(address), "One: Locality (Grid One Two )");
+  answers[u"Grid"] = {Found(u"LatLong")};
+  EXPECT_EQ(Ask(address), "Grid: LatLong (Grid )");
+  answers = {};
+  EXPECT_EQ(Ask(address), GetParam() ? "U (Grid One Two Lands )" : "U (Grid One Two )");
+  EXPECT_EQ(Ask({{u"Street", Variant(u"")}}), "U ()");
+
+  At(u"One").status = E_ACCESSDENIED;
+  EXPECT_EQ(Ask(address), "80070005 (Grid )");
+  At(u"One").status = kFieldMissing;
+  answers[u"Two"] = {Found(u"PointAddress")};
+  EXPECT_EQ(Ask(address), "Two: PointAddress (Grid Two )");
+}
+
+TEST_P(RequestRoadTest, ShortTextsAreForGazetteersToo) {
+  Open();
+  const std::vector<std::pair<const char16_t*, Variant>> town = {{u"City", Variant(u"Ulm")}};
+  answers = {{u"One", {Found(u"Locality")}}, {u"Places", {Found(u"POI")}}};
+  EXPECT_EQ(Ask(town),
+            GetParam() ? "Places: POI (Grid Places )" : "Places: POI (Grid One Two Places )");
+  ASSERT_EQ(S_OK, broker->SetAllowedAddressTypes(u"Locality"));
+  EXPECT_EQ(Ask(town), GetParam() ? "One: Locality (Grid One )" : "One: Locality (Grid One Two )");
+}
+
+TEST_P(RequestRoadTest, ARequestCanNameWhomItWants) {
+  Open();
+  answers = {{u"One", {Found(u"PointAddress")}}, {u"Two", {Found(u"PointAddress")}}};
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"Loc_name", Variant(u"two")}}),
+            "Two: PointAddress (Grid Two )");
+  EXPECT_THAT(At(u"Two").requests.back(), testing::Not(HasSubstr("Loc_name")));
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"Loc_name", Variant(u"Two.Main")}}),
+            "Two: PointAddress (Grid Two )");
+  EXPECT_THAT(At(u"Two").requests.back(), HasSubstr("Loc_name=Main"));
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"CountryCode", Variant(u"DE")}}),
+            "Two: PointAddress (Grid Two )");
+
+  MagicKeyRecord record;
+  record.source_name = u"TWO";
+  record.category = u"Address";
+  const std::vector<std::pair<const char16_t*, Variant>> picked = {
+      {u"Street", Variant(u"12 Elm St")}, {u"magicKey", Variant(MagicKey::Encode(record))}};
+  EXPECT_EQ(Ask(picked), "Two: PointAddress (Two )");
+  EXPECT_THAT(At(u"Two").requests.back(), HasSubstr("category=Address"));
+  At(u"Two").status = kFieldMissing;
+  EXPECT_EQ(Ask(picked), "U ()");
+  At(u"Two").status = E_ACCESSDENIED;
+  EXPECT_EQ(Ask(picked), "80070005 ()");
+}
+
+TEST_P(RequestRoadTest, EveryKindOfRequestGoesTheSameWay) {
+  Open();
+  const auto request = [] { return NewSet({{u"Street", Variant(u"12 Elm St")}}); };
+  for (const bool is_found : {true, false}) {
+    answers = {};
+    if (is_found) answers = {{u"One", {Found(u"PointAddress"), Found(u"StreetAddress")}}};
+    ComPtr<IArray> list[4];
+    EXPECT_EQ(S_OK, broker->FindCandidates(request().Get(), list[2].Out()));
+    EXPECT_EQ(S_OK, broker->FindMatchingCandidates(request().Get(), list[3].Out()));
+    EXPECT_EQ(S_OK, broker->FindStandardizedCandidates(request().Get(), list[0].Out()));
+    EXPECT_EQ(S_OK, broker->FindStandardizedIntersections(request().Get(), list[1].Out()));
+    for (const auto& each : list) EXPECT_EQ(CountOf(each.Get()), is_found ? 2 : 0);
+    ComPtr<IPropertySet> match;
+    EXPECT_EQ(S_OK, broker->GeocodeStandardized(request().Get(), match.Out()));
+    EXPECT_EQ(TextOf(match.Get(), u"Status"), is_found ? u"M" : u"U");
+    // No participant here has crossings of its own.
+    EXPECT_EQ(S_OK, broker->GeocodeStandardizedIntersection(request().Get(), match.Out()));
+    EXPECT_EQ(TextOf(match.Get(), u"Status"), u"U");
+    VARIANT_BOOL flag = VARIANT_FALSE;
+    answers[u"Grid"] = answers[u"One"];  // the first participant that answers decides
+    EXPECT_EQ(S_OK, broker->DetectIntersection(request().Get(), &flag));
+    EXPECT_EQ(flag != 0, is_found);
+  }
+}
+
+TEST_P(RequestRoadTest, RegionsAndWhoTookPartAreWrittenIntoAnswers) {
+  Open();
+  broker->SetOutputUsageInfo(VARIANT_TRUE);
+  answers = {{u"One", {Found(u"PointAddress")}}};
+  answers[u"One"][0]->SetProperty(u"City", Variant(u"Ulm"));
+  const ComPtr<IPropertySet> request =
+      NewSet({{u"Street", Variant(u"12 Elm St")}, {u"Admin1", Variant(u"Ulm")}});
+  ComPtr<IArray> found;
+  ComPtr<IUnknown> first;
+  ASSERT_EQ(S_OK, broker->FindCandidates(request.Get(), found.Out()));
+  ASSERT_EQ(S_OK, found->Element(0, first.Out()));
+  EXPECT_EQ(TextOf(request.Get(), u"City"), u"Ulm");
+  const std::string shown = Show(first.As<IPropertySet>().Get());
+  EXPECT_THAT(shown, HasSubstr("SubAdmin=Ulm"));
+  EXPECT_THAT(shown, HasSubstr("_L0_One=1;"));
+  EXPECT_THAT(shown, HasSubstr("_L2_Places=0;"));
+}
+
+TEST_P(RequestRoadTest, CategoriesChooseParticipants) {
+  const String path = folder / u"Categories.xml";
+  ASSERT_TRUE(WriteWholeFile(path, R"(<categories>
+    <category name="Address"><category name="Street Address"/></category>
+    <category name="Populated Place"/><category name="Coordinates"/></categories>)"));
+  Set(u"CategoryPath", path.c_str());
+  Set(u"Category.Address", u"Address");
+  Set(u"Category.PopulatedPlace", u"Populated Place");
+  Set(u"Category.CoordinateSystems", u"Coordinates");
+  Open();
+  answers = {{u"One", {Found(u"PointAddress")}}, {u"Places", {Found(u"Locality")}}};
+  const auto ask = [&](const char16_t* category) {
+    return Ask({{u"City", Variant(u"Ulm")}, {u"category", Variant(category)}});
+  };
+  EXPECT_EQ(ask(u"Populated Place"), "Places: Locality (Places )");
+  EXPECT_EQ(ask(u"street address"), "One: PointAddress (One )");
+  EXPECT_EQ(ask(u"Coordinates"), "U (Grid )");
+  EXPECT_EQ(ask(u"Coordinates,Populated Place"), "Places: Locality (Grid Places )");
+  EXPECT_EQ(ask(u"Address,Castles"), "8004021B ()");
+  EXPECT_EQ(ErrorText(), "The category value entered is not a supported value.");
+}
+
+class TiersTest : public RequestRoadTest {};
+INSTANTIATE_TEST_SUITE_P(Roads, TiersTest, testing::Values(true));
+
+TEST_P(TiersTest, TheRecognizedTextDecidesWhoIsAskedFirst) {
+  broker->level = CLocatorMatcher::kAddresses;
+  Open();
+  const struct {
+    uint32_t recognized;
+    const char* asked;
+  } cases[] = {
+      {0x00, "Grid Places "},         {0x08, "Grid Places "},  {0x01, "Grid One Two Places "},
+      {0x10, "Grid One Two Places "}, {0x03, "Grid One Two "}, {0x04, "Grid One Two "},
+      {0x09, "Grid One Two "},        {0x20, "Grid Places "},
+  };
+  answers = {{u"One", {Found(u"Locality")}}, {u"Places", {Found(u"POI")}}};
+  for (const auto& each : cases) {
+    broker->matcher->recognized = each.recognized;
+    Ask({{u"City", Variant(u"Ulm")}});
+    EXPECT_EQ(asked, each.asked) << each.recognized;
+  }
+  broker->matcher->recognized = 0x20;
+  Ask({{u"City", Variant(u"Ulm")}, {u"location", Variant(NewPoint(10, 48))}});
+  EXPECT_EQ(asked, "Grid One Two Places ");
+
+  broker->matcher->recognized = 0x01;
+  answers = {{u"One", {Found(u"PointAddress", 95)}}};
+  EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}}), "One: PointAddress (Grid One )");
+  answers = {{u"One", {Found(u"PointAddress", 94.9)}}};
+  EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}}), "One: PointAddress (Grid One Places )");
+}
+
+TEST_P(TiersTest, PlacesThatDoNotFitTheTextAreTakenOut) {
+  broker->level = CLocatorMatcher::kAddresses;
+  Open();
+  const auto place = [&](const char16_t* name, const char16_t* country) {
+    const ComPtr<IPropertySet> found = Found(u"Locality");
+    found->SetProperty(u"Match_addr", Variant(name));
+    found->SetProperty(u"Country", Variant(country));
+    return found;
+  };
+  answers = {{u"One", {place(u"Ulm", u"DE"), place(u"Ulma", u"CA"), place(u"Olm", u"XX")}}};
+  // "Ulm" fits without the country's name, the others do not fit at all.
+  broker->matcher->disagreeing = {
+      {u"Ulm DE", u"Ulm"}, {u"Ulm DE", u"Ulma"}, {u"Ulm DE", u"Olm"}, {u"Ulm", u"Ulma"}};
+  ComPtr<IArray> found;
+  ASSERT_EQ(S_OK,
+            broker->FindCandidates(NewSet({{u"City", Variant(u"Ulm DE")}}).Get(), found.Out()));
+  ASSERT_EQ(CountOf(found.Get()), 1);
+  ComPtr<IUnknown> first;
+  found->Element(0, first.Out());
+  EXPECT_EQ(TextOf(first.As<IPropertySet>().Get(), u"Match_addr"), u"Ulm");
+}
+
+TEST_P(TiersTest, ACountryAnswersOnlyForItself) {
+  Open();
+  const auto tied = [&] {
+    const ComPtr<IPropertySet> found = Found(u"Country", 50);
+    found->SetProperty(u"Status", Variant(u"T"));
+    return found;
+  };
+  const auto find = [&](const std::vector<std::pair<const char16_t*, Variant>>& request) {
+    answers = {{u"Lands", {tied(), tied()}}};
+    ComPtr<IArray> found;
+    EXPECT_EQ(S_OK, broker->FindCandidates(NewSet(request).Get(), found.Out()));
+    std::string shown;
+    for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
+      ComPtr<IUnknown> item;
+      found->Element(i, item.Out());
+      const auto candidate = item.As<IPropertySet>();
+      shown += ToUtf8(TextOf(candidate.Get(), u"Status") + TextOf(candidate.Get(), u"Score")) + " ";
+    }
+    return shown;
+  };
+  EXPECT_EQ(find({{u"CountryCode", Variant(u"DE")}}), "M100 ");
+  EXPECT_EQ(find({{u"CountryCode", Variant(u"DE")}, {u"Street", Variant(u"Elm St")}}), "");
+}
+
+TEST_P(TiersTest, ARequestCanAskHowTheBrokerDecides) {
+  Open();
+  const auto ask = [&](const char16_t* test, const Variant& value) {
+    ComPtr<IPropertySet> match;
+    EXPECT_EQ(S_OK,
+              broker->GeocodeAddress(
+                  NewSet({{u"Street", Variant(u"12 Elm St")}, {test, value}}).Get(), match.Out()));
+    return ToUtf8(TextOf(match.Get(), u"Match_addr"));
+  };
+  EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(true)), "Summary : One[3] Two[1] ");
+  EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(-1)), "Summary : One[3] Two[1] ");
+  EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(u"true")), "(none)");
+
+  broker->matcher->details = {{u"ELM ST", {{0, 4, 40}, {1, 0, 0}}}, {u"ELM", {{1, 0, 0}}}};
+  ComPtr<IArray> found;
+  ASSERT_EQ(
+      S_OK,
+      broker->FindCandidates(
+          NewSet({{u"Street", Variant(u"12 Elm St")}, {u"FullBrokeringTest", Variant(true)}}).Get(),
+          found.Out()));
+  std::vector<std::string> texts;
+  for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
+    ComPtr<IUnknown> item;
+    found->Element(i, item.Out());
+    texts.push_back(ToUtf8(TextOf(item.As<IPropertySet>().Get(), u"Match_addr")));
+  }
+  EXPECT_THAT(texts,
+              testing::ElementsAre("Summary : One[3] Two[1] ", "Combinations : One[40], Two[20]",
+                                   "Language : One[3], Two[2]", "ELM ST One[40](4)"));
+}
+
+TEST_P(TiersTest, SettingsAreCheckedAndTheRecognitionDataLoadedOnce) {
+  Open();
+  EXPECT_EQ(broker->loaded.size(), 1u);
+  Ask({{u"Street", Variant(u"12 Elm St")}});
+  ASSERT_EQ(broker->loaded.size(), 2u);  // now for the participants
+  EXPECT_EQ(broker->loaded[1].participants.size(), 5u);
+  Open();
+  Ask({{u"Street", Variant(u"12 Elm St")}});
+  EXPECT_EQ(broker->loaded.size(), 2u);
+
+  const struct {
+    const char16_t *key, *value;
+    HRESULT status;
+  } cases[] = {
+      {u"BrokerHeuristicThreshold", u"101", E_INVALIDARG},
+      {u"BrokerHeuristicMinmatchThreshold", u"-1", E_INVALIDARG},
+      {u"BrokerMatcherVersion", u"220", E_INVALIDARG},
+      {u"BrokerUseParralelSendings", u"True", E_INVALIDARG},
+      {u"CL.AddrTypePriority", u"A,1,2", E_FAIL},
+      {u"GeoNameMatchThreshold", u"-1", E_INVALIDARG},
+      {u"CategoryPath", u"/no/such/file", E_FAIL},
+      {u"BrokerDataFolder", u"/no/such/folder", E_FAIL},
+  };
+  for (const auto& each : cases) {
+    ComPtr<IPropertySet> bad;
+    ASSERT_EQ(S_OK, CopyPropertySet(definition.Get(), bad.Out()));
+    bad->SetProperty(each.key, Variant(each.value));
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(each.status, broker->SetProperties(bad.Get())) << ToUtf8(each.key);
+    }
+  }
+  Open();
+  answers = {{u"One", {Found(u"PointAddress")}}};
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "One: PointAddress (Grid One )");
+}
+
+}  // namespace
+
+}  // namespace Vrel
