@@ -73,6 +73,26 @@ TEST(SearchText, TakesTheHouseNumberOutOfAnAddress) {
   }
 }
 
+TEST(SearchText, TakesPartsOutOfLabels) {
+  const struct {
+    String label;
+    uint16_t start, length;
+    String left;
+  } cases[] = {{u"Main St, Ulm, 89073", 14, 5, u"Main St, Ulm"},
+               {u"Main St, 89073 Ulm", 9, 5, u"Main St, Ulm"},
+               {u"Main St, 89073, Ulm", 9, 5, u"Main St, Ulm"},
+               {u"89073, Ulm", 0, 5, u"Ulm"},
+               {u"89073", 0, 5, u""},
+               {u"Ulm, 89", 5, 2, u"Ulm, 89"},
+               {u"Ulm", 0xFFFF, 3, u"Ulm"},
+               {u"Ulm, 89073", 8, 5, u"Ulm, 89073"}};
+  for (const auto& [label, start, length, left] : cases) {
+    String text = label;
+    RemoveLabelSpan(start, length, &text);
+    EXPECT_EQ(text, left) << ToUtf8(label);
+  }
+}
+
 }  // namespace
 
 }  // namespace Vrel

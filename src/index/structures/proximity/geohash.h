@@ -36,6 +36,15 @@ struct GeoBox {
   GeoPoint Centre() const {
     return {(min_latitude + max_latitude) / 2, (min_longitude + max_longitude) / 2};
   }
+  // Its borders belong to it. A box that goes on beyond the 180th meridian, such as 179 to 182,
+  // also holds what lies there.
+  bool Contains(const GeoPoint& point) const {
+    const auto has_longitude = [this](double longitude) {
+      return longitude >= min_longitude && longitude <= max_longitude;
+    };
+    return point.latitude >= min_latitude && point.latitude <= max_latitude &&
+           (has_longitude(point.longitude) || has_longitude(point.longitude + 360));
+  }
   // Touching boxes do. A box with its minimum above its maximum meets nothing.
   bool Meets(const GeoBox& other) const {
     return min_longitude <= other.max_longitude && other.min_longitude <= max_longitude &&

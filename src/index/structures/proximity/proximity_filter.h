@@ -69,6 +69,8 @@ struct ProximityFilter {
   bool Setup(const GeoBox* extent, const GeoPoint* location, double distance);
 
   bool HasLocation() const { return has_location_; }
+  const GeoPoint* GetLocation() const { return has_location_ ? &location_ : nullptr; }
+  double GetDistance() const { return distance_; }  // as it was kept
   const GeoBox* GetExtent() const { return has_extent_ ? &extent_ : nullptr; }
   bool IsExtentSmall() const { return is_extent_small_; }  // both sides below 50 km
   // The ids of the cells around the location, stage by stage outwards, ascending in each.

@@ -1,0 +1,137 @@
+#include "suggest/gg_completer.h"
+
+#include <stdexcept>
+
+#include "engine/definition/configuration.h"
+#include "index/access/gg_search_strategy_wrp.h"
+#include "index/search/search_strategies.h"
+#include "interfaces/engine/definition/character_equivalency_table.h"
+#include "module/diag/logger.h"
+#include "platform/core/path.h"
+#include "platform/system/files.h"
+
+namespace Vrel {
+
+using Geocoding::CallTrace;
+using Geocoding::kLogAboveNormal;
+using Geocoding::kLogCritical;
+
+template <class Load>
+bool CGGCompleter::Initialize(Logger log, Load&& load) {
+  const CallTrace trace("CGGCompleter::Init", log);
+  is_initialized_ = false;
+  words_ = {};
+  index_ = {};
+  timer_.SetLogger(log);
+  const auto fail = [&](const String& reason) { timer_.Log(u"Error: " + reason, kLogCritical); };
+  try {
+    load();
+    is_initialized_ = true;
+  } catch (const CException& error) {
+    fail(error.Message());
+  } catch (const std::exception& error) {
+    fail(ToWide(error.what()));
+  }
+  if (log) log->LogValue("CGGCompleter::Init success", is_initialized_, kLogAboveNormal);
+  return is_initialized_;
+}
+
+bool CGGCompleter::Init(const CHndl<CGGDataManagerI>& manager,
+                        const CHndl<CSimpleFileFactoryI>& files, IConfiguration* definition,
+                        ISpatialReference* reference, Logger log) {
+  return Initialize(std::move(log), [&] {
+    InitWords(definition, {});
+    SetSearchStrategy(definition);
+    index_.Load(manager, files, reference, {}, timer_);
+  });
+}
+
+bool CGGCompleter::Init(const Settings& settings, Logger log) {
+  return Initialize(std::move(log), [&] {
+    if (timer_.Writes(kLogAboveNormal)) {
+      timer_.Log("szIndexPath", settings.path, kLogAboveNormal);
+      timer_.Log("szConfig", settings.config_name, kLogAboveNormal);
+      timer_.Log("szCategory", settings.category, kLogAboveNormal);
+      timer_.GetLogger()->LogValue("Default Candidates Num", settings.default_candidates,
+                                   kLogAboveNormal);
+    }
+    if (settings.path.empty()) throw std::runtime_error("Invalid index path");
+    if (settings.config_name.empty()) throw std::runtime_error("Invalid config path");
+    const String& folder = settings.config_folder.empty() ? settings.path : settings.config_folder;
+    ComPtr<IConfiguration> definition;
+    if (Failed(
+            LE::LoadLocatorXml(JoinPath(folder, settings.config_name).c_str(), definition.Out()))) {
+      throw std::runtime_error("Config file load failed");
+    }
+    InitWords(definition.Get(), settings.category);
+    SetSearchStrategy(nullptr);
+
+    SuggestionsPath path = {settings.path, false, settings.managed_dictionaries};
+    const String name(TrimRight(FileSystemPath(settings.path).Text(), u"/\\"));
+    FileSystemPath container(settings.path);
+    container.AppendFile(FileSystemPath(name).GetBaseName() + u".lox");
+    if (FileExists(container.Text())) path = {container.Text(), true, path.managed_dictionaries};
+    CHndl<CSimpleFileFactoryI> files;
+    CHndl<CGGDataManagerI> manager;
+    if (!OpenSuggestionsIndex(path, &files, &manager)) {
+      throw std::runtime_error("Datamanager load failed");
+    }
+    index_.Load(manager, files, nullptr, settings.ranks, timer_);
+    words_.category = settings.category;
+    MakeUpper(&words_.category);
+  });
+}
+
+void CGGCompleter::InitWords(IConfiguration* definition, const String& category) {
+  CIndexGenerator& generator = words_.generator;
+  generator.Init(timer_.GetLogger());
+  generator.set_group_mode(CIndexGenerator::GroupMode::kCombinations);
+  if (Failed(generator.SetConfigurableInternals(definition, category, true))) {
+    throw std::runtime_error("Index generator initialization failed");
+  }
+  words_.postal_code_formats = generator.GetPostalCodeFormats();
+  if (timer_.Writes()) {
+    timer_.GetLogger()->LogValue("PostalCodeFormats.size()",
+                                 uint64_t{words_.postal_code_formats.size()},
+                                 Geocoding::kLogNormal);
+  }
+}
+
+void CGGCompleter::SetSearchStrategy(IConfiguration* definition) {
+  ComPtr<ICharacterEquivalencyTable> table;
+  if (definition) definition->GetCharacterEquivalencyTable(u"suggest_misspelling", table.Out());
+  if (!table) {
+    index_.strategy = MakeEngineObject<CSubstStrategy>();
+    return;
+  }
+  words_.misspellings = ReadReplacements(table.Get());
+  for (auto& [from, to] : words_.misspellings) {
+    MakeUpper(&from);
+    MakeUpper(&to);
+  }
+  ComPtr<ISearchStrategy> strategy;
+  if (Failed(CreateSoundexLikeStrategy(table.Get(), nullptr, strategy.Out()))) {
+    throw std::runtime_error("Set exact search strategy failed");
+  }
+  index_.strategy = MakeEngineObject<CGGSearchStrategyWrp>(strategy.Get());
+}
+
+HRESULT CGGCompleter::Search(const SuggestionRequest& request,
+                             std::vector<SuggestionRecord>* records) {
+  constexpr uint32_t kMostRecords = 50;
+  if (!is_initialized_) return E_UNEXPECTED;
+  records->clear();
+  if (request.text.empty() && request.category.empty()) return S_OK;
+  if (timer_.Writes()) {
+    timer_.Log(u"***" + String(65, u'=') + u"***");
+    timer_.Log("Input text", request.text);
+    timer_.Log("Search category", request.category);
+  }
+  SuggestionRequest limited = request;
+  limited.most_records = std::min(request.most_records, kMostRecords);
+  if (limited.most_records == 0) return S_OK;
+  *records = SuggestionSearch(words_, index_, timer_, limited).Run();
+  return S_OK;
+}
+
+}  // namespace Vrel

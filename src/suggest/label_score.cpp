@@ -1,0 +1,188 @@
+#include "suggest/label_score.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "build/search_text.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr size_t kMostWords = 16;
+
+// Where the typed words stand in the label, and the lengths of both.
+struct WordMatches {
+  std::vector<uint32_t> typed, label;           // lengths
+  std::array<uint32_t, kMostWords> found = {};  // for each typed word a bit for each label word
+  // For each word of the label what the last typed word lacks of it; 0 where that does not count.
+  std::array<uint32_t, kMostWords> missing = {};
+
+  bool Match(size_t typed_word, size_t label_word) const {
+    return (found[typed_word] >> label_word & 1) != 0;
+  }
+};
+
+// What some choice of the typed words covers, and what it passed over on its way.
+struct Coverage {
+  uint32_t matched;
+  uint32_t skipped;
+};
+
+// Keeps only what no other coverage beats.
+void AddCoverage(const Coverage& added, std::vector<Coverage>* best) {
+  for (const Coverage& each : *best) {
+    if (each.matched >= added.matched && each.skipped <= added.skipped) return;
+  }
+  std::erase_if(*best, [&](const Coverage& each) {
+    return added.matched >= each.matched && added.skipped <= each.skipped;
+  });
+  best->push_back(added);
+}
+
+// The least that some non-empty choice of the typed words loses for what it does not cover and for
+// what it passes over. Goes through the typed words once: for each place in the label it keeps the
+// best coverages that end there, in place of all 65,535 choices among 16 words.
+class BestChoice {
+ public:
+  explicit BestChoice(const WordMatches& words) : words_(words), best_(words.label.size() + 1) {
+    for (const uint32_t length : words.typed) typed_length_ += length;
+    for (const uint32_t length : words.label) label_length_ += length;
+  }
+
+  // `penalty` is what all choices lose.
+  float Find(float penalty) {
+    float score = 0;
+    const size_t last = words_.typed.size() - 1;
+    for (size_t word = 0; word < last; ++word) {
+      auto next = best_;
+      Take(word, [&](size_t place, const Coverage& coverage, uint32_t) {
+        AddCoverage(coverage, &next[place]);
+      });
+      best_ = std::move(next);
+    }
+    for (const auto& coverages : best_) {
+      for (const Coverage& each : coverages) score = std::max(score, Rate(penalty, each, 0));
+    }
+    Take(last, [&](size_t, const Coverage& coverage, uint32_t more) {
+      score = std::max(score, Rate(penalty, coverage, more));
+    });
+    return score;
+  }
+
+ private:
+  template <class Add>
+  void Take(size_t word, Add&& add) const {
+    TakeFrom(word, 0, {0, 0}, add);  // as the first one that is chosen
+    for (size_t place = 0; place < best_.size(); ++place) {
+      for (const Coverage& each : best_[place]) TakeFrom(word, place, each, add);
+    }
+  }
+  template <class Add>
+  void TakeFrom(size_t word, size_t place, Coverage coverage, Add& add) const {
+    for (; place < words_.label.size(); ++place) {
+      if (!words_.Match(word, place)) {
+        coverage.skipped += words_.label[place];
+        continue;
+      }
+      coverage.matched += words_.typed[word];
+      add(place + 1, coverage, word + 1 == words_.typed.size() ? words_.missing[place] : 0);
+      return;
+    }
+    add(place, coverage, 0u);
+  }
+  // `more`: by how much the typed text would be longer if its last word were complete.
+  float Rate(float penalty, const Coverage& coverage, uint32_t more) const {
+    const float uncovered =
+        1 - static_cast<float>(coverage.matched) / static_cast<float>(typed_length_ + more);
+    const float skipped = static_cast<float>(coverage.skipped) / static_cast<float>(label_length_);
+    return 1 - (penalty + 0.1f * uncovered + 0.1f * skipped);
+  }
+
+  const WordMatches& words_;
+  std::vector<std::vector<Coverage>> best_;  // by the place in the label behind the last match
+  uint32_t typed_length_ = 0, label_length_ = 0;
+};
+
+bool HasRepeatedNeighbours(const StringArray& words) {
+  return std::adjacent_find(words.begin(), words.end()) != words.end();
+}
+
+void RemoveRepeats(StringArray* words) {
+  auto end = words->begin();
+  for (auto word = words->begin(); word != words->end(); ++word) {
+    if (std::find(words->begin(), end, *word) != end) continue;
+    if (end != word) *end = std::move(*word);
+    ++end;
+  }
+  words->erase(end, words->end());
+}
+
+WordMatches MatchWords(const StringArray& typed, size_t count, const StringArray& label,
+                       bool count_missing) {
+  WordMatches matches;
+  for (const String& word : label) matches.label.push_back(static_cast<uint32_t>(word.size()));
+  for (size_t i = 0; i < count; ++i) {
+    matches.typed.push_back(static_cast<uint32_t>(typed[i].size()));
+    for (size_t j = 0; j < label.size(); ++j) {
+      const bool begins = i + 1 == count && label[j].starts_with(typed[i]);
+      if (!begins && label[j] != typed[i]) continue;
+      matches.found[i] |= uint32_t{1} << j;
+      if (begins && count_missing) {
+        matches.missing[j] = static_cast<uint32_t>(label[j].size() - typed[i].size());
+      }
+    }
+  }
+  return matches;
+}
+
+float MissingWordPenalty(const WordMatches& matches) {
+  constexpr float kFactors[kMostWords] = {1.0f,  0.9f, 0.6f,  0.5f,  0.4f,  0.36f, 0.32f, 0.28f,
+                                          0.24f, 0.2f, 0.16f, 0.12f, 0.08f, 0.04f, 0.02f, 0.01f};
+  const size_t count = matches.typed.size();
+  const auto found = static_cast<size_t>(std::count_if(matches.found.begin(), matches.found.end(),
+                                                       [](uint32_t mask) { return mask; }));
+  if (found == count) return 0;
+  return (1 - static_cast<float>(found) / static_cast<float>(count)) * kFactors[found];
+}
+
+float OrderPenalty(const WordMatches& matches) {
+  if (matches.typed.size() < 2) return 0;
+  uint32_t in_order = 0, all = 0;
+  size_t place = 0;
+  for (size_t i = 0; i < matches.typed.size(); ++i) {
+    all += matches.typed[i];
+    size_t next = place;
+    while (next < matches.label.size() && !matches.Match(i, next)) ++next;
+    if (next == matches.label.size()) continue;
+    in_order += matches.typed[i];
+    place = next + 1;
+  }
+  return 1 - static_cast<float>(in_order) / static_cast<float>(all);
+}
+
+}  // namespace
+
+float GetLabelScore(const StringArray& words, std::u16string_view label,
+                    const LabelScoreOptions& options) {
+  StringArray label_words = SplitWordsCJK(label, u" ,");
+  if (HasRepeatedNeighbours(label_words) && !HasRepeatedNeighbours(words)) {
+    RemoveRepeats(&label_words);
+  }
+  if (label_words.size() > kMostWords) label_words.resize(kMostWords);
+  const size_t count = std::min(words.size(), kMostWords);
+  if (count == label_words.size() &&
+      std::equal(words.begin(), words.begin() + count, label_words.begin(), label_words.end())) {
+    return 1;
+  }
+  if (count == 0 || label_words.empty()) return 0;
+
+  const WordMatches matches =
+      MatchWords(words, count, label_words, options.count_missing_characters);
+  const float missing = MissingWordPenalty(matches), order = OrderPenalty(matches);
+  if (!options.keep_weak_matches && missing + order > 1) return 0;
+  return BestChoice(matches).Find(0.7f * missing + 0.1f * order);
+}
+
+}  // namespace Vrel

@@ -1,0 +1,26 @@
+// How well a label covers what was typed.
+//
+//   GetLabelScore({u"MAIN", u"ST"}, u"MAIN ST", {});                            // 1
+//   GetLabelScore({u"MAI"}, u"MAIN", {.count_missing_characters = true});       // 0.975
+//
+// The score falls when typed words are missing in the label, stand there in another order, or when
+// words of the label are passed over between them. Only the last typed word may be incomplete.
+#ifndef SUGGEST_LABEL_SCORE_H_
+#define SUGGEST_LABEL_SCORE_H_
+
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+struct LabelScoreOptions {
+  bool count_missing_characters = false;  // of the last word, until it is complete
+  bool keep_weak_matches = false;         // else a label that misses too much has score 0
+};
+
+// 0 to 1. Of both sides the first 16 words count.
+float GetLabelScore(const StringArray& words, std::u16string_view label,
+                    const LabelScoreOptions& options);
+
+}  // namespace Vrel
+
+#endif  // SUGGEST_LABEL_SCORE_H_

@@ -1,0 +1,67 @@
+#include "suggest/stage_timer.h"
+
+#include <charconv>
+
+namespace Vrel {
+
+void StageTimer::Start() {
+  if (log_) start_ = std::chrono::steady_clock::now();
+}
+
+void StageTimer::StopAndLog(std::string_view stage) {
+  if (!Writes()) return;
+  const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(
+      std::chrono::steady_clock::now() - start_);
+  Log(Format("%s %u ms", stage, static_cast<uint32_t>(time.count())));
+}
+
+void StageTimer::StopAndLog(std::string_view stage, size_t count) {
+  if (Writes()) StopAndLog(ToUtf8(Format("%s [elems=%u] ", stage, uint64_t{count})));
+}
+
+void StageTimer::Log(std::u16string_view text, int32_t level) const {
+  if (Writes(level)) log_->Log(String(text).c_str(), level);
+}
+
+void StageTimer::Log(const char* name, const String& value, int32_t level) const {
+  if (Writes(level)) log_->LogValue(name, value, level);
+}
+
+String FormatWordList(const StringArray& words) {
+  String text = u"{ ";
+  for (const String& word : words) text += word + u", ";
+  return text + u"}";
+}
+
+namespace {
+
+// Six digits, whatever the process's locale.
+String NumberText(double value) {
+  char text[32];
+  const auto end = std::to_chars(text, std::end(text), value, std::chars_format::general, 6).ptr;
+  return String(text, end);
+}
+
+String RecordText(const SuggestionRecord& record) {
+  return u" IntScore=" + NumberText(record.integral_score) + Format(" Rank=%u", record.rank) +
+         u" Dist=" + NumberText(record.distance) + u" Score=" + NumberText(record.score) +
+         u" ScoreInput=" + NumberText(record.score_input) + Format(" ID=%u", record.id) + u" \"" +
+         record.text + u"\" ";
+}
+
+}  // namespace
+
+String FormatRecords(const std::vector<SuggestionRecord>& records) {
+  String text = u"{ ";
+  for (const SuggestionRecord& record : records) text += RecordText(record) + u", ";
+  return text + u"}";
+}
+
+String FormatRecordsMultiLine(const std::vector<SuggestionRecord>& records) {
+  if (records.size() < 2) return FormatRecords(records);
+  String text = u"{";
+  for (const SuggestionRecord& record : records) text += u"\n" + RecordText(record);
+  return text + u" }";
+}
+
+}  // namespace Vrel

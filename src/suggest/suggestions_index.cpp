@@ -1,0 +1,346 @@
+#include "suggest/suggestions_index.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <stdexcept>
+
+#include "index/search/component_files.h"
+#include "index/search/gg_data_manager.h"
+#include "index/structures/component.h"
+#include "module/diag/logger.h"
+#include "platform/core/lock.h"
+#include "platform/core/path.h"
+#include "platform/system/files.h"
+#include "storage/index-files/compound_file_factory.h"
+#include "storage/index-files/uncompressed_file_factory.h"
+#include "storage/locator/folder_storage.h"
+
+namespace Vrel {
+
+using Geocoding::CallTrace;
+using Geocoding::kLogCritical;
+
+namespace {
+
+constexpr uint32_t kReadWords = 2048;
+
+[[noreturn]] void Fail(const std::string& message) { throw std::runtime_error(message); }
+
+// ---- Files beside the components ---------------------------------------------------------------
+
+String ReadText(ComponentReader& in) { return in.ReadText(in.Read<uint32_t>()); }
+
+// Reads the entries of a file by `read`. False, and no entries, for a file that is missing or
+// damaged; another version has none.
+template <class Entry, class Read>
+bool ReadEntries(const char16_t* name, const CHndl<CSimpleFileFactoryI>& files,
+                 std::vector<Entry>* entries, Read&& read) {
+  entries->clear();
+  const bool is_read = GuardBool([&] {
+    CHndl<IStreamAdapter> stream;
+    if (!CreateIndexComponentStream(name, kReadWords, true, files.Get(), &stream)) return false;
+    ComponentReader in(stream);
+    if (in.Read<uint32_t>() != kComponentVersion) return true;
+    for (uint32_t count = in.Read<uint32_t>(); count > 0; --count) entries->push_back(read(in));
+    return true;
+  });
+  if (!is_read) entries->clear();
+  return is_read;
+}
+
+void ReadCollection(const char16_t* name, const CHndl<CSimpleFileFactoryI>& files,
+                    NamedCollection* collection, const StageTimer& log) {
+  const CallTrace trace("CGGCompleter::_LoadCategoriesInfo", log.GetLogger());
+  collection->entries.clear();
+  const bool is_read = !files->Exists(name) ||
+                       ReadEntries(name, files, &collection->entries, [](ComponentReader& in) {
+                         String text = ReadText(in);
+                         return NamedCollection::Entry{std::move(text), in.Read<uint32_t>()};
+                       });
+  log.Log("isOK", is_read ? u"true" : u"false");
+}
+
+}  // namespace
+
+// ---- Loading -----------------------------------------------------------------------------------
+
+void SuggestionsIndex::Load(const CHndl<CGGDataManagerI>& manager,
+                            const CHndl<CSimpleFileFactoryI>& files, ISpatialReference* reference,
+                            const DefaultRanks& defaults, const StageTimer& log) {
+  if (!manager || !files) Fail("Datamanager load failed");
+  if (!manager->LoadDeferredComponents()) Fail("Datamanager load failed");
+  CHndl<CGGDictionaryI> cells;
+  LoadDictionaries(*manager, &cells, log);
+  LoadFilters(*manager, cells, reference, log);
+
+  if (manager->GetHashedDictionaryCount() == 1 && !manager->GetHashedDictionary(0, &search_keys)) {
+    Fail("Get HashDictionary failed");
+  }
+  if (!search_keys) Fail("HashDictionary is null");
+  LoadLabels(*manager, files, defaults, log);
+  manager->GetL2RelationshipByName(SuggestionFiles::kTypesToLabels, &labels_of_types);
+
+  {
+    const CallTrace trace("CGGCompleter::_LoadLocatorsInfo", log.GetLogger());
+    const bool is_read = ReadEntries(u"LocsInfo.dat", files, &locators, [](ComponentReader& in) {
+      String source = ReadText(in);
+      return std::pair(std::move(source), ReadText(in));
+    });
+    log.Log("isOK", is_read ? u"true" : u"false");
+  }
+  ReadCollection(u"Categories.labels", files, &categories, log);
+  ReadCollection(u"Business.labels", files, &businesses, log);
+}
+
+void SuggestionsIndex::LoadDictionaries(CGGDataManagerI& manager, CHndl<CGGDictionaryI>* cells,
+                                        const StageTimer& log) {
+  const struct {
+    const char16_t* name;
+    CHndl<CGGDictionaryI>* dictionary;
+  } places[] = {
+      {u"Addresses", &addresses},
+      {u"quadrants", cells},
+      {u"all_words", &words},
+      {u"words", &words},
+      {u"aliases", &aliases},
+      {u"stAliases", &street_aliases},
+      {u"countryCodes", &countries.dictionary},
+      {u"StreetSplitters", &street_splitters},
+      {u"Categories", &categories.dictionary},
+      {u"Business", &businesses.dictionary},
+      {u"TypesExt", &types_ext},
+      {u"Types", &types},
+  };
+  for (uint32_t i = 0; i < manager.GetDictionaryCount(); ++i) {
+    CHndl<CGGDictionaryI> dictionary;
+    if (!manager.GetDictionary(i, &dictionary)) {
+      Fail("Dictionary " + std::to_string(i) + " load failed");
+    }
+    const String name(ViewOf(dictionary->GetName()));
+    log.Log("szCurDictName", name);
+    const String base = FileSystemPath(name).GetBaseName();
+    for (const auto& place : places) {
+      if (CompareNoCase(base, place.name) != 0) continue;
+      *place.dictionary = std::move(dictionary);
+      break;
+    }
+  }
+  if (!addresses || !words) Fail("SearchLablesDict | WordsDict load failed");
+
+  // The first search shall not wait for what all searches need.
+  for (const auto& place : places) {
+    CHndl<CGGDictionaryI>& dictionary = *place.dictionary;
+    if (!dictionary || &dictionary == &countries.dictionary) continue;
+    CHndl<CGGMatchResultI> matches;
+    dictionary->Match(u"A", 1, nullptr, true, strategy, false, &matches);
+    const char16_t* word;
+    dictionary->GetWord(0, &word);
+  }
+}
+
+void SuggestionsIndex::LoadFilters(CGGDataManagerI& manager, const CHndl<CGGDictionaryI>& cells,
+                                   ISpatialReference* reference, const StageTimer& log) {
+  const auto missing = [&](const char16_t* name) {
+    log.Log(FileSystemPath(name).GetBaseName() + u" relation not loaded");
+  };
+  if (!manager.GetRelationshipByName(SuggestionFiles::kKeyToAddresses, &records_of_keys) &&
+      !manager.GetRelationshipByName(u"KeyToAddresses.urel", &records_of_keys)) {
+    missing(SuggestionFiles::kKeyToAddresses);
+  }
+  CHndl<CFlatRelationshipI> cells_of_records;
+  const std::pair<const char16_t*, CHndl<CFlatRelationshipI>*> relationships[] = {
+      {SuggestionFiles::kSpatialToAddresses, &records_of_cells},
+      {SuggestionFiles::kAddressesToSpatial, &cells_of_records},
+      {SuggestionFiles::kAddressesToCountryCodes, &countries.ids_of_words}};
+  for (const auto& [name, relationship] : relationships) {
+    if (!manager.GetFlatRelationshipByName(name, relationship)) missing(name);
+  }
+
+  CHndl<CGGShapeStorageI> shapes;
+  if (manager.GetShapeStorageCount() == 1 && !manager.GetShapeStorage(0, &shapes)) {
+    Fail("Shape storage load failed");
+  }
+  has_proximity = cells && cells_of_records && records_of_cells && strategy;
+  if (has_proximity) {
+    String cell;
+    const uint32_t count = cells->GetWordCount();
+    for (uint32_t id = 0; id < count; ++id) {
+      if (!cells->CopyWord(id, &cell)) Fail("ProximityFilter initialization failed");
+      proximity.AddCell(cell);
+    }
+    proximity.Attach(std::move(cells_of_records), records_of_cells, std::move(shapes));
+  } else {
+    log.Log(u"ProximityFilter initialization failed");
+  }
+  proximity.SetSpatialReference(reference);
+
+  countries.strategy = strategy;
+  countries.enabled = countries.dictionary && countries.ids_of_words && strategy;
+  if (!countries.enabled) log.Log(u"CountryFilter not used");
+}
+
+void SuggestionsIndex::LoadLabels(CGGDataManagerI& manager, const CHndl<CSimpleFileFactoryI>& files,
+                                  const DefaultRanks& defaults, const StageTimer& log) {
+  const CallTrace trace("CGGCompleter::_LoadAddressLabelsInfo", log.GetLogger());
+  for (uint32_t i = 0; i < manager.GetLabelsCollectionCount(); ++i) {
+    CHndl<CGGAddressLabelsCollectionI> collection;
+    if (!manager.GetLabelsCollection(i, &collection)) continue;
+    const String name(ViewOf(collection->GetName()));
+    log.Log("szCurLabelsCollectionName", name);
+    if (CompareNoCase(CompressedName(name), SuggestionFiles::kLabels) == 0)
+      labels = std::move(collection);
+  }
+  if (!labels) {
+    log.Log(u"No address labels info object was loaded", kLogCritical);
+    Fail("Display labels load failed");
+  }
+  has_house_numbers = labels->SupportsHouseNumbers();
+  has_postal_codes = labels->SupportsPostalCodes();
+  has_geohash_keys = labels->SupportsGeohashKeys();
+  if (log.Writes()) {
+    Geocoding::CLoggerI& out = *log.GetLogger();
+    out.LogValue("bSupportHouseNumber", has_house_numbers, Geocoding::kLogNormal);
+    out.LogValue("bSupportPostalCode", has_postal_codes, Geocoding::kLogNormal);
+    out.LogValue("bSupportPassingGeohashesToMagicKey", has_geohash_keys, Geocoding::kLogNormal);
+  }
+
+  uint32_t first_rank = kNoId;
+  std::vector<uint16_t> codes;
+  if (labels->GetLabelCount() > 0 && !labels->GetLabelSummary(0, &first_rank, &codes)) {
+    Fail("Display labels load failed");
+  }
+  if (first_rank != kNoId) {
+    LoadRanks(files);
+    ScaleRanks(defaults);
+  }
+  if (log.Writes()) {
+    Geocoding::CLoggerI& out = *log.GetLogger();
+    out.LogValue("m_nDefaultRankCategory", categories.default_rank, Geocoding::kLogNormal);
+    out.LogValue("m_nDefaultRankBusiness", businesses.default_rank, Geocoding::kLogNormal);
+  }
+}
+
+// In a container the ranks lie beside the labels, ready to be mapped:
+//
+//   uint32 unused, uint32 number of labels, uint32 rank of each
+//   StreamCellArray of their types
+void SuggestionsIndex::LoadRanks(const CHndl<CSimpleFileFactoryI>& files) {
+  const uint32_t count = labels->GetLabelCount();
+  if (files->IsMapped()) {
+    CHndl<IStreamAdapter> stream;
+    if (!CreateIndexComponentStream(u"LabelsUncInfo.lui", kReadWords, true, files.Get(), &stream)) {
+      Fail("Display labels load failed");
+    }
+    ComponentReader in(stream);
+    in.Read<uint32_t>();
+    if (in.Read<uint32_t>() != count) throw CNotSupportedException();
+    const uint64_t start = in.Tell();
+    ranks.Attach(stream, count, start);
+    types_of_records.Attach(stream, count, start + uint64_t{count} * sizeof(uint32_t));
+    return;
+  }
+  std::vector<uint32_t> values(count);
+  std::vector<uint16_t> codes;
+  for (uint32_t label = 0; label < count; ++label) {
+    codes.clear();
+    if (!labels->GetLabelSummary(label, &values[label], &codes)) throw CNotSupportedException();
+    types_of_records.Append(codes);
+  }
+  ranks = StreamArray<uint32_t>(std::move(values));
+}
+
+uint32_t ScaleDefaultRank(uint32_t rank, uint32_t smallest, uint32_t largest) {
+  uint64_t scaled = rank == 0 ? smallest : rank;
+  while (scaled < smallest) scaled *= 10;
+  while (scaled > largest) scaled /= 10;
+  return static_cast<uint32_t>(scaled);
+}
+
+void SuggestionsIndex::ScaleRanks(const DefaultRanks& defaults) {
+  constexpr uint32_t kFewRanks = 100;
+  uint32_t smallest = kNoId, largest = 0;
+  for (uint64_t i = 0; i < ranks.GetCount(); ++i) {
+    const uint32_t rank = ranks[i];
+    ranks_differ = ranks_differ || rank != ranks[0];
+    if (rank == kNoId) continue;
+    smallest = std::min(smallest, rank);
+    largest = std::max(largest, rank);
+  }
+  const bool has_many = largest > kFewRanks || smallest == 0;
+  rank_scale = has_many ? 100 : 1;
+  top_rank = has_many ? 1000 : 10;
+  uses_ranks = !has_house_numbers && !has_postal_codes;
+  categories.default_rank = ScaleDefaultRank(defaults.categories, smallest, largest);
+  businesses.default_rank = ScaleDefaultRank(defaults.businesses, smallest, largest);
+  addresses->SetMaxRank(largest);
+}
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+namespace {
+
+bool OpenFiles(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files) {
+  if (path.is_container) {
+    auto container = MakeEngineObject<CUncompressedFileFactory>();
+    if (!container->Init(path.path)) return false;
+    *files = std::move(container);
+    return true;
+  }
+  auto folder = MakeEngineObject<CCompoundFileFactory>();
+  const auto opener = MakeObject<LE::FolderStorageOpener>(path.path, "rb");
+  if (!folder->Init(opener.Get(), false)) return false;
+  *files = std::move(folder);
+  return true;
+}
+
+// When an index was written: another build gives other values.
+struct IndexState {
+  std::filesystem::file_time_type time;
+  uintmax_t size = 0;
+  bool operator==(const IndexState&) const = default;
+};
+
+IndexState ReadState(const SuggestionsPath& path) {
+  const std::filesystem::path file =
+      NativePath(path.is_container ? path.path : JoinPath(path.path, SuggestionFiles::kLabels));
+  std::error_code none;
+  IndexState state;
+  state.time = std::filesystem::last_write_time(file, none);
+  state.size = std::filesystem::file_size(file, none);
+  return state;
+}
+
+struct OpenedIndex {
+  IndexState state;
+  CHndl<CGGDataManagerI> manager;
+};
+struct OpenedIndexes {
+  HmCriticalSection lock;
+  std::map<std::pair<String, bool>, OpenedIndex> by_path;
+};
+
+}  // namespace
+
+bool OpenSuggestionsIndex(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files,
+                          CHndl<CGGDataManagerI>* manager) {
+  static OpenedIndexes opened;
+  // The lock is held while an index is read: whoever wants the same one waits for it.
+  HmAutoLock guard(opened.lock);
+  if (!OpenFiles(path, files)) return false;
+  OpenedIndex& entry = opened.by_path[{path.path, path.managed_dictionaries}];
+  const IndexState state = ReadState(path);
+  if (!entry.manager || entry.state != state) {
+    CHndl<CSimpleFileFactoryI> own;  // of the index: each factory serves one caller at a time
+    if (!OpenFiles(path, &own)) return false;
+    auto loaded = MakeEngineObject<CGGDataManager>();
+    IndexOptions options;
+    options.managed_dictionaries = path.managed_dictionaries;
+    if (!loaded->LoadIndexDirectory(own, {}, options)) return false;
+    entry = {state, loaded};
+  }
+  *manager = entry.manager;
+  return true;
+}
+
+}  // namespace Vrel
