@@ -47,12 +47,6 @@ bool BrokerCompositeLocator::WillLog(int32_t level) const {
   return Succeeded(locator_logger_->WillLog(level, &answer)) && answer;
 }
 
-void BrokerCompositeLocator::SendToLog(const char16_t* source, const String& text,
-                                       int32_t level) const {
-  constexpr int32_t kCode = 70047;
-  Check(locator_logger_->LogMessage(level, kCode, source, text.c_str()));
-}
-
 HRESULT BrokerCompositeLocator::SetLocatorLogger(ILocatorLogger* logger) {
   if (!logger) return E_INVALIDARG;
   const HmAutoLock guard(lock_);
@@ -148,9 +142,11 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     ComPtr<CLocatorMatcherI> matcher;
     Check(GetMatcher(&matcher));
 
+    OpenLocatorCache();
     StringArray types;
     GetPropertyStrings(set, u"CL.AddrTypePriority", &types);
     Check(ReadAddressTypePriorities(types, &settings_.address_types));
+    ReadLocalization();
 
     GetPropertyAsLong(set, u"GeoNameMatchThreshold", &settings_.geo_name_threshold, 100);
     if (settings_.geo_name_threshold < 0) return E_INVALIDARG;
@@ -211,6 +207,36 @@ void BrokerCompositeLocator::ReadCategories() {
   settings_.categories.swap(classes);
 }
 
+void BrokerCompositeLocator::ReadLocalization() {
+  StringArray paths;
+  String default_path;
+  StringArray countries;
+  FieldNameDictionaries names;
+  GetPropertyStrings(properties_.Get(), u"CL.Localization", &paths);
+  GetPropertyAsString(properties_.Get(), u"DefaultPath", &default_path);
+  const auto child = [](IXMLDOMNode* node, const char16_t* name) {
+    ComPtr<IXMLDOMNode> found;
+    Check(FindChildElement(node, name, found.Out(), /*unique=*/false));
+    if (!found) throw StatusError{E_FAIL};
+    return found;
+  };
+  for (String& path : paths) {
+    ComPtr<IXMLDOMDocument> document;
+    NormalizePath(&path, default_path);
+    if (Failed(LoadXmlDocument(path.c_str(), /*resolve_includes=*/true, document.Out()))) continue;
+    const auto locators = child(document.Get(), u"locators");
+    const auto locator = child(locators.Get(), u"locator");
+    const auto inputs = child(locator.Get(), u"inputs");
+    Check(ReadNamedInputsElement(child(inputs.Get(), u"default_input").Get(), &names));
+    Check(ReadInputFieldDefinitions(inputs.Get(), &names));
+    ComPtr<IXMLDOMNode> list;
+    Check(FindChildElement(locator.Get(), u"countries", list.Out(), /*unique=*/false));
+    if (list) Check(ReadCountryList(list.Get(), &countries));
+  }
+  countries_.swap(countries);
+  std::swap(field_names_, names);
+}
+
 void BrokerCompositeLocator::ReadInputFieldNames() {
   input_names_.clear();
   const auto add = [&](IField* field) {
@@ -252,6 +278,80 @@ HRESULT BrokerCompositeLocator::GetSupportedCountries(IStringList** out) {
     for (const String& country : countries_) Check(list->Add(country.c_str()));
     return list.CopyTo(out);
   });
+}
+
+namespace {
+
+template <class Names, class Interface>
+HRESULT FindNames(const std::map<String, ComPtr<Names>>& known, const char16_t* field,
+                  Interface** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const auto at = known.find(String(ViewOf(field)));
+    return (at == known.end() ? MakeObject<Names>() : at->second).CopyTo(out);
+  });
+}
+
+}  // namespace
+
+HRESULT BrokerCompositeLocator::GetLocalizedFieldNames(const char16_t* field,
+                                                       IEnumLocalizedFieldNames** out) {
+  const HmAutoLock guard(lock_);
+  return FindNames(field_names_.localized, field, out);
+}
+
+HRESULT BrokerCompositeLocator::GetRecognizedFieldNames(const char16_t* field,
+                                                        IEnumRecognizedFieldNames** out) {
+  const HmAutoLock guard(lock_);
+  return FindNames(field_names_.recognized, field, out);
+}
+
+// ---- What is known of remote participants ------------------------------------------------------
+
+void BrokerCompositeLocator::OpenLocatorCache() {
+  int32_t use_cache;
+  GetPropertyAsLong(properties_.Get(), u"UseRemoteLocatorCache", &use_cache, 1);
+  cache_ = {};
+  if (use_cache != 1) return;
+  String folder;
+  if (Failed(GetPropertyAsString(properties_.Get(), u"RemoteLocatorCacheLocation", &folder))) {
+    if (!workspace_name_) return;  // lies nowhere, so nothing can lie beside it
+    BString path;
+    Check(workspace_name_->GetPath(path.Out()));
+    folder = path.Str();
+  }
+  cache_path_ = name_ + u".cache";
+  if (!NormalizePath(&cache_path_, folder)) throw StatusError{E_FAIL};
+  const auto cache = Geocoding::MakeCounted<CLocatorCache>();
+  Check(cache->Load(cache_path_));
+  cache_ = cache;
+}
+
+// A cache that cannot be written costs time, not answers.
+void BrokerCompositeLocator::SaveLocatorCache() {
+  if (!cache_) return;
+  constexpr char16_t kSource[] = u"Broker.ReloadWLs";
+  constexpr int32_t kSavedCode = 70031, kUsedCode = 70032;
+  bool was_written = false;
+  const HRESULT hr = cache_->Save(&was_written);
+  if (was_written || hr != S_OK) {
+    Tell(
+        kSource,
+        [&] {
+          return was_written
+                     ? Format(u"Remote locator information successfully cached at %s.", cache_path_)
+                     : Format(u"Caching of remote locator information failed for %s. Error: \"%s\"",
+                              cache_path_, cache_->TakeMessage());
+        },
+        kLogEvent, kSavedCode);
+  }
+  if (std::exchange(has_known_participants_, false)) {
+    Tell(
+        kSource,
+        [&] { return Format(u"Remote locator information obtained from %s.", cache_path_); },
+        kLogEvent, kUsedCode);
+  }
 }
 
 // ---- Recognition data --------------------------------------------------------------------------
@@ -335,9 +435,6 @@ HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, cons
                                                   const String& workspace_text,
                                                   std::shared_ptr<WL>* out) {
   return Guard([&] {
-    std::shared_ptr<WL> opened;
-    Check(CompositeLocator::CreateParticipant(properties, name, locator_name, workspace_text,
-                                              &opened));
     const auto flag = [&](const char16_t* key, bool absent) {
       bool value;
       GetPropertyBoolDefault(properties, (u"CL." + name + u'.' + key).c_str(), &value, absent);
@@ -351,20 +448,35 @@ HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, cons
         .geo_name = flag(u"GeoName", false),
         .use_directly = flag(u"UseDirectly", false),
     };
-    ComPtr<ILocator> locator = opened->locator;
     String adapter, default_path;
     GetPropertyAsString(properties, (u"CL." + name + u".Adapter").c_str(), &adapter);
+    GetPropertyAsString(properties, u"DefaultPath", &default_path);
+
+    ComPtr<ILocatorWorkspace> workspace;
+    ComPtr<ILocator> locator;
+    HRESULT hr = S_OK;
+    if (cache_ || !adapter.empty()) {
+      hr = OpenWorkspaceFromConnectionText(workspace_text, default_path, workspace.Out());
+    }
+    if (Succeeded(hr) && cache_) {
+      bool was_known = false;
+      hr = cache_->CacheLocator(name, locator_name, workspace.Get(), &was_known, locator.Out());
+      has_known_participants_ |= was_known;
+    }
+    if (Failed(hr)) return ReportError(hr, name, locator_name);
+    if (!locator) {
+      std::shared_ptr<WL> opened;
+      Check(CompositeLocator::CreateParticipant(properties, name, locator_name, workspace_text,
+                                                &opened));
+      locator = opened->locator;
+    }
     shared_.erase(name);
     if (!adapter.empty()) {
-      ComPtr<ILocatorWorkspace> workspace;
-      GetPropertyAsString(properties, u"DefaultPath", &default_path);
-      HRESULT hr = OpenWorkspaceFromConnectionText(workspace_text, default_path, workspace.Out());
-      if (Succeeded(hr)) {
-        hr = LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name, adapter,
-                                              opened->locator.Get(), locator.Out());
-      }
+      ComPtr<ILocator> shared;
+      hr = LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name, adapter, locator.Get(),
+                                            shared.Out());
       if (Failed(hr)) return ReportError(hr, name, locator_name);
-      shared_[name] = locator;
+      shared_[name] = locator = shared;
     }
     *out = std::make_shared<WL>(name, locator_name, workspace_text, locator.Get(), flags, adapter);
     return S_OK;
@@ -372,19 +484,24 @@ HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, cons
 }
 
 HRESULT BrokerCompositeLocator::OnParticipantsRead(const ParticipantList& participants) {
-  for (const auto& participant : participants) {
-    // Of a locator that several participants share, each gets its own answers only.
-    if (const auto at = shared_.find(participant->name); at != shared_.end()) {
-      const auto own = MakeObject<CountryAdapter>();
-      if (participant->selection) Check(own->Initialize(at->second.Get(), *participant));
-      participant->SetLocator(participant->selection ? own.Get() : at->second.Get());
+  return Guard([&] {
+    for (const auto& participant : participants) {
+      // Of a locator that several participants share, each gets its own answers only.
+      if (const auto at = shared_.find(participant->name); at != shared_.end()) {
+        ComPtr<ILocator> locator = at->second;
+        if (participant->selection) {
+          const auto own = MakeObject<CountryAdapter>();
+          Check(own->Initialize(locator.Get(), *participant));
+          locator = own;
+        }
+        participant->SetLocator(locator.Get());
+      }
+      if (const auto component = participant->locator.As<IGeocodeServerComponent>()) {
+        Check(component->SetLocatorLogger(locator_logger_.Get()));
+      }
     }
-    const auto component = participant->locator.As<IGeocodeServerComponent>();
-    if (!component) continue;
-    const HRESULT hr = component->SetLocatorLogger(locator_logger_.Get());
-    if (Failed(hr)) return hr;
-  }
-  return S_OK;
+    SaveLocatorCache();
+  });
 }
 
 BrokerCompositeLocator::ParticipantKind BrokerCompositeLocator::KindOf(const WL& participant) {
@@ -504,7 +621,56 @@ HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressE
   });
 }
 
-// ---- Tables ------------------------------------------------------------------------------------
+// ---- Tables and places -------------------------------------------------------------------------
+
+HRESULT BrokerCompositeLocator::MatchTable2(ITable* input, const char16_t* address_fields,
+                                            IPropertySet* options, const char16_t* where_clause,
+                                            IUnknown* output, const char16_t* output_fields,
+                                            IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+  const HmAutoLock guard(lock_);
+  return CompositeLocator::MatchTable2(input, address_fields, options, where_clause, output,
+                                       output_fields, fields_to_copy, tracker);
+}
+
+HRESULT BrokerCompositeLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
+                                                 const char16_t* input_key, ITable* output,
+                                                 const char16_t* output_fields,
+                                                 const char16_t* output_key,
+                                                 const char16_t* where_clause,
+                                                 ITrackCancel* tracker) {
+  const HmAutoLock guard(lock_);
+  return CompositeLocator::MatchRecordBatch(input, address_fields, input_key, output, output_fields,
+                                            output_key, where_clause, tracker);
+}
+
+HRESULT BrokerCompositeLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_fields,
+                                               IPropertySet* options, IRowSink* output,
+                                               const char16_t* output_fields,
+                                               IPropertySet* fields_to_copy,
+                                               ITrackCancel* tracker) {
+  const HmAutoLock guard(lock_);
+  return CompositeLocator::MatchRowBatch2(rows, address_fields, options, output, output_fields,
+                                          fields_to_copy, tracker);
+}
+
+HRESULT BrokerCompositeLocator::MatchAddressWithIntersectionFlag(IPropertySet* address,
+                                                                 VARIANT_BOOL* is_intersection,
+                                                                 IPropertySet** match) {
+  const HmAutoLock guard(lock_);
+  return CompositeLocator::MatchAddressWithIntersectionFlag(address, is_intersection, match);
+}
+
+HRESULT BrokerCompositeLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
+                                               IPropertySet** out) {
+  const HmAutoLock guard(lock_);
+  return CompositeLocator::ReverseGeocode(point, intersection, out);
+}
+
+HRESULT BrokerCompositeLocator::ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
+                                                          IPropertySet** out) {
+  const HmAutoLock guard(lock_);
+  return CompositeLocator::ReverseGeocodeWithOptions(point, options, out);
+}
 
 HRESULT BrokerCompositeLocator::CreateBatchDispatcher(
     std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out) {

@@ -19,6 +19,8 @@
 #define BROKER_BROKER_COMPOSITE_LOCATOR_H_
 
 #include "broker/broker_settings.h"
+#include "broker/field_names.h"
+#include "broker/locator_cache.h"
 #include "broker/result_classification.h"
 #include "broker/service/locator_matcher.h"
 #include "composite/composite_locator.h"
@@ -63,8 +65,9 @@ struct BrokerRequest {
   String languages, combinations, estimate;
 };
 
-class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatcher,
-                                                IGeocodeServerComponent, ICountrySupportInfo> {
+class BrokerCompositeLocator
+    : public WithFaces<CompositeLocator, ILocatorMatcher, IGeocodeServerComponent,
+                       ILocalizedFieldsInfo, ICountrySupportInfo> {
  public:
   explicit BrokerCompositeLocator(IUnknown* outer = nullptr);
 
@@ -76,7 +79,10 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
   HRESULT SetProperties(IPropertySet* properties) override;
   HRESULT SetAllowedAddressTypes(const char16_t* types) override;
   HRESULT SetLocatorLogger(ILocatorLogger* logger) override;
+  // What the documents of "CL.Localization" say. A field that they do not name has no names.
   HRESULT GetSupportedCountries(IStringList** out) override;
+  HRESULT GetLocalizedFieldNames(const char16_t* field, IEnumLocalizedFieldNames** out) override;
+  HRESULT GetRecognizedFieldNames(const char16_t* field, IEnumRecognizedFieldNames** out) override;
 
   // ---- Requests --------------------------------------------------------------------------------
 
@@ -90,6 +96,22 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
   HRESULT DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) override;
   HRESULT GeocodeStandardizedIntersection(IPropertySet* address, IPropertySet** match) override;
   HRESULT FindStandardizedIntersections(IPropertySet* address, IArray** out) override;
+  HRESULT MatchAddressWithIntersectionFlag(IPropertySet* address, VARIANT_BOOL* is_intersection,
+                                           IPropertySet** match) override;
+  HRESULT ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
+                                    IPropertySet** out) override;
+  HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
+
+  HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
+                      const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
+                      IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
+  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
+                           ITable* output, const char16_t* output_fields,
+                           const char16_t* output_key, const char16_t* where_clause,
+                           ITrackCancel* tracker) override;
+  HRESULT MatchRowBatch2(ICursor* rows, const char16_t* address_fields, IPropertySet* options,
+                         IRowSink* output, const char16_t* output_fields,
+                         IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
 
   // ---- How the participants rate ---------------------------------------------------------------
 
@@ -170,9 +192,12 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
   // To the host's log. `make_text` is called only when somebody reads it. A log that refuses the
   // message is a failure, which Check throws.
   static constexpr int32_t kLogFailure = 1, kLogEvent = 3, kLogTrace = 4;
+  static constexpr int32_t kUsualCode = 70047;
   template <class MakeText>
-  void Tell(const char16_t* source, MakeText&& make_text, int32_t level = kLogTrace) const {
-    if (WillLog(level)) SendToLog(source, String(make_text()), level);
+  void Tell(const char16_t* source, MakeText&& make_text, int32_t level = kLogTrace,
+            int32_t code = kUsualCode) const {
+    if (!WillLog(level)) return;
+    Check(locator_logger_->LogMessage(level, code, source, String(make_text()).c_str()));
   }
   void Tell(const char16_t* source, const char16_t* text, int32_t level = kLogTrace) const {
     Tell(
@@ -181,7 +206,6 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
 
   mutable HmCriticalSection lock_;
   BrokerSettings settings_;
-  StringArray countries_;
   Geocoding::CRefHandle<Geocoding::CLoggerI> broker_log_;  // may be empty
   ComPtr<ILocatorLogger> locator_logger_;  // the host's server log, or the host's own
 
@@ -197,9 +221,11 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
   HRESULT FindWithRegions(const RequestKind& kind, IPropertySet* values, IArray** out);
 
   void ReadCategories();
+  void ReadLocalization();
   void ReadInputFieldNames();
+  void OpenLocatorCache();
+  void SaveLocatorCache();
   String ResolveAgainstWorkspace(const String& path);
-  void SendToLog(const char16_t* source, const String& text, int32_t level) const;
 
   bool SelectByName(BrokerRequest* request) const;
   bool SelectByCountry(BrokerRequest* request) const;
@@ -209,8 +235,13 @@ class BrokerCompositeLocator : public WithFaces<CompositeLocator, ILocatorMatche
                         const String& text) const;
   HRESULT Rate(IPropertySet* request, bool by_words, IMatchesCollection** out);
 
-  std::map<String, ComPtr<ILocator>> shared_;  // by the participant's name: its LocatorAdapter
-  std::vector<InputName> input_names_;         // the field for a whole address first
+  StringArray countries_;
+  FieldNameDictionaries field_names_;
+  String cache_path_;
+  Geocoding::CRefHandle<CLocatorCache> cache_;  // empty: remote participants are always asked
+  bool has_known_participants_ = false;         // from the cache
+  std::map<String, ComPtr<ILocator>> shared_;   // by the participant's name: its LocatorAdapter
+  std::vector<InputName> input_names_;          // the field for a whole address first
   MatcherSource matcher_source_;
   uint32_t data_level_ = 0;
   ComPtr<CLocatorMatcherI> matcher_;  // null until it is needed, and after a failed loading

@@ -33,7 +33,6 @@ struct BrokerSettings {
   String country_priorities_path;
   int32_t ranked_limit = 5;       // how many participants a request can have by their rank
   int32_t matcher_version = 202;  // 202, 210 or 260: what the recognition data allow
-  bool use_separate_broker = false;
 
   bool use_heuristic = false;  // for tables
   uint32_t heuristic_threshold = 70;

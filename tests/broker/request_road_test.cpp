@@ -184,6 +184,40 @@ TEST_P(RequestRoadTest, CategoriesChooseParticipants) {
   EXPECT_EQ(ErrorText(), "The category value entered is not a supported value.");
 }
 
+TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
+  const char16_t* const key = GetParam() ? u"world, at once" : u"world, in turn";
+  Set(u"CL.One.Adapter", key);
+  Set(u"CL.Two.Adapter", key);
+  Open();
+  answers = {{u"One", {Found(u"PointAddress")}}};
+  answers[u"One"][0]->SetProperty(u"CountryCode", Variant(u"DE"));
+  // Asked once, for both.
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "Two: PointAddress (Grid One )");
+}
+
+TEST_P(RequestRoadTest, DocumentsNameFieldsAndCountries) {
+  const String path = folder / u"Names.xml";
+  ASSERT_TRUE(WriteWholeFile(path, R"(<locators><locator>
+    <inputs><default_input name="Line"><caption xml:lang="de">Adresse</caption></default_input>
+      <input name="City"><recognized_name xml:lang="de">Ort</recognized_name></input></inputs>
+    <countries><country>CA</country><country>DE</country></countries></locator></locators>)"));
+  Set(u"CL.Localization", path.c_str());
+  Open();
+  Open();
+  ComPtr<IStringList> countries;
+  ASSERT_EQ(S_OK, broker->GetSupportedCountries(countries.Out()));
+  EXPECT_EQ(CountOf(countries.Get()), 2);
+  ComPtr<IEnumLocalizedFieldNames> captions;
+  BString language, caption;
+  ASSERT_EQ(S_OK, broker->GetLocalizedFieldNames(u"Line", captions.Out()));
+  EXPECT_EQ(S_OK, captions->Next(language.Out(), caption.Out()));
+  EXPECT_EQ(caption, u"Adresse");
+  ASSERT_EQ(S_OK, broker->GetLocalizedFieldNames(u"Country", captions.Out()));
+  EXPECT_EQ(S_FALSE, captions->Next(language.Out(), caption.Out()));
+  ASSERT_TRUE(WriteWholeFile(path, "<locators><locator/></locators>"));
+  EXPECT_EQ(E_FAIL, broker->SetProperties(definition.Get()));
+}
+
 class TiersTest : public RequestRoadTest {};
 INSTANTIATE_TEST_SUITE_P(Roads, TiersTest, testing::Values(true));
 

@@ -253,7 +253,11 @@ class ScriptedLocator final
     return S_OK;
   }
 
-  HRESULT Clone(IUnknown**) override { return E_NOTIMPL; }
+  HRESULT Clone(IUnknown** out) override {
+    const auto copy = MakeObject<ScriptedLocator>(nullptr);
+    copy->SetName(name_.c_str());
+    return copy->QueryInterface(IClone::kIid, reinterpret_cast<void**>(out));
+  }
   HRESULT Assign(IUnknown*) override { return E_NOTIMPL; }
   HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
   HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
