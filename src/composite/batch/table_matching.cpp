@@ -26,27 +26,9 @@ using Geocoding::GeocodingBatch;
 
 namespace {
 
-// Its files take no second thread.
-bool IsInPersonalDatabase(IUnknown* table) {
-  const auto dataset = QueryFor<IDataset>(table);
-  ComPtr<IWorkspace> workspace;
-  GUID factory;
-  return dataset && Succeeded(dataset->GetWorkspace(workspace.Out())) && workspace &&
-         Succeeded(GetWorkspaceFactoryClass(workspace.Get(), &factory)) &&
-         factory == kPersonalWorkspaceFactoryClass;
-}
-
 TrackCancelHelper ShowProgress(const BatchRequest& request) {
   if (!request.input) return TrackCancelHelper(request.tracker);  // rows that nobody can count
   return TrackCancelHelper::InitWithProgressor(request.tracker, request.input, request.where);
-}
-
-// The field by which the host knows its rows: the table's own identifier unless it names one.
-String KeyFieldOf(ITable* table, const char16_t* name) {
-  if (name && *name) return name;
-  BString identifier;
-  Check(table->GetIdentifierFieldName(identifier.Out()));
-  return identifier.Str();
 }
 
 }  // namespace
@@ -76,7 +58,7 @@ HRESULT CompositeLocator::MatchTable2(ITable* input, const char16_t* address_fie
   return EditTable(output, [&] {
     Check(EnsureInitialized());
     const bool use_threads =
-        UsesThreads() && !IsInPersonalDatabase(input) && !IsInPersonalDatabase(output);
+        UsesThreads() && !IsInPersonalGeodatabase(input) && !IsInPersonalGeodatabase(output);
     for (const auto& participant : setup_.participants) {
       SetParticipantMultithreading(participant->locator.Get(), share_data_managers_, use_threads);
     }
@@ -123,9 +105,7 @@ HRESULT CompositeLocator::MatchRecordBatch(ITable* input, const char16_t* addres
   if (!input || !address_fields || !output || !output_fields) return E_INVALIDARG;
   return EditTable(output, [&] {
     Check(EnsureInitialized());
-    const ComPtr<IPropertySet> keys = NewPropertySet();
-    Check(keys->SetProperty(KeyFieldOf(output, output_key).c_str(),
-                            Variant(KeyFieldOf(input, input_key))));
+    const ComPtr<IPropertySet> keys = MakeRecordKeys(input, input_key, output, output_key);
     return MatchRowByRow({.input = input,
                           .address_fields = address_fields,
                           .where = where_clause,

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "locators/base/dataset_metadata.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/properties.h"
 #include "module/values/secrets.h"
@@ -246,26 +247,12 @@ HRESULT BareboneLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL wit
     Check(document->SetElement(u"Vrel/Locator", Variant(), IXmlPropertySetText::kReplace));
     WriteProperties(properties_.Get(), document.Get());
 
-    const auto synchronizer = CreateObject<IMetadataSynchronizer>(kMetadataSynchronizerClass);
-    if (!synchronizer) return E_NOINTERFACE;
-    VARIANT_BOOL is_new = VARIANT_FALSE;
-    Check(synchronizer->NeedsFirstFilling(set.Get(), &is_new));
-    if (is_new) Check(synchronizer->Fill(set.Get()));
-    synchronizer->Synchronize(set.Get());
-
-    Check(document->SetElement(u"DatasetName", Variant(name_), IXmlPropertySetText::kSet));
-    Check(document->SetElement(u"DatasetType", Variant(u"Address Locator"),
-                               IXmlPropertySetText::kSet));
-    const auto writer = CreateObject<IMetadataValueWriter>(kMetadataValueWriterClass);
-    const auto tags = copy.As<IXmlPropertySetTags>();
-    if (!writer) return E_NOINTERFACE;
-    Check(writer->WriteValue(tags.Get(), u"GeometryType", Variant(u"Vector")));
     ComPtr<IFields> fields;
+    ComPtr<ISpatialReference> reference;
     if (Succeeded(GetMatchFields(fields.Out()))) {
-      ComPtr<ISpatialReference> reference;
       Check(GetGeometryFieldDefinition(fields.Get(), reference.Out()));
-      Check(writer->WriteValue(tags.Get(), u"SpatialReference", Variant(reference)));
     }
+    DescribeDataset(set.Get(), name_, reference.Get());
     Check(WriteReferenceMetadata(set.Get(), with_reference_data));
 
     String style = JoinPath(VrelSxS::GetCurrentInstallDir(), u"Metadata");

@@ -162,20 +162,21 @@ HRESULT MinimalLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
 
 // ---- Properties --------------------------------------------------------------------------------
 
+void MinimalLocator::WritePerformanceSettings(IPropertySet* properties) const {
+  Check(SetPropertyBoolText(properties, u"UseMultithreading", use_multithreading_));
+  const auto put = [&](const char16_t* name, int32_t value) {
+    Check(value >= 0 ? properties->SetProperty(name, Variant(value))
+                     : properties->RemoveProperty(name));
+  };
+  put(u"NumThreads", num_threads_);
+  put(u"BatchPresortCacheSize", batch_presort_cache_size_);
+}
+
 HRESULT MinimalLocator::GetProperties(IPropertySet** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
-    Check(SetPropertyBoolText(properties_.Get(), u"UseMultithreading", use_multithreading_));
-    const auto put = [&](const char16_t* name, int32_t value) {
-      if (value >= 0) {
-        Check(properties_->SetProperty(name, Variant(value)));
-      } else {
-        Check(properties_->RemoveProperty(name));
-      }
-    };
-    put(u"NumThreads", num_threads_);
-    put(u"BatchPresortCacheSize", batch_presort_cache_size_);
+    WritePerformanceSettings(properties_.Get());
     return properties_.CopyTo(out);
   });
 }

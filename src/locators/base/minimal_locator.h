@@ -87,6 +87,8 @@ class MinimalLocator
   virtual bool LiesInDatabase() const { return IsInRemoteDatabase(); }
   bool IsInRemoteDatabase() const;  // by the name of its workspace
 
+  // "UseMultithreading" and, where they are set, the numbers. Throws a StatusError.
+  void WritePerformanceSettings(IPropertySet* properties) const;
   // A property as an array of texts, or empty. E_FAIL when it is not there.
   HRESULT GetStringArrayProperty(const char16_t* name, VARIANT* out) const;
 

@@ -2,13 +2,18 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 
+#include "engine/definition/failures.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "locators/batch/batch_locate_info_concatenate.h"
 #include "module/core/basic_enumerator.h"
+#include "module/diag/cancel_trackers.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
+#include "module/workspaces/workspaces.h"
 #include "platform/data/fields.h"
 #include "platform/data/workspace.h"
 
@@ -325,9 +330,46 @@ HRESULT OrimundLocatorBase::StandardizeAddress(const char16_t* address, IPropert
   return Failed(hr) ? hr : tool_standardizer_->Standardize(address, out);
 }
 
-HRESULT OrimundLocatorBase::StandardizeTable(ITable*, const char16_t*, const char16_t*, IUnknown*,
-                                             const char16_t*, IPropertySet*, ITrackCancel*) {
-  return E_NOTIMPL;
+// Rows with the same address in a row are common: it is standardized once.
+HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* address_fields,
+                                             const char16_t* filter, IUnknown* output,
+                                             const char16_t* output_fields,
+                                             IPropertySet* properties, ITrackCancel* tracker) {
+  SetErrorInfo(nullptr);
+  if (!input || !address_fields || !output || !output_fields || !properties) return E_INVALIDARG;
+  if (HRESULT hr = EnsureStandardizer(); Failed(hr)) return hr;
+  const bool is_separate = !IsSameObject(input, output);
+  return EditTable(output, [&] {
+    const OutputSwitchGuard load_mode(is_separate ? output : nullptr);
+    BatchLocateInfoConcatenate rows;
+    Check(GetStandardizationFields(rows.output_field_descriptions.Out()));
+    Check(rows.Init(Outer(), input, address_fields, filter, output, output_fields, properties,
+                    tracker, is_separate, /*keep_rows=*/false));
+    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, filter);
+
+    std::optional<String> last;
+    ComPtr<IPropertySet> parts;  // of that address; null when it cannot be read
+    ComPtr<IRow> address;
+    ComPtr<IRowBuffer> answer;
+    VARIANT_BOOL go_on = VARIANT_TRUE;
+    HRESULT hr = S_FALSE;
+    while (go_on && (hr = rows.NextInputRow(address.Out(), answer.Out())) == S_OK) {
+      String text;
+      Check(rows.ConcatenateFields(address.Get(), &text));
+      if (!last || CompareNoCase(*last, text) != 0) {
+        const HRESULT read = StandardizeAddress(text.c_str(), parts.Out());
+        if (IsReadFailure(read)) return read;
+        last = std::move(text);
+      }
+      Check(rows.SetResult(answer.Get(), parts.Get()));
+      Check(rows.WriteOutputRow(answer.Get()));
+      rows.ReportProgress();
+      if (tracker) tracker->Continue(&go_on);
+    }
+    Check(hr);
+    Check(rows.FlushOutput());
+    return is_separate ? S_OK : S_FALSE;
+  });
 }
 
 // ---- Settings ----------------------------------------------------------------------------------

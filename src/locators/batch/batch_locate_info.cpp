@@ -96,7 +96,22 @@ String IsEqual(const String& name, const VARIANT& value) {
   }
 }
 
+String KeyFieldOf(ITable* table, const char16_t* name) {
+  if (name && *name) return name;
+  BString identifier;
+  Check(table->GetIdentifierFieldName(identifier.Out()));
+  return identifier.Str();
+}
+
 }  // namespace
+
+ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, ITable* output,
+                                    const char16_t* output_key) {
+  ComPtr<IPropertySet> keys = NewPropertySet();
+  Check(keys->SetProperty(KeyFieldOf(output, output_key).c_str(),
+                          Variant(KeyFieldOf(input, input_key))));
+  return keys;
+}
 
 // ---- Before the first row ----------------------------------------------------------------------
 

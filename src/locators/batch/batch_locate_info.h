@@ -43,6 +43,11 @@ namespace Vrel {
 inline constexpr HRESULT kBatchFieldMissing = static_cast<HRESULT>(0x80040653);
 inline constexpr HRESULT kBatchColumnMissing = static_cast<HRESULT>(0x80040202);
 
+// The `fields_to_copy` of a batch that writes each answer into the output's row with the same key.
+// Without a name, the key is the table's own identifier. Throws a StatusError when it has none.
+ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, ITable* output,
+                                    const char16_t* output_key);
+
 class BatchLocateInfo {
  public:
   BatchLocateInfo() = default;

@@ -38,6 +38,7 @@
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "locators/base/orimund_locator_base.h"
+#include "locators/file/batch_workers.h"
 #include "locators/file/match_context.h"
 
 namespace Vrel {
@@ -60,6 +61,11 @@ class OrimundLocator
   HRESULT SetDescription(const char16_t* text) override;  // into the definition, too
   // Also of a locator that does not open: one whose index is damaged has to be built anew.
   HRESULT GetVersion(BSTR* out) override;
+  // In an enterprise database the owner stands in front: "owner.name".
+  HRESULT GetLocatorName(ILocatorName** out) override;
+  // A new set: all that the definition and the host have set. Of a locator that does not open, its
+  // own properties, since it can still be built anew.
+  HRESULT GetProperties(IPropertySet** out) override;
 
   // ---- One address, one place ------------------------------------------------------------------
 
@@ -178,6 +184,20 @@ class OrimundLocator
   void ReadInputs(IParserQuery* parser, OpenedLocator* opened);
   void ApplyMemoryLimit(IPropertySet* settings, IQuery* parser);
 
+  // The smaller interfaces (orimund_locator_extent.cpp). The first one of them throws a
+  // StatusError.
+  ComPtr<IGeometry> ToIndexCoordinates(IGeometry* area) const;
+  HRESULT WriteReferenceData(IXMLDOMNode* locator);
+  HRESULT GetStyleText(String StyleTexts::*text, BSTR* out);
+  HRESULT Extract(IGeometry* area, const char16_t* folder);
+  HRESULT StoreExtracted(ILocatorWorkspace* target, const String& name, const String& path);
+
+  // Tables (orimund_locator_batch.cpp).
+  class BatchRun;
+  bool UsesThreads(IUnknown* input, IUnknown* output) const;  // both may be null
+  HRESULT Match(BatchRun* run, bool with_threads);
+  void StartWorkers();
+
   // An IConfiguration::DataSourceMode, also while the locator is closed.
   int32_t GetDataSourceMode();
   HRESULT Analyze(IMessageCollection* messages, uint32_t flag, IUnknown* options, bool* is_valid);
@@ -188,6 +208,9 @@ class OrimundLocator
 
   // The locator whose tables, place names and input fields are held.
   std::optional<String> reference_data_of_;
+
+  std::vector<std::unique_ptr<MatchContext>> worker_contexts_;  // of the workers from the second on
+  std::unique_ptr<BatchWorkers> workers_;                       // null until they are needed
 };
 
 }  // namespace Vrel

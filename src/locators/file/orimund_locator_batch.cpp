@@ -1,7 +1,86 @@
-// Tables of addresses. Not there yet.
+// Tables of addresses.
+//
+// Each row takes the way of a single request (MatchContext::GeocodeAddress). With threads, every
+// one of them takes the next row when it has done one, so the output's rows come in any order:
+//
+//   1. The batch opens its input and output (BatchLocateInfo).
+//   2. Each worker matches rows with a context of its own until none is left (BatchRun::MatchRows).
+//   3. Meanwhile the calling thread tells the host how far they are, and asks whether to go on.
+//   4. What was written becomes part of the output, or nothing when a row could not be read,
+//      matched or written.
+#include <mutex>
+#include <utility>
+
+#include "locators/batch/batch_locate_info.h"
 #include "locators/file/orimund_locator.h"
+#include "module/diag/cancel_trackers.h"
+#include "module/values/properties.h"
+#include "module/workspaces/workspaces.h"
+#include "platform/system/process.h"
 
 namespace Vrel {
+
+// What the threads of one batch share.
+class OrimundLocator::BatchRun {
+ public:
+  explicit BatchRun(ITrackCancel* tracker) : tracker_(tracker) {}
+
+  BatchLocateInfo rows;
+
+  // Until the input ends, the host stops the batch or anyone fails. On the host's own thread the
+  // host is asked after every row.
+  void MatchRows(MatchContext* context, bool on_host_thread) {
+    const HRESULT hr = Guard([&] {
+      String category;
+      const bool has_category = rows.options && Succeeded(GetPropertyAsString(
+                                                    rows.options.Get(), u"category", &category));
+      HRESULT next;
+      ComPtr<IRow> input;
+      ComPtr<IRowBuffer> output;
+      while ((next = rows.NextInputRow(input.Out(), output.Out())) == S_OK) {
+        const ComPtr<IPropertySet> request = NewPropertySet();
+        ComPtr<IPropertySet> match;
+        Check(rows.GetRequest(input.Get(), request.Get()));
+        if (has_category) Check(request->SetProperty(u"category", Variant(category)));
+        Check(context->GeocodeAddress(request.Get(), match.Out()));
+        Check(rows.SetResult(output.Get(), match.Get()));
+        Check(rows.WriteOutputRow(output.Get()));
+        if (on_host_thread) AskHost();
+      }
+      return next;
+    });
+    if (Failed(hr)) Fail(hr);
+  }
+
+  void AskHost() {
+    rows.ReportProgress();
+    VARIANT_BOOL go_on = VARIANT_TRUE;
+    if (tracker_) tracker_->Continue(&go_on);
+    if (!go_on) rows.Stop(S_FALSE);
+  }
+
+  // The first failure, with what was said about it on its thread.
+  HRESULT Result() const {
+    if (error_) SetErrorInfo(error_.Get());
+    return failure_;
+  }
+
+ private:
+  void Fail(HRESULT hr) {
+    std::lock_guard lock(lock_);
+    if (Failed(failure_)) return;
+    failure_ = hr;
+    GetErrorInfo(error_.Out());
+    rows.Stop(hr);
+  }
+
+  ITrackCancel* const tracker_;
+  std::mutex lock_;
+  HRESULT failure_ = S_OK;
+  ComPtr<IErrorInfo> error_;
+};
+
+// ---- Calls of hosts ----------------------------------------------------------------------------
 
 HRESULT OrimundLocator::MatchTable(ITable* input, const char16_t* address_fields,
                                    const char16_t* where_clause, IUnknown* output,
@@ -11,24 +90,108 @@ HRESULT OrimundLocator::MatchTable(ITable* input, const char16_t* address_fields
                      fields_to_copy, tracker);
 }
 
-HRESULT OrimundLocator::MatchTable2(ITable*, const char16_t*, IPropertySet*, const char16_t*,
-                                    IUnknown*, const char16_t*, IPropertySet*, ITrackCancel*) {
-  return E_NOTIMPL;
+HRESULT OrimundLocator::MatchTable2(ITable* input, const char16_t* address_fields,
+                                    IPropertySet* options, const char16_t* where_clause,
+                                    IUnknown* output, const char16_t* output_fields,
+                                    IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+  if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_INVALIDARG;
+  }
+  const bool is_separate = !IsSameObject(input, output);
+  return EditTable(output, [&] {
+    Check(BeginRequest());
+    const OutputSwitchGuard load_mode(is_separate ? output : nullptr);
+    BatchRun run(tracker);
+    Check(run.rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
+                        fields_to_copy, tracker, is_separate, /*keep_rows=*/true));
+    run.rows.options = ComPtr(options);
+    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
+    return Match(&run, UsesThreads(input, output));
+  });
 }
-HRESULT OrimundLocator::MatchRecordBatch(ITable*, const char16_t*, const char16_t*, ITable*,
-                                         const char16_t*, const char16_t*, const char16_t*,
-                                         ITrackCancel*) {
-  return E_NOTIMPL;
+
+HRESULT OrimundLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
+                                         const char16_t* input_key, ITable* output,
+                                         const char16_t* output_fields, const char16_t* output_key,
+                                         const char16_t* where_clause, ITrackCancel* tracker) {
+  if (!input || !address_fields || !output || !output_fields) return E_INVALIDARG;
+  return EditTable(output, [&] {
+    Check(BeginRequest());
+    BatchRun run(tracker);
+    Check(run.rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
+                        MakeRecordKeys(input, input_key, output, output_key).Get(), tracker,
+                        /*separate_output=*/false, /*keep_rows=*/false));
+    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
+    return Match(&run, /*with_threads=*/false);
+  });
 }
+
 HRESULT OrimundLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fields,
                                       IRowSink* output, const char16_t* output_fields,
                                       IPropertySet* fields_to_copy, ITrackCancel* tracker) {
   return MatchRowBatch2(rows, address_fields, nullptr, output, output_fields, fields_to_copy,
                         tracker);
 }
-HRESULT OrimundLocator::MatchRowBatch2(ICursor*, const char16_t*, IPropertySet*, IRowSink*,
-                                       const char16_t*, IPropertySet*, ITrackCancel*) {
-  return E_NOTIMPL;
+
+HRESULT OrimundLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_fields,
+                                       IPropertySet* options, IRowSink* output,
+                                       const char16_t* output_fields, IPropertySet* fields_to_copy,
+                                       ITrackCancel* tracker) {
+  if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_INVALIDARG;
+  }
+  return Guard([&] {
+    Check(BeginRequest());
+    BatchRun run(tracker);
+    Check(run.rows.InitForRowSource(Outer(), rows, address_fields, output, output_fields,
+                                    fields_to_copy, tracker));
+    run.rows.options = ComPtr(options);
+    return Match(&run, UsesThreads(nullptr, nullptr));
+  });
+}
+
+// ---- The run -----------------------------------------------------------------------------------
+
+// Only folders hold locators that many threads may read.
+bool OrimundLocator::UsesThreads(IUnknown* input, IUnknown* output) const {
+  int32_t kind = ILocatorWorkspaceName::kNothing;
+  if (workspace_name_) workspace_name_->GetKind(&kind);
+  return use_multithreading_ && num_threads_ != 1 &&
+         kind != ILocatorWorkspaceName::kLocalGeodatabase &&
+         kind != ILocatorWorkspaceName::kEnterpriseDatabase && !IsInPersonalGeodatabase(input) &&
+         !IsInPersonalGeodatabase(output);
+}
+
+HRESULT OrimundLocator::Match(BatchRun* run, bool with_threads) {
+  if (with_threads) {
+    StartWorkers();
+    workers_->Run(
+        [&](size_t worker) {
+          run->MatchRows(worker == 0 ? context_.get() : worker_contexts_[worker - 1].get(),
+                         /*on_host_thread=*/false);
+        },
+        [&] { run->AskHost(); });
+    run->rows.ReportProgress();
+  } else {
+    run->MatchRows(context_.get(), /*on_host_thread=*/true);
+  }
+  const HRESULT hr = run->Result();
+  return Failed(hr) ? hr : run->rows.FlushOutput();
+}
+
+// The first one matches with the context of the locator. The others keep theirs until the locator
+// is closed, and take over its settings for each batch.
+void OrimundLocator::StartWorkers() {
+  if (!workers_) {
+    const uint32_t processors = ProcessorCount();
+    const auto wanted = static_cast<uint32_t>(std::max(num_threads_, 0));
+    workers_ =
+        std::make_unique<BatchWorkers>(wanted < 1 || wanted > processors ? processors : wanted);
+  }
+  while (worker_contexts_.size() + 1 < workers_->size()) {
+    worker_contexts_.push_back(context_->Clone());
+  }
+  for (const auto& context : worker_contexts_) context->RefreshSettings();
 }
 
 }  // namespace Vrel

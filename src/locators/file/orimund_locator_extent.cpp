@@ -1,29 +1,287 @@
-// Metadata, memory, the style, extents, extraction and the data of suggestions. Not there yet.
+// Metadata, memory, the style, extents, extraction and the data of suggestions.
+#include "engine/definition/definition_xml.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "locators/base/dataset_metadata.h"
 #include "locators/file/orimund_locator.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/workspaces/metadata.h"
+#include "module/workspaces/temp_folder_path.h"
+#include "platform/core/create.h"
+#include "platform/core/path.h"
+#include "platform/system/files.h"
+#include "storage/locator/locator_storage.h"
 
 namespace Vrel {
 
-HRESULT OrimundLocator::UpdateMetadata(IPropertySet*, VARIANT_BOOL, IPropertySet**) {
-  return E_NOTIMPL;
+namespace {
+
+constexpr HRESULT kNotExtracted = static_cast<HRESULT>(0x80040219);
+
+// Takes a property out of those that a definition sets.
+void RemoveDefinedProperty(IXMLDOMNode* definition, const char16_t* name) {
+  const auto properties =
+      LE::FindUniqueChild(LE::FindLocatorElement(definition).Get(), u"properties");
+  if (!properties) return;
+  std::vector<ComPtr<IXMLDOMNode>> found;
+  LE::ForEachChild(properties.Get(), u"prop", [&](IXMLDOMNode* property) {
+    if (CompareNoCase(LE::Attribute(property, u"name"), name) == 0) found.emplace_back(property);
+  });
+  for (const auto& property : found) Check(properties->removeChild(property.Get()));
 }
-HRESULT OrimundLocator::SetMaxIndexCacheMemoryKB(int32_t) { return E_NOTIMPL; }
-HRESULT OrimundLocator::GetIndexSizeKB(int32_t*) { return E_NOTIMPL; }
-HRESULT OrimundLocator::GetStyleName(BSTR*) { return E_NOTIMPL; }
-HRESULT OrimundLocator::GetStyleDescription(BSTR*) { return E_NOTIMPL; }
-HRESULT OrimundLocator::GetStyleType(BSTR*) { return E_NOTIMPL; }
-HRESULT OrimundLocator::ExtractByArea(IEnvelope*, IUnknown*, const char16_t*) { return E_NOTIMPL; }
-HRESULT OrimundLocator::ExtractByShape(IGeometry*, IUnknown*, const char16_t*) { return E_NOTIMPL; }
-HRESULT OrimundLocator::GetIndexExtent(IEnvelope**) { return E_NOTIMPL; }
-HRESULT OrimundLocator::HasIndexData(IGeometry*, VARIANT_BOOL*) { return E_NOTIMPL; }
-HRESULT OrimundLocator::WriteSuggestionData(int32_t, int32_t, const char16_t*, const char16_t*,
-                                            const char16_t*, const char16_t*, const char16_t*,
-                                            int32_t, VARIANT_BOOL, uint32_t*) {
-  return E_NOTIMPL;
+
+}  // namespace
+
+// ---- Name and properties -----------------------------------------------------------------------
+
+HRESULT OrimundLocator::GetLocatorName(ILocatorName** out) {
+  const HRESULT hr = OrimundLocatorBase::GetLocatorName(out);
+  if (Failed(hr) || !IsInRemoteDatabase()) return hr;
+  return Guard([&] {
+    BString owner;
+    Check(GetOwnerName(owner.Out()));
+    return owner.IsEmpty() ? S_OK : (*out)->SetName((owner.Str() + u"." + name_).c_str());
+  });
 }
-HRESULT OrimundLocator::ReadSuggestionData(VARIANT_BOOL, IDatabaseRecord*, int32_t, VARIANT_BOOL,
-                                           IPropertySet**) {
-  return E_NOTIMPL;
+
+HRESULT OrimundLocator::GetProperties(IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const bool opens = Succeeded(EnsureInitialized());
+    ComPtr<IPropertySet> all;
+    Check(CopyPropertySet(opens ? engine_->settings().definition.Get() : properties_.Get(),
+                          all.Out()));
+    WritePerformanceSettings(all.Get());
+    return all.CopyTo(out);
+  });
 }
+
+// ---- Metadata ----------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
+                                       IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!metadata) return E_INVALIDARG;
+  return Guard([&] {
+    Check(EnsureInitialized());
+    ComPtr<IPropertySet> copy, description;
+    ComPtr<IXMLDOMNode> locator;
+    Check(CloneAs(metadata, copy.Out()));
+    Check(LocatorMetadata::GetDocumentElement(copy.Get(), locator.Out()));
+    if (!LE::FindOnlyChild(locator.Get(), u"metadata")) {
+      Check(CreateXmlElement(locator.Get(), u"metadata", nullptr));
+    }
+    Check(LocatorMetadata::CreateEmptyDocument(locator.Get(), description.Out()));
+    DescribeDataset(description.Get(), name_, opened_->reference.Get());
+    Check(LocatorMetadata::Write(description.Get(), locator.Get()));
+
+    Check(WriteLocatorSettings(locator.Get()));
+    const HRESULT written = WriteReferenceData(locator.Get());
+    // Without the tables at hand their names stay as they are.
+    if (with_reference_data) Check(written);
+    const auto version = LE::FindUniqueChild(locator.Get(), u"version");
+    Check(engine_->description().WriteXml(locator.Get(), version.Get(), u"desc"));
+    return copy.CopyTo(out);
+  });
+}
+
+// All of it or nothing.
+HRESULT OrimundLocator::WriteReferenceData(IXMLDOMNode* locator) {
+  return Guard([&] {
+    const auto old = LE::FindUniqueChild(locator, u"ref_data");
+    if (!old || !LE::FindUniqueChild(old.Get(), u"data_source")) return S_OK;
+    ComPtr<IXMLDOMNode> written;
+    Check(old->cloneNode(written.Out()));
+    if (const auto roles = LE::FindUniqueChild(written.Get(), u"table_roles")) {
+      LE::ForEachChild(roles.Get(), u"table_role",
+                       [&](IXMLDOMNode* role) { Check(WriteTableRole(role)); });
+    }
+    Check(WriteQueries(LE::FindUniqueChild(written.Get(), u"data_source").Get()));
+    Check(locator->insertBefore(written.Get(), old.Get()));
+    return locator->removeChild(old.Get());
+  });
+}
+
+// ---- Memory ------------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
+  if (kilobytes == memory_limit_) return S_OK;
+  return Guard([&] {
+    memory_limit_ = kilobytes;
+    Check(BeginRequest());
+    ApplyMemoryLimit(opened_->definition->settings().definition.Get(), context_->query());
+  });
+}
+
+// What all of it would take; composites deal their memory out by it.
+HRESULT OrimundLocator::GetIndexSizeKB(int32_t* out) {
+  if (!out) return E_POINTER;
+  *out = 0;
+  if (!opened_ || !opened_->index) return S_OK;
+  uint32_t limit = 0, used = 0, wanted = 0;
+  const HRESULT hr = opened_->index->GetMemoryUsage(&limit, &used, &wanted);
+  *out = static_cast<int32_t>(std::min<uint32_t>(wanted, INT32_MAX));
+  return hr;
+}
+
+// ---- Style -------------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::GetStyleText(String StyleTexts::*text, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = EnsureInitialized();
+  return Failed(hr) ? hr : HandOut(style_.*text, out);
+}
+
+HRESULT OrimundLocator::GetStyleName(BSTR* out) { return GetStyleText(&StyleTexts::name, out); }
+HRESULT OrimundLocator::GetStyleType(BSTR* out) { return GetStyleText(&StyleTexts::type, out); }
+// Empty before the locator is opened.
+HRESULT OrimundLocator::GetStyleDescription(BSTR* out) { return HandOut(style_.description, out); }
+
+// ---- Extents -----------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::GetIndexExtent(IEnvelope** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Check(BeginRequest());
+    if (!opened_->index) return E_UNEXPECTED;
+    ShapeExtent bounds;
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> reference;
+    Check(opened_->index->GetExtent(&bounds));
+    Check(CreateInstance(kEnvelopeClass, extent.Out()));
+    Check(CloneAs(opened_->reference.Get(), reference.Out()));
+    Check(extent->SetSpatialReference(reference.Get()));
+    Check(extent->SetBounds(bounds.x_min, bounds.y_min, bounds.x_max, bounds.y_max));
+    return extent.CopyTo(out);
+  });
+}
+
+ComPtr<IGeometry> OrimundLocator::ToIndexCoordinates(IGeometry* area) const {
+  ComPtr<IGeometry> copy;
+  Check(CloneAs(area, copy.Out()));
+  Check(copy->Project(opened_->reference.Get()));
+  return copy;
+}
+
+HRESULT OrimundLocator::HasIndexData(IGeometry* area, VARIANT_BOOL* out) {
+  if (!area) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  return Guard([&] {
+    Check(EnsureInitialized());
+    return opened_->index
+               ? opened_->index->TestGeometryCoverage(ToIndexCoordinates(area).Get(), out)
+               : E_UNEXPECTED;
+  });
+}
+
+// ---- Extraction --------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::ExtractByArea(IEnvelope* area, IUnknown*, const char16_t* folder) {
+  return Extract(area, folder);
+}
+HRESULT OrimundLocator::ExtractByShape(IGeometry* area, IUnknown*, const char16_t* folder) {
+  return Extract(area, folder);
+}
+
+// The new locator appears last, when all that it needs is there.
+HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
+  if (!area || ViewOf(folder).empty()) return E_INVALIDARG;
+  return Guard([&] {
+    Check(BeginRequest());
+    if (GetDataSourceMode() != IConfiguration::kIndexed) return kNotExtracted;
+    String name, storage;
+    Check(GetPropertyAsString(properties_.Get(), u"SafeLocatorName", &name));
+    if (!FileSystemPath::IsPlainName(name)) return E_INVALIDARG;
+
+    ComPtr<ILocatorManager> manager;
+    ComPtr<ILocatorWorkspace> target;
+    ComPtr<ILocatorWorkspaceName> target_name;
+    ComPtr<ILocatorName> taken;
+    Check(CreateInstance(kLocatorManagerClass, manager.Out()));
+    Check(manager->GetLocatorWorkspaceFromPath(folder, target.Out()));
+    Check(target->GetLocatorWorkspaceName(target_name.Out()));
+    Check(GetLocatorFilePath(target_name.Get(), properties_.Get(), &storage));
+    const HRESULT found = target->GetLocatorName(name.c_str(), taken.Out());
+    if (Succeeded(found) || FileExists(storage)) return kLocatorExists;
+    if (found != kLocatorNotFound) return found;
+
+    const ComPtr<IGeometry> selection = ToIndexCoordinates(area);
+    const CTempFolderPath scratch;
+    const HRESULT hr =
+        ReplaceLocatorStorage(target_name.Get(), properties_.Get(), [&](LE::IFileStorage* extract) {
+          ComPtr<LE::IFileStorageOpener> opener;
+          Check(LE::CFileStorageOpener::CreateForStorage(extract, opener.Out()));
+          return opened_->index->ExtractIndex(selection.Get(), opener.Get(), scratch.c_str());
+        });
+    if (hr != S_OK) return hr;
+    const String definition = JoinPath(folder, name + u".loc.xml");
+    const HRESULT stored = StoreExtracted(target.Get(), name, definition);
+    if (Failed(stored)) {
+      DeleteLocatorStorageFiles(target_name.Get(), properties_.Get());
+      DeleteFile(definition);
+    }
+    return stored;
+  });
+}
+
+// An extract has no suggestions.
+HRESULT OrimundLocator::StoreExtracted(ILocatorWorkspace* target, const String& name,
+                                       const String& path) {
+  return Guard([&] {
+    ComPtr<IXMLDOMNode> document, definition;
+    ComPtr<IPropertySet> properties;
+    Check(engine_->GetDocument(document.Out()));
+    Check(document->cloneNode(definition.Out()));
+    RemoveDefinedProperty(definition.Get(), u"UseSuggestions");
+    Check(SaveXmlDocument(definition.Get(), path.c_str()));
+    Check(GetProperties(properties.Out()));
+    Check(properties->RemoveProperty(u"UseSuggestions"));
+    return target->StoreLocator(static_cast<ILocator2*>(this), name.c_str(), properties.Get());
+  });
+}
+
+// ---- Suggestions -------------------------------------------------------------------------------
+
+HRESULT OrimundLocator::WriteSuggestionData(
+    int32_t house_number_mode, int32_t postal_code_mode, const char16_t* label_file,
+    const char16_t* country_code, const char16_t* custom_steps, const char16_t* custom_format,
+    const char16_t* format, int32_t formatter_mode, VARIANT_BOOL quiet, uint32_t* empty_labels) {
+  return Guard([&] {
+    if (custom_steps && custom_format) {
+      Check(ReleaseEngine());
+      custom_format_ = {custom_steps, custom_format};
+    }
+    Check(BeginRequest());
+    const char16_t* const id_field = SupportsPointAddress()    ? u"PntAddID"
+                                     : SupportsStreetAddress() ? u"StreetID"
+                                                               : u"ID";
+    const auto flag = [](int32_t mode) { return mode ? VARIANT_TRUE : VARIANT_FALSE; };
+    return context_->parser()->BuildSuggestionData(flag(house_number_mode), flag(postal_code_mode),
+                                                   label_file, country_code, format, id_field,
+                                                   flag(formatter_mode), quiet, empty_labels);
+  });
+}
+
+HRESULT OrimundLocator::ReadSuggestionData(VARIANT_BOOL house_numbers, IDatabaseRecord* record,
+                                           int32_t record_id, VARIANT_BOOL formatter,
+                                           IPropertySet** out) {
+  if (!record) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = BeginRequest();
+  return Failed(hr) ? hr
+                    : context_->parser()->BuildSuggestionLabels(
+                          house_numbers, static_cast<uint32_t>(record_id), formatter, out);
+}
+
+// Not there yet.
 HRESULT OrimundLocator::Suggest(IPropertySet*, IArray**) { return E_NOTIMPL; }
 
 }  // namespace Vrel

@@ -131,6 +131,7 @@ HRESULT OrimundLocator::Initialize() {
 }
 
 HRESULT OrimundLocator::ReleaseEngine() {
+  worker_contexts_.clear();
   context_.reset();
   opened_.reset();
   memory_limit_ = -1;
@@ -228,6 +229,7 @@ void OrimundLocator::ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* 
   }
   for (auto& role : roles) {
     LE::TableRole with_dataset = role->Role();
+    if (with_dataset.table_name.empty()) continue;  // nobody has assigned a table
     Check(CreateDatasetName(workspace.Get(), with_dataset.table_name, with_dataset.has_shapes,
                             with_dataset.dataset.Out()));
     role = MakeObject<LE::TableRoleInfo>(std::move(with_dataset));

@@ -54,6 +54,15 @@ bool IsPersonalGeodatabaseWorkspace(ILocatorName* name) {
          factory == kPersonalWorkspaceFactoryClass;
 }
 
+bool IsInPersonalGeodatabase(IUnknown* table) {
+  const ComPtr<IDataset> dataset = QueryFor<IDataset>(table);
+  ComPtr<IWorkspace> workspace;
+  GUID factory;
+  return dataset && Succeeded(dataset->GetWorkspace(workspace.Out())) &&
+         Succeeded(GetWorkspaceFactoryClass(workspace.Get(), &factory)) &&
+         factory == kPersonalWorkspaceFactoryClass;
+}
+
 bool IsSameLocatorWorkspace(IUnknown* a, IUnknown* b) {
   if (auto database_b = QueryFor<IDatabaseLocatorWorkspace>(b)) {
     auto database_a = QueryFor<IDatabaseLocatorWorkspace>(a);

@@ -24,6 +24,8 @@ bool HoldsLocatorRecords(IWorkspace* workspace);
 HRESULT GetWorkspaceFactoryClass(IWorkspace* workspace, GUID* out);
 // Whether the locator lies in a personal geodatabase. False for null and for what cannot be told.
 bool IsPersonalGeodatabaseWorkspace(ILocatorName* name);
+// The same of a table. Only one thread at a time may use the files of such databases.
+bool IsInPersonalGeodatabase(IUnknown* table);
 
 // Whether two locator workspaces are the same: one database object, or folders whose paths agree in
 // every unit.

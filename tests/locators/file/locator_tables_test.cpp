@@ -1,0 +1,337 @@
+// Tables of addresses that a file-based locator matches, or takes apart.
+#include <chrono>
+#include <map>
+#include <random>
+#include <thread>
+
+#include "interfaces/locators/simple_standardization.h"
+#include "locators/batch/batch_locate_info.h"
+#include "locators/batch/host_rows.h"
+#include "locators/file/file_locator_test.h"
+#include "module/values/variants.h"
+#include "platform/data/store_fixture.h"
+#include "platform/progress/host_tracker.h"
+
+namespace Vrel {
+
+namespace {
+
+using Rows = std::vector<std::string>;
+
+constexpr const char16_t* kLineOnly = u",,,,Line";  // the fifth input of the locator
+constexpr const char16_t* kAnswers = u"Status,Score,Match_addr,Ref_ID,Shape";
+
+class LocatorTables : public FileLocatorTest {
+ protected:
+  // Two streets OAK ST have the same numbers.
+  void SetUp() override {
+    std::vector<Street> streets(std::begin(kStreets), std::end(kStreets));
+    for (const double x : {-72.60, -72.61}) {
+      streets.push_back({u"OAK ST", u"", u"OAK", u"ST", 2, 98, 0, 0, {x, 42.10, x, 42.11}});
+    }
+    CreateStreetTable(folder / u"town.gpkg", u"Streets", streets);
+    AddStreets();
+    ASSERT_EQ(S_OK, CreateWorkspaceFile((folder / u"work.gpkg").c_str()));
+    store_ = OpenStreetFile(folder / u"work.gpkg");
+    locator_ = Open();
+  }
+
+  template <class I = IBatchGeocoding2>
+  ComPtr<I> Locator() {
+    return locator_.As<I>();
+  }
+  void UseThreads(int32_t count) {
+    EXPECT_EQ(S_OK, Locator<ILocatorPerformancePropertiesImpl>()->SetNumThreads(count));
+  }
+
+  ComPtr<ITable> CreateTable(const char16_t* name, std::initializer_list<FieldRow> fields) {
+    ComPtr<ITable> table;
+    EXPECT_EQ(S_OK, store_->CreateTable(name, MakeFields(fields).Get(), nullptr, nullptr, nullptr,
+                                        table.Out()));
+    return table;
+  }
+  // Every fourth line is found, found twice, a crossing, unknown.
+  static String LineOf(int32_t number) {
+    const int32_t house = 100 + number * 2 % 100;
+    switch (number % 4) {
+      case 0:
+        return Format(u"%d N Main St, Springfield", house);
+      case 1:
+        return Format(u"%d Oak St", 2 + number * 2 % 90);
+      case 2:
+        return u"Main St & Elm St";
+      default:
+        return Format(u"%d Nowhere Rd", house);
+    }
+  }
+  ComPtr<ITable> CreateAddresses(int32_t count) {
+    const ComPtr<ITable> table = CreateTable(u"Addresses", {{u"Id", kFieldIdentifier},
+                                                            {u"Number", kFieldInt32},
+                                                            {u"Line", kFieldText, 80},
+                                                            {u"Status", kFieldText, 1},
+                                                            {u"Match_addr", kFieldText, 80}});
+    ComPtr<ICursor> cursor;
+    EXPECT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    for (int32_t i = 0; i < count; ++i) {
+      EXPECT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {i, LineOf(i), u"?", u"mine"}, 1));
+    }
+    EXPECT_EQ(S_OK, cursor->Flush());
+    return table;
+  }
+  ComPtr<ITable> CreateAnswers(const char16_t* name) {
+    return CreateTable(name, {{u"Id", kFieldIdentifier},
+                              {u"Number", kFieldInt32},
+                              {u"Status", kFieldText, 1},
+                              {u"Score", kFieldDouble},
+                              {u"Match_addr", kFieldText, 80},
+                              {u"Ref_ID", kFieldInt32},
+                              {u"Shape", kFieldGeometry}});
+  }
+  // All values but the identifier, the rows in the order of their numbers.
+  static Rows RowsOf(ITable* table) {
+    std::map<int32_t, std::string> rows;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ComPtr<IFields> fields;
+    int32_t count = 0;
+    EXPECT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+    EXPECT_EQ(S_OK, cursor->GetFields(fields.Out()));
+    EXPECT_EQ(S_OK, fields->GetCount(&count));
+    const int32_t number = FindField(table, u"Number");
+    while (cursor->NextRow(row.Out()) == S_OK) {
+      std::string text;
+      Variant value;
+      for (int32_t i = 1; i < count; ++i) {
+        EXPECT_EQ(S_OK, row->GetValue(i, value.Out()));
+        double x = 0, y = 0;
+        if (const ComPtr<IPoint> point = ObjectOf<IPoint>(value)) {
+          point->GetXY(&x, &y);
+          value = Format(u"(%.6f %.6f)", x, y);
+        }
+        text += ToUtf8(ToText(value)) + "|";
+      }
+      row->GetValue(number, value.Out());
+      EXPECT_TRUE(rows.emplace(value.Get().lVal, text).second) << text;
+    }
+    Rows all;
+    for (auto& [key, text] : rows) all.push_back(std::move(text));
+    return all;
+  }
+  static ComPtr<IPropertySet> CopyNumber() { return NewRequest({{u"Number", u"Number"}}); }
+
+  HRESULT Match(ITable* input, ITable* output, ITrackCancel* tracker = nullptr,
+                IPropertySet* options = nullptr) {
+    return Locator()->MatchTable2(input, kLineOnly, options, nullptr, output, kAnswers,
+                                  CopyNumber().Get(), tracker);
+  }
+
+  ComPtr<ITableStore> store_;
+  ComPtr<ILocator> locator_;
+};
+
+TEST_F(LocatorTables, GiveTheSameRowsOnAnyNumberOfThreads) {
+  constexpr int32_t kCount = 202;
+  const ComPtr<ITable> input = CreateAddresses(kCount);
+  UseThreads(1);
+  const ComPtr<ITable> expected = CreateAnswers(u"Expected");
+  ASSERT_EQ(S_OK, Match(input.Get(), expected.Get()));
+  const Rows rows = RowsOf(expected.Get());
+  ASSERT_EQ(size_t{kCount}, rows.size());
+  EXPECT_EQ("0|M|100|100 N MAIN ST, Springfield, MA 01101|-1|(-72.589800 42.100090)|", rows[0]);
+  EXPECT_EQ(0u, rows[1].find("1|T|100|4 OAK ST"));
+  EXPECT_EQ(0u, rows[2].find("2|M|"));
+  EXPECT_EQ("3|U||||", rows[3].substr(0, 4) + "|||");
+
+  for (const bool presorts : {false, true}) {
+    if (presorts) {
+      ComPtr<IPropertySet> properties;
+      ASSERT_EQ(S_OK, Locator<ILocatorImpl>()->GetProperties(properties.Out()));
+      properties->SetProperty(u"BatchPresortInputs", Variant(u"Street"));
+      properties->SetProperty(u"BatchPresortCacheSize", Variant(50));
+      ASSERT_EQ(S_OK, Locator<ILocatorImpl>()->SetProperties(properties.Get()));
+    }
+    const auto progress = MakeObject<HostProgress>(nullptr);
+    const auto tracker = MakeObject<HostTracker>(progress.As<IStepProgressor>().Get());
+    UseThreads(4);
+    const ComPtr<ITable> output = CreateAnswers(presorts ? u"Sorted" : u"Threads");
+    ASSERT_EQ(S_OK, Match(input.Get(), output.Get(), tracker.Get()));
+    EXPECT_EQ(rows, RowsOf(output.Get()));
+    const ProgressState state = progress->State();
+    EXPECT_EQ(kCount, state.row_count);
+    EXPECT_EQ(101, state.matched);
+    EXPECT_EQ(51, state.tied);
+    EXPECT_EQ(50, state.unmatched);
+  }
+
+  // The rows of a host, which shows them all in one object.
+  std::vector<HostRows::Row> lines;
+  for (int32_t i = 0; i < kCount; ++i) lines.push_back({i, LineOf(i)});
+  const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+  ASSERT_EQ(S_OK, QueryFor<ITableCreation>(sink.Get())
+                      ->Create([&] {
+                        ComPtr<IFields> fields;
+                        expected->get_Fields(fields.Out());
+                        return fields;
+                      }()
+                                   .Get()));
+  const auto host_rows = MakeObject<HostRows>(
+      MakeFields({{u"Number", kFieldInt32}, {u"Line", kFieldText, 80}}), std::move(lines));
+  ASSERT_EQ(S_OK, Locator()->MatchRowBatch(host_rows.Get(), kLineOnly, sink.Get(), kAnswers,
+                                           CopyNumber().Get(), nullptr));
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, sink->GetTable(table.Out()));
+  EXPECT_EQ(rows, RowsOf(table.Get()));
+}
+
+TEST_F(LocatorTables, TakeAnswersInTheirOwnRows) {
+  const ComPtr<ITable> input = CreateAddresses(8);
+  for (const int32_t threads : {1, 4}) {
+    UseThreads(threads);
+    // A field that is not listed stays the host's.
+    ASSERT_EQ(S_OK,
+              Locator()->MatchTable2(input.Get(), kLineOnly, nullptr, u"Number < 4", input.Get(),
+                                     u"Status", NewPropertySet().Get(), nullptr));
+    const Rows rows = RowsOf(input.Get());
+    EXPECT_EQ("0|100 N Main St, Springfield|M|mine|", rows[0]);
+    EXPECT_EQ("1|4 Oak St|T|mine|", rows[1]);
+    EXPECT_EQ("4|108 N Main St, Springfield|?|mine|", rows[4]);
+  }
+  // Into the rows of another table with the same numbers.
+  const ComPtr<ITable> output = CreateAnswers(u"Answers");
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, output->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  for (const int32_t number : {2, 1, 0, 99}) {
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), output.Get(), {number, u"?"}, 1));
+  }
+  ASSERT_EQ(S_OK, cursor->Flush());
+  const auto match = [&](const char16_t* where) {
+    return Locator()->MatchRecordBatch(input.Get(), kLineOnly, u"Number", output.Get(),
+                                       u"Status,Match_addr", u"Number", where, nullptr);
+  };
+  ASSERT_EQ(S_OK, match(u"Number < 3"));
+  const Rows rows = RowsOf(output.Get());
+  ASSERT_EQ(4u, rows.size());
+  EXPECT_EQ(0u, rows[0].find("0|M||100 N MAIN ST"));
+  EXPECT_EQ(0u, rows[1].find("1|T||4 OAK ST"));
+  EXPECT_EQ(0u, rows[3].find("99|?|"));
+  EXPECT_EQ(E_FAIL, match(u"Number = 5"));  // no row waits for it
+}
+
+TEST_F(LocatorTables, ObeySettingsAndCategories) {
+  const ComPtr<ITable> input =
+      CreateTable(u"Addresses",
+                  {{u"Id", kFieldIdentifier}, {u"Number", kFieldInt32}, {u"Line", kFieldText, 80}});
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, input->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  for (int32_t i = 0; i < 40; ++i) {
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), input.Get(), {i, u"120 Mian Street"}, 1));  // 76
+  }
+  ASSERT_EQ(S_OK, cursor->Flush());
+  UseThreads(4);
+  int runs = 0;
+  const auto statuses = [&](IPropertySet* options) {
+    const ComPtr<ITable> output = CreateAnswers(Format(u"Run%d", ++runs).c_str());
+    EXPECT_EQ(S_OK, Match(input.Get(), output.Get(), nullptr, options));
+    std::string all;
+    for (const String& status : ReadColumn(output.Get(), 2)) all += ToUtf8(status);
+    return all;
+  };
+  const std::string matched(40, 'M'), unmatched(40, 'U');
+  EXPECT_EQ(matched, statuses(nullptr));
+  const auto settings = Locator<IGeocodingProperties2>();
+  ASSERT_EQ(S_OK, settings->SetMinimumMatchScore(80));
+  EXPECT_EQ(unmatched, statuses(nullptr));
+  ASSERT_EQ(S_OK, settings->SetMinimumMatchScore(70));
+  EXPECT_EQ(matched, statuses(NewRequest({{u"category", u"Address"}}).Get()));
+}
+
+TEST_F(LocatorTables, EndWithTheFirstFailure) {
+  const ComPtr<ITable> output = CreateAnswers(u"Answers");
+  for (const int32_t threads : {1, 4}) {
+    UseThreads(threads);
+    std::vector<HostRows::Row> lines;
+    for (int32_t i = 0; i < 30; ++i) lines.push_back({i, LineOf(i)});
+    const auto rows = MakeObject<HostRows>(
+        MakeFields({{u"Number", kFieldInt32}, {u"Line", kFieldText, 80}}), std::move(lines));
+    rows->end = E_ACCESSDENIED;
+    const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+    ComPtr<IFields> fields;
+    output->get_Fields(fields.Out());
+    ASSERT_EQ(S_OK, QueryFor<ITableCreation>(sink.Get())->Create(fields.Get()));
+    EXPECT_EQ(E_ACCESSDENIED, Locator()->MatchRowBatch(rows.Get(), kLineOnly, sink.Get(), kAnswers,
+                                                       CopyNumber().Get(), nullptr));
+    EXPECT_EQ(0, rows->questions_after_end);
+  }
+  // A field that the output lacks is noticed before anything is written.
+  const ComPtr<ITable> input = CreateAddresses(4);
+  EXPECT_EQ(kBatchFieldMissing,
+            Locator()->MatchTable2(input.Get(), kLineOnly, nullptr, nullptr, output.Get(),
+                                   u"Status,Nothing", CopyNumber().Get(), nullptr));
+  EXPECT_TRUE(RowsOf(output.Get()).empty());
+  EXPECT_EQ(E_INVALIDARG, Locator()->MatchTable2(input.Get(), kLineOnly, nullptr, nullptr,
+                                                 output.Get(), kAnswers, nullptr, nullptr));
+}
+
+// Each cancel comes at another moment, the last ones perhaps after the end.
+TEST_F(LocatorTables, ACancelEndsItsOwnRunOnly) {
+  constexpr int32_t kCount = 300;
+  const ComPtr<ITable> input = CreateAddresses(kCount);
+  UseThreads(4);
+  std::mt19937 random(7);
+  for (int run = 0; run < 6; ++run) {
+    const auto tracker = MakeObject<HostTracker>(nullptr);
+    std::thread host([&, wait = std::chrono::milliseconds(random() % 300)] {
+      std::this_thread::sleep_for(wait);
+      tracker->Cancel();
+    });
+    const ComPtr<ITable> some = CreateAnswers(Format(u"Some%d", run).c_str());
+    EXPECT_EQ(S_OK, Match(input.Get(), some.Get(), tracker.Get()));
+    host.join();
+    EXPECT_LE(RowsOf(some.Get()).size(), size_t{kCount});
+    if (run % 3) continue;
+    const ComPtr<ITable> all = CreateAnswers(Format(u"All%d", run).c_str());
+    EXPECT_EQ(S_OK, Match(input.Get(), all.Get()));
+    EXPECT_EQ(size_t{kCount}, RowsOf(all.Get()).size());
+  }
+}
+
+TEST_F(LocatorTables, AreTakenApart) {
+  AddStreets(u"Tool", [](String* definition) {
+    const size_t begin = definition->find(u"<build>"), end = definition->find(u"</build>");
+    const String parser = definition->substr(begin + 7, end - begin - 7);
+    definition->insert(end + 8, u"<tool>" + parser + u"</tool>");
+  });
+  const auto locator = OpenAs<ISimpleStandardization>(u"Tool");
+  const ComPtr<ITable> streets = CreateTable(u"Names", {{u"Id", kFieldIdentifier},
+                                                        {u"Number", kFieldInt32},
+                                                        {u"Dir", kFieldText, 10},
+                                                        {u"Rest", kFieldText, 40},
+                                                        {u"Name", kFieldText, 40},
+                                                        {u"Type2", kFieldText, 40}});
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, streets->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  const std::initializer_list<Variant> rows[] = {{1, u"North", u"Main Street"},
+                                                 {2, u"NORTH", u"main street"},
+                                                 {3, u"", u"Elm St"},
+                                                 {4, u"", u""}};
+  for (const auto& row : rows) ASSERT_EQ(S_OK, Insert(cursor.Get(), streets.Get(), row, 1));
+  ASSERT_EQ(S_OK, cursor->Flush());
+
+  const ComPtr<ITable> parts = CreateTable(u"Parts", {{u"Id", kFieldIdentifier},
+                                                      {u"Number", kFieldInt32},
+                                                      {u"Dir1", kFieldText, 9},
+                                                      {u"Name", kFieldText, 99},
+                                                      {u"Type2", kFieldText, 20}});
+  ASSERT_EQ(S_OK, locator->StandardizeTable(streets.Get(), u"Dir,Rest", nullptr, parts.Get(),
+                                            u"Dir1,Name,Type2", CopyNumber().Get(), nullptr));
+  EXPECT_EQ((Rows{"1|N|Main|St|", "2|N|Main|St|", "3||Elm|St|", "4||||"}), RowsOf(parts.Get()));
+
+  EXPECT_EQ(S_FALSE,
+            locator->StandardizeTable(streets.Get(), u"Dir,Rest", u"Number = 1", streets.Get(),
+                                      u"Name,Type2", NewPropertySet().Get(), nullptr));
+  EXPECT_EQ("1|North|Main Street|Main|St|", RowsOf(streets.Get())[0]);
+}
+
+}  // namespace
+
+}  // namespace Vrel
