@@ -46,6 +46,14 @@ String RequiredSetting(const StringArray& settings, const char16_t* name) {
   throw StatusError{FailWith(E_FAIL, String(u"The setting ") + name + u" is missing.")};
 }
 
+// The sentence that a failure left on this thread.
+String TakeErrorText() {
+  ComPtr<IErrorInfo> error;
+  BString text;
+  if (GetErrorInfo(error.Out()) == S_OK) error->GetDescription(text.Out());
+  return text.Str();
+}
+
 int32_t ReadLogLevel(const StringArray& settings) {
   String value;
   int32_t level = Geocoding::kLogNormal;
@@ -168,6 +176,7 @@ void CustomStepsBuild::RunLocatorQueues() {
   const auto queues = DealOutLocators(weights, std::min<size_t>(threads_, locators_.size()));
 
   std::vector<HRESULT> results(locators_.size(), S_OK);
+  StringArray reasons(locators_.size());  // each thread has error information of its own
   HRESULT started = S_OK;
   {
     std::vector<Geocoding::CRefHandle<Geocoding::CThread>> threads;  // waits for all at its end
@@ -177,8 +186,12 @@ void CustomStepsBuild::RunLocatorQueues() {
       started = Geocoding::CThread::Start(
           [&] {
             for (const size_t i : queue.locators) {
+              SetErrorInfo(nullptr);
               results[i] = Guard([&] { ProcessLocator(&locators_[i]); });
-              if (Failed(results[i])) return results[i];
+              if (Failed(results[i])) {
+                reasons[i] = TakeErrorText();
+                return results[i];
+              }
             }
             return S_OK;
           },
@@ -193,7 +206,7 @@ void CustomStepsBuild::RunLocatorQueues() {
   for (size_t i = 0; i < results.size(); ++i) {
     if (Succeeded(results[i])) continue;
     const String text = u"The suggestions of the locator " + locators_[i].name +
-                        Format(u" cannot be built (error 0x%08X).", results[i]);
+                        Format(u" cannot be built (error 0x%08X). ", results[i]) + reasons[i];
     if (log_.Get()) log_.Get()->Log(text.c_str(), Geocoding::kLogHigh);
     throw StatusError{FailWith(results[i], text)};
   }

@@ -107,8 +107,9 @@ void LocatorSteps::DumpLabels(const LabelOptions& options) {
       options.custom_steps.empty() ? nullptr : custom_format.c_str(), text_or_null(options.format),
       flag(options.trim_spaces), flag(options.format.empty()), &empty);
   if (Failed(hr)) {
-    Log(u"!!! Failed to extract addresses. File path " + locator_.label_file);
-    throw StatusError{hr};
+    const String text = u"!!! Failed to extract addresses. File path " + locator_.label_file;
+    Log(text);
+    throw StatusError{FailWith(hr, text)};
   }
   Log(Format(u"Addr file %s has %u zero lines of %u total", locator_.label_file, empty,
              locator_.record_count));

@@ -9,6 +9,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
+#include "platform/system/files.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/locator_storage.h"
 
@@ -91,6 +92,7 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
   Check(HmCreateInstance(kLocatorManagerClass, nullptr, kAnyContext, ILocatorManager::kIid,
                          reinterpret_cast<void**>(manager.Out())));
   Check(manager->GetLocatorWorkspaceFromPath(path.GetPath(false).c_str(), workspace.Out()));
+  CreateFolder(folder);  // it may be there
   InitLocatorInfo(workspace, path.GetBaseName(), folder, has_short_labels ? u"_short" : u"",
                   locator);
 
