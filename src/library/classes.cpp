@@ -1,6 +1,8 @@
 // The table of all classes: the only file that knows every folder. The rows keep the order in which
 // hosts have always seen the classes.
 #include "broker/broker_composite_locator.h"
+#include "broker/service/broker_client.h"
+#include "broker/service/broker_matcher.h"
 #include "broker/service/locator_broker_data_manager.h"
 #include "build/index_builder.h"
 #include "composite/composite_locator.h"
@@ -100,6 +102,8 @@ constinit const ObjectMapEntry kClasses[] = {
     {kCandidateClass, u"Candidate", &class_factory<Candidate>},
     {Uuid("BF43DB9E-5731-4D6E-BFD7-644E83EF6217"), u"DistanceAlongStreet",
      &class_factory<DistanceAlongStreet>},
+    {kBrokerMatcherClass, u"BrokerMatcher", &class_factory<BrokerMatcher>},
+    {kBrokerClientClass, u"BrokerClient", &class_factory<BrokerClient>},
 };
 
 // Classes that folders make for each other by their identifier. Hosts do not see them: they have no

@@ -1,0 +1,112 @@
+#include "broker/service/broker_client.h"
+
+#include "module/diag/locator_log.h"
+#include "module/values/properties.h"
+#include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr char16_t kSingleLine[] = u"Single Line Input";
+constexpr char16_t kSingleLineAlias[] = u"Full Address";
+
+const char16_t* TextOf(RankingClient::Outcome outcome) {
+  switch (outcome) {
+    case RankingClient::kAnswered:
+      return u"";
+    case RankingClient::kNoService:
+      return u"Matching service hasn't been created";
+    case RankingClient::kNoIdentity:
+      return u"-UUID";
+    case RankingClient::kInputIsLocked:
+      return u"-1";
+    case RankingClient::kTableIsFull:
+      return u"-2";
+    case RankingClient::kCannotWake:
+      return u"-3";
+    case RankingClient::kNoAnswerInTime:
+      return u"-4";
+    case RankingClient::kOutputIsLocked:
+      return u"-5";
+    case RankingClient::kNoAnswer:
+      return u"-51";
+  }
+  return u"";
+}
+
+}  // namespace
+
+HRESULT BrokerClient::SetProperties(IPropertySet* properties) {
+  if (!properties) return E_INVALIDARG;
+  return Guard([&] {
+    Check(WithFaces::SetProperties(properties));
+    Check(CopyPropertySet(properties, properties_.Out()));
+    return client_.Connect(properties_.Get());
+  });
+}
+
+String BrokerClient::RequestRanking(IPropertySet* address) {
+  String text;
+  if (Failed(GetPropertyAsString(address, kSingleLine, &text)) &&
+      Failed(GetPropertyAsString(address, kSingleLineAlias, &text))) {
+    return u"no address information";
+  }
+  SharedRequestRow request{.kind = SharedRequestRow::kRank};
+  request.SetText(text);
+  if (Failed(ReadSearchExtentToRow(address, &request))) {
+    return u"fault on search extent extraction";
+  }
+  LocatorRatingList ratings;
+  const RankingClient::Outcome outcome = client_.Ask(request, &ratings);
+  if (outcome != RankingClient::kAnswered) {
+    LocatorLogW(u"BrokerClient: %s\n", TextOf(outcome));
+    return TextOf(outcome);
+  }
+  String answer;
+  for (const LocatorRating& each : ratings) {
+    if (each.rating <= 0) continue;
+    if (!answer.empty()) answer += u", ";
+    answer += Format(u"%s(%d)", each.name, each.rating);
+  }
+  return answer;
+}
+
+HRESULT BrokerClient::FindCandidates(IPropertySet* address, IArray** out) {
+  if (!address) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IPropertySet> candidate = NewPropertySet();
+    Check(candidate->SetProperty(u"Match_addr", Variant(RequestRanking(address))));
+    const ComPtr<IArray> found = NewArray();
+    Check(found->Add(candidate.Get()));
+    return found.CopyTo(out);
+  });
+}
+
+HRESULT BrokerClient::GetCandidateFields(IFields** out) {
+  return Guard([&] {
+    const ComPtr<IFieldsEdit> fields = NewFields();
+    Check(fields->AddField(NewField(u"Match_addr", kFieldText, 512).Get()));
+    return fields.CopyTo(out);
+  });
+}
+
+HRESULT BrokerClient::GetSingleLineAddressField(IField** out) {
+  return Guard([&] {
+    const ComPtr<IFieldEdit> field = NewField(kSingleLine, kFieldText, 100);
+    Check(field->PutAlias(kSingleLineAlias));
+    Check(field->PutRequired(VARIANT_TRUE));
+    return field.CopyTo(out);
+  });
+}
+
+HRESULT BrokerClient::GetSingleLineFieldNames(VARIANT* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] { *out = Variant(kSingleLine).Detach(); });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,194 @@
+#include "broker/service/broker_matcher.h"
+
+#include "broker/participant_opening.h"
+#include "broker/service/request_rater.h"
+#include "module/diag/logger.h"
+#include "module/diag/thread.h"
+#include "module/values/properties.h"
+#include "platform/core/lock.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+using Geocoding::CallTrace;
+using Geocoding::CLoggerI;
+using Geocoding::CRefHandle;
+using Geocoding::CThread;
+
+// ---- Threads -----------------------------------------------------------------------------------
+
+// Waits for objects that are no longer used, and frees them.
+class BrokerMatcher::Cleaner {
+ public:
+  Cleaner() {
+    Check(CThread::Start([this] { return Clean(); }, &thread_));
+  }
+  ~Cleaner() {
+    stop_.Set();
+    thread_->Join();
+  }
+
+ private:
+  int32_t Clean() {
+    constexpr uint32_t kPause = 100;  // milliseconds
+    do {
+      const HmAutoLock guard(lock_);
+      while (!unused_.empty()) {
+        HmKernel::Wait(*unused_.back(), HmKernel::kInfinite);
+        unused_.pop_back();
+      }
+    } while (HmKernel::Wait(stop_, kPause) != 0);
+    return S_OK;
+  }
+
+  HmEvent stop_{/*manual_reset=*/true};
+  HmCriticalSection lock_;
+  std::vector<std::unique_ptr<HmWaitable>> unused_;
+  CRefHandle<CThread> thread_;
+};
+
+struct BrokerMatcher::Service {
+  ~Service() {
+    if (!thread) return;
+    server.Stop();
+    thread->Join();
+  }
+
+  // On the thread of the service.
+  HRESULT Answer(const SharedRequestRow& request, RankingServer::Answer* answer) const {
+    const HRESULT hr = rater.Rate(request, answer);
+    if (!log) return hr;
+    if (Failed(hr)) log->LogResult("A request can't be answered ", hr, Geocoding::kLogHigh);
+    if (answer->ratings.size() > SharedRatingsRow::kMaxEntries) {
+      log->Log("An answer has too many locators; the last ones are left out.",
+               Geocoding::kLogAboveNormal);
+    }
+    return hr;
+  }
+
+  CRefHandle<CLoggerI> log;  // one of its own
+  RankingServer server;
+  RequestRater rater;
+  CRefHandle<CThread> thread;
+};
+
+// ---- BrokerMatcher -----------------------------------------------------------------------------
+
+BrokerMatcher::BrokerMatcher(IUnknown* outer) : ServiceDefinitionMinimalLocator(outer) {}
+BrokerMatcher::~BrokerMatcher() { Stop(); }
+
+void BrokerMatcher::Log(const char* text) const {
+  if (log_) log_->Log(text, Geocoding::kLogAboveNormal);
+}
+
+HRESULT BrokerMatcher::SetProperties(IPropertySet* properties) {
+  if (!properties) return E_INVALIDARG;
+  return Guard([&] {
+    RankingTableNames names;
+    Check(RankingTableNames::Read(properties, &names));
+    bool is_logged = false;
+    String path, level_name;
+    GetPropertyBoolDefault(properties, u"BrokerIsLogged", &is_logged, false);
+    log_.Reset();
+    if (is_logged && Succeeded(GetPropertyAsString(properties, u"BrokerLogPath", &path))) {
+      int32_t level = Geocoding::kLogLow;
+      GetPropertyAsString(properties, u"BrokerLogLevel", &level_name);
+      Geocoding::ParseLogLevel(level_name, &level);
+      Geocoding::GetLogger(path, level, &log_);
+    }
+    const CallTrace trace("BrokerMatcher::put_Properties", log_);
+    if (!started_) {
+      started_ = std::make_unique<HmEvent>(/*manual_reset=*/true, /*initially_set=*/false,
+                                           kServiceStartedEvent);
+    }
+    Stop();
+    Check(ServiceDefinitionMinimalLocator::SetProperties(properties));
+    properties_ = ComPtr(properties);
+    try {
+      Start();
+    } catch (...) {
+      Stop();
+      throw;
+    }
+  });
+}
+
+void BrokerMatcher::Start() {
+  const CallTrace trace("BrokerMatcher::_StartSharedMemoryServer", log_);
+  Log("Creating cleaning thread...");
+  cleaner_ = std::make_unique<Cleaner>();
+  Log("Creating matching thread handler...");
+  auto service = std::make_unique<Service>();
+  const std::vector<MatcherParticipant> participants = ExtractLocatorInfo();
+  if (log_) {
+    String path;
+    GetPropertyAsString(properties_.Get(), u"BrokerLogPath", &path);
+    Geocoding::GetLogger(path + u"_thread", Geocoding::kLogLow, &service->log);
+  }
+  RankingTableNames names;
+  Check(RankingTableNames::Read(properties_.Get(), &names));
+  Check(service->server.Open(names));
+  Check(service->rater.Load(properties_.Get(), participants));
+  Log("Creating matching thread...");
+  Service* const running = service.get();
+  Check(CThread::Start(
+      [running] {
+        const CallTrace thread_trace("BrokerMatcher::CMatcherThread::ThreadHandlerProc",
+                                     running->log);
+        running->server.Serve(
+            [running](const SharedRequestRow& request, RankingServer::Answer* answer) {
+              return running->Answer(request, answer);
+            });
+        return S_OK;
+      },
+      &service->thread));
+  service_ = std::move(service);
+}
+
+void BrokerMatcher::Stop() {
+  const CallTrace trace("BrokerMatcher::_StopSharedMemoryServer", log_);
+  service_.reset();
+  cleaner_.reset();
+}
+
+// ---- Locators ----------------------------------------------------------------------------------
+
+HRESULT BrokerMatcher::GetLocatorCache(CRefHandle<CLocatorCache>* out) {
+  const CallTrace trace("BrokerMatcher::_GetLocatorCache", log_);
+  BString folder;
+  if (workspace_name_) {
+    const HRESULT hr = workspace_name_->GetPath(folder.Out());
+    if (Failed(hr)) return hr;
+  }
+  return ReadLocatorCache(properties_.Get(), folder.Str(), out);
+}
+
+std::vector<MatcherParticipant> BrokerMatcher::ExtractLocatorInfo() {
+  const CallTrace trace("BrokerMatcher::_ExtractLocatorInfo", log_);
+  CRefHandle<CLocatorCache> cache;
+  StringArray names;
+  bool skips_bad_ones = false;
+  Check(GetLocatorCache(&cache));
+  Check(GetPropertyStrings(properties_.Get(), u"CL.Locator", &names));
+  GetPropertyBoolDefault(properties_.Get(), u"CL.SkipBadLocators", &skips_bad_ones, false);
+  std::vector<MatcherParticipant> participants;
+  for (const String& name : names) {
+    std::shared_ptr<WL> opened;  // only for its reference
+    if (log_) {
+      log_->Log((u"Creating temporary WL for " + name).c_str(), Geocoding::kLogAboveNormal);
+    }
+    const HRESULT hr = OpenBrokerParticipant(properties_.Get(), name, cache, &opened);
+    if (Succeeded(hr)) {
+      participants.push_back({name, opened->spatial_reference});
+      continue;
+    }
+    if (log_) {
+      log_->Log(Format(u"\"%s\" locator fault code %d", name, hr).c_str(), Geocoding::kLogHigh);
+      log_->LogResult("Participant locator hasn't been created ", hr, Geocoding::kLogHigh);
+    }
+    if (!skips_bad_ones) throw StatusError{hr};
+  }
+  return participants;
+}
+
+}  // namespace Vrel

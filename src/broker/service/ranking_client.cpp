@@ -1,0 +1,125 @@
+#include "broker/service/ranking_client.h"
+
+#include "platform/com/com_object.h"
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+namespace {
+
+bool IsOpen(uint32_t status) { return status == 0 || status == kErrorAlreadyExists; }
+
+}  // namespace
+
+// ---- Connecting --------------------------------------------------------------------------------
+
+RankingClient::Objects::Objects(const RankingTableNames& names)
+    : input_table(names.input_table.c_str()),
+      output_table(names.output_table.c_str()),
+      token_table(names.token_table.c_str()),
+      requests(0, 512, names.input_semaphore.c_str()),
+      input_mutex(names.input_mutex.c_str()),
+      output_mutex(names.output_mutex.c_str()) {}
+
+HRESULT RankingClient::Objects::Status() const {
+  for (const HmMemoryMappedFile* table : {&input_table, &output_table, &token_table}) {
+    if (!IsOpen(table->Status())) return E_INVALIDARG;
+  }
+  if (!input_table.MapView(RequestTable::kSize) || !output_table.MapView(RatingsTable::kSize) ||
+      !token_table.MapView(TokensTable::kSize)) {
+    return E_FAIL;
+  }
+  return IsOpen(HmKernel::Status(requests)) && IsOpen(HmKernel::Status(input_mutex)) &&
+                 IsOpen(HmKernel::Status(output_mutex))
+             ? S_OK
+             : E_INVALIDARG;
+}
+
+HRESULT RankingClient::Connect(IPropertySet* properties) {
+  if (!properties) return E_INVALIDARG;
+  return Guard([&] {
+    // Made when it is not there, so that the serving process finds who waits for it.
+    HmEvent started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent);
+    if (HmKernel::Wait(started, waits_.for_service) != 0) return E_FAIL;
+
+    const HmAutoLock guard(lock_);
+    RankingTableNames names;
+    Check(RankingTableNames::Read(properties, &names));
+    if (objects_ && names.IsSame(names_)) return S_OK;
+    objects_.reset();
+    auto objects = std::make_unique<Objects>(names);
+    Check(objects->Status());
+    if (!RenewIdentity()) return E_FAIL;
+    objects_ = std::move(objects);
+    names_ = names;
+    return S_OK;
+  });
+}
+
+bool RankingClient::RenewIdentity() {
+  answered_.reset();
+  if (Failed(CoCreateGuid(&identity_))) return false;
+  auto event = std::make_unique<HmEvent>(/*manual_reset=*/false, /*initially_set=*/false,
+                                         GuidToText(identity_).c_str());
+  if (HmKernel::Status(*event) != 0) return false;
+  answered_ = std::move(event);
+  return true;
+}
+
+// ---- Asking ------------------------------------------------------------------------------------
+
+RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
+                                          LocatorRatingList* ratings, RatingDetailList* details) {
+  ratings->clear();
+  if (details) details->clear();
+  const HmAutoLock guard(lock_);
+  if (!objects_) return kNoService;
+  HmEvent started(kServiceStartedEvent);
+  if (HmKernel::Wait(started, waits_.for_service) != 0) return kNoService;
+  if (!answered_ && !RenewIdentity()) return kNoIdentity;
+
+  if (HmKernel::Wait(objects_->input_mutex, waits_.for_table) != 0) return kInputIsLocked;
+  const bool has_row = RequestTable(objects_->input_table.MapSharedView(RequestTable::kSize))
+                           .Claim(identity_, request);
+  objects_->input_mutex.Release();
+  if (!has_row) return kTableIsFull;
+
+  // Whoever gives up from here on may still be answered, so it asks under another identity next
+  // time.
+  struct GiveUp {
+    RankingClient* client;
+    ~GiveUp() {
+      if (client) client->answered_.reset();
+    }
+  } give_up{this};
+  // A semaphore that is full wakes the serving process just as well.
+  if (!objects_->requests.Release(1) && LastError() != kErrorInvalidParameter) return kCannotWake;
+  if (HmKernel::Wait(*answered_, waits_.for_answer) != 0) return kNoAnswerInTime;
+  if (HmKernel::Wait(objects_->output_mutex, waits_.for_table) != 0) return kOutputIsLocked;
+  struct Release {
+    HmMutex& mutex;
+    ~Release() { mutex.Release(); }
+  } const release{objects_->output_mutex};
+  const auto answer = std::make_unique<SharedRatingsRow>();
+  if (!RatingsTable(objects_->output_table.MapSharedView(RatingsTable::kSize))
+           .Take(identity_, answer.get()) ||
+      !answer->Get(ratings)) {
+    return kNoAnswer;
+  }
+  if (request.kind == SharedRequestRow::kRateWithWords) {
+    const auto tokens = std::make_unique<SharedTokensRow>();
+    if (TokensTable(objects_->token_table.MapSharedView(TokensTable::kSize))
+            .Take(identity_, tokens.get()) &&
+        details) {
+      tokens->Get(details);
+    }
+  }
+  give_up.client = nullptr;
+  return kAnswered;
+}
+
+HRESULT RankingClient::StatusOf(Outcome outcome) {
+  return outcome == kAnswered ? S_OK : outcome == kNoAnswer ? E_INVALIDARG : E_FAIL;
+}
+
+}  // namespace Vrel

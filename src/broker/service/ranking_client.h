@@ -1,0 +1,79 @@
+// Asks another process how strongly the locators of a broker are concerned by a request.
+//
+//   RankingClient client;
+//   HRESULT hr = client.Connect(properties);             // waits until the process serves
+//   SharedRequestRow request{.kind = SharedRequestRow::kRank};
+//   request.SetText(u"12 Main St, Guelph");
+//   LocatorRatingList ratings;
+//   if (client.Ask(request, &ratings) != RankingClient::kAnswered) …
+//
+// Names of locators come cut to their first 16 units. A client outlives the serving process: the
+// next one answers it, too. Any number of threads may ask; one is served after the other.
+#ifndef BROKER_SERVICE_RANKING_CLIENT_H_
+#define BROKER_SERVICE_RANKING_CLIENT_H_
+
+#include <memory>
+
+#include "broker/service/ranking_tables.h"
+#include "platform/core/lock.h"
+#include "platform/system/mapped_memory.h"
+#include "platform/system/waits.h"
+
+namespace Vrel {
+
+class RankingClient {
+ public:
+  struct Waits {  // milliseconds
+    uint32_t for_service = 300'000;
+    uint32_t for_table = 60'000;
+    uint32_t for_answer = 60'000;
+  };
+  RankingClient() = default;
+  explicit RankingClient(const Waits& waits) : waits_(waits) {}
+
+  // E_FAIL when no process serves in time. The names of the tables are those of the properties,
+  // which get the defaults of missing ones. Nothing happens while the same tables are open.
+  HRESULT Connect(IPropertySet* properties);
+  bool IsConnected() const { return objects_ != nullptr; }
+
+  enum Outcome {
+    kAnswered,
+    kNoService,
+    kNoIdentity,     // the system gives no event to wait for
+    kInputIsLocked,  // by another process, for too long
+    kTableIsFull,    // too many requests wait already
+    kCannotWake,     // the serving process
+    kNoAnswerInTime,
+    kOutputIsLocked,
+    kNoAnswer,  // the serving process could not answer this request
+  };
+  // `details` is for kRateWithWords, else null; empty when there was no room for them.
+  Outcome Ask(const SharedRequestRow& request, LocatorRatingList* ratings,
+              RatingDetailList* details = nullptr);
+  // S_OK for kAnswered, E_INVALIDARG for kNoAnswer, else E_FAIL.
+  static HRESULT StatusOf(Outcome outcome);
+
+ private:
+  bool RenewIdentity();
+
+  const Waits waits_;
+  HmCriticalSection lock_;
+  RankingTableNames names_;
+  struct Objects {
+    explicit Objects(const RankingTableNames& names);
+    HRESULT Status() const;
+
+    HmMemoryMappedFile input_table, output_table, token_table;
+    HmSemaphore requests;
+    HmMutex input_mutex, output_mutex;
+  };
+  std::unique_ptr<Objects> objects_;  // null until connected
+  // The event by which the answer is told has the identifier's text for its name. It is there
+  // before a request is, and as long as an answer can come.
+  GUID identity_ = {};
+  std::unique_ptr<HmEvent> answered_;
+};
+
+}  // namespace Vrel
+
+#endif  // BROKER_SERVICE_RANKING_CLIENT_H_

@@ -1,0 +1,125 @@
+#include "broker/service/ranking_tables.h"
+
+#include <algorithm>
+
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "platform/com/com_object.h"
+#include "platform/data/property_set.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+// ---- Names -------------------------------------------------------------------------------------
+
+namespace {
+
+struct NameRow {
+  const char16_t* property;
+  const char16_t* standard;
+  String RankingTableNames::*name;
+};
+constexpr NameRow kNames[] = {
+    {u"InputTableName", u"Global\\InputTable", &RankingTableNames::input_table},
+    {u"InputTableAccessSeparatorName", u"Global\\InputTableAccess",
+     &RankingTableNames::input_mutex},
+    {u"InputTableContentIndicatorName", u"Global\\InputTableSemaphore",
+     &RankingTableNames::input_semaphore},
+    {u"OutputTableName", u"Global\\OutputTable", &RankingTableNames::output_table},
+    {u"OutputTableNameForTokens", u"Global\\OutputTokenTable", &RankingTableNames::token_table},
+    {u"OutputTablesAccessSeparatorName", u"Global\\OutputTableAccess",
+     &RankingTableNames::output_mutex},
+};
+
+}  // namespace
+
+HRESULT RankingTableNames::Read(IPropertySet* properties, RankingTableNames* out) {
+  if (!properties) return E_INVALIDARG;
+  return Guard([&] {
+    for (const NameRow& row : kNames) {
+      String& name = out->*row.name;
+      if (Succeeded(GetPropertyAsString(properties, row.property, &name, row.standard))) continue;
+      Check(properties->SetProperty(row.property, Variant(row.standard)));
+    }
+  });
+}
+
+bool RankingTableNames::IsSame(const RankingTableNames& other) const {
+  return std::ranges::all_of(kNames, [&](const NameRow& row) {
+    return CompareNoCase(this->*row.name, other.*row.name) == 0;
+  });
+}
+
+// ---- Texts of a fixed place --------------------------------------------------------------------
+
+namespace {
+
+template <size_t kUnits>
+void PutText(std::u16string_view text, char16_t (&place)[kUnits]) {
+  std::fill(std::ranges::copy(text.substr(0, kUnits), place).out, std::end(place), u'\0');
+}
+
+template <size_t kUnits>
+String GetText(const char16_t (&place)[kUnits]) {
+  return String(place, std::ranges::find(place, u'\0'));
+}
+
+}  // namespace
+
+void SharedRequestRow::SetText(std::u16string_view whole) { PutText(whole, text); }
+String SharedRequestRow::GetText() const { return Vrel::GetText(text); }
+
+HRESULT ReadSearchExtentToRow(IPropertySet* request, SharedRequestRow* row) {
+  if (!request || !row) return E_INVALIDARG;
+  Variant value;
+  if (Failed(request->GetProperty(u"searchExtent", value.Out()))) return S_OK;
+  const auto envelope = ObjectOf<IEnvelope>(value);
+  if (!envelope) return S_OK;
+  SharedExtent extent;
+  const HRESULT hr =
+      envelope->GetBounds(&extent.x_min, &extent.y_min, &extent.x_max, &extent.y_max);
+  if (Succeeded(hr)) row->search_extent = extent;
+  return hr;
+}
+
+// ---- Answers -----------------------------------------------------------------------------------
+
+void SharedRatingsRow::Set(const LocatorRatingList& ratings) {
+  count = static_cast<int32_t>(std::min<size_t>(ratings.size(), kMaxEntries));
+  for (int32_t i = 0; i < count; ++i) {
+    PutText(ratings[i].name, entries[i].name);
+    entries[i].rating = ratings[i].rating;
+  }
+}
+
+bool SharedRatingsRow::Get(LocatorRatingList* ratings) const {
+  ratings->clear();
+  if (count < 0 || count > kMaxEntries) return false;
+  for (int32_t i = 0; i < count; ++i) {
+    ratings->push_back({GetText(entries[i].name), entries[i].rating});
+  }
+  return true;
+}
+
+void SharedTokensRow::Set(const RatingDetailList& details) {
+  count = std::min<uint64_t>(details.size(), kMaxTokens);
+  for (uint64_t i = 0; i < count; ++i) {
+    Token& token = tokens[i];
+    PutText(details[i].text, token.text);
+    token.count = std::min<uint64_t>(details[i].shares.size(), kMaxItems);
+    std::copy_n(details[i].shares.begin(), token.count, token.items);
+  }
+}
+
+bool SharedTokensRow::Get(RatingDetailList* details) const {
+  details->clear();
+  if (count > kMaxTokens) return false;
+  for (uint64_t i = 0; i < count; ++i) {
+    const Token& token = tokens[i];
+    if (token.count > kMaxItems) return false;
+    details->push_back({GetText(token.text), {token.items, token.items + token.count}});
+  }
+  return true;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,42 @@
+#include "broker/service/service_definition_locator.h"
+
+#include "module/shapes/wgs84.h"
+#include "platform/core/create.h"
+#include "platform/data/fields.h"
+
+namespace Vrel {
+
+HRESULT ServiceDefinitionMinimalLocator::InternalQueryInterface(const GUID& iid, void** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  for (const GUID& hidden :
+       {IClone::kIid, IRulLocator::kIid, ISQLPrivilege::kIid, ILocatorEvents::kIid}) {
+    if (iid == hidden) return E_NOINTERFACE;
+  }
+  return WithFaces::InternalQueryInterface(iid, out);
+}
+
+HRESULT ServiceDefinitionMinimalLocator::GetMatchFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+    const ComPtr<ISpatialReference> reference = CreateWgs84SpatialReference();
+    if (!definition || !reference) return E_FAIL;
+    Check(reference->SetXYRange(-180, 180, -90, 90));
+    Check(definition->SetGeometryType(IGeometry::kPoint));
+    Check(definition->SetSpatialReference(reference.Get()));
+    const ComPtr<IFieldEdit> shape = NewField(u"Shape", kFieldGeometry);
+    Check(shape->PutGeometryDefinition(definition.Get()));
+    const ComPtr<IFieldsEdit> fields = NewFields();
+    Check(fields->AddField(shape.Get()));
+    Check(fields->AddField(NewField(u"Status", kFieldText, -1).Get()));
+    return fields.CopyTo(out);
+  });
+}
+
+HRESULT ServiceDefinitionMinimalLocator::GetAddressFields(IFields** out) {
+  return Guard([&] { return NewFields().CopyTo(out); });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,354 @@
+// The rating of locators by another process. The processes here are real ones, and they are killed
+// at the worst moments.
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <future>
+#include <thread>
+
+#include "broker/service/ranking_client.h"
+#include "broker/service/ranking_server.h"
+#include "platform/data/property_set.h"
+#include "platform/data/store_fixture.h"
+
+namespace Vrel {
+
+namespace {
+
+// ---- The tables --------------------------------------------------------------------------------
+
+TEST(SlotTable, LaysItsRowsOutAsItsPeersExpect) {
+  std::vector<uint8_t> memory(RequestTable::kSize);
+  RequestTable table(memory.data());
+  table.WriteLowestBits();
+  EXPECT_EQ(memory[127], 7);
+  EXPECT_EQ(memory[254], 0);
+  EXPECT_EQ(memory[255], 8);
+  memory[256] = 255;
+  memory[257] = 5;
+  const GUID client = Uuid("01020304-0506-0708-090A-0B0C0D0E0F10");
+  SharedRequestRow request{.kind = SharedRequestRow::kRank, .distance = 1.5};
+  request.SetText(String(1100, u'x'));
+  EXPECT_TRUE(table.Claim(client, request));  // row 9
+  EXPECT_EQ(memory[257], 7);
+  EXPECT_EQ(0, std::memcmp(&memory[464], &client, 16));
+  EXPECT_EQ(0, std::memcmp(&memory[27'952], &client, 16));
+  EXPECT_EQ(memory[27'952 + 16], 3);
+  EXPECT_EQ(memory[27'952 + 20 + 2046], u'x');
+  EXPECT_EQ(memory[27'952 + 2068], 0);
+  EXPECT_EQ(memory[27'952 + 2159], 0x3F);
+
+  SharedRequestRow read;
+  EXPECT_TRUE(table.Take(client, &read));
+  EXPECT_EQ(String(1024, u'x'), read.GetText());
+  EXPECT_FALSE(table.Take(client, &read));  // what is left of it does not count
+
+  int taken = 0;
+  table.TakeAll([&](const GUID&, const SharedRequestRow&) { ++taken; });
+  EXPECT_EQ(10, taken);  // those of the two bytes above
+  for (int i = 0; i < 512; ++i) ASSERT_TRUE(table.Claim(client, request)) << i;
+  EXPECT_FALSE(table.Claim(client, request));
+
+  std::vector<uint8_t> small(TokensTable::kSize);
+  const auto tokens = std::make_unique<SharedTokensRow>();
+  for (int i = 0; i < 8; ++i) EXPECT_TRUE(TokensTable(small.data()).Claim(client, *tokens)) << i;
+  EXPECT_FALSE(TokensTable(small.data()).Claim(client, *tokens));
+}
+
+TEST(RankingTables, TakeNoCountOnTrust) {
+  const auto ratings = std::make_unique<SharedRatingsRow>();
+  const auto tokens = std::make_unique<SharedTokensRow>();
+  LocatorRatingList list;
+  RatingDetailList details;
+  for (const int32_t count : {-1, 321, INT32_MAX}) {
+    ratings->count = count;
+    EXPECT_FALSE(ratings->Get(&list));
+  }
+  tokens->count = 129;
+  EXPECT_FALSE(tokens->Get(&details));
+  tokens->count = 1;
+  tokens->tokens[0].count = ~uint64_t{0};
+  EXPECT_FALSE(tokens->Get(&details));
+
+  details.assign(200, {String(2000, u'x'), std::vector<LocatorShare>(400, {1, 2, 3})});
+  tokens->Set(details);
+  ASSERT_TRUE(tokens->Get(&details));
+  EXPECT_EQ(128u, details.size());
+  EXPECT_EQ(320u, details[127].shares.size());
+  EXPECT_EQ(3u, details[127].shares[319].percent);
+  EXPECT_EQ(1024u, details[127].text.size());
+}
+
+// ---- Processes ---------------------------------------------------------------------------------
+
+ComPtr<IPropertySet> NamesOf(const std::string& test) {
+  const ComPtr<IPropertySet> names = NewPropertySet();
+  for (const char16_t* name :
+       {u"InputTableName", u"InputTableAccessSeparatorName", u"InputTableContentIndicatorName",
+        u"OutputTableName", u"OutputTableNameForTokens", u"OutputTablesAccessSeparatorName"}) {
+    names->SetProperty(name, Variant(Format(u"%s %s", name, test)));
+  }
+  return names;
+}
+
+SharedRequestRow Request(std::u16string_view text, uint32_t kind = SharedRequestRow::kRank) {
+  SharedRequestRow request{.kind = kind};
+  request.SetText(text);
+  return request;
+}
+
+// This program once more, in one of the roles below. What it says comes line by line.
+constexpr int kVoice = 7;  // the file that it speaks through
+class Process {
+ public:
+  Process(const char* role, const std::string& names) {
+    int ends[2];
+    EXPECT_EQ(0, pipe2(ends, O_CLOEXEC));
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, ends[1], kVoice);
+    posix_spawn_file_actions_addopen(&actions, 1, "/dev/null", O_WRONLY, 0);
+    const std::string role_text = std::string("VREL_ROLE=") + role,
+                      names_text = "VREL_NAMES=" + names;
+    std::vector<char*> environment = {const_cast<char*>(role_text.c_str()),
+                                      const_cast<char*>(names_text.c_str())};
+    for (char** each = environ; *each; ++each) environment.push_back(*each);
+    environment.push_back(nullptr);
+    char* arguments[] = {const_cast<char*>("role"),
+                         const_cast<char*>("--gtest_also_run_disabled_tests"),
+                         const_cast<char*>("--gtest_filter=DISABLED_Role.Play"), nullptr};
+    EXPECT_EQ(0, posix_spawn(&process_, "/proc/self/exe", &actions, nullptr, arguments,
+                             environment.data()));
+    posix_spawn_file_actions_destroy(&actions);
+    close(ends[1]);
+    voice_ = fdopen(ends[0], "r");
+  }
+  ~Process() {
+    Kill();
+    fclose(voice_);
+  }
+  Process(const Process&) = delete;
+  Process& operator=(const Process&) = delete;
+
+  std::string Hear() {  // empty when it has ended
+    char line[200] = {};
+    if (!fgets(line, sizeof line, voice_)) return "";
+    return std::string(line, strcspn(line, "\n"));
+  }
+  void Signal(int signal) { kill(process_, signal); }
+  void Kill() {
+    if (process_ == 0) return;
+    Signal(SIGKILL);
+    waitpid(process_, nullptr, 0);
+    process_ = 0;
+  }
+
+ private:
+  pid_t process_ = 0;
+  FILE* voice_ = nullptr;
+};
+
+void Say(const std::string& line) {
+  ASSERT_EQ(static_cast<ssize_t>(line.size() + 1),
+            write(kVoice, (line + "\n").c_str(), line.size() + 1));
+}
+
+// Rates every text by its length.
+HRESULT RateByLength(const SharedRequestRow& request, RankingServer::Answer* answer) {
+  const String text = request.GetText();
+  if (text == u"bad") return E_FAIL;
+  if (text == u"slow") std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  answer->ratings.assign(text == u"many" ? 330 : 1, {text, static_cast<int32_t>(text.size())});
+  if (request.kind == SharedRequestRow::kRateWithWords) answer->details = {{text, {{1, 2, 3}}}};
+  return S_OK;
+}
+
+TEST(DISABLED_Role, Play) {
+  const char* const role_text = getenv("VREL_ROLE");
+  if (!role_text) GTEST_SKIP() << "only for the tests below";
+  const std::string role = role_text;
+  const ComPtr<IPropertySet> properties = NamesOf(getenv("VREL_NAMES"));
+  RankingTableNames names;
+  ASSERT_EQ(S_OK, RankingTableNames::Read(properties.Get(), &names));
+  if (role == "serve") {
+    RankingServer server;
+    ASSERT_EQ(S_OK, server.Open(names));
+    Say("ready");
+    server.Serve(RateByLength);
+    return;
+  }
+  RankingClient client;
+  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  LocatorRatingList ratings;
+  if (role == "ask") {
+    for (int i = 0; i < 300; ++i) {
+      const String text = Format(u"%d %d", i, getpid());
+      if (client.Ask(Request(text), &ratings) != RankingClient::kAnswered || ratings.size() != 1 ||
+          ratings[0].name != text) {
+        return Say("wrong");
+      }
+      if (i == 0) Say("begun");
+    }
+    return Say("right");
+  }
+  // The others are killed in the middle of something.
+  HmMemoryMappedFile input(names.input_table.c_str());
+  HmMutex input_mutex(names.input_mutex.c_str()), output_mutex(names.output_mutex.c_str());
+  if (role == "write a row") {
+    GUID identity;
+    CoCreateGuid(&identity);
+    HmKernel::Wait(input_mutex, HmKernel::kInfinite);
+    RequestTable(input.MapSharedView(RequestTable::kSize)).Claim(identity, Request(u"lost"));
+    input_mutex.Release();
+  } else if (role == "hold the input") {
+    HmKernel::Wait(input_mutex, HmKernel::kInfinite);
+  } else if (role == "hold the output") {
+    HmKernel::Wait(output_mutex, HmKernel::kInfinite);
+  } else if (role == "wait") {
+    std::thread([&] { client.Ask(Request(u"slow"), &ratings); }).detach();
+  }
+  Say("ready");
+  for (;;) pause();
+}
+
+class RankingServiceTest : public testing::Test {
+ protected:
+  // All these tests share the event that tells clients of the service.
+  RankingServiceTest() { HmKernel::Wait(in_turn_, HmKernel::kInfinite); }
+
+  RankingClient::Outcome Ask(RankingClient* client, std::u16string_view text) {
+    return client->Ask(Request(text), &ratings);
+  }
+
+  HmMutex in_turn_{u"Tests of the ranking service"};
+  const std::string names = std::to_string(getpid());
+  const ComPtr<IPropertySet> properties = NamesOf(names);
+  LocatorRatingList ratings;
+};
+
+TEST_F(RankingServiceTest, AnswersEveryKindOfRequest) {
+  Process server("serve", names);
+  RankingClient client;
+  EXPECT_EQ(RankingClient::kNoService, Ask(&client, u"Elm"));
+  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  EXPECT_EQ(S_OK, client.Connect(properties.Get()));
+  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, String(1100, u'x')));
+  ASSERT_EQ(1u, ratings.size());
+  EXPECT_EQ(String(16, u'x'), ratings[0].name);
+  EXPECT_EQ(1024, ratings[0].rating);
+  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"many"));
+  EXPECT_EQ(320u, ratings.size());
+  EXPECT_EQ(RankingClient::kNoAnswer, Ask(&client, u"bad"));
+  EXPECT_EQ(0u, ratings.size());
+  RatingDetailList details;
+  EXPECT_EQ(RankingClient::kAnswered,
+            client.Ask(Request(u"Elm", SharedRequestRow::kRateWithWords), &ratings, &details));
+  ASSERT_EQ(1u, details.size());
+  EXPECT_EQ(u"Elm", details[0].text);
+  EXPECT_EQ(2u, details[0].shares.at(0).frequency);
+}
+
+TEST_F(RankingServiceTest, NoKilledClientHarmsTheOthers) {
+  Process server("serve", names);
+  std::vector<std::unique_ptr<Process>> clients;
+  for (int i = 0; i < 5; ++i) clients.push_back(std::make_unique<Process>("ask", names));
+  for (const auto& client : clients) EXPECT_EQ("begun", client->Hear());
+  for (const char* role : {"write a row", "hold the input", "wait", "hold the output"}) {
+    Process killed(role, names);
+    EXPECT_EQ("ready", killed.Hear()) << role;
+  }
+  const auto begin = std::chrono::steady_clock::now();
+  for (const auto& client : clients) EXPECT_EQ("right", client->Hear());
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
+}
+
+TEST_F(RankingServiceTest, AnswersThatNobodyTookMakeRoom) {
+  Process server("serve", names);
+  RankingClient client;
+  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  RankingTableNames table_names;
+  RankingTableNames::Read(properties.Get(), &table_names);
+  HmMemoryMappedFile output(table_names.output_table.c_str()),
+      tokens(table_names.token_table.c_str());
+  const auto token_row = std::make_unique<SharedTokensRow>();
+  const auto fill = [&](auto table, const auto& record) {
+    GUID lost;
+    do {
+      CoCreateGuid(&lost);
+    } while (table.Claim(lost, record));
+  };
+  fill(RatingsTable(output.MapSharedView(RatingsTable::kSize)), SharedRatingsRow());
+  fill(TokensTable(tokens.MapSharedView(TokensTable::kSize)), *token_row);
+  RatingDetailList details;
+  EXPECT_EQ(RankingClient::kAnswered,
+            client.Ask(Request(u"Elm", SharedRequestRow::kRateWithWords), &ratings, &details));
+  EXPECT_EQ(1u, details.size());
+
+  // With clients that still live there is no room, and this one learns so at once.
+  HmEvent other(/*manual_reset=*/false, false, GuidToText(kFieldClass).c_str());
+  while (TokensTable(tokens.MapSharedView(TokensTable::kSize)).Claim(kFieldClass, *token_row)) {
+  }
+  EXPECT_EQ(RankingClient::kNoAnswer,
+            client.Ask(Request(u"Elm", SharedRequestRow::kRateWithWords), &ratings, &details));
+  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
+}
+
+TEST_F(RankingServiceTest, TheNextServerGoesOnWithTheClientsOfAKilledOne) {
+  auto server = std::make_unique<Process>("serve", names);
+  RankingClient client({.for_service = 60'000, .for_table = 60'000, .for_answer = 500});
+  RankingClient patient;
+  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  ASSERT_EQ(S_OK, patient.Connect(properties.Get()));
+  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
+
+  // A frozen one: the late answer to the old text is not taken for that to the next one.
+  server->Signal(SIGSTOP);
+  EXPECT_EQ(RankingClient::kNoAnswerInTime, Ask(&client, u"old"));
+  server->Signal(SIGCONT);
+  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"new"));
+  EXPECT_EQ(u"new", ratings[0].name);
+
+  // One that is killed before it has read the request.
+  server->Signal(SIGSTOP);
+  std::future<std::string> answer = std::async(std::launch::async, [&] {
+    LocatorRatingList list;
+    return patient.Ask(Request(u"later"), &list) == RankingClient::kAnswered ? ToUtf8(list[0].name)
+                                                                             : "none";
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  server->Kill();
+  server = std::make_unique<Process>("serve", names);
+  EXPECT_EQ("later", answer.get());
+  EXPECT_EQ("ready", server->Hear());
+  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
+}
+
+TEST_F(RankingServiceTest, StopsThoughAFrozenClientHoldsATable) {
+  RankingTableNames table_names;
+  RankingTableNames::Read(properties.Get(), &table_names);
+  RankingServer server;
+  ASSERT_EQ(S_OK, server.Open(table_names));
+  std::thread thread([&] { server.Serve(RateByLength); });
+  Process frozen("hold the input", names);
+  EXPECT_EQ("ready", frozen.Hear());
+  RankingClient client({.for_service = 1000, .for_table = 100, .for_answer = 100});
+  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  EXPECT_EQ(RankingClient::kInputIsLocked, Ask(&client, u"Elm"));
+  HmSemaphore requests(0, 512, table_names.input_semaphore.c_str());
+  requests.Release(1);  // now the server waits for the table, too
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  server.Stop();
+  thread.join();
+
+  table_names.input_table = u"";
+  EXPECT_EQ(E_INVALIDARG, RankingServer().Open(table_names));
+}
+
+}  // namespace
+
+}  // namespace Vrel
