@@ -225,7 +225,7 @@ class RankingServiceTest : public testing::Test {
     return client->Ask(Request(text), &ratings);
   }
 
-  HmMutex in_turn_{u"Tests of the ranking service"};
+  HmMutex in_turn_{u"vrelLocation tests of the broker service"};
   const std::string names = std::to_string(getpid());
   const ComPtr<IPropertySet> properties = NamesOf(names);
   LocatorRatingList ratings;
