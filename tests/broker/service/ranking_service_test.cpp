@@ -1,16 +1,11 @@
 // The rating of locators by another process. The processes here are real ones, and they are killed
 // at the worst moments.
-#include <fcntl.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <chrono>
-#include <csignal>
 #include <cstdlib>
 #include <future>
 #include <thread>
 
+#include "broker/service/other_process.h"
 #include "broker/service/ranking_client.h"
 #include "broker/service/ranking_server.h"
 #include "platform/data/property_set.h"
@@ -102,61 +97,12 @@ SharedRequestRow Request(std::u16string_view text, uint32_t kind = SharedRequest
   return request;
 }
 
-// This program once more, in one of the roles below. What it says comes line by line.
-constexpr int kVoice = 7;  // the file that it speaks through
-class Process {
+// This program once more, in one of the roles below.
+class Process : public OtherProcess {
  public:
-  Process(const char* role, const std::string& names) {
-    int ends[2];
-    EXPECT_EQ(0, pipe2(ends, O_CLOEXEC));
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, ends[1], kVoice);
-    posix_spawn_file_actions_addopen(&actions, 1, "/dev/null", O_WRONLY, 0);
-    const std::string role_text = std::string("VREL_ROLE=") + role,
-                      names_text = "VREL_NAMES=" + names;
-    std::vector<char*> environment = {const_cast<char*>(role_text.c_str()),
-                                      const_cast<char*>(names_text.c_str())};
-    for (char** each = environ; *each; ++each) environment.push_back(*each);
-    environment.push_back(nullptr);
-    char* arguments[] = {const_cast<char*>("role"),
-                         const_cast<char*>("--gtest_also_run_disabled_tests"),
-                         const_cast<char*>("--gtest_filter=DISABLED_Role.Play"), nullptr};
-    EXPECT_EQ(0, posix_spawn(&process_, "/proc/self/exe", &actions, nullptr, arguments,
-                             environment.data()));
-    posix_spawn_file_actions_destroy(&actions);
-    close(ends[1]);
-    voice_ = fdopen(ends[0], "r");
-  }
-  ~Process() {
-    Kill();
-    fclose(voice_);
-  }
-  Process(const Process&) = delete;
-  Process& operator=(const Process&) = delete;
-
-  std::string Hear() {  // empty when it has ended
-    char line[200] = {};
-    if (!fgets(line, sizeof line, voice_)) return "";
-    return std::string(line, strcspn(line, "\n"));
-  }
-  void Signal(int signal) { kill(process_, signal); }
-  void Kill() {
-    if (process_ == 0) return;
-    Signal(SIGKILL);
-    waitpid(process_, nullptr, 0);
-    process_ = 0;
-  }
-
- private:
-  pid_t process_ = 0;
-  FILE* voice_ = nullptr;
+  Process(const char* role, const std::string& names)
+      : OtherProcess("DISABLED_Role.Play", {{"VREL_ROLE", role}, {"VREL_NAMES", names}}) {}
 };
-
-void Say(const std::string& line) {
-  ASSERT_EQ(static_cast<ssize_t>(line.size() + 1),
-            write(kVoice, (line + "\n").c_str(), line.size() + 1));
-}
 
 // Rates every text by its length.
 HRESULT RateByLength(const SharedRequestRow& request, RankingServer::Answer* answer) {

@@ -1,0 +1,130 @@
+// A matcher and its clients, each in a process of its own.
+#include "broker/service/broker_matcher.h"
+
+#include <cstdlib>
+
+#include "broker/service/broker_client.h"
+#include "broker/service/other_process.h"
+#include "broker/service/request_rater.h"
+#include "composite/composite_test.h"
+#include "recognition_data.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::HasSubstr;
+
+void SetTableNames(IPropertySet* properties, const std::string& test) {
+  for (const char16_t* name :
+       {u"InputTableName", u"InputTableAccessSeparatorName", u"InputTableContentIndicatorName",
+        u"OutputTableName", u"OutputTableNameForTokens", u"OutputTablesAccessSeparatorName"}) {
+    properties->SetProperty(name, Variant(Format(u"%s %s", name, test)));
+  }
+}
+
+std::string Rank(BrokerClient* client, const char16_t* name, const String& text) {
+  ComPtr<IArray> found;
+  ComPtr<IUnknown> candidate;
+  EXPECT_EQ(S_OK, client->FindCandidates(NewSet({{name, Variant(text)}}).Get(), found.Out()));
+  EXPECT_EQ(S_OK, found->Element(0, candidate.Out()));
+  return ToUtf8(TextOf(candidate.As<IPropertySet>().Get(), u"Match_addr"));
+}
+
+TEST(DISABLED_Client, Play) {
+  const char* const names = getenv("VREL_NAMES");
+  if (!names) GTEST_SKIP() << "only for the tests below";
+  const ComPtr<IPropertySet> properties = NewPropertySet();
+  SetTableNames(properties.Get(), names);
+  const auto client = MakeObject<BrokerClient>();
+  Say(Rank(client.Get(), u"Single Line Input", u"Main"));
+  ASSERT_EQ(S_OK, client->SetProperties(properties.Get()));
+  Say(Rank(client.Get(), u"Full Address", u"12 Main St, Guelph"));
+  Say(Rank(client.Get(), u"City", u"Guelph"));
+}
+
+class BrokerMatcherTest : public CompositeTest {
+ protected:
+  BrokerMatcherTest() {
+    HmKernel::Wait(in_turn_, HmKernel::kInfinite);
+    data.AddLocator(u"Canada", {{u"Main", u"Guelph"}, {u"Elm", u"Guelph"}});
+    data.AddLocator(u"Chile", {{u"Prat", u"Arica"}, {u"Main", u"Arica"}});
+    properties = Definition({u"Canada", u"Chile"});
+    SetTableNames(properties.Get(), names);
+    properties->SetProperty(u"DefaultPath", Variant(folder / u""));
+    properties->SetProperty(u"BrokerDataFolder", Variant(data.folder));
+    properties->SetProperty(u"RankedLocatorsLimit", Variant(5));
+    properties->SetProperty(u"UseRemoteLocatorCache", Variant(0));
+  }
+
+  HmMutex in_turn_{u"vrelLocation tests of the broker service"};  // one event tells of all services
+  RecognitionData data;
+  const std::string names = std::to_string(getpid());
+  ComPtr<IPropertySet> properties;
+  const ComPtr<BrokerMatcher> matcher = MakeObject<BrokerMatcher>();
+};
+
+TEST_F(BrokerMatcherTest, TellsOtherProcessesWhatItWouldTellItsOwn) {
+  ASSERT_EQ(S_OK, matcher->SetProperties(properties.Get()));
+  RequestRater rater;
+  ASSERT_EQ(S_OK, rater.Load(properties.Get(), {{u"Canada", {}}, {u"Chile", {}}}));
+  SharedRequestRow request{.kind = SharedRequestRow::kRank};
+  request.SetText(u"12 Main St, Guelph");
+  RankingServer::Answer answer;
+  ASSERT_EQ(S_OK, rater.Rate(request, &answer));
+  std::string expected;
+  for (const LocatorRating& each : answer.ratings) {
+    expected += (expected.empty() ? "" : ", ") + ToUtf8(Format(u"%s(%d)", each.name, each.rating));
+  }
+  EXPECT_THAT(expected, HasSubstr("Canada("));
+  for (int i = 0; i < 2; ++i) {  // again after a new start
+    OtherProcess client("DISABLED_Client.Play", {{"VREL_NAMES", names}});
+    EXPECT_EQ("Matching service hasn't been created", client.Hear());
+    EXPECT_EQ(expected, client.Hear());
+    EXPECT_EQ("no address information", client.Hear());
+    EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
+  }
+  request.kind = 9;
+  EXPECT_EQ(E_INVALIDARG, rater.Rate(request, &answer));
+}
+
+TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
+  const auto with = [&](const char16_t* name, const Variant& value) {
+    ComPtr<IPropertySet> changed;
+    CopyPropertySet(properties.Get(), changed.Out());
+    changed->SetProperty(name, value);
+    return matcher->SetProperties(changed.Get());
+  };
+  EXPECT_EQ(E_INVALIDARG, matcher->SetProperties(nullptr));
+  EXPECT_TRUE(Failed(with(u"RankedLocatorsLimit", Variant(33))));
+  EXPECT_TRUE(Failed(with(u"BrokerDataFolder", Variant(u"missing"))));
+  EXPECT_EQ(E_INVALIDARG, with(u"BrokerDataFolder", Variant(u"")));
+  EXPECT_EQ(E_INVALIDARG, with(u"InputTableName", Variant(u"")));
+  EXPECT_TRUE(Failed(with(u"UseRemoteLocatorCache", Variant(1))));  // it needs a name
+  EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
+
+  properties->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"Canada", u"Missing", u"Chile"}));
+  EXPECT_TRUE(Failed(matcher->SetProperties(properties.Get())));
+  properties->SetProperty(u"CL.SkipBadLocators", Variant(true));
+  EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
+}
+
+TEST(ServiceDefinitionMinimalLocator, IsALocatorThatCannotBeCopied) {
+  const auto client = MakeObject<BrokerClient>();
+  ComPtr<IFields> fields;
+  int32_t count = -1;
+  IUnknown* const object = client->Identity();
+  EXPECT_FALSE(QueryFor<IClone>(object));
+  EXPECT_FALSE(QueryFor<ILocatorEvents>(object));
+  EXPECT_TRUE(QueryFor<ILocatorImpl>(object));
+  EXPECT_EQ(S_OK, QueryFor<IAddressInputs>(object)->GetAddressFields(fields.Out()));
+  EXPECT_EQ(S_OK, fields->GetCount(&count));
+  EXPECT_EQ(0, count);
+  EXPECT_EQ(S_OK, QueryFor<IAddressGeocoding>(object)->GetMatchFields(fields.Out()));
+  EXPECT_EQ(0, FindField(fields.Get(), u"Shape"));
+  EXPECT_EQ(1, FindField(fields.Get(), u"Status"));
+}
+
+}  // namespace
+
+}  // namespace Vrel
