@@ -1,0 +1,308 @@
+// Suggestions of stored locators: built into their storages, and for several into a folder.
+#include <gmock/gmock.h>
+
+#include "build/suggestions/locator_info.h"
+#include "file_locators.h"
+#include "index/search/component_files.h"
+#include "index/search/gg_data_manager.h"
+#include "interfaces/engine/definition/progress_indicator.h"
+#include "module/com/enum_string.h"
+#include "storage/index-files/compound_file_factory.h"
+#include "storage/locator/folder_storage.h"
+#include "storage/locator/locator_storage.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+
+// The tests' style folds all letters into one, which is nothing for suggestions.
+constexpr char16_t kLetters[] =
+    u"<character_equivalency_table name=\"suggest\"><entry type=\"group\" from=\"é\" to=\"E\"/>"
+    u"</character_equivalency_table>";
+constexpr char16_t kWords[] =
+    u"<section desc=\"Street mapping\"><def name=\"ST\"><alt>STREET</alt></def></section>";
+constexpr char16_t kLabel[] =
+    u"<component_value component=\"House\"/><field_value ref=\"Label\" pre_separator=\" \"/>"
+    u"<field_value ref=\"Town\" pre_separator=\", \"/><field_value ref=\"Region\" "
+    u"pre_separator=\", \"/><field_value ref=\"Postal\" pre_separator=\", \"/>";
+
+void AddSuggestionWords(String* definition) {
+  const auto insert = [&](std::u16string_view behind, const String& text) {
+    const size_t place = definition->find(behind);
+    ASSERT_NE(place, String::npos) << ToUtf8(behind);
+    definition->insert(place + behind.size(), text);
+  };
+  insert(u"<spelling>", kLetters);
+  insert(u"</spelling>", kWords);
+  insert(u"<output_formats>",
+         String(u"<format_definition name=\"format_completer_Sample - Ranges\">") + kLabel +
+             u"</format_definition>");
+  ReplaceAll(definition, u"<style_type>Streets", u"<style_type>Address");
+}
+
+CHndl<CGGDataManager> OpenIndex(LE::IFileStorageOpener* storage, const String& folder = {}) {
+  const auto files = MakeEngineObject<CCompoundFileFactory>();
+  auto index = MakeEngineObject<CGGDataManager>();
+  EXPECT_TRUE(files->Init(storage, false));
+  EXPECT_TRUE(index->LoadIndexDirectory(files, folder) && index->LoadDeferredComponents());
+  return index;
+}
+
+StringArray WordsOf(const CHndl<CGGDataManager>& index, const char16_t* name) {
+  StringArray words;
+  CHndl<CGGDictionaryI> dictionary;
+  if (!index->GetDictionaryByName(name, &dictionary)) return words;
+  String word;
+  for (uint32_t i = 0; i < dictionary->GetWordCount(); ++i) {
+    EXPECT_TRUE(dictionary->CopyWord(i, &word));
+    words.push_back(word);
+  }
+  return words;
+}
+
+struct Town : FileLocators {
+  Town() { AddStreets(u"Streets", AddSuggestionWords); }
+
+  CHndl<CGGDataManager> Index(const char16_t* name = u"Streets") {
+    ComPtr<LE::IFileStorageOpener> storage;
+    EXPECT_EQ(S_OK, LE::CFileStorageOpener::CreateForName(workspace.Get(), name, kReadStorage,
+                                                          262144, storage.Out()));
+    return OpenIndex(storage.Get());
+  }
+  String Match(const char16_t* line) {
+    return TextOf(Geocode(OpenAs<IAddressGeocoding>().Get(), line).Get(), u"Match_addr");
+  }
+};
+
+TEST(Suggestions, LieInTheStorageOfTheirLocator) {
+  Town town;
+  EXPECT_THAT(WordsOf(town.Index(), SuggestionFiles::kAddresses), ElementsAre());
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  CHndl<CGGDataManager> index = town.Index();
+  // Both parts of Main St and all their numbers have one label.
+  EXPECT_THAT(WordsOf(index, SuggestionFiles::kAddresses),
+              ElementsAre(u"ELM ST SPRINGFIELD MA 01101", u"N MAIN ST SPRINGFIELD MA 01101"));
+  CHndl<CGGAddressLabelsCollectionI> labels;
+  ASSERT_TRUE(index->GetLabelsCollection(0, &labels));
+  std::vector<SLabelItem> items;
+  ASSERT_TRUE(labels->GetItems(1, &items));
+  ASSERT_EQ(items.size(), 1u);
+  String text;
+  EXPECT_TRUE(labels->GetLabelText(items[0].text_index, &text));
+  EXPECT_EQ(text, u"N MAIN ST, Springfield, MA, 01101");
+  EXPECT_EQ(items[0].house_number_value, 0);
+  EXPECT_EQ(items[0].postal_code_value, 28);
+  EXPECT_EQ(items[0].extra_code, 5);
+  EXPECT_EQ(town.Match(u"120 N Main St"), u"120 N MAIN ST, Springfield, MA 01101");
+}
+
+TEST(Suggestions, OfPlacesKnowTheirRanksAndShapes) {
+  FileLocators town;
+  const Street streets[] = {
+      {u"ELM", u"", u"ELM", u"", 2, 48, 0, 0, {-72.588, 42.1, -72.588, 42.102}, u"Ulm", u"3"},
+      {u"OAK", u"", u"OAK", u"", 2, 48, 0, 0, {-72.588, 42.1, -72.588, 42.102}, u"Ulm", u"1.5"},
+      {u"ELM", u"", u"ELM", u"", 2, 48, 0, 0, {-72.586, 42.1, -72.586, 42.102}, u"Ulm", u"2"},
+      {u"FIR", u"", u"FIR", u"", 2, 48, 0, 0, {-72.586, 42.1, -72.586, 42.102}, u"Ulm", u"x"}};
+  CreateStreetTable(town.folder / u"town.gpkg", u"Streets", streets);
+  town.AddStreets(u"Places", [](String* definition) {
+    AddSuggestionWords(definition);
+    ReplaceAll(definition, u"<style_type>Address", u"<style_type>poi");
+    ReplaceAll(definition, u"<field_value ref=\"Postal\" pre_separator=\", \"/>", u"");
+    ReplaceAll(definition, u"\"Postal\"", u"\"Rank\"");
+  });
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Places"));
+
+  ComPtr<LE::IFileStorageOpener> storage;
+  ASSERT_EQ(S_OK, LE::CFileStorageOpener::CreateForName(town.workspace.Get(), u"Places",
+                                                        kReadStorage, 262144, storage.Out()));
+  const auto index = OpenIndex(storage.Get());
+  EXPECT_THAT(WordsOf(index, SuggestionFiles::kAddresses),
+              ElementsAre(u"ELM ULM MA", u"FIR ULM MA", u"OAK ULM MA"));
+  CHndl<CGGAddressLabelsCollectionI> labels;
+  ASSERT_TRUE(index->GetLabelsCollection(0, &labels));
+  std::vector<uint32_t> ranks;
+  std::vector<SLabelItem> items;
+  for (uint32_t label = 0; label < 3; ++label) {
+    ASSERT_TRUE(labels->GetItems(label, &items));
+    ASSERT_EQ(items.size(), 1u);
+    ranks.push_back(items[0].rank);
+  }
+  // What is no number counts as the best rank.
+  EXPECT_THAT(ranks, ElementsAre(200, 0, 150));
+  ASSERT_TRUE(labels->GetItems(0, &items));
+  // All records of the two places, each with a side of its street; one with the best rank first.
+  std::vector<uint32_t> records;
+  for (const auto& pair : items[0].pairs) records.push_back(pair.first);
+  EXPECT_THAT(records, testing::UnorderedElementsAre(0, 1, 4, 5));
+  EXPECT_THAT(records[0], testing::AnyOf(4, 5));
+}
+
+// Cancels when it has been asked so many times.
+class Impatient final : public ComObject<IProgressIndicator> {
+ public:
+  explicit Impatient(int patience) : patience_(patience) {}
+  HRESULT SetRange(int64_t, int64_t, int64_t) override { return S_OK; }
+  HRESULT SetPosition(int64_t) override { return S_OK; }
+  HRESULT Step(int64_t) override { return S_OK; }
+  HRESULT SetMessage(const char16_t*) override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* out) override {
+    *out = patience_-- > 0 ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+
+ private:
+  int patience_;
+};
+
+size_t CountDescriptors() {
+  std::vector<FolderEntry> entries;
+  EXPECT_TRUE(ListFolder(u"/proc/self/fd", u"*", &entries));
+  return entries.size();
+}
+
+TEST(Suggestions, StayAsTheyWereUnlessABuildIsWhole) {
+  Town town;
+  const auto build = [&](IProgressIndicator* progress) {
+    TempFolder scratch;
+    return MakeObject<IndexBuilder>()->BuildSuggestionsIndex(
+        town.Open().Get(), ToWide(scratch.Native()).c_str(), progress);
+  };
+  ASSERT_EQ(S_OK, build(nullptr));
+  const StringArray old = WordsOf(town.Index(), SuggestionFiles::kAddresses);
+
+  // Whoever has the locator open goes on with it.
+  const auto open = town.OpenAs<IAddressGeocoding>();
+  Geocode(open.Get(), u"2 Elm Street");
+  constexpr Street kNew[] = {
+      {u"OAK ST", u"", u"OAK", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}}};
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, OpenStreetFile(town.folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
+  InsertStreets(table.Get(), kNew);
+  ASSERT_EQ(S_OK, town.workspace->RebuildLocator(u"Streets", nullptr));
+
+  int patience = 0;
+  HRESULT hr = E_ABORT;
+  for (; hr == E_ABORT && patience < 200; ++patience) {
+    hr = build(MakeObject<Impatient>(patience).Get());
+    if (hr == E_ABORT) {
+      ASSERT_EQ(town.Match(u"2 Oak St"), u"2 OAK ST, Springfield, MA 01101");
+      ASSERT_THAT(WordsOf(town.Index(), SuggestionFiles::kAddresses),
+                  testing::AnyOf(old, StringArray()));
+    }
+  }
+  EXPECT_EQ(S_OK, hr);
+  EXPECT_GT(patience, 10);
+  EXPECT_THAT(WordsOf(town.Index(), SuggestionFiles::kAddresses),
+              ElementsAre(u"ELM ST SPRINGFIELD MA 01101", u"N MAIN ST SPRINGFIELD MA 01101",
+                          u"OAK ST SPRINGFIELD MA 01101"));
+  EXPECT_EQ(TextOf(Geocode(open.Get(), u"2 Elm Street").Get(), u"Status"), u"M");
+
+  const size_t descriptors = CountDescriptors();
+  for (int i = 0; i < 5; ++i) ASSERT_EQ(S_OK, build(nullptr));
+  EXPECT_EQ(CountDescriptors(), descriptors);
+}
+
+// ---- One index for several locators ------------------------------------------------------------
+
+struct Towns : FileLocators {
+  Towns() {
+    const struct {
+      const char16_t *name, *street;
+    } towns[] = {{u"A", u"ELM"}, {u"B", u"OAK"}, {u"C", u"FIR"}};
+    for (const auto& town : towns) {
+      const String table = folder / (town.name + String(u".gpkg"));
+      const Street streets[] = {
+          {town.street, u"", town.street, u"", 2, 48, 0, 0, {-72.588, 42.1, -72.588, 42.102}}};
+      CreateStreetTable(table, u"Streets", streets);
+      Store(town.name, StreetDefinition(table));
+      EXPECT_EQ(S_OK, workspace->RebuildLocator(town.name, nullptr));
+      lines += u"LocatorPath=" + (folder / town.name) + u".loc CountryCode=USA" +
+               u" IntermediateFilesFolder=" + (folder / u"scratch") + u" ; " + town.name + u"\n";
+      steps += String(u"<") + town.name + u"><format_definition name='format_completer_label'>" +
+               kLabel + u"</format_definition></" + town.name + u">";
+    }
+    EXPECT_TRUE(WriteWholeFile(
+        folder / u"Global.loc.xml",
+        ToUtf8(String(u"<locators><locator><plugins/><grammar><spelling>") + kLetters +
+               u"</spelling>" + kWords + u"</grammar></locator></locators>")));
+    EXPECT_TRUE(WriteWholeFile(folder / u"custom_steps.xml",
+                               ToUtf8(u"<custom_steps>" + steps + u"</custom_steps>")));
+  }
+
+  HRESULT Run(const char16_t* threads) {
+    EXPECT_TRUE(WriteWholeFile(folder / u"locators.txt", ToUtf8(lines)));
+    return MakeObject<IndexBuilder>()->RunCustomSteps(
+        MakeObject<EnumString>(StringArray{u"locatorsconfigpath=" + (folder / u"locators.txt"),
+                                           u"OutputFolder=" + (folder / u"out"),
+                                           String(u"ThreadCount=") + threads,
+                                           u"StoreHouseNumberPos=true"})
+            .Get());
+  }
+  // All files of the index but its log.
+  std::map<String, std::string> Files() {
+    std::vector<FolderEntry> entries;
+    std::map<String, std::string> files;
+    EXPECT_TRUE(ListFolder(folder / u"out", u"*", &entries));
+    for (const FolderEntry& entry : entries) {
+      if (entry.is_folder || entry.name.starts_with(u"indexbuilder")) continue;
+      EXPECT_TRUE(ReadWholeFile(JoinPath(folder / u"out", entry.name), &files[entry.name]));
+    }
+    return files;
+  }
+
+  String lines, steps;
+};
+
+TEST(CustomSteps, JoinTheSuggestionsOfSeveralLocators) {
+  Towns towns;
+  ASSERT_EQ(S_OK, towns.Run(u"1"));
+  const auto files = towns.Files();
+  ASSERT_TRUE(WriteWholeFile(towns.folder / u"out/Types.ggd", "of an older build"));
+  ASSERT_TRUE(WriteWholeFile(towns.folder / u"out/Business.ggd", "written by somebody else"));
+  ASSERT_EQ(S_OK, towns.Run(u"4"));
+  auto again = towns.Files();
+  EXPECT_EQ(again.erase(u"Business.ggd"), 1u);
+  EXPECT_TRUE(files == again);
+  ASSERT_TRUE(DeleteFile(towns.folder / u"out/Business.ggd"));
+
+  TempFolder none;
+  const auto index =
+      OpenIndex(MakeObject<LE::FolderStorageOpener>(ToWide(none.Native()), "rb").Get(),
+                towns.folder / u"out");
+  EXPECT_THAT(WordsOf(index, SuggestionFiles::kAddresses),
+              ElementsAre(u"ELM SPRINGFIELD MA 01101", u"FIR SPRINGFIELD MA 01101",
+                          u"OAK SPRINGFIELD MA 01101"));
+  EXPECT_EQ(files.at(u"LocsInfo.dat").substr(4, 24),
+            std::string("\3\0\0\0\3\0\0\0U\0S\0A\0\1\0\0\0A\0\3\0\0\0", 24));
+}
+
+TEST(CustomSteps, FailWithTheFirstLocatorThatDoes) {
+  Towns towns;
+  ASSERT_EQ(S_OK, towns.Run(u"2"));
+  const auto files = towns.Files();
+  const String lines = towns.lines;
+  EXPECT_EQ(E_FAIL, towns.Run(u"0"));
+  towns.lines = lines + u"\n\n";  // an empty line
+  EXPECT_EQ(E_FAIL, towns.Run(u"2"));
+  towns.lines = lines + lines;
+  EXPECT_EQ(E_FAIL, towns.Run(u"2"));
+  towns.lines = lines;
+
+  const String storage = towns.folder / u"B.lox";
+  std::string bytes;
+  ASSERT_TRUE(ReadWholeFile(storage, &bytes));
+  ASSERT_TRUE(WriteWholeFile(storage, std::string_view(bytes).substr(0, bytes.size() / 2)));
+  EXPECT_TRUE(Failed(towns.Run(u"2")));
+  ASSERT_TRUE(WriteWholeFile(storage, bytes));
+  // Its labels cannot be made, on a thread of its own.
+  ASSERT_TRUE(WriteWholeFile(towns.folder / u"custom_steps.xml", "<custom_steps/>"));
+  EXPECT_TRUE(Failed(towns.Run(u"3")));
+  EXPECT_TRUE(files == towns.Files());
+}
+
+}  // namespace
+
+}  // namespace Vrel
