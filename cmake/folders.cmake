@@ -157,6 +157,8 @@ function(vrel_benchmarks)
       set(uses vrelplatform csv)
     elseif(name MATCHES "^workspaces_")
       set(uses vrel_workspaces)
+    elseif(name MATCHES "^composite_")
+      set(uses vrel_composite)
     elseif(name MATCHES "^locators_")
       set(uses vrel_workspaces GTest::gtest)  # the locators of the tests
     endif()

@@ -160,6 +160,7 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
              keyed = create(u"Keyed", 5);
   const ComPtr<IPropertySet> copies = NewSet({{u"Road", Variant(u"Road")}});
   const String fields = OutputFields();
+  DefineAll();  // a table may be the first that a composite is asked for
   EXPECT_EQ(S_OK, composite->MatchTable(input.Get(), u"Road", nullptr, fresh.Get(), fields.c_str(),
                                         copies.Get(), nullptr));
   EXPECT_EQ(found(fresh), all);
