@@ -224,6 +224,7 @@ TEST_F(SharedAdapterTest, TheKeyAloneDecidesWhoSharesALocator) {
   EXPECT_TRUE(QueryFor<IReverseGeocoding>(adapter.Get()));
   EXPECT_FALSE(QueryFor<ISingleLineAddressInput>(adapter.Get()));
   // One that cannot be copied cannot be shared.
+  At(u"Points").lacks = {IClone::kIid};
   ComPtr<ILocator> none;
   EXPECT_TRUE(Failed(
       LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Points", u"b", nullptr, none.Out())));
