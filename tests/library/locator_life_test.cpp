@@ -47,14 +47,15 @@ class LocatorLife : public testing::Test {
     for (const std::string& name : names) joined += (joined.empty() ? "" : " ") + name;
     return joined;
   }
-  static std::string Find(ILocatorWorkspace* from, const char16_t* name) {
+  static std::string Find(ILocatorWorkspace* from, const char16_t* name,
+                          const char16_t* line = u"150 N Main St") {
     ComPtr<ILocator> locator;
     ComPtr<IPropertySet> match;
     if (HRESULT hr = from->GetLocator(name, locator.Out()); Failed(hr)) {
       return "not opened: " + std::to_string(hr);
     }
     const auto address = NewPropertySet();
-    address->SetProperty(u"Line", Variant(u"150 N Main St"));
+    address->SetProperty(u"Line", Variant(line));
     const HRESULT hr = locator.As<IAddressGeocoding>()->GeocodeAddress(address.Get(), match.Out());
     return hr == S_OK ? TextOf(match.Get(), u"Match_addr") : "failed: " + std::to_string(hr);
   }
@@ -69,6 +70,7 @@ void LocatorLife::Make() {
   PrepareTown(folder_);
   CreateFolder(folder_ / u"package");
   CreateFolder(folder_ / u"other");
+  CreateFolder(folder_ / u"clipped");
   Host host;
   const auto town = host.Open(folder_ / u"town"), other = host.Open(folder_ / u"other"),
              defaults = host.Open(u"");
@@ -102,6 +104,17 @@ void LocatorLife::Make() {
       "STREETS.loc STREETS.loc.xml STREETS.lox Streets Copy.loc Streets Copy.loc.xml "
       "Streets Copy.lox",
       Files(u"package/v101"));
+
+  // Of the streets in the west only.
+  const auto west = CreateObject<IEnvelope>(kEnvelopeClass);
+  ComPtr<ISpatialReference> degrees;
+  ComPtr<IEnumBSTR> packaged;
+  MakeSpatialReference(kWgs84Text, degrees.Out());
+  west->SetSpatialReference(degrees.Get());
+  west->SetBounds(-72.6, 42.09, -72.5885, 42.11);
+  EXPECT_EQ(S_OK, more->PackageLocatorClipped(host.Name(town.Get(), u"STREETS").Get(), west.Get(),
+                                              (folder_ / u"clipped").c_str(), VARIANT_FALSE,
+                                              nullptr, nullptr, packaged.Out()));
 }
 
 void LocatorLife::Ask() {
@@ -109,12 +122,15 @@ void LocatorLife::Ask() {
   setenv("XDG_DATA_HOME", ToUtf8(folder_ / u"").c_str(), 1);
   std::filesystem::rename(NativePath(folder_ / u"package"), NativePath(folder_ / u"moved"));
   Host host;
+  const auto clipped = host.Open(folder_ / u"clipped/v101");
+  EXPECT_EQ("(none)", Find(clipped.Get(), u"STREETS", u"8 Elm St"));
   const String own = GetUserName() + u".Streets";
   const struct {
     const char16_t *folder, *name;
   } cases[] = {
       {u"town", u"streets"},       {u"town", u"Streets Copy"},       {u"other", u"Streets Copy 2"},
-      {u"moved/v101", u"STREETS"}, {u"moved/v101", u"Streets Copy"}, {nullptr, own.c_str()}};
+      {u"moved/v101", u"STREETS"}, {u"moved/v101", u"Streets Copy"}, {u"clipped/v101", u"STREETS"},
+      {nullptr, own.c_str()}};
   for (const auto& each : cases) {
     const auto folder = host.Open(each.folder ? folder_ / each.folder : u"");
     EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", Find(folder.Get(), each.name))
