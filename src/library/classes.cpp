@@ -20,6 +20,7 @@
 #include "library/factories.h"
 #include "library/object_map.h"
 #include "locators/file/orimund_locator.h"
+#include "suggest/completing_locator.h"
 #include "workspaces/database/address_locator_workspace_extension.h"
 #include "workspaces/manager/locator_manager.h"
 #include "workspaces/names/locator_name.h"
@@ -102,6 +103,7 @@ constinit const ObjectMapEntry kClasses[] = {
     {kCandidateClass, u"Candidate", &class_factory<Candidate>},
     {Uuid("BF43DB9E-5731-4D6E-BFD7-644E83EF6217"), u"DistanceAlongStreet",
      &class_factory<DistanceAlongStreet>},
+    {kCompletingLocatorClass, u"CompletingLocator", &class_factory<CompletingLocator>},
     {kBrokerMatcherClass, u"BrokerMatcher", &class_factory<BrokerMatcher>},
     {kBrokerClientClass, u"BrokerClient", &class_factory<BrokerClient>},
 };
@@ -114,6 +116,7 @@ struct InnerClass {
 };
 constinit const InnerClass kInnerClasses[] = {
     {kIndexBuilderClass, &class_factory<IndexBuilder>},
+    {kCompleterClass, &class_factory<Completer>},
     {kServerLocatorsClass, &class_factory<ServerLocatorWorkspace>},
 };
 

@@ -107,6 +107,10 @@ inline std::string FillWords(std::string bytes) {
 }
 
 inline void TownIndex::Write() {
+  // Whoever has the old files open goes on with them.
+  for (const auto& entry : std::filesystem::directory_iterator(folder_.Native())) {
+    std::filesystem::remove(entry.path());
+  }
   CIndexGenerator words;
   words.Init({});
   ASSERT_EQ(S_OK, words.SetConfigurableInternals(MakeDefinition(Definition()).Get(), u"", true));

@@ -15,6 +15,7 @@
 //   orimund_locator_open.cpp      the definition, the index and all that hangs on them
 //   orimund_locator_events.cpp    building, deleting, renaming and copying the index
 //   orimund_locator_batch.cpp     tables
+//   orimund_locator_suggest.cpp   suggestions
 //   orimund_locator_extent.cpp    metadata, memory, extents, extraction, suggestion data
 //   match_context.h               one request
 //
@@ -140,6 +141,7 @@ class OrimundLocator
                               uint32_t* empty_labels) override;
   HRESULT ReadSuggestionData(VARIANT_BOOL house_numbers, IDatabaseRecord* record, int32_t record_id,
                              VARIANT_BOOL formatter, IPropertySet** out) override;
+  // (orimund_locator_suggest.cpp) E_NOTIMPL while "UseSuggestions" is off.
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
 
  protected:
@@ -159,6 +161,7 @@ class OrimundLocator
 
   std::shared_ptr<const OpenedLocator> opened_;  // null while the locator is closed
   std::unique_ptr<MatchContext> context_;        // of the calling thread
+  ComPtr<ICompleter> completer_;  // made by the first request, when the opening has made none
 
   // From the definition. They stay when the locator is closed.
   struct StyleTexts {
@@ -175,6 +178,8 @@ class OrimundLocator
 
  private:
   // Opening (orimund_locator_open.cpp). Throw a StatusError.
+  // Empty without suggestions.
+  static ComPtr<ICompleter> CreateCompleter(const OpenedLocator& opened);
   ComPtr<LE::Configuration> ReadDefinition();
   String GetDefinitionText();
   ComPtr<IXMLDOMNode> GetDefinitionWithCustomFormat(const String& text) const;

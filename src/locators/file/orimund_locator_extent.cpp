@@ -281,7 +281,4 @@ HRESULT OrimundLocator::ReadSuggestionData(VARIANT_BOOL house_numbers, IDatabase
                           house_numbers, static_cast<uint32_t>(record_id), formatter, out);
 }
 
-// Not there yet.
-HRESULT OrimundLocator::Suggest(IPropertySet*, IArray**) { return E_NOTIMPL; }
-
 }  // namespace Vrel

@@ -97,16 +97,18 @@ void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
   Check(opened->shape->SetHasM(has_m));
 }
 
-void InitSuggestions(OpenedLocator* opened) {
-  bool use = false;
-  GetPropertyBool(opened->definition->settings().definition.Get(), u"UseSuggestions", &use);
-  const ComPtr<IDataManagerImpl> index = opened->index.As<IDataManagerImpl>();
-  if (!use || !index) return;
-  Check(index->CreateCompleter(opened->definition.Get(), opened->reference.Get(),
-                               opened->completer.Out()));
-}
-
 }  // namespace
+
+ComPtr<ICompleter> OrimundLocator::CreateCompleter(const OpenedLocator& opened) {
+  bool use = false;
+  ComPtr<ICompleter> completer;
+  GetPropertyBool(opened.definition->settings().definition.Get(), u"UseSuggestions", &use);
+  const ComPtr<IDataManagerImpl> index = opened.index.As<IDataManagerImpl>();
+  if (use && index) {
+    Check(index->CreateCompleter(opened.definition.Get(), opened.reference.Get(), completer.Out()));
+  }
+  return completer;
+}
 
 HRESULT OrimundLocator::Initialize() {
   return Guard([&] {
@@ -123,7 +125,9 @@ HRESULT OrimundLocator::Initialize() {
     ReadCoordinates(query.Get(), opened.get());
     ReadInputs(parser.Get(), opened.get());
     ApplyMemoryLimit(settings, query.Get());
-    if (share_data_managers_ && !skip_suggestion_setup_) InitSuggestions(opened.get());
+    if (share_data_managers_ && !skip_suggestion_setup_) {
+      opened->completer = CreateCompleter(*opened);
+    }
     context_ = std::make_unique<MatchContext>(opened, std::move(parser));
     engine_ = opened->definition;
     opened_ = std::move(opened);
@@ -131,6 +135,7 @@ HRESULT OrimundLocator::Initialize() {
 }
 
 HRESULT OrimundLocator::ReleaseEngine() {
+  completer_.Reset();
   worker_contexts_.clear();
   context_.reset();
   opened_.reset();

@@ -1,0 +1,385 @@
+#include "suggest/completer.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <iterator>
+#include <map>
+
+#include "interfaces/engine/definition/configuration.h"
+#include "module/diag/logger.h"
+#include "module/diag/thread.h"
+#include "module/shapes/wgs84.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/units.h"
+#include "module/values/variants.h"
+#include "platform/data/arrays.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+using Geocoding::CRefHandle;
+using Geocoding::CThread;
+
+// ---- Threads -----------------------------------------------------------------------------------
+
+// One thread for each engine. They wait between requests and end with the object.
+class Completer::Workers {
+ public:
+  // Throws a StatusError when the system gives no thread; those that run are ended.
+  explicit Workers(std::deque<CGGCompleter>* engines) : answers_(engines->size()) {
+    try {
+      for (size_t i = 0; i < engines->size(); ++i) {
+        Check(CThread::Start([this, i, engine = &(*engines)[i]] { return Serve(i, engine); },
+                             &threads_.emplace_back()));
+      }
+    } catch (...) {
+      Stop();
+      throw;
+    }
+  }
+  ~Workers() { Stop(); }
+
+  // The records of all engines, one after the other. A search that fails fails the request.
+  std::vector<SuggestionRecord> Search(const SuggestionRequest& request) {
+    std::unique_lock guard(lock_);
+    request_ = &request;
+    left_ = answers_.size();
+    ++round_;
+    begins_.notify_all();
+    ends_.wait(guard, [&] { return left_ == 0; });
+    std::vector<SuggestionRecord> records;
+    for (const Answer& answer : answers_) Check(answer.status);
+    for (Answer& answer : answers_) {
+      std::move(answer.records.begin(), answer.records.end(), std::back_inserter(records));
+    }
+    return records;
+  }
+
+ private:
+  struct Answer {
+    HRESULT status = S_OK;
+    std::vector<SuggestionRecord> records;
+  };
+
+  int32_t Serve(size_t index, CGGCompleter* engine) {
+    std::unique_lock guard(lock_);
+    for (uint64_t served = 0;;) {
+      begins_.wait(guard, [&] { return stops_ || round_ != served; });
+      if (stops_) return S_OK;
+      served = round_;
+      const SuggestionRequest& request = *request_;
+      guard.unlock();
+      Answer answer;
+      answer.status = Guard([&] { return engine->Search(request, &answer.records); });
+      guard.lock();
+      answers_[index] = std::move(answer);
+      if (--left_ == 0) ends_.notify_one();
+    }
+  }
+  void Stop() {
+    {
+      std::lock_guard guard(lock_);
+      stops_ = true;
+    }
+    begins_.notify_all();
+    for (const CRefHandle<CThread>& thread : threads_) {
+      if (thread) thread->Join();
+    }
+  }
+
+  std::mutex lock_;  // of all that follows
+  std::condition_variable begins_, ends_;
+  const SuggestionRequest* request_ = nullptr;
+  uint64_t round_ = 0;  // the number of the request
+  size_t left_ = 0;     // engines that still search
+  bool stops_ = false;
+  std::vector<Answer> answers_;
+  std::vector<CRefHandle<CThread>> threads_;
+};
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+Completer::Completer() = default;
+Completer::~Completer() = default;
+
+void Completer::Reset() {
+  is_initialized_ = false;
+  workers_.reset();  // before the engines that they search
+  engines_.clear();
+  degrees_ = CreateWgs84SpatialReference();
+  if (degrees_) Check(degrees_->SetXYRange(-180, 180, -90, 90));
+}
+
+HRESULT Completer::Init(const Settings& settings, Logger log) {
+  const Geocoding::CallTrace trace("Completer::Init", log);
+  if (!settings.participants || settings.config_name.empty()) return E_INVALIDARG;
+  std::lock_guard guard(lock_);
+  const HRESULT result = Guard([&] {
+    Reset();
+    is_embedded_ = false;
+    const std::vector<CGGCompleter::Settings> participants = ReadSettings(settings);
+    if (!settings.country_priorities.empty()) {
+      if (!countries_.emplace().Load(settings.country_priorities)) {
+        countries_.reset();
+        if (log) log->Log("Couldn't load country priorities!", Geocoding::kLogCritical);
+      }
+    }
+    // Releasing a thread waits for its end, so none outlives the settings.
+    std::vector<CRefHandle<CThread>> threads;
+    for (const CGGCompleter::Settings& participant : participants) {
+      CGGCompleter* engine = &engines_.emplace_back();
+      Check(CThread::Start([engine, &participant,
+                            log] { return engine->Init(participant, log) ? S_OK : E_UNEXPECTED; },
+                           &threads.emplace_back()));
+    }
+    for (const CRefHandle<CThread>& thread : threads) thread->Join();
+    for (const CRefHandle<CThread>& thread : threads) Check(thread->Result());
+  });
+  if (log) log->LogValue("Completer.hrInit", result, Geocoding::kLogAboveNormal);
+  is_initialized_ = Succeeded(result);
+  return result;
+}
+
+std::vector<CGGCompleter::Settings> Completer::ReadSettings(const Settings& settings) {
+  std::vector<CGGCompleter::Settings> participants;
+  int32_t count = 0;
+  Check(settings.participants->Count(&count));
+  if (count < 1) throw StatusError{E_UNEXPECTED};
+  default_rows_ = 5;
+  most_rows_ = 50;
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IUnknown> item;
+    Check(settings.participants->Element(i, item.Out()));
+    const auto set = QueryFor<IPropertySet>(item.Get());
+    if (!set) continue;
+    CGGCompleter::Settings participant;
+    if (Succeeded(GetPropertyAsString(set.Get(), u"CL.Locator", &participant.path))) {
+      GetPropertyAsString(set.Get(), u"ConfigPath", &participant.config_folder);
+      GetPropertyAsString(set.Get(), u"Category", &participant.category);
+      GetPropertyAsULong(set.Get(), u"CategoryRank", &participant.ranks.categories, kNoId);
+      GetPropertyAsULong(set.Get(), u"BusinessRank", &participant.ranks.businesses, kNoId);
+      participant.config_name = settings.config_name;
+      participant.managed_dictionaries = settings.managed_dictionaries;
+      participants.push_back(std::move(participant));
+      continue;
+    }
+    GetPropertyAsULong(set.Get(), u"DefaultCandidateNumber", &default_rows_, default_rows_);
+    uint32_t most;
+    GetPropertyAsULong(set.Get(), u"MaxSuggestCandidates", &most, most_rows_);
+    most_rows_ = std::min(most_rows_, most);
+  }
+  if (participants.empty()) throw StatusError{E_INVALIDARG};
+  for (CGGCompleter::Settings& each : participants) each.default_candidates = default_rows_;
+  return participants;
+}
+
+HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
+                        const CHndl<CSimpleFileFactoryI>& files, IConfiguration* definition,
+                        ISpatialReference* reference) {
+  if (!definition) return E_POINTER;
+  std::lock_guard guard(lock_);
+  return Guard([&] {
+    Reset();
+    is_embedded_ = true;
+    ComPtr<IPropertySet> properties;
+    Check(definition->GetPropertySet(properties.Out()));
+    Logger log;
+    String path, level_text;
+    if (Succeeded(GetPropertyAsString(properties.Get(), u"SuggestionLogPath", &path))) {
+      int32_t level = Geocoding::kLogLow;
+      GetPropertyAsString(properties.Get(), u"LogLevel", &level_text);
+      Geocoding::ParseLogLevel(level_text, &level);
+      Geocoding::GetLogger(path, level, &log);
+    }
+    if (!engines_.emplace_back().Init(index, files, definition, reference, std::move(log))) {
+      throw StatusError{E_FAIL};
+    }
+    uint32_t most;
+    GetPropertyAsULong(properties.Get(), u"MaxSuggestCandidates", &most, most_rows_);
+    most_rows_ = std::min(most_rows_, most);
+    is_initialized_ = true;
+  });
+}
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+namespace {
+
+// The first of the properties that is there; it has to be a text.
+String ReadText(IPropertySet* request, std::initializer_list<const char16_t*> names) {
+  for (const char16_t* name : names) {
+    Variant value;
+    if (request->GetProperty(name, value.Out()) != S_OK) continue;
+    if (value.Kind() != VT_BSTR) throw StatusError{E_FAIL};
+    return ToText(value);
+  }
+  return {};
+}
+
+// A copy of a geometry, in degrees. Empty when the request has none.
+template <class Geometry>
+ComPtr<Geometry> ReadGeometry(IPropertySet* request, const char16_t* name,
+                              ISpatialReference* degrees) {
+  Variant value;
+  ComPtr<Geometry> copy;
+  if (request->GetProperty(name, value.Out()) != S_OK) return copy;
+  const ComPtr<Geometry> geometry = ObjectOf<Geometry>(value);
+  if (!geometry) throw StatusError{E_FAIL};
+  Check(CloneAs(geometry.Get(), copy.Out()));
+  Check(copy->Project(degrees));
+  return copy;
+}
+
+// Its west lies between -180 and 180, its east may exceed 180.
+GeoBox ReadBox(IEnvelope* envelope) {
+  double west, south, east, north;
+  Check(envelope->GetBounds(&west, &south, &east, &north));
+  if (west > east) std::swap(west, east);
+  if (south > north) std::swap(south, north);
+  const double width = east - west;
+  if (width >= 360) return {south, -180, north, 180};
+  west = NormalizeLongitude(west);
+  return {south, west, north, west + width};
+}
+
+}  // namespace
+
+SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
+  SuggestionRequest request;
+  request.text = ReadText(properties, {u"text", u"Single Line Input"});
+  request.category = ReadText(properties, {u"category"});
+  request.countries = ReadText(properties, {u"CountryCode", u"sourceCountry"});
+  request.most_records = std::min(default_rows_, most_rows_);
+  Variant value;
+  if (properties->GetProperty(u"maxSuggestions", value.Out()) == S_OK) {
+    // Without a sign: below 0 is as many as there may be.
+    const VARIANT& number = value.Get();
+    if (value.Kind() != VT_I4 && value.Kind() != VT_I8) throw StatusError{E_FAIL};
+    const uint64_t wanted = value.Kind() == VT_I4 ? static_cast<uint32_t>(number.lVal)
+                                                  : static_cast<uint64_t>(number.llVal);
+    request.most_records = static_cast<uint32_t>(std::min<uint64_t>(wanted, most_rows_));
+  }
+  if (const auto box = ReadGeometry<IEnvelope>(properties, u"searchExtent", degrees_.Get())) {
+    request.extent = ReadBox(box.Get());
+  }
+  if (const auto point = ReadGeometry<IPoint>(properties, u"location", degrees_.Get())) {
+    GeoPoint location;
+    if (point->GetXY(&location.longitude, &location.latitude) == S_OK) {
+      request.location = location;
+      GetPropertyAsDouble(properties, u"distance", &request.distance);
+    }
+  }
+  return request;
+}
+
+std::vector<SuggestionRecord> Completer::Search(const SuggestionRequest& request) {
+  if (engines_.size() == 1) {
+    std::vector<SuggestionRecord> records;
+    Check(engines_[0].Search(request, &records));
+    return records;
+  }
+  if (!workers_) workers_ = std::make_unique<Workers>(&engines_);
+  return workers_->Search(request);
+}
+
+HRESULT Completer::Suggest(IPropertySet* properties, IArray** out) {
+  constexpr size_t kLongestText = 128;
+  if (!properties) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  std::lock_guard guard(lock_);
+  if (!is_initialized_) return E_UNEXPECTED;
+  return Guard([&] {
+    const ComPtr<IArray> rows = NewArray();
+    const SuggestionRequest request = ReadRequest(properties);
+    if (request.text.size() > kLongestText || (request.text.empty() && request.category.empty())) {
+      return rows.CopyTo(out);
+    }
+    bool extended = true;
+    if (is_embedded_) GetPropertyAsBool(properties, u"extendedResults", &extended);
+    std::vector<SuggestionRecord> records = Search(request);
+    std::stable_sort(records.begin(), records.end(),
+                     SuggestionOrder{countries_ ? &*countries_ : nullptr});
+    // Of neighbours with one text the first is a row; the others take their places all the same.
+    const size_t count = std::min<size_t>(records.size(), request.most_records);
+    const String* last = nullptr;
+    for (uint32_t i = 0; i < count; ++i) {
+      SuggestionRecord& record = records[i];
+      if (last && !last->empty() && *last == record.text) continue;
+      last = &record.text;
+      if (!is_embedded_) {
+        record.magic_key.sequence = i + 1;
+        record.magic_key.user_input = request.text;
+      }
+      Check(rows->Add(MakeRow(&record, extended).Get()));
+    }
+    return rows.CopyTo(out);
+  });
+}
+
+ComPtr<IPropertySet> Completer::MakeRow(SuggestionRecord* record, bool extended) const {
+  constexpr int32_t kNone = INT32_MAX;
+  ComPtr<IPropertySet> row = NewPropertySet();
+  const auto put = [&](const char16_t* name, const Variant& value) {
+    Check(row->SetProperty(name, value));
+  };
+  put(u"Text", Variant(record->text));
+  put(u"SearchLabel", Variant(record->search_label));
+  put(u"isCollection", Variant(record->kind == SuggestionRecord::kCollection));
+  if (extended) {
+    put(u"IntegralScore", Variant(record->integral_score * 100));
+    put(u"Score", Variant(record->score * 100));
+    put(u"Rank", Variant(static_cast<int32_t>(std::min<uint32_t>(record->rank, kNone))));
+    put(u"Proximity", Variant(static_cast<int32_t>(std::min<double>(record->distance, kNone))));
+  }
+  put(u"magicKey", Variant(MagicKey::Encode(record->magic_key)));
+  return row;
+}
+
+// ---- Categories --------------------------------------------------------------------------------
+
+namespace {
+
+// From each category to those below it, "" to the top ones; in the order of the engines.
+using Categories = std::multimap<String, String>;
+
+// `path` holds the categories above: two engines may nest them in opposite ways.
+ComPtr<IArray> MakeCategoryList(const Categories& categories, const String& parent,
+                                StringArray* path) {
+  const ComPtr<IArray> nodes = NewArray();
+  const auto [first, last] = categories.equal_range(parent);
+  for (auto each = first; each != last; ++each) {
+    const String& name = each->second;
+    if (std::find(path->begin(), path->end(), name) != path->end()) continue;
+    const ComPtr<IPropertySet> node = NewPropertySet();
+    Check(node->SetProperty(u"name", Variant(name)));
+    if (categories.contains(name)) {
+      path->push_back(name);
+      const ComPtr<IArray> below = MakeCategoryList(categories, name, path);
+      path->pop_back();
+      if (CountOf(below.Get()) > 0) Check(node->SetProperty(u"categories", Variant(below)));
+    }
+    Check(nodes->Add(node.Get()));
+  }
+  return nodes;
+}
+
+}  // namespace
+
+HRESULT Completer::GetCategoryHierarchy(IArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  std::lock_guard guard(lock_);
+  return Guard([&] {
+    Categories categories;
+    for (const CGGCompleter& engine : engines_) {
+      for (const auto& [name, parent] : engine.GetCategoryHierarchy()) {
+        categories.emplace(parent, name);
+      }
+    }
+    StringArray path;
+    return MakeCategoryList(categories, {}, &path).CopyTo(out);
+  });
+}
+
+}  // namespace Vrel

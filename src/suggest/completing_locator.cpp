@@ -1,0 +1,267 @@
+#include "suggest/completing_locator.h"
+
+#include <chrono>
+
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "module/diag/logger.h"
+#include "module/shapes/wgs84.h"
+#include "module/values/objects.h"
+#include "module/values/paths.h"
+#include "module/values/properties.h"
+#include "platform/core/create.h"
+#include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr char16_t kInputName[] = u"text";
+constexpr char16_t kInputAlias[] = u"Single Line Input";
+
+// The fields of a suggestion.
+struct OutputField {
+  const char16_t* name;
+  int32_t type, length, precision, scale;
+};
+constexpr OutputField kOutputFields[] = {
+    {u"Score", kFieldDouble, 0, 21, 2},     {u"Match_addr", kFieldText, 120, 0, 0},
+    {u"Match_time", kFieldDouble, 0, 6, 2}, {u"Rank", kFieldInt32, 0, 0, 0},
+    {u"Proximity", kFieldInt32, 0, 0, 0},
+};
+
+ComPtr<IFieldEdit> MakeField(const OutputField& row) {
+  ComPtr<IFieldEdit> field = NewField(row.name, row.type, row.length);
+  Check(field->PutPrecision(row.precision));
+  Check(field->PutScale(row.scale));
+  Check(field->PutNullable(VARIANT_TRUE));
+  return field;
+}
+
+ComPtr<IFieldsEdit> MakeOutputFields() {
+  ComPtr<IFieldsEdit> fields = NewFields();
+  for (const OutputField& row : kOutputFields) Check(fields->AddField(MakeField(row).Get()));
+  return fields;
+}
+
+ComPtr<ISpatialReference> MakeDegrees() {
+  ComPtr<ISpatialReference> reference = CreateWgs84SpatialReference();
+  if (!reference) throw StatusError{E_FAIL};
+  Check(reference->SetXYRange(-180, 180, -90, 90));
+  return reference;
+}
+
+String ReadRequiredText(IPropertySet* properties, const char16_t* name) {
+  Variant value;
+  Check(properties->GetProperty(name, value.Out()));
+  if (value.Kind() != VT_BSTR) throw StatusError{E_INVALIDARG};
+  return ToText(value);
+}
+
+// What Completer::Settings wants to know of the participants.
+ComPtr<IArray> MakeParticipants(IPropertySet* properties, const String& folder) {
+  ComPtr<IArray> items = NewArray();
+  const auto add = [&](const char16_t* name, const Variant& value) {
+    const ComPtr<IPropertySet> item = NewPropertySet();
+    Check(item->SetProperty(name, value));
+    Check(items->Add(item.Get()));
+    return item;
+  };
+  StringArray names;
+  if (Failed(GetPropertyStrings(properties, u"CL.Locator", &names))) {
+    add(u"CL.Locator", Variant(folder));
+  }
+  for (const String& name : names) {
+    const auto key = [&](const char16_t* what) { return u"CL." + name + u"." + what; };
+    String path;
+    if (Failed(GetPropertyAsString(properties, key(u"LocWks").c_str(), &path))) continue;
+    const ComPtr<IPropertySet> item =
+        add(u"CL.Locator", Variant(NormalizeFolderPath(path, folder)));
+    constexpr const char16_t* kCopied[][2] = {{u"Category", u"Category"},
+                                              {u"CategoryRank", u"CategoryRank"},
+                                              {u"BusinessNameRank", u"BusinessRank"}};
+    for (const auto& [from, to] : kCopied) {
+      Variant value;
+      if (properties->GetProperty(key(from).c_str(), value.Out()) == S_OK) {
+        Check(item->SetProperty(to, value));
+      }
+    }
+    String config = folder;
+    if (Succeeded(GetPropertyAsString(properties, key(u"ConfigPath").c_str(), &path))) {
+      config = NormalizeFolderPath(path, folder);
+    }
+    Check(item->SetProperty(u"ConfigPath", Variant(config)));
+  }
+  Variant most;
+  if (properties->GetProperty(u"MaxSuggestCandidates", most.Out()) == S_OK) {
+    add(u"MaxSuggestCandidates", most);
+  }
+  return items;
+}
+
+}  // namespace
+
+// ---- Who it is ---------------------------------------------------------------------------------
+
+HRESULT CompletingLocator::Keep(const char16_t* text, String* out) {
+  if (!text) return E_INVALIDARG;
+  return Guard([&] { *out = text; });
+}
+
+HRESULT CompletingLocator::CreateUserInterface(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return E_FAIL;
+}
+
+HRESULT CompletingLocator::GetLocatorName(ILocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    ComPtr<ILocatorName> name;
+    Check(CreateInstance(kLocatorNameClass, name.Out()));
+    Check(name->SetName(name_.c_str()));
+    Check(name->SetDescription(description_.c_str()));
+    Check(name->SetCategory(category_.c_str()));
+    if (workspace_name_) Check(name->SetWorkspaceName(workspace_name_.Get()));
+    return name.CopyTo(out);
+  });
+}
+
+HRESULT CompletingLocator::GetLocatorWorkspace(ILocatorWorkspace** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return workspace_name_ ? OpenName(workspace_name_.Get(), out) : E_UNEXPECTED;
+}
+
+HRESULT CompletingLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
+  if (!name) return E_INVALIDARG;
+  workspace_name_ = ComPtr(name);
+  return S_OK;
+}
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+HRESULT CompletingLocator::GetProperties(IPropertySet** out) {
+  if (!out) return E_POINTER;
+  return Guard([&] { return NewPropertySet().CopyTo(out); });
+}
+
+HRESULT CompletingLocator::SetProperties(IPropertySet* properties) {
+  if (!properties) return E_INVALIDARG;
+  return Guard([&] {
+    const String folder = ReadRequiredText(properties, u"DefaultPath");
+    Completer::Settings settings;
+    settings.config_name = ReadRequiredText(properties, u"SafeLocatorName");
+    GetPropertyBool(properties, u"UseManagedDictionaries", &settings.managed_dictionaries);
+    Completer::Logger log;
+    String path, level_text;
+    if (Succeeded(GetPropertyAsString(properties, u"SuggestionLogPath", &path))) {
+      int32_t level = Geocoding::kLogLow;
+      GetPropertyAsString(properties, u"LogLevel", &level_text);
+      Geocoding::ParseLogLevel(level_text, &level);
+      Geocoding::GetLogger(path, level, &log);
+    }
+    if (Succeeded(GetPropertyAsString(properties, u"CountryPrioritiesPath", &path))) {
+      settings.country_priorities = NormalizeFolderPath(path, folder);
+    }
+    const ComPtr<IArray> participants = MakeParticipants(properties, folder);
+    settings.participants = participants.Get();
+    log_ = log;
+    completer_.Reset();
+    auto completer = MakeObject<Completer>();
+    Check(completer->Init(settings, std::move(log)));
+    completer_ = std::move(completer);
+  });
+}
+
+// ---- Fields ------------------------------------------------------------------------------------
+
+HRESULT CompletingLocator::GetCandidateFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { return MakeOutputFields().CopyTo(out); });
+}
+
+HRESULT CompletingLocator::GetMatchFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IFieldsEdit> fields = MakeOutputFields();
+    Check(fields->AddField(MakeField({u"Status", kFieldText, 1, 1, 0}).Get()));
+    const ComPtr<IFieldEdit> shape = MakeField({u"Shape", kFieldGeometry, 1, 1, 0});
+    ComPtr<IGeometryDefinition> definition;
+    Check(CreateInstance(kGeometryDefinitionClass, definition.Out()));
+    Check(definition->SetGeometryType(IGeometry::kPoint));
+    Check(definition->SetSpatialReference(MakeDegrees().Get()));
+    Check(shape->PutGeometryDefinition(definition.Get()));
+    Check(fields->AddField(shape.Get()));
+    return fields.CopyTo(out);
+  });
+}
+
+HRESULT CompletingLocator::GetAddressFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { return NewFields().CopyTo(out); });
+}
+
+HRESULT CompletingLocator::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
+  if (!field) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  VariantInit(out);
+  const std::u16string_view name = field;
+  return name == kInputName || name == kInputAlias ? GetSingleLineFieldNames(out) : S_OK;
+}
+
+HRESULT CompletingLocator::GetSingleLineAddressField(IField** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IFieldEdit> field = NewField(kInputName, kFieldText, 100);
+    Check(field->PutAlias(kInputAlias));
+    Check(field->PutRequired(VARIANT_TRUE));
+    return field.CopyTo(out);
+  });
+}
+
+HRESULT CompletingLocator::GetSingleLineFieldNames(VARIANT* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] { return Variant(kInputName).CopyTo(out); });
+}
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+HRESULT CompletingLocator::Suggest(IPropertySet* request, IArray** out) {
+  if (!request) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  if (!completer_) return E_FAIL;
+  return Guard([&] {
+    const auto start = std::chrono::steady_clock::now();
+    ComPtr<IArray> rows;
+    Check(completer_->Suggest(request, rows.Out()));
+    const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(
+        std::chrono::steady_clock::now() - start);
+    const int32_t count = CountOf(rows.Get());
+    for (int32_t i = 0; i < count; ++i) {
+      ComPtr<IUnknown> item;
+      Check(rows->Element(i, item.Out()));
+      const auto row = QueryFor<IPropertySet>(item.Get());
+      if (!row) throw StatusError{E_NOINTERFACE};
+      Check(row->SetProperty(u"Match_time", Variant(static_cast<double>(time.count()))));
+    }
+    if (log_ && log_->GetLevel() <= Geocoding::kLogNormal) {
+      log_->Log(Format("*** Total time: %d ms", int64_t{time.count()}).c_str(),
+                Geocoding::kLogNormal);
+    }
+    return rows.CopyTo(out);
+  });
+}
+
+HRESULT CompletingLocator::GetCategoryHierarchy(IArray** out) {
+  return completer_ ? completer_->GetCategoryHierarchy(out) : E_FAIL;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,93 @@
+// A locator that only completes what a user types, from suggestions indexes in folders. It answers
+// requests for candidates with its suggestions, too.
+//
+//   "CL.Locator" = "Streets", "Places"           the participants; none: the locator's own folder
+//   "CL.Streets.LocWks" = "streets"              folder of the index, from the locator's own one
+//   "CL.Streets.ConfigPath", ".Category", ".CategoryRank", ".BusinessNameRank"
+//   "UseManagedDictionaries", "MaxSuggestCandidates", "CountryPrioritiesPath",
+//   "SuggestionLogPath", "LogLevel"
+//
+// The workspace that opens it adds "DefaultPath" and "SafeLocatorName". Setting the properties
+// opens the indexes; any number of threads may ask afterwards.
+#ifndef SUGGEST_COMPLETING_LOCATOR_H_
+#define SUGGEST_COMPLETING_LOCATOR_H_
+
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/completer.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/com/unknown.h"
+#include "platform/core/values.h"
+#include "suggest/completer.h"
+
+namespace Vrel {
+
+inline constexpr GUID kCompletingLocatorClass = Uuid("31EC0394-8B1D-4AD3-84E2-0D553E28B7A9");
+
+class CompletingLocator
+    : public WithFaces<Unknown, ILocator, ILocatorImpl, ILocatorDataset, ILocatorDatasetImpl,
+                       IAddressCandidates2, ISingleLineAddressInput, IAddressGeocoding,
+                       IAddressInputs, ICompleter, ICategoryHierarchyReader> {
+ public:
+  explicit CompletingLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
+
+  HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
+  HRESULT GetDescription(BSTR* out) override { return HandOut(description_, out); }
+  HRESULT SetDescription(const char16_t* text) override { return Keep(text, &description_); }
+  HRESULT GetCategory(BSTR* out) override { return HandOut(category_, out); }
+  HRESULT CreateUserInterface(IUnknown** out) override;  // there is none
+
+  HRESULT SetName(const char16_t* name) override { return Keep(name, &name_); }
+  HRESULT SetCategory(const char16_t* category) override { return Keep(category, &category_); }
+  HRESULT GetProperties(IPropertySet** out) override;  // a new empty set
+  HRESULT SetProperties(IPropertySet* properties) override;
+
+  HRESULT GetLocatorName(ILocatorName** out) override;
+  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override;
+  HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) override;
+
+  HRESULT GetCandidateFields(IFields** out) override;
+  HRESULT FindCandidates(IPropertySet* address, IArray** out) override {
+    return Suggest(address, out);
+  }
+  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override {
+    return Suggest(address, out);
+  }
+  HRESULT GetMatchFields(IFields** out) override;
+  HRESULT GeocodeAddress(IPropertySet*, IPropertySet**) override { return E_NOTIMPL; }
+  HRESULT MatchTable(ITable*, const char16_t*, const char16_t*, IUnknown*, const char16_t*,
+                     IPropertySet*, ITrackCancel*) override {
+    return E_NOTIMPL;
+  }
+  HRESULT CheckLocatorValid() override { return S_OK; }
+
+  HRESULT GetAddressFields(IFields** out) override;  // none: it takes a single line
+  HRESULT GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) override;
+  HRESULT GetSingleLineAddressField(IField** out) override;
+  HRESULT GetSingleLineFieldNames(VARIANT* out) override;
+
+  // Each row also has "Match_time", the milliseconds of the whole request. E_FAIL until the
+  // properties were set with success.
+  HRESULT Suggest(IPropertySet* request, IArray** out) override;
+  HRESULT GetCategoryHierarchy(IArray** out) override;
+
+ protected:
+  GUID ClassIdentifier() const override { return kCompletingLocatorClass; }
+
+ private:
+  static HRESULT Keep(const char16_t* text, String* out);
+
+  String name_, description_, category_;
+  ComPtr<ILocatorWorkspaceName> workspace_name_;
+  ComPtr<Completer> completer_;
+  Completer::Logger log_;
+};
+
+}  // namespace Vrel
+
+#endif  // SUGGEST_COMPLETING_LOCATOR_H_

@@ -1,0 +1,246 @@
+#include "suggest/completer.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "index/search/gg_data_manager.h"
+#include "module/shapes/wgs84.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "platform/core/create.h"
+#include "platform/data/arrays.h"
+#include "platform/data/property_set.h"
+#include "storage/index-files/compound_file_factory.h"
+#include "storage/locator/folder_storage.h"
+#include "suggest/completing_locator.h"
+#include "suggest/town_index.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using Properties = std::vector<std::pair<const char16_t*, Variant>>;
+
+ComPtr<IPropertySet> MakeSet(const Properties& properties) {
+  ComPtr<IPropertySet> set = NewPropertySet();
+  for (const auto& [name, value] : properties) set->SetProperty(name, value);
+  return set;
+}
+
+std::vector<ComPtr<IPropertySet>> Items(const ComPtr<IArray>& array) {
+  std::vector<ComPtr<IPropertySet>> items;
+  for (int32_t i = 0; i < CountOf(array.Get()); ++i) {
+    ComPtr<IUnknown> item;
+    EXPECT_EQ(S_OK, array->Element(i, item.Out()));
+    items.push_back(QueryFor<IPropertySet>(item.Get()));
+  }
+  return items;
+}
+
+String TextOf(const ComPtr<IPropertySet>& set, const char16_t* name) {
+  String text;
+  GetPropertyAsString(set.Get(), name, &text, u"absent");
+  return text;
+}
+
+StringArray Suggest(ICompleter* completer, const Properties& request,
+                    const char16_t* name = u"Text") {
+  ComPtr<IArray> rows;
+  EXPECT_EQ(S_OK, completer->Suggest(MakeSet(request).Get(), rows.Out()));
+  StringArray texts;
+  for (const auto& row : Items(rows)) texts.push_back(TextOf(row, name));
+  return texts;
+}
+
+ComPtr<IPoint> MakePoint(double x, double y) {
+  auto point = CreateObject<IPoint>(kPointClass);
+  point->SetSpatialReference(CreateWgs84SpatialReference().Get());
+  point->SetXY(x, y);
+  return point;
+}
+
+ComPtr<IEnvelope> MakeBox(double west, double south, double east, double north) {
+  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
+  box->SetSpatialReference(CreateWgs84SpatialReference().Get());
+  box->SetBounds(west, south, east, north);
+  return box;
+}
+
+// Places of two countries, each in an index of its own.
+class Places : public testing::Test {
+ protected:
+  Places() {
+    first_.has_addresses = second_.has_addresses = false;
+    first_.labels = {{.text = u"Portland, Maine, USA", .places = {{43.66, -70.25}}, .rank = 9},
+                     {.text = u"Portland, Oregon, USA", .places = {{45.52, -122.68}}, .rank = 5},
+                     {.text = u"Salem, Oregon, USA", .places = {{44.94, -123.04}}, .rank = 8}};
+    second_.labels = {{.text = u"Zürich, CHE", .places = {{47.37, 8.54}}, .rank = 5},
+                      {.text = u"Port, CHE", .places = {{47.11, 7.25}}, .rank = 20}};
+    first_.Write();
+    second_.Write();
+  }
+  ComPtr<IPropertySet> LocatorSettings(const Properties& more = {}) const {
+    ComPtr<IPropertySet> settings =
+        MakeSet({{u"DefaultPath", first_.Path()},
+                 {u"SafeLocatorName", u"Town"},
+                 {u"CL.Locator", Variant::Array(MakeTexts({u"A", u"B", u"C"}))},
+                 {u"CL.A.LocWks", first_.Path()},
+                 {u"CL.B.LocWks", second_.Path()}});
+    for (const auto& [name, value] : more) settings->SetProperty(name, value);
+    return settings;
+  }
+  static SAFEARRAY* MakeTexts(const StringArray& texts) {
+    return StringArrayToSafeArray(texts).Detach().parray;
+  }
+
+  TownIndex first_, second_;
+};
+
+TEST_F(Places, AreFoundInAllIndexes) {
+  const auto locator = MakeObject<CompletingLocator>();
+  ComPtr<IArray> none;
+  EXPECT_EQ(E_FAIL, locator->Suggest(NewPropertySet().Get(), none.Out()));
+  ASSERT_EQ(S_OK, locator->SetProperties(LocatorSettings().Get()));
+  EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"port"}}),
+              ElementsAre(u"Portland, Oregon, USA", u"Portland, Maine, USA", u"Port, CHE"));
+  EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"zurich"}}), ElementsAre(u"Zürich, CHE"));
+  EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"portland me"}}),
+              ElementsAre(u"Portland, Maine, USA"));
+  EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"port"}, {u"maxSuggestions", 1}}, u"Rank"),
+              ElementsAre(u"5"));
+  // Near ones come first.
+  EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"port"}, {u"location", MakePoint(7.25, 47.1)}}),
+              testing::Contains(u"Port, CHE"));
+  EXPECT_EQ(
+      Suggest(locator.Get(), {{u"text", u"portland"}, {u"location", MakePoint(-70.25, 43.67)}})[0],
+      u"Portland, Maine, USA");
+  EXPECT_THAT(
+      Suggest(locator.Get(), {{u"text", u"port"}, {u"searchExtent", MakeBox(-80, 40, -60, 50)}}),
+      ElementsAre(u"Portland, Maine, USA"));
+
+  String key = Suggest(locator.Get(), {{u"text", u"zur"}}, u"magicKey")[0];
+  MagicKeyRecord record;
+  MagicKey::Decode(key, &record);
+  EXPECT_EQ(record.source_name, u"Town");
+  EXPECT_EQ(record.user_input, u"zur");
+  EXPECT_EQ(record.sequence, 1);
+}
+
+TEST_F(Places, KeepTheirAnswersOnManyThreads) {
+  const auto locator = MakeObject<CompletingLocator>();
+  ASSERT_EQ(S_OK, locator->SetProperties(LocatorSettings().Get()));
+  const char16_t* inputs[] = {u"port", u"salem", u"zu", u"portland me"};
+  StringArray expected[4];
+  for (int i = 0; i < 4; ++i) expected[i] = Suggest(locator.Get(), {{u"text", inputs[i]}});
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&, i] {
+      for (int k = 0; k < 25; ++k) {
+        EXPECT_EQ(Suggest(locator.Get(), {{u"text", inputs[(i + k) % 4]}}), expected[(i + k) % 4]);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(Places, AreNotSuggestedByHalfALocator) {
+  const auto locator = MakeObject<CompletingLocator>();
+  WriteBytes(second_.folder() / u"Labels.lfo", "");
+  EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings().Get()));
+  EXPECT_EQ(E_INVALIDARG, locator->SetProperties(LocatorSettings({{u"DefaultPath", 1}}).Get()));
+  EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings({{u"CL.Locator", u"X"}}).Get()));
+  ComPtr<IArray> rows;
+  EXPECT_EQ(E_FAIL, locator->Suggest(MakeSet({{u"text", u"a"}}).Get(), rows.Out()));
+}
+
+TEST_F(Places, AreReadAnewAfterTheirIndexHasChanged) {
+  const auto old = MakeObject<CompletingLocator>();
+  ASSERT_EQ(S_OK, old->SetProperties(LocatorSettings().Get()));
+  second_.labels = {{.text = u"Bern, CHE", .places = {{46.95, 7.45}}, .rank = 5}};
+  second_.Write();
+  const auto locator = MakeObject<CompletingLocator>();
+  ASSERT_EQ(S_OK, locator->SetProperties(LocatorSettings().Get()));
+  EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"bern"}}), ElementsAre(u"Bern, CHE"));
+  EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"zur"}}), IsEmpty());
+}
+
+// The way of a file-based locator.
+TEST_F(Places, AreFoundInAnOpenIndex) {
+  auto files = MakeEngineObject<CCompoundFileFactory>();
+  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(first_.Path(), "rb").Get(), false));
+  auto index = MakeEngineObject<CGGDataManager>();
+  ASSERT_TRUE(index->LoadIndexDirectory(files));
+  const auto definition = MakeDefinition(first_.Definition());
+  const auto completer = MakeObject<Completer>();
+  ComPtr<IArray> rows;
+  EXPECT_EQ(E_UNEXPECTED, completer->Suggest(NewPropertySet().Get(), rows.Out()));
+  EXPECT_EQ(E_POINTER, completer->Init(index, files, nullptr, nullptr));
+  ASSERT_EQ(S_OK, completer->Init(index, files, definition.Get(), nullptr));
+
+  const Variant portland(u"portland");
+  EXPECT_THAT(Suggest(completer.Get(), {{u"text", portland}}, u"Rank"),
+              ElementsAre(u"absent", u"absent"));
+  EXPECT_THAT(Suggest(completer.Get(), {{u"text", portland}, {u"extendedResults", true}}, u"Rank"),
+              ElementsAre(u"5", u"9"));
+  const struct {
+    Properties request;
+    HRESULT result;
+    int32_t rows;
+  } cases[] = {
+      {{{u"Single Line Input", portland}}, S_OK, 2},
+      {{{u"text", portland}, {u"maxSuggestions", -1}}, S_OK, 2},
+      {{{u"text", portland}, {u"maxSuggestions", 0}}, S_OK, 0},
+      {{{u"text", portland}, {u"maxSuggestions", u"3"}}, E_FAIL, 0},
+      {{{u"text", 7}}, E_FAIL, 0},
+      {{{u"text", portland}, {u"location", u"here"}}, E_FAIL, 0},
+      {{{u"text", portland}, {u"category", u"Food"}}, S_OK, 0},
+      {{{u"text", Variant(u"portland" + String(120, u' '))}}, S_OK, 2},
+      {{{u"text", Variant(u"portland" + String(121, u' '))}}, S_OK, 0},
+      {{}, S_OK, 0},
+  };
+  for (const auto& each : cases) {
+    ComPtr<IArray> found;
+    EXPECT_EQ(each.result, completer->Suggest(MakeSet(each.request).Get(), found.Out()));
+    EXPECT_EQ(each.rows, CountOf(found.Get()));
+  }
+}
+
+TEST_F(Places, HaveTheirCategoriesAsATree) {
+  first_.others =
+      u"<categories><category name='Food'><category name='Cafe'/><category name='Restaurant'>"
+      u"<category name='Pizza'/></category></category></categories>";
+  second_.others =
+      u"<categories><category name='Cafe'><category name='Food'/></category>"
+      u"</categories>";
+  first_.Write();
+  second_.Write();
+  const auto locator = MakeObject<CompletingLocator>();
+  ASSERT_EQ(S_OK, locator->SetProperties(LocatorSettings({{u"CL.A.Category", u"Food"},
+                                                          {u"CL.B.Category", u"Cafe"},
+                                                          {u"CL.B.ConfigPath", second_.Path()}})
+                                             .Get()));
+  ComPtr<IArray> tree;
+  ASSERT_EQ(S_OK, locator->GetCategoryHierarchy(tree.Out()));
+  const std::function<String(const ComPtr<IArray>&)> show = [&](const ComPtr<IArray>& nodes) {
+    String text;
+    for (const auto& node : Items(nodes)) {
+      Variant below;
+      text += TextOf(node, u"name");
+      if (node->GetProperty(u"categories", below.Out()) == S_OK) {
+        text += u"(" + show(QueryFor<IArray>(below.Get().punkVal)) + u")";
+      }
+      text += u" ";
+    }
+    return text;
+  };
+  // Each stands below the other in one of the indexes.
+  EXPECT_EQ(show(tree), u"FOOD(CAFE RESTAURANT(PIZZA ) ) CAFE(FOOD(RESTAURANT(PIZZA ) ) ) ");
+}
+
+}  // namespace
+
+}  // namespace Vrel
