@@ -231,7 +231,8 @@ HRESULT IsDatabase(ILocatorWorkspaceName* workspace, bool* out) {
   return kind == ILocatorWorkspaceName::kOther ? S_OK : hr;
 }
 
-HRESULT IsEmptyStorageMade(HRESULT opened, LE::IFileStorage* storage) {
+// Takes the holder, not the pointer: opening may fill it after the arguments were read.
+HRESULT IsEmptyStorageMade(HRESULT opened, const ComPtr<LE::IFileStorage>& storage) {
   return Failed(opened) ? opened : storage->Commit();
 }
 
@@ -258,7 +259,7 @@ HRESULT MinimalLocator::OnCreate(int32_t, int32_t, const char16_t*, ITrackCancel
   ComPtr<LE::IFileStorage> storage;
   return IsEmptyStorageMade(
       OpenLocatorStorage(workspace_name_.Get(), properties_.Get(), kCreateStorage, storage.Out()),
-      storage.Get());
+      storage);
 }
 
 HRESULT MinimalLocator::OnDelete(int32_t) {
@@ -285,8 +286,7 @@ HRESULT MinimalLocator::OnCopy(ILocatorWorkspace* target, const char16_t*, IProp
   if (Failed(hr) || !is_database) return hr;
   ComPtr<LE::IFileStorage> storage;
   return IsEmptyStorageMade(
-      OpenLocatorStorageInWorkspace(target, properties, kCreateStorage, storage.Out()),
-      storage.Get());
+      OpenLocatorStorageInWorkspace(target, properties, kCreateStorage, storage.Out()), storage);
 }
 
 }  // namespace Vrel
