@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <fstream>
+#include <map>
 #include <optional>
 
 #include "interfaces/locators/address_geocoding.h"
@@ -12,8 +13,13 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "library/loaded_library.h"
+#include "platform/core/create.h"
 #include "platform/core/values.h"
+#include "platform/data/fields.h"
 #include "platform/data/property_set.h"
+#include "platform/data/rows.h"
+#include "platform/data/tables.h"
+#include "platform/data/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "temp_folder.h"
 
@@ -149,6 +155,49 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
     ASSERT_EQ(S_OK, QueryFor<IPoint>(shape.Get().punkVal)->GetXY(&x, &y));
     EXPECT_LT(std::hypot(x - row.x, y - row.y), 2e-6) << row.text << " " << x << " " << y;
   }
+}
+
+// All participants work on the table at once; each address still gets the answer of a request.
+TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
+  const std::vector<std::pair<std::string, std::string>> addresses = {
+      {"12 Elm St, Larkhaven, ME 04998", "M Points 12 Elm St, Larkhaven, ME 04998"},
+      {"121 Elm St, Larkhaven, ME 04998", "M Streets 121 Elm St, Larkhaven, ME 04998"},
+      {"900 1st St, Larkhaven", "M Nearest 678 1st St, Larkhaven, ME 04999"},
+      {"12 Mill Ln, Larkhaven", "T Streets 12 Mill Ln, Larkhaven, ME 04998"},
+      {"04998", "M Postal 04998, Larkhaven, ME"},
+      {"Larkhaven, Nova Scotia", "M Places Larkhaven, Nova Scotia, CA"},
+      {"120 Elm St, Bangor, ME", "U  "}};
+  constexpr size_t kTimes = 30;
+  std::ofstream list(Path("asked.csv"));
+  list << "address\n";
+  for (size_t i = 0; i < kTimes * addresses.size(); ++i) {
+    list << '"' << addresses[i % addresses.size()].first << "\"\n";
+  }
+  list.close();
+  ASSERT_EQ(Run("load " + Path("asked.csv") + " " + Path("asked.gpkg/asked")).status, 0);
+  const HostOutput done = Run("table " + Path("loc/Town") + " " + Path("asked.gpkg/asked") + " " +
+                              Path("found.gpkg/found") + " --column address");
+  ASSERT_EQ(done.status, 0) << done.text;
+
+  ComPtr<IWorkspace> file;
+  ComPtr<ITable> found;
+  ComPtr<ICursor> rows;
+  CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+      ->OpenFromPath(ToWide(Path("found.gpkg")).c_str(), 0, file.Out());
+  ASSERT_EQ(S_OK, file.As<ITableStore>()->OpenTable(u"found", found.Out()));
+  ASSERT_EQ(S_OK, found->OpenCursor(nullptr, VARIANT_TRUE, rows.Out()));
+  std::map<std::pair<std::string, std::string>, size_t> answers, expected;
+  for (ComPtr<IRow> row; rows->NextRow(row.Out()) == S_OK;) {
+    const auto text = [&](const char16_t* name) {
+      Variant value;
+      row->GetValue(FindField(rows.Get(), name), value.Out());
+      return ToUtf8(ToText(value));
+    };
+    ++answers[{text(u"address"),
+               text(u"Status") + " " + text(u"Loc_name") + " " + text(u"Match_addr")}];
+  }
+  for (const auto& each : addresses) expected[each] = kTimes;
+  EXPECT_EQ(answers, expected);
 }
 
 // One sentence that names what is at fault; nothing is overwritten, nothing is left.
