@@ -134,6 +134,9 @@ class BrokerCompositeLocator
   HRESULT MatchAddress(IPropertySet* address, bool hand_settings, IPropertySet** match) override;
   HRESULT LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
 
+  bool ChoosesBatchByOwnCategories() const override { return false; }
+  HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
+                              const BatchRequestFields& fields) override;
   HRESULT CreateBatchDispatcher(
       std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out) override;
   HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
@@ -153,6 +156,8 @@ class BrokerCompositeLocator
   // the settings. A request that looks like an address asks for no points of interest beside.
   bool SelectLocatorsByCategory(const BrokerRequest* request, std::u16string_view categories,
                                 std::vector<int32_t>* classes);
+  // Leaves the message for a category that the settings do not name, and returns its code.
+  HRESULT RefuseCategory(const GUID& interface) const;
   // The rank of each participant, by its position; 0 for one that is not concerned.
   HRESULT RankLocators(BrokerRequest* request, std::vector<int32_t>* ranks);
 

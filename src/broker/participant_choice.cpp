@@ -117,17 +117,16 @@ HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request) {
 
 // ---- By category -------------------------------------------------------------------------------
 
-HRESULT BrokerCompositeLocator::ChooseForCategory(int32_t category_class,
-                                                          bool with_interest,
-                                                          BrokerRequest* request) {
+HRESULT BrokerCompositeLocator::ChooseForCategory(int32_t category_class, bool with_interest,
+                                                  BrokerRequest* request) {
   return Guard([&] {
     request->participants.clear();
     request->for_participants = request->values;
     request->has_explicit_country = false;
     const bool is_ranked = category_class == kPostalAreas || category_class == kAddresses;
     String country;
-    if (is_ranked && Succeeded(GetPropertySingleText(request->values.Get(), u"CountryCode",
-                                                     &country, u'"')) &&
+    if (is_ranked &&
+        Succeeded(GetPropertySingleText(request->values.Get(), u"CountryCode", &country, u'"')) &&
         !country.empty()) {
       Tell(u"BrokerCompositeLocator::_Log_SelectingExplicitCountry_Message",
            u"Matching explicit country code");
@@ -192,6 +191,11 @@ bool BrokerCompositeLocator::SelectLocatorsByCategory(const BrokerRequest* reque
   }
   if (is_address) std::erase(*classes, kPointsOfInterest);
   return true;
+}
+
+HRESULT BrokerCompositeLocator::RefuseCategory(const GUID& interface) const {
+  constexpr HRESULT kBadCategory = static_cast<HRESULT>(0x8004021B);
+  return SetError(kBadCategory, 1199, interface);
 }
 
 // ---- By rank -----------------------------------------------------------------------------------
@@ -272,10 +276,9 @@ bool BrokerCompositeLocator::NamesCountry(const WL& participant, const String& t
 // "Paris" in France. Unchanged when no participant of the request knows the country.
 String BrokerCompositeLocator::WithoutCountry(const BrokerRequest& request, const String& country,
                                               const String& text) const {
-  const auto expert =
-      std::ranges::find_if(request.participants, [&](const ChosenParticipant& each) {
-        return NamesCountry(*each.participant, country);
-      });
+  const auto expert = std::ranges::find_if(
+      request.participants,
+      [&](const ChosenParticipant& each) { return NamesCountry(*each.participant, country); });
   if (country.empty() || expert == request.participants.end()) return text;
 
   const StringArray words = DelimitedList(text, u" ,", /*trim=*/false, /*drop_empty=*/true);
@@ -323,7 +326,8 @@ HRESULT BrokerCompositeLocator::EstimateArrayResultByCountry(const BrokerRequest
       String address, country;
       GetPropertyAsString(candidate.Get(), u"Match_addr", &address);
       GetPropertyAsString(candidate.Get(), u"Country", &country);
-      if (is_refused(text, address) && is_refused(WithoutCountry(request, country, text), address)) {
+      if (is_refused(text, address) &&
+          is_refused(WithoutCountry(request, country, text), address)) {
         Check(candidates->Remove(i));
       }
     }
@@ -384,8 +388,8 @@ HRESULT BrokerCompositeLocator::EvaluateAddressEstimate(const BrokerRequest& req
     LocatorRatingList ratings;
     RatingDetailList details;
     Check(GetMatcher(&matcher));
-    Check(matcher->RateWords(request.text.c_str(), settings_.separators.c_str(), &ratings,
-                             &details));
+    Check(
+        matcher->RateWords(request.text.c_str(), settings_.separators.c_str(), &ratings, &details));
     // The data may come with a report of their own in place of numbers.
     constexpr std::u16string_view kReport = u"COMBINATIONS=";
     const bool is_report =

@@ -284,6 +284,8 @@ class CompositeLocator
   // What a participant is to do; without columns it takes no part.
   virtual HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
                                            IPropertySet* options, Geocoding::BatchParticipant* out);
+  // Whether the option "category" leaves out participants that do not list it themselves.
+  virtual bool ChoosesBatchByOwnCategories() const { return true; }
   // On a thread of its own: reads all rows, chooses the participants of each and adds it.
   virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
                                       const BatchRequestFields& fields);

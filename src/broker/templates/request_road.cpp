@@ -224,8 +224,7 @@ void RequestRoad::MatchByCategory(const String& categories) {
   if (broker_.settings_.categories.empty()) throw StatusError{E_FAIL};
   std::vector<int32_t> classes;
   if (!broker_.SelectLocatorsByCategory(&request_, categories, &classes) || classes.empty()) {
-    constexpr HRESULT kBadCategory = static_cast<HRESULT>(0x8004021B);
-    throw StatusError{broker_.SetError(kBadCategory, 1199, kind_.interface)};
+    throw StatusError{broker_.RefuseCategory(kind_.interface)};
   }
   const auto asks_for = [&](int32_t category_class) {
     return std::ranges::find(classes, category_class) != classes.end();

@@ -53,6 +53,7 @@ struct BatchSetup {
   // Into the coordinates of the output. A failure is as good as no answer. Any thread.
   std::function<HRESULT(IGeometry*)> conform_shape;
   ITrackCancel* tracker = nullptr;  // the host's; may be null
+  ComPtr<IPropertySet> options;     // the same
 };
 
 class GeocodingBatch {

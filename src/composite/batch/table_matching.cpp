@@ -179,7 +179,9 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
     const BatchRequestFields request_fields =
         MapRequestFields(ReadInputColumns(request.address_fields), rows);
     String category;
-    if (request.options) GetPropertySingleText(request.options, u"category", &category);
+    if (request.options && ChoosesBatchByOwnCategories()) {
+      GetPropertySingleText(request.options, u"category", &category);
+    }
     const TrackCancelHelper progress = ShowProgress(request);
 
     TellParticipants(&IBatchLocateEvents::OnBatchStart);
@@ -252,10 +254,13 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     setup.allowed_types = &allowed_types_;
     setup.conform_shape = [this](IGeometry* shape) { return ConformShape(shape); };
     setup.tracker = request.tracker;
+    setup.options = ComPtr(request.options);
 
     // A category that nobody has leaves nobody out.
     String category;
-    if (request.options) GetPropertySingleText(request.options, u"category", &category);
+    if (request.options && ChoosesBatchByOwnCategories()) {
+      GetPropertySingleText(request.options, u"category", &category);
+    }
     const std::vector<size_t> of_category = ParticipantIndicesForCategories(category);
     const InputColumns columns = ReadInputColumns(request.address_fields);
     for (const auto& participant : setup_.participants) {
