@@ -188,6 +188,7 @@ TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   const char16_t* const key = GetParam() ? u"world, at once" : u"world, in turn";
   Set(u"CL.One.Adapter", key);
   Set(u"CL.Two.Adapter", key);
+  At(u"One").can_be_copied = At(u"Two").can_be_copied = true;
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}};
   answers[u"One"][0]->SetProperty(u"CountryCode", Variant(u"DE"));

@@ -124,6 +124,7 @@ struct Script {
   StringArray categories;
   int32_t index_kilobytes = 0;
   String release = u"10.1";
+  bool can_be_copied = false;
 
   HRESULT status = S_OK;
   std::function<Answers(IPropertySet* request)> find = [](IPropertySet*) { return Answers(); };
@@ -254,6 +255,7 @@ class ScriptedLocator final
   }
 
   HRESULT Clone(IUnknown** out) override {
+    if (!Mine().can_be_copied) return E_NOTIMPL;
     const auto copy = MakeObject<ScriptedLocator>(nullptr);
     copy->SetName(name_.c_str());
     return copy->QueryInterface(IClone::kIid, reinterpret_cast<void**>(out));
