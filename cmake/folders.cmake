@@ -159,6 +159,8 @@ function(vrel_benchmarks)
       set(uses vrel_workspaces)
     elseif(name MATCHES "^composite_")
       set(uses vrel_composite)
+    elseif(name MATCHES "^broker_")
+      set(uses vrel_broker)
     elseif(name MATCHES "^locators_")
       set(uses vrel_workspaces GTest::gtest)  # the locators of the tests
     endif()

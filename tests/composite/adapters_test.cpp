@@ -91,9 +91,9 @@ ComPtr<ILocator> NewSlowLocator(SlowLocator::Shared* shared) {
   return QueryFor<ILocator>(MakeObject<SlowLocator>(shared)->Identity());
 }
 
-class LocatorAdapterTest : public testing::Test {
+class LocatorAdapterThreads : public testing::Test {
  protected:
-  LocatorAdapterTest() { EXPECT_EQ(S_OK, adapter->Initialize(locator.Get())); }
+  LocatorAdapterThreads() { EXPECT_EQ(S_OK, adapter->Initialize(locator.Get())); }
 
   // "Elm 80", "" without an answer.
   std::string Match(const String& street, HRESULT* hr = nullptr) {
@@ -110,7 +110,7 @@ class LocatorAdapterTest : public testing::Test {
   const ComPtr<LocatorAdapter> adapter = MakeObject<LocatorAdapter>();
 };
 
-TEST_F(LocatorAdapterTest, MatchesOnTenCopiesAtOnceAndTellsEachOfSettings) {
+TEST_F(LocatorAdapterThreads, MatchesOnTenCopiesAtOnceAndTellsEachOfSettings) {
   shared.go_on.Reset();
   EXPECT_EQ(S_OK, adapter->SetMinimumMatchScore(90));
   std::vector<std::future<std::string>> matches;
@@ -136,7 +136,7 @@ TEST_F(LocatorAdapterTest, MatchesOnTenCopiesAtOnceAndTellsEachOfSettings) {
   for (int i = 0; i < 10; ++i) EXPECT_EQ("new " + std::to_string(i) + " 70", matches[i].get());
 }
 
-TEST_F(LocatorAdapterTest, RemembersAnswersUntilASettingChangesItsValue) {
+TEST_F(LocatorAdapterThreads, RemembersAnswersUntilASettingChangesItsValue) {
   EXPECT_EQ("Elm 80", Match(u"Elm"));
   EXPECT_EQ("Elm 80", Match(u"Elm"));
   EXPECT_EQ(1, shared.asked);
@@ -180,7 +180,7 @@ TEST_F(LocatorAdapterTest, RemembersAnswersUntilASettingChangesItsValue) {
   EXPECT_EQ(2, shared.asked);
 }
 
-TEST_F(LocatorAdapterTest, GivesEachCallerAnswersOfHisOwn) {
+TEST_F(LocatorAdapterThreads, GivesEachCallerAnswersOfHisOwn) {
   for (int i = 0; i < 3; ++i) {
     ComPtr<IPropertySet> match;
     Variant shape;

@@ -54,6 +54,20 @@ struct BrokerMatcher::Service {
     thread->Join();
   }
 
+  void LogTables(const RankingTableNames& names) const {
+    if (!log) return;
+    const auto line = [&](const char16_t* what, const String& name, const char16_t* table) {
+      log->Log(Format(u"Creating %s \"%s\" for %s table...", what, name, table).c_str(),
+               Geocoding::kLogAboveNormal);
+    };
+    line(u"memory mapped file", names.input_table, u"input");
+    line(u"semaphore", names.input_semaphore, u"input");
+    line(u"mutex", names.input_mutex, u"input");
+    line(u"memory mapped file", names.output_table, u"output");
+    line(u"memory mapped file", names.token_table, u"token output");
+    line(u"mutex", names.output_mutex, u"output");
+  }
+
   // On the thread of the service.
   HRESULT Answer(const SharedRequestRow& request, RankingServer::Answer* answer) const {
     const HRESULT hr = rater.Rate(request, answer);
@@ -115,7 +129,10 @@ HRESULT BrokerMatcher::SetProperties(IPropertySet* properties) {
 
 void BrokerMatcher::Start() {
   const CallTrace trace("BrokerMatcher::_StartSharedMemoryServer", log_);
+  Log("Creating cleaning thread mutex...");
+  Log("Creating cleaning thread handler...");
   Log("Creating cleaning thread...");
+  Log("Launching cleaning thread...");
   cleaner_ = std::make_unique<Cleaner>();
   Log("Creating matching thread handler...");
   auto service = std::make_unique<Service>();
@@ -125,9 +142,12 @@ void BrokerMatcher::Start() {
     GetPropertyAsString(properties_.Get(), u"BrokerLogPath", &path);
     Geocoding::GetLogger(path + u"_thread", Geocoding::kLogLow, &service->log);
   }
+  const CallTrace thread_trace("BrokerMatcher::CMatcherThread::put_Properties", service->log);
   RankingTableNames names;
   Check(RankingTableNames::Read(properties_.Get(), &names));
+  service->LogTables(names);
   Check(service->server.Open(names));
+  if (service->log) service->log->Log("Creating broker matcher...", Geocoding::kLogLow);
   Check(service->rater.Load(properties_.Get(), participants));
   Log("Creating matching thread...");
   Service* const running = service.get();

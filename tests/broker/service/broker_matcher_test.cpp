@@ -2,6 +2,7 @@
 #include "broker/service/broker_matcher.h"
 
 #include <cstdlib>
+#include <fstream>
 
 #include "broker/service/broker_client.h"
 #include "broker/service/other_process.h"
@@ -34,6 +35,7 @@ std::string Rank(BrokerClient* client, const char16_t* name, const String& text)
 TEST(DISABLED_Client, Play) {
   const char* const names = getenv("VREL_NAMES");
   if (!names) GTEST_SKIP() << "only for the tests below";
+  EndWithParent();
   const ComPtr<IPropertySet> properties = NewPropertySet();
   SetTableNames(properties.Get(), names);
   const auto client = MakeObject<BrokerClient>();
@@ -106,7 +108,14 @@ TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
   properties->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"Canada", u"Missing", u"Chile"}));
   EXPECT_TRUE(Failed(matcher->SetProperties(properties.Get())));
   properties->SetProperty(u"CL.SkipBadLocators", Variant(true));
+  properties->SetProperty(u"BrokerIsLogged", Variant(true));
+  properties->SetProperty(u"BrokerLogPath", Variant(folder / u"log"));
   EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
+  std::ifstream file(ToUtf8(folder / u"log"), std::ios::binary);  // it is still being written
+  const std::string bytes(std::istreambuf_iterator<char>(file), {});
+  const std::u16string_view log(reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2);
+  EXPECT_NE(log.find(u"\"Missing\" locator fault code -"), log.npos);
+  EXPECT_EQ(log.find(u"\"Canada\" locator fault"), log.npos);
 }
 
 TEST(ServiceDefinitionMinimalLocator, IsALocatorThatCannotBeCopied) {

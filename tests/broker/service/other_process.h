@@ -4,13 +4,14 @@
 //   EXPECT_EQ("ready", server.Hear());                    // what the test says with Say("ready")
 //   server.Signal(SIGSTOP);
 //
-// It is killed with the object.
+// It is killed with the object. The test begins with EndWithParent().
 #ifndef TESTS_BROKER_SERVICE_OTHER_PROCESS_H_
 #define TESTS_BROKER_SERVICE_OTHER_PROCESS_H_
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -23,6 +24,9 @@
 namespace Vrel {
 
 inline constexpr int kVoice = 7;  // the file that the process speaks through
+
+// For the beginning of such a test: a service that outlives its tests would answer others.
+inline void EndWithParent() { prctl(PR_SET_PDEATHSIG, SIGKILL); }
 
 inline void Say(const std::string& line) {
   const std::string text = line + "\n";

@@ -117,6 +117,7 @@ HRESULT RateByLength(const SharedRequestRow& request, RankingServer::Answer* ans
 TEST(DISABLED_Role, Play) {
   const char* const role_text = getenv("VREL_ROLE");
   if (!role_text) GTEST_SKIP() << "only for the tests below";
+  EndWithParent();
   const std::string role = role_text;
   const ComPtr<IPropertySet> properties = NamesOf(getenv("VREL_NAMES"));
   RankingTableNames names;

@@ -190,7 +190,7 @@ TEST(HmEvent, GivesNoSignalToAKilledWaiter) {
   EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(event, 0));
 }
 
-TEST(HmEvent, FreesAllWaitersEvenWhenItIsResetAtOnce) {
+TEST(HmEventThreads, FreesAllWaitersEvenWhenItIsResetAtOnce) {
   HmEvent event(/*manual_reset=*/true, false, Name(u"Pulse").c_str());
   std::atomic<int> passed = 0;
   std::vector<std::thread> threads;
@@ -205,7 +205,7 @@ TEST(HmEvent, FreesAllWaitersEvenWhenItIsResetAtOnce) {
   EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(event, 0));
 }
 
-TEST(HmSemaphore, CountsUpToItsMaximum) {
+TEST(HmSemaphoreThreads, CountsUpToItsMaximum) {
   const String name = Name(u"Count");
   for (const char16_t* kind : {static_cast<const char16_t*>(nullptr), name.c_str()}) {
     HmSemaphore semaphore(0, 512, kind);
