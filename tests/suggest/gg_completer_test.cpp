@@ -22,6 +22,9 @@ class Completer : public testing::Test {
  protected:
   void Open() {
     town_.Write();
+    Load();
+  }
+  void Load() {
     ASSERT_TRUE(engine_.Init({.path = town_.Path(),
                               .config_folder = {},
                               .config_name = u"Town",
@@ -68,6 +71,162 @@ TEST_F(Completer, SuggestsAddresses) {
   EXPECT_THAT(Suggest(u"goose pond roa"), ElementsAre(u"Goose Pond Rd, Fairfax, VT"));
   EXPECT_THAT(Suggest(u"12 elm"), IsEmpty());
   EXPECT_THAT(Suggest(u" , "), IsEmpty());
+}
+
+TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
+  town_.labels = {// The number goes behind the name of the street, as in German.
+                  {.text = u"Hauptstr., 89073 Ulm",
+                   .places = {Near(1)},
+                   .house_number = 9,
+                   .postal_code = u"89073"},
+                  {.text = u"Elm Rd, Avon, ME, 04966",
+                   .places = {Near(2)},
+                   .house_number = 0,
+                   .postal_code = u"04966"}};
+  Open();
+  EXPECT_THAT(Suggest(u"7 hauptstr"), ElementsAre(u"Hauptstr. 7, Ulm"));
+  EXPECT_THAT(Suggest(u"12 elm"), ElementsAre(u"12 Elm Rd, Avon, ME"));
+  EXPECT_THAT(Suggest(u"elm rd avon me 04966"), ElementsAre(u"Elm Rd, Avon, ME, 04966"));
+  // A single number is the postal code when it nearly is, and else the house.
+  EXPECT_THAT(Suggest(u"elm rd avon me 0496"), ElementsAre(u"Elm Rd, Avon, ME, 04966"));
+  EXPECT_THAT(Suggest(u"elm rd avon me 049"), ElementsAre(u"049 Elm Rd, Avon, ME"));
+
+  const SuggestionRecord record = Search({.text = u"12 elm"})[0];
+  EXPECT_TRUE(record.house_number_inserted);
+  EXPECT_EQ(record.magic_key.source_name, u"Town");
+  EXPECT_EQ(record.magic_key.record_id, 1001);
+  EXPECT_NEAR(record.magic_key.y, Near(2).latitude, 1e-6);
+}
+
+TEST_F(Completer, FindsPostalCodesByTheirFormats) {
+  const StringArray formats = {u"99999", u"X9X 9X9", u"999-99"};
+  const struct {
+    const char16_t* text;
+    StringArray codes;
+  } cases[] = {{u"main st 12345", {u"12345"}},
+               {u"k1a 0b1", {u"k1a 0b1"}},
+               {u"k1a  0b1", {}},
+               {u"123-45,12345", {u"123-45", u"12345"}},
+               {u"123456", {}},
+               {u"", {}}};
+  for (const auto& [text, codes] : cases) EXPECT_EQ(FindPostalCodes(text, formats), codes);
+}
+
+TEST_F(Completer, ShowsTheBestLabelOfAPlace) {
+  constexpr uint32_t kMain = 0x80000000;
+  town_.has_addresses = false;
+  // Two names of one town, under one search label and under two.
+  town_.labels = {
+      {.text = u"Sankt Gallen, CHE", .places = {Near(1)}, .rank = 4, .related = {0 | kMain, 1}},
+      {.text = u"St Gallen, CHE", .places = {Near(1)}, .rank = 4, .related = {0 | kMain, 1}},
+      {.text = u"Sargans, CHE", .places = {Near(9)}, .rank = 6}};
+  Open();
+  EXPECT_THAT(Suggest(u"sankt"), ElementsAre(u"Sankt Gallen, CHE"));
+  EXPECT_THAT(Suggest(u"gallen"), SizeIs(1));
+  EXPECT_THAT(Suggest(u"sa"), ElementsAre(u"Sankt Gallen, CHE", u"Sargans, CHE"));
+}
+
+TEST_F(Completer, PutsNearAndImportantPlacesFirst) {
+  town_.has_addresses = false;
+  for (uint32_t i = 0; i < 30; ++i) {
+    town_.labels.push_back(
+        {.text = Format(u"Avon %u, USA", i), .places = {Near(20.0 * i)}, .rank = 1 + (i * 7) % 29});
+  }
+  Open();
+  // The first of the ranks 1 to 29, wherever they are.
+  EXPECT_EQ(Suggest(u"avon")[0], u"Avon 0, USA");
+  EXPECT_EQ(Suggest({.text = u"avon", .location = Near(200), .distance = 5000})[0],
+            u"Avon 10, USA");
+  for (const String& text : Suggest(
+           {.text = u"avon", .extent = GeoBox{Near(95).latitude, -80, Near(205).latitude, 0}})) {
+    EXPECT_THAT((StringArray{u"Avon 5, USA", u"Avon 6, USA", u"Avon 7, USA", u"Avon 8, USA",
+                             u"Avon 9, USA", u"Avon 10, USA"}),
+                Contains(text));
+  }
+  EXPECT_THAT(Suggest({.text = u"avon", .most_records = 50}), SizeIs(30));
+  EXPECT_THAT(Suggest({.text = u"avon", .most_records = 3}), SizeIs(3));
+}
+
+TEST(SuggestionsIndex, ScalesDefaultRanks) {
+  EXPECT_EQ(ScaleDefaultRank(kNoId, 3, 7), 4);
+  EXPECT_EQ(ScaleDefaultRank(kNoId, 3, 250), 42);
+  EXPECT_EQ(ScaleDefaultRank(0, 3, 7), 3);
+  EXPECT_EQ(ScaleDefaultRank(7, 500, 600), 70);
+  EXPECT_EQ(ScaleDefaultRank(7, kNoId, kNoId), 700000000);
+}
+
+TEST_F(Completer, OffersCategoriesAndPlacesOfThem) {
+  town_.has_addresses = false;
+  town_.categories = u"Food";
+  town_.others =
+      u"<categories><category name='Food'><category name='Cafe'/><category name='Bakery'/>"
+      u"</category></categories>";
+  town_.types = {u"BAKERY", u"CAFE", u"FOOD"};
+  town_.labels = {{.text = u"Blue Bean", .places = {Near(1)}, .rank = 5, .type = 1},
+                  {.text = u"Corner House", .places = {Near(3)}, .rank = 5, .type = 1},
+                  {.text = u"Golden Loaf", .places = {Near(2)}, .rank = 5, .type = 0},
+                  {.text = u"Blue Lake", .places = {Near(2)}, .rank = 5}};
+  town_.Write();
+  town_.WriteCollection(u"Categories", {{u"Bakery", 3}, {u"Cafe", 2}, {u"Food", 1}});
+  town_.WriteCollection(u"Business", {{u"Cafe Noir", 4}});
+  Load();
+
+  // Names to search for come without a place.
+  const std::vector<SuggestionRecord> names = Search({.text = u"caf"});
+  ASSERT_THAT(names, SizeIs(2));
+  for (const SuggestionRecord& name : names) {
+    EXPECT_EQ(name.kind, SuggestionRecord::kCollection);
+    EXPECT_EQ(name.magic_key.x, 0);
+  }
+  // Near a location the places of the type come, too.
+  const SuggestionRequest nearby = {.text = u"cafe", .location = kTown, .distance = 10000};
+  EXPECT_THAT(Suggest(nearby), testing::IsSupersetOf({u"Blue Bean", u"Corner House", u"Cafe"}));
+  EXPECT_THAT(Suggest({.text = u"cafe blue", .location = kTown, .distance = 10000}),
+              ElementsAre(u"Blue Bean"));
+
+  EXPECT_THAT(Suggest({.category = u"bakery"}), ElementsAre(u"Golden Loaf"));
+  EXPECT_THAT(Suggest({.text = u"blue", .category = u"cafe"}), ElementsAre(u"Blue Bean"));
+  EXPECT_THAT(Suggest({.text = u"blue", .category = u"hotel"}), IsEmpty());
+}
+
+TEST_F(Completer, TakesAShortNumberForAHouseNearby) {
+  town_.labels = {{.text = u"Elm Rd, Avon", .places = {Near(1)}, .house_number = 0},
+                  {.text = u"Oak Rd, Avon", .places = {Near(90)}, .house_number = 0}};
+  Open();
+  EXPECT_THAT(Suggest({.text = u"12", .location = kTown, .distance = 5000}),
+              ElementsAre(u"12 Elm Rd, Avon"));
+  EXPECT_THAT(Suggest(u"12"), IsEmpty());
+}
+
+// Whatever is damaged: the engine refuses the index, or answers.
+TEST_F(Completer, SurvivesDamagedIndexes) {
+  town_.labels = {{.text = u"Elm Rd, Avon, 04966",
+                   .places = {Near(1)},
+                   .house_number = 0,
+                   .postal_code = u"04966"},
+                  {.text = u"Oak Ave, Avon, 04966",
+                   .places = {Near(5)},
+                   .house_number = 0,
+                   .postal_code = u"04966"}};
+  town_.Write();
+  int loaded = 0;
+  for (const char16_t* name : {u"Labels.lfo", u"Labels.csa", u"LocsInfo.dat", u"KeyToAddresses.rel",
+                               u"AddressesToSpatial.flrel", u"quadrants.ggd"}) {
+    const std::string bytes = FileBytes(town_.folder() / name);
+    ForDamagedBytes(bytes, 12, [&](const std::string& damaged) {
+      WriteBytes(town_.folder() / name, damaged);
+      CGGCompleter engine;
+      if (!engine.Init({.path = town_.Path(), .config_name = u"Town"}, {})) return;
+      ++loaded;
+      std::vector<SuggestionRecord> records;
+      for (const char16_t* text : {u"12 el", u"avon 12 oak"}) {
+        GuardBool(
+            [&] { engine.Search({.text = text, .location = kTown, .most_records = 5}, &records); });
+      }
+    });
+    WriteBytes(town_.folder() / name, bytes);
+  }
+  EXPECT_GT(loaded, 0);
 }
 
 }  // namespace

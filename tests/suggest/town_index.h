@@ -60,6 +60,7 @@ class TownIndex {
   bool has_addresses = true;             // house numbers and postal codes in place of ranks
   String grammar{kTownGrammar}, others;  // of the definition
   String categories;                     // that it supports
+  StringArray types;                     // ascending; without any there are no places of a type
 
   const TempFolder& folder() const { return folder_; }
   String Path() const { return ToWide(folder_.Native()); }
@@ -90,7 +91,9 @@ class TownIndex {
   void WriteKeys(const CIndexGenerator& words);
   void WriteCells();
   void WriteLabels();
+  void WriteTypes() const;
 
+  std::map<String, uint32_t> cell_ids_;
   TempFolder folder_;
   CTmpFileArray<UIntPair> pairs_;
 };
@@ -131,6 +134,7 @@ inline void TownIndex::Write() {
   WriteKeys(words);
   WriteCells();
   WriteLabels();
+  if (!types.empty()) WriteTypes();
   WriteBytes(folder_ / u"LocsInfo.dat", FillWords(NumberBytes(kComponentVersion, uint32_t{1}) +
                                                   TextBytes(u"Town") + TextBytes(u"")));
   WriteBytes(folder_ / u"Town.loc.xml",
@@ -176,8 +180,10 @@ inline void TownIndex::WriteCells() {
   }
   std::set<String> names;
   std::vector<Ids> of_cells;
+  cell_ids_.clear();
   for (const auto& [cell, ids] : cells) {
     for (const uint32_t label : ids) of_labels[label].insert(static_cast<uint32_t>(names.size()));
+    cell_ids_[cell] = static_cast<uint32_t>(names.size());
     names.insert(cell);
     of_cells.push_back(ids);
   }
@@ -227,6 +233,47 @@ inline void TownIndex::WriteLabels() {
     }
   }
   WriteBytes(folder_ / u"Labels.lfo", FillWords(bytes));
+}
+
+// From each type through its cells to the labels, and from each label to where it stands. Every
+// type needs a place, every label a search label of its own.
+inline void TownIndex::WriteTypes() const {
+  constexpr uint32_t kLast = 0x80000000;
+  WriteWords(u"Types", types);
+  std::string entries, lists;
+  for (uint32_t type = 0; type < types.size(); ++type) {
+    std::map<uint32_t, Ids> cells;
+    for (uint32_t label = 0; label < labels.size(); ++label) {
+      if (labels[label].type != type) continue;
+      for (const GeoPoint& place : labels[label].places) {
+        String cell;
+        GeohashEncode(place, 5, &cell);
+        cells[cell_ids_.at(cell)].insert(label);
+      }
+    }
+    entries += NumberBytes(static_cast<uint32_t>(lists.size() / 4));
+    std::string groups, places, members;
+    for (const auto& [cell, ids] : cells) {
+      groups += NumberBytes(cell | (cell == cells.rbegin()->first ? kLast : 0));
+      places += NumberBytes(static_cast<uint32_t>(2 * cells.size() + members.size() / 4));
+      for (const uint32_t id : ids) members += NumberBytes(id | (id == *ids.rbegin() ? kLast : 0));
+    }
+    lists += groups + places + members;
+  }
+  const uint64_t count = types.size(), start = 32 + entries.size();
+  WriteBytes(folder_ / u"TypesToGeohashedShowLabels.l2rel",
+             NumberBytes(kComponentVersion) + NumberBytes(start + lists.size(), count) +
+                 NumberBytes(uint32_t{1000}) + NumberBytes(start) + entries + lists);
+
+  std::string pairs = NumberBytes(kComponentVersion, static_cast<uint32_t>(labels.size()));
+  std::vector<uint32_t> search_label(labels.size());
+  uint32_t number = 0;
+  for (const auto& entry : search_labels) {
+    for (const uint32_t label : entry.second) search_label[label] = number;
+    ++number;
+  }
+  for (const uint32_t label : search_label) pairs += NumberBytes(label | kLast, uint32_t{0});
+  WriteBytes(folder_ / u"Labels.pairel", pairs);
 }
 
 inline void TownIndex::WriteCollection(const char16_t* name,
