@@ -3,7 +3,6 @@
 #include <atomic>
 #include <map>
 #include <mutex>
-#include <optional>
 
 #include "platform/com/com_object.h"
 #include "platform/system/clock.h"
@@ -173,29 +172,33 @@ namespace {
 struct Loggers {
   std::mutex lock;
   std::map<String, CRefHandle<CLoggerI>, std::less<>> by_path;
-  std::optional<TimeOrigin> origin;
 };
 Loggers& AllLoggers() {
   static Loggers loggers;
   return loggers;
 }
 
+// That of the first log. Waits for other processes, so nobody holds the lock of all loggers.
+const TimeOrigin& GetTimeOrigin(std::u16string_view first_path) {
+  static const TimeOrigin origin = [&] {
+    TimeOrigin read;
+    Guard([&] { ReadTimeOrigin(first_path, &read); });
+    return read;
+  }();
+  return origin;
+}
+
 }  // namespace
 
 bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out) {
   out->Reset();
+  const TimeOrigin& origin = GetTimeOrigin(path);
   Loggers& all = AllLoggers();
   std::lock_guard guard(all.lock);
   return Succeeded(Guard([&] {
     // A logger that could not be made leaves an empty entry: the path stays without a log.
     const auto [entry, is_new] = all.by_path.try_emplace(String(path));
-    if (is_new) {
-      if (!all.origin) {
-        all.origin.emplace();
-        Guard([&] { ReadTimeOrigin(path, &*all.origin); });
-      }
-      entry->second = MakeCounted<CLogger>(path, level, *all.origin);
-    }
+    if (is_new) entry->second = MakeCounted<CLogger>(path, level, origin);
     *out = entry->second;
   }));
 }
