@@ -1,0 +1,121 @@
+// A broker as hosts have it: stored in a folder beside two file-based locators, with recognition
+// data that were made of what these locators hold.
+#include <gmock/gmock.h>
+
+#include "broker/broker_composite_locator.h"
+#include "file_locators.h"
+#include "module/values/field_names.h"
+#include "module/values/variants.h"
+#include "recognition_data.h"
+#include "workspaces/folder/locator_file.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr Street kSouth[] = {
+    {u"OAK AVE",
+     u"",
+     u"OAK",
+     u"AVE",
+     2,
+     98,
+     1,
+     99,
+     {-71.1, 42.3, -71.0, 42.3},
+     u"Newton",
+     u"02458"},
+    {u"ELM STREET",
+     u"",
+     u"ELM",
+     u"STREET",
+     2,
+     98,
+     1,
+     99,
+     {-71.1, 42.4, -71.0, 42.4},
+     u"Newton",
+     u"02458"},
+};
+
+class RealBroker : public testing::TestWithParam<bool> {
+ protected:
+  void SetUp() override {
+    town_.AddStreets(u"North");
+    const String table = town_.folder / u"south.gpkg";
+    CreateStreetTable(table, u"Streets", kSouth);
+    town_.Store(u"South", StreetDefinition(table));
+    ASSERT_EQ(S_OK, town_.workspace->RebuildLocator(u"South", nullptr));
+    data_.AddLocator(u"North", {{u"N MAIN ST", u"Springfield", u"01101"},
+                                {u"ELM STREET", u"Springfield", u"01101"}});
+    data_.AddLocator(u"South",
+                     {{u"OAK AVE", u"Newton", u"02458"}, {u"ELM STREET", u"Newton", u"02458"}});
+
+    ComPtr<IFields> fields;
+    StringArray names;
+    ASSERT_EQ(S_OK, town_.OpenAs<IAddressInputs>(u"North")->GetAddressFields(fields.Out()));
+    CollectFieldNames(fields.Get(), &names);
+    const ComPtr<IPropertySet> set =
+        NewRequest({{u"CL.SR.Descr", kWgs84Text},
+                    {u"separator_list", u" ,"},
+                    {u"SingleLineField", u"Line"},
+                    {u"SingleLineFieldAlias", u"Line"},
+                    {u"SingleLineFieldSize", u"200"},
+                    {u"SingleLineFieldNames", u"Line"},
+                    {u"OutputUsageInfo", u"True"},
+                    {u"UseMultithreading", GetParam() ? u"True" : u"False"}});
+    set->SetProperty(u"CLSID", Variant(GuidToText(kBrokerCompositeLocatorClass)));
+    set->SetProperty(u"BrokerDataFolder", Variant(data_.folder));
+    set->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"North", u"South"}));
+    for (const char16_t* key : {u"Fields", u"FieldAliases"}) {
+      set->SetProperty(key, StringArrayToSafeArray(names));
+    }
+    set->SetProperty(u"FieldsRequired", StringArrayToSafeArray(StringArray(names.size())));
+    set->SetProperty(u"FieldSizes", StringArrayToSafeArray(StringArray(names.size(), u"60")));
+    for (const String& name : {u"North", u"South"}) {
+      const String key = u"CL." + name;
+      set->SetProperty((key + u".Name").c_str(), Variant(name));
+      set->SetProperty((key + u".LocWks").c_str(), Variant(u"Type=Local;Path=\".\""));
+      set->SetProperty((key + u".Input").c_str(), StringArrayToSafeArray(names));
+    }
+    ASSERT_EQ(S_OK, WriteLocatorFile(town_.folder / u"Town.loc", u"Address", u"", set.Get()));
+  }
+  // "M South 12 OAK AVE, Newton, MA 02458 (1)": who took part, by position.
+  std::string Ask(const char16_t* line) {
+    const auto broker = town_.OpenAs<IAddressGeocoding>(u"Town");
+    if (!broker) return "no broker";
+    const ComPtr<IPropertySet> answer = Geocode(broker.Get(), line);
+    std::string asked;
+    if (TextOf(answer.Get(), u"_L0_North") == u"1") asked += "0";
+    if (TextOf(answer.Get(), u"_L1_South") == u"1") asked += "1";
+    return ToUtf8(TextOf(answer.Get(), u"Status") + u' ' + TextOf(answer.Get(), u"Loc_name") +
+                  u' ' + TextOf(answer.Get(), u"Match_addr")) +
+           " (" + asked + ")";
+  }
+  void ExpectAnswers() {
+    EXPECT_EQ(Ask(u"120 N Main St, Springfield"),
+              "M North 120 N MAIN ST, Springfield, MA 01101 (0)");
+    EXPECT_EQ(Ask(u"12 Oak Ave, Newton"), "M South 12 OAK AVE, Newton, MA 02458 (1)");
+    EXPECT_EQ(Ask(u"12 Elm Street, Newton"), "M South 12 ELM STREET, Newton, MA 02458 (1)");
+    EXPECT_EQ(Ask(u"12 Nowhere Rd").substr(0, 2), "U ");
+  }
+
+  FileLocators town_;
+  ClassForTest<BrokerCompositeLocator, kBrokerCompositeLocatorClass> brokers_;
+  RecognitionData data_;
+};
+INSTANTIATE_TEST_SUITE_P(Roads, RealBroker, testing::Values(false, true));
+
+TEST_P(RealBroker, FindsTheLocatorThatKnowsTheAddressWithWhateverDataThereAre) {
+  ExpectAnswers();
+  data_.AddGlobal();
+  ExpectAnswers();
+  data_.AddAddress("<grammar><section desc='Valid street types'><alt>ST</alt></section></grammar>",
+                   {u"N MAIN ST", u"ELM STREET", u"OAK AVE"}, {u"ST", u"STREET", u"AVE"},
+                   {u"01101", u"02458"});
+  ExpectAnswers();
+}
+
+}  // namespace
+
+}  // namespace Vrel
