@@ -20,7 +20,7 @@ bool CSimpleRecognizer::TestDigits(std::u16string_view text, String* description
 
 uint32_t CSimpleRecognizer::Recognize(std::u16string_view text, String* description) {
   if (description) description->clear();
-  return TestDigits(text, description) ? kHasDigits : 0;
+  return TestDigits(text, description) ? uint32_t{kHasDigits} : 0;
 }
 
 bool CSimpleRecognizer::TextsAgree(std::u16string_view, std::u16string_view) { return true; }
@@ -84,7 +84,8 @@ uint32_t CAddressRecognizer::Recognize(std::u16string_view text, String* descrip
   const bool has_many_keys = keys.size() >= kManyKeys;
   uint32_t flags = 0;
   if (TestDigits(folded, description)) {
-    flags |= kHasDigits | (has_many_keys ? kHasDigitsAmongWords : 0);
+    flags |= kHasDigits;
+    if (has_many_keys) flags |= kHasDigitsAmongWords;
   }
   if (has_postal_code) flags |= kHasPostalCode;
   if (has_usual_street || has_other_street) flags |= kHasStreet;
