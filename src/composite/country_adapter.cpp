@@ -61,6 +61,14 @@ HRESULT CountryAdapter::FindCandidates(IPropertySet* address,
   });
 }
 
+HRESULT CountryAdapter::FindCandidates(IPropertySet* address, IArray** out) {
+  return FindCandidates(address, &IAddressCandidates::FindCandidates, out);
+}
+
+HRESULT CountryAdapter::FindMatchingCandidates(IPropertySet* address, IArray** out) {
+  return FindCandidates(address, &IAddressCandidates2::FindMatchingCandidates, out);
+}
+
 HRESULT CountryAdapter::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
                                        IPropertySet** out) {
   if (!point || !out) return E_INVALIDARG;

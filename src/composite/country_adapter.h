@@ -24,12 +24,8 @@ class CountryAdapter final : public ForwardingLocator {
 
   // An answer of another participant, or none, is "U" with an empty point.
   HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override;
-  HRESULT FindCandidates(IPropertySet* address, IArray** out) override {
-    return FindCandidates(address, &IAddressCandidates::FindCandidates, out);
-  }
-  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override {
-    return FindCandidates(address, &IAddressCandidates2::FindMatchingCandidates, out);
-  }
+  HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
   // S_FALSE without an answer.
   HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
   // Row by row, so that each answer is looked at. A cancel is a success, with the rows that were
