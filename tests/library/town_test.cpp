@@ -178,6 +178,7 @@ TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
   const HostOutput done = Run("table " + Path("loc/Town") + " " + Path("asked.gpkg/asked") + " " +
                               Path("found.gpkg/found") + " --column address");
   ASSERT_EQ(done.status, 0) << done.text;
+  EXPECT_EQ(done.text, "150 matched, 30 tied, 30 unmatched\n");
 
   ComPtr<IWorkspace> file;
   ComPtr<ITable> found;
@@ -222,6 +223,10 @@ TEST_F(Town, HostTellsWhatIsWrong) {
            {"create " + Path("new/A") + " " + style + streets + " name=nomen", 2,
             "no column \"nomen\""},
            {"create " + Path("loc/Town") + " " + style + streets, 2, "already has a locator"},
+           {"table " + Path("loc/Town") + " " + streets + " " + streets + " --column name", 2,
+            "already has a table \"Streets\""},
+           {"table " + Path("loc/Town") + " " + streets + " " + Path("new.gpkg/t") + " --column x", 2,
+            "no column \"x\""},
            {"find " + Path("loc/Nowhere") + " 'Elm St'", 2, "no locator \"Nowhere\""},
            {"find " + Path("loc/Town") + " 'Nowhere at all'", 1, "No match"},
            {"reverse " + Path("loc/Streets") + " 10 20", 1, "Nothing near"},
