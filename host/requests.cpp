@@ -108,7 +108,8 @@ Status Reverse(const std::string& path, double lon, double lat) {
 
 Status Suggest(const std::string& path, const std::string& text) {
   const ComPtr<ILocator> locator = OpenLocator(path);
-  const ComPtr<IPropertySet> request = OneLine(locator.Get(), text);
+  const ComPtr<IPropertySet> request = NewPropertySet();
+  request->SetProperty(u"text", Variant(ToWide(text)));
   ComPtr<IArray> rows;
   const HRESULT hr = Ask<ICompleter>(locator.Get(), "suggest")->Suggest(request.Get(), rows.Out());
   if (hr == E_NOTIMPL) {

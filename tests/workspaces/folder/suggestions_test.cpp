@@ -10,6 +10,7 @@
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
+#include "suggest/completer.h"
 
 namespace Vrel {
 
@@ -97,6 +98,32 @@ TEST(Suggestions, LieInTheStorageOfTheirLocator) {
   EXPECT_EQ(items[0].postal_code_value, 28);
   EXPECT_EQ(items[0].extra_code, 5);
   EXPECT_EQ(town.Match(u"120 N Main St"), u"120 N MAIN ST, Springfield, MA 01101");
+}
+
+TEST(Suggestions, LeadFromTheFirstLettersToTheHouse) {
+  Town town;
+  const ClassForTest<Completer, kCompleterClass> completers;
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  const auto completer = town.OpenAs<ICompleter>();
+  for (const char16_t* text : {u"120 n ma", u"120 main st", u"120 springfield main"}) {
+    ComPtr<IArray> rows;
+    ASSERT_EQ(S_OK, completer->Suggest(NewRequest({{u"text", text}}).Get(), rows.Out()));
+    ASSERT_EQ(CountOf(rows.Get()), 1) << ToUtf8(text);
+    ComPtr<IUnknown> row;
+    ASSERT_EQ(S_OK, rows->Element(0, row.Out()));
+    const auto suggestion = QueryFor<IPropertySet>(row.Get());
+    const String label = TextOf(suggestion.Get(), u"Text");
+    EXPECT_EQ(label, u"120 N MAIN ST, Springfield, MA");
+    EXPECT_EQ(TextOf(suggestion.Get(), u"Priority"), u"0");
+
+    // Both together find what the text alone finds.
+    const String key = TextOf(suggestion.Get(), u"magicKey");
+    const auto answer =
+        Geocode(town.OpenAs<IAddressGeocoding>().Get(),
+                NewRequest({{u"Line", label.c_str()}, {u"magicKey", key.c_str()}}).Get());
+    EXPECT_EQ(TextOf(answer.Get(), u"Match_addr"), town.Match(label.c_str()));
+    EXPECT_EQ(TextOf(answer.Get(), u"Status"), u"M");
+  }
 }
 
 TEST(Suggestions, OfPlacesKnowTheirRanksAndShapes) {
