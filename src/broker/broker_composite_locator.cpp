@@ -138,9 +138,15 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
       settings_.country_priorities_path = ResolveAgainstWorkspace(path);
     }
     GetPropertyAsLong(set, u"RankedLocatorsLimit", &settings_.ranked_limit, 5);
+    log_step(u"Initialize separate matcher access");
+    ConnectToRankingService();
     log_step(u"Initialize matcher");
-    ComPtr<CLocatorMatcherI> matcher;
-    Check(GetMatcher(&matcher));
+    if (ranks_elsewhere_) {
+      settings_.matcher_version = version;
+    } else {
+      ComPtr<CLocatorMatcherI> matcher;
+      Check(GetMatcher(&matcher));
+    }
 
     OpenLocatorCache();
     StringArray types;
@@ -418,7 +424,7 @@ HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
     const int32_t version = data_level_ == CLocatorMatcher::kWords     ? 202
                             : data_level_ == CLocatorMatcher::kPhrases ? 210
                                                                        : 260;
-    if (version != std::exchange(settings_.matcher_version, version)) {
+    if (!ranks_elsewhere_ && version != std::exchange(settings_.matcher_version, version)) {
       Tell(
           u"Broker.InitializeMatcher",
           [&] { return Format(u"Broker matcher version: %d", version); }, kLogEvent);
@@ -555,7 +561,7 @@ HRESULT BrokerCompositeLocator::SetParticipantFlagsInArray(const BitSet& marks,
 
 // ---- How the participants rate -----------------------------------------------------------------
 
-HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, bool by_words,
+HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, uint32_t kind,
                                      IMatchesCollection** out) {
   if (!request) return E_INVALIDARG;
   if (!out) return E_POINTER;
@@ -563,43 +569,124 @@ HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, bool by_words,
   const HmAutoLock guard(lock_);
   return Guard([&] {
     BrokerRequest prepared;
-    ComPtr<CLocatorMatcherI> matcher;
     Check(PrepareRequest(request, &prepared));
-    Check(GetMatcher(&matcher));
     const auto matches = MakeObject<CMatchesCollection>();
-    if (by_words) {
-      LocatorRatingList ratings;
-      Check(
-          matcher->RateSingleWords(prepared.text.c_str(), settings_.separators.c_str(), &ratings));
-      matches->Assign(std::move(ratings), {});
+    const char16_t* const text = prepared.text.c_str();
+    LocatorRatingList ratings;
+    RatingDetailList details;
+    ComPtr<CLocatorMatcherI> matcher;
+    if (ranks_elsewhere_) {
+      Check(EnsureInitialized(/*hand_settings=*/false));  // the answer tells only parts of names
+      const bool has_details = kind == SharedRequestRow::kRateWithWords;
+      Check(AskRankingService(kind, prepared, &ratings, has_details ? &details : nullptr));
+    } else if (Check(GetMatcher(&matcher)); kind == SharedRequestRow::kRateByWords) {
+      Check(matcher->RateSingleWords(text, settings_.separators.c_str(), &ratings));
     } else {
-      Check(matches->FillFromMatcher(matcher.Get(), prepared.text.c_str(),
-                                     settings_.separators.c_str()));
+      Check(matcher->RateWords(text, settings_.separators.c_str(), &ratings, &details));
     }
+    matches->Assign(std::move(ratings), std::move(details));
     return matches.CopyTo(out);
   });
 }
 
 HRESULT BrokerCompositeLocator::RateLocators(IPropertySet* request, IMatchesCollection** out) {
-  return Rate(request, /*by_words=*/false, out);
+  return Rate(request, SharedRequestRow::kRate, out);
 }
 HRESULT BrokerCompositeLocator::RateLocatorsByWords(IPropertySet* request,
                                                     IMatchesCollection** out) {
-  return Rate(request, /*by_words=*/true, out);
+  return Rate(request, SharedRequestRow::kRateByWords, out);
 }
 HRESULT BrokerCompositeLocator::RateLocators2(IPropertySet* request, IMatchesCollection** out) {
-  return Rate(request, /*by_words=*/false, out);
+  return Rate(request, SharedRequestRow::kRate, out);
 }
 HRESULT BrokerCompositeLocator::RateLocators3(IPropertySet* request, IMatchesCollection** out) {
-  return Rate(request, /*by_words=*/false, out);
+  return Rate(request, SharedRequestRow::kRateWithWords, out);
 }
 
 HRESULT BrokerCompositeLocator::GetLocatorNames(IStringList* names) {
   if (!names) return E_INVALIDARG;
   const HmAutoLock guard(lock_);
-  ComPtr<CLocatorMatcherI> matcher;
-  const HRESULT hr = GetMatcher(&matcher);
-  return Failed(hr) ? hr : matcher->GetLocatorNames(names);
+  return Guard([&] {
+    if (!ranks_elsewhere_) {
+      ComPtr<CLocatorMatcherI> matcher;
+      Check(GetMatcher(&matcher));
+      return matcher->GetLocatorNames(names);
+    }
+    LocatorRatingList ratings;
+    BrokerRequest nothing;
+    nothing.values = NewPropertySet();
+    Check(EnsureInitialized(/*hand_settings=*/false));
+    Check(AskRankingService(SharedRequestRow::kRateByWords, nothing, &ratings));
+    Check(names->RemoveAll());
+    for (const LocatorRating& each : ratings) Check(names->Add(each.name.c_str()));
+    return S_OK;
+  });
+}
+
+// ---- The process that ranks for many brokers ---------------------------------------------------
+
+void BrokerCompositeLocator::ConnectToRankingService() {
+  ranks_elsewhere_ = false;
+  bool is_wanted = false;
+  if (Failed(GetPropertyAsBool(properties_.Get(), u"UseSeparateBroker", &is_wanted)) ||
+      !is_wanted) {
+    return;
+  }
+  if (!ranking_service_) ranking_service_ = std::make_unique<RankingClient>();
+  const HRESULT hr = ranking_service_->Connect(properties_.Get());
+  if (Failed(hr)) {
+    constexpr int32_t kRefusedCode = 70036;
+    Tell(
+        u"BrokerCompositeLocator::_ProcessSeparateBrokerSettings",
+        [] { return u"Separate broker is disabled on some configuration error."; }, kLogEvent,
+        kRefusedCode);
+    throw StatusError{hr};
+  }
+  ranks_elsewhere_ = true;
+}
+
+HRESULT BrokerCompositeLocator::AskRankingService(uint32_t kind, const BrokerRequest& request,
+                                                  LocatorRatingList* ratings,
+                                                  RatingDetailList* details) {
+  return Guard([&] {
+    SharedRequestRow row{.kind = kind};
+    row.SetText(request.text);
+    Check(ReadSearchExtentToRow(request.values.Get(), &row));
+    if (request.location) {
+      ComPtr<IEnvelope> around;
+      Check(request.location->GetEnvelope(around.Out()));
+      Check(around->Expand(request.distance, request.distance));
+      SharedExtent& extent = row.location_extent;
+      Check(around->GetBounds(&extent.x_min, &extent.y_min, &extent.x_max, &extent.y_max));
+    }
+    Check(RankingClient::StatusOf(ranking_service_->Ask(row, ratings, details)));
+    CompleteNames(ratings);
+    return S_OK;
+  });
+}
+
+// Names come cut to their first units. A cut one stands for all participants that begin so.
+void BrokerCompositeLocator::CompleteNames(LocatorRatingList* ratings) const {
+  constexpr size_t kCutLength = std::size(SharedRatingsRow::Entry{}.name);
+  LocatorRatingList whole;
+  std::map<String, size_t> places;
+  const auto add = [&](const String& name, int32_t rating) {
+    const auto [at, is_new] = places.try_emplace(name, whole.size());
+    if (is_new) whole.push_back({name, rating});
+    whole[at->second].rating = std::max(whole[at->second].rating, rating);
+  };
+  for (const LocatorRating& each : *ratings) {
+    bool is_known = false;
+    if (each.name.size() == kCutLength) {
+      for (const auto& participant : Current().participants) {
+        if (!participant->name.starts_with(each.name)) continue;
+        add(participant->name, each.rating);
+        is_known = true;
+      }
+    }
+    if (!is_known) add(each.name, each.rating);
+  }
+  ratings->swap(whole);
 }
 
 HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressEstimateInfo** out) {

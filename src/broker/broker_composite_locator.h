@@ -5,6 +5,8 @@
 //   Data CL.Places.Gazetteer = True                                               separator_list =
 //   " ,"
 //
+// With "UseSeparateBroker" another process ranks the participants, for many brokers at once.
+//
 // The recognition data hold a folder "Freq/<name>" for each participant. One without such a folder
 // is never ranked. The other keys are in broker_settings.h.
 //
@@ -23,6 +25,7 @@
 #include "broker/locator_cache.h"
 #include "broker/result_classification.h"
 #include "broker/service/locator_matcher.h"
+#include "broker/service/ranking_client.h"
 #include "composite/composite_locator.h"
 #include "interfaces/broker/geocode_server_component.h"
 #include "interfaces/broker/locator_matcher.h"
@@ -185,7 +188,8 @@ class BrokerCompositeLocator
 
   // ---- Recognition data ------------------------------------------------------------------------
 
-  // Loads them when they are not those of the settings and the participants.
+  // Loads them when they are not those of the settings and the participants. Also where another
+  // process ranks, which answers no other questions.
   HRESULT GetMatcher(ComPtr<CLocatorMatcherI>* out);
   // `data_level` is a CLocatorMatcher::Level.
   virtual HRESULT CreateMatcher(const MatcherSource& source, uint32_t* data_level,
@@ -238,15 +242,25 @@ class BrokerCompositeLocator
   bool NamesCountry(const WL& participant, const String& text) const;
   String WithoutCountry(const BrokerRequest& request, const String& country,
                         const String& text) const;
-  HRESULT Rate(IPropertySet* request, bool by_words, IMatchesCollection** out);
+  // `kind` is a SharedRequestRow::Kind.
+  HRESULT Rate(IPropertySet* request, uint32_t kind, IMatchesCollection** out);
+
+  HRESULT RankByOwnData(BrokerRequest* request, LocatorRatingList* ranks);
+  void ConnectToRankingService();
+  HRESULT AskRankingService(uint32_t kind, const BrokerRequest& request, LocatorRatingList* ratings,
+                            RatingDetailList* details = nullptr);
+  void CompleteNames(LocatorRatingList* ratings) const;
 
   StringArray countries_;
   FieldNameDictionaries field_names_;
   String cache_path_;
-  Geocoding::CRefHandle<CLocatorCache> cache_;  // empty: remote participants are always asked
-  bool has_known_participants_ = false;         // from the cache
-  std::map<String, ComPtr<ILocator>> shared_;   // by the participant's name: its LocatorAdapter
-  std::vector<InputName> input_names_;          // the field for a whole address first
+  Geocoding::CRefHandle<CLocatorCache> cache_;      // empty: remote participants are always asked
+  bool has_known_participants_ = false;             // from the cache
+  std::map<String, ComPtr<ILocator>> shared_;       // by the participant's name: its LocatorAdapter
+  std::unique_ptr<RankingClient> ranking_service_;  // null until it is wanted
+  bool ranks_elsewhere_ = false;
+
+  std::vector<InputName> input_names_;  // the field for a whole address first
   MatcherSource matcher_source_;
   uint32_t data_level_ = 0;
   ComPtr<CLocatorMatcherI> matcher_;  // null until it is needed, and after a failed loading

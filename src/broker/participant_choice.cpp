@@ -200,12 +200,10 @@ HRESULT BrokerCompositeLocator::RefuseCategory(const GUID& interface) const {
 
 // ---- By rank -----------------------------------------------------------------------------------
 
-HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector<int32_t>* out) {
-  if (!request || !out) return E_POINTER;
+HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRatingList* ranks) {
   return Guard([&] {
-    out->assign(Current().participants.size(), 0);
     ComPtr<CLocatorMatcherI> matcher;
-    LocatorRatingList words, phrases, ranks;
+    LocatorRatingList words, phrases;
     Check(GetMatcher(&matcher));
     const char16_t* const text = request->text.c_str();
     const char16_t* const separators = settings_.separators.c_str();
@@ -233,7 +231,7 @@ HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector
       matcher->FlagByExtent(around.Get(), &near_location);
     }
     Check(RankLocatorsByRatings(settings_.ranked_limit, words, phrases, in_extent, near_location,
-                                &ranks));
+                                ranks));
 
     if (settings_.allows_tests &&
         Succeeded(request->values->GetProperty(u"FullBrokeringTest", value.Out()))) {
@@ -247,6 +245,17 @@ HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector
       request->languages = show(words);
       request->combinations = show(phrases);
     }
+    return S_OK;
+  });
+}
+
+HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector<int32_t>* out) {
+  if (!request || !out) return E_POINTER;
+  return Guard([&] {
+    out->assign(Current().participants.size(), 0);
+    LocatorRatingList ranks;
+    Check(ranks_elsewhere_ ? AskRankingService(SharedRequestRow::kRank, *request, &ranks)
+                           : RankByOwnData(request, &ranks));
     for (const LocatorRating& each : ranks) {
       const int32_t at = FindLocatorIndexByName(Current().participants, each.name);
       if (at >= 0) (*out)[at] = each.rating;

@@ -3,8 +3,12 @@
 #include <gmock/gmock.h>
 
 #include "broker/broker_composite_locator.h"
+#include "broker/service/other_process.h"
+#include "broker/service/ranking_server.h"
+#include "broker/service/request_rater.h"
 #include "file_locators.h"
 #include "module/values/field_names.h"
+#include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "recognition_data.h"
 #include "workspaces/folder/locator_file.h"
@@ -38,6 +42,9 @@ constexpr Street kSouth[] = {
      u"02458"},
 };
 
+// Longer than what the ranking process tells of a name.
+constexpr char16_t kSouthKey[] = u"SouthOfTheRiverside";
+
 class RealBroker : public testing::TestWithParam<bool> {
  protected:
   void SetUp() override {
@@ -48,46 +55,49 @@ class RealBroker : public testing::TestWithParam<bool> {
     ASSERT_EQ(S_OK, town_.workspace->RebuildLocator(u"South", nullptr));
     data_.AddLocator(u"North", {{u"N MAIN ST", u"Springfield", u"01101"},
                                 {u"ELM STREET", u"Springfield", u"01101"}});
-    data_.AddLocator(u"South",
+    data_.AddLocator(kSouthKey,
                      {{u"OAK AVE", u"Newton", u"02458"}, {u"ELM STREET", u"Newton", u"02458"}});
 
     ComPtr<IFields> fields;
     StringArray names;
     ASSERT_EQ(S_OK, town_.OpenAs<IAddressInputs>(u"North")->GetAddressFields(fields.Out()));
     CollectFieldNames(fields.Get(), &names);
-    const ComPtr<IPropertySet> set =
-        NewRequest({{u"CL.SR.Descr", kWgs84Text},
-                    {u"separator_list", u" ,"},
-                    {u"SingleLineField", u"Line"},
-                    {u"SingleLineFieldAlias", u"Line"},
-                    {u"SingleLineFieldSize", u"200"},
-                    {u"SingleLineFieldNames", u"Line"},
-                    {u"OutputUsageInfo", u"True"},
-                    {u"UseMultithreading", GetParam() ? u"True" : u"False"}});
+    set = NewRequest({{u"CL.SR.Descr", kWgs84Text},
+                      {u"separator_list", u" ,"},
+                      {u"SingleLineField", u"Line"},
+                      {u"SingleLineFieldAlias", u"Line"},
+                      {u"SingleLineFieldSize", u"200"},
+                      {u"SingleLineFieldNames", u"Line"},
+                      {u"OutputUsageInfo", u"True"},
+                      {u"UseMultithreading", GetParam() ? u"True" : u"False"}});
     set->SetProperty(u"CLSID", Variant(GuidToText(kBrokerCompositeLocatorClass)));
     set->SetProperty(u"BrokerDataFolder", Variant(data_.folder));
-    set->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"North", u"South"}));
+    set->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"North", kSouthKey}));
     for (const char16_t* key : {u"Fields", u"FieldAliases"}) {
       set->SetProperty(key, StringArrayToSafeArray(names));
     }
     set->SetProperty(u"FieldsRequired", StringArrayToSafeArray(StringArray(names.size())));
     set->SetProperty(u"FieldSizes", StringArrayToSafeArray(StringArray(names.size(), u"60")));
-    for (const String& name : {u"North", u"South"}) {
-      const String key = u"CL." + name;
+    for (const auto& [participant, name] :
+         {std::pair(u"North", u"North"), std::pair(kSouthKey, u"South")}) {
+      const String key = u"CL." + String(participant);
       set->SetProperty((key + u".Name").c_str(), Variant(name));
       set->SetProperty((key + u".LocWks").c_str(), Variant(u"Type=Local;Path=\".\""));
       set->SetProperty((key + u".Input").c_str(), StringArrayToSafeArray(names));
     }
+    Store();
+  }
+  void Store() {
     ASSERT_EQ(S_OK, WriteLocatorFile(town_.folder / u"Town.loc", u"Address", u"", set.Get()));
   }
-  // "M South 12 OAK AVE, Newton, MA 02458 (1)": who took part, by position.
+  // "M SouthOfTheRiverside 12 OAK AVE, Newton, MA 02458 (1)": who took part, by position.
   std::string Ask(const char16_t* line) {
     const auto broker = town_.OpenAs<IAddressGeocoding>(u"Town");
     if (!broker) return "no broker";
     const ComPtr<IPropertySet> answer = Geocode(broker.Get(), line);
     std::string asked;
     if (TextOf(answer.Get(), u"_L0_North") == u"1") asked += "0";
-    if (TextOf(answer.Get(), u"_L1_South") == u"1") asked += "1";
+    if (TextOf(answer.Get(), u"_L1_SouthOfTheRiverside") == u"1") asked += "1";
     return ToUtf8(TextOf(answer.Get(), u"Status") + u' ' + TextOf(answer.Get(), u"Loc_name") +
                   u' ' + TextOf(answer.Get(), u"Match_addr")) +
            " (" + asked + ")";
@@ -95,12 +105,14 @@ class RealBroker : public testing::TestWithParam<bool> {
   void ExpectAnswers() {
     EXPECT_EQ(Ask(u"120 N Main St, Springfield"),
               "M North 120 N MAIN ST, Springfield, MA 01101 (0)");
-    EXPECT_EQ(Ask(u"12 Oak Ave, Newton"), "M South 12 OAK AVE, Newton, MA 02458 (1)");
-    EXPECT_EQ(Ask(u"12 Elm Street, Newton"), "M South 12 ELM STREET, Newton, MA 02458 (1)");
+    EXPECT_EQ(Ask(u"12 Oak Ave, Newton"), "M SouthOfTheRiverside 12 OAK AVE, Newton, MA 02458 (1)");
+    EXPECT_EQ(Ask(u"12 Elm Street, Newton"),
+              "M SouthOfTheRiverside 12 ELM STREET, Newton, MA 02458 (1)");
     EXPECT_EQ(Ask(u"12 Nowhere Rd").substr(0, 2), "U ");
   }
 
   FileLocators town_;
+  ComPtr<IPropertySet> set;  // the broker's properties
   ClassForTest<BrokerCompositeLocator, kBrokerCompositeLocatorClass> brokers_;
   RecognitionData data_;
 };
@@ -114,6 +126,65 @@ TEST_P(RealBroker, FindsTheLocatorThatKnowsTheAddressWithWhateverDataThereAre) {
                    {u"N MAIN ST", u"ELM STREET", u"OAK AVE"}, {u"ST", u"STREET", u"AVE"},
                    {u"01101", u"02458"});
   ExpectAnswers();
+}
+
+// ---- Another process that ranks ----------------------------------------------------------------
+
+ComPtr<IPropertySet> TableNames(const std::string& of_test) {
+  const ComPtr<IPropertySet> names = NewPropertySet();
+  for (const char16_t* name :
+       {u"InputTableName", u"InputTableAccessSeparatorName", u"InputTableContentIndicatorName",
+        u"OutputTableName", u"OutputTableNameForTokens", u"OutputTablesAccessSeparatorName"}) {
+    names->SetProperty(name, Variant(Format(u"%s %s", name, of_test)));
+  }
+  return names;
+}
+
+TEST(DISABLED_RankingProcess, Serve) {
+  if (!getenv("VREL_NAMES")) GTEST_SKIP() << "only for the test below";
+  EndWithParent();
+  const ComPtr<IPropertySet> properties = TableNames(getenv("VREL_NAMES"));
+  const Variant folder(ToWide(getenv("VREL_DATA")));
+  properties->SetProperty(u"BrokerDataFolder", folder);
+  properties->SetProperty(u"DefaultPath", folder);
+  properties->SetProperty(u"RankedLocatorsLimit", Variant(5));
+  RankingTableNames names;
+  RequestRater rater;
+  RankingServer server;
+  ASSERT_EQ(S_OK, RankingTableNames::Read(properties.Get(), &names));
+  ASSERT_EQ(S_OK, rater.Load(properties.Get(), {}));
+  ASSERT_EQ(S_OK, server.Open(names));
+  Say("ready");
+  server.Serve([&](const SharedRequestRow& request, RankingServer::Answer* answer) {
+    return rater.Rate(request, answer);
+  });
+}
+
+TEST_P(RealBroker, GetsTheSameAnswersWhenAnotherProcessRanks) {
+  HmMutex in_turn(u"vrelLocation tests of the broker service");
+  HmKernel::Wait(in_turn, HmKernel::kInfinite);
+  const std::string names = "real broker " + std::to_string(getpid());
+  OtherProcess process("DISABLED_RankingProcess.Serve",
+                       {{"VREL_NAMES", names}, {"VREL_DATA", ToUtf8(data_.folder)}});
+  ASSERT_EQ("ready", process.Hear());
+  PropertySetIterator all;
+  ASSERT_EQ(S_OK, all.Load(TableNames(names).Get()));
+  for (size_t i = 0; i < all.Names().size(); ++i) {
+    set->SetProperty(all.Names()[i], Variant(all.Values()[i]));
+  }
+  set->SetProperty(u"UseSeparateBroker", Variant(u"True"));
+  Store();
+  ExpectAnswers();
+
+  ComPtr<IMatchesCollection> ratings;
+  int32_t count = 0;
+  BString name;
+  const auto broker = town_.OpenAs<ILocatorMatcher>(u"Town");
+  ASSERT_EQ(S_OK, broker->RateLocators3(NewRequest({{u"Line", u"Oak Ave"}}).Get(), ratings.Out()));
+  ASSERT_EQ(S_OK, ratings->GetMatchCount(&count));
+  ASSERT_EQ(count, 2);
+  ASSERT_EQ(S_OK, ratings->GetMatchName(1, name.Out()));
+  EXPECT_EQ(name, kSouthKey);
 }
 
 }  // namespace

@@ -128,8 +128,10 @@ RequestRoad::Step RequestRoad::TryBrokeringTest() {
 
 void RequestRoad::MatchInParallel() {
   Check(broker_.StartWorkerThreads());
-  ComPtr<CLocatorMatcherI> matcher;
-  Check(broker_.GetMatcher(&matcher));  // knows which data there are
+  if (!broker_.ranks_elsewhere_) {
+    ComPtr<CLocatorMatcherI> matcher;
+    Check(broker_.GetMatcher(&matcher));  // knows which data there are
+  }
   const Step step = broker_.settings_.matcher_version == 260 ? Match260() : Match210();
   if (step == Step::kDone) return;
   Finish();
