@@ -160,6 +160,8 @@ function(vrel_benchmarks)
     elseif(name MATCHES "^composite_")
       set(uses vrel_composite)
     elseif(name MATCHES "^broker_")
+      set(uses vrel_broker GTest::gtest)  # the recognition data of the tests
+    elseif(name MATCHES "^broker_")
       set(uses vrel_broker)
     elseif(name MATCHES "^locators_")
       set(uses vrel_workspaces GTest::gtest)  # the locators of the tests
