@@ -10,7 +10,6 @@
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
-#include "platform/system/process.h"
 #include "platform/system/registry.h"
 #include "temp_folder.h"
 
@@ -28,12 +27,9 @@ TEST(Settings, LocatorFolder) {
     EXPECT_EQ(GetDefaultLocatorFolder(false, &folder), S_OK);
     EXPECT_EQ(folder, temp / u"Vrel/Locators/");
     EXPECT_TRUE(FolderExists(folder));
-    // The folder beside the library, where a build puts the styles; without one that of the
-    // installation, there or not.
-    static const char here = 0;
-    const String beside = JoinPath(FileSystemPath(LibraryPath(&here)).GetPath(true), u"Locators/");
+    // No folder beside the library: that of the installation is given, there or not.
     EXPECT_EQ(GetDefaultLocatorFolder(true, &folder), S_OK);
-    EXPECT_EQ(folder, FolderExists(beside) ? beside : temp / u"Locators/");
+    EXPECT_EQ(folder, temp / u"Locators/");
 
     HKEY key = 0;
     ASSERT_EQ(
