@@ -7,6 +7,7 @@
 #include "broker/batch/address_estimate.h"
 #include "broker/batch/broker_dispatcher.h"
 #include "broker/match_collection.h"
+#include "broker/participant_opening.h"
 #include "composite/batch/geocoding_batch.h"
 #include "composite/country_adapter.h"
 #include "composite/locator_adapter.h"
@@ -441,19 +442,6 @@ HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, cons
                                                   const String& workspace_text,
                                                   std::shared_ptr<WL>* out) {
   return Guard([&] {
-    const auto flag = [&](const char16_t* key, bool absent) {
-      bool value;
-      GetPropertyBoolDefault(properties, (u"CL." + name + u'.' + key).c_str(), &value, absent);
-      return value;
-    };
-    const ParticipantFlags flags = {
-        .gazetteer = flag(u"Gazetteer", false),
-        .geo_coordinate = flag(u"GeoCoordinate", false),
-        .use_in_find = flag(u"UseInFind", true),
-        .use_in_batch = flag(u"UseInBatch", true),
-        .geo_name = flag(u"GeoName", false),
-        .use_directly = flag(u"UseDirectly", false),
-    };
     String adapter, default_path;
     GetPropertyAsString(properties, (u"CL." + name + u".Adapter").c_str(), &adapter);
     GetPropertyAsString(properties, u"DefaultPath", &default_path);
@@ -484,7 +472,8 @@ HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, cons
       if (Failed(hr)) return ReportError(hr, name, locator_name);
       shared_[name] = locator = shared;
     }
-    *out = std::make_shared<WL>(name, locator_name, workspace_text, locator.Get(), flags, adapter);
+    *out = std::make_shared<WL>(name, locator_name, workspace_text, locator.Get(),
+                                ReadParticipantFlags(properties, name), adapter);
     return S_OK;
   });
 }

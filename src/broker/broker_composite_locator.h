@@ -105,6 +105,9 @@ class BrokerCompositeLocator
                                     IPropertySet** out) override;
   HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
 
+  // Brokers do not collect the suggestions of their participants.
+  HRESULT Suggest(IPropertySet*, IArray**) override { return E_UNEXPECTED; }
+
   HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
                       const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
                       IPropertySet* fields_to_copy, ITrackCancel* tracker) override;

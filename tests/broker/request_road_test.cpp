@@ -144,6 +144,14 @@ TEST_P(RequestRoadTest, EveryKindOfRequestGoesTheSameWay) {
   }
 }
 
+TEST_P(RequestRoadTest, ParticipantsMakeNoSuggestions) {
+  Open();
+  answers = {{u"One", {Found(u"PointAddress")}}};
+  ComPtr<IArray> found;
+  EXPECT_EQ(E_UNEXPECTED, broker->Suggest(NewSet({{u"text", Variant(u"Elm")}}).Get(), found.Out()));
+  EXPECT_EQ(asked, "");
+}
+
 TEST_P(RequestRoadTest, RegionsAndWhoTookPartAreWrittenIntoAnswers) {
   Open();
   broker->SetOutputUsageInfo(VARIANT_TRUE);
