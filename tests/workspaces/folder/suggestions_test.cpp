@@ -10,7 +10,7 @@
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
-#include "suggest/completer.h"
+#include "suggest/completing_locator.h"
 
 namespace Vrel {
 
@@ -304,6 +304,29 @@ TEST(CustomSteps, JoinTheSuggestionsOfSeveralLocators) {
                           u"OAK SPRINGFIELD MA 01101"));
   EXPECT_EQ(files.at(u"LocsInfo.dat").substr(4, 24),
             std::string("\3\0\0\0\3\0\0\0U\0S\0A\0\1\0\0\0A\0\3\0\0\0", 24));
+}
+
+TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
+  Towns towns;
+  const ClassForTest<CompletingLocator, kCompletingLocatorClass> locators;
+  ASSERT_EQ(S_OK, towns.Run(u"2"));
+  ASSERT_TRUE(CopyFile(towns.folder / u"Global.loc.xml", towns.folder / u"All.loc.xml"));
+  ASSERT_TRUE(
+      WriteWholeFile(towns.folder / u"All.loc",
+                     "Category = Address\nCLSID = " + ToUtf8(GuidToText(kCompletingLocatorClass)) +
+                         "\nCL.Locator = Towns\nCL.Towns.LocWks = out\n"));
+  const auto completer = towns.OpenAs<ICompleter>(u"All");
+  for (const char16_t* street : {u"ELM", u"OAK", u"FIR"}) {
+    ComPtr<IArray> rows;
+    ASSERT_EQ(S_OK,
+              completer->Suggest(NewRequest({{u"text", (u"2 " + String(street)).c_str()}}).Get(),
+                                 rows.Out()));
+    ASSERT_EQ(CountOf(rows.Get()), 1);
+    ComPtr<IUnknown> row;
+    ASSERT_EQ(S_OK, rows->Element(0, row.Out()));
+    EXPECT_EQ(TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"Text"),
+              u"2 " + String(street) + u", Springfield, MA, 01101");
+  }
 }
 
 TEST(CustomSteps, FailWithTheFirstLocatorThatDoes) {
