@@ -212,6 +212,14 @@ HRESULT LocatorAdapter::FindCandidates(IPropertySet* address,
   });
 }
 
+HRESULT LocatorAdapter::FindCandidates(IPropertySet* address, IArray** out) {
+  return FindCandidates(address, &IAddressCandidates::FindCandidates, u"All candidates", out);
+}
+HRESULT LocatorAdapter::FindMatchingCandidates(IPropertySet* address, IArray** out) {
+  return FindCandidates(address, &IAddressCandidates2::FindMatchingCandidates, u"Matching only",
+                        out);
+}
+
 HRESULT LocatorAdapter::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
                                        IPropertySet** out) {
   if (!point) return E_INVALIDARG;

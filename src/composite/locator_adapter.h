@@ -48,13 +48,8 @@ class LocatorAdapter final : public ForwardingLocator {
   // S_FALSE and no match when all copies are busy for 2 seconds, or as many times longer as the
   // property "RequestTimeout" says.
   HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override;
-  HRESULT FindCandidates(IPropertySet* address, IArray** out) override {
-    return FindCandidates(address, &IAddressCandidates::FindCandidates, u"All candidates", out);
-  }
-  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override {
-    return FindCandidates(address, &IAddressCandidates2::FindMatchingCandidates, u"Matching only",
-                          out);
-  }
+  HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
   HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
   HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
                      IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
