@@ -8,17 +8,6 @@ namespace Vrel {
 
 // ---- Enumerators -------------------------------------------------------------------------------
 
-template <class Interface, class Names>
-HRESULT FieldNamesByLanguage<Interface, Names>::GetCount(int32_t* languages) {
-  return HandOut(static_cast<int32_t>(names_.size()), languages);
-}
-
-template <class Interface, class Names>
-const std::pair<const String, Names>* FieldNamesByLanguage<Interface, Names>::Current() const {
-  const auto at = last_ ? names_.upper_bound(*last_) : names_.begin();
-  return at == names_.end() ? nullptr : &*at;
-}
-
 HRESULT CEnumLocalizedFieldNames::Next(BSTR* language, BSTR* caption) {
   if (!language || !caption) return E_POINTER;
   const auto* current = Current();

@@ -22,7 +22,7 @@
 
 #include "interfaces/broker/geocode_server_component.h"
 #include "platform/com/com_object.h"
-#include "platform/core/text.h"
+#include "platform/core/values.h"
 
 namespace Vrel {
 
@@ -32,7 +32,9 @@ struct IXMLDOMNode;
 template <class Interface, class Names>
 class FieldNamesByLanguage : public ComObject<Interface> {
  public:
-  HRESULT GetCount(int32_t* languages) override;
+  HRESULT GetCount(int32_t* languages) override {
+    return HandOut(static_cast<int32_t>(names_.size()), languages);
+  }
   HRESULT Reset() override {
     last_.reset();
     return S_OK;
@@ -40,7 +42,10 @@ class FieldNamesByLanguage : public ComObject<Interface> {
 
  protected:
   // Null at the end. The position moves on with Pass.
-  const std::pair<const String, Names>* Current() const;
+  const std::pair<const String, Names>* Current() const {
+    const auto at = last_ ? names_.upper_bound(*last_) : names_.begin();
+    return at == names_.end() ? nullptr : &*at;
+  }
   void Pass() { last_ = Current()->first; }
 
   std::map<String, Names> names_;
