@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "broker/service/single_word_rating_cntr.h"
+#include "file_locators.h"
 #include "module/values/variants.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
@@ -203,6 +204,40 @@ TEST_F(LocatorMatcher, KnowsMoreWithMoreData) {
   ASSERT_TRUE(DeleteFile(JoinPath(data_.folder, u"Address/Address.lox")));
   matcher_.Reset();
   EXPECT_EQ(E_FAIL, Create());
+}
+
+// The words come out of the locator's own index.
+TEST_F(LocatorMatcher, KnowsTheWordsOfARealLocator) {
+  FileLocators town;
+  town.AddStreets();
+  const auto storage = MakeObject<LE::FolderStorageOpener>(town.folder / u"Streets.lox", "rb");
+  const auto files = MakeEngineObject<CCompoundFileFactory>();
+  const auto index = MakeEngineObject<CGGDataManager>();
+  ASSERT_TRUE(files->Init(storage.Get(), false) && index->LoadIndexDirectory(files));
+  std::vector<uint32_t> fields;
+  for (uint32_t i = 0; i < index->GetDictionaryCount(); ++i) {
+    CHndl<CGGDictionaryI> keys;
+    ASSERT_TRUE(index->GetDictionary(i, &keys));
+    fields.push_back(keys->GetFieldIndex());
+  }
+  data_.AddLocator(u"Canada", {{u"Main St", u"Guelph"}, {u"Elm St", u"Guelph"}});
+  data_.AddLocator(u"Streets", *index, fields);
+  const auto best_of = [&](const char16_t* text) {
+    const LocatorRatingList ratings = Words(text);
+    EXPECT_EQ(2u, ratings.size());
+    return ratings[0].rating == ratings[1].rating
+               ? u"both"
+               : std::ranges::max(ratings, {}, &LocatorRating::rating).name;
+  };
+  for (uint32_t level : {1, 2, 4}) {
+    if (level == 2) data_.AddGlobal();
+    if (level == 4) data_.AddAddress({}, {u"Main St"}, {u"St"}, {u"01101"});
+    ASSERT_EQ(S_OK, Create());
+    EXPECT_EQ(level, level_);
+    EXPECT_EQ(u"Canada", best_of(u"12 Elm St, Guelph"));
+    EXPECT_EQ(u"Streets", best_of(u"120 N Main St, Springfield 01101"));
+    matcher_.Reset();
+  }
 }
 
 TEST_F(LocatorMatcher, ReadsTheBeginningOfLongTexts) {
