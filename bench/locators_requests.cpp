@@ -10,60 +10,14 @@
 #include <random>
 #include <vector>
 
-#include "data.h"
 #include "engine/parser/parser.h"
-#include "file_locators.h"
 #include "goals.h"
+#include "reference_streets.h"
 #include "storage/locator/locator_storage.h"
 
 using namespace Vrel;
 
 namespace {
-
-// The streets of the reference data as straight lines, and an address on each that has numbers.
-class Streets {
- public:
-  Streets()
-      : columns_(ReadColumns("streets.csv.xz", {"full_name", "prefix_dir", "name", "suffix_type",
-                                                "left_city", "left_zip", "left_from", "left_to",
-                                                "right_from", "right_to", "wkt"})) {
-    const uint32_t count = columns_[0].GetCount();
-    texts_.reserve(size_t{6} * count);  // the streets point into it
-    for (uint32_t row = 0; row < count; ++row) Add(row);
-  }
-  const std::vector<Street>& all() const { return streets_; }
-  const StringArray& requests() const { return requests_; }
-
- private:
-  const char16_t* Text(uint32_t row, size_t column) {
-    texts_.push_back(ToWide(columns_[column][row]));
-    return texts_.back().c_str();
-  }
-  int32_t Number(uint32_t row, size_t column) const {
-    return std::atoi(std::string(columns_[column][row]).c_str());
-  }
-  void Add(uint32_t row) {
-    Street street{Text(row, 0),   Text(row, 1),   Text(row, 2),   Text(row, 3), Number(row, 6),
-                  Number(row, 7), Number(row, 8), Number(row, 9), {},           Text(row, 4),
-                  Text(row, 5)};
-    const std::string line(columns_[10][row]);
-    const size_t last = line.rfind(',');
-    if (std::sscanf(line.c_str(), "LINESTRING (%lf %lf", &street.line[0], &street.line[1]) != 2 ||
-        last == std::string::npos ||
-        std::sscanf(line.c_str() + last + 1, "%lf %lf", &street.line[2], &street.line[3]) != 2) {
-      return;
-    }
-    streets_.push_back(street);
-    if (street.left_from > 0) {
-      requests_.push_back(
-          Format(u"%d %s, %s %s", street.left_from, street.full_name, street.city, street.zip));
-    }
-  }
-
-  const std::vector<ReferenceColumn> columns_;
-  StringArray texts_, requests_;
-  std::vector<Street> streets_;
-};
 
 // The same with a parser alone. False when nothing was found.
 bool Parse(IParserQuery* parser, IQuery* answers, LE::OutputDefs* outputs, const String& line) {

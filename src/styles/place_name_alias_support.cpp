@@ -143,7 +143,10 @@ HRESULT PlaceNameAliasSupport::EnsureAliasTableLoaded() {
         Check(index->Load(table_.Get(), alias_field_, address_fields_));
         index_ = std::move(index);
       });
-      state_.store(Failed(hr) ? kFailed : kLoaded, std::memory_order_release);
+      // What another process has locked is there again later: without its names, requests would
+      // be answered wrongly.
+      const bool may_pass = hr == E_ACCESSDENIED || hr == E_OUTOFMEMORY;
+      state_.store(may_pass ? kUnread : Failed(hr) ? kFailed : kLoaded, std::memory_order_release);
       return hr;
     }
   }

@@ -69,7 +69,8 @@ class PlaceNameAliasSupport {
   // the others, where they are not empty, have to agree with the row. E_FAIL, with the request
   // untouched, when no row or more than one agrees.
   HRESULT FindAliases(const char16_t* place_name, IFields* fields, IPropertySet* request);
-  // Reads the table unless that was done or has failed. E_FAIL without a table.
+  // Reads the table unless that was done or has failed; one that was locked is tried again. E_FAIL
+  // without a table.
   HRESULT EnsureAliasTableLoaded();
   // Forgets what was loaded, and a failure too.
   void Reset();

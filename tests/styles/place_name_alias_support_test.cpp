@@ -154,6 +154,15 @@ TEST_F(PlaceNameAliasTest, AreNotLoadedAgainAfterAFailure) {
   EXPECT_TRUE(Failed(aliases_.EnsureAliasTableLoaded()));
 }
 
+TEST_F(PlaceNameAliasTest, AreTriedAgainWhenTheTableWasLocked) {
+  sqlite3* other = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(folder_ / kFile).c_str(), &other));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(other, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr));
+  EXPECT_EQ(aliases_.EnsureAliasTableLoaded(), E_ACCESSDENIED);
+  sqlite3_close(other);
+  EXPECT_EQ(aliases_.EnsureAliasTableLoaded(), S_OK);
+}
+
 TEST_F(PlaceNameAliasTest, AreDescribedInTheDefinition) {
   const Node locator = Top(FromText(u"<locator><placename_alias_table/><inputs/></locator>"));
   ASSERT_EQ(aliases_.WriteAliasTableXml(locator.Get(), folder_ / u"", /*relative_paths=*/true),

@@ -120,8 +120,8 @@ class LocatorTables : public FileLocatorTest {
   static ComPtr<IPropertySet> CopyNumber() { return NewRequest({{u"Number", u"Number"}}); }
 
   HRESULT Match(ITable* input, ITable* output, ITrackCancel* tracker = nullptr,
-                IPropertySet* options = nullptr) {
-    return Locator()->MatchTable2(input, kLineOnly, options, nullptr, output, kAnswers,
+                IPropertySet* options = nullptr, const char16_t* address_fields = kLineOnly) {
+    return Locator()->MatchTable2(input, address_fields, options, nullptr, output, kAnswers,
                                   CopyNumber().Get(), tracker);
   }
 
@@ -154,7 +154,9 @@ TEST_F(LocatorTables, GiveTheSameRowsOnAnyNumberOfThreads) {
     const auto tracker = MakeObject<HostTracker>(progress.As<IStepProgressor>().Get());
     UseThreads(4);
     const ComPtr<ITable> output = CreateAnswers(presorts ? u"Sorted" : u"Threads");
-    ASSERT_EQ(S_OK, Match(input.Get(), output.Get(), tracker.Get()));
+    // A whole address may also stand in the first field, by which the rows are sorted.
+    ASSERT_EQ(S_OK, Match(input.Get(), output.Get(), tracker.Get(), nullptr,
+                          presorts ? u"Line" : kLineOnly));
     EXPECT_EQ(rows, RowsOf(output.Get()));
     const ProgressState state = progress->State();
     EXPECT_EQ(kCount, state.row_count);
@@ -273,7 +275,7 @@ TEST_F(LocatorTables, EndWithTheFirstFailure) {
 }
 
 // Each cancel comes at another moment, the last ones perhaps after the end.
-TEST_F(LocatorTables, ACancelEndsItsOwnRunOnly) {
+TEST_F(LocatorTables, ThreadsEndWithACancelOfTheirOwnRun) {
   constexpr int32_t kCount = 300;
   const ComPtr<ITable> input = CreateAddresses(kCount);
   UseThreads(4);
