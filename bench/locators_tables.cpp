@@ -116,17 +116,14 @@ double MatchInALoop(ILocator* locator, ITable* input, ITable* output) {
   return Seconds(start);
 }
 
-double MatchWithoutTables(FileLocators& town, const StringArray& lines, size_t rows) {
-  std::vector<ComPtr<IAddressGeocoding>> locators;
-  for (int32_t i = 0; i < kThreads; ++i) {
-    locators.push_back(town.OpenAs<IAddressGeocoding>());
-    Geocode(locators.back().Get(), lines[0].c_str());
-  }
+// Every thread has a locator of its own.
+double MatchWithoutTables(const std::vector<ComPtr<IAddressGeocoding>>& locators,
+                          const StringArray& lines, size_t rows) {
   std::vector<std::thread> threads;
   const Clock::time_point start = Clock::now();
-  for (size_t first = 0; first < kThreads; ++first) {
+  for (size_t first = 0; first < locators.size(); ++first) {
     threads.emplace_back([&, first] {
-      for (size_t i = first; i < rows; i += kThreads) {
+      for (size_t i = first; i < rows; i += locators.size()) {
         Geocode(locators[first].Get(), lines[i % lines.size()].c_str());
       }
     });
@@ -189,7 +186,11 @@ int main(int argc, char** argv) {
   Tables tables(town.folder / u"work.gpkg");
   const ComPtr<ITable> input = tables.CreateAddresses(lines, rows);
   const ComPtr<ILocator> locator = town.Open();
-  Match(locator.Get(), kThreads, input.Get(), tables.CreateAnswers().Get());  // only warms up
+  std::vector<ComPtr<IAddressGeocoding>> locators;
+  for (int32_t i = 0; i < kThreads; ++i) locators.push_back(town.OpenAs<IAddressGeocoding>());
+  // These only warm up.
+  Match(locator.Get(), kThreads, input.Get(), tables.CreateAnswers().Get());
+  MatchWithoutTables(locators, lines, rows);
 
   double loop = 0, one = 0, many = 0, bare = 0, copy = 0;
   for (int round = 0; round < 3; ++round) {
@@ -197,7 +198,7 @@ int main(int argc, char** argv) {
     loop += MatchInALoop(locator.Get(), input.Get(), tables.CreateAnswers().Get());
     one += Match(locator.Get(), 1, input.Get(), tables.CreateAnswers().Get());
     many += Match(locator.Get(), kThreads, input.Get(), answers.Get());
-    bare += MatchWithoutTables(town, lines, rows);
+    bare += MatchWithoutTables(locators, lines, rows);
     copy += CopyRows(answers.Get(), tables.CreateAnswers().Get());
   }
   const auto speed = [&](double seconds) { return 3 * static_cast<double>(rows) / seconds; };

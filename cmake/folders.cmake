@@ -87,6 +87,9 @@ function(vrel_tests)
     if(path STREQUAL "engine")
       list(APPEND uses ${GEOS_C} ${GEOGRAPHICLIB})  # places are held against theirs
     endif()
+    if(path STREQUAL "styles")
+      list(APPEND uses PkgConfig::sqlite3)  # locks a table as another process would
+    endif()
     if(path STREQUAL "locators")
       set(uses vrel_workspaces)  # locators make objects of these folders by their class identifiers
     endif()

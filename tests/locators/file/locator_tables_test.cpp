@@ -1,9 +1,11 @@
 // Tables of addresses that a file-based locator matches, or takes apart.
 #include <chrono>
+#include <filesystem>
 #include <map>
 #include <random>
 #include <thread>
 
+#include "full_disk.h"
 #include "interfaces/locators/simple_standardization.h"
 #include "locators/batch/batch_locate_info.h"
 #include "locators/batch/host_rows.h"
@@ -264,8 +266,18 @@ TEST_F(LocatorTables, EndWithTheFirstFailure) {
                                                        CopyNumber().Get(), nullptr));
     EXPECT_EQ(0, rows->questions_after_end);
   }
+  // Nothing stays of a run that the disk had no room for.
+  const ComPtr<ITable> input = CreateAddresses(300);
+  for (const int32_t threads : {1, 4}) {
+    UseThreads(threads);
+    {
+      const FullDisk disk(std::filesystem::file_size(NativePath(folder / u"work.gpkg")) + 4096);
+      EXPECT_TRUE(Failed(Match(input.Get(), output.Get()))) << threads;
+    }
+    EXPECT_TRUE(RowsOf(output.Get()).empty()) << threads;
+  }
+  EXPECT_EQ(S_OK, Match(input.Get(), CreateAnswers(u"Others").Get()));
   // A field that the output lacks is noticed before anything is written.
-  const ComPtr<ITable> input = CreateAddresses(4);
   EXPECT_EQ(kBatchFieldMissing,
             Locator()->MatchTable2(input.Get(), kLineOnly, nullptr, nullptr, output.Get(),
                                    u"Status,Nothing", CopyNumber().Get(), nullptr));
