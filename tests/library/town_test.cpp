@@ -202,6 +202,26 @@ TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
 }
 
 // One sentence that names what is at fault; nothing is overwritten, nothing is left.
+TEST_F(Town, CompletesWhatIsTyped) {
+  EXPECT_THAT(Run("suggest " + Path("loc/Points") + " '12 elm'").text,
+              testing::HasSubstr("cannot suggest"));
+  for (const auto& [table, style] :
+       {std::pair{"Points", "Address Points"}, std::pair{"Streets", "Streets"}}) {
+    const std::string locator = Path(std::string("suggest/") + table);
+    const HostOutput made = Run("create " + locator + " 'United States and Canada - " + style +
+                                "' " + Path(std::string("town.gpkg/") + table) + " --suggestions");
+    ASSERT_EQ(made.status, 0) << made.text;
+    for (const char* typed : {"12 elm", "12 Elm Street lark", "12 Elm St., Larkhaven"}) {
+      const HostOutput rows = Run("suggest " + locator + " '" + typed + "'");
+      EXPECT_EQ(rows.status, 0) << typed;
+      EXPECT_THAT(rows.text, testing::StartsWith("12 Elm St, Larkhaven, ME")) << typed;
+    }
+    EXPECT_EQ(Run("suggest " + locator + " 'xyzzy'").status, 1);
+    EXPECT_THAT(Run("find " + locator + " '12 Elm St, Larkhaven'").text,
+                testing::HasSubstr("12 Elm St, Larkhaven, ME 04998"));
+  }
+}
+
 TEST_F(Town, HostTellsWhatIsWrong) {
   const auto write = [](const char* name, const char* text) {
     std::ofstream(Path(name)) << text;
