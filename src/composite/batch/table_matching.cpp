@@ -193,9 +193,9 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
       const ComPtr<IPropertySet> address = request_fields.MakeRequest(input.Get());
       if (!category.empty()) Check(address->SetProperty(u"category", Variant(category)));
       ComPtr<IPropertySet> match;
-      hr = MatchAddress(address.Get(), /*hand_settings=*/false, match.Out());
+      const HRESULT matched = MatchAddress(address.Get(), /*hand_settings=*/false, match.Out());
       // With a participant's failure comes what the ones before it gave.
-      if (Failed(hr) && (!match || EndsBatch(hr))) return hr;
+      if (Failed(matched) && (!match || EndsBatch(matched))) return matched;
       ResultRow answer(fields.names.size());
       for (size_t i = 0; i < answer.size(); ++i) {
         match->GetProperty(fields.names[i].c_str(), answer[i].Out());

@@ -522,6 +522,7 @@ void Parser::ResetParseState() {
   candidates_->Reset();
   cursor_ = -1;
   finished_.clear();
+  collected_ = 0;
   step_values_.clear();
   search_cache_.Clear();
   pruned_area_.SetGeometry(nullptr);

@@ -25,6 +25,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "engine/definition/address_inputs.h"
@@ -315,7 +316,9 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   double best_parse_score_ = 0;     // of a candidate of any search
   double minimum_match_score_ = 1;  // from 0 to 1
   std::vector<std::pair<uint32_t, Variant>> step_values_;  // of the parse that is looked at
-  std::unordered_set<ICandidate*> finished_;               // those that have their address
+  // Those that have their address. Held, so that no other one gets the place of one that has gone.
+  std::unordered_map<ICandidate*, ComPtr<ICandidate>> finished_;
+  uint32_t collected_ = 0;  // candidates of this request, kept or not
   int32_t cursor_ = -1;
 };
 

@@ -189,7 +189,8 @@ void ForEachCandidate(IUnknown* value, Visit&& visit) {
 void Parser::FinishCandidates(Result* result, IUnknown* value) {
   ForEachCandidate(value, [&](Candidate* candidate) {
     // One that an earlier parse found keeps what that parse made of it.
-    if (finished_.insert(static_cast<ICandidate*>(candidate)).second) {
+    ICandidate* const face = candidate;
+    if (finished_.try_emplace(face, ComPtr<ICandidate>(face)).second) {
       FinishCandidate(result, candidate);
     }
   });

@@ -131,6 +131,7 @@ HRESULT Parser::ReverseGeocode(const char16_t* name, const double* point, double
     candidates_->Reset();
     cursor_ = -1;
     clock_.Restart();
+    if (ranking_) Check(ranking_->SetLocation(nullptr, 0));  // that of the last request by text
     ISpatialReference* const reference = model_->result_reference.Get();
     const auto request = MakeObject<Arguments>(
         std::vector<Variant>{Variant(MakePoint(point, reference)), Variant(search_distance)});

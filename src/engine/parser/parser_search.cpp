@@ -68,6 +68,12 @@ ComPtr<IGeometry> ShapeOf(Candidate* candidate) {
   return shape;
 }
 
+// A candidate without a shape lies nowhere.
+bool LiesIn(const CSearchExtent& extent, Candidate* candidate) {
+  const ComPtr<IGeometry> shape = ShapeOf(candidate);
+  return shape && extent.Intersects(shape.Get());
+}
+
 }  // namespace
 
 // One search that runs for one parse.
@@ -128,7 +134,7 @@ void Parser::ScoreAgain(SearchRun* run, CachedResults* cached) {
   // Those of another search would never be finished.
   if (!LE::IsSameName(cached->name, run->search->name)) return;
   for (ComPtr<Candidate>& entry : cached->candidates) {
-    if (pruned_area_.IsValid() && !pruned_area_.Intersects(ShapeOf(entry.Get()).Get())) continue;
+    if (pruned_area_.IsValid() && !LiesIn(pruned_area_, entry.Get())) continue;
     const ComPtr<Candidate> candidate = CreateCandidate(entry->source_record, run->original);
     ScoreCandidate(run, candidate.Get());
     best_parse_score_ = std::max(best_parse_score_, candidate->score);
@@ -189,7 +195,7 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
     for (ComPtr<IDatabaseRecord> record; IsDone(records->Next(record.Out()));) {
       const ComPtr<Candidate> candidate = CreateCandidate(record, run->original);
       ScoreCandidate(run, candidate.Get());
-      if (extent.IsValid() && !extent.Intersects(ShapeOf(candidate.Get()).Get())) continue;
+      if (extent.IsValid() && !LiesIn(extent, candidate.Get())) continue;
       if (candidate->score > best_parse_score_) {
         best_parse_score_ = candidate->score;
         improved = true;
@@ -242,7 +248,7 @@ void Parser::Collect(SearchRun* run, Candidate* candidate) {
   if (run->original) return;
   constexpr size_t kLookEvery = 100;  // candidates, at the clock
   const bool time_is_up =
-      results.size() % kLookEvery == 0 ? clock_.IsExpired() : clock_.has_expired();
+      ++collected_ % kLookEvery == 0 ? clock_.IsExpired() : clock_.has_expired();
   const bool enough =
       run->best_only
           ? candidate->score < 1.0 && results.perfect_count() >= 2 && !run->ranks_by_field

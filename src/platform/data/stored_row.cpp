@@ -177,7 +177,7 @@ class CBoundRow final : public RowFaces<WrappedRow> {
       if (!stored) return E_INVALIDARG;
       RowValues bound;
       bound.Bind(ComPtr<CTable>(stored->Values().table()), stored->Values().info());
-      if (identifier >= 0) {
+      if (identifier != -1) {  // that of a new row
         StoreLock lock(bound.table()->store());
         bound.table()->Read(identifier, &bound);
       }

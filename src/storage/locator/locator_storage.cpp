@@ -297,7 +297,7 @@ HRESULT Replace(const Place& place, const FillStorage& fill) {
       Guard([&] {
         ComPtr<IDataset> table;
         OpenTable(place.database.Get(), place.name, table.Out());
-        table->Delete();
+        if (LE::IsStorageTable(table.As<ITable>().Get())) table->Delete();
       });
     }
     return hr;

@@ -101,15 +101,19 @@ HRESULT TableStorage::Open(IUnknown* workspace, IUnknown* parent, IUnknown* file
   });
 }
 
+bool IsStorageTable(ITable* table) {
+  for (int32_t i = 0; i < kColumnCount; ++i) {
+    if (FindField(table, kColumns[i].name) != i) return false;
+  }
+  return true;
+}
+
 // Fails for a table that is no storage, so that none is ever emptied.
 HRESULT TableStorage::OpenTable() {
   const auto tables = workspace_.As<ITableStore>();
   if (!tables) return E_INVALIDARG;
   if (HRESULT hr = tables->OpenTable(name_.c_str(), table_.Out()); Failed(hr)) return hr;
-  for (int32_t i = 0; i < kColumnCount; ++i) {
-    if (FindField(table_.Get(), kColumns[i].name) != i) return E_FAIL;
-  }
-  return S_OK;
+  return IsStorageTable(table_.Get()) ? S_OK : E_FAIL;
 }
 
 HRESULT TableStorage::MakeTable() {

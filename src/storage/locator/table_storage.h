@@ -24,6 +24,9 @@ struct IMemoryBlob;
 
 namespace LE {
 
+// Whether a table is a storage. Nobody may empty or delete another one that has its name.
+bool IsStorageTable(ITable* table);
+
 class TableStorage final : public FTblStorage {
  public:
   TableStorage() : FTblStorage(false) {}

@@ -5,6 +5,7 @@
 #include "platform/data/metadata.h"
 #include "platform/data/names.h"
 #include "platform/data/tables.h"
+#include "storage/locator/table_storage.h"
 #include "workspaces/names/locator_workspace_name.h"
 
 namespace Vrel {
@@ -98,7 +99,8 @@ void DatabaseWks::DeleteDependents(const String& qualified_name) {
   ComPtr<ITable> table;
   const auto tables = workspace_.As<ITableStore>();
   Check(GetIndexTableNameForLocator(qualified_name.c_str(), table_name.Out()));
-  if (tables && Succeeded(tables->OpenTable(table_name.c_str(), table.Out()))) {
+  if (tables && Succeeded(tables->OpenTable(table_name.c_str(), table.Out())) &&
+      LE::IsStorageTable(table.Get())) {
     Check(table.As<IDataset>()->Delete());
   }
 }
