@@ -41,8 +41,7 @@ double DistanceTo(const WantedPlace& place, IPoint* point) {
 bool ComesBefore(const Candidate& a, const Candidate& b, double tolerance) {
   if (a.group == b.group) return a.index < b.index;
   if (a.number != b.number) return a.number < b.number;
-  const bool places_count =
-      tolerance != kUnknown && std::abs(a.distance - b.distance) > tolerance;
+  const bool places_count = tolerance != kUnknown && std::abs(a.distance - b.distance) > tolerance;
   if (places_count && a.rank != b.rank) return a.rank < b.rank;
   if (a.score != b.score) return a.score > b.score;
   if (places_count && a.distance != b.distance) return a.distance < b.distance;
@@ -86,8 +85,8 @@ void MergeSort(std::vector<Candidate>* items, double tolerance) {
 double RankByPlace(double score, double distance, double search_distance) {
   double weight = (1 - 1 / (4 * std::pow(distance, 4) + 1)) * 100;
   if (search_distance > distance) {
-    weight = search_distance < 0.5 ? std::min(0.1, weight) * 0.9
-                                   : weight * (1 - 0.1 / search_distance);
+    weight =
+        search_distance < 0.5 ? std::min(0.1, weight) * 0.9 : weight * (1 - 0.1 / search_distance);
   }
   return (10.1 - score / 10) * (weight + 1);
 }

@@ -73,8 +73,7 @@ HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& words,
     const int32_t best_phrase = phrase_ratings[phrase_leader];
     bool is_certain = true;
     for (size_t i = 0; i < count; ++i) {
-      is_certain &=
-          i == word_leader || word_ratings[word_leader] - word_ratings[i] >= kCertainLead;
+      is_certain &= i == word_leader || word_ratings[word_leader] - word_ratings[i] >= kCertainLead;
     }
 
     std::vector<Record> records(count);

@@ -35,8 +35,8 @@ class ParseComponents final : public ComObject<IGetParseComponents> {
   std::vector<Component> components_;  // by the steps of the parse
 };
 
-// A text for comparisons: without separators in front and behind, and one blank for each run of them
-// inside.
+// A text for comparisons: without separators in front and behind, and one blank for each run of
+// them inside.
 String NormalizeText(std::u16string_view text, const CCharSet& separators);
 
 }  // namespace Vrel

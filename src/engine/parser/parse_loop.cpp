@@ -201,7 +201,8 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int1
   const bool is_retry = std::exchange(retry_, false);
   if (!SkipBefore(item.before, &begin)) return false;
   if (!is_retry) {
-    index_matches_.push_back(host_->FindInIndex(item, cursor_.separator_set, cursor_.input, static_cast<uint32_t>(begin)));
+    index_matches_.push_back(host_->FindInIndex(item, cursor_.separator_set, cursor_.input,
+                                                static_cast<uint32_t>(begin)));
     steps_to_look_ = 1;
   } else {
     const double enough = item.search_fallback == kMinimumMatchScore ? host_->MinimumMatchScore()

@@ -194,9 +194,9 @@ class ParseLoop {
   bool final_parse_ = false;
   bool stopped_ = false;
   uint32_t step_count_ = 0;
-  uint32_t steps_to_look_ = 0;  // at the clock
-  uint32_t complete_count_ = 0;  // parses
-  uint32_t parse_count_ = 0;     // those that count for final alternatives
+  uint32_t steps_to_look_ = 0;          // at the clock
+  uint32_t complete_count_ = 0;         // parses
+  uint32_t parse_count_ = 0;            // those that count for final alternatives
   std::vector<uint32_t> final_starts_;  // the count when each final alternative was entered
 
   int16_t retry_search_ = 0;  // its search, which is still open

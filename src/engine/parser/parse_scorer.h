@@ -64,10 +64,10 @@ class ParseScorer {
     const Symbol* symbol;
     double weight;
     String text;
-    std::vector<Alias> aliases;              // the best one of the last record first
-    const TerminalDict* words = nullptr;     // in which texts are looked up
-    int32_t key = WordTrie::kNoKey;          // the text in `words`
-    LetterSpellings* spellings = nullptr;    // of `words`
+    std::vector<Alias> aliases;            // the best one of the last record first
+    const TerminalDict* words = nullptr;   // in which texts are looked up
+    int32_t key = WordTrie::kNoKey;        // the text in `words`
+    LetterSpellings* spellings = nullptr;  // of `words`
   };
   struct Operation {
     enum Kind : uint8_t { kLeaf, kOpen, kClose } kind;

@@ -15,7 +15,8 @@ HRESULT ParserPS::GetProperty(const char16_t* name, VARIANT* out) {
     if (*name == u'.') {
       const bool original = name[1] == u'.';
       ComPtr<IUnknown> found;
-      const HRESULT hr = parser_->GetSearchResults(name + (original ? 2 : 1), original, found.Out());
+      const HRESULT hr =
+          parser_->GetSearchResults(name + (original ? 2 : 1), original, found.Out());
       if (Failed(hr)) return hr;
       VariantClear(out);
       return Variant(found).CopyTo(out);

@@ -81,8 +81,8 @@ void SynonymMatcher::CutCharacters(std::u16string_view text, LetterSpellings* sp
       continue;
     }
     const uint32_t taken = static_cast<uint32_t>(std::max<size_t>(length, 1));
-    segments_.push_back({static_cast<uint32_t>(i), taken, static_cast<uint32_t>(i) + taken, key,
-                         false});
+    segments_.push_back(
+        {static_cast<uint32_t>(i), taken, static_cast<uint32_t>(i) + taken, key, false});
     i += taken;
   }
 }
@@ -119,7 +119,8 @@ bool SynonymMatcher::Advance(Segment* segment) const {
   }
   segment->phrase = 0;
   while (++segment->group < static_cast<int32_t>(groups.size())) {
-    if (mode_ == kAllPhrases || CompareNoCase(Chosen(*segment), Written(*segment)) != 0) return true;
+    if (mode_ == kAllPhrases || CompareNoCase(Chosen(*segment), Written(*segment)) != 0)
+      return true;
   }
   return false;
 }
