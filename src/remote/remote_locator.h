@@ -1,0 +1,233 @@
+// A locator that asks a web service. It has no data of its own: an address becomes a request, the
+// answer of the service becomes candidates.
+//
+//   class NAVTEQAddressLocator final : public RemoteLocator {
+//    public:
+//     explicit NAVTEQAddressLocator(IUnknown* outer = nullptr) : RemoteLocator(outer, kService) {}
+//    protected:
+//     Candidates RequestCandidates(IPropertySet* address, bool for_match) override { … }
+//     …
+//   };
+//
+// The base is the whole component. A service is its tables (RemoteService) and a few functions:
+// complete the settings, ask for an address, ask for a point.
+//
+// A request that gets no answer finds nothing and is no failure, so that a composite asks its next
+// participant; the log says why. Before the first successful SetProperties a request gives
+// E_UNEXPECTED.
+//
+// Threads: one at a time, as every locator. Each locator has a connection of its own; who wants
+// several requests under way at once clones it.
+#ifndef REMOTE_REMOTE_LOCATOR_H_
+#define REMOTE_REMOTE_LOCATOR_H_
+
+#include <memory>
+#include <span>
+#include <variant>
+
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/batch_geocoding.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_display_name.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/map_extent_support.h"
+#include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/com/unknown.h"
+#include "platform/core/values.h"
+#include "platform/geometry/geometry.h"
+#include "remote/answers.h"
+#include "remote/service_tables.h"
+
+namespace Vrel {
+
+class BatchLocateInfo;
+class WebServiceClient;
+
+// What the properties of a locator say. Never changed, only replaced as a whole; copies of a
+// locator share it.
+struct RemoteSettings {
+  virtual ~RemoteSettings() = default;
+
+  String url;                         // of the service, up to where each request goes on
+  String credential;                  // goes into the URL as it is
+  String service_name, reverse_name;  // what the URL goes on with
+  int32_t timeout = 1;                // seconds
+  Variant user_interface, workspace, in_columns, out_columns;  // only kept
+
+  // Tarnwell.
+  String reverse_credential;
+  String map_url, map_credential;
+  String referer;  // the header of this name; empty: none
+  bool uses_version_100 = false, uses_version_210 = false;
+};
+
+// Where a property goes. The order of a table is that in which properties are saved.
+struct RemoteSettingDef {
+  const char16_t* name;
+  std::variant<String RemoteSettings::*, Variant RemoteSettings::*, int32_t RemoteSettings::*,
+               bool RemoteSettings::*>
+      place;
+  const char16_t* absent = nullptr;  // for a text; null: without the property the loading fails
+};
+
+struct RemoteService {
+  GUID clsid;
+  const char16_t* source;  // for error records: the class in double quotes
+  std::span<const InputFieldDef> inputs;
+  std::span<const ResponseFieldDef> candidate_fields;  // several rows may fill one field
+  std::span<const RemoteSettingDef> settings;
+  bool converts_texts;  // a number may stand for a text among the properties
+};
+
+class RemoteLocator
+    : public WithFaces<Unknown, ILocator, ILocatorImpl, ILocatorDataset, ILocatorDatasetImpl,
+                       IAddressCandidates2, ISingleLineAddressInput, IAddressGeocoding,
+                       ILocatorDisplayName, IBatchGeocoding, IGeocodingProperties,
+                       IMapExtentSupport, IReverseGeocoding, IClone> {
+ public:
+  HRESULT GetName(BSTR* out) override;
+  HRESULT GetDescription(BSTR* out) override;
+  HRESULT SetDescription(const char16_t* text) override;
+  HRESULT GetCategory(BSTR* out) override;
+  HRESULT CreateUserInterface(IUnknown** out) override;
+  HRESULT SetName(const char16_t* name) override;
+  HRESULT SetCategory(const char16_t* category) override;
+  HRESULT GetDisplayName(BSTR* out) override;
+  HRESULT SetDisplayName(const char16_t* text) override;
+
+  HRESULT GetProperties(IPropertySet** out) override;  // a new set
+  // A failure changes nothing: the locator goes on with what it had.
+  HRESULT SetProperties(IPropertySet* properties) override;
+
+  HRESULT GetLocatorName(ILocatorName** out) override;
+  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override;
+  HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) override;
+  // Null when none was set.
+  virtual HRESULT GetWorkspaceName(ILocatorWorkspaceName** out);
+
+  // Everything but Clone and IsIdentical: E_NOTIMPL.
+  HRESULT Clone(IUnknown** out) override;
+  HRESULT Assign(IUnknown* source) override;
+  HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override;
+  HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override;
+
+  HRESULT GetAddressFields(IFields** out) override;
+  HRESULT GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) override;
+  HRESULT GetSingleLineAddressField(IField** out) override;
+  HRESULT GetSingleLineFieldNames(VARIANT* out) override;
+  HRESULT GetCandidateFields(IFields** out) override;
+  HRESULT GetMatchFields(IFields** out) override;  // those and "Status"
+
+  HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
+  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
+  // The first candidate.
+  HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override;
+  HRESULT CheckLocatorValid() override { return S_OK; }
+  // Nothing there: S_FALSE and an empty set. "Shape" is in WGS 1984.
+  HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
+
+  HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
+                     IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
+                     ITrackCancel* tracker) override;
+  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
+                           ITable* output, const char16_t* output_fields,
+                           const char16_t* output_key, const char16_t* where_clause,
+                           ITrackCancel* tracker) override;
+  HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
+                        const char16_t* output_fields, IPropertySet* fields_to_copy,
+                        ITrackCancel* tracker) override;
+
+  // Tarnwell overrides the first four. Everything else: E_NOTIMPL.
+  HRESULT GetMinimumMatchScore(int32_t*) override { return E_NOTIMPL; }
+  HRESULT SetMinimumMatchScore(int32_t) override { return E_NOTIMPL; }
+  HRESULT GetMinimumCandidateScore(int32_t*) override { return E_NOTIMPL; }
+  HRESULT SetMinimumCandidateScore(int32_t) override { return E_NOTIMPL; }
+  HRESULT GetSpellingSensitivity(int32_t*) final { return E_NOTIMPL; }
+  HRESULT SetSpellingSensitivity(int32_t) final { return E_NOTIMPL; }
+  HRESULT GetEndOffset(int32_t*) final { return E_NOTIMPL; }
+  HRESULT SetEndOffset(int32_t) final { return E_NOTIMPL; }
+  HRESULT GetSideOffset(double*) final { return E_NOTIMPL; }
+  HRESULT SetSideOffset(double) final { return E_NOTIMPL; }
+  HRESULT GetSideOffsetUnits(int32_t*) final { return E_NOTIMPL; }
+  HRESULT SetSideOffsetUnits(int32_t) final { return E_NOTIMPL; }
+  HRESULT GetWriteXYCoordFields(VARIANT_BOOL*) final { return E_NOTIMPL; }
+  HRESULT SetWriteXYCoordFields(VARIANT_BOOL) final { return E_NOTIMPL; }
+  HRESULT GetWriteStandardizedAddressField(VARIANT_BOOL*) final { return E_NOTIMPL; }
+  HRESULT SetWriteStandardizedAddressField(VARIANT_BOOL) final { return E_NOTIMPL; }
+  HRESULT GetWriteReferenceIDField(VARIANT_BOOL*) final { return E_NOTIMPL; }
+  HRESULT SetWriteReferenceIDField(VARIANT_BOOL) final { return E_NOTIMPL; }
+  HRESULT GetWritePercentAlongField(VARIANT_BOOL*) final { return E_NOTIMPL; }
+  HRESULT SetWritePercentAlongField(VARIANT_BOOL) final { return E_NOTIMPL; }
+  HRESULT GetMatchIfScoresTie(VARIANT_BOOL*) final { return E_NOTIMPL; }
+  HRESULT SetMatchIfScoresTie(VARIANT_BOOL) final { return E_NOTIMPL; }
+  HRESULT SetDefaultInputFieldNames(const char16_t*, const VARIANT&) final { return E_NOTIMPL; }
+  HRESULT GetIntersectionConnectors(BSTR*) final { return E_NOTIMPL; }
+  HRESULT SetIntersectionConnectors(const char16_t*) final { return E_NOTIMPL; }
+  HRESULT GetUseRelativePaths(VARIANT_BOOL*) final { return E_NOTIMPL; }
+  HRESULT SetUseRelativePaths(VARIANT_BOOL) final { return E_NOTIMPL; }
+
+ protected:
+  // `settings`: what holds until properties are set, of the type that CompleteSettings makes.
+  RemoteLocator(IUnknown* outer, const RemoteService& service,
+                std::shared_ptr<const RemoteSettings> settings);
+  // A copy has the settings, the names and the workspace, and a connection of its own.
+  RemoteLocator(const RemoteLocator& other);
+  ~RemoteLocator() override;
+
+  GUID ClassIdentifier() const override { return service_.clsid; }
+  const char16_t* GetErrorSource() const override { return service_.source; }
+
+  // ---- What each service does itself; all throw a StatusError ----------------------------------
+
+  virtual ComPtr<RemoteLocator> Copy() const = 0;  // MakeObject<Itself>(*this)
+
+  // The record to keep. `read` holds what the table of the service names.
+  virtual std::shared_ptr<const RemoteSettings> CompleteSettings(RemoteSettings read,
+                                                                 IPropertySet* properties) const;
+  // Further properties, behind those of the table.
+  virtual void SaveMore(IPropertySet*) const {}
+
+  // The candidates for an address, with "Status". `for_match`: only from the minimum match score
+  // on.
+  virtual Candidates RequestCandidates(IPropertySet* address, bool for_match) = 0;
+  // What is at a point, ready for the host; null when there is nothing.
+  virtual ComPtr<IPropertySet> RequestAddress(double longitude, double latitude) = 0;
+
+  // ---- For them --------------------------------------------------------------------------------
+
+  const RemoteSettings& settings() const { return *settings_; }
+  // Takes other settings at once, as setters do.
+  void Replace(std::shared_ptr<const RemoteSettings> settings) { settings_ = std::move(settings); }
+  ILocatorWorkspaceName* workspace_name() const { return workspace_name_.Get(); }
+  // WGS 1984 with x from -180 to 180 and y from -90 to 90.
+  ISpatialReference* degrees() const { return degrees_.Get(); }
+
+  // The body of the answer; empty when none came.
+  String Fetch(const String& url);
+  // "searchExtent" of an address as a box in degrees, null when there is none. E_FAIL for a value
+  // that is no envelope.
+  ComPtr<IEnvelope> GetSearchExtent(IPropertySet* address) const;
+
+ private:
+  ComPtr<IPropertySet> Match(IPropertySet* address);  // null: no candidate
+  HRESULT MatchRows(BatchLocateInfo* batch, ITrackCancel* tracker);
+  HRESULT MatchTableCore(ITable* input, const char16_t* address_fields, const char16_t* where,
+                         IUnknown* output, const char16_t* output_fields,
+                         IPropertySet* fields_to_copy, bool separate_output, ITrackCancel* tracker);
+
+  const RemoteService& service_;
+  String name_, category_, description_, display_name_;
+  ComPtr<ILocatorWorkspaceName> workspace_name_;  // may be null
+  std::shared_ptr<const RemoteSettings> settings_;
+  std::unique_ptr<WebServiceClient> client_;  // null until properties were set
+  ComPtr<ISpatialReference> degrees_;
+};
+
+}  // namespace Vrel
+
+#endif  // REMOTE_REMOTE_LOCATOR_H_
