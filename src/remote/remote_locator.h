@@ -200,6 +200,7 @@ class RemoteLocator
 
   // ---- For them --------------------------------------------------------------------------------
 
+  bool IsOpen() const { return client_ != nullptr; }  // properties were set
   const RemoteSettings& settings() const { return *settings_; }
   // Takes other settings at once, as setters do.
   void Replace(std::shared_ptr<const RemoteSettings> settings) { settings_ = std::move(settings); }
@@ -207,18 +208,16 @@ class RemoteLocator
   // WGS 1984 with x from -180 to 180 and y from -90 to 90.
   ISpatialReference* degrees() const { return degrees_.Get(); }
 
-  // The body of the answer; empty when none came.
-  String Fetch(const String& url);
+  // The text of the answer; empty when none came.
+  String Fetch(std::u16string_view url);
   // "searchExtent" of an address as a box in degrees, null when there is none. E_FAIL for a value
   // that is no envelope.
   ComPtr<IEnvelope> GetSearchExtent(IPropertySet* address) const;
 
  private:
-  ComPtr<IPropertySet> Match(IPropertySet* address);  // null: no candidate
-  HRESULT MatchRows(BatchLocateInfo* batch, ITrackCancel* tracker);
-  HRESULT MatchTableCore(ITable* input, const char16_t* address_fields, const char16_t* where,
-                         IUnknown* output, const char16_t* output_fields,
-                         IPropertySet* fields_to_copy, bool separate_output, ITrackCancel* tracker);
+  ComPtr<IFieldsEdit> MakeCandidateFields() const;
+  HRESULT Find(IPropertySet* address, bool for_match, bool with_status, IArray** out);
+  HRESULT MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker);
 
   const RemoteService& service_;
   String name_, category_, description_, display_name_;

@@ -1,0 +1,425 @@
+#include "remote/remote_locator.h"
+
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "locators/batch/batch_locate_info.h"
+#include "locators/file/match_context.h"
+#include "module/diag/cancel_trackers.h"
+#include "module/shapes/wgs84.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/secrets.h"
+#include "module/values/variants.h"
+#include "module/workspaces/workspaces.h"
+#include "platform/core/create.h"
+#include "platform/core/encrypt.h"
+#include "platform/data/arrays.h"
+#include "platform/other/host_objects.h"
+#include "remote/web_service_client.h"
+
+namespace Vrel {
+
+namespace {
+
+HRESULT Keep(const char16_t* text, String* out) {
+  if (!text) return E_INVALIDARG;
+  return Guard([&] { *out = text; });
+}
+
+ComPtr<ISpatialReference> MakeDegrees() {
+  const ComPtr<ISpatialReference> reference = CreateWgs84SpatialReference();
+  if (!reference) throw StatusError{E_FAIL};
+  Check(reference->SetXYRange(-180, 180, -90, 90));
+  return reference;
+}
+
+std::unique_ptr<WebServiceClient> OpenClient(const RemoteSettings& settings) {
+  auto client = std::make_unique<WebServiceClient>();
+  Check(client->Open(static_cast<uint32_t>(std::max(settings.timeout, 1)), settings.referer));
+  return client;
+}
+
+}  // namespace
+
+RemoteLocator::RemoteLocator(IUnknown* outer, const RemoteService& service,
+                             std::shared_ptr<const RemoteSettings> settings)
+    : WithFaces(outer),
+      service_(service),
+      settings_(std::move(settings)),
+      degrees_(MakeDegrees()) {}
+
+RemoteLocator::RemoteLocator(const RemoteLocator& other)
+    : WithFaces(nullptr),
+      service_(other.service_),
+      name_(other.name_),
+      category_(other.category_),
+      description_(other.description_),
+      display_name_(other.display_name_),
+      workspace_name_(other.workspace_name_),
+      settings_(other.settings_),
+      client_(other.client_ ? OpenClient(*settings_) : nullptr),
+      degrees_(other.degrees_) {}
+
+RemoteLocator::~RemoteLocator() = default;
+
+// ---- Who it is ---------------------------------------------------------------------------------
+
+HRESULT RemoteLocator::GetName(BSTR* out) { return HandOut(name_, out); }
+HRESULT RemoteLocator::GetDescription(BSTR* out) { return HandOut(description_, out); }
+HRESULT RemoteLocator::GetCategory(BSTR* out) { return HandOut(category_, out); }
+HRESULT RemoteLocator::SetName(const char16_t* name) { return Keep(name, &name_); }
+HRESULT RemoteLocator::SetCategory(const char16_t* category) { return Keep(category, &category_); }
+HRESULT RemoteLocator::SetDescription(const char16_t* text) { return Keep(text, &description_); }
+
+HRESULT RemoteLocator::GetDisplayName(BSTR* out) {
+  return HandOut(display_name_.empty() ? name_ : display_name_, out);
+}
+HRESULT RemoteLocator::SetDisplayName(const char16_t* text) {
+  return Keep(text ? text : u"", &display_name_);
+}
+
+HRESULT RemoteLocator::CreateUserInterface(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  GUID clsid;
+  if (!GuidFromText(VariantToText(settings_->user_interface), &clsid)) return E_FAIL;
+  const auto window = CreateObject<ILocatorUserInterface>(clsid);
+  return window ? window.CopyTo<IUnknown>(out) : E_FAIL;
+}
+
+HRESULT RemoteLocator::GetLocatorName(ILocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    ComPtr<ILocatorName> name;
+    Check(CreateInstance(kLocatorNameClass, name.Out()));
+    Check(name->SetName(name_.c_str()));
+    Check(name->SetDescription(description_.c_str()));
+    Check(name->SetCategory(category_.c_str()));
+    if (workspace_name_) Check(name->SetWorkspaceName(workspace_name_.Get()));
+    return name.CopyTo(out);
+  });
+}
+
+HRESULT RemoteLocator::GetLocatorWorkspace(ILocatorWorkspace** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return workspace_name_ ? OpenName(workspace_name_.Get(), out) : E_UNEXPECTED;
+}
+
+HRESULT RemoteLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
+  if (!name) return E_INVALIDARG;
+  workspace_name_ = ComPtr(name);
+  return S_OK;
+}
+
+HRESULT RemoteLocator::GetWorkspaceName(ILocatorWorkspaceName** out) {
+  return out ? workspace_name_.CopyTo(out) : E_POINTER;
+}
+
+HRESULT RemoteLocator::Clone(IUnknown** out) {
+  if (!out) return E_INVALIDARG;
+  *out = nullptr;
+  return Guard([&] { return Copy().As<IClone>().CopyTo<IUnknown>(out); });
+}
+HRESULT RemoteLocator::Assign(IUnknown* source) { return source ? E_NOTIMPL : E_INVALIDARG; }
+HRESULT RemoteLocator::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
+  return other && out ? E_NOTIMPL : E_INVALIDARG;
+}
+HRESULT RemoteLocator::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
+  return other && out ? HandOut(IsSameObject(Identity(), other), out) : E_INVALIDARG;
+}
+
+// ---- Properties --------------------------------------------------------------------------------
+
+namespace {
+
+String ReadText(IPropertySet* properties, const RemoteSettingDef& row, bool converts) {
+  Variant value;
+  const HRESULT hr = properties->GetProperty(row.name, value.Out());
+  if (Failed(hr) || (value.Kind() & VT_ARRAY) || (!converts && value.Kind() != VT_BSTR)) {
+    if (!row.absent) throw StatusError{E_FAIL};
+    return row.absent;
+  }
+  // A credential that needs another user's key must not go out.
+  if (IsSecret(row.name) && Encrypt::IsEncrypted(value)) throw StatusError{E_FAIL};
+  return VariantToText(value);
+}
+
+}  // namespace
+
+HRESULT RemoteLocator::SetProperties(IPropertySet* properties) {
+  if (!properties) return E_INVALIDARG;
+  return Guard([&] {
+    GUID clsid;
+    Check(GetPropertyClsid(properties, u"CLSID", &clsid));
+    if (clsid != service_.clsid) return E_FAIL;
+    RemoteSettings read;
+    for (const RemoteSettingDef& row : service_.settings) {
+      const auto read_into = [&](auto place) {
+        auto& out = read.*place;
+        if constexpr (std::is_same_v<decltype(out), String&>) {
+          out = ReadText(properties, row, service_.converts_texts);
+        } else if constexpr (std::is_same_v<decltype(out), Variant&>) {
+          const HRESULT hr = GetPropertyAsVariant(properties, row.name, &out);
+          if (!row.absent) Check(hr);
+        } else if constexpr (std::is_same_v<decltype(out), bool&>) {
+          GetPropertyAsBool(properties, row.name, &out);
+        } else {
+          GetPropertyAsLong(properties, row.name, &out, /*absent=*/1);
+        }
+      };
+      std::visit(read_into, row.place);
+    }
+    if (client_) {  // it stays as it was opened
+      read.timeout = settings_->timeout;
+      read.referer = settings_->referer;
+    }
+    std::shared_ptr<const RemoteSettings> complete = CompleteSettings(std::move(read), properties);
+    if (!client_) client_ = OpenClient(*complete);
+    settings_ = std::move(complete);
+    return S_OK;
+  });
+}
+
+std::shared_ptr<const RemoteSettings> RemoteLocator::CompleteSettings(RemoteSettings read,
+                                                                      IPropertySet*) const {
+  return std::make_shared<RemoteSettings>(std::move(read));
+}
+
+HRESULT RemoteLocator::GetProperties(IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IPropertySet> properties = NewPropertySet();
+    Check(properties->SetProperty(u"CLSID", Variant(GuidToText(service_.clsid))));
+    for (const RemoteSettingDef& row : service_.settings) {
+      const auto write = [&](auto place) {
+        Check(properties->SetProperty(row.name, Variant((*settings_).*place)));
+      };
+      std::visit(write, row.place);
+    }
+    SaveMore(properties.Get());
+    return properties.CopyTo(out);
+  });
+}
+
+// ---- Fields ------------------------------------------------------------------------------------
+
+HRESULT RemoteLocator::GetAddressFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IFieldsEdit> fields = NewFields();
+    for (const InputFieldDef& row : service_.inputs.subspan(1)) {
+      const ComPtr<IFieldEdit> field = NewField(row.name, kFieldText, row.length);
+      Check(field->PutAlias(row.alias));
+      Check(field->PutRequired(row.is_required ? VARIANT_TRUE : VARIANT_FALSE));
+      Check(fields->AddField(field.Get()));
+    }
+    return fields.CopyTo(out);
+  });
+}
+
+HRESULT RemoteLocator::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
+  if (!field) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  VariantInit(out);
+  return Guard([&] {
+    const std::u16string_view wanted = field;
+    for (const InputFieldDef& row : service_.inputs) {
+      if (wanted == row.name || wanted == row.alias) return Variant(row.name).CopyTo(out);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT RemoteLocator::GetSingleLineAddressField(IField** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IFieldEdit> field = NewField(service_.inputs[0].name, kFieldText, 100);
+    Check(field->PutAlias(service_.inputs[0].alias));
+    Check(field->PutRequired(VARIANT_TRUE));
+    return field.CopyTo(out);
+  });
+}
+
+HRESULT RemoteLocator::GetSingleLineFieldNames(VARIANT* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] { return Variant(service_.inputs[0].name).CopyTo(out); });
+}
+
+ComPtr<IFieldsEdit> RemoteLocator::MakeCandidateFields() const {
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  for (const ResponseFieldDef& row : service_.candidate_fields) {
+    if (FindField(fields.Get(), row.name) >= 0) continue;
+    const ComPtr<IFieldEdit> field = NewField(row.name, row.type, row.length);
+    Check(field->PutPrecision(row.precision));
+    Check(field->PutScale(row.scale));
+    if (row.type == kFieldGeometry) {
+      ComPtr<IGeometryDefinition> definition;
+      Check(CreateInstance(kGeometryDefinitionClass, definition.Out()));
+      Check(definition->SetGeometryType(IGeometry::kPoint));
+      Check(definition->SetSpatialReference(degrees_.Get()));
+      Check(field->PutGeometryDefinition(definition.Get()));
+    }
+    Check(fields->AddField(field.Get()));
+  }
+  return fields;
+}
+
+HRESULT RemoteLocator::GetCandidateFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { return MakeCandidateFields().CopyTo(out); });
+}
+
+HRESULT RemoteLocator::GetMatchFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IFieldsEdit> fields = MakeCandidateFields();
+    Check(fields->AddField(NewField(u"Status", kFieldText, 1).Get()));
+    return fields.CopyTo(out);
+  });
+}
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+String RemoteLocator::Fetch(std::u16string_view url) {
+  String answer;
+  Check(client_->SendRequest(url, &answer));
+  return answer;
+}
+
+ComPtr<IEnvelope> RemoteLocator::GetSearchExtent(IPropertySet* address) const {
+  Variant value;
+  if (Failed(address->GetProperty(u"searchExtent", value.Out()))) return nullptr;
+  const auto given = ObjectOf<IEnvelope>(value);
+  if (!given) throw StatusError{E_FAIL};
+  ComPtr<IEnvelope> extent;
+  Check(CloneAs(given.Get(), extent.Out()));
+  Check(extent->Project(degrees_.Get()));
+  return extent;
+}
+
+HRESULT RemoteLocator::Find(IPropertySet* address, bool for_match, bool with_status, IArray** out) {
+  if (!address) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!client_) return E_UNEXPECTED;
+  return Guard([&] {
+    const ComPtr<IArray> found = NewArray();
+    for (const ComPtr<IPropertySet>& candidate : RequestCandidates(address, for_match)) {
+      if (!with_status) Check(candidate->RemoveProperty(u"Status"));
+      Check(found->Add(candidate.Get()));
+    }
+    return found.CopyTo(out);
+  });
+}
+
+HRESULT RemoteLocator::FindCandidates(IPropertySet* address, IArray** out) {
+  return Find(address, /*for_match=*/false, /*with_status=*/false, out);
+}
+HRESULT RemoteLocator::FindMatchingCandidates(IPropertySet* address, IArray** out) {
+  return Find(address, /*for_match=*/true, /*with_status=*/true, out);
+}
+
+HRESULT RemoteLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
+  if (!address) return E_INVALIDARG;
+  if (!match) return E_POINTER;
+  *match = nullptr;
+  if (!client_) return E_UNEXPECTED;
+  return Guard([&] {
+    const Candidates found = RequestCandidates(address, /*for_match=*/true);
+    return found.empty() ? MakeUnmatchedResult(match) : found[0].CopyTo(match);
+  });
+}
+
+HRESULT RemoteLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL, IPropertySet** out) {
+  if (!point) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!client_) return E_UNEXPECTED;
+  return Guard([&] {
+    ComPtr<IPoint> position;
+    double longitude, latitude;
+    Check(CloneAs(point, position.Out()));
+    Check(position->Project(degrees_.Get()));
+    Check(position->GetXY(&longitude, &latitude));
+    if (const auto found = RequestAddress(longitude, latitude)) return found.CopyTo(out);
+    Check(NewPropertySet().CopyTo(out));
+    return S_FALSE;
+  });
+}
+
+// ---- Tables ------------------------------------------------------------------------------------
+
+// One request after the other.
+HRESULT RemoteLocator::MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker) {
+  const ComPtr<IPropertySet> request = NewPropertySet();
+  ComPtr<IRow> input;
+  ComPtr<IRowBuffer> output;
+  VARIANT_BOOL go_on = VARIANT_TRUE;
+  while (go_on && IsThere(rows->NextInputRow(input.Out(), output.Out()))) {
+    ComPtr<IPropertySet> match;
+    Check(request->SetProperties(Variant(), Variant()));
+    Check(rows->GetRequest(input.Get(), request.Get()));
+    Check(GeocodeAddress(request.Get(), match.Out()));
+    Check(rows->SetResult(output.Get(), match.Get()));
+    Check(rows->WriteOutputRow(output.Get()));
+    rows->ReportProgress();
+    if (tracker) tracker->Continue(&go_on);
+  }
+  return rows->FlushOutput();
+}
+
+HRESULT RemoteLocator::MatchTable(ITable* input, const char16_t* address_fields,
+                                  const char16_t* where_clause, IUnknown* output,
+                                  const char16_t* output_fields, IPropertySet* fields_to_copy,
+                                  ITrackCancel* tracker) {
+  if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_INVALIDARG;
+  }
+  const bool is_separate = !IsSameObject(input, output);
+  return EditTable(output, [&] {
+    const OutputSwitchGuard load_mode(is_separate ? output : nullptr);
+    BatchLocateInfo rows;
+    Check(rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
+                    fields_to_copy, tracker, is_separate, /*keep_rows=*/false));
+    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
+    return MatchRows(&rows, tracker);
+  });
+}
+
+HRESULT RemoteLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
+                                        const char16_t* input_key, ITable* output,
+                                        const char16_t* output_fields, const char16_t* output_key,
+                                        const char16_t* where_clause, ITrackCancel* tracker) {
+  if (!input || !address_fields || !output || !output_fields) return E_INVALIDARG;
+  return EditTable(output, [&] {
+    BatchLocateInfo rows;
+    Check(rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
+                    MakeRecordKeys(input, input_key, output, output_key).Get(), tracker,
+                    /*separate_output=*/false, /*keep_rows=*/false));
+    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
+    return MatchRows(&rows, tracker);
+  });
+}
+
+HRESULT RemoteLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fields,
+                                     IRowSink* output, const char16_t* output_fields,
+                                     IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+  if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_INVALIDARG;
+  }
+  return Guard([&] {
+    BatchLocateInfo batch;
+    Check(batch.InitForRowSource(Outer(), rows, address_fields, output, output_fields,
+                                 fields_to_copy, tracker));
+    return MatchRows(&batch, tracker);
+  });
+}
+
+}  // namespace Vrel
