@@ -136,20 +136,12 @@ HRESULT AddressLocatorBase::SetDatabaseWorkspace(IWorkspace* workspace) {
 
 // ---- Match mode --------------------------------------------------------------------------------
 
-HRESULT AddressLocatorBase::SetMatchMode(const MatchMode& mode) {
-  return Guard([&] {
-    Check(properties_->SetProperty(u"Mode", Variant(mode.mode)));
-    if (mode.candidates) {
-      Check(SetPropertyBoolText(properties_.Get(), u"CandidateMode", *mode.candidates));
-    }
-    return properties_->SetProperty(u"InputAddressType", Variant(mode.input_address_type));
-  });
-}
-
-void AddressLocatorBase::ClearMatchMode() {
-  for (const char16_t* name : {u"Mode", u"CandidateMode", u"InputAddressType"}) {
-    properties_->RemoveProperty(name);
+void AddressLocatorBase::SetMatchMode(const MatchMode& mode, ScopedProperties* properties) {
+  properties->Set(u"Mode", mode.mode);
+  if (mode.candidates) {
+    properties->Set(u"CandidateMode", *mode.candidates ? u"True" : u"False");
   }
+  properties->Set(u"InputAddressType", mode.input_address_type);
 }
 
 // ---- Reference data ----------------------------------------------------------------------------
@@ -211,6 +203,14 @@ HRESULT AddressLocatorBase::GetReferenceDataFilterClasses(IArray** out) {
       [&] { return CreateObjectFromClassText(properties_.Get(), u"Ref.Filter", false, out); });
 }
 
+HRESULT AddressLocatorBase::CopyReferenceDataTables(IUnknown* source) {
+  const auto other = QueryFor<IReferenceDataTables>(source);
+  if (!other || !tables_) return S_OK;
+  ComPtr<IEnumReferenceDataTable> tables;
+  const HRESULT hr = other->GetTables(tables.Out());
+  return Failed(hr) ? hr : tables_->CopyFrom(tables.Get());
+}
+
 // What cannot be read stays as it is.
 HRESULT AddressLocatorBase::ConvertStoredPaths(bool relative, const String& folder) {
   if (has_reference_file_) {
@@ -245,6 +245,19 @@ HRESULT AddressLocatorBase::GetAliasTable(ITableName** out) {
     Check(table->PutWorkspaceName(workspace.Get()));
     Check(table->PutName(name.c_str()));
     return table.CopyTo(out);
+  });
+}
+
+HRESULT AddressLocatorBase::GetPlaceNameAliasWorkspaceName(IWorkspaceName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    Variant description;
+    String folder;
+    if (properties_->GetProperty(kAliasWorkspace, description.Out()) != S_OK) return S_OK;
+    GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder);
+    OpenWorkspaceFromVariant(description, folder, out);
+    return S_OK;
   });
 }
 
@@ -332,7 +345,7 @@ HRESULT AddressLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
 HRESULT AddressLocatorBase::GetStandardizationFields(IFields** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  return WithMatchMode({.mode = MatchMode::kDescribe, .candidates = {}},
+  return WithMatchMode({.mode = MatchMode::kStandardized, .candidates = {}},
                        [&](ILocatorLib* library, ILocator* locator) {
                          return library->GetAddressInputs(locator, out);
                        });

@@ -23,6 +23,7 @@
 #include "interfaces/locators/reference_data_tables.h"
 #include "interfaces/locators/simple_standardization.h"
 #include "locators/base/barebone_locator.h"
+#include "module/values/scoped_properties.h"
 #include "platform/data/names.h"
 #include "platform/data/workspace.h"
 #include "styles/refdata/reference_data_tables.h"
@@ -92,26 +93,32 @@ class AddressLocatorBase
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
   bool LiesInDatabase() const override { return is_database_locator_; }
   HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
-  // The workspace of the alias table; null gives E_FAIL to whoever wants the table.
-  virtual HRESULT GetPlaceNameAliasWorkspaceName(IWorkspaceName** out) = 0;
+  // The workspace of the alias table, by "PlacenameAlias.WorkspaceString". Null gives E_FAIL to
+  // whoever wants the table.
+  virtual HRESULT GetPlaceNameAliasWorkspaceName(IWorkspaceName** out);
+  // Takes over which fields hosts have chosen in the tables of another locator or style.
+  HRESULT CopyReferenceDataTables(IUnknown* source);
 
   // How the library is to match.
   struct MatchMode {
-    enum Mode : int32_t { kStandardize = 1, kDescribe = 2 };
-    int32_t mode = 0;
-    int32_t input_address_type = 1;
+    // Match addresses; only take them apart; match what was taken apart.
+    enum Mode : int32_t { kMatch = 0, kStandardize = 1, kStandardized = 2 };
+    enum AddressType : int32_t { kEither = 0, kAddress = 1, kIntersection = 2 };
+    int32_t mode = kMatch;
+    int32_t input_address_type = kAddress;
     std::optional<bool> candidates;
   };
-  // Calls `ask(library, locator)` while the mode stands in the properties.
+  // Calls `ask(library, locator)` while the mode stands in the properties. Within it the library
+  // may ask the locator for its fields, which needs another mode for a moment.
   template <class Ask>
   HRESULT WithMatchMode(const MatchMode& mode, Ask ask) {
     if (!library_) return E_UNEXPECTED;
-    HRESULT hr = SetMatchMode(mode);
-    if (Succeeded(hr)) {
-      hr = Guard([&] { return ask(library_.Get(), static_cast<ILocator2*>(this)); });
-    }
-    ClearMatchMode();
-    return hr;
+    return Guard([&] {
+      const ComPtr<ILocatorLib> library = library_;
+      ScopedProperties properties(properties_.Get());
+      SetMatchMode(mode, &properties);
+      return ask(library.Get(), static_cast<ILocator2*>(this));
+    });
   }
 
   ComPtr<ILocatorLib> library_;  // may be null
@@ -121,8 +128,7 @@ class AddressLocatorBase
   HRESULT ChooseLibrary();
   HRESULT ConnectDatabaseLibrary(IWorkspace* workspace);
   HRESULT MakeReferenceDataTables();
-  HRESULT SetMatchMode(const MatchMode& mode);
-  void ClearMatchMode();
+  static void SetMatchMode(const MatchMode& mode, ScopedProperties* properties);
   HRESULT MakeAliasDescription(ITableName* table, String* text);
 
   bool has_reference_file_ = false;

@@ -1,0 +1,382 @@
+#include "classic/engine/address_locator.h"
+
+#include "classic/engine/unmatched_value.h"
+#include "locators/batch/batch_locate_info.h"
+#include "module/com/module.h"
+#include "module/shapes/geometry_fields.h"
+#include "module/values/field_names.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/workspaces/workspaces.h"
+#include "platform/data/arrays.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr HRESULT kMissingValue = static_cast<HRESULT>(0x80040204);
+constexpr HRESULT kNoIntersectionFields = static_cast<HRESULT>(0x80040203);
+constexpr HRESULT kNoValidWorkspace = static_cast<HRESULT>(0x80050199);
+
+}  // namespace
+
+HRESULT AddressLocator::InternalQueryInterface(const GUID& iid, void** out) {
+  const bool is_hidden = !supports_intersections_ && (iid == IIntersectionGeocoding::kIid ||
+                                                      iid == IAdvancedIntersectionGeocoding::kIid);
+  if (!out || !is_hidden) return WithFaces::InternalQueryInterface(iid, out);
+  *out = nullptr;
+  return E_NOINTERFACE;
+}
+
+// ---- Fields ------------------------------------------------------------------------------------
+
+const ComPtr<IFields>& AddressLocator::Fields(FieldList list) {
+  using Mode = MatchMode;
+  static constexpr struct {
+    bool of_answers;
+    MatchMode mode;
+  } kFieldLists[kFieldListCount] = {
+      {false, {Mode::kMatch, Mode::kEither, false}},
+      {true, {Mode::kMatch, Mode::kEither, false}},
+      {true, {Mode::kMatch, Mode::kAddress, true}},
+      {true, {Mode::kMatch, Mode::kIntersection, true}},
+      {false, {Mode::kStandardized, Mode::kAddress, false}},
+      {false, {Mode::kStandardized, Mode::kIntersection, false}},
+  };
+  ComPtr<IFields>& fields = fields_[list];
+  if (fields) return fields;
+  if (list == kStandardizedIntersectionFields) Fields(kIntersectionFields);
+  ComPtr<IFields> asked;
+  Check(WithMatchMode(kFieldLists[list].mode, [&](ILocatorLib* library, ILocator* locator) {
+    return kFieldLists[list].of_answers ? library->GetOutputFields(locator, asked.Out())
+                                        : library->GetAddressInputs(locator, asked.Out());
+  }));
+  if (!asked) throw StatusError{E_POINTER};
+  if (list == kIntersectionFields) {
+    int32_t count = 0;
+    Check(asked->GetCount(&count));
+    if (count < 1) {
+      throw StatusError{SetError(kNoIntersectionFields, 1009, IIntersectionGeocoding::kIid)};
+    }
+  }
+  return fields = std::move(asked);
+}
+
+HRESULT AddressLocator::CopyFields(FieldList list, IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { return CloneAs(Fields(list).Get(), out); });
+}
+
+HRESULT AddressLocator::CopyVisibleFields(FieldList list, IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ComPtr<IFields>& all = Fields(list);
+    const ComPtr<IFieldsEdit> visible = NewFields();
+    int32_t count = 0, seen = 0;
+    Check(all->GetCount(&count));
+    for (int32_t i = 0; i < count; ++i) {
+      ComPtr<IField> field;
+      BString name, alias;
+      Check(all->GetField(i, field.Out()));
+      Check(field->GetName(name.Out()));
+      Check(field->GetAlias(alias.Out()));
+      if (!alias.IsEmpty() && CompareNoCase(alias, name) != 0) {
+        Check(visible->AddField(field.Get()));
+        ++seen;
+      }
+    }
+    return CloneAs(seen ? static_cast<IFields*>(visible.Get()) : all.Get(), out);
+  });
+}
+
+HRESULT AddressLocator::GetAddressFields(IFields** out) {
+  const HRESULT hr = CopyFields(kAddressFields, out);
+  return Failed(hr) ? CreateAddressFields(out) : hr;
+}
+HRESULT AddressLocator::GetMatchFields(IFields** out) { return CopyFields(kMatchFields, out); }
+HRESULT AddressLocator::GetCandidateFields(IFields** out) {
+  return CopyFields(kCandidateFields, out);
+}
+HRESULT AddressLocator::GetIntersectionCandidateFields(IFields** out) {
+  return CopyFields(kIntersectionFields, out);
+}
+HRESULT AddressLocator::GetStandardizedFields(IFields** out) {
+  return CopyVisibleFields(kStandardizedFields, out);
+}
+HRESULT AddressLocator::GetStandardizedIntersectionFields(IFields** out) {
+  return CopyVisibleFields(kStandardizedIntersectionFields, out);
+}
+
+HRESULT AddressLocator::ForgetOutputs(HRESULT hr) {
+  if (Succeeded(hr)) {
+    for (FieldList list : {kMatchFields, kCandidateFields, kIntersectionFields}) {
+      fields_[list].Reset();
+    }
+  }
+  return hr;
+}
+
+HRESULT AddressLocator::SetWriteXYCoordFields(VARIANT_BOOL write) {
+  return ForgetOutputs(WithFaces::SetWriteXYCoordFields(write));
+}
+HRESULT AddressLocator::SetWriteStandardizedAddressField(VARIANT_BOOL write) {
+  return ForgetOutputs(WithFaces::SetWriteStandardizedAddressField(write));
+}
+HRESULT AddressLocator::SetWriteReferenceIDField(VARIANT_BOOL write) {
+  return ForgetOutputs(WithFaces::SetWriteReferenceIDField(write));
+}
+HRESULT AddressLocator::SetWritePercentAlongField(VARIANT_BOOL write) {
+  return ForgetOutputs(WithFaces::SetWritePercentAlongField(write));
+}
+
+HRESULT AddressLocator::SetProperties(IPropertySet* properties) {
+  for (ComPtr<IFields>& fields : fields_) fields.Reset();
+  return WithFaces::SetProperties(properties);
+}
+
+HRESULT AddressLocator::GetIntersectionConnectors(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return supports_intersections_ ? WithFaces::GetIntersectionConnectors(out) : E_UNEXPECTED;
+}
+
+HRESULT AddressLocator::SetIntersectionConnectors(const char16_t* connectors) {
+  if (!supports_intersections_) return E_UNEXPECTED;
+  return connectors ? WithFaces::SetIntersectionConnectors(connectors) : E_POINTER;
+}
+
+// ---- Single requests ---------------------------------------------------------------------------
+
+ComPtr<ISpatialReference> AddressLocator::ShapeReference() {
+  ComPtr<ISpatialReference> reference;
+  GetGeometryFieldDefinition(Fields(kMatchFields).Get(), reference.Out());
+  return reference;
+}
+
+// One for each field. Hosts may write an address with the aliases that users see.
+Variant AddressLocator::ReadValues(IPropertySet* address, FieldList inputs, const MatchMode& mode) {
+  const bool is_address = inputs == kAddressFields;
+  const ComPtr<IFields>& fields = Fields(inputs);
+  int32_t count = 0;
+  Check(fields->GetCount(&count));
+  Variant values = Variant::Array(SafeArrayCreateVector(VT_VARIANT, count));
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name, alias;
+    Variant value;
+    Check(fields->GetField(i, field.Out()));
+    Check(field->GetName(name.Out()));
+    Check(field->GetAlias(alias.Out()));
+    bool is_there = Succeeded(address->GetProperty(name.c_str(), value.Out()));
+    if (!is_there && is_address) {
+      is_there = Succeeded(address->GetProperty(alias.c_str(), value.Out()));
+    }
+    if (is_there) {
+      Check(SafeArrayPutElement(values.Get().parray, i, value));
+      continue;
+    }
+    VARIANT_BOOL is_required = VARIANT_FALSE;
+    Check(field->IsRequired(&is_required));
+    if (is_address && is_required && mode.mode != MatchMode::kStandardize) {
+      const String text = Format(ModuleMessage(1015), (alias.IsEmpty() ? name : alias).c_str());
+      throw StatusError{SetError(kMissingValue, text.c_str(), ILocator::kIid)};
+    }
+  }
+  return values;
+}
+
+HRESULT AddressLocator::Find(IPropertySet* address, FieldList inputs, const MatchMode& mode,
+                             IArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!address) return E_INVALIDARG;
+  return Guard([&] {
+    const Variant values = ReadValues(address, inputs, mode);
+    ComPtr<IRelation> extent;
+    Variant asked;
+    if (inputs == kAddressFields && address->GetProperty(u"searchExtent", asked.Out()) == S_OK) {
+      Check(CopySearchExtent(address, ShapeReference().Get(), extent.Out()));
+    }
+    const HRESULT hr = WithMatchMode(mode, [&](ILocatorLib* library, ILocator* locator) {
+      return library->FindCandidates(locator, values, extent.As<IEnvelope>().Get(), out);
+    });
+    return Failed(hr) ? hr : S_OK;
+  });
+}
+
+HRESULT AddressLocator::FindFirst(IPropertySet* address, FieldList inputs, const MatchMode& mode,
+                                  IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IArray> found;
+  ComPtr<IUnknown> first;
+  HRESULT hr = Find(address, inputs, mode, found.Out());
+  if (Failed(hr) || CountOf(found.Get()) == 0) return hr;
+  hr = found->Element(0, first.Out());
+  return Failed(hr) ? hr : first->QueryInterface(IPropertySet::kIid, reinterpret_cast<void**>(out));
+}
+
+ComPtr<IPropertySet> AddressLocator::MakeUnmatchedAnswer() {
+  StringArray names;
+  CollectFieldNames(Fields(kMatchFields).Get(), &names);
+  ComPtr<IPropertySet> answer = NewPropertySet();
+  for (const String& name : names) Check(answer->SetProperty(name.c_str(), UnmatchedValue(name)));
+  return answer;
+}
+
+HRESULT AddressLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
+  const HRESULT hr =
+      FindFirst(address, kAddressFields, {MatchMode::kMatch, MatchMode::kEither, false}, match);
+  if (Failed(hr) || *match) return hr;
+  return Guard([&] { return MakeUnmatchedAnswer().CopyTo(match); });
+}
+
+HRESULT AddressLocator::FindCandidates(IPropertySet* address, IArray** out) {
+  return Find(address, kAddressFields, {MatchMode::kMatch, MatchMode::kEither, true}, out);
+}
+
+HRESULT AddressLocator::FindMatchingCandidates(IPropertySet* address, IArray** out) {
+  return Guard([&] {
+    ScopedProperties properties(properties_.Get());
+    Variant candidate_score, match_score;
+    if (properties_->GetProperty(u"MinimumCandidateScore", candidate_score.Out()) == S_OK &&
+        properties_->GetProperty(u"MinimumMatchScore", match_score.Out()) == S_OK) {
+      properties.Set(u"MinimumCandidateScore", match_score);
+    }
+    return FindCandidates(address, out);
+  });
+}
+
+HRESULT AddressLocator::MatchAddressWithIntersectionFlag(IPropertySet* address,
+                                                         VARIANT_BOOL* is_intersection,
+                                                         IPropertySet** match) {
+  if (!is_intersection) return E_POINTER;
+  *is_intersection = VARIANT_FALSE;
+  const HRESULT hr = FindFirst(address, kAddressFields,
+                               {MatchMode::kStandardize, MatchMode::kEither, false}, match);
+  if (Failed(hr) || !*match || !supports_intersections_) return hr;
+  return Guard([&] {
+    String type;
+    GetPropertyAsString(*match, u"Addr_type", &type);
+    return HandOut(CompareNoCase(type, u"I") == 0, is_intersection);
+  });
+}
+
+HRESULT AddressLocator::DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) {
+  ComPtr<IPropertySet> standardized;
+  return MatchAddressWithIntersectionFlag(address, out, standardized.Out());
+}
+
+HRESULT AddressLocator::GeocodeStandardized(IPropertySet* address, IPropertySet** match) {
+  return FindFirst(address, kStandardizedFields,
+                   {MatchMode::kStandardized, MatchMode::kAddress, false}, match);
+}
+HRESULT AddressLocator::FindStandardizedCandidates(IPropertySet* address, IArray** out) {
+  return Find(address, kStandardizedFields, {MatchMode::kStandardized, MatchMode::kAddress, true},
+              out);
+}
+HRESULT AddressLocator::GeocodeStandardizedIntersection(IPropertySet* address,
+                                                        IPropertySet** match) {
+  return FindFirst(address, kStandardizedIntersectionFields,
+                   {MatchMode::kStandardized, MatchMode::kIntersection, false}, match);
+}
+HRESULT AddressLocator::FindStandardizedIntersections(IPropertySet* address, IArray** out) {
+  return Find(address, kStandardizedIntersectionFields,
+              {MatchMode::kStandardized, MatchMode::kIntersection, true}, out);
+}
+
+HRESULT AddressLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
+                                       IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!point) return E_INVALIDARG;
+  return Guard([&] {
+    ComPtr<IPoint> place;
+    Check(CloneAs(point, place.Out()));
+    Check(place->Project(ShapeReference().Get()));
+    if (!library_) return E_UNEXPECTED;
+    return library_->ReverseGeocode(static_cast<ILocator2*>(this), place.Get(), intersection, out);
+  });
+}
+
+// ---- Tables ------------------------------------------------------------------------------------
+
+HRESULT AddressLocator::MatchTable(ITable* input, const char16_t* address_fields,
+                                   const char16_t* where_clause, IUnknown* output,
+                                   const char16_t* output_fields, IPropertySet* fields_to_copy,
+                                   ITrackCancel* tracker) {
+  if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_INVALIDARG;
+  }
+  const VARIANT_BOOL separate = IsSameObject(input, output) ? VARIANT_FALSE : VARIANT_TRUE;
+  return WithMatchMode(
+      {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {
+        return EditTable(output, [&] {
+          return library->MatchTable(locator, input, address_fields, where_clause, output,
+                                     output_fields, fields_to_copy, separate, tracker);
+        });
+      });
+}
+
+HRESULT AddressLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
+                                         const char16_t* input_key, ITable* output,
+                                         const char16_t* output_fields, const char16_t* output_key,
+                                         const char16_t* where_clause, ITrackCancel* tracker) {
+  if (!input || !address_fields || !output || !output_fields) return E_POINTER;
+  return WithMatchMode(
+      {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {
+        return EditTable(output, [&] {
+          return library->MatchTable(
+              locator, input, address_fields, where_clause, output, output_fields,
+              MakeRecordKeys(input, input_key, output, output_key).Get(), VARIANT_FALSE, tracker);
+        });
+      });
+}
+
+HRESULT AddressLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fields,
+                                      IRowSink* output, const char16_t* output_fields,
+                                      IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+  if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_INVALIDARG;
+  }
+  const HRESULT hr = WithMatchMode(
+      {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {
+        return library->MatchRows(locator, rows, address_fields, output, output_fields,
+                                  fields_to_copy, tracker);
+      });
+  return Failed(hr) ? hr : S_OK;
+}
+
+HRESULT AddressLocator::OnBatchStart() {
+  return library_ ? library_->BeginBatchLocate() : E_UNEXPECTED;
+}
+HRESULT AddressLocator::OnBatchEnd() {
+  return library_ ? library_->EndBatchLocate() : E_UNEXPECTED;
+}
+
+// ---- The library's data ------------------------------------------------------------------------
+
+// A host may have closed a locator's database in the meantime.
+HRESULT AddressLocator::CheckLocatorValid() {
+  const auto validate = [&] {
+    return library_ ? library_->ValidateLocator(static_cast<ILocator2*>(this)) : E_UNEXPECTED;
+  };
+  const HRESULT hr = validate();
+  if (hr != kWorkspaceIsClosed && hr != kNoValidWorkspace) return hr;
+  return Failed(CheckWorkspaceEditState(static_cast<ILocator2*>(this))) ? hr : validate();
+}
+
+HRESULT AddressLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
+  if (!library_) return E_UNEXPECTED;
+  return library_->SetMaxIndexCacheMemoryKB(static_cast<ILocator2*>(this), kilobytes);
+}
+
+HRESULT AddressLocator::GetIndexSizeKB(int32_t* out) {
+  if (!out) return E_POINTER;
+  *out = 0;
+  return library_ ? library_->GetIndexSizeKB(static_cast<ILocator2*>(this), out) : E_UNEXPECTED;
+}
+
+}  // namespace Vrel

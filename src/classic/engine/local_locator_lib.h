@@ -1,0 +1,94 @@
+// The library behind the classic locators in folders: it turns what a locator is asked into calls
+// of the engine, and the engine's records into property sets, fields and rows.
+//
+//   auto library = CreateObject<ILocatorLib>(kLocalLocatorLibClass);
+//   ComPtr<IArray> found;
+//   HRESULT hr = library->FindCandidates(locator, Variant(u"150 Main St"), nullptr, found.Out());
+//
+// It keeps one engine locator open, and with it the reference data, as long as the locator's
+// properties allow. All but a few of the properties stay as they were at the first request between
+// BeginBatchLocate and EndBatchLocate. A failure of the engine has its text as error information,
+// with the source "LocationEngine".
+#ifndef CLASSIC_ENGINE_LOCAL_LOCATOR_LIB_H_
+#define CLASSIC_ENGINE_LOCAL_LOCATOR_LIB_H_
+
+#include "classic/engine/locator_engine.h"
+#include "interfaces/classic/engine/locator_lib.h"
+#include "module/com/unknown.h"
+
+namespace Vrel {
+
+class BatchLocateInfoCallbacks;
+
+// Leaves the text of this thread's failed engine call for the host. The status is the engine's
+// code, E_FAIL for one that the engine does not know.
+HRESULT SetLocationEngineErrorInfo(int32_t code);
+
+class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
+ public:
+  explicit LocalLocatorLib(IUnknown* outer = nullptr) : WithFaces(outer) {}
+
+  // A value that is neither number nor text gives 0x8004020B.
+  HRESULT MatchAddress(ILocator* locator, const VARIANT& values, IArray** out) override;
+  HRESULT FindCandidates(ILocator* locator, const VARIANT& values, IEnvelope* extent,
+                         IArray** out) override;
+  HRESULT ReverseGeocode(ILocator* locator, IPoint* point, VARIANT_BOOL intersection,
+                         IPropertySet** out) override;
+  HRESULT GetAddressInputs(ILocator* locator, IFields** out) override;
+  HRESULT GetOutputFields(ILocator* locator, IFields** out) override;
+
+  // An output field gets the field of the answer with its name, and one with a name of its own that
+  // of its place in the list. MatchTable2 takes the address fields together as one line.
+  HRESULT MatchTable(ILocator* locator, ITable* input, const char16_t* address_fields,
+                     const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
+                     IPropertySet* fields_to_copy, VARIANT_BOOL separate_output,
+                     ITrackCancel* tracker) override;
+  HRESULT MatchTable2(ILocator* locator, ITable* input, const char16_t* address_fields,
+                      const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
+                      IPropertySet* fields_to_copy, VARIANT_BOOL separate_output,
+                      VARIANT_BOOL record_output_fields, ITrackCancel* tracker) override;
+  HRESULT MatchRows(ILocator* locator, ICursor* rows, const char16_t* address_fields,
+                    IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
+                    ITrackCancel* tracker) override;
+
+  // Nothing to define for properties without "Locator.FactoryCLSID".
+  HRESULT DefineLocator(IPropertySet* properties, VARIANT_BOOL refresh, const char16_t* text,
+                        ITrackCancel* tracker) override;
+  HRESULT RenameLocator(IPropertySet* properties, const char16_t* new_name,
+                        ITrackCancel* tracker) override;
+  HRESULT DeleteLocator(IPropertySet* properties, ITrackCancel* tracker) override;
+  HRESULT CopyLocator(IPropertySet* properties, IPropertySet* target,
+                      ITrackCancel* tracker) override;
+  HRESULT ValidateLocator(ILocator* locator) override;
+  HRESULT ChangePrivileges(IPropertySet*, VARIANT_BOOL, const char16_t*) override {
+    return E_NOTIMPL;
+  }
+  HRESULT GetPrivileges(IPropertySet*, int32_t*) override { return E_NOTIMPL; }
+
+  HRESULT BeginBatchLocate() override;
+  HRESULT EndBatchLocate() override;
+  HRESULT Reserved() override { return S_OK; }
+  HRESULT SetMaxIndexCacheMemoryKB(ILocator* locator, int32_t kilobytes) override;
+  HRESULT GetIndexSizeKB(ILocator* locator, int32_t* out) override;
+
+ protected:
+  GUID ClassIdentifier() const override { return kLocalLocatorLibClass; }
+  const char16_t* GetErrorSource() const override {
+    return u"\"vrelLocation.LocalLocatorWorkspace\"";
+  }
+
+ private:
+  // The engine's locator with the locator's current properties. Throws a StatusError.
+  LE_Locator* Open(ILocator* locator);
+  HRESULT Run(ILocator* locator, BatchLocateInfoCallbacks* rows, ITrackCancel* tracker);
+  template <class Call>
+  HRESULT ChangeIndex(IPropertySet* properties, Call call);
+
+  LE_LocatorPtr engine_;  // null until the first request
+  enum { kNone, kAnnounced, kFrozen } batch_ = kNone;
+  LE_Properties frozen_, live_;  // of the batch, and of its last request
+};
+
+}  // namespace Vrel
+
+#endif  // CLASSIC_ENGINE_LOCAL_LOCATOR_LIB_H_

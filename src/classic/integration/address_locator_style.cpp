@@ -1,0 +1,90 @@
+#include "classic/integration/address_locator_style.h"
+
+#include "module/values/properties.h"
+
+namespace Vrel {
+
+template <class Call>
+HRESULT AddressLocatorStyle::AsStyle(Call call) {
+  static constexpr char16_t kQuery[] = u"Query.CLSID", kIndex[] = u"RD.LocatorIndex",
+                            kRules[] = u"EmbedGeocodingRules";
+  return Guard([&] {
+    Variant value;
+    // Whoever reads a style later finds the class of its query, be it empty.
+    if (properties_->GetProperty(kQuery, value.Out()) != S_OK) {
+      Check(properties_->SetProperty(kQuery, Variant()));
+    }
+    ScopedProperties properties(properties_.Get());
+    properties.Set(kQuery, u"{0CD74639-E97C-4abb-B627-AFFF13F2210E}");
+    if (properties_->GetProperty(kIndex, value.Out()) == S_OK) properties.Remove(kIndex);
+    if (properties_->GetProperty(kRules, value.Out()) == S_OK) properties.Set(kRules, u"False");
+    return call();
+  });
+}
+
+HRESULT AddressLocatorStyle::GetOutputFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return AsStyle([&] {
+    return library_ ? library_->GetOutputFields(static_cast<ILocator2*>(this), out) : E_UNEXPECTED;
+  });
+}
+
+HRESULT AddressLocatorStyle::StandardizeTable(ITable* input, const char16_t* address_fields,
+                                              const char16_t* filter, IUnknown* output,
+                                              const char16_t* output_fields,
+                                              IPropertySet* properties, ITrackCancel* tracker) {
+  return AsStyle([&] {
+    return WithFaces::StandardizeTable(input, address_fields, filter, output, output_fields,
+                                       properties, tracker);
+  });
+}
+
+HRESULT AddressLocatorStyle::GetStandardizationFields(IFields** out) {
+  return AsStyle([&] { return WithFaces::GetStandardizationFields(out); });
+}
+
+HRESULT AddressLocatorStyle::StandardizeAddress(const char16_t* address, IPropertySet** out) {
+  return AsStyle([&] { return WithFaces::StandardizeAddress(address, out); });
+}
+
+HRESULT AddressLocatorStyle::Clone(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const auto copy = ComPtr<AddressLocatorStyle>::Attach(new AddressLocatorStyle(*this));
+    Check(copy->SetProperties(properties_.Get()));
+    Check(copy->CopyReferenceDataTables(Outer()));
+    return copy->QueryInterface(IClone::kIid, reinterpret_cast<void**>(out));
+  });
+}
+
+HRESULT AddressLocatorStyle::Assign(IUnknown* source) {
+  if (!source) return E_POINTER;
+  const auto identity = QueryFor<ILocator>(source);
+  const auto implementation = QueryFor<ILocatorImpl>(source);
+  if (!identity || !implementation || !QueryFor<IGeocodingProperties>(source)) return E_INVALIDARG;
+  return Guard([&] {
+    BString name, description, category;
+    ComPtr<IPropertySet> properties;
+    Check(identity->GetName(name.Out()));
+    Check(identity->GetDescription(description.Out()));
+    Check(identity->GetCategory(category.Out()));
+    Check(implementation->GetProperties(properties.Out()));
+    if (Failed(SetProperties(properties.Get()))) return E_FAIL;
+    name_ = name.Str();
+    description_ = description.Str();
+    category_ = category.Str();
+    // The preferred names of the fields; a locator does not know them any more.
+    CopyReferenceDataTables(source);
+    return S_OK;
+  });
+}
+
+HRESULT AddressLocatorStyle::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
+  if (!other || !out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  return QueryFor<IGeocodingProperties>(other) ? WithFaces::IsEqual(other, out) : E_INVALIDARG;
+}
+
+}  // namespace Vrel

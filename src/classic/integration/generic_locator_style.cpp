@@ -1,0 +1,45 @@
+#include "classic/integration/generic_locator_style.h"
+
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+HRESULT GenericLocatorStyle::SetProperties(IPropertySet* properties) {
+  if (!properties) return E_POINTER;
+  ComPtr<IPropertySet> copy;
+  HRESULT hr = CopyPropertySet(properties, copy.Out());
+  if (Succeeded(hr)) hr = MinimalLocator::SetProperties(properties);
+  if (Succeeded(hr)) properties_ = std::move(copy);
+  return hr;
+}
+
+HRESULT GenericLocatorStyle::Clone(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const auto copy = ComPtr<GenericLocatorStyle>::Attach(new GenericLocatorStyle(*this));
+    Check(copy->SetProperties(properties_.Get()));
+    return copy->QueryInterface(IClone::kIid, reinterpret_cast<void**>(out));
+  });
+}
+
+HRESULT GenericLocatorStyle::Assign(IUnknown* source) {
+  if (!source) return E_POINTER;
+  const auto identity = QueryFor<ILocator>(source);
+  const auto implementation = QueryFor<ILocatorImpl>(source);
+  if (!identity || !implementation) return E_INVALIDARG;
+  return Guard([&] {
+    BString name, description, category;
+    ComPtr<IPropertySet> properties;
+    Check(identity->GetName(name.Out()));
+    Check(identity->GetDescription(description.Out()));
+    Check(identity->GetCategory(category.Out()));
+    Check(implementation->GetProperties(properties.Out()));
+    Check(SetProperties(properties.Get()));
+    name_ = name.Str();
+    description_ = description.Str();
+    category_ = category.Str();
+  });
+}
+
+}  // namespace Vrel
