@@ -11,6 +11,9 @@ namespace {
 
 constexpr HRESULT kNotTheOwner = static_cast<HRESULT>(0x8004020D);
 constexpr uint32_t kNotTheOwnerMessage = 1011;
+constexpr HRESULT kSeveralLocators = static_cast<HRESULT>(0x80040207),
+                  kDamagedLocator = static_cast<HRESULT>(0x80040209);
+constexpr uint32_t kDamagedLocatorMessage = 1016, kSeveralLocatorsMessage = 1018;
 constexpr int32_t kLongestName = 31;
 
 }  // namespace
@@ -100,6 +103,22 @@ LocWks::Entries DatabaseLocatorWorkspace::ReadEntries(int32_t kind, std::u16stri
     entries.push_back(std::move(entry));
   }
   return entries;
+}
+
+std::vector<QO_LocatorInfo> DatabaseLocatorWorkspace::ListAttached(std::u16string_view table) {
+  std::vector<QO_LocatorInfo> records;
+  connection_.Check(QO_table_get_locator_list(connection_.Handle(), table, &records));
+  return records;
+}
+
+ComPtr<ILocator> DatabaseLocatorWorkspace::OpenAttached(std::u16string_view table) {
+  const std::vector<QO_LocatorInfo> records = ListAttached(table);
+  if (records.empty()) return nullptr;
+  if (records.size() > 1) Fail(kSeveralLocators, kSeveralLocatorsMessage);
+  if (records[0].type != QO_LocatorInfo::kAttached) Fail(kDamagedLocator, kDamagedLocatorMessage);
+  DatabaseLocInfo entry(this);
+  entry.Read(records[0]);
+  return entry.Open(/*with_safe_name=*/true).As<ILocator>();
 }
 
 void DatabaseLocatorWorkspace::SplitQualifiedName(std::u16string_view text, String* owner,

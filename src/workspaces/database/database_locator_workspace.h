@@ -13,6 +13,11 @@ class DatabaseLocatorWorkspace final : public DatabaseWks {
   // Throws a StatusError when the connection cannot be used.
   explicit DatabaseLocatorWorkspace(IWorkspace* workspace);
 
+  // The records of the locators that a table was matched with.
+  std::vector<QO_LocatorInfo> ListAttached(std::u16string_view table);
+  // The one locator of a table, null when there is none.
+  ComPtr<ILocator> OpenAttached(std::u16string_view table);
+
   HRESULT GetIndexTableName(const char16_t* name, BSTR* out) override;  // "user.Streets_lox"
   HRESULT GetMaxNameLength(int32_t* units) override;
 

@@ -250,14 +250,4 @@ HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name
   });
 }
 
-// ---- Locators of tables ------------------------------------------------------------------------
-
-HRESULT LocWks::AttachLocatorSimple(ILocator*, ITable*, const char16_t*, const char16_t*) {
-  return E_NOTIMPL;
-}
-HRESULT LocWks::AttachLocator(ILocator*, ITable*, ITable*, const char16_t*, const char16_t*,
-                              ITable*, const char16_t*, const char16_t*) {
-  return E_NOTIMPL;
-}
-
 }  // namespace Vrel

@@ -59,7 +59,10 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   HRESULT GetMaxNameLength(int32_t* units) override;
   HRESULT GetIndexTableNameForLocator(const char16_t* name, BSTR* out) override;
 
-  // ILocatorAttach2 and ILocatorAttach.
+  // ILocatorAttach2 and ILocatorAttach (loc_wks_attach.cpp). The tables and columns become
+  // properties of the locator, and all its properties a section of the table's metadata
+  // (rematch_section.h), so that ILocatorManager::GetAttachedLocator finds it again. A failure
+  // leaves the metadata as they were.
   HRESULT AttachLocatorSimple(ILocator* locator, ITable* table, const char16_t* input_fields,
                               const char16_t* output_fields) override;
   HRESULT AttachLocator(ILocator* locator, ITable* table, ITable* input,

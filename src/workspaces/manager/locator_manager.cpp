@@ -21,6 +21,7 @@
 #include "workspaces/database/pgdb_locator_workspace.h"
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/folder/locator_workspace.h"
+#include "workspaces/manager/attached_locator.h"
 #include "workspaces/manager/compile_locator.h"
 #include "workspaces/manager/default_locators.h"
 #include "workspaces/manager/locator_packaging.h"
@@ -223,6 +224,32 @@ HRESULT LocatorManager::CopyCompositeParticipants(ILocatorName* name, IServerCon
   return Guard([&] {
     *out = Vrel::CopyCompositeParticipants(name, server, base_path, this).Detach();
     return *out ? S_OK : S_FALSE;
+  });
+}
+
+// ---- Tables that were matched ------------------------------------------------------------------
+
+HRESULT LocatorManager::HasLocatorAttached(IUnknown* table, VARIANT_BOOL* out) {
+  if (!table || !out) return E_POINTER;
+  *out = VARIANT_FALSE;
+  const auto name = QueryFor<ITableName>(table);
+  if (!name) return S_FALSE;
+  return Guard([&] {
+    const bool has_locator = HasLocatorInMetadata(table) || HasLocatorInDatabase(name.Get());
+    SetErrorInfo(nullptr);  // of a database that cannot tell
+    return HandOut(has_locator, out);
+  });
+}
+
+HRESULT LocatorManager::GetAttachedLocator(IUnknown* table, IAttachedLocator** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const auto matched = QueryFor<ITable>(table);
+  if (!matched) return E_INVALIDARG;
+  return Guard([&] {
+    ComPtr<ILocator> locator = OpenLocatorOfMetadata(matched.Get(), this);
+    if (!locator) locator = OpenLocatorOfDatabase(matched.Get());
+    if (locator) *out = MakeObject<AttachedLocator>(std::move(locator), matched.Get()).Detach();
   });
 }
 

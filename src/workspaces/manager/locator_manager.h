@@ -54,6 +54,12 @@ class LocatorManager final
   HRESULT CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
                                     const char16_t* base_path, ILocatorName** out) override;
 
+  // ---- Tables that were matched (attached_locator.h) -------------------------------------------
+
+  // Of a table or its name; S_FALSE for anything else.
+  HRESULT HasLocatorAttached(IUnknown* table, VARIANT_BOOL* out) override;
+  HRESULT GetAttachedLocator(IUnknown* table, IAttachedLocator** out) override;
+
   // ---- Definitions (compile_locator.h) ---------------------------------------------------------
 
   // The compiler itself is not here yet: only composites without participants succeed.
@@ -83,11 +89,6 @@ class LocatorManager final
   HRESULT GetLocatorLogger(ILocatorLogger** out) override;
   HRESULT AttachLocatorLogger(ILocatorLogger* logger) override;
   HRESULT DetachLocatorLogger() override;
-
-  // ---- Not here yet: E_NOTIMPL -----------------------------------------------------------------
-
-  HRESULT HasLocatorAttached(IUnknown*, VARIANT_BOOL*) override { return E_NOTIMPL; }
-  HRESULT GetAttachedLocator(IUnknown*, IAttachedLocator**) override { return E_NOTIMPL; }
 
  protected:
   GUID ClassIdentifier() const override { return kLocatorManagerClass; }

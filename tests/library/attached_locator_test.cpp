@@ -1,0 +1,80 @@
+// A table that remembers the locator that it was matched with, in another process and after both
+// have moved.
+#include <filesystem>
+
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/workspaces/manager/locator_attach.h"
+#include "library/loaded_library.h"
+#include "library/town_locator.h"
+#include "new_process.h"
+
+namespace Vrel {
+
+namespace {
+
+class AttachedLocator : public testing::Test {
+ protected:
+  ComPtr<ITable> OpenStreets(const char16_t* file) {
+    ComPtr<ITable> table;
+    EXPECT_EQ(S_OK, OpenStreetFile(folder_ / file)->OpenTable(u"Customers", table.Out()));
+    return table;
+  }
+
+  void Attach() {
+    PrepareTown(folder_);
+    CreateFolder(folder_ / u"work");
+    CreateFolder(folder_ / u"work/locators");
+    CreateFolder(folder_ / u"work/results");
+    CreateStreetTable(folder_ / u"work/results/customers.gpkg", u"Customers");
+    LoadedLibrary library(VREL_LIBRARY);
+    ComPtr<ILocatorManager> manager;
+    ComPtr<ILocatorWorkspace> locators, defaults;
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
+    manager->GetLocatorWorkspaceFromPath((folder_ / u"work/locators").c_str(), locators.Out());
+    manager->GetLocatorWorkspace(nullptr, defaults.Out());
+    const auto style = OpenTownStyle(manager.Get(), folder_);
+    ASSERT_EQ(S_OK, locators->AddLocator(u"Streets", style.Get(), nullptr, nullptr, locator.Out()));
+    // Whichever workspace is asked.
+    ASSERT_EQ(S_OK, defaults.As<ILocatorAttach2>()->AttachLocatorSimple(
+                        locator.Get(), OpenStreets(u"work/results/customers.gpkg").Get(),
+                        u"full_name", u""));
+    EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", Match(locator.Get()));
+  }
+
+  void Rematch() {
+    LoadedLibrary library(VREL_LIBRARY);
+    ComPtr<ILocatorManager> manager;
+    ComPtr<IAttachedLocator> attached;
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
+    ASSERT_EQ(S_OK, manager->GetAttachedLocator(OpenStreets(u"moved/results/customers.gpkg").Get(),
+                                                attached.Out()));
+    ASSERT_TRUE(attached);
+    attached->GetLocator(locator.Out());
+    EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", Match(locator.Get()));
+  }
+
+  static std::string Match(ILocator* locator) {
+    const auto address = NewPropertySet();
+    ComPtr<IPropertySet> match;
+    address->SetProperty(u"Line", Variant(u"150 N Main St"));
+    EXPECT_EQ(S_OK,
+              QueryFor<IAddressGeocoding>(locator)->GeocodeAddress(address.Get(), match.Out()));
+    return match ? TextOf(match.Get(), u"Match_addr") : "";
+  }
+
+  const SharedFolder folder_;
+};
+
+TEST_F(AttachedLocator, MatchesInANewProcessAfterBothHaveMoved) {
+  InNewProcess([&] { Attach(); });
+  InNewProcess([&] {
+    std::filesystem::rename(NativePath(folder_ / u"work"), NativePath(folder_ / u"moved"));
+    Rematch();
+  });
+}
+
+}  // namespace
+
+}  // namespace Vrel
