@@ -52,7 +52,7 @@ endfunction()
 # The shipped styles, in the folder beside the library where the default workspace looks for them.
 # Tests prepare that folder themselves: their build has it in an installation of its own.
 function(vrel_shipped_styles)
-  file(GLOB_RECURSE styles CONFIGURE_DEPENDS data/styles/*.xml)
+  file(GLOB_RECURSE styles CONFIGURE_DEPENDS data/styles/*.xml data/styles/*.lot)
   set(folder ${CMAKE_BINARY_DIR}/Locators)
   if(VREL_SANITIZE)
     set(folder ${CMAKE_BINARY_DIR}/installation/Locators)
@@ -96,7 +96,8 @@ function(vrel_tests)
     add_executable(test_${name} ${sources})
     target_include_directories(test_${name} PRIVATE tests fixtures)
     target_compile_definitions(test_${name} PRIVATE
-      VREL_SHARED_DATA="${CMAKE_SOURCE_DIR}/../shared/data")
+      VREL_SHARED_DATA="${CMAKE_SOURCE_DIR}/../shared/data"
+      VREL_SHIPPED_STYLES="${CMAKE_SOURCE_DIR}/data/styles")
     if(VREL_SANITIZE)
       # Compiling the tests takes longer than running them.
       target_compile_options(test_${name} PRIVATE -O0)
@@ -145,7 +146,8 @@ function(vrel_benchmarks)
     add_executable(bench_${name} EXCLUDE_FROM_ALL ${source})
     target_include_directories(bench_${name} PRIVATE bench fixtures)
     target_compile_definitions(bench_${name} PRIVATE
-      VREL_SHARED_DATA="${CMAKE_SOURCE_DIR}/../shared/data")
+      VREL_SHARED_DATA="${CMAKE_SOURCE_DIR}/../shared/data"
+      VREL_SHIPPED_STYLES="${CMAKE_SOURCE_DIR}/data/styles")
     set(uses vrel_index_access ${MARISA} ${ZSTD} ${Z})
     if(name MATCHES "^platform_")
       set(uses vrelplatform)

@@ -1,0 +1,347 @@
+#include "classic/engine/engine_fields.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "platform/core/values.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr int32_t kPartLength = 60;
+
+// The components of a street, which an intersection has twice.
+bool IsOfStreet(size_t part) { return part >= kPreDir && part <= kSufDir; }
+
+// Calls `add` for each component of an address, or for those of both streets of an intersection:
+// with the number of the street behind the name.
+template <class Add>
+void ForEachComponent(const EngineSettings& settings, bool intersection, Add&& add) {
+  for (const bool second : {false, true}) {
+    for (const AddressComponent& component : settings.components) {
+      const bool is_of_street = IsOfStreet(component.part);
+      if (!intersection) {
+        if (!second) add(component, second, std::u16string_view());
+      } else if (is_of_street) {
+        add(component, second, second ? u"2" : u"1");
+      } else if (second && component.part != kHouse) {
+        add(component, false, std::u16string_view());
+      }
+    }
+  }
+}
+
+}  // namespace
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+std::vector<EngineInput> DescribeInputs(const EngineSettings& settings) {
+  std::vector<EngineInput> inputs;
+  if (settings.mode == EngineSettings::kMatchStandardized) {
+    ForEachComponent(
+        settings, settings.input_type == EngineSettings::kIntersection,
+        [&](const AddressComponent& component, bool second, std::u16string_view number) {
+          String name = component.name, alias = component.alias;
+          if (!number.empty()) alias += u' ';
+          inputs.push_back(
+              {{ToUtf8(name.append(number)), ToUtf8(alias.append(number)), false, kPartLength},
+               component.part,
+               second});
+        });
+    return inputs;
+  }
+  for (const LE_InputField& field : settings.fields) {
+    size_t part = EngineInput::kLine;
+    for (const AddressComponent& component : settings.components) {
+      if (CompareNoCase(component.name, ToWide(field.name)) == 0) part = component.part;
+    }
+    inputs.push_back({field, part, false});
+  }
+  return inputs;
+}
+
+namespace {
+
+// A zone at the end of a whole address stays with the name: "MAIN ST 94501".
+bool EndsWithZone(const AddressParts& parts) {
+  const size_t at = parts[kStreetName].rfind(u' ');
+  return at != String::npos && IsDigit(parts[kStreetName][at + 1]);
+}
+
+// "Main St & Oak St", "Main St&Oak St", "Main St and Oak St".
+bool SplitAtConnector(const EngineSettings& settings, const String& line, String* first,
+                      String* second) {
+  String spaced = line;
+  MakeUpper(&spaced);
+  for (const String& connector : settings.connectors) {
+    if (!IsAlnum(connector[0])) ReplaceAll(&spaced, connector, u' ' + connector + u' ');
+  }
+  const StringArray words = DelimitedList(spaced, u" ", true, true);
+  const auto found = std::find_first_of(words.begin(), words.end(), settings.connectors.begin(),
+                                        settings.connectors.end());
+  if (found == words.begin() || found == words.end() || found + 1 == words.end()) return false;
+  first->clear();
+  second->clear();
+  for (auto word = words.begin(); word != words.end(); ++word) {
+    if (word != found) *(word < found ? first : second) += *word + u' ';
+  }
+  return true;
+}
+
+bool IsAnyGiven(const AddressParts& parts) {
+  return std::any_of(parts.begin(), parts.end(), [](const String& part) { return !part.empty(); });
+}
+
+// The line as the parts that are not given by themselves.
+AddressParts ReadLine(const EngineSettings& settings, const String& line, AddressParts parts,
+                      bool has_house = true) {
+  if (settings.Knows(kStreetName)) {
+    AddressParts of_line = StandardizeLine(line, has_house);
+    for (size_t part = 0; part < kAddressParts; ++part) {
+      if (parts[part].empty()) parts[part] = std::move(of_line[part]);
+    }
+    return parts;
+  }
+  // Places that have no streets: the line is their name.
+  for (const AddressComponent& component : settings.components) {
+    if (component.part == kHouse || !parts[component.part].empty()) continue;
+    parts[component.part] = StandardizeText(line);
+    break;
+  }
+  return parts;
+}
+
+}  // namespace
+
+std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
+                                        const std::vector<EngineInput>& inputs,
+                                        const StringArray& values) {
+  std::vector<AddressReading> readings;
+  auto add = [&](AddressParts parts, AddressParts second) {
+    if (IsAnyGiven(parts)) readings.push_back({std::move(parts), std::move(second)});
+  };
+  const bool is_whole_line = values.size() == 1 && inputs.size() > 1;
+  AddressParts parts(settings.part_count), second(settings.part_count);
+  String line;
+  for (size_t i = 0; i < values.size() && i < inputs.size(); ++i) {
+    if (is_whole_line || inputs[i].part == EngineInput::kLine) {
+      line += values[i] + u' ';
+    } else {
+      (inputs[i].is_second ? second : parts)[inputs[i].part] =
+          StandardizePart(inputs[i].part, values[i]);
+    }
+  }
+
+  const bool only_intersections = settings.input_type == EngineSettings::kIntersection;
+  if (settings.mode == EngineSettings::kMatchStandardized && !is_whole_line) {
+    if (!parts[kStreetName].empty()) SplitStreetName(&parts);
+    if (only_intersections) {
+      SplitStreetName(&second);
+      if (!second[kStreetName].empty()) add(parts, second);
+    } else {
+      add(parts, {});
+    }
+    return readings;
+  }
+
+  String of_first, of_second;
+  const bool may_cross = settings.supports_intersections &&
+                         settings.input_type != EngineSettings::kAddress &&
+                         SplitAtConnector(settings, line, &of_first, &of_second);
+  auto add_intersection = [&] {
+    add(ReadLine(settings, of_first, parts, false), ReadLine(settings, of_second, parts, false));
+  };
+  // "12 Black and White Rd" is rather a house.
+  const bool has_house = may_cross && !StandardizeLine(of_first)[kHouse].empty();
+  if (may_cross && (!has_house || only_intersections)) add_intersection();
+  if (only_intersections) return readings;
+  AddressParts address = ReadLine(settings, line, parts);
+  if (is_whole_line && settings.Knows(kZone) && EndsWithZone(address)) {
+    const size_t at = TrimRight(line).rfind(u' ');
+    AddressParts with_zone = parts;
+    with_zone[kZone] = StandardizeText(line.substr(at));
+    add(ReadLine(settings, line.substr(0, at), std::move(with_zone)), {});
+  }
+  add(std::move(address), {});
+  if (has_house) add_intersection();
+  return readings;
+}
+
+// ---- Results -----------------------------------------------------------------------------------
+
+String EngineMatch::Text(const EngineSettings& settings) const {
+  const String text = JoinParts(parts);
+  if (!second.empty()) return text + u' ' + settings.connectors[0] + u' ' + JoinParts(second);
+  if (!text.empty()) return text;
+  const auto given =
+      std::find_if(parts.begin(), parts.end(), [](const String& part) { return !part.empty(); });
+  return given == parts.end() ? String() : *given;  // a place without a street
+}
+
+std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings) {
+  std::vector<EngineOutput> outputs;
+  auto add = [&](EngineOutput::Kind kind, const char* name, int32_t type, int32_t length = 0) {
+    outputs.push_back({{.name = name, .type = type, .length = length}, kind});
+  };
+  const bool only_intersections = settings.input_type == EngineSettings::kIntersection;
+  if (only_intersections && !settings.supports_intersections) return outputs;
+
+  if (settings.mode == EngineSettings::kStandardize) {
+    add(EngineOutput::kAddressType, "Addr_type", LE_Type::kText, 20);
+    auto add_part = [&](const AddressComponent& component, bool second,
+                        std::u16string_view number) {
+      const std::string name = ToUtf8(String(component.name).append(number));
+      for (const EngineOutput& output : outputs) {
+        if (output.field.name == name) return;
+      }
+      add(EngineOutput::kPart, name.c_str(), LE_Type::kText, kPartLength);
+      outputs.back().part = component.part;
+      outputs.back().of_intersection = !number.empty();
+      outputs.back().is_second = second;
+    };
+    if (!only_intersections) ForEachComponent(settings, false, add_part);
+    if (settings.supports_intersections && settings.input_type != EngineSettings::kAddress) {
+      ForEachComponent(settings, true, add_part);
+    }
+    return outputs;
+  }
+
+  const bool matches = !settings.all_candidates;
+  add(EngineOutput::kShape, "Shape", LE_Type::kShape);
+  if (matches) add(EngineOutput::kStatus, "Status", LE_Type::kText, 1);
+  add(EngineOutput::kScore, "Score", LE_Type::kInt16);
+  if (!matches || settings.writes_address) {
+    add(EngineOutput::kMatchAddress, "Match_addr", LE_Type::kText, 150);
+  }
+  add(EngineOutput::kSide, "Side", LE_Type::kText, 1);
+  add(EngineOutput::kAddressType, "Addr_type", LE_Type::kText, 20);
+  if (matches && settings.writes_xy) {
+    add(EngineOutput::kX, "X", LE_Type::kDouble);
+    add(EngineOutput::kY, "Y", LE_Type::kDouble);
+  }
+  if (settings.writes_id) add(EngineOutput::kReferenceId, "Ref_ID", LE_Type::kInt32);
+  if (settings.writes_percent) add(EngineOutput::kPercentAlong, "Pct_along", LE_Type::kDouble);
+  return outputs;
+}
+
+EngineValue ValueOf(const EngineSettings& settings, const EngineMatch& match,
+                    const EngineOutput& output) {
+  if (output.kind == EngineOutput::kStatus) return String(1, match.status);
+  if (output.kind == EngineOutput::kScore) return match.score;
+  if (match.status == u'U') return {};
+  const bool standardizes = settings.mode == EngineSettings::kStandardize;
+  const bool is_intersection = !match.second.empty();
+  double x = 0, y = 0;
+  switch (output.kind) {
+    case EngineOutput::kShape:
+      return match.point ? EngineValue(DuvoShape{match.point}) : EngineValue();
+    case EngineOutput::kMatchAddress:
+      return match.Text(settings);
+    case EngineOutput::kSide:
+      return match.side ? String(1, match.side) : String();
+    case EngineOutput::kAddressType:
+      if (standardizes) return String(is_intersection ? u"I" : u"A");
+      return String(is_intersection    ? u"StreetInt"
+                    : match.is_on_line ? u"StreetAddress"
+                                       : u"PointAddress");
+    case EngineOutput::kX:
+    case EngineOutput::kY:
+      if (!match.point || Failed(match.point->GetXY(&x, &y))) return {};
+      return output.kind == EngineOutput::kX ? x : y;
+    case EngineOutput::kReferenceId:
+      return static_cast<int32_t>(match.id);
+    case EngineOutput::kPercentAlong:
+      return match.percent ? EngineValue(*match.percent) : EngineValue();
+    case EngineOutput::kPart: {
+      if (IsOfStreet(output.part) && output.of_intersection != is_intersection) return {};
+      return (output.is_second ? match.second : match.parts)[output.part];
+    }
+    default:
+      return {};
+  }
+}
+
+namespace {
+
+template <class T>
+int16_t WriteNumber(double number, void* place) {
+  if constexpr (std::is_integral_v<T>) {
+    number = std::round(number);
+    if (!(number >= std::numeric_limits<T>::min() && number <= std::numeric_limits<T>::max())) {
+      return 1;
+    }
+  }
+  const T value = static_cast<T>(number);
+  std::memcpy(place, &value, sizeof(value));
+  return 2;
+}
+
+int16_t WriteText(std::u16string_view text, int32_t length, void* place) {
+  const std::string bytes = ToUtf8(text, std::max(length, 0));
+  std::memcpy(place, bytes.c_str(), bytes.size() + 1);
+  return text.empty() ? 0 : 2;
+}
+
+}  // namespace
+
+int16_t WriteValue(const EngineValue& value, const LE_Type& type, void* place) {
+  if (!place || std::holds_alternative<std::monostate>(value)) return 1;
+  const DuvoShape* shape = std::get_if<DuvoShape>(&value);
+  if (shape || type.type == LE_Type::kShape) {
+    if (!shape || type.type != LE_Type::kShape) return 1;
+    *static_cast<DuvoShape*>(place) = *shape;
+    return 2;
+  }
+  const String* text = std::get_if<String>(&value);
+  const int32_t* integer = std::get_if<int32_t>(&value);
+  if (type.type == LE_Type::kText) {
+    if (text) return WriteText(*text, type.length, place);
+    return WriteText(integer ? ToText(Variant(*integer)) : ValueToUSString(std::get<double>(value)),
+                     type.length, place);
+  }
+  double number;
+  if (text) {
+    std::u16string_view rest;
+    number = ToNumber<double>(*text, &rest);
+    if (text->empty() || !rest.empty()) return 1;
+  } else {
+    number = integer ? *integer : std::get<double>(value);
+  }
+  switch (type.type) {
+    case LE_Type::kInt16:
+      return WriteNumber<int16_t>(number, place);
+    case LE_Type::kInt32:
+      return WriteNumber<int32_t>(number, place);
+    case LE_Type::kFloat:
+      return WriteNumber<float>(number, place);
+    case LE_Type::kDouble:
+      return WriteNumber<double>(number, place);
+    default:
+      return 1;
+  }
+}
+
+std::vector<std::string> InputsOf(const EngineSettings& settings, const EngineMatch& match,
+                                  const std::vector<EngineInput>& inputs) {
+  // The line holds what no other input has.
+  EngineMatch line = match;
+  for (const EngineInput& input : inputs) {
+    if (input.part != EngineInput::kLine) line.parts[input.part].clear();
+  }
+  String line_text = line.Text(settings);
+  std::vector<std::string> texts;
+  for (const EngineInput& input : inputs) {
+    if (input.part == EngineInput::kLine) {
+      texts.push_back(ToUtf8(std::exchange(line_text, {})));
+    } else {
+      const AddressParts& parts = input.is_second ? match.second : match.parts;
+      texts.push_back(parts.empty() ? std::string() : ToUtf8(parts[input.part]));
+    }
+  }
+  return texts;
+}
+
+}  // namespace Vrel

@@ -1,0 +1,94 @@
+// What goes into and comes out of a locator of the engine: its described fields, how the values of
+// a request are read as an address, and how a match answers.
+//
+//   const std::vector<EngineInput> inputs = DescribeInputs(settings);
+//   for (const AddressReading& reading : ReadRequest(settings, inputs, values)) … search …
+//
+//   const std::vector<EngineOutput> outputs = DescribeOutputs(settings);
+//   WriteValue(ValueOf(match, outputs[0]), outputs[0].field, place);
+#ifndef CLASSIC_ENGINE_ENGINE_FIELDS_H_
+#define CLASSIC_ENGINE_ENGINE_FIELDS_H_
+
+#include <optional>
+#include <variant>
+
+#include "classic/engine/engine_settings.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+struct EngineInput {
+  static constexpr size_t kLine = ~size_t{0};  // the street line, or a piece of it
+
+  LE_InputField field;
+  size_t part = kLine;
+  bool is_second = false;  // of the second street of an intersection
+};
+std::vector<EngineInput> DescribeInputs(const EngineSettings& settings);
+
+// One way to read a request.
+struct AddressReading {
+  AddressParts parts;
+  AddressParts second;  // the other street of an intersection, else empty
+  bool IsIntersection() const { return !second.empty(); }
+};
+// One value for each input, or a single one for the whole address. All ways to read it, the
+// likeliest first; none when nothing was given.
+std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
+                                        const std::vector<EngineInput>& inputs,
+                                        const StringArray& values);
+
+// ---- Results -----------------------------------------------------------------------------------
+
+struct EngineMatch {
+  char16_t status = u'U';  // M, T for one of several equal ones, U
+  int32_t score = 0;
+  int64_t id = -1;
+  AddressParts parts;
+  AddressParts second;            // of an intersection
+  char16_t side = 0;              // L or R
+  bool is_on_line = false;        // of a street, not a point or polygon
+  std::optional<double> percent;  // along the line
+  ComPtr<IPoint> point;
+
+  // "150 MAIN ST", "MAIN ST & OAK ST".
+  String Text(const EngineSettings& settings) const;
+};
+
+struct EngineOutput {
+  enum Kind {
+    kShape,
+    kStatus,
+    kScore,
+    kMatchAddress,
+    kSide,
+    kAddressType,
+    kX,
+    kY,
+    kReferenceId,
+    kPercentAlong,
+    kPart,
+  };
+  LE_OutputField field;
+  Kind kind;
+  size_t part = 0;
+  bool of_intersection = false, is_second = false;  // a part of one of its streets
+};
+std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings);
+
+using EngineValue = std::variant<std::monostate, int32_t, double, String, DuvoShape>;
+// Nothing for what the match does not have. An unmatched one has a status and a score only.
+EngineValue ValueOf(const EngineSettings& settings, const EngineMatch& match,
+                    const EngineOutput& output);
+// Converted to the type, texts cut between characters. The result is the indicator of the value: 1
+// for none, also when it does not convert or there is no place; 0 for the empty text; 2.
+int16_t WriteValue(const EngineValue& value, const LE_Type& type, void* place);
+// A text for each input.
+std::vector<std::string> InputsOf(const EngineSettings& settings, const EngineMatch& match,
+                                  const std::vector<EngineInput>& inputs);
+
+}  // namespace Vrel
+
+#endif  // CLASSIC_ENGINE_ENGINE_FIELDS_H_

@@ -1,0 +1,117 @@
+// What the properties of a classic locator say to the engine.
+//
+//   EngineSettings settings(properties);
+//   for (const AddressComponent& component : settings.components) … component.name …
+//
+// Properties that are not named here are accepted and not read.
+#ifndef CLASSIC_ENGINE_ENGINE_SETTINGS_H_
+#define CLASSIC_ENGINE_ENGINE_SETTINGS_H_
+
+#include <unordered_map>
+#include <vector>
+
+#include "classic/engine/street_line.h"
+#include "interfaces/locators/distance_unit.h"
+#include "platform/engine/properties.h"
+
+namespace Vrel {
+
+// Thrown within the engine; its functions return the code and keep the detail for the error text.
+struct EngineError {
+  int32_t code;
+  std::string detail;  // a table, a field, a file
+};
+
+// The properties, found by name in one step, since every request passes all of them. The list must
+// stay.
+class EngineProperties {
+ public:
+  explicit EngineProperties(const LE_Properties& properties);
+
+  bool Has(std::string_view name) const;
+  String Text(std::string_view name) const;  // the first value
+  StringArray Texts(std::string_view name) const;
+  String Joined(std::string_view name) const;  // a long text, stored in pieces
+  double Number(std::string_view name, double absent) const;
+  bool Flag(std::string_view name, bool absent = false) const;  // "true" in any letter case
+
+ private:
+  using Values = std::vector<std::string_view>;
+  const Values* Find(std::string_view name) const;
+  std::unordered_map<std::string, Values> values_;
+};
+
+// A part of an address as the locator describes it: one of AddressPart, or a role of its own.
+struct AddressComponent {
+  size_t part;
+  String name;
+  String alias;
+};
+
+// A field of the reference table, by the part that it plays.
+struct FieldRole {
+  String role;   // "StreetName", "LeftFrom"
+  String field;  // empty: the table has none
+  bool required = true;
+  static constexpr size_t kNoPart = ~size_t{0};
+  size_t part = kNoPart;  // ranges, the zones of both sides, ID and Shape have none of their own
+};
+
+// Where the index of a locator lies.
+struct IndexPlace {
+  String path;          // empty: in memory
+  bool is_own = false;  // the locator's own file, and not one of the reference data
+};
+
+struct EngineSettings {
+  explicit EngineSettings(const LE_Properties& properties);
+
+  enum Mode : int32_t { kMatch = 0, kStandardize = 1, kMatchStandardized = 2 };
+  enum InputType : int32_t { kEither = 0, kAddress = 1, kIntersection = 2 };
+
+  // ---- The request -----------------------------------------------------------------------------
+  int32_t mode = kMatch;
+  int32_t input_type = kEither;
+  bool all_candidates = false;
+
+  // ---- The locator -----------------------------------------------------------------------------
+  std::vector<LE_InputField> fields;  // as users see them
+  // The parts that the locator knows, in their order.
+  std::vector<AddressComponent> components;
+  size_t part_count = kAddressParts;  // AddressPart and the roles behind it
+  bool Knows(size_t part) const;
+
+  bool supports_intersections = false;
+  StringArray connectors;  // in upper case
+  double min_match_score = 90, min_candidate_score = 10;
+  double spelling_sensitivity = 80;
+  bool match_if_tie = true;
+
+  double side_offset = 0, end_offset = 0;  // the latter in percent
+  DistanceUnit side_offset_unit = DistanceUnit::kReferenceDataUnits;
+  double reverse_distance = 100;
+  DistanceUnit reverse_distance_unit = DistanceUnit::kMeters;
+
+  bool writes_xy = false, writes_address = false, writes_id = false, writes_percent = false;
+
+  // ---- The reference data ----------------------------------------------------------------------
+  bool has_reference_file = false;  // which the engine cannot read
+  String folder;                    // paths are relative to it
+  String workspace;                 // its description
+  String table;                     // empty: none is chosen
+  std::vector<FieldRole> roles;
+  const FieldRole* FindRole(std::u16string_view role) const;
+
+  String alias_table, alias_workspace, alias_column;
+  StringArray alias_address_columns;
+};
+
+// LE_NOT_POSSIBLE when the locator's name is no plain name.
+IndexPlace FindIndexPlace(const EngineProperties& properties);
+
+// Whether both serve with the same reference data and index open.
+bool HaveSameData(const LE_Properties& a, const LE_Properties& b);
+
+}  // namespace Vrel
+
+#endif  // CLASSIC_ENGINE_ENGINE_SETTINGS_H_

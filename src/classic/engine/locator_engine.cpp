@@ -1,0 +1,409 @@
+#include "classic/engine/locator_engine.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "classic/engine/address_matcher.h"
+#include "classic/engine/engine_guard.h"
+#include "module/values/variants.h"
+#include "module/workspaces/workspace_description.h"
+#include "platform/core/path.h"
+#include "platform/progress/progress.h"
+#include "platform/system/files.h"
+#include "styles/dataset_name.h"
+#include "styles/place_name_alias_index.h"
+
+namespace Vrel {
+
+namespace {
+
+// Counts the refreshes: an index in memory is made anew after one.
+std::atomic<uint32_t> refreshes = 0;
+
+}  // namespace
+
+// ---- Open locators -----------------------------------------------------------------------------
+
+class LE_Locator {
+ public:
+  explicit LE_Locator(const LE_Properties& properties) { SetProperties(properties); }
+
+  void SetProperties(const LE_Properties& properties) {
+    properties_ = properties;
+    settings_ = EngineSettings(properties_);
+    inputs_ = DescribeInputs(settings_);
+    outputs_ = DescribeOutputs(settings_);
+    matcher_.reset();
+  }
+  const LE_Properties& properties() const { return properties_; }
+  const EngineSettings& settings() const { return settings_; }
+  const std::vector<EngineInput>& inputs() const { return inputs_; }
+  const std::vector<EngineOutput>& outputs() const { return outputs_; }
+
+  // Opened by the first who needs it.
+  ReferenceTable& Table() {
+    if (!table_) table_ = std::make_unique<ReferenceTable>(settings_);
+    return *table_;
+  }
+  void SetCacheSize(int32_t kilobytes) {
+    cache_size_ = std::max(kilobytes, kLeastCache);
+    if (index_) index_->SetCacheSize(cache_size_);
+  }
+
+  int32_t Locate(StringArray values, const double* extent) {
+    matches_.clear();
+    next_ = 0;
+    ReplaceAlias(&values);
+    const std::vector<AddressReading> readings = ReadRequest(settings_, inputs_, values);
+    if (settings_.mode != EngineSettings::kStandardize) {
+      if (readings.empty()) return LE_NO_MATCH;
+      return Matcher().Find(readings, extent, &matches_);
+    }
+    if (readings.empty()) return LE_NO_MATCH;
+    EngineMatch& match = matches_.emplace_back();
+    match.status = u'M';
+    match.parts = readings[0].parts;
+    match.second = readings[0].second;
+    return 0;
+  }
+  const EngineMatch* NextMatch() { return next_ < matches_.size() ? &matches_[next_++] : nullptr; }
+  AddressMatcher& Matcher() {
+    const StreetIndex* before = index_.get();
+    StreetIndex* index = &Index();
+    if (!matcher_ || index != before) {
+      matcher_ = std::make_unique<AddressMatcher>(settings_, Table(), index);
+    }
+    return *matcher_;
+  }
+
+ private:
+  static constexpr int32_t kLeastCache = 64;
+
+  // That of the file, also after it was replaced; without one the same in memory.
+  StreetIndex& Index() {
+    const String path = FindIndexPlace(EngineProperties(properties_)).path;
+    String state;
+    const bool has_file = !path.empty() && StreetIndex::IsIndexFile(path);
+    if (has_file) {
+      GetFileIdentity(path, &state);
+    } else {
+      state = ToWide(std::to_string(refreshes));
+    }
+    if (index_ && state == index_state_) return *index_;
+    index_.reset();
+    index_ = has_file ? std::make_unique<StreetIndex>(path, Table())
+                      : std::make_unique<StreetIndex>(Table(), nullptr);
+    index_state_ = state;
+    if (cache_size_ > 0) index_->SetCacheSize(cache_size_);
+    return *index_;
+  }
+
+  // A place name becomes the address that it stands for.
+  void ReplaceAlias(StringArray* values) {
+    if (settings_.alias_table.empty() || settings_.mode == EngineSettings::kMatchStandardized) {
+      return;
+    }
+    if (!aliases_) LoadAliases();
+    StringArray keys;
+    for (const String& value : *values) keys.emplace_back(Trim(value));
+    keys.resize(std::min(keys.size(), settings_.alias_address_columns.size()));
+    std::vector<std::u16string_view> address;
+    if (keys.empty() || keys[0].empty() || !aliases_->Find(keys, &address)) return;
+    if (address.size() == 1 || values->size() > 1) {
+      for (size_t i = 0; i < address.size() && i < values->size(); ++i) (*values)[i] = address[i];
+      return;
+    }
+    values->assign(address.begin(), address.end());
+  }
+  void LoadAliases() {
+    ComPtr<IWorkspaceName> workspace;
+    ComPtr<ITableName> table;
+    auto aliases = std::make_unique<LE::PlaceNameAliasIndex>();
+    HRESULT hr =
+        OpenWorkspaceFromDescription(settings_.alias_workspace, settings_.folder, workspace.Out());
+    if (Succeeded(hr)) {
+      hr = CreateDatasetName(workspace.Get(), settings_.alias_table, false, table.Out());
+    }
+    if (Succeeded(hr)) {
+      hr = aliases->Load(table.Get(), settings_.alias_column, settings_.alias_address_columns);
+    }
+    if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, ToUtf8(settings_.alias_table)};
+    aliases_ = std::move(aliases);
+  }
+
+  LE_Properties properties_;
+  EngineSettings settings_{LE_Properties()};
+  std::vector<EngineInput> inputs_;
+  std::vector<EngineOutput> outputs_;
+
+  std::unique_ptr<ReferenceTable> table_;
+  std::unique_ptr<StreetIndex> index_;
+  String index_state_;  // of the file, or of the data in memory
+  int32_t cache_size_ = 0;
+  std::unique_ptr<AddressMatcher> matcher_;  // for the settings, the table and the index
+  std::unique_ptr<LE::PlaceNameAliasIndex> aliases_;
+
+  std::vector<EngineMatch> matches_;  // of the last search
+  size_t next_ = 0;
+};
+
+void LE_free_locator(LE_Locator* locator) { delete locator; }
+
+int32_t LE_return_locator_no_caching(const LE_Properties& properties, LE_LocatorPtr* out) {
+  return GuardEngine([&] { out->reset(new LE_Locator(properties)); });
+}
+
+int32_t LE_locator_reusable(LE_Locator* locator, const LE_Properties& properties) {
+  return GuardEngine(
+      [&] { return HaveSameData(locator->properties(), properties) ? 0 : LE_NOT_POSSIBLE; });
+}
+
+int32_t LE_locator_set_property(LE_Locator* locator, const LE_Properties& properties) {
+  return GuardEngine([&] { locator->SetProperties(properties); });
+}
+
+int32_t LE_locator_validate(LE_Locator* locator) {
+  return GuardEngine([&] { locator->Table(); });
+}
+
+int32_t LE_locator_set_max_index_cache_memory_kb(LE_Locator* locator, int32_t kilobytes) {
+  return GuardEngine([&] { locator->SetCacheSize(kilobytes); });
+}
+
+int32_t LE_locator_get_index_size_kb(LE_Locator* locator, int32_t* out) {
+  return GuardEngine([&] {
+    *out = 0;
+    const String path = FindIndexPlace(EngineProperties(locator->properties())).path;
+    CFile file;
+    if (path.empty() || !file.Open(path, FileMode::kRead)) return;
+    *out = static_cast<int32_t>((file.GetLength() + 1023) / 1024);
+  });
+}
+
+// ---- Descriptions ------------------------------------------------------------------------------
+
+int32_t LE_locator_describe_input(LE_Locator* locator, std::vector<LE_InputField>* out) {
+  return GuardEngine([&] {
+    out->clear();
+    for (const EngineInput& input : locator->inputs()) out->push_back(input.field);
+  });
+}
+
+int32_t LE_locator_describe_output(LE_Locator* locator, std::vector<LE_OutputField>* out) {
+  return GuardEngine([&] {
+    out->clear();
+    for (const EngineOutput& output : locator->outputs()) out->push_back(output.field);
+  });
+}
+
+int32_t LE_locator_describe_shape_parameters(LE_Locator* locator, DuvoCoordRef* reference,
+                                             int32_t* type, bool* has_z, bool* has_m) {
+  return GuardEngine([&] {
+    *type = 1;
+    *has_z = *has_m = false;
+    *reference = {};
+    const EngineSettings& settings = locator->settings();
+    if (settings.table.empty() || settings.has_reference_file) return;
+    reference->reference = locator->Table().reference();
+  });
+}
+
+// ---- Locating ----------------------------------------------------------------------------------
+
+namespace {
+
+String ReadValue(const LE_Type& type, const void* value) {
+  if (!value) return {};
+  switch (type.type) {
+    case LE_Type::kInt16:
+      return ToText(Variant(*static_cast<const int16_t*>(value)));
+    case LE_Type::kInt32:
+      return ToText(Variant(*static_cast<const int32_t*>(value)));
+    case LE_Type::kFloat:
+      return ToText(Variant(*static_cast<const float*>(value)));
+    case LE_Type::kDouble:
+      return ValueToUSString(*static_cast<const double*>(value));
+    case LE_Type::kText:
+      return ToWide(static_cast<const char*>(value));
+    default:
+      throw EngineError{LE_NOT_POSSIBLE, {}};
+  }
+}
+
+StringArray ReadValues(std::span<const LE_Type> types, std::span<void* const> values) {
+  StringArray texts;
+  for (size_t i = 0; i < types.size() && i < values.size(); ++i) {
+    texts.push_back(ReadValue(types[i], values[i]));
+  }
+  return texts;
+}
+
+}  // namespace
+
+int32_t LE_locate_with_search_extent(LE_Locator* locator, std::span<const LE_Type> types,
+                                     std::span<void* const> values, const double* extent) {
+  return GuardEngine([&] { return locator->Locate(ReadValues(types, values), extent); });
+}
+
+int32_t LE_locate_get_next_result(LE_Locator* locator, std::span<void* const> values,
+                                  std::span<int16_t> indicators) {
+  return GuardEngine([&]() -> int32_t {
+    const EngineMatch* match = locator->NextMatch();
+    if (!match) return LE_NO_MATCH;
+    const std::vector<EngineOutput>& outputs = locator->outputs();
+    for (size_t i = 0; i < values.size() && i < indicators.size(); ++i) {
+      indicators[i] = i < outputs.size()
+                          ? WriteValue(ValueOf(locator->settings(), *match, outputs[i]),
+                                       {outputs[i].field.type, outputs[i].field.length}, values[i])
+                          : 1;
+    }
+    return 0;
+  });
+}
+
+int32_t LE_reverse_locate(LE_Locator* locator, const DuvoShape& point, bool intersection,
+                          DuvoShape* out, std::vector<std::string>* texts) {
+  return GuardEngine([&]() -> int32_t {
+    *out = {};
+    texts->clear();
+    double x, y;
+    const ComPtr<IPoint> place = point.geometry.As<IPoint>();
+    if (!place || Failed(place->GetXY(&x, &y))) return LE_END;
+    const std::optional<EngineMatch> match = locator->Matcher().FindNearest(x, y, intersection);
+    if (!match) return LE_END;
+    out->geometry = match->point;
+    *texts = InputsOf(locator->settings(), *match, locator->inputs());
+    return 0;
+  });
+}
+
+int32_t LE_batch_locate(LE_Locator* locator, void* context, std::span<const LE_Type> input_types,
+                        std::span<void* const> input_values, LE_BatchInput input,
+                        std::span<const LE_Type> output_types, std::span<void* const> output_values,
+                        std::span<int16_t> indicators, LE_BatchOutput output, IUnknown* cancel) {
+  return GuardEngine([&]() -> int32_t {
+    for (const LE_Type& type : output_types) {
+      const bool is_known = (type.type >= LE_Type::kInt16 && type.type <= LE_Type::kText) ||
+                            type.type == LE_Type::kShape;
+      if (!is_known) return LE_NOT_POSSIBLE;
+    }
+    const ComPtr<ITrackCancel> tracker = QueryFor<ITrackCancel>(cancel);
+    const std::vector<EngineOutput>& outputs = locator->outputs();
+    const EngineMatch unmatched;
+    for (;;) {
+      void* row = nullptr;
+      if (const int32_t code = input(context, &row)) return code == LE_END ? 0 : code;
+      const EngineMatch* match = nullptr;
+      try {
+        locator->Locate(ReadValues(input_types, input_values), nullptr);
+        match = locator->NextMatch();
+        if (!match) match = &unmatched;
+        for (size_t i = 0; i < output_types.size(); ++i) {
+          indicators[i] = i < outputs.size()
+                              ? WriteValue(ValueOf(locator->settings(), *match, outputs[i]),
+                                           output_types[i], output_values[i])
+                              : 1;
+        }
+      } catch (...) {
+        output(context, row, LE_END);
+        throw;
+      }
+      if (const int32_t code = output(context, row, 0)) return code == LE_END ? 0 : code;
+      CheckCancel(tracker.Get());
+    }
+  });
+}
+
+// ---- Index files -------------------------------------------------------------------------------
+
+namespace {
+
+// A file of another kind is never touched.
+bool HasForeignFile(const String& path) {
+  return FileExists(path) && !StreetIndex::IsIndexFile(path);
+}
+
+void BuildIndex(const LE_Properties& properties, IUnknown* cancel) {
+  const IndexPlace place = FindIndexPlace(EngineProperties(properties));
+  ++refreshes;
+  if (place.path.empty()) return;
+  if (HasForeignFile(place.path)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(place.path)};
+  StreetIndex::Write(place.path, ReferenceTable(EngineSettings(properties)),
+                     QueryFor<ITrackCancel>(cancel).Get());
+}
+
+// The locator's own index file; empty when there is none that is ours.
+String FindOwnFile(const LE_Properties& properties) {
+  const IndexPlace place = FindIndexPlace(EngineProperties(properties));
+  return place.is_own && StreetIndex::IsIndexFile(place.path) ? place.path : String();
+}
+
+// Data that the host still has to bring along cannot be opened yet.
+bool HasData(const LE_Properties& properties) {
+  try {
+    ReferenceTable table{EngineSettings(properties)};
+    return true;
+  } catch (const EngineError&) {
+    return false;
+  }
+}
+
+// Where the reference data are, whatever folder the locator stands in.
+String DescribeData(const LE_Properties& properties) {
+  const EngineSettings settings(properties);
+  Variant workspace(settings.workspace);
+  ReopenWorkspaceFromVariant(false, settings.folder, &workspace);
+  String text;
+  VariantToString(workspace, &text);
+  return text + u'\n' + settings.table;
+}
+
+}  // namespace
+
+int32_t LE_define_locator(const LE_Properties& properties, IUnknown* cancel) {
+  return GuardEngine([&] { BuildIndex(properties, cancel); });
+}
+
+int32_t LE_refresh_locator(const LE_Properties& properties, std::string_view, IUnknown* cancel) {
+  return GuardEngine([&] { BuildIndex(properties, cancel); });
+}
+
+int32_t LE_rename_locator(const LE_Properties& properties, std::string_view new_name, IUnknown*) {
+  return GuardEngine([&] {
+    const String name = ToWide(new_name), file = FindOwnFile(properties);
+    if (name.empty()) return;
+    if (!FileSystemPath::IsPlainName(name)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(name)};
+    if (file.empty()) return;
+    const String target = JoinPath(FileSystemPath(file).GetPath(false), name + u".lox");
+    if (!MoveFile(file, target, false)) throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(target)};
+  });
+}
+
+int32_t LE_delete_locator(const LE_Properties& properties, IUnknown*) {
+  return GuardEngine([&] {
+    const String file = FindOwnFile(properties);
+    if (!file.empty() && !DeleteFile(file)) throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(file)};
+  });
+}
+
+int32_t LE_copy_locator_by_props(const LE_Properties& source, const LE_Properties& target,
+                                 IUnknown* cancel) {
+  return GuardEngine([&] {
+    const String from = FindOwnFile(source);
+    const IndexPlace to = FindIndexPlace(EngineProperties(target));
+    if (!to.is_own) return;
+    if ((from.empty() || DescribeData(source) != DescribeData(target)) && HasData(target)) {
+      BuildIndex(target, cancel);
+      return;
+    }
+    if (from.empty()) return;
+    if (HasForeignFile(to.path)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(to.path)};
+    if (!CopyFile(from, to.path)) throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(to.path)};
+  });
+}
+
+int32_t LE_locator_grant_or_revoke_permissions(const LE_Properties&, bool, std::string_view) {
+  return LE_set_last_error(LE_NOT_POSSIBLE);
+}
+
+}  // namespace Vrel

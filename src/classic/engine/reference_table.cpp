@@ -1,0 +1,171 @@
+#include "classic/engine/reference_table.h"
+
+#include "classic/engine/locator_engine.h"
+#include "module/shapes/geometry_fields.h"
+#include "module/values/variants.h"
+#include "module/workspaces/workspace_description.h"
+#include "platform/core/create.h"
+#include "platform/data/fields.h"
+#include "platform/data/names.h"
+#include "platform/data/sqlite.h"
+#include "styles/dataset_name.h"
+
+namespace Vrel {
+
+namespace {
+
+// Beyond that many the condition of a query would become too long.
+constexpr size_t kMostIds = 10000;
+
+struct SideRole {
+  const char16_t* role;
+  size_t side;
+  String StreetSide::*member;
+};
+constexpr SideRole kSideRoles[] = {
+    {u"LeftFrom", 0, &StreetSide::from},  {u"LeftTo", 0, &StreetSide::to},
+    {u"RightFrom", 1, &StreetSide::from}, {u"RightTo", 1, &StreetSide::to},
+    {u"LeftZone", 0, &StreetSide::zone},  {u"RightZone", 1, &StreetSide::zone},
+};
+
+}  // namespace
+
+void ReferenceTable::CheckData(HRESULT hr) const {
+  if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
+  if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, ToUtf8(name_)};
+}
+
+// ---- Opening -----------------------------------------------------------------------------------
+
+ReferenceTable::ReferenceTable(const EngineSettings& settings) : name_(settings.table) {
+  if (settings.has_reference_file) throw EngineError{LE_NOT_POSSIBLE, "Ref.File"};
+  if (name_.empty()) throw EngineError{LE_NO_REFERENCE_DATA, {}};
+  Open(settings);
+  FindFields(settings);
+  ChooseKey(settings);
+}
+
+void ReferenceTable::Open(const EngineSettings& settings) {
+  ComPtr<IWorkspaceName> workspace;
+  ComPtr<ITableName> name;
+  ComPtr<IUnknown> table;
+  CheckData(OpenWorkspaceFromDescription(settings.workspace, settings.folder, workspace.Out()));
+  CheckData(CreateDatasetName(workspace.Get(), name_, true, name.Out()));
+  const ComPtr<IName> opener = name.As<IName>();
+  CheckData(opener ? opener->Open(table.Out()) : E_NOINTERFACE);
+  table_ = table.As<ITable>();
+  ComPtr<IFields> fields;
+  CheckData(table_ ? table_->get_Fields(fields.Out()) : E_NOINTERFACE);
+  GetGeometryFieldDefinition(fields.Get(), reference_.Out());  // none is no failure
+  CheckData(GetSpatialReferenceInfo(reference_.Get(), &unit_));
+}
+
+void ReferenceTable::FindFields(const EngineSettings& settings) {
+  has_part_.resize(settings.part_count);
+  for (const FieldRole& role : settings.roles) {
+    if (role.field.empty()) {
+      if (role.required) throw EngineError{LE_NO_FIELD, ToUtf8(role.role)};
+      continue;
+    }
+    const int32_t index = FindField(table_.Get(), role.field.c_str());
+    if (index < 0) throw EngineError{LE_NO_FIELD, ToUtf8(role.field)};
+    field_names_.push_back(role.field);
+    if (role.part != FieldRole::kNoPart) {
+      has_part_[role.part] = true;
+      columns_.push_back({index, role.part, 0, nullptr});
+    } else if (CompareNoCase(role.role, u"ID") == 0) {
+      id_column_ = index;
+      id_name_ = role.field;
+    } else if (CompareNoCase(role.role, u"Shape") == 0) {
+      shape_column_ = index;
+    }
+    for (const SideRole& side : kSideRoles) {
+      if (CompareNoCase(role.role, side.role) != 0) continue;
+      columns_.push_back({index, role.part, side.side, side.member});
+      (side.member == &StreetSide::zone ? has_side_zones_ : has_ranges_) = true;
+    }
+  }
+  if (id_column_ < 0) throw EngineError{LE_NO_FIELD, "ID"};
+  if (shape_column_ < 0) throw EngineError{LE_NO_FIELD, "Shape"};
+}
+
+void ReferenceTable::ChooseKey(const EngineSettings& settings) {
+  auto has_input = [&](const FieldRole& role) {
+    for (const LE_InputField& field : settings.fields) {
+      if (CompareNoCase(ToWide(field.name), role.role) == 0) return true;
+    }
+    return false;
+  };
+  const FieldRole* key = nullptr;
+  bool key_has_input = false;
+  for (const FieldRole& role : settings.roles) {
+    if (!HasField(role.part) || role.part == kHouse) continue;
+    const bool is_better = role.part == kStreetName || !key || (!key_has_input && has_input(role));
+    if (!is_better) continue;
+    key = &role;
+    key_has_input = has_input(role);
+    if (role.part == kStreetName) break;
+  }
+  if (!key) throw EngineError{LE_NO_FIELD, "StreetName"};
+  key_part_ = key->part;
+  key_field_ = key->field;
+}
+
+// ---- Reading -----------------------------------------------------------------------------------
+
+void ReferenceTable::Read(std::span<const int64_t> ids, const OnRow& row) const {
+  bool goes_on = true;
+  while (!ids.empty() && goes_on) {
+    const size_t count = std::min(ids.size(), kMostIds);
+    std::string where = QuoteColumn(ToUtf8(id_name_)) + " IN (";
+    for (size_t i = 0; i < count; ++i) where += (i > 0 ? "," : "") + std::to_string(ids[i]);
+    ReadRows(ToWide(where + ")"), [&](const ReferenceRow& next) { return goes_on = row(next); });
+    ids = ids.subspan(count);
+  }
+}
+
+void ReferenceTable::ReadAll(const OnRow& row) const { ReadRows({}, row); }
+
+void ReferenceTable::ReadRows(const String& where, const OnRow& row) const {
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  CheckData(filter ? filter->PutWhere(where.c_str()) : E_OUTOFMEMORY);
+  for (const String& name : field_names_) CheckData(filter->AddSubField(name.c_str()));
+  ComPtr<ICursor> cursor;
+  CheckData(table_->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()));
+  ComPtr<IRow> source;
+  ReferenceRow next;
+  for (;;) {
+    const HRESULT hr = cursor->NextRow(source.Out());
+    CheckData(hr);
+    if (hr == E_PENDING) continue;
+    if (hr != S_OK) return;
+    Fill(source.Get(), &next);
+    if (!row(next)) return;
+  }
+}
+
+void ReferenceTable::Fill(IRow* source, ReferenceRow* row) const {
+  Variant value;
+  CheckData(source->GetValue(id_column_, value.Out()));
+  row->id = ToKind(value, VT_I8).llVal;
+  row->parts.assign(has_part_.size(), {});
+  row->source = source;
+  for (const Column& column : columns_) {
+    CheckData(source->GetValue(column.index, value.Out()));
+    const String text = VariantToText(value);
+    if (column.member) {
+      row->sides[column.side].*column.member = StandardizeText(text);
+    } else {
+      row->parts[column.part] = StandardizePart(column.part, text);
+    }
+  }
+  if (HasField(kStreetName)) SplitStreetName(&row->parts);
+}
+
+ComPtr<IGeometry> ReferenceTable::GetShape(const ReferenceRow& row) const {
+  Variant value;
+  CheckData(row.source->GetValue(shape_column_, value.Out()));
+  return ObjectOf<IGeometry>(value);
+}
+
+}  // namespace Vrel

@@ -1,0 +1,89 @@
+// The reference data of a classic locator: one table of street lines with house numbers, of points
+// or of polygons, whose fields play the roles that the locator names.
+//
+//   ReferenceTable table(settings);
+//   table.Read({3, 17}, [&](const ReferenceRow& row) { … row.parts[kStreetName] …; return true; });
+//
+// Failures throw an EngineError.
+#ifndef CLASSIC_ENGINE_REFERENCE_TABLE_H_
+#define CLASSIC_ENGINE_REFERENCE_TABLE_H_
+
+#include <functional>
+#include <span>
+
+#include "classic/engine/engine_settings.h"
+#include "module/values/units.h"
+#include "platform/data/rows.h"
+#include "platform/data/tables.h"
+
+namespace Vrel {
+
+// What a street line says of one of its sides.
+struct StreetSide {
+  String from, to, zone;
+};
+
+struct ReferenceRow {
+  int64_t id = 0;
+  AddressParts parts;   // in standard form; the zone of both sides, the house of a point
+  StreetSide sides[2];  // left and right
+  IRow* source = nullptr;
+};
+
+class ReferenceTable {
+ public:
+  // Opens the table. LE_NO_REFERENCE_DATA, LE_NO_FIELD, and LE_NOT_POSSIBLE for a reference file.
+  explicit ReferenceTable(const EngineSettings& settings);
+
+  const String& name() const { return name_; }
+  const ComPtr<ISpatialReference>& reference() const { return reference_; }
+  const MapUnit& unit() const { return unit_; }
+  bool HasField(size_t part) const { return part < has_part_.size() && has_part_[part]; }
+  bool HasRanges() const { return has_ranges_; }
+  bool HasSideZones() const { return has_side_zones_; }
+  // The part by which rows are found: the street name, else the first part with an input.
+  size_t key_part() const { return key_part_; }
+  // The field of the key, for telling indexes apart.
+  const String& key_field() const { return key_field_; }
+
+  // The rows with these identifiers, in their order; the others are gone. Ends when `row` answers
+  // false. The row is the same object each time.
+  using OnRow = std::function<bool(const ReferenceRow& row)>;
+  void Read(std::span<const int64_t> ids, const OnRow& row) const;
+  void ReadAll(const OnRow& row) const;
+  // Null when the row has none.
+  ComPtr<IGeometry> GetShape(const ReferenceRow& row) const;
+
+ private:
+  // Where the value of a column goes: into a part, or into a member of a side.
+  struct Column {
+    int32_t index;
+    size_t part;
+    size_t side;
+    String StreetSide::*member;
+  };
+
+  void Open(const EngineSettings& settings);
+  void FindFields(const EngineSettings& settings);
+  void ChooseKey(const EngineSettings& settings);
+  void ReadRows(const String& where, const OnRow& row) const;
+  void Fill(IRow* source, ReferenceRow* row) const;
+  void CheckData(HRESULT hr) const;
+
+  String name_;
+  ComPtr<ITable> table_;
+  ComPtr<ISpatialReference> reference_;
+  MapUnit unit_;
+  StringArray field_names_;  // all that are read
+  std::vector<Column> columns_;
+  int32_t id_column_ = -1, shape_column_ = -1;
+  String id_name_;
+  std::vector<bool> has_part_;
+  bool has_ranges_ = false, has_side_zones_ = false;
+  size_t key_part_ = kStreetName;
+  String key_field_;
+};
+
+}  // namespace Vrel
+
+#endif  // CLASSIC_ENGINE_REFERENCE_TABLE_H_

@@ -1,0 +1,185 @@
+#include "classic/engine/street_index.h"
+
+#include <cstring>
+
+#include "classic/engine/locator_engine.h"
+#include "classic/engine/soundex.h"
+#include "platform/progress/progress.h"
+#include "platform/system/files.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr uint32_t kMark = 0x56524C58;  // "VRLX"
+constexpr int32_t kVersion = 1;
+
+// Runs a body that uses the database; its failures become the code.
+template <class Body>
+auto WithCode(int32_t code, std::string_view detail, Body&& body) {
+  try {
+    return body();
+  } catch (const StatusError& error) {
+    if (error.code == E_OUTOFMEMORY) throw std::bad_alloc();
+    throw EngineError{code, std::string(detail)};
+  }
+}
+
+void Run(sqlite3* db, const std::string& sql) { Statement(db, sql).Run(); }
+
+std::string ReadAbout(sqlite3* db, const char* name) {
+  Statement select(db, "SELECT value FROM about WHERE name = ?1");
+  select.Bind(1, name);
+  return select.Step() ? std::string(select.Text(0)) : std::string();
+}
+
+std::vector<int64_t> ReadIds(Statement* select) {
+  std::vector<int64_t> ids;
+  while (select->Step()) ids.push_back(select->Integer(0));
+  select->Reset();
+  return ids;
+}
+
+}  // namespace
+
+void CheckCancel(ITrackCancel* cancel) {
+  VARIANT_BOOL goes_on = VARIANT_TRUE;
+  if (cancel && Succeeded(cancel->Continue(&goes_on)) && !goes_on) {
+    throw EngineError{LE_CANCELLED, {}};
+  }
+}
+
+// ---- Searching ---------------------------------------------------------------------------------
+
+StreetIndex::Database StreetIndex::Open(const std::string& path, int flags) {
+  sqlite3* db = nullptr;
+  const int result = OpenSqlite(path.c_str(), flags, &db);
+  Database opened(db);
+  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+  return opened;
+}
+
+StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) {
+  WithCode(LE_INDEX_OF_OTHER_KIND, ToUtf8(path), [&] {
+    db_ = Open(NativePath(path), SQLITE_OPEN_READONLY);
+    Statement version(db_.get(), "PRAGMA user_version");
+    if (!version.Step() || version.Integer(0) != kVersion) throw StatusError{E_FAIL};
+    if (ReadAbout(db_.get(), "Table") != ToUtf8(table.name()) ||
+        ReadAbout(db_.get(), "Field") != ToUtf8(table.key_field())) {
+      throw StatusError{E_FAIL};
+    }
+    PrepareSearches();
+  });
+}
+
+StreetIndex::StreetIndex(const ReferenceTable& table, ITrackCancel* cancel) {
+  WithCode(LE_INDEX_NOT_WRITTEN, {}, [&] {
+    db_ = Open(":memory:", SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    Fill(db_.get(), table, cancel);
+    PrepareSearches();
+  });
+}
+
+void StreetIndex::PrepareSearches() {
+  find_code_ = Statement(db_.get(), "SELECT id FROM codes WHERE code = ?1 ORDER BY id");
+  find_in_box_ = Statement(db_.get(),
+                           "SELECT id FROM extents WHERE x_max >= ?1 AND y_max >= ?2 AND "
+                           "x_min <= ?3 AND y_min <= ?4");
+}
+
+std::vector<int64_t> StreetIndex::FindCode(std::u16string_view code) {
+  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+    const std::string text = ToUtf8(code);
+    find_code_.Bind(1, text);
+    return ReadIds(&find_code_);
+  });
+}
+
+std::vector<int64_t> StreetIndex::FindInBox(double x_min, double y_min, double x_max,
+                                            double y_max) {
+  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+    find_in_box_.Bind(1, x_min);
+    find_in_box_.Bind(2, y_min);
+    find_in_box_.Bind(3, x_max);
+    find_in_box_.Bind(4, y_max);
+    return ReadIds(&find_in_box_);
+  });
+}
+
+void StreetIndex::SetCacheSize(int32_t kilobytes) {
+  WithCode(LE_INDEX_OF_OTHER_KIND, {},
+           [&] { Run(db_.get(), "PRAGMA cache_size = " + std::to_string(-int64_t{kilobytes})); });
+}
+
+// ---- Building ----------------------------------------------------------------------------------
+
+void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel) {
+  Run(db, "BEGIN");
+  Run(db, "PRAGMA application_id = " + std::to_string(kMark));
+  Run(db, "PRAGMA user_version = " + std::to_string(kVersion));
+  Run(db, "CREATE TABLE about (name TEXT PRIMARY KEY, value TEXT)");
+  Run(db, "CREATE TABLE codes (code TEXT, id INTEGER, PRIMARY KEY (code, id)) WITHOUT ROWID");
+  Run(db, "CREATE VIRTUAL TABLE extents USING rtree (id, x_min, x_max, y_min, y_max)");
+  Statement about(db, "INSERT INTO about VALUES (?1, ?2)");
+  for (const auto& [name, value] :
+       {std::pair{"Table", &table.name()}, std::pair{"Field", &table.key_field()}}) {
+    const std::string text = ToUtf8(*value);
+    about.Bind(1, name);
+    about.Bind(2, text);
+    about.Run();
+  }
+
+  Statement add_code(db, "INSERT INTO codes VALUES (?1, ?2)");
+  Statement add_extent(db, "INSERT INTO extents VALUES (?1, ?2, ?3, ?4, ?5)");
+  table.ReadAll([&](const ReferenceRow& row) {
+    CheckCancel(cancel);
+    const std::string code = ToUtf8(SoundexCode(row.parts[table.key_part()]));
+    add_code.Bind(1, code);
+    add_code.Bind(2, row.id);
+    add_code.Run();
+    ComPtr<IEnvelope> box;
+    double x_min, y_min, x_max, y_max;
+    const ComPtr<IGeometry> shape = table.GetShape(row);
+    if (!shape || Failed(shape->GetEnvelope(box.Out())) ||
+        Failed(box->GetBounds(&x_min, &y_min, &x_max, &y_max))) {
+      return true;  // an empty shape is near nothing
+    }
+    add_extent.Bind(1, row.id);
+    add_extent.Bind(2, x_min);
+    add_extent.Bind(3, x_max);
+    add_extent.Bind(4, y_min);
+    add_extent.Bind(5, y_max);
+    add_extent.Run();
+    return true;
+  });
+  Run(db, "COMMIT");
+}
+
+void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackCancel* cancel) {
+  FileReplacement file;
+  const std::string detail = ToUtf8(path);
+  if (!file.Begin(path)) throw EngineError{LE_INDEX_NOT_WRITTEN, detail};
+  WithCode(LE_INDEX_NOT_WRITTEN, detail, [&] {
+    const Database db = Open(NativePath(file.Scratch()), SQLITE_OPEN_READWRITE);
+    // The scratch file goes when anything fails: nothing has to be taken back.
+    Run(db.get(), "PRAGMA journal_mode = OFF");
+    Fill(db.get(), table, cancel);
+  });
+  if (!file.Finish()) throw EngineError{LE_INDEX_NOT_WRITTEN, detail};
+}
+
+bool StreetIndex::IsIndexFile(const String& path) {
+  // The beginning of every SQLite file; the mark is big-endian.
+  constexpr uint32_t kMarkAt = 68;
+  constexpr char kStart[] = "SQLite format 3";
+  unsigned char head[kMarkAt + 4];
+  CFile file;
+  if (!file.Open(path, FileMode::kRead) || file.Read(head, sizeof(head)) != sizeof(head)) {
+    return false;
+  }
+  uint32_t mark = 0;
+  for (uint32_t i = 0; i < 4; ++i) mark = mark << 8 | head[kMarkAt + i];
+  return std::memcmp(head, kStart, sizeof(kStart)) == 0 && mark == kMark;
+}
+
+}  // namespace Vrel

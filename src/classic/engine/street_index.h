@@ -1,0 +1,65 @@
+// The index of a classic locator: which rows of the reference table sound like a name, and which
+// lie near a place. A small SQLite file, or the same in memory.
+//
+//   StreetIndex::Write(path, table, cancel);
+//   StreetIndex index(path, table);
+//   index.FindCode(SoundexCode(u"MAIN"));                       // identifiers of rows
+//
+// The file:
+//
+//   application_id  "VRLX", by which files of others are told apart
+//   user_version    of this format
+//   about           (name, value)               "Table" and "Field" that were indexed
+//   codes           (code, id)                  the sound-alike code of every row
+//   extents         R-tree (id, x, y)           of every row with a shape
+//
+// Failures throw an EngineError.
+#ifndef CLASSIC_ENGINE_STREET_INDEX_H_
+#define CLASSIC_ENGINE_STREET_INDEX_H_
+
+#include <memory>
+
+#include "classic/engine/reference_table.h"
+#include "platform/data/sqlite.h"
+
+namespace Vrel {
+
+struct ITrackCancel;
+
+class StreetIndex {
+ public:
+  // Opens a file. LE_INDEX_OF_OTHER_KIND when it is damaged, of another version, or made for
+  // another table.
+  StreetIndex(const String& path, const ReferenceTable& table);
+  // Makes the index in memory, from one walk through the table.
+  StreetIndex(const ReferenceTable& table, ITrackCancel* cancel);
+
+  std::vector<int64_t> FindCode(std::u16string_view code);
+  // Whose extents touch the box.
+  std::vector<int64_t> FindInBox(double x_min, double y_min, double x_max, double y_max);
+  void SetCacheSize(int32_t kilobytes);
+
+  // Builds the file anew; a failure leaves the old one.
+  static void Write(const String& path, const ReferenceTable& table, ITrackCancel* cancel);
+  // Whether the file is of this kind, sound or not.
+  static bool IsIndexFile(const String& path);
+
+ private:
+  struct CloseDatabase {
+    void operator()(sqlite3* db) const { sqlite3_close_v2(db); }
+  };
+  using Database = std::unique_ptr<sqlite3, CloseDatabase>;
+  static Database Open(const std::string& path, int flags);
+  static void Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel);
+  void PrepareSearches();
+
+  Database db_;
+  Statement find_code_, find_in_box_;  // go before the database
+};
+
+// Throws LE_CANCELLED when the host wants the work to end.
+void CheckCancel(ITrackCancel* cancel);
+
+}  // namespace Vrel
+
+#endif  // CLASSIC_ENGINE_STREET_INDEX_H_

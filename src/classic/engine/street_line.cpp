@@ -1,0 +1,205 @@
+#include "classic/engine/street_line.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <utility>
+
+namespace Vrel {
+
+namespace {
+
+enum WordKind : uint8_t { kDirection, kType, kUnit };
+struct Word {
+  WordKind kind;
+  std::u16string_view standard;
+};
+
+// The standard form, then other ways to write it.
+struct WordRow {
+  WordKind kind;
+  const char16_t* forms;
+};
+constexpr WordRow kWords[] = {
+    {kDirection, u"N NORTH"},
+    {kDirection, u"S SOUTH"},
+    {kDirection, u"E EAST"},
+    {kDirection, u"W WEST"},
+    {kDirection, u"NE NORTHEAST"},
+    {kDirection, u"NW NORTHWEST"},
+    {kDirection, u"SE SOUTHEAST"},
+    {kDirection, u"SW SOUTHWEST"},
+    {kType, u"ALY ALLEY"},
+    {kType, u"AVE AVENUE AV"},
+    {kType, u"BLVD BOULEVARD"},
+    {kType, u"CIR CIRCLE"},
+    {kType, u"CRES CRESCENT"},
+    {kType, u"CT COURT"},
+    {kType, u"CV COVE"},
+    {kType, u"DR DRIVE"},
+    {kType, u"EXPY EXPRESSWAY"},
+    {kType, u"EXT EXTENSION"},
+    {kType, u"FWY FREEWAY"},
+    {kType, u"GLN GLEN"},
+    {kType, u"GRV GROVE"},
+    {kType, u"HL HILL"},
+    {kType, u"HTS HEIGHTS"},
+    {kType, u"HWY HIGHWAY"},
+    {kType, u"LN LANE"},
+    {kType, u"LOOP"},
+    {kType, u"MEWS"},
+    {kType, u"MNR MANOR"},
+    {kType, u"PARK PK"},
+    {kType, u"PASS"},
+    {kType, u"PATH"},
+    {kType, u"PIKE"},
+    {kType, u"PKWY PARKWAY"},
+    {kType, u"PL PLACE"},
+    {kType, u"PLZ PLAZA"},
+    {kType, u"PT POINT"},
+    {kType, u"RD ROAD"},
+    {kType, u"ROW"},
+    {kType, u"RTE ROUTE"},
+    {kType, u"RUN"},
+    {kType, u"SQ SQUARE"},
+    {kType, u"ST STREET STR"},
+    {kType, u"TER TERRACE"},
+    {kType, u"TPKE TURNPIKE"},
+    {kType, u"TRL TRAIL"},
+    {kType, u"WALK WK"},
+    {kType, u"WAY WY"},
+    {kType, u"XING CROSSING"},
+    {kUnit, u"APT APARTMENT"},
+    {kUnit, u"BLDG BUILDING"},
+    {kUnit, u"FL FLOOR"},
+    {kUnit, u"RM ROOM"},
+    {kUnit, u"STE SUITE"},
+    {kUnit, u"UNIT"},
+    {kUnit, u"#"},
+};
+
+const Word* FindWord(std::u16string_view word) {
+  static const auto& words = *[] {
+    auto* all = new std::unordered_map<std::u16string_view, Word>;
+    for (const WordRow& row : kWords) {
+      std::u16string_view forms = row.forms;
+      const std::u16string_view standard = forms.substr(0, forms.find(u' '));
+      while (!forms.empty()) {
+        const std::u16string_view form = forms.substr(0, forms.find(u' '));
+        all->emplace(form, Word{row.kind, standard});
+        forms.remove_prefix(std::min(forms.size(), form.size() + 1));
+      }
+    }
+    return all;
+  }();
+  const auto found = words.find(word);
+  return found == words.end() ? nullptr : &found->second;
+}
+const Word* FindWord(std::u16string_view word, WordKind kind) {
+  const Word* found = FindWord(word);
+  return found && found->kind == kind ? found : nullptr;
+}
+
+StringArray SplitWords(std::u16string_view text) {
+  String upper(text);
+  MakeUpper(&upper);
+  return DelimitedList(upper, u" ,.\t\r\n\u00a0", false, true);
+}
+
+String JoinWords(const StringArray& words) {
+  String text;
+  for (const String& word : words) {
+    if (word.empty()) continue;
+    if (!text.empty()) text += u' ';
+    text += word;
+  }
+  return text;
+}
+
+// "5TH", "22ND": the name of a street and no house.
+bool IsOrdinal(std::u16string_view word) {
+  const size_t digits = std::min(word.find_first_not_of(u"0123456789"), word.size());
+  const std::u16string_view end = word.substr(digits);
+  return digits > 0 && (end == u"ST" || end == u"ND" || end == u"RD" || end == u"TH");
+}
+
+bool IsFraction(std::u16string_view word) {
+  const size_t line = word.find(u'/');
+  return line != word.npos && line > 0 && line + 1 < word.size() &&
+         word.find_first_not_of(u"0123456789/") == word.npos;
+}
+
+void TakeHouse(StringArray* words, String* house) {
+  if (words->size() < 2 || !IsDigit(words->front()[0]) || IsOrdinal(words->front())) return;
+  *house = words->front();
+  words->erase(words->begin());
+  if (words->size() > 1 && IsFraction(words->front())) {
+    *house += u' ' + words->front();
+    words->erase(words->begin());
+  }
+}
+
+// Flats and floors, each with the word behind it.
+void DropUnits(StringArray* words) {
+  for (size_t i = 1; i < words->size();) {
+    const String& word = (*words)[i];
+    const bool is_number_sign = word.size() > 1 && word[0] == u'#';  // "#4"
+    if (!is_number_sign && !FindWord(word, kUnit)) {
+      ++i;
+      continue;
+    }
+    const size_t count = is_number_sign || i + 1 == words->size() ? 1 : 2;
+    words->erase(words->begin() + i, words->begin() + i + count);
+  }
+}
+
+void SplitStreet(StringArray words, AddressParts* parts) {
+  size_t begin = 0, end = words.size();
+  auto take = [&](AddressPart part, WordKind kind, bool from_front) {
+    if (end - begin < 2 || !(*parts)[part].empty()) return;
+    const Word* word = FindWord(words[from_front ? begin : end - 1], kind);
+    if (!word) return;
+    // "N St" and "Avenue S" are no directions of a street named "St" or "Avenue".
+    const String& other = words[from_front ? end - 1 : begin];
+    const bool has_type = !(*parts)[kStreetType].empty();
+    if (kind == kDirection && end - begin == 2 && !has_type && FindWord(other, kType)) return;
+    (*parts)[part] = word->standard;
+    from_front ? ++begin : --end;
+  };
+  take(kPreDir, kDirection, true);
+  take(kSufDir, kDirection, false);
+  // "St Johns Ave" has its type behind, "Avenue B" in front.
+  if ((*parts)[kPreType].empty()) take(kStreetType, kType, false);
+  if ((*parts)[kStreetType].empty()) take(kPreType, kType, true);
+  (*parts)[kStreetName] = JoinWords({words.begin() + begin, words.begin() + end});
+}
+
+}  // namespace
+
+String StandardizeText(std::u16string_view text) { return JoinWords(SplitWords(text)); }
+
+String StandardizePart(size_t part, std::u16string_view text) {
+  const String plain = StandardizeText(text);
+  const bool is_type = part == kPreType || part == kStreetType;
+  if (!is_type && part != kPreDir && part != kSufDir) return plain;
+  const Word* word = FindWord(plain, is_type ? kType : kDirection);
+  return word ? String(word->standard) : plain;
+}
+
+AddressParts StandardizeLine(std::u16string_view line, bool has_house) {
+  AddressParts parts(kAddressParts);
+  StringArray words = SplitWords(line);
+  if (has_house) TakeHouse(&words, &parts[kHouse]);
+  DropUnits(&words);
+  SplitStreet(std::move(words), &parts);
+  return parts;
+}
+
+void SplitStreetName(AddressParts* parts) {
+  SplitStreet(SplitWords(std::exchange((*parts)[kStreetName], {})), parts);
+}
+
+String JoinParts(const AddressParts& parts) {
+  return JoinWords({parts.begin() + kHouse, parts.begin() + kZone});
+}
+
+}  // namespace Vrel

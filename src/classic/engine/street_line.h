@@ -1,0 +1,49 @@
+// Takes the line of a street address apart, in English.
+//
+//   AddressParts parts = StandardizeLine(u"12 1/2 N. Elm Ave Apt 4");
+//   parts[kHouse]         12 1/2
+//   parts[kPreDir]        N
+//   parts[kStreetName]    ELM
+//   parts[kStreetType]    AVE
+//   JoinParts(parts)      12 1/2 N ELM AVE
+//
+// A first word that begins with a digit is the house number, unless it counts ("5th Ave"). Then
+// words for directions and types are taken from both ends, as long as a name stays between them.
+// Names in reference data go the same way, so that both sides agree on "Avenue B" or "West Point",
+// whatever the table keeps in fields of its own.
+#ifndef CLASSIC_ENGINE_STREET_LINE_H_
+#define CLASSIC_ENGINE_STREET_LINE_H_
+
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+enum AddressPart : size_t {
+  kHouse,
+  kPreDir,
+  kPreType,
+  kStreetName,
+  kStreetType,
+  kSufDir,
+  kZone,
+  kAddressParts,
+};
+// One text for each part; what a locator compares beyond them stands behind.
+using AddressParts = StringArray;
+
+// Upper case, without "," and "." and with one blank between words.
+String StandardizeText(std::u16string_view text);
+// The same for one part, a direction or type in its standard form: "Street" is "ST".
+String StandardizePart(size_t part, std::u16string_view text);
+
+// Streets of an intersection have no house number.
+AddressParts StandardizeLine(std::u16string_view line, bool has_house = true);
+// Moves directions and types out of the name into the parts that are still empty.
+void SplitStreetName(AddressParts* parts);
+
+// House and street with blanks between them.
+String JoinParts(const AddressParts& parts);
+
+}  // namespace Vrel
+
+#endif  // CLASSIC_ENGINE_STREET_LINE_H_

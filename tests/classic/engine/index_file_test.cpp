@@ -1,0 +1,143 @@
+#include <filesystem>
+
+#include "classic/engine/engine_client.h"
+#include "module/diag/cancel_trackers.h"
+#include "platform/data/sqlite.h"
+
+namespace Vrel {
+namespace {
+
+// Says "no" at the n-th question.
+class CancelAfter final : public ComObject<ITrackCancel> {
+ public:
+  explicit CancelAfter(int rows) : rows_(rows) {}
+  HRESULT put_Progressor(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT get_Progressor(IUnknown**) override { return E_NOTIMPL; }
+  HRESULT Cancel() override { return E_NOTIMPL; }
+  HRESULT Reset() override { return E_NOTIMPL; }
+  HRESULT Continue(VARIANT_BOOL* go_on) override { return HandOut(--rows_ > 0, go_on); }
+
+ private:
+  int rows_;
+};
+
+std::string FirstOf(EngineClient* engine, const char* line) {
+  std::vector<EngineAnswer> answers = engine->Find({line});
+  return answers.empty() ? std::string() : answers[0]["Match_addr"] + ": " + answers[0]["Shape"];
+}
+
+TEST(IndexFileTest, LivesWithItsLocator) {
+  EngineClient engine;
+  const char* kFound = "150 MAIN ST: 51.0204 0";
+  EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
+  EXPECT_FALSE(FileExists(engine.IndexFile()));  // searching writes nothing
+  EXPECT_EQ(0, LE_rename_locator(engine.properties, "Other", nullptr));
+  EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
+
+  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  EXPECT_TRUE(FileExists(engine.IndexFile()));
+  EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
+  int32_t kilobytes = 0;
+  EXPECT_EQ(0, LE_locator_get_index_size_kb(engine.Locator(), &kilobytes));
+  EXPECT_GT(kilobytes, 0);
+
+  LE_Properties copy = engine.properties;
+  copy.push_back({"SafeLocatorName", "Copy"});
+  std::erase_if(copy, [](const LE_Property& property) { return property.value == "Town"; });
+  EXPECT_EQ(0, LE_copy_locator_by_props(engine.properties, copy, nullptr));
+  EXPECT_TRUE(FileExists(engine.folder / u"Copy.lox"));
+
+  EXPECT_EQ(0, LE_rename_locator(engine.properties, "City", nullptr));
+  EXPECT_FALSE(FileExists(engine.IndexFile()));
+  engine.Set("SafeLocatorName", "City");
+  EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
+  EXPECT_EQ(LE_NOT_POSSIBLE, LE_rename_locator(engine.properties, "../City", nullptr));
+  EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
+  EXPECT_FALSE(FileExists(engine.folder / u"City.lox"));
+  EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
+}
+
+TEST(IndexFileTest, KnowsNewRowsAfterARefresh) {
+  for (const bool has_file : {true, false}) {
+    EngineClient engine;
+    if (!has_file) engine.Remove("RD.LocatorIndex");
+    ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+    EXPECT_EQ("", FirstOf(&engine, "150 Müllerstraße"));
+    AddClassicStreet(engine.table.Get(), {u"Müllerstraße", u"", {0, 90, 98, 90}});
+    EXPECT_EQ("", FirstOf(&engine, "150 Müllerstraße"));
+    ASSERT_EQ(0, LE_refresh_locator(engine.properties, "", nullptr));
+    EXPECT_EQ("150 MÜLLERSTRAßE: 50 90", FirstOf(&engine, "150 Müllerstraße"));
+  }
+}
+
+TEST(IndexFileTest, StaysAsItWasAfterACancel) {
+  EngineClient engine;
+  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  String before, after;
+  ASSERT_TRUE(GetFileIdentity(engine.IndexFile(), &before));
+  EXPECT_EQ(LE_CANCELLED,
+            LE_refresh_locator(engine.properties, "", MakeObject<CancelAfter>(2).Get()));
+  ASSERT_TRUE(GetFileIdentity(engine.IndexFile(), &after));
+  EXPECT_EQ(before, after);
+  int files = 0;
+  for (const auto& entry : std::filesystem::directory_iterator(engine.folder.Native())) {
+    files += entry.path().extension() != ".gpkg";
+  }
+  EXPECT_EQ(1, files);
+}
+
+// Cut and changed in many places, the file is refused or gives the right answer.
+TEST(IndexFileTest, TellsThatItIsDamaged) {
+  EngineClient engine;
+  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  std::string whole;
+  ASSERT_TRUE(ReadWholeFile(engine.IndexFile(), &whole));
+  auto check = [&](const std::string& bytes, bool may_be_sound) {
+    ASSERT_TRUE(WriteWholeFile(engine.IndexFile(), bytes));
+    engine.Close();
+    const int32_t code = engine.Locate({"150 Main St"});
+    EXPECT_TRUE(code == LE_INDEX_OF_OTHER_KIND ||
+                (may_be_sound && (code == 0 || code == LE_NO_MATCH)))
+        << code;
+  };
+  for (const size_t length : {whole.size() / 2, whole.size() - 4096, size_t{4096}}) {
+    SCOPED_TRACE(length);
+    check(whole.substr(0, length), false);
+  }
+  for (size_t at = 100; at < whole.size(); at += 997) {
+    std::string changed = whole;
+    changed[at] = static_cast<char>(~changed[at]);
+    check(changed, true);
+  }
+  EXPECT_EQ(0, LE_refresh_locator(engine.properties, "", nullptr));
+  EXPECT_EQ(0, engine.Locate({"150 Main St"}));
+
+  // Made for another table.
+  engine.Set("RD.Val.Table1.StreetName", "TYPE");
+  EXPECT_EQ(LE_INDEX_OF_OTHER_KIND, engine.Locate({"150 Main St"}));
+}
+
+TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
+  EngineClient engine;
+  engine.Set("RD.IndexFile", "IdxFile1");
+  engine.Set("RD.IndexFileName", "Streets.aig");
+  const String file = engine.folder / u"Streets.aig";
+  const std::string content = "an index of another program";
+  ASSERT_TRUE(WriteWholeFile(file, content));
+  EXPECT_EQ(0, engine.Locate({"150 Main St"}));
+  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
+  EXPECT_EQ(LE_NOT_POSSIBLE, LE_refresh_locator(engine.properties, "", nullptr));
+  EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
+  std::string bytes;
+  ASSERT_TRUE(ReadWholeFile(file, &bytes));
+  EXPECT_EQ(content, bytes);
+
+  // A main index belongs to the data: it stays when the locator goes.
+  ASSERT_TRUE(DeleteFile(file));
+  EXPECT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
+  EXPECT_TRUE(FileExists(file));
+}
+
+}  // namespace
+}  // namespace Vrel

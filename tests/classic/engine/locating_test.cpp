@@ -1,0 +1,239 @@
+#include <gmock/gmock.h>
+
+#include "classic/engine/engine_client.h"
+
+namespace Vrel {
+namespace {
+
+using testing::IsSupersetOf;
+
+using Answer = EngineAnswer;
+
+TEST(LocatingTest, FindsAddresses) {
+  EngineClient engine;
+  EXPECT_EQ(engine.Find({"150 Main St", "94501"}),
+            std::vector<Answer>({{{"Shape", "51.0204 0"},
+                                  {"Status", "M"},
+                                  {"Score", "100"},
+                                  {"Match_addr", "150 MAIN ST"},
+                                  {"Side", "L"},
+                                  {"Addr_type", "StreetAddress"},
+                                  {"Ref_ID", "1"}}}));
+  const struct {
+    const char* address;
+    const char* found;  // status, score, place
+  } kCases[] = {
+      {"150 MAIN STREET", "M 100 51.0204 0"},
+      {"  151  main st., apt 4", "M 100 51.0204 0"},
+      {"100 Oak St", "M 100 100 0"},
+      {"150 Main", "T 100 51.0204 0"},  // St or Ave
+      {"Oak Street", "M 100 100 25"},   // no number: in the middle
+      {"250 Main St", "M 71 100 0"},    // beyond the end of the street
+      {"150 Elm St", ""},
+      {"", ""},
+  };
+  for (const auto& [address, found] : kCases) {
+    std::string text;
+    for (Answer& answer : engine.Find({address})) {
+      text = answer["Status"] + " " + answer["Score"] + " " + answer["Shape"];
+    }
+    EXPECT_EQ(found, text) << address;
+  }
+}
+
+TEST(LocatingTest, FollowsItsProperties) {
+  const struct {
+    std::vector<std::pair<const char*, const char*>> properties;
+    std::vector<std::string> address;
+    int32_t code;
+    Answer first;
+  } kCases[] = {
+      {{{"SideOffset", "10"}}, {"150 Main St"}, 0, {{"Shape", "51.0204 10"}, {"Side", "L"}}},
+      {{{"SideOffset", "10"}}, {"151 Main St"}, 0, {{"Shape", "51.0204 -10"}, {"Side", "R"}}},
+      {{{"SideOffset", "10"}, {"SideOffsetUnits", "Feet"}},
+       {"150 Main St"},
+       0,
+       {{"Shape", "51.0204 3.048"}}},
+      {{{"EndOffset", "10"}}, {"100 Main St"}, 0, {{"Shape", "10 0"}}},
+      {{{"MatchIfScoresTie", "FALSE"}}, {"150 Main"}, LE_NO_MATCH, {}},
+      {{}, {"150 Mian St"}, LE_NO_MATCH, {}},
+      {{{"SpellingSensitivity", "50"}}, {"150 Mian St"}, 0, {{"Score", "79"}}},
+      {{{"MinimumMatchScore", "100"}}, {"150 Main St", "99999"}, LE_LOW_SCORE, {}},
+      {{{"WritePercentAlongField", "True"}, {"WriteXYCoordFields", "True"}},
+       {"198 Main St"},
+       0,
+       {{"Pct_along", "100"}, {"X", "100"}, {"Y", "0"}}},
+      {{}, {"Main St & Oak St"}, 0, {{"Shape", "100 0"}, {"Addr_type", "StreetInt"}}},
+      {{}, {"Main Ave and Oak St"}, 0, {{"Shape", "100 50"}, {"Match_addr", "MAIN AVE & OAK ST"}}},
+      {{{"SupportIntersections", "False"}}, {"Main St & Oak St"}, LE_NO_MATCH, {}},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.address[0]);
+    EngineClient engine;
+    for (const auto& [name, value] : test.properties) engine.Set(name, value);
+    EXPECT_EQ(test.code, engine.Locate(test.address));
+    const std::vector<Answer> answers = engine.Find(test.address);
+    ASSERT_EQ(test.code == 0, answers.size() == 1);
+    if (test.code == 0) {
+      EXPECT_THAT(answers[0], IsSupersetOf(test.first));
+    }
+  }
+}
+
+TEST(LocatingTest, GivesAllCandidates) {
+  EngineClient engine;
+  engine.Set("CandidateMode", "True");
+  const std::vector<Answer> answers = engine.Find({"150 Main"});
+  ASSERT_EQ(2u, answers.size());
+  EXPECT_THAT(answers[0], IsSupersetOf(Answer{{"Match_addr", "150 MAIN ST"}, {"Score", "100"}}));
+  EXPECT_THAT(answers[1], IsSupersetOf(Answer{{"Match_addr", "150 MAIN AVE"}, {"Score", "100"}}));
+  EXPECT_EQ(0u, answers[0].count("Status"));
+  EXPECT_EQ("100", engine.Find({"150 Main St"})[0]["Score"]);
+  EXPECT_EQ("71", engine.Find({"250 Main St"})[0]["Score"]);
+}
+
+TEST(LocatingTest, LooksOnlyWithinTheExtent) {
+  EngineClient engine;
+  const double without[] = {0, -1, 50, 1}, with[] = {0, -1, 52, 1}, on_border[] = {51, 0, 60, 5};
+  EXPECT_EQ(LE_NO_MATCH, engine.Locate({"150 Main St"}, without));
+  EXPECT_EQ(0, engine.Locate({"150 Main St"}, with));
+  EXPECT_EQ(0, engine.Locate({"150 Main St"}, on_border));
+  // One of two equal ones is no tie when the other lies outside.
+  EXPECT_EQ("M", engine.Find({"150 Main"}, with)[0]["Status"]);
+}
+
+// A batch hands the whole address over as a single value.
+TEST(LocatingTest, ReadsAWholeLine) {
+  EngineClient engine;
+  engine.Set("MinimumMatchScore", "100");
+  EXPECT_EQ("150 MAIN ST", engine.Find({"150 Main St 94501 "})[0]["Match_addr"]);
+  EXPECT_EQ(LE_LOW_SCORE, engine.Locate({"150 Main St 99999"}));
+}
+
+TEST(LocatingTest, TakesAddressesApartWithoutData) {
+  const struct {
+    const char* line;
+    Answer parts;
+  } kCases[] = {
+      {"12 1/2 N. Elm Ave Apt 4",
+       {{"Addr_type", "A"},
+        {"House", "12 1/2"},
+        {"PreDir", "N"},
+        {"StreetName", "ELM"},
+        {"StreetType", "AVE"}}},
+      {"5th Street South",
+       {{"Addr_type", "A"}, {"StreetName", "5TH"}, {"StreetType", "ST"}, {"SufDir", "S"}}},
+      {"7", {{"Addr_type", "A"}, {"StreetName", "7"}}},
+      {"12 St Johns Ave",
+       {{"Addr_type", "A"}, {"House", "12"}, {"StreetName", "ST JOHNS"}, {"StreetType", "AVE"}}},
+      {"1 Black and White Rd",
+       {{"Addr_type", "A"},
+        {"House", "1"},
+        {"StreetName", "BLACK AND WHITE"},
+        {"StreetType", "RD"}}},
+      {"Elm Ave@2nd St",
+       {{"Addr_type", "I"},
+        {"StreetName1", "ELM"},
+        {"StreetType1", "AVE"},
+        {"StreetName2", "2ND"},
+        {"StreetType2", "ST"}}},
+  };
+  EngineClient engine;
+  engine.Remove("RD.Val.Table1");
+  engine.Remove("RD.WorkspaceString");
+  engine.Set("Mode", "1");
+  for (const auto& [line, parts] : kCases) {
+    std::vector<Answer> answers = engine.Find({line});
+    ASSERT_EQ(1u, answers.size()) << line;
+    std::erase_if(answers[0], [](const auto& part) { return part.second.empty(); });
+    EXPECT_EQ(parts, answers[0]) << line;
+  }
+}
+
+TEST(LocatingTest, FindsWhatWasTakenApart) {
+  EngineClient engine;
+  engine.Set("Mode", "2");
+  engine.Set("InputAddressType", "1");
+  std::vector<LE_InputField> inputs;
+  ASSERT_EQ(0, LE_locator_describe_input(engine.Locator(), &inputs));
+  std::vector<std::string> address;
+  for (const LE_InputField& input : inputs) {
+    address.push_back(input.name == "House"        ? "150"
+                      : input.name == "StreetName" ? "Main"
+                      : input.name == "StreetType" ? "Avenue"
+                                                   : "");
+  }
+  EXPECT_EQ("150 MAIN AVE", engine.Find(address)[0]["Match_addr"]);
+
+  engine.Set("InputAddressType", "2");
+  ASSERT_EQ(0, LE_locator_describe_input(engine.Locator(), &inputs));
+  address.clear();
+  for (const LE_InputField& input : inputs) {
+    address.push_back(input.name == "StreetName1"   ? "Oak"
+                      : input.name == "StreetName2" ? "Main"
+                      : input.name == "StreetType2" ? "Ave"
+                                                    : "");
+  }
+  EXPECT_EQ("100 50", engine.Find(address)[0]["Shape"]);
+}
+
+TEST(LocatingTest, GivesTheAddressOfAPlace) {
+  EngineClient engine;
+  const struct {
+    double x, y;
+    bool intersection;
+    const char *distance, *unit;
+    const char* found;  // null: none
+  } kCases[] = {
+      {51, 3, false, "100", "Meters", "150 MAIN ST, 94501: 51.0204 0"},
+      {51, -3, false, "100", "Meters", "151 MAIN ST, 94501: 51.0204 0"},
+      {98, 20, false, "100", "Meters", "140 OAK ST, 94501: 100 20.4082"},
+      {51, 3, true, "100", "Meters", "MAIN ST & OAK ST, 94501: 100 0"},
+      {1051, 3, false, "100", "Meters", nullptr},
+      {1051, 3, false, "1", "Kilometers", "107 OAK ST, 94501: 100 3.0612"},
+      {51, 3, false, "2", "Meters", nullptr},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(testing::Message() << test.x << " " << test.y << " " << test.distance);
+    engine.Set("ReverseDistance", test.distance);
+    engine.Set("ReverseDistanceUnits", test.unit);
+    const auto point = CreateObject<IPoint>(kPointClass);
+    point->SetXY(test.x, test.y);
+    DuvoShape place;
+    std::vector<std::string> texts;
+    const int32_t code =
+        LE_reverse_locate(engine.Locator(), {point}, test.intersection, &place, &texts);
+    ASSERT_EQ(test.found ? 0 : LE_END, code);
+    if (test.found) {
+      EXPECT_EQ(test.found, texts[0] + ", " + texts[1] + ": " + EngineClient::TextOf(place));
+    }
+  }
+}
+
+TEST(LocatingTest, KnowsPlaceNames) {
+  EngineClient engine;
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  fields->AddField(NewField(u"ALIAS", kFieldText, 60).Get());
+  fields->AddField(NewField(u"ADDRESS", kFieldText, 60).Get());
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK,
+            OpenStreetFile(engine.File())
+                ->CreateTable(u"Places", fields.Get(), nullptr, nullptr, nullptr, table.Out()));
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->CreateRow(row.Out()));
+  row->SetValue(FindField(table.Get(), u"ALIAS"), Variant(u"City Hall"));
+  row->SetValue(FindField(table.Get(), u"ADDRESS"), Variant(u"150 Main St"));
+  ASSERT_EQ(S_OK, row.As<IStoredObject>()->Store());
+  engine.Set("PlacenameAlias.Table", "Places");
+  engine.Set("PlacenameAlias.WorkspaceString",
+             std::string(LE_find_property(engine.properties, "RD.WorkspaceString")));
+  engine.Set("PlacenameAlias.AliasColumn", "ALIAS");
+  engine.Set("PlacenameAlias.AddressColumns", "ADDRESS");
+  EXPECT_EQ("150 MAIN ST", engine.Find({"city hall"})[0]["Match_addr"]);
+  EXPECT_EQ("198 MAIN ST", engine.Find({"198 Main St"})[0]["Match_addr"]);
+  engine.Set("PlacenameAlias.Table", "Gone");
+  EXPECT_EQ(LE_NO_REFERENCE_DATA, engine.Locate({"city hall"}));
+}
+
+}  // namespace
+}  // namespace Vrel
