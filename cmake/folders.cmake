@@ -168,6 +168,8 @@ function(vrel_benchmarks)
       set(uses vrel_broker GTest::gtest)  # the recognition data of the tests
     elseif(name MATCHES "^broker_")
       set(uses vrel_broker)
+    elseif(name MATCHES "^remote_")
+      set(uses vrel_remote GTest::gtest)
     elseif(name MATCHES "^locators_")
       set(uses vrel_workspaces GTest::gtest)  # the locators of the tests
     endif()

@@ -72,12 +72,14 @@ class IncludeResolver {
     int depth;
   };
 
-  void Resolve(IXMLDOMNode* node, bool strict, const Level* outer = nullptr) {
+  void Resolve(IXMLDOMNode* node, bool strict, std::u16string_view base,
+               const Level* outer = nullptr) {
     const ComPtr<IXMLDOMDocument> document = DocumentOf(node);
     if (!document) throw StatusError{E_POINTER};
     BString path;
     Check(document->url(path.Out()));
-    const Level level{outer, path.Str(), outer ? outer->depth + 1 : 0};
+    const Level level{outer, path.IsEmpty() ? String(base) : path.Str(),
+                      outer ? outer->depth + 1 : 0};
 
     ComPtr<IXMLDOMNodeList> includes;
     Check(document->selectNodes(u"//include", includes.Out()));
@@ -124,7 +126,7 @@ class IncludeResolver {
     byte_count_ += bytes.size();
     Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));
     bytes = {};
-    Resolve(file.Get(), strict, &level);
+    Resolve(file.Get(), strict, {}, &level);
 
     BString xpath;
     const HRESULT has_xpath = include->getAttribute(u"xpath", xpath.Out());
@@ -175,8 +177,8 @@ HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out) {
   return loaded ? document.CopyTo(out) : E_FAIL;
 }
 
-HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict) {
-  return Guard([&] { IncludeResolver().Resolve(node, strict); });
+HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict, std::u16string_view base) {
+  return Guard([&] { IncludeResolver().Resolve(node, strict, base); });
 }
 
 String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference) {
@@ -290,6 +292,18 @@ HRESULT GetXmlAttributeInt(IXMLDOMNode* node, const char16_t* name, int32_t* out
 }
 
 // ---- Children ----------------------------------------------------------------------------------
+
+ComPtr<IXMLDOMNode> FirstXmlChild(IXMLDOMNode* node) {
+  ComPtr<IXMLDOMNode> child;
+  Check(node->firstChild(child.Out()));
+  return child;
+}
+
+ComPtr<IXMLDOMNode> NextXmlSibling(IXMLDOMNode* node) {
+  ComPtr<IXMLDOMNode> next;
+  Check(node->nextSibling(next.Out()));
+  return next;
+}
 
 HRESULT GetXmlNodeName(IXMLDOMNode* node, String* out) {
   if (!node) return E_POINTER;

@@ -31,8 +31,10 @@ HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocu
 // text of your own call ResolveXmlIncludes.
 HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out);
 // `strict` counts for includes that do not say it themselves. A file that includes itself, also
-// through others, fails, and so does an include without a uri, strict or not.
-HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict);
+// through others, fails, and so does an include without a uri, strict or not. `base` is the file
+// that a document loaded from a text stands for; without it relative references count from the
+// current folder.
+HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict, std::u16string_view base = {});
 // A reference as it is when it is absolute, else below the folder of `base`, which names a file.
 String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference);
 
@@ -66,6 +68,12 @@ HRESULT GetXmlAttributeBool(IXMLDOMNode* node, const char16_t* name, bool* out);
 HRESULT GetXmlAttributeInt(IXMLDOMNode* node, const char16_t* name, int32_t* out);
 
 // ---- Children ----------------------------------------------------------------------------------
+
+// Every node below another one, texts and comments too, for loops whose failures are exceptions:
+//
+//   for (auto child = FirstXmlChild(node); child; child = NextXmlSibling(child.Get())) …
+ComPtr<IXMLDOMNode> FirstXmlChild(IXMLDOMNode* node);
+ComPtr<IXMLDOMNode> NextXmlSibling(IXMLDOMNode* node);
 
 HRESULT GetXmlNodeName(IXMLDOMNode* node, String* out);
 HRESULT GetFirstChildElement(IXMLDOMNode* node, IXMLDOMNode** out);
