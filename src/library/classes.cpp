@@ -20,6 +20,7 @@
 #include "library/factories.h"
 #include "library/object_map.h"
 #include "locators/file/orimund_locator.h"
+#include "remote/navteq_address_locator.h"
 #include "suggest/completing_locator.h"
 #include "workspaces/database/address_locator_workspace_extension.h"
 #include "workspaces/manager/locator_manager.h"
@@ -103,6 +104,7 @@ constinit const ObjectMapEntry kClasses[] = {
     {kCandidateClass, u"Candidate", &class_factory<Candidate>},
     {Uuid("BF43DB9E-5731-4D6E-BFD7-644E83EF6217"), u"DistanceAlongStreet",
      &class_factory<DistanceAlongStreet>},
+    {kNAVTEQAddressLocatorClass, u"NAVTEQAddressLocator", &class_factory<NAVTEQAddressLocator>},
     {kCompletingLocatorClass, u"CompletingLocator", &class_factory<CompletingLocator>},
     {kBrokerMatcherClass, u"BrokerMatcher", &class_factory<BrokerMatcher>},
     {kBrokerClientClass, u"BrokerClient", &class_factory<BrokerClient>},

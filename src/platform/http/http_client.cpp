@@ -96,7 +96,7 @@ class HttpClient::Transfer {
     curl_easy_setopt(handle_, option, value);
   }
   size_t Take(const char* bytes, size_t size);
-  void SetHeaders();
+  void MakeHeaderList();
 
   CURL* handle_;
   curl_slist* header_list_ = nullptr;
@@ -114,27 +114,28 @@ size_t HttpClient::Transfer::Take(const char* bytes, size_t size) {
   return size;
 }
 
-void HttpClient::Transfer::SetHeaders() {
+void HttpClient::Transfer::MakeHeaderList() {
   curl_slist_free_all(std::exchange(header_list_, nullptr));
   for (const auto& [name, value] : headers) {
     curl_slist* longer = curl_slist_append(header_list_, (name + ": " + value).c_str());
     if (!longer) throw std::bad_alloc();
     header_list_ = longer;
   }
-  Set(CURLOPT_HTTPHEADER, header_list_);
 }
 
 HRESULT HttpClient::Transfer::Get(std::string address, HttpAnswer* out) {
   using Clock = std::chrono::steady_clock;
   const auto end = Clock::now() + std::chrono::seconds(seconds);
-  SetHeaders();
+  MakeHeaderList();
   bool was_secure = false;
+  std::string first_host;
   for (int redirects = 0;; ++redirects) {
     const Url url = Parse(address);
     const std::string scheme = url ? Part(url.get(), CURLUPART_SCHEME) : "";
+    const std::string host = url ? Part(url.get(), CURLUPART_HOST) : "";
     const auto fail = [&](const char* reason) {
-      out->error = url ? ToWide(scheme + "://" + Part(url.get(), CURLUPART_HOST) + ":" +
-                                Part(url.get(), CURLUPART_PORT) + ": " + reason)
+      out->error = url ? ToWide(scheme + "://" + host + ":" + Part(url.get(), CURLUPART_PORT) +
+                                ": " + reason)
                        : ToWide(reason);
       return redirects ? E_FAIL : E_INVALIDARG;
     };
@@ -142,11 +143,13 @@ HRESULT HttpClient::Transfer::Get(std::string address, HttpAnswer* out) {
     if (was_secure && scheme != "https") return fail("The server leads to an insecure address.");
     if (redirects > kMostRedirects) return fail("The server leads from address to address.");
     was_secure = scheme == "https";
+    if (redirects == 0) first_host = host;
 
     const auto left =
         std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
     body_.clear();
     Set(CURLOPT_URL, address.c_str());
+    Set(CURLOPT_HTTPHEADER, host == first_host ? header_list_ : nullptr);
     Set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<int64_t>(left, 1)));
     if (const CURLcode code = curl_easy_perform(handle_); code != CURLE_OK) {
       fail(curl_easy_strerror(code));

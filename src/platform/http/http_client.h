@@ -36,7 +36,8 @@ class HttpClient {
   // For every later request, from the look-up of the name to the last byte. 10 until set, at least
   // 1 and at most 3600.
   void SetTimeout(uint32_t seconds);
-  // With every later request; an empty value removes it. E_INVALIDARG for a line break or a zero.
+  // With every later request, but never to another host that a server leads to; an empty value
+  // removes it. E_INVALIDARG for a line break or a zero.
   HRESULT SetHeader(std::u16string_view name, std::u16string_view value);
 
   // The address goes out as it is; blanks and characters beyond ASCII are escaped. S_OK for any

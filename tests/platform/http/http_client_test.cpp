@@ -71,6 +71,26 @@ TEST(HttpClient, OnlyWholeAnswersCount) {
   EXPECT_EQ(std::string("a\0b", 3), answer.body);
 }
 
+// What a header says is meant for the server that was asked.
+TEST(HttpClient, HeadersStayWithTheirHost) {
+  HttpServer other([](const std::string&) { return HttpServer::Answer(200, "there"); });
+  HttpServer server([&](const std::string& path) {
+    if (path == "/here") return HttpServer::Answer(200, "here");
+    const std::string next =
+        path == "/away" ? "http://localhost:" + std::to_string(other.Port()) + "/" : "/here";
+    return HttpServer::Answer(302, "", "Location: " + next + "\r\n");
+  });
+  HttpClient client;
+  HttpAnswer answer;
+  ASSERT_EQ(S_OK, client.SetHeader(u"Referer", u"town"));
+  EXPECT_EQ(S_OK, client.Get(server.Address(u"/away"), &answer));
+  EXPECT_EQ("there", answer.body);
+  EXPECT_EQ(S_OK, client.Get(server.Address(u"/near"), &answer));
+  EXPECT_EQ("here", answer.body);
+  EXPECT_THAT(server.Requests(), testing::Each(testing::HasSubstr("Referer: town\r\n")));
+  EXPECT_THAT(other.Requests(), testing::ElementsAre(testing::Not(testing::HasSubstr("town"))));
+}
+
 // A server with a certificate that nobody has signed, and one without any.
 TEST(HttpClient, CertificatesAreChecked) {
   TempFolder folder;

@@ -1,0 +1,207 @@
+// Tables of addresses that a web service matches, row by row, into a real GeoPackage.
+#include <atomic>
+
+#include "full_disk.h"
+#include "locators/batch/host_rows.h"
+#include "platform/data/store_fixture.h"
+#include "platform/progress/host_tracker.h"
+#include "remote_test.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr int32_t kCount = 500;
+constexpr const char16_t* kColumns = u"Road,,Town";
+constexpr const char16_t* kAnswers = u"Status,Match_addr,Shape";
+
+// Stops the run once so many answers are written.
+class StopAfter final : public ComObject<ITrackCancel> {
+ public:
+  explicit StopAfter(int32_t rows) : left_(rows) {}
+  HRESULT put_Progressor(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT get_Progressor(IUnknown** out) override {
+    *out = nullptr;
+    return S_OK;
+  }
+  HRESULT Cancel() override { return E_NOTIMPL; }
+  HRESULT Reset() override { return E_NOTIMPL; }
+  HRESULT Continue(VARIANT_BOOL* go_on) override { return HandOut(--left_ > 0, go_on); }
+
+ private:
+  int32_t left_;
+};
+
+class RemoteTables : public testing::Test {
+ protected:
+  // Of the roads "0 Elm St", "1 Elm St" …, every third is found, found twice, unknown.
+  static std::string Find(const std::string& path) {
+    const std::string road = path.substr(path.find('=') + 1);
+    const int number = std::atoi(road.c_str());
+    const std::string label = std::to_string(number) + " ELM ST";
+    std::vector<Place> places(number % 3 == 2 ? 0 : number % 3 + 1,
+                              Place{label.c_str(), 10 + number / 1000.0, 48});
+    return HttpServer::Answer(200, Found(places));
+  }
+  static std::string StatusOf(int32_t number) { return std::string(1, "MTU"[number % 3]); }
+
+  void SetUp() override {
+    ASSERT_EQ(S_OK, CreateWorkspaceFile((web_.folder / u"work.gpkg").c_str()));
+    store_ = OpenStreetFile(web_.folder / u"work.gpkg");
+    input_ = NewTable(u"Addresses", {{u"Id", kFieldIdentifier},
+                                     {u"Number", kFieldInt32},
+                                     {u"Road", kFieldText, 40},
+                                     {u"Town", kFieldText, 40},
+                                     {u"Status", kFieldText, 1}});
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(S_OK, input_->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    for (int32_t i = 0; i < kCount; ++i) {
+      ASSERT_EQ(S_OK, Insert(cursor.Get(), input_.Get(), {i, Road(i), u"Ulm"}, 1));
+    }
+    ASSERT_EQ(S_OK, cursor->Flush());
+    const auto locator = web_.OpenNAVTEQ();
+    geocoding_ = locator.As<IAddressGeocoding>();
+    batches_ = locator.As<IBatchGeocoding>();
+  }
+  static String Road(int32_t number) { return Format(u"%d Elm St", number); }
+
+  ComPtr<ITable> NewTable(const char16_t* name, std::initializer_list<FieldRow> fields) {
+    ComPtr<ITable> table;
+    EXPECT_EQ(S_OK, store_->CreateTable(name, MakeFields(fields).Get(), nullptr, nullptr, nullptr,
+                                        table.Out()));
+    return table;
+  }
+  ComPtr<ITable> NewAnswers() {
+    return NewTable(Format(u"Answers%d", ++tables_).c_str(), {{u"Id", kFieldIdentifier},
+                                                              {u"Number", kFieldInt32},
+                                                              {u"Status", kFieldText, 1},
+                                                              {u"Match_addr", kFieldText, 40},
+                                                              {u"Shape", kFieldGeometry}});
+  }
+  HRESULT Match(ITable* output, ITrackCancel* tracker = nullptr) {
+    return geocoding_->MatchTable(input_.Get(), kColumns, nullptr, output, kAnswers,
+                                  NewRequest({{u"Number", u"Number"}}).Get(), tracker);
+  }
+  // The rows in their order, each "number status address".
+  static void ExpectAnswers(ITable* output, int32_t count, int32_t answered = kCount) {
+    const StringArray numbers = ReadColumn(output, FindField(output, u"Number"));
+    const StringArray statuses = ReadColumn(output, FindField(output, u"Status"));
+    const StringArray addresses = ReadColumn(output, FindField(output, u"Match_addr"));
+    ASSERT_EQ(static_cast<size_t>(count), numbers.size());
+    for (int32_t i = 0; i < count; ++i) {
+      const std::string status = i < answered ? StatusOf(i) : "U";
+      EXPECT_EQ(ToWide(std::to_string(i)), numbers[i]);
+      EXPECT_EQ(ToWide(status), statuses[i]) << i;
+      EXPECT_EQ(status == "U" ? String() : Format(u"%d ELM ST", i), addresses[i]) << i;
+    }
+  }
+
+  std::atomic<int> bad_from_ = kCount;  // the first row that gets the bad answer
+  std::string bad_answer_;
+  RemoteLocators web_{[this](const std::string& path) {
+    const int number = std::atoi(path.substr(path.find('=') + 1).c_str());
+    return number < bad_from_ ? Find(path) : bad_answer_;
+  }};
+  ComPtr<ITableStore> store_;
+  ComPtr<ITable> input_;
+  ComPtr<IAddressGeocoding> geocoding_;
+  ComPtr<IBatchGeocoding> batches_;
+  int tables_ = 0;
+};
+
+TEST_F(RemoteTables, GetTheAnswersOfSingleRequests) {
+  const auto progress = MakeObject<HostProgress>(nullptr);
+  const auto tracker = MakeObject<HostTracker>(progress.As<IStepProgressor>().Get());
+  const auto output = NewAnswers();
+  ASSERT_EQ(S_OK, Match(output.Get(), tracker.Get()));
+  ExpectAnswers(output.Get(), kCount);
+  const ProgressState state = progress->State();
+  EXPECT_EQ(kCount, state.row_count);
+  EXPECT_EQ(167, state.matched);
+  EXPECT_EQ(167, state.tied);
+  EXPECT_EQ(166, state.unmatched);
+  EXPECT_EQ(1u, web_.server.ConnectionCount());
+  EXPECT_EQ("/find.xml?searchText=499+Elm+St&City=Ulm&token=s3cret", web_.LastPath());
+
+  // Into its own rows, and into those of another table with the same numbers.
+  ASSERT_EQ(S_OK, geocoding_->MatchTable(input_.Get(), kColumns, u"Number < 3", input_.Get(),
+                                         u"Status", NewPropertySet().Get(), nullptr));
+  EXPECT_EQ((StringArray{u"M", u"T", u"U", u""}),
+            ReadColumn(input_.Get(), FindField(input_.Get(), u"Status"), u"Number < 4"));
+  const auto keyed = NewAnswers();
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, keyed->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  for (const int32_t number : {0, 1, 2}) {
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), keyed.Get(), {number}, 1));
+  }
+  ASSERT_EQ(S_OK, cursor->Flush());
+  ASSERT_EQ(S_OK, batches_->MatchRecordBatch(input_.Get(), kColumns, u"Number", keyed.Get(),
+                                             kAnswers, u"Number", u"Number < 3", nullptr));
+  ExpectAnswers(keyed.Get(), 3);
+}
+
+TEST_F(RemoteTables, KeepWhatIsDoneWhenTheHostStops) {
+  const auto output = NewAnswers();
+  EXPECT_EQ(S_OK, Match(output.Get(), MakeObject<StopAfter>(100).Get()));
+  ExpectAnswers(output.Get(), 100);
+}
+
+TEST_F(RemoteTables, GoOnWithoutTheService) {
+  bad_from_ = 300;
+  for (const std::string& answer :
+       {HttpServer::Answer(503, "<html><body>Sorry</body></html>"), std::string("x")}) {
+    bad_answer_ = answer;
+    const auto output = NewAnswers();
+    EXPECT_EQ(S_OK, Match(output.Get()));
+    ExpectAnswers(output.Get(), kCount, 300);
+  }
+}
+
+TEST_F(RemoteTables, EndWithTheFirstFailure) {
+  const auto expect_nothing_left = [&](ITable* output) {
+    VARIANT_BOOL is_editing = VARIANT_TRUE;
+    const auto session = store_.As<IEditSession>();
+    EXPECT_TRUE(session && session->IsEditing(&is_editing) == S_OK && !is_editing);
+    bad_from_ = kCount;
+    EXPECT_EQ(S_OK, Match(output));
+    ExpectAnswers(output, kCount);
+  };
+  std::string no_score = Found({{"a", 1, 1}});
+  no_score.replace(no_score.find("Relevance"), 9, "Relevanze");
+  no_score.replace(no_score.find("/Relevance"), 10, "/Relevanze");
+  bad_answer_ = HttpServer::Answer(200, no_score);
+  bad_from_ = 7;
+  const auto output = NewAnswers();
+  EXPECT_EQ(E_FAIL, Match(output.Get()));
+  expect_nothing_left(output.Get());
+
+  const auto full = NewAnswers();
+  {
+    const FullDisk disk(std::filesystem::file_size(web_.folder.Native() + "/work.gpkg") + 4096);
+    EXPECT_TRUE(Failed(Match(full.Get())));
+  }
+  expect_nothing_left(full.Get());
+
+  // Rows of a host that end with a failure are no short table.
+  for (const HRESULT end : {S_FALSE, E_ACCESSDENIED}) {
+    std::vector<HostRows::Row> lines;
+    for (int32_t i = 0; i < 3; ++i) lines.push_back({i, Road(i)});
+    const auto rows = MakeObject<HostRows>(
+        MakeFields({{u"Number", kFieldInt32}, {u"Line", kFieldText, 80}}), std::move(lines));
+    rows->end = end;
+    const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+    ComPtr<IFields> fields;
+    output->get_Fields(fields.Out());
+    ASSERT_EQ(S_OK, QueryFor<ITableCreation>(sink.Get())->Create(fields.Get()));
+    EXPECT_EQ(end == S_FALSE ? S_OK : end,
+              batches_->MatchRowBatch(rows.Get(), u",,,,,,,,Line", sink.Get(), kAnswers,
+                                      NewRequest({{u"Number", u"Number"}}).Get(), nullptr));
+    ComPtr<ITable> table;
+    ASSERT_EQ(S_OK, sink->GetTable(table.Out()));
+    if (end == S_FALSE) ExpectAnswers(table.Get(), 3);
+  }
+}
+
+}  // namespace
+
+}  // namespace Vrel

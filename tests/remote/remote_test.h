@@ -1,0 +1,87 @@
+// Locators that ask a web service on this machine, opened from files in a folder as hosts do it.
+//
+//   RemoteLocators locators([](const std::string& path) { return FoundIn(…); });
+//   auto locator = locators.OpenNAVTEQ();
+//   EXPECT_EQ(u"M", TextOf(Geocode(locator.As<IAddressGeocoding>().Get(), …).Get(), u"Status"));
+#ifndef TESTS_REMOTE_REMOTE_TEST_H_
+#define TESTS_REMOTE_REMOTE_TEST_H_
+
+#include <gmock/gmock.h>
+
+#include "file_locators.h"
+#include "http_server.h"
+#include "platform/data/arrays.h"
+#include "remote/navteq_address_locator.h"
+
+namespace Vrel {
+
+// One result of the NAVTEQ service.
+struct Place {
+  const char* label;
+  double longitude, latitude;
+  const char* relevance = "1.0";
+  const char* more = "";  // further elements
+};
+inline std::string Found(const std::vector<Place>& places) {
+  std::string xml =
+      "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+      "<ns2:Search xmlns:ns2=\"http://service.test/search\">\n  <Response>\n    <View>\n";
+  for (const Place& place : places) {
+    xml += "      <Result>\n        <Relevance>" + std::string(place.relevance) +
+           "</Relevance>\n        <MatchLevel>houseNumber</MatchLevel>\n        <Location>\n"
+           "          <NavigationPosition><Latitude>" +
+           std::to_string(place.latitude) + "</Latitude><Longitude>" +
+           std::to_string(place.longitude) +
+           "</Longitude></NavigationPosition>\n          <Address><Label>" + place.label +
+           "</Label></Address>" + place.more + "\n        </Location>\n      </Result>\n";
+  }
+  return xml + "    </View>\n  </Response>\n</ns2:Search>\n";
+}
+
+struct RemoteLocators : FileLocators {
+  explicit RemoteLocators(HttpServer::Handler handler) : server(std::move(handler)) {}
+
+  // Each line is "key = value".
+  void StoreEntry(const char16_t* name, const GUID& clsid, const std::string& lines) {
+    ASSERT_TRUE(WriteWholeFile(
+        folder / name + u".loc",
+        "Category = Address\nUICLSID = \nCLSID = " + ToUtf8(GuidToText(clsid)) + "\n" + lines));
+  }
+  ComPtr<ILocator> OpenNAVTEQ(int seconds = 20, const char16_t* name = u"Web") {
+    StoreEntry(name, kNAVTEQAddressLocatorClass,
+               "ServerConnectionURL = " + ToUtf8(server.Address(u"/")) +
+                   "\nServerCredential = s3cret\nFindServiceName = find.xml\nRequestTimeout = " +
+                   std::to_string(seconds) + "\n");
+    return Open(name);
+  }
+  // What the server was last asked.
+  std::string LastPath() {
+    const std::string head = server.Requests().back();
+    return head.substr(4, head.find(' ', 4) - 4);
+  }
+
+  HttpServer server;
+  ClassForTest<NAVTEQAddressLocator, kNAVTEQAddressLocatorClass> navteq_;
+};
+
+inline Candidates FindAll(ILocator* locator, IPropertySet* address, HRESULT expected = S_OK) {
+  ComPtr<IArray> found;
+  Candidates all;
+  EXPECT_EQ(expected, QueryFor<IAddressCandidates>(locator)->FindCandidates(address, found.Out()));
+  for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
+    ComPtr<IUnknown> item;
+    found->Element(i, item.Out());
+    all.push_back(item.As<IPropertySet>());
+  }
+  return all;
+}
+
+inline ComPtr<IPropertySet> PropertiesOf(IUnknown* locator) {
+  ComPtr<IPropertySet> properties;
+  EXPECT_EQ(S_OK, QueryFor<ILocatorImpl>(locator)->GetProperties(properties.Out()));
+  return properties;
+}
+
+}  // namespace Vrel
+
+#endif  // TESTS_REMOTE_REMOTE_TEST_H_
