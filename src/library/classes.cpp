@@ -5,6 +5,9 @@
 #include "broker/service/broker_matcher.h"
 #include "broker/service/locator_broker_data_manager.h"
 #include "build/index_builder.h"
+#include "classic/integration/geocoded_feature_class.h"
+#include "classic/integration/geocoding_index.h"
+#include "classic/integration/soundex_table.h"
 #include "composite/composite_locator.h"
 #include "engine/plugins/calculate_score.h"
 #include "engine/plugins/candidate.h"
@@ -55,6 +58,14 @@ constinit const ObjectMapEntry kClasses[] = {
      .factory = &locator_manager_factory,
      .categories = {kHostServicesCategory},
      .is_live = true},
+    {kGeocodedFeatureClass, u"GeocodedFeature", &class_factory<GeocodedFeature>},
+    {kGeocodedFeatureClassExtensionClass, u"GeocodedFeatureClassExtension",
+     &class_factory<GeocodedFeatureClassExtension>},
+    {kGeocodingIndexObjectClass, u"GeocodingIndexObject", &class_factory<GeocodingIndexObject>},
+    {kGeocodingIndexClassExtensionClass, u"GeocodingIndexClassExtension",
+     &class_factory<GeocodingIndexClassExtension>},
+    {kSoundexTableClassExtensionClass, u"SoundexTableClassExtension",
+     &class_factory<SoundexTableClassExtension>},
     {kOrimundLocatorClass, u"VrelGen2AddressLocator", &class_factory<OrimundLocator>},
     {Uuid("71942FE2-D90A-42B8-B7AC-2146E2E5E5F4"), u"NoOp", &class_factory<NoOp>},
     {Uuid("A2D58E46-2E66-4B4C-B95F-EF5AFC611BB3"), u"Concatenate", &class_factory<Concatenate>},
