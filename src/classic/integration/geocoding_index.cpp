@@ -32,7 +32,7 @@ void GeocodingIndexClassExtension::ReadSettings(IPropertySet* properties) {
   if (!properties || !ReadCode(properties, u"StreetName", kNameLength, &name)) {
     throw StatusError{E_INVALIDARG};
   }
-  if (name.column < 0) throw StatusError{kFieldMissing};
+  if (name.column < 0) throw StatusError{kRelatedFieldMissing};
   codes_.push_back(name);
   if (ReadCode(properties, u"Zone", kZoneLength, &zone) && zone.column >= 0) codes_.push_back(zone);
   if (ReadCode(properties, u"LeftZone", kZoneLength, &left) &&

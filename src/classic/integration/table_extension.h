@@ -19,13 +19,13 @@
 
 namespace Vrel {
 
-inline constexpr HRESULT kFieldMissing = static_cast<HRESULT>(0x80040653);
+inline constexpr HRESULT kRelatedFieldMissing = static_cast<HRESULT>(0x80040653);
 
-// The place of a field that has to be there: throws kFieldMissing.
+// The place of a field that has to be there: throws kRelatedFieldMissing.
 template <class Owner>
 int32_t RequireField(Owner* owner, const String& name) {
   const int32_t index = FindField(owner, name.c_str());
-  if (index < 0) throw StatusError{kFieldMissing};
+  if (index < 0) throw StatusError{kRelatedFieldMissing};
   return index;
 }
 ComPtr<IFields> FieldsOf(IRowBuffer* row);

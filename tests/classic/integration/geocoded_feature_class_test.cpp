@@ -132,7 +132,7 @@ TEST_F(GeocodedFeatureClassTest, RefusesWhatDoesNotFit) {
   EXPECT_EQ(E_INVALIDARG, host_.Extend<GeocodedFeatureClassExtension>(nullptr));
   settings->SetProperty(u"OriginalAddressFieldNames", Variant(u"Street"));
   EXPECT_EQ(S_OK, host_.Extend<GeocodedFeatureClassExtension>(settings.Get()));
-  const ComPtr<IRow> address = host_.Add({{u"Address", u"150 Main St"}}, kFieldMissing);
+  const ComPtr<IRow> address = host_.Add({{u"Address", u"150 Main St"}}, kRelatedFieldMissing);
   EXPECT_EQ(0, host_.Count());
 
   // A shorter list leaves the other columns empty.

@@ -57,13 +57,13 @@ TEST_F(IndexTablesTest, CodesFollowTheirStreets) {
   // A field that is not there stores nothing, and says so.
   settings->SetProperty(u"StreetNameFieldName", Variant(u"Nomen"));
   ASSERT_EQ(S_OK, host.Extend<GeocodingIndexClassExtension>(settings.Get()));
-  EXPECT_EQ(kFieldMissing, host.Change(street, u"Name", u"Lee"));
+  EXPECT_EQ(kRelatedFieldMissing, host.Change(street, u"Name", u"Lee"));
   EXPECT_EQ("P236", host.StoredText(u"Code"));
-  host.Add({{u"Name", u"Lee"}}, kFieldMissing);
+  host.Add({{u"Name", u"Lee"}}, kRelatedFieldMissing);
   EXPECT_EQ(2, host.Count());
 
   settings->SetProperty(u"SoundexFieldName", Variant(u"Gone"));
-  EXPECT_EQ(kFieldMissing, host.Extend<GeocodingIndexClassExtension>(settings.Get()));
+  EXPECT_EQ(kRelatedFieldMissing, host.Extend<GeocodingIndexClassExtension>(settings.Get()));
   EXPECT_EQ(E_INVALIDARG,
             host.Extend<GeocodingIndexClassExtension>(Properties({{u"x", u"y"}}).Get()));
 }
