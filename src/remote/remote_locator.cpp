@@ -6,6 +6,7 @@
 #include "locators/file/match_context.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/shapes/wgs84.h"
+#include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/secrets.h"
@@ -356,8 +357,23 @@ HRESULT RemoteLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL, IPropertySet*
 
 // ---- Tables ------------------------------------------------------------------------------------
 
+// Pairs of a match field and its column, for columns with names of their own: they stand in the
+// order of the match fields.
+std::vector<NameValuePair> RemoteLocator::FindRenamedColumns(const StringArray& columns) {
+  ComPtr<IFields> fields;
+  StringArray names;
+  std::vector<NameValuePair> renamed;
+  Check(GetMatchFields(fields.Out()));
+  CollectFieldNames(fields.Get(), &names);
+  for (size_t i = 0; i < std::min(columns.size(), names.size()); ++i) {
+    if (FindField(fields.Get(), columns[i].c_str()) < 0) renamed.emplace_back(names[i], columns[i]);
+  }
+  return renamed;
+}
+
 // One request after the other.
 HRESULT RemoteLocator::MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker) {
+  const std::vector<NameValuePair> renamed = FindRenamedColumns(rows->output_names());
   const ComPtr<IPropertySet> request = NewPropertySet();
   ComPtr<IRow> input;
   ComPtr<IRowBuffer> output;
@@ -367,6 +383,11 @@ HRESULT RemoteLocator::MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker) {
     Check(request->SetProperties(Variant(), Variant()));
     Check(rows->GetRequest(input.Get(), request.Get()));
     Check(GeocodeAddress(request.Get(), match.Out()));
+    for (const auto& [field, column] : renamed) {
+      Variant value;
+      if (match->GetProperty(field.c_str(), value.Out()) != S_OK) continue;
+      Check(match->SetProperty(column.c_str(), value));
+    }
     Check(rows->SetResult(output.Get(), match.Get()));
     Check(rows->WriteOutputRow(output.Get()));
     rows->ReportProgress();

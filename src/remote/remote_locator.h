@@ -38,6 +38,7 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/com/unknown.h"
+#include "module/values/properties.h"
 #include "platform/core/values.h"
 #include "platform/geometry/geometry.h"
 #include "remote/answers.h"
@@ -217,6 +218,7 @@ class RemoteLocator
  private:
   ComPtr<IFieldsEdit> MakeCandidateFields() const;
   HRESULT Find(IPropertySet* address, bool for_match, bool with_status, IArray** out);
+  std::vector<NameValuePair> FindRenamedColumns(const StringArray& columns);
   HRESULT MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker);
 
   const RemoteService& service_;

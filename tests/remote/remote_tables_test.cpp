@@ -138,6 +138,15 @@ TEST_F(RemoteTables, GetTheAnswersOfSingleRequests) {
   ASSERT_EQ(S_OK, batches_->MatchRecordBatch(input_.Get(), kColumns, u"Number", keyed.Get(),
                                              kAnswers, u"Number", u"Number < 3", nullptr));
   ExpectAnswers(keyed.Get(), 3);
+
+  // Columns with other names take the match fields in their order.
+  const auto named = NewTable(
+      u"Named",
+      {{u"Id", kFieldIdentifier}, {u"How_well", kFieldDouble}, {u"Where", kFieldText, 40}});
+  ASSERT_EQ(S_OK, geocoding_->MatchTable(input_.Get(), kColumns, u"Number = 3", named.Get(),
+                                         u"How_well,Where", NewPropertySet().Get(), nullptr));
+  EXPECT_EQ(StringArray{u"100"}, ReadColumn(named.Get(), 1));
+  EXPECT_EQ(StringArray{u"3 ELM ST"}, ReadColumn(named.Get(), 2));
 }
 
 TEST_F(RemoteTables, KeepWhatIsDoneWhenTheHostStops) {
