@@ -5,8 +5,11 @@
 #include "broker/service/broker_matcher.h"
 #include "broker/service/locator_broker_data_manager.h"
 #include "build/index_builder.h"
+#include "classic/integration/de_address_locator.h"
 #include "classic/integration/geocoded_feature_class.h"
 #include "classic/integration/geocoding_index.h"
+#include "classic/integration/gp_address_locator_style.h"
+#include "classic/integration/gp_geocoding_data_type_factory.h"
 #include "classic/integration/soundex_table.h"
 #include "composite/composite_locator.h"
 #include "engine/plugins/calculate_score.h"
@@ -66,6 +69,14 @@ constinit const ObjectMapEntry kClasses[] = {
      &class_factory<GeocodingIndexClassExtension>},
     {kSoundexTableClassExtensionClass, u"SoundexTableClassExtension",
      &class_factory<SoundexTableClassExtension>},
+    {kAddressLocatorElementTypeClass, u"DEAddressLocatorType",
+     &class_factory<DEAddressLocatorType>},
+    {kAddressLocatorElementClass, u"DEAddressLocator", &class_factory<DEAddressLocator>},
+    {kLocatorStyleValueTypeClass, u"GPAddressLocatorStyleType",
+     &class_factory<GPAddressLocatorStyleType>},
+    {kLocatorStyleValueClass, u"GPAddressLocatorStyle", &class_factory<GPAddressLocatorStyle>},
+    {kDataTypeFactoryClass, u"GPGeocodingDataTypeFactory",
+     &class_factory<GPGeocodingDataTypeFactory>},
     {kOrimundLocatorClass, u"VrelGen2AddressLocator", &class_factory<OrimundLocator>},
     {Uuid("71942FE2-D90A-42B8-B7AC-2146E2E5E5F4"), u"NoOp", &class_factory<NoOp>},
     {Uuid("A2D58E46-2E66-4B4C-B95F-EF5AFC611BB3"), u"Concatenate", &class_factory<Concatenate>},

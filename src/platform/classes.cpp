@@ -15,6 +15,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/geoprocessing/analyzer_message.h"
 #include "platform/geoprocessing/catalog_filters.h"
+#include "platform/geoprocessing/gp_value.h"
 #include "platform/other/timing_service.h"
 #include "platform/xml/creators.h"
 #include "platform/xml/xml.h"
@@ -80,6 +81,9 @@ constexpr PlatformClass kClasses[] = {
     {kTimingServiceClass, nullptr, NewTimingService},
     // geoprocessing
     {kAnalyzerMessageClass, nullptr, NewAnalyzerMessage},
+    {kTableElementClass, nullptr, CreateTableElement},
+    {kGPNameClass, nullptr, CreateGPName},
+    {kGPMessagesClass, nullptr, CreateGPMessages},
     {kLocatorFilterClass, nullptr, NewCatalogFilter<kLocatorFilterClass>},
     {kTableFilterClass, u"vrelMorvex.GxFilterTables.1", NewCatalogFilter<kTableFilterClass>},
     {kFeatureClassFilterClass, u"vrelMorvex.GxFilterFeatureClasses.1",

@@ -8,6 +8,8 @@
 #include "platform/core/values.h"
 #include "platform/data/creators.h"
 #include "platform/data/property_set.h"
+#include "platform/geoprocessing/values.h"
+#include "platform/xml/xml_serializer.h"
 
 namespace Vrel {
 
@@ -122,7 +124,8 @@ class CCodeList final : public ComObject<ICodeList> {
   std::vector<int32_t> codes_;
 };
 
-class CClassIdentifier final : public ValueObject<CClassIdentifier, IClassIdentifier> {
+class CClassIdentifier final
+    : public ValueObject<CClassIdentifier, IClassIdentifier, IXMLSerialize> {
  public:
   static constexpr GUID kClass = kClassIdentifierClass;
 
@@ -137,6 +140,20 @@ class CClassIdentifier final : public ValueObject<CClassIdentifier, IClassIdenti
     if (!out) return E_POINTER;
     *out = clsid_;
     return S_OK;
+  }
+
+  HRESULT Serialize(XmlSerializer* document) override {
+    return Guard([&] { return document->WriteText(u"CLSID", GuidToText(clsid_)); });
+  }
+  HRESULT Deserialize(XmlSerializer* document) override {
+    return Guard([&] {
+      String text;
+      GUID clsid;
+      Check(document->ReadText(u"CLSID", &text));
+      if (!GuidFromText(text, &clsid)) return E_FAIL;
+      clsid_ = clsid;
+      return S_OK;
+    });
   }
 
   void CopyFrom(const CClassIdentifier& other) { clsid_ = other.clsid_; }

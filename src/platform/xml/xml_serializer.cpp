@@ -13,7 +13,7 @@
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
-#include "platform/geoprocessing/values.h"
+#include "platform/geoprocessing/gp_value.h"
 #include "platform/xml/creators.h"
 
 namespace Vrel {
@@ -135,6 +135,7 @@ constexpr Type kTypes[] = {
     {u"Fields", IFields::kIid, kFieldsClass},
     {u"Field", IField::kIid, kFieldClass},
     {u"PropertySet", IPropertySet::kIid, kPropertySetClass},
+    {u"DETable", IDETable::kIid, kTableElementClass},
 };
 
 bool Offers(IUnknown* object, const GUID& face) {

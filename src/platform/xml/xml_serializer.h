@@ -44,7 +44,8 @@ class XmlSerializer {
   HRESULT WriteText(const char16_t* name, std::u16string_view text);
   HRESULT WriteFlag(const char16_t* name, bool flag);
   HRESULT WriteVariant(const char16_t* name, const VARIANT& value);
-  // The type is "Fields", "Field", "PropertySet" or what else offers IXMLSerialize; null finds it.
+  // The type is "Fields", "Field", "PropertySet", "DETable" or what else offers IXMLSerialize; null
+  // finds it.
   HRESULT WriteObject(const char16_t* name, const char16_t* type, IUnknown* object);
   // Each element under the name of its type.
   HRESULT WriteArray(const char16_t* name, const char16_t* element_type, IArray* array);

@@ -1,0 +1,57 @@
+#include "platform/geoprocessing/gp_value.h"
+
+namespace Vrel {
+
+namespace {
+
+class DETable final : public DataElement<DETable, IDETable> {
+ public:
+  static constexpr GUID kClass = kTableElementClass;
+  void CopyFrom(const DETable& other) { CopyBase(other); }
+  bool Equals(const DETable& other) const { return EqualsBase(other); }
+  void SaveContent(IStream* stream) const { SaveBase(stream); }
+  void LoadContent(IStream* stream) { LoadBase(stream); }
+  void WriteContent(XmlSerializer* document) const { WriteBase(document); }
+  void ReadContent(XmlSerializer* document) { ReadBase(document); }
+};
+
+class CGPMessages final : public ComObject<IGPMessages> {};
+
+class CGPName final : public ComObject<IGPName> {
+ public:
+  HRESULT PutName(const char16_t* text) override { return Put(text, &name_); }
+  HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
+  HRESULT PutDisplayName(const char16_t* text) override { return Put(text, &display_name_); }
+  HRESULT GetDisplayName(BSTR* out) override { return HandOut(display_name_, out); }
+  HRESULT PutDescription(const char16_t* text) override { return Put(text, &description_); }
+  HRESULT GetDescription(BSTR* out) override { return HandOut(description_, out); }
+  HRESULT PutCategory(const char16_t* text) override { return Put(text, &category_); }
+  HRESULT GetCategory(BSTR* out) override { return HandOut(category_, out); }
+  HRESULT PutFactory(IGPDataTypeFactory* factory) override {
+    factory_ = ComPtr(factory);
+    return S_OK;
+  }
+  HRESULT GetFactory(IGPDataTypeFactory** out) override { return factory_.CopyTo(out); }
+
+ private:
+  static HRESULT Put(const char16_t* text, String* place) {
+    return Guard([&] { *place = ViewOf(text); });
+  }
+
+  String name_, display_name_, description_, category_;
+  ComPtr<IGPDataTypeFactory> factory_;
+};
+
+}  // namespace
+
+HRESULT CreateTableElement(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<DETable>(outer, iid, out);
+}
+HRESULT CreateGPName(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CGPName>(outer, iid, out);
+}
+HRESULT CreateGPMessages(IUnknown* outer, const GUID& iid, void** out) {
+  return CreateComponent<CGPMessages>(outer, iid, out);
+}
+
+}  // namespace Vrel
