@@ -230,7 +230,13 @@ void BrokerCompositeLocator::ReadLocalization() {
   for (String& path : paths) {
     ComPtr<IXMLDOMDocument> document;
     NormalizePath(&path, default_path);
-    if (Failed(LoadXmlDocument(path.c_str(), /*resolve_includes=*/true, document.Out()))) continue;
+    if (Failed(LoadXmlDocument(path.c_str(), /*resolve_includes=*/true, document.Out()))) {
+      Tell(
+          u"Broker.ReadLocalization",
+          [&] { return Format(u"Names of fields and countries cannot be read from '%s'.", path); },
+          kLogFailure);
+      continue;
+    }
     const auto locators = child(document.Get(), u"locators");
     const auto locator = child(locators.Get(), u"locator");
     const auto inputs = child(locator.Get(), u"inputs");
@@ -363,12 +369,14 @@ void BrokerCompositeLocator::SaveLocatorCache() {
 
 // ---- Recognition data --------------------------------------------------------------------------
 
-bool MatcherSource::operator==(const MatcherSource& other) const {
-  return folder == other.folder && country_priorities_path == other.country_priorities_path &&
-         ranked_limit == other.ranked_limit &&
-         std::ranges::equal(participants, other.participants,
-                            [](const MatcherParticipant& a, const MatcherParticipant& b) {
-                              return a.name == b.name && a.reference == b.reference;
+bool BrokerCompositeLocator::HasMatcherFor(const String& folder) const {
+  return matcher_ && matcher_source_.folder == folder &&
+         matcher_source_.country_priorities_path == settings_.country_priorities_path &&
+         matcher_source_.ranked_limit == settings_.ranked_limit &&
+         std::ranges::equal(matcher_source_.participants, Current().participants,
+                            [](const MatcherParticipant& known, const auto& participant) {
+                              return known.name == participant->name &&
+                                     known.reference == participant->spatial_reference;
                             });
 }
 
@@ -382,17 +390,16 @@ HRESULT BrokerCompositeLocator::CreateMatcher(const MatcherSource& source, uint3
 
 HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
   return Guard([&] {
-    MatcherSource source = {ResolveAgainstWorkspace(settings_.data_folder),
-                            settings_.country_priorities_path,
-                            settings_.ranked_limit,
-                            {}};
-    for (const auto& participant : Current().participants) {
-      source.participants.push_back({participant->name, participant->spatial_reference});
-    }
-    if (!matcher_ || source != matcher_source_) {
+    const String folder = ResolveAgainstWorkspace(settings_.data_folder);
+    if (!HasMatcherFor(folder)) {
       const Geocoding::CallTrace trace("BrokerCompositeLocator::_InitializeMatcher", broker_log_);
       constexpr char16_t kSource[] = u"Broker.InitializeMatcher";
       matcher_.Reset();
+      MatcherSource source = {
+          folder, settings_.country_priorities_path, settings_.ranked_limit, {}};
+      for (const auto& participant : Current().participants) {
+        source.participants.push_back({participant->name, participant->spatial_reference});
+      }
       if (!FolderExists(source.folder)) {
         Tell(
             kSource,

@@ -43,7 +43,6 @@ struct MatcherSource {
   String country_priorities_path;  // may be empty
   int32_t ranked_limit = 5;
   std::vector<MatcherParticipant> participants;
-  bool operator==(const MatcherSource& other) const;
 };
 
 // What a broker knows of one request while it answers it. Nothing of a request stays in the broker,
@@ -194,6 +193,7 @@ class BrokerCompositeLocator
   // Loads them when they are not those of the settings and the participants. Also where another
   // process ranks, which answers no other questions.
   HRESULT GetMatcher(ComPtr<CLocatorMatcherI>* out);
+  bool HasMatcherFor(const String& folder) const;
   // `data_level` is a CLocatorMatcher::Level.
   virtual HRESULT CreateMatcher(const MatcherSource& source, uint32_t* data_level,
                                 CLocatorMatcherI** out);

@@ -7,6 +7,7 @@
 #include "broker/locator_ranking.h"
 #include "locators/base/category_support.h"
 #include "module/values/properties.h"
+#include "module/values/texts.h"
 #include "module/values/variants.h"
 
 namespace Vrel {
@@ -14,12 +15,6 @@ namespace Vrel {
 namespace {
 
 constexpr char16_t kRanking[] = u"BrokerCompositeLocator::_RankLocators";
-
-String Join(const StringArray& texts, const char16_t* between) {
-  String joined;
-  for (const String& text : texts) joined += (joined.empty() ? u"" : between) + text;
-  return joined;
-}
 
 // The best first; those of equal rank keep their order. Ranks become tiers: 3072 and 2049 are 3.
 void Arrange(ChosenParticipants* ranked) {
@@ -214,7 +209,7 @@ HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRat
     Variant value;
     if (Succeeded(request->values->GetProperty(u"searchExtent", value.Out()))) {
       if (const auto extent = ObjectOf<IEnvelope>(value)) {
-        matcher->FlagByExtent(extent.Get(), &in_extent);
+        Check(matcher->FlagByExtent(extent.Get(), &in_extent));
         Tell(kRanking, [&] {
           String fits;
           for (size_t i = 0; i < in_extent.size() && i < phrases.size(); ++i) {
@@ -228,7 +223,7 @@ HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRat
       ComPtr<IEnvelope> around;
       Check(request->location->GetEnvelope(around.Out()));
       Check(around->Expand(request->distance, request->distance));
-      matcher->FlagByExtent(around.Get(), &near_location);
+      Check(matcher->FlagByExtent(around.Get(), &near_location));
     }
     Check(RankLocatorsByRatings(settings_.ranked_limit, words, phrases, in_extent, near_location,
                                 ranks));

@@ -75,6 +75,16 @@ HRESULT LocatorAdapter::Change(const Setting& setting) {
   });
 }
 
+HRESULT LocatorAdapter::GetProperties(IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Run([&] {
+    ComPtr<IPropertySet> now;
+    const HRESULT hr = Call(locator_.Get(), &ILocatorImpl::GetProperties, now.Out());
+    return Failed(hr) || !now ? hr : CopyPropertySet(now.Get(), out);
+  });
+}
+
 HRESULT LocatorAdapter::SetProperties(IPropertySet* properties) {
   if (!properties) return E_INVALIDARG;
   return Run([&] {
@@ -162,6 +172,21 @@ HRESULT LocatorAdapter::GeocodeAddress(IPropertySet* address, IPropertySet** mat
   });
 }
 
+HRESULT LocatorAdapter::BringUpToDate(Copy* copy) {
+  std::vector<NumberedChange> news;
+  {
+    const HmAutoLock guard(copies_lock_);
+    for (const NumberedChange& change : changes_) {
+      if (change.number > copy->last_change) news.push_back(change);
+    }
+  }
+  for (const NumberedChange& change : news) {
+    if (const HRESULT hr = change.setting.set(copy->locator.Get()); Failed(hr)) return hr;
+    copy->last_change = change.number;
+  }
+  return S_OK;
+}
+
 HRESULT LocatorAdapter::MatchWithCopy(IPropertySet* address, IPropertySet** match) {
   const int32_t wait = HmKernel::Wait(free_copies_, longest_wait_);
   if (wait != 0) return wait == HmKernel::kTimeout ? S_FALSE : E_FAIL;
@@ -176,19 +201,12 @@ HRESULT LocatorAdapter::MatchWithCopy(IPropertySet* address, IPropertySet** matc
       adapter->free_copies_.Release(1);
     }
   } lease{this};
-  std::vector<NumberedChange> news;
   {
     const HmAutoLock guard(copies_lock_);
     lease.copy = std::ranges::find(copies_, false, &Copy::is_busy);
     lease.copy->is_busy = true;
-    for (const NumberedChange& change : changes_) {
-      if (change.number > lease.copy->last_change) news.push_back(change);
-    }
   }
-  for (const NumberedChange& change : news) {
-    Check(change.setting.set(lease.copy->locator.Get()));
-    lease.copy->last_change = change.number;
-  }
+  Check(BringUpToDate(lease.copy));
   return Call(lease.copy->locator.Get(), &IAddressGeocoding::GeocodeAddress, address, match);
 }
 
@@ -246,8 +264,10 @@ HRESULT LocatorAdapter::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
 
 HRESULT LocatorAdapter::GetMatchFields(IFields** out) {
   if (!out) return E_POINTER;
-  const auto geocoding = QueryFor<IAddressGeocoding>(locator_.Get());
-  return geocoding ? geocoding->GetMatchFields(out) : E_FAIL;
+  return Run([&] {
+    const auto geocoding = QueryFor<IAddressGeocoding>(locator_.Get());
+    return geocoding ? geocoding->GetMatchFields(out) : E_FAIL;
+  });
 }
 
 HRESULT LocatorAdapter::MatchTable(ITable* input, const char16_t* address_fields,
@@ -257,8 +277,11 @@ HRESULT LocatorAdapter::MatchTable(ITable* input, const char16_t* address_fields
   if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
     return E_INVALIDARG;
   }
-  return Run([&] {
-    const auto geocoding = QueryFor<IAddressGeocoding>(locator_.Get());
+  return Guard([&] {
+    Copy copy;
+    Check(Run([&] { return CloneAs(locator_.Get(), copy.locator.Out()); }));
+    Check(BringUpToDate(&copy));
+    const auto geocoding = QueryFor<IAddressGeocoding>(copy.locator.Get());
     return geocoding ? geocoding->MatchTable(input, address_fields, where_clause, output,
                                              output_fields, fields_to_copy, tracker)
                      : E_FAIL;

@@ -38,11 +38,12 @@ class LocatorAdapter final : public ForwardingLocator {
   // E_NOINTERFACE for a locator that cannot be copied. Once; a second call changes nothing.
   HRESULT Initialize(ILocator* locator);
 
+  // A copy. Locators may hand out their own set, and a change to that would go unseen.
+  HRESULT GetProperties(IPropertySet** out) override;
   HRESULT SetProperties(IPropertySet* properties) override;
   HRESULT GetMinimumMatchScore(int32_t* out) override {
     return out ? ForwardingLocator::GetMinimumMatchScore(out) : E_INVALIDARG;
   }
-  // A batch asks for them while the locator is busy with it.
   HRESULT GetMatchFields(IFields** out) override;
 
   // S_FALSE and no match when all copies are busy for 2 seconds, or as many times longer as the
@@ -51,6 +52,8 @@ class LocatorAdapter final : public ForwardingLocator {
   HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
   HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
   HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
+  // On a new copy of the locator: tables of several participants can depend on each other's
+  // answers.
   HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
                      IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
                      ITrackCancel* tracker) override;
@@ -68,6 +71,8 @@ class LocatorAdapter final : public ForwardingLocator {
                          const char16_t* kind, IArray** out);
   void TellCopies(const Setting& setting);
   HRESULT MatchWithCopy(IPropertySet* address, IPropertySet** match);
+  struct Copy;
+  HRESULT BringUpToDate(Copy* copy);  // which nobody else uses
 
   // Both need the lock. Answers are property sets or arrays of them.
   template <class T>

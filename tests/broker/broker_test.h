@@ -16,6 +16,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   LocatorRatingList words, phrases;
   RatingDetailList details;
   std::vector<uint32_t> in_extent;
+  HRESULT extent_status = S_OK;
   uint32_t recognized = 0;
   std::vector<std::pair<String, String>> disagreeing;  // texts and addresses
   std::vector<std::string> asked;
@@ -34,7 +35,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   HRESULT RateByPoint(const double*, double, LocatorRatingList*) override { return E_NOTIMPL; }
   HRESULT FlagByExtent(IEnvelope*, std::vector<uint32_t>* flags) override {
     *flags = in_extent;
-    return S_OK;
+    return extent_status;
   }
   HRESULT GetLocatorNames(IStringList* names) override {
     for (const LocatorRating& each : words) names->Add(each.name.c_str());
@@ -51,6 +52,26 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   HRESULT TextsAgree(const char16_t* first, const char16_t* second, bool* out) override {
     *out = std::ranges::find(disagreeing, std::pair(String(first), String(second))) ==
            disagreeing.end();
+    return S_OK;
+  }
+};
+
+// The host's log, with the level and the code of the last message.
+class HostLog final : public ComObject<ILocatorLogger> {
+ public:
+  std::vector<std::string> lines;
+  int32_t level = 0, code = 0;
+  HRESULT answer = S_OK;
+  HRESULT LogMessage(int32_t of_level, int32_t of_code, const char16_t*,
+                     const char16_t* text) override {
+    level = of_level;
+    code = of_code;
+    lines.push_back(ToUtf8(text));
+    return answer;
+  }
+  HRESULT WillLog(int32_t, VARIANT_BOOL*) override { return S_OK; }
+  HRESULT LogMessageWithElapsed(int32_t, int32_t, double, const char16_t*,
+                                const char16_t*) override {
     return S_OK;
   }
 };

@@ -116,7 +116,8 @@ class RealBroker : public testing::TestWithParam<bool> {
   ClassForTest<BrokerCompositeLocator, kBrokerCompositeLocatorClass> brokers_;
   RecognitionData data_;
 };
-INSTANTIATE_TEST_SUITE_P(Roads, RealBroker, testing::Values(false, true));
+INSTANTIATE_TEST_SUITE_P(Roads, RealBroker, testing::Values(false, true),
+                         [](const auto& road) { return road.param ? "OnThreads" : "InTurn"; });
 
 TEST_P(RealBroker, FindsTheLocatorThatKnowsTheAddressWithWhateverDataThereAre) {
   ExpectAnswers();

@@ -58,7 +58,7 @@ class RequestRoadTest : public CompositeTest, public testing::WithParamInterface
 };
 
 INSTANTIATE_TEST_SUITE_P(Roads, RequestRoadTest, testing::Values(false, true),
-                         [](const auto& road) { return road.param ? "AtOnce" : "InTurn"; });
+                         [](const auto& road) { return road.param ? "OnThreads" : "InTurn"; });
 
 TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
   Open();
@@ -225,10 +225,25 @@ TEST_P(RequestRoadTest, DocumentsNameFieldsAndCountries) {
   EXPECT_EQ(S_FALSE, captions->Next(language.Out(), caption.Out()));
   ASSERT_TRUE(WriteWholeFile(path, "<locators><locator/></locators>"));
   EXPECT_EQ(E_FAIL, broker->SetProperties(definition.Get()));
+
+  const auto log = MakeObject<HostLog>();
+  broker->SetLocatorLogger(log.Get());
+  ASSERT_TRUE(WriteWholeFile(path, "<locators>"));
+  EXPECT_EQ(S_OK, broker->SetProperties(definition.Get()));
+  EXPECT_THAT(log->lines, testing::Contains(HasSubstr("Names.xml")));
+}
+
+TEST_P(RequestRoadTest, NobodyIsRankedWhenTheRecognitionDataFail) {
+  Open();
+  const auto around = CreateObject<IEnvelope>(kEnvelopeClass);
+  around->SetBounds(9, 47, 11, 49);
+  broker->matcher->extent_status = E_OUTOFMEMORY;
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"searchExtent", Variant(around)}}),
+            "8007000E (Grid )");
 }
 
 class TiersTest : public RequestRoadTest {};
-INSTANTIATE_TEST_SUITE_P(Roads, TiersTest, testing::Values(true));
+INSTANTIATE_TEST_SUITE_P(OnThreads, TiersTest, testing::Values(true));
 
 TEST_P(TiersTest, TheRecognizedTextDecidesWhoIsAskedFirst) {
   broker->level = CLocatorMatcher::kAddresses;

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <future>
 
+#include "classic/batch/in_mem_table.h"
 #include "composite/composite_test.h"
 #include "composite/country_adapter.h"
 #include "composite/locator_adapter.h"
@@ -17,7 +18,7 @@ class SlowLocator final
     : public WithFaces<BareboneLocator, IAddressGeocoding, IAddressCandidates2, IReverseGeocoding> {
  public:
   struct Shared {
-    std::atomic<int> asked = 0, inside = 0;
+    std::atomic<int> asked = 0, inside = 0, tables = 0;
     HmEvent go_on{/*manual_reset=*/true, /*initially_set=*/true};
   };
   explicit SlowLocator(Shared* shared) : WithFaces(nullptr), shared_(shared) {
@@ -29,6 +30,7 @@ class SlowLocator final
     copy->SetProperties(properties_.Get());
     return ComPtr(copy->Identity()).CopyTo(out);
   }
+  HRESULT GetProperties(IPropertySet** out) override { return properties_.CopyTo(out); }
   HRESULT SetProperties(IPropertySet* properties) override {
     return CopyPropertySet(properties, properties_.Out());
   }
@@ -78,13 +80,20 @@ class SlowLocator final
   HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ConvertStoredPaths(bool, const String&) override { return S_OK; }
   HRESULT CheckLocatorValid() override { return S_OK; }
+  // Waits for a second table, as participants of one batch wait for each other's answers.
   HRESULT MatchTable(ITable*, const char16_t*, const char16_t*, IUnknown*, const char16_t*,
-                     IPropertySet*, ITrackCancel*) override {
-    return E_NOTIMPL;
+                     IPropertySet* copies, ITrackCancel*) override {
+    int32_t score = 0;
+    GetMinimumMatchScore(&score);
+    copies->SetProperty(u"Score", Variant(score));
+    ++shared_->tables;
+    for (int i = 0; i < 500 && shared_->tables < 2; ++i) HmKernel::Wait(never_, 10);
+    return shared_->tables < 2 ? E_FAIL : S_OK;
   }
 
  private:
   Shared* const shared_;
+  HmEvent never_{/*manual_reset=*/true};
 };
 
 ComPtr<ILocator> NewSlowLocator(SlowLocator::Shared* shared) {
@@ -195,6 +204,27 @@ TEST_F(LocatorAdapterThreads, GivesEachCallerAnswersOfHisOwn) {
     match->SetProperty(u"Match_time", Variant(0.5));
   }
   EXPECT_EQ(1, shared.asked);
+}
+
+TEST_F(LocatorAdapterThreads, MatchesTablesAtOnceWithTheNewestSettings) {
+  ComPtr<IPropertySet> properties;
+  ASSERT_EQ(S_OK, adapter->GetProperties(properties.Out()));
+  properties->SetProperty(u"MinimumMatchScore", Variant(70));
+  EXPECT_EQ("Elm 80", Match(u"Elm"));
+  EXPECT_EQ(S_OK, adapter->SetProperties(properties.Get()));
+  EXPECT_EQ("Elm 70", Match(u"Elm"));
+
+  const auto table = MakeObject<InMemTable>(MakeFields({{u"Street", kFieldText, 20}}).Get(), u"Key",
+                                            InMemTable::Input());
+  const auto match = [&] {
+    const ComPtr<IPropertySet> copies = NewPropertySet();
+    const HRESULT hr = adapter->MatchTable(table.Get(), u"Street", nullptr, table->Identity(),
+                                           u"Street", copies.Get(), nullptr);
+    return hr == S_OK ? ToUtf8(TextOf(copies.Get(), u"Score")) : "failed";
+  };
+  auto other = std::async(std::launch::async, match);
+  EXPECT_EQ("70", match());
+  EXPECT_EQ("70", other.get());
 }
 
 class SharedAdapterTest : public CompositeTest {};

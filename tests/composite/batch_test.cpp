@@ -343,6 +343,27 @@ TEST_P(TableTest, CompositesWithinCompositesFailAndRecoverAsOne) {
   }
 }
 
+// More rows than can be on their way at once, and a participant that answers none of them.
+TEST_P(TableTest, RowsThatAreHeldBackDoNotStopTheOthers) {
+  constexpr int kCount = 50'100;
+  if (!GetParam()) return;
+  DefineAll();
+  for (const String& name : kNames) {
+    At(name.c_str()).match_table = [](const ScriptedTable&) { return S_OK; };
+  }
+  At(u"Points").match_table = [](const ScriptedTable& table) {
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    HRESULT hr = table.input->OpenCursor(nullptr, VARIANT_FALSE, rows.Out());
+    while (hr == S_OK || hr == E_PENDING) hr = rows->NextRow(row.Out());
+    return hr;
+  };
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  EXPECT_EQ(S_OK, Run(Addresses(kCount), answered));
+  EXPECT_EQ(kCount,
+            static_cast<int>(std::set(answered->rows.begin(), answered->rows.end()).size()));
+}
+
 // ---- Limits ------------------------------------------------------------------------------------
 
 TEST(BatchResultWriter, KeepsAFullListFromGrowing) {

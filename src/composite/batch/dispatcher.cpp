@@ -23,8 +23,8 @@ HRESULT CBatchGeocodingDispatcherBase::Run(GeocodingBatch* batch) {
     Walk();
   });
   for (size_t i = 0; i < participants_.size(); ++i) {
-    if (!participants_[i].is_started || participants_[i].is_told_end) continue;
-    if (const HRESULT told = batch->SendEnd(i); Succeeded(hr)) hr = told;
+    const HRESULT told = Guard([&] { TellEnd(i); });
+    if (Succeeded(hr)) hr = told;
   }
   if (dropped_ > 0) {
     LocatorLog("Batch: %u answers belonged to no open address and were dropped.\n", dropped_);
@@ -34,13 +34,15 @@ HRESULT CBatchGeocodingDispatcherBase::Run(GeocodingBatch* batch) {
 
 void CBatchGeocodingDispatcherBase::Walk() {
   constexpr uint32_t kWaitMs = 50;
+  constexpr int kPatience = 20;  // waits
+  int idle_waits = 0;
   ITrackCancel* const stop = batch_->stop_.Get();
   while (!input_has_ended_ || in_flight_ > 0) {
     GeocodingBatch::Item item;
     HRESULT hr = S_OK;
     if (!unanswered_.empty()) {
       item.kind = GeocodingBatch::Item::kAnswer;
-      std::tie(item.participant, item.key) = unanswered_.front();
+      std::tie(item.run, item.key) = unanswered_.front();
       unanswered_.pop_front();
     } else {
       if (batch_->writer_.WaitForRoom(stop)) hr = batch_->queue_->Pop(kWaitMs, &item);
@@ -49,16 +51,25 @@ void CBatchGeocodingDispatcherBase::Walk() {
     // What ended because of a cancel says nothing about its rows.
     if (batch_->IsStopped()) return OnEvent(kCancelled);
     OnEvent(hr == S_OK ? kTaken : kNothingCame);
-    if (hr == S_FALSE) continue;
+    if (hr == S_FALSE) {
+      // No row comes in before others are finished, and those wait for participants that answer
+      // only when they have seen their last row, or not at all.
+      if (batch_->brake_->HoldsBack() && ++idle_waits == kPatience) {
+        for (size_t i = 0; i < participants_.size(); ++i) TellEnd(i);
+        idle_waits = 0;
+      }
+      continue;
+    }
+    idle_waits = 0;
     switch (item.kind) {
       case GeocodingBatch::Item::kRow:
         TakeNew(static_cast<CMemRowInfo*>(batch_->registry_.Find(item.key)));
         break;
       case GeocodingBatch::Item::kAnswer:
-        TakeAnswer(item.participant, item.key, std::move(item.answer));
+        TakeAnswer(item.run, item.key, std::move(item.answer));
         break;
-      case GeocodingBatch::Item::kJobEnd:
-        TakeEndOf(item.participant);
+      case GeocodingBatch::Item::kRunEnd:
+        TakeEndOf(item.run);
         break;
       case GeocodingBatch::Item::kInputEnd:
         input_has_ended_ = true;
@@ -77,10 +88,10 @@ void CBatchGeocodingDispatcherBase::TakeNew(CMemRowInfo* row) {
   Route(row, batch_->unmatched());
 }
 
-void CBatchGeocodingDispatcherBase::TakeAnswer(size_t participant, uint64_t key, ResultRow answer) {
+void CBatchGeocodingDispatcherBase::TakeAnswer(size_t run, uint64_t key, ResultRow answer) {
   auto* const row = static_cast<CMemRowInfo*>(batch_->registry_.Find(key));
   if (row) {
-    const auto holder = std::ranges::find(row->holders, participant);
+    const auto holder = std::ranges::find(row->holders, run);
     if (holder != row->holders.end()) {
       row->holders.erase(holder);
       return Route(row, std::move(answer));
@@ -89,27 +100,37 @@ void CBatchGeocodingDispatcherBase::TakeAnswer(size_t participant, uint64_t key,
   ++dropped_;
 }
 
-void CBatchGeocodingDispatcherBase::TakeEndOf(size_t participant) {
-  participants_[participant].has_ended = true;
+void CBatchGeocodingDispatcherBase::TakeEndOf(size_t run) {
+  Participant& it = participants_[batch_->ParticipantOf(run)];
+  if (it.run == run) {
+    it.run.reset();
+    it.has_ended = true;
+  }
   for (CMemoryRegistryItemI* item : batch_->registry_.Items()) {
     auto* const row = static_cast<CMemRowInfo*>(item);
-    const auto held = std::ranges::count(row->holders, participant);
-    unanswered_.insert(unanswered_.end(), held, {participant, row->key});
+    const auto held = std::ranges::count(row->holders, run);
+    unanswered_.insert(unanswered_.end(), held, {run, row->key});
   }
 }
 
 void CBatchGeocodingDispatcherBase::Start(size_t participant) {
-  if (std::exchange(participants_[participant].is_started, true)) return;
-  Check(batch_->StartJob(participant));
+  Participant& it = participants_[participant];
+  if (it.run) return;
+  size_t run = 0;
+  Check(batch_->StartRun(participant, &run));
+  it.run = run;
+}
+
+void CBatchGeocodingDispatcherBase::TellEnd(size_t participant) {
+  if (const auto run = std::exchange(participants_[participant].run, {})) {
+    Check(batch_->SendEnd(*run));
+  }
 }
 
 // It may hold back answers until it has seen its last row, so it hears of the end as soon as no
 // open row can come to it any more.
 void CBatchGeocodingDispatcherBase::TellEndIfDone(size_t participant) {
-  Participant& it = participants_[participant];
-  if (!input_has_ended_ || it.open_rows > 0 || !it.is_started || it.is_told_end) return;
-  it.is_told_end = true;
-  Check(batch_->SendEnd(participant));
+  if (input_has_ended_ && participants_[participant].open_rows == 0) TellEnd(participant);
 }
 
 void CBatchGeocodingDispatcherBase::SendToNext(CMemRowInfo* row, CMemRowInfo::Tier tier) {
@@ -117,13 +138,15 @@ void CBatchGeocodingDispatcherBase::SendToNext(CMemRowInfo* row, CMemRowInfo::Ti
   const size_t participant = services.participants.at(services.next++);
   Participant& it = participants_[participant];
   --it.open_rows;
-  row->holders.push_back(participant);
   if (it.has_ended) {
-    unanswered_.emplace_back(participant, row->key);
+    constexpr size_t kNoRun = SIZE_MAX;
+    row->holders.push_back(kNoRun);
+    unanswered_.emplace_back(kNoRun, row->key);
     return;
   }
   Start(participant);
-  Check(batch_->SendRow(participant, row));
+  row->holders.push_back(*it.run);
+  Check(batch_->SendRow(*it.run, row));
   TellEndIfDone(participant);
 }
 
@@ -168,7 +191,7 @@ bool CBatchGeocodingDispatcherBase::IsAccepted(const CMemRowInfo& row, ResultRow
     }
     if (is_country_only) *is_country_only = true;
     constexpr double kFullScore = 100;
-    if (GetResultScoreValue(*answer) >= kFullScore) (*answer)[fields.score] = 0.0;
+    if (ScoreOf(*answer) >= kFullScore) (*answer)[fields.score] = 0.0;
     (*answer)[fields.status] = u"U";
     return false;
   }
@@ -181,33 +204,28 @@ bool CBatchGeocodingDispatcherBase::IsAccepted(const CMemRowInfo& row, ResultRow
   return is_matched;
 }
 
-double CBatchGeocodingDispatcherBase::GetResultScoreValue(const ResultRow& answer) const {
+double CBatchGeocodingDispatcherBase::ScoreOf(const ResultRow& answer) const {
   const int32_t score = batch_->fields().score;
   return score < 0 || answer.empty() ? 0 : ToKind(answer[score], VT_R8).dblVal;
 }
 
-bool CBatchGeocodingDispatcherBase::IsAddressLevelResult(const CMemRowInfo& row,
-                                                         ResultRow* answer) {
-  return IsAccepted(row, answer) && IsAddressLevelAddrType(TextOf(*answer, batch_->fields().type));
+CBatchGeocodingDispatcherBase::Worth CBatchGeocodingDispatcherBase::WorthOf(const CMemRowInfo& row,
+                                                                            ResultRow* answer) {
+  if (!IsAccepted(row, answer)) return {};
+  const String type = TextOf(*answer, batch_->fields().type);
+  return {true, CompareNoCase(type, u"Country") != 0, IsAddressLevelAddrType(type),
+          ScoreOf(*answer)};
 }
 
-double CBatchGeocodingDispatcherBase::GetResultScore(const CMemRowInfo& row, ResultRow* answer) {
-  return IsAccepted(row, answer) ? GetResultScoreValue(*answer) : 0;
+bool CBatchGeocodingDispatcherBase::IsAddressLevelResult(const CMemRowInfo& row,
+                                                         ResultRow* answer) {
+  return WorthOf(row, answer).is_address;
 }
 
 int CBatchGeocodingDispatcherBase::IsBetterResult(const CMemRowInfo& row, ResultRow* a,
                                                   ResultRow* b) {
-  const auto compare = [](auto first, auto second) { return (first > second) - (first < second); };
-  const int accepted = compare(IsAccepted(row, a), IsAccepted(row, b));
-  if (accepted != 0 || !IsAccepted(row, a)) return accepted;
-  const auto is_part_of_country = [&](const ResultRow& answer) {
-    return CompareNoCase(TextOf(answer, batch_->fields().type), u"Country") != 0;
-  };
-  if (const int result = compare(is_part_of_country(*a), is_part_of_country(*b))) return result;
-  if (const int result = compare(IsAddressLevelResult(row, a), IsAddressLevelResult(row, b))) {
-    return result;
-  }
-  return compare(GetResultScore(row, a), GetResultScore(row, b));
+  const Worth worth = WorthOf(row, a), other = WorthOf(row, b);
+  return (worth > other) - (worth < other);
 }
 
 bool IsAddressLevelAddrType(std::u16string_view type) {

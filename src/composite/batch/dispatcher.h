@@ -19,6 +19,7 @@
 #define COMPOSITE_BATCH_DISPATCHER_H_
 
 #include <deque>
+#include <optional>
 
 #include "composite/batch/result_writer.h"
 #include "module/values/allowed_address_types.h"
@@ -68,31 +69,37 @@ class CBatchGeocodingDispatcherBase {
   virtual int IsBetterResult(const CMemRowInfo& row, ResultRow* a, ResultRow* b);
   // Whether an accepted answer is an address and no larger place.
   bool IsAddressLevelResult(const CMemRowInfo& row, ResultRow* answer);
-  double GetResultScore(const CMemRowInfo& row, ResultRow* answer);
   String TextOf(const ResultRow& answer, int32_t field) const;
 
   GeocodingBatch& Batch() const { return *batch_; }
 
  private:
   struct Participant {
-    size_t open_rows = 0;  // that may still be sent to it
-    bool is_started = false;
-    bool is_told_end = false;  // its last row was sent
-    bool has_ended = false;
+    size_t open_rows = 0;       // that may still be sent to it
+    std::optional<size_t> run;  // that takes its rows
+    bool has_ended = false;     // before it was told to: it takes no more rows
   };
-  double GetResultScoreValue(const ResultRow& answer) const;
+  // By what answers are compared, the weightiest first.
+  struct Worth {
+    bool is_accepted = false, is_within_country = false, is_address = false;
+    double score = 0;
+    auto operator<=>(const Worth&) const = default;
+  };
+  Worth WorthOf(const CMemRowInfo& row, ResultRow* answer);
+  double ScoreOf(const ResultRow& answer) const;
   void Walk();
   void TakeNew(CMemRowInfo* row);
-  void TakeAnswer(size_t participant, uint64_t key, ResultRow answer);
-  void TakeEndOf(size_t participant);
+  void TakeAnswer(size_t run, uint64_t key, ResultRow answer);
+  void TakeEndOf(size_t run);
   void Start(size_t participant);
+  void TellEnd(size_t participant);
   void TellEndIfDone(size_t participant);
 
   GeocodingBatch* batch_ = nullptr;
   std::vector<Participant> participants_;
   bool input_has_ended_ = false;
   size_t in_flight_ = 0;                                // rows that came in and are not finished
-  std::deque<std::pair<size_t, uint64_t>> unanswered_;  // by participants that have ended
+  std::deque<std::pair<size_t, uint64_t>> unanswered_;  // by runs that have ended
   size_t dropped_ = 0;                                  // answers that nobody waited for
 };
 

@@ -57,8 +57,11 @@ HRESULT ApplySettings(ILocator* locator, const std::optional<int32_t>& threads) 
 // ---- A participant's own batch -----------------------------------------------------------------
 
 struct GeocodingBatch::Job final : CGeocodingTaskI {
-  Job(GeocodingBatch* batch, size_t index)
-      : batch(batch), task(batch->setup_.participants[index]), index(index) {
+  Job(GeocodingBatch* batch, size_t participant, size_t run)
+      : batch(batch),
+        task(batch->setup_.participants[participant]),
+        participant(participant),
+        run(run) {
     to_participant = rows->CreateOutputEndpoint();
     to_dispatcher = batch->queue_->CreateOutputEndpoint();
   }
@@ -69,8 +72,7 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
     if (Succeeded(hr)) hr = task.participant->settings_status;
     if (Succeeded(hr)) hr = Guard([&] { return Match(); });
     if (Succeeded(hr)) {
-      hr = to_dispatcher->Push(
-          {.kind = Item::kJobEnd, .key = 0, .participant = index, .answer = {}});
+      hr = to_dispatcher->Push({.kind = Item::kRunEnd, .key = 0, .run = run, .answer = {}});
     }
     if (Failed(hr)) batch->Fail(hr);
   }
@@ -147,7 +149,7 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
     Check(row->GetValue(key_column, key.Out()));
     Item item{.kind = Item::kAnswer,
               .key = ToNumber<uint64_t>(VariantToText(key)),
-              .participant = index,
+              .run = run,
               .answer = ResultRow(columns.size())};
     for (size_t k = 0; k < columns.size(); ++k) {
       if (columns[k] >= 0) Check(row->GetValue(columns[k], item.answer[k].Out()));
@@ -169,7 +171,8 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
 
   GeocodingBatch* const batch;
   const BatchParticipant& task;
-  const size_t index;
+  const size_t participant;
+  const size_t run;  // its place in `runs_`
   const CRefHandle<RowQueue> rows = MakeCounted<RowQueue>();
   CRefHandle<RowQueue::COutputEndpoint> to_participant;
   CRefHandle<Queue::COutputEndpoint> to_dispatcher;
@@ -184,7 +187,7 @@ GeocodingBatch::GeocodingBatch(BatchSetup setup)
       fields_(setup_.match_fields.Get(), *setup_.rows),
       brake_(std::make_shared<CHighLowWaterDataFlowController>(stop_.Get())),
       queue_(MakeCounted<Queue>()),
-      new_rows_(queue_->CreateOutputEndpoint(brake_)),
+      new_rows_(queue_->CreateOutputEndpoint()),
       writer_(setup_.rows, fields_) {
   Check(MakeUniqueRowInfoFieldName(setup_.input_fields.Get(), key_name_.Out()));
   Check(setup_.input_fields->GetCount(&key_column_));
@@ -192,9 +195,6 @@ GeocodingBatch::GeocodingBatch(BatchSetup setup)
   Check(CreateUnmatchedResultSet(&nobody));
   for (const String& name : fields_.names) {
     nobody->GetProperty(name.c_str(), unmatched_.emplace_back().Out());
-  }
-  for (size_t i = 0; i < setup_.participants.size(); ++i) {
-    jobs_.push_back(TakesPart(i) ? std::make_unique<Job>(this, i) : nullptr);
   }
 }
 
@@ -246,8 +246,7 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcherBase* dispatcher,
       [&] {
         HRESULT status = Guard(feed);
         if (Failed(status)) Fail(status);
-        status =
-            new_rows_->Push({.kind = Item::kInputEnd, .key = 0, .participant = 0, .answer = {}});
+        status = new_rows_->Push({.kind = Item::kInputEnd, .key = 0, .run = 0, .answer = {}});
         if (Failed(status)) Fail(status);
         return status;
       },
@@ -281,28 +280,34 @@ HRESULT GeocodingBatch::Add(std::unique_ptr<CMemRowInfo> row) {
   const HRESULT hr = registry_.Register(row.get(), &row->key);
   if (Failed(hr)) return hr;
   row->registry = &registry_;
+  brake_->OnItemProduced();
   const HRESULT pushed =
-      new_rows_->Push({.kind = Item::kRow, .key = row->key, .participant = 0, .answer = {}});
+      new_rows_->Push({.kind = Item::kRow, .key = row->key, .run = 0, .answer = {}});
   if (Failed(pushed)) return pushed;
   row.release();  // the dispatcher's now
   return IsStopped() ? S_FALSE : S_OK;
 }
 
-HRESULT GeocodingBatch::StartJob(size_t participant) {
+HRESULT GeocodingBatch::StartRun(size_t participant, size_t* run) {
   ParticipantWorker* const worker = setup_.participants[participant].participant->worker.get();
-  return worker ? completion_.Post(*worker, jobs_[participant].get()) : E_UNEXPECTED;
+  if (!worker) return E_UNEXPECTED;
+  return Guard([&] {
+    *run = runs_.size();
+    runs_.push_back(std::make_unique<Job>(this, participant, *run));
+    return completion_.Post(*worker, runs_.back().get());
+  });
 }
 
-HRESULT GeocodingBatch::SendRow(size_t participant, CMemRowInfo* row) {
+HRESULT GeocodingBatch::SendRow(size_t run, CMemRowInfo* row) {
   return Guard([&] {
-    return jobs_[participant]->to_participant->Push(
+    return runs_[run]->to_participant->Push(
         ComPtr<IRow>(MakeObject<KeyedRow>(row->input, key_column_, row->key)));
   });
 }
 
-HRESULT GeocodingBatch::SendEnd(size_t participant) {
-  return jobs_[participant]->to_participant->Push(nullptr);
-}
+HRESULT GeocodingBatch::SendEnd(size_t run) { return runs_[run]->to_participant->Push(nullptr); }
+
+size_t GeocodingBatch::ParticipantOf(size_t run) const { return runs_[run]->participant; }
 
 }  // namespace Geocoding
 

@@ -14,7 +14,9 @@
 //
 // Each participant runs its own table matching, from a table that is filled row by row into one
 // that hands its answers back. No row is lost and none is written twice: a participant that ends
-// early, skips rows or answers some twice leaves its rows to the next one.
+// early, skips rows or answers some twice leaves its rows to the next one. One that holds so many
+// rows back that no more can come in is told that its table has ended, and starts a new run with
+// the next row.
 //
 // The first failure of any part stops the others and is the result. Finished rows are written in
 // any case, and when Run returns no thread works on the batch any more.
@@ -85,17 +87,19 @@ class GeocodingBatch {
 
   // What the dispatcher takes.
   struct Item {
-    enum Kind { kRow, kAnswer, kJobEnd, kInputEnd };
+    enum Kind { kRow, kAnswer, kRunEnd, kInputEnd };
     Kind kind = kRow;
     uint64_t key = 0;
-    size_t participant = 0;
+    size_t run = 0;  // that answers or ends
     ResultRow answer;
   };
   using Queue = CMultiProducerSingleConsumerQueue<Item>;
 
-  HRESULT StartJob(size_t participant);
-  HRESULT SendRow(size_t participant, CMemRowInfo* row);
-  HRESULT SendEnd(size_t participant);
+  // For the dispatcher. A participant has one run at a time that takes rows.
+  HRESULT StartRun(size_t participant, size_t* run);
+  HRESULT SendRow(size_t run, CMemRowInfo* row);
+  HRESULT SendEnd(size_t run);
+  size_t ParticipantOf(size_t run) const;
 
   // The first one counts, unless the host has cancelled before.
   void Fail(HRESULT hr);
@@ -118,11 +122,11 @@ class GeocodingBatch {
   CMemoryRegistry registry_;
   const std::shared_ptr<CHighLowWaterDataFlowController> brake_;
   const CRefHandle<Queue> queue_;
-  const CRefHandle<Queue::COutputEndpoint> new_rows_;  // held back by the brake
+  const CRefHandle<Queue::COutputEndpoint> new_rows_;
   BatchResultWriter writer_;
 
-  std::vector<std::unique_ptr<Job>> jobs_;  // of all participants
-  STaskCompletion completion_;              // waits for the jobs, so it goes before them
+  std::vector<std::unique_ptr<Job>> runs_;  // of the participants' tables
+  STaskCompletion completion_;              // waits for the runs, so it goes before them
 };
 
 }  // namespace Geocoding

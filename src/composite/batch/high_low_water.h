@@ -1,7 +1,7 @@
 // The brake of a batch: bounds the rows that were read and are not finished yet, and so the memory.
 //
 //   auto brake = std::make_shared<CHighLowWaterDataFlowController>(tracker);
-//   auto input = queue->CreateOutputEndpoint(brake);            // pushes wait at the high mark
+//   brake->OnItemProduced();                                    // one more; waits at the high mark
 //   …
 //   brake->OnItemConsumed();                                    // one row is finished
 //
@@ -27,9 +27,11 @@ class CHighLowWaterDataFlowController final : public CDataFlowControllerI {
   explicit CHighLowWaterDataFlowController(ITrackCancel* tracker) : tracker_(tracker) {}  // or null
   void OnItemProduced() override;  // asks the tracker twice a second while it waits
   void OnItemConsumed() override;
+  bool HoldsBack() const { return is_holding_; }  // a producer waits
 
  private:
   std::atomic<int32_t> count_{0};
+  std::atomic<bool> is_holding_{false};
   HmEvent go_on_{/*manual_reset=*/false};
   const ComPtr<ITrackCancel> tracker_;
 };

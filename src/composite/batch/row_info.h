@@ -57,7 +57,7 @@ class CMemRowInfo final : public CMemoryRegistryItemI {
   ComPtr<IRow> input;           // what the participants get
   ComPtr<IRowBuffer> output;    // with the fields to copy; gets the answer
   ResultRow best;               // the answer so far
-  std::vector<size_t> holders;  // participants that have the row and have not answered yet
+  std::vector<size_t> holders;  // runs of participants that have the row and have not answered yet
 
   CMemoryRegistry* registry = nullptr;  // the batch's, once the row is added
   uint64_t key = 0;

@@ -9,6 +9,7 @@
 #include "engine/definition/property_list.h"
 #include "engine/definition/ux_coordref_wrapper.h"
 #include "module/shapes/geometry_fields.h"
+#include "module/values/texts.h"
 #include "module/workspaces/sql_names.h"
 #include "platform/core/create.h"
 
@@ -24,12 +25,6 @@ constexpr double kNotANumber = std::numeric_limits<double>::quiet_NaN();
 String BareColumn(const String& column) {
   const size_t dot = column.rfind(u'.');
   return dot == String::npos ? column : column.substr(dot + 1);
-}
-
-String Join(const StringArray& names) {
-  String text;
-  for (const String& name : names) text += text.empty() ? name : u"," + name;
-  return text;
 }
 
 void Enlarge(double* minimum, double* maximum, double other_minimum, double other_maximum) {
@@ -67,8 +62,8 @@ void GDBQuery::OpenCursor(ITableStore* store, const String& where) {
   if (definition_.tables.size() != 1) {
     ComPtr<IQueryDefinition> query;
     Check(store->CreateQuery(query.Out()));
-    Check(query->PutTables(Join(definition_.tables).c_str()));
-    Check(query->PutFields(Join(definition_.columns).c_str()));
+    Check(query->PutTables(Join(definition_.tables, u",").c_str()));
+    Check(query->PutFields(Join(definition_.columns, u",").c_str()));
     Check(query->PutWhere(where.c_str()));
     Check(query->Evaluate(cursor_.Out()));
   } else {
@@ -76,7 +71,7 @@ void GDBQuery::OpenCursor(ITableStore* store, const String& where) {
     Check(store->OpenTable(definition_.tables[0].c_str(), table.Out()));
     const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
     if (!filter) throw StatusError{E_OUTOFMEMORY};
-    Check(filter->PutSubFields(Join(definition_.columns).c_str()));
+    Check(filter->PutSubFields(Join(definition_.columns, u",").c_str()));
     Check(filter->PutWhere(where.c_str()));
     Check(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor_.Out()));
   }

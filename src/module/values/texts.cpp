@@ -47,6 +47,15 @@ std::u16string_view TakeOff(std::u16string_view text, char16_t first, char16_t l
   return text.substr(1, text.size() - 2);
 }
 
+String Join(std::span<const String> texts, std::u16string_view between) {
+  String joined;
+  for (size_t i = 0; i < texts.size(); ++i) {
+    if (i > 0) joined += between;
+    joined += texts[i];
+  }
+  return joined;
+}
+
 String MakeValidName(std::u16string_view text) {
   String name(text);
   if (name.empty() || !IsAlpha(name[0])) name.insert(0, 1, u'x');

@@ -29,6 +29,8 @@ bool SplitKeyValue(std::u16string_view item, std::u16string_view* key, std::u16s
 // The text without its first and last unit when these are the two given ones.
 std::u16string_view TakeOff(std::u16string_view text, char16_t first, char16_t last);
 
+String Join(std::span<const String> texts, std::u16string_view between);
+
 // A name that tables and fields may have: "1st Street" gives "x1st_Street".
 String MakeValidName(std::u16string_view text);
 

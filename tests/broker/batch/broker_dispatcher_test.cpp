@@ -30,23 +30,6 @@ struct Ranked {
   bool explicit_country = false;
 };
 
-class HostLog final : public ComObject<ILocatorLogger> {
- public:
-  std::vector<std::string> lines;
-  HRESULT answer = S_OK;
-  HRESULT LogMessage(int32_t level, int32_t code, const char16_t*, const char16_t* text) override {
-    EXPECT_EQ(level, 100);
-    EXPECT_EQ(code, 70047);
-    lines.push_back(ToUtf8(text));
-    return answer;
-  }
-  HRESULT WillLog(int32_t, VARIANT_BOOL*) override { return S_OK; }
-  HRESULT LogMessageWithElapsed(int32_t, int32_t, double, const char16_t*,
-                                const char16_t*) override {
-    return S_OK;
-  }
-};
-
 class Broker final : public RatedBroker {
  public:
   Ranked ranked;
@@ -181,6 +164,8 @@ TEST_F(BrokerBatch, AnAddressGoesFromTierToTier) {
 TEST_F(BrokerBatch, TheHostsLogTellsTheWay) {
   Match(u"Places POI 70", {.ratings = {0, 0}, .gazetteers = {kPlaces}});
   std::vector<std::string> lines = broker->log->lines;
+  EXPECT_EQ(100, broker->log->level);
+  EXPECT_EQ(70047, broker->log->code);
   EXPECT_EQ(1u, std::erase(lines, "Dispatcher read all rows."));  // may come at any time
   EXPECT_THAT(lines,
               ElementsAre("Batch Dispatcher function starting.",

@@ -11,9 +11,9 @@ namespace {
 using testing::ElementsAre;
 using testing::SizeIs;
 
-class BrokerTableTest : public CompositeTest {
+class BrokerTableOnThreads : public CompositeTest {
  protected:
-  BrokerTableTest() {
+  BrokerTableOnThreads() {
     use_threads = true;
     const StringArray names = {u"One", u"Two", u"Places"};
     for (const String& name : names) {
@@ -65,7 +65,7 @@ class BrokerTableTest : public CompositeTest {
   std::vector<std::string> found;
 };
 
-TEST_F(BrokerTableTest, EveryRowIsRankedByItsOwnText) {
+TEST_F(BrokerTableOnThreads, EveryRowIsRankedByItsOwnText) {
   ASSERT_EQ(S_OK, Match({u"One St 1", u"Two St 2", u"Places", u"Nowhere"}));
   EXPECT_THAT(found, ElementsAre("One|M|90|StreetAddress|10.000000 48.000000",
                                  "Places|M|90|StreetAddress|10.000000 48.000000",
@@ -77,7 +77,7 @@ TEST_F(BrokerTableTest, EveryRowIsRankedByItsOwnText) {
               testing::UnorderedElementsAre("One St 1", "Two St 2", "Places", "Nowhere"));
 }
 
-TEST_F(BrokerTableTest, OptionsCountForAllRows) {
+TEST_F(BrokerTableOnThreads, OptionsCountForAllRows) {
   const String path = folder / u"Categories.xml";
   ASSERT_TRUE(WriteWholeFile(
       path, R"(<categories><category name="Address"/><category name="Place"/></categories>)"));
