@@ -14,9 +14,11 @@ namespace {
 
 class AttachedLocator : public testing::Test {
  protected:
-  ComPtr<ITable> OpenStreets(const char16_t* file) {
+  // Two tables: one was matched with a locator of a folder, one with the user's own.
+  static constexpr const char16_t* kTables[] = {u"Customers", u"Friends"};
+  ComPtr<ITable> Open(const char16_t* file, const char16_t* name) {
     ComPtr<ITable> table;
-    EXPECT_EQ(S_OK, OpenStreetFile(folder_ / file)->OpenTable(u"Customers", table.Out()));
+    EXPECT_EQ(S_OK, OpenStreetFile(folder_ / file)->OpenTable(name, table.Out()));
     return table;
   }
 
@@ -25,34 +27,40 @@ class AttachedLocator : public testing::Test {
     CreateFolder(folder_ / u"work");
     CreateFolder(folder_ / u"work/locators");
     CreateFolder(folder_ / u"work/results");
-    CreateStreetTable(folder_ / u"work/results/customers.gpkg", u"Customers");
     LoadedLibrary library(VREL_LIBRARY);
     ComPtr<ILocatorManager> manager;
     ComPtr<ILocatorWorkspace> locators, defaults;
-    ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
     manager->GetLocatorWorkspaceFromPath((folder_ / u"work/locators").c_str(), locators.Out());
     manager->GetLocatorWorkspace(nullptr, defaults.Out());
     const auto style = OpenTownStyle(manager.Get(), folder_);
-    ASSERT_EQ(S_OK, locators->AddLocator(u"Streets", style.Get(), nullptr, nullptr, locator.Out()));
-    // Whichever workspace is asked.
-    ASSERT_EQ(S_OK, defaults.As<ILocatorAttach2>()->AttachLocatorSimple(
-                        locator.Get(), OpenStreets(u"work/results/customers.gpkg").Get(),
-                        u"full_name", u""));
-    EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", Match(locator.Get()));
+    for (const char16_t* table : kTables) {
+      CreateStreetTable(folder_ / u"work/results/tables.gpkg", table);
+      const auto& workspace = table == kTables[0] ? locators : defaults;
+      ComPtr<ILocator> locator;
+      ASSERT_EQ(S_OK,
+                workspace->AddLocator(u"Streets", style.Get(), nullptr, nullptr, locator.Out()));
+      // Whichever workspace is asked.
+      ASSERT_EQ(S_OK, defaults.As<ILocatorAttach2>()->AttachLocatorSimple(
+                          locator.Get(), Open(u"work/results/tables.gpkg", table).Get(),
+                          u"full_name", u""));
+      EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", Match(locator.Get()));
+    }
   }
 
   void Rematch() {
     LoadedLibrary library(VREL_LIBRARY);
     ComPtr<ILocatorManager> manager;
-    ComPtr<IAttachedLocator> attached;
-    ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
-    ASSERT_EQ(S_OK, manager->GetAttachedLocator(OpenStreets(u"moved/results/customers.gpkg").Get(),
-                                                attached.Out()));
-    ASSERT_TRUE(attached);
-    attached->GetLocator(locator.Out());
-    EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", Match(locator.Get()));
+    for (const char16_t* table : kTables) {
+      ComPtr<IAttachedLocator> attached;
+      ComPtr<ILocator> locator;
+      ASSERT_EQ(S_OK, manager->GetAttachedLocator(Open(u"moved/results/tables.gpkg", table).Get(),
+                                                  attached.Out()));
+      ASSERT_TRUE(attached);
+      attached->GetLocator(locator.Out());
+      EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", Match(locator.Get())) << ToUtf8(table);
+    }
   }
 
   static std::string Match(ILocator* locator) {

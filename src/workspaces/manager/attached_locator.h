@@ -1,8 +1,7 @@
 // The locator that a table was matched with, and how its rows line up with the addresses.
 //
 //   ComPtr<IAttachedLocator> attached;
-//   HRESULT hr = manager->GetAttachedLocator(table, attached.Out());      // null when there is
-//   none
+//   HRESULT hr = manager->GetAttachedLocator(table, attached.Out());      // null: there is none
 //
 // The tables are opened when they are first asked for, in the workspace of the matched table.
 #ifndef WORKSPACES_MANAGER_ATTACHED_LOCATOR_H_
