@@ -8,6 +8,7 @@
 #include <random>
 
 #include "compare.h"
+#include "module/xml/xml.h"
 #include "remote/divisions.h"
 
 using namespace Vrel;
@@ -43,8 +44,13 @@ const std::shared_ptr<const Divisions>& Country() {
       }
       xml += u"</Province>";
     }
+    xml += u"</ROOT>";
+    ComPtr<IXMLDOMDocument> document;
     std::shared_ptr<const Divisions> read;
-    if (LoadDivisions((xml + u"</ROOT>").c_str(), {}, &read) != S_OK) std::abort();
+    if (LoadXmlDocumentFromText(xml.c_str(), document.Out()) != S_OK ||
+        LoadDivisions(document.Get(), &read) != S_OK) {
+      std::abort();
+    }
     return read;
   }();
   return country;

@@ -27,6 +27,7 @@
 #include "library/object_map.h"
 #include "locators/file/orimund_locator.h"
 #include "remote/navteq_address_locator.h"
+#include "remote/tarnwell_address_locator.h"
 #include "suggest/completing_locator.h"
 #include "workspaces/database/address_locator_workspace_extension.h"
 #include "workspaces/manager/locator_manager.h"
@@ -128,6 +129,8 @@ constinit const ObjectMapEntry kClasses[] = {
      &class_factory<DistanceAlongStreet>},
     {kNAVTEQAddressLocatorClass, u"NAVTEQAddressLocator", &class_factory<NAVTEQAddressLocator>},
     {kCompletingLocatorClass, u"CompletingLocator", &class_factory<CompletingLocator>},
+    {kTarnwellAddressLocatorClass, u"TarnwellAddressLocator",
+     &class_factory<TarnwellAddressLocator>},
     {kBrokerMatcherClass, u"BrokerMatcher", &class_factory<BrokerMatcher>},
     {kBrokerClientClass, u"BrokerClient", &class_factory<BrokerClient>},
 };

@@ -231,13 +231,10 @@ void ReadProvince(IXMLDOMNode* province, Divisions* out) {
 
 }  // namespace
 
-HRESULT LoadDivisions(const char16_t* xml, std::u16string_view path,
-                      std::shared_ptr<const Divisions>* out) {
+HRESULT LoadDivisions(IXMLDOMDocument* document, std::shared_ptr<const Divisions>* out) {
   return Guard([&] {
-    ComPtr<IXMLDOMDocument> document;
-    Check(LoadXmlDocumentFromText(xml, document.Out()));
-    Check(ResolveXmlIncludes(document.Get(), /*strict=*/true, path));
-    ForEachElement(document.Get(), [&](IXMLDOMNode* root) {
+    Check(ResolveXmlIncludes(document, /*strict=*/true));
+    ForEachElement(document, [&](IXMLDOMNode* root) {
       if (!IsNamed(root, u"ROOT")) return;
       const auto read = std::make_shared<Divisions>();
       ForEachElement(root, [&](IXMLDOMNode* child) {

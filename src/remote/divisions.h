@@ -2,7 +2,7 @@
 // its cities an address names.
 //
 //   std::shared_ptr<const Divisions> divisions;
-//   if (HRESULT hr = LoadDivisions(metadata, path, &divisions); Failed(hr)) return hr;
+//   if (HRESULT hr = LoadDivisions(document, &divisions); Failed(hr)) return hr;
 //   divisions->FindCityInText(u"吉林省长春市朝阳区");                         // "长春市"
 //
 // An address names the province before the city and the city before the district. That a name
@@ -23,6 +23,8 @@
 #include "platform/core/text.h"
 
 namespace Vrel {
+
+struct IXMLDOMDocument;
 
 class Divisions {
  public:
@@ -51,8 +53,8 @@ class Divisions {
   class Search;
 };
 
-// Reads a document like this one; its element names may be in any letter case, its include elements
-// are followed:
+// Reads a document like this one. Its element names may be in any letter case; its include elements
+// give way to what they name.
 //
 //   <ROOT>
 //     <DirectCity NAME="北京市" CODE="010"/>
@@ -61,10 +63,8 @@ class Divisions {
 //         <CountyTown NAME="农安县" CODE="0431" TYPE="D"/>
 //
 // "TYPE" may be missing, and the "CODE" of a province; the other codes may be empty. The first code
-// of a name counts. `path` is the file that the text stands for. `out` changes only when a ROOT was
-// read; a document without one is S_OK.
-HRESULT LoadDivisions(const char16_t* xml, std::u16string_view path,
-                      std::shared_ptr<const Divisions>* out);
+// of a name counts. `out` changes only when a ROOT was read; a document without one is S_OK.
+HRESULT LoadDivisions(IXMLDOMDocument* document, std::shared_ptr<const Divisions>* out);
 
 }  // namespace Vrel
 

@@ -205,6 +205,7 @@ class RemoteLocator
   const RemoteSettings& settings() const { return *settings_; }
   // Takes other settings at once, as setters do.
   void Replace(std::shared_ptr<const RemoteSettings> settings) { settings_ = std::move(settings); }
+  const String& name() const { return name_; }
   ILocatorWorkspaceName* workspace_name() const { return workspace_name_.Get(); }
   // WGS 1984 with x from -180 to 180 and y from -90 to 90.
   ISpatialReference* degrees() const { return degrees_.Get(); }

@@ -21,8 +21,7 @@ struct InputFieldDef {
 struct ResponseFieldDef {
   const char16_t* path;  // the end of the element's path, in any letter case
   const char16_t* name;  // of the output field
-  const char16_t* alias;
-  int32_t type;  // a FieldType
+  int32_t type;          // a FieldType
   int32_t length, precision, scale;
   double factor = 1;   // for numbers
   uint32_t level = 0;  // the row counts only while this is below the limit of the reading
@@ -50,26 +49,26 @@ inline constexpr InputFieldDef NAVTEQInputFields[] = {
 };
 
 inline constexpr ResponseFieldDef NAVTEQResponseFields[] = {
-    {u"Relevance", u"Score", u"Score", kFieldDouble, 0, 21, 2, 100},
-    {u"Address/Label", u"Match_addr", u"Match_addr", kFieldText, 120, 0, 0},
-    {u"Address/Country", u"Country", u"Country", kFieldText, 20, 0, 0},
-    {u"Address/State", u"Region", u"Region", kFieldText, 2, 0, 0},
-    {u"Address/County", u"Subregion", u"Subregion", kFieldText, 20, 0, 0},
-    {u"Address/City", u"City", u"City", kFieldText, 20, 0, 0},
-    {u"Address/District", u"Nbrhd", u"Nbrhd", kFieldText, 20, 0, 0},
-    {u"Address/Street", u"StName", u"StName", kFieldText, 32, 0, 0},
-    {u"Address/HouseNumber", u"AddNum", u"AddNum", kFieldText, 12, 0, 0},
-    {u"Address/PostalCode", u"Postal", u"Postal", kFieldText, 5, 0, 0},
-    {u"NavigationPosition/Longitude", u"X", u"X", kFieldDouble, 0, 25, 6},
-    {u"NavigationPosition/Latitude", u"Y", u"Y", kFieldDouble, 0, 25, 6},
-    {u"DisplayPosition/Longitude", u"DisplayX", u"DisplayX", kFieldDouble, 0, 25, 6},
-    {u"DisplayPosition/Latitude", u"DisplayY", u"DisplayY", kFieldDouble, 0, 25, 6},
-    {u"MapView/TopLeft/Latitude", u"Ymax", u"Ymax", kFieldDouble, 0, 25, 6},
-    {u"MapView/TopLeft/Longitude", u"Xmin", u"Xmin", kFieldDouble, 0, 25, 6},
-    {u"MapView/BottomRight/Latitude", u"Ymin", u"Ymin", kFieldDouble, 0, 25, 6},
-    {u"MapView/BottomRight/Longitude", u"Xmax", u"Xmax", kFieldDouble, 0, 25, 6},
-    {u"Shape", u"Shape", u"Shape", kFieldGeometry, 0, 25, 6},
-    {u"MatchLevel", u"Addr_type", u"Addr_type", kFieldText, 20, 0, 0},
+    {u"Relevance", u"Score", kFieldDouble, 0, 21, 2, 100},
+    {u"Address/Label", u"Match_addr", kFieldText, 120, 0, 0},
+    {u"Address/Country", u"Country", kFieldText, 20, 0, 0},
+    {u"Address/State", u"Region", kFieldText, 2, 0, 0},
+    {u"Address/County", u"Subregion", kFieldText, 20, 0, 0},
+    {u"Address/City", u"City", kFieldText, 20, 0, 0},
+    {u"Address/District", u"Nbrhd", kFieldText, 20, 0, 0},
+    {u"Address/Street", u"StName", kFieldText, 32, 0, 0},
+    {u"Address/HouseNumber", u"AddNum", kFieldText, 12, 0, 0},
+    {u"Address/PostalCode", u"Postal", kFieldText, 5, 0, 0},
+    {u"NavigationPosition/Longitude", u"X", kFieldDouble, 0, 25, 6},
+    {u"NavigationPosition/Latitude", u"Y", kFieldDouble, 0, 25, 6},
+    {u"DisplayPosition/Longitude", u"DisplayX", kFieldDouble, 0, 25, 6},
+    {u"DisplayPosition/Latitude", u"DisplayY", kFieldDouble, 0, 25, 6},
+    {u"MapView/TopLeft/Latitude", u"Ymax", kFieldDouble, 0, 25, 6},
+    {u"MapView/TopLeft/Longitude", u"Xmin", kFieldDouble, 0, 25, 6},
+    {u"MapView/BottomRight/Latitude", u"Ymin", kFieldDouble, 0, 25, 6},
+    {u"MapView/BottomRight/Longitude", u"Xmax", kFieldDouble, 0, 25, 6},
+    {u"Shape", u"Shape", kFieldGeometry, 0, 25, 6},
+    {u"MatchLevel", u"Addr_type", kFieldText, 20, 0, 0},
 };
 
 inline constexpr MatchLevelDef NAVTEQMatchLevels[] = {
@@ -96,29 +95,46 @@ inline constexpr InputFieldDef TarnwellInputFields[] = {
 };
 
 inline constexpr ResponseFieldDef ForwardResponseFields[] = {
-    {u"score", u"Score", u"Score", kFieldDouble, 0, 21, 2},
-    {u"formatted_address", u"Match_addr", u"Match_addr", kFieldText, 120, 0, 0},
-    {u"cityname", u"City", u"City", kFieldText, 20, 0, 0},
-    {u"GeocodeResponse/region/formatted_address", u"Match_addr", u"Match_addr", kFieldText, 120, 0,
-     0},
-    {u"GeocodeResponse/street/formatted_address", u"Match_addr", u"Match_addr", kFieldText, 120, 0,
-     0},
-    {u"GeocodeResponse/poi/formatted_address", u"Match_addr", u"Match_addr", kFieldText, 120, 0, 0},
-    {u"GeocodeResponse/region/city", u"City", u"City", kFieldText, 20, 0, 0},
-    {u"GeocodeResponse/region/province", u"Region", u"Region", kFieldText, 2, 0, 0},
-    {u"longitude", u"X", u"X", kFieldDouble, 0, 25, 6},
-    {u"latitude", u"Y", u"Y", kFieldDouble, 0, 25, 6},
-    {u"Shape", u"Shape", u"Shape", kFieldGeometry, 0, 25, 6},
-    {u"type", u"Addr_type", u"Addr_type", kFieldText, 20, 0, 0},
-    {u"long_dis", u"DisplayX", u"DisplayX", kFieldDouble, 0, 25, 6},
-    {u"lat_dis", u"DisplayY", u"DisplayY", kFieldDouble, 0, 25, 6},
-    {u"map_t_l_Y", u"Ymax", u"Ymax", kFieldDouble, 0, 25, 6},
-    {u"map_t_l_X", u"Xmin", u"Xmin", kFieldDouble, 0, 25, 6},
-    {u"map_b_r_Y", u"Ymin", u"Ymin", kFieldDouble, 0, 25, 6},
-    {u"map_b_r_X", u"Xmax", u"Xmax", kFieldDouble, 0, 25, 6},
-    {u"Country", u"Country", u"Country", kFieldText, 20, 0, 0},
-    {u"Loc_name", u"Loc_name", u"Loc_name", kFieldText, 40, 0, 0},
-    {u"LangCode", u"LangCode", u"LangCode", kFieldText, 6, 0, 0},
+    {u"score", u"Score", kFieldDouble, 0, 21, 2},
+    {u"formatted_address", u"Match_addr", kFieldText, 120, 0, 0},
+    {u"cityname", u"City", kFieldText, 20, 0, 0},
+    {u"GeocodeResponse/region/formatted_address", u"Match_addr", kFieldText, 120, 0, 0},
+    {u"GeocodeResponse/street/formatted_address", u"Match_addr", kFieldText, 120, 0, 0},
+    {u"GeocodeResponse/poi/formatted_address", u"Match_addr", kFieldText, 120, 0, 0},
+    {u"GeocodeResponse/region/city", u"City", kFieldText, 20, 0, 0},
+    {u"GeocodeResponse/region/province", u"Region", kFieldText, 2, 0, 0},
+    {u"longitude", u"X", kFieldDouble, 0, 25, 6},
+    {u"latitude", u"Y", kFieldDouble, 0, 25, 6},
+    {u"Shape", u"Shape", kFieldGeometry, 0, 25, 6},
+    {u"type", u"Addr_type", kFieldText, 20, 0, 0},
+    {u"long_dis", u"DisplayX", kFieldDouble, 0, 25, 6},
+    {u"lat_dis", u"DisplayY", kFieldDouble, 0, 25, 6},
+    {u"map_t_l_Y", u"Ymax", kFieldDouble, 0, 25, 6},
+    {u"map_t_l_X", u"Xmin", kFieldDouble, 0, 25, 6},
+    {u"map_b_r_Y", u"Ymin", kFieldDouble, 0, 25, 6},
+    {u"map_b_r_X", u"Xmax", kFieldDouble, 0, 25, 6},
+    {u"Country", u"Country", kFieldText, 20, 0, 0},
+    {u"Loc_name", u"Loc_name", kFieldText, 40, 0, 0},
+    {u"LangCode", u"LangCode", kFieldText, 6, 0, 0},
+};
+
+// The address of a point stands in three blocks of the answer, from the most exact one on.
+inline constexpr ResponseFieldDef ReverseResponseFields[] = {
+#define VREL_BLOCK(block, level)                                                                 \
+  {u"GeocodeResponse/" block "/formatted_address", u"Address", kFieldText, 120, 0, 0, 1, level}, \
+      {u"GeocodeResponse/" block "/city", u"City", kFieldText, 20, 0, 0, 1, level},              \
+      {u"GeocodeResponse/" block "/county", u"Neighborhood", kFieldText, 20, 0, 0, 1, level},    \
+      {u"GeocodeResponse/" block "/province", u"Region", kFieldText, 2, 0, 0, 1, level},         \
+      {u"GeocodeResponse/" block "/longitude", u"X", kFieldDouble, 0, 25, 6, 1, level},          \
+      {u"GeocodeResponse/" block "/latitude", u"Y", kFieldDouble, 0, 25, 6, 1, level},           \
+      {u"GeocodeResponse/" block "/distance", u"distance", kFieldDouble, 0, 25, 6, 1, level},    \
+      {u"GeocodeResponse/" block "/Shape", u"Shape", kFieldGeometry, 0, 25, 6, 1, level}, {      \
+    u"GeocodeResponse/" block "/Country", u"Country", kFieldText, 20, 0, 0, 1, level             \
+  }
+    VREL_BLOCK("region", 2),
+    VREL_BLOCK("poi", 1),
+    VREL_BLOCK("street", 0),
+#undef VREL_BLOCK
 };
 
 }  // namespace Vrel

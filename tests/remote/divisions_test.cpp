@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "module/xml/xml.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -12,19 +13,20 @@ namespace {
 using testing::ElementsAre;
 using testing::Pair;
 
-struct Loaded {
-  HRESULT status = S_OK;
+HRESULT LoadText(const String& xml, std::shared_ptr<const Divisions>* out) {
+  ComPtr<IXMLDOMDocument> document;
+  const HRESULT hr = LoadXmlDocumentFromText(xml.c_str(), document.Out());
+  return Failed(hr) ? hr : LoadDivisions(document.Get(), out);
+}
+
+std::shared_ptr<const Divisions> Load(std::u16string_view children) {
   std::shared_ptr<const Divisions> divisions;
-};
-Loaded Load(std::u16string_view children, const String& path = {}) {
-  Loaded loaded;
-  const String xml = u"<!-- divisions --><root>" + String(children) + u"</root>";
-  loaded.status = LoadDivisions(xml.c_str(), path, &loaded.divisions);
-  return loaded;
+  EXPECT_EQ(S_OK, LoadText(u"<!-- all --><root>" + String(children) + u"</root>", &divisions));
+  return divisions ? divisions : std::make_shared<Divisions>();
 }
 
 TEST(LoadDivisionsTest, ReadsNamesCodesAndLevels) {
-  const auto read = Load(
+  const auto divisions = Load(
       uR"(
       <province NAME="P" CODE="1"><Other/>
         <CityOfProvince NAME="C1" CODE="11" TYPE="B">
@@ -36,32 +38,29 @@ TEST(LoadDivisionsTest, ReadsNamesCodesAndLevels) {
       <DirectCity NAME="D" CODE="2"><CityOfProvince/></DirectCity>
       <Province NAME="Q"><CityOfProvince NAME="P" CODE="9" TYPE="F"/></Province>
       <CityOfProvince/>)");
-  ASSERT_EQ(S_OK, read.status);
-  const Divisions& divisions = *read.divisions;
   using Member = Divisions::Member;
-  EXPECT_THAT(divisions.direct_cities, ElementsAre(u"D"));
+  EXPECT_THAT(divisions->direct_cities, ElementsAre(u"D"));
   EXPECT_THAT(
-      divisions.provinces,
+      divisions->provinces,
       ElementsAre(Pair(u"P", ElementsAre(Member{u"C1", 1}, Member{u"T1", 3}, Member{u"T2", 5})),
                   Pair(u"Q", ElementsAre(Member{u"P", 5}))));
-  EXPECT_THAT(divisions.city_counties, ElementsAre(Pair(u"C1", ElementsAre(u"T1", u"T2"))));
+  EXPECT_THAT(divisions->city_counties, ElementsAre(Pair(u"C1", ElementsAre(u"T1", u"T2"))));
   // The province's own code came first.
-  EXPECT_THAT(divisions.codes, ElementsAre(Pair(u"C1", u"11"), Pair(u"D", u"2"), Pair(u"P", u"1"),
-                                           Pair(u"T1", u"111")));
-  EXPECT_EQ(u"", divisions.GetCityCode(u"T2"));
-  EXPECT_EQ(u"11", divisions.GetCityCode(u"C1"));
+  EXPECT_THAT(divisions->codes, ElementsAre(Pair(u"C1", u"11"), Pair(u"D", u"2"), Pair(u"P", u"1"),
+                                            Pair(u"T1", u"111")));
+  EXPECT_EQ(u"", divisions->GetCityCode(u"T2"));
+  EXPECT_EQ(u"11", divisions->GetCityCode(u"C1"));
 }
 
 TEST(LoadDivisionsTest, KeepsTheOldOnesWithoutNewOnes) {
-  std::shared_ptr<const Divisions> divisions = Load(u"<DirectCity NAME='D' CODE=''/>").divisions;
+  std::shared_ptr<const Divisions> divisions = Load(u"<DirectCity NAME='D' CODE=''/>");
   const Divisions* const old = divisions.get();
-  EXPECT_EQ(S_OK, LoadDivisions(u"<metadata/>", {}, &divisions));
+  EXPECT_EQ(S_OK, LoadText(u"<metadata/>", &divisions));
   for (const char16_t* wrong :
-       {u"", u"<ROOT>", u"<ROOT><DirectCity NAME='X'/></ROOT>",
-        u"<ROOT><Province name='X'/></ROOT>",
+       {u"<ROOT><DirectCity NAME='X'/></ROOT>", u"<ROOT><Province name='X'/></ROOT>",
         u"<ROOT><Province NAME='X'><CityOfProvince NAME='Y'/></Province></ROOT>",
         u"<ROOT><include uri='missing.xml'/></ROOT>"}) {
-    EXPECT_EQ(E_FAIL, LoadDivisions(wrong, {}, &divisions)) << ToUtf8(wrong);
+    EXPECT_EQ(E_FAIL, LoadText(wrong, &divisions)) << ToUtf8(wrong);
   }
   EXPECT_EQ(old, divisions.get());
 }
@@ -69,15 +68,18 @@ TEST(LoadDivisionsTest, KeepsTheOldOnesWithoutNewOnes) {
 TEST(LoadDivisionsTest, FollowsIncludesFromTheFolderOfItsFile) {
   const TempFolder folder;
   std::ofstream(folder.Native() + "/cities.xml") << "<DirectCity NAME='D' CODE='2'/>";
-  const auto read = Load(u"<include uri='cities.xml'/>", folder / u"N.loc.xml");
-  ASSERT_EQ(S_OK, read.status);
-  EXPECT_THAT(read.divisions->direct_cities, ElementsAre(u"D"));
+  std::ofstream(folder.Native() + "/N.loc.xml") << "<ROOT><include uri='cities.xml'/></ROOT>";
+  ComPtr<IXMLDOMDocument> document;
+  ASSERT_EQ(S_OK, LoadXmlDocument((folder / u"N.loc.xml").c_str(), false, document.Out()));
+  std::shared_ptr<const Divisions> divisions;
+  ASSERT_EQ(S_OK, LoadDivisions(document.Get(), &divisions));
+  EXPECT_THAT(divisions->direct_cities, ElementsAre(u"D"));
 }
 
 class FindCityTest : public testing::Test {
  protected:
   const std::shared_ptr<const Divisions> divisions_ = Load(
-                                                          uR"(
+      uR"(
       <DirectCity NAME="北京" CODE="010"/>
       <Province NAME="吉林省">
         <CityOfProvince NAME="长春市" CODE="0431" TYPE="A"/>
@@ -95,12 +97,10 @@ class FindCityTest : public testing::Test {
       <Province NAME="辽宁省">
         <CityOfProvince NAME="朝阳" CODE="0421" TYPE="B"/>
         <CityOfProvince NAME="" CODE="1" TYPE="B"/>
-      </Province>)")
-                                                          .divisions;
+      </Province>)");
 };
 
 TEST_F(FindCityTest, TellsCitiesFromWhatIsOnlyCalledAfterThem) {
-  ASSERT_TRUE(divisions_);
   struct {
     const char16_t *address, *city;
   } const cases[] = {
@@ -131,7 +131,6 @@ TEST_F(FindCityTest, TellsCitiesFromWhatIsOnlyCalledAfterThem) {
 }
 
 TEST_F(FindCityTest, FindsTheRegionInFront) {
-  ASSERT_TRUE(divisions_);
   EXPECT_EQ(u"北京", divisions_->FindLeadingRegion(u" 北京江苏省"));
   EXPECT_EQ(u"江苏省", divisions_->FindLeadingRegion(u"江苏省北京"));
   EXPECT_EQ(u"", divisions_->FindLeadingRegion(u"在江苏省"));

@@ -12,6 +12,7 @@
 #include "http_server.h"
 #include "platform/data/arrays.h"
 #include "remote/navteq_address_locator.h"
+#include "remote/tarnwell_address_locator.h"
 
 namespace Vrel {
 
@@ -54,6 +55,18 @@ struct RemoteLocators : FileLocators {
                    std::to_string(seconds) + "\n");
     return Open(name);
   }
+  // `lines` are further properties; the divisions are the children of the metadata's ROOT.
+  ComPtr<ILocator> OpenTarnwell(const std::string& lines = {}, const std::string& divisions = {},
+                                const char16_t* name = u"Web") {
+    const std::string url = ToUtf8(server.Address(u"/"));
+    StoreEntry(name, kTarnwellAddressLocatorClass,
+               "GeocodingServicesConnectionURL = " + url +
+                   "\nGeocodingCredential = s3cret\nReverseGeocodingCredential = s3cret/back\n"
+                   "LocatorWorkspaceString = \nRequestTimeout = 20\nMapServiceConnectionURL = " +
+                   url + "\nMapCredential = s3cret/map\n" + lines);
+    EXPECT_TRUE(WriteWholeFile(folder / name + u".loc.xml", "<ROOT>" + divisions + "</ROOT>"));
+    return Open(name);
+  }
   // What the server was last asked.
   std::string LastPath() {
     const std::string head = server.Requests().back();
@@ -62,6 +75,7 @@ struct RemoteLocators : FileLocators {
 
   HttpServer server;
   ClassForTest<NAVTEQAddressLocator, kNAVTEQAddressLocatorClass> navteq_;
+  ClassForTest<TarnwellAddressLocator, kTarnwellAddressLocatorClass> tarnwell_;
 };
 
 inline Candidates FindAll(ILocator* locator, IPropertySet* address, HRESULT expected = S_OK) {

@@ -72,14 +72,12 @@ class IncludeResolver {
     int depth;
   };
 
-  void Resolve(IXMLDOMNode* node, bool strict, std::u16string_view base,
-               const Level* outer = nullptr) {
+  void Resolve(IXMLDOMNode* node, bool strict, const Level* outer = nullptr) {
     const ComPtr<IXMLDOMDocument> document = DocumentOf(node);
     if (!document) throw StatusError{E_POINTER};
     BString path;
     Check(document->url(path.Out()));
-    const Level level{outer, path.IsEmpty() ? String(base) : path.Str(),
-                      outer ? outer->depth + 1 : 0};
+    const Level level{outer, path.Str(), outer ? outer->depth + 1 : 0};
 
     ComPtr<IXMLDOMNodeList> includes;
     Check(document->selectNodes(u"//include", includes.Out()));
@@ -126,7 +124,7 @@ class IncludeResolver {
     byte_count_ += bytes.size();
     Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));
     bytes = {};
-    Resolve(file.Get(), strict, {}, &level);
+    Resolve(file.Get(), strict, &level);
 
     BString xpath;
     const HRESULT has_xpath = include->getAttribute(u"xpath", xpath.Out());
@@ -177,8 +175,8 @@ HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out) {
   return loaded ? document.CopyTo(out) : E_FAIL;
 }
 
-HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict, std::u16string_view base) {
-  return Guard([&] { IncludeResolver().Resolve(node, strict, base); });
+HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict) {
+  return Guard([&] { IncludeResolver().Resolve(node, strict); });
 }
 
 String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference) {

@@ -31,10 +31,8 @@ HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocu
 // text of your own call ResolveXmlIncludes.
 HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out);
 // `strict` counts for includes that do not say it themselves. A file that includes itself, also
-// through others, fails, and so does an include without a uri, strict or not. `base` is the file
-// that a document loaded from a text stands for; without it relative references count from the
-// current folder.
-HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict, std::u16string_view base = {});
+// through others, fails, and so does an include without a uri, strict or not.
+HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict);
 // A reference as it is when it is absolute, else below the folder of `base`, which names a file.
 String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference);
 

@@ -1,0 +1,311 @@
+#include "remote/tarnwell_address_locator.h"
+
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/texts.h"
+#include "module/values/variants.h"
+#include "module/xml/xml.h"
+#include "platform/data/metadata.h"
+#include "remote/divisions.h"
+#include "remote/web_service_client.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr RemoteSettingDef kSettings[] = {
+    {u"GeocodingServicesConnectionURL", &RemoteSettings::url},
+    {u"MapServiceConnectionURL", &RemoteSettings::map_url, u""},
+    {u"GeocodingCredential", &RemoteSettings::credential},
+    {u"ReverseGeocodingCredential", &RemoteSettings::reverse_credential},
+    {u"MapCredential", &RemoteSettings::map_credential, u""},
+    {u"GeocodingServiceName", &RemoteSettings::service_name, u"single"},
+    {u"ReverseGeocodingServiceName", &RemoteSettings::reverse_name, u"reverse"},
+    {u"UICLSID", &RemoteSettings::user_interface},
+    {u"LocatorWorkspaceString", &RemoteSettings::workspace},
+    {u"InColumns", &RemoteSettings::in_columns, u""},
+    {u"OutColumns", &RemoteSettings::out_columns, u""},
+    {u"RequestTimeout", &RemoteSettings::timeout},
+    {u"Referer", &RemoteSettings::referer, u""},
+    {u"UseService_1.0", &RemoteSettings::uses_version_100},
+    {u"UseService_2.1", &RemoteSettings::uses_version_210},
+};
+
+constexpr RemoteService kService{
+    .clsid = kTarnwellAddressLocatorClass,
+    .source = u"\"vrelLocation.TarnwellAddressLocator\"",
+    .inputs = TarnwellInputFields,
+    .candidate_fields = ForwardResponseFields,
+    .settings = kSettings,
+    .converts_texts = true,
+};
+
+constexpr char16_t kRecalculate[] = u"RecalculateScore", kMapping[] = u"ScoreMapping";
+
+std::shared_ptr<const TarnwellSettings> FirstSettings() {
+  const auto settings = std::make_shared<TarnwellSettings>();
+  settings->divisions = std::make_shared<Divisions>();
+  return settings;
+}
+
+// The document that the workspace keeps for the locator, null when there is none.
+ComPtr<IXMLDOMDocument> ReadMetadata(ILocatorWorkspaceName* workspace_name, const String& name) {
+  ComPtr<ILocatorWorkspace> workspace;
+  Check(OpenName(workspace_name, workspace.Out()));
+  const auto impl = workspace.As<ILocatorWorkspaceImpl>();
+  if (!impl) throw StatusError{E_NOINTERFACE};
+  ComPtr<IPropertySet> metadata;
+  const HRESULT hr = impl->GetMetadata(name.c_str(), metadata.Out());
+  if (hr == kNoMetadata) return nullptr;
+  Check(hr);
+  const auto xml = metadata.As<IXmlPropertySet>();
+  if (!xml) throw StatusError{E_NOINTERFACE};
+  ComPtr<IXMLDOMDocument> document;
+  Check(xml->GetDocument(document.Out()));
+  return document;
+}
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+// What an address says: its single line, else country, city and street run together.
+String AddressText(IPropertySet* address, bool* is_single_line) {
+  const auto read = [&](const InputFieldDef& input, Variant* value) {
+    return address->GetProperty(input.name, value->Out()) == S_OK ||
+           address->GetProperty(input.alias, value->Out()) == S_OK;
+  };
+  constexpr int kSingleLine = 0, kAddress = 1, kCity = 3, kCountry = 8;
+  Variant value;
+  *is_single_line = read(TarnwellInputFields[kSingleLine], &value) && value.Kind() != VT_NULL;
+  if (*is_single_line) return String(value.Kind() == VT_BSTR ? ToText(value) : String());
+  String text;
+  for (const int input : {kCountry, kCity, kAddress}) {
+    if (read(TarnwellInputFields[input], &value) && value.Kind() == VT_BSTR) text += ToText(value);
+  }
+  return text;
+}
+
+// ---- The city of a candidate -------------------------------------------------------------------
+
+constexpr std::u16string_view kCity = u"市", kDivisionEnds = u"市县州旗", kLowerEnds = u"县州旗";
+
+// The part of a matched address in which its city should stand: "江苏省苏州" of "江苏省苏州市" and
+// "辉南县" of "通化市辉南县".
+std::u16string_view CityPart(std::u16string_view address) {
+  std::vector<std::u16string_view> words;
+  SplitTokens(address, kCity, /*drop_separators=*/true, &words);
+  if (words.empty()) return {};
+  bool is_second = words.size() > 2;
+  if (words.size() == 2) {
+    for (const char16_t end : kLowerEnds) {
+      const size_t at = address.find(end);
+      is_second = is_second || (at != address.npos && at > address.find(kCity));
+    }
+  }
+  return words[is_second];
+}
+
+// Whether a candidate lies in the city. Once a candidate does not say the city's whole name, its
+// last unit no longer counts, also for the candidates after it.
+bool LiesIn(String* city, IPropertySet* candidate) {
+  Variant value;
+  Check(candidate->GetProperty(u"City", value.Out()));
+  if (value.Kind() != VT_BSTR) throw StatusError{E_FAIL};
+  const std::u16string_view name = ViewOfText(value.Get().bstrVal);
+  if (name.find(*city) != name.npos) return true;
+  if (*city == u"吉林乌拉" && name == u"吉林市") return true;  // two names of one city
+
+  Variant address;
+  Check(candidate->GetProperty(u"Match_addr", address.Out()));
+  if (city->size() > 1 && kDivisionEnds.find(city->back()) != kDivisionEnds.npos) city->pop_back();
+  const String text = ToText(address);
+  return CityPart(text).find(*city) != text.npos;
+}
+
+// ---- Answers -----------------------------------------------------------------------------------
+
+// The element "GeocodeResponse"; null when the answer has none.
+ComPtr<IXMLDOMNode> ResponseOf(const String& answer) {
+  ComPtr<IXMLDOMDocument> document;
+  ComPtr<IXMLDOMNode> response;
+  if (!answer.empty() && LoadXmlDocumentFromText(answer.c_str(), document.Out()) == S_OK) {
+    Check(FindChildElement(document.Get(), u"GeocodeResponse", response.Out()));
+  }
+  return response;
+}
+
+// What stands behind the marker; empty without it.
+std::u16string_view Behind(std::u16string_view text, std::u16string_view marker) {
+  const size_t at = text.find(marker);
+  return at == text.npos ? std::u16string_view() : text.substr(at + marker.size());
+}
+
+}  // namespace
+
+TarnwellAddressLocator::TarnwellAddressLocator(IUnknown* outer)
+    : RemoteLocator(outer, kService, FirstSettings()) {}
+
+ComPtr<RemoteLocator> TarnwellAddressLocator::Copy() const {
+  return ComPtr<RemoteLocator>(MakeObject<TarnwellAddressLocator>(*this));
+}
+
+// ---- Settings ----------------------------------------------------------------------------------
+
+std::shared_ptr<const RemoteSettings> TarnwellAddressLocator::CompleteSettings(
+    RemoteSettings read, IPropertySet* properties) const {
+  // Scores, rules and divisions stay where the properties say nothing of them.
+  const auto settings = std::make_shared<TarnwellSettings>(Own());
+  static_cast<RemoteSettings&>(*settings) = std::move(read);
+  Variant value;
+  if (settings->uses_version_100) {
+    for (const char16_t* name : {u"MapCredential", u"MapServiceConnectionURL"}) {
+      Check(properties->GetProperty(name, value.Out()));
+    }
+  }
+  settings->has_recalculate =
+      Succeeded(GetPropertyAsBool(properties, kRecalculate, &settings->scoring.recalculates, true));
+  if (properties->GetProperty(kMapping, value.Out()) == S_OK) {
+    // A locator file cannot tell one text from a list of one.
+    if (Failed(GetPropertyStrings(properties, kMapping, &settings->score_mapping))) {
+      throw StatusError{E_INVALIDARG};
+    }
+    Check(settings->scoring.SetMapping(settings->score_mapping));
+  }
+  if (const auto metadata = ReadMetadata(workspace_name(), name())) {
+    Check(LoadDivisions(metadata.Get(), &settings->divisions));
+  }
+  return settings;
+}
+
+void TarnwellAddressLocator::SaveMore(IPropertySet* properties) const {
+  const TarnwellScoring& scoring = Own().scoring;
+  if (Own().has_recalculate) {
+    Check(properties->SetProperty(kRecalculate, Variant(scoring.recalculates)));
+  }
+  if (Own().score_mapping.empty()) return;
+  // The minimum may have changed since. Who reads the properties and sets them again, as composites
+  // do, must not undo that.
+  StringArray mapping = Own().score_mapping;
+  for (String& text : mapping) {
+    std::vector<std::u16string_view> words;
+    SplitTokens(text, u",", true, &words);
+    if (words[0] == u"MinCandScore") {
+      text = Format("MinCandScore,%d", scoring.minimum_candidate_score);
+    }
+  }
+  Check(properties->SetProperty(kMapping, StringArrayToSafeArray(mapping)));
+}
+
+int32_t TarnwellAddressLocator::ServiceVersion() const {
+  return settings().uses_version_100 ? 100 : settings().uses_version_210 ? 210 : 230;
+}
+
+HRESULT TarnwellAddressLocator::SetScore(int32_t TarnwellScoring::*place, int32_t score) {
+  if (score < 0 || score > 100) return E_INVALIDARG;
+  return Guard([&] {
+    const auto settings = std::make_shared<TarnwellSettings>(Own());
+    settings->scoring.*place = score;
+    Replace(settings);
+  });
+}
+HRESULT TarnwellAddressLocator::GetMinimumMatchScore(int32_t* out) {
+  return HandOut(Own().scoring.minimum_match_score, out);
+}
+HRESULT TarnwellAddressLocator::SetMinimumMatchScore(int32_t score) {
+  return SetScore(&TarnwellScoring::minimum_match_score, score);
+}
+HRESULT TarnwellAddressLocator::GetMinimumCandidateScore(int32_t* out) {
+  return HandOut(Own().scoring.minimum_candidate_score, out);
+}
+HRESULT TarnwellAddressLocator::SetMinimumCandidateScore(int32_t score) {
+  return SetScore(&TarnwellScoring::minimum_candidate_score, score);
+}
+
+// ---- From an address to candidates -------------------------------------------------------------
+
+Candidates TarnwellAddressLocator::RequestCandidates(IPropertySet* address, bool for_match) {
+  const TarnwellScoring& scoring = Own().scoring;
+  const Divisions& divisions = *Own().divisions;
+  const int32_t version = ServiceVersion();
+  const int32_t minimum = for_match ? scoring.minimum_match_score : scoring.minimum_candidate_score;
+
+  bool is_single_line = false;
+  const String text = AddressText(address, &is_single_line);
+  String city = divisions.FindCityInText(text);
+  if (version >= 230 && (city.empty() || (is_single_line && text.starts_with(u"北海道"))))
+    return {};
+
+  String query;
+  AppendQueryPair(u"queryStr", text, &query, u"'");
+  if (query.empty()) return {};
+  if (version == 100 && !city.empty()) query += u"&cityCode=" + divisions.GetCityCode(city);
+  if (minimum >= 1 && !scoring.recalculates) query += Format("&score=%d", minimum);
+  if (version >= 230) query += u"&type=address";
+
+  const ComPtr<IXMLDOMNode> response = ResponseOf(Fetch(
+      settings().url + settings().credential + u'/' + settings().service_name + u'?' + query));
+  if (!response) return {};
+  ComPtr<IXMLDOMNode> result;
+  Check(FindChildElement(response.Get(), u"result", result.Out(), /*unique=*/false));
+  Variant box;
+  CSearchExtent extent;
+  if (address->GetProperty(u"searchExtent", box.Out()) == S_OK && ObjectOf<IEnvelope>(box)) {
+    extent.SetGeometry(GetSearchExtent(address).Get());
+  }
+  Candidates candidates = ReadTarnwellResults(
+      std::move(result),
+      {{ForwardResponseFields, kLastLeaf}, scoring, minimum, divisions, extent, degrees()});
+  for (size_t i = candidates.size(); i-- > 0;) {
+    if (!LiesIn(&city, candidates[i].Get())) candidates.erase(candidates.begin() + i);
+  }
+  return candidates;
+}
+
+// ---- From a point to an address ----------------------------------------------------------------
+
+String TarnwellAddressLocator::FetchCityCode(double longitude, double latitude) {
+  const String answer =
+      Fetch(settings().map_url + settings().map_credential +
+            Format("/City/MapServer/0/query?geometry=%f,%f&geometryType=vrelGeometryPoint"
+                   "&spatialRel=vrelSpatialRelWithin&f=json",
+                   longitude, latitude));
+  const std::u16string_view name =
+      Behind(Behind(Behind(answer, u"\"attributes\""), u"\"Name_CHN\""), u"\"");
+  const size_t end = name.find(u'"');
+  return end == name.npos ? String() : Own().divisions->GetCityCode(name.substr(0, end));
+}
+
+ComPtr<IPropertySet> TarnwellAddressLocator::RequestAddress(double longitude, double latitude) {
+  String query = Format("lon=%f&lat=%f", longitude, latitude);
+  if (ServiceVersion() == 100) {
+    query += u"&dist=500&type=0&citycode=" + FetchCityCode(longitude, latitude);
+  } else {
+    query += u"&dist=100&type=2";
+  }
+  const ComPtr<IXMLDOMNode> response =
+      ResponseOf(Fetch(settings().url + settings().reverse_credential + u'/' +
+                       settings().reverse_name + u'?' + query));
+  if (!response) return nullptr;
+  // The street, else the point of interest. A region is not near enough to be an address.
+  for (const uint32_t limit : {1, 2}) {
+    const Candidates found =
+        ReadTarnwellResults(response, {{ReverseResponseFields, kLastLeaf, limit},
+                                       Own().scoring,
+                                       0,
+                                       *Own().divisions,
+                                       CSearchExtent(),
+                                       degrees()});
+    Variant value;
+    if (found.empty() || found[0]->GetProperty(u"Address", value.Out()) != S_OK) continue;
+    const ComPtr<IPropertySet>& address = found[0];
+    if (address->GetProperty(u"Country", value.Out()) == S_OK) {
+      Check(address->SetProperty(u"CountryCode", value));
+    }
+    for (const char16_t* name : {u"Country", u"X", u"Y"}) Check(address->RemoveProperty(name));
+    return address;
+  }
+  return nullptr;
+}
+
+}  // namespace Vrel
