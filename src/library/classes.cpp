@@ -5,7 +5,11 @@
 #include "broker/service/broker_matcher.h"
 #include "broker/service/locator_broker_data_manager.h"
 #include "build/index_builder.h"
+#include "classic/engine/address_locator.h"
+#include "classic/engine/rul_locator_lib.h"
+#include "classic/integration/address_locator_style.h"
 #include "classic/integration/de_address_locator.h"
+#include "classic/integration/generic_locator_style.h"
 #include "classic/integration/geocoded_feature_class.h"
 #include "classic/integration/geocoding_index.h"
 #include "classic/integration/gp_address_locator_style.h"
@@ -44,8 +48,15 @@ constexpr GUID kWorkspaceExtensionCategory = Uuid("DA10C1C7-09A3-11D4-9FAA-00C04
 constexpr GUID kHostServicesCategory = Uuid("7BF26B1F-C776-11D2-9F24-00C04F6BC69E");
 
 constinit SingletonClassFactory<LocatorManager> locator_manager_factory;
+constinit CustomLocatorClassFactory<AddressLocator, AddressLocatorStyle> address_locator_factory;
 
 constinit const ObjectMapEntry kClasses[] = {
+    {kRulLocatorLibClass, u"RulLocatorLib", &class_factory<RulLocatorLib>},
+    {kLocalLocatorLibClass, u"LocalLocatorLib", &class_factory<LocalLocatorLib>},
+    {kGenericLocatorStyleClass, u"GenericLocatorStyle", &class_factory<GenericLocatorStyle>},
+    {kRulAddressLocatorClass, u"RulAddressLocator", &address_locator_factory},
+    {kAddressLocatorStyleClass, u"AddressLocatorStyle", &class_factory<AddressLocatorStyle>},
+    {kLocalAddressLocatorClass, u"LocalAddressLocator", &address_locator_factory},
     {kCompositeLocatorClass, u"CompositeLocator", &class_factory<CompositeLocator>},
     {kBrokerCompositeLocatorClass, u"BrokerCompositeLocator",
      &class_factory<BrokerCompositeLocator>},

@@ -217,13 +217,7 @@ HRESULT AddressLocatorBase::ConvertStoredPaths(bool relative, const String& fold
     BString file;
     if (Succeeded(GetReferenceDataFile(file.Out()))) SetReferenceDataFile(file.c_str());
   }
-  for (const char16_t* name : {u"RD.WorkspaceString", kAliasWorkspace}) {
-    Variant value;
-    if (properties_->GetProperty(name, value.Out()) == S_OK &&
-        Succeeded(ReopenWorkspaceFromVariant(relative, folder, &value))) {
-      properties_->SetProperty(name, value);
-    }
-  }
+  ConvertStoredWorkspaces(relative, folder, properties_.Get());
   return S_OK;
 }
 

@@ -179,4 +179,15 @@ HRESULT ReopenWorkspaceFromVariant(bool relative_to_base, std::u16string_view ba
   return hr;
 }
 
+void ConvertStoredWorkspaces(bool relative_to_base, std::u16string_view base_folder,
+                             IPropertySet* properties) {
+  for (const char16_t* name : {u"RD.WorkspaceString", u"PlacenameAlias.WorkspaceString"}) {
+    Variant value;
+    if (properties->GetProperty(name, value.Out()) == S_OK &&
+        Succeeded(ReopenWorkspaceFromVariant(relative_to_base, base_folder, &value))) {
+      properties->SetProperty(name, value);
+    }
+  }
+}
+
 }  // namespace Vrel

@@ -19,6 +19,7 @@
 
 namespace Vrel {
 
+struct IPropertySet;
 struct IWorkspace;
 struct IWorkspaceName;
 
@@ -51,6 +52,10 @@ HRESULT OpenWorkspaceFromVariant(const VARIANT& value, std::u16string_view base_
 // failure the value is as it was.
 HRESULT ReopenWorkspaceFromVariant(bool relative_to_base, std::u16string_view base_folder,
                                    Variant* value);
+// The same for the workspaces of a locator's reference data and place names, which stand in its
+// properties. What cannot be read stays as it is.
+void ConvertStoredWorkspaces(bool relative_to_base, std::u16string_view base_folder,
+                             IPropertySet* properties);
 
 }  // namespace Vrel
 

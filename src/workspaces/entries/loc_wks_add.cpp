@@ -17,6 +17,7 @@
 #include "module/values/properties.h"
 #include "module/workspaces/settings.h"
 #include "module/workspaces/temp_folder_path.h"
+#include "module/workspaces/workspace_description.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
@@ -62,6 +63,15 @@ bool IsInDatabase(ILocatorWorkspace* workspace) {
   Check(workspace->GetLocatorWorkspaceName(name.Out()));
   Check(name->GetKind(&kind));
   return kind == ILocatorWorkspaceName::kEnterpriseDatabase;
+}
+
+// A style lies elsewhere: only now is there a folder to which its paths can be relative.
+void MakePathsRelative(IPropertySet* properties) {
+  bool is_relative = false;
+  String folder;
+  Check(GetPropertyBool(properties, u"UseRelativePaths", &is_relative));
+  GetPropertyAsString(properties, u"DefaultPath", &folder);
+  if (is_relative && !folder.empty()) ConvertStoredWorkspaces(true, folder, properties);
 }
 
 void StampRebuildTime(IPropertySet* properties) {
@@ -187,6 +197,7 @@ void LocWks::BuildFromStyle(const Addition& addition, LocInfoBase* entry,
                             IPropertySet* properties) {
   AttachWorkspaceName(addition.object);
   entry->ApplyPlatformProperties(properties);
+  MakePathsRelative(properties);
   StampRebuildTime(properties);
   ComPtr<ILocatorImpl> style = QueryFor<ILocatorImpl>(addition.object);
   Check(style->SetProperties(properties));

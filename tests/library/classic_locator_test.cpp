@@ -1,0 +1,425 @@
+// Classic locators as a host has them: made from the shipped style over a table of its own, in
+// folders, for single addresses and tables, and in processes that know nothing of each other.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "classic_streets.h"
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/batch_geocoding.h"
+#include "interfaces/locators/geocoding_properties_impl.h"
+#include "interfaces/locators/intersection_geocoding.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/locators/rul_locator.h"
+#include "interfaces/locators/simple_standardization.h"
+#include "interfaces/workspaces/manager/locator_manager_impl.h"
+#include "interfaces/workspaces/names/enum_locator.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "library/loaded_library.h"
+#include "library/town_locator.h"
+#include "new_process.h"
+#include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+#include "platform/data/rows.h"
+#include "platform/progress/host_tracker.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr ClassicStreet kStreets[] = {
+    kClassicStreets[0], kClassicStreets[1], kClassicStreets[2],
+    {u"Müllerstraße", u"", {0, 900, 100, 900}},
+};
+
+ComPtr<ITableStore> OpenFile(const String& path) {
+  ComPtr<IWorkspace> file;
+  EXPECT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+                      ->OpenFromPath(path.c_str(), 0, file.Out()));
+  return file.As<ITableStore>();
+}
+
+// ---- A host ------------------------------------------------------------------------------------
+
+struct Host {
+  Host() { CreateInstance(kLocatorManagerClass, manager.Out()); }
+  ComPtr<ILocatorWorkspace> Open(const String& path) {
+    ComPtr<ILocatorWorkspace> folder;
+    EXPECT_EQ(S_OK, manager->GetLocatorWorkspaceFromPath(path.c_str(), folder.Out()));
+    return folder;
+  }
+  LoadedLibrary library{VREL_LIBRARY};
+  ComPtr<ILocatorManager> manager;
+};
+
+ComPtr<IPropertySet> Address(const char16_t* street, const char16_t* zone = nullptr) {
+  auto address = NewPropertySet();
+  if (street) address->SetProperty(u"Street", Variant(street));
+  if (zone) address->SetProperty(u"Zone", Variant(zone));
+  return address;
+}
+
+// "M 100 51.0204 0.0000", or "U 0" for an empty point.
+std::string Describe(IPropertySet* answer) {
+  if (!answer) return "null";
+  std::string text = TextOf(answer, u"Status") + " " + TextOf(answer, u"Score");
+  Variant shape;
+  double x = 0, y = 0;
+  answer->GetProperty(u"Shape", shape.Out());
+  const auto point = shape.Kind() == VT_UNKNOWN ? QueryFor<IPoint>(shape.Get().punkVal) : nullptr;
+  if (!point) return text + " no shape";
+  if (point->GetXY(&x, &y) != S_OK) return text;
+  return text + ToUtf8(Format(u" %.4f %.4f", x, y + 0.0));
+}
+
+std::string Match(ILocator* locator, const char16_t* street, const char16_t* zone = nullptr) {
+  ComPtr<IPropertySet> match;
+  const HRESULT hr = QueryFor<IAddressGeocoding>(locator)->GeocodeAddress(
+      Address(street, zone).Get(), match.Out());
+  return hr == S_OK ? Describe(match.Get()) : "failed " + std::to_string(hr);
+}
+
+// The scores of all candidates.
+std::string Candidates(ILocator* locator, const char16_t* street) {
+  ComPtr<IArray> found;
+  const HRESULT hr = QueryFor<IAddressCandidates>(locator)->FindCandidates(Address(street).Get(),
+                                                                           found.Out());
+  if (hr != S_OK) return "failed " + std::to_string(hr);
+  std::string scores;
+  for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
+    ComPtr<IUnknown> candidate;
+    found->Element(i, candidate.Out());
+    scores += (i ? " " : "") + TextOf(candidate.As<IPropertySet>().Get(), u"Score");
+  }
+  return scores;
+}
+
+class ClassicLocator : public testing::Test {
+ protected:
+  // The shipped styles, and a town with its streets.
+  void Prepare() {
+    setenv("VREL_HOME", VREL_STYLES, 1);
+    setenv("XDG_DATA_HOME", ToUtf8(folder_ / u"").c_str(), 1);
+    CreateFolder(folder_ / u"town");
+    if (!FileExists(folder_ / u"town/streets.gpkg")) {
+      CreateClassicStreets(folder_ / u"town/streets.gpkg", kStreets);
+    }
+  }
+  // A style with the streets assigned.
+  ComPtr<ILocator> OpenStyle(Host* host) {
+    ComPtr<ILocatorWorkspace> defaults;
+    ComPtr<ILocatorStyle> style;
+    ComPtr<ITable> streets;
+    ComPtr<IEnumReferenceDataTable> tables;
+    ComPtr<IReferenceDataTable> table;
+    EXPECT_EQ(S_OK, host->manager->GetLocatorWorkspace(nullptr, defaults.Out()));
+    EXPECT_EQ(S_OK, defaults->GetLocatorStyle(u"classic_streets", style.Out()));
+    if (!style) return nullptr;
+    EXPECT_EQ(S_OK,
+              OpenFile(folder_ / u"town/streets.gpkg")->OpenTable(u"Streets", streets.Out()));
+    EXPECT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
+    EXPECT_EQ(S_OK, tables->Next(table.Out()));
+    EXPECT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
+    return style.As<ILocator>();
+  }
+  ComPtr<ILocator> MakeLocator(Host* host) {
+    ComPtr<ILocator> locator;
+    const ComPtr<ILocator> style = OpenStyle(host);
+    EXPECT_EQ(S_OK, host->Open(folder_ / u"town")
+                        ->AddLocator(u"Town", style.Get(), nullptr, nullptr, locator.Out()));
+    return locator;
+  }
+
+  const SharedFolder folder_;
+};
+
+// A table of addresses to match, with room for their answers.
+ComPtr<ITable> MakeAddresses(const String& path, const char16_t* name,
+                             std::initializer_list<const char16_t*> streets) {
+  if (!FileExists(path)) CreateWorkspaceFile(path.c_str());
+  const auto fields = NewFields();
+  const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+  const auto shape = NewField(u"Shape", kFieldGeometry);
+  ComPtr<ISpatialReference> meters;
+  MakeSpatialReference(kMeters, meters.Out());
+  definition->SetSpatialReference(meters.Get());
+  shape->PutGeometryDefinition(definition.Get());
+  fields->AddField(NewField(u"ID", kFieldIdentifier).Get());
+  fields->AddField(shape.Get());
+  for (const char16_t* text : {u"Street", u"Status"}) {
+    fields->AddField(NewField(text, kFieldText, 40).Get());
+  }
+  fields->AddField(NewField(u"Score", kFieldInt16).Get());
+  ComPtr<ITable> table;
+  EXPECT_EQ(S_OK, OpenFile(path)->CreateTable(name, fields.Get(), nullptr, nullptr, nullptr,
+                                              table.Out()));
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> row;
+  EXPECT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  for (const char16_t* street : streets) {
+    EXPECT_EQ(S_OK, table->NewRowBuffer(row.Out()));
+    row->SetValue(2, Variant(street));
+    EXPECT_EQ(S_OK, cursor->InsertRow(row.Get(), nullptr));
+  }
+  EXPECT_EQ(S_OK, cursor->Flush());
+  return table;
+}
+
+// "150 Main St: M 100 51 0, …" for all rows.
+std::string Rows(ITable* table) {
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  std::string text;
+  EXPECT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  while (cursor->NextRow(row.Out()) == S_OK) {
+    Variant shape, street, status, score;
+    row->GetValue(1, shape.Out());
+    row->GetValue(2, street.Out());
+    row->GetValue(3, status.Out());
+    row->GetValue(4, score.Out());
+    text += (text.empty() ? "" : ", ") + ToUtf8(ToText(street)) + ": " + ToUtf8(ToText(status)) +
+            " " + ToUtf8(ToText(score));
+    double x = 0, y = 0;
+    const auto point = shape.Kind() == VT_UNKNOWN ? QueryFor<IPoint>(shape.Get().punkVal) : nullptr;
+    if (point && point->GetXY(&x, &y) == S_OK) text += ToUtf8(Format(u" %.0f %.0f", x, y + 0.0));
+  }
+  return text;
+}
+
+// ---- Tests -------------------------------------------------------------------------------------
+
+TEST_F(ClassicLocator, AnswersInAnotherProcess) {
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    ASSERT_TRUE(MakeLocator(&host));
+  });
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, host.Open(folder_ / u"town")->GetLocator(u"Town", locator.Out()));
+    EXPECT_EQ("M 100 51.0204 0.0000", Match(locator.Get(), u"150 Main St", u"94501"));
+    EXPECT_EQ("U 0", Match(locator.Get(), u"250 Main St"));
+    EXPECT_EQ("71", Candidates(locator.Get(), u"250 Main St").substr(0, 2));
+    EXPECT_EQ("M 100 51.0204 900.0000", Match(locator.Get(), u"150 Müllerstraße"));
+    EXPECT_EQ("failed " + std::to_string(static_cast<HRESULT>(0x80040204)),
+              Match(locator.Get(), nullptr, u"94501"));
+    ComPtr<IErrorInfo> info;
+    BString text;
+    GetErrorInfo(info.Out());
+    ASSERT_TRUE(info);
+    info->GetDescription(text.Out());
+    EXPECT_THAT(ToUtf8(text), testing::HasSubstr("'Street or Intersection'"));
+
+    VARIANT_BOOL is_crossing = VARIANT_FALSE;
+    EXPECT_EQ(S_OK, locator.As<IIntersectionGeocoding>()->DetectIntersection(
+                        Address(u"Main St & Oak St").Get(), &is_crossing));
+    EXPECT_TRUE(is_crossing);
+    EXPECT_EQ("M 100 100.0000 0.0000", Match(locator.Get(), u"Main St & Oak St"));
+
+    ComPtr<IPropertySet> parts, nearest;
+    EXPECT_EQ(S_OK, locator.As<ISimpleStandardization>()->StandardizeAddress(u"12 N. Elm Ave",
+                                                                            parts.Out()));
+    EXPECT_EQ("ELM", TextOf(parts.Get(), u"StreetName"));
+
+    // Hosts ask in any system.
+    const auto point = CreateObject<IPoint>(kPointClass);
+    ComPtr<ISpatialReference> meters, degrees;
+    MakeSpatialReference(u"EPSG:32633", meters.Out());
+    MakeSpatialReference(kWgs84Text, degrees.Out());
+    point->SetSpatialReference(meters.Get());
+    point->SetXY(51, 3);
+    ASSERT_EQ(S_OK, point->Project(degrees.Get()));
+    EXPECT_EQ(S_OK, locator.As<IReverseGeocoding>()->ReverseGeocode(point.Get(), VARIANT_FALSE,
+                                                                    nearest.Out()));
+    EXPECT_EQ("150 MAIN ST", TextOf(nearest.Get(), u"Street"));
+    point->Project(meters.Get());
+    point->SetXY(51, 5000);
+    EXPECT_EQ(static_cast<HRESULT>(0x80040217),
+              locator.As<IReverseGeocoding>()->ReverseGeocode(point.Get(), VARIANT_FALSE,
+                                                              nearest.Out()));
+  });
+}
+
+TEST_F(ClassicLocator, AnswersWhereverItsFilesGo) {
+  constexpr char kAnswer[] = "M 100 51.0204 0.0000";
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    const auto town = host.Open(folder_ / u"town");
+    const ComPtr<ILocator> style = OpenStyle(&host);
+    ASSERT_EQ(S_OK, style.As<IGeocodingProperties>()->SetUseRelativePaths(VARIANT_TRUE));
+    ASSERT_EQ(S_OK, town->AddLocator(u"Town", style.Get(), nullptr, nullptr, nullptr));
+    const auto answer = [&](ILocatorWorkspace* from, const char16_t* name) {
+      ComPtr<ILocator> locator;
+      const HRESULT hr = from->GetLocator(name, locator.Out());
+      return hr == S_OK ? Match(locator.Get(), u"150 Main St") : "not opened";
+    };
+    EXPECT_TRUE(FileExists(folder_ / u"town/Town.lox"));
+    EXPECT_EQ(S_OK, town->RebuildLocator(u"Town", nullptr));
+    EXPECT_EQ(kAnswer, answer(town.Get(), u"Town"));
+    EXPECT_EQ(S_OK, town->CopyLocator(u"Town", u"Copy"));
+    EXPECT_EQ(S_OK, town->RenameLocator(u"Town", u"City"));
+    EXPECT_EQ(kAnswer, answer(town.Get(), u"Copy"));
+    EXPECT_EQ(kAnswer, answer(town.Get(), u"City"));
+    EXPECT_FALSE(FileExists(folder_ / u"town/Town.lox"));
+    EXPECT_EQ(S_OK, town->DeleteLocator(u"Copy"));
+    EXPECT_FALSE(FileExists(folder_ / u"town/Copy.lox"));
+    EXPECT_TRUE(FileExists(folder_ / u"town/City.lox"));
+  });
+  InNewProcess([&] {
+    Prepare();
+    const auto native = [&](const char16_t* name) { return ToUtf8(folder_ / name); };
+    std::filesystem::rename(native(u"town"), native(u"moved"));
+    Host host;
+    const auto moved = host.Open(folder_ / u"moved");
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, moved->GetLocator(u"City", locator.Out()));
+    EXPECT_EQ(kAnswer, Match(locator.Get(), u"150 Main St"));
+    std::filesystem::remove(native(u"moved/City.lox"));
+    ASSERT_EQ(S_OK, moved->GetLocator(u"City", locator.Out()));
+    EXPECT_EQ(kAnswer, Match(locator.Get(), u"150 Main St"));
+
+    std::filesystem::remove(native(u"moved/streets.gpkg"));
+    ASSERT_EQ(S_OK, moved->GetLocator(u"City", locator.Out()));
+    EXPECT_THAT(Match(locator.Get(), u"150 Main St"), testing::StartsWith("failed"));
+    ComPtr<IErrorInfo> info;
+    BString source;
+    GetErrorInfo(info.Out());
+    ASSERT_TRUE(info);
+    info->GetSource(source.Out());
+    EXPECT_EQ(source, u"LocationEngine");
+    EXPECT_TRUE(Failed(locator.As<IAddressGeocoding>()->CheckLocatorValid()));
+  });
+}
+
+TEST_F(ClassicLocator, KeepsItsSettingsDuringABatch) {
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    const ComPtr<ILocator> locator = MakeLocator(&host);
+    const auto batch = locator.As<IBatchLocateEvents>();
+    const auto settings = locator.As<IGeocodingProperties>();
+    ASSERT_EQ(S_OK, batch->OnBatchStart());
+    EXPECT_EQ("T 100 51.0204 0.0000", Match(locator.Get(), u"150 Main"));
+    EXPECT_EQ("100 100", Candidates(locator.Get(), u"150 Main"));
+    EXPECT_EQ("U 0", Match(locator.Get(), u"250 Main St"));
+    EXPECT_EQ(S_OK, settings->SetMinimumMatchScore(60));
+    EXPECT_EQ("U 0", Match(locator.Get(), u"250 Main St"));
+    EXPECT_EQ(S_OK, batch->OnBatchEnd());
+    EXPECT_EQ("M 71", Match(locator.Get(), u"250 Main St").substr(0, 4));
+  });
+}
+
+TEST_F(ClassicLocator, LivesInADatabaseToo) {
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    const String file = folder_ / u"locators.gpkg";
+    ASSERT_EQ(S_OK, CreateWorkspaceFile(file.c_str()));
+    const auto connection = NewPropertySet();
+    connection->SetProperty(u"DATABASE", Variant(file));
+    connection->SetProperty(u"USER", Variant(u"ann"));
+    ComPtr<IWorkspace> database;
+    ComPtr<ILocatorWorkspace> locators;
+    ASSERT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass)
+                        ->OpenFromProperties(connection.Get(), 0, database.Out()));
+    ASSERT_EQ(S_OK, host.manager->GetLocatorWorkspace(database.Get(), locators.Out()));
+    const ComPtr<ILocator> style = OpenStyle(&host);
+    ComPtr<IPropertySet> properties;
+    style.As<ILocatorImpl>()->GetProperties(properties.Out());
+    properties->SetProperty(u"RUL::CLSID", Variant(u"{04FCADCF-ED3B-11D2-9F48-00C04F8ED1C4}"));
+    // Stored, but single ones are not opened by their name there.
+    EXPECT_EQ(kLocatorNotFound,
+              locators->AddLocator(u"Town", style.Get(), nullptr, nullptr, nullptr));
+    ComPtr<IEnumLocator> all;
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, locators->GetLocators(ILocatorWorkspace::kLocators, nullptr, all.Out()));
+    ASSERT_EQ(S_OK, all->Next(locator.Out()));
+    EXPECT_EQ("M 100 51.0204 0.0000", Match(locator.Get(), u"150 Main St"));
+
+    ASSERT_TRUE(locator.As<IRulLocator>());
+    ComPtr<ILocatorName> name;
+    BString text;
+    ASSERT_EQ(S_OK, locator.As<ILocatorDataset>()->GetLocatorName(name.Out()));
+    name->GetName(text.Out());
+    EXPECT_EQ(text, u"ann.Town");
+    ComPtr<IUnknown> clone;
+    VARIANT_BOOL is_equal = VARIANT_FALSE;
+    ASSERT_EQ(S_OK, locator.As<IClone>()->Clone(clone.Out()));
+    EXPECT_EQ(S_OK, clone.As<IClone>()->IsEqual(locator.Get(), &is_equal));
+    EXPECT_TRUE(is_equal);
+    EXPECT_EQ("M 100 51.0204 0.0000", Match(clone.As<ILocator>().Get(), u"150 Main St"));
+  });
+}
+
+TEST_F(ClassicLocator, MatchesTables) {
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    const ComPtr<ILocator> locator = MakeLocator(&host);
+    const auto geocoding = locator.As<IAddressGeocoding>();
+    const String file = folder_ / u"addresses.gpkg";
+    const auto input =
+        MakeAddresses(file, u"Input", {u"150 Main St", u"1 Nowhere", u"198 Oak St", u"101 Main"});
+    constexpr char kAnswers[] =
+        "150 Main St: M 100 51 0, 1 Nowhere: U 0, 198 Oak St: M 100 100 50, 101 Main: T 100 0 0";
+    const auto copies = NewPropertySet();
+    copies->SetProperty(u"Street", Variant(u"Street"));
+    // The output's fields in an order of its own.
+    constexpr char16_t kFields[] = u"Score,Shape,Status";
+    const auto match = [&](ITable* output, ITrackCancel* tracker) {
+      return geocoding->MatchTable(input.Get(), u"Street,", nullptr, output, kFields, copies.Get(),
+                                   tracker);
+    };
+
+    const auto progress = MakeObject<HostProgress>(nullptr);
+    const auto tracker = MakeObject<HostTracker>(progress->Identity());
+    const auto output = MakeAddresses(file, u"Output", {});
+    EXPECT_EQ(S_OK, match(output.Get(), tracker.Get()));
+    EXPECT_EQ(kAnswers, Rows(output.Get()));
+    EXPECT_EQ(2, progress->State().matched);
+    EXPECT_EQ(1, progress->State().tied);
+    EXPECT_EQ(1, progress->State().unmatched);
+
+    // By key into rows that are there, and in place.
+    const auto there = MakeAddresses(file, u"There", {u"a", u"b", u"c", u"d"});
+    EXPECT_EQ(S_OK,
+              locator.As<IBatchGeocoding>()->MatchRecordBatch(input.Get(), u"Street", nullptr,
+                                                              there.Get(), kFields, nullptr,
+                                                              u"ID > 2", nullptr));
+    EXPECT_EQ("a:  , b:  , c: M 100 100 50, d: T 100 0 0", Rows(there.Get()));
+    EXPECT_EQ(S_OK, match(input.Get(), nullptr));
+    EXPECT_EQ(kAnswers, Rows(input.Get()));
+
+    // A cancel keeps what was written until then, a failure nothing.
+    const auto cancelled = MakeAddresses(file, u"Cancelled", {});
+    ComPtr<HostTracker> stop;
+    const auto second = MakeObject<HostProgress>([&](const ProgressState& now) {
+      if (now.matched + now.unmatched == 2) stop->Cancel();
+    });
+    stop = MakeObject<HostTracker>(second->Identity());
+    EXPECT_EQ(S_OK, match(cancelled.Get(), stop.Get()));
+    EXPECT_EQ("150 Main St: M 100 51 0, 1 Nowhere: U 0", Rows(cancelled.Get()));
+
+    const auto refusing = MakeAddresses(file, u"Refusing", {});
+    const auto index = CreateObject<IIndexEdit>(kIndexClass);
+    const auto indexed = NewFields();
+    indexed->AddField(NewField(u"Status", kFieldText).Get());
+    index->PutName(u"OneOfEach");
+    index->PutUnique(VARIANT_TRUE);
+    index->PutFields(indexed.Get());
+    ASSERT_EQ(S_OK, refusing->AddIndex(index.Get()));
+    EXPECT_TRUE(Failed(match(refusing.Get(), nullptr)));
+    EXPECT_EQ("", Rows(refusing.Get()));
+  });
+}
+
+}  // namespace
+
+}  // namespace Vrel
