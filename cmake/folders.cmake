@@ -47,6 +47,8 @@ function(vrel_host)
   find_library(CSV csv REQUIRED)
   add_executable(vrelhost ${sources})
   target_link_libraries(vrelhost PRIVATE vrelplatform ${CSV} ${GEOS_C})
+  target_compile_definitions(vrelhost PRIVATE
+    VREL_LIBRARY="$<TARGET_SONAME_FILE_NAME:vrellocation>")
 endfunction()
 
 # The shipped styles, in the folder beside the library where the default workspace looks for them.
@@ -158,6 +160,8 @@ function(vrel_benchmarks)
     elseif(name STREQUAL "geocode")  # a host like the one in host/
       target_sources(bench_geocode PRIVATE host/library.cpp host/csv_file.cpp)
       target_include_directories(bench_geocode PRIVATE host)
+      target_compile_definitions(bench_geocode PRIVATE
+        VREL_LIBRARY="$<TARGET_SONAME_FILE_NAME:vrellocation>")
       add_dependencies(bench_geocode vrellocation vrelhost)
       set(uses vrelplatform csv)
     elseif(name MATCHES "^workspaces_")

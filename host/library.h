@@ -28,7 +28,7 @@ struct Trouble : std::runtime_error {
 // Throws for a failed status code: the sentence, and what the library says about the reason.
 void Must(HRESULT hr, const std::string& sentence);
 
-// An empty path means libvrellocation.so in the folder of this program. Returns its handle.
+// An empty path means the library beside this program, else the installed one. Returns its handle.
 void* LoadLibrary(const std::string& path);
 
 // "town.gpkg/streets": the table "streets" of the file "town.gpkg".

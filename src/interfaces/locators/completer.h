@@ -7,13 +7,13 @@
 #ifndef INTERFACES_LOCATORS_COMPLETER_H_
 #define INTERFACES_LOCATORS_COMPLETER_H_
 
-#include "interfaces/index/search/gg_data_manager.h"
 #include "interfaces/module/core/counting.h"
-#include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/com/com.h"
 
 namespace Vrel {
 
+struct CGGDataManagerI;
+struct CSimpleFileFactoryI;
 struct IArray;
 struct IConfiguration;
 struct IPropertySet;

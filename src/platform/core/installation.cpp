@@ -52,7 +52,9 @@ String GetCurrentInstallDir() {
     String home = FolderFromEnvironment("VREL_HOME");
     if (!home.empty()) return home;
     static const char here = 0;
-    return Folder(FileSystemPath(LibraryPath(&here)).GetPath(true));
+    const String library = FileSystemPath(LibraryPath(&here)).GetPath(true);
+    const String data = JoinPath(library, ToWide(VREL_DATA_FOLDER));
+    return Folder(FolderExists(data) ? data : library);
   }();
   return folder;
 }

@@ -13,7 +13,9 @@ namespace VrelSxS {
 // and then paths are not mapped.
 void GetCurrentInstallation(String* first, String* second);
 String AppendProductAndVersion();  // "Vrel10.8"
-String GetCurrentInstallDir();     // from VREL_HOME, else where the library lies
+// From VREL_HOME, else the data folder of the installation that the library belongs to, else where
+// the library lies.
+String GetCurrentInstallDir();
 struct BuildInformation {
   int32_t major;
   float minor;

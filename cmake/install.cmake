@@ -1,0 +1,53 @@
+# cmake --install: the two libraries, the headers that hosts need, the styles and the console host.
+# A program finds them with find_package(vrelLocation) or pkg-config vrellocation. The installation
+# can be moved as a whole.
+include(CMakePackageConfigHelpers)
+
+set(major ${PROJECT_VERSION_MAJOR})
+set_target_properties(vrelplatform vrellocation PROPERTIES
+  VERSION ${PROJECT_VERSION} SOVERSION ${major} INSTALL_RPATH "$ORIGIN")
+set_target_properties(vrelplatform PROPERTIES EXPORT_NAME platform)
+set_target_properties(vrellocation PROPERTIES EXPORT_NAME location)
+
+# Whoever links the library means to load it, though no name of it is called.
+target_link_libraries(vrellocation INTERFACE vrelplatform)
+target_link_options(vrellocation INTERFACE LINKER:--no-as-needed)
+
+file(RELATIVE_PATH libraries ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR})
+set_target_properties(vrelhost PROPERTIES INSTALL_RPATH "$ORIGIN/${libraries}")
+
+install(TARGETS vrelplatform vrellocation vrelhost EXPORT vrelLocation
+  RUNTIME DESTINATION ${CMAKE_INSTALL_BINDIR} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+
+# Declarations that only our own folders exchange stay here: the files of an index and its searches.
+install(DIRECTORY src/interfaces DESTINATION ${VREL_HEADERS} FILES_MATCHING PATTERN *.h
+  PATTERN index EXCLUDE PATTERN storage EXCLUDE PATTERN gg_database.h EXCLUDE)
+install(FILES src/interfaces/index/structures/extent.h
+  DESTINATION ${VREL_HEADERS}/interfaces/index/structures)
+foreach(header com/com.h com/com_object.h core/create.h core/text.h core/values.h data/arrays.h
+               data/fields.h data/metadata.h data/names.h data/property_set.h data/rows.h
+               data/tables.h data/workspace.h geometry/geometry.h progress/host_tracker.h
+               progress/progress.h)
+  get_filename_component(folder ${header} DIRECTORY)
+  install(FILES src/platform/${header} DESTINATION ${VREL_HEADERS}/platform/${folder})
+endforeach()
+
+install(DIRECTORY data/styles/ DESTINATION ${CMAKE_INSTALL_DATADIR}/vrellocation/Locators)
+
+set(package ${CMAKE_INSTALL_LIBDIR}/cmake/vrelLocation)
+install(EXPORT vrelLocation NAMESPACE vrelLocation:: DESTINATION ${package}
+  FILE vrelLocationTargets.cmake)
+file(WRITE ${CMAKE_BINARY_DIR}/vrelLocationConfig.cmake [[
+include(CMakeFindDependencyMacro)
+find_dependency(Threads)
+include(${CMAKE_CURRENT_LIST_DIR}/vrelLocationTargets.cmake)
+]])
+write_basic_package_version_file(${CMAKE_BINARY_DIR}/vrelLocationConfigVersion.cmake
+  COMPATIBILITY SameMajorVersion)
+install(FILES ${CMAKE_BINARY_DIR}/vrelLocationConfig.cmake
+  ${CMAKE_BINARY_DIR}/vrelLocationConfigVersion.cmake DESTINATION ${package})
+
+set(pkgconfig ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+file(RELATIVE_PATH prefix ${CMAKE_INSTALL_PREFIX}/${pkgconfig} ${CMAKE_INSTALL_PREFIX})
+configure_file(cmake/vrellocation.pc.in vrellocation.pc @ONLY)
+install(FILES ${CMAKE_BINARY_DIR}/vrellocation.pc DESTINATION ${pkgconfig})
