@@ -9,12 +9,12 @@
 // more memory for ten times the rows.
 #include <algorithm>
 #include <cstdio>
-#include <fstream>
 #include <random>
 #include <thread>
 #include <vector>
 
 #include "goals.h"
+#include "matched_tables.h"
 #include "reference_streets.h"
 
 using namespace Vrel;
@@ -22,97 +22,12 @@ using namespace Vrel;
 namespace {
 
 constexpr int32_t kThreads = 8;
-constexpr const char16_t* kAnswers[] = {u"Status", u"Score", u"Match_addr", u"Shape"};
-
-class Tables {
- public:
-  explicit Tables(const String& path) {
-    Check(CreateWorkspaceFile(path.c_str()));
-    store_ = OpenStreetFile(path);
-  }
-  ComPtr<ITable> Create(std::initializer_list<std::pair<const char16_t*, int32_t>> fields) {
-    const ComPtr<IFieldsEdit> all = NewFields();
-    for (const auto& [name, type] : fields) {
-      const ComPtr<IFieldEdit> field = NewField(name, type, type == kFieldText ? 200 : 0);
-      if (type == kFieldGeometry) {
-        const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-        ComPtr<ISpatialReference> degrees;
-        Check(MakeSpatialReference(kWgs84Text, degrees.Out()));
-        Check(geometry->SetSpatialReference(degrees.Get()));
-        Check(field->PutGeometryDefinition(geometry.Get()));
-      }
-      Check(all->AddField(field.Get()));
-    }
-    ComPtr<ITable> table;
-    Check(store_->CreateTable(Format(u"T%d", ++count_).c_str(), all.Get(), nullptr, nullptr,
-                              nullptr, table.Out()));
-    return table;
-  }
-  ComPtr<ITable> CreateAddresses(const StringArray& lines, size_t rows) {
-    const ComPtr<ITable> table =
-        Create({{u"Id", kFieldIdentifier}, {u"Number", kFieldInt32}, {u"Line", kFieldText}});
-    ComPtr<ICursor> cursor;
-    Check(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
-    ComPtr<IRowBuffer> row;
-    Check(table->NewRowBuffer(row.Out()));
-    for (size_t i = 0; i < rows; ++i) {
-      Check(row->SetValue(1, Variant(static_cast<int32_t>(i))));
-      Check(row->SetValue(2, Variant(lines[i % lines.size()])));
-      Check(cursor->InsertRow(row.Get(), nullptr));
-    }
-    Check(cursor->Flush());
-    return table;
-  }
-  ComPtr<ITable> CreateAnswers() {
-    return Create({{u"Id", kFieldIdentifier},
-                   {u"Number", kFieldInt32},
-                   {u"Status", kFieldText},
-                   {u"Score", kFieldDouble},
-                   {u"Match_addr", kFieldText},
-                   {u"Shape", kFieldGeometry}});
-  }
-
- private:
-  ComPtr<ITableStore> store_;
-  int count_ = 0;
-};
-
 double Match(ILocator* locator, int32_t threads, ITable* input, ITable* output) {
   Check(QueryFor<ILocatorPerformancePropertiesImpl>(locator)->SetNumThreads(threads));
   const Clock::time_point start = Clock::now();
   Check(QueryFor<IBatchGeocoding2>(locator)->MatchTable2(
       input, u"Line", nullptr, nullptr, output, u"Status,Score,Match_addr,Shape",
       NewRequest({{u"Number", u"Number"}}).Get(), nullptr));
-  return Seconds(start);
-}
-
-// What a host would write without the batch.
-double MatchInALoop(ILocator* locator, ITable* input, ITable* output) {
-  const auto geocoding = QueryFor<IAddressGeocoding>(locator);
-  const Clock::time_point start = Clock::now();
-  ComPtr<ICursor> from, to;
-  ComPtr<IRow> address;
-  Check(input->OpenCursor(nullptr, VARIANT_TRUE, from.Out()));
-  Check(output->OpenInsertCursor(VARIANT_TRUE, to.Out()));
-  while (from->NextRow(address.Out()) == S_OK) {
-    Variant value;
-    const ComPtr<IPropertySet> request = NewPropertySet();
-    ComPtr<IPropertySet> match;
-    ComPtr<IRowBuffer> row;
-    Check(output->NewRowBuffer(row.Out()));
-    Check(address->GetValue(1, value.Out()));
-    Check(row->SetValue(1, value));
-    Check(address->GetValue(2, value.Out()));
-    Check(request->SetProperty(u"Line", value));
-    Check(geocoding->GeocodeAddress(request.Get(), match.Out()));
-    for (int32_t i = 0; i < 4; ++i) {
-      value = {};
-      match->GetProperty(kAnswers[i], value.Out());
-      Check(row->SetValue(2 + i, value));
-    }
-    Check(to->InsertRow(row.Get(), nullptr));
-  }
-  Check(to->Flush());
   return Seconds(start);
 }
 
@@ -152,19 +67,6 @@ double CopyRows(ITable* input, ITable* output) {
   return Seconds(start);
 }
 
-// Of the process since the last call of Reset, in megabytes.
-struct PeakMemory {
-  static void Reset() { std::ofstream("/proc/self/clear_refs") << 5; }
-  static double Get() {
-    std::ifstream status("/proc/self/status");
-    std::string word;
-    while (status >> word && word != "VmHWM:") continue;
-    double kilobytes = 0;
-    status >> kilobytes;
-    return kilobytes / 1024;
-  }
-};
-
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -183,7 +85,7 @@ int main(int argc, char** argv) {
                        u"<prop name=\"BatchPresortInputs\">Street</prop>"
                        u"<prop name=\"BatchPresortCacheSize\">5000</prop>");
   });
-  Tables tables(town.folder / u"work.gpkg");
+  MatchedTables tables(town.folder / u"work.gpkg");
   const ComPtr<ITable> input = tables.CreateAddresses(lines, rows);
   const ComPtr<ILocator> locator = town.Open();
   std::vector<ComPtr<IAddressGeocoding>> locators;
@@ -195,7 +97,7 @@ int main(int argc, char** argv) {
   double loop = 0, one = 0, many = 0, bare = 0, copy = 0;
   for (int round = 0; round < 3; ++round) {
     const ComPtr<ITable> answers = tables.CreateAnswers();
-    loop += MatchInALoop(locator.Get(), input.Get(), tables.CreateAnswers().Get());
+    loop += MatchInALoop(locator.Get(), u"Line", input.Get(), tables.CreateAnswers().Get());
     one += Match(locator.Get(), 1, input.Get(), tables.CreateAnswers().Get());
     many += Match(locator.Get(), kThreads, input.Get(), answers.Get());
     bare += MatchWithoutTables(locators, lines, rows);

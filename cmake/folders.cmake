@@ -166,6 +166,8 @@ function(vrel_benchmarks)
       set(uses vrelplatform csv)
     elseif(name MATCHES "^workspaces_")
       set(uses vrel_workspaces)
+    elseif(name MATCHES "^classic_")
+      set(uses vrel_classic GTest::gtest)  # the locators of the tests
     elseif(name MATCHES "^composite_")
       set(uses vrel_composite)
     elseif(name MATCHES "^broker_")
