@@ -167,6 +167,16 @@ EngineSettings::EngineSettings(const LE_Properties& list) {
                           (part == kZone && (FindRole(u"LeftZone") || FindRole(u"RightZone")));
     if (is_known) components.push_back({part, kPartNames[part], kPartAliases[part]});
   }
+  // Where users see the same part as an input, it keeps that name.
+  for (AddressComponent& component : components) {
+    for (const LE_InputField& field : fields) {
+      const String alias = ToWide(field.alias);
+      if (CompareNoCase(component.name, ToWide(field.name)) == 0 &&
+          CompareNoCase(component.name, alias) != 0) {
+        component.alias = alias;
+      }
+    }
+  }
   for (const FieldRole& role : roles) {
     if (role.part == FieldRole::kNoPart || role.part < kAddressParts) continue;
     components.push_back({role.part, role.role, role.role});

@@ -68,11 +68,8 @@ class LE_Locator {
   }
   const EngineMatch* NextMatch() { return next_ < matches_.size() ? &matches_[next_++] : nullptr; }
   AddressMatcher& Matcher() {
-    const StreetIndex* before = index_.get();
-    StreetIndex* index = &Index();
-    if (!matcher_ || index != before) {
-      matcher_ = std::make_unique<AddressMatcher>(settings_, Table(), index);
-    }
+    StreetIndex& index = Index();
+    if (!matcher_) matcher_ = std::make_unique<AddressMatcher>(settings_, Table(), &index);
     return *matcher_;
   }
 
@@ -90,6 +87,7 @@ class LE_Locator {
       state = ToWide(std::to_string(refreshes));
     }
     if (index_ && state == index_state_) return *index_;
+    matcher_.reset();
     index_.reset();
     index_ = has_file ? std::make_unique<StreetIndex>(path, Table())
                       : std::make_unique<StreetIndex>(Table(), nullptr);

@@ -146,6 +146,29 @@ TEST(EngineTest, OpensItsDataOnce) {
   }
 }
 
+// Each thread has a locator of its own over the same data, one of them refreshes the index.
+TEST(EngineThreadsTest, LocatorsWorkSideBySide) {
+  EngineClient engine;
+  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&, i] {
+      LE_LocatorPtr locator;
+      ASSERT_EQ(0, LE_return_locator_no_caching(engine.properties, &locator));
+      char line[] = "150 Main St";
+      void* const values[] = {line};
+      const LE_Type type;
+      for (int request = 0; request < 20; ++request) {
+        if (i == 0 && request % 8 == 0) {
+          EXPECT_EQ(0, LE_refresh_locator(engine.properties, "", nullptr));
+        }
+        EXPECT_EQ(0, LE_locate_with_search_extent(locator.get(), {&type, 1}, values, nullptr));
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
 TEST(EvaluatorTest, ComputesColumns) {
   const LE_Properties functions = {{"RD.Func", "Soundex,lib,Soundex,\"Sound\""},
                                    {"RD.Func", "RoundHN,lib,RoundHN,\"House\""},

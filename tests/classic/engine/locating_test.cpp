@@ -235,5 +235,97 @@ TEST(LocatingTest, KnowsPlaceNames) {
   EXPECT_EQ(LE_NO_REFERENCE_DATA, engine.Locate({"city hall"}));
 }
 
+// Points with house numbers, and areas that are known by a number alone.
+TEST(LocatingTest, MatchesPointsAndAreas) {
+  TempFolder folder;
+  const String file = folder / u"town.gpkg";
+  ASSERT_EQ(S_OK, CreateWorkspaceFile(file.c_str()));
+  const auto create =
+      [&](const char16_t* name, int32_t type, const GUID& shape_class, std::vector<double> xy,
+          std::initializer_list<std::pair<const char16_t*, const char16_t*>> values) {
+        const ComPtr<IFieldsEdit> fields = NewFields();
+        const ComPtr<IFieldEdit> shape_field = NewField(u"SHAPE", kFieldGeometry);
+        const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+        geometry->SetGeometryType(type);
+        shape_field->PutGeometryDefinition(geometry.Get());
+        fields->AddField(NewField(u"OBJECTID", kFieldIdentifier).Get());
+        fields->AddField(shape_field.Get());
+        for (const auto& [field, value] : values) {
+          fields->AddField(NewField(field, kFieldText, 40).Get());
+        }
+        ComPtr<ITable> table;
+        ComPtr<IRow> row;
+        ASSERT_EQ(S_OK, OpenStreetFile(file)->CreateTable(name, fields.Get(), nullptr, nullptr,
+                                                          nullptr, table.Out()));
+        ASSERT_EQ(S_OK, table->CreateRow(row.Out()));
+        const auto shape = CreateObject<IGeometry>(shape_class);
+        if (const auto point = shape.As<IPoint>()) {
+          point->SetXY(xy[0], xy[1]);
+        } else {
+          const uint32_t first = 0;
+          shape.As<IPointCollection>()->SetPoints(1, &first, xy.size() / 2, xy.data(), nullptr,
+                                                  nullptr);
+        }
+        EXPECT_EQ(S_OK, row->SetValue(1, Variant(shape)));
+        int32_t column = 2;
+        for (const auto& [field, value] : values) {
+          EXPECT_EQ(S_OK, row->SetValue(column++, Variant(value)));
+        }
+        ASSERT_EQ(S_OK, row.As<IStoredObject>()->Store());
+      };
+  create(u"Points", IGeometry::kPoint, kPointClass, {3, 4},
+         {{u"House", u"12"}, {u"StreetName", u"Main St"}});
+  create(u"Areas", IGeometry::kPolygon, kPolygonClass, {0, 0, 0, 2, 2, 2, 2, 0, 0, 0},
+         {{u"ZIP", u"94501"}});
+
+  EngineClient engine;
+  const auto use = [&](const char* table, std::initializer_list<const char*> roles,
+                       const char* input) {
+    std::erase_if(engine.properties, [](const LE_Property& property) {
+      return property.name.starts_with("RD.") || property.name.starts_with("Field");
+    });
+    String workspace;
+    FormatWorkspaceDescription(u"vrelTassvirn.FileWorkspaceFactory.1", file, &workspace);
+    engine.properties.insert(engine.properties.end(), {{"Fields", input},
+                                                       {"RD.WorkspaceString", ToUtf8(workspace)},
+                                                       {"RD.Table", "Table1"},
+                                                       {"RD.Val.Table1", table},
+                                                       {"RD.Val.Table1.ID", "OBJECTID"}});
+    for (const char* role : roles) {
+      engine.properties.push_back({"RD.Table1.Column", role});
+      engine.properties.push_back({std::string("RD.Val.Table1.") + role, role});
+    }
+    engine.properties.push_back({"RD.Table1.Column", "ID"});
+  };
+  const auto nearest = [&] {
+    const auto point = CreateObject<IPoint>(kPointClass);
+    point->SetXY(1, 1);
+    DuvoShape place;
+    std::vector<std::string> texts;
+    EXPECT_EQ(0, LE_reverse_locate(engine.Locator(), {point}, false, &place, &texts));
+    return texts.empty() ? "" : texts[0] + ": " + EngineClient::TextOf(place);
+  };
+  use("Points", {"Shape", "House", "StreetName"}, "Street");
+  std::vector<Answer> found = engine.Find({"12 Main St"});
+  ASSERT_EQ(1u, found.size());
+  EXPECT_THAT(found[0], IsSupersetOf(Answer{{"Status", "M"},
+                                            {"Score", "100"},
+                                            {"Shape", "3 4"},
+                                            {"Match_addr", "12 MAIN ST"},
+                                            {"Addr_type", "PointAddress"}}));
+  engine.Set("MinimumMatchScore", "90");
+  EXPECT_EQ(LE_LOW_SCORE, engine.Locate({"14 Main St"}));
+  engine.Set("ReverseDistanceUnits", "ReferenceDataUnits");
+  EXPECT_EQ("12 MAIN ST: 3 4", nearest());
+
+  use("Areas", {"Shape", "ZIP"}, "ZIP");
+  found = engine.Find({"94501"});
+  ASSERT_EQ(1u, found.size());
+  EXPECT_EQ("1 1", found[0]["Shape"]);
+  EXPECT_EQ("94501", found[0]["Match_addr"]);
+  EXPECT_EQ(LE_NO_MATCH, engine.Locate({"10115"}));
+  EXPECT_EQ("94501: 1 1", nearest());
+}
+
 }  // namespace
 }  // namespace Vrel
