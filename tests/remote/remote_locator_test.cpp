@@ -145,9 +145,14 @@ TEST(RemoteLocator, CopiesAndSavedLocatorsAnswerAsBefore) {
 
 // ---- A service that works wrongly --------------------------------------------------------------
 
+class BadService : public testing::TestWithParam<Service> {};
+INSTANTIATE_TEST_SUITE_P(Of, BadService, testing::Values(Service::kNAVTEQ, Service::kTarnwell),
+                         [](const auto& info) { return NameOf(info.param); });
+
 // Whatever it sends, the host finds nothing or gets a failure, and goes on with the next answer.
-TEST(RemoteLocator, TakesNoHarmFromBadAnswers) {
-  const std::string good = Found({{"good", 1, 1}});
+TEST_P(BadService, DoesNoHarm) {
+  const bool is_navteq = GetParam() == Service::kNAVTEQ;
+  const std::string good = FoundBy(GetParam(), {{"good", 1, 1}});
   const std::string head = "HTTP/1.1 200 OK\r\n";
   std::string deep, bomb;
   for (int i = 0; i < 100000; ++i) deep += "<a>";
@@ -162,6 +167,7 @@ TEST(RemoteLocator, TakesNoHarmFromBadAnswers) {
     return changed.replace(changed.find(old_text), old_text.size(), new_text);
   };
 
+  const std::string label = is_navteq ? "<Label>" : "<formatted_address>";
   const struct {
     const char* what;
     HttpServer::Reply reply;
@@ -182,25 +188,30 @@ TEST(RemoteLocator, TakesNoHarmFromBadAnswers) {
       {"cut", HttpServer::Answer(200, good.substr(0, good.size() / 2))},
       {"deep", HttpServer::Answer(200, deep)},
       {"an entity from a file",
-       HttpServer::Answer(200, with("<ns2:Search", "<!DOCTYPE a [<!ENTITY e SYSTEM \"" +
-                                                       secret_file + "\">]><ns2:Search"))},
+       HttpServer::Answer(
+           200, with("?>", "?><!DOCTYPE a [<!ENTITY e SYSTEM \"" + secret_file + "\">]>"))},
       {"entities of entities",
        HttpServer::Answer(200,
                           "<!DOCTYPE a [<!ENTITY a \"aaaaaaaaaa\"><!ENTITY b "
                           "\"&a;&a;&a;&a;&a;&a;\">]><a>&b;</a>")},
       {"an include",
-       HttpServer::Answer(200, with("<Label>", "<include uri=\"" + secret_file + "\"/><Label>")),
-       S_OK, 1},
+       HttpServer::Answer(200, with(label, "<include uri=\"" + secret_file + "\"/>" + label)), S_OK,
+       1},
       {"no UTF-8", HttpServer::Answer(200, with("good", "g\xFC")), E_FAIL, 0, "UTF-8"},
       {"a byte-order mark", HttpServer::Answer(200, "\xEF\xBB\xBF" + good), S_OK, 1},
-      {"no relevance", HttpServer::Answer(200, with("<Relevance>1.0</Relevance>", "")), E_FAIL},
-      {"two views", HttpServer::Answer(200, with("</View>", "</View><View/>")), E_FAIL},
+      {"not all that it must",
+       HttpServer::Answer(
+           200, with(is_navteq ? "<Relevance>1.0</Relevance>" : "<cityname>Ulm</cityname>", "")),
+       E_FAIL},
+      {"two lists",
+       HttpServer::Answer(200, is_navteq ? with("</View>", "</View><View/>") : good + good),
+       is_navteq ? E_FAIL : S_OK},
   };
   const HttpServer::Reply* reply = nullptr;
   RemoteLocators web([&](const std::string&) {
     return reply ? *reply : HttpServer::Reply(HttpServer::Answer(200, good));
   });
-  const auto locator = web.OpenNAVTEQ(1);
+  const auto locator = web.OpenService(GetParam(), 1);
   const auto address = NewRequest({{u"City", u"a"}});
   EveryLog log;
   for (const auto& each : cases) {
@@ -230,11 +241,11 @@ TEST(RemoteLocator, FindsNothingWithoutAServer) {
 }
 
 // Single bytes changed: a clean failure or candidates.
-TEST(RemoteLocator, ReadsDamagedAnswersCleanly) {
-  const std::string good = Found({{"a", 1, 1}, {"b", 2, 2}});
+TEST_P(BadService, IsReadCleanly) {
+  const std::string good = FoundBy(GetParam(), {{"a", 1, 1}, {"b", 2, 2}});
   std::string body;
   RemoteLocators web([&](const std::string&) { return HttpServer::Answer(200, body); });
-  const auto locator = web.OpenNAVTEQ();
+  const auto locator = web.OpenService(GetParam());
   const auto candidates = locator.As<IAddressCandidates>();
   const auto address = NewRequest({{u"City", u"a"}});
   for (size_t i = 0; i < good.size(); ++i) {

@@ -15,15 +15,15 @@ namespace Vrel {
 namespace {
 
 // A composite of the streets of a town and, behind them, the web service.
-class RemoteParticipants : public testing::TestWithParam<bool> {
+class RemoteParticipants : public testing::TestWithParam<std::tuple<Service, bool>> {
  protected:
   void SetUp() override {
     web_.AddStreets();
-    web_.OpenNAVTEQ();
+    web_.OpenService(service_);
     const auto definition = NewRequest({
         {u"CLSID", GuidToText(kCompositeLocatorClass).c_str()},
         {u"CL.SR.Descr", kWgs84Text},
-        {u"UseMultithreading", GetParam() ? u"True" : u"False"},
+        {u"UseMultithreading", std::get<bool>(GetParam()) ? u"True" : u"False"},
         {u"FieldNames.0", u"Address"},
         {u"CL.Streets.Name", u"Streets"},
         {u"CL.Web.Name", u"Web"},
@@ -44,17 +44,25 @@ class RemoteParticipants : public testing::TestWithParam<bool> {
     both_ = web_.Open(u"Both");
   }
 
+  const Service service_ = std::get<Service>(GetParam());
   ClassForTest<CompositeLocator, kCompositeLocatorClass> composites_;
   std::atomic<bool> is_down_ = false;
   RemoteLocators web_{[this](const std::string& path) -> HttpServer::Reply {
     if (is_down_) return "x";
     const bool is_known = path.find("Harbour") != path.npos;
-    return HttpServer::Answer(200, is_known ? Found({{"1 HARBOUR RD", -72.5, 42.1}}) : Found({}));
+    return HttpServer::Answer(
+        200, FoundBy(service_, is_known ? std::vector<Place>{{"1 HARBOUR RD", -72.5, 42.1}}
+                                        : std::vector<Place>()));
   }};
   ComPtr<ILocator> both_;
 };
-INSTANTIATE_TEST_SUITE_P(Roads, RemoteParticipants, testing::Bool(),
-                         [](const auto& info) { return info.param ? "OnThreads" : "RowByRow"; });
+INSTANTIATE_TEST_SUITE_P(Of, RemoteParticipants,
+                         testing::Combine(testing::Values(Service::kNAVTEQ, Service::kTarnwell),
+                                          testing::Bool()),
+                         [](const auto& info) {
+                           return NameOf(std::get<Service>(info.param)) +
+                                  (std::get<bool>(info.param) ? "OnThreads" : "RowByRow");
+                         });
 
 TEST_P(RemoteParticipants, AnswerWhatTheOthersDoNotKnow) {
   const auto geocoding = both_.As<IAddressGeocoding>();

@@ -32,16 +32,14 @@ class StopAfter final : public ComObject<ITrackCancel> {
   int32_t left_;
 };
 
-class RemoteTables : public testing::Test {
+class RemoteTables : public testing::TestWithParam<Service> {
  protected:
   // Of the roads "0 Elm St", "1 Elm St" …, every third is found, found twice, unknown.
-  static std::string Find(const std::string& path) {
-    const std::string road = path.substr(path.find('=') + 1);
-    const int number = std::atoi(road.c_str());
+  static std::string Find(int number) {
     const std::string label = std::to_string(number) + " ELM ST";
     std::vector<Place> places(number % 3 == 2 ? 0 : number % 3 + 1,
                               Place{label.c_str(), 10 + number / 1000.0, 48});
-    return HttpServer::Answer(200, Found(places));
+    return HttpServer::Answer(200, FoundBy(GetParam(), places));
   }
   static std::string StatusOf(int32_t number) { return std::string(1, "MTU"[number % 3]); }
 
@@ -59,7 +57,7 @@ class RemoteTables : public testing::Test {
       ASSERT_EQ(S_OK, Insert(cursor.Get(), input_.Get(), {i, Road(i), u"Ulm"}, 1));
     }
     ASSERT_EQ(S_OK, cursor->Flush());
-    const auto locator = web_.OpenNAVTEQ();
+    const auto locator = web_.OpenService(GetParam());
     geocoding_ = locator.As<IAddressGeocoding>();
     batches_ = locator.As<IBatchGeocoding>();
   }
@@ -99,8 +97,8 @@ class RemoteTables : public testing::Test {
   std::atomic<int> bad_from_ = kCount;  // the first row that gets the bad answer
   std::string bad_answer_;
   RemoteLocators web_{[this](const std::string& path) {
-    const int number = std::atoi(path.substr(path.find('=') + 1).c_str());
-    return number < bad_from_ ? Find(path) : bad_answer_;
+    const int number = std::atoi(path.c_str() + path.find_first_of("0123456789", path.find('=')));
+    return number < bad_from_ ? Find(number) : bad_answer_;
   }};
   ComPtr<ITableStore> store_;
   ComPtr<ITable> input_;
@@ -109,7 +107,10 @@ class RemoteTables : public testing::Test {
   int tables_ = 0;
 };
 
-TEST_F(RemoteTables, GetTheAnswersOfSingleRequests) {
+INSTANTIATE_TEST_SUITE_P(Of, RemoteTables, testing::Values(Service::kNAVTEQ, Service::kTarnwell),
+                         [](const auto& info) { return NameOf(info.param); });
+
+TEST_P(RemoteTables, GetTheAnswersOfSingleRequests) {
   const auto progress = MakeObject<HostProgress>(nullptr);
   const auto tracker = MakeObject<HostTracker>(progress.As<IStepProgressor>().Get());
   const auto output = NewAnswers();
@@ -121,7 +122,9 @@ TEST_F(RemoteTables, GetTheAnswersOfSingleRequests) {
   EXPECT_EQ(167, state.tied);
   EXPECT_EQ(166, state.unmatched);
   EXPECT_EQ(1u, web_.server.ConnectionCount());
-  EXPECT_EQ("/find.xml?searchText=499+Elm+St&City=Ulm&token=s3cret", web_.LastPath());
+  EXPECT_EQ(GetParam() == Service::kNAVTEQ ? "/find.xml?searchText=499+Elm+St&City=Ulm&token=s3cret"
+                                           : "/s3cret/single?queryStr=Ulm499+Elm+St",
+            web_.LastPath());
 
   // Into its own rows, and into those of another table with the same numbers.
   ASSERT_EQ(S_OK, geocoding_->MatchTable(input_.Get(), kColumns, u"Number < 3", input_.Get(),
@@ -149,13 +152,13 @@ TEST_F(RemoteTables, GetTheAnswersOfSingleRequests) {
   EXPECT_EQ(StringArray{u"3 ELM ST"}, ReadColumn(named.Get(), 2));
 }
 
-TEST_F(RemoteTables, KeepWhatIsDoneWhenTheHostStops) {
+TEST_P(RemoteTables, KeepWhatIsDoneWhenTheHostStops) {
   const auto output = NewAnswers();
   EXPECT_EQ(S_OK, Match(output.Get(), MakeObject<StopAfter>(100).Get()));
   ExpectAnswers(output.Get(), 100);
 }
 
-TEST_F(RemoteTables, GoOnWithoutTheService) {
+TEST_P(RemoteTables, GoOnWithoutTheService) {
   bad_from_ = 300;
   for (const std::string& answer :
        {HttpServer::Answer(503, "<html><body>Sorry</body></html>"), std::string("x")}) {
@@ -166,7 +169,7 @@ TEST_F(RemoteTables, GoOnWithoutTheService) {
   }
 }
 
-TEST_F(RemoteTables, EndWithTheFirstFailure) {
+TEST_P(RemoteTables, EndWithTheFirstFailure) {
   const auto expect_nothing_left = [&](ITable* output) {
     VARIANT_BOOL is_editing = VARIANT_TRUE;
     const auto session = store_.As<IEditSession>();
@@ -175,10 +178,12 @@ TEST_F(RemoteTables, EndWithTheFirstFailure) {
     EXPECT_EQ(S_OK, Match(output));
     ExpectAnswers(output, kCount);
   };
-  std::string no_score = Found({{"a", 1, 1}});
-  no_score.replace(no_score.find("Relevance"), 9, "Relevanze");
-  no_score.replace(no_score.find("/Relevance"), 10, "/Relevanze");
-  bad_answer_ = HttpServer::Answer(200, no_score);
+  // A result without what the service always gives.
+  std::string wrong = FoundBy(GetParam(), {{"a", 1, 1}});
+  const std::string name = GetParam() == Service::kNAVTEQ ? "Relevance>" : "cityname>";
+  wrong.replace(wrong.find(name), name.size(), "wrong>");
+  wrong.replace(wrong.find(name), name.size(), "wrong>");
+  bad_answer_ = HttpServer::Answer(200, wrong);
   bad_from_ = 7;
   const auto output = NewAnswers();
   EXPECT_EQ(E_FAIL, Match(output.Get()));

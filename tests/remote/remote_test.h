@@ -39,6 +39,24 @@ inline std::string Found(const std::vector<Place>& places) {
   return xml + "    </View>\n  </Response>\n</ns2:Search>\n";
 }
 
+enum class Service { kNAVTEQ, kTarnwell };
+inline std::string NameOf(Service service) {
+  return service == Service::kNAVTEQ ? "NAVTEQ" : "Tarnwell";
+}
+
+// The same results as either service gives them.
+inline std::string FoundBy(Service service, const std::vector<Place>& places) {
+  if (service == Service::kNAVTEQ) return Found(places);
+  std::string xml = "<?xml version=\"1.0\"?>\n<GeocodeResponse>\n";
+  for (const Place& place : places) {
+    xml += "  <result>\n    <score>" + std::to_string(100 * std::atof(place.relevance)) +
+           "</score>\n    <cityname>Ulm</cityname>\n    <formatted_address>" + place.label +
+           "</formatted_address>\n    <longitude>" + std::to_string(place.longitude) +
+           "</longitude><latitude>" + std::to_string(place.latitude) + "</latitude>\n  </result>\n";
+  }
+  return xml + "</GeocodeResponse>\n";
+}
+
 struct RemoteLocators : FileLocators {
   explicit RemoteLocators(HttpServer::Handler handler) : server(std::move(handler)) {}
 
@@ -57,15 +75,21 @@ struct RemoteLocators : FileLocators {
   }
   // `lines` are further properties; the divisions are the children of the metadata's ROOT.
   ComPtr<ILocator> OpenTarnwell(const std::string& lines = {}, const std::string& divisions = {},
-                                const char16_t* name = u"Web") {
+                                int seconds = 20) {
     const std::string url = ToUtf8(server.Address(u"/"));
-    StoreEntry(name, kTarnwellAddressLocatorClass,
+    StoreEntry(u"Web", kTarnwellAddressLocatorClass,
                "GeocodingServicesConnectionURL = " + url +
                    "\nGeocodingCredential = s3cret\nReverseGeocodingCredential = s3cret/back\n"
-                   "LocatorWorkspaceString = \nRequestTimeout = 20\nMapServiceConnectionURL = " +
-                   url + "\nMapCredential = s3cret/map\n" + lines);
-    EXPECT_TRUE(WriteWholeFile(folder / name + u".loc.xml", "<ROOT>" + divisions + "</ROOT>"));
-    return Open(name);
+                   "LocatorWorkspaceString = \nMapServiceConnectionURL = " +
+                   url + "\nMapCredential = s3cret/map\nRequestTimeout = " +
+                   std::to_string(seconds) + "\n" + lines);
+    EXPECT_TRUE(WriteWholeFile(folder / u"Web.loc.xml", "<ROOT>" + divisions + "</ROOT>"));
+    return Open(u"Web");
+  }
+  // One that asks for every address.
+  ComPtr<ILocator> OpenService(Service service, int seconds = 20) {
+    return service == Service::kNAVTEQ ? OpenNAVTEQ(seconds)
+                                       : OpenTarnwell("UseService_2.1 = True", {}, seconds);
   }
   // What the server was last asked.
   std::string LastPath() {
