@@ -4,6 +4,7 @@
 #include "commands.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/completer.h"
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/reverse_geocoding.h"
@@ -19,13 +20,20 @@ namespace {
 
 constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
 
-// A request with a whole address in one line.
+// A request with a whole address in one line. A classic locator takes it as its first field.
 ComPtr<IPropertySet> OneLine(ILocator* locator, const std::string& text) {
-  const auto input = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>();
+  const ComPtr<ILocator> asked(locator);
   ComPtr<IField> field;
   BString name;
-  if (!input) throw Trouble("This locator takes no address in one line");
-  Must(input->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
+  if (const auto input = asked.As<ISingleLineAddressInput>()) {
+    Must(input->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
+  } else if (const auto inputs = asked.As<IAddressInputs>()) {
+    ComPtr<IFields> fields;
+    Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
+    Must(fields->GetField(0, field.Out()), "This locator takes no address");
+  } else {
+    throw Trouble("This locator takes no address");
+  }
   Must(field->GetName(name.Out()), "The field for an address in one line has no name");
   const ComPtr<IPropertySet> request = NewPropertySet();
   request->SetProperty(name.c_str(), Variant(ToWide(text)));
@@ -39,8 +47,19 @@ ComPtr<Face> Ask(ILocator* locator, const char* what) {
   return face;
 }
 
+// A classic locator tells the address of a place by the fields that it asks for.
+std::string AddressOf(IPropertySet* answer) {
+  std::string address = TextOf(answer, u"Match_addr");
+  if (!address.empty()) return address;
+  for (const char16_t* name : {u"Street", u"Zone"}) {
+    const std::string text = TextOf(answer, name);
+    if (!text.empty()) address += (address.empty() ? "" : ", ") + text;
+  }
+  return address;
+}
+
 void Print(IPropertySet* answer) {
-  std::printf("%s\n", TextOf(answer, u"Match_addr").c_str());
+  std::printf("%s\n", AddressOf(answer).c_str());
   Variant shape;
   answer->GetProperty(u"Shape", shape.Out());
   const ComPtr<IPoint> point =

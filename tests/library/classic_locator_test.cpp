@@ -4,15 +4,18 @@
 
 #include <filesystem>
 
+#include "analyzer_messages.h"
 #include "classic_streets.h"
+#include "interfaces/classic/engine/locator_lib.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/analyze_locator.h"
 #include "interfaces/locators/batch_geocoding.h"
 #include "interfaces/locators/geocoding_properties_impl.h"
 #include "interfaces/locators/intersection_geocoding.h"
-#include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/rul_locator.h"
 #include "interfaces/locators/simple_standardization.h"
@@ -24,6 +27,7 @@
 #include "new_process.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
+#include "platform/data/metadata.h"
 #include "platform/data/rows.h"
 #include "platform/progress/host_tracker.h"
 
@@ -32,7 +36,9 @@ namespace Vrel {
 namespace {
 
 constexpr ClassicStreet kStreets[] = {
-    kClassicStreets[0], kClassicStreets[1], kClassicStreets[2],
+    kClassicStreets[0],
+    kClassicStreets[1],
+    kClassicStreets[2],
     {u"Müllerstraße", u"", {0, 900, 100, 900}},
 };
 
@@ -86,8 +92,8 @@ std::string Match(ILocator* locator, const char16_t* street, const char16_t* zon
 // The scores of all candidates.
 std::string Candidates(ILocator* locator, const char16_t* street) {
   ComPtr<IArray> found;
-  const HRESULT hr = QueryFor<IAddressCandidates>(locator)->FindCandidates(Address(street).Get(),
-                                                                           found.Out());
+  const HRESULT hr =
+      QueryFor<IAddressCandidates>(locator)->FindCandidates(Address(street).Get(), found.Out());
   if (hr != S_OK) return "failed " + std::to_string(hr);
   std::string scores;
   for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
@@ -119,8 +125,7 @@ class ClassicLocator : public testing::Test {
     EXPECT_EQ(S_OK, host->manager->GetLocatorWorkspace(nullptr, defaults.Out()));
     EXPECT_EQ(S_OK, defaults->GetLocatorStyle(u"classic_streets", style.Out()));
     if (!style) return nullptr;
-    EXPECT_EQ(S_OK,
-              OpenFile(folder_ / u"town/streets.gpkg")->OpenTable(u"Streets", streets.Out()));
+    EXPECT_EQ(S_OK, OpenFile(folder_ / u"town/streets.gpkg")->OpenTable(u"Streets", streets.Out()));
     EXPECT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
     EXPECT_EQ(S_OK, tables->Next(table.Out()));
     EXPECT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
@@ -224,7 +229,7 @@ TEST_F(ClassicLocator, AnswersInAnotherProcess) {
 
     ComPtr<IPropertySet> parts, nearest;
     EXPECT_EQ(S_OK, locator.As<ISimpleStandardization>()->StandardizeAddress(u"12 N. Elm Ave",
-                                                                            parts.Out()));
+                                                                             parts.Out()));
     EXPECT_EQ("ELM", TextOf(parts.Get(), u"StreetName"));
 
     // Hosts ask in any system.
@@ -240,9 +245,8 @@ TEST_F(ClassicLocator, AnswersInAnotherProcess) {
     EXPECT_EQ("150 MAIN ST", TextOf(nearest.Get(), u"Street"));
     point->Project(meters.Get());
     point->SetXY(51, 5000);
-    EXPECT_EQ(static_cast<HRESULT>(0x80040217),
-              locator.As<IReverseGeocoding>()->ReverseGeocode(point.Get(), VARIANT_FALSE,
-                                                              nearest.Out()));
+    EXPECT_EQ(static_cast<HRESULT>(0x80040217), locator.As<IReverseGeocoding>()->ReverseGeocode(
+                                                    point.Get(), VARIANT_FALSE, nearest.Out()));
   });
 }
 
@@ -316,6 +320,34 @@ TEST_F(ClassicLocator, KeepsItsSettingsDuringABatch) {
   });
 }
 
+TEST_F(ClassicLocator, TellsWhatItNeeds) {
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    const ComPtr<ILocator> locator = MakeLocator(&host);
+    ComPtr<ILocatorName> name;
+    ComPtr<IPropertySet> metadata;
+    BString text;
+    ASSERT_EQ(S_OK, host.Open(folder_ / u"town")->GetLocatorName(u"Town", name.Out()));
+    ASSERT_EQ(S_OK, name.As<IMetadata>()->GetMetadata(metadata.Out()));
+    ASSERT_EQ(S_OK, metadata.As<IXmlPropertySetText>()->GetText(u"", text.Out()));
+    EXPECT_THAT(ToUtf8(text), testing::ContainsRegex("<ReferenceData>.*<Primary_table"));
+
+    const auto findings = [&] {
+      const auto messages = MakeObject<Messages>();
+      EXPECT_EQ(S_OK,
+                locator.As<IAnalyzeLocator>()->AnalyzeForServerSharing(messages.Get(), 0, nullptr));
+      return messages->Codes();
+    };
+    constexpr int32_t kInvalid = 96, kUnknownReference = 24020;
+    EXPECT_THAT(findings(), testing::Each(testing::Not(kInvalid)));
+    std::filesystem::remove(NativePath(folder_ / u"town/streets.gpkg"));
+    locator.As<ILocatorImpl>()->GetProperties(metadata.Out());
+    locator.As<ILocatorImpl>()->SetProperties(metadata.Get());
+    EXPECT_THAT(findings(), testing::IsSupersetOf({kInvalid, kUnknownReference}));
+  });
+}
+
 TEST_F(ClassicLocator, LivesInADatabaseToo) {
   InNewProcess([&] {
     Prepare();
@@ -355,6 +387,14 @@ TEST_F(ClassicLocator, LivesInADatabaseToo) {
     EXPECT_EQ(S_OK, clone.As<IClone>()->IsEqual(locator.Get(), &is_equal));
     EXPECT_TRUE(is_equal);
     EXPECT_EQ("M 100 51.0204 0.0000", Match(clone.As<ILocator>().Get(), u"150 Main St"));
+
+    // A file has no users who could get rights.
+    ComPtr<IRulLocatorLibrary> library;
+    ASSERT_EQ(S_OK, CreateInstance(kRulLocatorLibClass, library.Out()));
+    EXPECT_EQ(E_INVALIDARG, library->SetConnection(nullptr));
+    EXPECT_EQ(S_OK, library->SetConnection(database.Get()));
+    EXPECT_EQ(-505,
+              library.As<ILocatorLib>()->ChangePrivileges(properties.Get(), VARIANT_TRUE, u"bob"));
   });
 }
 
@@ -389,10 +429,9 @@ TEST_F(ClassicLocator, MatchesTables) {
 
     // By key into rows that are there, and in place.
     const auto there = MakeAddresses(file, u"There", {u"a", u"b", u"c", u"d"});
-    EXPECT_EQ(S_OK,
-              locator.As<IBatchGeocoding>()->MatchRecordBatch(input.Get(), u"Street", nullptr,
-                                                              there.Get(), kFields, nullptr,
-                                                              u"ID > 2", nullptr));
+    EXPECT_EQ(S_OK, locator.As<IBatchGeocoding>()->MatchRecordBatch(input.Get(), u"Street", nullptr,
+                                                                    there.Get(), kFields, nullptr,
+                                                                    u"ID > 2", nullptr));
     EXPECT_EQ("a:  , b:  , c: M 100 100 50, d: T 100 0 0", Rows(there.Get()));
     EXPECT_EQ(S_OK, match(input.Get(), nullptr));
     EXPECT_EQ(kAnswers, Rows(input.Get()));
