@@ -77,7 +77,7 @@ String AddressText(IPropertySet* address, bool* is_single_line) {
   };
   constexpr int kSingleLine = 0, kAddress = 1, kCity = 3, kCountry = 8;
   Variant value;
-  *is_single_line = read(TarnwellInputFields[kSingleLine], &value) && value.Kind() != VT_NULL;
+  *is_single_line = read(TarnwellInputFields[kSingleLine], &value) && value.Kind() > VT_NULL;
   if (*is_single_line) return String(value.Kind() == VT_BSTR ? ToText(value) : String());
   String text;
   for (const int input : {kCountry, kCity, kAddress}) {

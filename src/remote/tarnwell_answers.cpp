@@ -60,9 +60,11 @@ void SetFromPosition(IPropertySet* result, std::span<const ResponseFieldDef> fie
 // City and region as the address names them, where the service gives none or a placeholder.
 void CompleteDivisions(IPropertySet* result, const Divisions& divisions) {
   constexpr char16_t kPlaceholder = 0x7830;
+  constexpr size_t kLongestAddress =
+      1000;  // looking for thousands of names in megabytes takes long
   Variant address;
   if (result->GetProperty(u"Match_addr", address.Out()) != S_OK) return;
-  const String text = ToText(address);
+  const String text = ToText(address).substr(0, kLongestAddress);
   const auto complete = [&](const char16_t* name,
                             String (Divisions::*find)(std::u16string_view) const) {
     Variant value;

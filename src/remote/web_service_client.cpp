@@ -25,6 +25,10 @@ bool FromUtf8(std::string_view bytes, String* out) {
 }  // namespace
 
 HRESULT WebServiceClient::Open(uint32_t seconds, std::u16string_view referer) {
+  // Thousands of results. With all that is made of it, a text of short elements takes 70 times its
+  // size in memory.
+  constexpr size_t kLargestAnswer = 4 << 20;
+  client_.SetLargestBody(kLargestAnswer);
   client_.SetTimeout(seconds);
   return client_.SetHeader(u"Referer", referer);
 }

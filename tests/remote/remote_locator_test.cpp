@@ -181,6 +181,7 @@ TEST_P(BadService, DoesNoHarm) {
       {"endless", {head + "\r\n", std::string(1 << 20, 'x'), 0}, S_OK, 0, "http:"},
       {"small but endless", HttpServer::Answer(200, bomb, "Content-Encoding: gzip\r\n"), S_OK, 0,
        "http:"},
+      {"far too long", HttpServer::Answer(200, good + std::string(4 << 20, ' ')), S_OK, 0, "http:"},
       {"a circle", HttpServer::Answer(302, "", "Location: /find.xml\r\n"), S_OK, 0, "http:"},
       {"to a file", HttpServer::Answer(302, "", "Location: file://" + secret_file + "\r\n"), S_OK,
        0, "web server"},

@@ -14,7 +14,6 @@ namespace Vrel {
 
 namespace {
 
-constexpr size_t kLargestBody = 64 << 20;
 constexpr int kMostRedirects = 5;
 
 struct FreeUrl {
@@ -88,6 +87,7 @@ class HttpClient::Transfer {
 
   std::mutex mutex;
   uint32_t seconds = 10;
+  size_t largest_body = 64 << 20;
   std::map<std::string, std::string> headers;
 
  private:
@@ -105,7 +105,7 @@ class HttpClient::Transfer {
 
 // Fewer bytes than were given end the transfer. Runs within C code: nothing may be thrown.
 size_t HttpClient::Transfer::Take(const char* bytes, size_t size) {
-  if (size > kLargestBody - body_.size()) return 0;
+  if (size > largest_body - body_.size()) return 0;
   try {
     body_.append(bytes, size);
   } catch (const std::exception&) {
@@ -175,6 +175,11 @@ HttpClient::~HttpClient() = default;
 void HttpClient::SetTimeout(uint32_t seconds) {
   const std::lock_guard lock(transfer_->mutex);
   transfer_->seconds = std::clamp<uint32_t>(seconds, 1, 3600);
+}
+
+void HttpClient::SetLargestBody(size_t bytes) {
+  const std::lock_guard lock(transfer_->mutex);
+  transfer_->largest_body = bytes;
 }
 
 HRESULT HttpClient::SetHeader(std::u16string_view name, std::u16string_view value) {

@@ -6,8 +6,8 @@
 //   if (Failed(hr)) log << answer.error; else if (answer.status == 200) use(answer.body);
 //
 // Only "http" and "https". Certificates are always checked, at most five redirects are followed,
-// none from "https" to "http", and a body above 64 MB is a failure. A client serves one request at
-// a time, on the caller's thread; several clients run side by side.
+// none from "https" to "http", and a body above 64 MB (SetLargestBody) is a failure. A client
+// serves one request at a time, on the caller's thread; several clients run side by side.
 #ifndef PLATFORM_HTTP_HTTP_CLIENT_H_
 #define PLATFORM_HTTP_HTTP_CLIENT_H_
 
@@ -36,6 +36,8 @@ class HttpClient {
   // For every later request, from the look-up of the name to the last byte. 10 until set, at least
   // 1 and at most 3600.
   void SetTimeout(uint32_t seconds);
+  // In decoded bytes, for every later request.
+  void SetLargestBody(size_t bytes);
   // With every later request, but never to another host that a server leads to; an empty value
   // removes it. E_INVALIDARG for a line break or a zero.
   HRESULT SetHeader(std::u16string_view name, std::u16string_view value);
