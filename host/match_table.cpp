@@ -5,6 +5,7 @@
 #include "commands.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
 #include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
@@ -68,11 +69,16 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     fields->AddField(CopyOf(field, copy).Get());
     copies->SetProperty(copy.c_str(), Variant(name));
   });
-  // One column for each field of an address, and then one for a whole address.
-  Must(inputs->GetAddressFields(address.Out()), "The locator " + path + " cannot be opened");
-  int32_t count = 0;
-  address->GetCount(&count);
-  const String address_columns = String(count, u',') + ToWide(column);
+  // One column for each field of an address, and then one for a whole address, which others take as
+  // the first field.
+  String address_columns;
+  if (locator.As<ISingleLineAddressInput>()) {
+    Must(inputs->GetAddressFields(address.Out()), "The locator " + path + " cannot be opened");
+    int32_t count = 0;
+    address->GetCount(&count);
+    address_columns.assign(count, u',');
+  }
+  address_columns += ToWide(column);
 
   NewTable output(output_path);
   output.Create(fields.Get());

@@ -1,6 +1,5 @@
 #include "locators/batch/batch_locate_info_features.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "module/values/objects.h"
@@ -42,18 +41,9 @@ bool WriteInput(const VARIANT& value, const LE_Type& type, char* buffer) {
 
 void BatchLocateInfoFeatures::BuildInputColumns() {
   columns_ = address_columns();
-  const size_t count = input_names().size();
-  const auto has_column = [](int32_t column) { return column >= 0; };
-  const bool is_line = columns_.size() == count + 1 && has_column(columns_.back()) &&
-                       std::ranges::none_of(columns_.begin(), columns_.end() - 1, has_column);
+  columns_.resize(input_names().size(), -1);
   inputs.Clear();
-  if (is_line) {
-    inputs.Add(EngineTypeOf(GetAddressField(count).Get()));
-    columns_ = {columns_.back()};
-    return;
-  }
-  columns_.resize(count, -1);
-  for (size_t i = 0; i < count; ++i) {
+  for (size_t i = 0; i < columns_.size(); ++i) {
     inputs.Add(EngineTypeOf(columns_[i] < 0 ? nullptr : GetAddressField(i).Get()));
   }
 }

@@ -4,8 +4,7 @@
 //   HRESULT hr = batch.Init(…, u"Street,Zone", …, u"Shape,Status", …);
 //   …
 //
-// There is an input for each of the locator's fields; one without a column never has a value. A
-// list that has only one more column than that, a whole address, makes this the only input.
+// There is an input for each of the locator's fields; one without a column never has a value.
 #ifndef LOCATORS_BATCH_BATCH_LOCATE_INFO_FEATURES_H_
 #define LOCATORS_BATCH_BATCH_LOCATE_INFO_FEATURES_H_
 
