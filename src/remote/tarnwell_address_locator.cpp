@@ -50,10 +50,12 @@ std::shared_ptr<const TarnwellSettings> FirstSettings() {
   return settings;
 }
 
-// The document that the workspace keeps for the locator, null when there is none.
+// The document that the workspace keeps for the locator, null when there is none. A locator without
+// a name was not stored yet.
 ComPtr<IXMLDOMDocument> ReadMetadata(ILocatorWorkspaceName* workspace_name, const String& name) {
   ComPtr<ILocatorWorkspace> workspace;
   Check(OpenName(workspace_name, workspace.Out()));
+  if (name.empty()) return nullptr;
   const auto impl = workspace.As<ILocatorWorkspaceImpl>();
   if (!impl) throw StatusError{E_NOINTERFACE};
   ComPtr<IPropertySet> metadata;

@@ -143,14 +143,33 @@ TEST(RemoteLocator, CopiesAndSavedLocatorsAnswerAsBefore) {
   EXPECT_EQ(path, ask(web.Open(u"Web").Get()));
 }
 
-// ---- A service that works wrongly --------------------------------------------------------------
-
-class BadService : public testing::TestWithParam<Service> {};
-INSTANTIATE_TEST_SUITE_P(Of, BadService, testing::Values(Service::kNAVTEQ, Service::kTarnwell),
+class EitherService : public testing::TestWithParam<Service> {};
+INSTANTIATE_TEST_SUITE_P(Of, EitherService, testing::Values(Service::kNAVTEQ, Service::kTarnwell),
                          [](const auto& info) { return NameOf(info.param); });
 
+// There is no style to make them from.
+TEST_P(EitherService, IsStoredAsAHostMadeIt) {
+  RemoteLocators web([](const std::string&) {
+    return HttpServer::Answer(200, FoundBy(GetParam(), {{"a", 1, 1}}));
+  });
+  const auto properties = PropertiesOf(web.OpenService(GetParam()).Get());
+  ComPtr<ILocator> made, stored;
+  ASSERT_EQ(S_OK, CreateInstance(GetParam() == Service::kNAVTEQ ? kNAVTEQAddressLocatorClass
+                                                                : kTarnwellAddressLocatorClass,
+                                 made.Out()));
+  ComPtr<ILocatorWorkspaceName> workspace;
+  ASSERT_EQ(S_OK, web.workspace->GetLocatorWorkspaceName(workspace.Out()));
+  EXPECT_EQ(S_OK, made.As<ILocatorDatasetImpl>()->SetLocatorWorkspaceName(workspace.Get()));
+  EXPECT_EQ(S_OK, made.As<ILocatorImpl>()->SetCategory(u"Address"));
+  EXPECT_EQ(S_OK, made.As<ILocatorImpl>()->SetProperties(properties.Get()));
+  ASSERT_EQ(S_OK, web.workspace->AddLocator(u"Made", made.Get(), nullptr, nullptr, stored.Out()));
+  EXPECT_EQ(1u, FindAll(stored.Get(), NewRequest({{u"City", u"a"}}).Get()).size());
+}
+
+// ---- A service that works wrongly --------------------------------------------------------------
+
 // Whatever it sends, the host finds nothing or gets a failure, and goes on with the next answer.
-TEST_P(BadService, DoesNoHarm) {
+TEST_P(EitherService, DoesNoHarmWithBadAnswers) {
   const bool is_navteq = GetParam() == Service::kNAVTEQ;
   const std::string good = FoundBy(GetParam(), {{"good", 1, 1}});
   const std::string head = "HTTP/1.1 200 OK\r\n";
@@ -242,7 +261,7 @@ TEST(RemoteLocator, FindsNothingWithoutAServer) {
 }
 
 // Single bytes changed: a clean failure or candidates.
-TEST_P(BadService, IsReadCleanly) {
+TEST_P(EitherService, IsReadCleanlyWhenDamaged) {
   const std::string good = FoundBy(GetParam(), {{"a", 1, 1}, {"b", 2, 2}});
   std::string body;
   RemoteLocators web([&](const std::string&) { return HttpServer::Answer(200, body); });

@@ -226,8 +226,10 @@ void LocWks::CopyIntoWorkspace(const Addition& addition, LocInfoBase* entry,
   if (ComPtr<ILocatorWorkspaceImpl> store = source.As<ILocatorWorkspaceImpl>()) {
     BString source_name;
     Check(QueryFor<ILocator>(addition.object)->GetName(source_name.Out()));
-    const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());
-    if (hr != kNoMetadata) Check(hr);
+    if (!source_name.IsEmpty()) {  // a host has just made one without: it was never stored
+      const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());
+      if (hr != kNoMetadata) Check(hr);
+    }
   }
   if (ComPtr<ILocatorEvents> events = QueryFor<ILocatorEvents>(addition.object)) {
     Check(events->OnCopy(this, entry->GetName().c_str(), properties, addition.keyword.c_str(),
