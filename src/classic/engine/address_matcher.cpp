@@ -343,12 +343,20 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestOnRow(const Refere
     match.point = NewPoint(on_line.x, on_line.y);
     return nearest;
   }
+  const String &from = row.sides[side].from, &to = row.sides[side].to;
+  const auto is_number = [](const String& text) {
+    return text.find_first_not_of(u"0123456789") == String::npos;
+  };
+  if (!is_number(from) || !is_number(to)) {  // "N50W100": the nearer end
+    match.parts[kHouse] = on_line.position < 0.5 ? from : to;
+    match.point = NewPoint(on_line.x, on_line.y);
+    return nearest;
+  }
   HouseOnLine house;
   const LineOffsets offsets{side == 0 ? side_offset_ : -side_offset_, settings_.end_offset / 100,
                             true};
-  Check(GenerateHousePointsAlongLine(line.Get(), ToNumber<int32_t>(row.sides[side].from),
-                                     ToNumber<int32_t>(row.sides[side].to), false, offsets,
-                                     table_.unit().IsGeographic(), x, y, &house));
+  Check(GenerateHousePointsAlongLine(line.Get(), ToNumber<int32_t>(from), ToNumber<int32_t>(to),
+                                     false, offsets, table_.unit().IsGeographic(), x, y, &house));
   match.parts[kHouse] = ToWide(std::to_string(house.number));
   match.percent = 100 * house.position;
   match.point = NewPoint(house.point.x, house.point.y);

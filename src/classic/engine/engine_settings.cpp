@@ -115,8 +115,8 @@ bool EngineProperties::Flag(std::string_view name, bool absent) const {
 
 EngineSettings::EngineSettings(const LE_Properties& list) {
   const EngineProperties properties(list);
-  mode = static_cast<int32_t>(properties.Number("Mode", kMatch));
-  input_type = static_cast<int32_t>(properties.Number("InputAddressType", kEither));
+  mode = ToNumber<int32_t>(properties.Text("Mode"));
+  input_type = ToNumber<int32_t>(properties.Text("InputAddressType"));
   all_candidates = properties.Flag("CandidateMode");
 
   fields = ReadFields(properties);

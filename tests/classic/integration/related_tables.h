@@ -41,9 +41,9 @@ class RelatedTables {
       : relationship(MakeObject<Relationship>(derived.Get())),
         derived_(std::move(derived)),
         source_(std::move(source)) {}
+  // The table keeps its extension: should both hold each other, the leak check finds them.
   ~RelatedTables() {
     if (extension_) extension_->Shutdown();
-    derived_.As<IObjectClass>()->PutExtension(nullptr);
   }
 
   template <class Extension>
