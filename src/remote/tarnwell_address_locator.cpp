@@ -90,19 +90,19 @@ String AddressText(IPropertySet* address, bool* is_single_line) {
 
 // ---- The city of a candidate -------------------------------------------------------------------
 
-constexpr std::u16string_view kCity = u"市", kDivisionEnds = u"市县州旗", kLowerEnds = u"县州旗";
+constexpr std::u16string_view kCityEnd = u"市", kDivisionEnds = u"市县州旗", kLowerEnds = u"县州旗";
 
 // The part of a matched address in which its city should stand: "江苏省苏州" of "江苏省苏州市" and
 // "辉南县" of "通化市辉南县".
 std::u16string_view CityPart(std::u16string_view address) {
   std::vector<std::u16string_view> words;
-  SplitTokens(address, kCity, /*drop_separators=*/true, &words);
+  SplitTokens(address, kCityEnd, /*drop_separators=*/true, &words);
   if (words.empty()) return {};
   bool is_second = words.size() > 2;
   if (words.size() == 2) {
     for (const char16_t end : kLowerEnds) {
       const size_t at = address.find(end);
-      is_second = is_second || (at != address.npos && at > address.find(kCity));
+      is_second = is_second || (at != address.npos && at > address.find(kCityEnd));
     }
   }
   return words[is_second];

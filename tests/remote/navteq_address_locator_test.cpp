@@ -10,16 +10,6 @@ namespace {
 
 using testing::ElementsAre;
 
-ComPtr<IEnvelope> NewBox(double x_min, double y_min, double x_max, double y_max,
-                         const char16_t* reference = kWgs84Text) {
-  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  ComPtr<ISpatialReference> system;
-  MakeSpatialReference(reference, system.Out());
-  box->SetSpatialReference(system.Get());
-  box->SetBounds(x_min, y_min, x_max, y_max);
-  return box;
-}
-
 TEST(NAVTEQAddressLocator, AsksForAnAddress) {
   const CommaLocale german;
   ASSERT_TRUE(german.IsSet());

@@ -102,6 +102,16 @@ struct RemoteLocators : FileLocators {
   ClassForTest<TarnwellAddressLocator, kTarnwellAddressLocatorClass> tarnwell_;
 };
 
+inline ComPtr<IEnvelope> NewBox(double x_min, double y_min, double x_max, double y_max,
+                                const char16_t* reference = kWgs84Text) {
+  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
+  ComPtr<ISpatialReference> system;
+  MakeSpatialReference(reference, system.Out());
+  box->SetSpatialReference(system.Get());
+  box->SetBounds(x_min, y_min, x_max, y_max);
+  return box;
+}
+
 inline Candidates FindAll(ILocator* locator, IPropertySet* address, HRESULT expected = S_OK) {
   ComPtr<IArray> found;
   Candidates all;

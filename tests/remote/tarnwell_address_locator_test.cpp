@@ -109,6 +109,24 @@ TEST(TarnwellAddressLocator, KeepsWhatLiesInTheCity) {
   FindAll(locator.Get(), NewRequest({{u"City", u"苏州市"}}).Get(), E_FAIL);
 }
 
+TEST(TarnwellAddressLocator, KeepsWhatLiesInTheBoxOfTheRequest) {
+  RemoteLocators web([](const std::string&) {
+    return HttpServer::Answer(200, FoundBy(Service::kTarnwell, {{"in", 5, 5}, {"out", 15, 5}}));
+  });
+  const auto locator = web.OpenService(Service::kTarnwell);
+  const auto address = NewRequest({{u"City", u"Ulm"}});
+  const std::string path = "/s3cret/single?queryStr=Ulm";
+  for (const auto& [extent, count] :
+       {std::pair(Variant(NewBox(0, 0, 1113194, 1113194, u"EPSG:3857")), 1u),
+        std::pair(Variant(u"no box"), 2u)}) {
+    address->SetProperty(u"searchExtent", extent);
+    const Candidates found = FindAll(locator.Get(), address.Get());
+    ASSERT_EQ(count, found.size());
+    EXPECT_EQ(u"in", TextOf(found[0].Get(), u"Match_addr"));
+    EXPECT_EQ(path, web.LastPath());  // it is not sent
+  }
+}
+
 TEST(TarnwellAddressLocator, KeepsItsScoresWhenCopiedAndSaved) {
   RemoteLocators web([](const std::string&) {
     return Answer(Result("1", "北京市", "55") + Result("2", "北京市", "24"));
