@@ -257,13 +257,25 @@ TEST_F(ClassicLocator, AnswersWhereverItsFilesGo) {
     Host host;
     const auto town = host.Open(folder_ / u"town");
     const ComPtr<ILocator> style = OpenStyle(&host);
-    ASSERT_EQ(S_OK, style.As<IGeocodingProperties>()->SetUseRelativePaths(VARIANT_TRUE));
-    ASSERT_EQ(S_OK, town->AddLocator(u"Town", style.Get(), nullptr, nullptr, nullptr));
     const auto answer = [&](ILocatorWorkspace* from, const char16_t* name) {
       ComPtr<ILocator> locator;
       const HRESULT hr = from->GetLocator(name, locator.Out());
       return hr == S_OK ? Match(locator.Get(), u"150 Main St") : "not opened";
     };
+    CreateFolder(folder_ / u"other");
+    const auto other = host.Open(folder_ / u"other");
+    ComPtr<ILocatorName> name;
+    VARIANT_BOOL move = VARIANT_TRUE;
+    ASSERT_EQ(S_OK, town->AddLocator(u"Mobile", style.Get(), nullptr, nullptr, nullptr));
+    ASSERT_EQ(S_OK, town->GetLocatorName(u"Mobile", name.Out()));
+    EXPECT_EQ(S_OK, host.manager.As<ILocatorManagerImpl>()->CopyLocator(name.Get(), other.Get(),
+                                                                        &move, nullptr, nullptr));
+    EXPECT_TRUE(move);
+    EXPECT_EQ(kAnswer, answer(other.Get(), u"Mobile"));
+    EXPECT_FALSE(FileExists(folder_ / u"town/Mobile.lox"));
+
+    ASSERT_EQ(S_OK, style.As<IGeocodingProperties>()->SetUseRelativePaths(VARIANT_TRUE));
+    ASSERT_EQ(S_OK, town->AddLocator(u"Town", style.Get(), nullptr, nullptr, nullptr));
     EXPECT_TRUE(FileExists(folder_ / u"town/Town.lox"));
     EXPECT_EQ(S_OK, town->RebuildLocator(u"Town", nullptr));
     EXPECT_EQ(kAnswer, answer(town.Get(), u"Town"));

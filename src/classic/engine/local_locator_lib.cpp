@@ -284,10 +284,12 @@ HRESULT LocalLocatorLib::FindCandidates(ILocator* locator, const VARIANT& values
     LE_Locator* const engine = Open(locator);
     const RequestValues request(values);
     double box[4];
-    if (extent) Check(extent->GetBounds(&box[0], &box[1], &box[2], &box[3]));
+    // An empty one is no condition, as for other locators.
+    const bool has_extent =
+        extent && Succeeded(extent->GetBounds(&box[0], &box[1], &box[2], &box[3]));
     const ComPtr<IArray> found = NewArray();
-    const int32_t code =
-        LE_locate_with_search_extent(engine, request.types, request.values, extent ? box : nullptr);
+    const int32_t code = LE_locate_with_search_extent(engine, request.types, request.values,
+                                                      has_extent ? box : nullptr);
     if (code != LE_NO_MATCH && code != LE_LOW_SCORE) {
       CheckEngine(code);
       ResultReader results(engine);

@@ -210,6 +210,24 @@ TEST(LocatingTest, GivesTheAddressOfAPlace) {
   }
 }
 
+TEST(LocatingTest, FindsNoHouseWhereThereAreNone) {
+  EngineClient engine;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, engine.table->OpenUpdateCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+  for (const char16_t* field : {u"L_FROM", u"L_TO"}) {
+    row->SetValue(FindField(engine.table.Get(), field), Variant(0));
+  }
+  ASSERT_EQ(S_OK, cursor->UpdateRow(row.Get()));
+  const auto point = CreateObject<IPoint>(kPointClass);
+  point->SetXY(51, 3);
+  DuvoShape place;
+  std::vector<std::string> texts;
+  ASSERT_EQ(0, LE_reverse_locate(engine.Locator(), {point}, false, &place, &texts));
+  EXPECT_EQ("151 MAIN ST", texts[0]) << "across the street";
+}
+
 TEST(LocatingTest, KnowsPlaceNames) {
   EngineClient engine;
   const ComPtr<IFieldsEdit> fields = NewFields();
