@@ -333,10 +333,12 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestOnRow(const Refere
   match.is_on_line = true;
   size_t side = on_line.side == NearestOnLine::kRight ? 1 : 0;
   // From 0 to 0 means that there are no houses.
-  const auto is_number = [](const String& text) { return ToNumber<int32_t>(text) != 0; };
+  const auto is_zero = [](const String& text) {
+    return text.find_first_not_of(u'0') == String::npos;
+  };
   const auto has_range = [&](size_t at) {
     const auto& [from, to, zone] = row.sides[at];
-    return !from.empty() && !to.empty() && (is_number(from) || is_number(to));
+    return !from.empty() && !to.empty() && !(is_zero(from) && is_zero(to));
   };
   if (!has_range(side) && has_range(1 - side)) side = 1 - side;
   match.side = side == 0 ? u'L' : u'R';
