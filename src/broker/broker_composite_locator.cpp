@@ -487,6 +487,7 @@ HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, cons
 
 HRESULT BrokerCompositeLocator::OnParticipantsRead(const ParticipantList& participants) {
   return Guard([&] {
+    batch_count_ = batch_rows_ = 0;
     for (const auto& participant : participants) {
       // Of a locator that several participants share, each gets its own answers only.
       if (const auto at = shared_.find(participant->name); at != shared_.end()) {
@@ -758,8 +759,13 @@ HRESULT BrokerCompositeLocator::ReverseGeocodeWithOptions(IPoint* point, IProper
 HRESULT BrokerCompositeLocator::CreateBatchDispatcher(
     std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out) {
   return Guard([&] {
-    *out = std::make_unique<Geocoding::CBatchGeocodingDispatcherBroker>(broker_log_,
-                                                                        locator_logger_.Get());
+    if (settings_.matcher_version >= 260) {
+      *out = std::make_unique<Geocoding::CBrokerDispatcher250>(broker_log_,
+                                                               settings_.use_parallel_sendings);
+    } else {
+      *out = std::make_unique<Geocoding::CBatchGeocodingDispatcherBroker>(broker_log_,
+                                                                          locator_logger_.Get());
+    }
   });
 }
 

@@ -67,6 +67,10 @@ struct BrokerRequest {
   String languages, combinations, estimate;
 };
 
+namespace Geocoding {
+class CMemRowInfo;
+}  // namespace Geocoding
+
 class BrokerCompositeLocator
     : public WithFaces<CompositeLocator, ILocatorMatcher, IGeocodeServerComponent,
                        ILocalizedFieldsInfo, ICountrySupportInfo> {
@@ -140,6 +144,7 @@ class BrokerCompositeLocator
   HRESULT LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
 
   bool ChoosesBatchByOwnCategories() const override { return false; }
+  HRESULT MatchTableProcMT(const BatchRequest& request) override;
   HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
                               const BatchRequestFields& fields) override;
   HRESULT CreateBatchDispatcher(
@@ -254,6 +259,24 @@ class BrokerCompositeLocator
                             RatingDetailList* details = nullptr);
   void CompleteNames(LocatorRatingList* ratings) const;
 
+  // What the host says of all rows of a batch, and whom that leaves for them. See
+  // row_selection.cpp.
+  struct BatchChoice;
+  HRESULT ReadBatchChoice(const Geocoding::GeocodingBatch& batch, BatchChoice* out);
+  // S_FALSE at the end.
+  HRESULT ChooseForNextRow(const Geocoding::GeocodingBatch& batch, const BatchRequestFields& fields,
+                           const BatchChoice& choice, std::unique_ptr<Geocoding::CMemRowInfo>* out);
+  // See leading_participant.cpp.
+  struct RankedTable;
+  HRESULT MatchTableWithHeuristic(const BatchRequest& request);
+  HRESULT RankTable(const Geocoding::GeocodingBatch& batch, const BatchRequestFields& fields,
+                    RankedTable* out);
+  HRESULT FeedFirstTime(Geocoding::GeocodingBatch* batch, RankedTable* table);
+  static HRESULT FeedRanked(Geocoding::GeocodingBatch* batch, RankedTable* table);
+  void LogToBroker(const String& line, int32_t level) const {
+    if (broker_log_) broker_log_->Log(line.c_str(), level);
+  }
+
   StringArray countries_;
   FieldNameDictionaries field_names_;
   String cache_path_;
@@ -262,6 +285,7 @@ class BrokerCompositeLocator
   std::map<String, ComPtr<ILocator>> shared_;       // by the participant's name: its LocatorAdapter
   std::unique_ptr<RankingClient> ranking_service_;  // null until it is wanted
   bool ranks_elsewhere_ = false;
+  uint64_t batch_count_ = 0, batch_rows_ = 0;  // of MatchTableWithHeuristic, for the log
 
   std::vector<InputName> input_names_;  // the field for a whole address first
   MatcherSource matcher_source_;

@@ -14,6 +14,7 @@ namespace Vrel {
 class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
  public:
   LocatorRatingList words, phrases;
+  std::function<LocatorRatingList(std::u16string_view text)> rate;  // in place of `phrases`
   RatingDetailList details;
   std::vector<uint32_t> in_extent;
   HRESULT extent_status = S_OK;
@@ -24,7 +25,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   HRESULT RateWords(const char16_t* text, const char16_t*, LocatorRatingList* ratings,
                     RatingDetailList* all) override {
     asked.push_back(ToUtf8(text));
-    *ratings = phrases;
+    *ratings = rate ? rate(text) : phrases;
     if (all) *all = details;
     return S_OK;
   }

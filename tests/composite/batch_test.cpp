@@ -392,6 +392,21 @@ TEST(BatchResultWriter, KeepsAFullListFromGrowing) {
   EXPECT_TRUE(has_room);
   EXPECT_EQ(BatchResultWriter::kMostRows, answered->rows.size());
 
+  // A batch that may be given up keeps as many as there are.
+  for (const bool is_written : {false, true}) {
+    answered->rows.clear();
+    writer.Hold();
+    for (size_t i = 0; i <= BatchResultWriter::kMostRows; ++i) {
+      ASSERT_TRUE(writer.WaitForRoom(nullptr));
+      writer.Add({row, {}});
+    }
+    EXPECT_EQ(S_OK, writer.Flush());
+    EXPECT_TRUE(answered->rows.empty());
+    writer.Release(is_written);
+    EXPECT_EQ(S_OK, writer.Flush());
+    EXPECT_EQ(is_written ? BatchResultWriter::kMostRows + 1 : 0, answered->rows.size());
+  }
+
   for (size_t i = 0; i < BatchResultWriter::kMostRows; ++i) writer.Add({row, {}});
   stop->Cancel();
   EXPECT_FALSE(writer.WaitForRoom(stop.Get()));

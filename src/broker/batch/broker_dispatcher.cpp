@@ -1,5 +1,7 @@
 #include "broker/batch/broker_dispatcher.h"
 
+#include <algorithm>
+
 #include "composite/batch/geocoding_batch.h"
 
 namespace Vrel {
@@ -124,6 +126,76 @@ void CBatchGeocodingDispatcherBroker::Route(CMemRowInfo* row, ResultRow answer) 
   }
   if (gazetteers.AreAsked()) return finish(u"Gazetteer Services processed source. Search stopped");
   Send(row, CMemRowInfo::kGazetteer);
+}
+
+// ---- By the kind of text -----------------------------------------------------------------------
+
+void CBrokerDispatcher250::OnEvent(Event event) {
+  switch (event) {
+    case kStarted:
+      return LogToBroker(u"Semi-sequental (250) dispatcher starting", kLogLow);
+    case kTaken:
+    case kNothingCame:
+      return;
+    case kAllRead:
+      return LogToBroker(u"Dispatcher read all rows.", kLogLow);
+    case kCancelled:
+      return LogToBroker(u"Dispatcher is breaked by cancel event.", kLogHigh);
+    case kEnded:
+      return LogToBroker(u"SS-dispatcher (250) function complete", kLogLow);
+  }
+}
+
+void CBrokerDispatcher250::Return(CMemRowInfo* row) {
+  LogToBroker(u"Return result for: " + row->text, kLogLow);
+  Finish(row);
+}
+
+// Among the row's country services; behind all of them for any other participant.
+size_t CBrokerDispatcher250::PlaceOf(const CMemRowInfo& row, const ResultRow& answer) const {
+  const String locator = TextOf(answer, Batch().fields().locator_name);
+  const std::u16string_view name = std::u16string_view(locator).substr(0, locator.find(u'.'));
+  const std::vector<size_t>& services = row.services[CMemRowInfo::kCountry].participants;
+  return std::ranges::find_if(services,
+                              [&](size_t each) {
+                                return Batch().setup().participants[each].participant->name == name;
+                              }) -
+         services.begin();
+}
+
+int CBrokerDispatcher250::IsBetterResult(const CMemRowInfo& row, ResultRow* a, ResultRow* b) {
+  if (const int result = CBatchGeocodingDispatcherBroker::IsBetterResult(row, a, b)) return result;
+  const size_t place = PlaceOf(row, *a), other = PlaceOf(row, *b);
+  return (place < other) - (place > other);
+}
+
+void CBrokerDispatcher250::Route(CMemRowInfo* row, ResultRow answer) {
+  if (!row->estimate) throw StatusError{E_INVALIDARG};
+  if (row->best.empty()) LogToBroker(u"Start batch for: " + row->text, kLogDump);
+  KeepBetter(row, std::move(answer));
+  if (!row->holders.empty()) return;  // others still have it
+
+  const CMemRowInfo::Services& country = row->services[CMemRowInfo::kCountry];
+  const CMemRowInfo::Services& gazetteers = row->services[CMemRowInfo::kGazetteer];
+  const bool is_accepted = IsAccepted(*row, &row->best);
+  if (is_accepted) {
+    if (country.next == 0 || IsAddressLevelResult(*row, &row->best)) return Return(row);
+  } else {
+    for (const auto tier : {CMemRowInfo::kGeoCoordinate, CMemRowInfo::kGeoName}) {
+      if (!row->services[tier].AreAsked()) return Send(row, tier);
+    }
+  }
+  if (country.AreAsked() && gazetteers.AreAsked()) return Return(row);
+
+  int32_t kind = 0;
+  Check(row->estimate->GetKind(&kind));
+  if (kind == 0 && sends_in_parallel_) {
+    while (!country.AreAsked()) Send(row, CMemRowInfo::kCountry);
+    while (!gazetteers.AreAsked()) Send(row, CMemRowInfo::kGazetteer);
+    return;
+  }
+  if (kind != 0 && is_accepted && (country.AreAsked() || gazetteers.AreAsked())) return Return(row);
+  Send(row, country.AreAsked() ? CMemRowInfo::kGazetteer : CMemRowInfo::kCountry);
 }
 
 }  // namespace Geocoding

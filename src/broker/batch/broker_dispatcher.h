@@ -40,6 +40,29 @@ class CBatchGeocodingDispatcherBroker : public CBatchGeocodingDispatcherBase {
   const ComPtr<ILocatorLogger> host_log_;
 };
 
+// The same for recognition data that tell what kind of text an address is. Texts of no kind go to
+// the country services and then to the gazetteers, all others to gazetteers only when no country
+// service had a match. With parallel sending, texts of no kind go to all of them at once.
+//
+// Of equally good answers that of the country service counts that is asked first.
+class CBrokerDispatcher250 final : public CBatchGeocodingDispatcherBroker {
+ public:
+  CBrokerDispatcher250(CRefHandle<CLoggerI> broker_log, bool sends_in_parallel)
+      : CBatchGeocodingDispatcherBroker(std::move(broker_log), nullptr),
+        sends_in_parallel_(sends_in_parallel) {}
+
+ protected:
+  void OnEvent(Event event) override;
+  void Route(CMemRowInfo* row, ResultRow answer) override;
+  int IsBetterResult(const CMemRowInfo& row, ResultRow* a, ResultRow* b) override;
+
+ private:
+  void Return(CMemRowInfo* row);
+  size_t PlaceOf(const CMemRowInfo& row, const ResultRow& answer) const;
+
+  const bool sends_in_parallel_;
+};
+
 }  // namespace Geocoding
 
 }  // namespace Vrel

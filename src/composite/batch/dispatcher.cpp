@@ -158,21 +158,17 @@ void CBatchGeocodingDispatcherBase::Finish(CMemRowInfo* row) {
       TellEndIfDone(services.participants[i]);
     }
   }
-  Check(batch_->writer_.Add({std::move(row->output), std::move(row->best)}));
+  Check(batch_->writer_.Add({std::move(row->output), std::move(row->best), row->address_expected}));
   --in_flight_;
   batch_->brake_->OnItemConsumed();
 }
 
 // ---- What an answer is worth -------------------------------------------------------------------
 
-namespace {
-
-bool IsMatchedStatus(const ResultRow& answer, int32_t status) {
-  return status >= 0 && !answer.empty() && answer[status].Kind() == VT_BSTR &&
-         !ViewOfText(answer[status].Get().bstrVal).starts_with(u'U');
+bool IsMatched(const ResultRow& answer, const BatchResultFields& fields) {
+  return fields.status >= 0 && !answer.empty() && answer[fields.status].Kind() == VT_BSTR &&
+         !ViewOfText(answer[fields.status].Get().bstrVal).starts_with(u'U');
 }
-
-}  // namespace
 
 String CBatchGeocodingDispatcherBase::TextOf(const ResultRow& answer, int32_t field) const {
   return field < 0 || answer.empty() ? String() : VariantToText(answer[field]);
@@ -183,7 +179,7 @@ bool CBatchGeocodingDispatcherBase::IsAccepted(const CMemRowInfo& row, ResultRow
   if (is_country_only) *is_country_only = false;
   if (answer->empty()) return false;
   const BatchResultFields& fields = batch_->fields();
-  const bool is_matched = IsMatchedStatus(*answer, fields.status);
+  const bool is_matched = IsMatched(*answer, fields);
   const String type = TextOf(*answer, fields.type);
   if (type == u"Country") {
     if (!is_matched || !row.has_country_code || batch_->CountTexts(row.input.Get()) < 2) {

@@ -110,6 +110,8 @@ class CBatchGeocodingDispatcherComposite final : public CBatchGeocodingDispatche
   void Route(CMemRowInfo* row, ResultRow answer) override;
 };
 
+bool IsMatched(const ResultRow& answer, const BatchResultFields& fields);
+
 // "PointAddress" and its like, in any letter case: an answer with a place on a street.
 bool IsAddressLevelAddrType(std::u16string_view type);
 

@@ -268,6 +268,9 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcherBase* dispatcher,
   completion_.Wait();
   registry_.Clear();
 
+  if (writer_.IsHolding()) {
+    writer_.Release(Succeeded(result_) && (IsStopped() || is_good_(writer_.held())));
+  }
   // What was finished before a cancel or a failure is written all the same.
   HRESULT written = flush();
   if (Succeeded(written)) written = setup_.rows->FlushOutput();
@@ -286,6 +289,12 @@ HRESULT GeocodingBatch::Add(std::unique_ptr<CMemRowInfo> row) {
   if (Failed(pushed)) return pushed;
   row.release();  // the dispatcher's now
   return IsStopped() ? S_FALSE : S_OK;
+}
+
+void GeocodingBatch::HoldAnswers(
+    std::function<bool(const std::vector<BatchResultWriter::Row>&)> is_good) {
+  is_good_ = std::move(is_good);
+  writer_.Hold();
 }
 
 HRESULT GeocodingBatch::StartRun(size_t participant, size_t* run) {

@@ -72,6 +72,11 @@ class GeocodingBatch {
   // batch is stopped.
   HRESULT Add(std::unique_ptr<CMemRowInfo> row);
 
+  // For the feeding thread, before its first row: nothing is written until all rows have their
+  // answers, and then only when `is_good` says so, on the caller's thread. After a cancel nobody
+  // asks, and what was finished is written; after a failure it is not.
+  void HoldAnswers(std::function<bool(const std::vector<BatchResultWriter::Row>&)> is_good);
+
   const BatchSetup& setup() const { return setup_; }
   const BatchResultFields& fields() const { return fields_; }
   bool TakesPart(size_t participant) const {
@@ -124,6 +129,7 @@ class GeocodingBatch {
   const CRefHandle<Queue> queue_;
   const CRefHandle<Queue::COutputEndpoint> new_rows_;
   BatchResultWriter writer_;
+  std::function<bool(const std::vector<BatchResultWriter::Row>&)> is_good_;
 
   std::vector<std::unique_ptr<Job>> runs_;  // of the participants' tables
   STaskCompletion completion_;              // waits for the runs, so it goes before them

@@ -34,7 +34,7 @@ BatchResultFields::BatchResultFields(IFields* match_fields, const BatchLocateInf
 
 bool BatchResultWriter::WaitForRoom(ITrackCancel* stop) {
   constexpr uint32_t kStepMs = 50;
-  while (unwritten_ >= kMostRows) {
+  while (unwritten_ >= kMostRows && !is_holding_) {
     wanted_.Set();
     HmKernel::Wait(has_room_, kStepMs);
     VARIANT_BOOL go_on = VARIANT_TRUE;
@@ -53,6 +53,7 @@ HRESULT BatchResultWriter::Add(Row row) {
 
 HRESULT BatchResultWriter::Flush(const std::function<void()>& look_around) {
   constexpr size_t kStep = 500;  // rows
+  if (is_holding_) return failure_;
   std::vector<Row> rows;
   {
     HmAutoLock guard(lock_);
@@ -67,6 +68,12 @@ HRESULT BatchResultWriter::Flush(const std::function<void()>& look_around) {
   }
   if (!rows.empty()) rows_->ReportProgress();
   return failure_;
+}
+
+void BatchResultWriter::Release(bool is_written) {
+  if (!is_written) added_.clear();
+  unwritten_ = added_.size();
+  is_holding_ = false;
 }
 
 HRESULT BatchResultWriter::Write(IRowBuffer* output, const ResultRow& answer) {

@@ -5,6 +5,8 @@
 //   writer.Add({output_row, answer});                           // the dispatcher's thread
 //   if (HRESULT hr = writer.Flush(); Failed(hr)) …              // the host's own thread
 //
+// A batch that may be given up keeps its answers back until it is judged: see Hold.
+//
 // The host's list of output fields goes by place: its third name is the column for the third field
 // of the composite's matches, whatever both are called.
 #ifndef COMPOSITE_BATCH_RESULT_WRITER_H_
@@ -40,6 +42,7 @@ class BatchResultWriter {
   struct Row {
     ComPtr<IRowBuffer> output;
     ResultRow answer;
+    bool address_expected = false;  // see CMemRowInfo
   };
   // From one thread at a time, which first waits for room. False when `stop` came first.
   bool WaitForRoom(ITrackCancel* stop);
@@ -50,6 +53,13 @@ class BatchResultWriter {
   // Writes what has been added, and reports it. After the first failure nothing more is written.
   // `look_around` is called now and then: the writing may take long.
   HRESULT Flush(const std::function<void()>& look_around = [] {});
+  // Before the first row: all rows are kept, however many there are, and Flush writes nothing until
+  // Release has thrown them away or lets it write them.
+  void Hold() { is_holding_ = true; }
+  bool IsHolding() const { return is_holding_; }
+  const std::vector<Row>& held() const { return added_; }  // when nobody adds any more
+  void Release(bool is_written);
+
   // One answer, without a report.
   HRESULT Write(IRowBuffer* output, const ResultRow& answer);
 
@@ -59,6 +69,7 @@ class BatchResultWriter {
   HmCriticalSection lock_;
   std::vector<Row> added_;
   std::atomic<size_t> unwritten_ = 0;
+  std::atomic<bool> is_holding_ = false;
   HmEvent wanted_{/*manual_reset=*/false};
   HmEvent has_room_{/*manual_reset=*/false};
   HRESULT failure_ = S_OK;

@@ -5,7 +5,7 @@
 // system.
 #include <linux/futex.h>
 #include <pthread.h>
-#ifdef __SANITIZE_THREAD__
+#if defined(__SANITIZE_THREAD__) && !defined(__clang__)
 #include <sanitizer/tsan_interface.h>
 #endif
 #include <sys/syscall.h>
@@ -43,8 +43,8 @@ bool Fail(uint32_t error) {
 
 int LockUntil(pthread_mutex_t* mutex, const timespec& until) {
   const int error = pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &until);
-#ifdef __SANITIZE_THREAD__
-  // The thread sanitizer does not know this call and would complain of the release.
+#if defined(__SANITIZE_THREAD__) && !defined(__clang__)
+  // The thread sanitizer of GCC does not know this call and would complain of the release.
   if (error == 0 || error == EOWNERDEAD) {
     __tsan_mutex_pre_lock(mutex, __tsan_mutex_try_lock);
     __tsan_mutex_post_lock(mutex, __tsan_mutex_try_lock, 0);

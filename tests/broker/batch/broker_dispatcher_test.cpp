@@ -2,6 +2,9 @@
 // counts.
 #include "broker/batch/broker_dispatcher.h"
 
+#include <condition_variable>
+#include <set>
+
 #include "broker/batch/address_estimate.h"
 #include "broker/broker_test.h"
 #include "composite/answered.h"
@@ -28,6 +31,7 @@ struct Ranked {
   bool address_expected = false;
   bool has_country_code = false;
   bool explicit_country = false;
+  int32_t kind = 0;  // of the text; only for the newest recognition data
 };
 
 class Broker final : public RatedBroker {
@@ -54,6 +58,7 @@ class Broker final : public RatedBroker {
       row->address_expected = ranked.address_expected;
       row->has_country_code = ranked.has_country_code;
       row->explicit_country = ranked.explicit_country;
+      row->estimate = MakeObject<CAddressEstimate>(AddressEstimateRecord{ranked.kind, {}, {}});
       if (hr = batch->Add(std::move(row)); hr != S_OK) return hr;
     }
   }
@@ -69,7 +74,14 @@ class BrokerBatch : public CompositeTest {
                        NewField(u"Addr_type", kFieldText, 20)};
       // "One PointAddress 80;Places Locality 100": what each of them answers.
       script.find = [this, name](IPropertySet* request) {
+        std::unique_lock guard(lock);
         asked += ToUtf8(name) + " ";
+        if (awaited.erase(name) > 0) {
+          all_asked.notify_all();
+          EXPECT_TRUE(
+              all_asked.wait_for(guard, std::chrono::seconds(20), [&] { return awaited.empty(); }));
+        }
+        guard.unlock();
         for (const String& text : DelimitedList(TextOf(request, u"Street"), u";", true, true)) {
           const StringArray parts = DelimitedList(text, u" ", true, true);
           if (parts[0] != name) continue;
@@ -81,7 +93,7 @@ class BrokerBatch : public CompositeTest {
         return Answers();
       };
     }
-    const ComPtr<IPropertySet> definition = Definition(kNames);
+    definition = Definition(kNames);
     definition->SetProperty(u"DefaultPath", Variant(folder / u""));
     definition->SetProperty(u"BrokerDataFolder", Variant(folder / u""));
     EXPECT_EQ(S_OK, broker->SetProperties(definition.Get()));
@@ -114,7 +126,11 @@ class BrokerBatch : public CompositeTest {
   }
 
   const ComPtr<Broker> broker = MakeObject<Broker>();
-  std::string asked;  // one participant has the address at a time
+  ComPtr<IPropertySet> definition;
+  std::mutex lock;
+  std::string asked;
+  std::set<String> awaited;  // answer only when all of them were asked
+  std::condition_variable all_asked;
 };
 
 TEST_F(BrokerBatch, AnAddressGoesFromTierToTier) {
@@ -159,6 +175,53 @@ TEST_F(BrokerBatch, AnAddressGoesFromTierToTier) {
     EXPECT_EQ(asked, each.asked) << ToUtf8(each.answers);
   }
   EXPECT_EQ(Match(u"One Country 100", {.has_country_code = true}, u""), "One|M|100|Country|");
+}
+
+TEST_F(BrokerBatch, TheKindOfTextTellsWhoIsAskedOnThreads) {
+  broker->level = CLocatorMatcher::kAddresses;
+  definition->SetProperty(u"BrokerMatcherVersion", Variant(260));
+  const auto set_parallel = [&](bool is_parallel) {
+    definition->SetProperty(u"BrokerUseParralelSendings", Variant(is_parallel));
+    // Other data are loaded only for another folder.
+    definition->SetProperty(u"BrokerDataFolder", Variant(folder / u"."));
+    EXPECT_EQ(S_OK, broker->SetProperties(definition.Get()));
+  };
+  set_parallel(false);
+  const struct {
+    const char16_t* answers;
+    Ranked ranked;
+    const char *asked, *result;
+  } cases[] = {
+      {u"Point LatLong 100", {}, "Point ", "Point|M|100|LatLong|"},
+      {u"One Locality 90;Places PointAddress 80",
+       {},
+       "Point Name One Two Places ",
+       "Places|M|80|PointAddress|"},
+      {u"Two StreetAddress 80", {}, "Point Name One Two ", "Two|M|80|StreetAddress|"},
+      {u"One Locality 90;Two Locality 95",
+       {.kind = 4},
+       "Point Name One Two ",
+       "Two|M|95|Locality|"},
+      {u"More POI 90", {.kind = 4}, "Point Name One Two Places More ", "More|M|90|POI|"},
+      {u"", {.country = {}, .gazetteers = {}}, "Point Name ", "|U|0||"},
+  };
+  for (const auto& each : cases) {
+    EXPECT_EQ(Match(each.answers, each.ranked), each.result) << ToUtf8(each.answers);
+    EXPECT_EQ(asked, each.asked) << ToUtf8(each.answers);
+  }
+
+  set_parallel(true);
+  for (const bool address_expected : {false, true}) {
+    awaited = {u"One", u"Two", u"Places", u"More"};
+    EXPECT_EQ(
+        Match(u"One Locality 90;More PointAddress 80", {.address_expected = address_expected}),
+        "More|M|80|PointAddress|");
+    // Of equal answers that of the higher rank counts, whoever is the first to answer.
+    awaited = {u"One", u"Two", u"Places", u"More"};
+    EXPECT_EQ(Match(u"One Locality 90;Two Locality 90;Places Locality 90",
+                    {.country = {kTwo, kOne}, .address_expected = address_expected}),
+              "Two|M|90|Locality|");
+  }
 }
 
 TEST_F(BrokerBatch, TheHostsLogTellsTheWay) {

@@ -1,8 +1,11 @@
 // Whole tables of a broker: every row goes to those participants that its own text speaks for.
+#include <fstream>
+
 #include "broker/broker_test.h"
 #include "composite/answered.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
+#include "platform/progress/host_tracker.h"
 
 namespace Vrel {
 
@@ -37,7 +40,8 @@ class BrokerTableOnThreads : public CompositeTest {
     broker->matcher->phrases = {{u"One", 40}, {u"Two", 20}};
   }
 
-  HRESULT Match(const StringArray& streets, IPropertySet* options = nullptr) {
+  HRESULT Match(const StringArray& streets, IPropertySet* options = nullptr,
+                ITrackCancel* tracker = nullptr) {
     EXPECT_EQ(S_OK, broker->SetProperties(definition.Get()));
     std::vector<HostRows::Row> rows;
     for (const String& street : streets) rows.push_back({Variant(street)});
@@ -54,7 +58,7 @@ class BrokerTableOnThreads : public CompositeTest {
                                                            {u"Shape", kFieldGeometry}}));
     const HRESULT hr = broker->MatchRowBatch2(
         MakeObject<HostRows>(MakeFields({{u"Road", kFieldText, 200}}), rows).Get(), u"Road,",
-        options, answered.Get(), list.c_str(), NewPropertySet().Get(), nullptr);
+        options, answered.Get(), list.c_str(), NewPropertySet().Get(), tracker);
     found = answered->rows;
     std::ranges::sort(found);  // rows are written as they are finished
     return hr;
@@ -92,6 +96,64 @@ TEST_F(BrokerTableOnThreads, OptionsCountForAllRows) {
   EXPECT_EQ(ErrorText(), "The category value entered is not a supported value.");
   EXPECT_EQ(E_INVALIDARG,
             Match({u"One"}, NewSet({{u"useServiceDirectly", Variant(u"True")}}).Get()));
+}
+
+// Each row ranks the participant first that stands behind its "@".
+TEST_F(BrokerTableOnThreads, AParticipantThatLeadsATableMayAnswerItAlone) {
+  const String log = folder / u"broker.log";
+  for (const char16_t* key : {u"UseBrokerHeuristic", u"BrokerIsLogged"}) {
+    definition->SetProperty(key, Variant(u"True"));
+  }
+  definition->SetProperty(u"BrokerLogPath", Variant(log));
+  broker->matcher->rate = [](std::u16string_view text) {
+    const bool is_one = text.ends_with(u"@One");
+    return LocatorRatingList{{u"One", is_one ? 40 : 20}, {u"Two", is_one ? 20 : 40}};
+  };
+  const struct {
+    int one_by_one, two_by_one, two_by_two;  // who knows the address, and who is ranked first
+    int matched;
+    const char16_t* logged;
+  } cases[] = {
+      {7, 0, 3, 7, u"70% heuristic. Score 7 of 10"},
+      {6, 0, 4, 10, u"No heuristic. Score 6 of 10"},
+      {3, 7, 0, 3, u"Matched < MinmatchedLimit = 0 Matched=3 MinMatch=3"},
+      {2, 8, 0, 10, u"Matched < MinmatchedLimit = 1 Matched=2 MinMatch=3"},
+  };
+  for (const auto& each : cases) {
+    StringArray streets(each.one_by_one, u"One St 1 @One");
+    streets.resize(streets.size() + each.two_by_one, u"Two St 1 @One");
+    streets.resize(streets.size() + each.two_by_two, u"Two St 1 @Two");
+    EXPECT_EQ(S_OK, Match(streets));
+    EXPECT_THAT(found, SizeIs(10));
+    EXPECT_EQ(each.matched, std::ranges::count_if(found, [](const auto& row) {
+                return row.find("|M|") != row.npos;
+              }));
+    std::ifstream file(ToUtf8(log), std::ios::binary);  // it is still being written
+    const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    const std::u16string_view lines(reinterpret_cast<const char16_t*>(bytes.data()),
+                                    bytes.size() / 2);
+    EXPECT_NE(lines.find(each.logged), lines.npos) << ToUtf8(each.logged);
+  }
+  EXPECT_EQ(E_FAIL, Match({}));
+  // After a cancel nobody judges the leader, whose finished answers are written.
+  const auto tracker = MakeObject<HostTracker>(nullptr);
+  const auto find = At(u"One").find;
+  At(u"One").find = [&](IPropertySet* request) {
+    tracker->Cancel();
+    std::this_thread::sleep_for(
+        std::chrono::milliseconds(700));  // the host is asked twice a second
+    return find(request);
+  };
+  At(u"Two").requests.clear();
+  EXPECT_EQ(S_OK, Match(StringArray(10, u"Two St 1 @One"), nullptr, tracker.Get()));
+  EXPECT_LT(found.size(), 10u);
+  EXPECT_THAT(At(u"Two").requests, SizeIs(0));
+  At(u"One").find = find;
+  // What the host says of all rows counts for each of them.
+  At(u"Two").requests.clear();
+  ASSERT_EQ(S_OK, Match(StringArray(4, u"Two St 1 @One"),
+                        NewSet({{u"useServiceDirectly", Variant(false)}}).Get()));
+  EXPECT_THAT(At(u"Two").requests, SizeIs(4));
 }
 
 }  // namespace

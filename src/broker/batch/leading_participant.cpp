@@ -1,0 +1,156 @@
+// Tables of which most addresses belong to one participant, say all of one country. With
+// "UseBrokerHeuristic":
+//
+//   rank all rows → has one participant the first place in most? → match the table with it alone →
+//   has it found enough of them? If not, match the table anew, each row with its own participants
+//
+// The first decision takes "BrokerHeuristicThreshold" percent of the rows, the second one
+// "BrokerHeuristicMinmatchThreshold". All rows are in memory until the call returns.
+#include <algorithm>
+#include <optional>
+
+#include "broker/batch/row_selection.h"
+#include "module/diag/logger.h"
+#include "module/values/variants.h"
+
+namespace Vrel {
+
+using Geocoding::CMemRowInfo;
+using Geocoding::GeocodingBatch;
+struct BrokerCompositeLocator::RankedTable {
+  std::vector<std::unique_ptr<CMemRowInfo>> rows;
+  std::vector<uint64_t> first_places;  // of the participants, by their index
+  std::optional<size_t> leader;        // with the most of them
+  bool is_of_named_countries = true;   // each row's code chose its participant
+  bool is_given_up = false;            // the leader has found too little
+};
+
+HRESULT BrokerCompositeLocator::MatchTableProcMT(const BatchRequest& request) {
+  const Geocoding::CallTrace trace("BrokerCompositeLocator::MatchTableProcMT", broker_log_);
+  const auto asks_for = [&](const char16_t* name) {
+    Variant value;
+    return request.options && Succeeded(request.options->GetProperty(name, value.Out()));
+  };
+  // What the host says of all rows has to count for each of them.
+  if (!settings_.use_heuristic || asks_for(u"category") || asks_for(u"sourceCountry") ||
+      asks_for(u"useServiceDirectly")) {
+    return CompositeLocator::MatchTableProcMT(request);
+  }
+  LogToBroker(u"m_bUseBrokerHeuristic = true", Geocoding::kLogNormal);
+  return MatchTableWithHeuristic(request);
+}
+
+HRESULT BrokerCompositeLocator::MatchTableWithHeuristic(const BatchRequest& request) {
+  return Guard([&] {
+    RankedTable table;
+    Check(RunBatch(request, [&](GeocodingBatch* batch, const BatchRequestFields& fields) {
+      return Guard([&] {
+        Check(RankTable(*batch, fields, &table));
+        return batch->IsStopped() ? S_FALSE : FeedFirstTime(batch, &table);
+      });
+    }));
+    const uint64_t count = table.rows.size();
+    if (table.is_given_up) {
+      Check(RunBatch(request, [&](GeocodingBatch* batch, const BatchRequestFields&) {
+        return FeedRanked(batch, &table);
+      }));
+    }
+    ++batch_count_;
+    batch_rows_ += count;
+    return S_OK;
+  });
+}
+
+HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
+                                          const BatchRequestFields& fields, RankedTable* out) {
+  return Guard([&] {
+    LogToBroker(u"Getting top score info.", Geocoding::kLogLow);
+    const ParticipantList& participants = Current().participants;
+    out->first_places.resize(participants.size());
+    BatchChoice choice;
+    Check(ReadBatchChoice(batch, &choice));
+    std::unique_ptr<CMemRowInfo> row;
+    while (IsThere(ChooseForNextRow(batch, fields, choice, &row))) {
+      const std::vector<size_t>& chosen = row->services[CMemRowInfo::kCountry].participants;
+      if (!chosen.empty() && row->ratings[0] >= 1) ++out->first_places[chosen[0]];
+      out->is_of_named_countries &= row->explicit_country;
+      if (broker_log_ && broker_log_->GetLevel() <= Geocoding::kLogLow) {
+        String line = u"Broker scores #" + row->text + u"# : ";
+        for (size_t i = 0; i < chosen.size(); ++i) {
+          if (row->ratings[i] <= 0) continue;
+          line += Format(u"%s=%d ", participants[chosen[i]]->name, row->ratings[i]);
+        }
+        LogToBroker(line, Geocoding::kLogLow);
+      }
+      out->rows.push_back(std::move(row));
+    }
+
+    String places = u"Top scores for the batch: ";
+    bool takes_part = false;
+    for (const auto& participant : participants) {
+      const uint64_t own = out->first_places[participant->index];
+      if (own > 0) places += Format(u"%s=%u ", participant->name, own);
+      if (!batch.TakesPart(participant->index)) continue;
+      takes_part = true;
+      if (KindOf(*participant) != kOrdinary) continue;
+      if (!out->leader || own > out->first_places[*out->leader]) out->leader = participant->index;
+    }
+    LogToBroker(places, Geocoding::kLogNormal);
+    return out->rows.empty() && takes_part && !batch.IsStopped() ? E_FAIL : S_OK;
+  });
+}
+
+HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable* table) {
+  const uint64_t count = table->rows.size();
+  const uint64_t own = table->leader ? table->first_places[*table->leader] : 0;
+  const auto share_of_rows = [=](uint32_t percent) {
+    return static_cast<double>(count) * percent / 100;
+  };
+  const bool is_leading = table->leader && !table->is_of_named_countries &&
+                          static_cast<double>(own) >= share_of_rows(settings_.heuristic_threshold);
+  LogToBroker(is_leading ? Format(u"%u%% heuristic. Score %u of %u", settings_.heuristic_threshold,
+                                  own, count)
+                         : Format(u"No heuristic. Score %u of %u", own, count),
+              Geocoding::kLogNormal);
+  LogToBroker(Format(u" Batch N=%u start position:%u", batch_count_, batch_rows_),
+              Geocoding::kLogDump);
+  if (!is_leading) return FeedRanked(batch, table);
+
+  batch->HoldAnswers([=, this](const std::vector<BatchResultWriter::Row>& answers) {
+    const int32_t type = batch->fields().type;
+    const int64_t matched = std::ranges::count_if(answers, [&](const BatchResultWriter::Row& row) {
+      if (!Geocoding::IsMatched(row.answer, batch->fields())) return false;
+      return !row.address_expected ||
+             (type >= 0 && Geocoding::IsAddressLevelAddrType(VariantToText(row.answer[type])));
+    });
+    const double needed = share_of_rows(settings_.heuristic_minimum_match);
+    table->is_given_up = needed > static_cast<double>(matched);
+    LogToBroker(Format(u"Matched < MinmatchedLimit = %d Matched=%d MinMatch=%g",
+                       table->is_given_up ? 1 : 0, matched, needed),
+                Geocoding::kLogLow);
+    return !table->is_given_up;
+  });
+  for (const auto& ranked : table->rows) {
+    auto row = std::make_unique<CMemRowInfo>();
+    std::ranges::copy(ranked->services, row->services);
+    row->services[CMemRowInfo::kCountry].participants = {*table->leader};
+    row->ratings = {2};
+    row->explicit_country = row->has_country_code = true;
+    row->address_expected = ranked->address_expected;
+    row->text = ranked->text;
+    row->estimate = ranked->estimate;
+    row->input = ranked->input;
+    row->output = ranked->output;
+    if (!IsThere(batch->Add(std::move(row)))) break;
+  }
+  return S_OK;
+}
+
+HRESULT BrokerCompositeLocator::FeedRanked(GeocodingBatch* batch, RankedTable* table) {
+  for (auto& row : table->rows) {
+    if (!IsThere(batch->Add(std::move(row)))) break;
+  }
+  return S_OK;
+}
+
+}  // namespace Vrel
