@@ -405,6 +405,17 @@ TEST_F(ClassicLocator, LivesInADatabaseToo) {
     ASSERT_EQ(S_OK, CreateInstance(kRulLocatorLibClass, library.Out()));
     EXPECT_EQ(E_INVALIDARG, library->SetConnection(nullptr));
     EXPECT_EQ(S_OK, library->SetConnection(database.Get()));
+    // Those on a locator are those on the table of its index.
+    const auto fields = NewFields();
+    fields->AddField(NewField(u"ID", kFieldIdentifier).Get());
+    ComPtr<ITable> index;
+    int32_t rights = 0;
+    properties->SetProperty(u"SafeLocatorName", Variant(u"ann.Town"));
+    EXPECT_TRUE(Failed(library.As<ILocatorLib>()->GetPrivileges(properties.Get(), &rights)));
+    ASSERT_EQ(S_OK, database.As<ITableStore>()->CreateTable(u"ann.Town_lox", fields.Get(), nullptr,
+                                                            nullptr, nullptr, index.Out()));
+    EXPECT_EQ(S_OK, library.As<ILocatorLib>()->GetPrivileges(properties.Get(), &rights));
+    EXPECT_EQ(15, rights);
     EXPECT_EQ(-505,
               library.As<ILocatorLib>()->ChangePrivileges(properties.Get(), VARIANT_TRUE, u"bob"));
   });
@@ -438,6 +449,17 @@ TEST_F(ClassicLocator, MatchesTables) {
     EXPECT_EQ(2, progress->State().matched);
     EXPECT_EQ(1, progress->State().tied);
     EXPECT_EQ(1, progress->State().unmatched);
+
+    // From a host's rows to rows.
+    const auto scratch = CreateObject<IRowSink>(kScratchTableClass);
+    ComPtr<IFields> fields;
+    ComPtr<ICursor> rows;
+    output->get_Fields(fields.Out());
+    ASSERT_EQ(S_OK, scratch.As<ITableCreation>()->Create(fields.Get()));
+    ASSERT_EQ(S_OK, input->OpenCursor(nullptr, VARIANT_TRUE, rows.Out()));
+    EXPECT_EQ(S_OK, locator.As<IBatchGeocoding>()->MatchRowBatch(
+                        rows.Get(), u"Street", scratch.Get(), kFields, copies.Get(), nullptr));
+    EXPECT_EQ(kAnswers, Rows(scratch.As<ITable>().Get()));
 
     // By key into rows that are there, and in place.
     const auto there = MakeAddresses(file, u"There", {u"a", u"b", u"c", u"d"});
