@@ -25,8 +25,7 @@ void SelectionClause::ReadXml(IXMLDOMNode* element, const char16_t* name) {
     Variant& variant = variants_.emplace_back();
     variant.dbms = Attribute(clause, u"dbms");
     if (variant.dbms.empty()) variant.dbms = u"default";
-    ComPtr<IXMLDOMNode> child, next;
-    for (Check(clause->firstChild(child.Out())); child; child = std::move(next)) {
+    for (auto child = FirstXmlChild(clause); child; child = NextXmlSibling(child.Get())) {
       String kind;
       Check(GetXmlNodeName(child.Get(), &kind));
       if (kind == u"#text") {
@@ -38,7 +37,6 @@ void SelectionClause::ReadXml(IXMLDOMNode* element, const char16_t* name) {
       } else {
         variant.pieces.push_back({false, RequiredAttribute(child.Get(), u"name")});
       }
-      Check(child->nextSibling(next.Out()));
     }
   });
   const bool has_default = std::any_of(variants_.begin(), variants_.end(),

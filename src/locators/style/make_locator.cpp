@@ -84,9 +84,7 @@ void ReplaceMultilineGrammar(IXMLDOMNode* locator, IXMLDOMNode* own) {
   if (const auto old = FindUniqueChild(grammar.Get(), u"multiline_grammar")) {
     Check(grammar->removeChild(old.Get()));
   }
-  ComPtr<IXMLDOMNode> first;
-  Check(grammar->firstChild(first.Out()));
-  Check(grammar->insertBefore(own, first.Get()));
+  Check(grammar->insertBefore(own, FirstXmlChild(grammar.Get()).Get()));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
@@ -24,8 +25,7 @@ DefinitionTree::DefinitionTree(IXMLDOMNode* document) {
 
 // `depth` counts the elements that hold the children.
 void DefinitionTree::Read(Element* element, size_t depth) {
-  ComPtr<IXMLDOMNode> node, next;
-  for (Check(element->node->firstChild(node.Out())); node; node = std::move(next)) {
+  for (auto node = FirstXmlChild(element->node.Get()); node; node = NextXmlSibling(node.Get())) {
     int32_t type = 0;
     Check(node->nodeType(&type));
     const bool is_element = type == IXMLDOMNode::kElement;
@@ -43,7 +43,6 @@ void DefinitionTree::Read(Element* element, size_t depth) {
         Read(&child, depth + 1);
       }
     }
-    Check(node->nextSibling(next.Out()));
   }
 }
 
