@@ -175,7 +175,7 @@ function(vrel_benchmarks)
     elseif(name MATCHES "^broker_")
       set(uses vrel_broker)
     elseif(name MATCHES "^remote_")
-      set(uses vrel_remote GTest::gtest)
+      set(uses vrel_remote GTest::gtest PkgConfig::libcurl PkgConfig::libxml_2_0)
     elseif(name MATCHES "^locators_")
       set(uses vrel_workspaces GTest::gtest)  # the locators of the tests
     endif()
