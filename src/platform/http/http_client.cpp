@@ -14,6 +14,8 @@ namespace Vrel {
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 constexpr int kMostRedirects = 5;
 
 struct FreeUrl {
@@ -100,12 +102,14 @@ class HttpClient::Transfer {
 
   CURL* handle_;
   curl_slist* header_list_ = nullptr;
+  Clock::time_point end_;  // of the time for this answer
   std::string body_;
 };
 
-// Fewer bytes than were given end the transfer. Runs within C code: nothing may be thrown.
+// Fewer bytes than were given end the transfer. Runs within C code: nothing may be thrown. The
+// clock is read here too, since few bytes on the wire may unpack for long.
 size_t HttpClient::Transfer::Take(const char* bytes, size_t size) {
-  if (size > largest_body - body_.size()) return 0;
+  if (size > largest_body - body_.size() || Clock::now() > end_) return 0;
   try {
     body_.append(bytes, size);
   } catch (const std::exception&) {
@@ -124,8 +128,7 @@ void HttpClient::Transfer::MakeHeaderList() {
 }
 
 HRESULT HttpClient::Transfer::Get(std::string address, HttpAnswer* out) {
-  using Clock = std::chrono::steady_clock;
-  const auto end = Clock::now() + std::chrono::seconds(seconds);
+  end_ = Clock::now() + std::chrono::seconds(seconds);
   MakeHeaderList();
   bool was_secure = false;
   std::string first_host;
@@ -146,13 +149,13 @@ HRESULT HttpClient::Transfer::Get(std::string address, HttpAnswer* out) {
     if (redirects == 0) first_host = host;
 
     const auto left =
-        std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
+        std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now()).count();
     body_.clear();
     Set(CURLOPT_URL, address.c_str());
     Set(CURLOPT_HTTPHEADER, host == first_host ? header_list_ : nullptr);
     Set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<int64_t>(left, 1)));
     if (const CURLcode code = curl_easy_perform(handle_); code != CURLE_OK) {
-      fail(curl_easy_strerror(code));
+      fail(code == CURLE_WRITE_ERROR ? "The answer is too long." : curl_easy_strerror(code));
       return E_FAIL;
     }
     char* next = nullptr;
