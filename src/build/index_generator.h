@@ -92,6 +92,7 @@ class CIndexGenerator {
   // Letters without accents, in upper case; separators as blanks, no apostrophes, no blanks at the
   // end. Full stops stay, unless they are to become blanks.
   void NormalizeText(bool dots_to_blanks, String* text) const;
+  String Normalized(std::u16string_view text) const;  // with its full stops
   // The words under which a label or an input is searched, from its text as written.
   StringArray GetSearchWords(std::u16string_view text) const;
   // Simple: all tokens in their order, with the separators as tokens unless they are `dropped`.
@@ -179,7 +180,6 @@ class CIndexGenerator {
   void LoadCategoryAliases(IXMLDOMNode* categories);
   void BuildCategoryMembers();
 
-  String Normalized(std::u16string_view text) const;
   // The length of the shortest ending of a word that is a word of its own, at least `shortest`,
   // with `kept` units in front of it; 0 when there is none.
   size_t FindEnding(const String& word, size_t shortest, size_t kept) const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "module/diag/locator_log.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_properties.h"
@@ -147,6 +148,9 @@ HRESULT PlaceNameAliasSupport::EnsureAliasTableLoaded() {
       // be answered wrongly.
       const bool may_pass = hr == E_ACCESSDENIED || hr == E_OUTOFMEMORY;
       state_.store(may_pass ? kUnread : Failed(hr) ? kFailed : kLoaded, std::memory_order_release);
+      if (Failed(hr) && !may_pass) {  // requests go on without them
+        LocatorLog("The table of place names cannot be read (0x%08X): none is known\n", hr);
+      }
       return hr;
     }
   }

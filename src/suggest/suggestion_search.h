@@ -203,10 +203,7 @@ class SuggestionSearch {
   // The first word that is the text or goes on after a blank; kNoId when there is none.
   uint32_t FindWord(const CHndl<CGGDictionaryI>& dictionary, const String& text) const;
 
-  String Normalized(String text) const {
-    generator_.NormalizeText(false, &text);
-    return text;
-  }
+  String Normalized(const String& text) const { return generator_.Normalized(text); }
 
   const SuggestionWords& words_;
   const CIndexGenerator& generator_;

@@ -5,6 +5,8 @@
 #include <latch>
 #include <thread>
 
+#include "module/diag/locator_log.h"
+#include "module/diag/recording_logger.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/data/property_set.h"
@@ -140,7 +142,11 @@ TEST_F(PlaceNameAliasTest, AreLoadedOnceUntilSomethingChanges) {
 TEST_F(PlaceNameAliasTest, AreNotLoadedAgainAfterAFailure) {
   Fill(u"Nulls", {{u"Mill", u"a", u"b", 1}, {Variant::Null(), u"c", u"d", 2}});
   aliases_.ReadAliasTable(Description(u"Nulls").Get(), u"");
+  const auto logger = MakeObject<RecordingLogger>();
+  PushLocatorLogger(logger.Get());
   EXPECT_EQ(aliases_.EnsureAliasTableLoaded(), E_UNEXPECTED);
+  PopLocatorLogger();
+  EXPECT_EQ(logger->Take().size(), 1) << "requests go on without place names";
   ASSERT_EQ(OpenTable(workspace_.Get(), u"Nulls")->DeleteRows(nullptr), S_OK);
   EXPECT_EQ(aliases_.EnsureAliasTableLoaded(), E_FAIL);
   aliases_.Reset();

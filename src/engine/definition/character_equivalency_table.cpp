@@ -63,21 +63,11 @@ HRESULT HandOutList(const std::vector<ComPtr<Item>>& items, I** out) {
   });
 }
 
-// What is no number counts as missing.
-double ReadNumber(IXMLDOMNode* element, const char16_t* name, double missing) {
-  const std::optional<String> text = FindAttribute(element, name);
-  if (!text) return missing;
-  const Variant value(*text);
-  Variant number;
-  if (Failed(VariantChangeType(number.Out(), &value.Get(), VT_R8))) return missing;
-  return number.Get().dblVal;
-}
-
 ComPtr<ICharsItem> ReadChars(IXMLDOMNode* element) {
   CharsRow row;
   row.list = RequiredAttribute(element, u"list");
-  row.cost = ReadNumber(element, u"cost", row.cost);
-  row.spell = ReadNumber(element, u"spell", row.spell);
+  row.cost = NumberAttribute(element, u"cost", row.cost);
+  row.spell = NumberAttribute(element, u"spell", row.spell);
   ReadAttribute(element, u"casesensitive", &row.case_sensitive);
   return MakeObject<CharsItem>(std::move(row));
 }
@@ -86,8 +76,8 @@ ComPtr<ITransitionItem> ReadTransition(IXMLDOMNode* element) {
   TransitionRow row;
   row.from = RequiredAttribute(element, u"from");
   row.to = RequiredAttribute(element, u"to");
-  row.cost = ReadNumber(element, u"cost", row.cost);
-  row.spell = ReadNumber(element, u"spell", row.spell);
+  row.cost = NumberAttribute(element, u"cost", row.cost);
+  row.spell = NumberAttribute(element, u"spell", row.spell);
   ReadAttribute(element, u"bidirectional", &row.bidirectional);
   ReadAttribute(element, u"casesensitive", &row.case_sensitive);
   if (CompareNoCase(Attribute(element, u"type"), u"group") == 0) {

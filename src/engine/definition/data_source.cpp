@@ -62,7 +62,7 @@ HRESULT SelectionClause::GetText(std::u16string_view dbms, const std::vector<Que
     const QueryField* field =
         FindByName(fields, by_role_ ? &QueryField::role : &QueryField::ref, piece.text);
     String column = field ? field->column : String();
-    if (HRESULT hr = MakeValidFieldName(syntax, &column); Failed(hr)) return hr;
+    if (HRESULT hr = MakeConditionFieldName(syntax, &column); Failed(hr)) return hr;
     *out += u" " + column + u" ";
   }
   return S_OK;

@@ -127,6 +127,15 @@ void ReadAttribute(IXMLDOMNode* element, const char16_t* name, int32_t* value) {
   if (hr == S_OK) *value = number;
 }
 
+double NumberAttribute(IXMLDOMNode* element, const char16_t* name, double missing) {
+  const std::optional<String> text = FindAttribute(element, name);
+  if (!text) return missing;
+  const Variant value(*text);
+  Variant number;
+  if (Failed(VariantChangeType(number.Out(), &value.Get(), VT_R8))) return missing;
+  return number.Get().dblVal;
+}
+
 }  // namespace LE
 
 }  // namespace Vrel

@@ -64,6 +64,8 @@ String RequiredAttribute(IXMLDOMNode* element, const char16_t* name);
 // A missing one leaves the value as it is; one that does not convert is refused.
 void ReadAttribute(IXMLDOMNode* element, const char16_t* name, bool* value);
 void ReadAttribute(IXMLDOMNode* element, const char16_t* name, int32_t* value);
+// `missing` for one that is not there or is no number.
+double NumberAttribute(IXMLDOMNode* element, const char16_t* name, double missing);
 
 }  // namespace LE
 

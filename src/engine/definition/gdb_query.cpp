@@ -43,18 +43,24 @@ String AndConditions(const String& a, const String& b) {
 // ---- One query ---------------------------------------------------------------------------------
 
 HRESULT GDBQuery::Execute(const char16_t* condition, IRealRecordsProgressor* progressor) {
+  progressor_ = ComPtr<IRealRecordsProgressor>(progressor);
+  record_count_ = 0;
+  // A join has read all its records already.
+  if (is_unread_ && condition_ == ViewOf(condition)) return S_OK;
+  is_unread_ = false;
   row_.Reset();
   cursor_.Reset();
-  record_count_ = 0;
-  progressor_ = ComPtr<IRealRecordsProgressor>(progressor);
   return Guard([&] {
+    condition_ = ViewOf(condition);
     const ComPtr<ITableStore> store = definition_.workspace.As<ITableStore>();
     if (!store) return E_NOINTERFACE;
     OpenCursor(store.Get(), AndConditions(definition_.where, String(ViewOf(condition))));
     BindFields(store.Get());
     ComPtr<IField> shape;
     Check(FindGeometryField(cursor_fields_.Get(), shape.Out()));
-    return shape->GetGeometryDefinition(geometry_.Out());
+    Check(shape->GetGeometryDefinition(geometry_.Out()));
+    is_unread_ = true;
+    return S_OK;
   });
 }
 
@@ -117,6 +123,7 @@ void GDBQuery::ReadExtent(ITableStore* store, const String& column) {
 
 HRESULT GDBQuery::NextRecord() {
   if (!cursor_) return E_UNEXPECTED;  // after a failure: another condition would give other records
+  is_unread_ = false;
   const HRESULT hr = cursor_->NextRow(row_.Out());
   if (hr != S_OK) return hr;
   ++record_count_;
@@ -198,7 +205,6 @@ HRESULT MultiQuery::Execute(const char16_t* condition, IRealRecordsProgressor* p
   return Guard([&] {
     condition_ = ViewOf(condition);
     progressor_ = ComPtr<IRealRecordsProgressor>(progressor);
-    is_new_ = false;
     current_ = 0;
     return parts_.empty() ? S_FALSE : parts_[0].query->Execute(condition, progressor);
   });
@@ -210,9 +216,7 @@ HRESULT MultiQuery::NextRecord() {
     if (HRESULT hr = query.NextRecord(); hr != S_FALSE) return hr;
     if (++current_ == parts_.size()) break;
     GDBQuery& next = *parts_[current_].query;
-    if (!is_new_) {
-      if (HRESULT hr = next.Execute(condition_.c_str(), progressor_.Get()); Failed(hr)) return hr;
-    }
+    if (HRESULT hr = next.Execute(condition_.c_str(), progressor_.Get()); Failed(hr)) return hr;
     next.CountFrom(query.record_count());
   }
   return S_FALSE;

@@ -57,6 +57,8 @@ class GDBQuery final : public ComObject<IQuery> {
   void ReadExtent(ITableStore* store, const String& column);
 
   const Definition definition_;
+  String condition_;        // of the last Execute
+  bool is_unread_ = false;  // it stands before its first record
   ComPtr<IRealRecordsProgressor> progressor_;
   ComPtr<ICursor> cursor_;
   ComPtr<IFields> cursor_fields_;
@@ -71,7 +73,7 @@ class GDBQuery final : public ComObject<IQuery> {
 // that a query lacks, whose values are then empty.
 class MultiQuery final : public ComObject<IQuery> {
  public:
-  // The query was executed already.
+  // The query was executed already, and is not read twice.
   void Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns);
 
   HRESULT NextRecord() override;
@@ -96,7 +98,6 @@ class MultiQuery final : public ComObject<IQuery> {
 
   std::vector<Part> parts_;
   size_t current_ = 0;
-  bool is_new_ = true;  // the queries stand before their first records
   String condition_;
   ComPtr<IRealRecordsProgressor> progressor_;
 };

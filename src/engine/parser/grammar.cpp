@@ -12,16 +12,6 @@ namespace {
 constexpr size_t kLongestTerminal = 127;
 constexpr char16_t kEndOfText = 0xFFFF;  // no input holds it
 
-// An attribute as a number; `missing` for one that is not there or is none.
-double ReadNumber(IXMLDOMNode* element, const char16_t* name, double missing) {
-  const std::optional<String> text = LE::FindAttribute(element, name);
-  if (!text) return missing;
-  const Variant value(*text);
-  Variant number;
-  if (Failed(VariantChangeType(number.Out(), &value.Get(), VT_R8))) return missing;
-  return number.Get().dblVal;
-}
-
 bool ReadFlag(IXMLDOMNode* element, const char16_t* name) {
   bool flag = false;
   LE::ReadAttribute(element, name, &flag);
@@ -237,7 +227,7 @@ class Grammar::Reader {
       const String version = TrimmedAttribute(alt, u"version_selector");
       if (!version.empty()) alternative.selector = u"version=" + version;
     }
-    const double score = ReadNumber(alt, u"fallback_score", 0.0);
+    const double score = LE::NumberAttribute(alt, u"fallback_score", 0.0);
     alternative.is_fallback = score > 0.0 || ReadFlag(alt, u"fallback");
     if (alternative.is_fallback) {
       alternative.fallback_score = score > 0.0 ? score / 100.0 : kMinimumMatchScore;
@@ -275,14 +265,14 @@ class Grammar::Reader {
     } else {
       if (!text.empty()) LE::Refuse(node, u"it has a reference and a text");
       item.symbol = grammar_.FindOrAdd(ref, Symbol::kDefinition);
-      item.weight = ReadNumber(node, u"weight", 1.0);
-      item.stan_weight = ReadNumber(node, u"stan_weight", 0.0);
+      item.weight = LE::NumberAttribute(node, u"weight", 1.0);
+      item.stan_weight = LE::NumberAttribute(node, u"stan_weight", 0.0);
       ReadSearch(node, &item);
     }
     if (const std::optional<String> match_as = LE::FindAttribute(node, u"match_as")) {
       item.symbol = FindWrapper(item.symbol, *match_as);
-      item.weight = ReadNumber(node, u"weight", 1.0);
-      item.stan_weight = ReadNumber(node, u"stan_weight", 0.0);
+      item.weight = LE::NumberAttribute(node, u"weight", 1.0);
+      item.stan_weight = LE::NumberAttribute(node, u"stan_weight", 0.0);
     }
     if (grammar_.symbols[item.symbol].is_indexed) {
       item.before = item.after = Separators::kRequired;
@@ -300,7 +290,7 @@ class Grammar::Reader {
       item->search_context = NumberOf(context, &grammar_.search_contexts);
     }
     if (LE::FindAttribute(node, u"search_fallback_score")) {
-      item->search_fallback = ReadNumber(node, u"search_fallback_score", 0.0) / 100.0;
+      item->search_fallback = LE::NumberAttribute(node, u"search_fallback_score", 0.0) / 100.0;
     } else if (ReadFlag(node, u"search_fallback")) {
       item->search_fallback = kMinimumMatchScore;
     }

@@ -26,15 +26,14 @@ double RankOf(ICandidate& candidate) {
   return rank;
 }
 
-// Null for a candidate without one. An index that cannot be read is no such answer.
+}  // namespace
+
 ComPtr<IGeometry> ShapeOf(ICandidate& candidate) {
   ComPtr<IGeometry> shape;
   const HRESULT hr = candidate.GetShape(shape.Out());
   if (IsReadFailure(hr)) throw StatusError{hr};
   return shape;
 }
-
-}  // namespace
 
 // ---- Content -----------------------------------------------------------------------------------
 
@@ -53,10 +52,11 @@ bool ParserResultArray::AddCandidate(ICandidate* candidate, bool best_only) {
 }
 
 void ParserResultArray::Remove(ICandidate* candidate) {
-  std::vector<ComPtr<ICandidate>> kept = candidates_;
-  if (std::erase_if(kept, [&](const auto& each) { return each.Get() == candidate; }) > 0) {
-    Refill(std::move(kept));
-  }
+  const auto is_it = [&](const auto& each) { return each.Get() == candidate; };
+  if (std::ranges::none_of(candidates_, is_it)) return;
+  std::vector<ComPtr<ICandidate>> kept = std::move(candidates_);
+  std::erase_if(kept, is_it);
+  Refill(std::move(kept));
 }
 
 std::vector<ComPtr<ICandidate>> ParserResultArray::Take() {
@@ -78,7 +78,7 @@ void ParserResultArray::Clear() {
 }
 
 void ParserResultArray::Refill(std::vector<ComPtr<ICandidate>> kept) {
-  Clear();
+  Reset();  // the best one may have gone
   for (ComPtr<ICandidate>& each : kept) {
     const double score = ScoreOf(*each);
     Append(std::move(each), score);

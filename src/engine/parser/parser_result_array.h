@@ -28,6 +28,9 @@ class CSearchExtent;
 
 namespace LE {
 
+// Null for a candidate without one. An index that cannot be read is no such answer: it throws.
+ComPtr<IGeometry> ShapeOf(ICandidate& candidate);
+
 class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
  public:
   static constexpr double kNoScore = std::numeric_limits<double>::lowest();
@@ -39,7 +42,8 @@ class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
   // False when it was not added: null, or with `best_only` worse than the best score so far. A
   // better one then takes the place of all others.
   bool AddCandidate(ICandidate* candidate, bool best_only);
-  void Remove(ICandidate* candidate);  // if it is there
+  // If it is there. The best score is then that of the others, here as after FilterByExtent.
+  void Remove(ICandidate* candidate);
   // Keeps the first of each, and the order. Looks at those only that came since the last call.
   void RemoveDuplicates(bool compare_addresses);
   // Keeps those whose shape the extent meets.

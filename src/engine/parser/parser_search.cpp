@@ -35,7 +35,9 @@ bool Parser::AddCondition(int16_t search, const IndexMatch& match, const Symbol&
     trace_.AddMessage(loop_, words_.Describe(symbol, match, TrimLeft(loop_.Rest())));
   }
   const auto field = static_cast<uint32_t>(symbol.dictionary_field);
-  return Succeeded(SearchOf(search)->AddCondition(match.keys, field));
+  const HRESULT hr = SearchOf(search)->AddCondition(match.keys, field);
+  if (IsReadFailure(hr)) throw StatusError{hr};
+  return Succeeded(hr);
 }
 void Parser::RemoveLastCondition(int16_t search) { Check(SearchOf(search)->Undo()); }
 
@@ -62,15 +64,9 @@ bool IsDone(HRESULT hr) {
   return hr == S_OK;
 }
 
-ComPtr<IGeometry> ShapeOf(Candidate* candidate) {
-  ComPtr<IGeometry> shape;
-  IsDone(candidate->GetShape(shape.Out()));
-  return shape;
-}
-
 // A candidate without a shape lies nowhere.
 bool LiesIn(const CSearchExtent& extent, Candidate* candidate) {
-  const ComPtr<IGeometry> shape = ShapeOf(candidate);
+  const ComPtr<IGeometry> shape = LE::ShapeOf(*candidate);
   return shape && extent.Intersects(shape.Get());
 }
 
@@ -190,7 +186,10 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
     const bool unrestricted = unrestricted_;
     ComPtr<ISearchResult> records;
     if (!IsDone(search->GetResult(search_area_.Get(), &unrestricted_, records.Out()))) return;
-    if (unrestricted_ != unrestricted && search_area_) PruneCandidates();
+    if (unrestricted_ != unrestricted && search_area_) {
+      PruneCandidates();
+      if (run->best_only && !IsDone(search->SetThreshold(best_parse_score_ - rest))) return;
+    }
     if (!IsDone(records->Reset())) return;
     for (ComPtr<IDatabaseRecord> record; IsDone(records->Next(record.Out()));) {
       const ComPtr<Candidate> candidate = CreateCandidate(record, run->original);
@@ -238,6 +237,7 @@ void Parser::PruneCandidates() {
     (*searches_)[i].results->FilterByExtent(pruned_area_);
   }
   candidates_->FilterByExtent(pruned_area_);
+  best_parse_score_ = 0;  // it may be that of a record that has gone
 }
 
 // Adds a candidate to the results of its search, and ends the parse when there are enough.

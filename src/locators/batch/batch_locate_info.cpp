@@ -85,11 +85,21 @@ String IsEqual(const String& name, const VARIANT& value) {
     case VT_UI8:
       return name + u" = " + ToText(value);
     case VT_DATE: {
-      // A day may be stored without a time.
-      const String text = ToText(value);
-      String condition = name + u" IN (" + Quoted(text + u".000Z");
-      if (text.ends_with(u"T00:00:00")) condition += u", " + Quoted(text.substr(0, 10));
-      return condition + u")";
+      // Other programs write "2024-02-29T12:00:00Z", with any fraction, with a blank in place of
+      // the T, or without what is 0. ":" comes behind all digits.
+      constexpr size_t kDay = 10, kMinute = 16;
+      String text = ToText(value), list, ranges;
+      for (const char16_t between : {u'T', u' '}) {
+        text[kDay] = between;
+        list += (list.empty() ? u"" : u", ") + Quoted(text) + u", " + Quoted(text + u"Z");
+        ranges +=
+            u" OR " + name + u" BETWEEN " + Quoted(text + u".") + u" AND " + Quoted(text + u".:");
+        if (!text.ends_with(u":00")) continue;
+        list += u", " + Quoted(text.substr(0, kMinute)) + u", " +
+                Quoted(text.substr(0, kMinute) + u"Z");
+      }
+      if (text.ends_with(u"00:00:00")) list += u", " + Quoted(text.substr(0, kDay));
+      return u"(" + name + u" IN (" + list + u")" + ranges + u")";
     }
     default:
       return name + u" = " + Quoted(ToText(value));
@@ -312,7 +322,7 @@ void BatchLocateInfo::MapOutput() {
     copy.output = find(copy.output_name.c_str());
     if (copy.output < 0) throw StatusError{kBatchFieldMissing};
     copy.sql_name = copy.output_name;
-    if (syntax) Check(MakeValidFieldName(syntax.Get(), &copy.sql_name));
+    if (syntax) Check(MakeConditionFieldName(syntax.Get(), &copy.sql_name));
   }
 }
 

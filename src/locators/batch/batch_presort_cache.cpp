@@ -14,11 +14,15 @@ namespace Vrel {
 
 HRESULT BatchInput::Next(IRow** out) {
   *out = nullptr;
-  if (ended_ != S_OK) return ended_;
-  HRESULT hr = cursor_->NextRow(out);
-  if (hr == S_OK && !*out) hr = S_FALSE;
-  if (hr != S_OK && hr != E_PENDING) ended_ = hr;
-  return hr;
+  if (ended_ == S_OK) {
+    HRESULT hr = cursor_->NextRow(out);
+    if (hr == S_OK && !*out) hr = S_FALSE;
+    if (hr == S_OK || hr == E_PENDING) return hr;
+    ended_ = hr;
+    if (Failed(hr)) GetErrorInfo(error_.Out());
+  }
+  if (error_) SetErrorInfo(error_.Get());
+  return ended_;
 }
 
 HRESULT BatchPresortCache::Configure(IUnknown* locator, std::vector<int32_t>* inputs) {

@@ -17,12 +17,14 @@
 
 namespace Vrel {
 
-// A cursor that is not asked again after its end or a failure: it repeats that answer.
+// A cursor that is not asked again after its end or a failure: it repeats that answer, with what
+// was said about it.
 class BatchInput {
  public:
   void Open(ComPtr<ICursor> cursor) {
     cursor_ = std::move(cursor);
     ended_ = S_OK;
+    error_.Reset();
   }
   ICursor* cursor() const { return cursor_.Get(); }
   // E_PENDING: there will be more, ask again.
@@ -31,6 +33,7 @@ class BatchInput {
  private:
   ComPtr<ICursor> cursor_;
   HRESULT ended_ = S_OK;
+  ComPtr<IErrorInfo> error_;
 };
 
 class BatchPresortCache {

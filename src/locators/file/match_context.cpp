@@ -77,9 +77,7 @@ bool NormalizeCategoryProperty(IPropertySet* request) {
     Check(request->RemoveProperty(u"category"));
     return false;
   }
-  String list;
-  for (const String& name : names) list += (list.empty() ? u"" : u", ") + name;
-  Check(request->SetProperty(u"category", Variant(list)));
+  Check(request->SetProperty(u"category", Variant(Join(names, u", "))));
   return true;
 }
 
@@ -200,7 +198,7 @@ HRESULT MatchContext::IsIntersection(IPropertySet* request, VARIANT_BOOL* out) {
   if (!request || !out) return E_INVALIDARG;
   *out = VARIANT_FALSE;
   const HRESULT hr = Guard([&] {
-    const Candidates found = Build(request, {kMinimumCandidateScore, false, false});
+    const Candidates found = Search(Prepare(request), kMinimumCandidateScore, false, false);
     if (found.empty()) return;
     const ComPtr<IPropertySet> answer = WriteAnswer(found[0].Get(), request, true);
     if (IsIntersectionAnswer(answer.Get())) *out = VARIANT_TRUE;
@@ -212,32 +210,37 @@ HRESULT MatchContext::IsIntersection(IPropertySet* request, VARIANT_BOOL* out) {
 MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold threshold,
                                             bool best_only) {
   try {
-    Candidates found = Build(request, {threshold, best_only, exact_presearch_});
-    double score = 0;
+    const Inputs inputs = Prepare(request);
+    Candidates found = Search(inputs, threshold, best_only, exact_presearch_);
     if (!exact_presearch_) return found;
+    double score = 0;
     if (!found.empty()) Check(found[0]->GetScore(&score));
     if (LE::RoundToDigits(score * 100, 2) >= 100) return found;
+    return Search(inputs, threshold, best_only, /*exact_only=*/false);
   } catch (const StatusError& error) {
     if (error.code != kInputTooLong) throw;
     return {};
   }
-  return Build(request, {threshold, best_only, /*exact_only=*/false});
 }
 
-MatchContext::Candidates MatchContext::Build(IPropertySet* request, const Search& search) {
-  const Inputs inputs = ReadInputs(request);
-  MagicKeyRecord key;
+MatchContext::Inputs MatchContext::Prepare(IPropertySet* request) {
+  Inputs inputs = ReadInputs(request);
   Variant text;
-  if (ReadValue(request, u"magicKey", &text)) MagicKey::Decode(VariantToText(text), &key);
-  SetSearchArea(request, key);
-  Parse(inputs, key, search);
-  return CollectCandidates(key, search.threshold);
+  if (ReadValue(request, u"magicKey", &text)) MagicKey::Decode(VariantToText(text), &inputs.key);
+  SetSearchArea(request, inputs.key);
+  return inputs;
+}
+
+MatchContext::Candidates MatchContext::Search(const Inputs& inputs, Threshold threshold,
+                                              bool best_only, bool exact_only) {
+  Parse(inputs, best_only, exact_only);
+  return CollectCandidates(inputs.key, threshold);
 }
 
 // ---- Step 1: what was asked --------------------------------------------------------------------
 
 MatchContext::Inputs MatchContext::ReadInputs(IPropertySet* request) const {
-  Inputs inputs{ComPtr<IPropertySet>(request), {}, false};
+  Inputs inputs{ComPtr<IPropertySet>(request), {}, false, {}};
   const StringArray& fields = locator_->input_names;
   if (!ReadText(request, locator_->line_name, &inputs.line)) {
     ReadText(request, locator_->line_alias, &inputs.line);
@@ -308,17 +311,17 @@ void MatchContext::SetSearchArea(IPropertySet* request, const MagicKeyRecord& ke
 
 // ---- Step 3: the parser ------------------------------------------------------------------------
 
-void MatchContext::Parse(const Inputs& inputs, const MagicKeyRecord& key, const Search& search) {
-  if (key.record_id != MagicKeyRecord::kNone) {
-    const auto record = MakeObject<RecordOfNumber>(key.record_id);
+void MatchContext::Parse(const Inputs& inputs, bool best, bool exact) {
+  if (inputs.key.record_id != MagicKeyRecord::kNone) {
+    const auto record = MakeObject<RecordOfNumber>(inputs.key.record_id);
     // A record that is not there has no candidate.
     const HRESULT hr = parser_->CandidateFromRecord(record.Get());
     if (EndsRequest(hr)) throw StatusError{hr};
     return;
   }
   IPropertySet* const request = inputs.request.Get();
-  const VARIANT_BOOL best_only = search.best_only ? VARIANT_TRUE : VARIANT_FALSE;
-  const VARIANT_BOOL exact_only = search.exact_only ? VARIANT_TRUE : VARIANT_FALSE;
+  const VARIANT_BOOL best_only = best ? VARIANT_TRUE : VARIANT_FALSE;
+  const VARIANT_BOOL exact_only = exact ? VARIANT_TRUE : VARIANT_FALSE;
   const bool has_category = NormalizeCategoryProperty(request);
   const char16_t* const place = inputs.is_line ? inputs.line.c_str() : nullptr;
   const HRESULT found = locator_->aliases->FindAliases(place, locator_->inputs.Get(), request);

@@ -100,19 +100,16 @@ class MatchContext {
     ComPtr<IPropertySet> request;  // the caller's, or a copy with the line in the first field
     String line;
     bool is_line = false;  // no other field has a value
-  };
-  struct Search {
-    Threshold threshold;
-    bool best_only;
-    bool exact_only;
+    MagicKeyRecord key;    // of a suggestion that was picked
   };
 
   // These throw a StatusError.
   Candidates Find(IPropertySet* request, Threshold threshold, bool best_only);
-  Candidates Build(IPropertySet* request, const Search& search);
+  Inputs Prepare(IPropertySet* request);  // steps 1 and 2
+  Candidates Search(const Inputs& inputs, Threshold threshold, bool best_only, bool exact_only);
   Inputs ReadInputs(IPropertySet* request) const;
   void SetSearchArea(IPropertySet* request, const MagicKeyRecord& key);
-  void Parse(const Inputs& inputs, const MagicKeyRecord& key, const Search& search);
+  void Parse(const Inputs& inputs, bool best_only, bool exact_only);
   Candidates CollectCandidates(const MagicKeyRecord& key, Threshold threshold);
   bool LiesInCells(ICandidate* candidate, const MagicKeyLocation& location) const;
   ComPtr<IPropertySet> WriteAnswer(ICandidate* candidate, IPropertySet* request,

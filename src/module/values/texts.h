@@ -16,6 +16,9 @@ namespace Vrel {
 void SplitTokens(std::u16string_view text, std::u16string_view separators, bool drop_separators,
                  std::vector<std::u16string_view>* tokens);
 
+// {u"a", u"b"} and u", " give "a, b".
+String Join(const StringArray& texts, std::u16string_view between);
+
 // Cuts a stored text at every ";" outside parentheses. Blanks around the parts go, parentheses
 // stay. Gives the number of parts; 0 when there are more than `parts` has room for, when a ")"
 // closes nothing and, unless `may_stay_open`, when a "(" is not closed.

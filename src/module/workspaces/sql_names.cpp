@@ -86,6 +86,16 @@ HRESULT MakeValidFieldName(ISqlSyntax* syntax, String* name) {
   return S_OK;
 }
 
+HRESULT MakeConditionFieldName(ISqlSyntax* syntax, String* name) {
+  if (HRESULT hr = MakeValidFieldName(syntax, name); Failed(hr)) return hr;
+  const auto is_plain = [](char16_t unit) { return IsAlnum(unit) || unit == u'_'; };
+  if (name->empty() || !std::ranges::all_of(*name, is_plain)) return S_OK;
+  Quotes quotes;
+  if (HRESULT hr = GetQuotes(syntax, &quotes); Failed(hr)) return hr;
+  if (quotes.opening && quotes.closing) *name = quotes.opening + *name + quotes.closing;
+  return S_OK;
+}
+
 HRESULT GetUnquotedNameFor(ISqlSyntax* syntax, std::u16string_view qualified_name, String* database,
                            String* owner, String* table) {
   String name(qualified_name);

@@ -16,6 +16,9 @@ struct ISqlSyntax;
 HRESULT UnquoteFieldName(ISqlSyntax* syntax, String* name);
 // Quotes a name that begins with a digit or holds anything but letters, digits, "_" and ".".
 HRESULT MakeValidFieldName(ISqlSyntax* syntax, String* name);
+// For a condition in SQL: the same, and quotes a plain name, too, since it may be a word of that
+// language, such as "Order". One with its table in front stands as it is.
+HRESULT MakeConditionFieldName(ISqlSyntax* syntax, String* name);
 
 // Unquotes the name and splits it; absent parts are empty.
 HRESULT GetUnquotedNameFor(ISqlSyntax* syntax, std::u16string_view qualified_name, String* database,

@@ -1,6 +1,7 @@
 #include "platform/data/cells.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <ctime>
 #include <limits>
@@ -173,6 +174,24 @@ ComPtr<IUnknown> EmptyObject(const Column& column) {
   return NewMemoryBlob(nullptr, 0);
 }
 
+// A whole number, exactly: a real one has no room for all its digits. False for any other value.
+bool LongFromValue(const VARIANT& value, int64_t* out) {
+  Variant whole;
+  if (value.vt == VT_R4 || value.vt == VT_R8) {
+    const double number = value.vt == VT_R4 ? value.fltVal : value.dblVal;
+    if (number != std::nearbyint(number)) return false;  // "not a number" too
+  } else if (value.vt == VT_BSTR) {
+    std::u16string_view text = Trim({value.bstrVal, SysStringLen(value.bstrVal)});
+    if (text.starts_with(u'-')) text.remove_prefix(1);
+    if (!std::ranges::all_of(text, IsDigit)) return false;
+  } else if (value.vt == VT_DATE) {
+    return false;
+  }
+  if (Failed(VariantChangeType(whole.Out(), &value, VT_I8))) return false;
+  *out = whole.Get().llVal;
+  return true;
+}
+
 }  // namespace
 
 bool CellFromValue(const Column& column, const VARIANT& value, Cell* cell, std::string* bytes,
@@ -202,6 +221,18 @@ bool CellFromValue(const Column& column, const VARIANT& value, Cell* cell, std::
     if (size) bytes->append(reinterpret_cast<const char*>(content), size);
     PutBytes(Cell::kBlob, offset, *bytes, cell);
     return false;
+  }
+
+  if (column.is_long && (kind == VT_R8 || kind == VT_BSTR)) {
+    if (LongFromValue(value, &cell->integer)) {
+      cell->kind = Cell::kInteger;
+      return false;
+    }
+    if (kind == VT_BSTR) {  // only read as a text: the file has room for numbers
+      const bool is_empty = value.vt == VT_BSTR && SysStringLen(value.bstrVal) == 0;
+      if (is_empty && column.nullable) return false;
+      throw StatusError{DISP_E_TYPEMISMATCH};
+    }
   }
 
   Variant converted;

@@ -416,6 +416,7 @@ void ReadShapeColumn(Store& store, TableInfo* table) {
   column.geometry_type =
       column.takes_any_shape ? LookAtFirstShape(store, *table, column) : type->type;
   if (!column.takes_any_shape) column.form = type->form;
+  if (name == "GEOMETRYCOLLECTION") column.form = Column::kCollection;
 }
 
 // Columns whose numbers a real one cannot hold, such as keys that were made from other keys, are

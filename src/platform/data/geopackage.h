@@ -31,10 +31,11 @@ struct Column {
   int32_t geometry_type = 0;     // IGeometry::Type
   bool takes_any_shape = false;  // the type is only that of the first one
   enum Form {
-    kMultiForm,  // points, and whatever else a column of any shapes takes
-    kOnePart,    // lines or areas of one part
-    kCompound,   // a compound curve, made of one line
-    kArcs,       // which nobody here can make
+    kMultiForm,   // points, and whatever else a column of any shapes takes
+    kOnePart,     // lines or areas of one part
+    kCompound,    // a compound curve, made of one line
+    kArcs,        // which nobody here can make
+    kCollection,  // shapes of any kind, made of one
   };
   Form form = kMultiForm;
   int32_t srs = 0;

@@ -116,11 +116,22 @@ namespace {
 
 // Lines and areas come in their multi form: byte order, type, count, then each part as a whole
 // shape of the single form. Makes of it what the column declares, or refuses it.
-void Reform(const Column& column, std::vector<uint8_t>* wkb) {
+void Reform(const Column& column, bool is_empty, std::vector<uint8_t>* wkb) {
   constexpr size_t kType = 1, kCount = 5, kParts = 9;
   if (column.form == Column::kMultiForm) return;
   uint32_t type, count;
   std::memcpy(&type, wkb->data() + kType, sizeof(type));
+  if (column.form == Column::kCollection) {
+    constexpr uint32_t kCollectionType = 7, kDimensions = 1000;
+    type = type / kDimensions * kDimensions + kCollectionType;
+    count = is_empty ? 0 : 1;
+    uint8_t head[kParts] = {wkb->front()};
+    std::memcpy(head + kType, &type, sizeof(type));
+    std::memcpy(head + kCount, &count, sizeof(count));
+    if (is_empty) wkb->clear();
+    wkb->insert(wkb->begin(), std::begin(head), std::end(head));
+    return;
+  }
   std::memcpy(&count, wkb->data() + kCount, sizeof(count));
   if (column.form == Column::kArcs || count > 1) {
     throw StatusError{FailWith(
@@ -180,7 +191,7 @@ bool AppendStoredShape(const Column& column, IGeometry* shape, std::string* out,
 
   std::vector<uint8_t> wkb;
   Check(GeometryToWkb(shape, &wkb));
-  Reform(column, &wkb);
+  Reform(column, is_empty, &wkb);
   uint8_t flags = kLittleEndian;
   ComPtr<IPoint> point;
   if (is_empty) {

@@ -14,6 +14,8 @@
 //   9 compound curve    count, for each a whole line or arcs that go on where the last one ended
 //   10 curve polygon    count, for each a whole line, arcs or compound curve as a ring
 //   11, 12              multi forms of what is a line and of what is an area
+//
+// A collection (7: count, for each a whole geometry) is read when all in it is of one kind.
 #include <array>
 #include <bit>
 #include <cmath>
@@ -33,6 +35,7 @@ enum WkbType : uint32_t {
   kWkbMultipoint = 4,
   kWkbMultiline = 5,
   kWkbMultipolygon = 6,
+  kWkbCollection = 7,
   kWkbArcs = 8,
   kWkbCompoundCurve = 9,
   kWkbCurvePolygon = 10,
@@ -165,54 +168,81 @@ class WkbReader {
   explicit WkbReader(std::span<const uint8_t> bytes) : rest_(bytes) {}
 
   ComPtr<IGeometry> Read(const HeldReference& reference) {
-    WkbType type = Header();
+    const WkbType type = Header();
     has_z_ = dimensions_ & 1;
     has_m_ = dimensions_ & 2;
-    ComPtr<IGeometry> geometry;
+    const int32_t kind = type == kWkbCollection ? Collection() : Content(type);
+    if (!rest_.empty()) Refuse();
+    switch (kind) {
+      case IGeometry::kPoint:
+        return NewPoint(reference);
+      case IGeometry::kMultipoint:
+        return NewCollection<Multipoint>(reference);
+      case IGeometry::kLine:
+        return NewCollection<Line>(reference);
+      default:
+        return NewCollection<Polygon>(reference);
+    }
+  }
+
+ private:
+  // What stands behind a header, and the kind of shape that it makes.
+  int32_t Content(WkbType type) {
     switch (type) {
       case kWkbPoint:
         AddVertex(ReadVertex());
-        geometry = NewPoint(reference);
-        break;
+        return IGeometry::kPoint;
       case kWkbMultipoint:
         Repeat(Count(), {kWkbPoint}, [&](WkbType) { AddVertex(ReadVertex()); });
-        geometry = NewCollection<Multipoint>(reference);
-        break;
+        return IGeometry::kMultipoint;
       case kWkbLine:
       case kWkbArcs:
       case kWkbCompoundCurve:
         Part(type);
-        geometry = NewCollection<Line>(reference);
-        break;
+        return IGeometry::kLine;
       case kWkbMultiline:
         Repeat(Count(), {kWkbLine}, [&](WkbType member) { Part(member); });
-        geometry = NewCollection<Line>(reference);
-        break;
+        return IGeometry::kLine;
       case kWkbMulticurve:
         Repeat(Count(), kCurves, [&](WkbType member) { Part(member); });
-        geometry = NewCollection<Line>(reference);
-        break;
+        return IGeometry::kLine;
       case kWkbPolygon:
       case kWkbCurvePolygon:
         Rings(type);
-        geometry = NewCollection<Polygon>(reference);
-        break;
+        return IGeometry::kPolygon;
       case kWkbMultipolygon:
         Repeat(Count(), {kWkbPolygon}, [&](WkbType member) { Rings(member); });
-        geometry = NewCollection<Polygon>(reference);
-        break;
+        return IGeometry::kPolygon;
       case kWkbMultisurface:
         Repeat(Count(), {kWkbPolygon, kWkbCurvePolygon}, [&](WkbType member) { Rings(member); });
-        geometry = NewCollection<Polygon>(reference);
-        break;
+        return IGeometry::kPolygon;
       default:
         Refuse();
     }
-    if (!rest_.empty()) Refuse();
-    return geometry;
   }
 
- private:
+  // Shapes of one kind become one; an empty collection is an empty point.
+  int32_t Collection() {
+    int32_t kind = -1;
+    const uint32_t dimensions = dimensions_;
+    for (uint32_t left = Count(); left > 0; --left) {
+      const WkbType type = Header();
+      if (dimensions_ != dimensions) Refuse();
+      const int32_t member = Content(type);
+      const bool are_points = kind == IGeometry::kPoint || kind == IGeometry::kMultipoint;
+      if (kind == -1) {
+        kind = member;
+      } else if (are_points && (member == IGeometry::kPoint || member == IGeometry::kMultipoint)) {
+        kind = IGeometry::kMultipoint;
+      } else if (member != kind) {
+        Refuse();
+      }
+    }
+    if (kind != -1) return kind;
+    AddVertex({kMissing, kMissing, kMissing, kMissing});
+    return IGeometry::kPoint;
+  }
+
   template <class T>
   T Number() {
     if (rest_.size() < sizeof(T)) Refuse();

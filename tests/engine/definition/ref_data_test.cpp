@@ -177,10 +177,11 @@ class QueriesTest : public StoreTest {
   }
 
   // Rows of an identifier that counts from 1, a text, a number and a point at (x, x).
-  void Fill(const char16_t* name, std::initializer_list<std::pair<const char16_t*, double>> rows) {
+  void Fill(const char16_t* name, std::initializer_list<std::pair<const char16_t*, double>> rows,
+            const char16_t* number = u"Size") {
     const ComPtr<IFields> fields = MakeFields({{u"Id", kFieldIdentifier},
                                                {u"Text", kFieldText, 40},
-                                               {u"Size", kFieldDouble},
+                                               {number, kFieldDouble},
                                                {u"Place", kFieldGeometry}});
     ComPtr<ITable> table;
     ASSERT_EQ(S_OK, workspace_.As<ITableStore>()->CreateTable(name, fields.Get(), nullptr, nullptr,
@@ -276,6 +277,54 @@ TEST_F(QueriesTest, JoinTablesAndSelect) {
   EXPECT_EQ(Define(u"<query>" + tables + fields + u"</query>")->GetRefDataDescription(query.Out()),
             E_FAIL);
   EXPECT_EQ(Define(Query(u"Towns", u"Size", join))->GetRefDataDescription(query.Out()), E_FAIL);
+}
+
+// A join reads all its records at once, and a build executes each query before it reads it.
+TEST_F(QueriesTest, ReadNoJoinTwice) {
+  struct Counter final : ComObject<IWorkspace, ITableStore> {
+    explicit Counter(const ComPtr<IWorkspace>& workspace) : store(workspace.As<ITableStore>()) {}
+    HRESULT GetWorkspaceName(IWorkspaceName**) override { return E_NOTIMPL; }
+    HRESULT GetPathName(BSTR*) override { return E_NOTIMPL; }
+    HRESULT GetType(int32_t*) override { return E_NOTIMPL; }
+    HRESULT OpenTable(const char16_t* name, ITable** out) override {
+      return store->OpenTable(name, out);
+    }
+    HRESULT CreateTable(const char16_t*, IFields*, const GUID*, const GUID*, const char16_t*,
+                        ITable**) override {
+      return E_NOTIMPL;
+    }
+    HRESULT CreateQuery(IQueryDefinition** out) override {
+      ++queries;
+      return store->CreateQuery(out);
+    }
+    const ComPtr<ITableStore> store;
+    int queries = 0;
+  };
+  Fill(u"Towns", {{u"Ulm", 1}, {u"Bern", 2}});
+  Fill(u"Names", {{u"Ulma", 1}, {u"Berna", 2}});
+  const auto store = MakeObject<Counter>(workspace_);
+  const auto query =
+      MakeObject<LE::GDBQuery>(LE::GDBQuery::Definition{ComPtr<IWorkspace>(store),
+                                                        {u"Towns", u"Names"},
+                                                        {u"Towns.Place", u"Names.Text"},
+                                                        u"Towns.Id = Names.Id"});
+  ASSERT_EQ(S_OK, query->Execute(nullptr, nullptr));
+  ASSERT_EQ(S_OK, query->Execute(u"", nullptr));
+  EXPECT_EQ(1, store->queries);
+  ASSERT_EQ(S_OK, query->Execute(u"Names.Id > 1", nullptr));
+  EXPECT_THAT(ReadRecords(query.Get()), ElementsAre(u"Berna"));
+  ASSERT_EQ(S_OK, query->Execute(u"Names.Id > 1", nullptr));
+  EXPECT_THAT(ReadRecords(query.Get()), ElementsAre(u"Berna"));
+  EXPECT_EQ(3, store->queries);
+}
+
+TEST_F(QueriesTest, SelectByColumnsWhoseNamesAreWordsOfSql) {
+  Fill(u"Towns", {{u"Ulm", 1}, {u"Bern", 2}}, u"Order");
+  const auto definition = Define(Query(
+      u"Towns", u"Order", u"<selection_clause><field_ref ref='Size'/> &gt; 1</selection_clause>"));
+  ComPtr<IQuery> query;
+  ASSERT_EQ(definition->GetRefDataDescription(query.Out()), S_OK);
+  EXPECT_THAT(ReadRecords(query.Get()), ElementsAre(u"Bern|2"));
 }
 
 TEST_F(QueriesTest, LeaveOutWhatNoTableHolds) {

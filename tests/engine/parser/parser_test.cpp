@@ -173,6 +173,31 @@ TEST(ParserTest, KeepsRecordsOutsideTheExtentOut) {
   EXPECT_THAT(Best(parser, u"201 N Main St"), SizeIs(1));
 }
 
+// More than 10,000 records are looked at near the place alone. The street that was better spelt,
+// but lies elsewhere, must not keep them from being the best.
+TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
+  Street far = kStreets[0], near = kStreets[0];
+  far.line[0] += 2;
+  far.line[2] += 2;
+  near.name = u"MIAN";
+  near.full_name = u"N MIAN ST";
+  std::vector<Street> streets(5'002, near);
+  streets[0] = far;
+  StreetLocator town(
+      [](String* xml) { ReplaceAll(xml, u"\"SearchTimeout\">500", u"\"SearchTimeout\">60000"); },
+      false, 0, streets);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  const ComPtr<IPropertySet> request =
+      MakeRecord({{u"Street", u"120 N Main St"}, {u"City", u"Springfield"}});
+  ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_TRUE, VARIANT_FALSE));
+  EXPECT_THAT(Answers(parser), ElementsAre(u"100 120 N MAIN ST, Springfield, MA 01101"));
+  auto place = CreateObject<IPoint>(kPointClass);
+  place->SetXY(-72.589, 42.1);
+  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
+  ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_TRUE, VARIANT_FALSE));
+  EXPECT_THAT(Answers(parser), ElementsAre(u"82 120 N MIAN ST, Springfield, MA 01101"));
+}
+
 TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   // Each word can be read in two ways, and no text of them parses.
   StreetLocator town([](String* xml) {

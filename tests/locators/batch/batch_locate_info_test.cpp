@@ -159,12 +159,12 @@ TEST_F(Batch, WritesIntoTheInputOnlyWhatIsListed) {
 TEST_F(Batch, FindsTheRowsOfAnotherTableByTheirKey) {
   const struct {
     const char16_t *input, *output;
-  } keys[] = {{u"Town", u"its \"town\""}, {u"Number", u"Number"}, {u"Asked", u"1st day"}};
+  } keys[] = {{u"Town", u"its \"town\""}, {u"Number", u"Order"}, {u"Asked", u"1st day"}};
   for (const auto& key : keys) {
     const String name = u"By_" + String(key.input);
     const auto output = CreateTable(name.c_str(), {{u"Id", kFieldIdentifier},
                                                    {u"its \"town\"", kFieldText, 40},
-                                                   {u"Number", kFieldDouble},
+                                                   {u"Order", kFieldDouble},
                                                    {u"1st day", kFieldDate},
                                                    {u"Status", kFieldText, 1}});
     Fill(output.Get(), {{u"Ulm", 1e-7, Variant::Date(45351.5), u"?"},
@@ -174,6 +174,23 @@ TEST_F(Batch, FindsTheRowsOfAnotherTableByTheirKey) {
     ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{key.output, key.input}}), false));
     EXPECT_EQ(S_OK, Run()) << ToUtf8(name);
     EXPECT_EQ(ReadColumn(output.Get(), 4), (StringArray{u"U", u"M", u"?", u"M"})) << ToUtf8(name);
+  }
+}
+
+// Other programs write the same time in other ways.
+TEST_F(Batch, FindsRowsByTimesInAnyForm) {
+  int tables = 0;
+  for (const auto& [noon, day] : {std::pair{u"2024-02-29T12:00:00Z", u"2024-03-02"},
+                                  {u"2024-02-29 12:00:00", u"2024-03-02T00:00Z"},
+                                  {u"2024-02-29T12:00", u"2024-03-02 00:00:00.000Z"},
+                                  {u"2024-02-29T12:00:00.25Z", u"2024-03-02T00:00:00"}}) {
+    const auto output = CreateTable(
+        Format(u"Times%d", ++tables).c_str(),
+        {{u"Id", kFieldIdentifier}, {u"Time", kFieldText, 30}, {u"Status", kFieldText, 1}});
+    Fill(output.Get(), {{u"2024-02-28", u"?"}, {u"2024-02-29", u"?"}, {noon, u"?"}, {day, u"?"}});
+    ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{u"Time", u"Asked"}}), false));
+    EXPECT_EQ(S_OK, Run()) << ToUtf8(noon);
+    EXPECT_EQ(ReadColumn(output.Get(), 2), (StringArray{u"?", u"M", u"U", u"M"})) << ToUtf8(noon);
   }
 }
 

@@ -33,9 +33,14 @@ std::vector<std::string> ReadAll(BatchPresortCache* cache, ComPtr<ICursor> curso
     Variant name(u"…");
     if (row) row->GetValue(0, name.Out());
     names.push_back(ToUtf8(ToText(name)));
+    SetErrorInfo(nullptr);  // as each match of an address does
   }
+  SetErrorInfo(nullptr);
   EXPECT_EQ(cache->NextRow(input, row.Out()), hr);
-  names.push_back(hr == S_FALSE ? "end" : "failure");
+  ComPtr<IErrorInfo> error;
+  BString reason;
+  if (GetErrorInfo(error.Out()) == S_OK) error->GetDescription(reason.Out());
+  names.push_back(hr == S_FALSE ? "end" : ToUtf8(reason));
   return names;
 }
 
@@ -56,7 +61,7 @@ TEST(BatchPresortCache, SortsEachBlockTheOtherWayRound) {
 
   const auto broken = MakeRows({u"b", u"a"});
   broken->end = E_ACCESSDENIED;
-  EXPECT_THAT(ReadAll(&cache, broken), ElementsAre("a", "b", "failure"));
+  EXPECT_THAT(ReadAll(&cache, broken), ElementsAre("a", "b", "locked"));
   EXPECT_EQ(broken->questions_after_end, 0);
 }
 

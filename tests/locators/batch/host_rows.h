@@ -9,6 +9,7 @@
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/data/property_set.h"
 #include "platform/data/store_fixture.h"
 
@@ -56,7 +57,7 @@ class HostRows final : public ComObject<ICursor> {
     *out = nullptr;
     if (next_ >= rows_.size()) {
       if (next_++ > rows_.size()) ++questions_after_end;
-      return end;
+      return Failed(end) ? FailWith(end, u"locked") : end;
     }
     const Row& row = rows_[next_++];
     if (row.empty()) return E_PENDING;

@@ -5,6 +5,7 @@
 
 #include <bit>
 #include <cstdio>
+#include <filesystem>
 #include <limits>
 
 #include "in_child.h"
@@ -274,6 +275,45 @@ TEST_F(ForeignFilesTest, GetWhatTheirColumnsDeclare) {
   EXPECT_EQ("refused", insert("CIRCULARSTRING", 0, make_line({0}, {0, 0, 1, 1}).Get()));
 }
 
+// A column of collections holds nothing else, and is read where all in a collection is alike.
+TEST_F(ForeignFilesTest, MayHoldCollections) {
+  const std::string point = "0101000000" + Hex({3, 4}), line = "010200000002000000";
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Shape GEOMETRYCOLLECTION);"
+                    "INSERT INTO gpkg_contents (table_name, data_type, srs_id)"
+                    " VALUES ('T', 'features', 4326);"
+                    "INSERT INTO gpkg_geometry_columns"
+                    " VALUES ('T', 'Shape', 'GEOMETRYCOLLECTION', 4326, 0, 0);"
+                    "INSERT INTO T VALUES (1, " +
+                    Stored("010700000002000000" + point + point) + "), (2, " +
+                    Stored("010700000000000000") + "), (3, " +
+                    Stored("010700000002000000" + point + line + Hex({0, 0, 1, 1})) + ")"));
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+  const auto type_of = [&](const char16_t* condition) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ComPtr<IGeometry> shape;
+    int32_t type = -1;
+    EXPECT_EQ(S_OK, table->OpenCursor(Where(condition).Get(), VARIANT_TRUE, cursor.Out()));
+    EXPECT_EQ(S_OK, cursor->NextRow(row.Out()));
+    if (Succeeded(row.As<IFeatureBuffer>()->GetShape(shape.Out()))) shape->GetGeometryType(&type);
+    return type;
+  };
+  EXPECT_EQ(IGeometry::kMultipoint, type_of(u"Id = 1"));
+  EXPECT_EQ(IGeometry::kPoint, type_of(u"Id = 2"));
+  EXPECT_EQ(-1, type_of(u"Id = 3"));
+
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  for (const ComPtr<IPoint>& shape : {MakePoint(7, 8), CreateObject<IPoint>(kPointClass)}) {
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(shape.Get())}, 1));
+  }
+  ASSERT_EQ(S_OK, cursor->Flush());
+  EXPECT_EQ("0107000000010000000101000000" + Hex({7, 8}) + "\n010700000000000000",
+            Sql("SELECT substr(hex(Shape), 17) FROM T WHERE Id > 3"));
+  EXPECT_EQ(IGeometry::kPoint, type_of(u"Id = 4"));
+}
+
 // ---- Numbers, times and names ------------------------------------------------------------------
 
 TEST_F(ForeignFilesTest, MayNumberRowsBelowZero) {
@@ -313,6 +353,22 @@ TEST_F(ForeignFilesTest, MayHoldLargeNumbers) {
   SetErrorInfo(nullptr);
   EXPECT_EQ(StringArray{u"failed to read a row"}, ReadColumn(table.Get(), 1));
   EXPECT_THAT(LastError(), AllOf(HasSubstr("3000000000"), HasSubstr("\"T\"")));
+
+  // They are written with all digits, too, and nothing else comes into such a column.
+  ASSERT_EQ("", Sql("DELETE FROM T"));
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  const int64_t large = 9007199254740995;
+  for (const auto& [key, small] : {std::pair{Variant(u"9007199254740997"), Variant(large)},
+                                   {Variant(large), Variant(u" -9007199254740997")},
+                                   {Variant(7.0), Variant(7.5)},
+                                   {Variant(u""), Variant(7.0)}}) {
+    EXPECT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {key, small}, 1));
+  }
+  EXPECT_EQ(DISP_E_TYPEMISMATCH, Insert(cursor.Get(), table.Get(), {Variant(u"Elm")}, 1));
+  ASSERT_EQ(S_OK, cursor->Flush());
+  EXPECT_EQ("9007199254740997 9007199254740995\n9007199254740995 -9007199254740997\n7 7.5\n- 7",
+            Sql("SELECT ifnull(Key, '-') || ' ' || Small FROM T"));
 }
 
 TEST_F(ForeignFilesTest, MayTellTimesOfOtherZones) {
@@ -354,6 +410,33 @@ TEST_F(ForeignFilesTest, MayLieWhereNobodyWrites) {
               ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
               if (!table || ReadColumn(table.Get(), 1) != StringArray{u"Elm"}) return 2;
               return InsertNames(table.Get(), {u"Oak"}) == E_ACCESSDENIED ? 0 : 3;
+            }));
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
+}
+
+// Any other file may be half written, and tells so only by a journal that has to be undone first.
+TEST_F(ForeignFilesTest, AreNotReadHalfWritten) {
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Name TEXT);"
+                    "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 2000)"
+                    " INSERT INTO T SELECT i, 'Elm' || hex(zeroblob(100)) FROM n"));
+  const std::string file = ToUtf8(folder_ / kFile), journal = file + "-journal";
+  sqlite3* db = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(file.c_str(), &db));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(db, "PRAGMA cache_size = 1; BEGIN; UPDATE T SET Name = 'Oak'",
+                                    nullptr, nullptr, nullptr));
+  for (const std::string& each : {file, journal}) {
+    std::filesystem::copy_file(each, each + ".left");
+  }
+  sqlite3_close(db);
+  for (const std::string& each : {file, journal}) {
+    std::filesystem::rename(each + ".left", each);
+  }
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0555));
+  EXPECT_EQ(0, InChild(true, [&] {
+              const ComPtr<IWorkspace> workspace = Open();
+              const ComPtr<ITable> table = workspace ? OpenTable(workspace.Get(), u"T") : nullptr;
+              if (!table) return 0;
+              return ReadColumn(table.Get(), 1, u"Id = 1") == StringArray{u"Oak"} ? 1 : 0;
             }));
   ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
 }
