@@ -118,9 +118,9 @@ TEST(Wkb, ReadsSingleFormsOfBothByteOrders) {
   ComPtr<IGeometry> line;
   ASSERT_EQ(GeometryFromWkb(big_line, wgs84.Get(), line.Out()), S_OK);
   EXPECT_TRUE(AreEqual(line, ComPtr<IGeometry>(MakeParts(kLineClass, {{1, 2, 3, 4}}, wgs84))));
-  // Four billion vertices in nine bytes; a collection of mixed shapes; a type beyond all.
+  // Four billion vertices in nine bytes; a collection without its shape; a type beyond all.
   for (const std::vector<uint8_t>& bad : {std::vector<uint8_t>{1, 2, 0, 0, 0, 255, 255, 255, 255},
-                                          {1, 7, 0, 0, 0, 0, 0, 0, 0},
+                                          {1, 7, 0, 0, 0, 1, 0, 0, 0},
                                           {1, 2, 0, 0, 0x80, 0, 0, 0, 0}}) {
     EXPECT_EQ(GeometryFromWkb(bad, nullptr, line.Out()), E_INVALIDARG);
   }
