@@ -12,10 +12,9 @@
 
 #include "classic/engine/address_locator.h"
 #include "classic/engine/local_locator_lib.h"
+#include "classic_streets.h"
 #include "goals.h"
 #include "matched_tables.h"
-#include "module/workspaces/workspace_description.h"
-#include "workspaces/folder/locator_file.h"
 
 using namespace Vrel;
 
@@ -23,32 +22,21 @@ namespace {
 
 constexpr char16_t kAddressField[] = u"Street";
 
-// The shipped style over the table of `CreateStreetTable`.
-ComPtr<IPropertySet> ClassicProperties(const String& file) {
-  ComPtr<IPropertySet> set = NewPropertySet();
-  LocatorFileHeader header;
-  String workspace;
-  Check(ReadLocatorFile(ToWide(VREL_SHIPPED_STYLES "/classic_streets.lot"), &header, set.Get()));
-  Check(FormatWorkspaceDescription(u"vrelTassvirn.FileWorkspaceFactory.1", file, &workspace));
-  Check(SetPropertyTextChunked(set.Get(), u"RD.WorkspaceString", workspace));
-  for (const auto& [role, field] :
-       std::initializer_list<TextProperty>{{u"", u"Streets"},
-                                           {u".ID", u"id"},
-                                           {u".Shape", u"wkt"},
-                                           {u".LeftFrom", u"left_from"},
-                                           {u".LeftTo", u"left_to"},
-                                           {u".RightFrom", u"right_from"},
-                                           {u".RightTo", u"right_to"},
-                                           {u".PreDir", u"prefix_dir"},
-                                           {u".StreetName", u"name"},
-                                           {u".StreetType", u"suffix_type"},
-                                           {u".SufDir", u"suffix_dir"},
-                                           {u".LeftZone", u"left_zip"},
-                                           {u".RightZone", u"right_zip"}}) {
-    Check(set->SetProperty((u"RD.Val.Table1" + String(role)).c_str(), Variant(field)));
-  }
-  return set;
-}
+// Of the table that `CreateStreetTable` makes.
+constexpr RoleField kFields[] = {
+    {u".ID", u"id"},
+    {u".Shape", u"wkt"},
+    {u".LeftFrom", u"left_from"},
+    {u".LeftTo", u"left_to"},
+    {u".RightFrom", u"right_from"},
+    {u".RightTo", u"right_to"},
+    {u".PreDir", u"prefix_dir"},
+    {u".StreetName", u"name"},
+    {u".StreetType", u"suffix_type"},
+    {u".SufDir", u"suffix_dir"},
+    {u".LeftZone", u"left_zip"},
+    {u".RightZone", u"right_zip"},
+};
 
 // All values of all rows.
 double WalkThrough(ITable* table) {
@@ -90,7 +78,7 @@ int main(int argc, char** argv) {
   const String file = town.folder / u"town.gpkg";
   CreateStreetTable(file, u"Streets", streets.all());
   Check(WriteLocatorFile(town.folder / u"Streets.loc", u"Address", u"",
-                         ClassicProperties(file).Get()));
+                         ClassicProperties(file, kFields).Get()));
   Check(town.workspace->RebuildLocator(u"Streets", nullptr));
   const auto locator = town.OpenAs<IAddressGeocoding>();
 
