@@ -157,12 +157,12 @@ function(vrel_benchmarks)
       set(uses vrel_engine ${GEOS_C})
     elseif(name MATCHES "^styles_")
       set(uses vrel_styles)
-    elseif(name STREQUAL "geocode")  # a host like the one in host/
-      target_sources(bench_geocode PRIVATE host/library.cpp host/csv_file.cpp)
-      target_include_directories(bench_geocode PRIVATE host)
-      target_compile_definitions(bench_geocode PRIVATE
+    elseif(name MATCHES "^(geocode|suggestions)$")  # hosts like the one in host/
+      target_sources(bench_${name} PRIVATE host/library.cpp host/csv_file.cpp)
+      target_include_directories(bench_${name} PRIVATE host)
+      target_compile_definitions(bench_${name} PRIVATE
         VREL_LIBRARY="$<TARGET_SONAME_FILE_NAME:vrellocation>")
-      add_dependencies(bench_geocode vrellocation vrelhost)
+      add_dependencies(bench_${name} vrellocation vrelhost)
       set(uses vrelplatform csv)
     elseif(name MATCHES "^workspaces_")
       set(uses vrel_workspaces)

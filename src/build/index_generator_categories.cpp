@@ -15,6 +15,7 @@ namespace Vrel {
 TextSet CIndexGenerator::LoadCategoryNames(std::u16string_view list) const {
   TextSet names;
   for (const String& name : SplitWords(list, u",")) names.insert(Normalized(Trim(name)));
+  names.erase(u"");  // a comma too many
   return names;
 }
 

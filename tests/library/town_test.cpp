@@ -201,7 +201,6 @@ TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
   EXPECT_EQ(answers, expected);
 }
 
-// One sentence that names what is at fault; nothing is overwritten, nothing is left.
 TEST_F(Town, CompletesWhatIsTyped) {
   EXPECT_THAT(Run("suggest " + Path("loc/Points") + " '12 elm'").text,
               testing::HasSubstr("cannot suggest"));
@@ -220,8 +219,20 @@ TEST_F(Town, CompletesWhatIsTyped) {
     EXPECT_THAT(Run("find " + locator + " '12 Elm St, Larkhaven'").text,
                 testing::HasSubstr("12 Elm St, Larkhaven, ME 04998"));
   }
+
+  const std::string places = Path("suggest/Places");
+  const HostOutput made =
+      Run("create " + places + " 'World - Places' " + Path("town.gpkg/Places") + " --suggestions");
+  ASSERT_EQ(made.status, 0) << made.text;
+  for (const auto& [typed, rows] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"lark", "Larkhaven, Maine, US\nLarkhaven, Nova Scotia, CA\n"},  // the larger one first
+           {"larkhaven canada", "Larkhaven, Nova Scotia, CA\n"},
+           {"port lark me", "Port Lark, Maine, US\n"}}) {
+    EXPECT_EQ(Run("suggest " + places + " '" + typed + "'").text, rows) << typed;
+  }
 }
 
+// One sentence that names what is at fault; nothing is overwritten, nothing is left.
 TEST_F(Town, HostTellsWhatIsWrong) {
   const auto write = [](const char* name, const char* text) {
     std::ofstream(Path(name)) << text;

@@ -168,6 +168,36 @@ TEST_F(Places, AreReadAnewAfterTheirIndexHasChanged) {
   EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"zur"}}), IsEmpty());
 }
 
+// On Fiji, whose islands lie on both sides of the 180th meridian.
+TEST_F(Places, AreNearAcrossThe180thMeridian) {
+  first_.labels = {{.text = u"Salia, Cakaudrove, FJ", .places = {{-16.8, 179.99}}, .rank = 20},
+                   {.text = u"Levuka, Eastern, FJ", .places = {{-18.067, 179.317}}, .rank = 20},
+                   {.text = u"Tubou, Eastern, FJ", .places = {{-18.237, -178.812}}, .rank = 20},
+                   {.text = u"Suva, Central, FJ", .places = {{-18.14, 178.44}}, .rank = 10}};
+  for (int i = 0; i < 20; ++i) {
+    first_.labels.push_back(
+        {.text = Format(u"Salia, Region %u, XX", i), .places = {{i * 2.0, 10.0 + i}}, .rank = 19});
+  }
+  first_.Write();
+  const auto locator = MakeObject<CompletingLocator>();
+  ASSERT_EQ(S_OK,
+            locator->SetProperties(
+                MakeSet({{u"DefaultPath", first_.Path()}, {u"SafeLocatorName", u"Town"}}).Get()));
+  const Properties near = {{u"text", u"salia"}, {u"location", MakePoint(-179.99, -16.8)}};
+  EXPECT_EQ(Suggest(locator.Get(), near)[0], u"Salia, Cakaudrove, FJ");
+  EXPECT_EQ(Suggest(locator.Get(), near, u"Proximity")[0], u"2128");
+  const auto within = [&](const char16_t* text, const ComPtr<IEnvelope>& box) {
+    return Suggest(locator.Get(), {{u"text", text}, {u"searchExtent", box}});
+  };
+  const ComPtr<IEnvelope> islands = MakeBox(179, -19, 182, -17),
+                          world = MakeBox(-200, -90, 200, 90);
+  for (const auto& [text, is_inside] :
+       {std::pair{u"levuka", true}, {u"tubou", true}, {u"suva", false}, {u"salia", false}}) {
+    EXPECT_EQ(within(text, islands).size(), is_inside) << ToUtf8(text);
+    EXPECT_FALSE(within(text, world).empty()) << ToUtf8(text);
+  }
+}
+
 // The way of a file-based locator.
 TEST_F(Places, AreFoundInAnOpenIndex) {
   auto files = MakeEngineObject<CCompoundFileFactory>();

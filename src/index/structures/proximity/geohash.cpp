@@ -94,15 +94,19 @@ bool GeohashNeighbour(std::u16string_view cell, GeohashDirection direction, Stri
   // One more or one less on the bits of one axis, carried from letter to letter.
   for (size_t i = out->size(); i-- > 0;) {
     const int letter = LetterValue((*out)[i]);
-    if (letter == kNoLetter) break;
+    if (letter == kNoLetter) {
+      out->clear();
+      return false;
+    }
     const unsigned bits = is_longitude == (i % 2 == 0) ? kOuterBits : kInnerBits;
     const unsigned before = letter & bits;
     const unsigned after = (goes_up ? (before | ~bits) + 1 : before - 1) & bits;
     (*out)[i] = kAlphabet[(letter & ~bits) | after];
     if ((after > before) == goes_up) return true;
   }
-  out->clear();
-  return false;
+  // All letters have turned over: on this axis that is the other end of the world.
+  if (!is_longitude) out->clear();
+  return !out->empty();
 }
 
 bool GeohashNextRing(const std::vector<String>& cells, std::vector<String>* out) {

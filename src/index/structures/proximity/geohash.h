@@ -7,8 +7,8 @@
 //   std::vector<String> ring = {cell};
 //   GeohashNextRing(ring, &ring);                               // the 8 cells around it
 //
-// Degrees on WGS 1984, latitude first; distances in metres. Nothing crosses a pole or the 180th
-// meridian: there is no neighbour beyond.
+// Degrees on WGS 1984, latitude first; distances in metres. East and west go round the world; there
+// is no neighbour beyond a pole.
 #ifndef INDEX_STRUCTURES_PROXIMITY_GEOHASH_H_
 #define INDEX_STRUCTURES_PROXIMITY_GEOHASH_H_
 
@@ -36,19 +36,19 @@ struct GeoBox {
   GeoPoint Centre() const {
     return {(min_latitude + max_latitude) / 2, (min_longitude + max_longitude) / 2};
   }
-  // Its borders belong to it. A box that goes on beyond the 180th meridian, such as 179 to 182,
-  // also holds what lies there.
-  bool Contains(const GeoPoint& point) const {
-    const auto has_longitude = [this](double longitude) {
-      return longitude >= min_longitude && longitude <= max_longitude;
-    };
-    return point.latitude >= min_latitude && point.latitude <= max_latitude &&
-           (has_longitude(point.longitude) || has_longitude(point.longitude + 360));
-  }
-  // Touching boxes do. A box with its minimum above its maximum meets nothing.
+  // Touching boxes do. A longitude counts whichever way it is written: a box from 179 to 182 meets
+  // what lies at -179. A box with its minimum above its maximum meets nothing.
   bool Meets(const GeoBox& other) const {
-    return min_longitude <= other.max_longitude && other.min_longitude <= max_longitude &&
-           min_latitude <= other.max_latitude && other.min_latitude <= max_latitude;
+    const auto meets = [&](double turn) {
+      return min_longitude <= other.max_longitude + turn &&
+             other.min_longitude + turn <= max_longitude;
+    };
+    return min_latitude <= other.max_latitude && other.min_latitude <= max_latitude &&
+           (meets(0) || meets(360) || meets(-360));
+  }
+  // Its borders belong to it.
+  bool Contains(const GeoPoint& point) const {
+    return Meets({point.latitude, point.longitude, point.latitude, point.longitude});
   }
 };
 
@@ -62,15 +62,15 @@ bool GeohashEncode(const GeoPoint& point, size_t length, String* out);
 bool GeohashDecode(std::u16string_view cell, GeoBox* out);
 
 enum class GeohashDirection { kNorth, kEast, kSouth, kWest };
-// False, and an empty text, at the end of the world.
+// False, and an empty text, beyond a pole.
 bool GeohashNeighbour(std::u16string_view cell, GeohashDirection direction, String* out);
 
-// The ring around one cell or around a ring, clockwise from its north-west corner. Beyond the end
-// of the world its texts are empty. False, and `out` as it was, when the cells are no ring.
+// The ring around one cell or around a ring, clockwise from its north-west corner. Beyond a pole
+// its texts are empty. False, and `out` as it was, when the cells are no ring.
 bool GeohashNextRing(const std::vector<String>& cells, std::vector<String>* out);
 
 // The cells that a box meets, row by row from the south-west, no more than `most`. False, and `out`
-// as it was, for a corner outside the world.
+// as it was, for a corner outside the world: a box that crosses the 180th meridian has two halves.
 bool GeohashCoverBox(const GeoPoint& south_west, const GeoPoint& north_east, size_t length,
                      size_t most, std::vector<String>* out);
 

@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "index/structures/proximity/proximity_filter.h"
+#include "module/values/units.h"
 
 namespace Vrel {
 
@@ -21,6 +22,10 @@ bool IsSame(const GeoPoint& a, const GeoPoint& b) {
 bool IsSame(const GeoBox& a, const GeoBox& b) {
   return IsSame(a.min_latitude, b.min_latitude) && IsSame(a.min_longitude, b.min_longitude) &&
          IsSame(a.max_latitude, b.max_latitude) && IsSame(a.max_longitude, b.max_longitude);
+}
+
+GeoPoint InRange(const GeoPoint& point) {
+  return {point.latitude, NormalizeLongitude(point.longitude)};
 }
 
 bool IsKnown(const GeoBox& box) {
@@ -43,9 +48,10 @@ GeoBox BoxAround(const GeoPoint& point, double distance) {
 }
 
 // Along the line to the centre of the extent, up to the side that the point lies beyond; north and
-// south come before east and west.
-GeoPoint MoveToBorder(const GeoPoint& point, const GeoBox& extent) {
+// south come before east and west. The line takes the shorter way round the world.
+GeoPoint MoveToBorder(GeoPoint point, const GeoBox& extent) {
   const GeoPoint centre = extent.Centre();
+  point.longitude = centre.longitude + NormalizeLongitude(point.longitude - centre.longitude);
   const double up = point.latitude - centre.latitude, right = point.longitude - centre.longitude;
   const auto at_latitude = [&](double latitude) -> GeoPoint {
     return {latitude, right * (latitude - centre.latitude) / up + centre.longitude};
@@ -71,18 +77,19 @@ bool ProximityFilter::Setup(const GeoBox* extent, const GeoPoint* location, doub
     if (!SetLocation(*location, distance)) return false;
     BuildRings(true);
   } else if (extent && !location) {
-    if (has_extent_ && IsSame(*extent, extent_) && IsSame(extent->Centre(), location_) &&
+    if (has_extent_ && IsSame(*extent, extent_) && IsSame(InRange(extent->Centre()), location_) &&
         distance_ == kLargestDistance) {
       return true;
     }
-    if (!SetLocation(extent->Centre(), kLargestDistance)) return false;
+    if (!SetLocation(InRange(extent->Centre()), kLargestDistance)) return false;
     BuildRings(false);  // also beyond the extent
     SetExtent(*extent);
   } else {
     Reset();
     if (!extent || !location->IsOnEarth() || !IsKnown(*extent)) return false;
     const bool is_far = !BoxAround(*location, distance).Meets(*extent);
-    if (!SetLocation(is_far ? MoveToBorder(*location, *extent) : *location, distance)) return false;
+    const GeoPoint place = is_far ? InRange(MoveToBorder(*location, *extent)) : *location;
+    if (!SetLocation(place, distance)) return false;
     SetExtent(*extent);
     BuildRings(false);
   }
@@ -105,23 +112,48 @@ bool ProximityFilter::SetLocation(const GeoPoint& location, double distance) {
 
 void ProximityFilter::SetExtent(const GeoBox& extent) {
   const GeoPoint north_west = {extent.max_latitude, extent.min_longitude};
+  const GeoPoint north_east = {extent.max_latitude, extent.max_longitude};
   has_extent_ = true;
   extent_ = extent;
-  is_extent_small_ = GreatCircleDistance({extent.min_latitude, extent.min_longitude}, north_west) <
+  // Distances go the shorter way: the northern side of a band around the world would measure
+  // nothing.
+  is_extent_small_ = extent.max_longitude - extent.min_longitude < 180 &&
+                     GreatCircleDistance({extent.min_latitude, extent.min_longitude}, north_west) <
                          kLargestDistance &&
-                     GreatCircleDistance({extent.max_latitude, extent.max_longitude}, north_west) <
-                         kLargestDistance;
+                     GreatCircleDistance(north_east, north_west) < kLargestDistance;
   CoverExtent();
 }
+
+namespace {
+
+// Also of a box that crosses the 180th meridian: both sides may lie in the same cells.
+bool CoverBox(const GeoBox& box, size_t length, size_t most, std::vector<String>* out) {
+  const GeoPoint south_west = {box.min_latitude, box.min_longitude};
+  if (box.max_longitude <= 180) {
+    return GeohashCoverBox(south_west, {box.max_latitude, box.max_longitude}, length, most, out);
+  }
+  std::vector<String> beyond;
+  if (!GeohashCoverBox(south_west, {box.max_latitude, 180}, length, most, out) ||
+      !GeohashCoverBox({box.min_latitude, -180}, {box.max_latitude, box.max_longitude - 360},
+                       length, most, &beyond)) {
+    return false;
+  }
+  out->insert(out->end(), beyond.begin(), beyond.end());
+  std::sort(out->begin(), out->end());
+  out->erase(std::unique(out->begin(), out->end()), out->end());
+  if (out->size() > most) out->resize(most);
+  return true;
+}
+
+}  // namespace
 
 // Ever smaller cells, as long as they do not become more.
 void ProximityFilter::CoverExtent() {
   constexpr size_t kTooMany = 10, kLongest = 4, kTightCount = 5;
   for (size_t length = 1; length <= kLongest; ++length) {
     std::vector<String> cells;
-    if (!GeohashCoverBox({extent_.min_latitude, extent_.min_longitude},
-                         {extent_.max_latitude, extent_.max_longitude}, length,
-                         length == 1 ? std::numeric_limits<size_t>::max() : kTooMany, &cells)) {
+    if (!CoverBox(extent_, length, length == 1 ? std::numeric_limits<size_t>::max() : kTooMany,
+                  &cells)) {
       continue;
     }
     if (cells.size() == kTooMany || (!cover_.empty() && cells.size() > cover_.size())) break;

@@ -84,22 +84,45 @@ TEST(Geohash, WalksInRings) {
   EXPECT_EQ(std::set<String>(square.begin(), square.end()), all);
 }
 
-TEST(Geohash, EndsWithTheWorld) {
+TEST(Geohash, GoesRoundTheWorldAndEndsAtThePoles) {
   String cell = u"?";
   for (const char16_t* north : {u"b", u"c", u"f", u"g", u"u", u"v", u"y", u"z"}) {
     EXPECT_FALSE(GeohashNeighbour(north, kNorth, &cell));
     EXPECT_EQ(cell, u"");
   }
-  EXPECT_FALSE(GeohashNeighbour(Encode(10, 179.99), kEast, &cell));
-  EXPECT_FALSE(GeohashNeighbour(Encode(10, -180), kWest, &cell));
   EXPECT_FALSE(GeohashNeighbour(Encode(-90, 10), kSouth, &cell));
   EXPECT_FALSE(GeohashNeighbour(u"", kEast, &cell));
   EXPECT_FALSE(GeohashNeighbour(u"s000a", kEast, &cell));
+  EXPECT_EQ(cell, u"");
+  EXPECT_TRUE(GeohashNeighbour(Encode(10, 179.99), kEast, &cell));
+  EXPECT_EQ(cell, Encode(10, -179.99));
+  EXPECT_TRUE(GeohashNeighbour(cell, kWest, &cell));
+  EXPECT_EQ(cell, Encode(10, 179.99));
+
   Cells ring = {u"zzzzz"};
   ASSERT_TRUE(GeohashNextRing(ring, &ring));
-  EXPECT_THAT(ring, ElementsAre(u"", u"", u"", u"", u"", u"zzzzx", u"zzzzw", u"zzzzy"));
+  EXPECT_THAT(ring, ElementsAre(u"", u"", u"", u"bpbpb", u"bpbp8", u"zzzzx", u"zzzzw", u"zzzzy"));
   ASSERT_TRUE(GeohashNextRing(ring, &ring));
   EXPECT_EQ(ring.size(), 16);
+  ring = {u"2j002"};
+  ASSERT_TRUE(GeohashNextRing(ring, &ring));
+  EXPECT_THAT(ring, testing::Contains(Encode(-16.8, 179.99)));
+}
+
+TEST(Geohash, BoxesMeetWhicheverWayALongitudeIsWritten) {
+  const GeoBox fiji = {-19, 179, -17, 182};
+  const struct {
+    GeoPoint point;
+    bool is_inside;
+  } rows[] = {{{-18.067, 179.317}, true}, {{-18.237, -178.812}, true}, {{-18, -178}, true},
+              {{-18, -177.99}, false},    {{-18, 178.99}, false},      {{-18, 0}, false},
+              {{-16.9, -179}, false}};
+  for (const auto& [point, is_inside] : rows) {
+    EXPECT_EQ(fiji.Contains(point), is_inside) << point.longitude;
+    const String cell = Encode(point.latitude, point.longitude, 9);
+    EXPECT_EQ(GeohashCellIntersectsBox(cell, fiji), is_inside) << point.longitude;
+  }
+  EXPECT_TRUE((GeoBox{0, -182, 1, -178}).Contains({0, 179}));
 }
 
 TEST(Geohash, CoversBoxes) {

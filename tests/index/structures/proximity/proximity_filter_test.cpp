@@ -161,6 +161,48 @@ TEST(ProximityFilter, MovesAFarLocationToTheBorder) {
   EXPECT_LT(town.Distance(2), town.Distance(0));
 }
 
+TEST(ProximityFilter, CrossesThe180thMeridian) {
+  // On both sides of it, north of both, and half way round the world.
+  Town town({{{-18.07, 179.32}}, {{-18.24, -178.81}}, {{-16.8, 179.99}}, {{-18, 0}}});
+  const auto inside = [&] {
+    Ids words;
+    for (uint32_t word = 0; word < 4; ++word) {
+      if (town.IsInExtent(word)) words.push_back(word);
+    }
+    return words;
+  };
+  const GeoBox islands = {-19, 179, -17, 182}, eastern = {-19, -179, -17, -178};
+  const GeoPoint places[] = {{-18, 179.9}, {-18, -179.9}, {-18, 10}};
+  ASSERT_TRUE(town.filter.Setup(&islands, nullptr, 0));
+  EXPECT_THAT(inside(), ElementsAre(0, 1));
+  EXPECT_NEAR(town.filter.GetLocation()->longitude, -179.5, 1e-9);
+  for (const GeoPoint& place : places) {
+    ASSERT_TRUE(town.filter.Setup(&islands, &place, 50000));
+    EXPECT_THAT(inside(), ElementsAre(0, 1));
+  }
+  // A far location comes to the nearer side, over the meridian too.
+  const struct {
+    GeoPoint from;
+    double to;
+  } moved[] = {{{-18, 170}, -179}, {{-18, -170}, -178}, {{-18, 10}, -179}, {{-18, -10}, -178}};
+  for (const auto& [from, to] : moved) {
+    ASSERT_TRUE(town.filter.Setup(&eastern, &from, 2000));
+    EXPECT_NEAR(town.filter.GetLocation()->longitude, to, 1e-9) << from.longitude;
+  }
+  // All but a strip: both sides lie in the same large cells.
+  const GeoBox most = {-19, 5, -16, 364};
+  ASSERT_TRUE(town.filter.Setup(&most, nullptr, 0));
+  EXPECT_THAT(inside(), ElementsAre(0, 1, 2, 3));
+  const GeoBox band = {-18.1, -180, -18, 180};
+  ASSERT_TRUE(town.filter.Setup(&band, nullptr, 0));
+  EXPECT_FALSE(town.filter.IsExtentSmall());
+
+  const GeoPoint here = {-16.8, -179.99};
+  ASSERT_TRUE(town.filter.Setup(nullptr, &here, 2000));
+  EXPECT_THAT(town.Nearby(0, 9), ElementsAre(2));
+  EXPECT_LT(town.Distance(2), 5000);
+}
+
 TEST(ProximityFilter, ForgetsTheLastRequest) {
   Town town({{At(0, 0)}, {At(0, 5)}});
   const GeoBox extent = Around(kCentre, 1), wide = Around(kCentre, 200);
