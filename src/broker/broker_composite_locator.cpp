@@ -32,6 +32,19 @@ BrokerCompositeLocator::BrokerCompositeLocator(IUnknown* outer)
     : WithFaces(outer),
       locator_logger_(MakeObject<LocatorLogger>(std::make_shared<ServerLogger>())) {}
 
+HRESULT BrokerCompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
+  if (!out) return E_POINTER;
+  if (iid == ICompleter::kIid) {
+    const HmAutoLock guard(lock_);
+    if (suggestions_) {  // whatever the participants can do
+      static_cast<ICompleter*>(this)->AddRef();
+      *out = static_cast<ICompleter*>(this);
+      return S_OK;
+    }
+  }
+  return WithFaces::InternalQueryInterface(iid, out);
+}
+
 HRESULT BrokerCompositeLocator::Clone(IUnknown** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -154,6 +167,15 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     GetPropertyStrings(set, u"CL.AddrTypePriority", &types);
     Check(ReadAddressTypePriorities(types, &settings_.address_types));
     ReadLocalization();
+
+    log_step(u"Initialize Hotfix");
+    if (auto fixes = std::make_unique<HotFixService>(); Succeeded(fixes->ReadSettings(set))) {
+      hot_fixes_ = std::move(fixes);
+    }
+    log_step(u"Initialize suggest locator");
+    suggestions_.reset();
+    auto suggestions = std::make_shared<SuggestionService>();
+    if (IsThere(suggestions->ReadSettings(set, default_path))) suggestions_ = suggestions;
 
     GetPropertyAsLong(set, u"GeoNameMatchThreshold", &settings_.geo_name_threshold, 100);
     if (settings_.geo_name_threshold < 0) return E_INVALIDARG;
@@ -702,6 +724,28 @@ HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressE
     return MakeObject<CAddressEstimate>(
                AddressEstimateRecord{static_cast<int32_t>(kind), description, prepared.text})
         .CopyTo(out);
+  });
+}
+
+HRESULT BrokerCompositeLocator::Suggest(IPropertySet* request, IArray** out) {
+  if (!request) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    std::shared_ptr<SuggestionService> service;
+    ComPtr<ISpatialReference> reference;
+    {
+      const HmAutoLock guard(lock_);
+      if (!suggestions_) return E_UNEXPECTED;
+      service = suggestions_;
+      Variant value;
+      if (request->GetProperty(u"location", value.Out()) == S_OK ||
+          request->GetProperty(u"searchExtent", value.Out()) == S_OK) {
+        Check(EnsureInitialized(/*hand_settings=*/false));
+        reference = Current().reference;
+      }
+    }
+    return service->Suggest(request, reference.Get(), out);  // others need not wait for the server
   });
 }
 

@@ -12,8 +12,8 @@
 //
 // One request goes this way and ends at the first step that knows an answer:
 //
-//   key of a suggestion → category → coordinates → participants by rank, and gazetteers → names of
-//   countries
+//   key of a suggestion → category → ready answers → coordinates → participants by rank, and
+//   gazetteers → names of countries
 //
 // All members that hosts call take one lock. What runs on other threads meanwhile, the selection
 // and the dispatcher of a batch and the participants' workers, never takes it.
@@ -22,10 +22,12 @@
 
 #include "broker/broker_settings.h"
 #include "broker/field_names.h"
+#include "broker/hot_fix_service.h"
 #include "broker/locator_cache.h"
 #include "broker/result_classification.h"
 #include "broker/service/locator_matcher.h"
 #include "broker/service/ranking_client.h"
+#include "broker/suggestion_service.h"
 #include "composite/composite_locator.h"
 #include "interfaces/broker/geocode_server_component.h"
 #include "interfaces/broker/locator_matcher.h"
@@ -108,8 +110,9 @@ class BrokerCompositeLocator
                                     IPropertySet** out) override;
   HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
 
-  // Brokers do not collect the suggestions of their participants.
-  HRESULT Suggest(IPropertySet*, IArray**) override { return E_UNEXPECTED; }
+  // Those of a service on a server, see suggestion_service.h. E_UNEXPECTED without one: brokers do
+  // not collect the suggestions of their participants.
+  HRESULT Suggest(IPropertySet* request, IArray** out) override;
 
   HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
                       const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
@@ -142,6 +145,11 @@ class BrokerCompositeLocator
   HRESULT OnParticipantsRead(const ParticipantList& participants) override;
   HRESULT MatchAddress(IPropertySet* address, bool hand_settings, IPropertySet** match) override;
   HRESULT LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
+  HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
+  HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
+                             bool* skip_location_test) override;
+  // S_FALSE: its area is farther away than a reverse request may look.
+  HRESULT CheckParticipantLocation(const WL& participant, IPoint* point) override;
 
   bool ChoosesBatchByOwnCategories() const override { return false; }
   HRESULT MatchTableProcMT(const BatchRequest& request) override;
@@ -284,6 +292,8 @@ class BrokerCompositeLocator
   bool has_known_participants_ = false;             // from the cache
   std::map<String, ComPtr<ILocator>> shared_;       // by the participant's name: its LocatorAdapter
   std::unique_ptr<RankingClient> ranking_service_;  // null until it is wanted
+  std::unique_ptr<HotFixService> hot_fixes_;        // null without settings
+  std::shared_ptr<SuggestionService> suggestions_;  // the same
   bool ranks_elsewhere_ = false;
   uint64_t batch_count_ = 0, batch_rows_ = 0;  // of MatchTableWithHeuristic, for the log
 

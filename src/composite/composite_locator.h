@@ -272,6 +272,8 @@ class CompositeLocator
   HRESULT AddParticipantCandidates(const WL& participant, const Mappings& output,
                                    IArray* candidates, ComPtr<IArray>* result, int32_t* count);
   bool IsAllowedType(IPropertySet* answer) const;
+  // Into the reference of the answers, with heights where those have them.
+  HRESULT ConformShape(IGeometry* shape) const;
   // "Main" of the participant Streets becomes "Streets.Main".
   static void PrefixLocatorName(const String& participant, IPropertySet* answer);
 
@@ -358,7 +360,6 @@ class CompositeLocator
                   auto* out, bool hand_settings = true);
   bool MergeAnswer(const RequestKind& kind, const WL& participant, const ParticipantAnswer& answer,
                    ParticipantAnswer* result);
-  HRESULT ConformShape(IGeometry* shape) const;
 
   struct ReverseRequest {
     IPoint* location;

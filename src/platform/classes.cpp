@@ -3,6 +3,7 @@
 #include "platform/com/class_table.h"
 #include "platform/data/arrays.h"
 #include "platform/data/creators.h"
+#include "platform/data/feature_service.h"
 #include "platform/data/fields.h"
 #include "platform/data/metadata.h"
 #include "platform/data/names.h"
@@ -57,6 +58,7 @@ constexpr PlatformClass kClasses[] = {
     {kOdunarWorkspaceFactoryClass, u"vrelTassvirn.OdunarWorkspaceFactory.1",
      CreateOdunarWorkspaceFactory},
     {kCadWorkspaceFactoryClass, u"vrelTassvirn.CadWorkspaceFactory.1", CreateCadWorkspaceFactory},
+    {kFeatureServiceFactoryClass, nullptr, CreateFeatureServiceFactory},
     {kQueryFilterClass, nullptr, CreateQueryFilter},
     {kIndexClass, nullptr, CreateIndex},
     {kScratchTableClass, nullptr, CreateScratchTable},

@@ -18,6 +18,8 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   RatingDetailList details;
   std::vector<uint32_t> in_extent;
   HRESULT extent_status = S_OK;
+  StringArray near;  // the place that was asked for
+  double near_distance = 0;
   uint32_t recognized = 0;
   std::vector<std::pair<String, String>> disagreeing;  // texts and addresses
   std::vector<std::string> asked;
@@ -33,7 +35,11 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
     *ratings = words;
     return S_OK;
   }
-  HRESULT RateByPoint(const double*, double, LocatorRatingList*) override { return E_NOTIMPL; }
+  HRESULT RateByPoint(const double*, double distance, LocatorRatingList* ratings) override {
+    near_distance = distance;
+    for (const String& name : near) ratings->push_back({name, 1});
+    return S_OK;
+  }
   HRESULT FlagByExtent(IEnvelope*, std::vector<uint32_t>* flags) override {
     *flags = in_extent;
     return extent_status;

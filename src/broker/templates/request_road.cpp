@@ -40,6 +40,7 @@ void RequestRoad::Answer(IPropertySet* values, bool hand_settings) {
   if (MatchByMagicKey() == Step::kDone) return;
   values->RemoveProperty(u"magicKey");
   if (has_category) return MatchByCategory(categories);
+  if (MatchByHotFix() == Step::kDone) return;
   if (MatchByCoordinates(/*with_grids=*/false) == Step::kDone) return;
   if (broker_.UsesThreads()) return MatchInParallel();
   MatchInTurn();
@@ -162,6 +163,33 @@ RequestRoad::Step RequestRoad::MatchByMagicKey() {
     marks_[at] = Take(participant, answer);
   }
   Finish();
+  Report();
+  return Step::kDone;
+}
+
+// ---- Ready answers ----------------------------------------------------------------------------
+
+RequestRoad::Step RequestRoad::MatchByHotFix() {
+  if (!broker_.hot_fixes_ || kind_.result == RequestKind::kFlag) return Step::kGoOn;
+  const BrokerCompositeLocator::InputName& line = broker_.input_names_.at(0);
+  IPropertySet* const values = request_.values.Get();
+  String text;
+  if (Failed(GetPropertyAsString(values, line.name.c_str(), &text)) &&
+      Failed(GetPropertyAsString(values, line.alias.c_str(), &text))) {
+    return Step::kGoOn;
+  }
+  ComPtr<IPropertySet> found;
+  if (broker_.hot_fixes_->Match(text, values, found.Out()) != S_OK) return Step::kGoOn;
+  Variant value;
+  found->GetProperty(u"Shape", value.Out());
+  if (const auto shape = ObjectOf<IGeometry>(value)) Check(broker_.ConformShape(shape.Get()));
+  if (kind_.result == RequestKind::kCandidates) {
+    result_.candidates = NewArray();
+    Check(result_.candidates->Add(found.Get()));
+  } else {
+    result_.match = found;
+  }
+  has_match_ = true;
   Report();
   return Step::kDone;
 }

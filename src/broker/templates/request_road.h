@@ -2,9 +2,10 @@
 //
 //   1. the participant that a suggestion names
 //   2. the participants of a category, when the request names one
-//   3. participants that know coordinates
-//   4. participants by rank, tier after tier, and gazetteers
-//   5. participants that know the names of countries
+//   3. answers that are ready for a text in one line
+//   4. participants that know coordinates
+//   5. participants by rank, tier after tier, and gazetteers
+//   6. participants that know the names of countries
 //
 //   RequestRoad road(this, kFindCandidates);
 //   HRESULT hr = road.Run(request, /*hand_settings=*/true);
@@ -47,6 +48,7 @@ class RequestRoad {
 
   void Answer(IPropertySet* values, bool hand_settings);
   Step MatchByMagicKey();
+  Step MatchByHotFix();
   Step MatchByCoordinates(bool with_grids);
   void MatchByCategory(const String& categories);
 

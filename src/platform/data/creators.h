@@ -27,6 +27,7 @@ ClassCreator CreatePersonalWorkspaceFactory;
 ClassCreator CreateEnterpriseWorkspaceFactory;
 ClassCreator CreateOdunarWorkspaceFactory;
 ClassCreator CreateCadWorkspaceFactory;
+ClassCreator CreateFeatureServiceFactory;
 ClassCreator CreateQueryFilter;
 ClassCreator CreateIndex;
 ClassCreator CreateScratchTable;

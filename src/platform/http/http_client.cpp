@@ -85,7 +85,7 @@ class HttpClient::Transfer {
   Transfer(const Transfer&) = delete;
   Transfer& operator=(const Transfer&) = delete;
 
-  HRESULT Get(std::string address, HttpAnswer* out);
+  HRESULT Fetch(std::string address, const std::string* form, HttpAnswer* out);  // null: GET
 
   std::mutex mutex;
   uint32_t seconds = 10;
@@ -127,7 +127,7 @@ void HttpClient::Transfer::MakeHeaderList() {
   }
 }
 
-HRESULT HttpClient::Transfer::Get(std::string address, HttpAnswer* out) {
+HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form, HttpAnswer* out) {
   end_ = Clock::now() + std::chrono::seconds(seconds);
   MakeHeaderList();
   bool was_secure = false;
@@ -154,6 +154,12 @@ HRESULT HttpClient::Transfer::Get(std::string address, HttpAnswer* out) {
     Set(CURLOPT_URL, address.c_str());
     Set(CURLOPT_HTTPHEADER, host == first_host ? header_list_ : nullptr);
     Set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<int64_t>(left, 1)));
+    if (form) {
+      Set(CURLOPT_POSTFIELDSIZE, static_cast<long>(form->size()));
+      Set(CURLOPT_POSTFIELDS, form->c_str());
+    } else {
+      Set(CURLOPT_HTTPGET, 1L);
+    }
     if (const CURLcode code = curl_easy_perform(handle_); code != CURLE_OK) {
       fail(code == CURLE_WRITE_ERROR ? "The answer is too long." : curl_easy_strerror(code));
       return E_FAIL;
@@ -161,6 +167,10 @@ HRESULT HttpClient::Transfer::Get(std::string address, HttpAnswer* out) {
     char* next = nullptr;
     curl_easy_getinfo(handle_, CURLINFO_REDIRECT_URL, &next);
     if (!next) break;
+    if (form) {
+      fail("The server leads to another address.");
+      return E_FAIL;
+    }
     address = next;
   }
   long status = 0;
@@ -202,6 +212,14 @@ HRESULT HttpClient::SetHeader(std::u16string_view name, std::u16string_view valu
 }
 
 HRESULT HttpClient::Get(std::u16string_view address, HttpAnswer* out) {
+  return Fetch(address, nullptr, out);
+}
+
+HRESULT HttpClient::Post(std::u16string_view address, const std::string& form, HttpAnswer* out) {
+  return Fetch(address, &form, out);
+}
+
+HRESULT HttpClient::Fetch(std::u16string_view address, const std::string* form, HttpAnswer* out) {
   *out = {};
   return Guard([&] {
     const std::optional<std::string> escaped = Escape(address);
@@ -210,7 +228,7 @@ HRESULT HttpClient::Get(std::u16string_view address, HttpAnswer* out) {
       return E_INVALIDARG;
     }
     const std::lock_guard lock(transfer_->mutex);
-    return transfer_->Get(*escaped, out);
+    return transfer_->Fetch(*escaped, form, out);
   });
 }
 

@@ -46,8 +46,12 @@ class HttpClient {
   // status: a whole answer has come. E_INVALIDARG: refused, nothing was sent. E_FAIL: no whole
   // answer.
   HRESULT Get(std::u16string_view address, HttpAnswer* out);
+  // Sends a form, "a=1&b=2", which may be secret: a server that leads elsewhere gives E_FAIL.
+  HRESULT Post(std::u16string_view address, const std::string& form, HttpAnswer* out);
 
  private:
+  HRESULT Fetch(std::u16string_view address, const std::string* form, HttpAnswer* out);
+
   class Transfer;
   const std::unique_ptr<Transfer> transfer_;
 };

@@ -105,28 +105,113 @@ void HttpParameters::Add(std::u16string_view name, double value) {
   Add(name, ToWide({text, std::to_chars(text, std::end(text), value).ptr}));
 }
 
+// ---- Login -------------------------------------------------------------------------------------
+
+struct JsonClient::Login {
+  String user, password, token_service;
+  bool IsWanted() const { return !user.empty() && !token_service.empty(); }
+};
+
+namespace {
+
+String TextOf(IPropertySet* set, const char16_t* name) {
+  Variant value;
+  if (!set || Failed(set->GetProperty(name, value.Out()))) return {};
+  return value.Kind() == VT_BSTR ? String(ViewOf(value.Get().bstrVal)) : String();
+}
+
+// The names of the login. What a server answers instead of a status is an object "error".
+constexpr char16_t kUser[] = u"username", kPassword[] = u"password", kFormat[] = u"f",
+                   kToken[] = u"token", kError[] = u"error";
+
+// Where secrets may go.
+bool IsSafe(const UrlParts& address) {
+  return address.scheme == u"https" ||
+         (address.scheme == u"http" && (address.host == u"localhost" || address.host == u"::1" ||
+                                        address.host.starts_with(u"127.")));
+}
+
+bool IsSameServer(const UrlParts& a, const UrlParts& b) {
+  return CompareNoCase(a.host, b.host) == 0;
+}
+
+bool IsRefusal(const HttpAnswer& answer, const std::optional<Json>& json) {
+  constexpr int32_t kUnauthorized = 401, kForbidden = 403;
+  return answer.status == kUnauthorized || answer.status == kForbidden ||
+         (json && (json->Object(kError) || json->Text(kError)));
+}
+
+}  // namespace
+
 void JsonClient::SetConnection(IPropertySet* connection) {
   const std::lock_guard lock(mutex_);
   connection_ = ComPtr(connection);
+  trusted_token_service_ = TextOf(connection, u"TokenServiceUrl");
+}
+
+// A token that the server has refused is asked for anew.
+HRESULT JsonClient::GetToken(const Login& login, bool is_refused, String* token) {
+  const std::lock_guard lock(mutex_);
+  const String owner = login.token_service + u'\n' + login.user + u'\n' + login.password;
+  if (is_refused || owner != token_owner_) {
+    token_.clear();
+    token_owner_.clear();
+    HttpParameters form;
+    form.Add(kUser, login.user);
+    form.Add(kPassword, login.password);
+    form.Add(kFormat, u"json");
+    HttpAnswer answer;
+    if (Failed(client_.Post(login.token_service, ToUtf8(form.Text()), &answer))) return E_FAIL;
+    const std::optional<Json> json = Json::Parse(answer.body);
+    const auto given = json ? json->Text(kToken) : std::nullopt;
+    if (answer.status >= 400 || !given || given->empty()) return E_ACCESSDENIED;
+    token_ = *given;
+    token_owner_ = owner;
+  }
+  *token = token_;
+  return S_OK;
 }
 
 HRESULT JsonClient::Send(std::u16string_view address, const HttpParameters& parameters, Json* out) {
   *out = {};
   return Guard([&] {
     Variant timeout;
+    Login login;
+    String trusted;
     {
       const std::lock_guard lock(mutex_);
       if (connection_) connection_->GetProperty(u"HTTPTIMEOUT", timeout.Out());
+      login = {TextOf(connection_.Get(), u"USER"), TextOf(connection_.Get(), u"PASSWORD"),
+               TextOf(connection_.Get(), u"TokenServiceUrl")};
+      trusted = trusted_token_service_;
     }
     client_.SetTimeout(timeout.Kind() == VT_I4 ? static_cast<uint32_t>(timeout.Get().lVal) : 10);
-    HttpAnswer answer;
-    const String whole = String(address) + u"?" + parameters.Text();
-    if (HRESULT hr = client_.Get(whole, &answer); Failed(hr)) return hr;
-    std::optional<Json> read;
-    if (answer.status < 400) read = Json::Parse(answer.body);
-    if (!read) return E_FAIL;
-    *out = std::move(*read);
-    return S_OK;
+    if (login.IsWanted()) {
+      const UrlParts server = SplitUrl(address), service = SplitUrl(login.token_service);
+      if (!IsSafe(server) || !IsSafe(service) ||
+          (login.token_service != trusted && !IsSameServer(server, service))) {
+        return E_ACCESSDENIED;
+      }
+    }
+    for (bool is_repeated = false;; is_repeated = true) {
+      HttpParameters all = parameters;
+      if (login.IsWanted()) {
+        String token;
+        if (HRESULT hr = GetToken(login, is_repeated, &token); Failed(hr)) return hr;
+        all.Add(kToken, token);
+      }
+      HttpAnswer answer;
+      const String whole = String(address) + u"?" + all.Text();
+      if (HRESULT hr = client_.Get(whole, &answer); Failed(hr)) return hr;
+      std::optional<Json> read = Json::Parse(answer.body);
+      if (login.IsWanted() && IsRefusal(answer, read)) {
+        if (is_repeated) return E_ACCESSDENIED;
+        continue;
+      }
+      if (answer.status >= 400 || !read) return E_FAIL;
+      *out = std::move(*read);
+      return S_OK;
+    }
   });
 }
 

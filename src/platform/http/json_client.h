@@ -53,15 +53,26 @@ class HttpParameters {
 
 class JsonClient {
  public:
-  // Kept and read anew at every request: "HTTPTIMEOUT" in seconds. Null for none. There is no login
-  // yet.
+  // Kept and read anew at every request: "HTTPTIMEOUT" in seconds, and "USER", "PASSWORD" and
+  // "TokenServiceUrl" for a login. Null for none.
+  //
+  // With a user and a token service, the password goes to that service for a token, which goes with
+  // each request. Both only to secure addresses and to this machine. A token service that is
+  // written into the set later, say because a server named it, must lie on the server that is
+  // asked.
   void SetConnection(IPropertySet* connection);
-  // S_OK only for a status below 400 and an answer that is one JSON object.
+  // S_OK only for a status below 400 and an answer that is one JSON object. E_ACCESSDENIED for a
+  // refused login.
   HRESULT Send(std::u16string_view address, const HttpParameters& parameters, Json* out);
 
  private:
-  std::mutex mutex_;
+  struct Login;
+  HRESULT GetToken(const Login& login, bool is_refused, String* token);
+
+  std::mutex mutex_;  // of all but the client
   ComPtr<IPropertySet> connection_;
+  String trusted_token_service_;  // that the connection named from the beginning
+  String token_, token_owner_;    // the owner: service, user and password
   HttpClient client_;
 };
 

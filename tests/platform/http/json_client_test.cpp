@@ -52,6 +52,58 @@ TEST(JsonClient, SendsParametersAndTakesObjects) {
   EXPECT_FALSE(answer.Text(u"ok"));
 }
 
+TEST(JsonClient, LogsInWhereItMay) {
+  std::string good_token = "second";
+  int given = 0;
+  HttpServer server([&](const std::string& path) {
+    if (path == "/token") {
+      return HttpServer::Answer(200,
+                                ++given == 1 ? R"({"token":"first"})" : R"({"token":"second"})");
+    }
+    const bool is_known = path.find("token=" + good_token) != path.npos;
+    return is_known ? HttpServer::Answer(200, R"({"ok":"yes"})")
+                    : HttpServer::Answer(given % 2 ? 401 : 200, R"({"error":{"code":498}})");
+  });
+  HttpServer other([](const std::string&) { return HttpServer::Answer(200, R"({"token":"x"})"); });
+  const ComPtr<IPropertySet> connection = NewPropertySet();
+  const auto set = [&](const char16_t* name, const String& value) {
+    connection->SetProperty(name, Variant(value));
+  };
+  set(u"USER", u"M\u00FCller");
+  set(u"PASSWORD", u"a&b");
+  set(u"TokenServiceUrl", server.Address(u"/token"));
+  JsonClient client;
+  client.SetConnection(connection.Get());
+  HttpParameters parameters;
+  parameters.Add(u"f", u"json");
+  Json answer;
+  const auto send = [&] { return client.Send(server.Address(u"/find"), parameters, &answer); };
+
+  EXPECT_EQ(S_OK, send());
+  EXPECT_EQ(u"yes", answer.Text(u"ok"));
+  EXPECT_EQ(S_OK, send());
+  EXPECT_EQ(given, 2) << "the first one was refused, the second one serves again";
+  const std::vector<std::string> requests = server.Requests();
+  EXPECT_TRUE(requests[0].starts_with("POST /token HTTP"));
+  EXPECT_TRUE(requests[0].ends_with("\r\n\r\nusername=M%C3%BCller&password=a%26b&f=json"));
+  EXPECT_TRUE(requests[1].starts_with("GET /find?f=json&token=first HTTP"));
+  good_token = "none";
+  EXPECT_EQ(E_ACCESSDENIED, send());
+
+  // What was not there from the beginning must lie on the server that is asked.
+  const size_t asked = server.Requests().size();
+  String elsewhere = other.Address(u"/token");
+  elsewhere.replace(elsewhere.find(u"127.0.0.1"), 9, u"127.0.0.2");
+  for (const String& service : {elsewhere, String(u"http://192.0.2.1/token")}) {
+    set(u"TokenServiceUrl", service);
+    EXPECT_EQ(E_ACCESSDENIED, send());
+  }
+  EXPECT_EQ(asked, server.Requests().size());
+  EXPECT_EQ(0u, other.ConnectionCount());
+  client.SetConnection(connection.Get());  // named from the beginning, but not secure
+  EXPECT_EQ(E_ACCESSDENIED, send());
+}
+
 }  // namespace
 
 }  // namespace Vrel

@@ -1,0 +1,201 @@
+#include "broker/hot_fix_service.h"
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+#include "index/access/data_manager.h"
+#include "index/search/search_strategies.h"
+#include "interfaces/index/search/match_result.h"
+#include "module/values/char_set.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "platform/com/com_object.h"
+#include "platform/core/create.h"
+#include "platform/data/feature_service.h"
+#include "platform/data/fields.h"
+#include "platform/data/property_set.h"
+#include "platform/data/rows.h"
+#include "platform/data/tables.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+namespace {
+
+// "12 Main St., Ulm" and "12  MAIN ST. ULM" are one name.
+String KeyOf(std::u16string_view text) {
+  static const CCharSet separators = [] {
+    CCharSet set;
+    set.InitFromChars(u" \t\n\r+=!@#$%^&*()-_~`;:[]{}|\\/?><,");
+    return set;
+  }();
+  String key;
+  for (const char16_t unit : text) {
+    if (!separators.Contains(unit) && !IsSpace(unit)) {
+      key += unit;
+    } else if (!key.empty() && key.back() != u' ') {
+      key += u' ';
+    }
+  }
+  if (key.ends_with(u' ')) key.pop_back();
+  MakeUpper(&key);
+  return key;
+}
+
+}  // namespace
+
+// ---- One reading of the service ----------------------------------------------------------------
+
+class HotFixList {
+ public:
+  HotFixList(const String& service, const String& name_field) {  // throws StatusError
+    const auto factory = CreateObject<IFeatureServiceFactory>(kFeatureServiceFactoryClass);
+    if (!factory) throw std::bad_alloc();
+    ComPtr<IWorkspace> workspace;
+    ComPtr<ITable> table;
+    ComPtr<ICursor> cursor;
+    ComPtr<IFields> fields;
+    Check(factory->OpenFromText((u"DATABASE=" + service).c_str(), workspace.Out()));
+    Check(workspace.As<ITableStore>()->OpenTable(u"0", table.Out()));
+    Check(table->OpenCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+    Check(cursor->GetFields(fields.Out()));
+    const int32_t name_column = FindField(fields.Get(), name_field.c_str());
+    if (name_column < 0) throw StatusError{E_FAIL};
+    StringArray names;
+    int32_t count = 0;
+    Check(fields->GetCount(&count));
+    for (int32_t i = 0; i < count; ++i) {
+      ComPtr<IField> field;
+      BString name;
+      Check(fields->GetField(i, field.Out()));
+      Check(field->GetName(name.Out()));
+      names.push_back(name.Str());
+    }
+
+    std::map<String, std::vector<size_t>> places;
+    for (ComPtr<IRow> row; IsThere(cursor->NextRow(row.Out()));) {
+      const ComPtr<IPropertySet> entry = NewPropertySet();
+      for (int32_t i = 0; i < count; ++i) {
+        Variant value;
+        Check(row->GetValue(i, value.Out()));
+        Check(entry->SetProperty(names[i].c_str(), value));
+        if (i != name_column) continue;
+        if (String key = KeyOf(VariantToText(value)); !key.empty()) {
+          places[key].push_back(entries_.size());
+        }
+      }
+      entries_.push_back(entry);
+    }
+
+    std::vector<const char16_t*> keys;
+    for (auto& [key, entries] : places) keys.push_back(key.c_str());
+    std::vector<uint32_t> positions(keys.size());
+    Check(CreateMemoryDictionary(keys.data(), static_cast<uint32_t>(keys.size()), positions.data(),
+                                 dictionary_.Out()));
+    for (const uint32_t position : positions) {
+      if (position < keys.size()) entries_of_key_.push_back(places[keys[position]]);
+    }
+    Check(CreateSoundexLikeStrategy(nullptr, nullptr, strategy_.Out()));
+  }
+
+  // Null without one.
+  ComPtr<IPropertySet> Find(const String& text, IEnvelope* extent) const {
+    const String key = KeyOf(text);
+    const auto length = static_cast<uint32_t>(key.size());
+    ComPtr<IMatchResult> matches;
+    ComPtr<IMatch> match;
+    uint32_t matched = 0;
+    if (length == 0 || entries_of_key_.empty()) return {};
+    const HRESULT hr = dictionary_->Match(key.c_str(), length, nullptr, /*own_words_only=*/true,
+                                          strategy_.Get(), /*prefix_mode=*/false, matches.Out());
+    if (hr == E_FAIL) return {};  // nothing sounds like it
+    Check(hr);
+    Check(matches->Reset());
+    if (!IsThere(matches->Next(match.Out()))) return {};
+    Check(match->GetValue(&matched));
+    if (matched < length) return {};
+
+    std::vector<CGGSDHit> hits;
+    Check(match->Reset());
+    for (CGGSDHit hit; IsThere(match->NextRecord(&hit));) hits.push_back(hit);
+    std::ranges::stable_partition(hits, &CGGSDHit::exact);
+    for (const CGGSDHit& hit : hits) {
+      for (const size_t at : entries_of_key_.at(hit.id)) {
+        if (!extent || LiesIn(extent, entries_[at].Get())) return entries_[at];
+      }
+    }
+    return {};
+  }
+
+ private:
+  // One without a shape may lie anywhere.
+  static bool LiesIn(IEnvelope* extent, IPropertySet* entry) {
+    Variant value;
+    entry->GetProperty(u"Shape", value.Out());
+    const auto shape = ObjectOf<IGeometry>(value);
+    if (!shape) return true;
+    ComPtr<IEnvelope> common;
+    VARIANT_BOOL is_empty = VARIANT_TRUE;
+    Check(CloneAs(extent, common.Out()));
+    return Succeeded(common->Intersect(shape.Get())) && Succeeded(common->IsEmpty(&is_empty)) &&
+           !is_empty;
+  }
+
+  std::vector<ComPtr<IPropertySet>> entries_;        // in the service's order
+  std::vector<std::vector<size_t>> entries_of_key_;  // by the dictionary's keys
+  ComPtr<IDictionary> dictionary_;
+  ComPtr<ISearchStrategy> strategy_;  // for one thread at a time
+};
+
+// ---- The service -------------------------------------------------------------------------------
+
+HotFixService::HotFixService() = default;
+HotFixService::~HotFixService() = default;
+
+HRESULT HotFixService::ReadSettings(IPropertySet* properties) {
+  if (!properties) return E_INVALIDARG;
+  return Guard([&] {
+    String user, password;
+    Check(GetPropertyAsString(properties, u"HotFix.FeatureService", &service_));
+    Check(GetPropertyAsString(properties, u"HotFix.User", &user));
+    Check(GetPropertyAsString(properties, u"HotFix.Password", &password));
+    Check(GetPropertyAsString(properties, u"HotFix.NameField", &name_field_));
+    double hours = 1;
+    GetPropertyAsDouble(properties, u"HotFix.RefreshIntervalHours", &hours, 1);
+    interval_ = std::chrono::duration<double>(hours * 3600);
+    Load();
+  });
+}
+
+void HotFixService::Load() {
+  std::shared_ptr<const HotFixList> list;
+  Guard([&] { list = std::make_shared<HotFixList>(service_, name_field_); });
+  const HmAutoLock guard(lock_);
+  if (list) list_ = std::move(list);
+  loaded_ = Clock::now();
+}
+
+bool HotFixService::IsOutdated() {
+  const HmAutoLock guard(lock_);
+  return Clock::now() - loaded_ > interval_;
+}
+
+HRESULT HotFixService::Match(const String& text, IPropertySet* request, IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!request) return E_INVALIDARG;
+  return Guard([&] {
+    if (IsOutdated()) Load();
+    Variant value;
+    ComPtr<IEnvelope> extent;
+    request->GetProperty(u"searchExtent", value.Out());
+    if (const auto shape = ObjectOf<IGeometry>(value)) Check(shape->GetEnvelope(extent.Out()));
+    const HmAutoLock guard(lock_);
+    const ComPtr<IPropertySet> found = list_ ? list_->Find(text, extent.Get()) : nullptr;
+    return found ? CopyPropertySet(found.Get(), out) : S_FALSE;
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,53 @@
+// Ready answers for addresses that the participants get wrong. They are the features of a service;
+// one of their fields holds the address text that each of them answers.
+//
+//   HotFix.FeatureService = /data/fixes.gpkg     HotFix.NameField = Address
+//   HotFix.User, HotFix.Password                 HotFix.RefreshIntervalHours = 1
+//
+// User and password have to be there and are not used. The features are read at once and again by
+// the first request after the interval; while they cannot be read, the old ones stay.
+#ifndef BROKER_HOT_FIX_SERVICE_H_
+#define BROKER_HOT_FIX_SERVICE_H_
+
+#include <chrono>
+#include <memory>
+
+#include "platform/com/com.h"
+#include "platform/core/lock.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+class HotFixList;
+struct IPropertySet;
+
+class HotFixService {
+ public:
+  HotFixService();
+  ~HotFixService();
+
+  // A failure when a setting is missing. That the service cannot be read is none.
+  HRESULT ReadSettings(IPropertySet* properties);
+
+  // The feature whose name sounds like the text, which then says nothing beside it. Separators
+  // and letter case do not count. With several, those whose names are written so go first, then
+  // those that come first in the service. With a "searchExtent" only what lies in it. The answer is
+  // the caller's own. S_FALSE without one.
+  HRESULT Match(const String& text, IPropertySet* request, IPropertySet** out);
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  void Load();
+  bool IsOutdated();
+
+  String service_, name_field_;
+  std::chrono::duration<double> interval_{3600};
+
+  HmCriticalSection lock_;  // of the next two
+  Clock::time_point loaded_;
+  std::shared_ptr<const HotFixList> list_;  // null before a first success
+};
+
+}  // namespace Vrel
+
+#endif  // BROKER_HOT_FIX_SERVICE_H_

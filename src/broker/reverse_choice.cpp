@@ -1,0 +1,79 @@
+// Whom the broker asks for the address of a place: the participants of the categories that the
+// request names, and of those only the ones whose own area is near.
+#include <algorithm>
+
+#include "broker/broker_composite_locator.h"
+#include "module/values/properties.h"
+#include "module/values/units.h"
+
+namespace Vrel {
+
+HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, ChosenParticipants* out,
+                                                   bool* skip_location_test) {
+  return Guard([&] {
+    out->clear();
+    StringArray categories;
+    const bool has_category = options &&
+                              Succeeded(GetPropertyStrings(options, u"category", &categories)) &&
+                              categories.size() == 1;
+    std::vector<int32_t> classes;
+    if (has_category && !SelectLocatorsByCategory(nullptr, categories[0], &classes)) return S_OK;
+    const auto serves = [](const WL& participant, int32_t category_class) {
+      const ParticipantFlags& flags = participant.flags;
+      const bool is_ordinary = KindOf(participant) == kOrdinary;
+      switch (category_class) {
+        case kPopulatedPlaces:
+          return is_ordinary || (flags.gazetteer && flags.use_in_batch);
+        case kPostalAreas:
+        case kAddresses:
+          return is_ordinary;
+        case kPointsOfInterest:
+          return flags.gazetteer && !flags.use_in_batch;
+        default:
+          return category_class == kCoordinateSystems && flags.geo_coordinate;
+      }
+    };
+    // Coordinates are known everywhere.
+    *skip_location_test = std::ranges::find(classes, kCoordinateSystems) != classes.end();
+    for (const auto& participant : Current().participants) {
+      if (!has_category || std::ranges::any_of(classes, [&](int32_t category_class) {
+            return serves(*participant, category_class);
+          })) {
+        out->push_back({participant.get(), 0});
+      }
+    }
+    return S_OK;
+  });
+}
+
+HRESULT BrokerCompositeLocator::CheckParticipantLocation(const WL& participant, IPoint* point) {
+  if (!point) return E_INVALIDARG;
+  return Guard([&] {
+    double place[2], distance;
+    int32_t units;
+    MapUnit map_unit;
+    Check(point->GetXY(&place[0], &place[1]));
+    Check(GetReverseDistance(&distance));
+    Check(GetReverseDistanceUnits(&units));
+    Check(GetSpatialReferenceInfo(participant.spatial_reference.Get(), &map_unit));
+    distance = DistanceToMapUnits(distance, static_cast<DistanceUnit>(units), map_unit);
+
+    LocatorRatingList near;
+    if (ranks_elsewhere_) {
+      const SharedRequestRow row{
+          .kind = SharedRequestRow::kPoint, .x = place[0], .y = place[1], .distance = distance};
+      Check(RankingClient::StatusOf(ranking_service_->Ask(row, &near)));
+      CompleteNames(&near);
+    } else {
+      ComPtr<CLocatorMatcherI> matcher;
+      Check(GetMatcher(&matcher));
+      Check(matcher->RateByPoint(place, distance, &near));
+    }
+    const bool is_near = std::ranges::any_of(near, [&](const LocatorRating& each) {
+      return CompareNoCase(each.name, participant.name) == 0;
+    });
+    return is_near ? S_OK : S_FALSE;
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,166 @@
+#include "broker/suggestion_service.h"
+
+#include <algorithm>
+
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "module/workspaces/locator_connection.h"
+#include "platform/com/com_object.h"
+#include "platform/data/arrays.h"
+#include "platform/data/property_set.h"
+#include "platform/data/server_connection.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+namespace {
+
+// Where the services of a server begin: "https://h/x/services/y" gives "https://h/x/rest/".
+String BaseOf(IPropertySet* connection) {
+  String base;
+  if (Failed(GetPropertyAsString(connection, u"restUrl", &base))) {
+    Check(GetPropertyAsString(connection, u"url", &base));
+    if (!base.ends_with(u'/')) base += u'/';
+    constexpr std::u16string_view kServices = u"/services/";
+    for (size_t i = 0; i + kServices.size() <= base.size(); ++i) {
+      if (CompareNoCase(std::u16string_view(base).substr(i, kServices.size()), kServices) != 0) {
+        continue;
+      }
+      base = base.substr(0, i) + u"/rest/";
+      break;
+    }
+  }
+  if (!base.ends_with(u'/')) base += u'/';
+  return base;
+}
+
+// The first of the names that the request has; false when it has none. E_FAIL for no text.
+bool ReadText(IPropertySet* request, std::initializer_list<const char16_t*> names, String* out) {
+  for (const char16_t* name : names) {
+    Variant value;
+    if (request->GetProperty(name, value.Out()) != S_OK) continue;
+    if (value.Kind() != VT_BSTR) throw StatusError{E_FAIL};
+    *out = VariantToText(value);
+    return true;
+  }
+  return false;
+}
+
+// A copy in coordinates of the reference; null when the request has none. E_FAIL for another
+// object.
+template <class Shape>
+ComPtr<Shape> ReadPlace(IPropertySet* request, const char16_t* name, ISpatialReference* reference) {
+  Variant value;
+  ComPtr<Shape> copy;
+  if (request->GetProperty(name, value.Out()) != S_OK) return copy;
+  const auto shape = ObjectOf<Shape>(value);
+  if (!shape) throw StatusError{E_FAIL};
+  Check(CloneAs(shape.Get(), copy.Out()));
+  Check(copy->Project(reference));
+  return copy;
+}
+
+String TextOf(double number) { return VariantToText(Variant(number)); }
+
+}  // namespace
+
+HRESULT SuggestionService::ReadSettings(IPropertySet* properties, const String& folder) {
+  return Guard([&] {
+    String text, name;
+    if (Failed(GetPropertyAsString(properties, u"Suggestions.LocWks", &text))) return S_FALSE;
+    ComPtr<ILocatorWorkspaceName> workspace;
+    ComPtr<IServerConnection> server;
+    ComPtr<IPropertySet> connection;
+    Check(ParseConnectionText(text, folder, workspace.Out()));
+    const auto remote = workspace.As<ILocatorWorkspaceName2>();
+    if (!remote) return E_NOINTERFACE;
+    Check(remote->GetServerConnection(server.Out()));
+    Check(server->GetProperties(connection.Out()));
+    client_.SetConnection(connection.Get());
+
+    const String base = BaseOf(connection.Get());
+    Check(GetPropertyAsString(properties, u"Suggestions.LocName", &name));
+    address_ = base + u"services/" + name + u"/GeocodeServer/suggest";
+    int32_t seconds = 0;
+    if (Succeeded(GetPropertyAsLong(properties, u"Suggestions.ServiceTimeout", &seconds))) {
+      Check(connection->SetProperty(u"HTTPTIMEOUT", Variant(seconds)));
+    }
+    FindTokenService(connection.Get(), base);
+    return S_OK;
+  });
+}
+
+// Who logs in has to know where. A server that does not say it may need no login.
+void SuggestionService::FindTokenService(IPropertySet* connection, const String& base) {
+  String user, service;
+  if (Failed(GetPropertyAsString(connection, u"USER", &user)) || user.empty() ||
+      Succeeded(GetPropertyAsString(connection, u"TokenServiceUrl", &service))) {
+    return;
+  }
+  HttpParameters parameters;
+  parameters.Add(u"f", u"json");
+  Json answer;
+  JsonClient client;
+  if (Failed(client.Send(base + u"info", parameters, &answer))) return;
+  const auto login = answer.Object(u"authInfo");
+  const auto address = login ? login->Text(u"tokenServicesUrl") : std::nullopt;
+  if (address) Check(connection->SetProperty(u"TokenServiceUrl", Variant(*address)));
+}
+
+HRESULT SuggestionService::Suggest(IPropertySet* request, ISpatialReference* reference,
+                                   IArray** out) {
+  if (!request) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    HttpParameters parameters;
+    String text;
+    if (!ReadText(request, {u"text", u"Single Line Input"}, &text)) return E_FAIL;
+    parameters.Add(u"text", text);
+    if (ReadText(request, {u"category"}, &text)) parameters.Add(u"category", text);
+    if (ReadText(request, {u"CountryCode", u"sourceCountry"}, &text)) {
+      parameters.Add(u"CountryCode", text);
+    }
+    Variant limit;
+    if (request->GetProperty(u"maxSuggestions", limit.Out()) == S_OK) {
+      parameters.Add(u"maxSuggestions", VariantToText(limit));
+    }
+    if (const auto location = ReadPlace<IPoint>(request, u"location", reference)) {
+      double x, y, distance = 0;
+      Check(location->GetXY(&x, &y));
+      GetPropertyAsDouble(request, u"distance", &distance);
+      parameters.Add(u"location", TextOf(x) + u", " + TextOf(y));
+      parameters.Add(u"distance", distance);
+    }
+    if (const auto extent = ReadPlace<IEnvelope>(request, u"searchExtent", reference)) {
+      double bounds[4];
+      Check(extent->GetBounds(&bounds[0], &bounds[1], &bounds[2], &bounds[3]));
+      String list;
+      for (const double bound : bounds) list += (list.empty() ? u"" : u",") + TextOf(bound);
+      parameters.Add(u"searchExtent", list);
+    }
+    parameters.Add(u"f", u"json");
+
+    Json answer;
+    Check(client_.Send(address_, parameters, &answer));
+    const auto suggestions = answer.Array(u"suggestions");
+    if (!suggestions) return E_FAIL;
+    const ComPtr<IArray> rows = NewArray();
+    for (int32_t i = 0; i < suggestions->Count(); ++i) {
+      const auto suggestion = suggestions->At(i);
+      const auto found = suggestion ? suggestion->Text(u"text") : std::nullopt;
+      if (!found) return E_FAIL;
+      const bool is_collection = suggestion->Flag(u"isCollection").value_or(false);
+      const ComPtr<IPropertySet> row = NewPropertySet();
+      Check(row->SetProperty(u"text", Variant(*found)));
+      Check(row->SetProperty(u"magicKey", Variant(suggestion->Text(u"magicKey").value_or(u""))));
+      Check(row->SetProperty(u"isCollection", Variant(static_cast<int16_t>(-is_collection))));
+      Check(rows->Add(row.Get()));
+    }
+    return rows.CopyTo(out);
+  });
+}
+
+}  // namespace Vrel

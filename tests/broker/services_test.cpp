@@ -1,0 +1,228 @@
+// What a broker asks others than its participants for: ready answers and suggestions; and whom it
+// asks for the address of a place.
+#include <filesystem>
+
+#include "broker/broker_test.h"
+#include "http_server.h"
+#include "platform/data/server_connection.h"
+#include "platform/data/store_fixture.h"
+#include "workspaces/names/server_locator_workspace.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::HasSubstr;
+
+class BrokerServices : public CompositeTest {
+ protected:
+  BrokerServices() {
+    for (const char16_t* name : {u"One", u"Places", u"Sights", u"Grid"}) {
+      At(name).find = [this, name](IPropertySet*) {
+        asked += ToUtf8(name) + " ";
+        return Answers{Match(name)};
+      };
+    }
+    definition = Definition({u"One", u"Places", u"Sights", u"Grid"});
+    for (const char16_t* key :
+         {u"CL.Places.Gazetteer", u"CL.Sights.Gazetteer", u"CL.Grid.GeoCoordinate"}) {
+      Set(key, u"True");
+    }
+    Set(u"CL.Sights.UseInBatch", u"False");
+    Set(u"BrokerDataFolder", folder / u"");
+    Set(u"DefaultPath", folder / u"");
+    broker->matcher->words = {{u"One", 3}};
+    broker->matcher->phrases = {{u"One", 40}};
+  }
+  void Set(const char16_t* key, const String& value) {
+    definition->SetProperty(key, Variant(value));
+  }
+  void Open() {
+    ASSERT_EQ(S_OK, broker->SetProperties(definition.Get()));
+    composite = broker;
+  }
+
+  ClassForTest<ServerLocatorWorkspace, kServerLocatorsClass> servers_;
+  const ComPtr<RatedBroker> broker = MakeObject<RatedBroker>();
+  ComPtr<IPropertySet> definition;
+  std::string asked;
+};
+
+// ---- Ready answers -----------------------------------------------------------------------------
+
+class HotFixes : public BrokerServices {
+ protected:
+  HotFixes() {
+    Set(u"HotFix.FeatureService", file);
+    Set(u"HotFix.User", u"");
+    Set(u"HotFix.Password", u"");
+    Set(u"HotFix.NameField", u"Name");
+    Set(u"HotFix.RefreshIntervalHours", u"0");
+  }
+  void Write(std::initializer_list<std::initializer_list<Variant>> rows) {
+    ComPtr<IWorkspace> workspace;
+    ComPtr<ITable> table;
+    ComPtr<ICursor> cursor;
+    CreateWorkspaceFile(file.c_str());
+    CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+        ->OpenFromPath(file.c_str(), 0, workspace.Out());
+    const auto tables = workspace.As<ITableStore>();
+    ASSERT_EQ(S_OK, tables->CreateTable(u"Notes", MakeFields({{u"Id", kFieldIdentifier}}).Get(),
+                                        nullptr, nullptr, nullptr, table.Out()));
+    ASSERT_EQ(S_OK, tables->CreateTable(u"Fixes",
+                                        MakeFields({{u"Id", kFieldIdentifier},
+                                                    {u"Shape", kFieldGeometry},
+                                                    {u"Name", kFieldText, 100},
+                                                    {u"Status", kFieldText, 1},
+                                                    {u"Match_addr", kFieldText, 100}})
+                                            .Get(),
+                                        nullptr, nullptr, nullptr, table.Out()));
+    table->OpenInsertCursor(VARIANT_FALSE, cursor.Out());
+    for (const auto& row : rows) ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), row, 1));
+    ASSERT_EQ(S_OK, cursor->Flush());
+  }
+  // "(none): the answer", or what a participant answers.
+  std::string Ask(const char16_t* text, const Variant& extent = {}) {
+    std::vector<std::pair<const char16_t*, Variant>> request = {{u"Street", Variant(text)}};
+    if (extent.Kind() != VT_EMPTY) request.push_back({u"searchExtent", extent});
+    return Geocode(request);
+  }
+  static Variant Around(double x, double y) {
+    const auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
+    extent->SetBounds(x - 1, y - 1, x + 1, y + 1);
+    return Variant(extent);
+  }
+
+  const String file = folder / u"fixes.gpkg";
+};
+
+TEST_F(HotFixes, AnswerBeforeAllParticipants) {
+  Write({{Variant(MakePoint(10, 48)), Variant(u"1 Main St, Springfield"), Variant(u"M"),
+          Variant(u"one state")},
+         {Variant(MakePoint(20, 50)), Variant(u"1  MAIN ST - Springfield,"), Variant(u"M"),
+          Variant(u"another state")}});
+  Open();
+  EXPECT_EQ(Ask(u" 1 main st; Springfield"), "(none): one state");
+  EXPECT_EQ(asked, "");
+  EXPECT_EQ(Ask(u"1 Main St, Springfield", Around(20, 50)), "(none): another state");
+  EXPECT_EQ(Ask(u"1 Main St, Springfield", Around(-80, 10)), "Grid: Grid");
+  EXPECT_EQ(Ask(u"1 Main St, Springfield Heights"), "Grid: Grid");
+
+  // Each caller gets a shape of his own, in the answers' coordinates.
+  for (int i = 0; i < 2; ++i) {
+    ComPtr<IArray> found;
+    ComPtr<IUnknown> first;
+    Variant shape;
+    double x = 0, y = 0;
+    ASSERT_EQ(S_OK,
+              broker->FindCandidates(
+                  NewSet({{u"Street", Variant(u"1 Main St, Springfield")}}).Get(), found.Out()));
+    ASSERT_EQ(CountOf(found.Get()), 1);
+    found->Element(0, first.Out());
+    first.As<IPropertySet>()->GetProperty(u"Shape", shape.Out());
+    const auto point = ObjectOf<IPoint>(shape);
+    ASSERT_TRUE(point);
+    point->GetXY(&x, &y);
+    EXPECT_EQ(x, 10);
+    point->SetXY(7, 7);
+  }
+}
+
+TEST_F(HotFixes, AreReadAgainAndKeptWhileTheyCannotBe) {
+  Open();  // there is no file yet
+  EXPECT_EQ(Ask(u"Elm"), "Grid: Grid");
+  Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"fixed")}});
+  EXPECT_EQ(Ask(u"Elm"), "(none): fixed");
+  std::filesystem::remove(ToUtf8(file));
+  EXPECT_EQ(Ask(u"Elm"), "(none): fixed");
+}
+
+// ---- Suggestions -------------------------------------------------------------------------------
+
+TEST_F(BrokerServices, SuggestionsComeFromAServer) {
+  HttpServer server([](const std::string& path) {
+    if (path.find("/suggest") == path.npos) return HttpServer::Answer(404, "");
+    return HttpServer::Answer(200, path.find("bad") != path.npos
+                                       ? R"({"suggestions":[{"magicKey":"k"}]})"
+                                       : R"({"suggestions":[{"text":"Ulm","magicKey":"k",
+                                             "isCollection":true},{"text":"Ulma"}]})");
+  });
+  ComPtr<IArray> found;
+  Open();
+  EXPECT_EQ(E_UNEXPECTED, broker->Suggest(NewSet({{u"text", Variant(u"Ul")}}).Get(), found.Out()));
+  Set(u"Suggestions.LocWks", u"Type=Remote;Conn=(ConnProps=(SERVERTYPE=1;CONNECTIONTYPE=2;URL=" +
+                                 server.Address(u"/x/SERVICES/y") + u"))");
+  Set(u"Suggestions.LocName", u"World");
+  Open();
+  const auto completer = QueryFor<ICompleter>(broker->Identity());
+  ASSERT_TRUE(completer);
+  const auto ask = [&](const std::vector<std::pair<const char16_t*, Variant>>& request) {
+    return completer->Suggest(NewSet(request).Get(), found.Out());
+  };
+  const ComPtr<IPoint> place = NewPoint(1113194.9079327357, 0, u"EPSG:3857");
+  ASSERT_EQ(S_OK, ask({{u"Single Line Input", Variant(u"Ul")},
+                       {u"sourceCountry", Variant(u"DE")},
+                       {u"maxSuggestions", Variant(3)},
+                       {u"location", Variant(place)}}));
+  const std::string request = server.Requests().back();
+  EXPECT_THAT(request, testing::StartsWith(
+                           "GET /x/rest/services/World/GeocodeServer/suggest?text=Ul&CountryCode=DE"
+                           "&maxSuggestions=3&location="));
+  EXPECT_THAT(request, HasSubstr("&distance=0&f=json "));
+  double x = 0, y = 0;
+  place->GetXY(&x, &y);
+  EXPECT_GT(x, 1e6) << "the caller's place is no longer his";
+  const auto row = [&](int32_t i) {
+    ComPtr<IUnknown> item;
+    found->Element(i, item.Out());
+    return Show(item.As<IPropertySet>().Get());
+  };
+  ASSERT_EQ(CountOf(found.Get()), 2);
+  EXPECT_EQ(row(0), "isCollection=-1;magicKey=k;text=Ulm");
+  EXPECT_EQ(row(1), "isCollection=0;magicKey=;text=Ulma");
+
+  EXPECT_EQ(E_FAIL, ask({{u"text", Variant(u"bad")}}));
+  EXPECT_FALSE(found);
+  EXPECT_EQ(E_FAIL, ask({{u"text", Variant(7)}}));
+  EXPECT_EQ(E_FAIL, ask({{u"City", Variant(u"Ulm")}}));
+}
+
+// ---- Places ------------------------------------------------------------------------------------
+
+TEST_F(BrokerServices, ThoseAreAskedForAnAddressWhoseAreaIsNear) {
+  const String path = folder / u"Categories.xml";
+  ASSERT_TRUE(WriteWholeFile(path, R"(<categories><category name="Address"/>
+    <category name="Town"/><category name="Sight"/><category name="Grids"/></categories>)"));
+  Set(u"CategoryPath", path);
+  Set(u"Category.Address", u"Address");
+  Set(u"Category.PopulatedPlace", u"Town");
+  Set(u"Category.POI", u"Sight");
+  Set(u"Category.CoordinateSystems", u"Grids");
+  Set(u"ReverseDistance", u"1");
+  Set(u"ReverseDistanceUnits", u"Kilometers");
+  Open();
+  const auto ask = [&](const Variant& category) {
+    asked.clear();
+    ComPtr<IPropertySet> address;
+    const ComPtr<IPropertySet> options = NewPropertySet();
+    if (category.Kind() != VT_EMPTY) options->SetProperty(u"category", category);
+    const HRESULT hr =
+        broker->ReverseGeocodeWithOptions(NewPoint(10, 48).Get(), options.Get(), address.Out());
+    return hr == S_OK ? asked : "nobody";
+  };
+  broker->matcher->near = {u"ONE", u"Sights"};
+  EXPECT_EQ(ask({}), "One ");
+  EXPECT_NEAR(broker->matcher->near_distance, 0.0089932, 1e-7);
+  EXPECT_EQ(ask(Variant(u"Sight")), "Sights ");
+  EXPECT_EQ(ask(Variant(u"Town")), "One ");
+  EXPECT_EQ(ask(Variant(u"Grids")), "Grid ");  // wherever the place is
+  EXPECT_EQ(ask(Variant(u"Castle")), "nobody");
+  broker->matcher->near = {u"Places"};
+  EXPECT_EQ(ask({}), "Places ");
+  EXPECT_EQ(ask(Variant(u"Address")), "nobody");
+  EXPECT_EQ(ask(Variant(u"Address,Town")), "Places ");
+}
+
+}  // namespace
+
+}  // namespace Vrel
