@@ -164,7 +164,11 @@ void MatchTenThousandRows(benchmark::State& state) {
 }
 BENCHMARK(MatchTenThousandRows)->Iterations(3)->Unit(benchmark::kSecond);
 
-double PeakMiB() {
+// The most memory that the process has while it runs `body`.
+template <class Body>
+double PeakMiB(Body body) {
+  std::ofstream("/proc/self/clear_refs") << 5;  // forgets the peak so far
+  body();
   std::ifstream in("/proc/self/status");
   for (std::string word; in >> word;) {
     double kilobytes;
@@ -177,10 +181,9 @@ void MemoryOfRows(benchmark::State& state) {
   Locators locators;
   const auto few = locators.CreateRoads(20000), many = locators.CreateRoads(100000);
   for (auto _ : state) {
-    locators.Match(few.Get());
-    const double before = PeakMiB();
-    locators.Match(many.Get());
-    state.counters["more_MiB"] = PeakMiB() - before;
+    const double peak = PeakMiB([&] { locators.Match(few.Get()); });
+    state.counters["peak_MiB"] = peak;
+    state.counters["more_MiB"] = PeakMiB([&] { locators.Match(many.Get()); }) - peak;
   }
 }
 BENCHMARK(MemoryOfRows)->Iterations(1)->Unit(benchmark::kSecond);

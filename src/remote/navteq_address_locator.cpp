@@ -97,10 +97,10 @@ HRESULT NAVTEQAddressLocator::GetWorkspaceName(ILocatorWorkspaceName** out) {
   });
 }
 
-String NAVTEQAddressLocator::MakeUrl(const String& service_name, const String& query) const {
-  String url = settings().url + service_name + u'?' + query;
-  if (!settings().credential.empty()) url += u"&token=" + settings().credential;
-  return url;
+String NAVTEQAddressLocator::Ask(const String& service_name, const String& query) {
+  String rest = service_name + u'?' + query;
+  if (!settings().credential.empty()) rest += u"&token=" + settings().credential;
+  return Fetch(settings().url, rest);
 }
 
 Candidates NAVTEQAddressLocator::RequestCandidates(IPropertySet* address, bool) {
@@ -108,7 +108,7 @@ Candidates NAVTEQAddressLocator::RequestCandidates(IPropertySet* address, bool) 
   String query = MakeQuery(address);
   if (query.empty()) return {};
   if (extent) query += MakeBox(extent.Get());
-  return ReadAnswer(Fetch(MakeUrl(settings().service_name, query)), extent.Get());
+  return ReadAnswer(Ask(settings().service_name, query), extent.Get());
 }
 
 Candidates NAVTEQAddressLocator::ReadAnswer(const String& text, IEnvelope* extent) const {
@@ -128,7 +128,7 @@ Candidates NAVTEQAddressLocator::ReadAnswer(const String& text, IEnvelope* exten
 
 ComPtr<IPropertySet> NAVTEQAddressLocator::RequestAddress(double longitude, double latitude) {
   const String query = Format("prox=%f,%f&mode=retrieveAddresses", latitude, longitude);
-  const Candidates found = ReadAnswer(Fetch(MakeUrl(settings().reverse_name, query)), nullptr);
+  const Candidates found = ReadAnswer(Ask(settings().reverse_name, query), nullptr);
   if (found.empty()) return nullptr;
   const ComPtr<IPropertySet>& address = found[0];
   String number, street;

@@ -30,7 +30,7 @@ class NAVTEQAddressLocator final : public RemoteLocator {
   ComPtr<IPropertySet> RequestAddress(double longitude, double latitude) override;
 
  private:
-  String MakeUrl(const String& service_name, const String& query) const;
+  String Ask(const String& service_name, const String& query);  // the text of the answer
   // Only candidates within the box, when there is one.
   Candidates ReadAnswer(const String& text, IEnvelope* extent) const;
 };

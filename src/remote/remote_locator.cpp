@@ -5,6 +5,7 @@
 #include "locators/batch/batch_locate_info.h"
 #include "locators/file/match_context.h"
 #include "module/diag/cancel_trackers.h"
+#include "module/diag/locator_log.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/field_names.h"
 #include "module/values/objects.h"
@@ -288,7 +289,13 @@ HRESULT RemoteLocator::GetMatchFields(IFields** out) {
 
 // ---- Requests ----------------------------------------------------------------------------------
 
-String RemoteLocator::Fetch(std::u16string_view url) {
+String RemoteLocator::Fetch(const String& service_url, const String& rest) {
+  const String url = service_url + rest;
+  const UrlParts wanted = SplitUrl(service_url), real = SplitUrl(url);
+  if (wanted.host != real.host || wanted.port != real.port) {
+    LocatorLog("The address of the web service at %s has to end with \"/\".\n", wanted.host);
+    throw StatusError{E_INVALIDARG};
+  }
   String answer;
   Check(client_->SendRequest(url, &answer));
   return answer;

@@ -210,8 +210,10 @@ class RemoteLocator
   // WGS 1984 with x from -180 to 180 and y from -90 to 90.
   ISpatialReference* degrees() const { return degrees_.Get(); }
 
-  // The text of the answer; empty when none came.
-  String Fetch(std::u16string_view url);
+  // The text of the answer to a request, whose URL is that of the service and the rest; empty when
+  // none came. E_INVALIDARG, and nothing is sent, when the rest would change the server's name: it
+  // may begin with a credential.
+  String Fetch(const String& service_url, const String& rest);
   // "searchExtent" of an address as a box in degrees, null when there is none. E_FAIL for a value
   // that is no envelope.
   ComPtr<IEnvelope> GetSearchExtent(IPropertySet* address) const;

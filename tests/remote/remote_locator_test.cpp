@@ -147,6 +147,24 @@ class EitherService : public testing::TestWithParam<Service> {};
 INSTANTIATE_TEST_SUITE_P(Of, EitherService, testing::Values(Service::kNAVTEQ, Service::kTarnwell),
                          [](const auto& info) { return NameOf(info.param); });
 
+// An address without its last "/" would run into what follows, which may be a credential.
+TEST_P(EitherService, IsNeverAskedUnderAnotherName) {
+  RemoteLocators web([](const std::string&) { return "x"; });
+  const auto locator = web.OpenService(GetParam());
+  const auto properties = PropertiesOf(locator.Get());
+  for (const char16_t* url : {u"http://localhost", u"http://127.0.0.1:80"}) {
+    EveryLog log;
+    properties->SetProperty(
+        GetParam() == Service::kNAVTEQ ? u"ServerConnectionURL" : u"GeocodingServicesConnectionURL",
+        Variant(url));
+    ASSERT_EQ(S_OK, locator.As<ILocatorImpl>()->SetProperties(properties.Get()));
+    FindAll(locator.Get(), NewRequest({{u"City", u"a"}}).Get(), E_INVALIDARG);
+    const std::string messages = log.TakeMessages();
+    EXPECT_THAT(messages, HasSubstr("has to end with"));
+    EXPECT_THAT(messages, Not(HasSubstr("s3cret")));
+  }
+}
+
 // There is no style to make them from.
 TEST_P(EitherService, IsStoredAsAHostMadeIt) {
   RemoteLocators web([](const std::string&) {
