@@ -1,9 +1,10 @@
 // A composite locator that asks only those of its many participants that can know an answer: by
 // country, by kind of place, and by how many words of the request each of them has.
 //
-//   CL.USPoints.Select = CountryCode IS NULL OR CountryCode IN ('','US')     BrokerDataFolder =
-//   Data CL.Places.Gazetteer = True                                               separator_list =
-//   " ,"
+//   CL.USPoints.Select = CountryCode IS NULL OR CountryCode IN ('','US')
+//   CL.Places.Gazetteer = True
+//   BrokerDataFolder = Data
+//   separator_list = " ,"
 //
 // With "UseSeparateBroker" another process ranks the participants, for many brokers at once.
 //

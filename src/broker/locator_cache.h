@@ -1,12 +1,13 @@
 // What a broker keeps of its remote participants, so that it need not ask their servers whenever it
 // starts.
 //
-//   CRefHandle<CLocatorCache> cache = MakeCounted<CLocatorCache>();
-//   HRESULT hr = cache->Load(path);                                   // a missing file is no
-//   failure … hr = cache->CacheLocator(u"World", u"WorldGeocoder", workspace, &was_known,
-//   locator.Out()); if (hr == S_FALSE) … open the participant in the ordinary way … … hr =
-//   cache->Save(&was_written);                                   // when all are there if (hr ==
-//   S_FALSE) report(cache->TakeMessage());
+//   const auto cache = MakeCounted<CLocatorCache>();
+//   HRESULT hr = cache->Load(path);                       // a missing file is no failure
+//   …
+//   hr = cache->CacheLocator(u"World", name, workspace, &was_known, locator.Out());
+//   if (hr == S_FALSE) … open the participant in the ordinary way …
+//   …
+//   if (cache->Save(&was_written) == S_FALSE) report(cache->TakeMessage());
 //
 // The file, in UTF-16 without a byte-order mark. Objects stand in the form of XmlSerializer.
 //

@@ -16,9 +16,13 @@ namespace Vrel {
 
 HRESULT CompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
   if (!out) return E_POINTER;
-  constexpr GUID kOfOneParticipant[] = {IAdvancedGeocoding::kIid, IAdvancedGeocoding2::kIid,
+  constexpr GUID kOfOneParticipant[] = {IAdvancedGeocoding::kIid,
+                                        IAdvancedGeocoding2::kIid,
                                         IIntersectionGeocoding::kIid,
-                                        IAdvancedIntersectionGeocoding::kIid, ICompleter::kIid};
+                                        IAdvancedIntersectionGeocoding::kIid,
+                                        IBatchGeocoding::kIid,
+                                        IBatchGeocoding2::kIid,
+                                        ICompleter::kIid};
   bool answers = iid != IRulLocator::kIid && iid != IRulLocatorImpl::kIid;
   if (std::ranges::find(kOfOneParticipant, iid) != std::end(kOfOneParticipant)) {
     EnsureInitialized(/*hand_settings=*/false);

@@ -82,6 +82,9 @@ void CompositeLocator::Initialise() {
   for (const auto& participant : setup.participants) {
     SetParticipantMultithreading(participant->locator.Get(), share_data_managers_,
                                  use_multithreading_);
+    const auto types = participant->locator.As<IGeocodingPropertiesImpl>();
+    const char16_t* const allowed = allowed_types_.Text().Get();
+    if (types && allowed) types->SetAllowedAddressTypes(allowed);
   }
   Check(OnParticipantsRead(setup.participants));
 

@@ -1,10 +1,9 @@
 #include "composite/unmatched_result.h"
 
-#include <set>
-
-#include "module/values/field_names.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
+#include "platform/core/values.h"
+#include "platform/data/fields.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
 
@@ -30,12 +29,9 @@ HRESULT MakeUniqueRowInfoFieldName(IFields* fields, BSTR* out) {
   *out = nullptr;
   if (!fields) return E_INVALIDARG;
   return Guard([&] {
-    StringArray names;
-    CollectFieldNames(fields, &names);
-    const std::set<String> taken(names.begin(), names.end());
     for (int32_t n = 0;; ++n) {
       const String name = Format(u"RowInfo_%d", n);
-      if (!taken.contains(name)) return HandOut(name, out);
+      if (FindField(fields, name.c_str()) < 0) return HandOut(name, out);
     }
   });
 }

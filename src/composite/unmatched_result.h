@@ -13,7 +13,7 @@ struct IPropertySet;
 // result already keeps it.
 HRESULT CreateUnmatchedResultSet(ComPtr<IPropertySet>* holder);
 
-// The first name "RowInfo_<n>" that no field has; letter case counts.
+// The first name "RowInfo_<n>" that no field has, in any letter case.
 HRESULT MakeUniqueRowInfoFieldName(IFields* fields, BSTR* out);
 
 }  // namespace Vrel

@@ -283,6 +283,19 @@ TEST_P(Incidents, LoseNoRowAndDoubleNone) {
   }
 }
 
+// The participants' tables have a column of their own for the rows' keys.
+TEST_P(TableTest, ColumnsOfTheHostMayHaveAnyName) {
+  DefineAll();
+  std::vector<HostRows::Row> rows = {{Variant(u"7"), Variant(u"1")}};
+  const auto input = MakeObject<HostRows>(
+      MakeFields({{u"ROWINFO_0", kFieldText, 20}, {u"Road", kFieldText, 20}}), std::move(rows));
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  EXPECT_EQ(S_OK,
+            composite->MatchRowBatch(input.Get(), u"Road", answered.Get(), OutputFields().c_str(),
+                                     NewPropertySet().Get(), nullptr));
+  EXPECT_THAT(answered->rows, ElementsAre("|M|Streets|1, (none)|8.983153 47.353705"));
+}
+
 TEST_P(TableTest, AddressesThatNobodyTakesAreWrittenAsUnmatched) {
   DefineAll();
   const auto answered = MakeObject<Answered>(MakeFields(kOutput));

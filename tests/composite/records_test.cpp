@@ -95,9 +95,6 @@ TEST(UnmatchedResult, StandsForNobodysAnswer) {
   }
   BString name;
   EXPECT_EQ(MakeUniqueRowInfoFieldName(fields.Get(), name.Out()), S_OK);
-  EXPECT_EQ(name, u"RowInfo_0");
-  fields->AddField(NewField(u"RowInfo_0", kFieldText).Get());
-  EXPECT_EQ(MakeUniqueRowInfoFieldName(fields.Get(), name.Out()), S_OK);
   EXPECT_EQ(name, u"RowInfo_2");
 }
 

@@ -210,6 +210,12 @@ TEST_P(Requests, AnswersHaveAllowedTypesAndTheReferenceOfTheComposite) {
   ASSERT_EQ(match->GetProperty(u"Shape", shape.Out()), S_OK);
   ObjectOf<IPoint>(shape)->GetXY(&x, &y);
   EXPECT_NEAR(x, 1113194.908, 0.001);
+
+  // Also before there are participants.
+  Use(definition.Get());
+  composite->SetAllowedAddressTypes(u"Postal");
+  EXPECT_EQ(Geocode({}), "Points.Main: code");
+  EXPECT_EQ(At(u"Points").types, "Postal");
 }
 
 TEST_P(Requests, ParticipantsWithoutAnInterfaceAreAskedAnotherWay) {

@@ -2,9 +2,9 @@
 // its queue, or writes answers into it that go straight to whoever waits for them.
 //
 //   const auto queue = Geocoding::MakeCounted<RowQueue>();
-//   const auto input = MakeObject<InMemTable>(fields, u"RowInfo_0", InMemTable::Input{queue,
-//   stop}); const auto output = MakeObject<InMemTable>(
-//       match_fields, u"RowInfo_0", InMemTable::Output{[&](IRowBuffer* row) { … }, u"Streets"});
+//   const auto input = MakeObject<InMemTable>(fields, u"Key", InMemTable::Input{queue, stop});
+//   const auto output = MakeObject<InMemTable>(
+//       match_fields, u"Key", InMemTable::Output{[&](IRowBuffer* row) { … }, u"Streets"});
 //   geocoding->MatchTable(input.Get(), u"Road,Town", nullptr, output->Identity(), …);
 //
 // Both have the given fields and behind them one text field, the key by which an answer is known to
