@@ -3,6 +3,8 @@
 //
 //   bench_suggestions LOCATOR LABELS.csv TYPED.csv MISSES.txt [--near] [--peer FILE.db]
 //
+// Letter case does not count: labels have the types of streets as indexes do, "GOOSE POND Rd".
+//
 // LABELS.csv has "label", "rank", "lon", "lat": each label once, without house numbers. TYPED.csv
 // has "number", "typed", "label", "lon", "lat". Prints names and values, a line each.
 #include <sqlite3.h>
@@ -272,7 +274,7 @@ int Main(int count, char** arguments) {
       typed.push_back(query.typed.substr(0, length));
       query_of.push_back(i);
       is_found = std::any_of(rows.begin(), rows.begin() + std::min(rows.size(), kRows),
-                             [&](const Row& row) { return row.text == wanted; });
+                             [&](const Row& row) { return CompareNoCase(row.text, wanted) == 0; });
       if (!is_found) continue;
       ++found;
       characters += length;

@@ -1,6 +1,7 @@
 // What the locator itself says of its records: their labels and the cells in which they lie.
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "build/suggestions/locator_steps.h"
@@ -60,6 +61,22 @@ bool FindCell(GeoPoint place, String* cell) {
     place.longitude += 360;
   }
   return GeohashEncode(place, kCellLength, cell);
+}
+
+// The cells between two points of a line: houses lie there, too. Pieces of some 20 m at the corners
+// of cells are passed over.
+void AddCellsBetween(const GeoPoint& a, const String& cell_a, const GeoPoint& b,
+                     const String& cell_b, std::set<String>* cells) {
+  constexpr double kShortPiece = 0.0002;  // degrees
+  const double width = std::abs(a.longitude - b.longitude);
+  const double length = std::max(width, std::abs(a.latitude - b.latitude));
+  if (cell_a == cell_b || length < kShortPiece || width > 180) return;
+  const GeoPoint middle = {(a.latitude + b.latitude) / 2, (a.longitude + b.longitude) / 2};
+  String cell;
+  if (!FindCell(middle, &cell)) return;
+  cells->insert(cell);
+  AddCellsBetween(a, cell_a, middle, cell, cells);
+  AddCellsBetween(middle, cell, b, cell_b, cells);
 }
 
 String JoinCells(const std::set<String>& cells) {
@@ -138,7 +155,7 @@ void LocatorSteps::DumpGeohashes() {
   const uint32_t shape_count = shapes->GetShapeCount();
   if (progress_) progress_->SetRange(0, shape_count, 1);
   const ToDegrees to_degrees(locator_.reference.Get());
-  String lines, cell;
+  String lines, cell, last_cell;
   std::vector<uint64_t> starts = {0};  // of each shape's line, and the end
   starts.reserve(uint64_t{shape_count} + 1);
   std::set<String> cells;
@@ -148,15 +165,23 @@ void LocatorSteps::DumpGeohashes() {
       throw StatusError{FailWith(E_FAIL, Format(u"Shape %u of the locator cannot be read.", i))};
     }
     cells.clear();
-    for (const SShapePoint& point : shape.points) {
-      if (!FindCell(to_degrees(point.x, point.y), &cell)) {
-        if (log_) {
-          log_->Log("Error on encode geohash. Check projection", Geocoding::kLogCritical);
+    auto point = shape.points.begin();
+    for (const uint32_t count : shape.parts) {
+      GeoPoint last;
+      for (uint32_t k = 0; k < count && point != shape.points.end(); ++k, ++point) {
+        const GeoPoint place = to_degrees(point->x, point->y);
+        if (!FindCell(place, &cell)) {
+          if (log_) {
+            log_->Log("Error on encode geohash. Check projection", Geocoding::kLogCritical);
+          }
+          Show(u"Error on geohash encode. Check projection");
+          throw StatusError{FailWith(E_FAIL, u"A shape lies outside the world. Check projection")};
         }
-        Show(u"Error on geohash encode. Check projection");
-        throw StatusError{FailWith(E_FAIL, u"A shape lies outside the world. Check projection")};
+        cells.insert(cell);
+        if (k > 0) AddCellsBetween(last, last_cell, place, cell, &cells);
+        last = place;
+        last_cell = cell;
       }
-      cells.insert(cell);
     }
     lines += JoinCells(cells);
     starts.push_back(lines.size());

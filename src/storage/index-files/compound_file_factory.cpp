@@ -102,6 +102,7 @@ bool CCompoundFileFactory::NewFile(CHndl<CSimpleFileI>* out) {
 bool CCompoundFileFactory::ListFiles(std::vector<String>* names) {
   names->clear();
   if (!OpenStorage()) return false;
+  HmAutoLock guard(list_lock_);
   int32_t kind;
   uint64_t size;
   char name[1024];

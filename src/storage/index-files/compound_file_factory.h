@@ -2,11 +2,14 @@
 //
 //   auto factory = MakeEngineObject<CCompoundFileFactory>();
 //   if (!factory->Init(opener.Get(), false)) return false;
+//
+// Several threads may look for files and open them in a storage that is only read.
 #ifndef STORAGE_INDEX_FILES_COMPOUND_FILE_FACTORY_H_
 #define STORAGE_INDEX_FILES_COMPOUND_FILE_FACTORY_H_
 
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "interfaces/storage/locator/file_storage.h"
+#include "platform/core/lock.h"
 
 namespace Vrel {
 
@@ -32,6 +35,7 @@ class CCompoundFileFactory final : public EngineObject<CSimpleFileFactoryI> {
   ComPtr<LE::IFileStorageOpener> opener_;
   ComPtr<LE::IFileStorage> storage_;
   bool close_after_open_ = false;
+  HmCriticalSection list_lock_;  // a storage has one list for all
 };
 
 }  // namespace Vrel

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <mutex>
 #include <random>
 #include <thread>
 
@@ -57,16 +56,14 @@ class ComponentsThreads : public testing::Test {
   StringArray names_;
 };
 
-std::mutex opening;  // a factory serves one thread at a time
-
 template <class T>
 bool ReadsBack(const std::vector<T>& values, const String& name, CSimpleFileFactoryI* files,
                uint32_t seed) {
   CHndl<IStreamAdapter> stream;
-  {
-    std::lock_guard guard(opening);
-    if (!CreateIndexComponentStream(name, 4096, true, files, &stream)) return false;
+  for (int i = 0; i < 2000; ++i) {
+    if (!files->Exists(name.c_str())) return false;
   }
+  if (!CreateIndexComponentStream(name, 4096, true, files, &stream)) return false;
   const auto storage = MakeEngineObject<CFCCompStorage<T>>(GetBitStream(stream), 0, 20);
   std::mt19937 random(seed);
   bool equal = storage->GetCount() == values.size();

@@ -1,5 +1,8 @@
 // Suggestions of stored locators: built into their storages, and for several into a folder.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "build/suggestions/locator_info.h"
 #include "file_locators.h"
@@ -64,15 +67,16 @@ StringArray WordsOf(const CHndl<CGGDataManager>& index, const char16_t* name) {
   return words;
 }
 
+CHndl<CGGDataManager> Index(const FileLocators& town, const char16_t* name = u"Streets") {
+  ComPtr<LE::IFileStorageOpener> storage;
+  EXPECT_EQ(S_OK, LE::CFileStorageOpener::CreateForName(town.workspace.Get(), name, kReadStorage,
+                                                        262144, storage.Out()));
+  return OpenIndex(storage.Get());
+}
+
 struct Town : FileLocators {
   Town() { AddStreets(u"Streets", AddSuggestionWords); }
 
-  CHndl<CGGDataManager> Index(const char16_t* name = u"Streets") {
-    ComPtr<LE::IFileStorageOpener> storage;
-    EXPECT_EQ(S_OK, LE::CFileStorageOpener::CreateForName(workspace.Get(), name, kReadStorage,
-                                                          262144, storage.Out()));
-    return OpenIndex(storage.Get());
-  }
   String Match(const char16_t* line) {
     return TextOf(Geocode(OpenAs<IAddressGeocoding>().Get(), line).Get(), u"Match_addr");
   }
@@ -80,9 +84,9 @@ struct Town : FileLocators {
 
 TEST(Suggestions, LieInTheStorageOfTheirLocator) {
   Town town;
-  EXPECT_THAT(WordsOf(town.Index(), SuggestionFiles::kAddresses), ElementsAre());
+  EXPECT_THAT(WordsOf(Index(town), SuggestionFiles::kAddresses), ElementsAre());
   ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
-  CHndl<CGGDataManager> index = town.Index();
+  CHndl<CGGDataManager> index = Index(town);
   // Both parts of Main St and all their numbers have one label.
   EXPECT_THAT(WordsOf(index, SuggestionFiles::kAddresses),
               ElementsAre(u"ELM ST SPRINGFIELD MA 01101", u"N MAIN ST SPRINGFIELD MA 01101"));
@@ -126,6 +130,34 @@ TEST(Suggestions, LeadFromTheFirstLettersToTheHouse) {
   }
 }
 
+// In a table with metres, of a street that has a point at each end only.
+TEST(Suggestions, FindEveryHouseOfALongStreet) {
+  const Street streets[] = {
+      {u"ELM ST", u"", u"ELM", u"ST", 2, 998, 0, 0, {-72.70, 42.11, -72.43, 42.11}}};
+  FileLocators town;
+  const ClassForTest<Completer, kCompleterClass> completers;
+  CreateStreetTable(town.folder / u"town.gpkg", u"Streets", streets, u"EPSG:3857");
+  town.AddStreets(u"Streets", AddSuggestionWords);
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  EXPECT_EQ(WordsOf(Index(town), SuggestionFiles::kQuadrants).size(), 7);
+  const auto completer = town.OpenAs<ICompleter>();
+  const auto geocoding = town.OpenAs<IAddressGeocoding>();
+  for (const char16_t* house : {u"2", u"400", u"998"}) {
+    const String typed = house + String(u" el");
+    ComPtr<IArray> rows;
+    ASSERT_EQ(S_OK, completer->Suggest(NewRequest({{u"text", typed.c_str()}}).Get(), rows.Out()));
+    ASSERT_EQ(CountOf(rows.Get()), 1);
+    ComPtr<IUnknown> row;
+    ASSERT_EQ(S_OK, rows->Element(0, row.Out()));
+    const String label = TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"Text"),
+                 key = TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"magicKey");
+    const auto answer = Geocode(
+        geocoding.Get(), NewRequest({{u"Line", label.c_str()}, {u"magicKey", key.c_str()}}).Get());
+    EXPECT_EQ(TextOf(answer.Get(), u"Match_addr"),
+              house + String(u" ELM ST, Springfield, MA 01101"));
+  }
+}
+
 TEST(Suggestions, OfPlacesKnowTheirRanksAndShapes) {
   FileLocators town;
   const Street streets[] = {
@@ -142,10 +174,7 @@ TEST(Suggestions, OfPlacesKnowTheirRanksAndShapes) {
   });
   ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Places"));
 
-  ComPtr<LE::IFileStorageOpener> storage;
-  ASSERT_EQ(S_OK, LE::CFileStorageOpener::CreateForName(town.workspace.Get(), u"Places",
-                                                        kReadStorage, 262144, storage.Out()));
-  const auto index = OpenIndex(storage.Get());
+  const auto index = Index(town, u"Places");
   EXPECT_THAT(WordsOf(index, SuggestionFiles::kAddresses),
               ElementsAre(u"ELM ULM MA", u"FIR ULM MA", u"OAK ULM MA"));
   CHndl<CGGAddressLabelsCollectionI> labels;
@@ -198,7 +227,7 @@ TEST(Suggestions, StayAsTheyWereUnlessABuildIsWhole) {
         town.Open().Get(), ToWide(scratch.Native()).c_str(), progress);
   };
   ASSERT_EQ(S_OK, build(nullptr));
-  const StringArray old = WordsOf(town.Index(), SuggestionFiles::kAddresses);
+  const StringArray old = WordsOf(Index(town), SuggestionFiles::kAddresses);
 
   // Whoever has the locator open goes on with it.
   const auto open = town.OpenAs<IAddressGeocoding>();
@@ -216,13 +245,13 @@ TEST(Suggestions, StayAsTheyWereUnlessABuildIsWhole) {
     hr = build(MakeObject<Impatient>(patience).Get());
     if (hr == E_ABORT) {
       ASSERT_EQ(town.Match(u"2 Oak St"), u"2 OAK ST, Springfield, MA 01101");
-      ASSERT_THAT(WordsOf(town.Index(), SuggestionFiles::kAddresses),
+      ASSERT_THAT(WordsOf(Index(town), SuggestionFiles::kAddresses),
                   testing::AnyOf(old, StringArray()));
     }
   }
   EXPECT_EQ(S_OK, hr);
   EXPECT_GT(patience, 10);
-  EXPECT_THAT(WordsOf(town.Index(), SuggestionFiles::kAddresses),
+  EXPECT_THAT(WordsOf(Index(town), SuggestionFiles::kAddresses),
               ElementsAre(u"ELM ST SPRINGFIELD MA 01101", u"N MAIN ST SPRINGFIELD MA 01101",
                           u"OAK ST SPRINGFIELD MA 01101"));
   EXPECT_EQ(TextOf(Geocode(open.Get(), u"2 Elm Street").Get(), u"Status"), u"M");
@@ -230,6 +259,43 @@ TEST(Suggestions, StayAsTheyWereUnlessABuildIsWhole) {
   const size_t descriptors = CountDescriptors();
   for (int i = 0; i < 5; ++i) ASSERT_EQ(S_OK, build(nullptr));
   EXPECT_EQ(CountDescriptors(), descriptors);
+}
+
+// The system refuses to write more into any file while this lives.
+class FullDisk {
+ public:
+  explicit FullDisk(rlim_t bytes) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit limit = {bytes, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() {
+    setrlimit(RLIMIT_FSIZE, &before_);
+    std::signal(SIGXFSZ, SIG_DFL);
+  }
+
+ private:
+  rlimit before_;
+};
+
+TEST(Suggestions, StayAsTheyWereWhenTheDiskIsFull) {
+  Town town;
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  const StringArray labels = WordsOf(Index(town), SuggestionFiles::kAddresses);
+  HRESULT hr = E_FAIL;
+  int failed = 0;
+  for (rlim_t bytes = 64; Failed(hr); bytes += bytes / 2) {
+    ASSERT_LT(bytes, 1 << 30);
+    {
+      const FullDisk disk(bytes);
+      hr = town.workspace->BuildSuggestions(u"Streets");
+    }
+    failed += Failed(hr);
+    ASSERT_EQ(town.Match(u"2 Elm Street"), u"2 ELM STREET, Springfield, MA 01101") << bytes;
+    ASSERT_EQ(WordsOf(Index(town), SuggestionFiles::kAddresses), labels) << bytes;
+  }
+  EXPECT_GT(failed, 5);
 }
 
 // ---- One index for several locators ------------------------------------------------------------
