@@ -332,6 +332,7 @@ void Parser::Open(IDataManager* index) {
       if (reference) Check(model_->definition->SetSpatialReference(reference.Get()));
     }
   }
+  Connect();  // the outputs may tell the reference
   ComPtr<ICoordref> reference;
   Check(GetCoordref(reference.Out()));
   if (!reference) throw StatusError{E_INVALIDARG};
@@ -340,7 +341,6 @@ void Parser::Open(IDataManager* index) {
     CreateResultFields();
     HideConstantInputs();
   }
-  Connect();
   if (index && preload_) {
     Check(index->CheckDictionaries());
     index_is_loaded_ = true;

@@ -322,6 +322,7 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
       text_bytes += label.text.size() * sizeof(char16_t);
       ++number;
     });
+    if (number != count) return E_UNEXPECTED;  // each record has its place in these files
     labels.SetNumber(sizeof count, text_bytes);
     labels.Close();
     if (ids) ids->Close();

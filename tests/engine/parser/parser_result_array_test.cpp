@@ -100,10 +100,11 @@ TEST(ParserResultArray, DropsWhatItHasAlready) {
 TEST(ParserResultArray, KeepsWhatAnExtentMeets) {
   const auto array = Collect({{0.9, 0, u"a", MakePoint(1, 1)},
                               {1.0, 0, u"b", MakePoint(9, 1)},
-                              {0.8, 0, u"c", MakePoint(2, 2)}});
+                              {0.8, 0, u"c", MakePoint(2, 2)},
+                              {1.0, 0, u"without a shape"}});
   CSearchExtent extent;
   array->FilterByExtent(extent);
-  EXPECT_EQ(array->size(), 3);
+  EXPECT_EQ(array->size(), 4);
   const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
   box->SetBounds(0, 0, 5, 5);
   extent.SetGeometry(box.Get());

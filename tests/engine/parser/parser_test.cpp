@@ -5,6 +5,7 @@
 #include <chrono>
 #include <thread>
 
+#include "stand_in_methods.h"
 #include "street_locator.h"
 
 namespace Vrel {
@@ -120,7 +121,7 @@ TEST(ParserTest, RefusesTextsThatDoNotFit) {
 }
 
 // The original goes while its copies work, and nobody waits for a first request.
-TEST(ParserTest, CopiesAnswerAsOneParser) {
+TEST(ParserThreads, CopiesAnswerAsOneParser) {
   constexpr const char16_t* kTexts[] = {u"120 N Main St", u"4 Elm St, Springfield", u"N Mian St",
                                         u"Main St & Elm St", u"299 N Main Street 01101"};
   ComPtr<IParserQuery> original = Town().OpenParser();
@@ -171,6 +172,18 @@ TEST(ParserTest, KeepsRecordsOutsideTheExtentOut) {
   EXPECT_THAT(Best(parser, u"201 N Main St"), IsEmpty());
   ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, nullptr, 0));
   EXPECT_THAT(Best(parser, u"201 N Main St"), SizeIs(1));
+
+  // The place of the house counts, not that of its street.
+  Street slope = kStreets[0];
+  slope.line[3] += 0.002;
+  StreetLocator hill({}, false, 0, std::span(&slope, 1));
+  const ComPtr<IParserQuery> uphill = hill.OpenParser();
+  extent->SetBounds(-72.5885, 42.1, -72.588, 42.1005);
+  ASSERT_EQ(S_OK, uphill->SetSearchArea(extent.Get(), nullptr, 0));
+  EXPECT_THAT(Best(uphill, u"120 N Main St"), IsEmpty());
+  extent->SetBounds(-72.5895, 42.1, -72.589, 42.1007);
+  ASSERT_EQ(S_OK, uphill->SetSearchArea(extent.Get(), nullptr, 0));
+  EXPECT_THAT(Best(uphill, u"120 N Main St"), SizeIs(1));
 }
 
 // More than 10,000 records are looked at near the place alone. The street that was better spelt,
@@ -191,6 +204,11 @@ TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
       MakeRecord({{u"Street", u"120 N Main St"}, {u"City", u"Springfield"}});
   ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_TRUE, VARIANT_FALSE));
   EXPECT_THAT(Answers(parser), ElementsAre(u"100 120 N MAIN ST, Springfield, MA 01101"));
+  // The index answers in two batches.
+  ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_FALSE, VARIANT_FALSE));
+  EXPECT_THAT(Answers(parser),
+              testing::AllOf(testing::Contains(u"100 120 N MAIN ST, Springfield, MA 01101"),
+                             testing::Contains(u"82 120 N MIAN ST, Springfield, MA 01101")));
   auto place = CreateObject<IPoint>(kPointClass);
   place->SetXY(-72.589, 42.1);
   ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
@@ -217,6 +235,10 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   EXPECT_THAT(Best(parser, String(60, u'x').c_str()), IsEmpty());
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
   EXPECT_TRUE(has_expired());
+  const double place[] = {-72.5895, 42.1001};
+  EXPECT_EQ(S_OK, parser->ReverseGeocode(u"Address", place, 0.001, 0.001));
+  EXPECT_FALSE(has_expired());
+  EXPECT_THAT(Best(parser, String(60, u'x').c_str()), IsEmpty());
   EXPECT_THAT(Best(parser, u"4 Elm St"), SizeIs(1));
   EXPECT_FALSE(has_expired());
 }
@@ -247,6 +269,112 @@ TEST(ParserTest, KeepsWhatTheBetterParseSays) {
     ASSERT_EQ(S_OK, ObjectOf<IPropertySet>(value)->GetProperty(u"Addr_type", type.Out()));
     EXPECT_EQ(type, Variant(tag));
   }
+  // The second parse takes its records from the first: what lies elsewhere stays out there, too.
+  const auto elsewhere = CreateObject<IEnvelope>(kEnvelopeClass);
+  elsewhere->SetBounds(10, 10, 11, 11);
+  ASSERT_EQ(S_OK, parser->SetSearchArea(elsewhere.Get(), nullptr, 0));
+  EXPECT_THAT(Best(parser, u"120 4444 N Main St"), IsEmpty());
+}
+
+// Takes its memory from where the last one left it.
+struct ReplacedCandidate final : Candidate {
+  static void* operator new(size_t size) {
+    void* const place = std::exchange(left, nullptr);
+    return place ? place : ::operator new(size);
+  }
+  static void operator delete(void* place) { ::operator delete(std::exchange(left, place)); }
+  static inline void* left = nullptr;
+};
+
+// The second of three candidates is refused and goes. The third is none that has its address yet.
+TEST(ParserTest, FinishesEachCandidate) {
+  constexpr const char16_t* kMake = u"{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D07}";
+  StandInMethod::Register(kMake, [](const StandInMethod::Call& call) {
+    const auto candidate = MakeObject<ReplacedCandidate>();
+    candidate->score = ToNumber<double>(call.Text(0));
+    *call.out = Variant(static_cast<ICandidate*>(candidate.Get())).Detach();
+    return S_OK;
+  });
+  StreetLocator town([&](String* xml) {
+    ReplaceAll(
+        xml, u"<plugins>",
+        u"<plugins><plugin name=\"make\"><com_clsid>" + String(kMake) + u"</com_clsid></plugin>");
+    String forms = u"<def name=\"Forms\">";
+    for (const char16_t* score : {u"0.8", u"0.7", u"0.9"}) {
+      forms += Format(
+          u"<alt>xyz<result tag=\"%s\"><method ref=\"make\"><parameter><value>%s</value>"
+          u"</parameter></method></result></alt>",
+          score, score);
+    }
+    ReplaceAll(xml, u"<def name=\"Forms\">", forms);
+  });
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  ASSERT_EQ(S_OK, parser->ParseText(u"xyz", VARIANT_TRUE, VARIANT_FALSE));
+  const ComPtr<IQuery> query = parser.As<IQuery>();
+  Variant value, type;
+  ASSERT_EQ(S_OK, query->NextRecord());
+  ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+  ASSERT_EQ(S_OK, ObjectOf<IPropertySet>(value)->GetProperty(u"Addr_type", type.Out()));
+  EXPECT_EQ(type, Variant(u"0.9"));
+}
+
+// A locator of coordinates has neither tables nor an index.
+TEST(ParserTest, NeedsNoReferenceData) {
+  constexpr const char16_t* kMake = u"{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D08}";
+  StandInMethod::Register(kMake, [](const StandInMethod::Call& call) {
+    const auto candidate = MakeObject<Candidate>();
+    const auto point = CreateObject<IPoint>(kPointClass);
+    point->SetXY(ToNumber<double>(call.Text(0)), ToNumber<double>(call.Text(1)));
+    candidate->score = 1;
+    candidate->SetShape(point.Get());
+    *call.out = Variant(static_cast<ICandidate*>(candidate.Get())).Detach();
+    return S_OK;
+  });
+  const auto definition = MakeObject<LE::Configuration>();
+  ASSERT_EQ(S_OK,
+            definition->LoadFromString(
+                (u"<locators><locator><plugins><plugin name='make'><com_clsid>" + String(kMake) +
+                 u"</com_clsid></plugin></plugins>"
+                 u"<inputs><default_input name='Line' grammar_ref='Place'/></inputs>"
+                 u"<grammar><section><def name='Number'><alt>`[0-9.]+`</alt></def>"
+                 u"<def name='Place'><alt><elt ref='Number'/>,<elt ref='Number'/>"
+                 u"<result tag='LatLong'><method ref='make'>"
+                 u"<parameter><component_value component='_1'/></parameter>"
+                 u"<parameter><component_value component='_3'/></parameter></method>"
+                 u"<format><component_value component='X'/>"
+                 u"<component_value component='Y' pre_separator=' '/></format></result></alt></def>"
+                 u"</section></grammar><outputs><output component='Shape' type='geometry'"
+                 u" spatial_ref_string='EPSG:4326'/></outputs></locator></locators>")
+                    .c_str()));
+  ComPtr<IQuery> query;
+  ComPtr<IDataManager> index;
+  ASSERT_EQ(S_OK, OpenParserWithOwnDataManager(definition.Get(), nullptr, true, nullptr,
+                                               query.Out(), index.Out()));
+  EXPECT_FALSE(index);
+  const auto parser = query.As<IParserQuery>();
+  EXPECT_EQ(Best(parser, u"12.5, 48"), StringArray{u"12.5 48"});
+  EXPECT_EQ(Best(parser, u"here"), StringArray());
+  ComPtr<IParserQuery> copy;
+  ASSERT_EQ(S_OK, parser->Clone(copy.Out()));
+  EXPECT_EQ(Best(copy, u"12.5, 48"), StringArray{u"12.5 48"});
+}
+
+// That is no unreadable index: one bad request does not end a batch.
+TEST(ParserTest, StandsPlacesThatAreNone) {
+  const ComPtr<IParserQuery> parser = Town().OpenParser();
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  const auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
+  extent->SetBounds(-kInfinity, -kInfinity, kInfinity, kInfinity);
+  const auto place = CreateObject<IPoint>(kPointClass);
+  place->SetXY(kInfinity, 42.1);
+  for (const auto& [box, point] : {std::pair{extent.Get(), static_cast<IPoint*>(nullptr)},
+                                   {static_cast<IEnvelope*>(nullptr), place.Get()},
+                                   {extent.Get(), place.Get()}}) {
+    if (Failed(parser->SetSearchArea(box, point, 0.01))) continue;
+    EXPECT_NE(kIndexUnreadable, parser->ParseText(u"120 N Main St", VARIANT_FALSE, VARIANT_FALSE));
+  }
+  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, nullptr, 0));
+  EXPECT_THAT(Best(parser, u"120 N Main St"), SizeIs(1));
 }
 
 // Whichever read of a request fails: the answer is complete, or there is none.
@@ -362,6 +490,24 @@ TEST(ParserTest, FindsTheHouseNearestToAPlace) {
   EXPECT_THAT(FindNear(parser, u"Address", -72.5, 42.2, 0.0009), IsEmpty());
   const double place[] = {-72.5895, 42.1001};
   EXPECT_EQ(E_FAIL, parser->ReverseGeocode(u"Nothing", place, 1, 1));
+
+  // The place of an earlier request ranks nothing any more.
+  const auto rank = [&] {
+    EXPECT_EQ(S_OK, parser->ReverseGeocode(u"Address", place, 0.001, 0.001));
+    const ComPtr<IQuery> query = parser.As<IQuery>();
+    Variant value;
+    double number = 0;
+    EXPECT_EQ(S_OK, query->NextRecord());
+    EXPECT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+    EXPECT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetRank(&number));
+    return number;
+  };
+  const double own = rank();
+  const auto earlier = CreateObject<IPoint>(kPointClass);
+  earlier->SetXY(-72.58, 42.1);
+  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, earlier.Get(), 0.01));
+  EXPECT_THAT(Best(parser, u"120 N Main St"), SizeIs(1));
+  EXPECT_EQ(rank(), own);
 }
 
 TEST(ParserTest, FindsCrossings) {
@@ -433,6 +579,37 @@ TEST(ParserTest, WritesTheLabelsOfAllRecords) {
   EXPECT_THAT(ReadNumbers<uint16_t>(path + u"hn"), ElementsAre(0, 0, 0, 0, 0, 0));
   EXPECT_THAT(ReadNumbers<uint16_t>(path + u"pc"),
               ElementsAre(0x051B, 0x051B, 0x051B, 0x051B, 0x051C, 0x051C));
+}
+
+TEST(ParserTest, WritesLabelFilesThatOthersRead) {
+  StreetLocator town(
+      [](String* xml) {
+        ReplaceAll(xml, u"</output_formats>",
+                   u"<format_definition name=\"short\"><field_value ref=\"Name\"/>"
+                   u"</format_definition><format_definition name=\"long\"><value>" +
+                       String(280, u'x') +
+                       u"</value><field_value ref=\"Postal\" pre_separator=\" \"/>"
+                       u"</format_definition></output_formats>");
+      },
+      false, 0, std::span(kStreets).last(1));
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  TempFolder folder;
+  const String path = folder / u"labels";
+  const auto write = [&](const char16_t* format) {
+    uint32_t empty = 1;
+    EXPECT_EQ(S_OK,
+              parser->BuildSuggestionData(VARIANT_FALSE, VARIANT_TRUE, path.c_str(), nullptr,
+                                          format, nullptr, VARIANT_FALSE, VARIANT_TRUE, &empty));
+    EXPECT_EQ(empty, 0);
+  };
+  write(u"short");
+  std::string bytes;
+  ASSERT_TRUE(ReadWholeFile(path, &bytes));
+  EXPECT_EQ(bytes, std::string("\2\0\0\0\0\0\0\0\20\0\0\0\0\0\0\0"
+                               "E\0L\0M\0\n\0E\0L\0M\0\n\0",
+                               32));
+  write(u"long");  // a postal code at 281 does not fit into a byte
+  EXPECT_THAT(ReadNumbers<uint16_t>(path + u"pc"), ElementsAre(0xFFFF, 0xFFFF));
 }
 
 // Where the house number stands in a label, and how it leaves it.

@@ -719,6 +719,10 @@ TEST_F(TablesTest, WrappedRowIsOneObjectWithItsWrapper) {
   ASSERT_EQ(S_OK, row->SetValue(1, Variant(u"Ash")));
   ASSERT_EQ(S_OK, row.As<IStoredObject>()->Store());
   EXPECT_EQ("Oak\nAsh", Sql("SELECT Name FROM T"));
+  ASSERT_EQ("", Sql("INSERT INTO T VALUES (-3, 'Yew')"));  // of another program
+  ASSERT_EQ(S_OK, binding->Bind(table.Get(), -3));
+  ASSERT_EQ(S_OK, row->GetValue(1, name.Out()));
+  EXPECT_EQ(u"Yew", ToText(name));
 }
 
 // A row of the library: its values are computed when they are asked for, here by another thread

@@ -6,6 +6,8 @@
 
 #include "full_disk.h"
 #include "interfaces/engine/definition/progress_indicator.h"
+#include "platform/data/fields.h"
+#include "platform/data/tables.h"
 #include "storage/container_fixture.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/storage_workspace.h"
@@ -151,6 +153,23 @@ TEST_P(LocatorStorages, AreReplacedWholeOrNotAtAll) {
   EXPECT_EQ("new", ReadItem(Open(u"Town").Get(), "a"));
   EXPECT_EQ("old", ReadItem(in_use.Get(), "a"));
   EXPECT_EQ(std::filesystem::perms(0640), std::filesystem::status(native).permissions());
+}
+
+// A table of the user's that happens to have the name of a locator's storage.
+TEST(LocatorStoragesInADatabase, SpareOtherTables) {
+  const TableStore store;
+  const auto workspace = MakeObject<StorageWorkspace>();
+  const ComPtr<ILocatorWorkspaceName> name = MakeObject<StorageWorkspaceName>(
+      store.workspace.Get(), workspace.Get(), ILocatorWorkspaceName::kLocalGeodatabase);
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  fields->AddField(NewField(u"Name", kFieldText).Get());
+  ComPtr<ITable> table;
+  const auto tables = store.workspace.As<ITableStore>();
+  ASSERT_EQ(S_OK,
+            tables->CreateTable(u"Town_lox", fields.Get(), nullptr, nullptr, u"", table.Out()));
+  EXPECT_TRUE(Failed(ReplaceLocatorStorage(name.Get(), NamedLocator(u"Town").Get(),
+                                           [](IFileStorage*) { return E_ABORT; })));
+  EXPECT_EQ(S_OK, tables->OpenTable(u"Town_lox", table.Out()));
 }
 
 // The default workspace: a name without a folder, whose locators lie in several.
