@@ -3,7 +3,8 @@
 //
 //   class NAVTEQAddressLocator final : public RemoteLocator {
 //    public:
-//     explicit NAVTEQAddressLocator(IUnknown* outer = nullptr) : RemoteLocator(outer, kService) {}
+//     explicit NAVTEQAddressLocator(IUnknown* outer = nullptr)
+//         : RemoteLocator(outer, kService, std::make_shared<RemoteSettings>()) {}
 //    protected:
 //     Candidates RequestCandidates(IPropertySet* address, bool for_match) override { … }
 //     …
@@ -73,7 +74,9 @@ struct RemoteSettingDef {
   std::variant<String RemoteSettings::*, Variant RemoteSettings::*, int32_t RemoteSettings::*,
                bool RemoteSettings::*>
       place;
-  const char16_t* absent = nullptr;  // for a text; null: without the property the loading fails
+  // What a text is without the property. Null: the loading fails, for a kept value too. Flags are
+  // then false and numbers 1.
+  const char16_t* absent = nullptr;
 };
 
 struct RemoteService {
