@@ -236,6 +236,23 @@ void BrokerCompositeLocator::ReadCategories() {
   settings_.categories.swap(classes);
 }
 
+HRESULT BrokerCompositeLocator::ConvertStoredPaths(bool relative, const String& folder) {
+  return Guard([&] {
+    for (const char16_t* name : {u"BrokerDataFolder", u"CL.Localization"}) {
+      StringArray paths;
+      if (Failed(GetPropertyStrings(properties_.Get(), name, &paths)) || paths.empty()) continue;
+      for (String& path : paths) {
+        path = TakeOff(path, u'"', u'"');
+        NormalizePath(&path, folder);
+        if (relative) MakeRelativePath(&path, folder);
+      }
+      Check(properties_->SetProperty(
+          name, paths.size() == 1 ? Variant(paths[0]) : StringArrayToSafeArray(paths)));
+    }
+    return CompositeLocator::ConvertStoredPaths(relative, folder);
+  });
+}
+
 void BrokerCompositeLocator::ReadLocalization() {
   StringArray paths;
   String default_path;

@@ -248,6 +248,8 @@ class BrokerCompositeLocator
 
   void ReadCategories();
   void ReadLocalization();
+  // Those of its own data, too.
+  HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
   void ReadInputFieldNames();
   void OpenLocatorCache();
   void SaveLocatorCache();

@@ -87,6 +87,8 @@ void LocatorLife::Make() {
   copy(u"Streets", town.Get(), false);
   copy(u"Streets", defaults.Get(), false);
   copy(u"Streets Copy 2", other.Get(), true);
+  // Its streets are still where they were.
+  EXPECT_EQ(S_OK, other->RebuildLocator(u"Streets Copy 2", nullptr));
   EXPECT_EQ(S_OK, town->RenameLocator(u"Streets", u"STREETS"));
   EXPECT_EQ(S_OK, town->RebuildLocator(u"STREETS", nullptr));
   EXPECT_EQ(S_OK, town->CopyLocator(u"STREETS", u"Old"));

@@ -39,7 +39,9 @@ HRESULT OrimundLocator::OnRename(const char16_t* new_name, int32_t) {
     int32_t kind = ILocatorWorkspaceName::kNothing;
     String path;
     Check(workspace_name_->GetKind(&kind));
-    if (kind != ILocatorWorkspaceName::kFolder) return hr;
+    if (kind != ILocatorWorkspaceName::kFolder && kind != ILocatorWorkspaceName::kNothing) {
+      return hr;
+    }
     Check(GetLocatorFilePath(workspace_name_.Get(), properties_.Get(), &path));
     return !FileExists(path) && GetDataSourceMode() != IConfiguration::kIndexed ? S_OK : hr;
   });

@@ -9,6 +9,7 @@
 #include "module/values/properties.h"
 #include "module/workspaces/metadata.h"
 #include "module/workspaces/temp_folder_path.h"
+#include "module/workspaces/workspace_properties.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
@@ -240,8 +241,11 @@ HRESULT OrimundLocator::StoreExtracted(ILocatorWorkspace* target, const String& 
     Check(engine_->GetDocument(document.Out()));
     Check(document->cloneNode(definition.Out()));
     RemoveDefinedProperty(definition.Get(), u"UseSuggestions");
-    Check(SaveXmlDocument(definition.Get(), path.c_str()));
     Check(GetProperties(properties.Out()));
+    String folder;
+    GetPropertyAsString(properties.Get(), u"DefaultPath", &folder);
+    Check(MoveRelativePaths(definition.Get(), folder, FileSystemPath(path).GetPath(true)));
+    Check(SaveXmlDocument(definition.Get(), path.c_str()));
     Check(properties->RemoveProperty(u"UseSuggestions"));
     return target->StoreLocator(static_cast<ILocator2*>(this), name.c_str(), properties.Get());
   });

@@ -5,6 +5,7 @@
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/xml/xml.h"
+#include "platform/com/com_object.h"
 #include "platform/core/create.h"
 #include "platform/core/encrypt.h"
 #include "platform/data/names.h"
@@ -263,6 +264,25 @@ HRESULT WriteWorkspaceXml(IWorkspaceName* name, IXMLDOMNode* parent, IXMLDOMNode
     if (Succeeded(hr)) hr = CreateXmlElement(place, element, nullptr, text.c_str());
   }
   return hr;
+}
+
+HRESULT MoveRelativePaths(IXMLDOMNode* element, std::u16string_view old_folder,
+                          std::u16string_view new_folder) {
+  if (!element) return E_INVALIDARG;
+  return Guard([&] {
+    ComPtr<IXMLDOMNodeList> paths;
+    ComPtr<IXMLDOMNode> node;
+    Check(element->selectNodes(u".//workspace_properties/path", paths.Out()));
+    HRESULT hr;
+    for (int32_t i = 0; (hr = paths->item(i, node.Out())) == S_OK; ++i) {
+      String path;
+      Check(GetXmlElementText(node.Get(), &path));
+      if (FileSystemPath(path).IsAbsolute() || !NormalizePath(&path, old_folder)) continue;
+      MakeRelativePath(&path, new_folder);
+      Check(node->putText(path.c_str()));
+    }
+    Check(hr);
+  });
 }
 
 }  // namespace Vrel

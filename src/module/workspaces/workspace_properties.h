@@ -72,6 +72,11 @@ HRESULT MakeTqlServerConnection(const TqlConnectionProperties& properties, IServ
 HRESULT WriteWorkspaceXml(IWorkspaceName* name, IXMLDOMNode* parent, IXMLDOMNode* before,
                           std::u16string_view base_folder, bool relative);
 
+// For a definition that goes from one folder to another: its relative paths lead to where they led
+// before. Also those of workspaces further down in the element.
+HRESULT MoveRelativePaths(IXMLDOMNode* element, std::u16string_view old_folder,
+                          std::u16string_view new_folder);
+
 }  // namespace Vrel
 
 #endif  // MODULE_WORKSPACES_WORKSPACE_PROPERTIES_H_

@@ -14,6 +14,7 @@
 #include "platform/data/names.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -74,8 +75,14 @@ bool IsSameLocatorWorkspace(IUnknown* a, IUnknown* b) {
   auto folder_a = QueryFor<ILocalLocatorWorkspace>(a);
   auto folder_b = QueryFor<ILocalLocatorWorkspace>(b);
   BString path_a, path_b;
-  return folder_a && folder_b && Succeeded(folder_a->GetFolderPath(path_a.Out())) &&
-         Succeeded(folder_b->GetFolderPath(path_b.Out())) && path_a == path_b;
+  if (!folder_a || !folder_b || Failed(folder_a->GetFolderPath(path_a.Out())) ||
+      Failed(folder_b->GetFolderPath(path_b.Out()))) {
+    return false;
+  }
+  if (path_a == path_b) return true;
+  String place_a, place_b;  // a folder has many paths
+  return !path_a.IsEmpty() && !path_b.IsEmpty() && GetFileIdentity(path_a, &place_a) &&
+         GetFileIdentity(path_b, &place_b) && place_a == place_b;
 }
 
 HRESULT CreateNameObject(IUnknown* table, String* path) {

@@ -167,9 +167,12 @@ struct ISQLPrivilege : IUnknown {
 // ---- The tables of a workspace -----------------------------------------------------------------
 
 // A face of every workspace.
+// The answer for a table that is not there, unlike one that cannot be read.
+inline constexpr HRESULT kTableNotFound = static_cast<HRESULT>(0x80070002);
+
 struct ITableStore : IUnknown {
   static constexpr GUID kIid = Uuid("D9CAB491-3F69-11D1-B095-0000F8780820");
-  // Quoted and qualified names too; a missing table fails.
+  // Quoted and qualified names too. kTableNotFound for a missing one.
   virtual HRESULT OpenTable(const char16_t* name, ITable** out) = 0;
   // Fields in the given order. With a geometry field a feature class, which gets an identifier
   // field when it has none; else with an identifier field a table that other tools list; else a

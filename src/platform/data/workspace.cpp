@@ -166,7 +166,7 @@ HRESULT CWorkspace::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
 namespace {
 
 HRESULT FailForMissingTable(const String& table, const String& file) {
-  return FailWith(E_FAIL, Format(u"There is no table \"%s\" in \"%s\".", table, file));
+  return FailWith(kTableNotFound, Format(u"There is no table \"%s\" in \"%s\".", table, file));
 }
 
 }  // namespace

@@ -303,6 +303,34 @@ bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
   }
 }
 
+// The lock alone says nothing when its file was removed, by the last holder, between opening and
+// locking it: then another one may have the path.
+bool PathClaim::Take(std::u16string_view path) {
+  native_ = NativePath(path);
+  for (;;) {
+    const int file = OpenNative(native_, O_RDONLY | O_CREAT, kUserSettings);
+    if (file < 0) return false;
+    if (!Lock(file, /*alone=*/true)) {
+      close(file);
+      SetLastError(kErrorSharing);
+      return false;
+    }
+    struct stat locked, named;
+    if (fstat(file, &locked) == 0 && stat(native_.c_str(), &named) == 0 &&
+        locked.st_dev == named.st_dev && locked.st_ino == named.st_ino) {
+      file_ = file;
+      return true;
+    }
+    close(file);
+  }
+}
+
+PathClaim::~PathClaim() {
+  if (file_ < 0) return;
+  unlink(native_.c_str());  // while nobody else can have the lock
+  close(file_);
+}
+
 bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
                 std::vector<FolderEntry>* out) {
   out->clear();

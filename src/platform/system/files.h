@@ -69,6 +69,28 @@ class FileReplacement {
   String target_, scratch_;
 };
 
+// Keeps what will take long to make under some name from being made twice at a time, by any
+// process: whoever has the claim is the only one at work.
+//
+//   PathClaim claim;
+//   if (!claim.Take(path) && LastError() == kErrorSharing) …   // somebody else is at it
+//
+// The path is that of a small file for this alone, which goes with this object. After a process was
+// killed the file stays, and the next one takes it over.
+class PathClaim {
+ public:
+  PathClaim() = default;
+  ~PathClaim();
+  PathClaim(const PathClaim&) = delete;
+  PathClaim& operator=(const PathClaim&) = delete;
+
+  bool Take(std::u16string_view path);  // once
+
+ private:
+  int file_ = -1;
+  std::string native_;
+};
+
 struct FolderEntry {
   String name;
   uint64_t size = 0;

@@ -53,7 +53,9 @@ ComPtr<ITable> OpenTable(IWorkspace* workspace, const TableForm& form) {
   const auto tables = QueryFor<ITableStore>(workspace);
   if (!tables) throw StatusError{E_NOINTERFACE};
   ComPtr<ITable> table;
-  tables->OpenTable(form.name, table.Out());
+  const HRESULT hr = tables->OpenTable(form.name, table.Out());
+  if (hr != kTableNotFound) Check(hr);
+  SetErrorInfo(nullptr);
   return table;
 }
 

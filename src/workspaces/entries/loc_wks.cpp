@@ -8,9 +8,11 @@
 #include "interfaces/locators/locator_events.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/com/module.h"
+#include "module/workspaces/metadata.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
+#include "platform/xml/xml.h"
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/entries/undo_steps.h"
 #include "workspaces/names/locator_name.h"
@@ -27,6 +29,8 @@ constexpr uint32_t kBadCharacterMessage = 1005, kExistsMessage = 1008, kMissingM
 void LocWks::Fail(HRESULT code, uint32_t message) const {
   throw StatusError{SetError(code, message, ILocatorWorkspace::kIid)};
 }
+
+void LocWks::FailForExisting() const { Fail(kLocatorExists, kExistsMessage); }
 
 // ---- Names -------------------------------------------------------------------------------------
 
@@ -179,9 +183,16 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     entry->SetProperties(properties.Get());
     entry->SetDescription(description);
     entry->Save();
-    // What describes the locator to people is no reason to fail once the locator is saved.
-    if (!is_style)
-      Guard([&] { UpdateMetadata(name.Str(), ReadMetadata(name.Str()), locator, false); });
+    if (is_style) return S_OK;
+    ComPtr<IXMLDOMNode> definition;
+    const HRESULT hr = Guard([&] {
+      const ComPtr<IPropertySet> metadata = ReadMetadata(name.Str());
+      LocatorMetadata::GetDocumentElement(metadata.Get(), definition.Out());
+      UpdateMetadata(name.Str(), metadata, locator, false);
+    });
+    // A definition holds the settings that the host has changed. What else describes the locator to
+    // people is no reason to fail.
+    return definition ? hr : S_OK;
   });
 }
 
@@ -224,7 +235,8 @@ HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name
     if (CheckOwner(old_name) == new_bare_name) return;
     ValidateLocatorName(new_name);
     const Entry entry = GetEntry(LocInfoBase::kAnyType, old_name);
-    if (Exists(new_name, entry.get())) Fail(kLocatorExists, kExistsMessage);
+    const auto claim = ClaimName(new_name);
+    if (Exists(new_name, entry.get())) FailForExisting();
     entry->CheckCanStore();
 
     // The locator renames its index while the workspace still knows it by the old name. To take

@@ -18,6 +18,7 @@
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/manager/locator_attach.h"
 #include "module/com/unknown.h"
+#include "platform/system/files.h"
 #include "workspaces/entries/loc_info_base.h"
 
 namespace Vrel {
@@ -85,6 +86,10 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // Whether a new locator of that name would write over anything that another one needs. An entry
   // that gets another name does not stand in its own way.
   virtual bool Exists(const String& qualified_name, const LocInfoBase* renamed = nullptr);
+  // Keeps a new name for this operation alone, as long as the result lives. Fails as for a name
+  // that exists while another one is making a locator of it, in whatever process. A store without
+  // such a place gives null.
+  virtual std::unique_ptr<PathClaim> ClaimName(const String&) { return nullptr; }
   // Renames the entry and its metadata, or leaves both as they are. The locator has renamed its
   // index itself.
   virtual void RenameEntry(LocInfoBase* entry, const String& new_name) = 0;
@@ -114,6 +119,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   }
   // Leaves a text of the message table for the host and throws.
   [[noreturn]] void Fail(HRESULT code, uint32_t message) const;
+  [[noreturn]] void FailForExisting() const;
   // The entry, or kLocatorNotFound.
   Entry GetEntry(int32_t type, const String& qualified_name);
   ComPtr<ILocatorName> MakeLocatorName(const LocInfoBase& entry);

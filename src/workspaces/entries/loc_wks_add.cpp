@@ -15,15 +15,18 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/properties.h"
+#include "module/workspaces/metadata.h"
 #include "module/workspaces/settings.h"
 #include "module/workspaces/temp_folder_path.h"
 #include "module/workspaces/workspace_description.h"
+#include "module/workspaces/workspace_properties.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/metadata.h"
 #include "platform/progress/progress.h"
 #include "platform/system/clock.h"
+#include "platform/xml/xml.h"
 #include "storage/locator/locator_storage.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/entries/reference_data.h"
@@ -35,7 +38,7 @@ namespace {
 
 constexpr HRESULT kTooOldToRebuild = static_cast<HRESULT>(0x80040214);
 constexpr HRESULT kTooOldToCopy = static_cast<HRESULT>(0x80040216);
-constexpr uint32_t kExistsMessage = 1008, kTooOldMessage = 1032;
+constexpr uint32_t kTooOldMessage = 1032;
 
 ComPtr<IPropertySet> PropertiesOf(IUnknown* locator) {
   ComPtr<ILocatorImpl> stored = QueryFor<ILocatorImpl>(locator);
@@ -72,6 +75,21 @@ void MakePathsRelative(IPropertySet* properties) {
   Check(GetPropertyBool(properties, u"UseRelativePaths", &is_relative));
   GetPropertyAsString(properties, u"DefaultPath", &folder);
   if (is_relative && !folder.empty()) ConvertStoredWorkspaces(true, folder, properties);
+}
+
+String FolderOf(IPropertySet* properties) {
+  String folder;
+  GetPropertyAsString(properties, u"DefaultPath", &folder);
+  return folder;
+}
+
+// The copy finds its reference data where the original has them. Metadata without a definition are
+// none of this.
+void MoveDefinition(IPropertySet* metadata, const String& from, const String& to) {
+  ComPtr<IXMLDOMNode> definition;
+  if (!metadata || from.empty() || from == to) return;
+  if (Failed(LocatorMetadata::GetDocumentElement(metadata, definition.Out()))) return;
+  Check(MoveRelativePaths(definition.Get(), from, to));
 }
 
 void StampRebuildTime(IPropertySet* properties) {
@@ -138,7 +156,8 @@ HRESULT LocWks::CopyLocator(const char16_t* name, const char16_t* new_name) {
 ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   Addition addition = request;
   ValidateLocatorName(addition.name);
-  if (Exists(addition.name)) Fail(kLocatorExists, kExistsMessage);
+  const auto claim = ClaimName(addition.name);
+  if (Exists(addition.name)) FailForExisting();
   const String bare_name = CheckOwner(addition.name);
   CheckCanModify();
   addition.is_made = IsMadeLocator(addition.object);
@@ -166,7 +185,10 @@ ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   entry->CheckCanStore();
 
   UndoSteps undo;
-  undo.Add([&] { DeleteDependents(addition.name); });
+  undo.Add([&] {
+    // Where names cannot be claimed, another one may have stored a locator of this name meanwhile.
+    if (!Exists(addition.name)) DeleteDependents(addition.name);
+  });
   if (is_locator) {
     entry->AddWorkspaceProperties(properties.Get());
     addition.is_made ? CopyIntoWorkspace(addition, entry.get(), properties.Get())
@@ -229,6 +251,8 @@ void LocWks::CopyIntoWorkspace(const Addition& addition, LocInfoBase* entry,
     if (!source_name.IsEmpty()) {  // a host has just made one without: it was never stored
       const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());
       if (hr != kNoMetadata) Check(hr);
+      MoveDefinition(metadata.Get(), FolderOf(PropertiesOf(addition.object).Get()),
+                     FolderOf(properties));
     }
   }
   if (ComPtr<ILocatorEvents> events = QueryFor<ILocatorEvents>(addition.object)) {

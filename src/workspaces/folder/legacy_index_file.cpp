@@ -294,7 +294,8 @@ void LegacySource::WriteReferenceData() {
 }  // namespace
 
 bool IsLegacyIndexFile(std::u16string_view path) {
-  return CompareNoCase(FileSystemPath(path).GetExtension().substr(0, 3), u".mx") == 0;
+  const String extension = FileSystemPath(path).GetExtension();
+  return extension.size() == 4 && CompareNoCase(extension.substr(0, 3), u".mx") == 0;
 }
 
 String LegacyCompanionFile(std::u16string_view path) {

@@ -1,4 +1,4 @@
-// Locators of an older generation: an index file "Streets.shp.mxs" beside "Streets.shp.ixs". They
+// Locators of an older generation: an index file "Streets.mxs" beside "Streets.ixs". They
 // can be opened and deleted, never changed.
 //
 // The file is the text dump of a small object database: a version line, then records that open with

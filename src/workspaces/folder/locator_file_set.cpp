@@ -70,7 +70,7 @@ String LocatorFileSet::FindNamed(int32_t kind, std::u16string_view name) const {
   if (!FileSystemPath::IsPlainName(name)) return {};
   if (kind != ILocatorWorkspace::kStyles && IsLegacyIndexFile(name)) {
     const String path = FindFile(folders_.workspace, name);
-    return !path.empty() && IsLegacyLocator(path) ? path : String();
+    if (!path.empty() && IsLegacyLocator(path)) return path;
   }
   const String prefix = GetUserName() + u".";
   const bool is_own = CompareNoCase(name.substr(0, prefix.size()), prefix) == 0;

@@ -152,7 +152,8 @@ String LocatorWorkspace::GetOwnerName() { return GetUserName(); }
 void LocatorWorkspace::SplitQualifiedName(std::u16string_view text, String* owner,
                                           String* name) const {
   LocWks::SplitQualifiedName(text, owner, name);
-  if (!owner->empty() && name->size() == 3 && CompareNoCase(name->substr(0, 2), u"mx") == 0) {
+  // Only folders have them: in the default workspace this is the user's locator "mxs".
+  if (!folders_.workspace.empty() && !owner->empty() && IsLegacyIndexFile(text)) {
     owner->clear();
     *name = text;
   }
@@ -188,6 +189,17 @@ bool LocatorWorkspace::Exists(const String& qualified_name, const LocInfoBase* r
   SplitQualifiedName(qualified_name, &owner, &name);
   const String path = LocatorFileSet({FolderOfNew(), u"", folders_.system}).FindNamed(kBoth, name);
   return !path.empty() && !(renamed && path == static_cast<const FileLocInfo*>(renamed)->GetPath());
+}
+
+// A folder that cannot be written refuses the locator later, for its own reason.
+std::unique_ptr<PathClaim> LocatorWorkspace::ClaimName(const String& qualified_name) {
+  String owner, name;
+  SplitQualifiedName(qualified_name, &owner, &name);
+  auto claim = std::make_unique<PathClaim>();
+  MakeLower(&name);
+  const String path = JoinPath(FolderOfNew(), name + u".adding");
+  if (!claim->Take(path) && LastError() == kErrorSharing) FailForExisting();
+  return claim;
 }
 
 // ---- Files -------------------------------------------------------------------------------------

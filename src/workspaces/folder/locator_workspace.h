@@ -38,6 +38,9 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   HRESULT GetLocatorStyle(const char16_t* name, ILocatorStyle** out) override;
   HRESULT HasCompleterFormat(const char16_t* name, VARIANT_BOOL* out) override;
 
+  // By a file "<name>.adding" beside those of the locator.
+  std::unique_ptr<PathClaim> ClaimName(const String& qualified_name) override;
+
  protected:
   Entries ListEntries(int32_t kind, std::u16string_view category, bool with_properties) override;
   Entry FindEntry(int32_t type, const String& qualified_name) override;

@@ -2,13 +2,17 @@
 
 #include <algorithm>
 
+#include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_impl.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/com/enum_string.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/diag/locator_log.h"
 #include "module/values/objects.h"
+#include "module/values/paths.h"
+#include "module/values/properties.h"
 #include "module/workspaces/sharing_analyzer.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/core/values.h"
@@ -26,6 +30,7 @@
 #include "workspaces/manager/default_locators.h"
 #include "workspaces/manager/locator_packaging.h"
 #include "workspaces/manager/self_contained_composite.h"
+#include "workspaces/manager/stored_paths.h"
 #include "workspaces/names/portal_services.h"
 #include "workspaces/names/unique_locator_name.h"
 
@@ -35,6 +40,18 @@ namespace {
 
 constexpr uint32_t kCopyingMessage = 1022, kCopyMessage = 1029, kMovingMessage = 1034,
                    kNotInDatabasesMessage = 1200;
+
+// An older locator has its index in a file of its own, which goes with the locator, while a copy
+// may still read it. Empty for all others.
+String IndexFileOf(ILocator* locator) {
+  const auto stored = QueryFor<ILocatorImpl>(locator);
+  ComPtr<IPropertySet> properties;
+  String path, folder;
+  if (stored) Check(stored->GetProperties(properties.Out()));
+  GetPropertyAsString(properties.Get(), u"RD.IndexFileName", &path);
+  GetPropertyAsString(properties.Get(), u"DefaultPath", &folder);
+  return path.empty() ? path : NormalizeFolderPath(path, folder);
+}
 
 }  // namespace
 
@@ -120,17 +137,31 @@ HRESULT LocatorManager::CopyLocator(ILocatorName* name, ILocatorWorkspace* targe
       Check(names->SplitName(old_name.c_str(), owner.Out(), bare_name.Out()));
       new_name = bare_name.Str();
     }
+    bool uses_relative_paths = false;
     if (IsSameLocatorWorkspace(source.Get(), target)) {
       new_name += u" " + ModuleMessage(kCopyMessage);
+    } else {
+      uses_relative_paths = MakeStoredPathsAbsolute(locator.Get());
     }
     std::replace(new_name.begin(), new_name.end(), u'.', u'_');
     new_name = MakeUniqueLocatorName(new_name, target);
-    Check(target->AddLocator(new_name.c_str(), locator.Get(), keyword, tracker, nullptr));
-    locator.Reset();
-    if (*move && Failed(source->DeleteLocator(old_name.c_str()))) {
-      *move = VARIANT_FALSE;
-      SetErrorInfo(nullptr);
+    ComPtr<ILocator> copy;
+    Check(target->AddLocator(new_name.c_str(), locator.Get(), keyword, tracker, copy.Out()));
+    // With absolute paths the copy works as well.
+    if (uses_relative_paths) {
+      Guard([&] {
+        Check(copy.As<IGeocodingProperties>()->SetUseRelativePaths(VARIANT_TRUE));
+        Check(target->SaveLocator(copy.Get()));
+      });
     }
+    const String index = IndexFileOf(locator.Get());
+    const bool is_needed = !index.empty() && index == IndexFileOf(copy.Get());
+    locator.Reset();
+    copy.Reset();
+    if (*move && (is_needed || Failed(source->DeleteLocator(old_name.c_str())))) {
+      *move = VARIANT_FALSE;
+    }
+    SetErrorInfo(nullptr);
     return S_OK;
   });
 }
@@ -222,7 +253,7 @@ HRESULT LocatorManager::CopyCompositeParticipants(ILocatorName* name, IServerCon
   *out = nullptr;
   if (!name || !server || !base_path) return E_INVALIDARG;
   return Guard([&] {
-    *out = Vrel::CopyCompositeParticipants(name, server, base_path, this).Detach();
+    *out = Vrel::CopyCompositeParticipants(name, server, base_path, this, *this).Detach();
     return *out ? S_OK : S_FALSE;
   });
 }

@@ -28,7 +28,8 @@ class LocatorManager final
   // ---- Copies ----------------------------------------------------------------------------------
 
   // Into any folder. In its own workspace a copy of "Streets" is named "Streets Copy"; a number
-  // behind the name keeps it apart from others.
+  // behind the name keeps it apart from others. A move that cannot delete the original, or whose
+  // copy still needs it, sets the flag to false and succeeds.
   HRESULT CopyLocator(ILocatorName* name, ILocatorWorkspace* target, VARIANT_BOOL* move,
                       const char16_t* keyword, ITrackCancel* tracker) override;
   HRESULT CopyLocatorWithProgress(ILocatorName* name, ILocatorWorkspace* target, VARIANT_BOOL* move,
@@ -62,7 +63,6 @@ class LocatorManager final
 
   // ---- Definitions (compile_locator.h) ---------------------------------------------------------
 
-  // The compiler itself is not here yet: only composites without participants succeed.
   HRESULT CompileLocator(ILocatorName* name, ITrackCancel* tracker) override;
   HRESULT CompileLocatorEx(ILocatorName* name, int32_t mode, ITrackCancel* tracker) override;
 

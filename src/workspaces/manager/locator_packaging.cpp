@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <optional>
 
-#include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_dataset.h"
@@ -28,6 +27,7 @@
 #include "workspaces/entries/undo_steps.h"
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/multiprocess_progress_indicator.h"
+#include "workspaces/manager/stored_paths.h"
 
 namespace Vrel {
 
@@ -112,24 +112,42 @@ class PartTracker final : public ComObject<ITrackCancel> {
   ComPtr<IStepProgressor> progressor_;
 };
 
-// A table of place names does not come along: the locator does without it while it is written.
+// A table of place names does not come along: the locator does without it while it is written, and
+// so does the copy of a definition that names one.
 class WithoutPlaceNames {
  public:
   explicit WithoutPlaceNames(IUnknown* locator) : locator_(QueryFor<IPlaceNameAlias>(locator)) {
     if (!locator_ || Failed(locator_->GetAliasTable(table_.Out())) || !table_) return;
     Check(locator_->GetAliasColumn(column_.Out()));
     Check(locator_->GetAddressColumns(address_columns_.Out()));
-    Put(nullptr, nullptr, nullptr);
+    if (const HRESULT hr = Put(locator_.Get(), nullptr, nullptr, nullptr); Failed(hr)) {
+      Restore();
+      throw StatusError{hr};
+    }
   }
-  ~WithoutPlaceNames() {
-    if (table_) Put(table_.Get(), column_.Get(), address_columns_.Get());
+  ~WithoutPlaceNames() { Restore(); }
+
+  void RemoveFrom(ILocatorWorkspace* workspace, const String& name) const {
+    ComPtr<ILocator> copy;
+    ComPtr<ITableName> table;
+    if (!table_) return;
+    Check(workspace->GetLocator(name.c_str(), copy.Out()));
+    const auto aliases = copy.As<IPlaceNameAlias>();
+    if (!aliases || Failed(aliases->GetAliasTable(table.Out())) || !table) return;
+    Check(Put(aliases.Get(), nullptr, nullptr, nullptr));
+    Check(workspace->SaveLocator(copy.Get()));
   }
 
  private:
-  void Put(ITableName* table, const char16_t* column, const char16_t* address_columns) {
-    locator_->SetAliasTable(table);
-    locator_->SetAliasColumn(column);
-    locator_->SetAddressColumns(address_columns);
+  // What was opened for the package is given up after it, and nothing of this is stored.
+  void Restore() {
+    if (table_) Put(locator_.Get(), table_.Get(), column_.c_str(), address_columns_.c_str());
+  }
+  static HRESULT Put(IPlaceNameAlias* locator, ITableName* table, const char16_t* column,
+                     const char16_t* address_columns) {
+    HRESULT hr = locator->SetAliasTable(table);
+    if (Succeeded(hr)) hr = locator->SetAliasColumn(column);
+    return Failed(hr) ? hr : locator->SetAddressColumns(address_columns);
   }
 
   const ComPtr<IPlaceNameAlias> locator_;
@@ -163,6 +181,7 @@ class Packager {
                            IStepProgressor* progressor, int depth);
   bool Write(ILocator* locator, const String& name, LocatorWorkspace* target, const String& folder,
              IStepProgressor* progressor);
+  void CheckFree(const String& name, const String& folder) const;
   bool MakeFolder(const String& folder);
   static void DeleteFiles(const String& folder, const String& name) {
     for (const char16_t* extension : {u".loc", u".loc.xml", u".lox", u".locb"}) {
@@ -174,6 +193,12 @@ class Packager {
   const UnknownErrorBase& owner_;
   UndoSteps undo_;
 };
+
+void Packager::CheckFree(const String& name, const String& folder) const {
+  const LocatorFileSet files({JoinPath(folder, u""), u"", u""});
+  if (files.FindNamed(ILocatorWorkspace::kBoth, name).empty()) return;
+  throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
+}
 
 bool Packager::MakeFolder(const String& folder) {
   if (!CreateFolder(folder)) return false;
@@ -190,11 +215,6 @@ void Packager::Run(ILocatorName* name, String folder) {
   const TrackCancelHelper progress(options_.tracker);
   ComPtr<ILocator> locator;
   Check(OpenName(name, locator.Out()));
-  if (locator.As<ICompositeLocator>()) {
-    const auto properties = locator.As<IGeocodingProperties>();
-    if (!properties) throw StatusError{E_NOINTERFACE};
-    Check(properties->SetUseRelativePaths(VARIANT_TRUE));
-  }
   Package(locator.Get(), folder, progress.Progressor(), 0);
   if (IStepProgressor* bar = progress.Progressor()) {
     bar->Hide();
@@ -210,10 +230,7 @@ std::optional<String> Packager::Package(ILocator* locator, const String& folder,
   BString owner, name;
   Check(target->SplitName(NameOf(locator).c_str(), owner.Out(), name.Out()));
   // Asked first: the participants may take long, and a cut would not ask.
-  const LocatorFileSet files({JoinPath(folder, u""), u"", u""});
-  if (!files.FindNamed(ILocatorWorkspace::kBoth, name).empty()) {
-    throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
-  }
+  CheckFree(name.Str(), folder);
   if (const auto composite = QueryFor<ICompositeLocator>(locator)) {
     const bool has_any = PackageParticipants(composite.Get(), folder, progressor, depth);
     if (!has_any && (depth == 0 || options_.area)) return {};
@@ -242,10 +259,14 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& f
   }
   const auto progress = MakeObject<MultiprocessProgressIndicator>(progressor, std::move(sizes));
 
+  // What stays in place is found from the new folder, too. The copies are named relative to it.
+  const bool uses_relative_paths = MakeStoredPathsAbsolute(QueryFor<ILocator>(composite).Get());
   const auto stored = QueryFor<ILocatorImpl>(composite);
   if (!stored) throw StatusError{E_NOINTERFACE};
   ComPtr<IPropertySet> properties;
   Check(stored->GetProperties(properties.Out()));
+  Check(SetPropertyBoolText(properties.Get(), u"UseRelativePaths",
+                            depth == 0 || uses_relative_paths));
   StringArray copies;
   for (size_t i = 0; i < participants.size(); ++i) {
     const Participant& each = participants[i];
@@ -298,6 +319,7 @@ bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* ta
   const auto write_whole = [&] {
     Check(target->AddLocator(name.c_str(), locator, nullptr, tracker.Get(), nullptr));
     undo_.Add([=] { DeleteFiles(folder, name); });
+    without_place_names.RemoveFrom(target, name);
   };
 
   VARIANT_BOOL is_covered = VARIANT_FALSE;
@@ -317,13 +339,18 @@ bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* ta
   bool has_suggestions = false;
   Check(GetLocatorPropertySet(locator, properties.Out()));
   GetPropertyBool(properties.Get(), u"UseSuggestions", &has_suggestions);
-  undo_.Add([=] { DeleteFiles(folder, name); });
+  auto claim = target->ClaimName(name);
+  CheckFree(name, folder);
   const HRESULT hr = extraction->ExtractByShape(options_.area, nullptr, folder.c_str());
   if (hr == S_OK) {
+    undo_.Add([=] { DeleteFiles(folder, name); });
     if (has_suggestions) Check(target->BuildSuggestions(name.c_str()));
+    without_place_names.RemoveFrom(target, name);
     return true;
   }
+  if (hr == kLocatorExists) throw StatusError{hr};  // of files that are not ours
   DeleteFiles(folder, name);
+  claim.reset();
   if (hr == S_FALSE) {
     warnings.push_back({kLeftOut, kLeftOutMessage, name});
     return false;

@@ -1,14 +1,16 @@
 #include "workspaces/manager/self_contained_composite.h"
 
-#include "interfaces/locators/address_inputs.h"
+#include <set>
+
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "interfaces/workspaces/folder/local_locator_workspace.h"
+#include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/objects.h"
-#include "module/workspaces/workspaces.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
@@ -17,6 +19,7 @@
 #include "platform/data/names.h"
 #include "platform/system/files.h"
 #include "workspaces/entries/undo_steps.h"
+#include "workspaces/manager/stored_paths.h"
 #include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
@@ -24,6 +27,7 @@ namespace Vrel {
 namespace {
 
 constexpr int kDeepest = 32;
+constexpr uint32_t kExistsMessage = 1008;
 
 ComPtr<ILocatorWorkspaceName> WorkspaceNameOf(ILocatorName* name) {
   ComPtr<ILocatorWorkspaceName> workspace;
@@ -38,8 +42,89 @@ bool IsOnServer(ILocatorName* name) {
   return kind == ILocatorWorkspaceName::kServer;
 }
 
+// Which file holds a locator, whatever way leads there. Empty for one that is not there or lies in
+// no folder.
+String EntryOf(ILocatorWorkspace* workspace, const char16_t* name) {
+  const auto files = QueryFor<ILocatorWorkspaceImpl>(workspace);
+  BString index;
+  String identity;
+  if (!files || !QueryFor<ILocalLocatorWorkspace>(workspace)) return {};
+  Check(files->GetIndexTableName(name, index.Out()));  // all its files have one name
+  FileSystemPath entry(index);
+  entry.SetExtension(u".loc");
+  return GetFileIdentity(entry.Text(), &identity) ? identity : String();
+}
+
+// Calls visit(name within the composite, stored name) for each participant.
+template <class Visit>
+void ForEachParticipant(ICompositeLocatorImpl* composite, Visit visit) {
+  ComPtr<IEnumLocatorName> participants;
+  ComPtr<IEnumBSTR> names;
+  Check(composite->GetParticipantNames(participants.Out(), names.Out()));
+  HRESULT hr;
+  for (ComPtr<ILocatorName> each; (hr = participants->Next(each.Out())) == S_OK;) {
+    BString own_name;
+    if (!names || names->Next(own_name.Out()) != S_OK) throw StatusError{E_FAIL};
+    visit(own_name, each.Get());
+  }
+  Check(hr);
+}
+
+class Copier {
+ public:
+  Copier(IServerContext* server, ILocatorManager2* manager, const UnknownErrorBase& owner)
+      : server_(server), manager_(manager), owner_(owner) {}
+
+  ComPtr<ILocatorName> Run(ILocatorName* name, const String& folder) {
+    CollectParticipants(name, 0);
+    ComPtr<ILocatorName> written = Copy(name, folder, 0);
+    undo_.Keep();
+    // Only now: until here a failure brings them back.
+    for (const auto& [workspace, replaced] : replaced_) {
+      Check(workspace->DeleteLocator(replaced.c_str()));
+    }
+    return written;
+  }
+
+ private:
+  void CollectParticipants(ILocatorName* name, int depth);
+  ComPtr<ILocatorName> Copy(ILocatorName* name, const String& folder, int depth);
+  void MapToServer(ILocatorName* name);
+  ComPtr<ILocatorName> Write(ILocator* composite, ILocatorName* name, const String& folder);
+
+  IServerContext* const server_;
+  ILocatorManager2* const manager_;
+  const UnknownErrorBase& owner_;
+  std::set<String> needed_;  // entries of all participants, here and as the server has them
+  std::vector<std::pair<ComPtr<ILocatorWorkspace>, String>> replaced_;
+  UndoSteps undo_;
+};
+
+void Copier::CollectParticipants(ILocatorName* name, int depth) {
+  if (depth > kDeepest) throw StatusError{E_FAIL};
+  if (IsOnServer(name)) return;
+  ComPtr<ILocator> locator;
+  Check(OpenName(name, locator.Out()));
+  const auto composite = locator.As<ICompositeLocatorImpl>();
+  if (!composite) return;
+  ForEachParticipant(composite.Get(), [&](const BString&, ILocatorName* each) {
+    if (IsOnServer(each)) return;
+    const auto collect = [&] {
+      ComPtr<ILocatorWorkspace> workspace;
+      BString text;
+      Check(each->GetName(text.Out()));
+      Check(OpenName(WorkspaceNameOf(each).Get(), workspace.Out()));
+      const String entry = EntryOf(workspace.Get(), text.c_str());
+      if (entry.empty() || needed_.insert(entry).second) CollectParticipants(each, depth + 1);
+    };
+    collect();
+    MapToServer(each);
+    collect();
+  });
+}
+
 // Gives the name the workspace that the server has in place of its own, when it has one.
-void MapToServer(ILocatorName* name, IServerContext* server, ILocatorManager2* manager) {
+void Copier::MapToServer(ILocatorName* name) {
   const auto locators = WorkspaceNameOf(name);
   ComPtr<IWorkspaceName> workspace;
   if (locators) Check(locators->GetWorkspaceName(workspace.Out()));
@@ -47,7 +132,7 @@ void MapToServer(ILocatorName* name, IServerContext* server, ILocatorManager2* m
   VARIANT_BOOL is_mapped = VARIANT_FALSE;
   BString client, mapped, path;
   if (!place) return;
-  Check(server->MapToServer(place.Get(), &is_mapped, client.Out(), mapped.Out()));
+  Check(server_->MapToServer(place.Get(), &is_mapped, client.Out(), mapped.Out()));
   Check(locators->GetPath(path.Out()));
   if (!is_mapped || client.IsEmpty() ||
       CompareNoCase(path.View().substr(0, client.Length()), client) != 0) {
@@ -56,91 +141,84 @@ void MapToServer(ILocatorName* name, IServerContext* server, ILocatorManager2* m
   const String there = mapped.Str() + String(path.View().substr(client.Length()));
   ComPtr<ILocatorWorkspace> target;
   ComPtr<ILocatorWorkspaceName> target_name;
-  Check(manager->GetLocatorWorkspaceFromPath(there.c_str(), target.Out()));
+  Check(manager_->GetLocatorWorkspaceFromPath(there.c_str(), target.Out()));
   Check(target->GetLocatorWorkspaceName(target_name.Out()));
   Check(name->SetWorkspaceName(target_name.Get()));
 }
 
-// In place of one of its name, which comes back when the new one cannot be written.
-ComPtr<ILocatorName> Write(ILocator* composite, ILocatorName* name, const String& folder,
-                           ILocatorManager2* manager) {
+// In place of one of its name, which keeps another one until all is written.
+ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, const String& folder) {
   ComPtr<ILocatorWorkspace> source, target;
   ComPtr<ILocatorName> written;
-  BString text, owner, bare_name;
-  Check(manager->GetLocatorWorkspaceFromPath(folder.c_str(), target.Out()));
+  BString text, owner, own_name;
+  Check(manager_->GetLocatorWorkspaceFromPath(folder.c_str(), target.Out()));
   Check(OpenName(WorkspaceNameOf(name).Get(), source.Out()));
   Check(composite->GetName(text.Out()));
-  if (IsSameLocatorWorkspace(source.Get(), target.Get())) {
-    Check(target->SaveLocator(composite));
-    Check(target->GetLocatorName(text.c_str(), written.Out()));
-    return written;
-  }
   const auto names = target.As<ILocatorWorkspaceImpl>();
   if (!names) throw StatusError{E_NOINTERFACE};
-  Check(names->SplitName(text.c_str(), owner.Out(), bare_name.Out()));
-  UndoSteps undo;
-  String old_name;
-  ComPtr<ILocatorName> old;
-  if (Succeeded(target->GetLocatorName(bare_name.c_str(), old.Out()))) {
-    old_name = MakeUniqueLocatorName(bare_name, target.Get());
-    Check(target->RenameLocator(bare_name.c_str(), old_name.c_str()));
-    undo.Add([&] { target->RenameLocator(old_name.c_str(), bare_name.c_str()); });
+  Check(names->SplitName(text.c_str(), owner.Out(), own_name.Out()));
+  const String bare_name = own_name.Str();
+
+  const String there = EntryOf(target.Get(), bare_name.c_str());
+  if (!there.empty() && there == EntryOf(source.Get(), text.c_str())) {
+    Check(source->SaveLocator(composite));
+  } else {
+    if (needed_.contains(there)) {
+      throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
+    }
+    if (!there.empty()) {
+      const String aside = MakeUniqueLocatorName(bare_name, target.Get());
+      Check(target->RenameLocator(bare_name.c_str(), aside.c_str()));
+      undo_.Add([=] { target->RenameLocator(aside.c_str(), bare_name.c_str()); });
+      replaced_.emplace_back(target, aside);
+    }
+    Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));
+    undo_.Add([=] { target->DeleteLocator(bare_name.c_str()); });
   }
-  Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));
-  undo.Keep();
-  if (old) Check(target->DeleteLocator(old_name.c_str()));
   Check(target->GetLocatorName(bare_name.c_str(), written.Out()));
   return written;
 }
 
-ComPtr<ILocatorName> Copy(ILocatorName* name, IServerContext* server, const String& folder,
-                          ILocatorManager2* manager, int depth) {
+ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, const String& folder, int depth) {
   if (depth > kDeepest) throw StatusError{E_FAIL};
   ComPtr<ILocator> locator;
   if (IsOnServer(name)) return nullptr;
   Check(OpenName(name, locator.Out()));
   const auto composite = locator.As<ICompositeLocatorImpl>();
   if (!composite) return nullptr;
-  const auto properties = locator.As<IGeocodingProperties>();
-  if (!properties) throw StatusError{E_NOINTERFACE};
-  Check(properties->SetUseRelativePaths(VARIANT_FALSE));
   // Those of the participants come into it.
-  UndoSteps undo;
-  if (CreateFolder(folder)) {
-    undo.Add([&] { RemoveFolder(folder); });
+  const bool is_new = CreateFolder(folder);
+  if (is_new) {
+    undo_.Add([=] { RemoveFolder(folder); });
   } else if (!FolderExists(folder)) {
     throw StatusError{E_FAIL};
   }
 
-  ComPtr<IEnumLocatorName> participants;
-  ComPtr<IEnumBSTR> names;
-  Check(composite->GetParticipantNames(participants.Out(), names.Out()));
   bool has_any = false;
   int32_t copies = 0;
-  HRESULT hr;
-  for (ComPtr<ILocatorName> each; (hr = participants->Next(each.Out())) == S_OK;) {
-    BString own_name;
-    if (names->Next(own_name.Out()) != S_OK) throw StatusError{E_FAIL};
-    if (IsOnServer(each.Get())) continue;
-    MapToServer(each.Get(), server, manager);
+  ForEachParticipant(composite.Get(), [&](const BString& own_name, ILocatorName* each) {
+    if (IsOnServer(each)) return;
+    MapToServer(each);
     const String place = JoinPath(folder, Format(u"%02d", copies));
-    const ComPtr<ILocatorName> copy = Copy(each.Get(), server, place, manager, depth + 1);
+    const ComPtr<ILocatorName> copy = Copy(each, place, depth + 1);
     if (copy) ++copies;
-    Check(composite->SetParticipantLocatorName(own_name.c_str(), copy ? copy.Get() : each.Get()));
+    Check(composite->SetParticipantLocatorName(own_name.c_str(), copy ? copy.Get() : each));
     has_any = true;
+  });
+  if (!has_any) {
+    if (is_new) RemoveFolder(folder);
+    return nullptr;
   }
-  Check(hr);
-  if (!has_any) return nullptr;
-  ComPtr<ILocatorName> written = Write(locator.Get(), name, folder, manager);
-  undo.Keep();
-  return written;
+  MakeStoredPathsAbsolute(locator.Get());  // those that were just set, too
+  return Write(locator.Get(), name, folder);
 }
 
 }  // namespace
 
 ComPtr<ILocatorName> CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
-                                               const String& folder, ILocatorManager2* manager) {
-  return Copy(name, server, folder, manager, 0);
+                                               const String& folder, ILocatorManager2* manager,
+                                               const UnknownErrorBase& owner) {
+  return Copier(server, manager, owner).Run(name, folder);
 }
 
 }  // namespace Vrel

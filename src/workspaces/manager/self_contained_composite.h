@@ -8,6 +8,7 @@
 
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "module/com/unknown.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
@@ -15,10 +16,12 @@ namespace Vrel {
 struct IServerContext;
 
 // The composite in `folder`, which is made when it is missing. In its own folder it is saved in
-// place, in another one it takes the place of a locator of its name. Null for a locator that is no
-// composite, lies on a server or has no participants to handle. Throws a StatusError.
+// place, in another one it takes the place of a locator of its name, unless that is one of its
+// participants: kLocatorExists. Null for a locator that is no composite, lies on a server or has no
+// participants to handle. Throws a StatusError, reported by `owner`, and leaves what was there.
 ComPtr<ILocatorName> CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
-                                               const String& folder, ILocatorManager2* manager);
+                                               const String& folder, ILocatorManager2* manager,
+                                               const UnknownErrorBase& owner);
 
 }  // namespace Vrel
 

@@ -5,6 +5,7 @@
 #include "in_child.h"
 #include "locators/file/file_locator_test.h"
 #include "platform/progress/progress.h"
+#include "platform/system/process.h"
 
 namespace Vrel {
 
@@ -68,7 +69,9 @@ TEST_F(LocatorEventsTest, ALocatorWithoutAnIndexIsRenamedAndCopied) {
     definition.replace(definition.find(indexed), indexed.size(),
                        u"<data_source type=\"" + String(type) + u"\">");
     Store(u"Live", definition);
-    EXPECT_EQ(S_OK, workspace->RenameLocator(u"Live", u"Direct"));
+    EXPECT_EQ(S_OK, workspace->RenameLocator(u"Live", u"Own"));
+    const auto defaults = MakeObject<LocatorWorkspace>(LocatorFolders{u"", folder / u"", u""});
+    EXPECT_EQ(S_OK, defaults->RenameLocator((GetUserName() + u".Own").c_str(), u"Direct"));
     EXPECT_EQ(S_OK, workspace->CopyLocator(u"Direct", u"Copy"));
     EXPECT_FALSE(FileExists(folder / u"Copy.lox"));
     for (const char16_t* name : {u"Direct", u"Copy"}) {

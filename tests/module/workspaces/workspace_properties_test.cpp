@@ -157,6 +157,21 @@ ComPtr<IWorkspaceName> NewDatabaseName(const ComPtr<IPropertySet>& connection) {
 }
 
 // The password is never written in the clear: without a key nothing is.
+TEST(WorkspaceProperties, OfADefinitionLeadToTheSamePlacesFromAnotherFolder) {
+  const auto place = [](const String& path) {
+    return u"<workspace_properties><path>" + path + u"</path></workspace_properties>";
+  };
+  const auto definition =
+      FromText((u"<a>" + place(u"streets.gpkg") + u"<b>" + place(u"..\\names") + u"</b><b>" +
+                place(u"/data/fixed") + u"</b><path>other</path></a>")
+                   .c_str());
+  ASSERT_EQ(S_OK, MoveRelativePaths(Top(definition).Get(), u"/data/town/", u"/data/copies/new/"));
+  EXPECT_EQ(
+      ToUtf8(u"<a>" + place(u"..\\..\\town\\streets.gpkg") + u"<b>" + place(u"..\\..\\names") +
+             u"</b><b>" + place(u"/data/fixed") + u"</b><path>other</path></a>"),
+      MarkupOf(Top(definition).Get()));
+}
+
 TEST(WorkspaceProperties, NeedAKeyForTheirPassword) {
   InNewProcess([] {
     setenv("XDG_DATA_HOME", "/dev/null/none", 1);

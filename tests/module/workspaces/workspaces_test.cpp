@@ -9,6 +9,7 @@
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/data/tables.h"
+#include "platform/system/files.h"
 #include "temp_folder.h"
 #include "test_locators.h"
 
@@ -78,6 +79,10 @@ TEST(Workspaces, AreTheSame) {
   }
   EXPECT_TRUE(IsSameLocatorWorkspace(MakeObject<Folder>(u"/a").Get(), objects[0].Get()));
   EXPECT_TRUE(IsSameLocatorWorkspace(MakeObject<Database>(a.Get()).Get(), objects[3].Get()));
+  const String here = folder / u"", link = folder / u"link";
+  std::filesystem::create_directory_symlink(folder.Native(), NativePath(link));
+  EXPECT_TRUE(IsSameLocatorWorkspace(MakeObject<Folder>(here.c_str()).Get(),
+                                     MakeObject<Folder>(link.c_str()).Get()));
 
   GUID factory;
   EXPECT_EQ(GetWorkspaceFactoryClass(b.Get(), &factory), S_OK);

@@ -7,8 +7,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <fstream>
 #include <functional>
+#include <thread>
 
 #include "in_child.h"
 #include "temp_folder.h"
@@ -162,6 +164,44 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
             }));
   EXPECT_EQ(u"65534 5678 664", rights());
   EXPECT_EQ("a member's", ReadText(path));
+}
+
+TEST(Files, AClaimedPathHasOneHolderAtATimeThreads) {
+  TempFolder folder;
+  const String path = folder / u"Streets.adding";
+  const auto take = [&] { return PathClaim().Take(path); };
+  {
+    PathClaim first;
+    ASSERT_TRUE(first.Take(path));
+    EXPECT_EQ(kErrorSharing, ErrorOf(take));
+    EXPECT_EQ(kErrorSharing, InChild(false, [&] { return static_cast<int>(ErrorOf(take)); }));
+  }
+  EXPECT_FALSE(FileExists(path));
+  // A process that was killed leaves the file, not the claim.
+  InChild(false, [&] {
+    PathClaim killed;
+    killed.Take(path);
+    _exit(0);
+    return 0;
+  });
+  EXPECT_TRUE(FileExists(path));
+  EXPECT_TRUE(take());
+
+  std::atomic<int> holders = 0, most = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < 500; ++round) {
+        PathClaim claim;
+        if (!claim.Take(path)) continue;
+        const int now = ++holders;
+        if (now > most) most = now;
+        --holders;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(1, most);
 }
 
 TEST(Files, FoldersAreListedByPattern) {

@@ -1,6 +1,8 @@
 #include "workspaces/database/database_locator_workspace.h"
 
 #include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+#include "platform/data/tables.h"
 #include "workspaces/database/database_test.h"
 
 namespace Vrel {
@@ -58,6 +60,28 @@ TEST_F(EnterpriseTest, NamesThatShareATableAreOneName) {
   const auto others = LocatorsOf(Open(kEnterpriseWorkspaceFactoryClass, u"bob"));
   EXPECT_EQ(kLocatorNotFound, Add(others.Get(), u"Main streets"));
   EXPECT_EQ("Main streets Main streets", Opened(others, ILocatorWorkspace::kBoth));
+}
+
+TEST_F(EnterpriseTest, AFailedAddTakesBackOnlyItsOwn) {
+  // A user's table has the name that the index would get.
+  const auto tables = database.As<ITableStore>();
+  const auto fields = NewFields();
+  fields->AddField(NewField(u"Notes", kFieldText, 20).Get());
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, tables->CreateTable(u"ann.Other_lox", fields.Get(), nullptr, nullptr, nullptr,
+                                      table.Out()));
+  table.Reset();
+  failing_call = "UpdateMetadata";
+  EXPECT_EQ(E_ACCESSDENIED, Add(locators.Get(), u"Other"));
+  EXPECT_EQ(S_OK, tables->OpenTable(u"ann.Other_lox", table.Out()));
+
+  // Another process stores a locator of the same name first.
+  failing_call.clear();
+  TestLocator::during_build = [&] { Add(LocatorsOf(database).Get(), u"Streets"); };
+  EXPECT_TRUE(Failed(Add(locators.Get(), u"Streets")));
+  EXPECT_EQ("Streets", Opened(locators, ILocatorWorkspace::kBoth));
+  ComPtr<IPropertySet> metadata;
+  EXPECT_EQ(S_OK, locators.As<ILocatorWorkspaceImpl>()->GetMetadata(u"Streets", metadata.Out()));
 }
 
 TEST_F(EnterpriseTest, TheManagerCopiesNothingIntoIt) {

@@ -85,6 +85,24 @@ TEST_F(LocalTest, AFailedWriteLeavesNoRow) {
   }
 }
 
+TEST_F(LocalTest, TablesThatCannotBeReadAreNoEmptyOnes) {
+  class Locked final : public ComObject<IWorkspace, ITableStore> {
+   public:
+    HRESULT GetWorkspaceName(IWorkspaceName**) override { return E_NOTIMPL; }
+    HRESULT GetPathName(BSTR*) override { return E_NOTIMPL; }
+    HRESULT GetType(int32_t* out) override { return HandOut(int32_t{kLocalDatabase}, out); }
+    HRESULT OpenTable(const char16_t*, ITable**) override { return E_ACCESSDENIED; }
+    HRESULT CreateTable(const char16_t*, IFields*, const GUID*, const GUID*, const char16_t*,
+                        ITable**) override {
+      return E_NOTIMPL;
+    }
+    HRESULT CreateQuery(IQueryDefinition**) override { return E_NOTIMPL; }
+  };
+  ComPtr<IEnumLocator> opened;
+  EXPECT_EQ(E_ACCESSDENIED, MakeObject<PGDBLocatorWorkspace>(MakeObject<Locked>().Get())
+                                ->GetLocators(ILocatorWorkspace::kBoth, nullptr, opened.Out()));
+}
+
 TEST_F(LocalTest, ChangesAreRefused) {
   EXPECT_EQ(E_FAIL, Add(locators.Get(), u"Streets"));
   EXPECT_EQ(kNotHere, MessageOfThread());

@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "interfaces/locators/create_loc_style.h"
@@ -92,7 +94,9 @@ class TestLocator : public ComObject<ILocator, ILocatorImpl, ILocatorDataset, IL
   }
 
   HRESULT OnCreate(int32_t reason, int32_t, const char16_t* keyword, ITrackCancel*) override {
-    WriteWholeFile(Index(TextOf(properties.Get(), u"SafeLocatorName")), "index");
+    if (const auto other = std::exchange(during_build, {})) other();
+    const String index = Index(TextOf(properties.Get(), u"SafeLocatorName"));
+    if (FileSystemPath(index).IsAbsolute()) WriteWholeFile(index, "index");  // none in a database
     return Note("OnCreate " + std::to_string(reason), keyword);
   }
   HRESULT OnDelete(int32_t) override {
@@ -151,6 +155,7 @@ class TestLocator : public ComObject<ILocator, ILocatorImpl, ILocatorDataset, IL
   ComPtr<ILocatorWorkspace> source;  // in place of the one that the name opens
   bool is_style = false;
   static inline String release = u"10.0";
+  static inline std::function<void()> during_build;  // what others do meanwhile, once
   // What a cut answers by the locator's name; E_NOINTERFACE for one that cannot be cut.
   static inline std::map<String, HRESULT> cuts;
 

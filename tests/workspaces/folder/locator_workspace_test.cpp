@@ -75,6 +75,22 @@ TEST_F(FolderTest, ABlockedStepLeavesEverythingAsItWas) {
   EXPECT_EQ("Roads.loc Roads.lox", Files());
 }
 
+// The second one asks while the first is being built, as another process would.
+TEST_F(FolderTest, OneNameIsGivenOnce) {
+  HRESULT second = S_OK, renamed = S_OK;
+  ASSERT_EQ(S_OK, Add(workspace.Get(), u"Ways"));
+  TestLocator::during_build = [&] {
+    const auto other = LocatorWorkspace::Open(folder / u"");
+    second = Add(other.Get(), u"STREETS");
+    renamed = other->RenameLocator(u"Ways", u"Streets");
+  };
+  EXPECT_EQ(S_OK, Add(workspace.Get(), u"Streets"));
+  EXPECT_EQ(kLocatorExists, second);
+  EXPECT_EQ(kLocatorExists, renamed);
+  EXPECT_TRUE(Opens(workspace.Get(), u"Streets") && Opens(workspace.Get(), u"Ways"));
+  EXPECT_EQ("Streets.loc Streets.loc.xml Streets.lox Ways.loc Ways.loc.xml Ways.lox", Files());
+}
+
 TEST_F(FolderTest, OlderLocatorsKeepTheirFileNames) {
   const struct {
     const char16_t* text;
@@ -150,6 +166,14 @@ TEST_F(FolderTest, NewLocatorsOfTheDefaultWorkspaceLieInTheUsersFolder) {
     EXPECT_EQ("Earth.loc Earth.loc.xml Earth.lox", FilesIn(system));
     EXPECT_EQ(S_OK, workspace->RenameLocator(name.c_str(), u"Ways"));
     EXPECT_EQ("Ways.loc Ways.loc.xml Ways.lox", FilesIn(own));
+
+    // No names of older locators, which only folders have.
+    for (const char16_t* old : {u"mxs", u"MX Addresses"}) {
+      const String qualified = GetUserName() + u"." + old;
+      ASSERT_EQ(S_OK, Add(workspace.Get(), old));
+      EXPECT_TRUE(Opens(workspace.Get(), qualified.c_str())) << ToUtf8(ViewOf(old));
+      EXPECT_EQ(S_OK, workspace->DeleteLocator(qualified.c_str()));
+    }
 
     EXPECT_EQ(S_OK, workspace->CopyLocator(u"Earth", u"Copy"));
     EXPECT_TRUE(Opens(workspace.Get(), (GetUserName() + u".Copy").c_str()));

@@ -1,7 +1,7 @@
 #include "workspaces/manager/locator_manager.h"
 
 #include "platform/progress/progress.h"
-#include "workspaces/folder/folder_test.h"
+#include "workspaces/manager/test_composite.h"
 
 namespace Vrel {
 
@@ -61,6 +61,52 @@ TEST_F(ManagerTest, CopiesGetNamesOfTheirOwn) {
   EXPECT_EQ(S_OK, Copy(u"Streets Copy", target.Get(), &move));
   EXPECT_FALSE(move) << "it could not be removed";
   EXPECT_TRUE(Opens(workspace.Get(), u"Streets Copy"));
+}
+
+// An older locator's index stays its own, also when a copy reads it.
+TEST_F(ManagerTest, AnOriginalThatItsCopyNeedsIsNotDeleted) {
+  WriteWholeFile(folder / u"Old.loc", "Category = Address\nRD.IndexFileName = Old.ixs\nCLSID = " +
+                                          ToUtf8(GuidToText(kTestLocatorClass)));
+  TempFolder other;
+  const auto target = LocatorWorkspace::Open(other / u"");
+  VARIANT_BOOL move = VARIANT_TRUE;
+  EXPECT_EQ(S_OK, Copy(u"Old", target.Get(), &move));
+  EXPECT_TRUE(move) << "the copy has the file of its own folder";
+  WriteWholeFile(folder / u"Old.loc",
+                 "Category = Address\nRD.IndexFileName = " + ToUtf8(folder / u"Old.ixs") +
+                     "\nCLSID = " + ToUtf8(GuidToText(kTestLocatorClass)));
+  EXPECT_EQ(S_OK, Copy(u"Old", target.Get(), &move));
+  EXPECT_FALSE(move);
+  EXPECT_TRUE(FileExists(folder / u"Old.loc"));
+}
+
+// Participants that a composite names by the way from its own folder.
+class MovedCompositeTest : public CompositeTest {};
+TEST_F(MovedCompositeTest, FindsItsParticipants) {
+  for (const char16_t* name : {u"town", u"town/data", u"town/new"}) CreateFolder(folder / name);
+  ASSERT_EQ(S_OK, Add(LocatorWorkspace::Open(folder / u"town/data").Get(), u"Streets"));
+  const auto old_place = LocatorWorkspace::Open(folder / u"town");
+  const auto new_place = LocatorWorkspace::Open(folder / u"town/new");
+  const struct {
+    const char16_t* name;
+    const char* settings;
+    bool goes_with_its_folder;  // and the participants'
+  } cases[] = {{u"Relative", "UseRelativePaths = True\n", true},
+               {u"Fixed", "UseRelativePaths = False\n", false},
+               {u"Silent", "", false}};
+  for (const auto& each : cases) {
+    WriteComposite(folder / u"town", each.name, {{u"Streets", u"data"}}, each.settings);
+    VARIANT_BOOL move = VARIANT_TRUE;
+    EXPECT_EQ(S_OK, manager->CopyLocator(NameIn(old_place.Get(), each.name).Get(), new_place.Get(),
+                                         &move, nullptr, nullptr));
+    EXPECT_TRUE(move);
+    EXPECT_EQ("Streets", Participants(folder / u"town/new", each.name));
+  }
+  std::filesystem::rename(NativePath(folder / u"town"), NativePath(folder / u"city"));
+  for (const auto& each : cases) {
+    EXPECT_EQ(each.goes_with_its_folder ? "Streets" : "Streets?",
+              Participants(folder / u"city/new", each.name));
+  }
 }
 
 TEST_F(ManagerTest, CopiesTellTheirProgress) {

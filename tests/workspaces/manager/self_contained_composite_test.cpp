@@ -70,6 +70,47 @@ TEST_F(SelfContainedTest, ParticipantsAreFoundWhereTheServerHasThem) {
   EXPECT_EQ("Streets", Participants(folder / u"client", u"Inner"));
 }
 
+// Whatever way leads to the folder.
+TEST_F(SelfContainedTest, NoParticipantGivesItsPlaceToTheCopy) {
+  std::filesystem::create_directory_symlink(NativePath(folder / u"shared"),
+                                            NativePath(folder / u"link"));
+  ASSERT_EQ(S_OK, Add(Open(u"shared").Get(), u"Roads"));
+  WriteComposite(folder / u"client", u"Roads", {{u"Roads", folder / u"shared"}});
+  WriteComposite(folder / u"client", u"Streets", {{u"Inner", folder / u"client"}});
+  std::string before, after;
+  ReadWholeFile(folder / u"shared/Roads.loc", &before);
+  for (const char16_t* place : {u"shared", u"link"}) {
+    ComPtr<ILocatorName> copy;
+    EXPECT_EQ(kLocatorExists, manager->CopyCompositeParticipants(
+                                  NameIn(Open(u"client").Get(), u"Roads").Get(), server.Get(),
+                                  (folder / place).c_str(), copy.Out()));
+    ReadWholeFile(folder / u"shared/Roads.loc", &after);
+    EXPECT_EQ(before, after);
+  }
+  EXPECT_EQ("Roads", Participants(folder / u"client", u"Roads"));
+}
+
+TEST_F(SelfContainedTest, AFailureBringsBackWhatWasReplaced) {
+  const auto copy = [&] {
+    ComPtr<ILocatorName> copied;
+    return manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"Outer").Get(),
+                                              server.Get(), (folder / u"copy").c_str(),
+                                              copied.Out());
+  };
+  ASSERT_EQ(S_OK, copy());
+  std::string inner, outer;
+  ReadWholeFile(folder / u"copy/00/Inner.loc", &inner);
+  WriteComposite(folder / u"server", u"Inner", {{u"Streets", folder / u"shared"}});
+  // The outer one cannot be written when the inner one is.
+  ASSERT_TRUE(DeleteFile(folder / u"copy/Outer.loc") && DeleteFile(folder / u"copy/Outer.loc.xml"));
+  ASSERT_TRUE(CreateFolder(folder / u"copy/Outer.loc.xml"));
+  const std::string before = FilesIn(folder / u"copy/00");
+  EXPECT_TRUE(Failed(copy()));
+  EXPECT_EQ(before, FilesIn(folder / u"copy/00"));
+  ReadWholeFile(folder / u"copy/00/Inner.loc", &outer);
+  EXPECT_EQ(inner, outer);
+}
+
 TEST_F(SelfContainedTest, WhatAPackageWouldCopyIsKnownBefore) {
   WriteComposite(folder / u"client", u"Mixed",
                  {{u"Streets", folder / u"shared"}, {u"Inner", folder / u"client"}});

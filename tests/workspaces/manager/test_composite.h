@@ -65,9 +65,9 @@ class TestComposite : public WithFaces<BareboneLocator, ICompositeLocator, IComp
     String place;
     stored->GetWorkspaceName(workspace.Out());
     stored->GetName(text.Out());
-    if (HRESULT hr = MakeWorkspaceConnectionText(workspace.Get(), {}, &place); Failed(hr)) {
-      return hr;
-    }
+    const HRESULT hr = MakeWorkspaceConnectionText(
+        workspace.Get(), TextOf(properties_.Get(), u"DefaultPath"), &place);
+    if (Failed(hr)) return hr;
     const String prefix = u"CL." + String(name);
     properties_->SetProperty((prefix + u".LocWks").c_str(), Variant(place));
     return properties_->SetProperty((prefix + u".Name").c_str(), Variant(text));
@@ -101,9 +101,10 @@ class CompositeTest : public FolderTest {
  protected:
   // Participants are named by their locators: "Town" in the folder "/data/town".
   static void WriteComposite(const String& in, const char16_t* name,
-                             const std::vector<std::pair<String, String>>& participants) {
-    std::string text = "Category = Address\nUseRelativePaths = False\nCLSID = " +
-                       ToUtf8(GuidToText(kTestCompositeClass)) + "\n";
+                             const std::vector<std::pair<String, String>>& participants,
+                             const std::string& settings = "UseRelativePaths = False\n") {
+    std::string text = "Category = Address\n" + settings +
+                       "CLSID = " + ToUtf8(GuidToText(kTestCompositeClass)) + "\n";
     for (const auto& [locator, place] : participants) {
       const std::string key = "CL." + ToUtf8(locator);
       text += "CL.Locator = " + ToUtf8(locator) + "\n" + key + ".Name = " + ToUtf8(locator) + "\n" +

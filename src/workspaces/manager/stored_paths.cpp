@@ -1,0 +1,31 @@
+#include "workspaces/manager/stored_paths.h"
+
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/composite_locator.h"
+#include "interfaces/locators/locator_impl.h"
+#include "module/values/properties.h"
+#include "platform/com/com_object.h"
+#include "platform/data/property_set.h"
+
+namespace Vrel {
+
+bool MakeStoredPathsAbsolute(ILocator* locator) {
+  const auto settings = QueryFor<IGeocodingProperties>(locator);
+  const auto stored = QueryFor<ILocatorImpl>(locator);
+  ComPtr<IPropertySet> properties;
+  Variant value;
+  if (!settings || !stored) return false;
+  Check(stored->GetProperties(properties.Out()));
+  if (properties->GetProperty(u"UseRelativePaths", value.Out()) != S_OK) {
+    if (!QueryFor<ICompositeLocatorImpl>(locator)) return false;
+    // Composites write relative paths whatever they say, or do not say.
+    Check(SetPropertyBoolText(properties.Get(), u"UseRelativePaths", false));
+    Check(stored->SetProperties(properties.Get()));
+  }
+  VARIANT_BOOL relative = VARIANT_FALSE;
+  Check(settings->GetUseRelativePaths(&relative));
+  Check(settings->SetUseRelativePaths(VARIANT_FALSE));
+  return relative != 0;
+}
+
+}  // namespace Vrel

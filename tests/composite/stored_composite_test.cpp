@@ -1,0 +1,123 @@
+// A composite as hosts keep it: stored beside file-based locators, and then moved, packaged and
+// handed to a server. It finds addresses as long as its participants are where it looks for them.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "composite/composite_locator.h"
+#include "file_locators.h"
+#include "module/values/field_names.h"
+#include "module/values/variants.h"
+#include "module/workspaces/temp_folder_path.h"
+#include "platform/data/arrays.h"
+#include "platform/data/class_extensions.h"
+#include "workspaces/folder/locator_file.h"
+
+namespace Vrel {
+
+namespace {
+
+class StoredComposite : public testing::Test {
+ protected:
+  // The streets in the folder "data", the composite in "town".
+  void SetUp() override {
+    town_.AddStreets();
+    for (const char16_t* name : {u"data", u"town", u"other"}) CreateFolder(town_.folder / name);
+    VARIANT_BOOL move = VARIANT_TRUE;
+    ASSERT_EQ(S_OK, manager_->CopyLocator(NameIn(u"", u"Streets").Get(), Open(u"data").Get(), &move,
+                                          nullptr, nullptr));
+    ASSERT_TRUE(move);
+    ComPtr<ILocator> streets;
+    ComPtr<IFields> fields;
+    StringArray names;
+    ASSERT_EQ(S_OK, Open(u"data")->GetLocator(u"Streets", streets.Out()));
+    ASSERT_EQ(S_OK, streets.As<IAddressInputs>()->GetAddressFields(fields.Out()));
+    CollectFieldNames(fields.Get(), &names);
+    const auto set = NewRequest({{u"CL.SR.Descr", kWgs84Text},
+                                 {u"CL.Locator", u"Streets"},
+                                 {u"CL.Streets.Name", u"Streets"},
+                                 {u"CL.Streets.LocWks", u"Type=Local;Path=\"..\\data\""},
+                                 {u"SingleLineField", u"Line"},
+                                 {u"SingleLineFieldAlias", u"Line"},
+                                 {u"SingleLineFieldSize", u"200"},
+                                 {u"SingleLineFieldNames", u"Line"},
+                                 {u"UseRelativePaths", u"True"}});
+    set->SetProperty(u"CLSID", Variant(GuidToText(kCompositeLocatorClass)));
+    for (const char16_t* key : {u"Fields", u"FieldAliases", u"CL.Streets.Input"}) {
+      set->SetProperty(key, StringArrayToSafeArray(names));
+    }
+    set->SetProperty(u"FieldsRequired", StringArrayToSafeArray(StringArray(names.size())));
+    set->SetProperty(u"FieldSizes", StringArrayToSafeArray(StringArray(names.size(), u"60")));
+    ASSERT_EQ(S_OK, WriteLocatorFile(town_.folder / u"town/Town.loc", u"Address", u"", set.Get()));
+    ASSERT_EQ("M", Ask(u"town"));
+  }
+
+  ComPtr<LocatorWorkspace> Open(const char16_t* folder) {
+    return LocatorWorkspace::Open(town_.folder / folder);
+  }
+  ComPtr<ILocatorName> NameIn(const char16_t* folder, const char16_t* name) {
+    ComPtr<ILocatorName> found;
+    EXPECT_EQ(S_OK, Open(folder)->GetLocatorName(name, found.Out())) << ToUtf8(name);
+    return found;
+  }
+  // "M" when the composite in that folder finds an address.
+  std::string Ask(const char16_t* folder) {
+    ComPtr<ILocator> composite;
+    ComPtr<IPropertySet> answer;
+    if (Failed(Open(folder)->GetLocator(u"Town", composite.Out()))) return "not opened";
+    const HRESULT hr = composite.As<IAddressGeocoding>()->GeocodeAddress(
+        NewRequest({{u"Line", u"120 N Main St"}}).Get(), answer.Out());
+    return hr == S_OK ? ToUtf8(TextOf(answer.Get(), u"Status")) : "failed";
+  }
+
+  FileLocators town_;
+  ClassForTest<CompositeLocator, kCompositeLocatorClass> composites_;
+  const ComPtr<LocatorManager> manager_ = MakeObject<LocatorManager>();
+};
+
+TEST_F(StoredComposite, FindsItsParticipantsAfterAMove) {
+  VARIANT_BOOL move = VARIANT_TRUE;
+  EXPECT_EQ(S_OK, manager_->CopyLocator(NameIn(u"town", u"Town").Get(), Open(u"other").Get(), &move,
+                                        nullptr, nullptr));
+  EXPECT_TRUE(move);
+  EXPECT_FALSE(FileExists(town_.folder / u"town/Town.loc"));
+  EXPECT_EQ("M", Ask(u"other"));
+}
+
+TEST_F(StoredComposite, APackageNeedsNothingOfTheOriginal) {
+  ComPtr<IEnumBSTR> packaged;
+  CreateFolder(town_.folder / u"package");
+  EXPECT_EQ(S_OK, manager_->PackageLocatorStrings(NameIn(u"town", u"Town").Get(),
+                                                  (town_.folder / u"package").c_str(),
+                                                  VARIANT_FALSE, nullptr, nullptr, packaged.Out()));
+  std::filesystem::rename(NativePath(town_.folder / u"package/v101"),
+                          NativePath(town_.folder / u"moved"));
+  DeleteFolderTree(town_.folder / u"town");
+  DeleteFolderTree(town_.folder / u"data");
+  EXPECT_EQ("M", Ask(u"moved"));
+}
+
+TEST_F(StoredComposite, AServersCopyFindsThemWhereTheyAre) {
+  class Context final : public ComObject<IServerContext> {
+   public:
+    HRESULT IsRegistered(IWorkspaceName2*, VARIANT_BOOL* out) override {
+      return HandOut(false, out);
+    }
+    HRESULT MapToServer(IWorkspaceName2*, VARIANT_BOOL* registered, BSTR* client,
+                        BSTR* server) override {
+      *registered = VARIANT_FALSE;
+      *client = *server = nullptr;
+      return S_OK;
+    }
+  };
+  ComPtr<ILocatorName> copy;
+  EXPECT_EQ(S_OK, manager_->CopyCompositeParticipants(
+                      NameIn(u"town", u"Town").Get(), MakeObject<Context>().Get(),
+                      (town_.folder / u"other/deep").c_str(), copy.Out()));
+  EXPECT_EQ("M", Ask(u"other/deep"));
+  EXPECT_EQ("M", Ask(u"town"));
+}
+
+}  // namespace
+
+}  // namespace Vrel
