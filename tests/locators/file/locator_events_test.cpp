@@ -4,6 +4,7 @@
 #include "full_disk.h"
 #include "in_child.h"
 #include "locators/file/file_locator_test.h"
+#include "new_process.h"
 #include "platform/progress/progress.h"
 #include "platform/system/process.h"
 
@@ -60,24 +61,40 @@ TEST_F(LocatorEventsTest, ALocatorTakesItsIndexWithIt) {
   EXPECT_EQ(u"M", Find(u"Copy"));
 }
 
+String LiveDefinition(const String& table, const char16_t* type = u"live") {
+  String definition = StreetDefinition(table);
+  const std::u16string_view indexed = u"<data_source type=\"indexed\">";
+  return definition.replace(definition.find(indexed), indexed.size(),
+                            u"<data_source type=\"" + String(type) + u"\">");
+}
+
 // Each of these has no index in a folder, and none to copy or rename.
 TEST_F(LocatorEventsTest, ALocatorWithoutAnIndexIsRenamedAndCopied) {
   CreateStreetTable(folder / u"town.gpkg");
   for (const char16_t* type : {u"live", u"LIVE"}) {
-    String definition = StreetDefinition(folder / u"town.gpkg");
-    const std::u16string_view indexed = u"<data_source type=\"indexed\">";
-    definition.replace(definition.find(indexed), indexed.size(),
-                       u"<data_source type=\"" + String(type) + u"\">");
-    Store(u"Live", definition);
-    EXPECT_EQ(S_OK, workspace->RenameLocator(u"Live", u"Own"));
-    const auto defaults = MakeObject<LocatorWorkspace>(LocatorFolders{u"", folder / u"", u""});
-    EXPECT_EQ(S_OK, defaults->RenameLocator((GetUserName() + u".Own").c_str(), u"Direct"));
+    Store(u"Live", LiveDefinition(folder / u"town.gpkg", type));
+    EXPECT_EQ(S_OK, workspace->RenameLocator(u"Live", u"Direct"));
     EXPECT_EQ(S_OK, workspace->CopyLocator(u"Direct", u"Copy"));
     EXPECT_FALSE(FileExists(folder / u"Copy.lox"));
     for (const char16_t* name : {u"Direct", u"Copy"}) {
       EXPECT_EQ(S_OK, workspace->DeleteLocator(name));
     }
   }
+}
+
+TEST(LocatorEvents, ALocatorWithoutAnIndexIsRenamedInTheDefaultWorkspace) {
+  InNewProcess([] {
+    const TempFolder home;
+    for (const char* name : {"XDG_DATA_HOME", "VREL_HOME"}) setenv(name, home.Native().c_str(), 1);
+    FileLocators town;
+    CreateStreetTable(town.folder / u"town.gpkg");
+    town.Store(u"Live", LiveDefinition(town.folder / u"town.gpkg"));
+    const auto defaults = LocatorWorkspace::Open(u"");
+    ASSERT_EQ(S_OK,
+              defaults->AddLocator(u"Live", town.Open(u"Live").Get(), nullptr, nullptr, nullptr));
+    EXPECT_EQ(S_OK, defaults->RenameLocator((GetUserName() + u".Live").c_str(), u"Direct"));
+    EXPECT_TRUE(FileExists(home / u"Vrel/Locators/Direct.loc"));
+  });
 }
 
 TEST_F(LocatorEventsTest, AFailedRebuildLeavesTheOldIndex) {
