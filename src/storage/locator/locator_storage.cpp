@@ -401,7 +401,9 @@ HRESULT DeleteLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
   return Guard([&] {
     if (!IsInFolder(workspace)) {
       ComPtr<IDataset> table;
-      Check(OpenLocatorWorkspaceItem(workspace, properties, table.Out()));
+      const HRESULT opened = OpenLocatorWorkspaceItem(workspace, properties, table.Out());
+      if (opened == kTableNotFound) return E_FAIL;
+      Check(opened);
       return table->Delete();
     }
     String path;
