@@ -395,6 +395,70 @@ TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
   }
 }
 
+// A gazetteer says of each place what it is. Beside its index stands that of streets.
+TEST(CustomSteps, FilterAGazetteerByCategory) {
+  Towns towns;
+  const ClassForTest<CompletingLocator, kCompletingLocatorClass> locators;
+  ASSERT_EQ(S_OK, towns.Run(u"2"));
+  ASSERT_TRUE(MoveFile(towns.folder / u"out", towns.folder / u"streets", true));
+
+  const String table = towns.folder / u"places.gpkg";
+  const auto place = [](const char16_t* name, const char16_t* type, double east) {
+    return Street{name, type, name, u"", 2, 48, 0, 0, {east, 42.1, east, 42.102}};
+  };
+  const Street places[] = {place(u"BLUE BEAN", u"Cafe", -72.588),
+                           place(u"BLUE LOAF", u"Bakery", -72.58),
+                           place(u"BLUE POND", u"Lake", -72.57)};
+  CreateStreetTable(table, u"Streets", places);
+  String definition = StreetDefinition(table);
+  for (const auto& [from, to] : std::initializer_list<TextProperty>{{u"Label", u"Description"},
+                                                                    {u"Extra", u"PlaceName"},
+                                                                    {u"Dir1", u"Type"},
+                                                                    {u"Town", u"City"},
+                                                                    {u"Region", u"State"},
+                                                                    {u"Postal", u"Country"},
+                                                                    {u"Dir2", u"FullAddress"}}) {
+    ReplaceAll(&definition, u'"' + String(from) + u'"', u'"' + String(to) + u'"');
+  }
+  towns.Store(u"Places", definition);
+  ASSERT_EQ(S_OK, towns.workspace->RebuildLocator(u"Places", nullptr));
+  towns.lines = u"LocatorPath=" + (towns.folder / u"Places") +
+                u".loc IsGazetteer=true IntermediateFilesFolder=" + (towns.folder / u"scratch");
+  constexpr char16_t kCategories[] =
+      u"<categories><category name='POI'><category name='Food'><category name='Bakery'/>"
+      u"<category name='Cafe'/></category><category name='Lake'/></category></categories>";
+  std::string words;
+  ASSERT_TRUE(ReadWholeFile(towns.folder / u"Global.loc.xml", &words));
+  words.insert(words.find("<grammar>"), ToUtf8(kCategories));
+  ASSERT_TRUE(WriteWholeFile(towns.folder / u"Global.loc.xml", words));
+  ASSERT_EQ(S_OK, towns.Run(u"1"));
+
+  ASSERT_TRUE(WriteWholeFile(
+      towns.folder / u"Global.loc",
+      "Category = Address\nCLSID = " + ToUtf8(GuidToText(kCompletingLocatorClass)) +
+          "\nCL.Locator = Streets\nCL.Locator = Places\nCL.Streets.LocWks = streets\n"
+          "CL.Places.LocWks = out\nCL.Places.Category = POI\n"));
+  const auto completer = towns.OpenAs<ICompleter>(u"Global");
+  const auto suggest = [&](const char16_t* text, const char16_t* category) {
+    ComPtr<IArray> rows;
+    const auto request = NewRequest({{u"text", text}});
+    if (category) request->SetProperty(u"category", Variant(category));
+    EXPECT_EQ(S_OK, completer->Suggest(request.Get(), rows.Out()));
+    StringArray texts;
+    for (int32_t i = 0; i < CountOf(rows.Get()); ++i) {
+      ComPtr<IUnknown> row;
+      EXPECT_EQ(S_OK, rows->Element(i, row.Out()));
+      texts.push_back(TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"Text"));
+    }
+    return texts;
+  };
+  EXPECT_THAT(suggest(u"2 oak", nullptr), ElementsAre(u"2 OAK, Springfield, MA, 01101"));
+  EXPECT_THAT(suggest(u"blue", nullptr), testing::SizeIs(3));
+  EXPECT_THAT(suggest(u"blue", u"Cafe"), ElementsAre(u"BLUE BEAN"));
+  EXPECT_THAT(suggest(u"blue", u"cafe, Bakery"),
+              testing::UnorderedElementsAre(u"BLUE BEAN", u"BLUE LOAF"));
+}
+
 TEST(CustomSteps, FailWithTheFirstLocatorThatDoes) {
   Towns towns;
   ASSERT_EQ(S_OK, towns.Run(u"2"));
