@@ -280,6 +280,29 @@ TEST_F(RefDataStyleTest, JoinsTablesWhateverTheirNames) {
   EXPECT_THAT(found, ElementsAre(u"City Hall", u"Old Town Hall"));
 }
 
+// A table without street names makes no locator of streets, until the host says which column it is.
+TEST_F(RefDataStyleTest, NeedsAColumnForEachRequiredField) {
+  std::string xml = kStreetStyle;
+  Replace(&xml, "<preferred_name>name</preferred_name>", "<preferred_name>road</preferred_name>");
+  const auto style = ReadStyles(xml)[0];
+  Assign(style.Get(), 1);
+  EXPECT_EQ(E_FAIL, Make(style.Get(), u"Town"));
+  EXPECT_THAT(Files(), ElementsAre());
+
+  ComPtr<IEnumReferenceDataTable> tables;
+  ComPtr<IReferenceDataTable> table;
+  ComPtr<IEnumReferenceDataField> fields;
+  ASSERT_EQ(S_OK, style->GetTables(tables.Out()));
+  ASSERT_EQ(S_OK, tables->Next(table.Out()));
+  ASSERT_EQ(S_OK, table->Fields(fields.Out()));
+  for (ComPtr<IReferenceDataField> field; fields->Next(field.Out()) == S_OK;) {
+    BString role;
+    field->Name(role.Out());
+    if (role.View() == u"nm") field.As<IReferenceDataFieldEdit>()->SetFieldName(u"name");
+  }
+  EXPECT_EQ(S_OK, Make(style.Get(), u"Town"));
+}
+
 TEST_F(RefDataStyleTest, KeepsTheOldIndexWhenABuildFails) {
   const auto style = ReadStyles(kStreetStyle)[0];
   Assign(style.Get(), 1);

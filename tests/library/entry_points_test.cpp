@@ -12,6 +12,9 @@
 #include <vector>
 
 #include "interfaces/build/index_builder.h"
+#include "interfaces/engine/definition/value_buffer.h"
+#include "interfaces/engine/plugins/candidate.h"
+#include "interfaces/engine/plugins/plugin_method.h"
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/module/com/singleton.h"
@@ -22,7 +25,9 @@
 #include "library/loaded_library.h"
 #include "library_classes/test_classes.h"
 #include "new_process.h"
+#include "platform/com/com_object.h"
 #include "platform/core/values.h"
+#include "platform/data/property_set.h"
 #include "platform/engine/errors.h"
 #include "platform/system/files.h"
 #include "temp_folder.h"
@@ -127,6 +132,79 @@ TEST(Library, MakesClassesForItselfThatHostsDoNotSee) {
   void* out;
   EXPECT_EQ(library.GetClassObject(kIndexBuilderClass, IClassFactory::kIid, &out),
             CLASS_E_CLASSNOTAVAILABLE);
+}
+
+// The arguments of a method, from a host.
+class HostArguments final : public ComObject<IValueBuffer> {
+ public:
+  explicit HostArguments(std::vector<Variant> values) : values_(std::move(values)) {}
+  HRESULT GetCount(int32_t* out) override {
+    return HandOut(static_cast<int32_t>(values_.size()), out);
+  }
+  HRESULT GetValue(int32_t index, VARIANT* out) override { return values_[index].CopyTo(out); }
+  HRESULT GetName(int32_t, BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetOriginalValue(int32_t, VARIANT*) override { return E_NOTIMPL; }
+
+ private:
+  const std::vector<Variant> values_;
+};
+
+TEST(Library, LendsHostsTheMethodsOfDefinitions) {
+  LoadedLibrary library(VREL_LIBRARY);
+  {
+    ComPtr<IPluginMethod> method;
+    for (const char16_t* name : {u"NoOp",
+                                 u"Concatenate",
+                                 u"MatchHouseToUSPSRange",
+                                 u"MatchToFloatRange",
+                                 u"MatchHouseToRange_QRN",
+                                 u"Interpolate",
+                                 u"GenerateHousesFromRange",
+                                 u"GenerateHousesFromRange_QRN",
+                                 u"CreatePoint",
+                                 u"DirectedOffset",
+                                 u"Intersection",
+                                 u"MatchZipPlus4ToRange",
+                                 u"CreatePointMGRS",
+                                 u"CalculatePermutableScore",
+                                 u"CalculateScore",
+                                 u"CalculatePolygonCentroid",
+                                 u"ReverseGeocodeIntersections",
+                                 u"ReverseMGRS",
+                                 u"Select",
+                                 u"Substring",
+                                 u"OpAdd",
+                                 u"OpSubtract",
+                                 u"OpMultiply",
+                                 u"OpDivide",
+                                 u"OpOr",
+                                 u"OpAnd",
+                                 u"OpXor",
+                                 u"OpNot",
+                                 u"Compare",
+                                 u"Belongs",
+                                 u"Translate",
+                                 u"DistanceAlongStreet",
+                                 u"MatchHouseToRange"}) {
+      GUID clsid;
+      EXPECT_EQ(S_OK, CLSIDFromProgID((u"vrelLocation." + String(name)).c_str(), &clsid));
+      EXPECT_EQ(S_OK, CreateInstance(clsid, method.Out())) << ToUtf8(name);
+    }
+    // The last one, with the odd numbers' own word for their side.
+    const ComPtr<IPropertySet> settings = NewPropertySet(), more = NewPropertySet();
+    settings->SetProperty(u"ParityOddValue", Variant(u"U"));
+    ASSERT_EQ(S_OK, method->Configure(settings.Get()));
+    Variant score, house;
+    const auto arguments =
+        MakeObject<HostArguments>(std::vector<Variant>{u"152", u"101", u"199", u"U"});
+    ASSERT_EQ(S_OK, method->Execute(arguments.Get(), more.Get(), score.Out()));
+    EXPECT_EQ(score, Variant(0.5)) << "on the wrong side";
+    EXPECT_EQ(S_OK, more->GetProperty(u"House", house.Out()));
+    EXPECT_EQ(house, Variant(u"153"));
+    ComPtr<ICandidate> candidate;
+    EXPECT_EQ(S_OK, CreateInstance(Uuid("497F0708-4EC6-45F1-B42E-0AD49505D47E"), candidate.Out()));
+  }
+  EXPECT_EQ(library.CanUnloadNow(), S_OK);
 }
 
 TEST(Library, ShowsAHostTheLocatorsOfAFolder) {

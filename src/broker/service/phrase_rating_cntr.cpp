@@ -297,7 +297,7 @@ void CPhraseRatingCntr::RaiseBySpecificators(const StringArray& words,
     const auto locator = positions_.find(name);
     if (locator == positions_.end() || (*ratings)[locator->second] == 0) continue;
     const StringArray wanted = SplitWordsCJK(text, separators);
-    if (wanted.size() <= words.size() &&
+    if (!wanted.empty() && wanted.size() <= words.size() &&
         std::ranges::all_of(wanted, [&](const String& word) { return given.contains(word); })) {
       (*ratings)[locator->second] = 200;
     }

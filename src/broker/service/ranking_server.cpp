@@ -7,6 +7,8 @@ namespace Vrel {
 
 namespace {
 
+constexpr uint32_t kLook = 100;  // milliseconds between two looks at the flag that ends the service
+
 bool IsOpen(uint32_t status) { return status == 0 || status == kErrorAlreadyExists; }
 
 // A client holds the event of its identity as long as it can take an answer.
@@ -72,8 +74,12 @@ void RankingServer::Serve(const Work& work) {
   std::vector<Request> requests;
   while (!is_stopped_ && TakeRequests(&requests)) {
     for (const Request& request : requests) AnswerRequest(request, work);
-    if (is_stopped_) return;
-    if (HmKernel::Wait(objects_->requests, HmKernel::kInfinite) != 0) return;
+    // Stop wakes one server of these tables, and that may be another one.
+    int32_t result = HmKernel::kTimeout;
+    while (!is_stopped_ && result == HmKernel::kTimeout) {
+      result = HmKernel::Wait(objects_->requests, kLook);
+    }
+    if (result != 0) return;
     while (HmKernel::Wait(objects_->requests, 0) == 0) {
     }
   }
@@ -85,7 +91,6 @@ void RankingServer::Stop() {
 }
 
 bool RankingServer::Lock(HmMutex& mutex) {
-  constexpr uint32_t kLook = 100;  // milliseconds between two looks at the flag
   for (;;) {
     const int32_t result = HmKernel::Wait(mutex, kLook);
     if (result != HmKernel::kTimeout) return result == 0;
@@ -108,8 +113,11 @@ bool RankingServer::TakeRequests(std::vector<Request>* out) {
 void RankingServer::AnswerRequest(const Request& request, const Work& work) {
   HmEvent answered(GuidToText(request.client).c_str());
   if (HmKernel::Status(answered) != 0) return;  // nobody waits any more
-  Answer answer;
-  if (Succeeded(Guard([&] { return work(request.row, &answer); }))) Write(request.client, answer);
+  Guard([&] {
+    Answer answer;
+    Check(work(request.row, &answer));
+    Write(request.client, answer);
+  });
   // A client that finds no answer learns so at once.
   answered.Set();
 }

@@ -90,7 +90,7 @@ void ReplaceMultilineGrammar(IXMLDOMNode* locator, IXMLDOMNode* own) {
 }  // namespace
 
 // Names the assigned tables and their fields, and leaves out optional ones that nobody has
-// assigned.
+// assigned. What is required has to be there: without it the locator would find nothing.
 void RefDataStyle::WriteTableRoles(IXMLDOMNode* table_roles) {
   Check(ForEachChildElement(table_roles, u"table_role", [&](IXMLDOMNode* element) {
     Check(WriteTableRole(element));
@@ -98,9 +98,15 @@ void RefDataStyle::WriteTableRoles(IXMLDOMNode* table_roles) {
                                  table_roles_, [](const auto& info) { return info->Role().name; },
                                  Attribute(element, u"name")))
                                 ->Role();
-    if (role.dataset) return S_OK;
-    if (role.required) Refuse(element, u"is required, and nobody has assigned a table");
-    return table_roles->removeChild(element);
+    if (!role.dataset) {
+      if (role.required) Refuse(element, u"is required, and nobody has assigned a table");
+      return table_roles->removeChild(element);
+    }
+    for (const auto& field : role.fields) {
+      if (!field->Role().required || !field->Role().field_name.empty()) continue;
+      Refuse(element, u"has no column for the required field " + field->Role().name);
+    }
+    return S_OK;
   }));
 }
 

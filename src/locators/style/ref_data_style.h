@@ -55,8 +55,8 @@ class RefDataStyle final : public WithFaces<OrimundLocatorBase, ILocatorStyle, I
   HRESULT GetOutputFields(IFields** out) override;
 
   // Makes a locator over the assigned tables: its definition, and its index in the workspace. After
-  // a failure the style is as before and no file is left. E_FAIL when a required table is missing.
-  // May be called again, for another locator.
+  // a failure the style is as before and no file is left. E_FAIL when a required table or a
+  // column of a required field is missing. May be called again, for another locator.
   HRESULT OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
                    ITrackCancel* tracker) override;
   // Nothing of these: a style stores nothing beside its entry.

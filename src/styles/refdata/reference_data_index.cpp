@@ -145,7 +145,10 @@ HRESULT ReferenceDataIndex::Exists(VARIANT_BOOL* out) {
     ComPtr<ITable> table;
     Check(context_->OpenWorkspace(workspace.Out()));
     Check(OpenName(workspace.Get(), tables.Out()));
-    if (Succeeded(tables->OpenTable(name.c_str(), table.Out())) && table) *out = VARIANT_TRUE;
+    const HRESULT hr = tables->OpenTable(name.c_str(), table.Out());
+    // Whoever takes an index that is locked for a missing one would build it anew.
+    if (hr == E_ACCESSDENIED || hr == E_OUTOFMEMORY) return hr;
+    *out = Succeeded(hr) && table ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
   });
 }

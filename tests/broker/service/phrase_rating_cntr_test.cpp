@@ -123,7 +123,7 @@ TEST_F(PhraseRating, KnowsPostalCodesCountriesAndHouseNumbers) {
       "<grammar><section desc='Postal code formats'><alt>99999</alt></section>"
       "<section desc='Country names'><def name='C'><alt>Chile</alt></def></section>"
       "<section desc='Country specificators'><def name='B'><spec>OAK</spec><spec>20115 FIR</spec>"
-      "</def><def name='A'><spec>ELM OAK</spec></def></section></grammar>",
+      "</def><def name='A'><spec>ELM OAK</spec><spec>,</spec></def></section></grammar>",
       priorities);
   EXPECT_THAT(Rate(u"12a"), ElementsAre(100, 33, 0));
   EXPECT_THAT(Rate(u"10115"), ElementsAre(100, 0, 100));

@@ -296,6 +296,28 @@ TEST_F(RankingServiceTest, StopsThoughAFrozenClientHoldsATable) {
   EXPECT_EQ(E_INVALIDARG, RankingServer().Open(table_names));
 }
 
+// As when a host starts the next one before it ends the old one.
+TEST_F(RankingServiceTest, StopsThoughOthersServeTheSameTables) {
+  RankingTableNames table_names;
+  RankingTableNames::Read(properties.Get(), &table_names);
+  RankingServer servers[3];
+  std::future<void> ends[3];
+  for (int i : {0, 1, 2}) {
+    ASSERT_EQ(S_OK, servers[i].Open(table_names));
+    ends[i] = std::async(std::launch::async, [&, i] { servers[i].Serve(RateByLength); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+  for (int i : {2, 1, 0}) {
+    servers[i].Stop();
+    EXPECT_EQ(std::future_status::ready, ends[i].wait_for(std::chrono::seconds(10))) << i;
+  }
+  for (int i : {2, 1, 0}) {
+    while (ends[i].wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+      servers[i].Stop();
+    }
+  }
+}
+
 }  // namespace
 
 }  // namespace Vrel

@@ -310,6 +310,13 @@ TEST_F(ReferenceDatasetsTest, NameTheirIndexTables) {
   Create(database.Get(), Value(set, u"RD.Val.I").c_str());
   EXPECT_EQ(tables.Index()->Exists(&exists), S_OK);
   EXPECT_TRUE(exists);
+  {
+    sqlite3* other = nullptr;
+    ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(folder_ / kFile).c_str(), &other));
+    ASSERT_EQ(SQLITE_OK, sqlite3_exec(other, "BEGIN EXCLUSIVE", nullptr, nullptr, nullptr));
+    EXPECT_EQ(tables.Index()->Exists(&exists), E_ACCESSDENIED) << "locked is not missing";
+    sqlite3_close(other);
+  }
 
   set->SetProperty(u"RD.Val.I", Variant(u"db.bob.Old"));
   Tables read_only(set, /*editable=*/false);
