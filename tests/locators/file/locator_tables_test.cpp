@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "full_disk.h"
+#include "in_child.h"
 #include "interfaces/locators/simple_standardization.h"
 #include "locators/batch/batch_locate_info.h"
 #include "locators/batch/host_rows.h"
@@ -307,6 +308,77 @@ TEST_F(LocatorTables, ThreadsEndWithACancelOfTheirOwnRun) {
     EXPECT_EQ(S_OK, Match(input.Get(), all.Get()));
     EXPECT_EQ(size_t{kCount}, RowsOf(all.Get()).size());
   }
+}
+
+// The rows are more than the database holds back in memory.
+TEST_F(LocatorTables, AreNeverSeenHalfMatched) {
+  constexpr int32_t kCount = 150;
+  const std::initializer_list<FieldRow> fields = {{u"Id", kFieldIdentifier},
+                                                  {u"Number", kFieldInt32},
+                                                  {u"Line", kFieldText, 80},
+                                                  {u"Note", kFieldText, 20000}};
+  {
+    const ComPtr<ITable> input = CreateTable(u"Notes", fields),
+                         output = CreateTable(u"Done", fields);
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(S_OK, output->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), output.Get(), {-1, u"old", u""}, 1));
+    ASSERT_EQ(S_OK, cursor->Flush());
+    ASSERT_EQ(S_OK, input->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    for (int32_t i = 0; i < kCount; ++i) {
+      const String note(20000, u'a' + i % 26);
+      ASSERT_EQ(S_OK, Insert(cursor.Get(), input.Get(), {i, LineOf(i), note}, 1));
+    }
+    ASSERT_EQ(S_OK, cursor->Flush());
+  }
+  store_.Reset();  // each process opens the file itself
+  UseThreads(1);
+  const auto match = [&](const std::function<void()>& near_the_end) {
+    const ComPtr<ITableStore> tables = OpenStreetFile(folder / u"work.gpkg");
+    ComPtr<ITable> input, output;
+    tables->OpenTable(u"Notes", input.Out());
+    tables->OpenTable(u"Done", output.Out());
+    bool is_told = false;
+    const auto progress = MakeObject<HostProgress>([&](const ProgressState& now) {
+      if (now.matched + now.tied + now.unmatched < kCount - 10 || is_told) return;
+      is_told = true;
+      near_the_end();
+    });
+    const HRESULT hr = Locator()->MatchTable2(
+        input.Get(), kLineOnly, nullptr, nullptr, output.Get(), u"",
+        NewRequest({{u"Number", u"Number"}, {u"Line", u"Line"}, {u"Note", u"Note"}}).Get(),
+        MakeObject<HostTracker>(progress.As<IStepProgressor>().Get()).Get());
+    return hr == S_OK && is_told ? 0 : 1;
+  };
+  const auto count_rows = [&](int32_t* count) {
+    const ComPtr<ITableStore> tables = OpenStreetFile(folder / u"work.gpkg");
+    ComPtr<ITable> output;
+    const HRESULT hr = tables ? tables->OpenTable(u"Done", output.Out()) : E_ACCESSDENIED;
+    return Failed(hr) ? hr : output->CountRows(nullptr, count);
+  };
+  int32_t count = 0;
+  EXPECT_EQ(7, InChild(false, [&] { return match([] { _exit(7); }); }));
+  EXPECT_EQ(S_OK, count_rows(&count));
+  EXPECT_EQ(1, count);
+
+  int told[2], go_on[2];
+  ASSERT_EQ(0, pipe(told) + pipe(go_on));
+  char byte = 0;
+  std::thread other([&] {
+    EXPECT_EQ(0, InChild(false, [&] {
+                return match([&] {
+                  if (write(told[1], &byte, 1) != 1 || read(go_on[0], &byte, 1) != 1) _exit(8);
+                });
+              }));
+  });
+  EXPECT_EQ(1, read(told[0], &byte, 1));
+  const HRESULT hr = count_rows(&count);
+  EXPECT_TRUE(hr == E_ACCESSDENIED || (hr == S_OK && count == 1)) << hr << " " << count;
+  EXPECT_EQ(1, write(go_on[1], &byte, 1));
+  other.join();
+  EXPECT_EQ(S_OK, count_rows(&count));
+  EXPECT_EQ(kCount + 1, count);
+  for (const int file : {told[0], told[1], go_on[0], go_on[1]}) close(file);
 }
 
 TEST_F(LocatorTables, AreTakenApart) {
