@@ -2,8 +2,8 @@
 // same records.
 //
 //   bench_index_search folder                                where bench_index_build made both
-//   bench_index_search folder exactly|misspelt|nearest       one search over and over, to profile
-//   it
+//   bench_index_search folder exactly|misspelt|nearest       one search over and over, for a
+//                                                            profile
 #include <atomic>
 #include <thread>
 

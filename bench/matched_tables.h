@@ -3,7 +3,7 @@
 //   MatchedTables tables(folder / u"work.gpkg");
 //   const ComPtr<ITable> input = tables.CreateAddresses(lines, 20000);
 //   const double seconds = MatchInALoop(locator, u"Line", input.Get(),
-//   tables.CreateAnswers().Get());
+//                                       tables.CreateAnswers().Get());
 #ifndef BENCH_MATCHED_TABLES_H_
 #define BENCH_MATCHED_TABLES_H_
 

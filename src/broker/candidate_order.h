@@ -2,7 +2,7 @@
 //
 //   AddressTypeRanks types = {{u"PointAddress", {2}}, {u"StreetAddress", {1}}};
 //   HRESULT hr = RankPOICandidates(types, {.location = point.Get(), .tolerance = 100},
-//   &candidates);
+//                                  &candidates);
 //
 // Candidates of one participant stay in its order, and so do points of interest, whoever found
 // them. Others are compared by these rules, the first one that tells them apart:

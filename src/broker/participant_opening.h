@@ -1,8 +1,8 @@
 // Opens the participants of a broker, in its own process or in the one that rates for it.
 //
-//   CRefHandle<CLocatorCache> cache;                          // empty: remote ones are always
-//   asked HRESULT hr = ReadLocatorCache(properties, folder, &cache); std::shared_ptr<WL>
-//   participant; hr = OpenBrokerParticipant(properties, u"World", cache, &participant);
+//   HRESULT hr = ReadLocatorCache(properties, folder, &cache);   // empty: servers are always asked
+//   std::shared_ptr<WL> participant;
+//   hr = OpenBrokerParticipant(properties, u"World", cache, &participant);
 //
 //   CL.World.Name = WorldGeocoder               CL.World.Adapter = world
 //   CL.World.LocWks = Type=Local;Path="."       CL.World.UseInBatch = False

@@ -5,10 +5,10 @@
 //     <workspace_properties> … </workspace_properties>
 //     <queries><query>
 //       <tables><table>Streets</table><table>Names</table></tables>
-//       <fields><field ref="Name">Names.Text</field><field
-//       ref="Shape">Streets.Shape</field></fields> <join_clause>Streets.ID =
-//       Names.Street</join_clause> <selection_clause><field_ref ref="Name"/> IS NOT
-//       NULL</selection_clause> <selection_clause dbms="Oracle"> … </selection_clause>
+//       <fields><field ref="Name">Names.Text</field><field ref="Shape">…</field></fields>
+//       <join_clause>Streets.ID = Names.Street</join_clause>
+//       <selection_clause><field_ref ref="Name"/> IS NOT NULL</selection_clause>
+//       <selection_clause dbms="Oracle"> … </selection_clause>
 //     </query></queries>
 //   </data_source>
 //

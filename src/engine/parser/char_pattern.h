@@ -1,8 +1,8 @@
 // A pattern of characters, as grammars write them between back quotes.
 //
 //   CharPattern number(u"[0-9]+");
-//   size_t length = number.Match(u"123A");          // 3; CharPattern::kNoMatch when nothing
-//   matches
+//   size_t length = number.Match(u"123A");          // 3
+//   length = number.Match(u"A");                    // CharPattern::kNoMatch
 //
 //   a        this character, letter case counts        .     any character
 //   [a-z_]   one of these; [^…] any but these          x+    x once or more often

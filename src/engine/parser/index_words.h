@@ -1,8 +1,8 @@
 // The words of a request that stand in the index.
 //
 //   IndexWords words;
-//   words.Open({.index = index.Get(), .definition = definition, .tolerant = tolerant, …},
-//   *grammar); words.Begin(grammar, {u"12 Main St"}, exact_only);             // for each request
+//   words.Open({.index = index.Get(), .definition = definition, …}, *grammar);
+//   words.Begin(grammar, {u"12 Main St"}, exact_only);                     // for each request
 //   for (const IndexMatch& match : words.Find(item, separators, 0, 3)) …   // "Main", "Main St"
 //
 // With an alias list, each way to write the text is looked up: of "N Main St" also "North Main

@@ -7,8 +7,8 @@
 //
 //   ParseTrace trace;
 //   trace.Reset(address);
-//   loop.Begin(grammar, inputs, host, {.observer = &trace});        // null when nobody wants to
-//   know loop.Run(start); trace.Dump();
+//   loop.Begin(grammar, inputs, host, {.observer = &trace});        // null: nobody wants to know
+//   loop.Run(start); trace.Dump();
 //
 // A parse comes back to the same steps again and again. Equal ones are kept once, and loops that
 // repeat a row of earlier ones are printed as one line.

@@ -11,7 +11,7 @@
 // A request takes this way:
 //
 //   1. Its texts become the inputs of a ParseLoop, which finds all ways to read them
-//   (parse_loop.h).
+//      (parse_loop.h).
 //   2. Words that stand in the index are looked up, once for each place (index_words.h), and noted
 //      as conditions of the named searches of the grammar.
 //   3. Each complete parse computes its result. A result that asks for a search runs it: the

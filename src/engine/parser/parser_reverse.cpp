@@ -1,9 +1,9 @@
 // What lies near a place.
 //
 //   1. The shapes of the index tell which records may be near enough.
-//   2. A plug-in method of the definition may look at each, or replace it: by a house of the
-//   street,
-//      by a crossing of several. One that keeps a session sees all and gives one answer at the end.
+//   2. A plug-in method of the definition may look at each, or replace it:
+//      by a house of the street, by a crossing of several.
+//      One that keeps a session sees all and gives one answer at the end.
 //   3. Of the others the nearest ones stay. Lines and areas are given the point that was nearest.
 
 #include <cmath>

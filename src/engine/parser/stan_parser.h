@@ -2,8 +2,8 @@
 //
 //   <build>
 //     <format><field_value ref="Label"/></format>              what is parsed of each record
-//     <grammar><alt><elt ref="Dir" stan_weight="1"/><elt ref="Name"/><elt ref="Type"
-//     stan_weight="5"/>
+//     <grammar><alt>
+//       <elt ref="Dir" stan_weight="1"/><elt ref="Name"/><elt ref="Type" stan_weight="5"/>
 //     </alt></grammar>
 //     <outputs><output component="Dir" type="string"/> … </outputs>
 //     <use_standard_values>true</use_standard_values>

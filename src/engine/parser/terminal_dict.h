@@ -1,8 +1,8 @@
 // All phrases of one symbol, each with the value symbols that it stands for.
 //
-//   const TerminalDict& types = *grammar.WordsOf(symbol);        // {St, Street}: street; {Ave}:
-//   ave int32_t a = types.Find(u"street", nullptr); int32_t b = types.Find(u"St", nullptr); if
-//   (types.MeanTheSame(a, b)) …
+//   const TerminalDict& types = *grammar.WordsOf(symbol);     // {St, Street}: street; {Ave}: ave
+//   const int32_t a = types.Find(u"street", nullptr), b = types.Find(u"St", nullptr);
+//   if (types.MeanTheSame(a, b)) …
 //
 // The parser matches such a symbol in one step, whatever its alternatives are.
 #ifndef ENGINE_PARSER_TERMINAL_DICT_H_

@@ -4,8 +4,8 @@
 //   struct HouseParser : TextParser {
 //     bool OnParse(const ParseTree& tree) override { … return false; }
 //   };
-//   parser.Open(definition, element, u"##house");       // its `grammar` child is where parses
-//   begin parser.Parse(u"12 Main St");
+//   parser.Open(definition, element, u"##house");       // parses begin at its `grammar` child
+//   parser.Parse(u"12 Main St");
 //
 // It knows no index: symbols that a request looks up there match by their alternatives.
 #ifndef ENGINE_PARSER_TEXT_PARSER_H_

@@ -1,7 +1,7 @@
 // The crossings of two streets that a request names.
 //
-//   (streets of the first name, streets of the second name [, search extent]) -> IArray of
-//   candidates
+//   (streets of the first name, streets of the second name [, search extent])
+//       -> IArray of candidates
 //
 // Each of the two is an IArray of candidates. A street of the first and one of the second cross
 // where both have an end, at exactly the same x, y and z. Each pair of ends gives one candidate:

@@ -3,9 +3,9 @@
 //   CreatePoint              ("W", longitude, "N", latitude [, unused]) -> a candidate
 //   CreatePointGeometry      (x, y [, z]) -> an IPoint
 //   LatLongPlugin            (longitude, unused, latitude [, "LongLat"]) -> a candidate
-//   DirectedOffset           (distance, unit code, bearing, candidate or IArray of them) -> the
-//   same,
-//                            moved
+//   DirectedOffset           (distance, unit code, bearing, candidate) -> a candidate there
+//                            (distance, unit code, bearing, IArray of candidates) -> an IArray
+//                            of them
 //   CalculatePolygonCentroid (shape) -> a point: inside an area, halfway along a line
 //
 // Coordinates that a request gives are those of WGS 1984.

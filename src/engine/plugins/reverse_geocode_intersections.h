@@ -1,9 +1,9 @@
 // The crossing nearest to a place.
 //
-//   session->BeginSession(…);                // (point, search distance in units of the
-//   coordinates) method->Execute(…);                      // (candidate), for each street near the
-//   place session->EndSession(nullptr, &crossing); // a candidate, or null when there is no
-//   crossing
+//   session->BeginSession(…);                 // (point, search distance in the coordinates' units)
+//   method->Execute(…);                       // (candidate), for each street near the place
+//   session->EndSession(nullptr, &crossing);  // a candidate
+//   …                                         // or null: there is no crossing
 //
 // Streets cross where three of them have an end, or two that do not go straight on, and where they
 // have two names at least. The answer's related objects are the nearest street of the crossing and

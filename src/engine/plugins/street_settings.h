@@ -24,8 +24,8 @@ LocatorReference ReadLocatorReference(IPropertySet* set);
 
 // "Interpolate.SideValue.Left", "Interpolate.SideValue.Right"   L, R
 // "SideOffset", "SideOffsetUnits"                              0, meters
-// "EndOffset", "EndOffsetUnits"                                0, meters; ReferenceDataUnits:
-// percent
+// "EndOffset", "EndOffsetUnits"                                0, meters
+// An end offset in ReferenceDataUnits is a percentage of the street's length.
 struct StreetOffsets {
   String left = u"L";
   String right = u"R";

@@ -11,8 +11,8 @@
 //   <categories>
 //     <category name="Address">
 //       <localization><alt code="de">Adresse</alt></localization>
-//       <categories><category name="Point Address"/></categories>      <!-- or without this level
-//       -->
+//       <categories><category name="Point Address"/></categories>
+//       <!-- or the category without a list around it -->
 //     </category>
 //   </categories>
 //

@@ -4,8 +4,8 @@
 //
 //   class OrimundLocator final : public WithFaces<OrimundLocatorBase, IAddressGeocoding, …> {
 //    protected:
-//     HRESULT Initialize() override {          // once before the first use and after new
-//     properties
+//     // Once before the first use, and after new properties.
+//     HRESULT Initialize() override {
 //       engine_ = MakeObject<LE::Configuration>();
 //       …
 //       input_fields_ = …

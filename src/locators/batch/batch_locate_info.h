@@ -2,8 +2,8 @@
 // into another table, into rows that are there already, or into the input itself.
 //
 //   BatchLocateInfo batch;
-//   HRESULT hr = batch.Init(locator, input, u"Street,City", nullptr, output, u"Status,Shape",
-//   copies,
+//   HRESULT hr = batch.Init(locator, input, u"Street,City", nullptr,
+//                           output, u"Status,Shape", copies,
 //                           tracker, true, true);
 //   if (Failed(hr)) return hr;
 //   ComPtr<IRow> address;

@@ -6,8 +6,8 @@
 //     mapping_schemas                              those that the reference data needs
 //     ref_data_styles/ref_data_style               ref_data
 //       table_roles, data_source                     the same, with the names of tables and columns
-//       name, desc, type, priority                 style_name, style_desc, style_type,
-//       style_priority inputs, multiline_grammar, categories      in place of the template's
+//       name, desc, type, priority                 style_name, style_desc and so on
+//       inputs, multiline_grammar, categories      in place of the template's
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
 #include "locators/base/build_locator_index.h"

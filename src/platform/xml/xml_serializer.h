@@ -12,8 +12,8 @@
 //   <PropertySet xml:space="preserve">                      root of an object: the type's name
 //     <Property name="Score"><Value kind="5">99.5</Value></Property>
 //     <Property name="Names"><Value kind="8200"><Item kind="8">a</Item>…</Value></Property>
-//     <Property name="Shape"><Value kind="13"><Object
-//     type="Stream">base64</Object></Value></Property>
+//     <Property name="Shape">
+//       <Value kind="13"><Object type="Stream">base64</Object></Value></Property>
 //   </PropertySet>
 //
 // `kind` is that of the VARIANT. A text with units that XML forbids, or with a carriage return, has

@@ -6,8 +6,8 @@
 //   tree.Read(HeaderLayout::kFirst, window);            // reader: never builds from counts
 //
 //   n, bit length of n       32 bits each, or G5 each in the second layout
-//   n - 1 inner nodes        the numbers of child 0 and child 1, each in as many bits as 2(n - 1)
-//   has n leaves                 the entry each stands for, in as many bits as n has
+//   n - 1 inner nodes        the numbers of both children, each in as many bits as 2(n - 1) has
+//   n leaves                 the entry each stands for, in as many bits as n has
 //
 // Nodes 0 to n - 2 are the inner ones, 0 the root; nodes n - 1 to 2n - 2 are the leaves. A child's
 // number is always above its parent's. A bit of a code chooses the child, the root's first.

@@ -11,8 +11,8 @@
 //
 //   CShpPolyDecompDispatcher2 in(stream);
 //   in.BeginDecode(most_parts, most_points);
-//   SPolyShape shape;                              // the same record for every call saves its
-//   memory while (…) in.DecodeShape(shape);
+//   SPolyShape shape;                              // one record for all calls saves memory
+//   while (…) in.DecodeShape(shape);
 //
 //   header    1 bit: some are null; if so 1 bit: all are, and nothing else follows but their bits
 //             1 bit each: skip_repeated_start, reset_origin, all have one part

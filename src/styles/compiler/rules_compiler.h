@@ -7,9 +7,9 @@
 // The file:
 //
 //   offset 0    "QRXF"   u32 version, 1   u16 sections, 13
-//   offset 10   for each section, by its number: u8 number, u64 offset in the file, all bits set
-//   for
-//               one that is not there
+//   offset 10   for each section, by its number:
+//               u8 number, u64 offset in the file;
+//               all bits of the offset are set for one that is not there
 //   offset 127  the sections in this order:
 //
 //    2 inputs                      3 outputs and the stored fields    1 properties

@@ -3,8 +3,8 @@
 //   UndoSteps undo;
 //   Move(old_file, new_file);
 //   undo.Add([=] { Move(new_file, old_file); });
-//   …                                             // whoever throws from here on leaves the old
-//   file undo.Keep();                                  // all is done
+//   …                                             // whoever throws here leaves the old file
+//   undo.Keep();                                  // all is done
 #ifndef WORKSPACES_ENTRIES_UNDO_STEPS_H_
 #define WORKSPACES_ENTRIES_UNDO_STEPS_H_
 

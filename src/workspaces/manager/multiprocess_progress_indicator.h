@@ -1,9 +1,9 @@
 // Shows the parts of one task, each with a bar of its own, on the host's one bar: every part gets a
 // slice as wide as its share of the whole.
 //
-//   auto parts = MakeObject<MultiprocessProgressIndicator>(host, std::vector<uint64_t>{1000,
-//   3000}); parts->NextPart(); Copy(first, parts.Get());          // sets a range and steps through
-//   it: moves over a quarter parts->NextPart(); Copy(second, parts.Get());
+//   auto parts = MakeObject<MultiprocessProgressIndicator>(host, sizes);           // {1000, 3000}
+//   parts->NextPart(); Copy(first, parts.Get());         // fills the first quarter of the bar
+//   parts->NextPart(); Copy(second, parts.Get());
 #ifndef WORKSPACES_MANAGER_MULTIPROCESS_PROGRESS_INDICATOR_H_
 #define WORKSPACES_MANAGER_MULTIPROCESS_PROGRESS_INDICATOR_H_
 

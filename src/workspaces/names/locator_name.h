@@ -1,8 +1,8 @@
 // A stored locator or locator style, in a form that documents can keep: its name, what it is, and
 // the name of its workspace. Each operation opens the workspace anew and lets it go again.
 //
-//   ComPtr<ILocatorName> name;                             // from a workspace, a path or a
-//   document ComPtr<ILocator> locator; HRESULT hr = OpenName(name.Get(), locator.Out());
+//   ComPtr<ILocator> locator;
+//   HRESULT hr = OpenName(name, locator.Out());         // from a workspace, a path or a document
 //
 // In a stream:
 //   version   16 bits: 1
