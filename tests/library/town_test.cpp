@@ -161,6 +161,13 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
   }
 }
 
+TEST_F(Town, MovesWithItsFolder) {
+  std::filesystem::rename(Path("loc"), Path("moved"));
+  EXPECT_THAT(Run("find " + Path("moved/Town") + " '12 Elm St, Larkhaven'").text,
+              testing::HasSubstr("12 Elm St, Larkhaven, ME 04998"));
+  std::filesystem::rename(Path("moved"), Path("loc"));
+}
+
 // All participants work on the table at once; each address still gets the answer of a request.
 TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
   const std::vector<std::pair<std::string, std::string>> addresses = {
