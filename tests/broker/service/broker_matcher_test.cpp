@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <fstream>
+#include <random>
 
 #include "broker/service/broker_client.h"
 #include "broker/service/other_process.h"
@@ -32,6 +33,33 @@ std::string Rank(BrokerClient* client, const char16_t* name, const String& text)
   return ToUtf8(TextOf(candidate.As<IPropertySet>().Get(), u"Match_addr"));
 }
 
+// One of each kind but the rank, which BrokerClient asks for.
+std::vector<SharedRequestRow> OtherRequests() {
+  std::vector<SharedRequestRow> requests;
+  for (const SharedRequestRow::Kind kind :
+       {SharedRequestRow::kRate, SharedRequestRow::kRateByWords, SharedRequestRow::kRateWithWords,
+        SharedRequestRow::kPoint}) {
+    requests.push_back({.kind = kind});
+    requests.back().SetText(u"12 Main St, Guelph");
+  }
+  requests.back().x = -70;
+  requests.back().y = -33;
+  requests.back().distance = 1;
+  return requests;
+}
+
+std::string Show(const LocatorRatingList& ratings, const RatingDetailList& details) {
+  String text;
+  for (const LocatorRating& each : ratings) text += Format(u"%s %d ", each.name, each.rating);
+  for (const RatingDetail& word : details) {
+    text += word.text + u":";
+    for (const LocatorShare& share : word.shares) {
+      text += Format(u" %d/%d/%d", share.locator, share.frequency, share.percent);
+    }
+  }
+  return ToUtf8(text);
+}
+
 TEST(DISABLED_Client, Play) {
   const char* const names = getenv("VREL_NAMES");
   if (!names) GTEST_SKIP() << "only for the tests below";
@@ -43,14 +71,22 @@ TEST(DISABLED_Client, Play) {
   ASSERT_EQ(S_OK, client->SetProperties(properties.Get()));
   Say(Rank(client.Get(), u"Full Address", u"12 Main St, Guelph"));
   Say(Rank(client.Get(), u"City", u"Guelph"));
+  RankingClient asking;
+  ASSERT_EQ(S_OK, asking.Connect(properties.Get()));
+  for (const SharedRequestRow& request : OtherRequests()) {
+    LocatorRatingList ratings;
+    RatingDetailList details;
+    EXPECT_EQ(RankingClient::kAnswered, asking.Ask(request, &ratings, &details));
+    Say(Show(ratings, details));
+  }
 }
 
 class BrokerMatcherTest : public CompositeTest {
  protected:
   BrokerMatcherTest() {
     HmKernel::Wait(in_turn_, HmKernel::kInfinite);
-    data.AddLocator(u"Canada", {{u"Main", u"Guelph"}, {u"Elm", u"Guelph"}});
-    data.AddLocator(u"Chile", {{u"Prat", u"Arica"}, {u"Main", u"Arica"}});
+    data.AddLocator(u"Canada", {{u"Main", u"Guelph"}, {u"Elm", u"Guelph"}}, {-141, 42, -52, 83});
+    data.AddLocator(u"Chile", {{u"Prat", u"Arica"}, {u"Main", u"Arica"}}, {-76, -56, -66, -17});
     properties = Definition({u"Canada", u"Chile"});
     SetTableNames(properties.Get(), names);
     properties->SetProperty(u"DefaultPath", Variant(folder / u""));
@@ -84,10 +120,60 @@ TEST_F(BrokerMatcherTest, TellsOtherProcessesWhatItWouldTellItsOwn) {
     EXPECT_EQ("Matching service hasn't been created", client.Hear());
     EXPECT_EQ(expected, client.Hear());
     EXPECT_EQ("no address information", client.Hear());
+    for (const SharedRequestRow& other : OtherRequests()) {
+      RankingServer::Answer own;
+      ASSERT_EQ(S_OK, rater.Rate(other, &own));
+      EXPECT_EQ(own.details.has_value(), other.kind == SharedRequestRow::kRateWithWords);
+      EXPECT_EQ(own.ratings.size(), other.distance > 0 ? 1u : 2u);
+      EXPECT_EQ(Show(own.ratings, own.details.value_or(RatingDetailList())), client.Hear());
+    }
     EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
   }
   request.kind = 9;
   EXPECT_EQ(E_INVALIDARG, rater.Rate(request, &answer));
+}
+
+// What stands in the tables comes from other processes, whatever they are.
+TEST_F(BrokerMatcherTest, AnswersOrRefusesAnyBytes) {
+  data.AddGlobal();
+  data.AddAddress({}, {u"Main St"}, {u"St"}, {u"02138"});
+  RequestRater rater;
+  ASSERT_EQ(S_OK, rater.Load(properties.Get(), {{u"Canada", {}}, {u"Chile", {}}}));
+  std::mt19937 random(20);
+  const auto scramble = [&](void* place, size_t size) {
+    for (size_t i = 0; i < size; ++i) static_cast<uint8_t*>(place)[i] = random() & 255;
+  };
+  const auto ratings = std::make_unique<SharedRatingsRow>();
+  const auto tokens = std::make_unique<SharedTokensRow>();
+  for (int i = 0; i < 60; ++i) {
+    SharedRequestRow request;
+    scramble(&request, sizeof request);
+    request.kind = i % 7;
+    if (i % 2) request.distance = 0;
+    if (i % 3) request.SetText(i % 2 ? u"12 Main St, Guelph" : String(1024, u'M'));
+    RankingServer::Answer answer;
+    if (Failed(rater.Rate(request, &answer))) continue;
+    EXPECT_LE(answer.ratings.size(), 2u);
+    scramble(ratings.get(), sizeof *ratings);
+    scramble(tokens.get(), i % 2 ? sizeof *tokens : 0);
+    ratings->count = i;
+    tokens->count = i % 2;
+    RatingDetailList details;
+    EXPECT_TRUE(ratings->Get(&answer.ratings));
+    tokens->Get(&details);
+  }
+  std::vector<uint8_t> memory(RequestTable::kSize);
+  scramble(memory.data(), 512);
+  RequestTable table(memory.data());
+  GUID owner;
+  scramble(&owner, sizeof owner);
+  while (table.Claim(owner, {})) {
+  }
+  table.FreeLost([&](const GUID& each) { return each == owner; });
+  int others = 0;
+  table.TakeAll([&](const GUID&, const SharedRequestRow&) { ++others; });
+  EXPECT_GT(others, 0);
+  EXPECT_LT(others, 512);
 }
 
 TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {

@@ -5,9 +5,11 @@
 #include <future>
 #include <thread>
 
+#include "broker/service/broker_client.h"
 #include "broker/service/other_process.h"
 #include "broker/service/ranking_client.h"
 #include "broker/service/ranking_server.h"
+#include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 #include "platform/data/store_fixture.h"
 
@@ -108,6 +110,10 @@ class Process : public OtherProcess {
 HRESULT RateByLength(const SharedRequestRow& request, RankingServer::Answer* answer) {
   const String text = request.GetText();
   if (text == u"bad") return E_FAIL;
+  if (text == u"mixed") {
+    answer->ratings = {{u"A", 12}, {u"B", 0}, {u"C", 5}};
+    return S_OK;
+  }
   if (text == u"slow") std::this_thread::sleep_for(std::chrono::milliseconds(300));
   answer->ratings.assign(text == u"many" ? 330 : 1, {text, static_cast<int32_t>(text.size())});
   if (request.kind == SharedRequestRow::kRateWithWords) answer->details = {{text, {{1, 2, 3}}}};
@@ -192,12 +198,32 @@ TEST_F(RankingServiceTest, AnswersEveryKindOfRequest) {
   EXPECT_EQ(320u, ratings.size());
   EXPECT_EQ(RankingClient::kNoAnswer, Ask(&client, u"bad"));
   EXPECT_EQ(0u, ratings.size());
+  Process other("ask", names);  // is not kept out of the table by that
+  EXPECT_EQ("begun", other.Hear());
+  EXPECT_EQ("right", other.Hear());
   RatingDetailList details;
   EXPECT_EQ(RankingClient::kAnswered,
             client.Ask(Request(u"Elm", SharedRequestRow::kRateWithWords), &ratings, &details));
   ASSERT_EQ(1u, details.size());
   EXPECT_EQ(u"Elm", details[0].text);
   EXPECT_EQ(2u, details[0].shares.at(0).frequency);
+}
+
+TEST_F(RankingServiceTest, ShowsItsAnswersAsTexts) {
+  Process server("serve", names);
+  const auto client = MakeObject<BrokerClient>();
+  ASSERT_EQ(S_OK, client->SetProperties(properties.Get()));
+  for (const auto& [text, shown] : {std::pair(u"mixed", u"A(12), C(5)"), {u"bad", u"-51"}}) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    request->SetProperty(u"Single Line Input", Variant(text));
+    ComPtr<IArray> found;
+    ComPtr<IUnknown> candidate;
+    Variant answer;
+    ASSERT_EQ(S_OK, client->FindCandidates(request.Get(), found.Out()));
+    ASSERT_EQ(S_OK, found->Element(0, candidate.Out()));
+    candidate.As<IPropertySet>()->GetProperty(u"Match_addr", answer.Out());
+    EXPECT_EQ(answer, Variant(shown));
+  }
 }
 
 TEST_F(RankingServiceTest, NoKilledClientHarmsTheOthers) {
@@ -243,6 +269,26 @@ TEST_F(RankingServiceTest, AnswersThatNobodyTookMakeRoom) {
   EXPECT_EQ(RankingClient::kNoAnswer,
             client.Ask(Request(u"Elm", SharedRequestRow::kRateWithWords), &ratings, &details));
   EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
+}
+
+TEST_F(RankingServiceTest, SaysSoWhenTooManyRequestsWait) {
+  Process server("serve", names);
+  RankingClient client;
+  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  RankingTableNames table_names;
+  RankingTableNames::Read(properties.Get(), &table_names);
+  server.Signal(SIGSTOP);
+  HmMemoryMappedFile input(table_names.input_table.c_str());
+  while (RequestTable(input.MapSharedView(RequestTable::kSize)).Claim(kFieldClass, {})) {
+  }
+  EXPECT_EQ(RankingClient::kTableIsFull, Ask(&client, u"Elm"));
+  server.Signal(SIGCONT);
+  HmSemaphore(0, 512, table_names.input_semaphore.c_str()).Release(1);
+  RankingClient::Outcome outcome;
+  while ((outcome = Ask(&client, u"Elm")) == RankingClient::kTableIsFull) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(RankingClient::kAnswered, outcome);
 }
 
 TEST_F(RankingServiceTest, TheNextServerGoesOnWithTheClientsOfAKilledOne) {
