@@ -67,6 +67,14 @@ function(vrel_shipped_styles)
   add_dependencies(vrellocation vrel_shipped_styles)
 endfunction()
 
+# The program makes a broker and its participants as people do, with the shipped configuration.
+function(vrel_uses_console_host name)
+  add_dependencies(${name} vrellocation vrelhost)
+  target_compile_definitions(${name} PRIVATE
+    VREL_HOST="$<TARGET_FILE:vrelhost>" VREL_TOWN="${CMAKE_SOURCE_DIR}/data/town"
+    VREL_STYLES="${CMAKE_BINARY_DIR}/installation" VREL_BROKER="${CMAKE_SOURCE_DIR}/data/broker")
+endfunction()
+
 # tests/<folder>/**.cpp become the program test_<folder>, linked to the library of that folder.
 function(vrel_tests)
   find_package(GTest REQUIRED)
@@ -109,6 +117,9 @@ function(vrel_tests)
       # Each header compiled alone; the program itself reads their texts.
       add_dependencies(test_interfaces vrel_interfaces_verify_interface_header_sets)
       target_compile_definitions(test_interfaces PRIVATE VREL_SOURCES="${CMAKE_SOURCE_DIR}/src")
+    endif()
+    if(path STREQUAL "broker")
+      vrel_uses_console_host(test_broker)
     endif()
     if(path STREQUAL "library")
       # Loaded at run time, as hosts do it.
@@ -172,8 +183,7 @@ function(vrel_benchmarks)
       set(uses vrel_composite)
     elseif(name MATCHES "^broker_")
       set(uses vrel_broker GTest::gtest)  # the recognition data of the tests
-    elseif(name MATCHES "^broker_")
-      set(uses vrel_broker)
+      vrel_uses_console_host(bench_${name})
     elseif(name MATCHES "^remote_")
       set(uses vrel_remote GTest::gtest PkgConfig::libcurl PkgConfig::libxml_2_0)
     elseif(name MATCHES "^locators_")
