@@ -8,6 +8,7 @@
 #include "broker/service/request_rater.h"
 #include "file_locators.h"
 #include "module/values/field_names.h"
+#include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "recognition_data.h"
@@ -126,6 +127,25 @@ TEST_P(RealBroker, FindsTheLocatorThatKnowsTheAddressWithWhateverDataThereAre) {
   data_.AddAddress("<grammar><section desc='Valid street types'><alt>ST</alt></section></grammar>",
                    {u"N MAIN ST", u"ELM STREET", u"OAK AVE"}, {u"ST", u"STREET", u"AVE"},
                    {u"01101", u"02458"});
+  ExpectAnswers();
+}
+
+// What it names by the way from its folder: its locators and its own data.
+TEST_P(RealBroker, IsMovedWithoutThem) {
+  String data = data_.folder;
+  ASSERT_TRUE(MakeRelativePath(&data, town_.folder / u""));
+  set->SetProperty(u"BrokerDataFolder", Variant(data));
+  set->SetProperty(u"UseRelativePaths", Variant(u"True"));
+  Store();
+  ASSERT_TRUE(CreateFolder(town_.folder / u"new"));
+  const auto place = LocatorWorkspace::Open(town_.folder / u"new");
+  ComPtr<ILocatorName> name;
+  VARIANT_BOOL move = VARIANT_TRUE;
+  ASSERT_EQ(S_OK, town_.workspace->GetLocatorName(u"Town", name.Out()));
+  ASSERT_EQ(S_OK, MakeObject<LocatorManager>()->CopyLocator(name.Get(), place.Get(), &move, nullptr,
+                                                            nullptr));
+  EXPECT_TRUE(move);
+  town_.workspace = place;
   ExpectAnswers();
 }
 

@@ -4,6 +4,7 @@
 
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/locator.h"
+#include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
@@ -94,6 +95,11 @@ void FirstAddress::FindAddress() {
   double x = 0, y = 0;
   ASSERT_EQ(S_OK, match->GetProperty(u"Shape", shape.Out()));
   ASSERT_EQ(S_OK, QueryFor<IPoint>(shape.Get().punkVal)->GetXY(&x, &y));
+  // Back from there, also without a file of its own for the index.
+  ComPtr<IPropertySet> back;
+  EXPECT_EQ(S_OK, locator.As<IReverseGeocoding>()->ReverseGeocode(
+                      QueryFor<IPoint>(shape.Get().punkVal).Get(), VARIANT_FALSE, back.Out()));
+  if (back) EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", TextOf(back.Get(), u"Match_addr"));
   // Half way along the block, ten meters to the left, where the even numbers are.
   EXPECT_NEAR(x, -72.588984, 1e-6);
   EXPECT_NEAR(y, 42.100090, 1e-6);

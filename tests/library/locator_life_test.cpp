@@ -86,6 +86,12 @@ void LocatorLife::Make() {
   copy(u"Streets", town.Get(), false);
   copy(u"Streets", town.Get(), false);
   copy(u"Streets", defaults.Get(), false);
+  std::string before, after;
+  ReadWholeFile(folder_ / u"Vrel/Locators/Streets.lox", &before);
+  EXPECT_EQ(HRESULT(0x8004020E),
+            defaults->AddLocator(u"Streets", style.Get(), nullptr, nullptr, nullptr));
+  ReadWholeFile(folder_ / u"Vrel/Locators/Streets.lox", &after);
+  EXPECT_TRUE(!before.empty() && before == after);
   copy(u"Streets Copy 2", other.Get(), true);
   // Its streets are still where they were.
   EXPECT_EQ(S_OK, other->RebuildLocator(u"Streets Copy 2", nullptr));

@@ -430,7 +430,10 @@ HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
     CheckName(ViewOf(new_name));
     Check(GetLocatorFilePath(workspace, properties, &path));
     new_path = JoinPath(FileSystemPath(path).GetPath(true), new_name + String(u".lox"));
-    if (!MoveFile(path, new_path, false)) return E_FAIL;
+    // An index without an entry is what a killed process has left there.
+    FileSystemPath entry(new_path);
+    entry.SetExtension(u".loc");
+    if (!MoveFile(path, new_path, /*replace=*/!FileExists(entry.Text()))) return E_FAIL;
     // Only now: a locator that keeps its name keeps its definition. One that lies there is stale.
     const String definition = DefinitionPath(new_path);
     if (!MoveFile(DefinitionPath(path), definition, true) && LastError() == kErrorNotFound) {
@@ -481,6 +484,9 @@ void CopyItems(LE::IFileStorage* source, LE::IFileStorage* target, IProgressIndi
                LeaveOutItem leave_out) {
   ForEachItem(source, [&](int32_t kind, uint64_t size, const char* name) {
     if (leave_out && leave_out(name)) return;
+    VARIANT_BOOL go_on = VARIANT_TRUE;
+    if (progress) Check(progress->Continue(&go_on));
+    if (!go_on) throw StatusError{E_ABORT};
     if (kind == LE::IFileStorage::kFile) {
       ComPtr<LE::ISequentialFile> from, to;
       Check(source->OpenFile(name, "rb", from.Out()));

@@ -116,7 +116,8 @@ HRESULT OpenLocatorWorkspaceItem(ILocatorWorkspaceName* workspace, IPropertySet*
 // ---- Deleting and renaming ---------------------------------------------------------------------
 
 // In a folder the compiled definition (".locb") beside the storage goes with it. A missing storage
-// gives E_FAIL, one that may not be deleted E_ACCESSDENIED.
+// gives E_FAIL, one that may not be deleted E_ACCESSDENIED. A renamed one never takes the place of
+// another locator's.
 HRESULT DeleteLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet* properties);
 HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                                   const char16_t* new_name);
@@ -127,8 +128,9 @@ HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
 HRESULT GetStorageSize(LE::IFileStorage* storage, uint64_t* out);
 // From the start of the source to its end.
 HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target);
-// All that the source lists, under the same names, but for the items that `leave_out` names;
-// `progress` may be null. Commit the target then: its release could not report a failure.
+// All that the source lists, under the same names, but for the items that `leave_out` names.
+// `progress` may be null; when it says stop, E_ABORT. Commit the target then: its release could not
+// report a failure.
 using LeaveOutItem = bool (*)(std::string_view name);
 HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
                                 IProgressIndicator* progress, LeaveOutItem leave_out = nullptr);

@@ -189,7 +189,12 @@ TEST(DefaultWorkspaceStorages, LieWhereTheLocatorSays) {
   ASSERT_EQ(S_OK, OpenLocatorStorageInWorkspace(workspace.Get(), town.Get(), kReadStorage,
                                                 storage.Out()));
   EXPECT_EQ("x", ReadItem(storage.Get(), "a"));
+  // Another locator's index keeps its place, one that nobody owns does not.
+  for (const char16_t* file : {u"City.lox", u"City.loc"}) WriteWholeFile(system / file, "x");
+  EXPECT_EQ(E_FAIL, RenameLocatorStorageFiles(workspace->name.Get(), town.Get(), u"City"));
+  DeleteFile(system / u"City.loc");
   EXPECT_EQ(S_OK, RenameLocatorStorageFiles(workspace->name.Get(), town.Get(), u"City"));
+  EXPECT_FALSE(FileExists(system / u"Town.lox"));
   EXPECT_TRUE(FileExists(system / u"City.lox"));
 
   // By its name alone the workspace finds it.

@@ -1,11 +1,9 @@
 // Suggestions of stored locators: built into their storages, and for several into a folder.
 #include <gmock/gmock.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "build/suggestions/locator_info.h"
 #include "file_locators.h"
+#include "full_disk.h"
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
 #include "interfaces/engine/definition/progress_indicator.h"
@@ -261,24 +259,6 @@ TEST(Suggestions, StayAsTheyWereUnlessABuildIsWhole) {
   EXPECT_EQ(CountDescriptors(), descriptors);
 }
 
-// The system refuses to write more into any file while this lives.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t bytes) {
-    std::signal(SIGXFSZ, SIG_IGN);
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit limit = {bytes, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &before_);
-    std::signal(SIGXFSZ, SIG_DFL);
-  }
-
- private:
-  rlimit before_;
-};
-
 TEST(Suggestions, StayAsTheyWereWhenTheDiskIsFull) {
   Town town;
   ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
@@ -296,6 +276,20 @@ TEST(Suggestions, StayAsTheyWereWhenTheDiskIsFull) {
     ASSERT_EQ(WordsOf(Index(town), SuggestionFiles::kAddresses), labels) << bytes;
   }
   EXPECT_GT(failed, 5);
+
+  // They are removed all at once, too.
+  hr = E_FAIL;
+  failed = 0;
+  for (rlim_t bytes = 64; Failed(hr); bytes += bytes / 2) {
+    ASSERT_EQ(WordsOf(Index(town), SuggestionFiles::kAddresses), labels) << bytes;
+    const FullDisk disk(bytes);
+    hr = town.workspace->RemoveSuggestions(u"Streets");
+    failed += Failed(hr);
+  }
+  EXPECT_EQ(S_OK, hr);
+  EXPECT_GT(failed, 5);
+  EXPECT_THAT(WordsOf(Index(town), SuggestionFiles::kAddresses), testing::IsEmpty());
+  EXPECT_EQ(town.Match(u"2 Elm Street"), u"2 ELM STREET, Springfield, MA 01101");
 }
 
 // ---- One index for several locators ------------------------------------------------------------

@@ -1,0 +1,62 @@
+// File-based locators in a package: what their definitions name comes along or is left out.
+#include <gmock/gmock.h>
+
+#include "file_locators.h"
+#include "interfaces/locators/place_name_alias.h"
+
+namespace Vrel {
+
+namespace {
+
+struct PackagedDefinition : testing::Test, FileLocators {
+  static ComPtr<ITableName> PlaceNamesOf(ILocatorWorkspace* from) {
+    ComPtr<ILocator> locator;
+    ComPtr<ITableName> table;
+    EXPECT_EQ(S_OK, from->GetLocator(u"Streets", locator.Out()));
+    if (locator) locator.As<IPlaceNameAlias>()->GetAliasTable(table.Out());
+    return table;
+  }
+};
+
+TEST_F(PackagedDefinition, TheTableOfPlaceNamesStaysAtHome) {
+  AddStreets();
+  ComPtr<ITable> places;
+  ComPtr<IName> name;
+  CreateStreetTable(folder / u"places.gpkg", u"Places");
+  ASSERT_EQ(S_OK, OpenStreetFile(folder / u"places.gpkg")->OpenTable(u"Places", places.Out()));
+  places.As<IDataset>()->GetFullName(name.Out());
+  const auto aliases = OpenAs<IPlaceNameAlias>();
+  ASSERT_EQ(S_OK, aliases->SetAliasTable(name.As<ITableName>().Get()));
+  ASSERT_EQ(S_OK, aliases->SetAliasColumn(u"full_name"));
+  ASSERT_EQ(S_OK, aliases->SetAddressColumns(u"name"));
+  ASSERT_EQ(S_OK, workspace->SaveLocator(aliases.As<ILocator>().Get()));
+  ASSERT_TRUE(PlaceNamesOf(workspace.Get()));
+
+  ComPtr<ILocatorName> streets;
+  workspace->GetLocatorName(u"Streets", streets.Out());
+  const auto west = CreateObject<IEnvelope>(kEnvelopeClass);
+  ComPtr<ISpatialReference> degrees;
+  MakeSpatialReference(kWgs84Text, degrees.Out());
+  west->SetSpatialReference(degrees.Get());
+  west->SetBounds(-72.6, 42.09, -72.5885, 42.11);
+  for (IEnvelope* area : {static_cast<IEnvelope*>(nullptr), west.Get()}) {
+    const String to = folder / (area ? u"part" : u"whole");
+    ComPtr<IEnumBSTR> packaged;
+    CreateFolder(to);
+    ASSERT_EQ(S_OK, MakeObject<LocatorManager>()->PackageLocatorClipped(
+                        streets.Get(), area, to.c_str(), VARIANT_FALSE, nullptr, nullptr,
+                        packaged.Out()));
+    const auto package = LocatorWorkspace::Open(to + u"/v101");
+    EXPECT_FALSE(PlaceNamesOf(package.Get()));
+    std::string definition;
+    ReadWholeFile(to + u"/v101/Streets.loc.xml", &definition);
+    EXPECT_EQ(std::string::npos, definition.find("places.gpkg"));
+    // The streets are found from here, and the locator can be built anew.
+    if (!area) EXPECT_EQ(S_OK, package->RebuildLocator(u"Streets", nullptr));
+  }
+  EXPECT_TRUE(PlaceNamesOf(workspace.Get()));
+}
+
+}  // namespace
+
+}  // namespace Vrel
