@@ -253,8 +253,12 @@ class Progress final : public ComObject<IProgressIndicator> {
   HRESULT SetPosition(int64_t) override { return S_OK; }
   HRESULT Step(int64_t delta) override { return done += delta, S_OK; }
   HRESULT SetMessage(const char16_t*) override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL*) override { return E_NOTIMPL; }
+  HRESULT Continue(VARIANT_BOOL* go_on) override {
+    *go_on = is_stopped ? VARIANT_FALSE : VARIANT_TRUE;
+    return S_OK;
+  }
   int64_t total = -1, done = 0;
+  bool is_stopped = false;
 };
 
 TEST(CopyStorage, TakesAllThatIsListed) {
@@ -278,6 +282,8 @@ TEST(CopyStorage, TakesAllThatIsListed) {
   ASSERT_EQ(S_OK, CopyStorageWithProgress(source.Get(), target.Get(), progress.Get()));
   EXPECT_EQ(600'015, progress->total);
   EXPECT_EQ(600'015, progress->done);
+  progress->is_stopped = true;
+  EXPECT_EQ(E_ABORT, CopyStorageWithProgress(source.Get(), target.Get(), progress.Get()));
   ASSERT_EQ(S_OK, target->Commit());
   auto in_table = table.Open("wb", 262144);
   ASSERT_EQ(S_OK, CopyStorageWithProgress(file.Open("rb").Get(), in_table.Get(), nullptr));

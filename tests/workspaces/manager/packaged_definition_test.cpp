@@ -52,7 +52,8 @@ TEST_F(PackagedDefinition, TheTableOfPlaceNamesStaysAtHome) {
     ReadWholeFile(to + u"/v101/Streets.loc.xml", &definition);
     EXPECT_EQ(std::string::npos, definition.find("places.gpkg"));
     // The streets are found from here, and the locator can be built anew.
-    if (!area) EXPECT_EQ(S_OK, package->RebuildLocator(u"Streets", nullptr));
+    if (area) continue;
+    EXPECT_EQ(S_OK, package->RebuildLocator(u"Streets", nullptr));
   }
   EXPECT_TRUE(PlaceNamesOf(workspace.Get()));
 }
