@@ -99,7 +99,7 @@ void FirstAddress::FindAddress() {
   ComPtr<IPropertySet> back;
   EXPECT_EQ(S_OK, locator.As<IReverseGeocoding>()->ReverseGeocode(
                       QueryFor<IPoint>(shape.Get().punkVal).Get(), VARIANT_FALSE, back.Out()));
-  if (back) EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", TextOf(back.Get(), u"Match_addr"));
+  if (back) EXPECT_EQ("150 N MAIN ST, Springfield", TextOf(back.Get(), u"Match_addr"));
   // Half way along the block, ten meters to the left, where the even numbers are.
   EXPECT_NEAR(x, -72.588984, 1e-6);
   EXPECT_NEAR(y, 42.100090, 1e-6);
