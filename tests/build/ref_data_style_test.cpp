@@ -303,6 +303,92 @@ TEST_F(RefDataStyleTest, NeedsAColumnForEachRequiredField) {
   EXPECT_EQ(S_OK, Make(style.Get(), u"Town"));
 }
 
+// Areas are answered by a point in them.
+TEST_F(RefDataStyleTest, MakesLocatorsOfAreas) {
+  const auto style = ReadStyles(R"(<locators><locator><name>Sample</name>
+<plugins><plugin name="middle"><builtin>CalculatePolygonCentroid</builtin></plugin></plugins>
+<inputs><default_input name="Line" grammar_ref="Line"/></inputs>
+<ref_data_styles><ref_data_style><name>Areas</name><table_roles>
+ <table_role name="areas"><field_roles><field_role name="area" is_geometry="true" required="true"/>
+  <field_role name="name" required="true"><preferred_name>name</preferred_name></field_role>
+ </field_roles></table_role></table_roles>
+ <data_source type="indexed"><mapping_schema ref="areas"/><queries><query>
+  <tables><table role_ref="areas"/></tables>
+  <fields><field ref="Shape" field_role_ref="area"/><field ref="Name" field_role_ref="name"/></fields>
+ </query></queries></data_source></ref_data_style></ref_data_styles>
+<mapping_schemas><mapping_schema name="areas" geom_type="polygon">
+ <fields><field name="Shape"/><field name="Name" grammar_ref="Name"/></fields>
+ <index><dictionary ref="Name" search="true"/><relationship><field_ref ref="Name"/></relationship>
+  <reverse_relationship><field_ref ref="Name"/></reverse_relationship></index>
+ <outputs><output component="Shape" type="geometry"/></outputs>
+ <get_geometry_method ref="middle"><parameter><field_value ref="Shape"/></parameter>
+ </get_geometry_method>
+</mapping_schema></mapping_schemas>
+<grammar><section><def name="Name"/><def name="Line"><alt><elt ref="Name" search_context="a"/>
+ <result><search_value ref="a"/></result></alt></def></section></grammar></locator></locators>)")
+      [0];
+  const String file = folder_ / u"a.gpkg";
+  ASSERT_EQ(S_OK, CreateWorkspaceFile(file.c_str()));
+  ComPtr<IWorkspace> workspace;
+  ComPtr<ITable> areas;
+  ComPtr<ICursor> cursor;
+  CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+      ->OpenFromPath(file.c_str(), 0, workspace.Out());
+  const ComPtr<IFields> fields =
+      MakeFields({{u"name", kFieldText, 40}, {u"shape", kFieldGeometry}});
+  ComPtr<IField> shape_field;
+  ComPtr<IGeometryDefinition> areas_only;
+  fields->GetField(1, shape_field.Out());
+  shape_field->GetGeometryDefinition(areas_only.Out());
+  areas_only->SetGeometryType(IGeometry::kPolygon);
+  ASSERT_EQ(S_OK, workspace.As<ITableStore>()->CreateTable(u"Areas", fields.Get(), nullptr, nullptr,
+                                                           nullptr, areas.Out()));
+  // Two squares: a whole one, and one with its middle cut out.
+  auto whole = CreateObject<IPointCollection>(kPolygonClass),
+       ring = CreateObject<IPointCollection>(kPolygonClass);
+  const double xy[] = {0, 0, 0, 4, 4, 4, 4, 0, 0, 0, 1, 1, 3, 1, 3, 3, 1, 3, 1, 1};
+  const uint32_t starts[] = {0, 5};
+  whole->SetPoints(1, starts, 5, xy, nullptr, nullptr);
+  ring->SetPoints(2, starts, 10, xy, nullptr, nullptr);
+  areas->OpenInsertCursor(VARIANT_TRUE, cursor.Out());
+  const int32_t first = FindField(areas.Get(), u"name");
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), areas.Get(), {u"Green", Variant(whole)}, first));
+  ASSERT_EQ(S_OK, Insert(cursor.Get(), areas.Get(), {u"Ring", Variant(ring)}, first));
+  ASSERT_EQ(S_OK, cursor->Flush());
+  cursor.Reset();
+
+  ComPtr<IEnumReferenceDataTable> tables;
+  ComPtr<IReferenceDataTable> table;
+  ASSERT_EQ(S_OK, style->GetTables(tables.Out()));
+  ASSERT_EQ(S_OK, tables->Next(table.Out()));
+  ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(areas.Get()));
+  ASSERT_EQ(S_OK, Make(style.Get(), u"Areas"));
+  const auto definition = MakeObject<LE::Configuration>();
+  ASSERT_EQ(S_OK, definition->LoadFromDocument(DefinitionOf(style.Get()).Get(), nullptr));
+  ComPtr<IQuery> query;
+  ComPtr<IDataManager> index;
+  ASSERT_EQ(S_OK, OpenParserWithOwnDataManager(
+                      definition.Get(), MakeObject<StorageFile>(folder_ / u"Areas.lox", "rb").Get(),
+                      true, nullptr, query.Out(), index.Out()));
+  for (const char16_t* name : {u"Green", u"Ring"}) {
+    Variant found;
+    ASSERT_EQ(S_OK, query.As<IParserQuery>()->ParseText(name, VARIANT_TRUE, VARIANT_FALSE));
+    ASSERT_EQ(S_OK, query->NextRecord()) << ToUtf8(name);
+    ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, found.Out()));
+    ComPtr<IGeometry> shape;
+    double x = 0, y = 0;
+    ASSERT_EQ(S_OK, ObjectOf<ICandidate>(found)->GetShape(shape.Out()));
+    ASSERT_TRUE(shape.As<IPoint>());
+    shape.As<IPoint>()->GetXY(&x, &y);
+    const double from_middle = std::max(std::abs(x - 2), std::abs(y - 2));
+    if (name == std::u16string_view(u"Green")) {
+      EXPECT_LT(from_middle, 1e-6);
+    } else {
+      EXPECT_TRUE(from_middle > 1 && from_middle < 2) << x << " " << y;
+    }
+  }
+}
+
 TEST_F(RefDataStyleTest, KeepsTheOldIndexWhenABuildFails) {
   const auto style = ReadStyles(kStreetStyle)[0];
   Assign(style.Get(), 1);

@@ -522,6 +522,79 @@ TEST(ParserTest, FindsCrossings) {
   EXPECT_THAT(FindNear(parser, u"Intersection", -72.5899, 42.1001, 0.0009), IsEmpty());
 }
 
+// Requests whose answers are no records: places that methods make, some of them from an address.
+TEST(ParserTest, FindsPlacesThatMethodsMake) {
+  StreetLocator town([](String* xml) {
+    ReplaceAll(xml, u"</plugins>",
+               uR"(
+ <plugin name="move"><builtin>DirectedOffset</builtin></plugin>
+ <plugin name="walk"><builtin>DistanceAlongStreet</builtin></plugin>
+ <plugin name="place"><builtin>LatLongPlugin</builtin></plugin>
+ <plugin name="grid"><builtin>CreatePointMGRS</builtin></plugin></plugins>)");
+    ReplaceAll(xml, u"<def name=\"OneLine\">",
+               uR"(
+ <def name="OneLine">
+  <alt separator_list=" "><elt ref="Degrees"/><elt ref="Degrees"/><result tag="LatLong">
+   <method ref="place"><parameter><component_value component="_2"/></parameter>
+    <parameter><value/></parameter><parameter><component_value component="_1"/></parameter>
+   </method></result></alt>
+  <alt separator_list=" ">Grid<elt ref="Words"/><result tag="Grid">
+   <method ref="grid"><init_properties>
+    <prop name="GZDand100kmIDOption">1</prop><prop name="GZDDefaultValue">18T</prop>
+    <prop name="HundredKmIDDefaultValue">XM</prop><prop name="WriteXYCoordFields">true</prop>
+   </init_properties><parameter><component_value component="_2"/></parameter></method>
+   </result></alt>
+  <alt><elt ref="Digits" weight="0"/>m east of<elt ref="Address" weight="100"/>
+   <result tag="Offset"><method ref="move">
+    <parameter><component_value component="_1"/></parameter>
+    <parameter><value type="int">9</value></parameter>
+    <parameter><value type="float">90</value></parameter>
+    <parameter><component_value component="_3"/></parameter></method></result></alt>
+  <alt><elt ref="Digits" weight="0"/>m along<elt ref="Road" search_context="b"/>east from<elt
+   ref="Address" weight="100"/><result tag="Along"><method ref="walk">
+    <parameter><search_value ref="b" original_values="true"/></parameter>
+    <parameter><component_value component="_1"/></parameter>
+    <parameter><value>Meters</value></parameter>
+    <parameter><value type="float">90</value></parameter>
+    <parameter><component_value component="_5"/></parameter></method></result></alt>)");
+    ReplaceAll(xml, u"<section desc=\"Pieces\">",
+               uR"(<section desc="Pieces">
+ <def name="Degrees"><alt>`[-0-9.]+`</alt></def>
+ <def name="Address"><alt ref="AddressParts" separator_list=",.;"/></def>
+ <def name="AddressParts"><alt><elt ref="Numbered" weight="55"/><elt ref="Zone" weight="45"/>
+  <result><search_value ref="a"/><format_ref ref="one"/></result>
+  </alt></def>)");
+  });
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  const struct {
+    const char16_t* text;
+    const char* address;
+    double x, y;
+  } kCases[] = {
+      {u"42.1001 -72.589", "-72.589000 42.100100", -72.589, 42.1001},
+      {u"Grid 12345 67890", "18TXM1234567890", -73.640165, 42.155088},
+      {u"50 m east of 150 N Main St, Springfield",
+       "Offset 50.000000 Meters bearing 90 degrees from (150 N MAIN ST, Springfield, MA 01101)",
+       -72.588376, 42.100087},
+      {u"200 m along N Main St east from 150 N Main St", "****", -72.586558, 42.1},
+  };
+  for (const auto& each : kCases) {
+    ASSERT_EQ(S_OK, parser->ParseText(each.text, VARIANT_TRUE, VARIANT_FALSE));
+    const ComPtr<IQuery> query = parser.As<IQuery>();
+    Variant found;
+    ASSERT_EQ(S_OK, query->NextRecord()) << ToUtf8(each.text);
+    ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, found.Out()));
+    const auto value = [&](const char16_t* name) {
+      Variant read;
+      EXPECT_EQ(S_OK, ObjectOf<IPropertySet>(found)->GetProperty(name, read.Out()));
+      return read;
+    };
+    EXPECT_EQ(ToUtf8(ToText(value(u"Match_addr"))), each.address);
+    EXPECT_NEAR(value(u"X").Get().dblVal, each.x, 1e-6) << ToUtf8(each.text);
+    EXPECT_NEAR(value(u"Y").Get().dblVal, each.y, 5e-6) << ToUtf8(each.text);
+  }
+}
+
 // Without a method the nearest lines count, each by its nearest point.
 TEST(ParserTest, FindsTheNearestRecords) {
   StreetLocator town([](String* xml) {
