@@ -15,6 +15,8 @@
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/manager/locator_manager_impl.h"
+#include "interfaces/workspaces/names/locator_name.h"
 #include "library/loaded_library.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
@@ -26,6 +28,7 @@
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 #include "platform/geometry/geometry.h"
+#include "styles/compiler/rules_reader.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -196,6 +199,24 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
   ASSERT_EQ(S_OK,
             town.As<IReverseGeocoding>()->ReverseGeocode(place.Get(), VARIANT_TRUE, match.Out()));
   EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), "Elm St & 1st St, Larkhaven, ME 04998");
+}
+
+// The rules of each locator, as other programs read them; a composite gives those of its parts.
+TEST_F(Town, SharesItsRules) {
+  const LoadedLibrary library(VREL_LIBRARY);
+  ComPtr<ILocatorManager> manager;
+  ComPtr<ILocatorWorkspace> workspace;
+  ComPtr<ILocatorName> town;
+  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
+  ASSERT_EQ(S_OK,
+            manager->GetLocatorWorkspaceFromPath(ToWide(Path("loc")).c_str(), workspace.Out()));
+  ASSERT_EQ(S_OK, workspace->GetLocatorName(u"Town", town.Out()));
+  ASSERT_EQ(S_OK, manager.As<ILocatorManagerImpl>()->CompileLocator(town.Get(), nullptr));
+  for (const char* name : {"Points", "Streets", "Nearest", "Postal", "Places"}) {
+    std::ifstream file(Path(std::string("loc/") + name + ".locb"), std::ios::binary);
+    const RulesReader rules(std::string(std::istreambuf_iterator<char>(file), {}));
+    for (int section : {1, 2, 3, 5, 6, 7, 13}) EXPECT_NE(rules.Section(section), "") << name;
+  }
 }
 
 TEST_F(Town, MovesWithItsFolder) {
