@@ -103,6 +103,17 @@ class Completer::Workers {
 Completer::Completer() = default;
 Completer::~Completer() = default;
 
+Completer::Logger Completer::OpenLog(IPropertySet* properties) {
+  Logger log;
+  String path, level_text;
+  if (Failed(GetPropertyAsString(properties, u"SuggestionLogPath", &path))) return log;
+  int32_t level = Geocoding::kLogLow;
+  GetPropertyAsString(properties, u"LogLevel", &level_text);
+  Geocoding::ParseLogLevel(level_text, &level);
+  Geocoding::GetLogger(path, level, &log);
+  return log;
+}
+
 void Completer::Reset() {
   is_initialized_ = false;
   workers_.reset();  // before the engines that they search
@@ -184,15 +195,8 @@ HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
     is_embedded_ = true;
     ComPtr<IPropertySet> properties;
     Check(definition->GetPropertySet(properties.Out()));
-    Logger log;
-    String path, level_text;
-    if (Succeeded(GetPropertyAsString(properties.Get(), u"SuggestionLogPath", &path))) {
-      int32_t level = Geocoding::kLogLow;
-      GetPropertyAsString(properties.Get(), u"LogLevel", &level_text);
-      Geocoding::ParseLogLevel(level_text, &level);
-      Geocoding::GetLogger(path, level, &log);
-    }
-    if (!engines_.emplace_back().Init(index, files, definition, reference, std::move(log))) {
+    if (!engines_.emplace_back().Init(index, files, definition, reference,
+                                      OpenLog(properties.Get()))) {
       throw StatusError{E_FAIL};
     }
     uint32_t most;

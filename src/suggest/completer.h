@@ -49,6 +49,9 @@ class Completer : public ComObject<ICompleter, ICategoryHierarchyReader, IComple
   Completer();
   ~Completer() override;
 
+  // The log that "SuggestionLogPath" and "LogLevel" ask for; none without a path.
+  static Logger OpenLog(IPropertySet* properties);
+
   // Opens all indexes at once. E_UNEXPECTED when one of them cannot be used.
   HRESULT Init(const Settings& settings, Logger log);
   HRESULT Init(const CHndl<CGGDataManagerI>& index, const CHndl<CSimpleFileFactoryI>& files,

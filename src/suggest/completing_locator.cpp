@@ -156,14 +156,8 @@ HRESULT CompletingLocator::SetProperties(IPropertySet* properties) {
     Completer::Settings settings;
     settings.config_name = ReadRequiredText(properties, u"SafeLocatorName");
     GetPropertyBool(properties, u"UseManagedDictionaries", &settings.managed_dictionaries);
-    Completer::Logger log;
-    String path, level_text;
-    if (Succeeded(GetPropertyAsString(properties, u"SuggestionLogPath", &path))) {
-      int32_t level = Geocoding::kLogLow;
-      GetPropertyAsString(properties, u"LogLevel", &level_text);
-      Geocoding::ParseLogLevel(level_text, &level);
-      Geocoding::GetLogger(path, level, &log);
-    }
+    Completer::Logger log = Completer::OpenLog(properties);
+    String path;
     if (Succeeded(GetPropertyAsString(properties, u"CountryPrioritiesPath", &path))) {
       settings.country_priorities = NormalizeFolderPath(path, folder);
     }

@@ -155,7 +155,7 @@ SuggestionSearch::FittedLabel SuggestionSearch::FitLabel(const SuggestionRecord&
 
 // A country is shown under the name that was begun, a state is scored as it was typed.
 String SuggestionSearch::MakeScoringText(String* label) const {
-  String text, typed = JoinWords(data_.input_words), country;
+  String text, typed = data_.input_text, country;
   if (generator_.FindCountryName(Normalized(*label), &typed, &country)) {
     text = typed == country ? data_.upper_words[0] : * label = typed;
   } else {

@@ -89,7 +89,7 @@ void SuggestionSearch::GenerateSearchData() {
   data.is_short_number_nearby = near_ && data.house_tokens.empty() &&
                                 data.upper_words.size() == 1 && data.upper_words[0].size() <= 3 &&
                                 IsAllDigits(data.upper_words[0]);
-  data.input_words = SplitWordsCJK(Normalized(std::move(input)), kSeparators);
+  data.input_words = SplitWordsCJK(Normalized(input), kSeparators);
   data.mapped_words = data.words;
   generator_.ApplyAllMappings(&data.mapped_words);
   data.split_words = data.words;
@@ -99,6 +99,7 @@ void SuggestionSearch::GenerateSearchData() {
                              &data.split_words, &data.cjk_tail}) {
     LimitWords(words);
   }
+  data.input_text = JoinWords(data.input_words);
 
   SplitLastWord();
   CollectAliases();

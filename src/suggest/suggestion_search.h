@@ -53,6 +53,7 @@ struct SearchData {
   String house_number;                  // the first of the tokens
   StringArray house_tokens, postal_tokens;
   StringArray upper_words, input_words;  // of the whole input: in upper case, and normalized
+  String input_text;                     // the latter in one
 };
 
 // Looks for postal codes in an input: parts that look like one of the formats.

@@ -299,6 +299,12 @@ TEST_F(Town, CompletesWhatIsTyped) {
            {"port lark me", "Port Lark, Maine, US\n"}}) {
     EXPECT_EQ(Run("suggest " + places + " '" + typed + "'").text, rows) << typed;
   }
+  const std::string codes = Path("suggest/Postal");
+  ASSERT_EQ(Run("create " + codes + " 'United States and Canada - Postal Codes' " +
+                Path("town.gpkg/Postal") + " --suggestions")
+                .status,
+            0);
+  EXPECT_EQ(Run("suggest " + codes + " b9z").text, "B9Z 9Z9, Larkhaven, NS\n");
 }
 
 class SettingLines final : public ComObject<IEnumBSTR> {
@@ -369,6 +375,8 @@ TEST_F(Town, HostTellsWhatIsWrong) {
             "the role name, left_from"},
            {"create " + Path("new/A") + " " + style + streets + " name=nomen", 2,
             "no column \"nomen\""},
+           {"create " + Path("new/A") + " classic_streets " + streets + " --suggestions", 2,
+            "have no suggestions"},
            {"create " + Path("loc/Town") + " " + style + streets, 2, "already has a locator"},
            {"table " + Path("loc/Town") + " " + streets + " " + streets + " --column name", 2,
             "already has a table \"Streets\""},

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <random>
+
 #include "suggest/town_index.h"
 
 namespace Vrel {
@@ -196,6 +199,46 @@ TEST_F(Completer, TakesAShortNumberForAHouseNearby) {
   EXPECT_THAT(Suggest({.text = u"12", .location = kTown, .distance = 5000}),
               ElementsAre(u"12 Elm Rd, Avon"));
   EXPECT_THAT(Suggest(u"12"), IsEmpty());
+}
+
+// Whatever is typed, wherever.
+TEST_F(Completer, AnswersAnyInput) {
+  town_.labels = {{.text = u"12th St, Avon, ME, 04966",
+                   .places = {Near(1)},
+                   .house_number = 0,
+                   .postal_code = u"04966"},
+                  {.text = u"St. John Ave, Avon, ME, 04966",
+                   .places = {{-16.8, 179.99}},
+                   .house_number = 0,
+                   .postal_code = u"04966"},
+                  {.text = u"台北市中山路1-號", .places = {{25.0, 121.5}}, .house_number = 8},
+                  {.text = u"Zürich, Switzerland", .places = {{90, 0}}}};
+  Open();
+  const std::u16string_view pieces[] = {
+      u"12",    u"th", u" ",  u",",  u"st",   u"St.",  u"avon", u"me",     u"maine",
+      u"04966", u"0",  u"jo", u"台", u"北市", u"中山", u"路",   u"1",      u"-",
+      u"/",     u"號", u"一", u"2",  u"ü",    u"ß",    u"'",    u"\xD800", u"\xFFFF",
+      u"n",     u"(",  u")",  u"*",  u"swi",  u"\t",
+  };
+  std::mt19937 random(1);
+  const auto any = [&](double most) {
+    const double values[] = {0, -most, most, 2 * most, 0.4 * most, NAN, INFINITY};
+    return values[random() % std::size(values)];
+  };
+  size_t found = 0;
+  for (int i = 0; i < 4000; ++i) {
+    SuggestionRequest request = {.most_records = static_cast<uint32_t>(random() % 60)};
+    for (size_t count = random() % 12; count > 0; --count) {
+      request.text += pieces[random() % std::size(pieces)];
+    }
+    if (random() % 2) request.location = GeoPoint{any(90), any(180)};
+    if (random() % 4 == 0) request.extent = GeoBox{any(90), any(180), any(90), any(180)};
+    if (random() % 8 == 0) request.countries = request.text;
+    if (random() % 8 == 0) request.category = request.text;
+    request.distance = any(60000);
+    found += !Search(request).empty();
+  }
+  EXPECT_GT(found, 100);
 }
 
 // Whatever is damaged: the engine refuses the index, or answers.

@@ -20,6 +20,7 @@
 #include "module/diag/logger.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/workspaces/temp_folder_path.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/data/metadata.h"
 #include "storage/locator/folder_storage.h"
@@ -90,7 +91,9 @@ class SuggestionsBuild {
 void SuggestionsBuild::ReadLocator(ILocator* locator) {
   const auto dataset = QueryFor<ILocatorDataset>(locator);
   const auto info = QueryFor<ILocatorStyleInfo2>(locator);
-  if (!dataset || !info) throw StatusError{E_FAIL};
+  if (!dataset || !info) {
+    throw StatusError{FailWith(E_FAIL, u"Locators of this kind have no suggestions.")};
+  }
   ComPtr<ILocatorWorkspace> workspace;
   BString name, type, style;
   Check(dataset->GetLocatorWorkspace(workspace.Out()));

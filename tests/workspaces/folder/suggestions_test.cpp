@@ -1,12 +1,15 @@
 // Suggestions of stored locators: built into their storages, and for several into a folder.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "build/suggestions/locator_info.h"
 #include "file_locators.h"
 #include "full_disk.h"
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
 #include "interfaces/engine/definition/progress_indicator.h"
+#include "interfaces/locators/locator_performance_properties_impl.h"
 #include "module/com/enum_string.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
@@ -79,6 +82,20 @@ struct Town : FileLocators {
     return TextOf(Geocode(OpenAs<IAddressGeocoding>().Get(), line).Get(), u"Match_addr");
   }
 };
+
+// The texts of all rows.
+StringArray Suggest(ICompleter* completer, const char16_t* text, const char16_t* category = u"") {
+  ComPtr<IArray> rows;
+  EXPECT_EQ(S_OK, completer->Suggest(NewRequest({{u"text", text}, {u"category", category}}).Get(),
+                                     rows.Out()));
+  StringArray texts;
+  for (int32_t i = 0; i < CountOf(rows.Get()); ++i) {
+    ComPtr<IUnknown> row;
+    EXPECT_EQ(S_OK, rows->Element(i, row.Out()));
+    texts.push_back(TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"Text"));
+  }
+  return texts;
+}
 
 TEST(Suggestions, LieInTheStorageOfTheirLocator) {
   Town town;
@@ -259,6 +276,42 @@ TEST(Suggestions, StayAsTheyWereUnlessABuildIsWhole) {
   EXPECT_EQ(CountDescriptors(), descriptors);
 }
 
+TEST(SuggestionsThreads, ShareAnIndexUntilItIsBuiltAnew) {
+  Town town;
+  const ClassForTest<Completer, kCompleterClass> completers;
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  const auto open = [&] {
+    const ComPtr<ILocator> locator = town.Open();
+    EXPECT_EQ(S_OK,
+              locator.As<ILocatorPerformancePropertiesImpl>()->SetShareDataManagers(VARIANT_TRUE));
+    return locator.As<ICompleter>();
+  };
+  std::vector<ComPtr<ICompleter>> locators;
+  for (int i = 0; i < 6; ++i) locators.push_back(open());
+  std::vector<std::thread> threads;
+  for (const ComPtr<ICompleter>& locator : locators) {
+    threads.emplace_back([&] {
+      for (int i = 0; i < 20; ++i) {
+        EXPECT_THAT(Suggest(locator.Get(), u"120 n ma"),
+                    ElementsAre(u"120 N MAIN ST, Springfield, MA"));
+        EXPECT_THAT(Suggest(locator.Get(), u"2 springfield elm"),
+                    ElementsAre(u"2 ELM STREET, Springfield, MA"));
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+
+  constexpr Street kNew[] = {
+      {u"OAK ST", u"", u"OAK", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}}};
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, OpenStreetFile(town.folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
+  InsertStreets(table.Get(), kNew);
+  ASSERT_EQ(S_OK, town.workspace->RebuildLocator(u"Streets", nullptr));
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  EXPECT_THAT(Suggest(open().Get(), u"2 oak"), ElementsAre(u"2 OAK ST, Springfield, MA"));
+  EXPECT_THAT(Suggest(locators[0].Get(), u"2 oak"), ElementsAre());
+}
+
 TEST(Suggestions, StayAsTheyWereWhenTheDiskIsFull) {
   Town town;
   ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
@@ -343,7 +396,7 @@ struct Towns : FileLocators {
   String lines, steps;
 };
 
-TEST(CustomSteps, JoinTheSuggestionsOfSeveralLocators) {
+TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
   Towns towns;
   ASSERT_EQ(S_OK, towns.Run(u"1"));
   const auto files = towns.Files();
@@ -377,15 +430,9 @@ TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
                          "\nCL.Locator = Towns\nCL.Towns.LocWks = out\n"));
   const auto completer = towns.OpenAs<ICompleter>(u"All");
   for (const char16_t* street : {u"ELM", u"OAK", u"FIR"}) {
-    ComPtr<IArray> rows;
-    ASSERT_EQ(S_OK,
-              completer->Suggest(NewRequest({{u"text", (u"2 " + String(street)).c_str()}}).Get(),
-                                 rows.Out()));
-    ASSERT_EQ(CountOf(rows.Get()), 1);
-    ComPtr<IUnknown> row;
-    ASSERT_EQ(S_OK, rows->Element(0, row.Out()));
-    EXPECT_EQ(TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"Text"),
-              u"2 " + String(street) + u", Springfield, MA, 01101");
+    const String typed = u"2 " + String(street);
+    EXPECT_THAT(Suggest(completer.Get(), typed.c_str()),
+                ElementsAre(typed + u", Springfield, MA, 01101"));
   }
 }
 
@@ -433,23 +480,10 @@ TEST(CustomSteps, FilterAGazetteerByCategory) {
           "\nCL.Locator = Streets\nCL.Locator = Places\nCL.Streets.LocWks = streets\n"
           "CL.Places.LocWks = out\nCL.Places.Category = POI\n"));
   const auto completer = towns.OpenAs<ICompleter>(u"Global");
-  const auto suggest = [&](const char16_t* text, const char16_t* category) {
-    ComPtr<IArray> rows;
-    const auto request = NewRequest({{u"text", text}});
-    if (category) request->SetProperty(u"category", Variant(category));
-    EXPECT_EQ(S_OK, completer->Suggest(request.Get(), rows.Out()));
-    StringArray texts;
-    for (int32_t i = 0; i < CountOf(rows.Get()); ++i) {
-      ComPtr<IUnknown> row;
-      EXPECT_EQ(S_OK, rows->Element(i, row.Out()));
-      texts.push_back(TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"Text"));
-    }
-    return texts;
-  };
-  EXPECT_THAT(suggest(u"2 oak", nullptr), ElementsAre(u"2 OAK, Springfield, MA, 01101"));
-  EXPECT_THAT(suggest(u"blue", nullptr), testing::SizeIs(3));
-  EXPECT_THAT(suggest(u"blue", u"Cafe"), ElementsAre(u"BLUE BEAN"));
-  EXPECT_THAT(suggest(u"blue", u"cafe, Bakery"),
+  EXPECT_THAT(Suggest(completer.Get(), u"2 oak"), ElementsAre(u"2 OAK, Springfield, MA, 01101"));
+  EXPECT_THAT(Suggest(completer.Get(), u"blue"), testing::SizeIs(3));
+  EXPECT_THAT(Suggest(completer.Get(), u"blue", u"Cafe"), ElementsAre(u"BLUE BEAN"));
+  EXPECT_THAT(Suggest(completer.Get(), u"blue", u"cafe, Bakery"),
               testing::UnorderedElementsAre(u"BLUE BEAN", u"BLUE LOAF"));
 }
 
