@@ -17,6 +17,7 @@
 #include "module/values/variants.h"
 #include "module/workspaces/locator_connection.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "workspaces/entries/locator_enumerators.h"
 
@@ -46,6 +47,12 @@ HRESULT ReadLongText(IPropertySet* properties, const String& key, String* out) {
   Variant value;
   const HRESULT hr = properties->GetProperty(key.c_str(), value.Out());
   return Failed(hr) ? hr : VariantToString(value, out);
+}
+
+// For a property without which there is no composite: hosts hear which one it is.
+void Require(HRESULT hr, const char16_t* property) {
+  if (Succeeded(hr)) return;
+  throw StatusError{FailWith(hr, String(u"The composite locator has no valid ") + property + u'.')};
 }
 
 }  // namespace
@@ -99,7 +106,7 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
   bool skip_bad = false;
   StringArray names;
   GetPropertyBoolDefault(properties_.Get(), u"CL.SkipBadLocators", &skip_bad, false);
-  Check(GetPropertyStrings(properties_.Get(), u"CL.Locator", &names));
+  Require(GetPropertyStrings(properties_.Get(), u"CL.Locator", &names), u"CL.Locator");
 
   // Participants that are open already are taken over as they are.
   ParticipantList open = setup_.participants;
@@ -262,8 +269,9 @@ struct Range {
 void CompositeLocator::ReadSpatialReference(Setup* setup) const {
   String text;
   StringArray domain;
-  Check(ReadLongText(properties_.Get(), u"CL.SR.Descr", &text));
-  Check(MakeSpatialReference(text.c_str(), setup->reference.Out()));
+  constexpr char16_t kReference[] = u"CL.SR.Descr";
+  Require(ReadLongText(properties_.Get(), kReference, &text), kReference);
+  Require(MakeSpatialReference(text.c_str(), setup->reference.Out()), kReference);
   if (Succeeded(GetPropertyStrings(properties_.Get(), u"CL.SR.Domain", &domain)) &&
       domain.size() == 1) {
     ReadDomain(domain[0], setup->reference.Get());

@@ -6,6 +6,10 @@
 namespace Vrel {
 
 double ProgressState::Share() const {
+  // Nobody moves the bar of a table: its rows do.
+  if (row_count > 0) {
+    return std::min(1.0, static_cast<double>(int64_t{matched} + tied + unmatched) / row_count);
+  }
   if (maximum <= minimum) return 1;
   const double done = static_cast<double>(position) - minimum;
   return std::clamp(done / (static_cast<double>(maximum) - minimum), 0.0, 1.0);

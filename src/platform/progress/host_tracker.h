@@ -36,7 +36,9 @@ struct ProgressState {
   int32_t unmatched = 0;
   bool is_report = false;  // a number of rows has just been closed: the moment to print it
 
-  double Share() const;  // 0 to 1; 1 for an empty range
+  // How much is done, from 0 to 1; 1 for an empty range. The rows count where their number is
+  // known.
+  double Share() const;
 };
 
 class HostProgress final : public ComObject<IStepProgressor, IBatchEvents> {

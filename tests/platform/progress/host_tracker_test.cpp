@@ -77,6 +77,7 @@ TEST(HostProgress, ReportsOnceForEachNumberOfRows) {
   EXPECT_EQ(S_OK, tracker->Begin(250));
   EXPECT_EQ(S_OK, tracker->End());
   for (int i = 0; i < 250; ++i) {
+    if (i == 125) EXPECT_EQ(0.5, progress->State().Share());
     const char16_t* result = i < 200 ? u"M" : i < 230 ? u"T" : u"U";
     EXPECT_EQ(S_OK, tracker->OnEvent(IBatchEvents::kRowWritten, result));
     EXPECT_EQ(S_OK, tracker->OnEvent(IBatchEvents::kLocatorName, u"Streets"));
