@@ -26,10 +26,15 @@ constexpr GetFields kCandidateFields =
 constexpr GetFields kStandardizedFields =
     FieldsOf<IAdvancedGeocoding, &IAdvancedGeocoding::GetStandardizedFields>;
 
-// "Loc_name" has room for the name of a participant and a full stop in front of its own value.
 constexpr char16_t kLocName[] = u"Loc_name";
-constexpr int32_t kLocNameLength = 14;
-constexpr int32_t kLocNamePrefix = 15;
+// It has room for the name of a participant, and for a full stop and the participant's own value.
+int32_t LongestNameOf(const ParticipantList& participants) {
+  size_t longest = 14;
+  for (const auto& participant : participants) {
+    longest = std::max(longest, participant->name.size());
+  }
+  return static_cast<int32_t>(longest);
+}
 
 }  // namespace
 
@@ -69,18 +74,19 @@ HRESULT CompositeLocator::GetStandardizedIntersectionFields(IFields** out) {
 
 namespace {
 
-// Fields of one name become one, which is long enough for all.
-void MergeField(IField* field, IFieldEdit* into, bool is_loc_name) {
+// Fields of one name become one, which is long enough for all. `prefix` is what comes before the
+// values.
+void MergeField(IField* field, IFieldEdit* into, int32_t prefix) {
   int32_t type = 0, length = 0, held = 0;
   Check(into->GetLength(&held));
   Check(into->GetType(&type));
   Check(field->GetLength(&length));
   if (type != kFieldText) return;
-  if (is_loc_name) held += kLocNamePrefix;
-  Check(into->PutLength(std::max(held, length)));
+  Check(into->PutLength(std::max(held + prefix, length)));
 }
 
-void AddParticipantFields(IFields* from, const Mappings& names, IFieldsEdit* to) {
+void AddParticipantFields(IFields* from, const Mappings& names, int32_t longest_name,
+                          IFieldsEdit* to) {
   int32_t count = 0;
   Check(from->GetCount(&count));
   for (int32_t i = 0; i < count; ++i) {
@@ -94,7 +100,8 @@ void AddParticipantFields(IFields* from, const Mappings& names, IFieldsEdit* to)
       Check(to->GetField(at, held.Out()));
       const auto edit = held.As<IFieldEdit>();
       if (!edit) throw StatusError{E_NOINTERFACE};
-      MergeField(field.Get(), edit.Get(), CompareNoCase(name, kLocName) == 0);
+      const bool is_loc_name = CompareNoCase(name, kLocName) == 0;
+      MergeField(field.Get(), edit.Get(), is_loc_name ? longest_name + 1 : 0);
     } else {
       ComPtr<IFieldEdit> copy;
       Check(CloneAs(field.Get(), copy.Out()));
@@ -115,7 +122,8 @@ HRESULT CompositeLocator::BuildFields(const FieldsRow& row, IFields** out) {
     const auto add = [&](const String& name, int32_t type, int32_t length = 0) {
       Check(fields->AddField(NewField(name.c_str(), type, length).Get()));
     };
-    if (row.has_loc_name) add(kLocName, kFieldText, kLocNameLength);
+    const int32_t longest_name = LongestNameOf(setup_.participants);
+    if (row.has_loc_name) add(kLocName, kFieldText, longest_name);
     if (row.has_diagnostics && usage_info_) {
       for (const auto& participant : setup_.participants) {
         add(Format(u"_L%d_%s", participant->index, participant->name), kFieldInt32);
@@ -131,7 +139,8 @@ HRESULT CompositeLocator::BuildFields(const FieldsRow& row, IFields** out) {
       const HRESULT hr = row.get(participant->locator.Get(), own.Out());
       if (hr == kNotOffered) continue;
       Check(hr);
-      if (own) AddParticipantFields(own.Get(), participant.get()->*row.names, fields.Get());
+      if (!own) continue;
+      AddParticipantFields(own.Get(), participant.get()->*row.names, longest_name, fields.Get());
     }
 
     int32_t length;

@@ -7,10 +7,13 @@
 #include "broker/service/ranking_server.h"
 #include "broker/service/request_rater.h"
 #include "file_locators.h"
+#include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
+#include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "platform/data/store_fixture.h"
 #include "recognition_data.h"
 #include "workspaces/folder/locator_file.h"
 
@@ -45,6 +48,50 @@ constexpr Street kSouth[] = {
 
 // Longer than what the ranking process tells of a name.
 constexpr char16_t kSouthKey[] = u"SouthOfTheRiverside";
+
+// Takes the rows of a batch as "M North 12 Elm St".
+class AnsweredFields final : public ComObject<IRowSink, ICursor> {
+ public:
+  explicit AnsweredFields(ComPtr<IFields> fields) : fields_(std::move(fields)) {}
+  std::vector<std::string> rows;
+
+  HRESULT NewRowBuffer(IRowBuffer** out) override {
+    return MakeObject<Buffer>(fields_).CopyTo(out);
+  }
+  HRESULT OpenInsertCursor(ICursor** out) override { return ComPtr<ICursor>(this).CopyTo(out); }
+  HRESULT GetTable(ITable**) override { return E_NOTIMPL; }
+  HRESULT FindField(const char16_t* name, int32_t* out) override {
+    return fields_->FindField(name, out);
+  }
+  HRESULT GetFields(IFields** out) override { return fields_.CopyTo(out); }
+  HRESULT NextRow(IRow**) override { return E_NOTIMPL; }
+  HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
+  HRESULT InsertRow(IRowBuffer* row, VARIANT*) override {
+    std::string text;
+    for (const char16_t* name : {u"Status", u"Loc_name", u"Match_addr"}) {
+      Variant value;
+      row->GetValue(Vrel::FindField(fields_.Get(), name), value.Out());
+      text += (text.empty() ? "" : " ") + ToUtf8(VariantToText(value));
+    }
+    rows.push_back(text);
+    return S_OK;
+  }
+  HRESULT Flush() override { return S_OK; }
+
+ private:
+  struct Buffer final : ComObject<IRowBuffer> {
+    explicit Buffer(ComPtr<IFields> all) : fields(std::move(all)) {}
+    HRESULT GetValue(int32_t index, VARIANT* out) override { return values[index].CopyTo(out); }
+    HRESULT SetValue(int32_t index, const VARIANT& value) override {
+      values[index] = Variant(value);
+      return S_OK;
+    }
+    HRESULT GetFields(IFields** out) override { return fields.CopyTo(out); }
+    const ComPtr<IFields> fields;
+    std::map<int32_t, Variant> values;
+  };
+  const ComPtr<IFields> fields_;
+};
 
 class RealBroker : public testing::TestWithParam<bool> {
  protected:
@@ -147,6 +194,52 @@ TEST_P(RealBroker, IsMovedWithoutThem) {
   EXPECT_TRUE(move);
   town_.workspace = place;
   ExpectAnswers();
+}
+
+TEST_P(RealBroker, TablesGetTheAnswersOfSingleRequests) {
+  const std::vector<std::pair<const char16_t*, std::string>> addresses = {
+      {u"120 N Main St, Springfield", "M North 120 N MAIN ST, Springfield, MA 01101"},
+      {u"12 Oak Ave, Newton", "M SouthOfTheRiverside 12 OAK AVE, Newton, MA 02458"},
+      {u"12 Elm Street, Newton", "M SouthOfTheRiverside 12 ELM STREET, Newton, MA 02458"},
+      {u"12 Nowhere Rd", "U  "}};
+  const auto expect_answers = [&](const char* with) {
+    SCOPED_TRACE(with);
+    Store();
+    const auto broker = town_.OpenAs<IBatchGeocoding2>(u"Town");
+    ASSERT_TRUE(broker);
+    ComPtr<IFields> fields;
+    StringArray names;
+    ASSERT_EQ(S_OK, broker.As<IAddressGeocoding>()->GetMatchFields(fields.Out()));
+    CollectFieldNames(fields.Get(), &names);
+    std::vector<HostRows::Row> rows;
+    std::vector<std::string> expected;
+    for (int i = 0; i < 50; ++i) {
+      for (const auto& [line, answer] : addresses) {
+        rows.push_back({Variant(line)});
+        expected.push_back(answer);
+      }
+    }
+    const auto answered = MakeObject<AnsweredFields>(fields);
+    ASSERT_EQ(S_OK, broker->MatchRowBatch2(
+                        MakeObject<HostRows>(MakeFields({{u"Line", kFieldText, 200}}), rows).Get(),
+                        u"Line", nullptr, answered.Get(), Join(names, u",").c_str(),
+                        NewPropertySet().Get(), nullptr));
+    EXPECT_THAT(answered->rows, testing::UnorderedElementsAreArray(expected));
+  };
+  expect_answers("words");
+  data_.AddGlobal();
+  expect_answers("phrases");
+  set->SetProperty(u"UseBrokerHeuristic", Variant(u"True"));
+  set->SetProperty(u"BrokerHeuristicThreshold", Variant(80));
+  expect_answers("no leader");
+  data_.AddAddress("<grammar><section desc='Valid street types'><alt>ST</alt></section></grammar>",
+                   {u"N MAIN ST", u"ELM STREET", u"OAK AVE"}, {u"ST", u"STREET", u"AVE"},
+                   {u"01101", u"02458"});
+  set->SetProperty(u"BrokerMatcherVersion", Variant(260));
+  expect_answers("no leader, addresses");
+  set->SetProperty(u"UseBrokerHeuristic", Variant(u"False"));
+  set->SetProperty(u"BrokerUseParralelSendings", Variant(u"True"));
+  expect_answers("parallel sending");
 }
 
 // ---- Another process that ranks ----------------------------------------------------------------
