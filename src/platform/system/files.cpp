@@ -242,6 +242,14 @@ std::string FindWritable(std::u16string_view path) {
   return is_allowed(folder.empty() ? "." : folder) ? native : std::string();
 }
 
+// A name for the time of one change.
+String NameBeside(const String& path) {
+  GUID unique;
+  CoCreateGuid(&unique);
+  return JoinPath(FileSystemPath(path).GetPath(/*keep_separator=*/true),
+                  Format("save-%08x.tmp", unique.data1));
+}
+
 // Only root may give a file to somebody, but whoever is in its group may leave it to that.
 void TakeOwnerAndRights(int file, const struct stat& old) {
   [[maybe_unused]] const bool is_kept =
@@ -266,11 +274,8 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
   struct stat old;
   const bool replace = stat(native.c_str(), &old) == 0;
 
-  GUID unique;
-  CoCreateGuid(&unique);
   target_ = ToWide(native);
-  const String scratch = JoinPath(FileSystemPath(target_).GetPath(/*keep_separator=*/true),
-                                  Format("save-%08x.tmp", unique.data1));
+  const String scratch = NameBeside(target_);
   CFile made;
   if (!made.Open(scratch, FileMode::kCreate)) return false;
   scratch_ = scratch;
@@ -301,6 +306,24 @@ bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
   } catch (const CFileException&) {
     return false;
   }
+}
+
+bool KeptFile::Keep(std::u16string_view path) {
+  path_ = path;
+  const String kept = NameBeside(path_);
+  if (!FileExists(path_) ||
+      (link(NativePath(path_).c_str(), NativePath(kept).c_str()) != 0 && !CopyFile(path_, kept))) {
+    return false;
+  }
+  kept_ = kept;
+  return true;
+}
+
+// When nobody has replaced the file, both names stay: they are the same file.
+bool KeptFile::Restore() { return !kept_.empty() && MoveFile(kept_, path_, /*replace=*/true); }
+
+KeptFile::~KeptFile() {
+  if (!kept_.empty()) DeleteFile(kept_);
 }
 
 // The lock alone says nothing when its file was removed, by the last holder, between opening and

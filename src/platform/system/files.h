@@ -69,6 +69,27 @@ class FileReplacement {
   String target_, scratch_;
 };
 
+// A file as it is now, under a second name beside it, until a change of several steps is whole. It
+// costs no copy where the file system knows second names. For files that are replaced, not for those
+// that are written into.
+//
+//   KeptFile index;
+//   if (!index.Keep(path)) return LastError();
+//   if (!Rebuild(path) || !AddSuggestions(path)) index.Restore();
+class KeptFile {
+ public:
+  KeptFile() = default;
+  ~KeptFile();  // the second name goes
+  KeptFile(const KeptFile&) = delete;
+  KeptFile& operator=(const KeptFile&) = delete;
+
+  bool Keep(std::u16string_view path);  // once
+  bool Restore();                       // in place of what has the path now
+
+ private:
+  String path_, kept_;
+};
+
 // Keeps what will take long to make under some name from being made twice at a time, by any
 // process: whoever has the claim is the only one at work.
 //

@@ -11,6 +11,7 @@
 #ifndef WORKSPACES_ENTRIES_LOC_WKS_H_
 #define WORKSPACES_ENTRIES_LOC_WKS_H_
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -23,6 +24,7 @@
 
 namespace Vrel {
 
+class UndoSteps;
 struct IWorkspace;
 
 class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceImpl, ILocatorAttach2,
@@ -90,6 +92,9 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // that exists while another one is making a locator of it, in whatever process. A store without
   // such a place gives null.
   virtual std::unique_ptr<PathClaim> ClaimName(const String&) { return nullptr; }
+  // Keeps the index of a locator as it is now. What comes back puts it in its place again and lets it
+  // go when it is destroyed; none when the store cannot do that.
+  virtual std::function<void()> KeepIndex(const LocInfoBase&) { return {}; }
   // Renames the entry and its metadata, or leaves both as they are. The locator has renamed its
   // index itself.
   virtual void RenameEntry(LocInfoBase* entry, const String& new_name) = 0;
@@ -142,6 +147,8 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   void BuildFromStyle(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
   void CopyIntoWorkspace(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
   void StoreDefinition(const Addition& addition);
+  // For a change in two steps: a failure brings back the index and what is stored of the locator.
+  void KeepAsItIs(LocInfoBase* entry, UndoSteps* undo);
   void BuildSuggestionsFor(ILocator* locator, LocInfoBase* entry, IPropertySet* properties,
                            ITrackCancel* tracker);
 

@@ -290,11 +290,14 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
     ComPtr<IVrelLocatorReleaseInfo> release = stored.As<IVrelLocatorReleaseInfo>();
     if (release && IsReleaseOlderThan92(release.Get())) throw StatusError{kTooOldToRebuild};
 
+    UndoSteps undo;
     ApplyReferenceDataDefinitions(locator.Get());
     ComPtr<IPropertySet> properties = PropertiesOf(locator.Get());
     bool with_suggestions = false;
     GetPropertyBool(properties.Get(), u"UseSuggestions", &with_suggestions);
     if (with_suggestions) {
+      // The new index has none until the second step. When that fails, all is as it was.
+      KeepAsItIs(entry.get(), &undo);
       Check(properties->RemoveProperty(u"UseSuggestions"));
       Check(stored->SetProperties(properties.Get()));
     }
@@ -309,7 +312,20 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
     if (with_suggestions) {
       BuildSuggestionsFor(locator.Get(), entry.get(), properties.Get(), tracker);
     }
+    undo.Keep();
   });
+}
+
+void LocWks::KeepAsItIs(LocInfoBase* entry, UndoSteps* undo) {
+  auto restore_index = KeepIndex(*entry);
+  if (!restore_index) return;
+  const ComPtr<IPropertySet> stored = NewPropertySet();
+  entry->GetProperties(stored.Get());
+  undo->Add([=] {
+    entry->SetProperties(stored.Get());
+    entry->Save();
+  });
+  undo->Add(std::move(restore_index));
 }
 
 // ---- Suggestions -------------------------------------------------------------------------------
@@ -335,6 +351,8 @@ HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
     if (!with_suggestions) return S_FALSE;
     ComPtr<LE::IFileStorage> old;
     const int32_t segment_size = GetStorageSegmentSize(properties.Get());
+    UndoSteps undo;
+    KeepAsItIs(entry.get(), &undo);
     Check(OpenLocatorStorageFromName(this, name, kReadStorage, segment_size, old.Out()));
     Check(ReplaceLocatorStorage(this, name, segment_size, [&](LE::IFileStorage* storage) {
       return CopyStorageWithProgress(old.Get(), storage, nullptr, IsSuggestionsItem);
@@ -342,6 +360,7 @@ HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
     Check(properties->RemoveProperty(u"UseSuggestions"));
     entry->SetProperties(properties.Get());
     entry->Save();
+    undo.Keep();
     return S_OK;
   });
 }

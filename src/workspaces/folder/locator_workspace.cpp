@@ -216,6 +216,12 @@ LocatorWorkspace::Files LocatorWorkspace::FindFiles(const String& qualified_name
           IsLegacyIndexFile(entry.Text()) ? entry.GetName() : entry.GetBaseName()};
 }
 
+std::function<void()> LocatorWorkspace::KeepIndex(const LocInfoBase& entry) {
+  const auto index = std::make_shared<KeptFile>();
+  if (!index->Keep(FindFiles(BuildQualifiedLocatorName(entry)) + u".lox")) return {};
+  return [=] { index->Restore(); };
+}
+
 void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
   const FileSystemPath old_path(static_cast<FileLocInfo*>(entry)->GetPath());
   FileSystemPath path = old_path;

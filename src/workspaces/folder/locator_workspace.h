@@ -48,6 +48,7 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   // An entry file that cannot be read counts too, and in the default workspace the bare name in
   // either folder.
   bool Exists(const String& qualified_name, const LocInfoBase* renamed) override;
+  std::function<void()> KeepIndex(const LocInfoBase& entry) override;
   void RenameEntry(LocInfoBase* entry, const String& new_name) override;
   void DeleteDependents(const String& qualified_name) override;
   String GetOwnerName() override;

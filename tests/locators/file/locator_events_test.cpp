@@ -5,8 +5,8 @@
 #include "in_child.h"
 #include "locators/file/file_locator_test.h"
 #include "new_process.h"
-#include "platform/progress/progress.h"
 #include "platform/system/process.h"
+#include "stop_at.h"
 
 namespace Vrel {
 
@@ -23,29 +23,6 @@ class LocatorEventsTest : public FileLocatorTest {
     const Street street{u"OAK ST", u"", u"OAK", u"ST", 2, 98, 0, 0, {-72.59, 42.11, -72.58, 42.11}};
     InsertStreets(table.Get(), {&street, 1});
   }
-};
-
-// Says no from the nth question on.
-class StopAt final : public ComObject<ITrackCancel> {
- public:
-  explicit StopAt(int question, std::function<void()> then = {})
-      : left(question), then_(std::move(then)) {}
-  HRESULT put_Progressor(IUnknown*) override { return S_OK; }
-  HRESULT get_Progressor(IUnknown** out) override {
-    *out = nullptr;
-    return S_OK;
-  }
-  HRESULT Cancel() override { return S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* go_on) override {
-    *go_on = --left >= 0 ? VARIANT_TRUE : VARIANT_FALSE;
-    if (left < 0 && then_) then_();
-    return S_OK;
-  }
-  int left;
-
- private:
-  const std::function<void()> then_;
 };
 
 TEST_F(LocatorEventsTest, ALocatorTakesItsIndexWithIt) {

@@ -166,6 +166,25 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
   EXPECT_EQ("a member's", ReadText(path));
 }
 
+TEST(Files, AKeptFileComesBack) {
+  TempFolder folder;
+  const String path = folder / u"a";
+  EXPECT_FALSE(KeptFile().Keep(path));
+  WriteText(path, "old");
+  for (const bool is_replaced : {false, true}) {
+    KeptFile kept;
+    ASSERT_TRUE(kept.Keep(path));
+    if (is_replaced) {
+      ASSERT_TRUE(WriteWholeFile(path, "new"));
+    }
+    EXPECT_TRUE(kept.Restore());
+    EXPECT_EQ("old", ReadText(path));
+  }
+  std::vector<FolderEntry> entries;
+  ASSERT_TRUE(ListFolder(folder / u"", u"*", &entries));
+  EXPECT_EQ(3u, entries.size());
+}
+
 TEST(Files, AClaimedPathHasOneHolderAtATimeThreads) {
   TempFolder folder;
   const String path = folder / u"Streets.adding";

@@ -11,6 +11,7 @@
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/locators/locator_performance_properties_impl.h"
 #include "module/com/enum_string.h"
+#include "stop_at.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
@@ -310,6 +311,39 @@ TEST(SuggestionsThreads, ShareAnIndexUntilItIsBuiltAnew) {
   ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
   EXPECT_THAT(Suggest(open().Get(), u"2 oak"), ElementsAre(u"2 OAK ST, Springfield, MA"));
   EXPECT_THAT(Suggest(locators[0].Get(), u"2 oak"), ElementsAre());
+}
+
+// A rebuild has two steps; the first one alone would leave a locator without suggestions.
+TEST(Suggestions, AreRebuiltTogetherWithTheIndex) {
+  Town town;
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  const StringArray old = WordsOf(Index(town), SuggestionFiles::kAddresses);
+  constexpr Street kNew[] = {
+      {u"OAK ST", u"", u"OAK", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}}};
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, OpenStreetFile(town.folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
+  InsertStreets(table.Get(), kNew);
+
+  constexpr int kPatient = 1'000'000;
+  const auto count = MakeObject<StopAt>(kPatient);
+  ASSERT_EQ(S_OK, town.workspace->CopyLocator(u"Streets", u"Trial"));
+  ASSERT_EQ(S_OK, town.workspace->RebuildLocator(u"Trial", count.Get()));
+  ASSERT_EQ(S_OK, town.workspace->DeleteLocator(u"Trial"));
+  const int questions = kPatient - count->left;
+  std::vector<FolderEntry> before, after;
+  ASSERT_TRUE(ListFolder(town.folder / u"", u"*", &before));
+  for (const int patience : {0, questions / 2, questions - 1}) {
+    EXPECT_EQ(E_ABORT,
+              town.workspace->RebuildLocator(u"Streets", MakeObject<StopAt>(patience).Get()));
+    EXPECT_EQ(WordsOf(Index(town), SuggestionFiles::kAddresses), old) << patience;
+    EXPECT_EQ(town.Match(u"2 Oak St"), u"-") << patience;
+    ASSERT_TRUE(ListFolder(town.folder / u"", u"*", &after));
+    EXPECT_EQ(before.size(), after.size());
+  }
+  // It still knows that it has suggestions.
+  ASSERT_EQ(S_OK, town.workspace->RebuildLocator(u"Streets", nullptr));
+  EXPECT_EQ(town.Match(u"2 Oak St"), u"2 OAK ST, Springfield, MA 01101");
+  EXPECT_EQ(WordsOf(Index(town), SuggestionFiles::kAddresses).size(), old.size() + 1);
 }
 
 TEST(Suggestions, StayAsTheyWereWhenTheDiskIsFull) {

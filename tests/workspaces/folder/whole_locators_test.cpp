@@ -6,7 +6,7 @@
 
 #include "file_locators.h"
 #include "full_disk.h"
-#include "platform/progress/progress.h"
+#include "stop_at.h"
 
 namespace Vrel {
 
@@ -68,18 +68,7 @@ TEST_F(WholeLocators, SurviveAFullDisk) {
 }
 
 TEST_F(WholeLocators, SurviveACancel) {
-  class Stop final : public ComObject<ITrackCancel> {
-   public:
-    HRESULT put_Progressor(IUnknown*) override { return S_OK; }
-    HRESULT get_Progressor(IUnknown** out) override {
-      *out = nullptr;
-      return S_OK;
-    }
-    HRESULT Cancel() override { return S_OK; }
-    HRESULT Reset() override { return S_OK; }
-    HRESULT Continue(VARIANT_BOOL* go_on) override { return HandOut(false, go_on); }
-  };
-  EXPECT_EQ(E_ABORT, Copy(MakeObject<Stop>().Get()));
+  EXPECT_EQ(E_ABORT, Copy(MakeObject<StopAt>(0).Get()));
   ExpectAsBefore("copy");
 }
 
