@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "interfaces/workspaces/entries/locator_workspace.h"
+#include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "platform/data/arrays.h"
@@ -13,16 +14,32 @@ namespace Vrel {
 
 // ---- The adapters of the process ---------------------------------------------------------------
 
+namespace {
+
+struct Registry {
+  HmCriticalSection lock;
+  std::vector<std::pair<String, ComPtr<LocatorAdapter>>> adapters;
+
+  void ReleaseUnused() {
+    decltype(adapters) kept, unused;
+    const HmAutoLock guard(lock);
+    for (auto& each : adapters) {
+      const bool is_used = each.second->AddRef() > 2;
+      each.second->Release();
+      (is_used ? kept : unused).push_back(std::move(each));
+    }
+    adapters = std::move(kept);
+  }
+};
+Lasting<Registry> registry;
+const UnusedObjects unused_adapters([] { registry->ReleaseUnused(); });
+
+}  // namespace
+
 HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const String& locator_name,
                                          const String& key, ILocator* opened, ILocator** out) {
   if (!workspace || !out) return E_POINTER;
   *out = nullptr;
-  struct Registry {
-    HmCriticalSection lock;
-    std::vector<std::pair<String, ComPtr<LocatorAdapter>>> adapters;
-  };
-  static Registry* const registry = new Registry;  // for other threads until the very end
-
   return Guard([&] {
     const HmAutoLock guard(registry->lock);  // two brokers that ask at once get the same one
     ComPtr<ILocator> locator(opened);

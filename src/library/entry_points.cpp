@@ -40,7 +40,7 @@ VREL_ENTRY DllGetClassObject(const GUID& clsid, const GUID& iid, void** out) {
 }
 
 // S_OK when no object of the library lives and no host has locked it, else S_FALSE. What the
-// factories keep for the calling thread goes first.
+// factories keep for the calling thread goes first, and what caches keep that nobody uses.
 VREL_ENTRY DllCanUnloadNow() {
   for (const ObjectMapEntry& entry : ObjectMap()) {
     if (!entry.is_live) continue;
@@ -48,6 +48,7 @@ VREL_ENTRY DllCanUnloadNow() {
       singleton->ReleaseThreadInstance();
     }
   }
+  UnusedObjects::ReleaseAll();
   return ModuleLockCount() > 0 ? S_FALSE : S_OK;
 }
 

@@ -78,14 +78,14 @@ constexpr WordRow kWords[] = {
 };
 
 const Word* FindWord(std::u16string_view word) {
-  static const auto& words = *[] {
-    auto* all = new std::unordered_map<std::u16string_view, Word>;
+  static const auto words = [] {
+    std::unordered_map<std::u16string_view, Word> all;
     for (const WordRow& row : kWords) {
       std::u16string_view forms = row.forms;
       const std::u16string_view standard = forms.substr(0, forms.find(u' '));
       while (!forms.empty()) {
         const std::u16string_view form = forms.substr(0, forms.find(u' '));
-        all->emplace(form, Word{row.kind, standard});
+        all.emplace(form, Word{row.kind, standard});
         forms.remove_prefix(std::min(forms.size(), form.size() + 1));
       }
     }

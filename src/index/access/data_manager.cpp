@@ -14,6 +14,7 @@
 #include "interfaces/index/search/index_relationship.h"
 #include "interfaces/index/search/orimund_search.h"
 #include "interfaces/locators/completer.h"
+#include "module/com/module.h"
 #include "module/values/properties.h"
 #include "platform/data/property_set.h"
 #include "storage/index-files/compound_file_factory.h"
@@ -287,17 +288,24 @@ class SharedIndexes {
  public:
   std::shared_ptr<SharedIndex> Get(const String& key) {
     HmAutoLock guard(lock_);
-    // Those that nobody has or opens.
-    std::erase_if(indexes_, [](const auto& item) { return item.second.use_count() == 1; });
+    ReleaseUnused();
     std::shared_ptr<SharedIndex>& index = indexes_[key];
     if (!index) index = std::make_shared<SharedIndex>();
     return index;
+  }
+
+  // Those that nobody has or opens.
+  void ReleaseUnused() {
+    HmAutoLock guard(lock_);
+    std::erase_if(indexes_, [](const auto& item) { return item.second.use_count() == 1; });
   }
 
  private:
   HmCriticalSection lock_;
   std::map<String, std::shared_ptr<SharedIndex>> indexes_;
 };
+Lasting<SharedIndexes> shared_indexes;
+const UnusedObjects unused_indexes([] { shared_indexes->ReleaseUnused(); });
 
 }  // namespace
 
@@ -307,12 +315,11 @@ HRESULT CreateDataManager(const IndexSource& source, IDataManager** out) {
 }
 
 HRESULT GetSharedDataManager(const IndexSource& source, const char16_t* key, IDataManager** out) {
-  static SharedIndexes* const indexes = new SharedIndexes;  // for other threads until the very end
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!source.definition || !source.storage || !key) return E_INVALIDARG;
   return Guard([&] {
-    const std::shared_ptr<SharedIndex> shared = indexes->Get(key);
+    const std::shared_ptr<SharedIndex> shared = shared_indexes->Get(key);
     HmAutoLock guard(shared->lock);
     if (shared->open && shared->open->AddRefIfAlive()) {
       *out = shared->open;

@@ -10,6 +10,8 @@ namespace {
 constinit std::atomic<int32_t> lock_count{0};
 }  // namespace
 
+constinit const UnusedObjects* UnusedObjects::first_ = nullptr;
+
 int32_t ModuleLockCount() { return lock_count.load(); }
 void LockModule() { lock_count.fetch_add(1); }
 void UnlockModule() { lock_count.fetch_sub(1); }

@@ -21,6 +21,35 @@ class ModuleHold {
   ~ModuleHold() { UnlockModule(); }
 };
 
+// What a cache of the process keeps though nobody uses it. It goes when a host asks whether the
+// library may be unloaded.
+//
+//   const UnusedObjects unused([] { … });     // a static object of the cache's file
+class UnusedObjects {
+ public:
+  explicit UnusedObjects(void (*release)()) : release_(release), next_(first_) { first_ = this; }
+  UnusedObjects(const UnusedObjects&) = delete;
+  UnusedObjects& operator=(const UnusedObjects&) = delete;
+  static void ReleaseAll() {
+    for (const UnusedObjects* each = first_; each; each = each->next_) each->release_();
+  }
+
+ private:
+  void (*const release_)();
+  const UnusedObjects* const next_;
+  static const UnusedObjects* first_;
+};
+
+// Of a cache that threads may use until the process ends: it is never destroyed. When the library is
+// unloaded its content has to be gone.
+template <class T>
+union Lasting {
+  constexpr Lasting() : value() {}
+  ~Lasting() {}
+  T* operator->() { return &value; }
+  T value;
+};
+
 // A text of the library by its number (platform/core/messages.h), translated when a translation
 // lies beside the library; empty for a number without a text.
 //
