@@ -279,7 +279,8 @@ TEST_F(Town, CompletesWhatIsTyped) {
     const HostOutput made = Run("create " + locator + " 'United States and Canada - " + style +
                                 "' " + Path(std::string("town.gpkg/") + table) + " --suggestions");
     ASSERT_EQ(made.status, 0) << made.text;
-    for (const char* typed : {"12 elm", "12 Elm Street lark", "12 Elm St., Larkhaven"}) {
+    for (const char* typed : {"12 elm", "12 Elm Street lark", "12 Elm St., Larkhaven",
+                              "12 larkhaven elm", "12 elm st larkhaven me 049"}) {
       const HostOutput rows = Run("suggest " + locator + " '" + typed + "'");
       EXPECT_EQ(rows.status, 0) << typed;
       EXPECT_THAT(rows.text, testing::StartsWith("12 Elm St, Larkhaven, ME")) << typed;

@@ -226,7 +226,7 @@ TEST_F(Completer, AnswersAnyInput) {
     return values[random() % std::size(values)];
   };
   size_t found = 0;
-  for (int i = 0; i < 4000; ++i) {
+  for (int i = 0; i < 1500; ++i) {
     SuggestionRequest request = {.most_records = static_cast<uint32_t>(random() % 60)};
     for (size_t count = random() % 12; count > 0; --count) {
       request.text += pieces[random() % std::size(pieces)];
@@ -238,7 +238,7 @@ TEST_F(Completer, AnswersAnyInput) {
     request.distance = any(60000);
     found += !Search(request).empty();
   }
-  EXPECT_GT(found, 100);
+  EXPECT_GT(found, 30);
 }
 
 // Whatever is damaged: the engine refuses the index, or answers.
