@@ -68,19 +68,18 @@ bool IsInDatabase(ILocatorWorkspace* workspace) {
   return kind == ILocatorWorkspaceName::kEnterpriseDatabase;
 }
 
-// A style lies elsewhere: only now is there a folder to which its paths can be relative.
-void MakePathsRelative(IPropertySet* properties) {
-  bool is_relative = false;
-  String folder;
-  Check(GetPropertyBool(properties, u"UseRelativePaths", &is_relative));
-  GetPropertyAsString(properties, u"DefaultPath", &folder);
-  if (is_relative && !folder.empty()) ConvertStoredWorkspaces(true, folder, properties);
-}
-
 String FolderOf(IPropertySet* properties) {
   String folder;
   GetPropertyAsString(properties, u"DefaultPath", &folder);
   return folder;
+}
+
+// A style lies elsewhere: only now is there a folder to which its paths can be relative.
+void MakePathsRelative(IPropertySet* properties) {
+  bool is_relative = false;
+  const String folder = FolderOf(properties);
+  Check(GetPropertyBool(properties, u"UseRelativePaths", &is_relative));
+  if (is_relative && !folder.empty()) ConvertStoredWorkspaces(true, folder, properties);
 }
 
 // The copy finds its reference data where the original has them. Metadata without a definition are

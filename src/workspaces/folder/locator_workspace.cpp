@@ -195,6 +195,7 @@ bool LocatorWorkspace::Exists(const String& qualified_name, const LocInfoBase* r
 std::unique_ptr<PathClaim> LocatorWorkspace::ClaimName(const String& qualified_name) {
   String owner, name;
   SplitQualifiedName(qualified_name, &owner, &name);
+  if (FolderOfNew().empty()) return nullptr;
   auto claim = std::make_unique<PathClaim>();
   MakeLower(&name);
   const String path = JoinPath(FolderOfNew(), name + u".adding");

@@ -8,6 +8,7 @@
 //   N.loc        its entry (locator_file.h); N.lot is that of a style
 //   N.loc.xml    its definition and metadata
 //   N.lox        its index, N.locb what was compiled from its definition
+//   n.adding     only while it is being made: nobody else gives the name meanwhile
 //
 // In the default workspace the locators of the user's folder are named "<user>.N".
 #ifndef WORKSPACES_FOLDER_LOCATOR_WORKSPACE_H_
@@ -38,7 +39,6 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   HRESULT GetLocatorStyle(const char16_t* name, ILocatorStyle** out) override;
   HRESULT HasCompleterFormat(const char16_t* name, VARIANT_BOOL* out) override;
 
-  // By a file "<name>.adding" beside those of the locator.
   std::unique_ptr<PathClaim> ClaimName(const String& qualified_name) override;
 
  protected:

@@ -4,17 +4,16 @@
 
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/locator.h"
-#include "interfaces/locators/locator_impl.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/com/enum_string.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/diag/locator_log.h"
 #include "module/values/objects.h"
-#include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/workspaces/sharing_analyzer.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
@@ -24,6 +23,7 @@
 #include "workspaces/database/database_locator_workspace.h"
 #include "workspaces/database/pgdb_locator_workspace.h"
 #include "workspaces/entries/locator_enumerators.h"
+#include "workspaces/folder/legacy_index_file.h"
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/attached_locator.h"
 #include "workspaces/manager/compile_locator.h"
@@ -41,16 +41,15 @@ namespace {
 constexpr uint32_t kCopyingMessage = 1022, kCopyMessage = 1029, kMovingMessage = 1034,
                    kNotInDatabasesMessage = 1200;
 
-// An older locator has its index in a file of its own, which goes with the locator, while a copy
-// may still read it. Empty for all others.
-String IndexFileOf(ILocator* locator) {
-  const auto stored = QueryFor<ILocatorImpl>(locator);
+// The index of an older locator is deleted with it, though a copy may still read it.
+bool SharesOlderIndex(const BString& original, ILocator* copy) {
   ComPtr<IPropertySet> properties;
-  String path, folder;
-  if (stored) Check(stored->GetProperties(properties.Out()));
-  GetPropertyAsString(properties.Get(), u"RD.IndexFileName", &path);
-  GetPropertyAsString(properties.Get(), u"DefaultPath", &folder);
-  return path.empty() ? path : NormalizeFolderPath(path, folder);
+  String index;
+  if (!IsLegacyIndexFile(original)) return false;
+  Check(GetLocatorPropertySet(copy, properties.Out()));
+  GetPropertyAsString(properties.Get(), u"RD.IndexFileName", &index);
+  const FileSystemPath path(index);
+  return CompareNoCase(path.GetName(), LegacyCompanionFile(original)) == 0;
 }
 
 }  // namespace
@@ -154,8 +153,7 @@ HRESULT LocatorManager::CopyLocator(ILocatorName* name, ILocatorWorkspace* targe
         Check(target->SaveLocator(copy.Get()));
       });
     }
-    const String index = IndexFileOf(locator.Get());
-    const bool is_needed = !index.empty() && index == IndexFileOf(copy.Get());
+    const bool is_needed = SharesOlderIndex(old_name, copy.Get());
     locator.Reset();
     copy.Reset();
     if (*move && (is_needed || Failed(source->DeleteLocator(old_name.c_str())))) {

@@ -3,19 +3,37 @@
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator_impl.h"
+#include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "platform/com/com_object.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
 
+namespace {
+
+// An index that belongs to the reference data, not to one locator. False when there is none, and for
+// a path that is absolute already.
+bool MakeIndexPathAbsolute(IPropertySet* properties) {
+  String path, folder;
+  GetPropertyAsString(properties, u"RD.IndexFileName", &path);
+  GetPropertyAsString(properties, u"DefaultPath", &folder);
+  if (path.empty() || folder.empty() || FileSystemPath(path).IsAbsolute()) return false;
+  Check(properties->SetProperty(u"RD.IndexFileName", Variant(NormalizeFolderPath(path, folder))));
+  return true;
+}
+
+}  // namespace
+
 bool MakeStoredPathsAbsolute(ILocator* locator) {
   const auto settings = QueryFor<IGeocodingProperties>(locator);
   const auto stored = QueryFor<ILocatorImpl>(locator);
   ComPtr<IPropertySet> properties;
   Variant value;
-  if (!settings || !stored) return false;
+  if (!stored) return false;
   Check(stored->GetProperties(properties.Out()));
+  if (MakeIndexPathAbsolute(properties.Get())) Check(stored->SetProperties(properties.Get()));
+  if (!settings) return false;
   if (properties->GetProperty(u"UseRelativePaths", value.Out()) != S_OK) {
     if (!QueryFor<ICompositeLocatorImpl>(locator)) return false;
     // Composites write relative paths whatever they say, or do not say.

@@ -1,5 +1,6 @@
 #include "workspaces/manager/locator_manager.h"
 
+#include "new_process.h"
 #include "platform/progress/progress.h"
 #include "workspaces/manager/test_composite.h"
 
@@ -63,21 +64,46 @@ TEST_F(ManagerTest, CopiesGetNamesOfTheirOwn) {
   EXPECT_TRUE(Opens(workspace.Get(), u"Streets Copy"));
 }
 
-// An older locator's index stays its own, also when a copy reads it.
-TEST_F(ManagerTest, AnOriginalThatItsCopyNeedsIsNotDeleted) {
-  WriteWholeFile(folder / u"Old.loc", "Category = Address\nRD.IndexFileName = Old.ixs\nCLSID = " +
-                                          ToUtf8(GuidToText(kTestLocatorClass)));
+TEST_F(ManagerTest, AnIndexOfTheReferenceDataStaysWhereItIs) {
+  WriteWholeFile(folder / u"Old.loc",
+                 "Category = Address\nRD.IndexFileName = data\\streets.aig\nCLSID = " +
+                     ToUtf8(GuidToText(kTestLocatorClass)));
   TempFolder other;
   const auto target = LocatorWorkspace::Open(other / u"");
   VARIANT_BOOL move = VARIANT_TRUE;
+  ComPtr<ILocator> moved;
   EXPECT_EQ(S_OK, Copy(u"Old", target.Get(), &move));
-  EXPECT_TRUE(move) << "the copy has the file of its own folder";
-  WriteWholeFile(folder / u"Old.loc",
-                 "Category = Address\nRD.IndexFileName = " + ToUtf8(folder / u"Old.ixs") +
-                     "\nCLSID = " + ToUtf8(GuidToText(kTestLocatorClass)));
-  EXPECT_EQ(S_OK, Copy(u"Old", target.Get(), &move));
-  EXPECT_FALSE(move);
-  EXPECT_TRUE(FileExists(folder / u"Old.loc"));
+  EXPECT_TRUE(move);
+  ASSERT_EQ(S_OK, target->GetLocator(u"Old", moved.Out()));
+  EXPECT_EQ(folder / u"data/streets.aig",
+            TextOf(static_cast<TestLocator*>(moved.Get())->properties.Get(), u"RD.IndexFileName"));
+}
+
+TEST(OlderLocators, KeepTheIndexThatTheirCopiesRead) {
+  InNewProcess([] {
+    ClassForTest<TestLocator, kTestLocatorClass> locators;
+    ClassForTest<LocatorName, kLocatorNameClass> names;
+    ClassForTest<LocatorWorkspaceName, kLocatorWorkspaceNameClass> workspace_names;
+    ClassForTest<LocatorManager, kLocatorManagerClass> managers;
+    TempFolder home, other;
+    setenv("VREL_HOME", home.Native().c_str(), 1);
+    CreateFolder(home / u"Locators");
+    WriteWholeFile(home / u"Locators/Generic.kds",
+                   "Category = Address\nCLSID = " + ToUtf8(GuidToText(kTestLocatorClass)));
+    WriteWholeFile(home / u"Old.ixs", "index");
+    WriteWholeFile(home / u"Old.mxs",
+                   "V3.1\n(ODB.1\n)\n(MSrc.2\n)\n(MTab.3\nName:Lanes\nStanRules:a\nMatchRules:b\n"
+                   "MFieldList:4\nMIndexList:5\nMQueryList:6\n)\n(MField.4\nFieldName:N\n)\n"
+                   "(MIndex.5\nIndexName:I\nIndexType:1\n)\n(MQuery.6\nQuery:q\n)\n");
+    ComPtr<ILocatorName> old;
+    VARIANT_BOOL move = VARIANT_TRUE;
+    ASSERT_EQ(S_OK, LocatorWorkspace::Open(home / u"")->GetLocatorName(u"Old.mxs", old.Out()));
+    EXPECT_EQ(S_OK,
+              MakeObject<LocatorManager>()->CopyLocator(
+                  old.Get(), LocatorWorkspace::Open(other / u"").Get(), &move, nullptr, nullptr));
+    EXPECT_FALSE(move);
+    EXPECT_TRUE(FileExists(home / u"Old.ixs") && FileExists(other / u"Old_mxs.loc"));
+  });
 }
 
 // Participants that a composite names by the way from its own folder.

@@ -56,6 +56,16 @@ TEST_F(PackagedDefinition, TheTableOfPlaceNamesStaysAtHome) {
     EXPECT_EQ(S_OK, package->RebuildLocator(u"Streets", nullptr));
   }
   EXPECT_TRUE(PlaceNamesOf(workspace.Get()));
+
+  // Neither needs anything that stays behind.
+  ASSERT_EQ(S_OK, workspace->DeleteLocator(u"Streets"));
+  for (const char16_t* file : {u"town.gpkg", u"places.gpkg"}) DeleteFile(folder / file);
+  for (const char16_t* package : {u"part", u"whole"}) {
+    ASSERT_TRUE(MoveFile(folder / package, folder / (package + String(u" moved")), false));
+    workspace = LocatorWorkspace::Open(folder / (package + String(u" moved/v101")));
+    const auto answer = Geocode(OpenAs<IAddressGeocoding>().Get(), u"120 N Main St");
+    EXPECT_EQ(u"M", TextOf(answer.Get(), u"Status")) << ToUtf8(ViewOf(package));
+  }
 }
 
 }  // namespace
