@@ -223,22 +223,21 @@ std::function<void()> LocatorWorkspace::KeepIndex(const LocInfoBase& entry) {
   return [=] { index->Restore(); };
 }
 
+// The entry goes last: as long as it is there, nobody else gets its name.
 void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
   const FileSystemPath old_path(static_cast<FileLocInfo*>(entry)->GetPath());
   FileSystemPath path = old_path;
   path.SetBaseName(new_name);
-  if (!MoveFile(old_path.Text(), path.Text(), false)) throw StatusError{E_FAIL};
   const String folder = path.GetPath(true);
-  if (MoveFile(folder + old_path.GetBaseName() + kDefinition, folder + new_name + kDefinition,
-               true)) {
-    return;
+  const String old_definition = folder + old_path.GetBaseName() + kDefinition;
+  const String definition = folder + new_name + kDefinition;
+  const bool has_definition = MoveFile(old_definition, definition, true);
+  if (!has_definition && LastError() != kErrorNotFound) throw StatusError{E_FAIL};
+  if (!MoveFile(old_path.Text(), path.Text(), false)) {
+    if (has_definition) MoveFile(definition, old_definition, false);
+    throw StatusError{E_FAIL};
   }
-  if (LastError() == kErrorNotFound) {
-    DeleteFile(folder + new_name + kDefinition);  // left over from another locator
-    return;
-  }
-  MoveFile(path.Text(), old_path.Text(), false);
-  throw StatusError{E_FAIL};
+  if (!has_definition) DeleteFile(definition);  // left over from another locator
 }
 
 void LocatorWorkspace::DeleteDependents(const String& qualified_name) {

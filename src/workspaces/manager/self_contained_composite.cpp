@@ -6,7 +6,6 @@
 #include "interfaces/locators/locator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
-#include "interfaces/workspaces/folder/local_locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
@@ -44,15 +43,10 @@ bool IsOnServer(ILocatorName* name) {
 
 // Which file holds a locator, whatever way leads there. Empty for one that is not there or lies in
 // no folder.
-String EntryOf(ILocatorWorkspace* workspace, const char16_t* name) {
-  const auto files = QueryFor<ILocatorWorkspaceImpl>(workspace);
-  BString index;
+String EntryOf(ILocatorWorkspace* workspace, const BString& name) {
   String identity;
-  if (!files || !QueryFor<ILocalLocatorWorkspace>(workspace)) return {};
-  Check(files->GetIndexTableName(name, index.Out()));  // all its files have one name
-  FileSystemPath entry(index);
-  entry.SetExtension(u".loc");
-  return GetFileIdentity(entry.Text(), &identity) ? identity : String();
+  const String file = FindEntryFile(workspace, name.Str());
+  return !file.empty() && GetFileIdentity(file, &identity) ? identity : String();
 }
 
 // Calls visit(name within the composite, stored name) for each participant.
@@ -114,7 +108,7 @@ void Copier::CollectParticipants(ILocatorName* name, int depth) {
       BString text;
       Check(each->GetName(text.Out()));
       Check(OpenName(WorkspaceNameOf(each).Get(), workspace.Out()));
-      const String entry = EntryOf(workspace.Get(), text.c_str());
+      const String entry = EntryOf(workspace.Get(), text);
       if (entry.empty() || needed_.insert(entry).second) CollectParticipants(each, depth + 1);
     };
     collect();
@@ -159,8 +153,8 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   Check(names->SplitName(text.c_str(), owner.Out(), own_name.Out()));
   const String bare_name = own_name.Str();
 
-  const String there = EntryOf(target.Get(), bare_name.c_str());
-  if (!there.empty() && there == EntryOf(source.Get(), text.c_str())) {
+  const String there = EntryOf(target.Get(), own_name);
+  if (!there.empty() && there == EntryOf(source.Get(), text)) {
     Check(source->SaveLocator(composite));
   } else {
     if (needed_.contains(there)) {

@@ -7,7 +7,9 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "platform/com/com_object.h"
+#include "platform/core/path.h"
 #include "platform/core/values.h"
+#include "platform/system/files.h"
 #include "platform/system/process.h"
 
 namespace Vrel {
@@ -31,10 +33,21 @@ String MakeCandidateName(std::u16string_view name, int32_t number, ILocatorWorks
 
 bool IsTaken(const String& name, ILocatorWorkspace* workspace) {
   ComPtr<ILocatorName> found;
-  return Succeeded(workspace->GetLocatorName(name.c_str(), found.Out()));
+  return Succeeded(workspace->GetLocatorName(name.c_str(), found.Out())) ||
+         !FindEntryFile(workspace, name).empty();
 }
 
 }  // namespace
+
+String FindEntryFile(ILocatorWorkspace* workspace, const String& name) {
+  const auto files = QueryFor<ILocatorWorkspaceImpl>(workspace);
+  BString index;
+  if (!files || !QueryFor<ILocalLocatorWorkspace>(workspace)) return {};
+  Check(files->GetIndexTableName(name.c_str(), index.Out()));  // all its files have one name
+  FileSystemPath entry(index);
+  entry.SetExtension(u".loc");
+  return FileExists(entry.Text()) ? entry.Text() : String();
+}
 
 String MakeUniqueLocatorName(std::u16string_view name, ILocatorWorkspace* workspace) {
   // The default workspace knows the user's own locators by qualified names only.

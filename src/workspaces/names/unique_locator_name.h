@@ -11,6 +11,10 @@ namespace Vrel {
 // the length that the workspace allows. Throws a StatusError.
 String MakeUniqueLocatorName(std::u16string_view name, ILocatorWorkspace* workspace);
 
+// The entry file of a locator in a folder, be it readable or not. Empty for one that is not there or
+// lies in no folder. Throws a StatusError.
+String FindEntryFile(ILocatorWorkspace* workspace, const String& name);
+
 }  // namespace Vrel
 
 #endif  // WORKSPACES_NAMES_UNIQUE_LOCATOR_NAME_H_

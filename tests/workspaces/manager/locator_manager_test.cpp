@@ -49,6 +49,10 @@ TEST_F(ManagerTest, CopiesGetNamesOfTheirOwn) {
   EXPECT_EQ(S_OK, Copy(u"Streets", workspace.Get(), &move));
   EXPECT_EQ("Streets Streets Copy Streets Copy 2", List(workspace.Get()));
   EXPECT_TRUE(Opens(workspace.Get(), u"Streets Copy 2"));
+  // One that cannot be read keeps its name as well.
+  WriteWholeFile(folder / u"Streets Copy 3.loc", "damaged");
+  EXPECT_EQ(S_OK, Copy(u"Streets", workspace.Get(), &move));
+  EXPECT_EQ(S_OK, workspace->DeleteLocator(u"Streets Copy 4"));
 
   TempFolder other;
   const auto target = LocatorWorkspace::Open(other / u"");
