@@ -10,12 +10,11 @@
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <fstream>
-#include <functional>
 #include <numeric>
 
 #include "csv_file.h"
@@ -29,7 +28,6 @@ namespace Host {
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
 constexpr size_t kRows = 5;
 
 struct Query {
@@ -206,8 +204,11 @@ std::vector<Query> ReadQueries(const std::string& path) {
   return queries;
 }
 
-double Milliseconds(Clock::time_point from) {
-  return std::chrono::duration<double, std::milli>(Clock::now() - from).count();
+// That this thread has worked: both search on the caller's, and others keep the machine busy.
+double Milliseconds() {
+  timespec time;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return 1e3 * static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_nsec);
 }
 
 void PrintTimes(const char* name, std::vector<double> times) {
@@ -235,9 +236,9 @@ double TimeHardInputs(Locator* locator, const std::vector<Query>& queries) {
   double slowest = 0;
   for (const String& input : inputs) {
     for (const size_t length : {input.size(), input.size() - 1, input.size() / 2}) {
-      const auto start = Clock::now();
+      const double begin = Milliseconds();
       locator->Suggest(input.substr(0, length), queries[0]);
-      slowest = std::max(slowest, Milliseconds(start));
+      slowest = std::max(slowest, Milliseconds() - begin);
     }
   }
   return slowest;
@@ -268,9 +269,9 @@ int Main(int count, char** arguments) {
     bool is_found = false;
     for (size_t length = query.number.empty() ? 1 : 0; length <= query.typed.size(); ++length) {
       const String text = start + query.typed.substr(0, length);
-      const auto begin = Clock::now();
+      const double begin = Milliseconds();
       rows = locator.Suggest(text, query);
-      times.push_back(Milliseconds(begin));
+      times.push_back(Milliseconds() - begin);
       typed.push_back(query.typed.substr(0, length));
       query_of.push_back(i);
       is_found = std::any_of(rows.begin(), rows.begin() + std::min(rows.size(), kRows),
@@ -319,9 +320,9 @@ int Main(int count, char** arguments) {
     Peer peer(peer_path, arguments[2], near);
     std::vector<double> peer_times;
     for (size_t i = 0; i < typed.size(); ++i) {
-      const auto begin = Clock::now();
+      const double begin = Milliseconds();
       peer.Suggest(typed[i], queries[query_of[i]]);
-      peer_times.push_back(Milliseconds(begin));
+      peer_times.push_back(Milliseconds() - begin);
     }
     PrintTimes("peer", peer_times);
   }
