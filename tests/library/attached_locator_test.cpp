@@ -83,6 +83,40 @@ TEST_F(AttachedLocator, MatchesInANewProcessAfterBothHaveMoved) {
   });
 }
 
+// One that keeps only the settings that it knows.
+TEST_F(AttachedLocator, KnowsTheTablesOfAWebLocatorToo) {
+  InNewProcess([&] {
+    setenv("XDG_DATA_HOME", ToUtf8(folder_ / u"").c_str(), 1);
+    WriteWholeFile(folder_ / u"Web.loc",
+                   "Category = Address\nCLSID = {85C5AFF4-4C67-4CE1-A3D6-2A64DAA9EF7F}\nUICLSID =\n"
+                   "ServerConnectionURL = http://127.0.0.1:1/\nServerCredential =\n"
+                   "FindServiceName = find.xml\n");
+    for (const char16_t* table : kTables) CreateStreetTable(folder_ / u"tables.gpkg", table);
+    const auto matched = Open(u"tables.gpkg", kTables[0]), input = Open(u"tables.gpkg", kTables[1]);
+    const LoadedLibrary library(VREL_LIBRARY);
+    ComPtr<ILocatorManager> manager;
+    ComPtr<ILocatorWorkspace> workspace;
+    ComPtr<ILocator> locator;
+    ComPtr<IAttachedLocator> attached;
+    CreateInstance(kLocatorManagerClass, manager.Out());
+    manager->GetLocatorWorkspaceFromPath((folder_ / u"").c_str(), workspace.Out());
+    ASSERT_EQ(S_OK, workspace->GetLocator(u"Web", locator.Out()));
+    ASSERT_EQ(S_OK, workspace.As<ILocatorAttach>()->AttachLocator(locator.Get(), matched.Get(),
+                                                                  input.Get(), u"full_name",
+                                                                  u"name", nullptr, u"", nullptr));
+    ASSERT_EQ(S_OK, manager->GetAttachedLocator(matched.Get(), attached.Out()));
+    ASSERT_TRUE(attached);
+    ComPtr<ITable> table;
+    BString key, columns;
+    EXPECT_EQ(S_OK, attached->GetInputTable(table.Out()));
+    EXPECT_TRUE(IsSameObject(input.Get(), table.Get()));
+    EXPECT_EQ(S_OK, attached->GetInputJoinFieldName(key.Out()));
+    EXPECT_EQ(key, u"name");
+    EXPECT_EQ(S_OK, attached->GetInputFieldNames(columns.Out()));
+    EXPECT_EQ(columns, u"full_name");
+  });
+}
+
 }  // namespace
 
 }  // namespace Vrel

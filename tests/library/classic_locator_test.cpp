@@ -19,6 +19,7 @@
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/rul_locator.h"
 #include "interfaces/locators/simple_standardization.h"
+#include "interfaces/workspaces/manager/locator_attach.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_name.h"
@@ -243,6 +244,16 @@ TEST_F(ClassicLocator, AnswersInAnotherProcess) {
     EXPECT_EQ(S_OK, locator.As<IReverseGeocoding>()->ReverseGeocode(point.Get(), VARIANT_FALSE,
                                                                     nearest.Out()));
     EXPECT_EQ("150 MAIN ST", TextOf(nearest.Get(), u"Street"));
+    const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
+    box->SetSpatialReference(meters.Get());
+    box->SetBounds(0, 40, 100, 60);
+    ASSERT_EQ(S_OK, box->Project(degrees.Get()));
+    const auto within = Address(u"150 Main");
+    within->SetProperty(u"searchExtent", Variant(box));
+    ComPtr<IArray> found;
+    EXPECT_EQ(S_OK, locator.As<IAddressCandidates>()->FindCandidates(within.Get(), found.Out()));
+    EXPECT_EQ(1, CountOf(found.Get()));
+
     point->Project(meters.Get());
     point->SetXY(51, 5000);
     EXPECT_EQ(static_cast<HRESULT>(0x80040217), locator.As<IReverseGeocoding>()->ReverseGeocode(
@@ -297,6 +308,11 @@ TEST_F(ClassicLocator, AnswersWhereverItsFilesGo) {
     ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, moved->GetLocator(u"City", locator.Out()));
     EXPECT_EQ(kAnswer, Match(locator.Get(), u"150 Main St"));
+    std::string index;
+    ASSERT_TRUE(ReadWholeFile(folder_ / u"moved/City.lox", &index));
+    ASSERT_TRUE(WriteWholeFile(folder_ / u"moved/City.lox", index.substr(0, index.size() / 2)));
+    ASSERT_EQ(S_OK, moved->GetLocator(u"City", locator.Out()));
+    EXPECT_EQ("failed -558", Match(locator.Get(), u"150 Main St"));
     std::filesystem::remove(native(u"moved/City.lox"));
     ASSERT_EQ(S_OK, moved->GetLocator(u"City", locator.Out()));
     EXPECT_EQ(kAnswer, Match(locator.Get(), u"150 Main St"));
@@ -311,6 +327,40 @@ TEST_F(ClassicLocator, AnswersWhereverItsFilesGo) {
     info->GetSource(source.Out());
     EXPECT_EQ(source, u"LocationEngine");
     EXPECT_TRUE(Failed(locator.As<IAddressGeocoding>()->CheckLocatorValid()));
+  });
+}
+
+TEST_F(ClassicLocator, ComesBackWithTheTableThatItMatched) {
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    const ComPtr<ILocator> style = OpenStyle(&host);
+    ComPtr<ILocator> locator;
+    const auto town = host.Open(folder_ / u"town");
+    ASSERT_EQ(S_OK, style.As<IGeocodingProperties>()->SetUseRelativePaths(VARIANT_TRUE));
+    ASSERT_EQ(S_OK, town->AddLocator(u"Town", style.Get(), nullptr, nullptr, locator.Out()));
+    CreateFolder(folder_ / u"results");
+    const auto matched = MakeAddresses(folder_ / u"results/a.gpkg", u"Matched", {u"150 Main St"});
+    EXPECT_EQ(S_OK, town.As<ILocatorAttach2>()->AttachLocatorSimple(locator.Get(), matched.Get(),
+                                                                    u"Street", u"Status,Score"));
+  });
+  InNewProcess([&] {
+    Prepare();
+    CreateFolder(folder_ / u"moved");
+    for (const char16_t* name : {u"town", u"results"}) {
+      std::filesystem::rename(NativePath(folder_ / name),
+                              NativePath(folder_ / (u"moved/" + String(name))));
+    }
+    Host host;
+    ComPtr<ITable> matched;
+    ComPtr<IAttachedLocator> attached;
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK,
+              OpenFile(folder_ / u"moved/results/a.gpkg")->OpenTable(u"Matched", matched.Out()));
+    ASSERT_EQ(S_OK, host.manager->GetAttachedLocator(matched.Get(), attached.Out()));
+    ASSERT_TRUE(attached);
+    EXPECT_EQ(S_OK, attached->GetLocator(locator.Out()));
+    EXPECT_EQ("M 100 51.0204 0.0000", Match(locator.Get(), u"150 Main St"));
   });
 }
 
@@ -460,6 +510,11 @@ TEST_F(ClassicLocator, MatchesTables) {
     EXPECT_EQ(S_OK, locator.As<IBatchGeocoding>()->MatchRowBatch(
                         rows.Get(), u"Street", scratch.Get(), kFields, copies.Get(), nullptr));
     EXPECT_EQ(kAnswers, Rows(scratch.As<ITable>().Get()));
+
+    // Beside the streets, whose file is open for the matching.
+    const auto beside = MakeAddresses(folder_ / u"town/streets.gpkg", u"Beside", {});
+    EXPECT_EQ(S_OK, match(beside.Get(), nullptr));
+    EXPECT_EQ(kAnswers, Rows(beside.Get()));
 
     // By key into rows that are there, and in place.
     const auto there = MakeAddresses(file, u"There", {u"a", u"b", u"c", u"d"});

@@ -26,10 +26,6 @@ constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
 constexpr const char16_t* kLiveProperties[] = {u"Mode", u"CandidateMode", u"InputAddressType",
                                                u"MinimumCandidateScore"};
 
-void CheckEngine(int32_t code) {
-  if (code != 0) throw StatusError{SetLocationEngineErrorInfo(code)};
-}
-
 LE_Properties ReadProperties(IPropertySet* set) {
   LE_Properties properties;
   Check(PropertySetToLEProperties(set, &properties));
@@ -211,6 +207,10 @@ HRESULT SetLocationEngineErrorInfo(int32_t code) {
   });
   if (Failed(added)) return added;
   return code < kLastCode ? E_FAIL : code;
+}
+
+void CheckEngine(int32_t code) {
+  if (code != 0) throw StatusError{SetLocationEngineErrorInfo(code)};
 }
 
 // ---- The engine's locator ----------------------------------------------------------------------

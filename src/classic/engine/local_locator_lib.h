@@ -23,6 +23,8 @@ class BatchLocateInfoCallbacks;
 // Leaves the text of this thread's failed engine call for the host. The status is the engine's
 // code, E_FAIL for one that the engine does not know.
 HRESULT SetLocationEngineErrorInfo(int32_t code);
+// Throws it as a StatusError; 0 is no failure.
+void CheckEngine(int32_t code);
 
 class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
  public:

@@ -71,7 +71,7 @@ struct Rows {
     ComPtr<IRowBuffer> output;
     const int32_t code = static_cast<Rows*>(context)->Answer(
         [&](BatchLocateInfoCallbacks* rows) { return rows->FillInputRow(output.Out()); });
-    *row = output.Detach();
+    if (code == 0) *row = output.Detach();  // otherwise nobody gives it back
     return code;
   }
   static int32_t Store(void* context, void* row, int32_t status) {

@@ -122,7 +122,7 @@ void LoadOldNames(IStream* stream, int32_t count, DefaultFieldNames* names) {
 }
 
 void ListNames(StreamSaver& form, const DefaultFieldNames& names) {
-  SaveNumber(form.stream, names.GetCount());
+  SaveNumber(form.stream, names.GetStoredCount());
   names.Save(form.stream, form.version);
 }
 void ListNames(StreamLoader& form, DefaultFieldNames& names) {
@@ -130,7 +130,7 @@ void ListNames(StreamLoader& form, DefaultFieldNames& names) {
   if (count < 0) throw StatusError{E_FAIL};
   if (form.version == 1) return LoadOldNames(form.stream, count, &names);
   names.Load(form.stream, form.version);
-  if (names.GetCount() != count) throw StatusError{E_FAIL};
+  if (names.GetStoredCount() != count) throw StatusError{E_FAIL};
 }
 template <class XmlForm, class Names>
 void ListNames(XmlForm& form, Names& names) {

@@ -49,6 +49,7 @@ HRESULT GeocodingIndexClassExtension::ComputeIndexRow(IRow* street, IRow* row) {
 }
 
 void GeocodingIndexClassExtension::FillRow(IRow* street, IRow* row) {
+  if (codes_.empty()) throw StatusError{E_UNEXPECTED};
   const ComPtr<IFields> fields = FieldsOf(street);
   for (const Code& code : codes_) {
     BString text;

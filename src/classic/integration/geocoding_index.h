@@ -48,7 +48,7 @@ class GeocodingIndexClassExtension final
   // False when one of the two is not named.
   bool ReadCode(IPropertySet* properties, const String& part, size_t length, Code* out) const;
 
-  std::vector<Code> codes_;
+  std::vector<Code> codes_;  // empty until the settings were read
 };
 
 inline constexpr GUID kGeocodingIndexObjectClass = Uuid("6DD9138E-D42C-11D3-9F71-00C04F8ED1C4");

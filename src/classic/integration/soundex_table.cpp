@@ -14,10 +14,6 @@ Variant RequireProperty(IPropertySet* properties, const String& name) {
   return value;
 }
 
-void CheckEngine(int32_t code) {
-  if (code != 0) throw StatusError{SetLocationEngineErrorInfo(code)};
-}
-
 // As an argument of an expression.
 String Quoted(String text) {
   ReplaceAll(&text, u"\"", u"\"\"");
@@ -28,14 +24,15 @@ String Quoted(String text) {
 
 void SoundexTableClassExtension::ReadSettings(IPropertySet* properties) {
   if (!properties) throw StatusError{E_INVALIDARG};
-  properties_ = ComPtr<IPropertySet>(properties);
+  evaluator_.reset();
   columns_.clear();
 
   const ComPtr<IPropertySet> functions = NewPropertySet();
   LE_Properties engine_properties;
   functions->SetProperty(u"RD.Func", RequireProperty(properties, u"RD.Func"));
   Check(PropertySetToLEProperties(functions.Get(), &engine_properties));
-  CheckEngine(LE_evaluator_create(engine_properties, &evaluator_));
+  LE_EvaluatorPtr evaluator;
+  CheckEngine(LE_evaluator_create(engine_properties, &evaluator));
 
   String table;
   StringArray entries;
@@ -52,6 +49,8 @@ void SoundexTableClassExtension::ReadSettings(IPropertySet* properties) {
         VariantToText(RequireProperty(properties, u"RD.Val." + table + u'.' + parts[0]));
     columns_.push_back({RequireField(Table(), field), parts[3]});
   }
+  properties_ = ComPtr<IPropertySet>(properties);
+  evaluator_ = std::move(evaluator);
 }
 
 String SoundexTableClassExtension::FillTemplate(const String& text, IRow* source) const {

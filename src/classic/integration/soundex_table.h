@@ -47,7 +47,7 @@ class SoundexTableClassExtension final
 
   ComPtr<IPropertySet> properties_;
   std::vector<Column> columns_;
-  LE_EvaluatorPtr evaluator_;
+  LE_EvaluatorPtr evaluator_;  // null until all settings were read
 };
 
 }  // namespace Vrel

@@ -35,7 +35,7 @@ class TableExtension
  public:
   HRESULT Init(IClassHelper* helper, IPropertySet* properties) override;
   HRESULT Shutdown() override { return table_ = nullptr, S_OK; }
-  // A failure on the way stores nothing.
+  // A failure on the way stores nothing. So does an extension whose Init failed.
   HRESULT OnRelatedObjectCreated(IRelationshipClass* relationship, IRow* created) override;
 
  protected:

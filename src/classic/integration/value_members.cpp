@@ -10,6 +10,12 @@ ComPtr<IPropertySet> DefaultFieldNames::ToProperties() const {
   return properties;
 }
 
+int32_t DefaultFieldNames::GetStoredCount() const {
+  int32_t count = 0;
+  Check(ToProperties()->Count(&count));
+  return count;
+}
+
 void DefaultFieldNames::SetAll(IPropertySet* properties) {
   names_.clear();
   if (!properties) return;

@@ -93,7 +93,8 @@ class DefaultFieldNames {
   void Set(const char16_t* field, const VARIANT& names) {
     names_[String(ViewOf(field))] = Variant(names);
   }
-  int32_t GetCount() const { return static_cast<int32_t>(names_.size()); }
+  // As stored: a property set takes names that differ in letter case only for one.
+  int32_t GetStoredCount() const;
 
   void Save(IStream* stream, int) const {
     Check(SaveObject(stream, ToProperties().Get(), /*clear_dirty=*/false));

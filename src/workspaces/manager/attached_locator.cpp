@@ -32,7 +32,8 @@ String JoinColumns(const StringArray& columns) {
 
 }  // namespace
 
-AttachedLocator::AttachedLocator(ComPtr<ILocator> locator, ITable* matched)
+AttachedLocator::AttachedLocator(ComPtr<ILocator> locator, ITable* matched,
+                                 ComPtr<IPropertySet> record)
     : locator_(std::move(locator)) {
   const auto stored = locator_.As<ILocatorImpl>();
   const auto dataset = QueryFor<IDataset>(matched);
@@ -46,17 +47,19 @@ AttachedLocator::AttachedLocator(ComPtr<ILocator> locator, ITable* matched)
   Check(dataset->GetName(name.Out()));
   tables_ = workspace.As<ITableStore>();
   matched_name_ = name.Str();
-  input_.Read(u"In", properties.Get());
-  output_.Read(u"Out", properties.Get());
+  if (!record) record = current;
+  input_.Read(u"In", record.Get(), properties.Get());
+  output_.Read(u"Out", record.Get(), properties.Get());
   Check(stored->SetProperties(properties.Get()));
 }
 
-void AttachedLocator::Side::Read(const String& side, IPropertySet* properties) {
+void AttachedLocator::Side::Read(const String& side, IPropertySet* record,
+                                 IPropertySet* properties) {
   const String table_name = side + u"Table", key_name = side + u"KeyColumns",
                columns_name = side + u"Columns";
-  GetPropertyAsString(properties, table_name.c_str(), &name);  // empty when they are missing
-  GetPropertyAsString(properties, key_name.c_str(), &key);
-  const PropertyValue list = GetPropertyVariant(properties, columns_name.c_str());
+  GetPropertyAsString(record, table_name.c_str(), &name);  // empty when they are missing
+  GetPropertyAsString(record, key_name.c_str(), &key);
+  const PropertyValue list = GetPropertyVariant(record, columns_name.c_str());
   Check(list.status);
   columns = JoinColumns(list.texts);
   for (const String& read : {table_name, key_name, columns_name}) {
@@ -146,7 +149,8 @@ ComPtr<IPropertySet> FindMetadata(IUnknown* table) {
 
 bool HasLocatorInMetadata(IUnknown* table) { return bool(FindMetadata(table)); }
 
-ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager) {
+ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager,
+                                       ComPtr<IPropertySet>* record) {
   const ComPtr<IPropertySet> metadata = FindMetadata(table);
   if (!metadata) return nullptr;
   const ComPtr<IPropertySet> properties = NewPropertySet();
@@ -175,6 +179,7 @@ ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager) {
   Check(locator->SetCategory(category.c_str()));
   Check(locator.As<ILocator>()->SetDescription(description.c_str()));
   Check(locator->SetProperties(properties.Get()));
+  *record = properties;
   return locator.As<ILocator>();
 }
 

@@ -21,9 +21,9 @@ struct IPropertySet;
 
 class AttachedLocator final : public WithFaces<Unknown, IAttachedLocator> {
  public:
-  // Takes what tells of the tables out of the locator's properties. Throws a StatusError when the
-  // matched table or the properties cannot be read.
-  AttachedLocator(ComPtr<ILocator> locator, ITable* matched);
+  // `record` tells of the tables; null: the locator's own properties do. They are taken out of
+  // these. Throws a StatusError when the matched table or the properties cannot be read.
+  AttachedLocator(ComPtr<ILocator> locator, ITable* matched, ComPtr<IPropertySet> record);
 
   // Null with S_OK for a table that cannot be opened.
   HRESULT GetInputTable(ITable** out) override { return input_.GetTable(*this, out); }
@@ -44,7 +44,8 @@ class AttachedLocator final : public WithFaces<Unknown, IAttachedLocator> {
     String name, key, columns;
     ComPtr<ITable> table;
 
-    void Read(const String& side, IPropertySet* properties);
+    // Takes the names that are read out of the other properties.
+    void Read(const String& side, IPropertySet* record, IPropertySet* properties);
     HRESULT GetTable(const AttachedLocator& owner, ITable** out);
     HRESULT GetKey(const AttachedLocator& owner, BSTR* out);
   };
@@ -57,7 +58,9 @@ class AttachedLocator final : public WithFaces<Unknown, IAttachedLocator> {
 
 // The locator that a table's metadata name (entries/rematch_section.h), or that a record of its
 // enterprise database names. Null when there is none. Failures are thrown as a StatusError.
-ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager);
+// `record` receives all that the metadata hold: some locators keep only what they know of it.
+ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager,
+                                       ComPtr<IPropertySet>* record);
 ComPtr<ILocator> OpenLocatorOfDatabase(ITable* table);
 // Whether there is one, of a table or its name, without opening it.
 bool HasLocatorInMetadata(IUnknown* table);

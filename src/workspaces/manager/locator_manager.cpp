@@ -276,9 +276,11 @@ HRESULT LocatorManager::GetAttachedLocator(IUnknown* table, IAttachedLocator** o
   const auto matched = QueryFor<ITable>(table);
   if (!matched) return E_INVALIDARG;
   return Guard([&] {
-    ComPtr<ILocator> locator = OpenLocatorOfMetadata(matched.Get(), this);
+    ComPtr<IPropertySet> record;
+    ComPtr<ILocator> locator = OpenLocatorOfMetadata(matched.Get(), this, &record);
     if (!locator) locator = OpenLocatorOfDatabase(matched.Get());
-    if (locator) *out = MakeObject<AttachedLocator>(std::move(locator), matched.Get()).Detach();
+    if (!locator) return;
+    *out = MakeObject<AttachedLocator>(std::move(locator), matched.Get(), record).Detach();
   });
 }
 

@@ -65,6 +65,9 @@ TEST(DEAddressLocator, ComesBackFromStreamsAndCopies) {
   ExpectAllOf(*element, *DEAddressLocator::From(copy.Get()));
   loaded->SetDefaultInputFieldName(u"Street", Variant(u"Road"));
   EXPECT_FALSE(AreEqual(element.Get(), loaded->Identity()));
+  // Property sets, as which the names are stored, know no letter case.
+  loaded->SetDefaultInputFieldName(u"STREET", Variant(u"Road"));
+  EXPECT_EQ(S_OK, LoadInto(*loaded, Saved(*loaded)));
 
   ExpectCleanFailures(*loaded, bytes, {});
   std::string later = bytes;

@@ -64,6 +64,8 @@ TEST_F(IndexTablesTest, CodesFollowTheirStreets) {
 
   settings->SetProperty(u"SoundexFieldName", Variant(u"Gone"));
   EXPECT_EQ(kRelatedFieldMissing, host.Extend<GeocodingIndexClassExtension>(settings.Get()));
+  host.Add({{u"Name", u"Lee"}}, E_UNEXPECTED);  // and no empty row
+  EXPECT_EQ(2, host.Count());
   EXPECT_EQ(E_INVALIDARG,
             host.Extend<GeocodingIndexClassExtension>(Properties({{u"x", u"y"}}).Get()));
 }
@@ -102,6 +104,8 @@ TEST_F(IndexTablesTest, ComputedColumnsTakeValuesAsTheyAre) {
 
   settings->SetProperty(u"RD.Idx1.IdxColumn", Variant(u"Code,x,@Soundex($Table1.Name)"));
   EXPECT_EQ(E_INVALIDARG, host.Extend<SoundexTableClassExtension>(settings.Get()));
+  EXPECT_EQ(E_UNEXPECTED, change(u"Lee"));
+  EXPECT_EQ("0000", host.StoredText(u"SOUNDEX"));
   settings->SetProperty(u"RD.Func", Variant(u"Rm,lib,Rm,\"\""));
   EXPECT_EQ(static_cast<HRESULT>(LE_NOT_POSSIBLE),
             host.Extend<SoundexTableClassExtension>(settings.Get()));
