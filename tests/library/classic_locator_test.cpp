@@ -7,15 +7,18 @@
 #include "analyzer_messages.h"
 #include "classic_streets.h"
 #include "interfaces/classic/engine/locator_lib.h"
+#include "interfaces/classic/integration/address_locator_style_value.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/advanced_geocoding.h"
 #include "interfaces/locators/analyze_locator.h"
 #include "interfaces/locators/batch_geocoding.h"
 #include "interfaces/locators/geocoding_properties_impl.h"
 #include "interfaces/locators/intersection_geocoding.h"
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/place_name_alias.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/rul_locator.h"
 #include "interfaces/locators/simple_standardization.h"
@@ -25,11 +28,15 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
+#include "module/values/field_names.h"
 #include "new_process.h"
+#include "platform/core/saved_objects.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/data/metadata.h"
+#include "platform/data/names.h"
 #include "platform/data/rows.h"
+#include "platform/geoprocessing/values.h"
 #include "platform/progress/host_tracker.h"
 
 namespace Vrel {
@@ -175,6 +182,12 @@ ComPtr<ITable> MakeAddresses(const String& path, const char16_t* name,
   return table;
 }
 
+ComPtr<ITableName> NameOf(const ComPtr<ITable>& table) {
+  ComPtr<IName> name;
+  EXPECT_EQ(S_OK, table.As<IDataset>()->GetFullName(name.Out()));
+  return name.As<ITableName>();
+}
+
 // "150 Main St: M 100 51 0, …" for all rows.
 std::string Rows(ITable* table) {
   ComPtr<ICursor> cursor;
@@ -232,6 +245,20 @@ TEST_F(ClassicLocator, AnswersInAnotherProcess) {
     EXPECT_EQ(S_OK, locator.As<ISimpleStandardization>()->StandardizeAddress(u"12 N. Elm Ave",
                                                                              parts.Out()));
     EXPECT_EQ("ELM", TextOf(parts.Get(), u"StreetName"));
+    const auto crossing = NewPropertySet();
+    for (const auto& [name, value] :
+         {std::pair(u"House", u"150"), {u"StreetName", u"Main"}, {u"StreetType", u"St"}}) {
+      parts->SetProperty(name, Variant(value));
+    }
+    crossing->SetProperty(u"StreetName1", Variant(u"Main St"));
+    crossing->SetProperty(u"StreetName2", Variant(u"Oak"));
+    ComPtr<IPropertySet> match;
+    EXPECT_EQ(S_OK,
+              locator.As<IAdvancedGeocoding2>()->GeocodeStandardized(parts.Get(), match.Out()));
+    EXPECT_EQ("M 100 51.0204 0.0000", Describe(match.Get()));
+    EXPECT_EQ(S_OK, locator.As<IAdvancedIntersectionGeocoding>()->GeocodeStandardizedIntersection(
+                        crossing.Get(), match.Out()));
+    EXPECT_EQ("M 100 100.0000 0.0000", Describe(match.Get()));
 
     // Hosts ask in any system.
     const auto point = CreateObject<IPoint>(kPointClass);
@@ -327,6 +354,78 @@ TEST_F(ClassicLocator, AnswersWhereverItsFilesGo) {
     info->GetSource(source.Out());
     EXPECT_EQ(source, u"LocationEngine");
     EXPECT_TRUE(Failed(locator.As<IAddressGeocoding>()->CheckLocatorValid()));
+  });
+}
+
+TEST_F(ClassicLocator, KnowsPlacesByTheirNames) {
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    const auto places = MakeAddresses(folder_ / u"town/places.gpkg", u"Places", {u"150 Main St"});
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_EQ(S_OK, places->OpenUpdateCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+    ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+    row->SetValue(3, Variant(u"City Hall"));
+    ASSERT_EQ(S_OK, cursor->UpdateRow(row.Get()));
+    const ComPtr<ILocator> style = OpenStyle(&host);
+    const auto aliases = style.As<IPlaceNameAlias>();
+    ASSERT_EQ(S_OK, aliases->SetAliasTable(NameOf(places).Get()));
+    EXPECT_EQ(S_OK, aliases->SetAliasColumn(u"Status"));
+    EXPECT_EQ(S_OK, aliases->SetAddressColumns(u"Street"));
+    EXPECT_EQ(S_OK, style.As<IGeocodingProperties>()->SetUseRelativePaths(VARIANT_TRUE));
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, host.Open(folder_ / u"town")
+                        ->AddLocator(u"Town", style.Get(), nullptr, nullptr, locator.Out()));
+    EXPECT_EQ("M 100 51.0204 0.0000", Match(locator.Get(), u"City Hall"));
+    ComPtr<ITableName> table;
+    BString name;
+    ASSERT_EQ(S_OK, locator.As<IPlaceNameAlias>()->GetAliasTable(table.Out()));
+    table->GetName(name.Out());
+    EXPECT_EQ(name, u"Places");
+  });
+}
+
+// Also after it was saved.
+TEST_F(ClassicLocator, TellsToolsWhatItsStyleNeeds) {
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    const auto value = CreateObject<IGPValue>(kLocatorStyleValueClass);
+    ASSERT_EQ(S_OK, value->SetAsText(u"classic_streets", nullptr));
+    const ComPtr<IStream> stream = NewMemoryStream();
+    ComPtr<IGPAddressLocatorStyle> loaded;
+    ASSERT_EQ(S_OK, SaveObject(stream.Get(), value.Get(), false));
+    stream->Seek(0, IStream::kBegin, nullptr);
+    ASSERT_EQ(S_OK, LoadObject(stream.Get(), IGPAddressLocatorStyle::kIid,
+                               reinterpret_cast<void**>(loaded.Out())));
+    for (const auto& style : {value.As<IGPAddressLocatorStyle>(), loaded}) {
+      const auto names = [&](HRESULT hr, const ComPtr<IFields>& fields) {
+        StringArray all;
+        EXPECT_EQ(S_OK, hr);
+        if (fields) CollectFieldNames(fields.Get(), &all);
+        return all;
+      };
+      int32_t count = 0;
+      BString role;
+      ComPtr<IFields> fields;
+      Variant preferred;
+      style->GetReferenceDataTableCount(&count);
+      ASSERT_EQ(1, count);
+      style->GetReferenceDataTableName(0, role.Out());
+      EXPECT_EQ(role, u"Primary table");
+      HRESULT hr = style->GetReferenceDataFields(0, fields.Out());
+      EXPECT_THAT(names(hr, fields), testing::Contains(u"Street name"));
+      EXPECT_EQ(S_OK, style->GetDefaultFieldName(0, FindField(fields.Get(), u"Street name"),
+                                                 preferred.Out()));
+      EXPECT_NE(Variant(), preferred);
+      hr = style->GetAddressFields(fields.Out());
+      EXPECT_THAT(names(hr, fields), testing::ElementsAre(u"Street", u"Zone"));
+      hr = style->GetStandardizeFields(fields.Out());
+      EXPECT_THAT(names(hr, fields), testing::IsSupersetOf({u"House", u"StreetName"}));
+      hr = style->GetMatchFields(fields.Out());
+      EXPECT_THAT(names(hr, fields), testing::IsSupersetOf({u"Shape", u"Status"}));
+    }
   });
 }
 
@@ -466,6 +565,14 @@ TEST_F(ClassicLocator, LivesInADatabaseToo) {
                                                             nullptr, nullptr, index.Out()));
     EXPECT_EQ(S_OK, library.As<ILocatorLib>()->GetPrivileges(properties.Get(), &rights));
     EXPECT_EQ(15, rights);
+    // A table of place names lies in the same database.
+    const auto aliases = locator.As<IPlaceNameAlias>();
+    ComPtr<ITable> streets;
+    ComPtr<ITableName> alias_table;
+    OpenFile(folder_ / u"town/streets.gpkg")->OpenTable(u"Streets", streets.Out());
+    EXPECT_EQ(E_FAIL, aliases->SetAliasTable(NameOf(streets).Get()));
+    EXPECT_EQ(S_OK, aliases->SetAliasTable(NameOf(index).Get()));
+    EXPECT_EQ(S_OK, aliases->GetAliasTable(alias_table.Out()));
     EXPECT_EQ(-505,
               library.As<ILocatorLib>()->ChangePrivileges(properties.Get(), VARIANT_TRUE, u"bob"));
   });
