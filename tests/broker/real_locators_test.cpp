@@ -242,6 +242,23 @@ TEST_P(RealBroker, TablesGetTheAnswersOfSingleRequests) {
   expect_answers("parallel sending");
 }
 
+// Its locators come along; the recognition data stay where they are.
+TEST_P(RealBroker, IsPackagedWithItsLocators) {
+  ComPtr<ILocatorName> name;
+  ComPtr<IEnumBSTR> packaged;
+  ASSERT_TRUE(CreateFolder(town_.folder / u"package"));
+  ASSERT_EQ(S_OK, town_.workspace->GetLocatorName(u"Town", name.Out()));
+  ASSERT_EQ(S_OK, MakeObject<LocatorManager>()->PackageLocatorStrings(
+                      name.Get(), (town_.folder / u"package").c_str(), VARIANT_FALSE, nullptr,
+                      nullptr, packaged.Out()));
+  ASSERT_TRUE(MoveFile(town_.folder / u"package", town_.folder / u"moved", false));
+  for (const char16_t* locator : {u"Town", u"North", u"South"}) {
+    EXPECT_EQ(S_OK, town_.workspace->DeleteLocator(locator));
+  }
+  town_.workspace = LocatorWorkspace::Open(town_.folder / u"moved/v101");
+  ExpectAnswers();
+}
+
 // ---- Another process that ranks ----------------------------------------------------------------
 
 ComPtr<IPropertySet> TableNames(const std::string& of_test) {

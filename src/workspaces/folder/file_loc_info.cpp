@@ -15,10 +15,6 @@ namespace {
 
 constexpr uint32_t kNoPermissionMessage = 1001, kExistsMessage = 1008;
 
-String FolderOfNew(const LocatorFolders& folders) {
-  return folders.user.empty() ? folders.workspace : folders.user;
-}
-
 }  // namespace
 
 FileLocInfo::FileLocInfo(LocWks* workspace, const LocatorFolders& folders, const String& path)
@@ -26,7 +22,7 @@ FileLocInfo::FileLocInfo(LocWks* workspace, const LocatorFolders& folders, const
       workspace_(workspace),
       folders_(folders),
       path_(path),
-      folder_(path.empty() ? FolderOfNew(folders) : FileSystemPath(path).GetPath(true)) {
+      folder_(path.empty() ? folders.OfNew() : FileSystemPath(path).GetPath(true)) {
   UpdateOwner();
 }
 

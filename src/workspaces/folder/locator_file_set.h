@@ -15,6 +15,9 @@ struct LocatorFolders {
   String workspace;
   String user;
   String system;
+
+  // Where new locators go.
+  const String& OfNew() const { return user.empty() ? workspace : user; }
 };
 
 class LocatorFileSet {

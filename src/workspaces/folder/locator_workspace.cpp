@@ -187,7 +187,8 @@ LocWks::Entry LocatorWorkspace::NewEntry() { return std::make_unique<FileLocInfo
 bool LocatorWorkspace::Exists(const String& qualified_name, const LocInfoBase* renamed) {
   String owner, name;
   SplitQualifiedName(qualified_name, &owner, &name);
-  const String path = LocatorFileSet({FolderOfNew(), u"", folders_.system}).FindNamed(kBoth, name);
+  const String path =
+      LocatorFileSet({folders_.OfNew(), u"", folders_.system}).FindNamed(kBoth, name);
   return !path.empty() && !(renamed && path == static_cast<const FileLocInfo*>(renamed)->GetPath());
 }
 
@@ -195,23 +196,19 @@ bool LocatorWorkspace::Exists(const String& qualified_name, const LocInfoBase* r
 std::unique_ptr<PathClaim> LocatorWorkspace::ClaimName(const String& qualified_name) {
   String owner, name;
   SplitQualifiedName(qualified_name, &owner, &name);
-  if (FolderOfNew().empty()) return nullptr;
+  if (folders_.OfNew().empty()) return nullptr;
   auto claim = std::make_unique<PathClaim>();
   MakeLower(&name);
-  const String path = JoinPath(FolderOfNew(), name + u".adding");
+  const String path = JoinPath(folders_.OfNew(), name + u".adding");
   if (!claim->Take(path) && LastError() == kErrorSharing) FailForExisting();
   return claim;
 }
 
 // ---- Files -------------------------------------------------------------------------------------
 
-const String& LocatorWorkspace::FolderOfNew() const {
-  return folders_.user.empty() ? folders_.workspace : folders_.user;
-}
-
 LocatorWorkspace::Files LocatorWorkspace::FindFiles(const String& qualified_name) const {
   const FileSystemPath entry(LocatorFileSet(folders_).FindNamed(kBoth, qualified_name));
-  if (entry.IsEmpty()) return {FolderOfNew(), String(StripOwnerPrefix(qualified_name))};
+  if (entry.IsEmpty()) return {folders_.OfNew(), String(StripOwnerPrefix(qualified_name))};
   // What "Old.loc" has beside it is not that of the older locator "Old.mxs".
   return {entry.GetPath(true),
           IsLegacyIndexFile(entry.Text()) ? entry.GetName() : entry.GetBaseName()};

@@ -67,7 +67,6 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
     String operator+(const char16_t* extension) const { return folder + name + extension; }
   };
   Files FindFiles(const String& qualified_name) const;
-  const String& FolderOfNew() const;
 
   std::vector<ComPtr<ILocator>> ListStylesOfFiles(int32_t kind, std::u16string_view category) const;
 

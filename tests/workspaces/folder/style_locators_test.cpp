@@ -2,10 +2,12 @@
 #include <gmock/gmock.h>
 
 #include "build/index_builder.h"
+#include "full_disk.h"
 #include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/locators/reference_data_tables.h"
 #include "interfaces/styles/enum_reference_data_table.h"
 #include "locators/style/ref_data_style.h"
+#include "stop_at.h"
 #include "street_definition.h"
 #include "workspaces/folder/folder_test.h"
 
@@ -66,6 +68,36 @@ TEST_F(StyleLocatorsTest, StoresALocatorMadeFromAStyle) {
   const auto definition = MakeObject<LE::Configuration>();
   EXPECT_EQ(S_OK, definition->LoadFromFile((folder / u"Town.loc.xml").c_str()));
   EXPECT_EQ(S_OK, add(u"Second"));
+}
+
+TEST_F(StyleLocatorsTest, LeavesNothingOfWhatDoesNotComeToItsEnd) {
+  AssignTable();
+  const std::string before = Files();
+  const auto add = [&](const char16_t* name, ITrackCancel* tracker) {
+    return workspace->AddLocator(name, style_.Get(), nullptr, tracker, nullptr);
+  };
+  constexpr int kPatient = 1'000'000;
+  const auto count = MakeObject<StopAt>(kPatient);
+  ASSERT_EQ(S_OK, add(u"Trial", count.Get()));
+  ASSERT_EQ(S_OK, workspace->DeleteLocator(u"Trial"));
+  const int questions = kPatient - count->left;
+  ASSERT_GT(questions, 3);
+  for (const int patience : {0, questions / 2, questions - 1}) {
+    EXPECT_EQ(E_ABORT, add(u"Town", MakeObject<StopAt>(patience).Get())) << patience;
+    EXPECT_EQ(before, Files()) << patience;
+  }
+  HRESULT hr = E_FAIL;
+  int failed = 0;
+  for (rlim_t bytes = 100; Failed(hr); bytes *= 4) {
+    {
+      const FullDisk disk(bytes);
+      hr = add(u"Town", nullptr);
+    }
+    if (Succeeded(hr)) break;
+    ++failed;
+    EXPECT_EQ(before, Files()) << bytes;
+  }
+  EXPECT_GT(failed, 3);
 }
 
 }  // namespace
