@@ -41,9 +41,7 @@ void CandidateFormatter::ReadXml(IXMLDOMNode* element) {
   ForEachChild(element, [&](IXMLDOMNode* child, const String& name) {
     if (name.starts_with(u'#')) return;  // layout
     std::unique_ptr<VirtualValue> value;
-    const HRESULT hr = Guard([&] { value = VirtualValue::Read(child); });
-    if (hr == E_OUTOFMEMORY) throw StatusError{hr};
-    if (Failed(hr)) return;  // the log says why
+    if (!TryRead([&] { value = VirtualValue::Read(child); })) return;
     Item item;
     item.pre_separator = Attribute(child, u"pre_separator");
     item.nulls = Attribute(child, u"nulls");

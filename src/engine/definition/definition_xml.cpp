@@ -1,6 +1,7 @@
 #include "engine/definition/definition_xml.h"
 
 #include "module/diag/locator_log.h"
+#include "platform/com/failure.h"
 #include "platform/core/values.h"
 
 namespace Vrel {
@@ -34,10 +35,10 @@ String PlaceOf(IXMLDOMNode* element) {
 }  // namespace
 
 void Refuse(IXMLDOMNode* element, std::u16string_view why, HRESULT code) {
-  if (LocatorLogIsOn()) {
-    LocatorLog("Locator definition: %s: %s\n", element ? PlaceOf(element) : String(), why);
-  }
-  throw StatusError{code};
+  const String place = element ? PlaceOf(element) + u": " : String();
+  const String text = u"Locator definition: " + place + String(why);
+  LocatorLog("%s\n", text);
+  throw StatusError{FailWith(code, text + u".")};
 }
 
 // ---- Children ----------------------------------------------------------------------------------

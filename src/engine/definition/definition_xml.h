@@ -6,8 +6,8 @@
 //   }
 //
 // Names of elements and attributes count letter case; comments are passed over. A definition that
-// cannot be read throws a StatusError and leaves a line in the diagnostic log that names the
-// element, since a host sees no more than the code.
+// cannot be read throws a StatusError; a line in the diagnostic log and the error information of the
+// thread name the element.
 #ifndef ENGINE_DEFINITION_DEFINITION_XML_H_
 #define ENGINE_DEFINITION_DEFINITION_XML_H_
 
@@ -20,8 +20,16 @@ namespace Vrel {
 
 namespace LE {
 
-// Logs `why` with the element, its name and its place, and throws `code`.
+// Throws `code`, and says why in the log and to the host, with the element, its name and its place.
 [[noreturn]] void Refuse(IXMLDOMNode* element, std::u16string_view why, HRESULT code = E_FAIL);
+// Reads what a definition can do without: false when it cannot be read, which only the log tells.
+template <class Read>
+bool TryRead(Read&& read) {
+  const HRESULT hr = Guard(read);
+  if (hr == E_OUTOFMEMORY) throw StatusError{hr};
+  if (Failed(hr)) SetErrorInfo(nullptr);
+  return Succeeded(hr);
+}
 
 // ---- Children ----------------------------------------------------------------------------------
 

@@ -17,10 +17,7 @@ void SchemaField::ReadXml(IXMLDOMNode* element) {
   ReadAttribute(element, u"store", &store);
   if (const ComPtr<IXMLDOMNode> scoring = FindOnlyChild(element, u"scoring_method")) {
     auto method = std::make_shared<VirtualValueMethod>();
-    // One that cannot be read is none; the log says why.
-    const HRESULT hr = Guard([&] { method->ReadXml(scoring.Get()); });
-    if (hr == E_OUTOFMEMORY) throw StatusError{hr};
-    if (Succeeded(hr)) scoring_method = std::move(method);
+    if (TryRead([&] { method->ReadXml(scoring.Get()); })) scoring_method = std::move(method);
   }
   preferred_names = ChildTexts(element, u"preferred_name");
 }

@@ -110,8 +110,7 @@ void OutputDefs::BindOutputs(IConfiguration* definition, const StringArray& fiel
   for (OutputDef& output : outputs_) {
     if (!output.format) continue;
     // A value without its field is empty in every text.
-    const HRESULT hr = Guard([&] { output.format->BindValues(definition, field_names); });
-    if (hr == E_OUTOFMEMORY) throw StatusError{hr};
+    TryRead([&] { output.format->BindValues(definition, field_names); });
   }
 }
 

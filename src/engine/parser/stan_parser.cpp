@@ -33,7 +33,7 @@ StanParser::StanParser(IConfiguration* definition, IXMLDOMNode* element) {
 void StanParser::ReadFormat(IXMLDOMNode* element) {
   LE::ForEachChild(element, [&](IXMLDOMNode* child, const String&) {
     FormatItem item;
-    if (Failed(Guard([&] { item.value = LE::Value::Read(child); }))) return;  // it says nothing
+    if (!LE::TryRead([&] { item.value = LE::Value::Read(child); })) return;  // it says nothing
     item.pre_separator = LE::Attribute(child, u"pre_separator");
     item.nulls = LE::Attribute(child, u"nulls");
     format_.push_back(std::move(item));

@@ -11,6 +11,7 @@
 #include "module/values/variants.h"
 #include "module/workspaces/sql_names.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/workspace.h"
 
@@ -50,6 +51,11 @@ size_t CutLength(std::u16string_view text, size_t limit) {
   if (text.size() <= limit) return text.size();
   const bool is_half = limit > 0 && (text[limit - 1] & 0xFC00) == 0xD800;
   return limit - is_half;
+}
+
+[[noreturn]] void ThrowMissing(const char16_t* table, const String& field) {
+  throw StatusError{
+      FailWith(kBatchFieldMissing, Format(u"The %s has no field \"%s\".", table, field))};
 }
 
 bool IsNumberOrDate(uint16_t kind) {
@@ -239,7 +245,7 @@ void BatchLocateInfo::MapInput(IUnknown* locator) {
   }
   for (Copy& copy : copies_) {
     Check(input_.cursor()->FindField(copy.input_name.c_str(), &copy.input));
-    if (copy.input < 0) throw StatusError{kBatchFieldMissing};
+    if (copy.input < 0) ThrowMissing(u"input", copy.input_name);
   }
 
   const auto address = QueryFor<IAddressInputs>(locator);
@@ -309,7 +315,7 @@ void BatchLocateInfo::MapOutput() {
     if (column < 0 && !output_field_descriptions) {
       // Without a name it would be any field without an alias.
       if (!name.empty()) Check(fields->FindFieldByAlias(name.c_str(), &column));
-      if (column < 0) throw StatusError{kBatchFieldMissing};
+      if (column < 0) ThrowMissing(u"output", name);
     }
     output_columns_.push_back(column);
   }
@@ -320,7 +326,7 @@ void BatchLocateInfo::MapOutput() {
   const auto syntax = workspace.As<ISqlSyntax>();
   for (Copy& copy : copies_) {
     copy.output = find(copy.output_name.c_str());
-    if (copy.output < 0) throw StatusError{kBatchFieldMissing};
+    if (copy.output < 0) ThrowMissing(u"output", copy.output_name);
     copy.sql_name = copy.output_name;
     if (syntax) Check(MakeConditionFieldName(syntax.Get(), &copy.sql_name));
   }

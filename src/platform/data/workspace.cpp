@@ -519,7 +519,11 @@ class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextRead
     return Guard([&] {
       ComPtr<IPropertySet> properties = NewPropertySet();
       Check(properties->SetProperty(kDatabase, Variant(ViewOf(path))));
-      return OpenFromProperties(properties.Get(), window, out);
+      const HRESULT hr = OpenFromProperties(properties.Get(), window, out);
+      if (hr == E_FAIL && !FileExists(ViewOf(path)) && !FolderExists(ViewOf(path))) {
+        return FailWith(hr, u"There is no file " + String(ViewOf(path)) + u".");
+      }
+      return hr;
     });
   }
   HRESULT GetType(int32_t* out) override {

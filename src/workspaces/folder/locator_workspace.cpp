@@ -3,6 +3,7 @@
 #include "interfaces/locators/create_loc_style.h"
 #include "locators/style/ref_data_style.h"
 #include "module/workspaces/settings.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
@@ -44,7 +45,9 @@ ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
     GetDefaultLocatorFolder(/*per_machine=*/false, &folders.user);
     GetLocatorFolderPath(/*per_machine=*/true, &folders.system);
   } else {
-    if (!FolderExists(path)) throw StatusError{E_FAIL};
+    if (!FolderExists(path)) {
+      throw StatusError{FailWith(E_FAIL, u"There is no folder " + String(path) + u".")};
+    }
     folders.workspace = JoinPath(path, u"");
   }
   return MakeObject<LocatorWorkspace>(std::move(folders), &LE::ParseLocatorXml);

@@ -86,6 +86,11 @@ TEST(Configuration, RefusesABadDefinitionAndNamesTheElement) {
     const std::string refusal = Refusal(content);
     EXPECT_THAT(refusal, testing::HasSubstr(said)) << ToUtf8(content);
     EXPECT_NE(refusal[0], '0') << refusal;  // a failure code
+    ComPtr<IErrorInfo> told;
+    BString text;
+    ASSERT_EQ(GetErrorInfo(told.Out()), S_OK);
+    told->GetDescription(text.Out());
+    EXPECT_THAT(ToUtf8(text), testing::HasSubstr(said));
   }
   EXPECT_EQ(Refusal(u""), "0 ");
 }
