@@ -11,6 +11,7 @@
 #include "composite/batch/geocoding_batch.h"
 #include "composite/country_adapter.h"
 #include "composite/locator_adapter.h"
+#include "composite/participant_settings.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/diag/locator_logger.h"
@@ -34,13 +35,12 @@ BrokerCompositeLocator::BrokerCompositeLocator(IUnknown* outer)
 
 HRESULT BrokerCompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
   if (!out) return E_POINTER;
-  if (iid == ICompleter::kIid) {
-    const HmAutoLock guard(lock_);
-    if (suggestions_) {  // whatever the participants can do
-      static_cast<ICompleter*>(this)->AddRef();
-      *out = static_cast<ICompleter*>(this);
-      return S_OK;
-    }
+  if (!DependsOnParticipants(iid)) return WithFaces::InternalQueryInterface(iid, out);
+  const HmAutoLock guard(lock_);
+  if (iid == ICompleter::kIid && suggestions_) {  // whatever the participants can do
+    static_cast<ICompleter*>(this)->AddRef();
+    *out = static_cast<ICompleter*>(this);
+    return S_OK;
   }
   return WithFaces::InternalQueryInterface(iid, out);
 }

@@ -16,8 +16,9 @@
 //   key of a suggestion → category → ready answers → coordinates → participants by rank, and
 //   gazetteers → names of countries
 //
-// All members that hosts call take one lock. What runs on other threads meanwhile, the selection
-// and the dispatcher of a batch and the participants' workers, never takes it.
+// All members that hosts call and that need the participants take one lock. What runs on other
+// threads meanwhile, the selection and the dispatcher of a batch and the participants' workers,
+// never takes it.
 #ifndef BROKER_BROKER_COMPOSITE_LOCATOR_H_
 #define BROKER_BROKER_COMPOSITE_LOCATOR_H_
 
@@ -125,6 +126,42 @@ class BrokerCompositeLocator
   HRESULT MatchRowBatch2(ICursor* rows, const char16_t* address_fields, IPropertySet* options,
                          IRowSink* output, const char16_t* output_fields,
                          IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
+
+  // ---- What the participants have: as in every composite, with the lock -------------------------
+
+  HRESULT GetMatchFields(IFields** out) override {
+    return Locked([&] { return CompositeLocator::GetMatchFields(out); });
+  }
+  HRESULT GetCandidateFields(IFields** out) override {
+    return Locked([&] { return CompositeLocator::GetCandidateFields(out); });
+  }
+  HRESULT GetStandardizedFields(IFields** out) override {
+    return Locked([&] { return CompositeLocator::GetStandardizedFields(out); });
+  }
+  HRESULT GetIntersectionCandidateFields(IFields** out) override {
+    return Locked([&] { return CompositeLocator::GetIntersectionCandidateFields(out); });
+  }
+  HRESULT GetStandardizedIntersectionFields(IFields** out) override {
+    return Locked([&] { return CompositeLocator::GetStandardizedIntersectionFields(out); });
+  }
+  HRESULT ListParticipantNames(VARIANT* out) override {
+    return Locked([&] { return CompositeLocator::ListParticipantNames(out); });
+  }
+  HRESULT FindParticipantLocator(const char16_t* name, ILocator** out) override {
+    return Locked([&] { return CompositeLocator::FindParticipantLocator(name, out); });
+  }
+  HRESULT SetParticipantLocator(const char16_t* name, ILocator* locator) override {
+    return Locked([&] { return CompositeLocator::SetParticipantLocator(name, locator); });
+  }
+  HRESULT CheckLocatorValid() override {
+    return Locked([&] { return CompositeLocator::CheckLocatorValid(); });
+  }
+  HRESULT OnBatchStart() override {
+    return Locked([&] { return CompositeLocator::OnBatchStart(); });
+  }
+  HRESULT OnBatchEnd() override {
+    return Locked([&] { return CompositeLocator::OnBatchEnd(); });
+  }
 
   // ---- How the participants rate ---------------------------------------------------------------
 
@@ -237,6 +274,12 @@ class BrokerCompositeLocator
 
  private:
   friend class RequestRoad;
+
+  template <class Body>
+  HRESULT Locked(const Body& body) {
+    const HmAutoLock guard(lock_);
+    return body();
+  }
 
   template <class T>
   HRESULT Broker(const RequestKind& kind, IPropertySet* values, bool hand_settings,

@@ -5,6 +5,7 @@
 
 #include "broker/broker_composite_locator.h"
 #include "broker/locator_ranking.h"
+#include "composite/unmatched_result.h"
 #include "locators/base/category_support.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
@@ -178,10 +179,8 @@ bool BrokerCompositeLocator::SelectLocatorsByCategory(const BrokerRequest* reque
   if (settings_.matcher_version >= 260) {
     ComPtr<CLocatorMatcherI> matcher;
     uint32_t kind = 0;
-    if (Failed(GetMatcher(&matcher)) ||
-        Failed(matcher->RecognizeFlags(request->text.c_str(), &kind))) {
-      return false;
-    }
+    Check(GetMatcher(&matcher));
+    Check(matcher->RecognizeFlags(request->text.c_str(), &kind));
     is_address = kind > 1;
   }
   if (is_address) std::erase(*classes, kPointsOfInterest);
@@ -189,8 +188,7 @@ bool BrokerCompositeLocator::SelectLocatorsByCategory(const BrokerRequest* reque
 }
 
 HRESULT BrokerCompositeLocator::RefuseCategory(const GUID& interface) const {
-  constexpr HRESULT kBadCategory = static_cast<HRESULT>(0x8004021B);
-  return SetError(kBadCategory, 1199, interface);
+  return SetError(kUnknownCategory, 1199, interface);
 }
 
 // ---- By rank -----------------------------------------------------------------------------------

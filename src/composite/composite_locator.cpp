@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "composite/participant_settings.h"
 #include "module/com/error_records.h"
 #include "module/com/module.h"
 #include "module/values/properties.h"
@@ -16,24 +17,17 @@ namespace Vrel {
 
 HRESULT CompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
   if (!out) return E_POINTER;
-  constexpr GUID kOfOneParticipant[] = {IAdvancedGeocoding::kIid,
-                                        IAdvancedGeocoding2::kIid,
-                                        IIntersectionGeocoding::kIid,
-                                        IAdvancedIntersectionGeocoding::kIid,
-                                        IBatchGeocoding::kIid,
-                                        IBatchGeocoding2::kIid,
-                                        ICompleter::kIid};
   bool answers = iid != IRulLocator::kIid && iid != IRulLocatorImpl::kIid;
-  if (std::ranges::find(kOfOneParticipant, iid) != std::end(kOfOneParticipant)) {
+  if (DependsOnParticipants(iid)) {
     EnsureInitialized(/*hand_settings=*/false);
-    answers = std::ranges::any_of(setup_.participants, [&](const auto& participant) {
-      ComPtr<IUnknown> face;
-      return participant->locator && Succeeded(participant->locator->QueryInterface(
-                                         iid, reinterpret_cast<void**>(face.Out())));
-    });
-  } else if (iid == ISingleLineAddressInput::kIid) {
-    EnsureInitialized(/*hand_settings=*/false);
-    answers = AllParticipantsSupport(setup_.participants);
+    answers =
+        iid == ISingleLineAddressInput::kIid
+            ? AllParticipantsSupport(setup_.participants)
+            : std::ranges::any_of(setup_.participants, [&](const auto& participant) {
+                ComPtr<IUnknown> face;
+                return participant->locator && Succeeded(participant->locator->QueryInterface(
+                                                   iid, reinterpret_cast<void**>(face.Out())));
+              });
   }
   if (answers) return WithFaces::InternalQueryInterface(iid, out);
   *out = nullptr;

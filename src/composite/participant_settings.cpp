@@ -1,11 +1,18 @@
 #include "composite/participant_settings.h"
 
+#include <algorithm>
+
 #include "interfaces/broker/locator_matcher.h"
+#include "interfaces/locators/advanced_geocoding.h"
+#include "interfaces/locators/batch_geocoding.h"
+#include "interfaces/locators/completer.h"
 #include "interfaces/locators/composite_locator.h"
+#include "interfaces/locators/intersection_geocoding.h"
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/locator_metadata.h"
 #include "interfaces/locators/locator_performance_properties_impl.h"
+#include "interfaces/locators/single_line_address_input.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/variants.h"
@@ -116,6 +123,18 @@ bool SupportsMultithreading(IUnknown* participant) {
   BString version;
   if (!release || Failed(release->GetVersion(version.Out()))) return false;
   return ToNumber<int32_t>(version.View()) >= kFirstRelease;
+}
+
+bool DependsOnParticipants(const GUID& interface) {
+  static constexpr GUID kAll[] = {IAdvancedGeocoding::kIid,
+                                  IAdvancedGeocoding2::kIid,
+                                  IIntersectionGeocoding::kIid,
+                                  IAdvancedIntersectionGeocoding::kIid,
+                                  IBatchGeocoding::kIid,
+                                  IBatchGeocoding2::kIid,
+                                  ICompleter::kIid,
+                                  ISingleLineAddressInput::kIid};
+  return std::ranges::find(kAll, interface) != std::end(kAll);
 }
 
 }  // namespace Vrel

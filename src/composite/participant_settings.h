@@ -27,6 +27,9 @@ HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_mana
 // on, those on a server, and composites whose participants all may.
 bool SupportsMultithreading(IUnknown* participant);
 
+// Whether a composite has the interface only when a participant, or every one, has it.
+bool DependsOnParticipants(const GUID& interface);
+
 }  // namespace Vrel
 
 #endif  // COMPOSITE_PARTICIPANT_SETTINGS_H_

@@ -13,6 +13,9 @@ struct IPropertySet;
 // result already keeps it.
 HRESULT CreateUnmatchedResultSet(ComPtr<IPropertySet>* holder);
 
+// Nobody can answer the request: it names a category that the locator does not know.
+inline constexpr HRESULT kUnknownCategory = static_cast<HRESULT>(0x8004021B);
+
 // The first name "RowInfo_<n>" that no field has, in any letter case.
 HRESULT MakeUniqueRowInfoFieldName(IFields* fields, BSTR* out);
 

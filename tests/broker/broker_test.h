@@ -21,6 +21,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   StringArray near;  // the place that was asked for
   double near_distance = 0;
   uint32_t recognized = 0;
+  HRESULT recognized_status = S_OK;
   std::vector<std::pair<String, String>> disagreeing;  // texts and addresses
   std::vector<std::string> asked;
 
@@ -54,7 +55,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   }
   HRESULT RecognizeFlags(const char16_t*, uint32_t* flags) override {
     *flags = recognized;
-    return S_OK;
+    return recognized_status;
   }
   HRESULT TextsAgree(const char16_t* first, const char16_t* second, bool* out) override {
     *out = std::ranges::find(disagreeing, std::pair(String(first), String(second))) ==

@@ -1,4 +1,6 @@
 // Whom a broker asks for one request, in which order, and whose answer counts.
+#include <latch>
+
 #include "broker/broker_test.h"
 #include "locators/base/magic_key.h"
 
@@ -82,6 +84,25 @@ TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
   At(u"One").status = kFieldMissing;
   answers[u"Two"] = {Found(u"PointAddress")};
   EXPECT_EQ(Ask(address), "Two: PointAddress (Grid Two )");
+}
+
+TEST_P(RequestRoadTest, HostsMayBeginOnSeveralThreads) {
+  Open();
+  std::latch all_there(4);
+  std::vector<std::thread> hosts;
+  for (int i = 0; i < 4; ++i) {
+    hosts.emplace_back([&, i] {
+      all_there.arrive_and_wait();
+      ComPtr<IFields> fields;
+      if (i % 2) {
+        EXPECT_EQ(S_OK, broker->GetMatchFields(fields.Out()));
+      } else {
+        EXPECT_TRUE(QueryFor<IIntersectionGeocoding>(broker->Identity()));
+      }
+    });
+  }
+  for (std::thread& host : hosts) host.join();
+  EXPECT_EQ(At(u"One").opened, 1);
 }
 
 TEST_P(RequestRoadTest, ShortTextsAreForGazetteersToo) {
@@ -179,6 +200,7 @@ TEST_P(RequestRoadTest, CategoriesChooseParticipants) {
   Set(u"Category.Address", u"Address");
   Set(u"Category.PopulatedPlace", u"Populated Place");
   Set(u"Category.CoordinateSystems", u"Coordinates");
+  broker->level = CLocatorMatcher::kAddresses;
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}, {u"Places", {Found(u"Locality")}}};
   const auto ask = [&](const char16_t* category) {
@@ -190,6 +212,8 @@ TEST_P(RequestRoadTest, CategoriesChooseParticipants) {
   EXPECT_EQ(ask(u"Coordinates,Populated Place"), "Places: Locality (Grid Places )");
   EXPECT_EQ(ask(u"Address,Castles"), "8004021B ()");
   EXPECT_EQ(ErrorText(), "The category value entered is not a supported value.");
+  broker->matcher->recognized_status = E_OUTOFMEMORY;
+  EXPECT_EQ(ask(u"Coordinates,Populated Place"), "8007000E ()");
 }
 
 TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
@@ -245,9 +269,43 @@ TEST_P(RequestRoadTest, NobodyIsRankedWhenTheRecognitionDataFail) {
 class TiersTest : public RequestRoadTest {};
 INSTANTIATE_TEST_SUITE_P(OnThreads, TiersTest, testing::Values(true));
 
+TEST_P(TiersTest, TwoTiersAreAskedAtMostAndTheirTimesTold) {
+  Set(u"CL.Places.Gazetteer", u"False");
+  Set(u"CL.Lands.GeoName", u"False");
+  Set(u"CL.Places.Select", u"CountryCode IS NULL");
+  Set(u"CL.Lands.Select", u"CountryCode IS NULL");
+  broker->matcher->words = {{u"One", 12}, {u"Two", 2}, {u"Places", 2}, {u"Lands", 2}};
+  broker->matcher->phrases = {{u"One", 40}, {u"Two", 38}, {u"Places", 10}, {u"Lands", 0}};
+  Open();
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "U (Grid One Two )");
+
+  broker->SetOutputTimingInfo(VARIANT_TRUE);
+  const auto times = [&](const std::vector<std::pair<const char16_t*, Variant>>& request) {
+    ComPtr<IPropertySet> match;
+    EXPECT_EQ(S_OK, broker->GeocodeAddress(NewSet(request).Get(), match.Out()));
+    std::vector<int32_t> list;
+    for (int32_t i = 1; i <= 5; ++i) {
+      const String text = TextOf(match.Get(), Format(u"_ElapsedTime%d", i).c_str());
+      list.push_back(ToNumber<int32_t>(std::u16string_view(text)));
+    }
+    return list;
+  };
+  At(u"Two").find = [](IPropertySet*) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return Answers{Found(u"PointAddress")};
+  };
+  using testing::_;
+  using testing::Ge;
+  EXPECT_THAT(times({{u"Street", Variant(u"12 Elm St")}}),
+              testing::ElementsAre(0, _, _, Ge(20), 0));
+  EXPECT_THAT(times({{u"Street", Variant(u"12 Elm St")}, {u"CountryCode", Variant(u"DE")}}),
+              testing::ElementsAre(Ge(20), 0, 0, 0, 0));
+}
+
 TEST_P(TiersTest, TheRecognizedTextDecidesWhoIsAskedFirst) {
   broker->level = CLocatorMatcher::kAddresses;
   Open();
+  Open();  // the version of the data stays
   const struct {
     uint32_t recognized;
     const char* asked;

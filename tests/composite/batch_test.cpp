@@ -229,6 +229,14 @@ TEST_P(Incidents, LoseNoRowAndDoubleNone) {
          return S_OK;
        }),
        true},
+      {"a participant cancels", S_OK, Incident::kSome,
+       with_table([](const ScriptedTable& table, int at) {
+         return table.Match([&](int row) {
+           if (row == at) table.tracker->Cancel();
+           return 1;
+         });
+       }),
+       true},
       {"a participant ends early", S_OK, Incident::kAll,
        with_table([](const ScriptedTable& table, int at) {
          struct Enough {};
@@ -281,6 +289,23 @@ TEST_P(Incidents, LoseNoRowAndDoubleNone) {
       EXPECT_EQ(8u, next->rows.size());
     }
   }
+}
+
+// On threads a participant matches a table of its own, which fails as a whole.
+TEST_P(TableTest, AFailedRequestLeavesOnlyItsOwnRowUnmatched) {
+  if (GetParam()) return;
+  DefineAll();
+  const auto find = At(u"Points").find;  // the first one that each address is sent to
+  At(u"Points").find = [&](IPropertySet* request) {
+    At(u"Streets").status = TextOf(request, u"Street") == u"1" ? E_FAIL : S_OK;
+    return find(request);
+  };
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  EXPECT_EQ(S_OK, Run(Addresses(6), answered));
+  EXPECT_THAT(answered->rows, ElementsAre("0|M|Points|0, Ulm|10.000000 48.000000", "1|U|||",
+                                          "2|M|Codes|2, Ulm|10.000000 48.000000", "3|U|||",
+                                          "4|M|Points|4, Ulm|10.000000 48.000000",
+                                          "5|M|Streets|5, Ulm|8.983153 47.353705"));
 }
 
 // The participants' tables have a column of their own for the rows' keys.
@@ -420,9 +445,20 @@ TEST(BatchResultWriter, KeepsAFullListFromGrowing) {
     EXPECT_EQ(is_written ? BatchResultWriter::kMostRows + 1 : 0, answered->rows.size());
   }
 
-  for (size_t i = 0; i < BatchResultWriter::kMostRows; ++i) writer.Add({row, {}});
+  for (size_t i = 0; i <= BatchResultWriter::kMostRows; ++i) writer.Add({row, {}});
   stop->Cancel();
   EXPECT_FALSE(writer.WaitForRoom(stop.Get()));
+
+  // The host is asked now and then, also while as many rows come in as a slow output takes.
+  int slow = 400, looks = 0, looks_while_slow = 0;
+  answered->on_row = [&] {
+    if (slow == 0) return;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    writer.Add({row, {}});
+    if (--slow == 0) looks_while_slow = looks;
+  };
+  EXPECT_EQ(S_OK, writer.Flush([&] { ++looks; }));
+  EXPECT_GT(looks_while_slow, 0);
 }
 
 }  // namespace

@@ -45,16 +45,19 @@ void CBatchGeocodingDispatcherBase::Walk() {
       std::tie(item.run, item.key) = unanswered_.front();
       unanswered_.pop_front();
     } else {
-      if (batch_->writer_.WaitForRoom(stop)) hr = batch_->queue_->Pop(kWaitMs, &item);
+      const bool has_room = batch_->writer_.WaitForRoom(stop);
+      if (has_room) hr = batch_->queue_->Pop(kWaitMs, &item);
       Check(hr);
+      if (!has_room || item.kind == GeocodingBatch::Item::kRunEnd) batch_->HearParticipants();
     }
     // What ended because of a cancel says nothing about its rows.
     if (batch_->IsStopped()) return OnEvent(kCancelled);
     OnEvent(hr == S_OK ? kTaken : kNothingCame);
     if (hr == S_FALSE) {
-      // No row comes in before others are finished, and those wait for participants that answer
-      // only when they have seen their last row, or not at all.
-      if (batch_->brake_->HoldsBack() && ++idle_waits == kPatience) {
+      // Participants may answer only when they have seen their last row, or not at all. While such
+      // rows hold back new ones, or each of two participants has a row that the other one may still
+      // get, nobody would ever see his last one.
+      if ((input_has_ended_ || batch_->brake_->HoldsBack()) && ++idle_waits == kPatience) {
         for (size_t i = 0; i < participants_.size(); ++i) TellEnd(i);
         idle_waits = 0;
       }

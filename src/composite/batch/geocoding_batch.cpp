@@ -230,6 +230,11 @@ void GeocodingBatch::AskHost() {
   if (setup_.tracker && Succeeded(setup_.tracker->Continue(&go_on)) && !go_on) Stop();
 }
 
+void GeocodingBatch::HearParticipants() {
+  VARIANT_BOOL go_on = VARIANT_TRUE;
+  if (Succeeded(stop_->Continue(&go_on)) && !go_on && !IsStopped()) Stop();
+}
+
 HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcherBase* dispatcher,
                             const std::function<HRESULT()>& feed) {
   constexpr uint32_t kFlushMs = 500;

@@ -14,9 +14,9 @@
 //
 // Each participant runs its own table matching, from a table that is filled row by row into one
 // that hands its answers back. No row is lost and none is written twice: a participant that ends
-// early, skips rows or answers some twice leaves its rows to the next one. One that holds so many
-// rows back that no more can come in is told that its table has ended, and starts a new run with
-// the next row.
+// early, skips rows or answers some twice leaves its rows to the next one. When rows that are held
+// back are all that the others wait for, each participant is told that its table has ended, and
+// starts a new run with the next row.
 //
 // The first failure of any part stops the others and is the result. Finished rows are written in
 // any case, and when Run returns no thread works on the batch any more.
@@ -110,6 +110,7 @@ class GeocodingBatch {
   void Fail(HRESULT hr);
   void Stop();
   void AskHost();
+  void HearParticipants();  // stops when one of them has cancelled the tracker that it was given
 
   const BatchSetup setup_;
   const BatchResultFields fields_;

@@ -1,6 +1,7 @@
 #include "composite/batch/result_writer.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
@@ -52,7 +53,9 @@ HRESULT BatchResultWriter::Add(Row row) {
 }
 
 HRESULT BatchResultWriter::Flush(const std::function<void()>& look_around) {
-  constexpr size_t kStep = 500;  // rows
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kStep(100);
+  Clock::time_point looked = Clock::now();
   if (is_holding_) return failure_;
   std::vector<Row> rows;
   {
@@ -62,9 +65,10 @@ HRESULT BatchResultWriter::Flush(const std::function<void()>& look_around) {
   for (Row& row : rows) {
     if (Succeeded(failure_)) failure_ = Write(row.output.Get(), row.answer);
     row = {};  // the memory goes with the row, not with the last one
-    const size_t left = --unwritten_;
-    if (left == kMostRows / 2) has_room_.Set();
-    if (left % kStep == 0) look_around();
+    if (--unwritten_ == kMostRows / 2) has_room_.Set();
+    if (Clock::now() - looked < kStep) continue;
+    look_around();
+    looked = Clock::now();
   }
   if (!rows.empty()) rows_->ReportProgress();
   return failure_;

@@ -6,6 +6,7 @@
 #include "composite/batch/geocoding_batch.h"
 #include "composite/composite_locator.h"
 #include "composite/participant_settings.h"
+#include "composite/unmatched_result.h"
 #include "interfaces/index/search/data_manager.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -148,10 +149,11 @@ BatchRequestFields CompositeLocator::MapRequestFields(const InputColumns& column
 
 namespace {
 
-// An unmatched row would hide that the reference data cannot be read.
-bool EndsBatch(HRESULT participant_failure) {
-  return participant_failure == kIndexUnreadable || participant_failure == E_OUTOFMEMORY ||
-         participant_failure == E_ACCESSDENIED;
+// An unmatched row would hide that the reference data cannot be read, or that nobody knows the
+// category which the host asks for.
+bool EndsBatch(HRESULT failure) {
+  return failure == kIndexUnreadable || failure == E_OUTOFMEMORY || failure == E_ACCESSDENIED ||
+         failure == kUnknownCategory;
 }
 
 }  // namespace
@@ -179,9 +181,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
     const BatchRequestFields request_fields =
         MapRequestFields(ReadInputColumns(request.address_fields), rows);
     String category;
-    if (request.options && ChoosesBatchByOwnCategories()) {
-      GetPropertySingleText(request.options, u"category", &category);
-    }
+    if (request.options) GetPropertySingleText(request.options, u"category", &category);
     const TrackCancelHelper progress = ShowProgress(request);
 
     TellParticipants(&IBatchLocateEvents::OnBatchStart);

@@ -56,9 +56,10 @@ class BrokerTableOnThreads : public CompositeTest {
                                                            {u"Score", kFieldDouble},
                                                            {u"Addr_type", kFieldText, 20},
                                                            {u"Shape", kFieldGeometry}}));
-    const HRESULT hr = broker->MatchRowBatch2(
-        MakeObject<HostRows>(MakeFields({{u"Road", kFieldText, 200}}), rows).Get(), u"Road,",
-        options, answered.Get(), list.c_str(), NewPropertySet().Get(), tracker);
+    const auto input = MakeObject<HostRows>(MakeFields({{u"Road", kFieldText, 200}}), rows);
+    input->end = end_of_input;
+    const HRESULT hr = broker->MatchRowBatch2(input.Get(), u"Road,", options, answered.Get(),
+                                              list.c_str(), NewPropertySet().Get(), tracker);
     found = answered->rows;
     std::ranges::sort(found);  // rows are written as they are finished
     return hr;
@@ -66,6 +67,7 @@ class BrokerTableOnThreads : public CompositeTest {
 
   const ComPtr<RatedBroker> broker = MakeObject<RatedBroker>();
   ComPtr<IPropertySet> definition;
+  HRESULT end_of_input = S_FALSE;
   std::vector<std::string> found;
 };
 
@@ -88,27 +90,56 @@ TEST_F(BrokerTableOnThreads, OptionsCountForAllRows) {
   definition->SetProperty(u"CategoryPath", Variant(path));
   definition->SetProperty(u"Category.Address", Variant(u"Address"));
   definition->SetProperty(u"Category.PopulatedPlace", Variant(u"Place"));
-  ASSERT_EQ(S_OK, Match({u"Places", u"One"}, NewSet({{u"category", Variant(u"Place")}}).Get()));
-  EXPECT_THAT(found, ElementsAre("Places|M|90|StreetAddress|10.000000 48.000000", "|U|0||"));
-  EXPECT_THAT(At(u"One").requests, SizeIs(0));
-  EXPECT_EQ(static_cast<HRESULT>(0x8004021B),
-            Match({u"One"}, NewSet({{u"category", Variant(u"Castle")}}).Get()));
-  EXPECT_EQ(ErrorText(), "The category value entered is not a supported value.");
+  At(u"One").match_table = [](const ScriptedTable&) {
+    ADD_FAILURE() << "no row is for it";
+    return S_OK;
+  };
+  for (const bool on_threads : {false, true}) {
+    definition->SetProperty(u"UseMultithreading", Variant(on_threads));
+    ASSERT_EQ(S_OK, Match({u"Places", u"One"}, NewSet({{u"category", Variant(u"Place")}}).Get()));
+    EXPECT_THAT(found, ElementsAre("Places|M|90|StreetAddress|10.000000 48.000000", "|U|0||"));
+    EXPECT_THAT(At(u"One").requests, SizeIs(0));
+    EXPECT_EQ(static_cast<HRESULT>(0x8004021B),
+              Match({u"One"}, NewSet({{u"category", Variant(u"Castle")}}).Get()));
+    EXPECT_EQ(ErrorText(), "The category value entered is not a supported value.");
+  }
   EXPECT_EQ(E_INVALIDARG,
             Match({u"One"}, NewSet({{u"useServiceDirectly", Variant(u"True")}}).Get()));
 }
 
 // Each row ranks the participant first that stands behind its "@".
+LocatorRatingList RateByName(std::u16string_view text) {
+  const bool is_one = text.ends_with(u"@One");
+  return {{u"One", is_one ? 40 : 20}, {u"Two", is_one ? 20 : 40}};
+}
+
+// Each of them has an address that the other one is to see next.
+TEST_F(BrokerTableOnThreads, ParticipantsThatAnswerAtTheEndDoNotWaitForEachOther) {
+  broker->matcher->rate = RateByName;
+  for (const char16_t* name : {u"One", u"Two"}) {
+    At(name).match_table = [](const ScriptedTable& table) {
+      const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+      ComPtr<ICursor> rows;
+      ComPtr<IRow> row;
+      HRESULT hr = table.input->OpenCursor(nullptr, VARIANT_FALSE, rows.Out());
+      while (hr == S_OK || hr == E_PENDING) {
+        if (std::chrono::steady_clock::now() > latest) return E_FAIL;
+        hr = rows->NextRow(row.Out());
+      }
+      return hr;
+    };
+  }
+  EXPECT_EQ(S_OK, Match({u"1 Elm St @One", u"1 Elm St @Two"}));
+  EXPECT_THAT(found, ElementsAre("|U|0||", "|U|0||"));
+}
+
 TEST_F(BrokerTableOnThreads, AParticipantThatLeadsATableMayAnswerItAlone) {
   const String log = folder / u"broker.log";
   for (const char16_t* key : {u"UseBrokerHeuristic", u"BrokerIsLogged"}) {
     definition->SetProperty(key, Variant(u"True"));
   }
   definition->SetProperty(u"BrokerLogPath", Variant(log));
-  broker->matcher->rate = [](std::u16string_view text) {
-    const bool is_one = text.ends_with(u"@One");
-    return LocatorRatingList{{u"One", is_one ? 40 : 20}, {u"Two", is_one ? 20 : 40}};
-  };
+  broker->matcher->rate = RateByName;
   const struct {
     int one_by_one, two_by_one, two_by_two;  // who knows the address, and who is ranked first
     int matched;
@@ -133,8 +164,14 @@ TEST_F(BrokerTableOnThreads, AParticipantThatLeadsATableMayAnswerItAlone) {
     const std::u16string_view lines(reinterpret_cast<const char16_t*>(bytes.data()),
                                     bytes.size() / 2);
     EXPECT_NE(lines.find(each.logged), lines.npos) << ToUtf8(each.logged);
+    EXPECT_NE(lines.find(u"\"One St 1 @One\" : _SendToCountryService. LocID:0 Name:One"),
+              lines.npos);
   }
   EXPECT_EQ(E_FAIL, Match({}));
+  end_of_input = E_ACCESSDENIED;
+  EXPECT_EQ(E_ACCESSDENIED, Match({u"One St 1 @One"}));
+  EXPECT_THAT(found, SizeIs(0));
+  end_of_input = S_FALSE;
   // After a cancel nobody judges the leader, whose finished answers are written.
   const auto tracker = MakeObject<HostTracker>(nullptr);
   const auto find = At(u"One").find;
@@ -154,6 +191,20 @@ TEST_F(BrokerTableOnThreads, AParticipantThatLeadsATableMayAnswerItAlone) {
   ASSERT_EQ(S_OK, Match(StringArray(4, u"Two St 1 @One"),
                         NewSet({{u"useServiceDirectly", Variant(false)}}).Get()));
   EXPECT_THAT(At(u"Two").requests, SizeIs(4));
+}
+
+// More rows than can be on their way at once, and nobody who answers them.
+class LargeBrokerTable : public BrokerTableOnThreads {};  // slow under the thread sanitizer
+TEST_F(LargeBrokerTable, MayHaveALeaderToo) {
+  constexpr size_t kCount = 50'100;
+  broker->level = CLocatorMatcher::kAddresses;
+  broker->matcher->rate = RateByName;
+  definition->SetProperty(u"BrokerMatcherVersion", Variant(260));
+  definition->SetProperty(u"UseBrokerHeuristic", Variant(u"True"));
+  definition->SetProperty(u"BrokerHeuristicMinmatchThreshold", Variant(0));
+  At(u"One").match_table = [](const ScriptedTable&) { return S_OK; };
+  ASSERT_EQ(S_OK, Match(StringArray(kCount, u"One St 1 @One")));
+  EXPECT_EQ(static_cast<size_t>(std::ranges::count(found, "|U|0||")), kCount);
 }
 
 }  // namespace
