@@ -14,8 +14,27 @@ namespace {
 
 class AttachedLocator : public testing::Test {
  protected:
-  // Two tables: one was matched with a locator of a folder, one with the user's own.
-  static constexpr const char16_t* kTables[] = {u"Customers", u"Friends"};
+  // One table was matched with a locator of a folder, one with the user's own, one with a
+  // composite of the former.
+  static constexpr const char16_t* kTables[] = {u"Customers", u"Friends", u"Members"};
+  static constexpr char kComposite[] = R"(
+Category = Address
+CLSID = {29B85A89-D2CE-4AEB-BC3F-661A3D2C296E}
+Fields = Line
+FieldAliases = Line
+FieldNames.0 = Address
+FieldSizes = 200
+FieldsRequired = True
+CL.SR.Descr = EPSG:4326
+CL.Locator = One
+CL.One.Name = Streets
+CL.One.LocWks = Type=Local;Path="."
+CL.One.Input = Line
+CL.One.Input =
+CL.One.Input =
+CL.One.Input =
+)";
+
   ComPtr<ITable> Open(const char16_t* file, const char16_t* name) {
     ComPtr<ITable> table;
     EXPECT_EQ(S_OK, OpenStreetFile(folder_ / file)->OpenTable(name, table.Out()));
@@ -36,10 +55,15 @@ class AttachedLocator : public testing::Test {
     const auto style = OpenTownStyle(manager.Get(), folder_);
     for (const char16_t* table : kTables) {
       CreateStreetTable(folder_ / u"work/results/tables.gpkg", table);
-      const auto& workspace = table == kTables[0] ? locators : defaults;
       ComPtr<ILocator> locator;
-      ASSERT_EQ(S_OK,
-                workspace->AddLocator(u"Streets", style.Get(), nullptr, nullptr, locator.Out()));
+      if (table == kTables[2]) {
+        ASSERT_TRUE(WriteWholeFile(folder_ / u"work/locators/Both.loc", kComposite));
+        ASSERT_EQ(S_OK, locators->GetLocator(u"Both", locator.Out()));
+      } else {
+        const auto& workspace = table == kTables[0] ? locators : defaults;
+        ASSERT_EQ(S_OK,
+                  workspace->AddLocator(u"Streets", style.Get(), nullptr, nullptr, locator.Out()));
+      }
       // Whichever workspace is asked.
       ASSERT_EQ(S_OK, defaults.As<ILocatorAttach2>()->AttachLocatorSimple(
                           locator.Get(), Open(u"work/results/tables.gpkg", table).Get(),
@@ -83,11 +107,13 @@ TEST_F(AttachedLocator, MatchesInANewProcessAfterBothHaveMoved) {
   });
 }
 
-// One that keeps only the settings that it knows.
+// One that keeps only the settings that it knows, in a folder that the host named as seen from its
+// own.
 TEST_F(AttachedLocator, KnowsTheTablesOfAWebLocatorToo) {
   InNewProcess([&] {
     setenv("XDG_DATA_HOME", ToUtf8(folder_ / u"").c_str(), 1);
-    WriteWholeFile(folder_ / u"Web.loc",
+    CreateFolder(folder_ / u"web");
+    WriteWholeFile(folder_ / u"web/Web.loc",
                    "Category = Address\nCLSID = {85C5AFF4-4C67-4CE1-A3D6-2A64DAA9EF7F}\nUICLSID =\n"
                    "ServerConnectionURL = http://127.0.0.1:1/\nServerCredential =\n"
                    "FindServiceName = find.xml\n");
@@ -99,7 +125,8 @@ TEST_F(AttachedLocator, KnowsTheTablesOfAWebLocatorToo) {
     ComPtr<ILocator> locator;
     ComPtr<IAttachedLocator> attached;
     CreateInstance(kLocatorManagerClass, manager.Out());
-    manager->GetLocatorWorkspaceFromPath((folder_ / u"").c_str(), workspace.Out());
+    std::filesystem::current_path(NativePath(folder_ / u""));
+    manager->GetLocatorWorkspaceFromPath(u"web", workspace.Out());
     ASSERT_EQ(S_OK, workspace->GetLocator(u"Web", locator.Out()));
     ASSERT_EQ(S_OK, workspace.As<ILocatorAttach>()->AttachLocator(locator.Get(), matched.Get(),
                                                                   input.Get(), u"full_name",

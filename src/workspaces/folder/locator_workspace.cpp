@@ -48,7 +48,10 @@ ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
     if (!FolderExists(path)) {
       throw StatusError{FailWith(E_FAIL, u"There is no folder " + String(path) + u".")};
     }
-    folders.workspace = JoinPath(path, u"");
+    // Locators and the tables that they are attached to store where they lie.
+    FileSystemPath folder(path);
+    folder.MakeAbsolute();
+    folders.workspace = JoinPath(folder.Text(), u"");
   }
   return MakeObject<LocatorWorkspace>(std::move(folders), &LE::ParseLocatorXml);
 }

@@ -86,7 +86,8 @@ TEST(IndexFileTest, StaysAsItWasAfterACancel) {
   EXPECT_EQ(1, files);
 }
 
-// Cut and changed in many places, the file is refused or gives the right answer.
+// A file that was cut is refused. One with a changed byte is refused or read without harm: it may
+// no longer lead to every street.
 TEST(IndexFileTest, TellsThatItIsDamaged) {
   EngineClient engine;
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
