@@ -193,3 +193,23 @@ function(vrel_benchmarks)
       PkgConfig::proj)
   endforeach()
 endfunction()
+
+# bench/fuzz/<name>.cpp becomes fuzz_<name>, for a build with VREL_SANITIZE=fuzz by Clang.
+function(vrel_fuzzers)
+  if(NOT VREL_SANITIZE STREQUAL "fuzz")
+    return()
+  endif()
+  foreach(name requests suggestions loc_files definitions)
+    add_executable(fuzz_${name} EXCLUDE_FROM_ALL
+      bench/fuzz/${name}.cpp bench/fuzz/fuzz.cpp host/library.cpp)
+    target_include_directories(fuzz_${name} PRIVATE bench/fuzz host)
+    target_compile_definitions(fuzz_${name} PRIVATE
+      VREL_LIBRARY="$<TARGET_SONAME_FILE_NAME:vrellocation>"
+      VREL_FUZZ_TOWN="${CMAKE_BINARY_DIR}/town/loc")
+    if(name STREQUAL "suggestions")
+      target_sources(fuzz_${name} PRIVATE src/locators/base/magic_key.cpp)
+    endif()
+    target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+    target_link_libraries(fuzz_${name} PRIVATE vrellocation vrelplatform)
+  endforeach()
+endfunction()

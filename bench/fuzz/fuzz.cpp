@@ -1,0 +1,249 @@
+#include "fuzz.h"
+
+#include <dlfcn.h>
+#include <sanitizer/asan_interface.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <new>
+#include <optional>
+#include <random>
+#include <stdexcept>
+#include <typeinfo>
+#include <variant>
+
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/completer.h"
+#include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+#include "platform/geometry/geometry.h"
+
+extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t max_size);
+
+// In place of the language's own, which it calls.
+extern "C" void __cxa_throw(void* exception, std::type_info* type, void (*destructor)(void*)) {
+  for (const std::type_info* mistake :
+       {&typeid(std::out_of_range), &typeid(std::length_error), &typeid(std::bad_alloc),
+        &typeid(std::bad_cast), &typeid(std::bad_function_call), &typeid(std::bad_variant_access),
+        &typeid(std::bad_optional_access)}) {
+    if (*type != *mistake) continue;
+    std::fprintf(stderr, "The library throws %s\n", type->name());
+    std::abort();
+  }
+  __asan_handle_no_return();
+  using Throw = void (*)(void*, std::type_info*, void (*)(void*));
+  static const auto next = reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));
+  next(exception, type, destructor);
+  std::abort();
+}
+
+namespace Fuzz {
+
+std::vector<String> Input::Lines() const {
+  std::vector<String> lines(1);
+  for (const char16_t unit : ToWide(text)) {
+    if (unit == '\n') {
+      lines.emplace_back();
+    } else {
+      lines.back() += unit;
+    }
+  }
+  return lines;
+}
+
+double Watch::Now() {
+  timespec now;
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &now);
+  return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
+}
+
+void Watch::Check(const char* what) const {
+  if (const double late = Now() - end_; late > 0) {
+    std::fprintf(stderr, "%s took %.2f s longer than it may\n", what, late);
+    std::abort();
+  }
+}
+
+void Watch::Check(const char* what, HRESULT hr) const {
+  Check(what);
+  if (Succeeded(hr)) return;
+  ComPtr<IErrorInfo> info;
+  BString reason;
+  if (GetErrorInfo(info.Out()) == S_OK) info->GetDescription(reason.Out());
+  std::fprintf(stderr, "%s failed with 0x%08X %s\n", what, static_cast<uint32_t>(hr),
+               ToUtf8(reason).c_str());
+  std::abort();
+}
+
+void TryLocator(const std::string& folder, const char16_t* name) {
+  const Watch watch(20);
+  const auto manager = CreateObject<ILocatorManager>(kLocatorManagerClass);
+  ComPtr<ILocatorWorkspace> workspace;
+  Host::Must(manager->GetLocatorWorkspaceFromPath(ToWide(folder).c_str(), workspace.Out()),
+             "The folder cannot be opened");
+  ComPtr<ILocator> locator;
+  if (Failed(workspace->GetLocator(name, locator.Out()))) {
+    return watch.Check("GetLocator");
+  }
+  if (const auto inputs = locator.As<IAddressInputs>()) {
+    ComPtr<IFields> fields;
+    inputs->GetAddressFields(fields.Out());
+  }
+  if (const auto geocoding = locator.As<IAddressGeocoding>()) {
+    ComPtr<IFields> fields;
+    geocoding->GetMatchFields(fields.Out());
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    request->SetProperty(u"Address", Variant(u"120 N Main St, Larkhaven, ME 04999"));
+    ComPtr<IPropertySet> match;
+    geocoding->GeocodeAddress(request.Get(), match.Out());
+    watch.Check("GeocodeAddress");
+  }
+  if (const auto candidates = locator.As<IAddressCandidates>()) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    request->SetProperty(u"Street", Variant(u"Elm St & 1st St"));
+    request->SetProperty(u"City", Variant(u"Larkhaven"));
+    ComPtr<IArray> found;
+    candidates->FindCandidates(request.Get(), found.Out());
+    watch.Check("FindCandidates");
+  }
+  if (const auto completer = locator.As<ICompleter>()) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    request->SetProperty(u"text", Variant(u"120 n ma"));
+    ComPtr<IArray> rows;
+    completer->Suggest(request.Get(), rows.Out());
+    watch.Check("Suggest");
+  }
+  if (const auto reverse = locator.As<IReverseGeocoding>()) {
+    static const ComPtr<IPoint> place = [] {
+      ComPtr<ISpatialReference> wgs84;
+      Host::Must(MakeSpatialReference(kWgs84Text, wgs84.Out()), "There is no WGS 84");
+      const auto point = CreateObject<IPoint>(kPointClass);
+      point->SetSpatialReference(wgs84.Get());
+      point->SetXY(-69.2046, 43.2034);
+      return point;
+    }();
+    ComPtr<IPropertySet> address;
+    reverse->ReverseGeocode(place.Get(), VARIANT_FALSE, address.Out());
+    watch.Check("ReverseGeocode");
+  }
+}
+
+// ---- A locator with a changed file --------------------------------------------------------------
+
+CaseFolder::CaseFolder() {
+  path_ = (std::filesystem::temp_directory_path() / ("fuzz." + std::to_string(getpid()))).string();
+  std::filesystem::create_directories(path_);
+  for (const auto& file : std::filesystem::directory_iterator(VREL_FUZZ_TOWN)) {
+    Link(file.path().filename(), file.path().filename());
+  }
+}
+
+CaseFolder::~CaseFolder() {
+  std::error_code ignored;
+  std::filesystem::remove_all(path_, ignored);
+}
+
+void CaseFolder::Write(const std::string& extension, std::string_view text) const {
+  std::ofstream(path_ + "/Case" + extension, std::ios::binary | std::ios::trunc) << text;
+}
+
+void CaseFolder::UseFile(const std::string& extension, size_t choice) const {
+  Link(kTown[choice] + extension, "Case" + extension);
+}
+
+void CaseFolder::UseIndex(size_t choice) const { UseFile(".lox", choice); }
+
+void CaseFolder::Link(const std::string& from, const std::string& to) const {
+  std::filesystem::remove(path_ + "/" + to);
+  const std::string file = std::string(VREL_FUZZ_TOWN "/") + from;
+  if (std::filesystem::exists(file)) std::filesystem::create_symlink(file, path_ + "/" + to);
+}
+
+// ---- Changes of a text --------------------------------------------------------------------------
+
+size_t MutateWords(uint8_t* data, size_t size, size_t max_size, uint32_t seed,
+                   std::string_view separators, bool moves) {
+  std::minstd_rand random(seed);
+  const auto below = [&](size_t end) { return end > 0 ? random() / 7 % end : 0; };
+  if (below(moves ? 3 : 20) == 0 || size < 2) return LLVMFuzzerMutate(data, size, max_size);
+
+  const char letter = static_cast<char>(data[0]);
+  std::string text(reinterpret_cast<char*>(data) + 1, size - 1);
+  struct Word {
+    size_t start, length;
+  };
+  std::vector<Word> words;
+  for (size_t at = 0; at < text.size();) {
+    const size_t start = text.find_first_not_of(separators, at);
+    if (start == std::string::npos) break;
+    at = std::min(text.find_first_of(separators, start), text.size());
+    words.push_back({start, at - start});
+  }
+  if (words.empty()) return LLVMFuzzerMutate(data, size, max_size);
+
+  static const std::string kAwkward[] = {"",
+                                         "0",
+                                         "-1",
+                                         "1",
+                                         "2147483648",
+                                         "4294967295",
+                                         "99999999999999999999",
+                                         "1e308",
+                                         "nan",
+                                         "0x10",
+                                         ".",
+                                         "..",
+                                         "*",
+                                         std::string(300, 'A'),
+                                         "\xC3\x9F",
+                                         "\xE2\x80\xAF",
+                                         "\xF0\x9F\x8F\xA0",
+                                         "True",
+                                         "False"};
+  const Word word = words[below(words.size())];
+  switch (below(moves ? 5 : 3)) {
+    case 0:  // one word becomes another
+    {
+      const Word other = words[below(words.size())];
+      text.replace(word.start, word.length, text.substr(other.start, other.length));
+      break;
+    }
+    case 1:
+      text.replace(word.start, word.length, kAwkward[below(std::size(kAwkward))]);
+      break;
+    case 2: {  // changed by libFuzzer, which knows what the library compares with
+      std::string changed(word.length + 20, '\0');
+      std::memcpy(changed.data(), text.data() + word.start, word.length);
+      changed.resize(LLVMFuzzerMutate(reinterpret_cast<uint8_t*>(changed.data()), word.length,
+                                      changed.size()));
+      text.replace(word.start, word.length, changed);
+      break;
+    }
+    default: {  // some words go, or come again elsewhere
+      const size_t first = below(words.size());
+      const size_t last = std::min(words.size() - 1, first + below(12));
+      const size_t end = last + 1 < words.size() ? words[last + 1].start : text.size();
+      const std::string some = text.substr(words[first].start, end - words[first].start);
+      if (below(2) == 0) {
+        text.erase(words[first].start, some.size());
+      } else {
+        text.insert(word.start, some);
+      }
+    }
+  }
+  text.insert(text.begin(), letter);
+  text.resize(std::min(text.size(), max_size));
+  std::memcpy(data, text.data(), text.size());
+  return text.size();
+}
+
+}  // namespace Fuzz

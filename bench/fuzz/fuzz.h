@@ -1,0 +1,81 @@
+// What the harnesses share: locators to ask, a look at the time, and changes of a text that keep
+// its form.
+//
+// A harness is a program of libFuzzer: it gets one text after another and lets the library work on
+// it. The library may refuse a text or answer. It may not crash, hang or touch memory that is not
+// its own. Nor may it throw what only a mistake throws, such as std::out_of_range: callers would get
+// that as a failure, so fuzz.cpp ends the program where it is thrown.
+//
+// The first letter of each text is no part of it: it says which locator gets the rest, 'a' the
+// first.
+#ifndef BENCH_FUZZ_FUZZ_H_
+#define BENCH_FUZZ_FUZZ_H_
+
+#include <ctime>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "library.h"
+
+namespace Fuzz {
+
+using namespace Vrel;
+
+// The locators that bench/fuzz/run makes of the sample town, in the order of their letters.
+inline constexpr const char* kTown[] = {"Points", "Streets", "Nearest", "Postal",
+                                        "Places", "Classic", "Town"};
+inline constexpr size_t kTownSize = std::size(kTown);
+
+struct Input {
+  Input(const uint8_t* data, size_t size, size_t choices)
+      : choice(size > 0 ? (data[0] + choices - 'a' % choices) % choices : 0),
+        text(reinterpret_cast<const char*>(data) + (size > 0), size - (size > 0)) {}
+  // The text's lines, at least one.
+  std::vector<String> Lines() const;
+
+  size_t choice;
+  std::string_view text;
+};
+
+// Ends the program, which libFuzzer reports as a find, when the library worked longer than allowed.
+// Waiting for the processor does not count.
+class Watch {
+ public:
+  explicit Watch(double seconds) : end_(Now() + seconds) {}
+  void Check(const char* what) const;
+  void Check(const char* what, HRESULT hr) const;  // nor may the call have failed
+
+ private:
+  static double Now();
+  const double end_;
+};
+
+// Opens a locator and asks it for an address, for suggestions and for what is at a place. Whatever
+// it answers will do.
+void TryLocator(const std::string& folder, const char16_t* name);
+
+// A folder with the town's locators and room for one more, "Case", whose index is that of the
+// locator with this letter. It goes with the program.
+class CaseFolder {
+ public:
+  CaseFolder();
+  ~CaseFolder();
+  void Write(const std::string& extension, std::string_view text) const;
+  void UseIndex(size_t choice) const;
+  void UseFile(const std::string& extension, size_t choice) const;
+  const std::string& Path() const { return path_; }
+
+ private:
+  void Link(const std::string& from, const std::string& to) const;
+  std::string path_;
+};
+
+// Changes a text in place and returns its new length. Besides single bytes it changes, moves and
+// repeats whole words: the pieces between `separators`. Without `moves` words stay where they are.
+size_t MutateWords(uint8_t* data, size_t size, size_t max_size, uint32_t seed,
+                   std::string_view separators, bool moves = true);
+
+}  // namespace Fuzz
+
+#endif  // BENCH_FUZZ_FUZZ_H_

@@ -1,0 +1,76 @@
+// The text of a request: a whole address in one line, or the parts of one in several.
+#include "fuzz.h"
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+
+namespace Fuzz {
+
+namespace {
+
+struct Asked {
+  ComPtr<ILocator> locator;
+  StringArray fields;  // first the one for a whole address
+  double seconds;      // its "SearchTimeout", or those of all that a composite asks, and one more
+};
+
+Asked Open(size_t choice) {
+  Asked asked{Host::OpenLocator(std::string(VREL_FUZZ_TOWN "/") + kTown[choice]),
+              {},
+              choice + 1 < kTownSize ? 2.0 : 6.0};
+  ComPtr<IFields> fields;
+  Host::Must(asked.locator.As<IAddressInputs>()->GetAddressFields(fields.Out()), "No fields");
+  int32_t count = 0;
+  fields->GetCount(&count);
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    fields->GetField(i, field.Out());
+    field->GetName(name.Out());
+    asked.fields.push_back(name.Str());
+  }
+  const bool has_whole = static_cast<bool>(asked.locator.As<ISingleLineAddressInput>());
+  asked.fields.insert(asked.fields.begin(), has_whole ? u"Address" : asked.fields[0]);
+  return asked;
+}
+
+void Ask(const Input& input) {
+  static const std::vector<Asked> all = [] {
+    std::vector<Asked> opened;
+    for (size_t i = 0; i < kTownSize; ++i) opened.push_back(Open(i));
+    return opened;
+  }();
+  const Asked& asked = all[input.choice];
+  const std::vector<String> lines = input.Lines();
+  const ComPtr<IPropertySet> request = NewPropertySet();
+  for (size_t i = 0; i < lines.size() && i + 1 < asked.fields.size(); ++i) {
+    request->SetProperty(asked.fields[lines.size() > 1 ? i + 1 : 0].c_str(), Variant(lines[i]));
+  }
+  {
+    const Watch watch(asked.seconds);
+    ComPtr<IPropertySet> match;
+    watch.Check("GeocodeAddress",
+                asked.locator.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+  }
+  const Watch watch(asked.seconds);
+  ComPtr<IArray> candidates;
+  watch.Check("FindCandidates", asked.locator.As<IAddressCandidates>()->FindCandidates(
+                                    request.Get(), candidates.Out()));
+}
+
+}  // namespace
+
+}  // namespace Fuzz
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  Fuzz::Ask(Fuzz::Input(data, size, Fuzz::kTownSize));
+  return 0;
+}
+
+extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max_size,
+                                          unsigned seed) {
+  return Fuzz::MutateWords(data, size, max_size, seed, " ,\n");
+}
