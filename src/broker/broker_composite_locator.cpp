@@ -238,7 +238,8 @@ void BrokerCompositeLocator::ReadCategories() {
 
 HRESULT BrokerCompositeLocator::ConvertStoredPaths(bool relative, const String& folder) {
   return Guard([&] {
-    for (const char16_t* name : {u"BrokerDataFolder", u"CL.Localization"}) {
+    for (const char16_t* name :
+         {u"BrokerDataFolder", u"CL.Localization", u"CategoryPath", u"CountryPrioritiesPath"}) {
       StringArray paths;
       if (Failed(GetPropertyStrings(properties_.Get(), name, &paths)) || paths.empty()) continue;
       for (String& path : paths) {

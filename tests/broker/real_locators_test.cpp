@@ -182,6 +182,10 @@ TEST_P(RealBroker, IsMovedWithoutThem) {
   String data = data_.folder;
   ASSERT_TRUE(MakeRelativePath(&data, town_.folder / u""));
   set->SetProperty(u"BrokerDataFolder", Variant(data));
+  ASSERT_TRUE(WriteWholeFile(town_.folder / u"Kinds.xml",
+                             R"(<categories><category name="Address"/></categories>)"));
+  set->SetProperty(u"CategoryPath", Variant(u"Kinds.xml"));
+  set->SetProperty(u"Category.Address", Variant(u"Address"));
   set->SetProperty(u"UseRelativePaths", Variant(u"True"));
   Store();
   ASSERT_TRUE(CreateFolder(town_.folder / u"new"));

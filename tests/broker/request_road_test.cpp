@@ -73,6 +73,9 @@ TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
   // An empty answer does not wipe out a match.
   answers[u"Two"] = {};
   EXPECT_EQ(Ask(address), "One: Locality (Grid One Two )");
+  // Nor does it wipe out a match without a place, which is better than none.
+  answers[u"One"][0]->RemoveProperty(u"Shape");
+  EXPECT_EQ(Ask(address), "One: Locality (Grid One Two )");
   answers[u"Grid"] = {Found(u"LatLong")};
   EXPECT_EQ(Ask(address), "Grid: LatLong (Grid )");
   answers = {};
@@ -431,6 +434,8 @@ TEST_P(TiersTest, SettingsAreCheckedAndTheRecognitionDataLoadedOnce) {
       {u"CategoryPath", u"/no/such/file", E_FAIL},
       {u"BrokerDataFolder", u"/no/such/folder", E_FAIL},
   };
+  const auto log = MakeObject<HostLog>();
+  broker->SetLocatorLogger(log.Get());
   for (const auto& each : cases) {
     ComPtr<IPropertySet> bad;
     ASSERT_EQ(S_OK, CopyPropertySet(definition.Get(), bad.Out()));
@@ -439,6 +444,7 @@ TEST_P(TiersTest, SettingsAreCheckedAndTheRecognitionDataLoadedOnce) {
       EXPECT_EQ(each.status, broker->SetProperties(bad.Get())) << ToUtf8(each.key);
     }
   }
+  EXPECT_THAT(log->lines, testing::Contains(HasSubstr("'/no/such/folder' does not exist")));
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}};
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "One: PointAddress (Grid One )");

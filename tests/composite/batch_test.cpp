@@ -175,9 +175,12 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
                                                 fields.c_str(), nullptr, nullptr));
 
   const auto many = create(u"Many", 3000);
-  const FullDisk disk(std::filesystem::file_size(ToUtf8(file)) + 20000);
-  EXPECT_TRUE(Failed(composite->MatchTable(many.Get(), u"Road", nullptr, fresh.Get(),
-                                           fields.c_str(), copies.Get(), nullptr)));
+  {
+    const FullDisk disk(std::filesystem::file_size(ToUtf8(file)) + 20000);
+    EXPECT_TRUE(Failed(composite->MatchTable(many.Get(), u"Road", nullptr, fresh.Get(),
+                                             fields.c_str(), copies.Get(), nullptr)));
+  }
+  EXPECT_EQ(found(fresh), all) << "a table gets all answers or none";
 }
 
 // ---- Things that happen ------------------------------------------------------------------------

@@ -137,11 +137,15 @@ void RequestRoad::MatchInParallel() {
   Finish();
   times_[0] = watch_.Stop();
   Report();
-  // All that was found may be of types that are not allowed.
-  const bool has_result = kind_.result == RequestKind::kCandidates
-                              ? CountOf(result_.candidates.Get()) > 0
-                          : kind_.result == RequestKind::kFlag ? result_.flag != 0
-                                                               : has_match_;
+  // All that was found may be of types that are not allowed; a match may have no place.
+  bool has_result = has_match_, is_zero = true;
+  if (kind_.result == RequestKind::kCandidates) {
+    has_result = CountOf(result_.candidates.Get()) > 0;
+  } else if (kind_.result == RequestKind::kFlag) {
+    has_result = result_.flag != 0;
+  } else if (!has_match_ && Succeeded(IsZeroScoreResult(result_.match.Get(), &is_zero))) {
+    has_result = !is_zero;
+  }
   if (!has_result) MatchByGeoNames();
 }
 

@@ -71,7 +71,8 @@ ParticipantAnswer RequestRoad::Ask(const WL& participant, const ParticipantReque
   return answer;
 }
 
-// An answer that does not count never takes the place of one that does.
+// An answer that does not count, say a match without a place, never takes the place of one that
+// does, and no answer takes the place of any.
 bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
   bool counts = true;
   if (kind_.result == RequestKind::kFlag) {
@@ -85,7 +86,7 @@ bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
     ComPtr<IPropertySet> match;
     Check(broker_.ConvertMatch(participant, participant.*kind_.output, answer.match.Get(), &match,
                                &counts));
-    if (counts || !has_match_) result_.match = match;
+    if (counts || (match && !has_match_)) result_.match = match;
   }
   has_match_ |= counts;
   return counts;
