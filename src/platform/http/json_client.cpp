@@ -126,9 +126,11 @@ constexpr char16_t kUser[] = u"username", kPassword[] = u"password", kFormat[] =
 
 // Where secrets may go.
 bool IsSafe(const UrlParts& address) {
-  return address.scheme == u"https" ||
-         (address.scheme == u"http" && (address.host == u"localhost" || address.host == u"::1" ||
-                                        address.host.starts_with(u"127.")));
+  const String& host = address.host;
+  const bool is_here = host == u"localhost" || host == u"::1" ||
+                       (host.starts_with(u"127.") &&  // the number, not a name that begins so
+                        host.find_first_not_of(u"0123456789.") == host.npos);
+  return address.scheme == u"https" || (address.scheme == u"http" && is_here);
 }
 
 bool IsSameServer(const UrlParts& a, const UrlParts& b) {

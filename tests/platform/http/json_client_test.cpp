@@ -100,8 +100,13 @@ TEST(JsonClient, LogsInWhereItMay) {
   }
   EXPECT_EQ(asked, server.Requests().size());
   EXPECT_EQ(0u, other.ConnectionCount());
-  client.SetConnection(connection.Get());  // named from the beginning, but not secure
-  EXPECT_EQ(E_ACCESSDENIED, send());
+  // Named from the beginning, but not secure.
+  for (const char16_t* service : {u"http://192.0.2.1/token", u"http://127.example.invalid/token",
+                                  u"http://127.0.0.1.invalid/"}) {
+    set(u"TokenServiceUrl", service);
+    client.SetConnection(connection.Get());
+    EXPECT_EQ(E_ACCESSDENIED, send()) << ToUtf8(service);
+  }
 }
 
 }  // namespace
