@@ -5,6 +5,7 @@
 #include "interfaces/locators/locator.h"
 #include "interfaces/workspaces/manager/locator_attach.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
+#include "locators/batch/batch_locate_info.h"
 #include "module/values/field_names.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -16,7 +17,9 @@ namespace Vrel {
 void GeocodedFeatureClassExtension::ReadSettings(IPropertySet* properties) {
   if (!locator_ && !FindLocator()) return;
   columns_.clear();
-  for (const String& name : column_names_) columns_.push_back(RequireField(Table(), name));
+  for (const String& name : column_names_) {
+    columns_.push_back(name.empty() ? -1 : RequireField(Table(), name));
+  }
   if (!properties) throw StatusError{E_INVALIDARG};
   Variant names;
   if (Failed(properties->GetProperty(u"OriginalAddressFieldNames", names.Out())) ||
@@ -47,12 +50,7 @@ bool GeocodedFeatureClassExtension::FindLocator() {
 }
 
 void GeocodedFeatureClassExtension::LoadInputNames() {
-  const auto inputs = locator_.As<IAddressInputs>();
-  if (!inputs) throw StatusError{E_UNEXPECTED};
-  if (unmatch_only_ || !input_names_.empty()) return;
-  ComPtr<IFields> fields;
-  if (inputs->GetAddressFields(fields.Out()) != S_OK) throw StatusError{E_FAIL};
-  CollectFieldNames(fields.Get(), &input_names_);
+  if (!unmatch_only_ && input_names_.empty()) input_names_ = ReadInputNames(locator_.Get());
 }
 
 // ---- Edited addresses --------------------------------------------------------------------------
@@ -114,7 +112,9 @@ void GeocodedFeatureClassExtension::CopyAddress(IRow* address, IRow* feature,
     if (!name.empty() && Failed(address->GetValue(RequireField(fields.Get(), name), value.Out()))) {
       throw StatusError{E_FAIL};
     }
-    if (Failed(feature->SetValue(columns_[i], value))) throw StatusError{E_FAIL};
+    if (columns_[i] >= 0 && Failed(feature->SetValue(columns_[i], value))) {
+      throw StatusError{E_FAIL};
+    }
     if (request && !name.empty() && i < input_names_.size()) {
       Check(request->SetProperty(input_names_[i].c_str(), value));
     }

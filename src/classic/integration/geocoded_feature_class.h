@@ -50,10 +50,10 @@ class GeocodedFeatureClassExtension final
   void CopyAddress(IRow* address, IRow* feature, IPropertySet* request) const;
 
   ComPtr<IAddressGeocoding> locator_;
-  StringArray column_names_;  // of the feature class, for each part of an address
-  std::vector<int32_t> columns_;
-  StringArray address_fields_;  // of the address table, position by position
-  StringArray input_names_;     // of the locator; read when addresses are matched
+  StringArray column_names_;      // of the feature class, for each part of an address
+  std::vector<int32_t> columns_;  // -1 for a field of the locator that has none
+  StringArray address_fields_;    // of the address table, position by position
+  StringArray input_names_;       // of the locator; read when addresses are matched
   bool update_on_edit_ = true;
   bool unmatch_only_ = true;
 };

@@ -129,6 +129,25 @@ ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, IT
   return keys;
 }
 
+StringArray ReadInputNames(IUnknown* locator) {
+  const auto address = QueryFor<IAddressInputs>(locator);
+  if (!address) throw StatusError{E_NOINTERFACE};
+  ComPtr<IFields> fields;
+  StringArray names;
+  Check(address->GetAddressFields(fields.Out()));
+  CollectFieldNames(fields.Get(), &names);
+  if (const auto single_line = QueryFor<ISingleLineAddressInput>(locator)) {
+    ComPtr<IField> line;
+    BString name;
+    Check(single_line->GetSingleLineAddressField(line.Out()));
+    if (line) {
+      Check(line->GetName(name.Out()));
+      names.push_back(name.Str());
+    }
+  }
+  return names;
+}
+
 // ---- Before the first row ----------------------------------------------------------------------
 
 HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
@@ -248,21 +267,7 @@ void BatchLocateInfo::MapInput(IUnknown* locator) {
     if (copy.input < 0) ThrowMissing(u"input", copy.input_name);
   }
 
-  const auto address = QueryFor<IAddressInputs>(locator);
-  if (!address) throw StatusError{E_NOINTERFACE};
-  ComPtr<IFields> fields;
-  Check(address->GetAddressFields(fields.Out()));
-  input_names_.clear();
-  CollectFieldNames(fields.Get(), &input_names_);
-  if (const auto single_line = QueryFor<ISingleLineAddressInput>(locator)) {
-    ComPtr<IField> line;
-    BString name;
-    Check(single_line->GetSingleLineAddressField(line.Out()));
-    if (line) {
-      Check(line->GetName(name.Out()));
-      input_names_.push_back(name.Str());
-    }
-  }
+  input_names_ = ReadInputNames(locator);
   input_count_ = static_cast<int32_t>(std::min(address_names_.size(), input_names_.size()));
 }
 

@@ -48,6 +48,10 @@ inline constexpr HRESULT kBatchColumnMissing = static_cast<HRESULT>(0x80040202);
 ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, ITable* output,
                                     const char16_t* output_key);
 
+// The names under which a locator takes the columns of an address, in their order: those of its
+// fields, then that of the whole line, if it takes one. Throws a StatusError.
+StringArray ReadInputNames(IUnknown* locator);
+
 class BatchLocateInfo {
  public:
   BatchLocateInfo() = default;

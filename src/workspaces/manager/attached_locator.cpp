@@ -24,9 +24,10 @@ namespace Vrel {
 
 namespace {
 
+// An empty one, of a field without a column, keeps its place.
 String JoinColumns(const StringArray& columns) {
   String joined;
-  for (const String& column : columns) joined += (joined.empty() ? u"" : u", ") + column;
+  for (size_t i = 0; i < columns.size(); ++i) joined += (i > 0 ? u", " : u"") + columns[i];
   return joined;
 }
 

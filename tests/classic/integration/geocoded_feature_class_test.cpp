@@ -7,6 +7,7 @@
 #include "classic/engine/local_locator_lib.h"
 #include "classic/integration/related_tables.h"
 #include "classic_streets.h"
+#include "file_locators.h"
 #include "interfaces/workspaces/manager/locator_attach.h"
 #include "temp_folder.h"
 #include "workspaces/folder/locator_workspace.h"
@@ -21,7 +22,8 @@ namespace {
 // of its own.
 class GeocodedFeatureClassTest : public testing::Test {
  protected:
-  ComPtr<ITable> NewTable(const char16_t* name, bool is_matched) const {
+  ComPtr<ITable> NewTable(const char16_t* name, bool is_matched,
+                          const char16_t* reference = kMeters) const {
     const ComPtr<IFieldsEdit> fields = NewFields();
     fields->AddField(NewField(u"OBJECTID", kFieldIdentifier).Get());
     for (const char16_t* field : {u"Address", u"Zip", u"Remark"}) {
@@ -31,7 +33,7 @@ class GeocodedFeatureClassTest : public testing::Test {
       const ComPtr<IFieldEdit> shape = NewField(u"Shape", kFieldGeometry);
       const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
       ComPtr<ISpatialReference> meters;
-      MakeSpatialReference(kMeters, meters.Out());
+      MakeSpatialReference(reference, meters.Out());
       geometry->SetSpatialReference(meters.Get());
       shape->PutGeometryDefinition(geometry.Get());
       fields->AddField(shape.Get());
@@ -103,6 +105,26 @@ TEST_F(GeocodedFeatureClassTest, FollowsEditedAddresses) {
 
   EXPECT_EQ(S_OK, host_.Change(address, u"Address", u"150 Nowhere"));
   EXPECT_EQ("U 0", Place());
+}
+
+// The locator's four fields have no column of their own.
+TEST_F(GeocodedFeatureClassTest, FollowsAddressesOfOneColumn) {
+  FileLocators town;
+  town.AddStreets();
+  const ComPtr<ITable> features = NewTable(u"Found", true, kWgs84Text);
+  ASSERT_EQ(S_OK, town.workspace.As<ILocatorAttach>()->AttachLocator(
+                      town.Open().Get(), features.Get(), addresses_.Get(), u",,,,Address", nullptr,
+                      nullptr, u"Status,Score", nullptr));
+  RelatedTables<GeocodedFeature> host(features, addresses_);
+  const ComPtr<IPropertySet> settings = Settings(u"False");
+  settings->SetProperty(u"OriginalAddressFieldNames",
+                        StringArrayToSafeArray({u"", u"", u"", u"", u"Address"}));
+  ASSERT_EQ(S_OK, host.Extend<GeocodedFeatureClassExtension>(settings.Get()));
+  const ComPtr<IRow> address = host.Add({{u"Address", u"150 N Main St"}});
+  EXPECT_EQ("M", host.StoredText(u"Status"));
+  EXPECT_EQ("150 N Main St", host.StoredText(u"Address"));
+  EXPECT_EQ(S_OK, host.Change(address, u"Address", u"150 Nowhere"));
+  EXPECT_EQ("U", host.StoredText(u"Status"));
 }
 
 TEST_F(GeocodedFeatureClassTest, OnlyUnmatchesByDefault) {
