@@ -84,6 +84,23 @@ TEST_F(StoredComposite, FindsItsParticipantsAfterAMove) {
   EXPECT_EQ("M", Ask(u"other"));
 }
 
+TEST_F(StoredComposite, FindsThemFromACopyToo) {
+  ComPtr<ILocator> town;
+  ASSERT_EQ(S_OK, Open(u"town")->GetLocator(u"Town", town.Out()));
+  CreateFolder(town_.folder / u"other/deep");
+  ASSERT_EQ(S_OK, Open(u"other/deep")->AddLocator(u"Town", town.Get(), nullptr, nullptr, nullptr));
+  EXPECT_EQ("M", Ask(u"other/deep"));
+  // The original, and who has it open, keep their own ways.
+  ASSERT_EQ(S_OK, Open(u"town")->SaveLocator(town.Get()));
+  EXPECT_EQ("M", Ask(u"town"));
+  for (const char16_t* file : {u"town/Town.loc", u"other/deep/Town.loc"}) {
+    std::string text;
+    ReadWholeFile(town_.folder / file, &text);
+    EXPECT_THAT(text, testing::HasSubstr("UseRelativePaths = True"));
+    EXPECT_THAT(text, testing::HasSubstr("..\\"));
+  }
+}
+
 TEST_F(StoredComposite, APackageNeedsNothingOfTheOriginal) {
   ComPtr<IEnumBSTR> packaged;
   CreateFolder(town_.folder / u"package");

@@ -6,6 +6,7 @@
 // entry is there takes back what was made.
 #include "engine/definition/progress_indicator.h"
 #include "interfaces/build/index_builder.h"
+#include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_build_options.h"
@@ -30,6 +31,7 @@
 #include "storage/locator/locator_storage.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/entries/reference_data.h"
+#include "workspaces/entries/stored_paths.h"
 #include "workspaces/entries/undo_steps.h"
 
 namespace Vrel {
@@ -72,6 +74,18 @@ String FolderOf(IPropertySet* properties) {
   String folder;
   GetPropertyAsString(properties, u"DefaultPath", &folder);
   return folder;
+}
+
+// Whether the new entry will lie in another folder than the locator does.
+bool LeavesItsFolder(IUnknown* locator, const LocInfoBase& entry) {
+  const String folder = FolderOf(PropertiesOf(locator).Get());
+  const ComPtr<IPropertySet> place = NewPropertySet();
+  entry.AddWorkspaceProperties(place.Get(), /*with_safe_name=*/false);
+  return !folder.empty() && folder != FolderOf(place.Get());
+}
+
+void UseRelativePaths(IUnknown* locator) {
+  Check(QueryFor<IGeocodingProperties>(locator)->SetUseRelativePaths(VARIANT_TRUE));
 }
 
 // A style lies elsewhere: only now is there a folder to which its paths can be relative.
@@ -161,8 +175,17 @@ ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   CheckCanModify();
   addition.is_made = IsMadeLocator(addition.object);
 
+  const Entry entry = NewEntry();
+  entry->SetType(addition.type);
   const bool is_locator = addition.type != LocInfoBase::kStyle;
   if (is_locator) ApplyReferenceDataDefinitions(addition.object);
+  // What the locator names by the way from its folder, the copy has to find from another one.
+  bool uses_relative_paths = false;
+  UndoSteps keep_original;
+  if (is_locator && addition.is_made && LeavesItsFolder(addition.object, *entry)) {
+    uses_relative_paths = MakeStoredPathsAbsolute(addition.object);
+    if (uses_relative_paths) keep_original.Add([&] { UseRelativePaths(addition.object); });
+  }
   ComPtr<IPropertySet> properties = PropertiesOf(addition.object);
   if (addition.is_made) {
     ComPtr<IPropertySet> copy;
@@ -175,8 +198,6 @@ ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   }
   if (is_locator) Check(SetConfigKeyword(properties.Get(), addition.keyword.c_str()));
 
-  const Entry entry = NewEntry();
-  entry->SetType(addition.type);
   entry->SetFromLocator(addition.object);
   entry->SetOwner(GetOwnerName());
   entry->SetName(bare_name);
@@ -205,6 +226,12 @@ ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   ComPtr<ILocator> stored = GetEntry(addition.type, name)->Open().As<ILocator>();
   if (is_locator && !addition.is_made) {
     Guard([&] { UpdateMetadata(name, ReadMetadata(name), stored.Get(), true); });
+  }
+  if (uses_relative_paths) {
+    Guard([&] {  // with absolute ones the copy works as well
+      UseRelativePaths(stored.Get());
+      return SaveLocator(stored.Get());
+    });
   }
   if (addition.with_suggestions) {
     BuildSuggestionsFor(stored.Get(), entry.get(), properties.Get(), addition.tracker);

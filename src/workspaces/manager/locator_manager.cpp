@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
@@ -30,7 +29,6 @@
 #include "workspaces/manager/default_locators.h"
 #include "workspaces/manager/locator_packaging.h"
 #include "workspaces/manager/self_contained_composite.h"
-#include "workspaces/manager/stored_paths.h"
 #include "workspaces/names/portal_services.h"
 #include "workspaces/names/unique_locator_name.h"
 
@@ -136,23 +134,13 @@ HRESULT LocatorManager::CopyLocator(ILocatorName* name, ILocatorWorkspace* targe
       Check(names->SplitName(old_name.c_str(), owner.Out(), bare_name.Out()));
       new_name = bare_name.Str();
     }
-    bool uses_relative_paths = false;
     if (IsSameLocatorWorkspace(source.Get(), target)) {
       new_name += u" " + ModuleMessage(kCopyMessage);
-    } else {
-      uses_relative_paths = MakeStoredPathsAbsolute(locator.Get());
     }
     std::replace(new_name.begin(), new_name.end(), u'.', u'_');
     new_name = MakeUniqueLocatorName(new_name, target);
     ComPtr<ILocator> copy;
     Check(target->AddLocator(new_name.c_str(), locator.Get(), keyword, tracker, copy.Out()));
-    // With absolute paths the copy works as well.
-    if (uses_relative_paths) {
-      Guard([&] {
-        Check(copy.As<IGeocodingProperties>()->SetUseRelativePaths(VARIANT_TRUE));
-        Check(target->SaveLocator(copy.Get()));
-      });
-    }
     const bool is_needed = SharesOlderIndex(old_name, copy.Get());
     locator.Reset();
     copy.Reset();

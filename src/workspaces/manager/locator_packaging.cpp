@@ -24,10 +24,10 @@
 #include "platform/data/names.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/files.h"
+#include "workspaces/entries/stored_paths.h"
 #include "workspaces/entries/undo_steps.h"
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/multiprocess_progress_indicator.h"
-#include "workspaces/manager/stored_paths.h"
 
 namespace Vrel {
 
@@ -260,13 +260,14 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& f
   const auto progress = MakeObject<MultiprocessProgressIndicator>(progressor, std::move(sizes));
 
   // What stays in place is found from the new folder, too. The copies are named relative to it.
-  const bool uses_relative_paths = MakeStoredPathsAbsolute(QueryFor<ILocator>(composite).Get());
+  const bool uses_relative_paths = MakeStoredPathsAbsolute(composite);
   const auto stored = QueryFor<ILocatorImpl>(composite);
   if (!stored) throw StatusError{E_NOINTERFACE};
   ComPtr<IPropertySet> properties;
   Check(stored->GetProperties(properties.Out()));
   Check(SetPropertyBoolText(properties.Get(), u"UseRelativePaths",
                             depth == 0 || uses_relative_paths));
+  Check(properties->SetProperty(u"DefaultPath", Variant(JoinPath(folder, u""))));
   StringArray copies;
   for (size_t i = 0; i < participants.size(); ++i) {
     const Participant& each = participants[i];

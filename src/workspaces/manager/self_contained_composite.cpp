@@ -17,8 +17,8 @@
 #include "platform/data/class_extensions.h"
 #include "platform/data/names.h"
 #include "platform/system/files.h"
+#include "workspaces/entries/stored_paths.h"
 #include "workspaces/entries/undo_steps.h"
-#include "workspaces/manager/stored_paths.h"
 #include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {

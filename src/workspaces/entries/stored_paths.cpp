@@ -1,4 +1,4 @@
-#include "workspaces/manager/stored_paths.h"
+#include "workspaces/entries/stored_paths.h"
 
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/composite_locator.h"
@@ -25,7 +25,7 @@ bool MakeIndexPathAbsolute(IPropertySet* properties) {
 
 }  // namespace
 
-bool MakeStoredPathsAbsolute(ILocator* locator) {
+bool MakeStoredPathsAbsolute(IUnknown* locator) {
   const auto settings = QueryFor<IGeocodingProperties>(locator);
   const auto stored = QueryFor<ILocatorImpl>(locator);
   ComPtr<IPropertySet> properties;
