@@ -17,17 +17,6 @@ HRESULT HandOutNumber(uint64_t number, int32_t* out) {
 
 }  // namespace
 
-HRESULT CMatchesCollection::FillFromMatcher(CLocatorMatcherI* matcher, const char16_t* text,
-                                            const char16_t* separators) {
-  if (!matcher) return E_INVALIDARG;
-  LocatorRatingList matches;
-  RatingDetailList tokens;
-  const HRESULT hr = matcher->RateWords(text, separators, &matches, &tokens);
-  if (Failed(hr)) return hr;
-  Assign(std::move(matches), std::move(tokens));
-  return S_OK;
-}
-
 HRESULT CMatchesCollection::GetMatchCount(int32_t* out) {
   return HandOutNumber(matches_.size(), out);
 }

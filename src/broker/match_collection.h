@@ -2,7 +2,7 @@
 // what each word of it contributes.
 //
 //   auto matches = MakeObject<CMatchesCollection>();
-//   HRESULT hr = matches->FillFromMatcher(matcher, text.c_str(), u" ,");
+//   matches->Assign(std::move(ratings), std::move(details));    // as a CLocatorMatcherI gave them
 //   return matches.CopyTo(out);                                 // IMatchesCollection** out
 #ifndef BROKER_MATCH_COLLECTION_H_
 #define BROKER_MATCH_COLLECTION_H_
@@ -19,8 +19,6 @@ class CMatchesCollection final : public ComObject<IMatchesCollection, ITokensInf
     matches_ = std::move(matches);
     tokens_ = std::move(tokens);
   }
-  HRESULT FillFromMatcher(CLocatorMatcherI* matcher, const char16_t* text,
-                          const char16_t* separators);
 
   HRESULT GetMatchCount(int32_t* out) override;
   HRESULT GetMatchName(int32_t match, BSTR* out) override;

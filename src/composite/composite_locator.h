@@ -191,7 +191,6 @@ class CompositeLocator
   virtual HRESULT OnParticipantsRead(const ParticipantList&) { return S_OK; }
   // One address. Within a batch the settings were handed over at its start.
   virtual HRESULT MatchAddress(IPropertySet* address, bool hand_settings, IPropertySet** match);
-  virtual bool AcceptsRequest(const WL&, IPropertySet*) { return true; }
   // For a reverse request. `skip_location_test` is false before the call.
   virtual HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
                                      bool* skip_location_test);
@@ -322,8 +321,6 @@ class CompositeLocator
   static HRESULT ReportError(HRESULT code, std::u16string_view participant,
                              std::u16string_view locator_name);
 
-  // Share of its index that each participant may keep in memory during a batch.
-  double GetMemoryLimitRatio();
   HRESULT ApplyRuntimeMemoryLimit();
 
   CAllowedAddressTypesCollection allowed_types_;

@@ -27,10 +27,6 @@ bool GetIndexSize(const WL& participant, ComPtr<ILocatorMemMgr>* memory, int32_t
   return *memory && Succeeded((*memory)->GetIndexSizeKB(kilobytes));
 }
 
-double RatioOf(int32_t limit, int32_t total) {
-  return total < 1 ? 1.0 : static_cast<double>(limit) / total;
-}
-
 }  // namespace
 
 HRESULT CompositeLocator::GetIndexSizeKB(int32_t* out) {
@@ -49,7 +45,7 @@ HRESULT CompositeLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
   constexpr double kLeast = 10240;
   int32_t total = 0;
   GetIndexSizeKB(&total);
-  const double ratio = RatioOf(kilobytes, total);
+  const double ratio = total < 1 ? 1.0 : static_cast<double>(kilobytes) / total;
   for (const auto& participant : setup_.participants) {
     ComPtr<ILocatorMemMgr> memory;
     int32_t size;
@@ -62,12 +58,6 @@ HRESULT CompositeLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
 
 HRESULT CompositeLocator::ApplyRuntimeMemoryLimit() {
   return SetMaxIndexCacheMemoryKB(ToKilobytes(GetRuntimeMemoryLimit(properties_.Get())));
-}
-
-double CompositeLocator::GetMemoryLimitRatio() {
-  int32_t total = 0;
-  GetIndexSizeKB(&total);
-  return RatioOf(ToKilobytes(GetRuntimeMemoryLimit(properties_.Get())), total);
 }
 
 // ---- Sharing -----------------------------------------------------------------------------------

@@ -3,10 +3,12 @@
 #include <gmock/gmock.h>
 
 #include "broker/broker_composite_locator.h"
+#include "broker/service/address_recognizer.h"
 #include "broker/service/other_process.h"
 #include "broker/service/ranking_server.h"
 #include "broker/service/request_rater.h"
 #include "file_locators.h"
+#include "interfaces/locators/address_estimate_info.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
 #include "module/values/paths.h"
@@ -175,6 +177,14 @@ TEST_P(RealBroker, FindsTheLocatorThatKnowsTheAddressWithWhateverDataThereAre) {
                    {u"N MAIN ST", u"ELM STREET", u"OAK AVE"}, {u"ST", u"STREET", u"AVE"},
                    {u"01101", u"02458"});
   ExpectAnswers();
+
+  ComPtr<IAddressEstimateInfo> estimate;
+  int32_t kind = 0;
+  const auto request = NewRequest({{u"Line", u"120 N Main St"}});
+  const auto broker = town_.OpenAs<ILocatorMatcher>(u"Town");
+  ASSERT_EQ(S_OK, broker->EstimateAddress(request.Get(), estimate.Out()));
+  ASSERT_EQ(S_OK, estimate->GetKind(&kind));
+  EXPECT_TRUE(kind & kIsStreet);
 }
 
 // What it names by the way from its folder: its locators and its own data.

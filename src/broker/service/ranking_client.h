@@ -34,7 +34,6 @@ class RankingClient {
   // E_FAIL when no process serves in time. The names of the tables are those of the properties,
   // which get the defaults of missing ones. Nothing happens while the same tables are open.
   HRESULT Connect(IPropertySet* properties);
-  bool IsConnected() const { return objects_ != nullptr; }
 
   enum Outcome {
     kAnswered,

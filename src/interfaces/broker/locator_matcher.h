@@ -42,9 +42,10 @@ struct ILocatorMatcher : IUnknown {
   virtual HRESULT RateLocators(IPropertySet* request, IMatchesCollection** out) = 0;
   virtual HRESULT RateLocatorsByWords(IPropertySet* request, IMatchesCollection** out) = 0;
   virtual HRESULT GetLocatorNames(IStringList* names) = 0;  // fills the caller's list
-  // RateLocators, asked of a separate broker process as another kind of request.
-  virtual HRESULT RateLocators2(IPropertySet* request, IMatchesCollection** out) = 0;
+  virtual HRESULT RateLocators2(IPropertySet* request, IMatchesCollection** out) = 0;  // the same
+  // The same; a separate broker process also tells what each word contributed.
   virtual HRESULT RateLocators3(IPropertySet* request, IMatchesCollection** out) = 0;
+  // What the text of the request looks like. Always by the broker's own data.
   virtual HRESULT EstimateAddress(IPropertySet* request, IAddressEstimateInfo** out) = 0;
 };
 
