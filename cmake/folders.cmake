@@ -168,7 +168,7 @@ function(vrel_benchmarks)
       set(uses vrel_engine ${GEOS_C})
     elseif(name MATCHES "^styles_")
       set(uses vrel_styles)
-    elseif(name MATCHES "^(geocode|suggestions)$")  # hosts like the one in host/
+    elseif(name MATCHES "^(geocode|soak|suggestions)$")  # hosts like the one in host/
       target_sources(bench_${name} PRIVATE host/library.cpp host/csv_file.cpp)
       target_include_directories(bench_${name} PRIVATE host)
       target_compile_definitions(bench_${name} PRIVATE

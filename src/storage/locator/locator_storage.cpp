@@ -64,7 +64,7 @@ String StorageName(ILocatorWorkspace* workspace, std::u16string_view locator) {
   if (!names) throw StatusError{E_NOINTERFACE};
   BString name;
   Check(names->GetIndexTableName(String(locator).c_str(), name.Out()));
-  return name.Str();
+  return IndexReplacement::Resolve(name.Str());
 }
 
 ComPtr<ILocatorWorkspace> OpenLocatorWorkspace(ILocatorWorkspaceName* name) {
@@ -110,7 +110,7 @@ String FindStorage(ILocatorWorkspaceName* name, IPropertySet* properties,
     GetPropertyAsString(properties, u"DefaultPath", &folder);
     if (!folder.empty()) {
       CheckName(locator);
-      return JoinPath(folder, locator + u".lox");
+      return IndexReplacement::Resolve(JoinPath(folder, locator + u".lox"));
     }
   }
   return StorageName(workspace ? workspace : OpenLocatorWorkspace(name).Get(), locator);
@@ -157,6 +157,37 @@ void OpenTable(IWorkspace* database, const String& name, IDataset** out) {
 }
 
 }  // namespace
+
+// ---- Replacing in several steps ----------------------------------------------------------------
+
+namespace {
+
+// A pointer, since an object would keep the library loaded until the thread ends.
+constinit thread_local const IndexReplacement* replacement_of_thread = nullptr;
+
+String NameBeside(const String& path) {
+  GUID unique;
+  CoCreateGuid(&unique);
+  return JoinPath(FileSystemPath(path).GetPath(/*keep_separator=*/true),
+                  Format(u"save-%08x.lox", unique.data1));
+}
+
+}  // namespace
+
+IndexReplacement::IndexReplacement(const String& path) : path_(path), scratch_(NameBeside(path)) {
+  replacement_of_thread = this;
+}
+IndexReplacement::~IndexReplacement() {
+  replacement_of_thread = nullptr;
+  DeleteFile(scratch_);
+}
+
+bool IndexReplacement::Finish() { return MoveFile(scratch_, path_, /*replace=*/true); }
+
+String IndexReplacement::Resolve(String path) {
+  const IndexReplacement* const active = replacement_of_thread;
+  return active && path == active->path_ ? active->scratch_ : path;
+}
 
 // ---- Opening -----------------------------------------------------------------------------------
 

@@ -37,6 +37,28 @@ enum StorageMode : int32_t {
   kUpdateStorage = 3,  // reads and writes an existing one
 };
 
+// Changes the index of a locator in a folder in several steps, but for everybody else all at once:
+// while it lives, this thread finds a new file in place of the old one. One at a time.
+//
+//   IndexReplacement next(path);              // of the ".lox"
+//   BuildIndex(locator);
+//   AddSuggestions(locator);
+//   if (!next.Finish()) return HResultFromSystemError(LastError());
+class IndexReplacement {
+ public:
+  explicit IndexReplacement(const String& path);
+  ~IndexReplacement();
+  IndexReplacement(const IndexReplacement&) = delete;
+  IndexReplacement& operator=(const IndexReplacement&) = delete;
+
+  bool Finish();
+  // Where this thread finds the index that belongs at the path.
+  static String Resolve(String path);
+
+ private:
+  const String path_, scratch_;
+};
+
 // Bytes of a new storage's segments: "StorageSegmentSizeKB", at most 1 MiB; 256 KiB when it is not
 // set or no size.
 int32_t GetStorageSegmentSize(IPropertySet* properties);

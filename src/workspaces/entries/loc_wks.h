@@ -24,6 +24,7 @@
 
 namespace Vrel {
 
+class IndexReplacement;
 class UndoSteps;
 struct IWorkspace;
 
@@ -95,6 +96,8 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // Keeps the index of a locator as it is now. What comes back puts it in its place again and lets it
   // go when it is destroyed; none when the store cannot do that.
   virtual std::function<void()> KeepIndex(const LocInfoBase&) { return {}; }
+  // Begins a change of the index in several steps; none when the store cannot do that.
+  virtual std::unique_ptr<IndexReplacement> ReplaceIndex(const LocInfoBase&);
   // Renames the entry and its metadata, or leaves both as they are. The locator has renamed its
   // index itself.
   virtual void RenameEntry(LocInfoBase* entry, const String& new_name) = 0;
@@ -149,6 +152,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   void StoreDefinition(const Addition& addition);
   // For a change in two steps: a failure brings back the index and what is stored of the locator.
   void KeepAsItIs(LocInfoBase* entry, UndoSteps* undo);
+  static void KeepEntry(LocInfoBase* entry, UndoSteps* undo);
   void BuildSuggestionsFor(ILocator* locator, LocInfoBase* entry, IPropertySet* properties,
                            ITrackCancel* tracker);
 

@@ -319,11 +319,13 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
     UndoSteps undo;
     ApplyReferenceDataDefinitions(locator.Get());
     ComPtr<IPropertySet> properties = PropertiesOf(locator.Get());
+    std::unique_ptr<IndexReplacement> next;
     bool with_suggestions = false;
     GetPropertyBool(properties.Get(), u"UseSuggestions", &with_suggestions);
     if (with_suggestions) {
-      // The new index has none until the second step. When that fails, all is as it was.
-      KeepAsItIs(entry.get(), &undo);
+      // The new index has none until the second step. Until then nobody sees it.
+      next = ReplaceIndex(*entry);
+      if (next) KeepEntry(entry.get(), &undo);
       Check(properties->RemoveProperty(u"UseSuggestions"));
       Check(stored->SetProperties(properties.Get()));
     }
@@ -331,6 +333,7 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
     if (ComPtr<ILocatorEvents> events = stored.As<ILocatorEvents>()) {
       Check(events->OnCreate(ILocatorEvents::kRebuild, 0, nullptr, tracker));
     }
+    if (with_suggestions) Check(SetPropertyBoolText(properties.Get(), u"UseSuggestions", true));
     entry->SetProperties(properties.Get());
     entry->Save();
     const String stored_name = BuildQualifiedLocatorName(*entry);
@@ -338,20 +341,27 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
     if (with_suggestions) {
       BuildSuggestionsFor(locator.Get(), entry.get(), properties.Get(), tracker);
     }
+    if (next && !next->Finish()) throw StatusError{HResultFromSystemError(LastError())};
     undo.Keep();
   });
 }
 
+std::unique_ptr<IndexReplacement> LocWks::ReplaceIndex(const LocInfoBase&) { return nullptr; }
+
 void LocWks::KeepAsItIs(LocInfoBase* entry, UndoSteps* undo) {
   auto restore_index = KeepIndex(*entry);
   if (!restore_index) return;
+  KeepEntry(entry, undo);
+  undo->Add(std::move(restore_index));
+}
+
+void LocWks::KeepEntry(LocInfoBase* entry, UndoSteps* undo) {
   const ComPtr<IPropertySet> stored = NewPropertySet();
   entry->GetProperties(stored.Get());
   undo->Add([=] {
     entry->SetProperties(stored.Get());
     entry->Save();
   });
-  undo->Add(std::move(restore_index));
 }
 
 // ---- Suggestions -------------------------------------------------------------------------------

@@ -10,6 +10,7 @@
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
+#include "storage/locator/locator_storage.h"
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/folder/file_loc_info.h"
 #include "workspaces/folder/legacy_index_file.h"
@@ -224,6 +225,10 @@ std::function<void()> LocatorWorkspace::KeepIndex(const LocInfoBase& entry) {
   const auto index = std::make_shared<KeptFile>();
   if (!index->Keep(FindFiles(BuildQualifiedLocatorName(entry)) + u".lox")) return {};
   return [=] { index->Restore(); };
+}
+
+std::unique_ptr<IndexReplacement> LocatorWorkspace::ReplaceIndex(const LocInfoBase& entry) {
+  return std::make_unique<IndexReplacement>(FindFiles(BuildQualifiedLocatorName(entry)) + u".lox");
 }
 
 // The entry goes last: as long as it is there, nobody else gets its name.

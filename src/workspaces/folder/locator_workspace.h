@@ -49,6 +49,7 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   // either folder.
   bool Exists(const String& qualified_name, const LocInfoBase* renamed) override;
   std::function<void()> KeepIndex(const LocInfoBase& entry) override;
+  std::unique_ptr<IndexReplacement> ReplaceIndex(const LocInfoBase& entry) override;
   void RenameEntry(LocInfoBase* entry, const String& new_name) override;
   void DeleteDependents(const String& qualified_name) override;
   String GetOwnerName() override;

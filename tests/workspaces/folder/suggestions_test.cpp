@@ -333,8 +333,14 @@ TEST(Suggestions, AreRebuiltTogetherWithTheIndex) {
   std::vector<FolderEntry> before, after;
   ASSERT_TRUE(ListFolder(town.folder / u"", u"*", &before));
   for (const int patience : {0, questions / 2, questions - 1}) {
+    // If the process were killed here, the next rebuild would still know of them.
+    const auto look = [&] {
+      std::string entry;
+      EXPECT_TRUE(ReadWholeFile(town.folder / u"Streets.loc", &entry));
+      EXPECT_THAT(entry, testing::HasSubstr("UseSuggestions = True")) << patience;
+    };
     EXPECT_EQ(E_ABORT,
-              town.workspace->RebuildLocator(u"Streets", MakeObject<StopAt>(patience).Get()));
+              town.workspace->RebuildLocator(u"Streets", MakeObject<StopAt>(patience, look).Get()));
     EXPECT_EQ(WordsOf(Index(town), SuggestionFiles::kAddresses), old) << patience;
     EXPECT_EQ(town.Match(u"2 Oak St"), u"-") << patience;
     ASSERT_TRUE(ListFolder(town.folder / u"", u"*", &after));
