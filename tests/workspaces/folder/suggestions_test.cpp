@@ -330,14 +330,18 @@ TEST(Suggestions, AreRebuiltTogetherWithTheIndex) {
   ASSERT_EQ(S_OK, town.workspace->RebuildLocator(u"Trial", count.Get()));
   ASSERT_EQ(S_OK, town.workspace->DeleteLocator(u"Trial"));
   const int questions = kPatient - count->left;
+  std::string index;
+  ASSERT_TRUE(ReadWholeFile(town.folder / u"Streets.lox", &index));
   std::vector<FolderEntry> before, after;
   ASSERT_TRUE(ListFolder(town.folder / u"", u"*", &before));
   for (const int patience : {0, questions / 2, questions - 1}) {
-    // If the process were killed here, the next rebuild would still know of them.
+    // What others find, also when the process is killed here.
     const auto look = [&] {
-      std::string entry;
+      std::string entry, index_now;
       EXPECT_TRUE(ReadWholeFile(town.folder / u"Streets.loc", &entry));
       EXPECT_THAT(entry, testing::HasSubstr("UseSuggestions = True")) << patience;
+      EXPECT_TRUE(ReadWholeFile(town.folder / u"Streets.lox", &index_now));
+      EXPECT_TRUE(index_now == index) << patience;
     };
     EXPECT_EQ(E_ABORT,
               town.workspace->RebuildLocator(u"Streets", MakeObject<StopAt>(patience, look).Get()));
