@@ -333,7 +333,7 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
     if (ComPtr<ILocatorEvents> events = stored.As<ILocatorEvents>()) {
       Check(events->OnCreate(ILocatorEvents::kRebuild, 0, nullptr, tracker));
     }
-    if (with_suggestions) Check(SetPropertyBoolText(properties.Get(), u"UseSuggestions", true));
+    if (next) Check(SetPropertyBoolText(properties.Get(), u"UseSuggestions", true));
     entry->SetProperties(properties.Get());
     entry->Save();
     const String stored_name = BuildQualifiedLocatorName(*entry);
