@@ -150,7 +150,7 @@ void Create(const std::string& path, const std::string& style_name, const std::s
           ? folder->AddLocatorWithSuggestions(name.c_str(), style.Get(), nullptr, work.Tracker(),
                                               stored.Out())
           : folder->AddLocator(name.c_str(), style.Get(), nullptr, work.Tracker(), stored.Out());
-  if (Failed(hr)) {
+  if (Failed(hr) && hr != kLocatorExists) {  // then it is somebody else's
     // Without its suggestions it may be there.
     ComPtr<IErrorInfo> reason;
     GetErrorInfo(reason.Out());

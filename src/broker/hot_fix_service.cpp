@@ -7,6 +7,7 @@
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
 #include "interfaces/index/search/match_result.h"
+#include "module/diag/locator_log.h"
 #include "module/values/char_set.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
@@ -171,7 +172,11 @@ HRESULT HotFixService::ReadSettings(IPropertySet* properties) {
 
 void HotFixService::Load() {
   std::shared_ptr<const HotFixList> list;
-  Guard([&] { list = std::make_shared<HotFixList>(service_, name_field_); });
+  const HRESULT hr = Guard([&] { list = std::make_shared<HotFixList>(service_, name_field_); });
+  if (Failed(hr)) {
+    LocatorLog("The ready answers cannot be read (0x%08X): those from before stay.\n", hr);
+    SetErrorInfo(nullptr);
+  }
   const HmAutoLock guard(lock_);
   if (list) list_ = std::move(list);
   loaded_ = Clock::now();

@@ -4,6 +4,8 @@
 
 #include "broker/broker_test.h"
 #include "http_server.h"
+#include "module/diag/locator_log.h"
+#include "module/diag/recording_logger.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/store_fixture.h"
 #include "workspaces/names/server_locator_workspace.h"
@@ -129,7 +131,15 @@ TEST_F(HotFixes, AnswerBeforeAllParticipants) {
 }
 
 TEST_F(HotFixes, AreReadAgainAndKeptWhileTheyCannotBe) {
+  const auto logger = MakeObject<RecordingLogger>();
+  PushLocatorLogger(logger.Get());
   Open();  // there is no file yet
+  PopLocatorLogger();
+  EXPECT_EQ(std::ranges::count_if(logger->Take(),
+                                  [](const auto& message) {
+                                    return message.text.find(u"ready answers") != String::npos;
+                                  }),
+            1);
   EXPECT_EQ(Ask(u"Elm"), "Grid: Grid");
   Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"fixed")}});
   EXPECT_EQ(Ask(u"Elm"), "(none): fixed");

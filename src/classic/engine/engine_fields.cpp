@@ -252,7 +252,7 @@ EngineValue ValueOf(const EngineSettings& settings, const EngineMatch& match,
       if (!match.point || Failed(match.point->GetXY(&x, &y))) return {};
       return output.kind == EngineOutput::kX ? x : y;
     case EngineOutput::kReferenceId:
-      return static_cast<int32_t>(match.id);
+      return static_cast<double>(match.id);  // none in a column without room for it
     case EngineOutput::kPercentAlong:
       return match.percent ? EngineValue(*match.percent) : EngineValue();
     case EngineOutput::kPart: {

@@ -136,8 +136,8 @@ void ReferenceTable::ReadRows(const String& where, const OnRow& row) const {
   ReferenceRow next;
   for (;;) {
     const HRESULT hr = cursor->NextRow(source.Out());
-    CheckData(hr);
     if (hr == E_PENDING) continue;
+    CheckData(hr);
     if (hr != S_OK) return;
     Fill(source.Get(), &next);
     if (!row(next)) return;

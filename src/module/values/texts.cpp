@@ -4,15 +4,6 @@
 
 namespace Vrel {
 
-String Join(const StringArray& texts, std::u16string_view between) {
-  String joined;
-  for (size_t i = 0; i < texts.size(); ++i) {
-    if (i > 0) joined += between;
-    joined += texts[i];
-  }
-  return joined;
-}
-
 void SplitTokens(std::u16string_view text, std::u16string_view separators, bool drop_separators,
                  std::vector<std::u16string_view>* tokens) {
   tokens->clear();

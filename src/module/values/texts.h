@@ -16,9 +16,6 @@ namespace Vrel {
 void SplitTokens(std::u16string_view text, std::u16string_view separators, bool drop_separators,
                  std::vector<std::u16string_view>* tokens);
 
-// {u"a", u"b"} and u", " give "a, b".
-String Join(const StringArray& texts, std::u16string_view between);
-
 // Cuts a stored text at every ";" outside parentheses. Blanks around the parts go, parentheses
 // stay. Gives the number of parts; 0 when there are more than `parts` has room for, when a ")"
 // closes nothing and, unless `may_stay_open`, when a "(" is not closed.
@@ -32,6 +29,7 @@ bool SplitKeyValue(std::u16string_view item, std::u16string_view* key, std::u16s
 // The text without its first and last unit when these are the two given ones.
 std::u16string_view TakeOff(std::u16string_view text, char16_t first, char16_t last);
 
+// {u"a", u"b"} and u", " give "a, b".
 String Join(std::span<const String> texts, std::u16string_view between);
 
 // A name that tables and fields may have: "1st Street" gives "x1st_Street".

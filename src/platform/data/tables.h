@@ -166,8 +166,8 @@ struct ISQLPrivilege : IUnknown {
 
 // ---- The tables of a workspace -----------------------------------------------------------------
 
-// A face of every workspace.
-// The answer for a table that is not there, unlike one that cannot be read.
+// The answer of the next interface, a face of every workspace, for a table that is not there, unlike
+// one that cannot be read.
 inline constexpr HRESULT kTableNotFound = static_cast<HRESULT>(0x80070002);
 
 struct ITableStore : IUnknown {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "classic/engine/engine_client.h"
+#include "classic/engine/engine_fields.h"
 
 namespace Vrel {
 namespace {
@@ -39,6 +40,19 @@ TEST(LocatingTest, FindsAddresses) {
     }
     EXPECT_EQ(found, text) << address;
   }
+}
+
+// Its digits would be those of another street.
+TEST(LocatingTest, AnIdentifierThatIsTooLongHasNoValue) {
+  EngineMatch match;
+  match.status = u'M';
+  match.id = (int64_t{1} << 32) + 7;
+  EngineOutput output;
+  output.kind = EngineOutput::kReferenceId;
+  int32_t number = 0;
+  const EngineValue value = ValueOf(EngineSettings(LE_Properties()), match, output);
+  EXPECT_EQ(1, WriteValue(value, {LE_Type::kInt32, 0}, &number));
+  EXPECT_EQ(0, number);
 }
 
 TEST(LocatingTest, FollowsItsProperties) {
