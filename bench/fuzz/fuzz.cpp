@@ -60,6 +60,51 @@ std::vector<String> Input::Lines() const {
   return lines;
 }
 
+namespace {
+
+ISpatialReference* Wgs84() {
+  static const ComPtr<ISpatialReference> wgs84 = [] {
+    ComPtr<ISpatialReference> made;
+    Host::Must(MakeSpatialReference(kWgs84Text, made.Out()), "There is no WGS 84");
+    return made;
+  }();
+  return wgs84.Get();
+}
+
+ComPtr<IPoint> MakePoint(double x, double y) {
+  const auto point = CreateObject<IPoint>(kPointClass);
+  point->SetSpatialReference(Wgs84());
+  point->SetXY(x, y);
+  return point;
+}
+
+}  // namespace
+
+void TakeProperties(std::vector<String>* lines, size_t first, IPropertySet* request) {
+  for (size_t i = lines->size(); i-- > first;) {
+    const String& line = (*lines)[i];
+    const size_t sign = line.find(u'=');
+    if (sign == String::npos) continue;
+    const String name = line.substr(0, sign), value = line.substr(sign + 1);
+    double numbers[4] = {};
+    std::u16string_view rest = value;
+    for (double& number : numbers) number = ToNumber<double>(rest, &rest);
+    if (name == u"location") {
+      request->SetProperty(u"location", Variant(MakePoint(numbers[0], numbers[1])));
+    } else if (name == u"searchExtent") {
+      const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
+      box->SetSpatialReference(Wgs84());
+      box->SetBounds(numbers[0], numbers[1], numbers[2], numbers[3]);
+      request->SetProperty(u"searchExtent", Variant(box));
+    } else if (name == u"distance" || name == u"maxSuggestions") {
+      request->SetProperty(name.c_str(), Variant(numbers[0]));
+    } else {
+      request->SetProperty(name.c_str(), Variant(value));
+    }
+    lines->erase(lines->begin() + static_cast<ptrdiff_t>(i));
+  }
+}
+
 double Watch::Now() {
   timespec now;
   clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &now);
@@ -123,14 +168,7 @@ void TryLocator(const std::string& folder, const char16_t* name) {
     watch.Check("Suggest");
   }
   if (const auto reverse = locator.As<IReverseGeocoding>()) {
-    static const ComPtr<IPoint> place = [] {
-      ComPtr<ISpatialReference> wgs84;
-      Host::Must(MakeSpatialReference(kWgs84Text, wgs84.Out()), "There is no WGS 84");
-      const auto point = CreateObject<IPoint>(kPointClass);
-      point->SetSpatialReference(wgs84.Get());
-      point->SetXY(-69.2046, 43.2034);
-      return point;
-    }();
+    static const ComPtr<IPoint> place = MakePoint(-69.2046, 43.2034);
     ComPtr<IPropertySet> address;
     reverse->ReverseGeocode(place.Get(), VARIANT_FALSE, address.Out());
     watch.Check("ReverseGeocode");
@@ -145,6 +183,9 @@ CaseFolder::CaseFolder() {
   for (const auto& file : std::filesystem::directory_iterator(VREL_FUZZ_TOWN)) {
     Link(file.path().filename(), file.path().filename());
   }
+  std::filesystem::create_directory(path_ + "/Locators");
+  std::filesystem::create_symlink(VREL_FUZZ_STYLES "/shared", path_ + "/Locators/shared");
+  setenv("VREL_HOME", path_.c_str(), 1);
 }
 
 CaseFolder::~CaseFolder() {
@@ -152,8 +193,8 @@ CaseFolder::~CaseFolder() {
   std::filesystem::remove_all(path_, ignored);
 }
 
-void CaseFolder::Write(const std::string& extension, std::string_view text) const {
-  std::ofstream(path_ + "/Case" + extension, std::ios::binary | std::ios::trunc) << text;
+void CaseFolder::Write(const std::string& file, std::string_view text) const {
+  std::ofstream(path_ + "/" + file, std::ios::binary | std::ios::trunc) << text;
 }
 
 void CaseFolder::UseFile(const std::string& extension, size_t choice) const {
@@ -244,6 +285,56 @@ size_t MutateWords(uint8_t* data, size_t size, size_t max_size, uint32_t seed,
   text.resize(std::min(text.size(), max_size));
   std::memcpy(data, text.data(), text.size());
   return text.size();
+}
+
+namespace {
+
+// The end of the element that starts there, npos for what is none.
+size_t EndOfElement(const std::string& text, size_t start) {
+  const size_t end = text.find('>', start);
+  const std::string name = text.substr(start, text.find_first_of(" />\n", start) - start);
+  if (end == std::string::npos || name.size() < 2 || name[1] == '!' || name[1] == '?') {
+    return std::string::npos;
+  }
+  if (text[end - 1] == '/') return end + 1;
+  const std::string close = "</" + name.substr(1) + ">";
+  size_t depth = 1;
+  for (size_t at = end; (at = text.find('<', at + 1)) != std::string::npos;) {
+    if (text.compare(at, close.size(), close) == 0) {
+      if (--depth == 0) return at + close.size();
+    } else if (text.compare(at, name.size(), name) == 0 &&
+               std::strchr(" >\n", text[at + name.size()]) && text[text.find('>', at) - 1] != '/') {
+      ++depth;
+    }
+  }
+  return std::string::npos;
+}
+
+// One element goes, or comes again before or in place of another.
+size_t MutateElements(uint8_t* data, size_t size, size_t max_size, uint32_t seed) {
+  std::string text(reinterpret_cast<char*>(data), size);
+  std::minstd_rand random(seed);
+  std::string element;
+  for (int i = 0; i < 2; ++i) {
+    const size_t start = text.find('<', random() / 7 % (size + 1));
+    const size_t end = start == std::string::npos ? start : EndOfElement(text, start);
+    if (end == std::string::npos) return size;
+    if (i == 1 || random() / 7 % 3 == 0) {
+      text.replace(start, random() / 7 % 2 ? end - start : 0, element);
+      break;
+    }
+    element = text.substr(start, end - start);
+  }
+  if (text.size() > max_size) return size;
+  std::memcpy(data, text.data(), text.size());
+  return text.size();
+}
+
+}  // namespace
+
+size_t MutateDefinition(uint8_t* data, size_t size, size_t max_size, uint32_t seed) {
+  if (seed % 2 == 0) return MutateElements(data, size, max_size, seed);
+  return MutateWords(data, size, max_size, seed, "\n<>\"= /", /*moves=*/false);
 }
 
 }  // namespace Fuzz

@@ -38,6 +38,10 @@ struct Input {
   std::string_view text;
 };
 
+// Takes the lines from `first` on that say "name=value", and sets these properties of a request:
+// "location=-69.2 43.2", "searchExtent=-69.3 43.1 -69.1 43.3", "distance=500", "category=Address".
+void TakeProperties(std::vector<String>* lines, size_t first, IPropertySet* request);
+
 // Ends the program, which libFuzzer reports as a find, when the library worked longer than allowed.
 // Waiting for the processor does not count.
 class Watch {
@@ -56,12 +60,12 @@ class Watch {
 void TryLocator(const std::string& folder, const char16_t* name);
 
 // A folder with the town's locators and room for one more, "Case", whose index is that of the
-// locator with this letter. It goes with the program.
+// locator with this letter. Its "Locators" are the installed styles. It goes with the program.
 class CaseFolder {
  public:
   CaseFolder();
   ~CaseFolder();
-  void Write(const std::string& extension, std::string_view text) const;
+  void Write(const std::string& file, std::string_view text) const;
   void UseIndex(size_t choice) const;
   void UseFile(const std::string& extension, size_t choice) const;
   const std::string& Path() const { return path_; }
@@ -75,6 +79,8 @@ class CaseFolder {
 // repeats whole words: the pieces between `separators`. Without `moves` words stay where they are.
 size_t MutateWords(uint8_t* data, size_t size, size_t max_size, uint32_t seed,
                    std::string_view separators, bool moves = true);
+// The same for XML: whole elements, and the names and values in them.
+size_t MutateDefinition(uint8_t* data, size_t size, size_t max_size, uint32_t seed);
 
 }  // namespace Fuzz
 

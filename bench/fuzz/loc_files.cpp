@@ -6,7 +6,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const Fuzz::Input input(data, size, Fuzz::kTownSize);
   folder.UseFile(".loc.xml", input.choice);
   folder.UseIndex(input.choice);
-  folder.Write(".loc", input.text);
+  folder.Write("Case.loc", input.text);
   Fuzz::TryLocator(folder.Path(), u"Case");
   return 0;
 }

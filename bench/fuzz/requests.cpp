@@ -1,4 +1,5 @@
 // The text of a request: a whole address in one line, or the parts of one in several.
+// Further lines may say where to look and for what.
 #include "fuzz.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
@@ -44,8 +45,9 @@ void Ask(const Input& input) {
     return opened;
   }();
   const Asked& asked = all[input.choice];
-  const std::vector<String> lines = input.Lines();
+  std::vector<String> lines = input.Lines();
   const ComPtr<IPropertySet> request = NewPropertySet();
+  TakeProperties(&lines, 1, request.Get());
   for (size_t i = 0; i < lines.size() && i + 1 < asked.fields.size(); ++i) {
     request->SetProperty(asked.fields[lines.size() > 1 ? i + 1 : 0].c_str(), Variant(lines[i]));
   }

@@ -1,5 +1,5 @@
 // What a user types, in one line; or an address and, in the next line, the key of a suggestion. A key
-// with "=" is one in the clear.
+// that starts with "SourceName=" is one in the clear. Other lines with "=" say where to look.
 #include <cstdlib>
 #include <fstream>
 
@@ -37,15 +37,16 @@ void Suggest(const Input& input) {
   const double seconds = input.choice + 1 < kTownSize ? kSeconds : kTownSeconds;
   const auto completer = ComPtr<ILocator>(locator).As<ICompleter>();
   if (!completer) return;
-  const std::vector<String> lines = input.Lines();
+  std::vector<String> lines = input.Lines();
+  const ComPtr<IPropertySet> typed = NewPropertySet();
+  if (!lines.back().starts_with(u"SourceName=")) TakeProperties(&lines, 1, typed.Get());
   if (lines.size() > 1) {
     const String& key = lines[1];
-    const bool is_clear = key.find('=') != String::npos;
+    const bool is_clear = key.find(u'=') != String::npos;
     return Find(locator, Variant(lines[0]), Variant(is_clear ? EncodeKeyText64(key) : key),
                 seconds);
   }
 
-  const ComPtr<IPropertySet> typed = NewPropertySet();
   typed->SetProperty(u"text", Variant(lines[0]));
   ComPtr<IArray> rows;
   const Watch watch(seconds);
