@@ -1,5 +1,7 @@
 #include "classic/integration/geocoded_feature_class.h"
 
+#include <algorithm>
+
 #include "classic/engine/unmatched_value.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/locator.h"
@@ -95,7 +97,10 @@ void GeocodedFeatureClassExtension::FillRow(IRow* address, IRow* feature) {
   const ComPtr<IFields> fields = FieldsOf(feature);
   for (const String& name : names) {
     const int32_t column = FindField(fields.Get(), name.c_str());
-    if (column < 0) continue;
+    // A column that holds the address keeps it, whatever the locator calls its own fields.
+    if (column < 0 || std::find(columns_.begin(), columns_.end(), column) != columns_.end()) {
+      continue;
+    }
     Variant value = match ? Variant::Null() : UnmatchedValue(name);
     if (match) match->GetProperty(name.c_str(), value.Out());
     Check(feature->SetValue(column, value));

@@ -26,7 +26,7 @@ class GeocodedFeatureClassTest : public testing::Test {
                           const char16_t* reference = kMeters) const {
     const ComPtr<IFieldsEdit> fields = NewFields();
     fields->AddField(NewField(u"OBJECTID", kFieldIdentifier).Get());
-    for (const char16_t* field : {u"Address", u"Zip", u"Remark"}) {
+    for (const char16_t* field : {u"Address", u"Zip", u"Remark", u"Match_addr"}) {
       fields->AddField(NewField(field, kFieldText, 80).Get());
     }
     if (is_matched) {
@@ -125,6 +125,27 @@ TEST_F(GeocodedFeatureClassTest, FollowsAddressesOfOneColumn) {
   EXPECT_EQ("150 N Main St", host.StoredText(u"Address"));
   EXPECT_EQ(S_OK, host.Change(address, u"Address", u"150 Nowhere"));
   EXPECT_EQ("U", host.StoredText(u"Status"));
+}
+
+// Nor does an answer replace the address in a column that is named like one of its fields.
+TEST_F(GeocodedFeatureClassTest, KeepsAddressesAsTheyWereWritten) {
+  FileLocators town;
+  town.AddStreets();
+  const ComPtr<ITable> features = NewTable(u"Found", true, kWgs84Text);
+  ASSERT_EQ(S_OK, town.workspace.As<ILocatorAttach>()->AttachLocator(
+                      town.Open().Get(), features.Get(), addresses_.Get(), u",,,,Match_addr",
+                      nullptr, nullptr, u"Status,Score", nullptr));
+  RelatedTables<GeocodedFeature> host(features, addresses_);
+  const ComPtr<IPropertySet> settings = Settings(u"False");
+  settings->SetProperty(u"OriginalAddressFieldNames",
+                        StringArrayToSafeArray({u"", u"", u"", u"", u"Address"}));
+  ASSERT_EQ(S_OK, host.Extend<GeocodedFeatureClassExtension>(settings.Get()));
+  const ComPtr<IRow> address = host.Add({{u"Address", u"150 n. main st"}});
+  EXPECT_EQ("M", host.StoredText(u"Status"));
+  EXPECT_EQ("150 n. main st", host.StoredText(u"Match_addr"));
+  EXPECT_EQ(S_OK, host.Change(address, u"Address", u"150 Nowhere"));
+  EXPECT_EQ("U", host.StoredText(u"Status"));
+  EXPECT_EQ("150 Nowhere", host.StoredText(u"Match_addr"));
 }
 
 TEST_F(GeocodedFeatureClassTest, OnlyUnmatchesByDefault) {
