@@ -66,14 +66,12 @@ TEST_F(AddressLocatorStyleTest, TakesTablesApart) {
   const ComPtr<IWorkspace> workspace = Open();
   const auto make = [&](const char16_t* name, std::initializer_list<FieldRow> columns) {
     ComPtr<ITable> table;
-    EXPECT_EQ(S_OK, workspace.As<ITableStore>()->CreateTable(name, MakeFields(columns).Get(),
-                                                             nullptr, nullptr, nullptr,
-                                                             table.Out()));
+    EXPECT_EQ(S_OK, workspace.As<ITableStore>()->CreateTable(
+                        name, MakeFields(columns).Get(), nullptr, nullptr, nullptr, table.Out()));
     return table;
   };
   const auto input = make(
-      u"Input",
-      {{u"ID", kFieldIdentifier}, {u"Number", kFieldInt32}, {u"Road", kFieldText, 40}});
+      u"Input", {{u"ID", kFieldIdentifier}, {u"Number", kFieldInt32}, {u"Road", kFieldText, 40}});
   const auto output = make(u"Output", {{u"ID", kFieldIdentifier},
                                        {u"StreetName", kFieldText, 40},
                                        {u"House", kFieldText, 40},
