@@ -185,12 +185,15 @@ double MeasureMemory(const ShippedBroker& files, const std::vector<KnownAddress>
     PeakMemory::Reset();
     tables.Match(broker);
     const double peak = PeakMemory::Get();
-    _exit(write(ends[1], &peak, sizeof(peak)) == sizeof(peak) ? 0 : 1);
+    const bool failed = testing::UnitTest::GetInstance()->ad_hoc_test_result().Failed();
+    _exit(write(ends[1], &peak, sizeof(peak)) == sizeof(peak) && !failed ? 0 : 1);
   }
   close(ends[1]);
   double peak = 0;
   EXPECT_EQ(read(ends[0], &peak, sizeof(peak)), sizeof(peak));
-  waitpid(child, nullptr, 0);
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
   close(ends[0]);
   return peak;
 }

@@ -195,7 +195,11 @@ int Main(int count, char** arguments) {
     _exit(status);
   }
   int result = 0;
-  for (int status = 0; wait(&status) > 0;) result = result || status != 0 ? 2 : 0;
+  for (int status = 0; wait(&status) > 0;) {
+    if (status == 0) continue;
+    result = 2;
+    ++shared->failed;  // nobody waits for a client that has crashed
+  }
   if (result != 0) return result;
   std::ofstream file(arguments[3]);
   file << Client::Header(queries.at(0)) << '\n';

@@ -12,6 +12,7 @@
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
+#include "progress.h"
 
 namespace Host {
 
@@ -140,8 +141,10 @@ void Load(const std::string& csv, const std::string& path) {
   Must(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()), sentence);
   ComPtr<IRowBuffer> row;
   Must(table->NewRowBuffer(row.Out()), sentence);
+  const Work work;  // Ctrl-C leaves no table behind
   int64_t count = 0;
   for (; file.NextRow(); ++count) {
+    if (count % 1000 == 0 && work.IsCancelled()) throw Trouble("Cancelled: no table was made");
     for (size_t i = 0; i < places.size(); ++i) {
       if (places[i] < 0) continue;
       const std::string& text = file.row()[i];

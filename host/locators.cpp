@@ -1,4 +1,5 @@
 // Styles, and locators made of them.
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <map>
@@ -169,6 +170,10 @@ namespace {
 class TextList {
  public:
   void Add(std::u16string_view text) { texts_.emplace_back(text); }
+  bool Has(std::u16string_view text) const {
+    return std::any_of(texts_.begin(), texts_.end(),
+                       [&](const String& each) { return CompareNoCase(each, text) == 0; });
+  }
   Variant Get() const {
     SAFEARRAY* array = SafeArrayCreateVector(VT_BSTR, static_cast<uint32_t>(texts_.size()));
     for (uint32_t i = 0; i < texts_.size(); ++i) SafeArrayPutElement(array, i, Variant(texts_[i]));
@@ -193,8 +198,12 @@ class CompositeDefinition {
     Must(inputs->GetAddressFields(fields.Out()), "The locator " + path + " cannot be opened");
     if (!inputs_) TakeInputs(locator.Get(), inputs.Get(), fields.Get());
 
-    const String name = ToWide(at.name), key = u"CL." + name;
-    names_.Add(name);
+    // Locators of two folders may have one name, but each has a key of its own.
+    const String name = ToWide(at.name);
+    String own = name;
+    for (int i = 2; names_.Has(own); ++i) own = name + Format(u"%d", i);
+    const String key = u"CL." + own;
+    names_.Add(own);
     const std::string place =
         std::filesystem::absolute(at.folder).lexically_normal().lexically_relative(
             std::filesystem::absolute(folder_).lexically_normal());

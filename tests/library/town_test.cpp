@@ -79,6 +79,20 @@ std::string TextOf(IPropertySet* set, const char16_t* name) {
   return set->GetProperty(name, value.Out()) == S_OK ? ToUtf8(ToText(value)) : "(none)";
 }
 
+TEST_F(Town, JoinsLocatorsOfOneNameFromTwoFolders) {
+  const HostOutput made =
+      Run("create " + Path("other/streets") + " 'World - Places' " + Path("town.gpkg/Places"));
+  ASSERT_EQ(made.status, 0) << made.text;
+  ASSERT_EQ(
+      Run("combine " + Path("loc/Both") + " " + Path("loc/Streets") + " " + Path("other/streets"))
+          .status,
+      0);
+  for (const char* asked : {"150 Harbor Rd, Larkhaven, ME", "Port Lark, ME"}) {
+    const HostOutput found = Run("find " + Path("loc/Both") + " '" + asked + "'");
+    EXPECT_EQ(found.status, 0) << asked << "\n" << found.text;
+  }
+}
+
 TEST_F(Town, UnderstandsWhatPeopleWrite) {
   const LoadedLibrary library(VREL_LIBRARY);
   ComPtr<ILocatorManager> manager;
