@@ -314,6 +314,18 @@ TEST_F(Town, CompletesWhatIsTyped) {
            {"port lark me", "Port Lark, Maine, US\n"}}) {
     EXPECT_EQ(Run("suggest " + places + " '" + typed + "'").text, rows) << typed;
   }
+  // A name that several countries are called by leads to the one that people mean.
+  std::ofstream(Path("far.csv")) << "name,admin1_code,admin1_name,country,population,lon,lat\n"
+                                    "Hanbyeol,26,Bada,KR,3000,129.04,35.1\n"
+                                    "Aleifua,11,Tuala,WS,3000,-171.76,-13.83\n";
+  const std::string far = Path("suggest/Far");
+  ASSERT_EQ(Run("load " + Path("far.csv") + " " + Path("town.gpkg/Far")).status, 0);
+  ASSERT_EQ(
+      Run("create " + far + " 'World - Places' " + Path("town.gpkg/Far") + " --suggestions").status,
+      0);
+  for (const char* typed : {"hanbyeol korea", "aleifua samoa"}) {
+    EXPECT_EQ(Run("suggest " + far + " '" + typed + "'").status, 0) << typed;
+  }
   const std::string codes = Path("suggest/Postal");
   ASSERT_EQ(Run("create " + codes + " 'United States and Canada - Postal Codes' " +
                 Path("town.gpkg/Postal") + " --suggestions")
