@@ -1,10 +1,11 @@
 // Asks a locator all queries of a file, as a program does that has loaded the library, and writes
 // the answers for score.py: one client for each process, each with a locator of its own.
 //
-//   bench_geocode LOCATOR QUERIES.csv RESULTS.csv [--clients N] [--extent METERS]
+//   bench_geocode LOCATOR QUERIES.csv RESULTS.csv [--clients N] [--extent METERS] [--places]
 //
 // What is asked depends on the columns: a text, a place, or the parts of a text. Every query is
-// asked twice, and the second round is timed.
+// asked twice, and the second round is timed. Answers that are no house and no street count with
+// --places only.
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -52,8 +53,8 @@ std::string Quoted(std::string text) {
 
 class Client {
  public:
-  Client(const std::string& locator, double extent)
-      : locator_(OpenLocator(locator)), extent_(extent) {
+  Client(const std::string& locator, double extent, bool places)
+      : locator_(OpenLocator(locator)), extent_(extent), places_(places) {
     if (const auto speed = locator_.As<ILocatorPerformancePropertiesImpl>()) {
       speed->SetUseMultithreading(VARIANT_FALSE);
     }
@@ -82,8 +83,8 @@ class Client {
          "\"" + query.at("query") + "\" cannot be asked");
     const std::string status = TextOf(match.Get(), u"Status");
     const std::string type = TextOf(match.Get(), u"Addr_type");
-    // Neither a house nor a street.
-    if ((status != "M" && status != "T") || type == "Postal" || type == "Locality") return "";
+    if (status != "M" && status != "T") return "";
+    if (!places_ && (type == "Postal" || type == "Locality")) return "";
     Variant shape;
     double x = 0, y = 0;
     match->GetProperty(u"Shape", shape.Out());
@@ -135,6 +136,7 @@ class Client {
 
   const ComPtr<ILocator> locator_;
   const double extent_;  // in meters to each side of the true place, 0 for none
+  const bool places_;    // towns and postal codes are answers, too
   ComPtr<ISpatialReference> wgs84_;
 };
 
@@ -144,10 +146,10 @@ struct Shared {
   std::atomic<int64_t> first, last;  // nanoseconds
 };
 
-void Run(const std::string& locator, const std::string& results, double extent,
+void Run(const std::string& locator, const std::string& results, double extent, bool places,
          const std::vector<Query>& queries, int client, int clients, Shared* shared) {
   LoadLibrary("");
-  Client own(locator, extent);
+  Client own(locator, extent, places);
   for (size_t i = client; i < queries.size(); i += clients) own.Ask(queries[i]);
   ++shared->ready;
   while (shared->ready < clients && !shared->failed) usleep(1000);
@@ -173,9 +175,13 @@ int Main(int count, char** arguments) {
   if (count < 4) throw Trouble("LOCATOR QUERIES.csv RESULTS.csv are needed");
   int clients = 1;
   double extent = 0;
-  for (int i = 4; i + 1 < count; i += 2) {
-    if (std::strcmp(arguments[i], "--clients") == 0) clients = std::atoi(arguments[i + 1]);
-    if (std::strcmp(arguments[i], "--extent") == 0) extent = std::atof(arguments[i + 1]);
+  bool places = false;
+  for (int i = 4; i < count; ++i) {
+    const std::string option = arguments[i];
+    if (option == "--places") places = true;
+    if (i + 1 == count) break;
+    if (option == "--clients") clients = std::atoi(arguments[i + 1]);
+    if (option == "--extent") extent = std::atof(arguments[i + 1]);
   }
   const std::vector<Query> queries = ReadQueries(arguments[2]);
   void* memory =
@@ -185,7 +191,7 @@ int Main(int count, char** arguments) {
     if (fork() != 0) continue;
     int status = 0;
     try {
-      Run(arguments[1], arguments[3], extent, queries, client, clients, shared);
+      Run(arguments[1], arguments[3], extent, places, queries, client, clients, shared);
     } catch (const std::exception& error) {
       std::fprintf(stderr, "%s.\n", error.what());
       ++shared->failed;

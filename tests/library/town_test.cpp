@@ -135,6 +135,25 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 1/2 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St Apt 4, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St #4, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12-A Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12½ Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"901-12 Elm St, Larkhaven", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, 2nd Floor, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St Bldg C Apt #4 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, P.O. Box 7, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           // What else people write into an address, and other orders.
+           {"Town Hall, 12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"Unit 4 - 12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, West End, Larkhaven, ME", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, Larkhaven, Lark County, ME",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, Gull Village, ME 04998", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"Larkhaven, ME, 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"Elm St 12, 04998 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St (Larkhaven), U.S.A.", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           // A highway by its number.
+           {"1010 ME-9, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
+           {"1010 Highway 9, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
            // Postal codes: longer ones, wrong ones, alone, Canadian ones.
            {"120 Elm St, Larkhaven ME 04998-1234",
             "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
@@ -148,6 +167,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Maple Ave and W Water St", "M StreetInt Maple Ave & W Water St, Larkhaven, ME 04998"},
            {"Maple Ave at 2nd St", "M StreetInt Maple Ave & 2nd St, Larkhaven, ME 04998"},
            {"120 Elm St at 2nd St, Larkhaven", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
+           {"Corner of Elm/1st, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            // One typing error, the first letter too; names in one word or two.
            {"120 Ochard Ln, Larkhaven", "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
            {"120 Qrchard Ln, Larkhaven", "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
