@@ -638,7 +638,7 @@ int Run(const std::string& folder, double minutes, int processes, int threads, i
   int unfinished = 0;
   for (const std::string& name : ListFiles(folder + "/locators")) {
     if (files.contains(name)) continue;
-    if (kills > 0 && name.starts_with("save-")) {
+    if (kills > 0 && name.starts_with("vrel-")) {
       ++unfinished;
     } else {
       ReportFault(name + " was left behind");

@@ -214,13 +214,10 @@ void CustomStepsBuild::RunLocatorQueues() {
 
 void CustomStepsBuild::Merge() {
   // Beside the old index, so that files can be moved, under a name that nothing has.
-  struct Scratch {
-    const String path;
-    ~Scratch() { DeleteFolderTree(path); }
-  } scratch{JoinPath(folder_, FileSystemPath(CTempFolderPath().Text()).GetName())};
-  if (!CreateFolder(scratch.path)) throw StatusError{HResultFromSystemError(LastError())};
-  SuggestionsMerge(scratch.path, locators_, words_, log_.Get()).Run(true, [] {});
-  TakeOver(scratch.path);
+  CTempFolderPath scratch(folder_);
+  if (!scratch.Create()) throw StatusError{HResultFromSystemError(LastError())};
+  SuggestionsMerge(scratch.Text(), locators_, words_, log_.Get()).Run(true, [] {});
+  TakeOver(scratch.Text());
 }
 
 void CustomStepsBuild::TakeOver(const String& folder) {

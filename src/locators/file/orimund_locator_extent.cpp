@@ -214,7 +214,8 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     if (found != kLocatorNotFound) return found;
 
     const ComPtr<IGeometry> selection = ToIndexCoordinates(area);
-    const CTempFolderPath scratch;
+    CTempFolderPath scratch;
+    if (!scratch.Create()) return HResultFromSystemError(LastError());
     const HRESULT hr =
         ReplaceLocatorStorage(target_name.Get(), properties_.Get(), [&](LE::IFileStorage* extract) {
           ComPtr<LE::IFileStorageOpener> opener;

@@ -5,24 +5,25 @@
 #include "platform/com/com_object.h"
 #include "platform/core/installation.h"
 #include "platform/core/path.h"
-#include "platform/system/files.h"
 
 namespace Vrel {
 
 namespace fs = std::filesystem;
 
-CTempFolderPath::CTempFolderPath() {
-  GUID id;
-  if (Failed(CoCreateGuid(&id))) return;
-  path_ = VrelOSDir::GetTempPathW();
-  for (size_t i = 0; i < sizeof(id); ++i) {
-    path_ += Format(u"%02x", reinterpret_cast<const uint8_t*>(&id)[i]);
-  }
-}
+CTempFolderPath::CTempFolderPath() : CTempFolderPath(VrelOSDir::GetTempPathW()) {}
+CTempFolderPath::CTempFolderPath(std::u16string_view parent)
+    : parent_(parent), path_(ScratchHold::NewPath(parent)) {}
 
 CTempFolderPath::~CTempFolderPath() { DeleteFolderTree(path_); }
 
-bool CTempFolderPath::Create() { return CreateFolder(path_, FolderAccess::kOwner); }
+bool CTempFolderPath::Create() {
+  ScratchHold::ForEachLeftover(parent_, DeleteFolderTree);
+  do {
+    if (!CreateFolder(path_, FolderAccess::kOwner)) return false;
+    if (hold_.Take(path_)) return true;
+  } while (LastError() == kErrorSharing);
+  return false;
+}
 
 namespace {
 

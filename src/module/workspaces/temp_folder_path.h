@@ -1,5 +1,5 @@
 // A working folder below the system's temporary folder, gone with everything in it when the object
-// is.
+// is. That of a killed process goes when the next one is made.
 //
 //   CTempFolderPath folder;
 //   if (!folder.Create()) return E_FAIL;
@@ -8,12 +8,15 @@
 #define MODULE_WORKSPACES_TEMP_FOLDER_PATH_H_
 
 #include "platform/core/text.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
 class CTempFolderPath {
  public:
-  CTempFolderPath();  // only a path that nobody else gets: it ends in 32 hexadecimal digits
+  // Only a path that nobody else gets: it ends in 32 hexadecimal digits.
+  CTempFolderPath();
+  explicit CTempFolderPath(std::u16string_view parent);  // below another folder
   ~CTempFolderPath();
   CTempFolderPath(const CTempFolderPath&) = delete;
   CTempFolderPath& operator=(const CTempFolderPath&) = delete;
@@ -24,7 +27,8 @@ class CTempFolderPath {
   const char16_t* c_str() const { return path_.c_str(); }
 
  private:
-  String path_;
+  String parent_, path_;
+  ScratchHold hold_;
 };
 
 // Deletes a folder with all that is in it, as far as it can. Links in it are removed, never

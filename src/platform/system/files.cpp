@@ -2,8 +2,10 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -134,6 +136,15 @@ bool GetFileIdentity(std::u16string_view path, String* out) {
   return true;
 }
 
+namespace {
+
+bool IsSameFile(std::u16string_view a, std::u16string_view b) {
+  String first, second;
+  return GetFileIdentity(a, &first) && GetFileIdentity(b, &second) && first == second;
+}
+
+}  // namespace
+
 bool FileExists(std::u16string_view path) {
   struct stat status;
   return Status(path, &status) && (!S_ISDIR(status.st_mode) || Fail(kErrorNotFound));
@@ -168,6 +179,7 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
   if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) {
     return true;
   }
+  if (errno == EEXIST && IsSameFile(from, to)) return true;
   if (errno != EINVAL) return Done(-1);
   // A file system that cannot refuse by itself: a second name is never given over an existing one.
   if (link(source.c_str(), target.c_str()) == 0) return Done(unlink(source.c_str()));
@@ -181,20 +193,18 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
 bool CopyFile(std::u16string_view from, std::u16string_view to) {
   constexpr uint32_t kPiece = 1 << 20;
   const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(kPiece);
+  if (IsSameFile(from, to)) return Fail(kErrorSharing);
   CFile source, target;
-  if (!source.Open(from, FileMode::kRead) || !TakesFile(NativePath(to)) ||
-      !target.Open(to, FileMode::kCreate)) {
-    return false;
-  }
+  FileReplacement next;
+  if (!source.Open(from, FileMode::kRead) || !next.Begin(to, &target)) return false;
   try {
     while (const uint32_t count = source.Read(buffer.get(), kPiece)) {
       target.Write(buffer.get(), count);
     }
+    target.Flush();
     target.Close();
-    return true;
+    return next.Finish();
   } catch (const CFileException& failure) {
-    target.Abort();
-    DeleteFile(to);
     return Fail(failure.error);
   }
 }
@@ -227,6 +237,11 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
 
 namespace {
 
+std::string FolderOf(const std::string& native) {
+  const std::string folder = native.substr(0, native.rfind('/') + 1);
+  return folder.empty() ? "." : folder;
+}
+
 // What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link stays a link:
 // what it leads to is replaced.
 std::string FindWritable(std::u16string_view path) {
@@ -234,20 +249,19 @@ std::string FindWritable(std::u16string_view path) {
   if (native.empty()) return {};
   const std::unique_ptr<char, decltype(&free)> real(realpath(native.c_str(), nullptr), free);
   if (real) native = real.get();
-  const std::string folder = native.substr(0, native.rfind('/') + 1);  // with "/", or empty
   const auto is_allowed = [](const std::string& name) {
     return Done(faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS));
   };
   if (real && !(TakesFile(native) && is_allowed(native))) return {};
-  return is_allowed(folder.empty() ? "." : folder) ? native : std::string();
+  return is_allowed(FolderOf(native)) ? native : std::string();
 }
 
-// A name for the time of one change.
-String NameBeside(const String& path) {
-  GUID unique;
-  CoCreateGuid(&unique);
-  return JoinPath(FileSystemPath(path).GetPath(/*keep_separator=*/true),
-                  Format("save-%08x.tmp", unique.data1));
+// Afterwards the names that were given and taken in the folder survive a crash of the machine, too.
+void FlushFolder(const std::string& folder) {
+  const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (file < 0) return;
+  fsync(file);
+  close(file);
 }
 
 // Only root may give a file to somebody, but whoever is in its group may leave it to that.
@@ -260,6 +274,87 @@ void TakeOwnerAndRights(int file, const struct stat& old) {
 }  // namespace
 
 bool CanWriteWholeFile(std::u16string_view path) { return !FindWritable(path).empty(); }
+
+namespace {
+
+constexpr std::string_view kScratchPrefix = "vrel-";
+constexpr size_t kScratchDigits = 32;
+
+// Whether locks tell of every process that can use the place.
+bool IsLocal(const std::string& folder) {
+  struct statfs status;
+  if (statfs(folder.c_str(), &status) != 0) return false;
+  constexpr uint32_t kLocal[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
+                                 F2FS_SUPER_MAGIC, TMPFS_MAGIC,     OVERLAYFS_SUPER_MAGIC};
+  return std::ranges::count(kLocal, static_cast<uint32_t>(status.f_type)) > 0;
+}
+
+bool IsScratchName(std::string_view name) {
+  return name.starts_with(kScratchPrefix) &&
+         name.size() == kScratchPrefix.size() + kScratchDigits &&
+         name.find_first_not_of("0123456789abcdef", kScratchPrefix.size()) == name.npos;
+}
+
+}  // namespace
+
+String ScratchHold::NewPath(std::u16string_view folder) {
+  GUID unique;
+  CoCreateGuid(&unique);
+  uint64_t halves[2];
+  static_assert(sizeof(halves) == sizeof(unique));
+  memcpy(halves, &unique, sizeof(halves));
+  const String digits = Format("%016I64x%016I64x", halves[0], halves[1]);
+  const std::string native = folder.empty() ? "." : NativePath(folder);
+  // Without the prefix nobody takes it for a leftover.
+  return JoinPath(folder, IsLocal(native) ? ToWide(kScratchPrefix) + digits : digits);
+}
+
+// Files have locks of another kind than CFile's. Folders have one kind, which nobody else uses.
+bool ScratchHold::Take(const String& path) {
+  Release();
+  const std::string native = NativePath(path);
+  if (!IsScratchName(native.substr(native.rfind('/') + 1))) return true;
+  const auto open_with = [&](int flags) {
+    return open(native.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  };
+  file_ = open_with(O_RDWR);
+  const bool is_folder = file_ < 0 && errno == EISDIR;
+  if (is_folder) file_ = open_with(O_RDONLY | O_DIRECTORY);
+  if (file_ < 0) return errno == ENOENT ? Fail(kErrorSharing) : Done(-1, SystemCall::kOpen);
+
+  struct flock first_byte = {};
+  first_byte.l_type = F_WRLCK;
+  first_byte.l_whence = SEEK_SET;
+  first_byte.l_len = 1;
+  const int locked = is_folder ? flock(file_, LOCK_EX | LOCK_NB)  //
+                               : fcntl(file_, F_OFD_SETLK, &first_byte);
+  struct stat status;
+  if (locked == 0 && fstat(file_, &status) == 0 && status.st_nlink > 0) return true;
+  if (locked == 0 || errno == EAGAIN || errno == EACCES) {
+    SetLastError(kErrorSharing);
+  } else {
+    Done(-1);
+  }
+  Release();
+  return false;
+}
+
+void ScratchHold::Release() {
+  if (file_ >= 0) close(std::exchange(file_, -1));
+}
+
+void ScratchHold::ForEachLeftover(std::u16string_view folder,
+                                  const std::function<void(const String&)>& remove) {
+  const std::string native = folder.empty() ? "." : NativePath(folder);
+  const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(native.c_str()), closedir);
+  if (!stream || !IsLocal(native)) return;
+  while (const dirent* found = readdir(stream.get())) {
+    if (!IsScratchName(found->d_name)) continue;
+    const String path = JoinPath(folder, ToWide(found->d_name));
+    ScratchHold hold;
+    if (hold.Take(path)) remove(path);
+  }
+}
 
 FileReplacement::~FileReplacement() {
   if (scratch_.empty()) return;
@@ -275,10 +370,16 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
   const bool replace = stat(native.c_str(), &old) == 0;
 
   target_ = ToWide(native);
-  const String scratch = NameBeside(target_);
+  const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);
+  ScratchHold::ForEachLeftover(folder, [](const String& leftover) { DeleteFile(leftover); });
   CFile made;
-  if (!made.Open(scratch, FileMode::kCreate)) return false;
-  scratch_ = scratch;
+  for (;;) {
+    const String scratch = ScratchHold::NewPath(folder);
+    if (!made.Open(scratch, FileMode::kCreate)) return false;
+    scratch_ = scratch;
+    if (hold_.Take(scratch_)) break;
+    if (LastError() != kErrorSharing) return false;
+  }
   if (replace) TakeOwnerAndRights(made.Descriptor(), old);
   if (file) *file = std::move(made);
   return true;
@@ -286,7 +387,9 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
 
 bool FileReplacement::Finish() {
   if (!MoveFile(scratch_, target_, /*replace=*/true)) return false;
+  FlushFolder(FolderOf(NativePath(target_)));
   scratch_.clear();
+  hold_.Release();
   return true;
 }
 
@@ -306,24 +409,6 @@ bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
   } catch (const CFileException&) {
     return false;
   }
-}
-
-bool KeptFile::Keep(std::u16string_view path) {
-  path_ = path;
-  const String kept = NameBeside(path_);
-  if (!FileExists(path_) ||
-      (link(NativePath(path_).c_str(), NativePath(kept).c_str()) != 0 && !CopyFile(path_, kept))) {
-    return false;
-  }
-  kept_ = kept;
-  return true;
-}
-
-// When nobody has replaced the file, both names stay: they are the same file.
-bool KeptFile::Restore() { return !kept_.empty() && MoveFile(kept_, path_, /*replace=*/true); }
-
-KeptFile::~KeptFile() {
-  if (!kept_.empty()) DeleteFile(kept_);
 }
 
 // The lock alone says nothing when its file was removed, by the last holder, between opening and

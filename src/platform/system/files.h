@@ -9,6 +9,7 @@
 #define PLATFORM_SYSTEM_FILES_H_
 
 #include <cstdio>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -28,9 +29,10 @@ bool CreateFolder(std::u16string_view path, FolderAccess access = FolderAccess::
 bool RemoveFolder(std::u16string_view path);  // empty folders only
 bool DeleteFile(std::u16string_view path);    // error 2 when missing, 5 when not allowed
 // Without `replace` an existing target stays and the call fails with 183. A change of letter case
-// alone works.
+// alone works. When both are names of one file, both stay.
 bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace);
-bool CopyFile(std::u16string_view from, std::u16string_view to);  // replaces the target
+// Replaces the target, as WriteWholeFile does.
+bool CopyFile(std::u16string_view from, std::u16string_view to);
 // All bytes of a file; false leaves nothing in them. One that has more bytes than `most`, whatever
 // it says of its length, fails with the error of EFBIG.
 bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most = UINT64_MAX);
@@ -44,6 +46,37 @@ bool CanWriteWholeFile(std::u16string_view path);
 // the other, which somebody still has open.
 bool GetFileIdentity(std::u16string_view path, String* out);
 
+// What a process has for itself for a time, under a name that ends in 32 hexadecimal digits: a file
+// that is not whole yet, a folder to work in. The hold is a lock that hinders nobody who opens it. By
+// that the next one who works in the same place finds what a killed process has left.
+//
+//   ScratchHold::ForEachLeftover(folder, [](const String& path) { DeleteFile(path); });
+//   const String path = ScratchHold::NewPath(folder);
+//   … make it …
+//   ScratchHold hold;
+//   if (!hold.Take(path)) …            // make it again, under another name
+//
+// On file systems that several machines share a lock may say nothing of the other machines. There
+// nothing counts as left behind.
+class ScratchHold {
+ public:
+  ScratchHold() = default;
+  ~ScratchHold() { Release(); }
+  ScratchHold(const ScratchHold&) = delete;
+  ScratchHold& operator=(const ScratchHold&) = delete;
+
+  static String NewPath(std::u16string_view folder);
+  // False when it is gone, since somebody has taken it for a leftover before this call.
+  bool Take(const String& path);
+  void Release();
+  // Calls remove(path) for each, and nobody else does so meanwhile.
+  static void ForEachLeftover(std::u16string_view folder,
+                              const std::function<void(const String&)>& remove);
+
+ private:
+  int file_ = -1;
+};
+
 class CFile;
 
 // The same for a file that is written in pieces, by whoever takes a path.
@@ -52,7 +85,8 @@ class CFile;
 //   if (!next.Begin(path) || !WriteIndex(next.Scratch()) || !next.Finish()) return LastError();
 //
 // Nothing but Finish changes the old file; whoever has it open goes on reading it. Without Finish
-// the new one goes with this object.
+// the new one goes with this object; that of a killed process, with the next replacement in the
+// folder.
 class FileReplacement {
  public:
   FileReplacement() = default;
@@ -67,27 +101,7 @@ class FileReplacement {
 
  private:
   String target_, scratch_;
-};
-
-// A file as it is now, under a second name beside it, until a change of several steps is whole. It
-// costs no copy where the file system knows second names. For files that are replaced, not for those
-// that are written into.
-//
-//   KeptFile index;
-//   if (!index.Keep(path)) return LastError();
-//   if (!Rebuild(path) || !AddSuggestions(path)) index.Restore();
-class KeptFile {
- public:
-  KeptFile() = default;
-  ~KeptFile();  // the second name goes
-  KeptFile(const KeptFile&) = delete;
-  KeptFile& operator=(const KeptFile&) = delete;
-
-  bool Keep(std::u16string_view path);  // once
-  bool Restore();                       // in place of what has the path now
-
- private:
-  String path_, kept_;
+  ScratchHold hold_;
 };
 
 // Keeps what will take long to make under some name from being made twice at a time, by any

@@ -17,7 +17,6 @@
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
-#include "platform/system/files.h"
 #include "storage/locator/file_storage.h"
 #include "storage/locator/table_storage.h"
 
@@ -163,30 +162,43 @@ void OpenTable(IWorkspace* database, const String& name, IDataset** out) {
 namespace {
 
 // A pointer, since an object would keep the library loaded until the thread ends.
-constinit thread_local const IndexReplacement* replacement_of_thread = nullptr;
-
-String NameBeside(const String& path) {
-  GUID unique;
-  CoCreateGuid(&unique);
-  return JoinPath(FileSystemPath(path).GetPath(/*keep_separator=*/true),
-                  Format(u"save-%08x.lox", unique.data1));
-}
+constinit thread_local IndexReplacement* replacement_of_thread = nullptr;
 
 }  // namespace
 
-IndexReplacement::IndexReplacement(const String& path) : path_(path), scratch_(NameBeside(path)) {
+IndexReplacement::IndexReplacement(const String& path) : path_(path) {
   replacement_of_thread = this;
 }
-IndexReplacement::~IndexReplacement() {
-  replacement_of_thread = nullptr;
-  DeleteFile(scratch_);
+IndexReplacement::~IndexReplacement() { replacement_of_thread = nullptr; }
+
+bool IndexReplacement::Finish() {
+  if (next_) return next_->Finish();
+  SetLastError(kErrorNotFound);
+  return false;
 }
 
-bool IndexReplacement::Finish() { return MoveFile(scratch_, path_, /*replace=*/true); }
+// Both paths lead to it: callers keep what Resolve has told them.
+IndexReplacement* IndexReplacement::Find(const String& path) {
+  IndexReplacement* const active = replacement_of_thread;
+  const bool is_found =
+      active && (path == active->path_ || (active->next_ && path == active->next_->Scratch()));
+  return is_found ? active : nullptr;
+}
 
 String IndexReplacement::Resolve(String path) {
-  const IndexReplacement* const active = replacement_of_thread;
-  return active && path == active->path_ ? active->scratch_ : path;
+  const IndexReplacement* const active = Find(path);
+  return active && active->next_ ? active->next_->Scratch() : path;
+}
+
+HRESULT IndexReplacement::Replace(const String& path,
+                                  const std::function<HRESULT(const String&)>& write) {
+  IndexReplacement* const active = Find(path);
+  auto next = std::make_unique<FileReplacement>();
+  if (!next->Begin(active ? active->path_ : path)) return HResultFromSystemError(LastError());
+  if (const HRESULT hr = write(next->Scratch()); hr != S_OK) return hr;
+  if (!active) return next->Finish() ? S_OK : HResultFromSystemError(LastError());
+  active->next_ = std::move(next);
+  return S_OK;
 }
 
 // ---- Opening -----------------------------------------------------------------------------------
@@ -333,11 +345,9 @@ HRESULT Replace(const Place& place, const FillStorage& fill) {
     }
     return hr;
   }
-  FileReplacement next;
-  if (!next.Begin(place.name)) return HResultFromSystemError(LastError());
-  const HRESULT hr = Write({{}, next.Scratch(), place.segment_size}, fill);
-  if (hr != S_OK) return hr;
-  return next.Finish() ? S_OK : HResultFromSystemError(LastError());
+  return IndexReplacement::Replace(place.name, [&](const String& path) {
+    return Write({{}, path, place.segment_size}, fill);
+  });
 }
 
 }  // namespace

@@ -14,11 +14,13 @@
 #define STORAGE_LOCATOR_LOCATOR_STORAGE_H_
 
 #include <functional>
+#include <memory>
 #include <string_view>
 
 #include "interfaces/storage/locator/file_storage.h"
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -38,7 +40,8 @@ enum StorageMode : int32_t {
 };
 
 // Changes the index of a locator in a folder in several steps, but for everybody else all at once:
-// while it lives, this thread finds a new file in place of the old one. One at a time.
+// while it lives, this thread finds what ReplaceLocatorStorage has written in place of the old one.
+// One at a time.
 //
 //   IndexReplacement next(path);              // of the ".lox"
 //   BuildIndex(locator);
@@ -51,12 +54,18 @@ class IndexReplacement {
   IndexReplacement(const IndexReplacement&) = delete;
   IndexReplacement& operator=(const IndexReplacement&) = delete;
 
-  bool Finish();
+  bool Finish();  // false, too, when nothing has been written
+
   // Where this thread finds the index that belongs at the path.
   static String Resolve(String path);
+  // Puts a new storage into the place of the one that this thread finds at the path.
+  static HRESULT Replace(const String& path, const std::function<HRESULT(const String&)>& write);
 
  private:
-  const String path_, scratch_;
+  static IndexReplacement* Find(const String& path);
+
+  const String path_;
+  std::unique_ptr<FileReplacement> next_;
 };
 
 // Bytes of a new storage's segments: "StorageSegmentSizeKB", at most 1 MiB; 256 KiB when it is not

@@ -216,6 +216,7 @@ HRESULT LocWks::StoreLocator(ILocator* locator, const char16_t* name, IPropertyS
 HRESULT LocWks::DeleteLocator(const char16_t* name) {
   if (!name) return E_INVALIDARG;
   return Run([&] {
+    FinishRenames();
     const Entry entry = GetEntry(LocInfoBase::kAnyType, name);
     if (!entry->IsStyle()) {
       ComPtr<ILocatorEvents> events;
@@ -234,6 +235,7 @@ HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name
     const String new_bare_name = CheckOwner(new_name);
     if (CheckOwner(old_name) == new_bare_name) return;
     ValidateLocatorName(new_name);
+    FinishRenames();
     const Entry entry = GetEntry(LocInfoBase::kAnyType, old_name);
     const auto claim = ClaimName(new_name);
     if (Exists(new_name, entry.get())) FailForExisting();
@@ -249,6 +251,7 @@ HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name
       Check(events->OnRename(stored_name.c_str(), 0));
     };
     const String old_bare_name = entry->GetName();
+    const auto second_names = GiveSecondNames(*entry, new_bare_name);
     UndoSteps undo;
     if (!entry->IsStyle()) {
       rename_index(new_bare_name);

@@ -93,9 +93,13 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // that exists while another one is making a locator of it, in whatever process. A store without
   // such a place gives null.
   virtual std::unique_ptr<PathClaim> ClaimName(const String&) { return nullptr; }
-  // Keeps the index of a locator as it is now. What comes back puts it in its place again and lets it
-  // go when it is destroyed; none when the store cannot do that.
-  virtual std::function<void()> KeepIndex(const LocInfoBase&) { return {}; }
+  // Called before each change of what is stored: ends what a killed process has half done.
+  virtual void FinishRenames() {}
+  // While the result lives, the locator's files have both names; afterwards that of its entry. Null
+  // when the store cannot do that.
+  virtual std::shared_ptr<void> GiveSecondNames(const LocInfoBase&, const String&) {
+    return nullptr;
+  }
   // Begins a change of the index in several steps; none when the store cannot do that.
   virtual std::unique_ptr<IndexReplacement> ReplaceIndex(const LocInfoBase&);
   // Renames the entry and its metadata, or leaves both as they are. The locator has renamed its
@@ -150,8 +154,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   void BuildFromStyle(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
   void CopyIntoWorkspace(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
   void StoreDefinition(const Addition& addition);
-  // For a change in two steps: a failure brings back the index and what is stored of the locator.
-  void KeepAsItIs(LocInfoBase* entry, UndoSteps* undo);
+  // A failure brings back what is stored of the locator.
   static void KeepEntry(LocInfoBase* entry, UndoSteps* undo);
   void BuildSuggestionsFor(ILocator* locator, LocInfoBase* entry, IPropertySet* properties,
                            ITrackCancel* tracker);

@@ -169,6 +169,7 @@ HRESULT LocWks::CopyLocator(const char16_t* name, const char16_t* new_name) {
 ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   Addition addition = request;
   ValidateLocatorName(addition.name);
+  FinishRenames();
   const auto claim = ClaimName(addition.name);
   if (Exists(addition.name)) FailForExisting();
   const String bare_name = CheckOwner(addition.name);
@@ -309,6 +310,7 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
   if (!name) return E_INVALIDARG;
   return Run([&] {
     CheckCanModify();
+    FinishRenames();
     const Entry entry = GetEntry(LocInfoBase::kLocator, name);
     entry->CheckCanStore();
     ComPtr<ILocatorImpl> stored = entry->Open();
@@ -348,13 +350,6 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
 
 std::unique_ptr<IndexReplacement> LocWks::ReplaceIndex(const LocInfoBase&) { return nullptr; }
 
-void LocWks::KeepAsItIs(LocInfoBase* entry, UndoSteps* undo) {
-  auto restore_index = KeepIndex(*entry);
-  if (!restore_index) return;
-  KeepEntry(entry, undo);
-  undo->Add(std::move(restore_index));
-}
-
 void LocWks::KeepEntry(LocInfoBase* entry, UndoSteps* undo) {
   const ComPtr<IPropertySet> stored = NewPropertySet();
   entry->GetProperties(stored.Get());
@@ -387,15 +382,16 @@ HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
     if (!with_suggestions) return S_FALSE;
     ComPtr<LE::IFileStorage> old;
     const int32_t segment_size = GetStorageSegmentSize(properties.Get());
-    UndoSteps undo;
-    KeepAsItIs(entry.get(), &undo);
     Check(OpenLocatorStorageFromName(this, name, kReadStorage, segment_size, old.Out()));
-    Check(ReplaceLocatorStorage(this, name, segment_size, [&](LE::IFileStorage* storage) {
-      return CopyStorageWithProgress(old.Get(), storage, nullptr, IsSuggestionsItem);
-    }));
+    // From now on nobody looks for suggestions, whether they are there or not.
+    UndoSteps undo;
+    KeepEntry(entry.get(), &undo);
     Check(properties->RemoveProperty(u"UseSuggestions"));
     entry->SetProperties(properties.Get());
     entry->Save();
+    Check(ReplaceLocatorStorage(this, name, segment_size, [&](LE::IFileStorage* storage) {
+      return CopyStorageWithProgress(old.Get(), storage, nullptr, IsSuggestionsItem);
+    }));
     undo.Keep();
     return S_OK;
   });

@@ -14,6 +14,7 @@
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/folder/file_loc_info.h"
 #include "workspaces/folder/legacy_index_file.h"
+#include "workspaces/folder/second_names.h"
 #include "workspaces/names/locator_workspace_name.h"
 
 namespace Vrel {
@@ -21,6 +22,7 @@ namespace Vrel {
 namespace {
 
 constexpr const char16_t* kDefinition = u".loc.xml";  // styles have one too
+constexpr std::u16string_view kClaim = u".adding";
 
 ComPtr<IWorkspace> OpenFolder(const String& folder) {
   ComPtr<IWorkspace> workspace;
@@ -206,7 +208,7 @@ std::unique_ptr<PathClaim> LocatorWorkspace::ClaimName(const String& qualified_n
   if (folders_.OfNew().empty()) return nullptr;
   auto claim = std::make_unique<PathClaim>();
   MakeLower(&name);
-  const String path = JoinPath(folders_.OfNew(), name + u".adding");
+  const String path = JoinPath(folders_.OfNew(), name + String(kClaim));
   if (!claim->Take(path) && LastError() == kErrorSharing) FailForExisting();
   return claim;
 }
@@ -221,10 +223,26 @@ LocatorWorkspace::Files LocatorWorkspace::FindFiles(const String& qualified_name
           IsLegacyIndexFile(entry.Text()) ? entry.GetName() : entry.GetBaseName()};
 }
 
-std::function<void()> LocatorWorkspace::KeepIndex(const LocInfoBase& entry) {
-  const auto index = std::make_shared<KeptFile>();
-  if (!index->Keep(FindFiles(BuildQualifiedLocatorName(entry)) + u".lox")) return {};
-  return [=] { index->Restore(); };
+void LocatorWorkspace::FinishRenames() {
+  for (const String& folder : {folders_.workspace, folders_.user, folders_.system}) {
+    std::vector<FolderEntry> files;
+    if (folder.empty() || !ListFolder(folder, u"*ing", &files)) continue;
+    for (const auto& [file, size, is_folder, is_link] : files) {
+      SecondNames::Finish(folder, file);
+      // The claim on a name that is free waits for whoever gives it.
+      if (!file.ends_with(kClaim)) continue;
+      const String name = file.substr(0, file.size() - kClaim.size());
+      if (!LocatorFileSet({folder, u"", u""}).FindNamed(kBoth, name).empty()) {
+        PathClaim().Take(folder + file);
+      }
+    }
+  }
+}
+
+std::shared_ptr<void> LocatorWorkspace::GiveSecondNames(const LocInfoBase& entry,
+                                                        const String& new_name) {
+  const FileSystemPath path(static_cast<const FileLocInfo&>(entry).GetPath());
+  return std::make_shared<SecondNames>(path.GetPath(true), path.GetBaseName(), new_name);
 }
 
 std::unique_ptr<IndexReplacement> LocatorWorkspace::ReplaceIndex(const LocInfoBase& entry) {

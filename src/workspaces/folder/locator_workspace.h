@@ -9,6 +9,7 @@
 //   N.loc.xml    its definition and metadata
 //   N.lox        its index, N.locb what was compiled from its definition
 //   n.adding     only while it is being made: nobody else gives the name meanwhile
+//   N=M.renaming only while it gets the name M (second_names.h)
 //
 // In the default workspace the locators of the user's folder are named "<user>.N".
 #ifndef WORKSPACES_FOLDER_LOCATOR_WORKSPACE_H_
@@ -48,7 +49,8 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   // An entry file that cannot be read counts too, and in the default workspace the bare name in
   // either folder.
   bool Exists(const String& qualified_name, const LocInfoBase* renamed) override;
-  std::function<void()> KeepIndex(const LocInfoBase& entry) override;
+  void FinishRenames() override;
+  std::shared_ptr<void> GiveSecondNames(const LocInfoBase& entry, const String& new_name) override;
   std::unique_ptr<IndexReplacement> ReplaceIndex(const LocInfoBase& entry) override;
   void RenameEntry(LocInfoBase* entry, const String& new_name) override;
   void DeleteDependents(const String& qualified_name) override;

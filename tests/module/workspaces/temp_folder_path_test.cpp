@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "in_child.h"
 #include "platform/core/installation.h"
 #include "platform/system/files.h"
 #include "temp_folder.h"
@@ -31,6 +32,24 @@ TEST(TempFolderPath, IsItsUsersAloneAndGoesWithAllContent) {
     std::ofstream(NativePath(path) + "/a/b/file\xFF.dat") << "x";  // a name that is no UTF-8
   }
   EXPECT_FALSE(FolderExists(path));
+}
+
+TEST(TempFolderPath, OfAKilledProcessGoesWithTheNextOne) {
+  TempFolder parent;
+  CTempFolderPath living(parent / u"");
+  ASSERT_TRUE(living.Create());
+  InChild(false, [&] {
+    CTempFolderPath killed(parent / u"");
+    if (killed.Create()) std::ofstream(NativePath(killed.Text()) + "/labels.dat") << "x";
+    _exit(0);
+    return 0;
+  });
+  const auto count = [&] { return std::distance(fs::directory_iterator(parent.Native()), {}); };
+  EXPECT_EQ(count(), 2);
+  CTempFolderPath next(parent / u"");
+  ASSERT_TRUE(next.Create());
+  EXPECT_EQ(count(), 2);
+  EXPECT_TRUE(FolderExists(living.Text()));
 }
 
 TEST(DeleteFolderTree, NeverLeavesTheFolder) {

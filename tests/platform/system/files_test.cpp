@@ -114,6 +114,9 @@ TEST(Files, MoveKeepsAnExistingTargetUnlessToldToReplace) {
   EXPECT_TRUE(MoveFile(upper, b, true));
   EXPECT_EQ("one", ReadText(b));
   EXPECT_EQ(kErrorNotFound, ErrorOf([&] { return MoveFile(upper, b, true); }));
+  std::filesystem::create_hard_link(NativePath(b), NativePath(a));
+  EXPECT_TRUE(MoveFile(a, b, false));
+  EXPECT_TRUE(FileExists(a) && FileExists(b));
 }
 
 TEST(Files, CopyReplacesItsTargetButNeverItsSource) {
@@ -166,23 +169,32 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
   EXPECT_EQ("a member's", ReadText(path));
 }
 
-TEST(Files, AKeptFileComesBack) {
+// A file that is being written is as large as an index.
+TEST(Files, WhatAKilledProcessLeavesGoesWithTheNextReplacement) {
   TempFolder folder;
-  const String path = folder / u"a";
-  EXPECT_FALSE(KeptFile().Keep(path));
-  WriteText(path, "old");
-  for (const bool is_replaced : {false, true}) {
-    KeptFile kept;
-    ASSERT_TRUE(kept.Keep(path));
-    if (is_replaced) {
-      ASSERT_TRUE(WriteWholeFile(path, "new"));
-    }
-    EXPECT_TRUE(kept.Restore());
-    EXPECT_EQ("old", ReadText(path));
-  }
-  std::vector<FolderEntry> entries;
-  ASSERT_TRUE(ListFolder(folder / u"", u"*", &entries));
-  EXPECT_EQ(3u, entries.size());
+  const String path = folder / u"Streets.lox", foreign = folder / u"vrel-notes.txt";
+  const auto count = [&] {
+    std::vector<FolderEntry> entries;
+    EXPECT_TRUE(ListFolder(folder / u"", u"*", &entries));
+    return entries.size() - 2;
+  };
+  WriteText(foreign, "kept");
+  FileReplacement living;
+  ASSERT_TRUE(living.Begin(path));
+  WriteText(living.Scratch(), "whole");
+  InChild(false, [&] {
+    FileReplacement killed;
+    CFile file;
+    if (killed.Begin(path, &file)) file.Write("half", 4);
+    _exit(0);
+    return 0;
+  });
+  EXPECT_EQ(3u, count());
+  EXPECT_TRUE(WriteWholeFile(folder / u"other", "x"));
+  EXPECT_EQ(3u, count());
+  EXPECT_TRUE(FileExists(foreign));
+  EXPECT_TRUE(living.Finish());
+  EXPECT_EQ("whole", ReadText(path));
 }
 
 TEST(Files, AClaimedPathHasOneHolderAtATimeThreads) {

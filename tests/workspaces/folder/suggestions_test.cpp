@@ -16,6 +16,7 @@
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
 #include "suggest/completing_locator.h"
+#include "workspaces/folder/suggestion_words.h"
 
 namespace Vrel {
 
@@ -23,31 +24,6 @@ namespace {
 
 using testing::Contains;
 using testing::ElementsAre;
-
-// The tests' style folds all letters into one, which is nothing for suggestions.
-constexpr char16_t kLetters[] =
-    u"<character_equivalency_table name=\"suggest\"><entry type=\"group\" from=\"é\" to=\"E\"/>"
-    u"</character_equivalency_table>";
-constexpr char16_t kWords[] =
-    u"<section desc=\"Street mapping\"><def name=\"ST\"><alt>STREET</alt></def></section>";
-constexpr char16_t kLabel[] =
-    u"<component_value component=\"House\"/><field_value ref=\"Label\" pre_separator=\" \"/>"
-    u"<field_value ref=\"Town\" pre_separator=\", \"/><field_value ref=\"Region\" "
-    u"pre_separator=\", \"/><field_value ref=\"Postal\" pre_separator=\", \"/>";
-
-void AddSuggestionWords(String* definition) {
-  const auto insert = [&](std::u16string_view behind, const String& text) {
-    const size_t place = definition->find(behind);
-    ASSERT_NE(place, String::npos) << ToUtf8(behind);
-    definition->insert(place + behind.size(), text);
-  };
-  insert(u"<spelling>", kLetters);
-  insert(u"</spelling>", kWords);
-  insert(u"<output_formats>",
-         String(u"<format_definition name=\"format_completer_Sample - Ranges\">") + kLabel +
-             u"</format_definition>");
-  ReplaceAll(definition, u"<style_type>Streets", u"<style_type>Address");
-}
 
 CHndl<CGGDataManager> OpenIndex(LE::IFileStorageOpener* storage, const String& folder = {}) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();

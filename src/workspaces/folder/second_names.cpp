@@ -1,0 +1,63 @@
+#include "workspaces/folder/second_names.h"
+
+#include <filesystem>
+
+namespace Vrel {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char16_t* kFiles[] = {u".lox", u".locb", u".loc.xml"};
+constexpr std::u16string_view kRenaming = u".renaming";
+constexpr char16_t kBecomes = u'=';  // in no name of a locator
+
+bool HasEntry(const String& path) {
+  return FileExists(path + u".loc") || FileExists(path + u".lot");
+}
+
+// Deletes names only of files that have another one there.
+void KeepOneName(const String& old_path, const String& new_path) {
+  const bool is_new = HasEntry(new_path);
+  if (HasEntry(old_path) == is_new) return;
+  for (const char16_t* extension : kFiles) {
+    const String needed = (is_new ? new_path : old_path) + extension,
+                 other = (is_new ? old_path : new_path) + extension;
+    std::error_code error;
+    // One file that is found by both spellings has one name.
+    if (fs::equivalent(NativePath(needed), NativePath(other), error) &&
+        fs::hard_link_count(NativePath(needed), error) > 1) {
+      DeleteFile(other);
+    }
+  }
+}
+
+}  // namespace
+
+SecondNames::SecondNames(const String& folder, const String& old_name, const String& new_name)
+    : folder_(folder), old_name_(old_name), new_name_(new_name) {
+  if (CompareNoCase(old_name, new_name) == 0) return;
+  // Without it nothing would take the second names away after a kill.
+  if (!claim_.Take(folder + old_name + kBecomes + new_name + String(kRenaming))) return;
+  for (const char16_t* extension : kFiles) {
+    std::error_code error;
+    fs::create_hard_link(NativePath(folder + old_name + extension),
+                         NativePath(folder + new_name + extension), error);
+  }
+}
+
+SecondNames::~SecondNames() {
+  if (CompareNoCase(old_name_, new_name_) != 0) {
+    KeepOneName(folder_ + old_name_, folder_ + new_name_);
+  }
+}
+
+void SecondNames::Finish(const String& folder, const String& file) {
+  const size_t middle = file.find(kBecomes);
+  PathClaim claim;
+  if (middle == String::npos || !file.ends_with(kRenaming) || !claim.Take(folder + file)) return;
+  const String new_name = file.substr(middle + 1, file.size() - kRenaming.size() - middle - 1);
+  KeepOneName(folder + file.substr(0, middle), folder + new_name);
+}
+
+}  // namespace Vrel
