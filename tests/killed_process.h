@@ -1,5 +1,5 @@
 // What a process leaves in a folder that is killed between two of its changes to the names there.
-// Include it in one file of a test program: it stands in for the system's calls.
+// Test programs that include this count the system's calls.
 //
 //   for (int calls = 0; IsKilledAfter(calls, folder, [&] { RenameLocator(…); }); ++calls) {
 //     …                                    // what everybody else finds now
@@ -49,20 +49,20 @@ inline bool IsKilledAfter(int calls, const std::string& folder, const std::funct
 
 extern "C" {
 
-int rename(const char* from, const char* to) noexcept {
+[[gnu::weak]] int rename(const char* from, const char* to) noexcept {
   return Vrel::CountCall(from, SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
 }
-int renameat2(int from_folder, const char* from, int to_folder, const char* to,
-              unsigned flags) noexcept {
+[[gnu::weak]] int renameat2(int from_folder, const char* from, int to_folder, const char* to,
+                            unsigned flags) noexcept {
   return Vrel::CountCall(from, SYS_renameat2, from_folder, from, to_folder, to, flags);
 }
-int link(const char* from, const char* to) noexcept {
+[[gnu::weak]] int link(const char* from, const char* to) noexcept {
   return Vrel::CountCall(from, SYS_linkat, AT_FDCWD, from, AT_FDCWD, to, 0);
 }
-int unlink(const char* path) noexcept {
+[[gnu::weak]] int unlink(const char* path) noexcept {
   return Vrel::CountCall(path, SYS_unlinkat, AT_FDCWD, path, 0);
 }
-int mkdir(const char* path, mode_t mode) noexcept {
+[[gnu::weak]] int mkdir(const char* path, mode_t mode) noexcept {
   return Vrel::CountCall(path, SYS_mkdirat, AT_FDCWD, path, mode);
 }
 

@@ -225,15 +225,25 @@ void CustomStepsBuild::TakeOver(const String& folder) {
   const auto check = [](bool is_done) {
     if (!is_done) throw StatusError{HResultFromSystemError(LastError())};
   };
+  // Once it is on the disk: a crash of the machine would leave an empty file.
+  const auto take = [&](const String& name) {
+    CFile file;
+    check(file.Open(JoinPath(folder, name), FileMode::kRead));
+    file.Flush();
+    file.Close();
+    check(MoveFile(JoinPath(folder, name), JoinPath(folder_, name), true));
+  };
   check(ListFolder(folder, u"*", &files));
   std::set<String> names;
   for (const FolderEntry& file : files) {
     if (!file.is_folder) names.insert(file.name);
   }
-  // Who has the index open sees by its items that it has changed: they come last.
+  // Who has the index open sees by its items that it has changed: they come last. Nobody opens it
+  // without them, so old and new files never answer together, though this process may be killed.
   const String items = SuggestionFiles::kLabels;
+  if (FileExists(JoinPath(folder_, items))) check(DeleteFile(JoinPath(folder_, items)));
   for (const String& name : names) {
-    if (name != items) check(MoveFile(JoinPath(folder, name), JoinPath(folder_, name), true));
+    if (name != items) take(name);
   }
   for (const String& name :
        {String(SuggestionFiles::kAliases), String(SuggestionFiles::kStreetAliases),
@@ -242,7 +252,7 @@ void CustomStepsBuild::TakeOver(const String& folder) {
     const String old = JoinPath(folder_, name);
     if (!names.contains(name) && FileExists(old)) check(DeleteFile(old));
   }
-  check(MoveFile(JoinPath(folder, items), JoinPath(folder_, items), true));
+  take(items);
 }
 
 }  // namespace

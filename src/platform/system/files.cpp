@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -242,10 +243,23 @@ std::string FolderOf(const std::string& native) {
   return folder.empty() ? "." : folder;
 }
 
+// Where the link leads, also when there is nothing yet; what is no link stays.
+std::string FollowLink(std::string path) {
+  constexpr int kMostLinks = 40;  // as the system
+  char target[PATH_MAX];
+  for (int i = 0; i < kMostLinks; ++i) {
+    const ssize_t length = readlink(path.c_str(), target, sizeof(target));
+    if (length <= 0 || length == sizeof(target)) break;
+    const std::string_view next(target, length);
+    path = next.starts_with('/') ? std::string(next) : FolderOf(path) + "/" + std::string(next);
+  }
+  return path;
+}
+
 // What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link stays a link:
 // what it leads to is replaced.
 std::string FindWritable(std::u16string_view path) {
-  std::string native = NativePath(path);
+  std::string native = FollowLink(NativePath(path));
   if (native.empty()) return {};
   const std::unique_ptr<char, decltype(&free)> real(realpath(native.c_str(), nullptr), free);
   if (real) native = real.get();

@@ -37,8 +37,8 @@ void KeepOneName(const String& old_path, const String& new_path) {
 SecondNames::SecondNames(const String& folder, const String& old_name, const String& new_name)
     : folder_(folder), old_name_(old_name), new_name_(new_name) {
   if (CompareNoCase(old_name, new_name) == 0) return;
-  // Without it nothing would take the second names away after a kill.
-  if (!claim_.Take(folder + old_name + kBecomes + new_name + String(kRenaming))) return;
+  // Two long names have no room in one: then second names stay after a kill.
+  claim_.Take(folder + old_name + kBecomes + new_name + String(kRenaming));
   for (const char16_t* extension : kFiles) {
     std::error_code error;
     fs::create_hard_link(NativePath(folder + old_name + extension),

@@ -10,6 +10,7 @@
 #include "index/search/gg_data_manager.h"
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/locators/locator_performance_properties_impl.h"
+#include "killed_process.h"
 #include "module/com/enum_string.h"
 #include "stop_at.h"
 #include "storage/index-files/compound_file_factory.h"
@@ -454,6 +455,44 @@ TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
     EXPECT_THAT(Suggest(completer.Get(), typed.c_str()),
                 ElementsAre(typed + u", Springfield, MA, 01101"));
   }
+}
+
+// Files of two builds would answer together with the labels of other streets.
+TEST(CustomSteps, AnswerFromOneBuildAfterAKill) {
+  Towns towns;
+  const ClassForTest<CompletingLocator, kCompletingLocatorClass> locators;
+  ASSERT_EQ(S_OK, towns.Run(u"1"));
+  ASSERT_TRUE(CopyFile(towns.folder / u"Global.loc.xml", towns.folder / u"All.loc.xml"));
+  ASSERT_TRUE(
+      WriteWholeFile(towns.folder / u"All.loc",
+                     "Category = Address\nCLSID = " + ToUtf8(GuidToText(kCompletingLocatorClass)) +
+                         "\nCL.Locator = Towns\nCL.Towns.LocWks = out\n"));
+  towns.lines.erase(0, towns.lines.find(u'\n') + 1);  // without the first town
+  const std::string folder = towns.folder.Native() + "/out";
+  const std::string old = folder + "-old";
+  const std::string all =
+      "2 ELM, Springfield, MA, 01101; 2 OAK, Springfield, MA, 01101; "
+      "2 FIR, Springfield, MA, 01101; ";
+  std::filesystem::copy(folder, old, std::filesystem::copy_options::recursive);
+  int refused = 0;
+  // Some of its steps: the most build the new files, the others give them their places.
+  for (int calls = 0; IsKilledAfter(calls, folder, [&] { towns.Run(u"1"); }); calls += 7) {
+    ComPtr<ILocator> locator;
+    std::string found;
+    if (Failed(towns.workspace->GetLocator(u"All", locator.Out()))) {
+      ++refused;
+    } else {
+      for (const char16_t* text : {u"2 elm", u"2 oak", u"2 fir"}) {
+        for (const String& row : Suggest(locator.As<ICompleter>().Get(), text)) {
+          found += ToUtf8(row) + "; ";
+        }
+      }
+      EXPECT_THAT(found, testing::AnyOf(all, all.substr(all.find(';') + 2))) << calls;
+    }
+    std::filesystem::remove_all(folder);
+    std::filesystem::copy(old, folder, std::filesystem::copy_options::recursive);
+  }
+  EXPECT_GT(refused, 0);
 }
 
 // A gazetteer says of each place what it is. Beside its index stands that of streets.

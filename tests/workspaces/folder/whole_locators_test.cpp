@@ -1,11 +1,13 @@
 // A locator can take hours to build. Whatever ends a change of one, the locators that were there
 // still find addresses, and nothing half-made stays.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <functional>
 
 #include "file_locators.h"
 #include "full_disk.h"
+#include "in_child.h"
 #include "stop_at.h"
 
 namespace Vrel {
@@ -50,7 +52,9 @@ TEST_F(WholeLocators, SurviveAFullDisk) {
   const struct {
     const char* name;
     std::function<HRESULT()> change;
-  } changes[] = {{"save", [&] { return Save(); }}, {"copy", [&] { return Copy(); }}};
+  } changes[] = {{"save", [&] { return Save(); }},
+                 {"rebuild", [&] { return workspace->RebuildLocator(u"Streets", nullptr); }},
+                 {"copy", [&] { return Copy(); }}};
   for (const auto& each : changes) {
     HRESULT hr = E_FAIL;
     int failed = 0;
@@ -70,6 +74,55 @@ TEST_F(WholeLocators, SurviveAFullDisk) {
 TEST_F(WholeLocators, SurviveACancel) {
   EXPECT_EQ(E_ABORT, Copy(MakeObject<StopAt>(0).Get()));
   ExpectAsBefore("copy");
+}
+
+TEST_F(WholeLocators, SurviveAFolderThatCannotBeWritten) {
+  const auto allow = [&](mode_t rights) { chmod(folder.Native().c_str(), rights); };
+  allow(0555);
+  const struct {
+    const char* name;
+    std::function<HRESULT()> change;
+  } changes[] = {{"save", [&] { return Save(); }},
+                 {"rebuild", [&] { return workspace->RebuildLocator(u"Streets", nullptr); }},
+                 {"copy", [&] { return Copy(); }},
+                 {"rename", [&] { return Rename(); }},
+                 {"delete", [&] { return workspace->DeleteLocator(u"Streets"); }}};
+  for (const auto& each : changes) {
+    EXPECT_EQ(1, InChild(true, [&] { return Failed(each.change()) ? 1 : 0; })) << each.name;
+    ExpectAsBefore(each.name);
+  }
+  allow(0755);
+}
+
+TEST_F(WholeLocators, TakeAnyNameThatTheDiskHasRoomFor) {
+  const String longest(246, u'x');  // with ".loc.xml"
+  String current = u"Streets";
+  for (const String& name : {String(u"Main Street - 2"), String(u"Zürich Ost"), String(u"東京"),
+                             String(120, u'ü'), longest, String(u"Streets")}) {
+    EXPECT_EQ(S_OK, workspace->RenameLocator(current.c_str(), name.c_str())) << ToUtf8(name);
+    EXPECT_EQ(S_OK, workspace->RebuildLocator(name.c_str(), nullptr)) << ToUtf8(name);
+    current = name;
+  }
+  ExpectAsBefore("renamed back");
+  for (const String& name : {longest + u"xx", String(130, u'ü')}) {
+    EXPECT_TRUE(Failed(workspace->RenameLocator(u"Streets", name.c_str())));
+    EXPECT_TRUE(Failed(workspace->CopyLocator(u"Streets", name.c_str())));
+    ExpectAsBefore(ToUtf8(name));
+  }
+}
+
+// A large index may lie on another disk, and a link leads there, even before it is built.
+TEST_F(WholeLocators, StayWhereTheirLinksLead) {
+  TempFolder disk;
+  const String index = folder / u"Streets.lox";
+  ASSERT_TRUE(DeleteFile(index));
+  std::filesystem::create_symlink(disk.Native() + "/far.lox", NativePath(index));
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+    ExpectAsBefore("linked");
+    EXPECT_TRUE(std::filesystem::is_symlink(NativePath(index)));
+    EXPECT_TRUE(FileExists(disk / u"far.lox"));
+  }
 }
 
 // What stands where one of the new files has to go.
