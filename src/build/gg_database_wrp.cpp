@@ -70,7 +70,8 @@ void ReadPoint(IPoint* point, SShpSourceShape* shape) {
   shape->parts.push_back(1);
 }
 
-void ReadParts(IPointCollection* points, std::vector<double>* numbers, SShpSourceShape* shape) {
+void ReadParts(IPointCollection* points, bool only_first, std::vector<double>* numbers,
+               SShpSourceShape* shape) {
   uint32_t parts = 0, count = 0;
   Check(points->GetCounts(&parts, &count));
   if (count == 0) return;
@@ -80,6 +81,10 @@ void ReadParts(IPointCollection* points, std::vector<double>* numbers, SShpSourc
   double* const m = z + count;
   shape->parts.resize(parts);
   Check(points->GetPoints(shape->parts.data(), xy, z, m));
+  if (only_first) {
+    shape->parts.resize(1);
+    count = parts = 1;
+  }
   for (uint32_t i = 0; i < count; ++i) {
     AddPoint({xy[2 * size_t{i}], xy[2 * size_t{i} + 1], OrZero(z[i]), OrZero(m[i])}, shape);
   }
@@ -91,8 +96,8 @@ void ReadParts(IPointCollection* points, std::vector<double>* numbers, SShpSourc
   }
 }
 
-// A null shape for every value that is no point, line or polygon: left out, it would give the next
-// record's shape to this one.
+// The first point stands for several. A null shape for every value that is no geometry or an empty
+// one: left out, it would give the next record's shape to this one.
 void ReadShape(const VARIANT& value, std::vector<double>* numbers, SShpSourceShape* shape) {
   shape->extent = {};
   shape->parts.clear();
@@ -102,10 +107,8 @@ void ReadShape(const VARIANT& value, std::vector<double>* numbers, SShpSourceSha
     Check(geometry->GetGeometryType(&type));
     if (type == IGeometry::kPoint) {
       if (const auto point = geometry.As<IPoint>()) ReadPoint(point.Get(), shape);
-    } else if (type == IGeometry::kLine || type == IGeometry::kPolygon) {
-      if (const auto points = geometry.As<IPointCollection>()) {
-        ReadParts(points.Get(), numbers, shape);
-      }
+    } else if (const auto points = geometry.As<IPointCollection>()) {
+      ReadParts(points.Get(), type == IGeometry::kMultipoint, numbers, shape);
     }
   }
   shape->is_null = shape->points.empty();

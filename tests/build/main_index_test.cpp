@@ -150,7 +150,7 @@ TEST_F(MadeIndex, KeepsRecordsAndShapesInStep) {
                   "Building relation for 'Name', 'Tree' ...", "Building reverse relationships....",
                   "Done building indexes."));
   ASSERT_EQ(S_OK, Open());
-  EXPECT_THAT(RecordsOf(index.Get(), 2), ElementsAre("a b c|Oak|10.5,47.25", "two places|Oak|",
+  EXPECT_THAT(RecordsOf(index.Get(), 2), ElementsAre("a b c|Oak|10.5,47.25", "two places|Oak|1,1",
                                                      "nowhere||", "7|Elm|20,30", "|Elm|-10,-20"));
 }
 

@@ -93,6 +93,23 @@ TEST_F(Town, JoinsLocatorsOfOneNameFromTwoFolders) {
   }
 }
 
+// Buildings instead of points, towns and postal codes with their borders.
+TEST_F(Town, FindsAPointInEachArea) {
+  std::ofstream(Path("areas.csv")) << "number,name,postal_code,wkt\n"
+                                      "7,Ulm St,04990,\"POLYGON ((5 5, 5 6, 6 6, 6 5, 5 5))\"\n";
+  ASSERT_EQ(Run("load " + Path("areas.csv") + " " + Path("areas.gpkg/areas")).status, 0);
+  int number = 0;
+  for (const char* style :
+       {"United States and Canada - Address Points", "United States and Canada - Nearest Address",
+        "United States and Canada - Postal Codes", "World - Places"}) {
+    const std::string locator = Path("areas/" + std::to_string(++number));
+    ASSERT_EQ(Run("create " + locator + " '" + style + "' " + Path("areas.gpkg/areas")).status, 0);
+    const char* asked = number < 3 ? " '7 Ulm St'" : number == 3 ? " 04990" : " 'Ulm St'";
+    EXPECT_THAT(Run("find " + locator + asked).text, testing::HasSubstr("5.500000 5.500000"));
+    EXPECT_THAT(Run("reverse " + locator + " 5.9 5.1").text, testing::HasSubstr("5.500000"));
+  }
+}
+
 TEST_F(Town, UnderstandsWhatPeopleWrite) {
   const LoadedLibrary library(VREL_LIBRARY);
   ComPtr<ILocatorManager> manager;

@@ -1,5 +1,6 @@
 #include "engine/definition/gdb_query.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -21,10 +22,16 @@ namespace {
 
 constexpr double kNotANumber = std::numeric_limits<double>::quiet_NaN();
 
-// A qualified name's last part.
-String BareColumn(const String& column) {
-  const size_t dot = column.rfind(u'.');
-  return dot == String::npos ? column : column.substr(dot + 1);
+// The place of a column whose name may have its table in front, -1 for none. `bare` becomes the name
+// without the table. Names of columns may have dots of their own.
+template <class Owner>
+int32_t FindColumn(Owner* owner, const String& column, String* bare) {
+  for (*bare = column;;) {
+    if (const int32_t at = FindField(owner, bare->c_str()); at >= 0) return at;
+    const size_t dot = bare->find(u'.');
+    if (dot == String::npos) return -1;
+    bare->erase(0, dot + 1);
+  }
 }
 
 void Enlarge(double* minimum, double* maximum, double other_minimum, double other_maximum) {
@@ -77,7 +84,9 @@ void GDBQuery::OpenCursor(ITableStore* store, const String& where) {
     Check(store->OpenTable(definition_.tables[0].c_str(), table.Out()));
     const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
     if (!filter) throw StatusError{E_OUTOFMEMORY};
-    Check(filter->PutSubFields(Join(definition_.columns, u",").c_str()));
+    const bool can_be_listed = std::ranges::none_of(
+        definition_.columns, [](const String& name) { return name.find(u',') != name.npos; });
+    if (can_be_listed) Check(filter->PutSubFields(Join(definition_.columns, u",").c_str()));
     Check(filter->PutWhere(where.c_str()));
     Check(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor_.Out()));
   }
@@ -89,10 +98,9 @@ void GDBQuery::BindFields(ITableStore* store) {
   extent_.Reset();
   const ComPtr<ISqlSyntax> syntax = QueryFor<ISqlSyntax>(store);
   for (const String& column : definition_.columns) {
-    String name = column;
+    String name = column, bare;
     if (syntax) Check(UnquoteFieldName(syntax.Get(), &name));
-    int32_t at = FindField(cursor_fields_.Get(), name.c_str());
-    if (at < 0) at = FindField(cursor_fields_.Get(), BareColumn(name).c_str());
+    const int32_t at = FindColumn(cursor_fields_.Get(), name, &bare);
     if (at < 0) Refuse(nullptr, u"the reference data has no column " + column);
     ComPtr<IField> field;
     int32_t type = 0;
@@ -105,11 +113,11 @@ void GDBQuery::BindFields(ITableStore* store) {
 
 // Of the table whose column it is.
 void GDBQuery::ReadExtent(ITableStore* store, const String& column) {
-  const String bare = BareColumn(column);
   for (const String& name : definition_.tables) {
     ComPtr<ITable> table;
     Check(store->OpenTable(name.c_str(), table.Out()));
-    if (FindField(table.Get(), bare.c_str()) < 0) continue;
+    String bare;
+    if (FindColumn(table.Get(), column, &bare) < 0) continue;
     BString own_name;
     if (const auto dataset = table.As<IDataset>()) Check(dataset->GetName(own_name.Out()));
     // Without the table's name in front the first one counts that has such a column.

@@ -31,7 +31,8 @@ ProgressIndicator::ProgressIndicator(ITrackCancel* tracker) : tracker_(tracker) 
 }
 
 ProgressIndicator::~ProgressIndicator() {
-  if (tracker_) tracker_->put_Progressor(progressor_.Get());
+  // A host's own class may throw.
+  if (tracker_) Guard([&] { return tracker_->put_Progressor(progressor_.Get()); });
 }
 
 HRESULT ProgressIndicator::SetRange(int64_t minimum, int64_t maximum, int64_t step) {

@@ -18,6 +18,7 @@
 #include "engine/parser/parser.h"
 #include "interfaces/engine/definition/configuration.h"
 #include "interfaces/index/search/index_relationship.h"
+#include "module/diag/locator_log.h"
 #include "module/values/variants.h"
 #include "platform/system/files.h"
 
@@ -305,7 +306,7 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
       Label label =
           MakeLabel(format, record, candidate.Get(), formatter_mode == VARIANT_TRUE, false);
       if (label.house == kNone && std::exchange(says_what_is_missing, false)) {
-        std::printf("No HN placeholder - %s\r\n", ToUtf8(path).c_str());
+        LocatorLogW(u"No HN placeholder - %s\n", path);
       }
       houses[number] = label.house;
       constexpr uint16_t kLargest = 254;  // each has one byte

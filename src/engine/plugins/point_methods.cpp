@@ -176,6 +176,11 @@ void CalculatePolygonCentroid::Run(const PluginArguments& arguments, IPropertySe
   const ComPtr<IPrimitiveShape> shape = ObjectOf<IPrimitiveShape>(value);
   ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(value);
   if (shape) {
+    uint32_t points = 0;
+    if (shape->GetPointCount(0, &points) == S_OK && points == 1) {
+      *out = value;  // already what is asked for: most records of most locators
+      return;
+    }
     const HRESULT hr =
         ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.Get(), geometry.Out());
     if (IsReadFailure(hr)) throw StatusError{hr};

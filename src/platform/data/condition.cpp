@@ -62,23 +62,26 @@ String LocalTableName(std::u16string_view name, std::u16string_view user) {
 
 std::string FindColumn(std::u16string_view name, std::span<const NamedTable> tables,
                        const Column** column) {
-  String plain = WithoutQuotes(Trim(name));
-  std::u16string_view whole = plain;
-  size_t dot = whole.rfind(u'.');
-  for (bool qualified : {false, true}) {
-    if (qualified && dot == String::npos) break;
+  const String plain = WithoutQuotes(Trim(name));
+  const std::u16string_view whole = plain;
+  const auto find = [&](std::u16string_view column_name, const auto& is_meant) {
     for (const NamedTable& table : tables) {
-      if (qualified) {
-        String table_name = LocalTableName(whole.substr(0, dot), table.user);
-        if (CompareNoCase(table_name, table.info->name) != 0) continue;
-      }
-      const Column* found = ColumnOf(table, qualified ? whole.substr(dot + 1) : whole);
+      const Column* found = is_meant(table) ? ColumnOf(table, column_name) : nullptr;
       if (!found) continue;
       if (column) *column = found;
       return table.prefix + found->quoted;
     }
+    return std::string();
+  };
+  std::string sql = find(whole, [](const NamedTable&) { return true; });
+  // Both names may have dots of their own.
+  for (size_t dot = whole.rfind(u'.'); sql.empty() && dot != whole.npos;
+       dot = dot == 0 ? whole.npos : whole.rfind(u'.', dot - 1)) {
+    sql = find(whole.substr(dot + 1), [&](const NamedTable& table) {
+      return CompareNoCase(LocalTableName(whole.substr(0, dot), table.user), table.info->name) == 0;
+    });
   }
-  return {};
+  return sql;
 }
 
 std::string ConditionAsSql(std::u16string_view condition, std::span<const NamedTable> tables) {

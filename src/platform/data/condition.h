@@ -29,7 +29,7 @@ String WithoutQuotes(std::u16string_view text);
 String LocalTableName(std::u16string_view name, std::u16string_view user);
 
 // The column that the text means, as SQL; empty when it is none. Quotes are allowed, and so is the
-// table's name before the column's: the last dot parts them.
+// table's name before the column's.
 std::string FindColumn(std::u16string_view name, std::span<const NamedTable> tables,
                        const Column** column = nullptr);
 

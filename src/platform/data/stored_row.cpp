@@ -174,7 +174,7 @@ class CBoundRow final : public RowFaces<WrappedRow> {
       ComPtr<IRowBuffer> buffer;
       Check(table->NewRowBuffer(buffer.Out()));
       ComPtr<IStoredValues> stored = buffer.As<IStoredValues>();
-      if (!stored) return E_INVALIDARG;
+      if (!stored || !stored->Values().table()) return E_INVALIDARG;  // nor is a row's own buffer
       RowValues bound;
       bound.Bind(ComPtr<CTable>(stored->Values().table()), stored->Values().info());
       if (identifier != -1) {  // that of a new row

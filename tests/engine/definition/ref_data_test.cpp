@@ -318,13 +318,19 @@ TEST_F(QueriesTest, ReadNoJoinTwice) {
   EXPECT_EQ(3, store->queries);
 }
 
-TEST_F(QueriesTest, SelectByColumnsWhoseNamesAreWordsOfSql) {
-  Fill(u"Towns", {{u"Ulm", 1}, {u"Bern", 2}}, u"Order");
-  const auto definition = Define(Query(
-      u"Towns", u"Order", u"<selection_clause><field_ref ref='Size'/> &gt; 1</selection_clause>"));
-  ComPtr<IQuery> query;
-  ASSERT_EQ(definition->GetRefDataDescription(query.Out()), S_OK);
-  EXPECT_THAT(ReadRecords(query.Get()), ElementsAre(u"Bern|2"));
+TEST_F(QueriesTest, ReadAndSelectColumnsOfAnyName) {
+  int number = 0;
+  for (const char16_t* name : {u"Order", u"Size.m", u"Nr.", u"Length, m"}) {
+    SCOPED_TRACE(ToUtf8(name));
+    const String table = Format(u"Towns%d", ++number);
+    Fill(table.c_str(), {{u"Ulm", 1}, {u"Bern", 2}}, name);
+    const auto definition =
+        Define(Query(table, u"\"" + table + u"." + name + u"\"",
+                     u"<selection_clause><field_ref ref='Size'/> &gt; 1</selection_clause>"));
+    ComPtr<IQuery> query;
+    ASSERT_EQ(definition->GetRefDataDescription(query.Out()), S_OK);
+    EXPECT_THAT(ReadRecords(query.Get()), ElementsAre(u"Bern|2"));
+  }
 }
 
 TEST_F(QueriesTest, LeaveOutWhatNoTableHolds) {

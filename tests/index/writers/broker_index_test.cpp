@@ -223,7 +223,7 @@ TEST_F(BrokerIndex, FailsWhereSomethingIsMissing) {
   EXPECT_FALSE(StoreBrokerIndex(*index_, {build_.folder / u"a/b", u" "}, {kStreet}, {}, {}));
   testing::internal::CaptureStdout();
   EXPECT_FALSE(StoreBrokerIndex(*index_, output_, {kStreet, 7}, {}, {}));
-  EXPECT_EQ(testing::internal::GetCapturedStdout(), "Error! Dictionary for field 1 not found\n");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "");  // it belongs to the host
   EXPECT_FALSE(FileExists(JoinPath(output_.folder, u"0.kfrq.txt")));
 
   const auto empty = MakeEngineObject<CGGDataManager>();

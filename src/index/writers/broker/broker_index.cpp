@@ -1,11 +1,11 @@
 #include "index/writers/broker/broker_index.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "index/structures/component.h"
 #include "index/writers/broker/key_frequencies.h"
 #include "index/writers/folder_component.h"
+#include "module/diag/locator_log.h"
 #include "platform/system/files.h"
 
 namespace Vrel {
@@ -119,7 +119,7 @@ bool BuildBrokerDictionaries(CGGDataManagerI& index, const BrokerOutput& output,
     for (uint32_t i = 0; i < fields.size(); ++i) {
       output.Log(" : Start processing field #%u", i);
       if (!index.GetDictionaryByField(fields[i], &chosen[i].keys)) {
-        std::printf("Error! Dictionary for field %u not found\n", i);
+        LocatorLog("Error! Dictionary for field %u not found\n", i);
         return false;
       }
       const auto found =
