@@ -7,6 +7,7 @@
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -43,7 +44,9 @@ HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out)
 HRESULT CompositeLocator::ChooseByName(std::u16string_view name, Choice* out) const {
   const size_t stop = name.find(u'.');
   const int32_t at = FindLocatorIndexByName(setup_.participants, name.substr(0, stop));
-  if (at < 0) return E_FAIL;
+  if (at < 0) {
+    return FailWith(E_FAIL, u"Loc_name: the locator has no participant \"" + String(name) + u"\".");
+  }
   ComPtr<IPropertySet> copy;
   Check(CopyPropertySet(out->request.Get(), copy.Out()));
   if (stop == name.npos) {

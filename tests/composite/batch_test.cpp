@@ -324,6 +324,16 @@ TEST_P(TableTest, ColumnsOfTheHostMayHaveAnyName) {
   EXPECT_THAT(answered->rows, ElementsAre("|M|Streets|1, (none)|8.983153 47.353705"));
 }
 
+TEST_P(TableTest, ColumnsNamedLikeTheAnswersFieldsGetThese) {
+  DefineAll();
+  const auto answered = MakeObject<Answered>(MakeFields(
+      {{u"match_addr", kFieldText, 100}, {u"Status", kFieldText, 1}, {u"Shape", kFieldGeometry}}));
+  ASSERT_EQ(S_OK, composite->MatchRowBatch(Addresses(2).Get(), u"Road,Town", answered.Get(),
+                                           u"match_addr,Shape", NewPropertySet().Get(), nullptr));
+  EXPECT_THAT(answered->rows, testing::UnorderedElementsAre("0, Ulm||10.000000 48.000000",
+                                                            "1, Ulm||8.983153 47.353705"));
+}
+
 TEST_P(TableTest, AddressesThatNobodyTakesAreWrittenAsUnmatched) {
   DefineAll();
   const auto answered = MakeObject<Answered>(MakeFields(kOutput));

@@ -10,11 +10,18 @@
 namespace Vrel {
 
 BatchResultFields::BatchResultFields(IFields* match_fields, const BatchLocateInfo& rows) {
-  CollectFieldNames(match_fields, &names);
+  StringArray all;
+  CollectFieldNames(match_fields, &all);
   columns = rows.output_columns();
-  columns.resize(std::min(columns.size(), names.size()), -1);
-  const StringArray all = std::move(names);
-  names.assign(all.begin(), all.begin() + columns.size());
+  names = rows.output_names();
+  const bool have_own_names = std::ranges::all_of(names, [&](const String& column) {
+    return std::ranges::any_of(
+        all, [&](const String& name) { return CompareNoCase(name, column) == 0; });
+  });
+  if (!have_own_names) {
+    columns.resize(std::min(columns.size(), all.size()), -1);
+    names.assign(all.begin(), all.begin() + columns.size());
+  }
   const auto place_of = [&](const char16_t* name) {
     const auto is_it = [&](const String& each) { return CompareNoCase(each, name) == 0; };
     auto at = std::ranges::find_if(names, is_it);

@@ -22,6 +22,8 @@ namespace Vrel {
 
 // The fields of the composite's matches that a batch needs: those that are written, and those by
 // which answers are compared. The numbers are places in `names`, -1 for a field that is not there.
+// Columns that all have names of such fields get these. Otherwise the first column gets the first
+// field, and so on.
 struct BatchResultFields {
   BatchResultFields(IFields* match_fields, const BatchLocateInfo& rows);
 

@@ -21,9 +21,10 @@ struct IAddressGeocoding : IUnknown {
   virtual HRESULT GetMatchFields(IFields** out) = 0;  // the names in an answer
   // No match is a success: "Status" is "U" and "Shape" an empty point.
   virtual HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) = 0;
-  // Field names are comma lists; the where clause may be null. `output_fields` has a column for each
-  // field of GetMatchFields, in that order: composites go by the place. `fields_to_copy` gives
-  // output fields and the input fields that they repeat. Completing locators: E_NOTIMPL.
+  // Field names are comma lists; the where clause may be null. `output_fields` has the columns for
+  // the fields of GetMatchFields, under the same names. Composites also take other names when there
+  // is one for each field, in that order. `fields_to_copy` gives output fields and the input fields
+  // that they repeat; it may be empty, but null gives E_INVALIDARG. Completing locators: E_NOTIMPL.
   virtual HRESULT MatchTable(ITable* input, const char16_t* address_fields,
                              const char16_t* where_clause, IUnknown* output,
                              const char16_t* output_fields, IPropertySet* fields_to_copy,

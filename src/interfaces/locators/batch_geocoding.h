@@ -2,7 +2,7 @@
 // rows. IAddressGeocoding::MatchTable makes new rows.
 //
 // Field names are comma lists; where clauses, trackers and options may be null. `fields_to_copy`
-// gives output fields and the input fields that they repeat.
+// gives output fields and the input fields that they repeat: an empty set for none, null is refused.
 #ifndef INTERFACES_LOCATORS_BATCH_GEOCODING_H_
 #define INTERFACES_LOCATORS_BATCH_GEOCODING_H_
 
