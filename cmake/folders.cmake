@@ -199,14 +199,15 @@ function(vrel_fuzzers)
   if(NOT VREL_SANITIZE STREQUAL "fuzz")
     return()
   endif()
-  foreach(name requests suggestions loc_files definitions styles)
+  foreach(name requests suggestions loc_files definitions styles damage)
     add_executable(fuzz_${name} EXCLUDE_FROM_ALL
       bench/fuzz/${name}.cpp bench/fuzz/fuzz.cpp host/library.cpp)
     target_include_directories(fuzz_${name} PRIVATE bench/fuzz host)
     target_compile_definitions(fuzz_${name} PRIVATE
       VREL_LIBRARY="$<TARGET_SONAME_FILE_NAME:vrellocation>"
       VREL_FUZZ_TOWN="${CMAKE_BINARY_DIR}/town/loc"
-      VREL_FUZZ_STYLES="${CMAKE_SOURCE_DIR}/data/styles")
+      VREL_FUZZ_STYLES="${CMAKE_SOURCE_DIR}/data/styles"
+      VREL_FUZZ_BROKER="${CMAKE_SOURCE_DIR}/data/broker")
     if(name STREQUAL "suggestions")
       target_sources(fuzz_${name} PRIVATE src/locators/base/magic_key.cpp)
     endif()

@@ -21,8 +21,13 @@
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/completer.h"
+#include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/reference_data_tables.h"
 #include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/styles/enum_reference_data_table.h"
+#include "interfaces/styles/reference_data_table.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/names/enum_locator.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
@@ -71,6 +76,8 @@ ISpatialReference* Wgs84() {
   return wgs84.Get();
 }
 
+}  // namespace
+
 ComPtr<IPoint> MakePoint(double x, double y) {
   const auto point = CreateObject<IPoint>(kPointClass);
   point->SetSpatialReference(Wgs84());
@@ -78,10 +85,9 @@ ComPtr<IPoint> MakePoint(double x, double y) {
   return point;
 }
 
-}  // namespace
-
-void TakeProperties(std::vector<String>* lines, size_t first, IPropertySet* request) {
-  for (size_t i = lines->size(); i-- > first;) {
+bool TakeProperties(std::vector<String>* lines, size_t first, IPropertySet* request) {
+  const size_t count = lines->size();
+  for (size_t i = count; i-- > first;) {
     const String& line = (*lines)[i];
     const size_t sign = line.find(u'=');
     if (sign == String::npos) continue;
@@ -96,13 +102,18 @@ void TakeProperties(std::vector<String>* lines, size_t first, IPropertySet* requ
       box->SetSpatialReference(Wgs84());
       box->SetBounds(numbers[0], numbers[1], numbers[2], numbers[3]);
       request->SetProperty(u"searchExtent", Variant(box));
-    } else if (name == u"distance" || name == u"maxSuggestions") {
+    } else if (name == u"distance") {
       request->SetProperty(name.c_str(), Variant(numbers[0]));
+    } else if (value.starts_with(u'#')) {
+      request->SetProperty(name.c_str(), Variant(ToNumber<double>(value.substr(1))));
+    } else if (value.starts_with(u'%')) {
+      request->SetProperty(name.c_str(), Variant(ToNumber<int32_t>(value.substr(1))));
     } else {
       request->SetProperty(name.c_str(), Variant(value));
     }
     lines->erase(lines->begin() + static_cast<ptrdiff_t>(i));
   }
+  return lines->size() < count;
 }
 
 double Watch::Now() {
@@ -175,6 +186,33 @@ void TryLocator(const std::string& folder, const char16_t* name) {
   }
 }
 
+void TryStyle(const std::string& folder, const std::string& table) {
+  const ComPtr<ILocatorWorkspace> workspace = Host::OpenLocatorFolder(folder);
+  ComPtr<IEnumLocator> styles;
+  ComPtr<ILocator> style, made;
+  if (Failed(Host::OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr,
+                                                      styles.Out())) ||
+      styles->Next(style.Out()) != S_OK) {
+    return;
+  }
+  ComPtr<IEnumReferenceDataTable> tables;
+  const auto owner = style.As<IReferenceDataTables>();
+  if (!owner || Failed(owner->GetTables(tables.Out())) || !tables) return;
+  ComPtr<ITable> data;
+  try {
+    data = Host::OpenTable(table);
+  } catch (const Host::Trouble&) {
+    return;
+  }
+  for (ComPtr<IReferenceDataTable> role; tables->Next(role.Out()) == S_OK;) {
+    role.As<IReferenceDataTableEdit>()->SetDataset(data.Get());
+  }
+  if (Failed(workspace->AddLocator(u"Made", style.Get(), nullptr, nullptr, made.Out()))) return;
+  made.Reset();
+  TryLocator(folder, u"Made");
+  workspace->DeleteLocator(u"Made");
+}
+
 // ---- A locator with a changed file --------------------------------------------------------------
 
 CaseFolder::CaseFolder() {
@@ -194,7 +232,9 @@ CaseFolder::~CaseFolder() {
 }
 
 void CaseFolder::Write(const std::string& file, std::string_view text) const {
-  std::ofstream(path_ + "/" + file, std::ios::binary | std::ios::trunc) << text;
+  const std::string path = path_ + "/" + file;
+  if (std::filesystem::is_symlink(path)) std::filesystem::remove(path);
+  std::ofstream(path, std::ios::binary | std::ios::trunc) << text;
 }
 
 void CaseFolder::UseFile(const std::string& extension, size_t choice) const {
@@ -210,6 +250,12 @@ void CaseFolder::Link(const std::string& from, const std::string& to) const {
 }
 
 // ---- Changes of a text --------------------------------------------------------------------------
+
+static size_t Store(std::string_view text, uint8_t* data, size_t max_size) {
+  text = text.substr(0, max_size);
+  std::memcpy(data, text.data(), text.size());
+  return text.size();
+}
 
 size_t MutateWords(uint8_t* data, size_t size, size_t max_size, uint32_t seed,
                    std::string_view separators, bool moves) {
@@ -250,7 +296,23 @@ size_t MutateWords(uint8_t* data, size_t size, size_t max_size, uint32_t seed,
                                          "\xF0\x9F\x8F\xA0",
                                          "True",
                                          "False"};
+  // Words of addresses, one a line.
+  static const std::vector<std::string> kKnown = [] {
+    std::vector<std::string> known;
+    std::ifstream file(VREL_FUZZ_TOWN "/../words");
+    for (std::string line; std::getline(file, line);) known.push_back(line);
+    return known;
+  }();
   const Word word = words[below(words.size())];
+  if (moves && !kKnown.empty() && below(4) == 0) {
+    const std::string known = kKnown[below(kKnown.size())];
+    if (below(2) == 0) {
+      text.replace(word.start, word.length, known);
+    } else {
+      text.insert(word.start, known + ' ');
+    }
+    return Store(letter + text, data, max_size);
+  }
   switch (below(moves ? 5 : 3)) {
     case 0:  // one word becomes another
     {
@@ -281,10 +343,7 @@ size_t MutateWords(uint8_t* data, size_t size, size_t max_size, uint32_t seed,
       }
     }
   }
-  text.insert(text.begin(), letter);
-  text.resize(std::min(text.size(), max_size));
-  std::memcpy(data, text.data(), text.size());
-  return text.size();
+  return Store(letter + text, data, max_size);
 }
 
 namespace {

@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "library.h"
+#include "platform/geometry/geometry.h"
 
 namespace Fuzz {
 
@@ -30,17 +31,23 @@ inline constexpr size_t kTownSize = std::size(kTown);
 struct Input {
   Input(const uint8_t* data, size_t size, size_t choices)
       : choice(size > 0 ? (data[0] + choices - 'a' % choices) % choices : 0),
+        second(size > 0 && data[0] >= 'a' + choices),
         text(reinterpret_cast<const char*>(data) + (size > 0), size - (size > 0)) {}
   // The text's lines, at least one.
   std::vector<String> Lines() const;
 
   size_t choice;
+  bool second;  // a letter behind those of the locators: the same ones again, for other calls
   std::string_view text;
 };
 
+ComPtr<IPoint> MakePoint(double x, double y);  // in degrees
+
 // Takes the lines from `first` on that say "name=value", and sets these properties of a request:
-// "location=-69.2 43.2", "searchExtent=-69.3 43.1 -69.1 43.3", "distance=500", "category=Address".
-void TakeProperties(std::vector<String>* lines, size_t first, IPropertySet* request);
+// "location=-69.2 43.2", "searchExtent=-69.3 43.1 -69.1 43.3", "distance=500", "category=Address",
+// "maxSuggestions=%5" (a whole number), "Address=#1e9" (a number). False when there is none. What a
+// user types is never refused, but such a property may be.
+bool TakeProperties(std::vector<String>* lines, size_t first, IPropertySet* request);
 
 // Ends the program, which libFuzzer reports as a find, when the library worked longer than allowed.
 // Waiting for the processor does not count.
@@ -58,6 +65,9 @@ class Watch {
 // Opens a locator and asks it for an address, for suggestions and for what is at a place. Whatever
 // it answers will do.
 void TryLocator(const std::string& folder, const char16_t* name);
+
+// Makes a locator of the folder's own style over a table, as "file.gpkg/table", and tries it.
+void TryStyle(const std::string& folder, const std::string& table);
 
 // A folder with the town's locators and room for one more, "Case", whose index is that of the
 // locator with this letter. Its "Locators" are the installed styles. It goes with the program.

@@ -39,7 +39,8 @@ void Suggest(const Input& input) {
   if (!completer) return;
   std::vector<String> lines = input.Lines();
   const ComPtr<IPropertySet> typed = NewPropertySet();
-  if (!lines.back().starts_with(u"SourceName=")) TakeProperties(&lines, 1, typed.Get());
+  const bool may_fail =
+      !lines.back().starts_with(u"SourceName=") && TakeProperties(&lines, 1, typed.Get());
   if (lines.size() > 1) {
     const String& key = lines[1];
     const bool is_clear = key.find(u'=') != String::npos;
@@ -50,8 +51,9 @@ void Suggest(const Input& input) {
   typed->SetProperty(u"text", Variant(lines[0]));
   ComPtr<IArray> rows;
   const Watch watch(seconds);
-  watch.Check("Suggest", completer->Suggest(typed.Get(), rows.Out()));
-  if (CountOf(rows.Get()) == 0) return;
+  const HRESULT hr = completer->Suggest(typed.Get(), rows.Out());
+  watch.Check("Suggest", may_fail ? S_OK : hr);
+  if (!rows || CountOf(rows.Get()) == 0) return;
   // The first row, picked.
   ComPtr<IUnknown> row;
   Variant text, key;

@@ -160,10 +160,11 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
   if (only_intersections) return readings;
   AddressParts address = ReadLine(settings, line, parts);
   if (is_whole_line && settings.Knows(kZone) && EndsWithZone(address)) {
-    const size_t at = TrimRight(line).rfind(u' ');
+    const String words = StandardizeText(line);  // commas may stand between them, too
+    const size_t at = words.rfind(u' ');
     AddressParts with_zone = parts;
-    with_zone[kZone] = StandardizeText(line.substr(at));
-    add(ReadLine(settings, line.substr(0, at), std::move(with_zone)), {});
+    with_zone[kZone] = words.substr(at + 1);
+    add(ReadLine(settings, words.substr(0, at), std::move(with_zone)), {});
   }
   add(std::move(address), {});
   if (has_house) add_intersection();

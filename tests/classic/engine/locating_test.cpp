@@ -120,7 +120,9 @@ TEST(LocatingTest, LooksOnlyWithinTheExtent) {
 TEST(LocatingTest, ReadsAWholeLine) {
   EngineClient engine;
   engine.Set("MinimumMatchScore", "100");
-  EXPECT_EQ("150 MAIN ST", engine.Find({"150 Main St 94501 "})[0]["Match_addr"]);
+  for (const char* line : {"150 Main St 94501 ", "150 Main St,94501", "150,Main,St.94501"}) {
+    EXPECT_EQ("150 MAIN ST", engine.Find({line})[0]["Match_addr"]) << line;
+  }
   EXPECT_EQ(LE_LOW_SCORE, engine.Locate({"150 Main St 99999"}));
 }
 
