@@ -1,8 +1,10 @@
 #include "storage/locator/directory.h"
 
+#include <algorithm>
 #include <limits>
 #include <utility>
 
+#include "storage/locator/check_sum.h"
 #include "storage/locator/image.h"
 
 namespace Vrel {
@@ -12,6 +14,7 @@ namespace {
 
 constexpr uint64_t kLeastItem = 21;  // bytes of a record with an empty name
 constexpr uint64_t kSegment = 16;
+constexpr uint32_t kSums = 0x534D5553;  // "SUMS"
 
 [[noreturn]] void Damaged() { throw StatusError{E_FAIL}; }
 
@@ -49,6 +52,7 @@ void Directory::Load(std::string_view image) {
     segment.offset = in.ReadNumber<int64_t>();
     segment.length = in.ReadNumber<uint32_t>();
   }
+  LoadSums(image, image.size() - in.Left());
 
   std::vector<bool> taken(segment_count);
   const auto take = [&](int32_t segment) {
@@ -71,6 +75,21 @@ void Directory::Load(std::string_view image) {
   for (int32_t at = first_free; at >= 0;) at = take(at).next;
 }
 
+void Directory::LoadSums(std::string_view image, size_t place) {
+  ImageReader in(image.substr(place));
+  if (in.Left() < sizeof(kSums) || in.ReadNumber<uint32_t>() != kSums) return;
+  for (Segment& segment : segments) segment.sum = in.ReadNumber<uint64_t>();
+  const uint64_t sum = CheckSum(image.data(), image.size() - in.Left());
+  if (in.ReadNumber<uint64_t>() != sum) Damaged();
+}
+
+void Directory::SaveSums(std::string* image) const {
+  if (std::ranges::all_of(segments, [](const Segment& each) { return each.sum == 0; })) return;
+  AppendNumber(image, kSums);
+  for (const Segment& segment : segments) AppendNumber(image, segment.sum);
+  AppendNumber(image, CheckSum(image->data(), image->size()));
+}
+
 std::string Directory::Save() const {
   std::string image;
   AppendNumber(&image, reserved);
@@ -91,6 +110,7 @@ std::string Directory::Save() const {
     AppendNumber(&image, segment.offset);
     AppendNumber(&image, segment.length);
   }
+  SaveSums(&image);
   return image;
 }
 

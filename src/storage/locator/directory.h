@@ -14,6 +14,12 @@
 //   i32 first free segment (file), -1 for none
 //   for each segment (file): i32 next of its item or of the free ones, below 0 at the end
 //                            i64 offset in the file    u32 length
+//
+// Behind it, where other readers find nothing that they know and other writers leave zeros, a
+// storage file says how its bytes were:
+//
+//   u32 "SUMS"              for each segment: u64 check sum of its bytes (check_sum.h), 0 for unknown
+//   u64 check sum of all before it
 #ifndef STORAGE_LOCATOR_DIRECTORY_H_
 #define STORAGE_LOCATOR_DIRECTORY_H_
 
@@ -37,6 +43,7 @@ struct Directory {
     int32_t next;
     int64_t offset;
     uint32_t length;
+    uint64_t sum = 0;
   };
   struct Item {
     // False when bytes are missing that a file has taken: its release could not tell.
@@ -66,6 +73,10 @@ struct Directory {
   std::vector<Segment> segments;
   int32_t first_free = -1;
   List names{4096};
+
+ private:
+  void LoadSums(std::string_view image, size_t place);
+  void SaveSums(std::string* image) const;
 };
 
 }  // namespace LE

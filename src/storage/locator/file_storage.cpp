@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <utility>
 
+#include "storage/locator/check_sum.h"
 #include "storage/locator/storage_files.h"
 
 namespace Vrel {
@@ -66,6 +68,7 @@ HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const cha
         for (const int32_t segment : item.segments) kept_[segment] = true;
       }
     }
+    if (reads) is_sound_ = std::vector<std::atomic<bool>>(directory_.segments.size());
     kept_end_ = end_;
     is_update_ = writable_ = !reads;  // only now: a directory that cannot be read is never written
     return S_OK;
@@ -110,12 +113,32 @@ HRESULT FileStorage::ReadAt(int32_t id, int64_t offset, int32_t length, int32_t*
     while (*read < length) {
       const Stretch stretch = Locate(item, offset + *read);
       const uint32_t count = std::min<uint32_t>(stretch.length, length - *read);
+      if (count > 0) CheckSegment(item, (offset + *read) / directory_.segment_size);
       auto* to = static_cast<uint8_t*>(buffer) + *read;
       if (count == 0 || file_.ReadAt(stretch.offset, to, count) != count) return E_FAIL;
       *read += count;
     }
     return S_OK;
   });
+}
+
+// Only what belongs to the item: behind its end are zeros.
+void FileStorage::CheckSegment(const Directory::Item& item, size_t index) {
+  const int32_t number = item.segments[index];
+  const Directory::Segment& segment = directory_.segments[number];
+  if (is_sound_.empty() || segment.sum == 0 || is_sound_[number].load(std::memory_order_relaxed)) {
+    return;
+  }
+  const int64_t start = static_cast<int64_t>(index) * directory_.segment_size;
+  const auto used =
+      static_cast<uint32_t>(std::clamp<int64_t>(item.length - start, 0, segment.length));
+  if (segment.offset + used > static_cast<int64_t>(file_.GetLength())) throw StatusError{E_FAIL};
+  const auto bytes = std::make_unique_for_overwrite<uint8_t[]>(used);
+  if (file_.ReadAt(segment.offset, bytes.get(), used) != used ||
+      CheckSum(bytes.get(), used) != segment.sum) {
+    throw StatusError{E_FAIL};
+  }
+  is_sound_[number].store(true, std::memory_order_relaxed);
 }
 
 HRESULT FileStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length) {
@@ -133,7 +156,10 @@ HRESULT FileStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length
     }
     const Stretch stretch = Locate(item, item.cursor);
     if (length > stretch.length) throw StatusError{E_FAIL};
+    Directory::Segment& segment = directory_.segments[item.segments[item.cursor / size]];
+    segment.sum = 0;
     WriteAt(stretch.offset, bytes, length);
+    if (length == segment.length) segment.sum = CheckSum(bytes, length);
   });
 }
 
@@ -173,6 +199,7 @@ int32_t FileStorage::TakeSegment() {
   Directory::Segment& free = segments[taken];
   *link = free.next;
   free.next = -1;
+  free.sum = 0;
   if (free.length > size) {
     const Directory::Segment rest{directory_.first_free, free.offset + size, free.length - size};
     free.length = size;

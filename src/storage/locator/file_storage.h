@@ -19,9 +19,13 @@
 // While a storage is written, nobody else opens the file. Whenever the process ends, the file has
 // the items of the last Commit, and without one it cannot be opened. So it is, too, when bytes of
 // an item could not be written: Commit fails then.
+//
+// Bytes that have changed since then, on a failing disk or in a bad copy, cannot be read: each
+// segment is checked when the first of its bytes are read from a storage opened with "rb".
 #ifndef STORAGE_LOCATOR_FILE_STORAGE_H_
 #define STORAGE_LOCATOR_FILE_STORAGE_H_
 
+#include <atomic>
 #include <optional>
 
 #include "platform/system/files.h"
@@ -54,6 +58,7 @@ class FileStorage final : public FTblStorage {
     uint32_t length = 0;
   };
   Stretch Locate(const Directory::Item& item, int64_t place) const;
+  void CheckSegment(const Directory::Item& item, size_t index);
   bool IsKept(int32_t segment) const;
   void PutSegment(Directory::Item* item, size_t index);
   int32_t TakeSegment();
@@ -63,13 +68,14 @@ class FileStorage final : public FTblStorage {
   void CutAt(int64_t end);
 
   CFile file_;
-  std::vector<int64_t> pages_;          // where the directory's pages lie
-  int64_t end_ = 0;                     // of all that the file holds or is promised to hold
-  int64_t kept_end_ = 0;                // of what was there at the opening
-  std::optional<int64_t> second_page_;  // where it lies, when page 0 says it wrong
-  bool is_update_ = false;              // there are old items to keep until Commit
-  std::vector<bool> kept_;              // their segments
-  std::vector<int32_t> replaced_;       // those of them that no item needs any more
+  std::vector<std::atomic<bool>> is_sound_;  // segments that were checked
+  std::vector<int64_t> pages_;               // where the directory's pages lie
+  int64_t end_ = 0;                          // of all that the file holds or is promised to hold
+  int64_t kept_end_ = 0;                     // of what was there at the opening
+  std::optional<int64_t> second_page_;       // where it lies, when page 0 says it wrong
+  bool is_update_ = false;                   // there are old items to keep until Commit
+  std::vector<bool> kept_;                   // their segments
+  std::vector<int32_t> replaced_;            // those of them that no item needs any more
 };
 
 }  // namespace LE

@@ -521,19 +521,24 @@ TEST_F(WholeIndex, SurvivesDamageAnywhere) {
     alarm(20);  // seconds
     auto& way = ways[round / kDamages % 3];
     std::string bytes = way.sound;
+    // Half of the files have no check sums, as other systems write them.
+    const bool has_sums = round / kDamages / 3 % 2 == 1;
+    if (!has_sums) bytes.replace(bytes.find("SUMS"), 4, 4, '\0');
     const bool is_cut = Damage(&bytes, round);
     WriteBytes(path, bytes);
     ComPtr<IDataManager> index;
     if (Open(index.Out(), way.managed_dictionaries) != S_OK) continue;
-    ++opened;
+    if (!has_sums) ++opened;
     const Answers answers(*index);
-    if (!is_cut) continue;  // no checksum covers the values
+    const bool is_written_so =
+        round % kDamages == 5;  // a directory that was saved with other lengths
+    if (!is_cut && (!has_sums || is_written_so)) continue;
     for (const auto& [question, answer] : answers.by_question) {
       ASSERT_EQ(answer, way.answers[question]) << question;
     }
   }
   alarm(0);
-  EXPECT_GT(opened, (end - first) / 4);
+  EXPECT_GT(opened, (end - first) / 8);
   rusage usage{};
   getrusage(RUSAGE_SELF, &usage);
   EXPECT_LT(usage.ru_maxrss, 1 << 20) << "KiB";

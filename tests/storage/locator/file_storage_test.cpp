@@ -22,6 +22,12 @@ using LE::ISequentialFile;
 // The directory of a file in which only page 0 is used.
 std::string DirectoryOf(const std::string& file) { return file.substr(0, 4096); }
 
+// As other systems write it.
+std::string WithoutSums(std::string file) {
+  std::fill(file.begin() + file.find("SUMS"), file.begin() + 4096, '\0');
+  return file;
+}
+
 TEST(StorageFile, HasThisLayout) {
   FileStore store;
   const std::string end_of_page = NumberBytes(int64_t{-1});
@@ -91,15 +97,13 @@ TEST(StorageFile, UsesFreeSegments) {
   EXPECT_EQ(more, ReadItem(storage.Get(), "b"));
 }
 
-// Whatever is cut or changed, an item is refused or has the right bytes; only what lies in the
-// item's own bytes, its name or its length can come out otherwise.
 // Whoever reads a file takes memory for its length.
 TEST(StorageFile, RefusesItemsLongerThanTheirSegments) {
   FileStore store;
   auto storage = store.Open("wb", 64);
   EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", SomeBytes(100, 1)));
   EXPECT_EQ(S_OK, storage->Commit());
-  std::string file = FileBytes(store.path);
+  std::string file = WithoutSums(FileBytes(store.path));
   for (const int64_t length : {128, 129}) {
     file.replace(16, 8, NumberBytes(length));
     WriteBytes(store.path, file);
@@ -107,6 +111,48 @@ TEST(StorageFile, RefusesItemsLongerThanTheirSegments) {
   }
 }
 
+// A changed byte in an index would look like an address that is not there.
+TEST(StorageFile, RefusesChangedBytes) {
+  FileStore store;
+  std::map<std::string, std::string> items = {
+      {"large", SomeBytes(20'000, 1)}, {"small", "x"}, {"zeros", std::string(5000, '\0')}};
+  auto storage = store.Open("wb", 4096);
+  for (const auto& [name, bytes] : items) {
+    ASSERT_EQ(S_OK, WriteItem(storage.Get(), name.c_str(), bytes));
+  }
+  ASSERT_EQ(S_OK, storage->Commit());
+  items["small"] = "another one";
+  storage = store.Open("r+b");
+  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "small", items["small"]));
+  ASSERT_EQ(S_OK, storage->Commit());
+  storage.Reset();
+
+  const std::string sound = FileBytes(store.path);
+  std::mt19937 random(7);
+  int refused = 0;
+  for (int i = 0; i < 1000; ++i) {
+    std::string file = sound;
+    file[random() % file.size()] ^= static_cast<char>(1 + random() % 255);
+    WriteBytes(store.path, file);
+    ComPtr<LE::FTblStorage> damaged;
+    if (Failed(store.TryOpen("rb", 0, &damaged))) {
+      ++refused;
+      continue;
+    }
+    for (const auto& [name, bytes] : items) {
+      std::string read;
+      if (Failed(ReadItem(damaged.Get(), name.c_str(), &read))) {
+        ++refused;
+      } else {
+        ASSERT_EQ(bytes, read) << name;
+      }
+    }
+  }
+  EXPECT_GT(refused, 500);
+}
+
+// Without check sums: whatever is cut or changed, an item is refused or has the right bytes; only
+// what lies in the item's own bytes, its name or its length can come out otherwise.
 TEST(StorageFile, StandsCutAndChangedFiles) {
   FileStore store;
   auto storage = store.Open("wb", 64);
@@ -121,7 +167,7 @@ TEST(StorageFile, StandsCutAndChangedFiles) {
   ASSERT_EQ(S_OK, nested->Commit());
   nested.Reset();
   ASSERT_EQ(S_OK, storage->Commit());
-  const std::string sound = FileBytes(store.path);
+  const std::string sound = WithoutSums(FileBytes(store.path));
   const size_t used = DirectoryOf(sound).find_last_not_of('\0') + 10;
 
   std::mt19937 random(5);
