@@ -31,6 +31,7 @@
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/completer.h"
+#include "interfaces/locators/locator_performance_properties_impl.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
 #include "platform/data/arrays.h"
@@ -355,7 +356,9 @@ class Worker {
     if (!locator) {
       Work(kOpen, "Opening " + name, [&] {
         locator = OpenLocator(folder_ + "/locators/" + name);
-        return S_OK;
+        // Some share the opened index with other threads, as hosts are advised to.
+        const auto settings = locator.As<ILocatorPerformancePropertiesImpl>();
+        return settings && Random(2) ? settings->SetShareDataManagers(VARIANT_TRUE) : S_OK;
       });
     }
     return locator.Get();

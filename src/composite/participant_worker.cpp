@@ -2,38 +2,60 @@
 
 namespace Vrel {
 
-ParticipantWorker::ParticipantWorker() {
-  const auto queue = Geocoding::MakeCounted<Queue>(&end_);
-  requests_ = queue->CreateOutputEndpoint();
-  Check(Geocoding::CThread::Start([queue] { return Work(queue.Get()); }, &thread_));
-}
-
 ParticipantWorker::~ParticipantWorker() {
   end_.Set();
-  thread_->Join();
+  if (thread_) thread_->Join();
 }
 
-HRESULT ParticipantWorker::Work(Queue* queue) {
+bool ParticipantWorker::RunHere(CGeocodingTaskI* task) {
+  const std::unique_lock running(running_, std::try_to_lock);
+  if (running) task->Run(S_OK);
+  return running.owns_lock();
+}
+
+HRESULT ParticipantWorker::Push(CGeocodingTaskI* task) {
+  std::lock_guard lock(lock_);
+  if (!has_thread_) {
+    const HRESULT hr = Geocoding::CThread::Start([this] { return Work(); }, &thread_);
+    if (Failed(hr)) return hr;
+    has_thread_ = true;
+  }
+  return requests_->Push(task);
+}
+
+HRESULT ParticipantWorker::Work() {
+  constexpr uint32_t kIdleMs = 1000;
   CGeocodingTaskI* task = nullptr;
   const auto run = [&](HRESULT refused) {
     STaskCompletion* completion = task->completion_;
-    task->Run(refused);
+    {
+      std::lock_guard running(running_);
+      task->Run(refused);
+    }
     completion->Finish();  // from here on the task may be gone
   };
   HRESULT hr;
-  while ((hr = queue->Pop(HmKernel::kInfinite, &task)) == S_OK) run(S_OK);
-  if (hr == S_FALSE) return S_OK;  // the end, and nothing is left
+  do {
+    while ((hr = queue_->Pop(kIdleMs, &task)) == S_OK) run(S_OK);
+    if (Failed(hr)) break;
+    std::unique_lock lock(lock_);
+    hr = queue_->Pop(0, &task);  // what was posted meanwhile
+    has_thread_ = hr == S_OK;
+    lock.unlock();
+    if (hr == S_OK) run(S_OK);
+  } while (hr == S_OK);
+  if (hr == S_FALSE) return S_OK;
 
   // The queue has failed. Whoever waits for a task gets an answer, and nothing new comes in.
-  queue->Close();
-  while (queue->Pop(0, &task) == S_OK) run(hr);
+  queue_->Close();
+  while (queue_->Pop(0, &task) == S_OK) run(hr);
   return hr;
 }
 
 HRESULT STaskCompletion::Post(ParticipantWorker& worker, CGeocodingTaskI* task) {
   task->completion_ = this;
   pending_.fetch_add(1, std::memory_order_relaxed);
-  const HRESULT hr = worker.requests_->Push(task);
+  const HRESULT hr = worker.Push(task);
   if (Failed(hr)) Finish();
   return hr;
 }

@@ -1,5 +1,6 @@
 // The thread on which a participant of a composite locator works, so that all participants answer a
-// request at the same time.
+// request at the same time. One of them can do so on the thread that asks: most requests of a broker
+// need no other.
 //
 //   struct Count final : CGeocodingTaskI {
 //     void Run(HRESULT refused) override { … }
@@ -12,6 +13,7 @@
 #define COMPOSITE_PARTICIPANT_WORKER_H_
 
 #include <atomic>
+#include <mutex>
 
 #include "module/core/queue.h"
 #include "module/diag/thread.h"
@@ -36,23 +38,31 @@ class CGeocodingTaskI {
   STaskCompletion* completion_ = nullptr;
 };
 
-// Runs one task after another, in the order in which they were posted, from any thread.
+// Runs one task after another, in the order in which they were posted, from any thread. Its own
+// thread starts with the first of them, and ends when none has come for a second.
 class ParticipantWorker {
  public:
-  // Throws StatusError when no thread can be started.
-  ParticipantWorker();
+  ParticipantWorker() = default;
   ~ParticipantWorker();  // when the tasks that were posted have run
   ParticipantWorker(const ParticipantWorker&) = delete;
   ParticipantWorker& operator=(const ParticipantWorker&) = delete;
 
+  // Runs the task on the calling thread. False, and nothing is done, while another one is running.
+  bool RunHere(CGeocodingTaskI* task);
+
  private:
   friend class STaskCompletion;
   using Queue = Geocoding::CMultiProducerSingleConsumerQueue<CGeocodingTaskI*>;
-  static HRESULT Work(Queue* queue);
+  HRESULT Push(CGeocodingTaskI* task);
+  HRESULT Work();
 
   HmEvent end_{/*manual_reset=*/true};
-  Geocoding::CRefHandle<Queue::COutputEndpoint> requests_;
-  Geocoding::CRefHandle<Geocoding::CThread> thread_;
+  const Geocoding::CRefHandle<Queue> queue_ = Geocoding::MakeCounted<Queue>(&end_);
+  const Geocoding::CRefHandle<Queue::COutputEndpoint> requests_ = queue_->CreateOutputEndpoint();
+  std::mutex running_;  // held while a task runs
+  std::mutex lock_;     // of what follows, and held while a task is posted
+  bool has_thread_ = false;
+  Geocoding::CRefHandle<Geocoding::CThread> thread_;  // the last one
 };
 
 // Waits for a group of tasks at once: the last one to finish wakes the waiting thread.

@@ -174,6 +174,8 @@ HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenPartic
         tasks[i].kind = &kind;
         tasks[i].participant = participant->locator.Get();
         Check(MakeParticipantCopy(kind, *participant, request, tasks[i].request.Out()));
+        // The last one need not wait for another thread.
+        if (i + 1 == group.size() && participant->worker->RunHere(&tasks[i])) break;
         Check(completion.Post(*participant->worker, &tasks[i]));
       }
     }

@@ -103,12 +103,14 @@ TEST(UnmatchedResult, StandsForNobodysAnswer) {
 struct Step final : CGeocodingTaskI {
   Step(int number, std::vector<int>* done) : number(number), done(done) {}
   void Run(HRESULT refused) override {
+    if (begins) begins->Set();
     if (wait_for) HmKernel::Wait(*wait_for, HmKernel::kInfinite);
     EXPECT_EQ(refused, S_OK);
     done->push_back(number);
   }
   const int number;
   std::vector<int>* const done;
+  HmEvent* begins = nullptr;
   HmEvent* wait_for = nullptr;
 };
 
@@ -139,6 +141,25 @@ TEST(ParticipantWorkerThreads, RunEachTaskOnceAndInOrder) {
     worker.reset();
     EXPECT_THAT(done[0], ElementsAre(2, 4, 6));
   }
+}
+
+TEST(ParticipantWorkerThreads, AnswerOnTheCallingThreadUnlessTheyAreBusy) {
+  std::vector<int> done;
+  HmEvent begins(/*manual_reset=*/true), go_on(/*manual_reset=*/true);
+  Step first(1, &done), second(2, &done);
+  ParticipantWorker worker;
+  EXPECT_TRUE(worker.RunHere(&second));
+  EXPECT_THAT(done, ElementsAre(2));
+
+  first.begins = &begins;
+  first.wait_for = &go_on;
+  STaskCompletion completion;
+  ASSERT_EQ(completion.Post(worker, &first), S_OK);
+  HmKernel::Wait(begins, HmKernel::kInfinite);
+  EXPECT_FALSE(worker.RunHere(&second));
+  go_on.Set();
+  completion.Wait();
+  EXPECT_THAT(done, ElementsAre(2, 1));
 }
 
 // ---- Batches -----------------------------------------------------------------------------------

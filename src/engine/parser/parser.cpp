@@ -118,9 +118,11 @@ void ParserModel::UpdateGrammar(std::shared_ptr<const Grammar>* grammar, uint32_
   if (*version == version_.load(std::memory_order_acquire)) return;
   std::lock_guard guard(lock_);
   if (!filled_) {
-    auto filled = std::make_shared<Grammar>(*grammar_);
+    // A copy only when a parser still reads this one.
+    const auto filled = grammar_.use_count() == 1 ? std::const_pointer_cast<Grammar>(grammar_)
+                                                  : std::make_shared<Grammar>(*grammar_);
     FillGrammar(filled.get());
-    grammar_ = std::move(filled);
+    grammar_ = filled;
     filled_ = true;
   }
   *grammar = grammar_;
@@ -226,6 +228,9 @@ void ParserModel::Read(IConfiguration* source, IXMLDOMNode* own_def, const char1
       GetPropertyAsBool(properties.Get(), alternative.selector.c_str(), &alternative.enabled);
     }
   }
+  grammar->symbols.shrink_to_fit();
+  grammar->alternatives.shrink_to_fit();
+  grammar->items.shrink_to_fit();
 }
 
 void ParserModel::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {

@@ -1,57 +1,83 @@
 #include "locators/file/batch_workers.h"
 
-#include <chrono>
-
 #include "platform/com/com_object.h"
+#include "platform/system/process.h"
 
 namespace Vrel {
 
-BatchWorkers::BatchWorkers(size_t count) : BatchWorkers() {
-  threads_.resize(count);
-  for (size_t worker = 0; worker < count; ++worker) {
-    Check(Geocoding::CThread::Start(
-        [this, worker] {
-          Serve(worker);
-          return S_OK;
-        },
-        &threads_[worker]));
-  }
+std::atomic<uint32_t> BatchWorkers::busy_ = 0;
+
+BatchWorkers::BatchWorkers(size_t most, std::function<void(Worker&)> work)
+    : work_(std::move(work)), processors_(ProcessorCount()), threads_(most) {
+  while (most > 0) free_.push_back(--most);
 }
 
-BatchWorkers::~BatchWorkers() {
-  {
-    std::lock_guard lock(lock_);
-    is_over_ = true;
-  }
-  begins_.notify_all();
-  threads_.clear();  // waits
-}
-
-void BatchWorkers::Run(const std::function<void(size_t worker)>& work,
-                       const std::function<void()>& meanwhile) {
+void BatchWorkers::Run(const std::function<void()>& meanwhile) {
+  Check(Start());
   std::unique_lock lock(lock_);
-  ++run_;
-  work_ = &work;
-  working_ = size();
-  begins_.notify_all();
-  while (!ends_.wait_for(lock, std::chrono::milliseconds(500), [this] { return working_ == 0; })) {
+  const auto are_done = [this] { return free_.size() == threads_.size(); };
+  while (!ends_.wait_for(lock, std::chrono::milliseconds(500), are_done)) {
+    const bool all_match = readers_ == 0;
     lock.unlock();
     meanwhile();
+    if (all_match && busy_ < processors_) Start();  // rows may be waiting since they began
     lock.lock();
   }
 }
 
-void BatchWorkers::Serve(size_t worker) {
-  std::unique_lock lock(lock_);
-  for (uint64_t done = 0;;) {
-    begins_.wait(lock, [&] { return is_over_ || run_ != done; });
-    if (is_over_) return;
-    done = run_;
-    lock.unlock();
-    (*work_)(worker);
-    lock.lock();
-    if (--working_ == 0) ends_.notify_one();
+HRESULT BatchWorkers::Start() {
+  std::lock_guard lock(lock_);
+  if (free_.empty() || is_over_) return S_OK;
+  const size_t number = free_.back();
+  const HRESULT hr = Geocoding::CThread::Start(
+      [this, number] {
+        Work(number);
+        return S_OK;
+      },
+      &threads_[number]);
+  if (Succeeded(hr)) free_.pop_back();  // the worker waits for the lock before it gives it back
+  return hr;
+}
+
+void BatchWorkers::Work(size_t number) {
+  Worker worker(this, number);
+  ++busy_;
+  work_(worker);
+  --busy_;
+  std::lock_guard lock(lock_);
+  free_.push_back(number);
+  if (free_.size() == threads_.size()) ends_.notify_one();
+}
+
+// Who goes leaves others behind who read: the last of them to get a row stays.
+bool BatchWorkers::Worker::TakeRow(const std::function<bool()>& read) {
+  const Clock::time_point start = Clock::now();
+  if (is_spare_ || !all_->BeginReading(start)) return false;
+  --busy_;
+  const bool has_row = read();
+  const uint32_t busy = ++busy_;
+  const bool has_waited = Clock::now() - start > kWait;
+  const bool others_wait = all_->EndReading(has_row);
+  is_spare_ = has_waited && others_wait;
+  if (has_row && !has_waited && !others_wait && busy < all_->processors_) {
+    all_->Start();  // the workers who are there can do without
   }
+  return has_row;
+}
+
+bool BatchWorkers::BeginReading(Clock::time_point now) {
+  std::lock_guard lock(lock_);
+  if (readers_ == 0) waiting_since_ = now;
+  if (now - waiting_since_ > kWait) return false;
+  ++readers_;
+  return true;
+}
+
+bool BatchWorkers::EndReading(bool has_row) {
+  std::lock_guard lock(lock_);
+  is_over_ |= !has_row;
+  waiting_since_ = Clock::now();
+  return --readers_ > 0;
 }
 
 }  // namespace Vrel

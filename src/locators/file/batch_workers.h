@@ -1,10 +1,16 @@
-// The threads of a locator's batches: started once, then kept for the next batch.
+// The threads of one batch: as many as its rows keep busy. Each thread of a process has a heap of
+// its own, which stays large when the thread is gone, so a worker is only started when a row is
+// there at once for whoever reads it, and one who waits beside others goes.
 //
-//   BatchWorkers workers(8);
-//   workers.Run([&](size_t worker) { … }, [&] { ReportProgress(); });
+//   BatchWorkers workers(8, [&](BatchWorkers::Worker& worker) {
+//     while (worker.TakeRow([&] { return ReadRow(); })) … match it with context `worker.number` …
+//   });
+//   workers.Run([&] { ReportProgress(); });
 #ifndef LOCATORS_FILE_BATCH_WORKERS_H_
 #define LOCATORS_FILE_BATCH_WORKERS_H_
 
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -17,28 +23,53 @@ namespace Vrel {
 
 class BatchWorkers {
  public:
-  // Throws a StatusError when a thread cannot be started, and then leaves none.
-  explicit BatchWorkers(size_t count);
-  ~BatchWorkers();
+  class Worker {
+   public:
+    const size_t number;  // from 0 on; no two at a time have the same
+
+    // Answers what `read` does: whether there is a row. False also when this worker is to go. May
+    // start another one, unless as many as there are processors are busy in the process, in
+    // whichever batches.
+    bool TakeRow(const std::function<bool()>& read);
+
+   private:
+    friend class BatchWorkers;
+    Worker(BatchWorkers* all, size_t number) : number(number), all_(all) {}
+
+    BatchWorkers* const all_;
+    bool is_spare_ = false;
+  };
+
+  // Each worker does `work`, which must not throw. There are at most `most`, and always one.
+  BatchWorkers(size_t most, std::function<void(Worker&)> work);
   BatchWorkers(const BatchWorkers&) = delete;
   BatchWorkers& operator=(const BatchWorkers&) = delete;
 
-  size_t size() const { return threads_.size(); }
-
-  // Every thread does `work` once; workers count from 0. Returns when the last one has done it, and
-  // calls `meanwhile` on the calling thread twice a second until then. Neither may throw.
-  void Run(const std::function<void(size_t worker)>& work, const std::function<void()>& meanwhile);
+  // Returns when all workers are done, and calls `meanwhile` on the calling thread twice a second
+  // until then. It must not throw. Throws a StatusError when no thread can be started.
+  void Run(const std::function<void()>& meanwhile);
 
  private:
-  BatchWorkers() = default;
-  void Serve(size_t worker);
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::chrono::milliseconds kWait{1};  // far longer than it takes to read a row
+
+  static std::atomic<uint32_t> busy_;  // workers of all batches that have a row
+
+  HRESULT Start();
+  void Work(size_t number);
+  bool BeginReading(Clock::time_point now);  // false: others have been waiting for a while
+  bool EndReading(bool has_row);             // whether others still wait
+
+  const std::function<void(Worker&)> work_;
+  const uint32_t processors_;
 
   std::mutex lock_;
-  std::condition_variable begins_, ends_;
-  uint64_t run_ = 0;
-  const std::function<void(size_t)>* work_ = nullptr;  // of that run
-  size_t working_ = 0;
-  bool is_over_ = false;
+  std::condition_variable ends_;
+  bool is_over_ = false;  // there are no more rows
+  uint32_t readers_ = 0;
+  Clock::time_point waiting_since_;  // when the first of them came, or the last row
+  std::vector<size_t> free_;         // numbers
+  // By number, also of workers who are gone; waits for all at its end.
   std::vector<Geocoding::CRefHandle<Geocoding::CThread>> threads_;
 };
 

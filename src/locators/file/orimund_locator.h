@@ -39,7 +39,6 @@
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "locators/base/orimund_locator_base.h"
-#include "locators/file/batch_workers.h"
 #include "locators/file/match_context.h"
 
 namespace Vrel {
@@ -201,7 +200,7 @@ class OrimundLocator
   class BatchRun;
   bool UsesThreads(IUnknown* input, IUnknown* output) const;  // both may be null
   HRESULT Match(BatchRun* run, bool with_threads);
-  void StartWorkers();
+  size_t PrepareWorkers();  // how many there may be
 
   // An IConfiguration::DataSourceMode, also while the locator is closed.
   int32_t GetDataSourceMode();
@@ -215,7 +214,6 @@ class OrimundLocator
   std::optional<String> reference_data_of_;
 
   std::vector<std::unique_ptr<MatchContext>> worker_contexts_;  // of the workers from the second on
-  std::unique_ptr<BatchWorkers> workers_;                       // null until they are needed
 };
 
 }  // namespace Vrel

@@ -5,6 +5,7 @@
 //
 //   1. The batch opens its input and output (BatchLocateInfo).
 //   2. Each worker matches rows with a context of its own until none is left (BatchRun::MatchRows).
+//      There are as many as rows are waiting for (BatchWorkers).
 //   3. Meanwhile the calling thread tells the host how far they are, and asks whether to go on.
 //   4. What was written becomes part of the output, or nothing when a row could not be read,
 //      matched or written.
@@ -12,6 +13,7 @@
 #include <utility>
 
 #include "locators/batch/batch_locate_info.h"
+#include "locators/file/batch_workers.h"
 #include "locators/file/orimund_locator.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/values/properties.h"
@@ -27,17 +29,21 @@ class OrimundLocator::BatchRun {
 
   BatchLocateInfo rows;
 
-  // Until the input ends, the host stops the batch or anyone fails. On the host's own thread the
-  // host is asked after every row.
-  void MatchRows(MatchContext* context, bool on_host_thread) {
+  // Until the input ends, the host stops the batch or anyone fails. Without a worker, on the host's
+  // own thread, the host is asked after every row.
+  void MatchRows(MatchContext* context, BatchWorkers::Worker* worker) {
     const HRESULT hr = Guard([&] {
       String category;
       const bool has_category = rows.options && Succeeded(GetPropertyAsString(
                                                     rows.options.Get(), u"category", &category));
-      HRESULT next;
+      HRESULT next = S_OK;
       ComPtr<IRow> input;
       ComPtr<IRowBuffer> output;
-      while ((next = rows.NextInputRow(input.Out(), output.Out())) == S_OK) {
+      const auto read = [&] {
+        next = rows.NextInputRow(input.Out(), output.Out());
+        return next == S_OK;
+      };
+      while (worker ? worker->TakeRow(read) : read()) {
         const ComPtr<IPropertySet> request = NewPropertySet();
         ComPtr<IPropertySet> match;
         Check(rows.GetRequest(input.Get(), request.Get()));
@@ -45,7 +51,7 @@ class OrimundLocator::BatchRun {
         Check(context->GeocodeAddress(request.Get(), match.Out()));
         Check(rows.SetResult(output.Get(), match.Get()));
         Check(rows.WriteOutputRow(output.Get()));
-        if (on_host_thread) AskHost();
+        if (!worker) AskHost();
       }
       return next;
     });
@@ -164,16 +170,15 @@ bool OrimundLocator::UsesThreads(IUnknown* input, IUnknown* output) const {
 
 HRESULT OrimundLocator::Match(BatchRun* run, bool with_threads) {
   if (with_threads) {
-    StartWorkers();
-    workers_->Run(
-        [&](size_t worker) {
-          run->MatchRows(worker == 0 ? context_.get() : worker_contexts_[worker - 1].get(),
-                         /*on_host_thread=*/false);
-        },
-        [&] { run->AskHost(); });
+    const size_t count = PrepareWorkers();
+    BatchWorkers workers(count, [&](BatchWorkers::Worker& worker) {
+      const size_t number = worker.number;
+      run->MatchRows(number == 0 ? context_.get() : worker_contexts_[number - 1].get(), &worker);
+    });
+    workers.Run([&] { run->AskHost(); });
     run->rows.ReportProgress();
   } else {
-    run->MatchRows(context_.get(), /*on_host_thread=*/true);
+    run->MatchRows(context_.get(), nullptr);
   }
   const HRESULT hr = run->Result();
   return Failed(hr) ? hr : run->rows.FlushOutput();
@@ -181,17 +186,13 @@ HRESULT OrimundLocator::Match(BatchRun* run, bool with_threads) {
 
 // The first one matches with the context of the locator. The others keep theirs until the locator
 // is closed, and take over its settings for each batch.
-void OrimundLocator::StartWorkers() {
-  if (!workers_) {
-    const uint32_t processors = ProcessorCount();
-    const auto wanted = static_cast<uint32_t>(std::max(num_threads_, 0));
-    workers_ =
-        std::make_unique<BatchWorkers>(wanted < 1 || wanted > processors ? processors : wanted);
-  }
-  while (worker_contexts_.size() + 1 < workers_->size()) {
-    worker_contexts_.push_back(context_->Clone());
-  }
+size_t OrimundLocator::PrepareWorkers() {
+  const uint32_t processors = ProcessorCount();
+  const auto wanted = static_cast<uint32_t>(std::max(num_threads_, 0));
+  const size_t count = wanted < 1 || wanted > processors ? processors : wanted;
+  while (worker_contexts_.size() + 1 < count) worker_contexts_.push_back(context_->Clone());
   for (const auto& context : worker_contexts_) context->RefreshSettings();
+  return count;
 }
 
 }  // namespace Vrel

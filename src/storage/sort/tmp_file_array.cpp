@@ -11,16 +11,9 @@ void CTmpFileBlocks::Create(std::u16string_view path, uint32_t record_size, uint
   if (record_size == 0) throw CNotSupportedException();
   const uint64_t count = std::max(cached_blocks, 2u) + 1;
   record_size_ = record_size;
-  for (shift_ = std::min(shift, 30u); !memory_;) {
+  for (shift_ = std::min(shift, 30u);; --shift_) {
     if (shift_ < 1) throw CMemoryException();
-    if (GetBlockSize() <= kMaxBlock) {
-      try {
-        memory_ = std::make_unique_for_overwrite<uint8_t[]>(count * GetBlockSize());
-        break;
-      } catch (const std::bad_alloc&) {
-      }
-    }
-    --shift_;
+    if (GetBlockSize() <= kMaxBlock && (memory_ = TakePages(count * GetBlockSize()))) break;
   }
   if (!file_.CreateScratch(path)) throw CFileException::FromSystemError(LastError(), path);
   blocks_.resize(count);

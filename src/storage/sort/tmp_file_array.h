@@ -14,11 +14,11 @@
 #define STORAGE_SORT_TMP_FILE_ARRAY_H_
 
 #include <cstring>
-#include <memory>
 #include <type_traits>
 #include <vector>
 
 #include "platform/system/files.h"
+#include "platform/system/pages.h"
 
 namespace Vrel {
 
@@ -90,7 +90,7 @@ class CTmpFileBlocks {
   uint32_t record_size_ = 0;  // in bytes
   uint32_t shift_ = 0;
   uint64_t count_ = 0;
-  std::unique_ptr<uint8_t[]> memory_;  // of all blocks
+  PageMemory memory_;  // of all blocks
   std::vector<Block> blocks_;
   uint64_t uses_ = 0;
   Block none_;

@@ -1,16 +1,27 @@
 #include "storage/sort/tmp_file_array.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <array>
 #include <filesystem>
 #include <random>
 
+#include "storage/sort/record_orders.h"
 #include "temp_folder.h"
+
+// Of the sanitizers; without one it is null.
+extern "C" size_t __sanitizer_get_current_allocated_bytes() __attribute__((weak));
 
 namespace Vrel {
 
 namespace {
+
+size_t GetAllocatedBytes() {
+  if (__sanitizer_get_current_allocated_bytes) return __sanitizer_get_current_allocated_bytes();
+  const struct mallinfo2 all = mallinfo2();
+  return all.uordblks + all.hblkhd;
+}
 
 TEST(TmpFileArray, IsLikeAVector) {
   using Record = std::array<uint64_t, 3>;
@@ -49,6 +60,18 @@ TEST(TmpFileArray, IsLikeAVector) {
   EXPECT_THROW(array.At(0), CNotSupportedException);
   EXPECT_THROW(array.Append({}), CFileException);
   EXPECT_THROW(array.Create(folder / u"none/array"), CFileException);
+}
+
+// Freeing one large block makes the C library keep more free memory for every thread of the host.
+TEST(TmpFileArray, TakesNoLargeBlockFromTheHeap) {
+  constexpr size_t kLarge = 128 << 10;  // from here on blocks count as large
+  TempFolder folder;
+  CTmpFileArray<UIntPair> array;
+  const size_t before = GetAllocatedBytes();
+  array.Create(folder / u"array");  // with room for more than a million pairs
+  array.Append({1, 2});
+  EXPECT_LT(GetAllocatedBytes() - before, kLarge);
+  EXPECT_EQ(array.At(0).second, 2u);
 }
 
 TEST(TmpFileArray, CopiesItsOwnRecords) {
