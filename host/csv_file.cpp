@@ -3,12 +3,38 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 
 #include "library.h"
 
 namespace Host {
 
+namespace {
+
+// What stands between the columns of the first line, outside quotes: the most frequent one.
+char SeparatorOf(const std::string& line) {
+  char best = ',';
+  ptrdiff_t most = 0;
+  for (const char separator : {',', ';', '\t', '|'}) {
+    ptrdiff_t count = 0;
+    bool is_quoted = false;
+    for (const char each : line) {
+      if (each == '"') is_quoted = !is_quoted;
+      if (each == separator && !is_quoted) ++count;
+    }
+    if (count > most) best = separator;
+    most = std::max(most, count);
+  }
+  return best;
+}
+
+}  // namespace
+
 CsvFile::CsvFile(const std::string& path) : path_(path), file_(path, std::ios::binary) {
+  std::error_code error;
+  if (std::filesystem::exists(path, error) && !std::filesystem::is_regular_file(path, error)) {
+    throw Trouble(path + " is no file");  // it is read twice, and a pipe has its rows only once
+  }
   if (!file_ || file_.peek() == std::ifstream::traits_type::eof()) {
     throw Trouble("The file " + path +
                   " cannot be read: " + (errno ? std::strerror(errno) : "it is empty"));
@@ -37,24 +63,29 @@ bool CsvFile::Read() {
     auto* file = static_cast<CsvFile*>(self);
     file->row_.emplace_back(static_cast<const char*>(text), size);
   };
-  const auto end_row = [](int, void* self) { static_cast<CsvFile*>(self)->has_row_ = true; };
+  const auto end_row = [](int, void* self) { ++static_cast<CsvFile*>(self)->row_count_; };
 
   row_.clear();
-  has_row_ = false;
+  row_count_ = 0;
   first_line_ = line_ + 1;
   std::string line;
-  while (!has_row_ && !is_done_) {
+  while (row_count_ == 0 && !is_done_) {
     if (std::getline(file_, line)) {
       if (++line_ == 1 && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
-      if (ToUtf8(ToWide(line)) != line) {
+      if (ToUtf8(ToWide(line)) != line || line.find('\0') != line.npos) {
         first_line_ = line_;
         Fail("the text is not UTF-8");
       }
       if (row_.empty() && line.empty()) first_line_ = line_ + 1;
+      if (columns_.empty() && first_line_ == line_) csv_set_delim(&parser_, SeparatorOf(line));
       line += '\n';
       if (csv_parse(&parser_, line.data(), line.size(), add_value, end_row, this) != line.size()) {
-        Fail(csv_strerror(csv_error(&parser_)));
+        Fail(
+            "a quotation mark stands within a value: such a value is put in quotes, and the mark "
+            "is "
+            "doubled");
       }
+      if (row_count_ > 1) Fail("the lines end with carriage returns alone");
     } else {
       is_done_ = true;
       if (file_.bad()) Fail("the file cannot be read any further");
@@ -63,7 +94,7 @@ bool CsvFile::Read() {
       }
     }
   }
-  return has_row_;
+  return row_count_ > 0;
 }
 
 void CsvFile::Fail(const std::string& what) const {

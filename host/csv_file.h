@@ -1,4 +1,5 @@
-// Reads a CSV file row by row. Its first line names the columns.
+// Reads a CSV file row by row. Its first line names the columns, and shows by which of comma, semicolon,
+// tab and bar they are separated.
 //
 //   CsvFile file("streets.csv");
 //   while (file.NextRow()) … file.row()[2] …
@@ -36,7 +37,8 @@ class CsvFile {
   std::ifstream file_;
   csv_parser parser_;
   Row columns_, row_;
-  bool has_row_ = false, is_done_ = false;
+  int row_count_ = 0;  // that ended in the last line
+  bool is_done_ = false;
   int line_ = 0, first_line_ = 0;  // of the row, counted from 1
 };
 

@@ -76,6 +76,10 @@ ComPtr<ITable> OpenTable(const std::string& path) {
 NewTable::NewTable(const std::string& path) : path_(path) {
   is_new_file_ = !std::filesystem::exists(path_.file);
   if (is_new_file_) {
+    const std::filesystem::path folder = std::filesystem::path(path_.file).parent_path();
+    if (!folder.empty() && !std::filesystem::is_directory(folder)) {
+      throw Trouble("There is no folder " + folder.string());
+    }
     Must(CreateWorkspaceFile(ToWide(path_.file).c_str()),
          "The file " + path_.file + " cannot be made");
   }

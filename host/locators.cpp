@@ -30,12 +30,20 @@ std::string NameOf(ILocator* locator) {
   return ToUtf8(name);
 }
 
-// The tables that a style needs.
+// The tables that a style needs. Throws a Trouble for one whose definition has a fault.
 std::vector<ComPtr<IReferenceDataTable>> TablesOf(ILocator* style) {
   std::vector<ComPtr<IReferenceDataTable>> all;
+  const std::string sentence = "The style " + NameOf(style) + " cannot be used";
+  SetErrorInfo(nullptr);
   const auto tables = ComPtr<ILocator>(style).As<IReferenceDataTables>();
   ComPtr<IEnumReferenceDataTable> list;
-  if (!tables || Failed(tables->GetTables(list.Out())) || !list) return all;
+  if (!tables) {
+    ComPtr<IErrorInfo> fault;
+    if (GetErrorInfo(fault.Out()) != S_OK) return all;
+    SetErrorInfo(fault.Get());
+    Must(E_FAIL, sentence);
+  }
+  Must(tables->GetTables(list.Out()), sentence);
   list->Reset();
   for (ComPtr<IReferenceDataTable> table; list->Next(table.Out()) == S_OK;) all.push_back(table);
   return all;
@@ -108,7 +116,13 @@ void ListStyles() {
     BString description;
     style->GetDescription(description.Out());
     std::printf("%s\n    %s\n", NameOf(style.Get()).c_str(), ToUtf8(description).c_str());
-    for (const ComPtr<IReferenceDataTable>& table : TablesOf(style.Get())) {
+    std::vector<ComPtr<IReferenceDataTable>> tables;
+    try {
+      tables = TablesOf(style.Get());
+    } catch (const Trouble& trouble) {
+      std::printf("    ! %s\n", trouble.what());
+    }
+    for (const ComPtr<IReferenceDataTable>& table : tables) {
       for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
         Variant names;
         if (const auto edit = role.As<IReferenceDataFieldEdit>()) edit->PreferredNames(names.Out());
@@ -117,7 +131,10 @@ void ListStyles() {
       }
     }
   }
-  std::printf("* must have a column. On the right: columns that are found without help.\n");
+  std::printf(
+      "* must have a column. On the right: columns that are found without help.\n"
+      "A style of yours that is missing here cannot be read: \"run create\" with its name says "
+      "why.\n");
 }
 
 void Create(const std::string& path, const std::string& style_name, const std::string& table,
@@ -129,9 +146,9 @@ void Create(const std::string& path, const std::string& style_name, const std::s
     chosen[role.substr(0, sign)] = role.substr(sign + 1);
   }
   ComPtr<ILocatorStyle> found;
-  if (Failed(OpenDefaultLocators()->GetLocatorStyle(ToWide(style_name).c_str(), found.Out()))) {
-    throw Trouble("There is no style \"" + style_name + "\": \"run styles\" lists them");
-  }
+  const HRESULT found_style =
+      OpenDefaultLocators()->GetLocatorStyle(ToWide(style_name).c_str(), found.Out());
+  Must(found_style, "There is no style \"" + style_name + "\": \"run styles\" lists them");
   const ComPtr<ILocator> style = found.As<ILocator>();
   const std::vector<ComPtr<IReferenceDataTable>> tables = TablesOf(style.Get());
   if (tables.size() != 1) throw Trouble("The style " + style_name + " does not take one table");

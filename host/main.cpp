@@ -1,7 +1,9 @@
 // A console host: the library as any program sees it, through vrelplatform and the public
 // interfaces alone. `./run --help` tells what it can do.
 #include <CLI/CLI.hpp>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 
 #include "commands.h"
 #include "library.h"
@@ -34,7 +36,9 @@ int Run(int count, char** arguments) {
   };
 
   CLI::App* load = command("load", "turns a CSV file into a table", [&] { Load(file, table); });
-  load->add_option("csv", file, "a CSV file in UTF-8 whose first line names the columns")
+  load->add_option("csv", file,
+                   "a CSV file in UTF-8 whose first line names the columns; between them stand "
+                   "commas, semicolons, tabs or bars")
       ->required();
   load->add_option("table", table, "the new table")->required();
 
@@ -84,6 +88,10 @@ int Run(int count, char** arguments) {
   classes->add_flag("--register", enter, "other programs then find the library's classes");
   classes->add_flag("--unregister", take_out)->excludes("--register");
 
+  const auto is_asked = [&](CLI::App* each) { return each->check_name(arguments[1]); };
+  if (count > 1 && *arguments[1] != '-' && app.get_subcommands(is_asked).empty()) {
+    throw Trouble(std::string("There is no command \"") + arguments[1] + "\": --help lists them");
+  }
   try {
     app.parse(count, arguments);
   } catch (const CLI::ParseError& error) {
@@ -96,7 +104,11 @@ int Run(int count, char** arguments) {
 
 int main(int count, char** arguments) {
   try {
-    return Run(count, arguments);
+    const int status = Run(count, arguments);
+    if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
+      throw Trouble(std::string("The output cannot be written: ") + std::strerror(errno));
+    }
+    return status;
   } catch (const std::exception& error) {
     std::fflush(stdout);
     std::fprintf(stderr, "%s.\n", error.what());

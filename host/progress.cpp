@@ -15,10 +15,11 @@ namespace {
 
 constexpr int kWidth = 40;
 
+// Ctrl-C, the end of the terminal, and who asks the program to end.
 sigset_t Interrupt() {
   sigset_t set;
   sigemptyset(&set);
-  sigaddset(&set, SIGINT);
+  for (const int signal : {SIGINT, SIGHUP, SIGTERM}) sigaddset(&set, signal);
   return set;
 }
 
@@ -49,7 +50,7 @@ Work::Work()
     const sigset_t interrupt = Interrupt();
     const timespec moment = {0, 50'000'000};
     while (!stop.stop_requested()) {
-      if (sigtimedwait(&interrupt, nullptr, &moment) == SIGINT) tracker_->Cancel();
+      if (sigtimedwait(&interrupt, nullptr, &moment) > 0) tracker_->Cancel();
     }
   });
 }

@@ -141,7 +141,9 @@ Status Suggest(const std::string& path, const std::string& text) {
     rows->Element(i, row.Out());
     std::printf("%s\n", TextOf(row.As<IPropertySet>().Get(), u"Text").c_str());
   }
-  return count > 0 ? kFound : kNothingFound;
+  if (count > 0) return kFound;
+  std::printf("No suggestions.\n");
+  return kNothingFound;
 }
 
 }  // namespace Host

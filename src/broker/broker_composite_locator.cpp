@@ -271,6 +271,7 @@ void BrokerCompositeLocator::ReadLocalization() {
     ComPtr<IXMLDOMDocument> document;
     NormalizePath(&path, default_path);
     if (Failed(LoadXmlDocument(path.c_str(), /*resolve_includes=*/true, document.Out()))) {
+      SetErrorInfo(nullptr);
       Tell(
           u"Broker.ReadLocalization",
           [&] { return Format(u"Names of fields and countries cannot be read from '%s'.", path); },

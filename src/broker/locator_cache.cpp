@@ -93,6 +93,7 @@ HRESULT CLocatorCache::Load(const String& path) {
     path_ = path;
     ComPtr<IXMLDOMDocument> document;
     if (Failed(LoadXmlDocument(path.c_str(), /*resolve_includes=*/false, document.Out()))) {
+      SetErrorInfo(nullptr);
       return S_OK;
     }
     ComPtr<IXMLDOMNode> root;

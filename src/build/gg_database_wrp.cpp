@@ -7,6 +7,7 @@
 #include "module/com/module.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/clock.h"
@@ -126,7 +127,9 @@ bool CGGDatabaseWrp::Init(const ComPtr<IQuery>& query, const String& folder,
   return query_ && Succeeded(Guard([&] {
            ReadFields();
            shape_field_ = FindField(kShape);
-           if (shape_field_ == 0xFFFFFFFF) return E_FAIL;
+           if (shape_field_ == 0xFFFFFFFF) {
+             return FailWith(E_FAIL, u"Locator definition: the mapping schema has no field Shape.");
+           }
            Check(query_->GetExtent(&extent_));
            for (double ShapeExtent::*bound : {&ShapeExtent::z_min, &ShapeExtent::z_max,
                                               &ShapeExtent::m_min, &ShapeExtent::m_max}) {

@@ -112,8 +112,8 @@ Candidates NAVTEQAddressLocator::RequestCandidates(IPropertySet* address, bool) 
 }
 
 Candidates NAVTEQAddressLocator::ReadAnswer(const String& text, IEnvelope* extent) const {
-  ComPtr<IXMLDOMDocument> document;
-  if (text.empty() || LoadXmlDocumentFromText(text.c_str(), document.Out()) != S_OK) return {};
+  const ComPtr<IXMLDOMDocument> document = ReadXmlAnswer(text);
+  if (!document) return {};
   ComPtr<IXMLDOMNode> node = document.As<IXMLDOMNode>(), child;
   for (const char16_t* name : {u"ns2:Search", u"Response", u"View"}) {
     Check(FindChildElement(node.Get(), name, child.Out()));

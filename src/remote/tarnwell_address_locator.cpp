@@ -129,9 +129,8 @@ bool LiesIn(String* city, IPropertySet* candidate) {
 
 // The element "GeocodeResponse"; null when the answer has none.
 ComPtr<IXMLDOMNode> ResponseOf(const String& answer) {
-  ComPtr<IXMLDOMDocument> document;
   ComPtr<IXMLDOMNode> response;
-  if (!answer.empty() && LoadXmlDocumentFromText(answer.c_str(), document.Out()) == S_OK) {
+  if (const ComPtr<IXMLDOMDocument> document = ReadXmlAnswer(answer)) {
     Check(FindChildElement(document.Get(), u"GeocodeResponse", response.Out()));
   }
   return response;

@@ -4,7 +4,9 @@
 #include <unicode/utf16.h>
 
 #include "module/diag/locator_log.h"
+#include "module/xml/xml.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -41,11 +43,23 @@ HRESULT WebServiceClient::SendRequest(std::u16string_view url, String* out) {
     LocatorLogW(u"No answer from the web service. %s\n", answer.error);
     return hr == E_FAIL ? S_FALSE : hr;
   }
+  if (answer.status >= 400) {
+    LocatorLogW(u"The web service at %s answers with the status %d.\n", SplitUrl(url).host,
+                answer.status);
+  }
   return Guard([&] {
     if (FromUtf8(answer.body, out)) return S_OK;
     LocatorLog("The answer of the web service is not UTF-8.\n");
     return E_FAIL;
   });
+}
+
+ComPtr<IXMLDOMDocument> ReadXmlAnswer(const String& text) {
+  ComPtr<IXMLDOMDocument> document;
+  if (text.empty() || LoadXmlDocumentFromText(text.c_str(), document.Out()) == S_OK)
+    return document;
+  LocatorLogW(u"The answer of the web service cannot be read. %s\n", TakeErrorText());
+  return nullptr;
 }
 
 // ---- What stands in the URL --------------------------------------------------------------------

@@ -252,6 +252,8 @@ GeoBox ReadBox(IEnvelope* envelope) {
 SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   SuggestionRequest request;
   request.text = ReadText(properties, {u"text", u"Single Line Input"});
+  // Cells of a table are pasted with tabs between them.
+  std::ranges::replace_if(request.text, IsSpace, u' ');
   request.category = ReadText(properties, {u"category"});
   request.countries = ReadText(properties, {u"CountryCode", u"sourceCountry"});
   request.most_records = std::min(default_rows_, most_rows_);

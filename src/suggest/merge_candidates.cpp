@@ -20,13 +20,16 @@ void MoveRecords(std::vector<SuggestionRecord>* from, std::vector<SuggestionReco
   from->clear();
 }
 
-// Between blanks or the ends.
-bool HasWord(std::u16string_view text, std::u16string_view word) {
+// How often a word stands between blanks, commas or the ends.
+ptrdiff_t CountWord(std::u16string_view text, std::u16string_view word) {
+  const auto is_border = [&](size_t at) {
+    return at >= text.size() || text[at] == u' ' || text[at] == u',';
+  };
+  ptrdiff_t count = 0;
   for (size_t at = 0; (at = text.find(word, at)) != text.npos; ++at) {
-    const size_t end = at + word.size();
-    if ((at == 0 || text[at - 1] == u' ') && (end == text.size() || text[end] == u' ')) return true;
+    if (is_border(at - 1) && is_border(at + word.size())) ++count;
   }
-  return false;
+  return count;
 }
 
 // The borders of keys are written with two decimals: no cell may be cut.
@@ -217,7 +220,10 @@ void SuggestionSearch::ApplyHouseNumberAndPostalCode(const SLabelItem& item,
   String number;
   if (has_slot && allows_house_number) {
     for (const String& token : house_tokens) {
-      if (&token == used || token.empty() || HasWord(label, token)) continue;
+      if (&token == used || token.empty()) continue;
+      // "100 VT Route 100": the name of the street has one of them, the house the other.
+      const auto before = std::count(house_tokens.data(), &token, token);
+      if (CountWord(label, token) > before) continue;
       const bool follows_ordinal = slot > 2 && label[slot - 1] == u'.' && IsDigit(label[slot - 2]);
       const bool has_blank = !HasCJKCharacters(label) && !follows_ordinal;
       number = !has_blank ? token : slot <= 1 ? token + u' ' : u' ' + token;

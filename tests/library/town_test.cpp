@@ -427,6 +427,10 @@ TEST_F(Town, HostTellsWhatIsWrong) {
   const std::string bad_line = write("a.csv", "name,lon,lat\nElm,1,2\nOak,1\n");
   const std::string bad_shape =
       write("b.csv", "name,wkt\nElm,POINT (1 2)\n\"Oak\n St\",POINT (1\n");
+  const std::string bad_quote = write("c.csv", "name,b\nElm \"A\",1\n");
+  const std::string bad_lines = write("d.csv", "name,b\rElm,1\r");
+  const std::string semicolons = write("e.csv", "name;note\n110 1st St, Larkhaven;a\n");
+  const std::string tabs = write("f.csv", "name\tnote\n110 1st St\ta, b\n");
   const std::string style = "'United States and Canada - Streets' ";
   const std::string streets = Path("town.gpkg/Streets");
   for (const auto& [arguments, status, words] :
@@ -434,6 +438,17 @@ TEST_F(Town, HostTellsWhatIsWrong) {
            {"load " + bad_line + " " + Path("new.gpkg/t"), 2, "a.csv, line 3: there are 2 values"},
            {"load " + bad_shape + " " + Path("new.gpkg/t"), 2, "b.csv, line 3: \"POINT (1\" is no"},
            {"load " + bad_line + " " + streets, 2, "already has a table \"Streets\""},
+           {"load " + bad_quote + " " + Path("new.gpkg/t"), 2, "c.csv, line 2: a quotation mark"},
+           {"load " + bad_lines + " " + Path("new.gpkg/t"), 2, "d.csv, line 1: the lines end with"},
+           {"load /dev/stdin " + Path("new.gpkg/t") + " </dev/zero", 2, "/dev/stdin is no file"},
+           {"load " + semicolons + " " + Path("lists.gpkg/e"), 0, "1 rows"},
+           {"load " + tabs + " " + Path("lists.gpkg/f"), 0, "1 rows"},
+           {"table " + Path("loc/Town") + " " + Path("lists.gpkg/e") + " " + Path("lists.gpkg/g") +
+                " --column name",
+            0, "1 matched"},
+           {"table " + Path("loc/Town") + " " + Path("lists.gpkg/f") + " " + Path("lists.gpkg/h") +
+                " --column name",
+            0, "1 matched"},
            {"create " + Path("new/A") + " Nothing " + streets, 2, "no style \"Nothing\""},
            {"create " + Path("new/A") + " " + style + Path("town.gpkg/Postal"), 2,
             "the role name, left_from"},
@@ -446,6 +461,8 @@ TEST_F(Town, HostTellsWhatIsWrong) {
             "already has a table \"Streets\""},
            {"table " + Path("loc/Town") + " " + streets + " " + Path("new.gpkg/t") + " --column x",
             2, "no column \"x\""},
+           {"finds " + Path("loc/Town") + " 'Elm St'", 2, "no command \"finds\""},
+           {"find " + Path("loc/Town") + " '110 1st St' >/dev/full", 2, ""},
            {"find " + Path("loc/Nowhere") + " 'Elm St'", 2, "no locator \"Nowhere\""},
            {"find " + Path("loc/Town") + " 'Nowhere at all'", 1, "No match"},
            {"reverse " + Path("loc/Streets") + " 10 20", 1, "Nothing near"},

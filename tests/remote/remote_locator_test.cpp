@@ -236,8 +236,10 @@ TEST_P(EitherService, DoesNoHarmWithBadAnswers) {
       {"a circle", HttpServer::Answer(302, "", "Location: /find.xml\r\n"), S_OK, 0, "http:"},
       {"to a file", HttpServer::Answer(302, "", "Location: file://" + secret_file + "\r\n"), S_OK,
        0, "web server"},
-      {"an error page", HttpServer::Answer(500, "<html><body>Sorry<br></body></html>")},
-      {"cut", HttpServer::Answer(200, good.substr(0, good.size() / 2))},
+      {"an error page", HttpServer::Answer(500, "<html><body>Sorry<br></body></html>"), S_OK, 0,
+       "status 500"},
+      {"cut", HttpServer::Answer(200, good.substr(0, good.size() / 2)), S_OK, 0,
+       "cannot be read. XML text, line"},
       {"deep", HttpServer::Answer(200, deep)},
       {"an entity from a file",
        HttpServer::Answer(

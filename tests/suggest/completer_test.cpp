@@ -228,6 +228,7 @@ TEST_F(Places, AreFoundInAnOpenIndex) {
       {{{u"text", 7}}, E_FAIL, 0},
       {{{u"text", portland}, {u"location", u"here"}}, E_FAIL, 0},
       {{{u"text", portland}, {u"category", u"Food"}}, S_OK, 0},
+      {{{u"text", u"portland\tme\n"}}, S_OK, 1},
       {{{u"text", Variant(u"portland" + String(120, u' '))}}, S_OK, 2},
       {{{u"text", Variant(u"portland" + String(121, u' '))}}, S_OK, 0},
       {{}, S_OK, 0},

@@ -85,9 +85,13 @@ TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
                   {.text = u"Elm Rd, Avon, ME, 04966",
                    .places = {Near(2)},
                    .house_number = 0,
-                   .postal_code = u"04966"}};
+                   .postal_code = u"04966"},
+                  {.text = u"VT Route 100, Dover, VT", .places = {Near(3)}, .house_number = 0}};
   Open();
   EXPECT_THAT(Suggest(u"7 hauptstr"), ElementsAre(u"Hauptstr. 7, Ulm"));
+  // A number in the name of a street is no house.
+  EXPECT_THAT(Suggest(u"vt route 100"), ElementsAre(u"VT Route 100, Dover, VT"));
+  EXPECT_THAT(Suggest(u"100 vt route 100"), ElementsAre(u"100 VT Route 100, Dover, VT"));
   EXPECT_THAT(Suggest(u"12 elm"), ElementsAre(u"12 Elm Rd, Avon, ME"));
   EXPECT_THAT(Suggest(u"elm rd avon me 04966"), ElementsAre(u"Elm Rd, Avon, ME, 04966"));
   // A single number is the postal code when it nearly is, and else the house.

@@ -46,14 +46,6 @@ String RequiredSetting(const StringArray& settings, const char16_t* name) {
   throw StatusError{FailWith(E_FAIL, String(u"The setting ") + name + u" is missing.")};
 }
 
-// The sentence that a failure left on this thread.
-String TakeErrorText() {
-  ComPtr<IErrorInfo> error;
-  BString text;
-  if (GetErrorInfo(error.Out()) == S_OK) error->GetDescription(text.Out());
-  return text.Str();
-}
-
 int32_t ReadLogLevel(const StringArray& settings) {
   String value;
   int32_t level = Geocoding::kLogNormal;

@@ -97,7 +97,14 @@ void TransformedRDQuery::ListRelationships(const MappingSchema* first) {
       bool is_virtual = false;  // one with a computed field has no place in the index
       for (const FieldReference& reference : relationship) {
         positions.push_back(FindPosition(reference.ref));
-        if (positions.back() >= 0) continue;
+        if (positions.back() >= 0) {
+          if (std::ranges::find(dictionaries_, positions.back(), &Dictionary::field) !=
+              dictionaries_.end()) {
+            continue;
+          }
+          Refuse(nullptr, u"a relationship of mapping schema " + schema.name +
+                              u" names a field without a dictionary: " + reference.ref);
+        }
         const SchemaField* field = schema.FindField(reference.ref);
         if (!field) {
           Refuse(nullptr, u"a relationship of mapping schema " + schema.name +

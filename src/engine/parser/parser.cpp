@@ -265,8 +265,8 @@ void Parser::BindSymbols(Grammar* grammar) {
   for (const String& ref : searched) {
     const uint32_t symbol = grammar->Find(ref, Symbol::kDefinition);
     if (symbol == kNoIndex) {
-      LocatorLog("A searched dictionary belongs to '%s', which the grammar lacks\n", ref);
-      throw StatusError{E_FAIL};
+      LE::Refuse(nullptr, u"a searched field belongs to the symbol " + ref +
+                              u", which the grammar does not define");
     }
     grammar->symbols[symbol].is_indexed = true;
   }
@@ -277,9 +277,8 @@ void Parser::BindSymbols(Grammar* grammar) {
     if (symbol.kind != Symbol::kDefinition || symbol.display_name == symbol.name) continue;
     const uint32_t shown = grammar->Find(symbol.display_name, Symbol::kDefinition);
     if (shown == kNoIndex) {
-      LocatorLog("'%s' is matched as '%s', which the grammar lacks\n", symbol.name,
-                 symbol.display_name);
-      throw StatusError{E_FAIL};
+      LE::Refuse(nullptr, u"the symbol " + symbol.name + u" is compared as " + symbol.display_name +
+                              u", which the grammar does not define");
     }
     symbol.row_field = grammar->symbols[shown].row_field;
     symbol.alias_list = grammar->symbols[shown].alias_list;
@@ -289,10 +288,19 @@ void Parser::BindSymbols(Grammar* grammar) {
     const ParserModel::DictionaryField* field =
         LE::FindByName(model_->searched, &ParserModel::DictionaryField::grammar_ref, symbol.name);
     if (!field) {
-      LocatorLog("No field of the reference data belongs to '%s'\n", symbol.name);
-      throw StatusError{E_FAIL};
+      LE::Refuse(nullptr, u"no field of the reference data belongs to the symbol " + symbol.name);
     }
     symbol.dictionary_field = field->field;
+  }
+
+  // It is no fault: a host may define the symbol later, and styles share files.
+  for (uint32_t i = 0; i < grammar->symbols.size(); ++i) {
+    const Symbol& symbol = grammar->symbols[i];
+    const auto refers = [i](const GrammarItem& item) { return item.symbol == i; };
+    if (symbol.kind == Symbol::kDefinition && symbol.begin == symbol.end && !symbol.is_indexed &&
+        std::any_of(grammar->items.begin(), grammar->items.end(), refers)) {
+      LocatorLog("The grammar refers to '%s', which no text can match\n", symbol.name);
+    }
   }
 }
 
@@ -345,6 +353,10 @@ void Parser::Open(IDataManager* index) {
   if (index) {
     CreateResultFields();
     HideConstantInputs();
+    // Now, and not when somebody types an address that is read so.
+    for (size_t i = 0; i < results_.size(); ++i) {
+      results_[i] = CreateResult(model_->grammar_->results[i]);
+    }
   }
   if (index && preload_) {
     Check(index->CheckDictionaries());

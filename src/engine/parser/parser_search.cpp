@@ -4,6 +4,7 @@
 #include "engine/definition/names.h"
 #include "engine/parser/parse_components.h"
 #include "engine/parser/parser.h"
+#include "module/diag/locator_log.h"
 #include "module/shapes/search_extent.h"
 #include "module/values/objects.h"
 #include "module/values/units.h"
@@ -86,7 +87,11 @@ struct Parser::SearchRun {
 
 HRESULT Parser::GetSearchResults(std::u16string_view name, bool original, IUnknown** out) {
   LE::NamedSearch* const search = searches_ ? searches_->Find(name) : nullptr;
-  if (!search) return E_FAIL;
+  if (!search) {
+    LocatorLog("A result wants what the search '%s' has found, but none of that name is open\n",
+               name);
+    return E_FAIL;
+  }
   if (search->results->empty()) RunNamedSearch(search, original);
   return ComPtr<IArray>(search->results).CopyTo<IUnknown>(out);
 }

@@ -25,6 +25,13 @@ ComPtr<IXMLDOMNode> RequiredChild(IXMLDOMNode* parent, const char16_t* name) {
   return child;
 }
 
+// There may be several.
+void RequireAny(IXMLDOMNode* parent, const char16_t* name) {
+  ComPtr<IXMLDOMNode> child;
+  Check(FindChildElement(parent, name, child.Out(), /*unique=*/false));
+  if (!child) Refuse(parent, String(u"has no ") + name);
+}
+
 // The role of a table or field that an element names.
 template <class Roles>
 const auto& FindRole(const Roles& roles, IXMLDOMNode* element, const char16_t* attribute) {
@@ -70,7 +77,9 @@ class QueryWriter {
   }
 
   void Write(IXMLDOMNode* query) {
-    ForEachChild(RequiredChild(query, u"tables").Get(), u"table", [&](IXMLDOMNode* table) {
+    const ComPtr<IXMLDOMNode> tables = RequiredChild(query, u"tables");
+    RequireAny(tables.Get(), u"table");
+    ForEachChild(tables.Get(), u"table", [&](IXMLDOMNode* table) {
       const LE::TableRole& role = FindRole(tables_, table, u"role_ref");
       if (!role.dataset) Refuse(table, u"nobody has assigned a table to the role " + role.name);
       EnterWorkspace(table, role.dataset.Get());
@@ -199,6 +208,7 @@ HRESULT OrimundLocatorBase::WriteQueries(IXMLDOMNode* data_source) {
   return Guard([&] {
     QueryWriter writer(table_roles_);
     const ComPtr<IXMLDOMNode> queries = RequiredChild(data_source, u"queries");
+    RequireAny(queries.Get(), u"query");
     Check(ForEachChildElement(queries.Get(), u"query", [&](IXMLDOMNode* query) {
       if (!writer.IsPossible(query)) return queries->removeChild(query);
       writer.Write(query);

@@ -45,8 +45,11 @@ HRESULT GetDefaultLocatorFolder(bool per_machine, String* out) {
       RegReadText(key, u"", u"LocatorDirectory", &folder)) {
     if (!MakeFolder(folder)) result = E_FAIL;
   } else if (per_machine) {
+    // Whoever sets VREL_HOME means those styles, also when there are some beside the library.
     static const char here = 0;
-    folder = JoinPath(FileSystemPath(LibraryPath(&here)).GetPath(true), u"Locators");
+    if (GetEnvironment("VREL_HOME").empty()) {
+      folder = JoinPath(FileSystemPath(LibraryPath(&here)).GetPath(true), u"Locators");
+    }
   } else {
     folder = JoinPath(VrelOSDir::GetAppDataRoamingDir(), u"Vrel");
     MakeFolder(folder);

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
@@ -84,15 +85,24 @@ class IncludeResolver {
     ComPtr<IXMLDOMNode> include;
     for (int32_t i = 0; Item(includes.Get(), i, &include); ++i) {
       BString uri;
-      if (include->getAttribute(u"uri", uri.Out()) != S_OK) throw StatusError{E_FAIL};
+      if (include->getAttribute(u"uri", uri.Out()) != S_OK) {
+        throw StatusError{FailWith(E_FAIL, path.Str() + u": an include has no attribute uri.")};
+      }
       bool is_strict = strict;
       GetXmlAttributeBool(include.Get(), u"strict", &is_strict);
       const HRESULT hr = Guard([&] { Replace(include.Get(), uri, is_strict, level); });
       if (is_strict || is_exhausted_) Check(hr);
+      if (Failed(hr)) SetErrorInfo(nullptr);
     }
   }
 
  private:
+  [[noreturn]] static void RefuseFile(const Level& level, std::u16string_view uri,
+                                      const char16_t* why) {
+    const String by = level.path.empty() ? String() : level.path + u": ";
+    throw StatusError{FailWith(E_FAIL, by + u"cannot include " + String(uri) + u": " + why)};
+  }
+
   static constexpr int kMostLevels = 32;
   // A file can include itself under other names, and several times on each level.
   static constexpr int kMostFiles = 5000;
@@ -103,23 +113,25 @@ class IncludeResolver {
   static constexpr uint64_t kMostNodes = 1'000'000;
 
   void Replace(IXMLDOMNode* include, std::u16string_view uri, bool strict, const Level& level) {
-    if (level.depth >= kMostLevels || ++file_count_ > kMostFiles) throw StatusError{E_FAIL};
+    if (level.depth >= kMostLevels || ++file_count_ > kMostFiles) {
+      RefuseFile(level, uri, u"there are too many includes");
+    }
     FileSystemPath path(ResolveRelativeUri(level.path, uri));
     path.MakeAbsolute();
     // Never an address in the network, nor a device without an end.
     std::error_code error;
     if (SchemeLength(uri) > 0 ||
         !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
-      throw StatusError{E_FAIL};
+      RefuseFile(level, uri, u"there is no such file");
     }
     for (const Level* at = &level; at; at = at->outer) {
-      if (at->path == path.Text()) throw StatusError{E_FAIL};
+      if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");
     }
     ComPtr<IXMLDOMDocument> file;
     std::string bytes;
     if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_)) {
       is_exhausted_ = LastError() == SystemErrorFromErrno(EFBIG, SystemCall::kOther);
-      throw StatusError{E_FAIL};
+      RefuseFile(level, uri, is_exhausted_ ? u"it is too large" : u"it cannot be read");
     }
     byte_count_ += bytes.size();
     Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));
@@ -136,7 +148,7 @@ class IncludeResolver {
     for (int32_t i = 0; Item(nodes.Get(), i, &node); ++i) {
       node_count_ += CountXmlNodes(node.Get());
       is_exhausted_ = node_count_ > kMostNodes;
-      if (is_exhausted_) throw StatusError{E_FAIL};
+      if (is_exhausted_) RefuseFile(level, uri, u"it has too many elements");
     }
     for (int32_t i = 0; Item(nodes.Get(), i, &node); ++i) {
       Check(node->cloneNode(copy.Out()));

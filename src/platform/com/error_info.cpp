@@ -121,6 +121,13 @@ HRESULT GetErrorInfo(IErrorInfo** out) {
   return *out ? S_OK : S_FALSE;
 }
 
+String TakeErrorText() {
+  ComPtr<IErrorInfo> info;
+  BString text;
+  if (GetErrorInfo(info.Out()) == S_OK) info->GetDescription(text.Out());
+  return text.Str();
+}
+
 HRESULT NewErrorList(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CErrorList>(outer, iid, out);
 }

@@ -12,6 +12,8 @@ namespace Vrel {
 
 // Leaves the sentence as the thread's error information (GetErrorInfo) and gives the code back.
 HRESULT FailWith(HRESULT code, const String& text);
+// Takes the sentence of the last failure off the thread; empty when it left none.
+String TakeErrorText();
 
 }  // namespace Vrel
 

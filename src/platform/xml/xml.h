@@ -99,7 +99,8 @@ struct IXMLDOMDocument : IXMLDOMNode {
   // Text nodes made only of blanks, tabs and line ends are dropped while loading, also where one is
   // all that an element holds; not below xml:space="preserve", nor after this has been set.
   virtual HRESULT putPreserveWhiteSpace(VARIANT_BOOL on) = 0;
-  // A missing, unreadable or damaged file is no success and no failure; the document is then empty.
+  // A missing, unreadable or damaged file is no success and no failure: S_FALSE, and the error
+  // information of the thread says what is wrong, and in which line. The document is then empty.
   // Encoding: byte-order mark, else UTF-16 seen by its first bytes, else as declared, else UTF-8.
   virtual HRESULT load(const char16_t* path, VARIANT_BOOL* loaded) = 0;
   virtual HRESULT loadXML(const char16_t* text, VARIANT_BOOL* loaded) = 0;
@@ -143,7 +144,8 @@ struct IXMLDOMDocument2 : IXMLDOMDocument {
 
 // An empty document; throws std::bad_alloc.
 ComPtr<IXMLDOMDocument> NewXmlDocument();
-// A document from the bytes of a file, as `load` reads them; `path` becomes its address.
+// A document from the bytes of a file, as `load` reads them; `path` becomes its address. E_FAIL, with
+// the same error information, when they are no XML.
 HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out);
 // How many nodes a copy of the node has: itself, its attributes and all below it. A long text
 // counts once for every 128 bytes.

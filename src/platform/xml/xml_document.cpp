@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
@@ -369,10 +370,18 @@ class CXmlNode final : public NodeObject<IXMLDOMNode> {
 
 // ---- Documents ---------------------------------------------------------------------------------
 
-// Null when the bytes are no XML.
+// Leaves the error information of a text that is no XML: "stops.lot.xml, line 12: …".
+Tree Explain(std::u16string_view source, const XmlFault& fault) {
+  const String line = fault.line > 0 ? Format(u", line %d", fault.line) : String();
+  FailWith(E_FAIL, String(source) + line + u": " + fault.reason);
+  return nullptr;
+}
+
+// Null, with error information, when the bytes are no XML.
 Tree ParseFile(std::string_view bytes, const char16_t* path, bool keep_blanks) {
-  Tree tree = XmlTree::Parse(bytes, keep_blanks);
-  if (!tree) return tree;
+  XmlFault fault;
+  Tree tree = XmlTree::Parse(bytes, keep_blanks, &fault);
+  if (!tree) return Explain(ViewOf(path), fault);
   FileSystemPath place(ViewOf(path));
   place.MakeAbsolute();
   tree->url = place.Text();
@@ -391,11 +400,16 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
   HRESULT load(const char16_t* path, VARIANT_BOOL* loaded) override {
     return Load(loaded, [&] {
       std::string bytes;
-      return ReadWholeFile(ViewOf(path), &bytes) ? ParseFile(bytes, path, keep_blanks_) : Tree();
+      if (ReadWholeFile(ViewOf(path), &bytes)) return ParseFile(bytes, path, keep_blanks_);
+      return Explain(ViewOf(path), {.reason = u"the file cannot be read"});
     });
   }
   HRESULT loadXML(const char16_t* text, VARIANT_BOOL* loaded) override {
-    return Load(loaded, [&] { return XmlTree::ParseUtf8(ToUtf8(ViewOf(text)), keep_blanks_); });
+    return Load(loaded, [&] {
+      XmlFault fault;
+      Tree read = XmlTree::ParseUtf8(ToUtf8(ViewOf(text)), keep_blanks_, &fault);
+      return read ? read : Explain(u"XML text", fault);
+    });
   }
   HRESULT url(BSTR* out) override {
     if (!out) return E_POINTER;

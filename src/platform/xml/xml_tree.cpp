@@ -14,8 +14,16 @@ namespace {
 
 using Parser = std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)>;
 
+// The first fault counts: others follow from it.
+void Note(void* parser, int code, int line, std::string_view reason) {
+  auto* fault = static_cast<XmlFault*>(static_cast<xmlParserCtxt*>(parser)->_private);
+  if (fault && fault->code == 0) *fault = {code, line, String(TrimRight(ToWide(reason)))};
+}
+
 void Refuse(void* parser) {
   auto* context = static_cast<xmlParserCtxt*>(parser);
+  Note(parser, XML_ERR_USER_STOP, context->input ? context->input->line : 0,
+       "entities are not read");
   xmlStopParser(context);
   context->wellFormed = 0;
 }
@@ -24,7 +32,11 @@ void Refuse(void* parser) {
 // declaration or unknown reference, so none is ever expanded or opened.
 void SetHandlers(xmlParserCtxt* parser) {
   xmlSAXHandler* sax = parser->sax;
-  sax->serror = [](auto...) {};
+  sax->serror = [](void* context, auto* error) {
+    if (error->level >= XML_ERR_ERROR) {
+      Note(context, error->code, error->line, error->message ? error->message : "");
+    }
+  };
   sax->ignorableWhitespace = sax->characters;
   parser->keepBlanks = 1;
 
@@ -69,11 +81,17 @@ void DropBlanks(xmlNode* parent, bool keep) {
   }
 }
 
-std::shared_ptr<XmlTree> ParseBytes(std::string_view bytes, int options, bool keep_blanks) {
-  if (bytes.empty() || bytes.size() > INT_MAX) return nullptr;
+std::shared_ptr<XmlTree> ParseBytes(std::string_view bytes, int options, bool keep_blanks,
+                                    XmlFault* fault) {
+  if (bytes.empty() || bytes.size() > INT_MAX) {
+    if (fault)
+      *fault = {XML_ERR_DOCUMENT_EMPTY, 0, bytes.empty() ? u"it is empty" : u"it is too long"};
+    return nullptr;
+  }
   xmlInitParser();
   Parser parser(Made(xmlNewParserCtxt()), xmlFreeParserCtxt);
   SetHandlers(parser.get());
+  parser->_private = fault;
   xmlDoc* document =
       xmlCtxtReadMemory(parser.get(), bytes.data(), static_cast<int>(bytes.size()), nullptr,
                         nullptr, options | XML_PARSE_NONET | XML_PARSE_BIG_LINES);
@@ -142,27 +160,28 @@ XmlTree::~XmlTree() {
   xmlFreeDoc(document_);
 }
 
-std::shared_ptr<XmlTree> XmlTree::Parse(std::string_view bytes, bool keep_blanks) {
+std::shared_ptr<XmlTree> XmlTree::Parse(std::string_view bytes, bool keep_blanks, XmlFault* fault) {
   const auto byte = [&](size_t i) { return i < bytes.size() ? static_cast<uint8_t>(bytes[i]) : 0; };
   // A character of 8 bits is never zero in XML, one of the first two of 16 bits always ASCII.
   const bool wide =
       bytes.size() >= 2 && (byte(0) == 0 || byte(1) == 0 || bytes.starts_with("\xFF\xFE") ||
                             bytes.starts_with("\xFE\xFF"));
   if (!wide) {
-    if (bytes.starts_with("\xEF\xBB\xBF")) return ParseUtf8(bytes, keep_blanks);
-    return ParseBytes(bytes, 0, keep_blanks);
+    if (bytes.starts_with("\xEF\xBB\xBF")) return ParseUtf8(bytes, keep_blanks, fault);
+    return ParseBytes(bytes, 0, keep_blanks, fault);
   }
   const int low = byte(0) == 0 || byte(0) == 0xFE ? 1 : 0;
   String text(bytes.size() / 2, 0);
   for (size_t i = 0; i < text.size(); ++i) {
     text[i] = static_cast<char16_t>(byte(2 * i + low) | byte(2 * i + 1 - low) << 8);
   }
-  return ParseUtf8(ToUtf8(text), keep_blanks);
+  return ParseUtf8(ToUtf8(text), keep_blanks, fault);
 }
 
-std::shared_ptr<XmlTree> XmlTree::ParseUtf8(std::string_view text, bool keep_blanks) {
+std::shared_ptr<XmlTree> XmlTree::ParseUtf8(std::string_view text, bool keep_blanks,
+                                            XmlFault* fault) {
   if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
-  return ParseBytes(text, XML_PARSE_IGNORE_ENC, keep_blanks);
+  return ParseBytes(text, XML_PARSE_IGNORE_ENC, keep_blanks, fault);
 }
 
 std::shared_ptr<XmlTree> XmlTree::Copy(xmlNode* node, xmlNode** copy) const {

@@ -17,6 +17,7 @@
 #include <unordered_set>
 
 #include "platform/core/text.h"
+#include "platform/xml/xml.h"
 
 namespace Vrel {
 
@@ -28,11 +29,13 @@ class XmlTree {
   XmlTree(const XmlTree&) = delete;
   XmlTree& operator=(const XmlTree&) = delete;
 
-  // Null when the bytes are no XML that may be loaded. Encoding: byte-order mark, else UTF-16 seen
-  // by its first bytes, else as declared, else UTF-8.
-  static std::shared_ptr<XmlTree> Parse(std::string_view bytes, bool keep_blanks);
+  // Null when the bytes are no XML that may be loaded; `fault` then says what is wrong, and where.
+  // Encoding: byte-order mark, else UTF-16 seen by its first bytes, else as declared, else UTF-8.
+  static std::shared_ptr<XmlTree> Parse(std::string_view bytes, bool keep_blanks,
+                                        XmlFault* fault = nullptr);
   // The same from UTF-8, whatever the text declares.
-  static std::shared_ptr<XmlTree> ParseUtf8(std::string_view text, bool keep_blanks);
+  static std::shared_ptr<XmlTree> ParseUtf8(std::string_view text, bool keep_blanks,
+                                            XmlFault* fault = nullptr);
   // A copy of the element, or of the whole document, in a tree of its own.
   std::shared_ptr<XmlTree> Copy(xmlNode* node, xmlNode** copy) const;
 

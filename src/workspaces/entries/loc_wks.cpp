@@ -39,7 +39,7 @@ void LocWks::SplitQualifiedName(std::u16string_view text, String* owner, String*
   const bool has_owner = dot != text.npos;
   *owner = has_owner ? text.substr(0, dot) : std::u16string_view();
   *name = has_owner ? text.substr(dot + 1) : text;
-  if (text.empty() || name->find(u'.') != name->npos) throw StatusError{kBadLocatorName};
+  if (text.empty() || name->find(u'.') != name->npos) Fail(kBadLocatorName, kBadCharacterMessage);
 }
 
 void LocWks::ValidateLocatorName(const String& qualified_name) {
@@ -54,7 +54,8 @@ void LocWks::ValidateLocatorName(const String& qualified_name) {
   const auto is_allowed = [](char16_t unit) {
     return IsAlnum(unit) || unit == u' ' || unit == u'_' || unit == u'-' || unit == u'!';
   };
-  if (!std::all_of(name.begin(), name.end(), is_allowed)) {
+  // A name of blanks alone could be seen in no list.
+  if (Trim(name).empty() || !std::all_of(name.begin(), name.end(), is_allowed)) {
     Fail(kBadLocatorName, kBadCharacterMessage);
   }
 }
@@ -62,7 +63,11 @@ void LocWks::ValidateLocatorName(const String& qualified_name) {
 String LocWks::CheckOwner(const String& qualified_name) {
   String owner, name;
   SplitQualifiedName(qualified_name, &owner, &name);
-  if (!owner.empty() && CompareNoCase(owner, GetOwnerName()) != 0) throw StatusError{E_FAIL};
+  if (!owner.empty() && CompareNoCase(owner, GetOwnerName()) != 0) {
+    const String text =
+        u"The owner \"" + owner + u"\", before the full stop, is not " + GetOwnerName();
+    throw StatusError{SetError(E_FAIL, (text + u".").c_str(), ILocatorWorkspace::kIid)};
+  }
   return name;
 }
 

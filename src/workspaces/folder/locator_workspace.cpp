@@ -137,8 +137,14 @@ HRESULT LocatorWorkspace::GetLocatorStyle(const char16_t* name, ILocatorStyle** 
   const HRESULT hr = LocWks::GetLocatorStyle(name, out);
   if (hr != kLocatorNotFound) return hr;
   return Guard([&] {
-    const ComPtr<ILocator> style = StyleFiles(folders_.system, read_styles_).Find(ViewOf(name));
-    if (!style) return kLocatorNotFound;  // with the error information of the first search
+    StyleFiles files(folders_.system, read_styles_);
+    const ComPtr<ILocator> style = files.Find(ViewOf(name));
+    if (!style) {
+      // It may stand in a file that cannot be read. Else the first search has left its sentence.
+      String faults;
+      for (const String& fault : files.Faults()) faults += (faults.empty() ? u"" : u" ") + fault;
+      return faults.empty() ? kLocatorNotFound : FailWith(kLocatorNotFound, faults);
+    }
     SetErrorInfo(nullptr);
     AttachWorkspaceName(style.Get());
     return style->QueryInterface(ILocatorStyle::kIid, reinterpret_cast<void**>(out));

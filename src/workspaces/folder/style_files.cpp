@@ -5,6 +5,7 @@
 #include "interfaces/engine/definition/string_enum.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
@@ -32,10 +33,16 @@ StyleFiles::StyleFiles(const String& folder, StyleReader read) : read_(read) {
   }
 }
 
-std::vector<ComPtr<ILocator>> StyleFiles::Read(const String& path) const {
+std::vector<ComPtr<ILocator>> StyleFiles::Read(const String& path) {
   std::vector<ComPtr<ILocator>> found;
   ComPtr<IUnknownEnum> styles;
-  if (Failed(read_(path.c_str(), styles.Out())) || !styles) return found;
+  if (Failed(read_(path.c_str(), styles.Out())) || !styles) {
+    const String why = TakeErrorText();
+    const String name = FileSystemPath(path).GetName();
+    faults_.push_back(u"The styles of " + name + u" cannot be read" +
+                      (why.empty() ? String(u".") : u": " + why));
+    return found;
+  }
   Check(styles->Reset());
   HRESULT hr;
   for (ComPtr<IUnknown> style; (hr = styles->Next(style.Out())) == S_OK;) {
@@ -47,7 +54,7 @@ std::vector<ComPtr<ILocator>> StyleFiles::Read(const String& path) const {
   return found;
 }
 
-std::vector<ComPtr<ILocator>> StyleFiles::List() const {
+std::vector<ComPtr<ILocator>> StyleFiles::List() {
   std::vector<ComPtr<ILocator>> all;
   for (const String& path : paths_) {
     for (ComPtr<ILocator>& style : Read(path)) all.push_back(std::move(style));
@@ -55,14 +62,14 @@ std::vector<ComPtr<ILocator>> StyleFiles::List() const {
   return all;
 }
 
-ComPtr<ILocator> StyleFiles::Find(std::u16string_view name) const {
+ComPtr<ILocator> StyleFiles::Find(std::u16string_view name) {
   for (const String& path : paths_) {
     if (ComPtr<ILocator> style = FindIn(Read(path), name)) return style;
   }
   return nullptr;
 }
 
-bool StyleFiles::HasCompleterFormat(std::u16string_view name) const {
+bool StyleFiles::HasCompleterFormat(std::u16string_view name) {
   if (name.empty()) return false;
   const auto file = std::find_if(paths_.begin(), paths_.end(), [&](const String& path) {
     return bool(FindIn(Read(path), name));
@@ -70,6 +77,7 @@ bool StyleFiles::HasCompleterFormat(std::u16string_view name) const {
   ComPtr<IXMLDOMDocument> document;
   ComPtr<IXMLDOMNodeList> formats;
   if (file == paths_.end() || Failed(LoadXmlDocument(file->c_str(), false, document.Out()))) {
+    SetErrorInfo(nullptr);
     return false;
   }
   Check(document->selectNodes(u"locators/locator/output_formats/format_definition", formats.Out()));

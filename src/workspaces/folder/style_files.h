@@ -1,9 +1,9 @@
 // Locator styles that are defined in style files, "*.lot.xml", each of which may hold several.
 //
-//   const StyleFiles files(folder, read);
+//   StyleFiles files(folder, read);
 //   for (const ComPtr<ILocator>& style : files.List()) …
 //
-// A file that cannot be read has no styles. Other failures are thrown.
+// A file that cannot be read has no styles, and leaves the reason in Faults. Other failures are thrown.
 #ifndef WORKSPACES_FOLDER_STYLE_FILES_H_
 #define WORKSPACES_FOLDER_STYLE_FILES_H_
 
@@ -25,17 +25,20 @@ class StyleFiles {
   StyleFiles(const String& folder, StyleReader read);
 
   bool IsEmpty() const { return paths_.empty(); }
-  std::vector<ComPtr<ILocator>> List() const;  // in the order of the files and within them
+  std::vector<ComPtr<ILocator>> List();  // in the order of the files and within them
   // Null when there is none. Letter case does not count, and the first one wins.
-  ComPtr<ILocator> Find(std::u16string_view name) const;
+  ComPtr<ILocator> Find(std::u16string_view name);
+  // What is wrong with files that List, Find and HasCompleterFormat could not read: a sentence each.
+  const StringArray& Faults() const { return faults_; }
   // Whether the file of a style defines the output format "format_completer_<name>".
-  bool HasCompleterFormat(std::u16string_view name) const;
+  bool HasCompleterFormat(std::u16string_view name);
 
  private:
-  std::vector<ComPtr<ILocator>> Read(const String& path) const;
+  std::vector<ComPtr<ILocator>> Read(const String& path);
 
   const StyleReader read_;
   StringArray paths_;
+  StringArray faults_;
 };
 
 }  // namespace Vrel

@@ -98,6 +98,10 @@ TEST_F(StoreTest, ListsAreSortedAndLeaveOutWhatIsBroken) {
 
 TEST_F(StoreTest, NamesAreChecked) {
   ASSERT_EQ(S_OK, Add(u"Streets"));
+  constexpr char16_t kAllowed[] =
+      u"Allowed characters for locator name are digits, letters, whitespace, underscore, minus "
+      u"sign "
+      u"and exclamation point.";
   const struct {
     String name;
     HRESULT result;
@@ -109,11 +113,10 @@ TEST_F(StoreTest, NamesAreChecked) {
       {String(31, u'a'), S_OK, u""},
       {String(32, u'a'), kBadLocatorName,
        u"Locator name should not be longer than 31 characters for this workspace"},
-      {u"a/b", kBadLocatorName,
-       u"Allowed characters for locator name are digits, letters, whitespace, underscore, minus "
-       u"sign and exclamation point."},
-      {u"a.b.c", kBadLocatorName, u""},
-      {u"bob.Other", E_FAIL, u""},
+      {u"a/b", kBadLocatorName, kAllowed},
+      {u"a.b.c", kBadLocatorName, kAllowed},
+      {u"  ", kBadLocatorName, kAllowed},
+      {u"bob.Other", E_FAIL, u"The owner \"bob\", before the full stop, is not ann."},
       {u"STREETS", kLocatorExists, u"A locator with this name already exists."},
       {u"", E_INVALIDARG, u""},
   };

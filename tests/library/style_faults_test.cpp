@@ -1,0 +1,92 @@
+// A fault in a style file, as its author meets it: what the library says, and that it says it before
+// anybody asks for an address.
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+#include "interfaces/locators/address_geocoding.h"
+#include "library/loaded_library.h"
+#include "library/town_locator.h"
+#include "new_process.h"
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
+
+namespace Vrel {
+
+namespace {
+
+// Makes a locator of the style and asks it; the first failure.
+HRESULT TryStyle(ILocatorManager* manager, const SharedFolder& folder, const String& name) {
+  ComPtr<ILocatorWorkspace> defaults, town;
+  ComPtr<ILocatorStyle> found;
+  ComPtr<IWorkspace> file;
+  ComPtr<ITable> streets;
+  ComPtr<IEnumReferenceDataTable> tables;
+  ComPtr<IReferenceDataTable> table;
+  ComPtr<ILocator> locator;
+  ComPtr<IPropertySet> match;
+  const ComPtr<IPropertySet> address = NewPropertySet();
+  address->SetProperty(u"Line", Variant(u"150 N Main St"));
+  return Guard([&] {
+    Check(manager->GetLocatorWorkspace(nullptr, defaults.Out()));
+    Check(defaults->GetLocatorStyle(u"Sample - Ranges", found.Out()));
+    const auto style = found.As<IReferenceDataTables>();
+    if (!style) return E_NOINTERFACE;
+    Check(style->GetTables(tables.Out()));
+    Check(tables->Next(table.Out()));
+    Check(CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
+              ->OpenFromPath((folder / u"town/streets.gpkg").c_str(), 0, file.Out()));
+    Check(file.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
+    Check(table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
+    Check(manager->GetLocatorWorkspaceFromPath((folder / u"town").c_str(), town.Out()));
+    Check(town->AddLocator(name.c_str(), found.As<ILocator>().Get(), nullptr, nullptr, nullptr));
+    Check(town->GetLocator(name.c_str(), locator.Out()));
+    return locator.As<IAddressGeocoding>()->GeocodeAddress(address.Get(), match.Out());
+  });
+}
+
+void ExpectFaultsToBeTold() {
+  struct Fault {
+    const char *from, *to, *said;
+  };
+  const Fault kFaults[] = {
+      {"</inputs>", "<inputs>", "streets.lot.xml, line "},
+      {"<plugins>", "<include uri=\"none.xml\"/><plugins>",
+       "streets.lot.xml: cannot include none.xml: there is no such file"},
+      {"name=\"City\" length=\"60\"", "name=\"City\" length=\"6o\"",
+       "inputs/input(City): is no number: attribute length"},
+      {"<builtin>Interpolate</builtin>", "", "plugins/plugin(along): names no method"},
+      {"<table role_ref=\"streets\"/>", "", "data_source/queries/query/tables: has no table"},
+      {"<dictionary ref=\"Name\"", "<dictionary ref=\"Label\"",
+       "names a field without a dictionary: Name"},
+      {"grammar_ref=\"Name\"", "grammar_ref=\"Nome\"",
+       "a searched field belongs to the symbol Nome, which the grammar does not define"},
+      {"<format_ref ref=\"one\"/></result>", "<format_ref ref=\"none\"/></result>",
+       "/result/format_ref(none): names no format"},
+      {"<result tag=\"StreetAddress\"><search_value ref=\"a\"/>",
+       "<result tag=\"StreetAddress\"><field_value ref=\"None\"/>", "there is no field None"},
+  };
+  const SharedFolder folder;
+  PrepareTown(folder);
+  const LoadedLibrary library(VREL_LIBRARY);
+  ComPtr<ILocatorManager> manager;
+  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
+  EXPECT_EQ(S_OK, TryStyle(manager.Get(), folder, u"Town"));
+  int count = 0;
+  for (const auto& [from, to, said] : kFaults) {
+    std::string style = kStreetStyle;
+    const size_t place = style.find(from);
+    ASSERT_NE(place, style.npos) << from;
+    WriteWholeFile(folder / u"Locators/streets.lot.xml",
+                   style.replace(place, std::strlen(from), to));
+    SetErrorInfo(nullptr);
+    EXPECT_TRUE(Failed(TryStyle(manager.Get(), folder, Format(u"Town%d", ++count)))) << from;
+    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(said)) << from;
+  }
+}
+
+TEST(StyleFaults, AreToldWithTheirPlace) { InNewProcess(ExpectFaultsToBeTold); }
+
+}  // namespace
+
+}  // namespace Vrel
