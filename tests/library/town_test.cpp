@@ -195,6 +195,15 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Mill Ln, Larkhaven", "T StreetAddress 12 Mill Ln, Larkhaven, ME 04998"},
            {"Larkhaven, Nova Scotia", "M Locality Larkhaven, Nova Scotia, CA"},
            {"Larkhaven", "T Locality Larkhaven, Maine, US"},
+           {"Otter Cove, Otter County, ME, U.S.A.", "M Locality Otter Cove, Maine, US"},
+           {"baie eloise qc", "M Locality Baie-Éloïse, Quebec, CA"},
+           {"04998 Larkhaven", "M Postal 04998, Larkhaven, ME"},
+           // A street without a number needs its type or its town: a bare name is rather a place.
+           {"Harbor, Larkhaven", "M StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Harbor, ME", "U"},
+           // Coordinates.
+           {"43.2, -69.1", "M LatLong -69.100000 43.200000", -69.1, 43.2},
+           {"43°12'N 69°6'W", "M LatLong -69.100000 43.200000", -69.1, 43.2},
            // A town that the data does not have.
            {"120 Elm St, Bangor, ME", "U"},
        }) {
