@@ -156,7 +156,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St #4, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12-A Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12½ Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
-           {"901-12 Elm St, Larkhaven", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"901-12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, 2nd Floor, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St Bldg C Apt #4 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, P.O. Box 7, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
@@ -170,6 +170,11 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Larkhaven, ME, 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Elm St 12, 04998 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St (Larkhaven), U.S.A.", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           // French ones, with hyphens and accents or without.
+           {"14, boul. St-Éloi O, Baie-Éloïse (Québec) G9Z9Z9",
+            "M PointAddress 14 Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC G9Z 9Z9"},
+           {"14 boulevard saint eloi ouest baie eloise",
+            "M PointAddress 14 Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC G9Z 9Z9"},
            // A highway by its number.
            {"1010 ME-9, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
            {"1010 Highway 9, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
