@@ -51,6 +51,12 @@ class ParameterList final : public ComObject<IValueBuffer> {
     if (!out) return E_POINTER;
     return Has(index) ? values_[index]->GetOriginalValue(out) : kBadPosition;
   }
+  HRESULT GetReadyText(int32_t index, const char16_t** out) override {
+    if constexpr (requires(V & value) { value.GetReadyText(out); }) {
+      if (out && Has(index)) return values_[index]->GetReadyText(out);
+    }
+    return S_FALSE;
+  }
 
  private:
   bool Has(int32_t index) const {
@@ -86,6 +92,9 @@ class PluginCall {
   void CreateMethod(IConfiguration* definition) {
     method_.Reset();
     Check(definition->CreatePluginMethod(name_.c_str(), properties_.Get(), method_.Out()));
+  }
+  bool GivesSameForSame() const {
+    return method_.template As<IRepeatablePluginMethod>() != nullptr;
   }
   HRESULT Execute(IPropertySet* results, VARIANT* out) {
     return method_ ? method_->Execute(parameters_.Get(), results, out) : E_UNEXPECTED;

@@ -61,6 +61,12 @@ HRESULT RealField::GetReverseValue(IPrimitiveShape*, IPrimitiveShape** shape, VA
   return Guard([&] { *out = Variant(BString(ViewOf(text))).Detach(); });
 }
 
+HRESULT RealField::GetDecidingField(uint32_t* out) {
+  if (!out) return E_POINTER;
+  *out = static_cast<uint32_t>(field_);
+  return field_ >= 0 && (!scoring_ || scoring_->DependsOnlyOn(field_)) ? S_OK : S_FALSE;
+}
+
 HRESULT RealField::Clone(IVirtualField** out) {
   if (!out) return E_POINTER;
   *out = nullptr;

@@ -1,5 +1,7 @@
 #include "engine/definition/virtual_value.h"
 
+#include <algorithm>
+
 #include "engine/definition/failures.h"
 #include "engine/definition/names.h"
 
@@ -101,6 +103,12 @@ HRESULT VirtualValue::GetOriginalValue(VARIANT* out) {
 
 void VirtualValueVARIANT::ReadXml(IXMLDOMNode* element) { value_ = ReadTypedXmlValue(element); }
 
+HRESULT VirtualValueVARIANT::GetReadyText(const char16_t** out) {
+  if (value_.Kind() != VT_BSTR || !value_.Get().bstrVal) return S_FALSE;
+  *out = value_.Get().bstrVal;
+  return S_OK;
+}
+
 std::unique_ptr<VirtualValue> VirtualValueVARIANT::Clone() const {
   return std::make_unique<VirtualValueVARIANT>(value_);
 }
@@ -158,6 +166,12 @@ HRESULT VirtualValueInput::GetValue(VARIANT* out) {
 HRESULT VirtualValueInput::GetOriginalValue(VARIANT* out) {
   if (!out) return E_POINTER;
   return host_ ? host_->GetOriginalInput(out) : E_UNEXPECTED;
+}
+
+HRESULT VirtualValueInput::GetReadyText(const char16_t** out) {
+  const char16_t* const text = host_ ? host_->input_text() : nullptr;
+  if (text) *out = text;
+  return text ? S_OK : S_FALSE;
 }
 
 std::unique_ptr<VirtualValue> VirtualValueInput::Clone() const {
@@ -228,6 +242,12 @@ void VirtualValueMethod::Bind(IConfiguration* definition, const StringArray& fie
 HRESULT VirtualValueMethod::GetValue(VARIANT* out) {
   if (!out || !host_) return E_POINTER;
   return call_.Execute(host_->properties(), out);
+}
+
+bool VirtualValueMethod::DependsOnlyOn(int32_t field) const {
+  return call_.GivesSameForSame() && std::ranges::all_of(call_.parameters(), [&](const auto& each) {
+           return each->DependsOnlyOn(field);
+         });
 }
 
 std::unique_ptr<VirtualValue> VirtualValueMethod::Clone() const {

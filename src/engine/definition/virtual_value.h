@@ -51,6 +51,7 @@ class VirtualValueHost {
   HRESULT GetRecordShape(IPrimitiveShape** out) const;
   HRESULT GetFieldText(uint32_t field, const char16_t** out) const;
   HRESULT GetInput(VARIANT* out) const;  // a text, or the shape
+  const char16_t* input_text() const { return input_is_shape_ ? nullptr : input_text_; }
   HRESULT GetOriginalInput(VARIANT* out) const { return VariantCopy(out, &original_input_.Get()); }
   HRESULT GetComponent(const char16_t* name, VARIANT* out) const;  // no properties: E_UNEXPECTED
   IDatabaseRecord* record() const { return record_.Get(); }
@@ -94,10 +95,15 @@ class VirtualValue : public VirtualValueHostClient {
   // As text, which stays until the next call. Null, objects and what does not convert are empty; an
   // array gives E_FAIL.
   virtual HRESULT GetText(const char16_t** out);
+  // As IValueBuffer has it.
+  virtual HRESULT GetReadyText(const char16_t** out) { return (void)out, S_FALSE; }
   // Before it was standardized; S_FALSE and empty for all but the input.
   virtual HRESULT GetOriginalValue(VARIANT* out);
   // Not bound, without a host.
   virtual std::unique_ptr<VirtualValue> Clone() const = 0;
+  // Whether the value is the same for all records with the same value of this field, as long as the
+  // input stays the same. Once it is bound.
+  virtual bool DependsOnlyOn(int32_t field) const { return (void)field, false; }
   std::u16string_view name() const { return {}; }  // parameters have none
 
  protected:
@@ -113,6 +119,8 @@ class VirtualValueVARIANT final : public VirtualValue {
   void SetValue(Variant value) { value_ = std::move(value); }
   void ReadXml(IXMLDOMNode* element) override;
   HRESULT GetValue(VARIANT* out) override { return VariantCopy(out, &value_.Get()); }
+  HRESULT GetReadyText(const char16_t** out) override;
+  bool DependsOnlyOn(int32_t) const override { return true; }
   std::unique_ptr<VirtualValue> Clone() const override;
 
  private:
@@ -127,6 +135,8 @@ class VirtualValueDB final : public VirtualValue {
   void Bind(IConfiguration* definition, const StringArray& field_names) override;
   HRESULT GetValue(VARIANT* out) override;
   HRESULT GetText(const char16_t** out) override;
+  HRESULT GetReadyText(const char16_t** out) override { return GetText(out); }
+  bool DependsOnlyOn(int32_t field) const override { return field == field_; }
   std::unique_ptr<VirtualValue> Clone() const override;
   const String& field_name() const { return field_name_; }
   int32_t field() const { return field_; }  // its number in records, once bound
@@ -148,6 +158,8 @@ class VirtualValueInput final : public VirtualValue {
  public:
   HRESULT GetValue(VARIANT* out) override;
   HRESULT GetOriginalValue(VARIANT* out) override;
+  HRESULT GetReadyText(const char16_t** out) override;
+  bool DependsOnlyOn(int32_t) const override { return true; }
   std::unique_ptr<VirtualValue> Clone() const override;
 };
 
@@ -187,6 +199,7 @@ class VirtualValueMethod : public VirtualValue {
   void Bind(IConfiguration* definition, const StringArray& field_names) override;
   // The method may put further results into the properties of the host.
   HRESULT GetValue(VARIANT* out) override;
+  bool DependsOnlyOn(int32_t field) const override;
   std::unique_ptr<VirtualValue> Clone() const override;
 
  private:

@@ -16,7 +16,7 @@
 // one request by the matches that led to them:
 //
 //   LE::CachedResults* known = nullptr;
-//   if (crossing.search->FindInCache(&cache, false, &known) == S_OK) … known->candidates …
+//   if (crossing.search->FindInCache(&cache, false, &known) == S_OK) … known->records …
 //   else …                                          // search, and fill `known` for the next time
 #ifndef ENGINE_PARSER_NAMED_SEARCHES_H_
 #define ENGINE_PARSER_NAMED_SEARCHES_H_
@@ -37,8 +37,13 @@ namespace Vrel {
 // What a search of the current request has found.
 class CachedResults {
  public:
+  struct Found {
+    ComPtr<IDatabaseRecord> record;
+    double score;                 // in the parse that it fits best
+    ComPtr<Candidate> candidate;  // null while another record of the search is better
+  };
   String name;  // of the named search that filled it
-  std::vector<ComPtr<Candidate>> candidates;
+  std::vector<Found> records;
 };
 
 class SearchResultCache {

@@ -1,5 +1,7 @@
 #include "engine/parser/parse_scorer.h"
 
+#include <utility>
+
 #include "engine/definition/names.h"
 #include "engine/parser/parse_components.h"
 
@@ -9,9 +11,15 @@ namespace Vrel {
 
 void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool use_aliases,
                         std::span<LetterSpellings* const> spellings, Context* context) {
+  tree_ = tree;
+  use_aliases_ = use_aliases;
+  has_texts_ = false;
   context_ = context;
   spellings_ = spellings;
+  constexpr size_t kUsualLeaves = 16;
   leaves_.clear();
+  leaves_.reserve(kUsualLeaves);
+  deciding_fields_.clear();
   operations_.clear();
   // Components behind a field of the request count when the field is one that is asked for.
   std::vector<bool> counts{true};
@@ -29,7 +37,7 @@ void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool 
       if (!LE::IsSameName(TrimLeft(name, u"."), search)) return false;
     }
     if (symbol->row_field >= 0) {
-      AddLeaf(tree, step, use_aliases);
+      leaves_.emplace_back(symbol, item.weight, step);
       operations_.push_back({Operation::kLeaf, item.weight});
       return false;
     }
@@ -44,36 +52,53 @@ void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool 
   });
 }
 
-void ParseScorer::AddLeaf(const ParseTree& tree, uint32_t step, bool use_aliases) {
-  const Grammar& grammar = tree.grammar();
-  const GrammarItem& item = tree.ItemOf(step);
-  const CCharSet& separators = grammar.separator_sets[tree[step].separator_set];
-  Leaf leaf;
-  leaf.symbol = tree.SymbolOf(step);
-  leaf.weight = item.weight;
-  const String written = NormalizeText(tree.TextOf(step), separators);
-  if (!context_->GetResultText(step, &leaf.text)) leaf.text = written;
-  if ((leaf.words = grammar.WordsOf(*leaf.symbol))) {
-    const uint16_t table = grammar.symbols[leaf.symbol->words_of].character_table;
-    if (table < spellings_.size()) leaf.spellings = spellings_[table];
-    leaf.key = leaf.words->Find(written, leaf.spellings);
-  } else if (use_aliases && item.aliases == GrammarItem::kOwnAliases &&
-             leaf.symbol->alias_list != kNoIndex) {
-    const SynonymDict& aliases = *grammar.alias_lists[leaf.symbol->alias_list];
+void ParseScorer::ReadText(Leaf* leaf) {
+  const Grammar& grammar = tree_->grammar();
+  const CCharSet& separators = grammar.separator_sets[(*tree_)[leaf->step].separator_set];
+  const String written = NormalizeText(tree_->TextOf(leaf->step), separators);
+  if (!context_->GetResultText(leaf->step, &leaf->text)) leaf->text = written;
+  if ((leaf->words = grammar.WordsOf(*leaf->symbol))) {
+    const uint16_t table = grammar.symbols[leaf->symbol->words_of].character_table;
+    if (table < spellings_.size()) leaf->spellings = spellings_[table];
+    leaf->key = leaf->words->Find(written, leaf->spellings);
+  } else if (use_aliases_ && tree_->ItemOf(leaf->step).aliases == GrammarItem::kOwnAliases &&
+             leaf->symbol->alias_list != kNoIndex) {
+    const SynonymDict& aliases = *grammar.alias_lists[leaf->symbol->alias_list];
     matcher_.Start(written, aliases, &separators, SynonymMatcher::kAllPhrases,
                    aliases.character_table < spellings_.size() ? spellings_[aliases.character_table]
                                                                : nullptr);
-    while (matcher_.Next()) leaf.aliases.push_back({matcher_.Text(), matcher_.Replaced()});
+    while (matcher_.Next()) leaf->aliases.push_back({matcher_.Text(), matcher_.Replaced()});
   }
-  leaves_.push_back(std::move(leaf));
 }
 
 // ---- Records -----------------------------------------------------------------------------------
 
-double ParseScorer::ScoreRecord(std::span<const ComPtr<IVirtualField>> fields,
+void ParseScorer::ReadKeys(IDatabaseRecord* record, std::span<const ComPtr<IVirtualField>> fields) {
+  constexpr uint32_t kNoField = 0xFFFFFFFF;  // no record has it, so its value has no key
+  if (deciding_fields_.empty()) {
+    for (const Leaf& leaf : leaves_) {
+      uint32_t field = 0;
+      const HRESULT hr = fields[leaf.symbol->row_field]->GetDecidingField(&field);
+      deciding_fields_.push_back(hr == S_OK ? field : kNoField);
+    }
+  }
+  keys_.assign(leaves_.size(), IDatabaseRecord::kNotNumbered);
+  if (record) {
+    record->GetFieldKeys(deciding_fields_.data(), static_cast<uint32_t>(keys_.size()),
+                         keys_.data());
+  }
+}
+
+double ParseScorer::ScoreRecord(IDatabaseRecord* record,
+                                std::span<const ComPtr<IVirtualField>> fields,
                                 ScoredTextList* scores) {
+  if (!std::exchange(has_texts_, true)) {
+    for (Leaf& each : leaves_) ReadText(&each);
+  }
+  ReadKeys(record, fields);
   sums_.assign(1, {});
   Leaf* leaf = leaves_.data();
+  const uint32_t* key = keys_.data();
   for (const Operation& operation : operations_) {
     double score = 0;
     if (operation.kind == Operation::kOpen) {
@@ -81,7 +106,9 @@ double ParseScorer::ScoreRecord(std::span<const ComPtr<IVirtualField>> fields,
       continue;
     }
     if (operation.kind == Operation::kLeaf) {
-      score = 3 * ScoreLeaf(leaf, fields[leaf->symbol->row_field].Get(), scores) - 2;
+      score = ScoreLeaf(leaf, fields[leaf->symbol->row_field].Get(), *key++);
+      if (scores) scores->push_back({leaf->symbol->name, score, leaf->weight, leaf->text});
+      score = 3 * score - 2;
       ++leaf;
     } else {
       score = sums_.back().Mean();
@@ -110,24 +137,27 @@ double Compare(IVirtualField* field, const String& text, const VARIANT& original
 
 }  // namespace
 
-double ParseScorer::ScoreLeaf(Leaf* leaf, IVirtualField* field, ScoredTextList* scores) {
+double ParseScorer::ScoreLeaf(Leaf* leaf, IVirtualField* field, uint32_t key) {
+  KnownScore& known = leaf->known[key % kMostKnown];
+  const bool has_key = key != IDatabaseRecord::kNotNumbered;
+  if (has_key && known.key == key) return known.score;
   double score = 0;
   if (leaf->words) {
     const char16_t* value = nullptr;
     Check(field->GetText(&value));
     const std::u16string_view text = ViewOf(value);
-    const int32_t key = leaf->words->Find(text, leaf->spellings);
-    const bool has_values = key != WordTrie::kNoKey && leaf->key != WordTrie::kNoKey &&
-                            !leaf->words->Values(key).empty() &&
+    const int32_t word = leaf->words->Find(text, leaf->spellings);
+    const bool has_values = word != WordTrie::kNoKey && leaf->key != WordTrie::kNoKey &&
+                            !leaf->words->Values(word).empty() &&
                             !leaf->words->Values(leaf->key).empty();
     score =
-        has_values ? leaf->words->MeanTheSame(key, leaf->key) : LE::IsSameName(text, leaf->text);
+        has_values ? leaf->words->MeanTheSame(word, leaf->key) : LE::IsSameName(text, leaf->text);
   } else if (leaf->aliases.empty()) {
     score = Compare(field, leaf->text, Variant());
   } else {
     score = ScoreAliases(leaf, field);
   }
-  if (scores) scores->push_back({leaf->symbol->name, score, leaf->weight, leaf->text});
+  if (has_key) known = {key, score};
   return score;
 }
 

@@ -3,7 +3,7 @@
 //   ParseScorer scorer;
 //   scorer.Begin(tree, u"a", context);             // once for each parse and search
 //   row->Bind(record, values);
-//   double score = scorer.ScoreRecord(fields, nullptr);                     // 1 is perfect
+//   double score = scorer.ScoreRecord(record, fields, nullptr);             // 1 is perfect
 //
 // Every component that has a field is compared with it; a component's score s counts as 3s - 2, so
 // what fits badly costs more than what is missing. The elements of an alternative count by their
@@ -12,13 +12,19 @@
 //
 //   [Road 0.6: [Name 0.8] [Type 0.2]] [Zip 0.4]         0.6 (0.8 name + 0.2 type) + 0.4 zip
 //
-// The tree is written down once as a row of additions, so a record costs its comparisons.
+// The tree is written down once as a row of additions, so a record costs its comparisons. The records
+// of a search share most of their values, and what a component scored for a value is remembered by
+// the value's key: of 9 comparisons of a house in a street, one is left.
 #ifndef ENGINE_PARSER_PARSE_SCORER_H_
 #define ENGINE_PARSER_PARSE_SCORER_H_
+
+#include <array>
+#include <optional>
 
 #include "engine/parser/parse_tree.h"
 #include "engine/plugins/candidate.h"
 #include "interfaces/engine/definition/virtual_row.h"
+#include "interfaces/index/search/database_record.h"
 
 namespace Vrel {
 
@@ -37,13 +43,14 @@ class ParseScorer {
   };
 
   // Components of other named searches do not count. Without aliases a text is compared only as it
-  // was written.
+  // was written. The tree lasts until the last record.
   void Begin(const ParseTree& tree, std::u16string_view search, bool use_aliases,
              std::span<LetterSpellings* const> spellings, Context* context);
 
   // Of the record that the row is bound to; `fields` are those of the row. `scores`, null for none,
   // gets one entry for each component. Throws a StatusError when a field cannot be read.
-  double ScoreRecord(std::span<const ComPtr<IVirtualField>> fields, ScoredTextList* scores);
+  double ScoreRecord(IDatabaseRecord* record, std::span<const ComPtr<IVirtualField>> fields,
+                     ScoredTextList* scores);
 
   // ---- The same before there are records -------------------------------------------------------
 
@@ -60,27 +67,45 @@ class ParseScorer {
     String text;
     std::vector<uint8_t> replaced;  // 1 for each unit that comes from an alias
   };
+  struct KnownScore {
+    uint32_t key = IDatabaseRecord::kNotNumbered;
+    double score = 0;
+  };
+  static constexpr size_t kMostKnown = 16;
   struct Leaf {
+    Leaf(const Symbol* symbol, double weight, uint32_t step)
+        : symbol(symbol), weight(weight), step(step) {}
+
     const Symbol* symbol;
     double weight;
+    uint32_t step;  // of the parse
+    // These are filled in for the first record: most searches find none.
     String text;
     std::vector<Alias> aliases;            // the best one of the last record first
     const TerminalDict* words = nullptr;   // in which texts are looked up
     int32_t key = WordTrie::kNoKey;        // the text in `words`
     LetterSpellings* spellings = nullptr;  // of `words`
+    // Of the values with these keys; each has its place by the key.
+    std::array<KnownScore, kMostKnown> known;
   };
   struct Operation {
     enum Kind : uint8_t { kLeaf, kOpen, kClose } kind;
     double weight = 0;
   };
 
-  void AddLeaf(const ParseTree& tree, uint32_t step, bool use_aliases);
-  double ScoreLeaf(Leaf* leaf, IVirtualField* field, ScoredTextList* scores);
+  void ReadText(Leaf* leaf);
+  void ReadKeys(IDatabaseRecord* record, std::span<const ComPtr<IVirtualField>> fields);
+  double ScoreLeaf(Leaf* leaf, IVirtualField* field, uint32_t key);
   double ScoreAliases(Leaf* leaf, IVirtualField* field);
 
+  std::optional<ParseTree> tree_;
+  bool use_aliases_ = false;
+  bool has_texts_ = false;
   Context* context_ = nullptr;
   std::span<LetterSpellings* const> spellings_;
   std::vector<Leaf> leaves_;
+  std::vector<uint32_t> deciding_fields_;  // of the record, by leaf
+  std::vector<uint32_t> keys_;             // of the current record's values
   std::vector<Operation> operations_;
   struct Sum {
     double score = 0, weight = 0;

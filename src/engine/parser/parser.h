@@ -267,10 +267,11 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void RunNamedSearch(LE::NamedSearch* search, bool original);
   void FindRecords(SearchRun* run, CachedResults* results);
   void ScoreAgain(SearchRun* run, CachedResults* results);
-  ComPtr<Candidate> CreateCandidate(const ComPtr<IDatabaseRecord>& record, bool original);
-  void ScoreCandidate(SearchRun* run, Candidate* candidate);
+  ComPtr<Candidate> CreateCandidate(const ComPtr<IDatabaseRecord>& record, bool original,
+                                    ComPtr<IPropertySet> values = NewPropertySet());
+  CachedResults::Found ScoreRecord(SearchRun* run, const ComPtr<IDatabaseRecord>& record);
   void RankCandidate(IDatabaseRecord* record, Candidate* candidate);
-  void Collect(SearchRun* run, Candidate* candidate);
+  void Collect(SearchRun* run, const CachedResults::Found& found);
   void PruneCandidates();
   IOrimundSearch* SearchOf(int16_t number);
   LE::CandidateFormatter* FindRecordFormat();

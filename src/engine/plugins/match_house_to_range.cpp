@@ -83,13 +83,28 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
   }
 }
 
+bool MatchHouseToRange::ParseHouse(HouseNumber* house) {
+  if (house->text() != asked_house_.text()) {
+    asked_house_ = parsed_house_ = *house;
+    asked_house_is_valid_ = parsed_house_.Parse();
+    if (asked_house_is_valid_) parsed_house_.TakeFractionAsNumber();
+  }
+  *house = parsed_house_;
+  return asked_house_is_valid_;
+}
+
 void MatchHouseToRange::MatchText(HouseNumber* house, HouseNumber* from, HouseNumber* to,
                                   std::u16string_view parity_text, Match* out) {
   ParityMode parity;
-  if (!ClassifyParity(parity_text, &parity) || !from->Parse() || !to->Parse()) return;
+  const bool is_point = from->text() == to->text();
+  if (!ClassifyParity(parity_text, &parity) || !from->Parse()) return;
+  if (is_point) {
+    *to = *from;
+  } else if (!to->Parse()) {
+    return;
+  }
   const RangeEnds ends = CompareRangeEnds(*from, *to, parity, false, groups_mismatch_penalty_);
-  if (!house->Parse()) return;
-  house->TakeFractionAsNumber();
+  if (!ParseHouse(house)) return;
   if (IsNullRange(*from, *to)) {
     out->score = -0.1;
     return;

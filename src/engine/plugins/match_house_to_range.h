@@ -49,6 +49,12 @@ class MatchHouseToRange : public BasePlugin<> {
   bool MatchFraction(const HouseNumber& house, const HouseNumber& from, const HouseNumber& to,
                      Match* out) const;
 
+  // Parses the house that is looked for, which is the same for all records of a request.
+  bool ParseHouse(HouseNumber* house);
+
+  HouseNumber asked_house_{u""}, parsed_house_{u""};  // the last one, as it was given and parsed
+  bool asked_house_is_valid_ = asked_house_.Parse();
+
   String even_ = u"E", odd_ = u"O", both_ = u"B", default_ = u"D";
   HouseDistanceScoringMethod scoring_;
   double groups_mismatch_penalty_ = -1;

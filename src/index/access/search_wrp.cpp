@@ -25,6 +25,9 @@ class DatabaseRecordWrp final : public Adapter<CGGDatabaseRecordI, IDatabaseReco
   HRESULT GetShape(int32_t, IPrimitiveShape** out) override {
     return ReadIndex(out, [&] { return Answer(object_->GetShape(out)); });
   }
+  HRESULT GetFieldKeys(const uint32_t* fields, uint32_t count, uint32_t* out) override {
+    return object_->GetFieldKeys(fields, count, out) ? S_OK : E_NOTIMPL;
+  }
 };
 
 class SearchResultWrp final : public Adapter<CGGResultRecordAssembler, ISearchResult> {

@@ -41,6 +41,8 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   const CHndl<CGGShapeStorageI>& GetShapeStorage() const { return shapes_; }  // may be empty
   // "" for a field of the index that is not stored; false beyond its last one.
   bool GetFieldValue(uint32_t record, uint32_t field, String* out);
+  // The key in the field's dictionary; kNotNumbered without one, and when it cannot be read.
+  uint32_t GetFieldKey(uint32_t record, uint32_t field);
 
  private:
   struct Column {
@@ -48,6 +50,8 @@ class CGGResultRecordAssembler final : public EngineObject<> {
     uint32_t position = kNoId;  // among the stored fields
     CHndl<CGGDictionaryI> dictionary;
   };
+
+  const Column* FindColumn(uint32_t field) const;  // null for a field that is not stored
 
   HmCriticalSection lock_;  // for the result
 

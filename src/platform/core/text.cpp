@@ -21,17 +21,11 @@ char16_t OneUnit(char16_t unit, UChar32 mapped) {
 
 }  // namespace
 
-bool IsSpace(char16_t unit) {
-  if (unit < 128) return unit == u' ' || (unit >= 9 && unit <= 13);
-  return u_isspace(unit);
-}
+bool text_detail::IsSpaceBeyondAscii(char16_t unit) { return u_isspace(unit); }
 
-bool IsAlpha(char16_t unit) {
-  if (unit < 128) return ToUpper(unit) >= u'A' && ToUpper(unit) <= u'Z';
+bool text_detail::IsAlphaBeyondAscii(char16_t unit) {
   return (U_GET_GC_MASK(unit) & (U_GC_L_MASK | U_GC_M_MASK)) != 0;
 }
-
-bool IsAlnum(char16_t unit) { return IsDigit(unit) || IsAlpha(unit); }
 
 char16_t text_detail::UpperBeyondAscii(char16_t unit) { return OneUnit(unit, u_toupper(unit)); }
 

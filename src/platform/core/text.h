@@ -99,14 +99,24 @@ String ValueToUSString(double value);
 
 // ---- Characters and comparison -----------------------------------------------------------------
 
-bool IsSpace(char16_t unit);  // U+00A0 and U+3000 count, U+001C to U+001F do not
-inline bool IsDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
-bool IsAlpha(char16_t unit);  // letters of every script and their combining marks
-bool IsAlnum(char16_t unit);
 namespace text_detail {
+bool IsSpaceBeyondAscii(char16_t unit);
+bool IsAlphaBeyondAscii(char16_t unit);
 char16_t UpperBeyondAscii(char16_t unit);
 char16_t LowerBeyondAscii(char16_t unit);
 }  // namespace text_detail
+// U+00A0 and U+3000 count, U+001C to U+001F do not.
+inline bool IsSpace(char16_t unit) {
+  if (unit < 128) return unit == u' ' || (unit >= 9 && unit <= 13);
+  return text_detail::IsSpaceBeyondAscii(unit);
+}
+inline bool IsDigit(char16_t unit) { return unit >= u'0' && unit <= u'9'; }
+// Letters of every script and their combining marks.
+inline bool IsAlpha(char16_t unit) {
+  if (unit < 128) return (unit | 32) >= u'a' && (unit | 32) <= u'z';
+  return text_detail::IsAlphaBeyondAscii(unit);
+}
+inline bool IsAlnum(char16_t unit) { return IsDigit(unit) || IsAlpha(unit); }
 // One unit stays one unit: "ß" stays.
 inline char16_t ToUpper(char16_t unit) {
   if (unit < 128) return unit >= u'a' && unit <= u'z' ? unit - 32 : unit;

@@ -87,6 +87,7 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
   }
 
   HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override {
+    if (IsNothing(names) && IsNothing(values) && HoldsPlainValues()) return Clear(), S_OK;
     return Guard([&] {
       ComPtr<CPropertySet> filled = MakeObject<CPropertySet>();
       filled->Fill(names, values);
@@ -308,10 +309,22 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
     if (!index_.empty()) Enter(count);
   }
 
+  static bool IsNothing(const VARIANT& value) {
+    return value.vt == VT_EMPTY || value.vt == VT_NULL;
+  }
+  bool HoldsPlainValues() const {
+    return std::ranges::none_of(properties_, [](const Property& p) { return OwnsMemory(p.kind); });
+  }
+  // Keeps the memory for the next properties. Only where no value owns any.
+  void Clear() {
+    properties_.clear();
+    index_.clear();
+    used_ = dropped_ = 0;
+  }
+
   // Adds the properties of two arrays like those of GetAllProperties, or none for two empty values.
   void Fill(const VARIANT& names, const VARIANT& values) {
-    auto is_nothing = [](const VARIANT& v) { return v.vt == VT_EMPTY || v.vt == VT_NULL; };
-    if (is_nothing(names) && is_nothing(values)) return;
+    if (IsNothing(names) && IsNothing(values)) return;
     bool are_names = names.vt == (VT_ARRAY | VT_BSTR) || names.vt == (VT_ARRAY | VT_VARIANT);
     bool are_values = (values.vt & (VT_ARRAY | VT_BYREF)) == VT_ARRAY;
     if (!are_names || !are_values || !names.parray || !values.parray ||

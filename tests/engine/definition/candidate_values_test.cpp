@@ -100,6 +100,13 @@ TEST(VirtualRow, ScoresRealAndComputedFields) {
   EXPECT_LT(score(1, u"Elf"), 1);
   EXPECT_EQ(score(2, u"Ulm"), -S_FALSE);  // nothing scores it
   EXPECT_EQ(score(5, u"14"), 1);
+  // Its own value decides the score of a name. A house is matched to a range, and the method tells
+  // the candidate more.
+  uint32_t deciding = 0;
+  EXPECT_EQ(field(row.Get(), 1)->GetDecidingField(&deciding), S_OK);
+  EXPECT_EQ(deciding, 1);
+  EXPECT_EQ(field(row.Get(), 2)->GetDecidingField(&deciding), S_OK);
+  EXPECT_EQ(field(row.Get(), 5)->GetDecidingField(&deciding), S_FALSE);
   const auto record = row.As<IDatabaseRecord>();
   const char16_t* text = nullptr;
   ASSERT_EQ(record->GetFieldValue(5, &text), S_OK);  // the method has told the candidate

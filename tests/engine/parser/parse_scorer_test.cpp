@@ -17,7 +17,7 @@ class TestField final : public ComObject<IVirtualField> {
   TestField(String text, std::map<String, double> scores)
       : text_(std::move(text)), scores_(std::move(scores)) {}
   HRESULT GetName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetText(const char16_t** out) override { return *out = text_.c_str(), S_OK; }
+  HRESULT GetText(const char16_t** out) override { return ++reads, *out = text_.c_str(), S_OK; }
   HRESULT GetAlias(BSTR*) override { return E_NOTIMPL; }
   HRESULT GetScore(const char16_t* input, const VARIANT&, double* out) override {
     if (scores_.empty()) return S_FALSE;
@@ -27,12 +27,35 @@ class TestField final : public ComObject<IVirtualField> {
   HRESULT GetReverseValue(IPrimitiveShape*, IPrimitiveShape**, VARIANT*) override {
     return E_NOTIMPL;
   }
+  HRESULT GetDecidingField(uint32_t* out) override {
+    *out = deciding_field.value_or(0);
+    return deciding_field ? S_OK : S_FALSE;
+  }
   HRESULT Reset() override { return S_OK; }
   HRESULT Clone(IVirtualField**) override { return E_NOTIMPL; }
+
+  int reads = 0;
+  std::optional<uint32_t> deciding_field;
 
  private:
   const String text_;
   std::map<String, double> scores_;
+};
+
+// A record of which only the key of its field 7 is known.
+class KeyedRecord final : public ComObject<IDatabaseRecord> {
+ public:
+  explicit KeyedRecord(uint32_t key) : key_(key) {}
+  HRESULT GetRecordId(uint32_t*) override { return E_NOTIMPL; }
+  HRESULT GetFieldValue(uint32_t, const char16_t**) override { return E_NOTIMPL; }
+  HRESULT GetShape(int32_t, IPrimitiveShape**) override { return E_NOTIMPL; }
+  HRESULT GetFieldKeys(const uint32_t* fields, uint32_t count, uint32_t* out) override {
+    for (uint32_t i = 0; i < count; ++i) out[i] = fields[i] == 7 ? key_ : kNotNumbered;
+    return S_OK;
+  }
+
+ private:
+  const uint32_t key_;
 };
 
 // The score of records against the first parse of a text. Fields are the defs F0, F1 ….
@@ -50,10 +73,14 @@ class ScorerHost final : public ParseHost, public ParseScorer::Context {
 
   double Score(const std::vector<std::pair<String, std::map<String, double>>>& record,
                std::u16string_view search = u"a") {
-    fields_.clear();
+    std::vector<ComPtr<IVirtualField>> fields;
     for (const auto& [text, scores] : record) {
-      fields_.push_back(MakeObject<TestField>(text, scores));
+      fields.push_back(MakeObject<TestField>(text, scores));
     }
+    return Score(std::move(fields), search);
+  }
+  double Score(std::vector<ComPtr<IVirtualField>> fields, std::u16string_view search = u"a") {
+    fields_ = std::move(fields);
     search_ = search;
     score_.reset();
     ParseLoop loop;
@@ -62,6 +89,7 @@ class ScorerHost final : public ParseHost, public ParseScorer::Context {
     return score_.value_or(-99);
   }
 
+  std::function<void(ParseScorer* scorer)> score_more;  // of the same parse
   std::vector<LetterSpellings*> spellings;
   ScoredTextList components;
   ParseScorer::Weights weights;
@@ -72,9 +100,10 @@ class ScorerHost final : public ParseHost, public ParseScorer::Context {
     ParseScorer scorer;
     scorer.Begin(tree, search_, true, spellings, this);
     components.clear();
-    score_ = scorer.ScoreRecord(fields_, &components);
+    score_ = scorer.ScoreRecord(nullptr, fields_, &components);
     const uint32_t kFields[] = {99, 11};
     weights = scorer.WeighConditions(kFields);
+    if (score_more) score_more(&scorer);
     return true;
   }
   bool GetResultText(uint32_t, String*) override { return false; }
@@ -146,6 +175,34 @@ TEST(ParseScorerTest, ComparesWordsByTheirMeaning) {
     EXPECT_EQ(host.Score({{each.field, {}}}), each.fits ? 1.0 : -2.0)
         << ToUtf8(each.input) << " and " << ToUtf8(each.field);
   }
+}
+
+TEST(ParseScorerTest, ComparesEachValueOnce) {
+  ScorerHost host(u"<def name='Start'><alt ref='F0'/></def>" + String(kWords), u"main");
+  const auto field = MakeObject<TestField>(u"MAIN", std::map<String, double>());
+  field->deciding_field = 7;
+  const std::vector<ComPtr<IVirtualField>> fields{field};
+  host.score_more = [&](ParseScorer* scorer) {
+    const struct {
+      uint32_t key;
+      bool is_compared;
+    } kRecords[] = {{5, true},
+                    {5, false},
+                    {6, true},
+                    {5, false},
+                    {5 + 16, true},
+                    {5, true},  // they share a place
+                    {0xFFFFFFFF, true},
+                    {0xFFFFFFFF, false},  // an empty value
+                    {IDatabaseRecord::kNotNumbered, true},
+                    {IDatabaseRecord::kNotNumbered, true}};
+    for (const auto& each : kRecords) {
+      const int reads = field->reads;
+      EXPECT_EQ(scorer->ScoreRecord(MakeObject<KeyedRecord>(each.key).Get(), fields, nullptr), 1);
+      EXPECT_EQ(field->reads - reads, each.is_compared) << each.key;
+    }
+  };
+  host.Score(fields);
 }
 
 TEST(ParseScorerTest, SaysWhatConditionsWeigh) {

@@ -9,6 +9,7 @@
 #include "index/structures/dictionary/dictionary_fixture.h"
 #include "index/structures/shape/shape_fixture.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
+#include "interfaces/index/search/database_record.h"
 #include "memory_storage.h"
 #include "storage/index-files/compound_file_factory.h"
 
@@ -132,6 +133,10 @@ TEST_F(ResultRecords, HaveTheTextsOfTheirFieldsAndAShape) {
   EXPECT_EQ(Field(*row, 4), u"b");  // stored twice: the later column
   EXPECT_EQ(Field(*row, 3), u"");   // not stored
   EXPECT_EQ(Field(*row, 8), u"?");
+  const uint32_t kFields[] = {2, 4, 8};
+  uint32_t keys[3];
+  ASSERT_TRUE(row->GetFieldKeys(kFields, 3, keys));
+  EXPECT_THAT(keys, ElementsAre(0, IDatabaseRecord::kNotNumbered, IDatabaseRecord::kNotNumbered));
   ComPtr<IPrimitiveShape> shape, again;
   ASSERT_TRUE(row->GetShape(shape.Out()));
   ASSERT_TRUE(row->GetShape(again.Out()));
@@ -142,6 +147,8 @@ TEST_F(ResultRecords, HaveTheTextsOfTheirFieldsAndAShape) {
 
   ASSERT_TRUE(rows_->NextRecord(&row));
   EXPECT_EQ(Field(*row, 2), u"");  // a record without a key
+  ASSERT_TRUE(row->GetFieldKeys(kFields, 1, keys));
+  EXPECT_EQ(keys[0], kNoId);
   ASSERT_TRUE(rows_->NextRecord(&row));
   EXPECT_FALSE(row->GetShape(shape.Out()));
   EXPECT_FALSE(rows_->NextRecord(&row));

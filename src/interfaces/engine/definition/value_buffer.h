@@ -19,6 +19,12 @@ struct IValueBuffer : IUnknown {
   virtual HRESULT GetName(int32_t index, BSTR* out) = 0;  // no such argument: E_FAIL
   // As it was before standardizing. S_FALSE and VT_EMPTY when only one form is known.
   virtual HRESULT GetOriginalValue(int32_t index, VARIANT* out) = 0;
+  // The value without a copy, where it is a text that lies ready: it stays until the buffer is asked
+  // again. S_FALSE for all others, which GetValue knows.
+  virtual HRESULT GetReadyText(int32_t index, const char16_t** out) {
+    (void)index, (void)out;
+    return S_FALSE;
+  }
 };
 
 }  // namespace Vrel

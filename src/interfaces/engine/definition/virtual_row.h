@@ -27,6 +27,12 @@ struct IVirtualField : IUnknown {
   // The field's value for a place that was asked for, and the shape that it was read from.
   virtual HRESULT GetReverseValue(IPrimitiveShape* place, IPrimitiveShape** shape,
                                   VARIANT* out) = 0;
+  // The field of the record whose value alone decides the text and the scores; S_FALSE when there is
+  // more to it.
+  virtual HRESULT GetDecidingField(uint32_t* out) {
+    (void)out;
+    return S_FALSE;
+  }
   virtual HRESULT Reset() = 0;  // forgets the text
   virtual HRESULT Clone(IVirtualField** out) = 0;
 };

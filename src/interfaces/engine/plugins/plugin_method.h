@@ -35,6 +35,12 @@ struct ISearchResultPluginMethod : IUnknown {
   static constexpr GUID kIid = Uuid("D26A73E8-3CA6-4A4E-AC29-22B6CD9912C3");
 };
 
+// Marks the methods that answer the same to the same arguments and have no further results: their
+// answers may be kept.
+struct IRepeatablePluginMethod : IUnknown {
+  static constexpr GUID kIid = Uuid("6C0F4C5E-2B7D-4B52-9C3B-5E6A9D1F7A40");
+};
+
 }  // namespace Vrel
 
 #endif  // INTERFACES_ENGINE_PLUGINS_PLUGIN_METHOD_H_

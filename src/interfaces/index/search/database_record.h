@@ -25,6 +25,14 @@ struct IDatabaseRecord : IUnknown {
   // Owned by the record, valid until its next call.
   virtual HRESULT GetFieldValue(uint32_t field, const char16_t** out) = 0;
   virtual HRESULT GetShape(int32_t unused, IPrimitiveShape** out) = 0;
+
+  // Numbers of the values of several fields: where two records of a search have the same number,
+  // they have the same text. kNotNumbered for a field whose values have none.
+  static constexpr uint32_t kNotNumbered = 0xFFFFFFFE;
+  virtual HRESULT GetFieldKeys(const uint32_t* fields, uint32_t count, uint32_t* out) {
+    (void)fields, (void)count, (void)out;
+    return E_NOTIMPL;
+  }
 };
 
 struct ISearchResult : IUnknown {
