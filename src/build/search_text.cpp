@@ -46,22 +46,39 @@ size_t FindHouseNumberEnd(std::u16string_view text, size_t end) {
 
 // ---- Words -------------------------------------------------------------------------------------
 
-StringArray SplitWords(std::u16string_view text, std::u16string_view separators) {
-  StringArray words;
+namespace {
+
+void FindWords(std::u16string_view text, std::u16string_view separators,
+               std::vector<std::u16string_view>* words) {
+  words->clear();
   size_t start = 0;
   for (size_t i = 0; i <= text.size(); ++i) {
     if (i < text.size() && text[i] && !IsOneOf(text, i, separators)) continue;
-    if (i > start) words.emplace_back(text.substr(start, i - start));
+    if (i > start) words->push_back(text.substr(start, i - start));
     start = i + 1;
   }
-  return words;
+}
+
+}  // namespace
+
+StringArray SplitWords(std::u16string_view text, std::u16string_view separators) {
+  std::vector<std::u16string_view> words;
+  FindWords(text, separators, &words);
+  return {words.begin(), words.end()};
 }
 
 StringArray SplitWordsCJK(std::u16string_view text, std::u16string_view separators) {
-  StringArray words = SplitWords(text, separators);
-  if (!HasCJKCharacters(text)) return words;
-  StringArray parts;
-  for (const String& word : words) {
+  std::vector<std::u16string_view> words;
+  FindWordsCJK(text, separators, &words);
+  return {words.begin(), words.end()};
+}
+
+void FindWordsCJK(std::u16string_view text, std::u16string_view separators,
+                  std::vector<std::u16string_view>* words) {
+  FindWords(text, separators, words);
+  if (!HasCJKCharacters(text)) return;
+  std::vector<std::u16string_view> parts;
+  for (std::u16string_view word : *words) {
     size_t start = 0;
     int characters = 0;
     for (size_t i = 0; i < word.size(); ++i) {
@@ -72,7 +89,7 @@ StringArray SplitWordsCJK(std::u16string_view text, std::u16string_view separato
     }
     if (start < word.size()) parts.push_back(word.substr(start));
   }
-  return parts;
+  *words = std::move(parts);
 }
 
 String JoinWords(const StringArray& words) {

@@ -20,6 +20,9 @@ StringArray SplitWords(std::u16string_view text, std::u16string_view separators)
 // The same for most texts. One that begins with a CJK character, digits and white space aside, has
 // no blanks: its words end after every second CJK character, too.
 StringArray SplitWordsCJK(std::u16string_view text, std::u16string_view separators);
+// The same as parts of the text, for those that look at thousands of texts.
+void FindWordsCJK(std::u16string_view text, std::u16string_view separators,
+                  std::vector<std::u16string_view>* words);
 // With one blank between them.
 String JoinWords(const StringArray& words);
 

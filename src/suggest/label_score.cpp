@@ -14,7 +14,16 @@ constexpr size_t kMostWords = 16;
 
 // Where the typed words stand in the label, and the lengths of both.
 struct WordMatches {
-  std::vector<uint32_t> typed, label;           // lengths
+  struct Lengths {
+    size_t size() const { return count; }
+    void Add(size_t length) { each[count++] = static_cast<uint32_t>(length); }
+    uint32_t operator[](size_t i) const { return each[i]; }
+    const uint32_t* begin() const { return each.data(); }
+    const uint32_t* end() const { return each.data() + count; }
+    std::array<uint32_t, kMostWords> each = {};
+    size_t count = 0;
+  };
+  Lengths typed, label;
   std::array<uint32_t, kMostWords> found = {};  // for each typed word a bit for each label word
   // For each word of the label what the last typed word lacks of it; 0 where that does not count.
   std::array<uint32_t, kMostWords> missing = {};
@@ -46,7 +55,8 @@ void AddCoverage(const Coverage& added, std::vector<Coverage>* best) {
 // best coverages that end there, in place of all 65,535 choices among 16 words.
 class BestChoice {
  public:
-  explicit BestChoice(const WordMatches& words) : words_(words), best_(words.label.size() + 1) {
+  explicit BestChoice(const WordMatches& words) : words_(words) {
+    if (words.typed.size() > 1) best_.resize(words.label.size() + 1);
     for (const uint32_t length : words.typed) typed_length_ += length;
     for (const uint32_t length : words.label) label_length_ += length;
   }
@@ -56,11 +66,9 @@ class BestChoice {
     float score = 0;
     const size_t last = words_.typed.size() - 1;
     for (size_t word = 0; word < last; ++word) {
-      auto next = best_;
       Take(word, [&](size_t place, const Coverage& coverage, uint32_t) {
-        AddCoverage(coverage, &next[place]);
+        AddCoverage(coverage, &best_[place]);
       });
-      best_ = std::move(next);
     }
     for (const auto& coverages : best_) {
       for (const Coverage& each : coverages) score = std::max(score, Rate(penalty, each, 0));
@@ -72,12 +80,17 @@ class BestChoice {
   }
 
  private:
+  // From the last place to the first, since each coverage only adds to places behind its own: none
+  // takes a word twice.
   template <class Add>
   void Take(size_t word, Add&& add) const {
-    TakeFrom(word, 0, {0, 0}, add);  // as the first one that is chosen
-    for (size_t place = 0; place < best_.size(); ++place) {
-      for (const Coverage& each : best_[place]) TakeFrom(word, place, each, add);
+    for (size_t place = best_.size(); place-- > 0;) {
+      for (size_t i = 0; i < best_[place].size(); ++i) {
+        const Coverage each = best_[place][i];
+        TakeFrom(word, place, each, add);
+      }
     }
+    TakeFrom(word, 0, {0, 0}, add);  // as the first one that is chosen
   }
   template <class Add>
   void TakeFrom(size_t word, size_t place, Coverage coverage, Add& add) const {
@@ -105,26 +118,29 @@ class BestChoice {
   uint32_t typed_length_ = 0, label_length_ = 0;
 };
 
-bool HasRepeatedNeighbours(const StringArray& words) {
+using Words = std::vector<std::u16string_view>;
+
+template <class List>
+bool HasRepeatedNeighbours(const List& words) {
   return std::adjacent_find(words.begin(), words.end()) != words.end();
 }
 
-void RemoveRepeats(StringArray* words) {
+void RemoveRepeats(Words* words) {
   auto end = words->begin();
   for (auto word = words->begin(); word != words->end(); ++word) {
     if (std::find(words->begin(), end, *word) != end) continue;
-    if (end != word) *end = std::move(*word);
+    if (end != word) *end = *word;
     ++end;
   }
   words->erase(end, words->end());
 }
 
-WordMatches MatchWords(const StringArray& typed, size_t count, const StringArray& label,
+WordMatches MatchWords(const StringArray& typed, size_t count, const Words& label,
                        bool count_missing) {
   WordMatches matches;
-  for (const String& word : label) matches.label.push_back(static_cast<uint32_t>(word.size()));
+  for (std::u16string_view word : label) matches.label.Add(word.size());
   for (size_t i = 0; i < count; ++i) {
-    matches.typed.push_back(static_cast<uint32_t>(typed[i].size()));
+    matches.typed.Add(typed[i].size());
     for (size_t j = 0; j < label.size(); ++j) {
       const bool begins = i + 1 == count && label[j].starts_with(typed[i]);
       if (!begins && label[j] != typed[i]) continue;
@@ -166,7 +182,9 @@ float OrderPenalty(const WordMatches& matches) {
 
 float GetLabelScore(const StringArray& words, std::u16string_view label,
                     const LabelScoreOptions& options) {
-  StringArray label_words = SplitWordsCJK(label, u" ,");
+  Words label_words;
+  label_words.reserve(kMostWords);
+  FindWordsCJK(label, u" ,", &label_words);
   if (HasRepeatedNeighbours(label_words) && !HasRepeatedNeighbours(words)) {
     RemoveRepeats(&label_words);
   }
