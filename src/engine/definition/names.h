@@ -17,7 +17,9 @@ namespace Vrel {
 namespace LE {
 
 inline bool IsSameName(std::u16string_view a, std::u16string_view b) {
-  return a.size() == b.size() && CompareNoCase(a, b) == 0;
+  // Most names differ in their first letter.
+  return a.size() == b.size() && (a.empty() || ToUpper(a[0]) == ToUpper(b[0])) &&
+         CompareNoCase(a, b) == 0;
 }
 
 // The first item of a list whose name is this one, or null. `name_of` is the member that holds it.

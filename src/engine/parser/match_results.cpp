@@ -11,6 +11,7 @@ namespace {
 
 // Each key once, with its best hit; then the best first, and equal ones as they came.
 void KeepBest(std::vector<CGGSDHit>* hits) {
+  if (hits->size() < 2) return;
   struct Found {
     CGGSDHit hit;
     size_t order;

@@ -38,9 +38,9 @@ namespace Vrel {
 class CachedResults {
  public:
   struct Found {
-    ComPtr<IDatabaseRecord> record;
+    uint32_t record;
     double score;                 // in the parse that it fits best
-    ComPtr<Candidate> candidate;  // null while another record of the search is better
+    ComPtr<Candidate> candidate;  // null once another record of the search is better
   };
   String name;  // of the named search that filled it
   std::vector<Found> records;

@@ -1,5 +1,6 @@
 #include "engine/parser/parse_scorer.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/definition/names.h"
@@ -46,10 +47,13 @@ void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool 
     operations_.push_back({Operation::kOpen});
     return true;
   };
+  size_t depth = 1;
   tree.Walk(ParseTree::kTop, enter, [&](uint32_t step) {
+    depth = std::max(depth, counts.size());
     counts.pop_back();
     operations_.push_back({Operation::kClose, tree.ItemOf(step).weight});
   });
+  sums_.resize(depth);
 }
 
 void ParseScorer::ReadText(Leaf* leaf) {
@@ -91,33 +95,40 @@ void ParseScorer::ReadKeys(IDatabaseRecord* record, std::span<const ComPtr<IVirt
 
 double ParseScorer::ScoreRecord(IDatabaseRecord* record,
                                 std::span<const ComPtr<IVirtualField>> fields,
-                                ScoredTextList* scores) {
+                                ScoredTextList* details) {
   if (!std::exchange(has_texts_, true)) {
     for (Leaf& each : leaves_) ReadText(&each);
   }
   ReadKeys(record, fields);
-  sums_.assign(1, {});
-  Leaf* leaf = leaves_.data();
-  const uint32_t* key = keys_.data();
+  scores_.resize(leaves_.size());
+  for (size_t i = 0; i < leaves_.size(); ++i) {
+    Leaf& leaf = leaves_[i];
+    scores_[i] = ScoreLeaf(&leaf, fields[leaf.symbol->row_field].Get(), keys_[i]);
+    if (details) details->push_back({leaf.symbol->name, scores_[i], leaf.weight, leaf.text});
+  }
+  return AddScores();
+}
+
+double ParseScorer::AddScores() {
+  const double* leaf = scores_.data();
+  Sum* sum = sums_.data();
+  *sum = {};
   for (const Operation& operation : operations_) {
-    double score = 0;
+    double score;
     if (operation.kind == Operation::kOpen) {
-      sums_.emplace_back();
+      *++sum = {};
       continue;
     }
     if (operation.kind == Operation::kLeaf) {
-      score = ScoreLeaf(leaf, fields[leaf->symbol->row_field].Get(), *key++);
-      if (scores) scores->push_back({leaf->symbol->name, score, leaf->weight, leaf->text});
-      score = 3 * score - 2;
-      ++leaf;
+      score = 3 * *leaf++ - 2;
     } else {
-      score = sums_.back().Mean();
-      sums_.pop_back();
+      score = sum->Mean();
+      --sum;
     }
-    sums_.back().score += operation.weight * score;
-    sums_.back().weight += operation.weight;
+    sum->score += operation.weight * score;
+    sum->weight += operation.weight;
   }
-  return sums_.back().Mean();
+  return sum->Mean();
 }
 
 namespace {
@@ -186,6 +197,7 @@ ParseScorer::Weights ParseScorer::WeighConditions(std::span<const uint32_t> fiel
   double total = 0;
   for (const Leaf& leaf : leaves_) total += leaf.weight;
   Weights weights;
+  weights.conditions.reserve(fields.size());
   if (total <= 0) {
     weights.conditions.assign(fields.size(), 0.0);
     return weights;

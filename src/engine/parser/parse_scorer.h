@@ -47,10 +47,12 @@ class ParseScorer {
   void Begin(const ParseTree& tree, std::u16string_view search, bool use_aliases,
              std::span<LetterSpellings* const> spellings, Context* context);
 
-  // Of the record that the row is bound to; `fields` are those of the row. `scores`, null for none,
+  size_t size() const { return leaves_.size(); }  // components that are compared
+
+  // Of the record that the row is bound to; `fields` are those of the row. `details`, null for none,
   // gets one entry for each component. Throws a StatusError when a field cannot be read.
   double ScoreRecord(IDatabaseRecord* record, std::span<const ComPtr<IVirtualField>> fields,
-                     ScoredTextList* scores);
+                     ScoredTextList* details);
 
   // ---- The same before there are records -------------------------------------------------------
 
@@ -97,6 +99,7 @@ class ParseScorer {
   void ReadKeys(IDatabaseRecord* record, std::span<const ComPtr<IVirtualField>> fields);
   double ScoreLeaf(Leaf* leaf, IVirtualField* field, uint32_t key);
   double ScoreAliases(Leaf* leaf, IVirtualField* field);
+  double AddScores();  // of all components
 
   std::optional<ParseTree> tree_;
   bool use_aliases_ = false;
@@ -106,12 +109,13 @@ class ParseScorer {
   std::vector<Leaf> leaves_;
   std::vector<uint32_t> deciding_fields_;  // of the record, by leaf
   std::vector<uint32_t> keys_;             // of the current record's values
+  std::vector<double> scores_;             // of its components
   std::vector<Operation> operations_;
   struct Sum {
     double score = 0, weight = 0;
     double Mean() const { return weight == 0 ? 1.0 : score / weight; }
   };
-  std::vector<Sum> sums_;
+  std::vector<Sum> sums_;  // of the alternatives that a component stands in
   SynonymMatcher matcher_;
 };
 

@@ -309,6 +309,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   IndexWords words_;
   ComPtr<LE::NamedSearchArray> searches_;
   SearchResultCache search_cache_;
+  std::unique_ptr<ParseScorer> spare_scorer_;  // with the memory of the last search
   ComPtr<LE::ParserResultArray> candidates_ = MakeObject<LE::ParserResultArray>();
   bool best_only_ = false;
   bool exact_only_ = false;

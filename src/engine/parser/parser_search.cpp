@@ -76,17 +76,19 @@ bool LiesIn(const CSearchExtent& extent, Candidate* candidate) {
 
 // One search that runs for one parse.
 struct Parser::SearchRun {
-  explicit SearchRun(const ParseTree& tree) : tree(tree) {}
+  SearchRun(const ParseTree& tree, std::unique_ptr<ParseScorer>* spare)
+      : tree(tree), scorer(*spare ? std::move(*spare) : std::make_unique<ParseScorer>()) {}
 
   const ParseTree tree;
   LE::NamedSearch* search = nullptr;
   bool original = false;  // the records as the index has them, all of them
   bool best_only = false;
   bool ranks_by_field = false;
-  bool skips_beaten = false;           // records that another one has beaten get no candidate
+  bool skips_beaten = false;           // records that another one has beaten have no candidate
+  std::vector<size_t> best;            // then the others, by their places among those found
   ComPtr<ParseComponents> components;  // made for the first record
   ComPtr<IPropertySet> values;         // of the next candidate
-  ParseScorer scorer;
+  std::unique_ptr<ParseScorer> scorer;
 };
 
 // ---- Running a search --------------------------------------------------------------------------
@@ -117,14 +119,14 @@ bool Parser::GetResultText(uint32_t step, String* out) {
 }
 
 void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
-  SearchRun run(Tree());
+  SearchRun run(Tree(), &spare_scorer_);
   run.search = search;
   run.original = original;
   run.best_only = best_only_ && !original;
   // Near an area others than the best may be asked for again, when those farther away go.
   run.skips_beaten = run.best_only && !search_area_ && !search_extent_;
   if (ranking_) Check(ranking_->HasRankField(&run.ranks_by_field));
-  run.scorer.Begin(run.tree, search->name, !exact_only_, spellings_.all(), this);
+  run.scorer->Begin(run.tree, search->name, !exact_only_, spellings_.all(), this);
 
   // The same conditions were searched for an earlier parse: its records are scored anew.
   CachedResults* cached = nullptr;
@@ -135,14 +137,30 @@ void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
   } else {
     FindRecords(&run, cached);
   }
+  spare_scorer_ = std::move(run.scorer);
 }
 
 void Parser::ScoreAgain(SearchRun* run, CachedResults* cached) {
   // Those of another search would never be finished.
   if (!LE::IsSameName(cached->name, run->search->name)) return;
+  std::vector<uint32_t> beaten;
+  for (const CachedResults::Found& each : cached->records) {
+    if (!each.candidate) beaten.push_back(each.record);
+  }
+  ComPtr<ISearchResult> records;
+  if (!beaten.empty()) {
+    const auto count = static_cast<uint32_t>(beaten.size());
+    Check(model_->index->GetRecords(beaten.data(), count, records.Out()));
+  }
   for (CachedResults::Found& each : cached->records) {
     if (pruned_area_.IsValid() && !LiesIn(pruned_area_, each.candidate.Get())) continue;
-    CachedResults::Found again = ScoreRecord(run, each.record);
+    ComPtr<IDatabaseRecord> record;
+    if (each.candidate) {
+      record = each.candidate->source_record;
+    } else {
+      Check(records->Next(record.Out()));
+    }
+    CachedResults::Found again = ScoreRecord(run, record);
     best_parse_score_ = std::max(best_parse_score_, again.score);
     // What the better parse made of a record counts.
     if (again.score > each.score) {
@@ -165,12 +183,13 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
   double rest = 0;
   if (run->best_only) {
     std::vector<uint32_t> fields;
+    fields.reserve(run->scorer->size());
     uint32_t field = 0;
     double score = 0;
     while (IsDone(search->GetCondition(static_cast<uint32_t>(fields.size()), &field, &score))) {
       fields.push_back(field);
     }
-    const ParseScorer::Weights weights = run->scorer.WeighConditions(fields);
+    const ParseScorer::Weights weights = run->scorer->WeighConditions(fields);
     rest = weights.rest;
     if (!IsDone(search->SetWeights(weights.conditions.data(),
                                    static_cast<uint32_t>(weights.conditions.size()))) ||
@@ -207,7 +226,15 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
         best_parse_score_ = found.score;
         improved = true;
       }
-      Collect(run, cached->records.emplace_back(std::move(found)));
+      if (run->skips_beaten && found.candidate) {
+        if (found.score > run->search->results->best_score()) {
+          for (const size_t beaten : run->best) cached->records[beaten].candidate.Reset();
+          run->best.clear();
+        }
+        run->best.push_back(cached->records.size());
+      }
+      cached->records.push_back(std::move(found));
+      Collect(run, cached->records.back());
       if (loop_.stopped()) return;
     }
     if (run->best_only && !improved && !IsDone(search->SetThreshold(best_parse_score_ - rest))) {
@@ -224,22 +251,24 @@ CachedResults::Found Parser::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseR
   std::optional<ScoredTextList> component_scores;
   if (model_->report_component_scores) component_scores.emplace();
   Check(virtual_row_->Bind(record.Get(), run->values.Get()));
-  const double score = run->scorer.ScoreRecord(record.Get(), row_fields_,
-                                               component_scores ? &*component_scores : nullptr);
+  uint32_t id = 0;
+  Check(record->GetRecordId(&id));
+  const double score = run->scorer->ScoreRecord(record.Get(), row_fields_,
+                                                component_scores ? &*component_scores : nullptr);
   if (run->skips_beaten && score < run->search->results->best_score()) {
     // The values serve the next record, unless a method has kept them.
     constexpr uint32_t kOwners = 2;  // this run and the row
     run->values->AddRef();
     if (run->values->Release() > kOwners) run->values.Reset();
     if (run->values) Check(run->values->SetProperties(Variant(), Variant()));
-    return {record, score, nullptr};
+    return {id, score, nullptr};
   }
   ComPtr<Candidate> candidate = CreateCandidate(record, run->original, std::move(run->values));
   candidate->parse_components = run->components;
   candidate->component_scores = std::move(component_scores);
   candidate->score = score;
   RankCandidate(record.Get(), candidate.Get());
-  return {record, score, std::move(candidate)};
+  return {id, score, std::move(candidate)};
 }
 
 void Parser::RankCandidate(IDatabaseRecord* record, Candidate* candidate) {

@@ -63,11 +63,14 @@ class PluginArguments {
     return buffer_->GetOriginalValue(index, out);
   }
   // What does not convert is the empty text or 0; an array is E_FAIL.
-  String Text(int32_t index) const {
+  String Text(int32_t index) const { return VariantToText(Single(index)); }
+  // The same without a copy where the text lies ready, else in `copy`. Until the next argument is
+  // read.
+  std::u16string_view ViewText(int32_t index, String* copy) const {
     const char16_t* text = nullptr;
     const HRESULT hr = buffer_ ? buffer_->GetReadyText(index, &text) : S_FALSE;
     Check(hr);
-    return hr == S_OK ? String(text) : VariantToText(Single(index));
+    return hr == S_OK ? ViewOf(text) : *copy = Text(index);
   }
   double Number(int32_t index) const { return ToKind(Single(index), VT_R8).dblVal; }
   int32_t Integer(int32_t index) const { return ToKind(Single(index), VT_I4).lVal; }

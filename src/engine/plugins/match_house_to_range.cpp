@@ -65,8 +65,11 @@ bool MatchHouseToRange::ClassifyParity(std::u16string_view text, ParityMode* out
 
 void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) {
   arguments.Expect(3, 4);
-  HouseNumber house(arguments.Text(0)), from(arguments.Text(1)), to(arguments.Text(2));
-  const String parity = arguments.count() > 3 ? arguments.Text(3) : String();
+  String copy;
+  HouseNumber house(arguments.ViewText(0, &copy)), from(arguments.ViewText(1, &copy)),
+      to(arguments.ViewText(2, &copy));
+  const std::u16string_view parity =
+      arguments.count() > 3 ? arguments.ViewText(3, &copy) : std::u16string_view();
 
   Match match;
   const bool is_from = LE::IsSameName(house.text(), from.text());
@@ -103,8 +106,17 @@ void MatchHouseToRange::MatchText(HouseNumber* house, HouseNumber* from, HouseNu
   } else if (!to->Parse()) {
     return;
   }
-  const RangeEnds ends = CompareRangeEnds(*from, *to, parity, false, groups_mismatch_penalty_);
   if (!ParseHouse(house)) return;
+  // Most records of address points are another house of the street. What follows says the same of
+  // them, and takes three times as long.
+  if (is_point && parity == ParityMode::kBoth && from->IsPlainNumber() && house->IsPlainNumber()) {
+    const int32_t number = house->Value(0), point = from->Value(0);
+    if (point != 0 && number != point) {
+      *out = {number < point ? 0.0 : 1.0, scoring_.Score(number, point), String(from->text())};
+      return;
+    }
+  }
+  const RangeEnds ends = CompareRangeEnds(*from, *to, parity, false, groups_mismatch_penalty_);
   if (IsNullRange(*from, *to)) {
     out->score = -0.1;
     return;

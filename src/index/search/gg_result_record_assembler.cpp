@@ -19,7 +19,11 @@ class CGGResRecord final : public EngineObject<CGGDatabaseRecordI> {
 
   uint32_t GetRecordId() override { return id_; }
   bool GetFieldValue(uint32_t field, const char16_t** out) override {
-    if (!rows_->GetFieldValue(id_, field, &text_)) return false;
+    if (field != text_field_) {
+      text_field_ = kNoText;
+      if (!rows_->GetFieldValue(id_, field, &text_)) return false;
+      text_field_ = field;
+    }
     *out = text_.c_str();
     return true;
   }
@@ -34,9 +38,12 @@ class CGGResRecord final : public EngineObject<CGGDatabaseRecordI> {
   }
 
  private:
+  static constexpr uint64_t kNoText = ~uint64_t{0};
+
   CHndl<CGGResultRecordAssembler> rows_;
   uint32_t id_;
   uint32_t shape_id_;
+  uint64_t text_field_ = kNoText;  // whose text was read last: a house is both ends of its range
   String text_;
   ComPtr<IPrimitiveShape> shape_;  // once asked for
 };
@@ -111,6 +118,7 @@ bool CGGResultRecordAssembler::NextRecord(CHndl<CGGDatabaseRecordI>* out) {
 }
 
 const CGGResultRecordAssembler::Column* CGGResultRecordAssembler::FindColumn(uint32_t field) const {
+  if (field < columns_.size() && columns_[field].field == field) return &columns_[field];  // mostly
   const auto column = std::ranges::lower_bound(columns_, field, {}, &Column::field);
   return column == columns_.end() || column->field != field ? nullptr : &*column;
 }

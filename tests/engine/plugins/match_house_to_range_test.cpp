@@ -42,6 +42,11 @@ TEST(MatchHouseToRange, Numbers) {
                     {u"100", u"100", u"198", nullptr, 1, 0, u"100"},
                     {u"100", u"100", u"100", nullptr, 1, 50, u"100"},
                     {u"5", u"0", u"0", nullptr, -0.1, 50, u""},
+                    // Another house of the street, not a range: either side of the street counts.
+                    {u"151", u"100", u"100", u"B", 0.2487439, 100, u"100"},
+                    {u"99", u"100", u"100", u"B", 0.2499752, 0, u"100"},
+                    {u"0100", u"100", u"100", u"B", 1, 50, u"100"},
+                    {u"5", u"0", u"0", u"B", -0.1, 50, u""},
                     {u"150", u"100", u"198", u"?", 0, 50, u""},
                     {u"12--3", u"100", u"198", nullptr, 0, 50, u""},
                 });
