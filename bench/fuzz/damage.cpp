@@ -3,9 +3,14 @@
 // a classic one matches against.
 //
 // The first letter of a text says which file, each eight further bytes one change of it.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -30,74 +35,103 @@ struct Change {
 };
 static_assert(sizeof(Change) == 8);
 
-// The bytes of a file, and where it has any besides zeros: only there is damage of interest.
-class SoundFile {
+// A file that is damaged and made sound again, by writing no more of it than changes.
+class DamagedFile {
  public:
-  explicit SoundFile(std::string bytes) : bytes_(std::move(bytes)) {
-    for (size_t at = 0; at < bytes_.size(); at += kBlock) {
-      const std::string_view block = std::string_view(bytes_).substr(at, kBlock);
+  DamagedFile(const std::string& path, std::string bytes) : sound_(std::move(bytes)), now_(sound_) {
+    std::filesystem::remove(path);  // it may be a link to the town's own file
+    file_ = open(path.c_str(), O_RDWR | O_CREAT | O_EXCL, 0600);
+    Write(0, sound_.size());
+    // Only where there is more than zeros is damage of interest.
+    for (size_t at = 0; at < sound_.size(); at += kBlock) {
+      const std::string_view block = std::string_view(sound_).substr(at, kBlock);
       if (block.find_first_not_of('\0') != block.npos) used_.push_back(at);
     }
   }
-  std::string Damaged(std::string_view changes) const;
+
+  void Damage(std::string_view changes) {
+    for (; changes.size() >= sizeof(Change) && !used_.empty(); changes.remove_prefix(kChange)) {
+      Change change;
+      std::memcpy(&change, changes.data(), kChange);
+      Apply(change);
+    }
+  }
+
+  void Restore() {
+    for (const auto& [place, length] : changed_) {
+      const size_t end = std::min(place + length, now_.size());
+      if (place < end) std::copy_n(sound_.begin() + place, end - place, now_.begin() + place);
+    }
+    const size_t cut = now_.size();
+    now_.append(sound_, cut);
+    Write(cut, sound_.size() - cut);
+    for (const auto& [place, length] : changed_) Write(place, length);
+    changed_.clear();
+  }
 
  private:
-  static constexpr size_t kBlock = 16;
+  static constexpr size_t kBlock = 16, kChange = sizeof(Change);
+
   size_t PlaceOf(size_t number) const {
     return used_[number / kBlock % used_.size()] + number % kBlock;
   }
-  std::string bytes_;
-  std::vector<size_t> used_;
-};
 
-std::string SoundFile::Damaged(std::string_view changes) const {
-  std::string bytes = bytes_;
-  if (used_.empty()) return bytes;
-  for (; changes.size() >= sizeof(Change); changes.remove_prefix(sizeof(Change))) {
-    Change change;
-    std::memcpy(&change, changes.data(), sizeof(change));
+  void Write(size_t place, size_t length) {
+    if (pwrite(file_, now_.data() + place, length, place) != static_cast<ssize_t>(length)) abort();
+  }
+
+  void Apply(const Change& change) {
     const size_t place = PlaceOf(change.place[0] | change.place[1] << 8 | change.place[2] << 16);
-    if (place + 8 >= bytes.size()) continue;
-    char* const at = bytes.data() + place;
+    if (place + 8 >= now_.size()) return;
+    char* const at = now_.data() + place;
     const size_t other = PlaceOf(change.value * kBlock);
-    const size_t length = std::min<size_t>(change.length % 4096, bytes.size() - place);
+    size_t length = std::min<size_t>(change.length % 4096, now_.size() - place);
     constexpr uint32_t kNumbers[] = {0, 1, 0xFFFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
-    const double kDoubles[] = {NAN, INFINITY, -INFINITY, 1e308, -1, 0, 1e-308};
-    switch (change.kind % 9) {
+    constexpr double kDoubles[] = {NAN, INFINITY, -INFINITY, 1e308, -1, 0, 1e-308};
+    switch (change.kind % 8) {
       case 0:
         *at = static_cast<char>(change.value);
+        length = 1;
         break;
       case 1:
         *at = static_cast<char>(*at ^ 1 << change.value % 8);
+        length = 1;
         break;
       case 2:
-        std::memcpy(at, &kNumbers[change.value % std::size(kNumbers)], 4);
+        std::memcpy(at, &kNumbers[change.value % std::size(kNumbers)], length = 4);
         break;
       case 3: {  // a number that is a little larger or smaller
         uint32_t number;
         std::memcpy(&number, at, 4);
         number += static_cast<uint32_t>(static_cast<int16_t>(change.value));
-        std::memcpy(at, &number, 4);
+        std::memcpy(at, &number, length = 4);
         break;
       }
       case 4:
-        std::memcpy(at, &kDoubles[change.value % std::size(kDoubles)], 8);
+        std::memcpy(at, &kDoubles[change.value % std::size(kDoubles)], length = 8);
         break;
       case 5:
         std::memset(at, change.value % 2 ? 0 : 0xFF, length);
         break;
-      case 6:
-        if (other + length <= bytes.size()) std::memmove(at, bytes.data() + other, length);
-        break;
-      case 7:
-        bytes.erase(place, length);
+      case 6:  // what stands elsewhere
+        if (other + length > now_.size()) return;
+        std::memmove(at, now_.data() + other, length);
         break;
       default:
-        bytes.resize(place);
+        now_.resize(place);
+        if (ftruncate(file_, static_cast<off_t>(place)) != 0) abort();
+        return;
     }
+    changed_.emplace_back(place, length);
+    Write(place, length);
   }
-  return bytes;
-}
+
+  const std::string sound_;
+  std::string now_;
+  int file_ = -1;
+  std::vector<size_t> used_;                        // blocks
+  std::vector<std::pair<size_t, size_t>> changed_;  // places and lengths
+};
 
 // An index whose directory has no check sums any more: they would refuse all damage at once.
 std::string WithoutSums(std::string bytes) {
@@ -141,75 +175,78 @@ void ReadTable(const std::string& path) {
 class Harness {
  public:
   Harness() {
-    for (const char* name : kTown)
-      indexes_.emplace_back(WithoutSums(ReadFile(Town(name) + ".lox")));
-    classic_ = ReadFile(Town("Classic") + ".loc");
-    const std::string table = std::filesystem::canonical(VREL_FUZZ_TOWN "/../town.gpkg");
-    if (const size_t at = classic_.find(table); at != std::string::npos) {
-      classic_.replace(at, table.size(), folder_.Path() + "/Case.gpkg");
+    for (size_t i = 0; i < kIndexes; ++i) {
+      const std::string name = std::string(kTown[i]) + ".lox";
+      indexes_.emplace_back(Path(name), WithoutSums(ReadFile(kFolder + name)));
     }
-    const std::filesystem::path words = VREL_FUZZ_TOWN "/Recognition";
-    if (!std::filesystem::exists(words)) return;
-    const std::string copy = folder_.Path() + "/Words";
-    std::filesystem::copy(words, copy, std::filesystem::copy_options::recursive);
-    for (const auto& file : std::filesystem::recursive_directory_iterator(copy)) {
-      if (!file.is_regular_file()) continue;
-      words_.emplace_back("Words/" + std::filesystem::relative(file.path(), copy).string(),
-                          ReadFile(file.path()));
+    const std::string table = std::filesystem::canonical(kFolder + "../town.gpkg");
+    std::string classic = ReadFile(kFolder + "Classic.loc");
+    Replace(table, Path("town.gpkg"), &classic);
+    folder_.Write("Classic.loc", classic);
+
+    if (!std::filesystem::exists(kFolder + "Recognition")) return;
+    std::vector<std::filesystem::path> words;
+    for (const auto& file :
+         std::filesystem::recursive_directory_iterator(kFolder + "Recognition")) {
+      if (file.is_regular_file()) words.push_back(file.path());
     }
-    std::sort(words_.begin(), words_.end(),
-              [](const auto& a, const auto& b) { return a.first < b.first; });
-    folder_.Write("Categories.xml", ReadFile(VREL_FUZZ_BROKER "/Categories.xml"));
+    std::sort(words.begin(), words.end());
+    for (const auto& file : words) {
+      const std::string copy =
+          Path("Words/" + std::filesystem::relative(file, kFolder + "Recognition").string());
+      std::filesystem::create_directories(std::filesystem::path(copy).parent_path());
+      words_.emplace_back(copy, ReadFile(file));
+    }
     std::string broker = ReadFile(VREL_FUZZ_BROKER "/Broker.loc");
-    for (const auto& [from, to] : {std::pair("Recognition", "Words"),
-                                   {"USPoints", "Points"},
-                                   {"USStreets", "Streets"},
-                                   {"CAStreets", "Nearest"}}) {
-      for (size_t at = 0; (at = broker.find(from, at)) != std::string::npos;) {
-        broker.replace(at, std::strlen(from), to);
-      }
-    }
+    Replace("Recognition", "Words", &broker);
+    Replace("USPoints", "Points", &broker);
+    Replace("USStreets", "Streets", &broker);
+    Replace("CAStreets", "Nearest", &broker);
     folder_.Write("Broker.loc", broker);
+    folder_.Write("Categories.xml", ReadFile(VREL_FUZZ_BROKER "/Categories.xml"));
+    folder_.Write("Locators/Streets.lot.xml", ReadFile(VREL_FUZZ_STYLES "/streets.lot.xml"));
   }
 
   void Try(const Input& input) {
     const size_t choice = input.choice;
+    std::string_view changes = input.text;
+    DamagedFile* file = &table_;
     if (choice < kIndexes) {
-      folder_.UseFile(".loc", choice);
-      folder_.UseFile(".loc.xml", choice);
-      folder_.Write("Case.lox", indexes_[choice].Damaged(input.text));
-      TryLocator(folder_.Path(), u"Case");
-    } else if (choice == kIndexes) {
-      if (words_.empty() || input.text.empty()) return;
-      const auto& [name, bytes] = words_[static_cast<uint8_t>(input.text[0]) % words_.size()];
-      folder_.Write(name, SoundFile(bytes).Damaged(input.text.substr(1)));
+      file = &indexes_[choice];
+    } else if (choice == kWords) {
+      if (words_.empty() || changes.empty()) return;
+      file = &words_[static_cast<uint8_t>(changes[0]) % words_.size()];
+      changes.remove_prefix(1);
+    }
+    file->Damage(changes);
+    if (choice < kIndexes) {
+      TryLocator(folder_.Path(), ToWide(kTown[choice]).c_str());
+    } else if (choice == kWords) {
       TryLocator(folder_.Path(), u"Broker");
-      folder_.Write(name, bytes);
+    } else if (choice == kWords + 1) {
+      TryLocator(folder_.Path(), u"Classic");
+    } else if (choice == kWords + 2) {
+      ReadTable(Path("town.gpkg/Streets"));
     } else {
-      static const SoundFile tables(ReadFile(VREL_FUZZ_TOWN "/../town.gpkg"));
-      folder_.Write("Case.gpkg", tables.Damaged(input.text));
-      if (choice == kIndexes + 1) {
-        folder_.Write("Case.loc", classic_);
-        folder_.UseFile(".lox", kClassic);
-        TryLocator(folder_.Path(), u"Case");
-      } else if (choice == kIndexes + 2) {
-        ReadTable(folder_.Path() + "/Case.gpkg/Streets");
-      } else {
-        folder_.Write("Locators/Case.lot.xml", ReadFile(VREL_FUZZ_STYLES "/streets.lot.xml"));
-        TryStyle(folder_.Path(), folder_.Path() + "/Case.gpkg/Streets");
-      }
+      TryStyle(folder_.Path(), Path("town.gpkg/Streets"));
+    }
+    file->Restore();
+  }
+
+  static constexpr size_t kIndexes = 6, kWords = kIndexes, kChoices = kWords + 4;
+
+ private:
+  std::string Path(const std::string& file) const { return folder_.Path() + "/" + file; }
+  static void Replace(const std::string& from, const std::string& to, std::string* text) {
+    for (size_t at = 0; (at = text->find(from, at)) != std::string::npos; at += to.size()) {
+      text->replace(at, from.size(), to);
     }
   }
 
-  static constexpr size_t kIndexes = 6, kClassic = 5, kChoices = kIndexes + 4;
-
- private:
-  static std::string Town(const char* name) { return std::string(VREL_FUZZ_TOWN "/") + name; }
-
+  const std::string kFolder = VREL_FUZZ_TOWN "/";
   const CaseFolder folder_;
-  std::vector<SoundFile> indexes_;
-  std::string classic_;  // its ".loc", over the table that gets damaged
-  std::vector<std::pair<std::string, std::string>> words_;  // files with their bytes
+  std::deque<DamagedFile> indexes_, words_;
+  DamagedFile table_{Path("town.gpkg"), ReadFile(kFolder + "../town.gpkg")};
 };
 
 }  // namespace

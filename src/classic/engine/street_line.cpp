@@ -140,16 +140,19 @@ void TakeHouse(StringArray* words, String* house) {
 
 // Flats and floors, each with the word behind it.
 void DropUnits(StringArray* words) {
+  size_t kept = std::min<size_t>(words->size(), 1);
   for (size_t i = 1; i < words->size();) {
-    const String& word = (*words)[i];
-    const bool is_number_sign = word.size() > 1 && word[0] == u'#';  // "#4"
-    if (!is_number_sign && !FindWord(word, kUnit)) {
+    String& word = (*words)[i];
+    if (word.size() > 1 && word[0] == u'#') {  // "#4"
       ++i;
-      continue;
+    } else if (FindWord(word, kUnit)) {
+      i += 2;
+    } else {
+      if (kept < i) (*words)[kept] = std::move(word);
+      ++kept, ++i;
     }
-    const size_t count = is_number_sign || i + 1 == words->size() ? 1 : 2;
-    words->erase(words->begin() + i, words->begin() + i + count);
   }
+  words->resize(kept);
 }
 
 void SplitStreet(StringArray words, AddressParts* parts) {

@@ -48,8 +48,13 @@ void PageReader::Prepare(Store& store, const char* index_use) {
   select_.Bind(2, end_);
 }
 
+void PageReader::FailForDamage() const {
+  throw StatusError{FailWith(E_FAIL, Format(u"The table \"%s\" is damaged.", info_->name))};
+}
+
 void PageReader::Read(Store& store, Page* page) {
   page->Clear();
+  if (is_damaged_) FailForDamage();
   if (sorts_ == kMostSorts) {
     Prepare(store, " NOT INDEXED");
     ++sorts_;
@@ -62,6 +67,7 @@ void PageReader::Read(Store& store, Page* page) {
   } catch (...) {
     select_.Reset();
     // The rows before the failure come first; the next page begins with it.
+    if (page->rows.empty() && is_damaged_) FailForDamage();
     if (page->rows.empty()) throw;
   }
   select_.Reset();
@@ -85,6 +91,12 @@ void PageReader::AppendRow(Page* page) {
   if (fetched_.size() < info_->columns.size()) std::memset(cells, 0, cells_size);
   sqlite3_stmt* select = select_.handle();
   int64_t row_id = sqlite3_column_int64(select, 0);
+  // Only a damaged file has its rows in another order. Whoever went on behind such a row would read
+  // those between again and again.
+  if (row_id <= (page->rows.empty() ? last_ : page->rows.back().row_id)) {
+    is_damaged_ = true;
+    throw StatusError{E_FAIL};
+  }
   for (size_t i = 0; i < fetched_.size(); ++i) {
     sqlite3_value* value = sqlite3_column_value(select, static_cast<int>(i) + 1);
     Cell cell;

@@ -29,6 +29,7 @@ class PageReader {
  private:
   void Prepare(Store& store, const char* index_use);
   void AppendRow(Page* page);
+  [[noreturn]] void FailForDamage() const;
 
   TableInfoPtr info_;
   std::string condition_;
@@ -39,6 +40,7 @@ class PageReader {
   size_t page_rows_ = 1;
   size_t page_bytes_;
   int sorts_ = 0;
+  bool is_damaged_ = false;  // its rows are not in their order
 };
 
 // Common to all cursors of the layer: one object with two faces.

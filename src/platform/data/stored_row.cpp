@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/com/failure.h"
 #include "platform/data/creators.h"
 #include "platform/data/stored_table.h"
 
@@ -52,9 +53,12 @@ HRESULT RowValues::GetValue(int32_t index, VARIANT* out) const {
   if (const VARIANT* value = FindSet(index)) return VariantCopy(out, value);
   if (!record_) return S_OK;
   const Cell* cells = reinterpret_cast<const Cell*>(record_);
-  return Guard([&] {
+  const HRESULT hr = Guard([&] {
     return ValueFromCell(info_->columns[index], cells[index], record_ + count * sizeof(Cell), out);
   });
+  if (hr != E_FAIL || index != info_->shape) return hr;
+  return FailWith(
+      hr, Format(u"The shape in row %d of the table \"%s\" is damaged.", row_id_, info_->name));
 }
 
 HRESULT RowValues::SetValue(int32_t index, const VARIANT& value) {

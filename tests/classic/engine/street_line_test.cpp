@@ -54,5 +54,13 @@ TEST(StreetLineTest, ReadsNamesOfTablesAsThoseOfUsers) {
   }
 }
 
+// No request is too long for a classic locator, and each of its words takes the same time: this one
+// ends at once, or after minutes.
+TEST(StreetLineTest, LeavesOutAnyNumberOfFlats) {
+  String line = u"12 Elm St #4 ";
+  for (int i = 0; i < 200000; ++i) line += u"Apt 4 ";
+  EXPECT_EQ(u"12 ELM ST", JoinParts(StandardizeLine(line)));
+}
+
 }  // namespace
 }  // namespace Vrel

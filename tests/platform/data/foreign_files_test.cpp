@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <limits>
 
 #include "in_child.h"
@@ -439,6 +440,37 @@ TEST_F(ForeignFilesTest, AreNotReadHalfWritten) {
               return ReadColumn(table.Get(), 1, u"Id = 1") == StringArray{u"Oak"} ? 1 : 0;
             }));
   ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
+}
+
+// Rows that come in another order than their numbers: reading began anew at each such place.
+TEST_F(ForeignFilesTest, AreReadOnceWhenTheyAreDamaged) {
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Name TEXT);"
+                    "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 3000)"
+                    " INSERT INTO T SELECT i, 'Elm' || hex(zeroblob(20)) FROM n"));
+  constexpr size_t kPage = 4096;
+  const std::string file = ToUtf8(folder_ / kFile);
+  std::string bytes(std::filesystem::file_size(file), '\0');
+  std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
+  stream.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+  std::vector<char*> leaves;
+  for (size_t at = kPage; at < bytes.size(); at += kPage) {
+    const std::string_view page = std::string_view(bytes).substr(at, kPage);
+    if (page[0] == 13 && page.find("Elm000") != page.npos) leaves.push_back(&bytes[at]);
+  }
+  ASSERT_GT(leaves.size(), 20u);
+  std::swap_ranges(leaves[3], leaves[3] + kPage, leaves[15]);
+  stream.seekp(0).write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+  stream.close();
+
+  const ComPtr<ITable> table = OpenTable(Open().Get(), u"T");
+  ASSERT_TRUE(table);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+  HRESULT hr = S_OK;
+  for (int left = 3001; left > 0 && hr == S_OK; --left) hr = cursor->NextRow(row.Out());
+  EXPECT_EQ(E_FAIL, hr);
+  EXPECT_EQ("The table \"T\" is damaged.", LastError());
 }
 
 }  // namespace

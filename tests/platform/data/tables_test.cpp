@@ -610,6 +610,12 @@ TEST_F(TablesTest, DamagedShapesFailCleanly) {
     HRESULT hr = row.As<IFeatureBuffer>()->GetShape(shape.Out());
     EXPECT_EQ(Succeeded(hr), static_cast<bool>(shape));
     EXPECT_TRUE(Failed(hr) || count >= cut / 2) << count;
+    if (count > 0) continue;
+    ComPtr<IErrorInfo> error;
+    BString reason;
+    ASSERT_EQ(S_OK, GetErrorInfo(error.Out()));
+    error->GetDescription(reason.Out());
+    EXPECT_EQ(u"The shape in row 1 of the table \"Places\" is damaged.", reason.Str());
   }
   EXPECT_EQ(cut / 2 + changed, count);
   ComPtr<IEnvelope> extent;
