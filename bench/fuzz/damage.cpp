@@ -207,8 +207,8 @@ class Harness {
     folder_.Write("Locators/Streets.lot.xml", ReadFile(VREL_FUZZ_STYLES "/streets.lot.xml"));
   }
 
-  void Try(const Input& input) {
-    const size_t choice = input.choice;
+  void Try(const Input& input, bool makes_locator) {
+    const size_t choice = makes_locator ? kChoices : input.choice;
     std::string_view changes = input.text;
     DamagedFile* file = &table_;
     if (choice < kIndexes) {
@@ -233,7 +233,7 @@ class Harness {
     file->Restore();
   }
 
-  static constexpr size_t kIndexes = 6, kWords = kIndexes, kChoices = kWords + 4;
+  static constexpr size_t kIndexes = 6, kWords = kIndexes, kChoices = kWords + 3;
 
  private:
   std::string Path(const std::string& file) const { return folder_.Path() + "/" + file; }
@@ -255,6 +255,8 @@ class Harness {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static Fuzz::Harness harness;
-  harness.Try(Fuzz::Input(data, size, Fuzz::Harness::kChoices));
+  // Making a locator takes ten times longer than all else, so only one letter leads there.
+  const bool makes_locator = size > 0 && data[0] == 'a' + Fuzz::Harness::kChoices;
+  harness.Try(Fuzz::Input(data, size, Fuzz::Harness::kChoices), makes_locator);
   return 0;
 }

@@ -1,5 +1,6 @@
 #include "platform/xml/xml_tree.h"
 
+#include <libxml/SAX2.h>
 #include <libxml/parser.h>
 #include <libxml/xpath.h>
 
@@ -20,10 +21,9 @@ void Note(void* parser, int code, int line, std::string_view reason) {
   if (fault && fault->code == 0) *fault = {code, line, String(TrimRight(ToWide(reason)))};
 }
 
-void Refuse(void* parser) {
+void Refuse(void* parser, std::string_view reason = "entities are not read") {
   auto* context = static_cast<xmlParserCtxt*>(parser);
-  Note(parser, XML_ERR_USER_STOP, context->input ? context->input->line : 0,
-       "entities are not read");
+  Note(parser, XML_ERR_USER_STOP, context->input ? context->input->line : 0, reason);
   xmlStopParser(context);
   context->wellFormed = 0;
 }
@@ -43,6 +43,15 @@ void SetHandlers(xmlParserCtxt* parser) {
   sax->entityDecl = [](void* context, auto...) { Refuse(context); };
   sax->unparsedEntityDecl = [](void* context, auto...) { Refuse(context); };
   sax->reference = [](void* context, auto...) { Refuse(context); };
+  // An element takes time by the square of their number.
+  sax->startElementNs = [](void* context, const xmlChar* name, const xmlChar* prefix,
+                           const xmlChar* uri, int namespace_count, const xmlChar** namespaces,
+                           int count, int defaulted, const xmlChar** attributes) {
+    constexpr int kMost = 1000;
+    if (count > kMost) return Refuse(context, "an element has more than 1000 attributes");
+    xmlSAX2StartElementNs(context, name, prefix, uri, namespace_count, namespaces, count, defaulted,
+                          attributes);
+  };
   sax->elementDecl = nullptr;
   sax->attributeDecl = nullptr;
   sax->notationDecl = nullptr;

@@ -95,6 +95,8 @@ TEST(XmlLoad, RefusesEntitiesAndDropsOtherTypes) {
   String deep;
   for (int i = 0; i < 300; ++i) deep += u"<a>";
   for (int i = 0; i < 300; ++i) deep += u"</a>";
+  String wide = u"<a";
+  for (int i = 0; i <= 1000; ++i) wide += Format(" a%d=''", i);
   const String refused[] = {
       u"<!DOCTYPE a [<!ENTITY e SYSTEM '" + secret + u"'>]><a>&e;</a>",
       u"<!DOCTYPE a [<!ENTITY e SYSTEM '" + secret + u"'>]><a/>",
@@ -103,6 +105,7 @@ TEST(XmlLoad, RefusesEntitiesAndDropsOtherTypes) {
       u"<!DOCTYPE a SYSTEM 'http://127.0.0.1:1/a.dtd'><a b='&e;'/>",
       nested + u"]><a>&e9;</a>",
       deep,
+      wide + u"/>",
   };
   for (const String& text : refused) {
     EXPECT_FALSE(FromText(text.c_str())) << ToUtf8(text).substr(0, 100);
