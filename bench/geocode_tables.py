@@ -31,3 +31,5 @@ def write_tables(data, folder, more_streets):
           ["number", "number_suffix", *NAME, "city", "state", "zip", "lon", "lat"])
     write(folder / "postal_codes.csv", read(data / "postal_codes.csv.xz"),
           ["postal_code", "place_name", "admin1_code", "lon", "lat"])
+    write(folder / "places.csv", read(data / "places.csv.xz"),
+          ["name", "admin1_code", "admin1_name", "admin2_name", "country", "population", "lon", "lat"])

@@ -143,6 +143,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 elm street larkhaven maine", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"120 NORTH MAIN", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"120 Main St N, Larkhaven", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
+           {"379 Main St, Larkhaven", "M PointAddress 379 N Main St, Larkhaven, ME 04999"},
            // Saint and Street, 1st and First, an alternate name.
            {"21 St James St, Larkhaven", "M StreetAddress 21 Saint James St, Larkhaven, ME 04998"},
            {"220 First Street, Larkhaven", "M StreetAddress 220 1st St, Larkhaven, ME 04998"},
@@ -182,6 +183,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 Elm St, Larkhaven ME 04998-1234",
             "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"120 Elm St, Larkhaven, ME 04111", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
+           {"120 Elm St, 04998", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
+           {"21 St James St, 04997", "M Postal 04997, Otter Cove, ME"},
            {"04998", "M Postal 04998, Larkhaven, ME"},
            {"B9Z9Z9", "M Postal B9Z 9Z9, Larkhaven, NS"},
            // Crossings, and an address with its cross street.

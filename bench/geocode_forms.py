@@ -1,0 +1,161 @@
+"""Addresses and places of the reference data in the ways that people write them, as queries for bench/geocode.
+
+Each form takes some records of every source. A seed chooses other records, to try a change on those that nobody has
+looked at.
+"""
+import collections, csv, itertools, random, re, unicodedata
+from geocode_tables import read
+
+STATES = {"VT": "Vermont", "MD": "Maryland", "MA": "Massachusetts", "ON": "Ontario", "NC": "North Carolina",
+          "MT": "Montana"}
+TYPES = {"ST": "Street", "AVE": "Avenue", "RD": "Road", "DR": "Drive", "LN": "Lane", "CT": "Court", "PL": "Place",
+         "BLVD": "Boulevard", "TER": "Terrace", "CIR": "Circle", "HWY": "Highway", "SQ": "Square", "TRL": "Trail"}
+DIRECTIONS = {"N": "North", "S": "South", "E": "East", "W": "West", "NE": "Northeast", "SW": "Southwest"}
+ORDINALS = dict(zip("1ST 2ND 3RD 4TH 5TH 6TH 7TH 8TH 9TH 10TH".split(),
+                    "First Second Third Fourth Fifth Sixth Seventh Eighth Ninth Tenth".split()))
+UNITS = ["Apt 4B", "#12", "# 12", "Suite 200", "Unit A", "Ste. 12", "Apt #4", "Bldg C", "Floor 2", "2nd Floor", "Rm 12",
+         "Lot 5", "Trlr 7", "Building 4 Apt 2", "PH 2", "Rear", "PO Box 123"]
+HIGHWAYS = ["US {}", "US-{}", "U.S. Highway {}", "Route {}", "Hwy {}", "Rt {}"], \
+           ["VT-{}", "VT {}", "State Route {}", "Route {}", "Highway {}", "SR {}", "Vermont {}"]
+
+
+def join(*parts):
+    return " ".join(part for part in parts if part)
+
+
+class Address(dict):
+    """A row of the address points, or a numbered end of a street; or a crossing, with the names a and b."""
+    __getattr__ = dict.get
+
+    def street(self, **changed):
+        return join(*((self | changed)[c] for c in ("prefix_dir", "prefix_type", "name", "suffix_type", "suffix_dir")))
+
+    def zone(self):
+        return f"{self.city}, {self.state} {self.zip}".strip()
+
+    def text(self, street=None, number=None, behind=""):
+        return f"{number or self.number} {street or self.street()}{behind}, {self.zone()}"
+
+
+def highway(a, choose):
+    found = re.fullmatch(r"(VT|US) ROUTE (\d+\w?)", a.name.upper())
+    return found and a.text(join(choose(HIGHWAYS[found[1] == "VT"]).format(found[2]), a.suffix_dir))
+
+
+def other_direction(a):
+    return (a.prefix_dir or a.suffix_dir) and "ROUTE" not in a.name.upper()
+
+
+# Each gives a text, or nothing where the form does not fit the address.
+ADDRESSES = {
+    "as in the data": lambda a, c: a.text(),
+    "a flat or a box": lambda a, c: a.text(behind=c([" ", ", "]) + c(UNITS)),
+    "a flat in front": lambda a, c: c(["Apt 4B, ", "Unit 5 - ", "#4, ", "Suite 200, "]) + a.text(),
+    "an addressee in front": lambda a, c: c(["City Hall, ", "Acme Hardware, ", "c/o Jane Doe, "]) + a.text(),
+    "12A, 12-A, 12 A": lambda a, c: re.fullmatch("[A-D]", a.number_suffix or "") and a.text(
+        number=a.number + c(["", "-", " "]) + a.number_suffix),
+    "12 1/2, 12½": lambda a, c: a.number_suffix == "1/2" and a.text(number=a.number + c([" 1/2", "½", " ½"])),
+    "12-14, 12/14, 12 - 14": lambda a, c: a.text(number=f"{a.number}{c(['-', '/', ' - '])}{int(a.number) + 2}"),
+    "types and directions in full": lambda a, c: a.text(a.street(
+        prefix_dir=DIRECTIONS.get(a.prefix_dir, a.prefix_dir), suffix_dir=DIRECTIONS.get(a.suffix_dir, a.suffix_dir),
+        suffix_type=TYPES.get(a.suffix_type.upper(), a.suffix_type))),
+    "the direction at the other end": lambda a, c: other_direction(a) and a.text(
+        a.street(prefix_dir=a.suffix_dir, suffix_dir=a.prefix_dir)),
+    "no direction": lambda a, c: other_direction(a) and a.text(a.street(prefix_dir="", suffix_dir="")),
+    "no type": lambda a, c: a.suffix_type and a.text(a.street(suffix_type="")),
+    "First for 1st": lambda a, c: a.name.upper() in ORDINALS and a.text(a.street(name=ORDINALS[a.name.upper()])),
+    "a highway by its number": highway,
+    "two words as one": lambda a, c: re.fullmatch("[A-Za-z]{3,} [A-Za-z]{3,}", a.name) and a.text(
+        a.street(name=a.name.replace(" ", c(["", "-"])))),
+    "N, S, E, W for the town's first word": lambda a, c: re.match("(North|South|East|West) ", a.city) and Address(
+        a | {"city": re.sub(r"^(\w)\w+", r"\1", a.city)}).text(),
+    "no commas, lower case": lambda a, c: a.text().replace(",", "").lower(),
+    "only the town": lambda a, c: f"{a.number} {a.street()}, {a.city}",
+    "only the postal code": lambda a, c: a.zip and f"{a.number} {a.street()}, {a.zip}",
+    "the state in full, a country": lambda a, c: f"{a.number} {a.street()}, {a.city}, {STATES[a.state]} {a.zip}, " + (
+        "Canada" if a.state == "ON" else c(["USA", "U.S.A.", "United States"])),
+    "a part of the town": lambda a, c: a.text(behind=", " + c(["West End", "Downtown", "Old Mill Village"])),
+    "a village in place of the town": lambda a, c: a.zip and Address(a | {"city": "Riverton"}).text(),
+    "a county": lambda a, c: f"{a.number} {a.street()}, {a.city}, Orange County, {a.state}",
+    "the town first": lambda a, c: f"{a.zone()}, {a.number} {a.street()}",
+    "the number last": lambda a, c: f"{a.street()} {a.number}, {a.zone()}",
+    "brackets, bars, dashes": lambda a, c: f"{a.number} {a.street()}" + c([f" ({a.city})", f" | {a.zone()}",
+                                                                            f" - {a.zone()}"]),
+}
+CROSSINGS = {
+    "a crossing: &, and, at": lambda a, c: f"{a.a}{c([' & ', ' and ', ' at ', ' @ '])}{a.b}, {a.zone()}",
+    "a crossing: /, +, x, no blanks": lambda a, c: f"{a.a}{c(['/', ' / ', ' + ', '&', ' x '])}{a.b}, {a.zone()}",
+    "a crossing: corner of": lambda a, c: f"{c(['Corner of', 'intersection of'])} {a.a} and {a.b}, {a.zone()}",
+}
+
+
+def degrees(p, choose):
+    x, y = float(p["lon"]), float(p["lat"])
+    return choose([f"{y}, {x}", f"{y} {x}", f"{abs(y)}° {'NS'[y < 0]}, {abs(x)}° {'EW'[x < 0]}"])
+
+
+PLACES = {
+    "a town and its state": lambda p, c: f"{p['name']}, {p['admin1_code']}",
+    "a town, its county and state": lambda p, c: f"{p['name']}, {p['admin2_name']}, {p['admin1_name']}, USA",
+    "a town without accents": lambda p, c: "".join(
+        u for u in unicodedata.normalize("NFD", f"{p['name']}, {p['admin1_name']}") if not unicodedata.combining(u)),
+    "coordinates": degrees,
+}
+
+
+def houses(data):
+    """Those that stand in one place: the others have no single truth."""
+    places = collections.defaultdict(list)
+    for row in read(data / "address_points.csv.xz"):
+        places[row["number"], row["full_street"].upper(), row["city"]].append(row)
+    for same in places.values():
+        if all(abs(float(r[c]) - float(same[0][c])) < 0.001 for r in same for c in ("lon", "lat")):
+            yield Address(same[0])
+
+
+def street_ends(data):
+    """Short streets by their first number, and crossings of two."""
+    meeting = collections.defaultdict(dict)
+    for row in read(data / "streets.csv.xz"):
+        line = re.findall(r"-?[\d.]+ -?[\d.]+", row["wkt"])
+        city = row["left_city"] or row["right_city"]
+        for end in (line[0], line[-1]):
+            meeting[end][row["full_name"]] = row | {"city": city, "zip": row["left_zip"] or row["right_zip"]}
+        (x1, y1), (x2, y2) = (map(float, end.split()) for end in (line[0], line[-1]))
+        if row["left_from"] and row["left_city"] and abs(x1 - x2) < 0.002 and abs(y1 - y2) < 0.0015:
+            yield Address(row | {"number": row["left_from"], "city": row["left_city"], "zip": row["left_zip"],
+                                 "lon": (x1 + x2) / 2, "lat": (y1 + y2) / 2})
+    for end, streets in meeting.items():
+        if len(streets) == 2 and not any("RAMP" in name.upper() for name in streets):
+            x, y = end.split()
+            yield Address(next(iter(streets.values())) | dict(zip("ab", streets)) | {"lon": x, "lat": y})
+
+
+def write_queries(data, folder, seed=1, count=200):
+    """forms.csv and form_places.csv: id, form, query, lon, lat."""
+    chance = random.Random(seed)
+
+    def write(name, forms, records):
+        with open(folder / name, "w", encoding="utf-8", newline="") as f:
+            out = csv.writer(f, lineterminator="\n")
+            out.writerow(["id", "form", "query", "lon", "lat"])
+            ids = itertools.count()
+            for form, rows in ((form, records(form)) for form in forms):
+                texts = ((forms[form](row, chance.choice), row) for row in rows)
+                for text, row in itertools.islice(((t, r) for t, r in texts if t), count):
+                    out.writerow([next(ids), form, text, row["lon"], row["lat"]])
+
+    sources = collections.defaultdict(list)
+    for a in itertools.chain(houses(data), street_ends(data)):
+        if a.a or a.number.isdigit():
+            sources["crossings" if a.a else (a.source, "full_street" in a)].append(a)
+    for rows in sources.values():
+        chance.shuffle(rows)
+    crossings = sources.pop("crossings")
+    mixed = [a for rows in itertools.zip_longest(*sources.values()) for a in rows if a]
+    write("forms.csv", ADDRESSES | CROSSINGS, lambda form: crossings if form in CROSSINGS else mixed)
+
+    places = [p for p in read(data / "places.csv.xz") if int(p["population"] or 0) > 5000]
+    chance.shuffle(places)
+    in_states = [p for p in places if p["country"] == "US" and p["admin2_name"]]
+    write("form_places.csv", PLACES, lambda form: places if "accents" in form or "coord" in form else in_states)
