@@ -216,6 +216,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"43°12'N 69°6'W", "M LatLong -69.100000 43.200000", -69.1, 43.2},
            // A town that the data does not have.
            {"120 Elm St, Bangor, ME", "U"},
+           {"Bangor, ME, 12 Elm St", "U"},
+           {"12 Elm St Andover ME", "U"},  // no cross street of the name "over"
        }) {
     const ComPtr<IPropertySet> request = NewPropertySet();
     ComPtr<IPropertySet> match;
@@ -250,6 +252,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
     const char* address;
   } kRows[] = {
       {u"120 Elm St", u"Larkhaven", u"ME", u"04998", "120 Elm St, Larkhaven, ME 04998"},
+      {u"Apt 4, 120 Elm St", u"Larkhaven", u"Maine", u"", "120 Elm St, Larkhaven, ME 04998"},
       {u"120 Ochard Ln", u"Larkhavn", u"", u"", "120 Orchard Ln, Larkhaven, ME 04998"},
       {u"Elm St & 1st St", u"Larkhaven", u"", u"", "Elm St & 1st St, Larkhaven, ME 04998"},
       {u"", u"", u"", u"04998", "04998, Larkhaven, ME"},
