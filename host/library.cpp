@@ -3,10 +3,12 @@
 #include <dlfcn.h>
 
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "platform/system/errors.h"
 
 namespace Host {
 
@@ -24,6 +26,14 @@ std::string Reason(HRESULT hr) {
   BString description;
   if (GetErrorInfo(info.Out()) == S_OK) info->GetDescription(description.Out());
   if (!description.IsEmpty()) return ToUtf8(description);
+  // What the system has refused.
+  if (hr == E_ACCESSDENIED) return "not allowed, or locked by another program";
+  constexpr uint32_t kOfSystem = 0x80070000;
+  const uint32_t error = static_cast<uint32_t>(hr) - kOfSystem;
+  if (error == kErrorDiskFull) return "the disk is full";
+  if (error > kErrorOther && error <= 0xFFFF) {
+    return std::strerror(static_cast<int>(error - kErrorOther));
+  }
   char code[24];
   std::snprintf(code, sizeof(code), "error 0x%08X", static_cast<uint32_t>(hr));
   return code;

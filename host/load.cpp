@@ -71,8 +71,11 @@ class Shapes {
     return geometry;
   }
   static double ReadDegrees(const CsvFile& file, const std::string& text, double limit) {
+    // Many countries write "13,4".
+    std::string number = text;
+    if (number.find('.') == number.npos) std::replace(number.begin(), number.end(), ',', '.');
     std::string_view rest;
-    const double value = ToNumber<double>(std::string_view(text), &rest);
+    const double value = ToNumber<double>(std::string_view(number), &rest);
     if (text.empty() || !rest.empty() || !(std::abs(value) <= limit)) {
       file.Fail("\"" + text + "\" is no number of degrees up to " +
                 std::to_string(static_cast<int>(limit)));

@@ -22,6 +22,7 @@
 #include "module/values/variants.h"
 #include "module/workspaces/locator_connection.h"
 #include "module/xml/xml.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/data/arrays.h"
@@ -442,16 +443,11 @@ HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
         source.participants.push_back({participant->name, participant->spatial_reference});
       }
       if (!FolderExists(source.folder)) {
-        Tell(
-            kSource,
-            [&] {
-              return Format(
-                  u"Incorrect paths in broker configuration. Dictionary folder '%s' does not "
-                  u"exist.",
-                  source.folder);
-            },
-            kLogFailure);
-        return E_FAIL;
+        const String text = Format(
+            u"Incorrect paths in broker configuration. Dictionary folder '%s' does not exist.",
+            source.folder);
+        Tell(kSource, text.c_str(), kLogFailure);
+        return FailWith(E_FAIL, text);
       }
       ComPtr<CLocatorMatcherI> matcher;
       uint32_t level = 0;

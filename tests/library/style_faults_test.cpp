@@ -1,5 +1,5 @@
 // A fault in a style file, as its author meets it: what the library says, and that it says it before
-// anybody asks for an address.
+// anybody asks for an address. The same for the files of a locator.
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -86,6 +86,44 @@ void ExpectFaultsToBeTold() {
 }
 
 TEST(StyleFaults, AreToldWithTheirPlace) { InNewProcess(ExpectFaultsToBeTold); }
+
+void ExpectDamagedFilesToBeNamed() {
+  const SharedFolder folder;
+  PrepareTown(folder);
+  const LoadedLibrary library(VREL_LIBRARY);
+  ComPtr<ILocatorManager> manager;
+  ComPtr<ILocatorWorkspace> town;
+  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
+  ASSERT_EQ(S_OK, TryStyle(manager.Get(), folder, u"Town"));
+  ASSERT_EQ(S_OK, manager->GetLocatorWorkspaceFromPath((folder / u"town").c_str(), town.Out()));
+  const auto find = [&] {
+    ComPtr<ILocator> locator;
+    ComPtr<IPropertySet> match;
+    const ComPtr<IPropertySet> address = NewPropertySet();
+    address->SetProperty(u"Line", Variant(u"150 N Main St"));
+    const HRESULT hr = town->GetLocator(u"Town", locator.Out());
+    return Failed(hr) ? hr
+                      : locator.As<IAddressGeocoding>()->GeocodeAddress(address.Get(), match.Out());
+  };
+  const auto expect_failure = [](HRESULT hr, const char* said) {
+    EXPECT_TRUE(Failed(hr)) << said;
+    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(said));
+  };
+
+  ASSERT_TRUE(MoveFile(folder / u"town/streets.gpkg", folder / u"away.gpkg", false));
+  expect_failure(town->RebuildLocator(u"Town", nullptr), "streets.gpkg cannot be opened");
+  EXPECT_EQ(S_OK, find());
+  WriteWholeFile(folder / u"town/Town.lox", "no index");
+  expect_failure(find(), "The index of the locator Town ");
+  DeleteFile(folder / u"town/Town.lox");
+  expect_failure(find(), "The index of the locator Town ");
+  WriteWholeFile(folder / u"town/Town.loc.xml", "<locators>");
+  expect_failure(find(), "Town.loc.xml, line 1: ");
+  DeleteFile(folder / u"town/Town.loc.xml");
+  expect_failure(find(), "The definition of the locator Town ");
+}
+
+TEST(LocatorFiles, AreNamedWhenTheyAreDamaged) { InNewProcess(ExpectDamagedFilesToBeNamed); }
 
 }  // namespace
 

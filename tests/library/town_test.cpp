@@ -481,7 +481,7 @@ TEST_F(Town, HostTellsWhatIsWrong) {
       write("b.csv", "name,wkt\nElm,POINT (1 2)\n\"Oak\n St\",POINT (1\n");
   const std::string bad_quote = write("c.csv", "name,b\nElm \"A\",1\n");
   const std::string bad_lines = write("d.csv", "name,b\rElm,1\r");
-  const std::string semicolons = write("e.csv", "name;note\n110 1st St, Larkhaven;a\n");
+  const std::string semicolons = write("e.csv", "name;lon;lat\n110 1st St, Larkhaven;-69,2;43,2\n");
   const std::string tabs = write("f.csv", "name\tnote\n110 1st St\ta, b\n");
   const std::string style = "'United States and Canada - Streets' ";
   const std::string streets = Path("town.gpkg/Streets");

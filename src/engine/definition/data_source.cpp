@@ -8,6 +8,7 @@
 #include "module/values/objects.h"
 #include "module/workspaces/sql_names.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/com/failure.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 
@@ -201,7 +202,17 @@ HRESULT DataSource::CreateQuery(const String& base_folder, IQuery** out, StringA
       }
     }
     ComPtr<IWorkspace> workspace;
-    Check(OpenWorkspace(base_folder, workspace.Out()));
+    SetErrorInfo(nullptr);
+    if (const HRESULT hr = OpenWorkspace(base_folder, workspace.Out()); Failed(hr)) {
+      ComPtr<IWorkspaceName> name;
+      BString path;
+      if (Succeeded(CreateWorkspaceName(base_folder, name.Out()))) name->GetPath(path.Out());
+      const String why = TakeErrorText();
+      Refuse(nullptr,
+             u"the reference data " + path.Str() + u" cannot be opened" +
+                 (why.empty() ? why : u": " + why),
+             hr);
+    }
     const ComPtr<ISqlSyntax> syntax = workspace.As<ISqlSyntax>();
     if (!syntax) return E_NOINTERFACE;
     const String dbms = GetDbmsKind(workspace.Get());

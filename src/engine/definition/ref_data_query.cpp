@@ -93,6 +93,9 @@ void TransformedRDQuery::ListDictionaries(const MappingSchema* schema) {
 void TransformedRDQuery::ListRelationships(const MappingSchema* first) {
   ForEachIndex(first, [&](const MappingSchema& schema) {
     for (const std::vector<FieldReference>& relationship : schema.index.relationships) {
+      if (relationship.empty()) {
+        Refuse(nullptr, u"a relationship of mapping schema " + schema.name + u" names no field");
+      }
       std::vector<int32_t> positions;
       bool is_virtual = false;  // one with a computed field has no place in the index
       for (const FieldReference& reference : relationship) {

@@ -27,7 +27,9 @@ FileLocInfo::FileLocInfo(LocWks* workspace, const LocatorFolders& folders, const
 }
 
 void FileLocInfo::UpdateOwner() {
-  const bool is_own = !folders_.user.empty() && FileSystemPath::EqualNoCase(folder_, folders_.user);
+  // A user without a folder is given that of the machine, where nothing is his.
+  const bool is_own = !folders_.user.empty() && folders_.user != folders_.system &&
+                      FileSystemPath::EqualNoCase(folder_, folders_.user);
   SetOwner(is_own ? GetUserName() : String());
 }
 
