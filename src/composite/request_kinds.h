@@ -76,7 +76,8 @@ ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
                                  const ParticipantRequest& request);
 
 // Asks all at once, each on its own worker but the last one, which answers on the calling thread
-// when it can, and waits for the slowest one. Answers come in the order of the group. A failure, after which there are none, means that not all could be asked.
+// when it can, and waits for the slowest one. Answers come in the order of the group. A failure,
+// after which there are none, means that not all could be asked.
 HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenParticipant> group,
                            const ParticipantRequest& request,
                            std::vector<ParticipantAnswer>* answers);

@@ -192,7 +192,7 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
 }
 
 bool CopyFile(std::u16string_view from, std::u16string_view to) {
-  constexpr uint32_t kPiece = 1 << 20;
+  constexpr uint32_t kPiece = 1 << 16;
   const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(kPiece);
   if (IsSameFile(from, to)) return Fail(kErrorSharing);
   CFile source, target;

@@ -27,7 +27,7 @@ namespace {
 constexpr int32_t kKilobyte = 1024;
 constexpr int32_t kUsualSegmentKilobytes = 256;
 constexpr int32_t kMostSegmentKilobytes = 1024;
-constexpr uint64_t kCopiedAtOnce = 262144;  // bytes
+constexpr uint64_t kCopiedAtOnce = 65536;  // bytes
 // Nested storages can hold each other in a damaged file, and two of them the same one.
 constexpr int kDeepest = 64;
 constexpr int kMostItems = 100'000;
