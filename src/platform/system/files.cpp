@@ -180,7 +180,9 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
   if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) {
     return true;
   }
-  if (errno == EEXIST && IsSameFile(from, to)) return true;
+  if (errno == EEXIST && IsSameFile(from, to)) {  // or one name in other letter case
+    return Done(rename(source.c_str(), target.c_str()));
+  }
   if (errno != EINVAL) return Done(-1);
   // A file system that cannot refuse by itself: a second name is never given over an existing one.
   if (link(source.c_str(), target.c_str()) == 0) return Done(unlink(source.c_str()));
@@ -298,8 +300,10 @@ constexpr size_t kScratchDigits = 32;
 bool IsLocal(const std::string& folder) {
   struct statfs status;
   if (statfs(folder.c_str(), &status) != 0) return false;
-  constexpr uint32_t kLocal[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
-                                 F2FS_SUPER_MAGIC, TMPFS_MAGIC,     OVERLAYFS_SUPER_MAGIC};
+  constexpr uint32_t kZfs = 0x2FC12FC1;
+  constexpr uint32_t kLocal[] = {EXT4_SUPER_MAGIC,     XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
+                                 F2FS_SUPER_MAGIC,     TMPFS_MAGIC,     kZfs,
+                                 OVERLAYFS_SUPER_MAGIC};
   return std::ranges::count(kLocal, static_cast<uint32_t>(status.f_type)) > 0;
 }
 
@@ -311,6 +315,10 @@ bool IsScratchName(std::string_view name) {
 
 }  // namespace
 
+bool ScratchHold::IsPossible(std::u16string_view folder) {
+  return IsLocal(folder.empty() ? "." : NativePath(folder));
+}
+
 String ScratchHold::NewPath(std::u16string_view folder) {
   GUID unique;
   CoCreateGuid(&unique);
@@ -318,9 +326,8 @@ String ScratchHold::NewPath(std::u16string_view folder) {
   static_assert(sizeof(halves) == sizeof(unique));
   memcpy(halves, &unique, sizeof(halves));
   const String digits = Format("%016I64x%016I64x", halves[0], halves[1]);
-  const std::string native = folder.empty() ? "." : NativePath(folder);
   // Without the prefix nobody takes it for a leftover.
-  return JoinPath(folder, IsLocal(native) ? ToWide(kScratchPrefix) + digits : digits);
+  return JoinPath(folder, IsPossible(folder) ? ToWide(kScratchPrefix) + digits : digits);
 }
 
 // Files have locks of another kind than CFile's. Folders have one kind, which nobody else uses.
@@ -359,9 +366,10 @@ void ScratchHold::Release() {
 
 void ScratchHold::ForEachLeftover(std::u16string_view folder,
                                   const std::function<void(const String&)>& remove) {
+  if (!IsPossible(folder)) return;
   const std::string native = folder.empty() ? "." : NativePath(folder);
   const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(native.c_str()), closedir);
-  if (!stream || !IsLocal(native)) return;
+  if (!stream) return;
   while (const dirent* found = readdir(stream.get())) {
     if (!IsScratchName(found->d_name)) continue;
     const String path = JoinPath(folder, ToWide(found->d_name));

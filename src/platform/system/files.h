@@ -66,6 +66,7 @@ class ScratchHold {
   ScratchHold& operator=(const ScratchHold&) = delete;
 
   static String NewPath(std::u16string_view folder);
+  static bool IsPossible(std::u16string_view folder);  // whether what is left there is found
   // False when it is gone, since somebody has taken it for a leftover before this call.
   bool Take(const String& path);
   void Release();

@@ -130,8 +130,8 @@ void FileStorage::CheckSegment(const Directory::Item& item, size_t index) {
     return;
   }
   const int64_t start = static_cast<int64_t>(index) * directory_.segment_size;
-  const auto used =
-      static_cast<uint32_t>(std::clamp<int64_t>(item.length - start, 0, segment.length));
+  if (start >= item.length) return;
+  const auto used = static_cast<uint32_t>(std::min<int64_t>(item.length - start, segment.length));
   if (segment.offset + used > static_cast<int64_t>(file_.GetLength())) throw StatusError{E_FAIL};
   const auto bytes = std::make_unique_for_overwrite<uint8_t[]>(used);
   if (file_.ReadAt(segment.offset, bytes.get(), used) != used ||

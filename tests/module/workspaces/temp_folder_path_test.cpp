@@ -36,6 +36,7 @@ TEST(TempFolderPath, IsItsUsersAloneAndGoesWithAllContent) {
 
 TEST(TempFolderPath, OfAKilledProcessGoesWithTheNextOne) {
   TempFolder parent;
+  if (!ScratchHold::IsPossible(parent / u"")) GTEST_SKIP() << "on this file system they stay";
   CTempFolderPath living(parent / u"");
   ASSERT_TRUE(living.Create());
   InChild(false, [&] {

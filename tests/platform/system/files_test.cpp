@@ -172,6 +172,7 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
 // A file that is being written is as large as an index.
 TEST(Files, WhatAKilledProcessLeavesGoesWithTheNextReplacement) {
   TempFolder folder;
+  if (!ScratchHold::IsPossible(folder / u"")) GTEST_SKIP() << "on this file system they stay";
   const String path = folder / u"Streets.lox", foreign = folder / u"vrel-notes.txt";
   const auto count = [&] {
     std::vector<FolderEntry> entries;

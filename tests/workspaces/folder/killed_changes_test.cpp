@@ -21,6 +21,9 @@ namespace fs = std::filesystem;
 
 class KilledChanges : public testing::Test, protected FileLocators {
  protected:
+  void SetUp() override {
+    if (!ScratchHold::IsPossible(folder / u"")) GTEST_SKIP() << "on this file system they stay";
+  }
   void SaveState() {
     fs::remove_all(before.Native());
     fs::copy(folder.Native(), before.Native(), fs::copy_options::recursive);
