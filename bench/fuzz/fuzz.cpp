@@ -78,6 +78,11 @@ ISpatialReference* Wgs84() {
 
 }  // namespace
 
+ComPtr<ILocator> OpenLocator(size_t choice) {
+  const char* const folder = std::getenv("FUZZ_TOWN");
+  return Host::OpenLocator(std::string(folder ? folder : VREL_FUZZ_TOWN) + "/" + kTown[choice]);
+}
+
 ComPtr<IPoint> MakePoint(double x, double y) {
   const auto point = CreateObject<IPoint>(kPointClass);
   point->SetSpatialReference(Wgs84());

@@ -41,6 +41,9 @@ struct Input {
   std::string_view text;
 };
 
+// A locator of the town, or of the folder that $FUZZ_TOWN names.
+ComPtr<ILocator> OpenLocator(size_t choice);
+
 ComPtr<IPoint> MakePoint(double x, double y);  // in degrees
 
 // Takes the lines from `first` on that say "name=value", and sets these properties of a request:

@@ -24,9 +24,7 @@ struct Asked {
 };
 
 Asked Open(size_t choice) {
-  Asked asked{Host::OpenLocator(std::string(VREL_FUZZ_TOWN "/") + kTown[choice]),
-              {},
-              choice + 1 < kTownSize ? 2.0 : 6.0};
+  Asked asked{OpenLocator(choice), {}, choice + 1 < kTownSize ? 2.0 : 6.0};
   ComPtr<IFields> fields;
   Host::Must(asked.locator.As<IAddressInputs>()->GetAddressFields(fields.Out()), "No fields");
   int32_t count = 0;

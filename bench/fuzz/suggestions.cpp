@@ -28,9 +28,7 @@ void Find(ILocator* locator, const Variant& text, const Variant& key, double sec
 void Suggest(const Input& input) {
   static const std::vector<ComPtr<ILocator>> all = [] {
     std::vector<ComPtr<ILocator>> opened;
-    for (const char* name : kTown) {
-      opened.push_back(Host::OpenLocator(std::string(VREL_FUZZ_TOWN "/") + name));
-    }
+    for (size_t i = 0; i < kTownSize; ++i) opened.push_back(OpenLocator(i));
     return opened;
   }();
   ILocator* const locator = all[input.choice].Get();

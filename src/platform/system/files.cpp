@@ -55,16 +55,19 @@ bool Status(std::u16string_view path, struct stat* out) {
   return Done(stat(native.c_str(), out));
 }
 
-// A descriptor of anything but a folder, or -1.
+// A descriptor of anything but a folder, or -1. What is only read has to be an ordinary file: one
+// would wait for a pipe's writer, and /dev/zero has no end.
 int OpenNative(const std::string& path, int flags, mode_t rights) {
   if (path.empty()) return -1;
-  const int file = Retry([&] { return open(path.c_str(), flags | O_CLOEXEC, rights); });
+  const bool reads = (flags & (O_ACCMODE | O_CREAT)) == O_RDONLY;
+  const int file = Retry(
+      [&] { return open(path.c_str(), flags | O_CLOEXEC | (reads ? O_NONBLOCK : 0), rights); });
   if (file < 0) {
     Fail(SystemErrorFromErrno(errno, flags & O_CREAT ? SystemCall::kCreate : SystemCall::kOpen));
     return -1;
   }
   struct stat status;
-  if (fstat(file, &status) != 0 || S_ISDIR(status.st_mode)) {
+  if (fstat(file, &status) != 0 || (reads ? !S_ISREG(status.st_mode) : S_ISDIR(status.st_mode))) {
     close(file);
     Fail(kErrorAccessDenied);
     return -1;

@@ -143,6 +143,18 @@ TEST(Files, WritingNeverPutsAFileInADevicesPlace) {
   EXPECT_TRUE(std::filesystem::is_fifo(NativePath(pipe)));
 }
 
+// One would wait for whoever writes into a pipe, or read zeros until the memory is full.
+TEST(Files, OnlyOrdinaryFilesAreRead) {
+  TempFolder folder;
+  const String pipe = folder / u"pipe";
+  ASSERT_EQ(0, mkfifo(NativePath(pipe).c_str(), 0600));
+  for (const String& path : {pipe, String(u"/dev/zero"), folder / u""}) {
+    std::string bytes;
+    EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return ReadWholeFile(path, &bytes); }))
+        << ToUtf8(path);
+  }
+}
+
 // What an administrator or a member of the group saves stays writable for all who could write it.
 TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
