@@ -296,7 +296,14 @@ SystemPtr FindSystem(std::u16string_view text) {
   system->text = text;
   system->proj_text = ProjText(text);
   if (NamesFile(system->proj_text)) return nullptr;
-  PjPtr crs(proj_create(store.context(), system->proj_text.c_str()));
+  // PROJ looks for all else among the names that it knows, which takes a second. None has a quote,
+  // but a damaged description does.
+  const char* const description = system->proj_text.c_str();
+  if (text.front() != u'{' && text.find(u'"') != text.npos &&
+      proj_context_guess_wkt_dialect(store.context(), description) == PJ_GUESSED_NOT_WKT) {
+    return nullptr;
+  }
+  PjPtr crs(proj_create(store.context(), description));
   if (!crs || !proj_is_crs(crs.get())) return nullptr;
   ReadKind(store.context(), crs.get(), system.get());
   system->factory_code = FindFactoryCode(store.context(), crs.get());

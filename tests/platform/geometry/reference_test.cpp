@@ -53,13 +53,15 @@ TEST(Reference, TellsKindUnitAndCode) {
 }
 
 TEST(Reference, RefusesWhatIsNoCoordinateSystem) {
-  for (const char16_t* text : {static_cast<const char16_t*>(nullptr), u"", u"garbage", u"EPSG:1",
-                               u"EPSG:7030", u"+proj=pipeline +step +proj=merc"}) {
+  for (const char16_t* text :
+       {static_cast<const char16_t*>(nullptr), u"", u"garbage", u"EPSG:1", u"EPSG:7030",
+        u"+proj=pipeline +step +proj=merc", u"GEOGC\"WGS 84\",DATUM[\"WGS_1984\"]]"}) {
     Reference reference = MakeReference(kWgs84Text);
     EXPECT_EQ(MakeSpatialReference(text, reference.Out()), E_INVALIDARG) << ToUtf8(ViewOf(text));
     EXPECT_FALSE(reference);
   }
   EXPECT_EQ(MakeSpatialReference(kWgs84Text, nullptr), E_POINTER);
+  EXPECT_TRUE(MakeReference(u"S-JTSK [JTSK03] / Krovak East North"));  // a name
 }
 
 // A text may come from a request: it opens no file of its own choice.
