@@ -59,7 +59,7 @@ uint32_t ParseLoop::Depth() const {
   return depth;
 }
 
-uint32_t ParseLoop::Push(const ParseStep& step) {
+inline uint32_t ParseLoop::Push(const ParseStep& step) {
   if (steps_.size() == kMostSteps) {
     LocatorLog("The parse has no end: '%s' begins with itself\n",
                grammar_->symbols[grammar_->items[steps_[step.frame].item].symbol].name);
@@ -69,21 +69,21 @@ uint32_t ParseLoop::Push(const ParseStep& step) {
   return static_cast<uint32_t>(steps_.size() - 1);
 }
 
-void ParseLoop::Restore(const ParseStep& step) {
+inline void ParseLoop::Restore(const ParseStep& step) {
   cursor_ = step;
   cursor_.next = cursor_.child = ParseStep::kNoStep;
   text_ = inputs_[cursor_.input];
   separators_ = &grammar_->separator_sets[cursor_.separator_set];
 }
 
-void ParseLoop::Pop() {
+inline void ParseLoop::Pop() {
   Restore(steps_.back());
   steps_.pop_back();
 }
 
 // ---- Separators --------------------------------------------------------------------------------
 
-bool ParseLoop::SkipBefore(Separators wanted, size_t* begin) const {
+inline bool ParseLoop::SkipBefore(Separators wanted, size_t* begin) const {
   size_t at = cursor_.text;
   *begin = at;
   if (wanted == Separators::kUnspecified) wanted = cursor_.separators;
@@ -342,7 +342,7 @@ bool ParseLoop::TryNextAlternative(uint32_t alternative) {
   return true;
 }
 
-uint32_t ParseLoop::ChooseAlternative(uint32_t from, uint32_t end) {
+inline uint32_t ParseLoop::ChooseAlternative(uint32_t from, uint32_t end) {
   for (; from < end; ++from) {
     const Alternative& alternative = grammar_->alternatives[from];
     if (!alternative.enabled || (alternative.requires_search_extent && !options_.has_search_extent))
@@ -362,7 +362,7 @@ uint32_t ParseLoop::ChooseAlternative(uint32_t from, uint32_t end) {
   return end;
 }
 
-void ParseLoop::UseAlternative(uint32_t number) {
+inline void ParseLoop::UseAlternative(uint32_t number) {
   const Alternative& alternative = grammar_->alternatives[number];
   if (alternative.is_final) final_starts_.push_back(parse_count_);
   cursor_.item = alternative.begin;

@@ -109,10 +109,15 @@ void MatchHouseToRange::MatchText(HouseNumber* house, HouseNumber* from, HouseNu
   if (!ParseHouse(house)) return;
   // Most records of address points are another house of the street. What follows says the same of
   // them, and takes three times as long.
-  if (is_point && parity == ParityMode::kBoth && from->IsPlainNumber() && house->IsPlainNumber()) {
-    const int32_t number = house->Value(0), point = from->Value(0);
-    if (point != 0 && number != point) {
-      *out = {number < point ? 0.0 : 1.0, scoring_.Score(number, point), String(from->text())};
+  const bool may_be_across = parity == ParityMode::kDefault;
+  if (is_point && (may_be_across || parity == ParityMode::kBoth) && from->IsPlainNumber() &&
+      house->IsPlainNumber()) {
+    const int64_t number = house->Value(0), point = from->Value(0);
+    const int64_t across = may_be_across ? point % 2 - number % 2 : 0;
+    if (point != 0 && number + across != point) {
+      const double score = scoring_.Score(static_cast<double>(number), static_cast<double>(point));
+      *out = {number + across < point ? 0.0 : 1.0, across != 0 ? score / 2 : score,
+              String(from->text())};
       return;
     }
   }
