@@ -66,6 +66,7 @@ class PluginMethods {
   struct Made {
     ComPtr<IPropertySet> own;
     ComPtr<IPluginMethod> method;
+    bool is_builtin = false;
   };
   static void Configure(const Made& made, IPropertySet* of_locator);
   void DropUnused();

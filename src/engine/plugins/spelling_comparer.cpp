@@ -90,6 +90,12 @@ void SpellingComparer::Clear(bool try_integers) {
 
 void SpellingComparer::Configure(ICharacterEquivalencyTable* table, double sensitivity,
                                  bool try_integers) {
+  // Methods are configured again whenever any property of their locator changes.
+  if (is_configured_ && table == table_.Get() && sensitivity == sensitivity_ &&
+      try_integers == try_integers_) {
+    return;
+  }
+  is_configured_ = false;
   Clear(try_integers);
   CheapLetters noise{u" ", 0}, doubles;
   if (table) {
@@ -100,6 +106,9 @@ void SpellingComparer::Configure(ICharacterEquivalencyTable* table, double sensi
     ReadTransitions(table, sensitivity);
   }
   BuildCosts(noise, doubles);
+  table_ = ComPtr<ICharacterEquivalencyTable>(table);
+  sensitivity_ = sensitivity;
+  is_configured_ = true;
 }
 
 void SpellingComparer::ReadTransitions(ICharacterEquivalencyTable* table, double sensitivity) {

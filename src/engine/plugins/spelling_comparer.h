@@ -24,11 +24,10 @@
 #include <span>
 #include <vector>
 
+#include "interfaces/engine/definition/character_equivalency_table.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
-
-struct ICharacterEquivalencyTable;
 
 class SpellingComparer {
  public:
@@ -93,6 +92,10 @@ class SpellingComparer {
   double ReplaceAndCompare(const String& text, size_t start);
   double CompareAnew(std::u16string_view first, std::u16string_view second, Mask mask);
 
+  // Of the rules in force.
+  bool is_configured_ = false;
+  ComPtr<ICharacterEquivalencyTable> table_;
+  double sensitivity_ = 0;
   bool try_integers_ = false;
   std::vector<LetterTransition> letter_transitions_;
   std::vector<Replacement> replacements_;
