@@ -183,6 +183,7 @@ class Harness {
     std::string classic = ReadFile(kFolder + "Classic.loc");
     Replace(table, Path("town.gpkg"), &classic);
     folder_.Write("Classic.loc", classic);
+    folder_.Write("Locators/Streets.lot.xml", ReadFile(VREL_FUZZ_STYLES "/streets.lot.xml"));
 
     if (!std::filesystem::exists(kFolder + "Recognition")) return;
     std::vector<std::filesystem::path> words;
@@ -204,7 +205,6 @@ class Harness {
     Replace("CAStreets", "Nearest", &broker);
     folder_.Write("Broker.loc", broker);
     folder_.Write("Categories.xml", ReadFile(VREL_FUZZ_BROKER "/Categories.xml"));
-    folder_.Write("Locators/Streets.lot.xml", ReadFile(VREL_FUZZ_STYLES "/streets.lot.xml"));
   }
 
   void Try(const Input& input, bool makes_locator) {
