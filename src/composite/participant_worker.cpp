@@ -24,7 +24,7 @@ HRESULT ParticipantWorker::Push(CGeocodingTaskI* task) {
 }
 
 HRESULT ParticipantWorker::Work() {
-  constexpr uint32_t kIdleMs = 1000;
+  constexpr uint32_t kIdleMs = 100;
   CGeocodingTaskI* task = nullptr;
   const auto run = [&](HRESULT refused) {
     STaskCompletion* completion = task->completion_;

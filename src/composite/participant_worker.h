@@ -39,7 +39,7 @@ class CGeocodingTaskI {
 };
 
 // Runs one task after another, in the order in which they were posted, from any thread. Its own
-// thread starts with the first of them, and ends when none has come for a second.
+// thread starts with the first of them, and ends when none has come for a while.
 class ParticipantWorker {
  public:
   ParticipantWorker() = default;
