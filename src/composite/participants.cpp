@@ -77,7 +77,8 @@ void CompositeLocator::Initialise() {
   for (const auto& participant : setup.participants) {
     String text;
     ReadLongText(properties_.Get(), KeyOf(participant->name, u"Select"), &text);
-    Check(ParticipantSelection::Parse(text, setup.address_fields.Get(), &participant->selection));
+    Require(ParticipantSelection::Parse(text, setup.address_fields.Get(), &participant->selection),
+            KeyOf(participant->name, u"Select").c_str());
   }
   PrepareSingleLineInput(&setup);
   Check(CompositeCategoryMixin::LoadParticipantCategories(setup.participants, &setup.categories));
@@ -430,7 +431,7 @@ HRESULT CompositeLocator::StartWorkerThreads() {
   if (!UsesThreads()) return S_OK;
   return Guard([&] {
     for (const auto& participant : setup_.participants) {
-      if (!participant->worker) participant->worker = std::make_unique<ParticipantWorker>();
+      if (!participant->worker.Get()) participant->worker.Make();
     }
   });
 }

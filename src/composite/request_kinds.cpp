@@ -170,13 +170,13 @@ HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenPartic
       STaskCompletion completion;  // waits for what was posted, also after a failure
       for (size_t i = 0; i < group.size(); ++i) {
         const WL* participant = group[i].participant;
-        if (!participant || !participant->worker) return E_UNEXPECTED;
+        if (!participant || !participant->worker.Get()) return E_UNEXPECTED;
         tasks[i].kind = &kind;
         tasks[i].participant = participant->locator.Get();
         Check(MakeParticipantCopy(kind, *participant, request, tasks[i].request.Out()));
         // The last one need not wait for another thread.
-        if (i + 1 == group.size() && participant->worker->RunHere(&tasks[i])) break;
-        Check(completion.Post(*participant->worker, &tasks[i]));
+        if (i + 1 == group.size() && participant->worker.Get()->RunHere(&tasks[i])) break;
+        Check(completion.Post(*participant->worker.Get(), &tasks[i]));
       }
     }
     answers->reserve(tasks.size());

@@ -75,7 +75,7 @@ struct WL {
   // after a failure.
   HRESULT settings_status = S_OK;
 
-  std::unique_ptr<ParticipantWorker> worker;  // null without threads; the first member to go
+  ThreadsHolder<ParticipantWorker> worker;  // null without threads; the first member to go
 };
 
 using ParticipantList = std::vector<std::shared_ptr<WL>>;

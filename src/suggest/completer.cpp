@@ -116,7 +116,7 @@ Completer::Logger Completer::OpenLog(IPropertySet* properties) {
 
 void Completer::Reset() {
   is_initialized_ = false;
-  workers_.reset();  // before the engines that they search
+  workers_.Reset();  // before the engines that they search
   engines_.clear();
   degrees_ = CreateWgs84SpatialReference();
   if (degrees_) Check(degrees_->SetXYRange(-180, 180, -90, 90));
@@ -285,8 +285,8 @@ std::vector<SuggestionRecord> Completer::Search(const SuggestionRequest& request
     Check(engines_[0].Search(request, &records));
     return records;
   }
-  if (!workers_) workers_ = std::make_unique<Workers>(&engines_);
-  return workers_->Search(request);
+  if (!workers_.Get()) workers_.Make(&engines_);
+  return workers_.Get()->Search(request);
 }
 
 HRESULT Completer::Suggest(IPropertySet* properties, IArray** out) {

@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "interfaces/locators/completer.h"
+#include "module/diag/thread.h"
 #include "platform/com/com_object.h"
 #include "platform/geometry/geometry.h"
 #include "suggest/gg_completer.h"
@@ -74,7 +75,7 @@ class Completer : public ComObject<ICompleter, ICategoryHierarchyReader, IComple
   bool is_initialized_ = false;
   bool is_embedded_ = false;  // over an index that somebody else has opened
   std::deque<CGGCompleter> engines_;
-  std::unique_ptr<Workers> workers_;  // from the first request on
+  ThreadsHolder<Workers> workers_;  // from the first request on
   std::optional<CPriorityTable> countries_;
   ComPtr<ISpatialReference> degrees_;
   uint32_t default_rows_ = 5;

@@ -1,5 +1,8 @@
 // Single requests, on the caller's thread and with a thread for each participant: the answers are
 // the same.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include "composite/composite_test.h"
 #include "locators/base/magic_key.h"
 
@@ -116,6 +119,25 @@ TEST_P(Requests, EachParticipantGetsItsOwnFieldNames) {
     EXPECT_EQ(Geocode({{u"Street", Variant(u"05401")}}), "U") << "that is only a street here";
   }
 }
+
+#ifndef __SANITIZE_THREAD__  // which lets no forked process start a thread
+// Its parent's threads are not there.
+TEST_P(Requests, AForkedProcessAnswersToo) {
+  Answer(u"Points", {u"Elm"});
+  Answer(u"Streets", {u"Oak"});
+  Define({u"Points", u"Streets"});
+  const std::string expected = Candidates({});
+  ASSERT_EQ(expected, "Points: Elm | Streets: Oak");
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);
+    _exit(Candidates({}) == expected ? 0 : 1);
+  }
+  int status = -1;
+  ASSERT_EQ(child, waitpid(child, &status, 0));
+  EXPECT_EQ(status, 0);
+}
+#endif
 
 TEST_P(Requests, SelectionsLookAtTheFieldsOfARequest) {
   for (const char16_t* name : {u"North", u"South"}) {

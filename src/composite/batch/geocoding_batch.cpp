@@ -303,7 +303,7 @@ void GeocodingBatch::HoldAnswers(
 }
 
 HRESULT GeocodingBatch::StartRun(size_t participant, size_t* run) {
-  ParticipantWorker* const worker = setup_.participants[participant].participant->worker.get();
+  ParticipantWorker* const worker = setup_.participants[participant].participant->worker.Get();
   if (!worker) return E_UNEXPECTED;
   return Guard([&] {
     *run = runs_.size();

@@ -256,6 +256,7 @@ ComPtr<IQueryFilter> BatchLocateInfo::MakeFilter(ITable* input, const char16_t* 
 }
 
 void BatchLocateInfo::MapInput(IUnknown* locator) {
+  if (!input_.cursor()) throw StatusError{E_FAIL};
   Check(input_.cursor()->GetFields(input_fields_.Out()));
   if (!input_fields_) throw StatusError{E_FAIL};
   address_columns_.clear();
@@ -286,6 +287,7 @@ ComPtr<ICursor> BatchLocateInfo::OpenOutputCursor() const {
 
 void BatchLocateInfo::MapOutput() {
   output_cursor_ = OpenOutputCursor();
+  if (!output_cursor_) throw StatusError{E_FAIL};
   const auto find = [&](const char16_t* name) {
     int32_t column = -1;
     Check(output_cursor_->FindField(name, &column));
@@ -297,6 +299,7 @@ void BatchLocateInfo::MapOutput() {
 
   ComPtr<IFields> fields;
   Check(output_cursor_->GetFields(fields.Out()));
+  if (!fields) throw StatusError{E_FAIL};
   int32_t count = 0;
   Check(fields->GetCount(&count));
   output_fields_.assign(count, {});
@@ -306,6 +309,7 @@ void BatchLocateInfo::MapOutput() {
     VARIANT_BOOL nullable = VARIANT_TRUE;
     int32_t type = 0;
     Check(fields->GetField(i, field.Out()));
+    if (!field) throw StatusError{E_FAIL};
     Check(field->IsNullable(&nullable));
     Check(field->GetLength(&output_fields_[i].length));
     Check(field->GetVariantType(&output_fields_[i].kind));

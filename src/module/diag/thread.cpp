@@ -47,6 +47,7 @@ int32_t CThread::Run(void* argument) {
 }
 
 HRESULT CThread::Join() {
+  if (fork_ != ForkCount()) return S_OK;
   return HmKernel::Wait(thread_, HmKernel::kInfinite) == 0 ? S_OK
                                                            : HResultFromSystemError(LastError());
 }

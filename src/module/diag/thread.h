@@ -16,6 +16,7 @@
 
 #include "interfaces/module/core/counting.h"
 #include "platform/com/com.h"
+#include "platform/system/process.h"
 #include "platform/system/waits.h"
 
 namespace Vrel {
@@ -36,7 +37,8 @@ class CThread final : public CReferenceCountedBase {
     return Start([=] { return routine(argument); }, out);
   }
 
-  HRESULT Join();  // waits for the end; again it returns at once
+  // Waits for the end; again it returns at once, as it does for a thread that a fork left behind.
+  HRESULT Join();
   // To wait for several threads, or for a thread and an event: HmKernel::WaitAny.
   HmWaitable& Handle() { return thread_; }
   bool IsFinished() const { return finished_; }  // the routine has returned
@@ -49,6 +51,7 @@ class CThread final : public CReferenceCountedBase {
   ~CThread() override { Join(); }
   static int32_t Run(void* thread);
 
+  const uint32_t fork_ = ForkCount();
   Body body_;
   HmEvent started_{/*manual_reset=*/false};
   std::atomic<int32_t> result_ = 0;
@@ -57,6 +60,36 @@ class CThread final : public CReferenceCountedBase {
 };
 
 }  // namespace Geocoding
+
+// An object with threads that wait for work. A process that was forked has none of them: there the
+// holder is empty, so that its owner makes the object anew. The old one is left as it is, since its
+// end would wait for the threads.
+//
+//   if (!workers_.Get()) workers_.Make(8);
+template <class T>
+class ThreadsHolder {
+ public:
+  ThreadsHolder() = default;
+  ~ThreadsHolder() { Reset(); }
+  ThreadsHolder(const ThreadsHolder&) = delete;
+  ThreadsHolder& operator=(const ThreadsHolder&) = delete;
+
+  T* Get() const { return fork_ == ForkCount() ? object_ : nullptr; }
+  template <class... Args>
+  void Make(Args&&... args) {
+    Reset();
+    object_ = new T(std::forward<Args>(args)...);
+    fork_ = ForkCount();
+  }
+  void Reset() {
+    delete Get();
+    object_ = nullptr;
+  }
+
+ private:
+  T* object_ = nullptr;
+  uint32_t fork_ = 0;
+};
 
 }  // namespace Vrel
 

@@ -573,6 +573,7 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
     VARIANT_BOOL nullable = VARIANT_TRUE;
     ComPtr<IGeometryDefinition> definition;
     Check(fields->GetField(i, field.Out()));
+    if (!field) throw StatusError{E_INVALIDARG};
     Check(field->GetName(column.Out()));
     Check(field->GetType(&type));
     Check(field->GetLength(&length));

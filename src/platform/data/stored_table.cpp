@@ -5,6 +5,7 @@
 #include <limits>
 #include <numeric>
 
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/cursors.h"
 #include "platform/data/metadata_table.h"
@@ -93,6 +94,7 @@ HRESULT CTable::AddIndex(IIndex* index) {
       ComPtr<IField> field;
       BString column;
       Check(fields->GetField(i, field.Out()));
+      if (!field) return E_INVALIDARG;
       Check(field->GetName(column.Out()));
       int32_t at = info_->Find(column);
       if (at < 0) return E_INVALIDARG;
@@ -237,6 +239,19 @@ std::string CTable::Condition(IQueryFilter* filter) const {
   return ConditionAsSql(text, {&table, 1});
 }
 
+namespace {
+
+// A condition is written by people: they hear that it may be the reason.
+HRESULT ExplainFailure(HRESULT hr, IQueryFilter* filter) {
+  BString text;
+  if (hr != E_FAIL || !filter || filter->GetWhere(text.Out()) != S_OK || text.IsEmpty()) return hr;
+  return Guard([&] {
+    return FailWith(hr, u"The rows cannot be read with the condition \"" + text.Str() + u"\".");
+  });
+}
+
+}  // namespace
+
 HRESULT CTable::DeleteRows(IQueryFilter* filter) {
   return Guard([&] {
     StoreLock lock(*store_);
@@ -262,7 +277,7 @@ HRESULT CTable::DeleteRows(IQueryFilter* filter) {
 HRESULT CTable::CountRows(IQueryFilter* filter, int32_t* out) {
   if (!out) return E_POINTER;
   *out = 0;
-  return Guard([&] {
+  const HRESULT hr = Guard([&] {
     StoreLock lock(*store_);
     Statement count = store_->PrepareReading("SELECT count(*) FROM " + info_->quoted + " WHERE " +
                                              Condition(filter));
@@ -270,12 +285,13 @@ HRESULT CTable::CountRows(IQueryFilter* filter, int32_t* out) {
     *out = static_cast<int32_t>(
         std::min<int64_t>(count.Integer(0), std::numeric_limits<int32_t>::max()));
   });
+  return ExplainFailure(hr, filter);
 }
 
 HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, ICursor** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  return Guard([&] {
+  const HRESULT hr = Guard([&] {
     StoreLock lock(*store_);
     BString names;
     if (filter) Check(filter->GetSubFields(names.Out()));
@@ -309,6 +325,7 @@ HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, 
             recycling, updates)
             .Detach();
   });
+  return ExplainFailure(hr, filter);
 }
 
 HRESULT CTable::OpenCursor(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {

@@ -511,7 +511,15 @@ class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextRead
     if (!out) return E_POINTER;
     *out = nullptr;
     if (!opens_) return E_FAIL;
-    return Guard([&] { *out = CWorkspace::Open(clsid_, type_, properties).Detach(); });
+    const HRESULT hr = Guard([&] { *out = CWorkspace::Open(clsid_, type_, properties).Detach(); });
+    if (hr != E_FAIL || !properties) return hr;
+    return Guard([&] {
+      Variant value = u"";
+      properties->GetProperty(kDatabase, value.Out());
+      const String path = ToText(value);
+      if (FileExists(path) || FolderExists(path)) return hr;
+      return FailWith(hr, u"There is no file " + path + u".");
+    });
   }
   HRESULT OpenFromPath(const char16_t* path, int32_t window, IWorkspace** out) override {
     if (!out) return E_POINTER;
@@ -519,11 +527,7 @@ class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextRead
     return Guard([&] {
       ComPtr<IPropertySet> properties = NewPropertySet();
       Check(properties->SetProperty(kDatabase, Variant(ViewOf(path))));
-      const HRESULT hr = OpenFromProperties(properties.Get(), window, out);
-      if (hr == E_FAIL && !FileExists(ViewOf(path)) && !FolderExists(ViewOf(path))) {
-        return FailWith(hr, u"There is no file " + String(ViewOf(path)) + u".");
-      }
-      return hr;
+      return OpenFromProperties(properties.Get(), window, out);
     });
   }
   HRESULT GetType(int32_t* out) override {

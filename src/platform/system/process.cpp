@@ -1,12 +1,14 @@
 #include "platform/system/process.h"
 
 #include <dlfcn.h>
+#include <pthread.h>
 #include <pwd.h>
 #include <sched.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -53,6 +55,13 @@ String LibraryPath(const void* address) {
 String HostPath() { return FullPath("/proc/self/exe"); }
 
 uint32_t ProcessId() { return getpid(); }
+
+namespace {
+constinit std::atomic<uint32_t> forks{0};
+[[maybe_unused]] const int forks_are_counted =
+    pthread_atfork(nullptr, nullptr, [] { forks.fetch_add(1, std::memory_order_relaxed); });
+}  // namespace
+uint32_t ForkCount() { return forks.load(std::memory_order_relaxed); }
 
 String GetEnvironment(const char* name) {
   const char* value = getenv(name);

@@ -9,6 +9,9 @@ namespace Vrel {
 String LibraryPath(const void* address);  // file of the library that holds the address
 String HostPath();                        // file of the host program
 uint32_t ProcessId();
+// How many forks lie between the process and the first of its ancestors that had this library. Threads
+// live only where the number is that of their start.
+uint32_t ForkCount();
 String GetEnvironment(const char* name);            // unset reads as empty
 void OutputDebugStringW(std::u16string_view text);  // to standard error
 uint32_t ProcessorCount();                          // those this process may use, at least 1

@@ -1,5 +1,6 @@
 #include "platform/system/waits.h"
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -55,6 +56,9 @@ struct ThreadCore : Core {
 namespace {
 
 std::mutex all_objects;  // the lock
+// No thread that is not in the child process holds it there.
+[[maybe_unused]] const int free_after_forks = pthread_atfork(
+    [] { all_objects.lock(); }, [] { all_objects.unlock(); }, [] { all_objects.unlock(); });
 
 // Ends the wait when what it waits for is set.
 bool Take(Waiter& waiter) {

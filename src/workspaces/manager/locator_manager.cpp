@@ -121,6 +121,7 @@ HRESULT LocatorManager::CopyLocator(ILocatorName* name, ILocatorWorkspace* targe
 
     int32_t kind;
     Check(target->GetLocatorWorkspaceName(target_name.Out()));
+    if (!target_name) return E_INVALIDARG;
     Check(target_name->GetKind(&kind));
     if (kind == ILocatorWorkspaceName::kEnterpriseDatabase ||
         kind == ILocatorWorkspaceName::kLocalGeodatabase) {

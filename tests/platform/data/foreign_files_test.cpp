@@ -36,13 +36,6 @@ std::string Hex(std::initializer_list<double> numbers) {
   return hex;
 }
 
-std::string LastError() {
-  ComPtr<IErrorInfo> error;
-  BString text;
-  if (GetErrorInfo(error.Out()) == S_OK) error->GetDescription(text.Out());
-  return ToUtf8(text);
-}
-
 ComPtr<ISpatialReference> ReferenceOf(ITable* table) {
   ComPtr<IFields> fields;
   ComPtr<IGeometryDefinition> definition;
@@ -271,7 +264,7 @@ TEST_F(ForeignFilesTest, GetWhatTheirColumnsDeclare) {
             insert("LINESTRING", 0, make_line({0}, {0, 0, 1, 1}).Get()));
   const auto two_parts = make_line({0, 2}, {0, 0, 1, 1, 2, 2, 3, 3});
   EXPECT_EQ("refused", insert("LINESTRING", 0, two_parts.Get()));
-  EXPECT_THAT(LastError(), HasSubstr("Shape"));
+  EXPECT_THAT(ReasonOfFailure(), HasSubstr("Shape"));
   EXPECT_EQ("010500000002000000", insert("MULTILINESTRING", 0, two_parts.Get()).substr(0, 18));
   EXPECT_EQ("refused", insert("CIRCULARSTRING", 0, make_line({0}, {0, 0, 1, 1}).Get()));
 }
@@ -353,7 +346,7 @@ TEST_F(ForeignFilesTest, MayHoldLargeNumbers) {
   }
   SetErrorInfo(nullptr);
   EXPECT_EQ(StringArray{u"failed to read a row"}, ReadColumn(table.Get(), 1));
-  EXPECT_THAT(LastError(), AllOf(HasSubstr("3000000000"), HasSubstr("\"T\"")));
+  EXPECT_THAT(ReasonOfFailure(), AllOf(HasSubstr("3000000000"), HasSubstr("\"T\"")));
 
   // They are written with all digits, too, and nothing else comes into such a column.
   ASSERT_EQ("", Sql("DELETE FROM T"));
@@ -394,7 +387,7 @@ TEST_F(ForeignFilesTest, AreNamedWhenTheirTableIsNotFound) {
   for (const auto& one : kCases) {
     SetErrorInfo(nullptr);
     EXPECT_FALSE(OpenTable(folder.Get(), one.table));
-    EXPECT_THAT(LastError(),
+    EXPECT_THAT(ReasonOfFailure(),
                 AllOf(HasSubstr('"' + ToUtf8(one.table) + '"'), HasSubstr(one.looked_for)));
   }
 }

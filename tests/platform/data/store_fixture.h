@@ -93,6 +93,14 @@ inline StringArray ReadColumn(ITable* table, int32_t column, const char16_t* con
   return Failed(hr) ? StringArray{u"refused"} : ReadColumn(cursor.Get(), column);
 }
 
+// The sentence about the last failure of the thread.
+inline std::string ReasonOfFailure() {
+  ComPtr<IErrorInfo> error;
+  BString text;
+  if (GetErrorInfo(error.Out()) == S_OK) error->GetDescription(text.Out());
+  return ToUtf8(text);
+}
+
 class StoreTest : public testing::Test {
  protected:
   static constexpr const char16_t* kFile = u"town.gpkg";

@@ -308,6 +308,9 @@ TEST_F(TablesTest, ConditionsChooseAndDoNothingElse) {
     EXPECT_EQ(row.names, ReadColumn(table.Get(), 1, row.condition));
     if (row.names == kRefused) {
       EXPECT_TRUE(Failed(table->DeleteRows(Where(row.condition).Get())));
+      ComPtr<ICursor> rows;
+      EXPECT_EQ(E_FAIL, table->OpenCursor(Where(row.condition).Get(), VARIANT_TRUE, rows.Out()));
+      EXPECT_NE(std::string::npos, ReasonOfFailure().find(ToUtf8(row.condition)));
     }
   }
   EXPECT_TRUE(OpenTable(workspace.Get(), u"T"));

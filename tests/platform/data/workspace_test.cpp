@@ -220,6 +220,10 @@ TEST_F(WorkspaceTest, EnterpriseTablesBelongToTheirUser) {
   properties->SetProperty(u"USER", Variant(u"ann"));
   auto factory = CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass);
   ComPtr<IWorkspace> workspace;
+  properties->SetProperty(u"DATABASE", Variant(folder_ / u"missing.gpkg"));
+  EXPECT_EQ(E_FAIL, factory->OpenFromProperties(properties.Get(), 0, workspace.Out()));
+  EXPECT_EQ(ToUtf8(u"There is no file " + (folder_ / u"missing.gpkg") + u"."), ReasonOfFailure());
+  properties->SetProperty(u"DATABASE", Variant(folder_ / kFile));
   ASSERT_EQ(S_OK, factory->OpenFromProperties(properties.Get(), 0, workspace.Out()));
   ComPtr<IOwnerNames> owners = workspace.As<IOwnerNames>();
   BString name;
