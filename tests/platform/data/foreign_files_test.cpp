@@ -463,7 +463,7 @@ TEST_F(ForeignFilesTest, AreReadOnceWhenTheyAreDamaged) {
   HRESULT hr = S_OK;
   for (int left = 3001; left > 0 && hr == S_OK; --left) hr = cursor->NextRow(row.Out());
   EXPECT_EQ(E_FAIL, hr);
-  EXPECT_EQ("The table \"T\" is damaged.", LastError());
+  EXPECT_EQ("The table \"T\" is damaged.", ReasonOfFailure());
 }
 
 }  // namespace
