@@ -80,10 +80,10 @@ bool CsvFile::Read() {
       if (columns_.empty() && first_line_ == line_) csv_set_delim(&parser_, SeparatorOf(line));
       line += '\n';
       if (csv_parse(&parser_, line.data(), line.size(), add_value, end_row, this) != line.size()) {
-        Fail(
-            "a quotation mark stands within a value: such a value is put in quotes, and the mark "
-            "is "
-            "doubled");
+        const int error = csv_error(&parser_);
+        Fail(error != CSV_EPARSE ? csv_strerror(error)
+                                 : "a quotation mark stands within a value: such a value is put in "
+                                   "quotes, and the mark is doubled");
       }
       if (row_count_ > 1) Fail("the lines end with carriage returns alone");
     } else {

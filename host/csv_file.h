@@ -1,5 +1,5 @@
-// Reads a CSV file row by row. Its first line names the columns, and shows by which of comma, semicolon,
-// tab and bar they are separated.
+// Reads a CSV file row by row. Its first line names the columns, and shows by which of comma,
+// semicolon, tab and bar they are separated.
 //
 //   CsvFile file("streets.csv");
 //   while (file.NextRow()) … file.row()[2] …

@@ -15,11 +15,15 @@ namespace {
 
 constexpr int kWidth = 40;
 
-// Ctrl-C, the end of the terminal, and who asks the program to end.
+// Ctrl-C, the end of the terminal, and who asks the program to end; not what nohup and the like have
+// told it to ignore.
 sigset_t Interrupt() {
   sigset_t set;
   sigemptyset(&set);
-  for (const int signal : {SIGINT, SIGHUP, SIGTERM}) sigaddset(&set, signal);
+  for (const int signal : {SIGINT, SIGHUP, SIGTERM}) {
+    struct sigaction now;
+    if (sigaction(signal, nullptr, &now) == 0 && now.sa_handler != SIG_IGN) sigaddset(&set, signal);
+  }
   return set;
 }
 

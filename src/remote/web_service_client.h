@@ -21,16 +21,17 @@ class WebServiceClient {
   // The time for a whole answer, at least one second, and the header "Referer"; an empty one is not
   // sent. E_INVALIDARG for one with a line break.
   HRESULT Open(uint32_t seconds, std::u16string_view referer);
-  // The body, whatever the status of the answer; the log tells of one that means a failure. No whole
-  // answer: S_FALSE and the empty text; the log says why. E_INVALIDARG for what is no address of a web server, E_FAIL for a body that is
-  // not UTF-8.
+  // The body, whatever the status of the answer; the log tells of one that means a failure. No
+  // whole answer: S_FALSE and the empty text; the log says why. E_INVALIDARG for what is no address
+  // of a web server, E_FAIL for a body that is not UTF-8.
   HRESULT SendRequest(std::u16string_view url, String* out);
 
  private:
   HttpClient client_;
 };
 
-// The document of an answer. Null for an empty text and for one that is no XML; the log tells of that.
+// The document of an answer. Null for an empty text and for one that is no XML; the log tells of
+// that.
 ComPtr<IXMLDOMDocument> ReadXmlAnswer(const String& text);
 
 // ---- What stands in the URL --------------------------------------------------------------------

@@ -218,6 +218,9 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 Elm St, Bangor, ME", "U"},
            {"Bangor, ME, 12 Elm St", "U"},
            {"12 Elm St Andover ME", "U"},  // no cross street of the name "over"
+           // No floor and no box of an Elm St in some other town.
+           {"12 Elm St, FL 32801", "U"},
+           {"12 Elm St, Box Elder", "U"},
        }) {
     const ComPtr<IPropertySet> request = NewPropertySet();
     ComPtr<IPropertySet> match;
@@ -471,6 +474,14 @@ TEST_F(Town, CompletesFromOneIndexForAllLocators) {
 }
 
 // One sentence that names what is at fault; nothing is overwritten, nothing is left.
+TEST_F(Town, HostGoesOnUnderNohup) {
+  const std::string command =
+      "trap '' HUP; " VREL_HOST " create " + Path("nohup/Streets") +
+      " 'United States and Canada - Streets' " + Path("town.gpkg/Streets") +
+      " >/dev/null & while kill -HUP $! 2>/dev/null; do sleep 0.01; done; wait $!";
+  EXPECT_EQ(std::system(command.c_str()), 0);
+}
+
 TEST_F(Town, HostTellsWhatIsWrong) {
   const auto write = [](const char* name, const char* text) {
     std::ofstream(Path(name)) << text;

@@ -3,7 +3,8 @@
 //   StyleFiles files(folder, read);
 //   for (const ComPtr<ILocator>& style : files.List()) …
 //
-// A file that cannot be read has no styles, and leaves the reason in Faults. Other failures are thrown.
+// A file that cannot be read has no styles, and leaves the reason in Faults. Other failures are
+// thrown.
 #ifndef WORKSPACES_FOLDER_STYLE_FILES_H_
 #define WORKSPACES_FOLDER_STYLE_FILES_H_
 
