@@ -175,6 +175,7 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
   if (!locator) return E_INVALIDARG;
   return Run([&] {
     CheckCanModify();
+    FinishRenames();
     const bool is_style = bool(QueryFor<ILocatorStyle>(locator));
     ComPtr<ILocatorImpl> stored = QueryFor<ILocatorImpl>(locator);
     if (!stored) throw StatusError{E_NOINTERFACE};

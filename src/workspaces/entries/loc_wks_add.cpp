@@ -364,6 +364,7 @@ void LocWks::KeepEntry(LocInfoBase* entry, UndoSteps* undo) {
 HRESULT LocWks::BuildSuggestions(const char16_t* name) {
   if (!name) return E_INVALIDARG;
   return Run([&] {
+    FinishRenames();
     const Entry entry = GetEntry(LocInfoBase::kLocator, name);
     entry->CheckCanStore();
     ComPtr<ILocator> locator = entry->Open().As<ILocator>();
@@ -374,6 +375,7 @@ HRESULT LocWks::BuildSuggestions(const char16_t* name) {
 HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
   if (!name) return E_INVALIDARG;
   return Run([&] {
+    FinishRenames();
     const Entry entry = GetEntry(LocInfoBase::kLocator, name);
     entry->CheckCanStore();
     ComPtr<IPropertySet> properties = PropertiesOf(entry->Open().Get());

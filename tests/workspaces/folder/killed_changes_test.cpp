@@ -137,6 +137,26 @@ TEST_F(KilledChanges, LeaveSuggestionsWhole) {
       {"Streets suggests; ", "Streets; "}, files);
 }
 
+// A new index takes the place of one of the two names that the old one has: the other would keep it.
+TEST_F(KilledChanges, LeaveNoSecondIndexBehindARename) {
+  AddStreets(u"Streets", AddSuggestionWords);
+  SaveState();
+  const auto rename = [&] {
+    LocatorWorkspace::Open(folder / u"")->RenameLocator(u"Streets", u"Roads");
+  };
+  int calls = 0;
+  for (; IsKilledAfter(calls, folder.Native(), rename); ++calls) {
+    const std::string name = FileExists(folder / u"Streets.loc") ? "Streets" : "Roads";
+    const auto town = LocatorWorkspace::Open(folder / u"");
+    EXPECT_EQ(S_OK, town->BuildSuggestions(ToWide(name).c_str())) << calls;
+    EXPECT_THAT(Files(), testing::IsSupersetOf({name + ".loc", name + ".loc.xml", name + ".lox"}));
+    EXPECT_EQ(FileExists(folder / u"Streets.lox"), !FileExists(folder / u"Roads.lox")) << calls;
+    EXPECT_EQ(FileExists(folder / u"Streets.loc.xml"), !FileExists(folder / u"Roads.loc.xml"));
+    BringBackState();
+  }
+  EXPECT_GT(calls, 1);
+}
+
 }  // namespace
 
 }  // namespace Vrel
