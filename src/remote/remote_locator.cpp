@@ -1,7 +1,5 @@
 #include "remote/remote_locator.h"
 
-#include "interfaces/workspaces/entries/locator_workspace.h"
-#include "interfaces/workspaces/names/locator_name.h"
 #include "locators/batch/batch_locate_info.h"
 #include "locators/file/match_context.h"
 #include "module/diag/cancel_trackers.h"
@@ -51,13 +49,9 @@ RemoteLocator::RemoteLocator(IUnknown* outer, const RemoteService& service,
       degrees_(MakeDegrees()) {}
 
 RemoteLocator::RemoteLocator(const RemoteLocator& other)
-    : WithFaces(nullptr),
+    : WithFaces(other),
       service_(other.service_),
-      name_(other.name_),
-      category_(other.category_),
-      description_(other.description_),
       display_name_(other.display_name_),
-      workspace_name_(other.workspace_name_),
       settings_(other.settings_),
       client_(other.client_ ? OpenClient(*settings_) : nullptr),
       degrees_(other.degrees_) {}
@@ -87,32 +81,6 @@ HRESULT RemoteLocator::CreateUserInterface(IUnknown** out) {
   if (!GuidFromText(VariantToText(settings_->user_interface), &clsid)) return E_FAIL;
   const auto window = CreateObject<ILocatorUserInterface>(clsid);
   return window ? window.CopyTo<IUnknown>(out) : E_FAIL;
-}
-
-HRESULT RemoteLocator::GetLocatorName(ILocatorName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
-    ComPtr<ILocatorName> name;
-    Check(CreateInstance(kLocatorNameClass, name.Out()));
-    Check(name->SetName(name_.c_str()));
-    Check(name->SetDescription(description_.c_str()));
-    Check(name->SetCategory(category_.c_str()));
-    if (workspace_name_) Check(name->SetWorkspaceName(workspace_name_.Get()));
-    return name.CopyTo(out);
-  });
-}
-
-HRESULT RemoteLocator::GetLocatorWorkspace(ILocatorWorkspace** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return workspace_name_ ? OpenName(workspace_name_.Get(), out) : E_UNEXPECTED;
-}
-
-HRESULT RemoteLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
-  if (!name) return E_INVALIDARG;
-  workspace_name_ = ComPtr(name);
-  return S_OK;
 }
 
 HRESULT RemoteLocator::GetWorkspaceName(ILocatorWorkspaceName** out) {

@@ -31,14 +31,12 @@
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/batch_geocoding.h"
 #include "interfaces/locators/locator.h"
-#include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/locator_display_name.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/single_line_address_input.h"
-#include "interfaces/workspaces/names/locator_workspace_name.h"
-#include "module/com/unknown.h"
+#include "locators/base/stored_locator.h"
 #include "module/values/properties.h"
 #include "platform/core/values.h"
 #include "platform/geometry/geometry.h"
@@ -88,11 +86,10 @@ struct RemoteService {
   bool converts_texts;  // a number may stand for a text among the properties
 };
 
-class RemoteLocator
-    : public WithFaces<Unknown, ILocator, ILocatorImpl, ILocatorDataset, ILocatorDatasetImpl,
-                       IAddressCandidates2, ISingleLineAddressInput, IAddressGeocoding,
-                       ILocatorDisplayName, IBatchGeocoding, IGeocodingProperties,
-                       IMapExtentSupport, IReverseGeocoding, IClone> {
+class RemoteLocator : public WithFaces<StoredLocator, ILocator, ILocatorImpl, IAddressCandidates2,
+                                       ISingleLineAddressInput, IAddressGeocoding,
+                                       ILocatorDisplayName, IBatchGeocoding, IGeocodingProperties,
+                                       IMapExtentSupport, IReverseGeocoding, IClone> {
  public:
   HRESULT GetName(BSTR* out) override;
   HRESULT GetDescription(BSTR* out) override;
@@ -108,9 +105,6 @@ class RemoteLocator
   // A failure changes nothing: the locator goes on with what it had.
   HRESULT SetProperties(IPropertySet* properties) override;
 
-  HRESULT GetLocatorName(ILocatorName** out) override;
-  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override;
-  HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) override;
   // Null when none was set.
   virtual HRESULT GetWorkspaceName(ILocatorWorkspaceName** out);
 
@@ -208,8 +202,6 @@ class RemoteLocator
   const RemoteSettings& settings() const { return *settings_; }
   // Takes other settings at once, as setters do.
   void Replace(std::shared_ptr<const RemoteSettings> settings) { settings_ = std::move(settings); }
-  const String& name() const { return name_; }
-  ILocatorWorkspaceName* workspace_name() const { return workspace_name_.Get(); }
   // WGS 1984 with x from -180 to 180 and y from -90 to 90.
   ISpatialReference* degrees() const { return degrees_.Get(); }
 
@@ -228,8 +220,7 @@ class RemoteLocator
   HRESULT MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker);
 
   const RemoteService& service_;
-  String name_, category_, description_, display_name_;
-  ComPtr<ILocatorWorkspaceName> workspace_name_;  // may be null
+  String display_name_;
   std::shared_ptr<const RemoteSettings> settings_;
   std::unique_ptr<WebServiceClient> client_;  // null until properties were set
   ComPtr<ISpatialReference> degrees_;

@@ -173,7 +173,7 @@ std::shared_ptr<const RemoteSettings> TarnwellAddressLocator::CompleteSettings(
     }
     Check(settings->scoring.SetMapping(settings->score_mapping));
   }
-  if (const auto metadata = ReadMetadata(workspace_name(), name())) {
+  if (const auto metadata = ReadMetadata(workspace_name_.Get(), name_)) {
     Check(LoadDivisions(metadata.Get(), &settings->divisions));
   }
   return settings;

@@ -2,8 +2,6 @@
 
 #include <chrono>
 
-#include "interfaces/workspaces/entries/locator_workspace.h"
-#include "interfaces/workspaces/names/locator_name.h"
 #include "module/diag/logger.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/objects.h"
@@ -114,32 +112,6 @@ HRESULT CompletingLocator::CreateUserInterface(IUnknown** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return E_FAIL;
-}
-
-HRESULT CompletingLocator::GetLocatorName(ILocatorName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
-    ComPtr<ILocatorName> name;
-    Check(CreateInstance(kLocatorNameClass, name.Out()));
-    Check(name->SetName(name_.c_str()));
-    Check(name->SetDescription(description_.c_str()));
-    Check(name->SetCategory(category_.c_str()));
-    if (workspace_name_) Check(name->SetWorkspaceName(workspace_name_.Get()));
-    return name.CopyTo(out);
-  });
-}
-
-HRESULT CompletingLocator::GetLocatorWorkspace(ILocatorWorkspace** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return workspace_name_ ? OpenName(workspace_name_.Get(), out) : E_UNEXPECTED;
-}
-
-HRESULT CompletingLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
-  if (!name) return E_INVALIDARG;
-  workspace_name_ = ComPtr(name);
-  return S_OK;
 }
 
 // ---- Opening -----------------------------------------------------------------------------------

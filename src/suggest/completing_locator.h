@@ -17,11 +17,9 @@
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/completer.h"
 #include "interfaces/locators/locator.h"
-#include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/single_line_address_input.h"
-#include "interfaces/workspaces/names/locator_workspace_name.h"
-#include "module/com/unknown.h"
+#include "locators/base/stored_locator.h"
 #include "platform/core/values.h"
 #include "suggest/completer.h"
 
@@ -30,9 +28,9 @@ namespace Vrel {
 inline constexpr GUID kCompletingLocatorClass = Uuid("31EC0394-8B1D-4AD3-84E2-0D553E28B7A9");
 
 class CompletingLocator
-    : public WithFaces<Unknown, ILocator, ILocatorImpl, ILocatorDataset, ILocatorDatasetImpl,
-                       IAddressCandidates2, ISingleLineAddressInput, IAddressGeocoding,
-                       IAddressInputs, ICompleter, ICategoryHierarchyReader> {
+    : public WithFaces<StoredLocator, ILocator, ILocatorImpl, IAddressCandidates2,
+                       ISingleLineAddressInput, IAddressGeocoding, IAddressInputs, ICompleter,
+                       ICategoryHierarchyReader> {
  public:
   explicit CompletingLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -46,10 +44,6 @@ class CompletingLocator
   HRESULT SetCategory(const char16_t* category) override { return Keep(category, &category_); }
   HRESULT GetProperties(IPropertySet** out) override;  // a new empty set
   HRESULT SetProperties(IPropertySet* properties) override;
-
-  HRESULT GetLocatorName(ILocatorName** out) override;
-  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override;
-  HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) override;
 
   HRESULT GetCandidateFields(IFields** out) override;
   HRESULT FindCandidates(IPropertySet* address, IArray** out) override {
@@ -82,8 +76,6 @@ class CompletingLocator
  private:
   static HRESULT Keep(const char16_t* text, String* out);
 
-  String name_, description_, category_;
-  ComPtr<ILocatorWorkspaceName> workspace_name_;
   ComPtr<Completer> completer_;
   Completer::Logger log_;
 };

@@ -1,7 +1,6 @@
 #include "locators/base/minimal_locator.h"
 
 #include "interfaces/workspaces/entries/locator_workspace.h"
-#include "interfaces/workspaces/names/locator_name.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -131,33 +130,6 @@ HRESULT MinimalLocator::GetRebuildStartTime(VARIANT* out) {
     if (text.empty() || !rest.empty() || !DateFromFileTime(time, &date)) return E_FAIL;
     return Variant::Date(date).CopyTo(out);
   });
-}
-
-// ---- Where it is stored ------------------------------------------------------------------------
-
-HRESULT MinimalLocator::GetLocatorName(ILocatorName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<ILocatorName> name;
-  HRESULT hr = CreateInstance(kLocatorNameClass, name.Out());
-  if (Succeeded(hr)) hr = name->SetName(name_.c_str());
-  if (Succeeded(hr)) hr = name->SetDescription(description_.c_str());
-  if (Succeeded(hr)) hr = name->SetCategory(category_.c_str());
-  if (Succeeded(hr)) hr = name->SetStyleFlag(is_style_ ? VARIANT_TRUE : VARIANT_FALSE);
-  if (Succeeded(hr)) hr = name->SetWorkspaceName(workspace_name_.Get());
-  return Failed(hr) ? hr : name.CopyTo(out);
-}
-
-HRESULT MinimalLocator::GetLocatorWorkspace(ILocatorWorkspace** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return workspace_name_ ? OpenName(workspace_name_.Get(), out) : E_UNEXPECTED;
-}
-
-HRESULT MinimalLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
-  if (!name) return E_INVALIDARG;
-  workspace_name_ = ComPtr(name);
-  return S_OK;
 }
 
 // ---- Properties --------------------------------------------------------------------------------

@@ -19,24 +19,20 @@
 #define LOCATORS_BASE_MINIMAL_LOCATOR_H_
 
 #include "interfaces/locators/locator.h"
-#include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/locator_display_name.h"
 #include "interfaces/locators/locator_events.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/rul_locator.h"
-#include "interfaces/workspaces/names/locator_workspace_name.h"
-#include "module/com/unknown.h"
+#include "locators/base/stored_locator.h"
 #include "module/workspaces/performance_properties.h"
-#include "platform/core/text.h"
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
 
 namespace Vrel {
 
-class MinimalLocator
-    : public WithFaces<Unknown, IClone, ILocator2, ILocatorDisplayName, ILocatorDataset,
-                       ILocatorDatasetImpl, IRulLocator, IRulLocatorImpl, ISQLPrivilege,
-                       ILocatorEvents, CLocatorPerformancePropertiesImplMixin> {
+class MinimalLocator : public WithFaces<StoredLocator, IClone, ILocator2, ILocatorDisplayName,
+                                        IRulLocator, IRulLocatorImpl, ISQLPrivilege, ILocatorEvents,
+                                        CLocatorPerformancePropertiesImplMixin> {
  public:
   // Name, description, category and the contents of the properties are equal. E_INVALIDARG for what
   // is no locator. Clone and Assign are the concrete class's.
@@ -51,10 +47,6 @@ class MinimalLocator
   HRESULT GetRebuildStartTime(VARIANT* out) override;
   HRESULT GetDisplayName(BSTR* out) override;
   HRESULT SetDisplayName(const char16_t* text) override;
-
-  HRESULT GetLocatorName(ILocatorName** out) override;
-  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override;
-  HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) override;
 
   HRESULT SetName(const char16_t* name) override;
   HRESULT SetCategory(const char16_t* category) override;
@@ -92,12 +84,7 @@ class MinimalLocator
   // A property as an array of texts, or empty. E_FAIL when it is not there.
   HRESULT GetStringArrayProperty(const char16_t* name, VARIANT* out) const;
 
-  String name_;
-  String category_;
-  String description_;
-  bool is_style_ = false;
-  ComPtr<ILocatorWorkspaceName> workspace_name_;  // may be null
-  ComPtr<IPropertySet> properties_;               // never null
+  ComPtr<IPropertySet> properties_;  // never null
 
  private:
   String display_name_;

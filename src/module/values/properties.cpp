@@ -89,10 +89,6 @@ HRESULT GetPropertyBoolDefault(IPropertySet* set, const char16_t* name, bool* ou
   return S_OK;
 }
 
-HRESULT SetPropertyValue(IPropertySet* set, const char16_t* name, const Variant& value) {
-  return set ? set->SetProperty(name, value) : E_INVALIDARG;
-}
-
 HRESULT SetPropertyBoolText(IPropertySet* set, const char16_t* name, bool value) {
   return set ? set->SetProperty(name, Variant(value ? u"True" : u"False")) : E_INVALIDARG;
 }

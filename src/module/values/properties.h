@@ -47,8 +47,6 @@ HRESULT GetPropertyBool(IPropertySet* set, const char16_t* name, bool* out);
 // For flags written by hand: "true" or "false" in any letter case, in one pair of double quotes or
 // none. All else gives a failure and `absent`.
 HRESULT GetPropertyBoolDefault(IPropertySet* set, const char16_t* name, bool* out, bool absent);
-// Stores a flag, a number, a text or an object as it is.
-HRESULT SetPropertyValue(IPropertySet* set, const char16_t* name, const Variant& value);
 // Stores "True" or "False" as text.
 HRESULT SetPropertyBoolText(IPropertySet* set, const char16_t* name, bool value);
 

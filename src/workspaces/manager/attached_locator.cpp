@@ -8,6 +8,7 @@
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/secrets.h"
+#include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
 #include "module/workspaces/workspaces.h"
@@ -21,17 +22,6 @@
 namespace Vrel {
 
 // ---- The tables --------------------------------------------------------------------------------
-
-namespace {
-
-// An empty one, of a field without a column, keeps its place.
-String JoinColumns(const StringArray& columns) {
-  String joined;
-  for (size_t i = 0; i < columns.size(); ++i) joined += (i > 0 ? u", " : u"") + columns[i];
-  return joined;
-}
-
-}  // namespace
 
 AttachedLocator::AttachedLocator(ComPtr<ILocator> locator, ITable* matched,
                                  ComPtr<IPropertySet> record)
@@ -62,7 +52,7 @@ void AttachedLocator::Side::Read(const String& side, IPropertySet* record,
   GetPropertyAsString(record, key_name.c_str(), &key);
   const PropertyValue list = GetPropertyVariant(record, columns_name.c_str());
   Check(list.status);
-  columns = JoinColumns(list.texts);
+  columns = Join(list.texts, u", ");  // an empty one, of a field without a column, keeps its place
   for (const String& read : {table_name, key_name, columns_name}) {
     Check(properties->RemoveProperty(read.c_str()));
   }

@@ -66,7 +66,7 @@ TEST(Properties, SingleValues) {
   EXPECT_EQ(GetPropertyAsVariant(set.Get(), u"list", &value), E_FAIL);
   EXPECT_EQ(value, Variant());
   uint32_t count = 7;
-  EXPECT_EQ(SetPropertyValue(set.Get(), u"large", Variant(4e9)), S_OK);
+  EXPECT_EQ(set->SetProperty(u"large", Variant(4e9)), S_OK);
   EXPECT_EQ(GetPropertyAsULong(set.Get(), u"large", &count), S_OK);
   EXPECT_EQ(count, 4000000000u);
   String text = u"kept";

@@ -1,0 +1,37 @@
+#include "locators/base/stored_locator.h"
+
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/names/locator_name.h"
+#include "module/values/objects.h"
+#include "platform/core/create.h"
+
+namespace Vrel {
+
+HRESULT StoredLocator::GetLocatorName(ILocatorName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    ComPtr<ILocatorName> name;
+    Check(CreateInstance(kLocatorNameClass, name.Out()));
+    Check(name->SetName(name_.c_str()));
+    Check(name->SetDescription(description_.c_str()));
+    Check(name->SetCategory(category_.c_str()));
+    Check(name->SetStyleFlag(is_style_ ? VARIANT_TRUE : VARIANT_FALSE));
+    Check(name->SetWorkspaceName(workspace_name_.Get()));
+    return name.CopyTo(out);
+  });
+}
+
+HRESULT StoredLocator::GetLocatorWorkspace(ILocatorWorkspace** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return workspace_name_ ? OpenName(workspace_name_.Get(), out) : E_UNEXPECTED;
+}
+
+HRESULT StoredLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
+  if (!name) return E_INVALIDARG;
+  workspace_name_ = ComPtr(name);
+  return S_OK;
+}
+
+}  // namespace Vrel

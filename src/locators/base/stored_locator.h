@@ -1,0 +1,32 @@
+// Who a locator is and where it is stored, as the workspace that opens it says.
+//
+//   class CompletingLocator final : public WithFaces<StoredLocator, ILocator, ILocatorImpl, …> {
+#ifndef LOCATORS_BASE_STORED_LOCATOR_H_
+#define LOCATORS_BASE_STORED_LOCATOR_H_
+
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "module/com/unknown.h"
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDatasetImpl> {
+ public:
+  HRESULT GetLocatorName(ILocatorName** out) override;
+  HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override;
+  HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) override;
+
+ protected:
+  using WithFaces::WithFaces;
+
+  String name_;
+  String category_;
+  String description_;
+  bool is_style_ = false;
+  ComPtr<ILocatorWorkspaceName> workspace_name_;  // may be null
+};
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_BASE_STORED_LOCATOR_H_
