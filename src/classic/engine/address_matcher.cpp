@@ -79,6 +79,7 @@ bool AddressMatcher::Score(const AddressParts& request, const ReferenceRow& row,
   if (spelling * 100 < settings_.spelling_sensitivity) return false;
 
   out->match.id = row.id;
+  out->match.reference_id = row.reference_id;
   out->match.parts = row.parts;
   double weight = WeightOf(key), sum = weight * spelling;
   for (size_t part = 0; part < request.size(); ++part) {
@@ -309,6 +310,7 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestOnRow(const Refere
   EngineMatch& match = nearest.match;
   match.status = u'M';
   match.id = row.id;
+  match.reference_id = row.reference_id;
   match.parts = row.parts;
   const auto [x, y] = place;
   if (type != IGeometry::kLine) {
@@ -377,6 +379,7 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestIntersection(
       EngineMatch& match = ends[end];
       if (match.parts.empty()) {
         match.id = row.id;
+        match.reference_id = row.reference_id;
         match.parts = row.parts;
         if (table_.HasSideZones()) match.parts[kZone] = row.sides[0].zone;
       } else if (match.second.empty() && JoinParts(match.parts) != JoinParts(row.parts)) {

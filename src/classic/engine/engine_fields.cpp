@@ -253,7 +253,8 @@ EngineValue ValueOf(const EngineSettings& settings, const EngineMatch& match,
       if (!match.point || Failed(match.point->GetXY(&x, &y))) return {};
       return output.kind == EngineOutput::kX ? x : y;
     case EngineOutput::kReferenceId:
-      return static_cast<double>(match.id);  // none in a column without room for it
+      // None in a column without room for it.
+      return match.reference_id ? EngineValue(*match.reference_id) : EngineValue();
     case EngineOutput::kPercentAlong:
       return match.percent ? EngineValue(*match.percent) : EngineValue();
     case EngineOutput::kPart: {

@@ -45,7 +45,8 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
 struct EngineMatch {
   char16_t status = u'U';  // M, T for one of several equal ones, U
   int32_t score = 0;
-  int64_t id = -1;
+  int64_t id = -1;  // of the row in its table
+  std::optional<double> reference_id;
   AddressParts parts;
   AddressParts second;            // of an intersection
   char16_t side = 0;              // L or R

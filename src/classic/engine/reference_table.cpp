@@ -75,7 +75,7 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
       columns_.push_back({index, role.part, 0, nullptr});
     } else if (CompareNoCase(role.role, u"ID") == 0) {
       id_column_ = index;
-      id_name_ = role.field;
+      key_name_ = role.field;
     } else if (CompareNoCase(role.role, u"Shape") == 0) {
       shape_column_ = index;
     }
@@ -87,6 +87,9 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
   }
   if (id_column_ < 0) throw EngineError{LE_NO_FIELD, "ID"};
   if (shape_column_ < 0) throw EngineError{LE_NO_FIELD, "Shape"};
+  if (BString own; Succeeded(table_->GetIdentifierFieldName(own.Out()))) key_name_ = own.Str();
+  key_column_ = FindField(table_.Get(), key_name_.c_str());
+  if (key_column_ != id_column_) field_names_.push_back(key_name_);
 }
 
 void ReferenceTable::ChooseKey(const EngineSettings& settings) {
@@ -117,7 +120,7 @@ void ReferenceTable::Read(std::span<const int64_t> ids, const OnRow& row) const 
   bool goes_on = true;
   while (!ids.empty() && goes_on) {
     const size_t count = std::min(ids.size(), kMostIds);
-    std::string where = QuoteColumn(ToUtf8(id_name_)) + " IN (";
+    std::string where = QuoteColumn(ToUtf8(key_name_)) + " IN (";
     for (size_t i = 0; i < count; ++i) where += (i > 0 ? "," : "") + std::to_string(ids[i]);
     ReadRows(ToWide(where + ")"), [&](const ReferenceRow& next) { return goes_on = row(next); });
     ids = ids.subspan(count);
@@ -146,8 +149,11 @@ void ReferenceTable::ReadRows(const String& where, const OnRow& row) const {
 
 void ReferenceTable::Fill(IRow* source, ReferenceRow* row) const {
   Variant value;
-  CheckData(source->GetValue(id_column_, value.Out()));
+  CheckData(source->GetValue(key_column_, value.Out()));
   row->id = ToKind(value, VT_I8).llVal;
+  if (id_column_ != key_column_) CheckData(source->GetValue(id_column_, value.Out()));
+  const VARIANT number = ToKind(value, VT_R8);
+  row->reference_id = number.vt == VT_R8 ? std::optional(number.dblVal) : std::nullopt;
   row->parts.assign(has_part_.size(), {});
   row->source = source;
   for (const Column& column : columns_) {

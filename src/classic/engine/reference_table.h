@@ -9,6 +9,7 @@
 #define CLASSIC_ENGINE_REFERENCE_TABLE_H_
 
 #include <functional>
+#include <optional>
 #include <span>
 
 #include "classic/engine/engine_settings.h"
@@ -24,7 +25,8 @@ struct StreetSide {
 };
 
 struct ReferenceRow {
-  int64_t id = 0;
+  int64_t id = 0;                      // by which the table finds the row
+  std::optional<double> reference_id;  // what the column "ID" says, if that is a number
   AddressParts parts;   // in standard form; the zone of both sides, the house of a point
   StreetSide sides[2];  // left and right
   IRow* source = nullptr;
@@ -76,8 +78,10 @@ class ReferenceTable {
   MapUnit unit_;
   StringArray field_names_;  // all that are read
   std::vector<Column> columns_;
-  int32_t id_column_ = -1, shape_column_ = -1;
-  String id_name_;
+  // Rows are found by the table's own identifier. The column "ID" may repeat or hold texts; only a
+  // table without an identifier is searched by it.
+  int32_t key_column_ = -1, id_column_ = -1, shape_column_ = -1;
+  String key_name_;
   std::vector<bool> has_part_;
   bool has_ranges_ = false, has_side_zones_ = false;
   size_t key_part_ = kStreetName;

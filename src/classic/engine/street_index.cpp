@@ -12,7 +12,7 @@ namespace Vrel {
 namespace {
 
 constexpr uint32_t kMark = 0x56524C58;  // "VRLX"
-constexpr int32_t kVersion = 1;
+constexpr int32_t kVersion = 2;         // the first knew rows by the column "ID"
 
 // Runs a body that uses the database; its failures become the code.
 template <class Body>

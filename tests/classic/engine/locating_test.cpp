@@ -42,11 +42,26 @@ TEST(LocatingTest, FindsAddresses) {
   }
 }
 
+// All streets have one postal code, and names are no numbers.
+TEST(LocatingTest, TheColumnOfIdentifiersMayRepeatAndHoldTexts) {
+  for (const auto& [column, reference_id] : {std::pair{"ZIPL", "94501"}, {"NAME", ""}}) {
+    EngineClient engine;
+    engine.Set("RD.Val.Table1.ID", column);
+    for (const bool has_file : {false, true}) {
+      if (has_file) ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+      std::vector<EngineAnswer> found = engine.Find({"150 Oak St"});
+      ASSERT_EQ(1, found.size()) << column;
+      EXPECT_EQ("150 OAK ST", found[0]["Match_addr"]);
+      EXPECT_EQ(reference_id, found[0]["Ref_ID"]);
+    }
+  }
+}
+
 // Its digits would be those of another street.
 TEST(LocatingTest, AnIdentifierThatIsTooLongHasNoValue) {
   EngineMatch match;
   match.status = u'M';
-  match.id = (int64_t{1} << 32) + 7;
+  match.reference_id = (int64_t{1} << 32) + 7;
   EngineOutput output;
   output.kind = EngineOutput::kReferenceId;
   int32_t number = 0;
