@@ -14,7 +14,6 @@
 
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
-#include "interfaces/engine/plugins/primitive_shape.h"
 #include "interfaces/index/search/database_record.h"
 #include "interfaces/index/search/match_result.h"
 #include "interfaces/index/search/orimund_search.h"

@@ -6,7 +6,6 @@
 #include <tuple>
 #include <unordered_map>
 
-#include "suggest/label_score.h"
 #include "suggest/suggestion_search.h"
 
 namespace Vrel {

@@ -12,8 +12,7 @@ namespace Vrel {
 
 struct AddressEstimateRecord {
   int32_t kind = 0;
-  String text;          // what the kind means
-  String request_text;  // what was looked at
+  String text;  // what the kind means
 };
 
 class CAddressEstimate final : public ComObject<IAddressEstimateInfo> {

@@ -110,7 +110,7 @@ HRESULT BrokerCompositeLocator::ChooseForNextRow(const GeocodingBatch& batch,
       Check(GetMatcher(&matcher));
       Check(matcher->Recognize(request.text.c_str(), &kind, &description));
       row->estimate = MakeObject<CAddressEstimate>(
-          AddressEstimateRecord{static_cast<int32_t>(kind), description, request.text});
+          AddressEstimateRecord{static_cast<int32_t>(kind), description});
     }
     *out = std::move(row);
     return S_OK;

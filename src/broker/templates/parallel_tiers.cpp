@@ -3,7 +3,6 @@
 #include "broker/templates/request_road.h"
 #include "module/diag/logger.h"
 #include "module/values/properties.h"
-#include "module/values/variants.h"
 
 namespace Vrel {
 

@@ -22,7 +22,6 @@
 #include <optional>
 
 #include "composite/batch/result_writer.h"
-#include "module/values/allowed_address_types.h"
 
 namespace Vrel {
 

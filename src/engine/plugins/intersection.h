@@ -24,7 +24,6 @@
 #include "engine/plugins/base_plugin.h"
 #include "engine/plugins/street_settings.h"
 #include "interfaces/engine/plugins/candidate.h"
-#include "platform/data/arrays.h"
 
 namespace Vrel {
 

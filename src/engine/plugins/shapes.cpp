@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "module/values/variants.h"
+#include "platform/core/values.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <map>
 
-#include "module/values/texts.h"
 #include "styles/compiler/rules_compiler.h"
 
 namespace Vrel {

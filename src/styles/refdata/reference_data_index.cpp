@@ -1,5 +1,4 @@
 #include "module/values/objects.h"
-#include "module/values/texts.h"
 #include "module/workspaces/sql_names.h"
 #include "platform/core/path.h"
 #include "platform/data/tables.h"

@@ -1,7 +1,5 @@
 #include "workspaces/names/unique_locator_name.h"
 
-#include "interfaces/locators/locator.h"
-#include "interfaces/locators/rul_locator.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/folder/local_locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"

@@ -58,7 +58,7 @@ class Broker final : public RatedBroker {
       row->address_expected = ranked.address_expected;
       row->has_country_code = ranked.has_country_code;
       row->explicit_country = ranked.explicit_country;
-      row->estimate = MakeObject<CAddressEstimate>(AddressEstimateRecord{ranked.kind, {}, {}});
+      row->estimate = MakeObject<CAddressEstimate>(AddressEstimateRecord{ranked.kind, {}});
       if (hr = batch->Add(std::move(row)); hr != S_OK) return hr;
     }
   }
