@@ -45,7 +45,10 @@ HRESULT CompositeLocator::ChooseByName(std::u16string_view name, Choice* out) co
   const size_t stop = name.find(u'.');
   const int32_t at = FindLocatorIndexByName(setup_.participants, name.substr(0, stop));
   if (at < 0) {
-    return FailWith(E_FAIL, u"Loc_name: the locator has no participant \"" + String(name) + u"\".");
+    StringArray names;
+    for (const auto& participant : setup_.participants) names.push_back(participant->name);
+    return FailWith(E_FAIL, u"\"Loc_name\" says \"" + String(name) +
+                                u"\", but the participants are " + Join(names, u", ") + u'.');
   }
   ComPtr<IPropertySet> copy;
   Check(CopyPropertySet(out->request.Get(), copy.Out()));

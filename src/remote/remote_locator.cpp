@@ -376,7 +376,7 @@ HRESULT RemoteLocator::MatchTable(ITable* input, const char16_t* address_fields,
                                   const char16_t* output_fields, IPropertySet* fields_to_copy,
                                   ITrackCancel* tracker) {
   if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_INVALIDARG;
+    return FailWithoutArguments();
   }
   const bool is_separate = !IsSameObject(input, output);
   return EditTable(output, [&] {
@@ -408,7 +408,7 @@ HRESULT RemoteLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fiel
                                      IRowSink* output, const char16_t* output_fields,
                                      IPropertySet* fields_to_copy, ITrackCancel* tracker) {
   if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_INVALIDARG;
+    return FailWithoutArguments();
   }
   return Guard([&] {
     BatchLocateInfo batch;

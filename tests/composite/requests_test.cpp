@@ -171,11 +171,7 @@ TEST_P(Requests, CanNameTheirParticipantOrACategory) {
   EXPECT_EQ(with(u"Loc_name", Variant(u"STREETS")), "Streets: Oak");
   EXPECT_EQ(At(u"Streets").requests.back(), "") << "a composite would look for itself in itself";
   EXPECT_EQ(with(u"Loc_name", Variant(u"Roads")), " 80004005");
-  ComPtr<IErrorInfo> reason;
-  BString sentence;
-  ASSERT_EQ(S_OK, GetErrorInfo(reason.Out()));
-  reason->GetDescription(sentence.Out());
-  EXPECT_EQ(sentence, u"Loc_name: the locator has no participant \"Roads\".");
+  EXPECT_EQ(ErrorText(), "\"Loc_name\" says \"Roads\", but the participants are Points, Streets.");
   EXPECT_EQ(with(u"Loc_name", Variant::Null()), " 80004005");
 
   EXPECT_EQ(with(u"category", Variant(u" point address ,Other")), "Points: Elm");

@@ -308,7 +308,7 @@ HRESULT AddressLocator::MatchTable(ITable* input, const char16_t* address_fields
                                    const char16_t* output_fields, IPropertySet* fields_to_copy,
                                    ITrackCancel* tracker) {
   if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_INVALIDARG;
+    return FailWithoutArguments();
   }
   const VARIANT_BOOL separate = IsSameObject(input, output) ? VARIANT_FALSE : VARIANT_TRUE;
   return WithMatchMode(
@@ -339,7 +339,7 @@ HRESULT AddressLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fie
                                       IRowSink* output, const char16_t* output_fields,
                                       IPropertySet* fields_to_copy, ITrackCancel* tracker) {
   if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_INVALIDARG;
+    return FailWithoutArguments();
   }
   const HRESULT hr = WithMatchMode(
       {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {

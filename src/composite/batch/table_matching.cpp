@@ -8,6 +8,7 @@
 #include "composite/participant_settings.h"
 #include "composite/unmatched_result.h"
 #include "interfaces/index/search/data_manager.h"
+#include "locators/batch/batch_locate_info.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspaces.h"
@@ -54,7 +55,7 @@ HRESULT CompositeLocator::MatchTable2(ITable* input, const char16_t* address_fie
                                       IUnknown* output, const char16_t* output_fields,
                                       IPropertySet* fields_to_copy, ITrackCancel* tracker) {
   if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_INVALIDARG;
+    return FailWithoutArguments();
   }
   return EditTable(output, [&] {
     Check(EnsureInitialized());
@@ -83,7 +84,7 @@ HRESULT CompositeLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_
                                          const char16_t* output_fields,
                                          IPropertySet* fields_to_copy, ITrackCancel* tracker) {
   if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_INVALIDARG;
+    return FailWithoutArguments();
   }
   return Guard([&] {
     Check(EnsureInitialized());

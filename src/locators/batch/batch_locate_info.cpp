@@ -129,6 +129,12 @@ ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, IT
   return keys;
 }
 
+HRESULT FailWithoutArguments() {
+  return FailWith(E_INVALIDARG,
+                  u"A batch needs its input, the address columns, the output, the fields that it "
+                  u"writes, and a property set with the columns to copy, which may be empty.");
+}
+
 StringArray ReadInputNames(IUnknown* locator) {
   const auto address = QueryFor<IAddressInputs>(locator);
   if (!address) throw StatusError{E_NOINTERFACE};

@@ -52,6 +52,9 @@ ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, IT
 // fields, then that of the whole line, if it takes one. Throws a StatusError.
 StringArray ReadInputNames(IUnknown* locator);
 
+// The answer to a host that leaves out what a batch needs: E_INVALIDARG with a sentence.
+HRESULT FailWithoutArguments();
+
 class BatchLocateInfo {
  public:
   BatchLocateInfo() = default;
@@ -98,7 +101,6 @@ class BatchLocateInfo {
   const StringArray& output_names() const { return output_names_; }
   const std::vector<int32_t>& output_columns() const { return output_columns_; }
   bool HasStatusColumn() const { return status_column_ >= 0; }
-  int32_t locator_name_column() const { return locator_name_column_; }  // "Loc_name", -1 for none
 
   // ---- Each row --------------------------------------------------------------------------------
 

@@ -101,7 +101,7 @@ HRESULT OrimundLocator::MatchTable2(ITable* input, const char16_t* address_field
                                     IUnknown* output, const char16_t* output_fields,
                                     IPropertySet* fields_to_copy, ITrackCancel* tracker) {
   if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_INVALIDARG;
+    return FailWithoutArguments();
   }
   const bool is_separate = !IsSameObject(input, output);
   return EditTable(output, [&] {
@@ -144,7 +144,7 @@ HRESULT OrimundLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_fi
                                        const char16_t* output_fields, IPropertySet* fields_to_copy,
                                        ITrackCancel* tracker) {
   if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_INVALIDARG;
+    return FailWithoutArguments();
   }
   return Guard([&] {
     Check(BeginRequest());

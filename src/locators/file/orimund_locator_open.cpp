@@ -120,11 +120,14 @@ ComPtr<ICompleter> OrimundLocator::CreateCompleter(const OpenedLocator& opened) 
 }
 
 HRESULT OrimundLocator::Initialize() {
-  return Guard([&] {
+  SetErrorInfo(nullptr);
+  const char16_t* step = u"definition";
+  const HRESULT hr = Guard([&] {
     auto opened = std::make_shared<OpenedLocator>();
     opened->categories = this;
     opened->aliases = this;
     opened->definition = ReadDefinition();
+    step = u"index";
     IPropertySet* const settings = opened->definition->settings().definition.Get();
     TakeBatchSettings(settings);
     GetPropertyBool(settings, u"ShowElapsedTime", &opened->shows_elapsed_time);
@@ -141,6 +144,9 @@ HRESULT OrimundLocator::Initialize() {
     engine_ = opened->definition;
     opened_ = std::move(opened);
   });
+  if (Succeeded(hr)) return hr;
+  return ExplainFailure(
+      hr, Format(u"The %s of the locator \"%s\" is missing or cannot be read.", step, name_));
 }
 
 HRESULT OrimundLocator::ReleaseEngine() {

@@ -115,6 +115,10 @@ HRESULT FailWith(HRESULT code, const String& text) {
   return code;
 }
 
+HRESULT ExplainFailure(HRESULT code, const String& text) {
+  return thread_error ? code : FailWith(code, text);
+}
+
 HRESULT GetErrorInfo(IErrorInfo** out) {
   if (!out) return E_POINTER;
   *out = std::exchange(thread_error, nullptr);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/metadata_table.h"
@@ -510,7 +511,9 @@ void CheckNewName(Store& store, std::u16string_view name) {
   bool is_reserved = CompareNoCase(name.substr(0, 5), u"gpkg_") == 0 ||
                      CompareNoCase(name.substr(0, 7), u"sqlite_") == 0;
   if (name.empty() || is_reserved) throw StatusError{E_INVALIDARG};
-  if (!FindTable(store, name).name.empty()) throw StatusError{E_FAIL};
+  if (!FindTable(store, name).name.empty()) {
+    throw StatusError{FailWith(E_FAIL, u"There is a table \"" + String(name) + u"\" already.")};
+  }
 }
 
 // The system tables that speak of other tables by name.

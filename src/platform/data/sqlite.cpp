@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "platform/com/failure.h"
+
 namespace Vrel {
 
 HRESULT HResultFromSqlite(int result) {
@@ -151,6 +153,9 @@ int OpenSqlite(const char* path, int flags, sqlite3** db) {
 Statement::Statement(sqlite3* db, std::string_view sql) {
   int result = sqlite3_prepare_v3(db, sql.data(), static_cast<int>(sql.size()),
                                   SQLITE_PREPARE_PERSISTENT, &handle_, nullptr);
+  if (result == SQLITE_ERROR) {  // a host's condition may name columns that are not there
+    throw StatusError{FailWith(HResultFromSqlite(result), ToWide(sqlite3_errmsg(db)) + u'.')};
+  }
   CheckSqlite(result);
 }
 

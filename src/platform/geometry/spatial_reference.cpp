@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/com/failure.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/text.h"
 #include "platform/core/values.h"
@@ -35,7 +36,10 @@ HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out) {
     SystemPtr system;
     if (!IsUnknownText(text)) {
       system = FindSystem(text);
-      if (!system) return E_INVALIDARG;
+      if (!system) {
+        return FailWith(E_INVALIDARG,
+                        u"There is no coordinate system \"" + String(text).substr(0, 60) + u"\".");
+      }
     }
     *out = MakeObject<SpatialReference>(std::move(system)).Detach();
     return S_OK;

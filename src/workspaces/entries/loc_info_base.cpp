@@ -6,6 +6,7 @@
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/properties.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 
@@ -93,7 +94,10 @@ void LocInfoBase::ApplyPlatformProperties(IPropertySet* properties) const {
 // whose type is not known is a locator.
 ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
   GUID clsid;
-  Check(GetPropertyClsid(properties, u"CLSID", &clsid));
+  if (const HRESULT hr = GetPropertyClsid(properties, u"CLSID", &clsid); Failed(hr)) {
+    throw StatusError{
+        FailWith(hr, u"The locator \"" + name_ + u"\" does not say its class: CLSID is missing.")};
+  }
   ComPtr<ILocatorImpl> made;
   if (IsStyle()) {
     ComPtr<ICreateLocStyle> maker;
@@ -104,8 +108,13 @@ ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
     }
     clsid = kGenericLocatorStyleClass;
   }
-  Check(HmCreateInstance(clsid, nullptr, kAnyContext, ILocatorImpl::kIid,
-                         reinterpret_cast<void**>(made.Out())));
+  SetErrorInfo(nullptr);
+  const HRESULT hr = HmCreateInstance(clsid, nullptr, kAnyContext, ILocatorImpl::kIid,
+                                      reinterpret_cast<void**>(made.Out()));
+  if (Failed(hr)) {
+    throw StatusError{ExplainFailure(
+        hr, u"There is no class " + GuidToText(clsid) + u" for the locator \"" + name_ + u"\".")};
+  }
   return made;
 }
 
