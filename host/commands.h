@@ -20,8 +20,14 @@ void ListStyles();
 // usually have them.
 void Create(const std::string& locator, const std::string& style, const std::string& table,
             const std::vector<std::string>& roles, bool with_suggestions);
-// Makes a locator that asks others in turn, the first answer counts.
-void Combine(const std::string& locator, const std::vector<std::string>& participants);
+// Makes a locator that asks others in turn, the first answer counts; as a broker, one that asks only
+// those that know the words of a request.
+void Combine(const std::string& locator, const std::vector<std::string>& participants,
+             bool as_broker);
+// Writes down for brokers which words a locator knows, under the name that it has for them. `fields`
+// adds fields of its index to those that the shipped styles have.
+void StoreWords(const std::string& folder, const std::string& locator, const std::string& name,
+                const std::vector<std::string>& fields);
 
 Status Find(const std::string& locator, const std::string& text, bool all);
 Status Reverse(const std::string& locator, double lon, double lat);

@@ -206,7 +206,8 @@ class CompositeDefinition {
  public:
   explicit CompositeDefinition(const std::string& folder) : folder_(folder) {}
 
-  void Add(const std::string& path) {
+  // The name that the participant has here.
+  String Add(const std::string& path) {
     const LocatorPath at(path);
     const ComPtr<ILocator> locator = OpenLocator(path);
     const auto inputs = locator.As<IAddressInputs>();
@@ -235,6 +236,7 @@ class CompositeDefinition {
       input.Add(FindField(inputs_.Get(), field.c_str()) >= 0 ? field : String());
     }
     set_->SetProperty((key + u".Input").c_str(), input.Get());
+    return own;
   }
 
   ComPtr<IPropertySet> Finish() {
@@ -302,24 +304,39 @@ class CompositeDefinition {
 
 }  // namespace
 
-void Combine(const std::string& path, const std::vector<std::string>& participants) {
+void Combine(const std::string& path, const std::vector<std::string>& participants,
+             bool as_broker) {
   const LocatorPath at(path);
-  CompositeDefinition definition(at.folder);
-  for (const std::string& participant : participants) definition.Add(participant);
-
+  const std::string sentence = "The locator " + path + " cannot be made";
   GUID clsid;
   ComPtr<ILocator> composite;
-  if (Succeeded(CLSIDFromProgID(u"vrelLocation.CompositeLocator", &clsid))) {
-    composite = CreateObject<ILocator>(clsid);
-  }
-  if (!composite) throw Trouble("The library has no composite locators");
-  const std::string sentence = "The locator " + path + " cannot be made";
+  const char16_t* kind =
+      as_broker ? u"vrelLocation.BrokerCompositeLocator" : u"vrelLocation.CompositeLocator";
+  if (Succeeded(CLSIDFromProgID(kind, &clsid))) composite = CreateObject<ILocator>(clsid);
+  if (!composite) throw Trouble("The library has no " + ToUtf8(kind));
   Must(composite.As<ILocatorImpl>()->SetCategory(u"Address"), sentence);
-  const ComPtr<IPropertySet> properties = definition.Finish();
-  properties->SetProperty(u"CLSID", Variant(GuidToText(clsid)));
+
   NewLocatorFolder folder(at);
-  // It has no index that would have to be built.
-  Must(folder->StoreLocator(composite.Get(), ToWide(at.name).c_str(), properties.Get()), sentence);
+  const std::string words = at.name + " words";  // beside the broker
+  try {
+    CompositeDefinition definition(at.folder);
+    for (const std::string& participant : participants) {
+      const String name = definition.Add(participant);
+      if (as_broker) StoreWords(at.folder + '/' + words, participant, ToUtf8(name), {});
+    }
+    const ComPtr<IPropertySet> properties = definition.Finish();
+    properties->SetProperty(u"CLSID", Variant(GuidToText(clsid)));
+    if (as_broker) {
+      properties->SetProperty(u"BrokerDataFolder", Variant(ToWide(words)));
+      properties->SetProperty(u"separator_list", Variant(u" ,"));
+    }
+    // It has no index that would have to be built.
+    Must(folder->StoreLocator(composite.Get(), ToWide(at.name).c_str(), properties.Get()),
+         sentence);
+  } catch (...) {
+    if (as_broker) std::filesystem::remove_all(at.folder + '/' + words);
+    throw;
+  }
   folder.Keep();
 }
 

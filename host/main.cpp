@@ -20,9 +20,9 @@ int Run(int count, char** arguments) {
   app.require_subcommand(1);
   app.fallthrough();
   std::string library_path, file, locator, style, table, output, text, column;
-  std::vector<std::string> names;
+  std::vector<std::string> names, fields;
   double lon = 0, lat = 0;
-  bool suggestions = false, all = false, enter = false, take_out = false;
+  bool suggestions = false, all = false, as_broker = false, enter = false, take_out = false;
   Status status = kFound;
   void* library = nullptr;
   app.add_option("--library", library_path, "the library's file, when it lies elsewhere");
@@ -53,9 +53,18 @@ int Run(int count, char** arguments) {
   create->add_flag("--suggestions", suggestions, "also prepares it to suggest addresses");
 
   CLI::App* combine = command("combine", "makes a locator that asks others in turn",
-                              [&] { Combine(locator, names); });
+                              [&] { Combine(locator, names, as_broker); });
   combine->add_option("locator", locator, "the new locator")->required();
   combine->add_option("participants", names, "the most exact one first")->required();
+  combine->add_flag("--broker", as_broker, "it asks only those that know the words of an address");
+
+  CLI::App* words = command("words", "writes down what locators know, for brokers", [&] {
+    for (const std::string& each : names) StoreWords(file, each, LocatorPath(each).name, fields);
+  });
+  words->add_option("folder", file, "where a broker looks for it, as in \"loc/Town words\"")
+      ->required();
+  words->add_option("locators", names)->required();
+  words->add_option("--field", fields, "of an index, where a style of your own has other names");
 
   CLI::App* find = command("find", "finds an address", [&] { status = Find(locator, text, all); });
   find->add_option("locator", locator)->required();

@@ -20,6 +20,7 @@
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "module/workspaces/broker_paths.h"
 #include "module/workspaces/locator_connection.h"
 #include "module/xml/xml.h"
 #include "platform/com/failure.h"
@@ -239,18 +240,10 @@ void BrokerCompositeLocator::ReadCategories() {
 
 HRESULT BrokerCompositeLocator::ConvertStoredPaths(bool relative, const String& folder) {
   return Guard([&] {
-    for (const char16_t* name :
-         {u"BrokerDataFolder", u"CL.Localization", u"CategoryPath", u"CountryPrioritiesPath"}) {
-      StringArray paths;
-      if (Failed(GetPropertyStrings(properties_.Get(), name, &paths)) || paths.empty()) continue;
-      for (String& path : paths) {
-        path = TakeOff(path, u'"', u'"');
-        NormalizePath(&path, folder);
-        if (relative) MakeRelativePath(&path, folder);
-      }
-      Check(properties_->SetProperty(
-          name, paths.size() == 1 ? Variant(paths[0]) : StringArrayToSafeArray(paths)));
-    }
+    ChangeBrokerPaths(properties_.Get(), [&](String* path) {
+      NormalizePath(path, folder);
+      if (relative) MakeRelativePath(path, folder);
+    });
     return CompositeLocator::ConvertStoredPaths(relative, folder);
   });
 }
@@ -737,7 +730,7 @@ HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressE
     Check(GetMatcher(&matcher));
     Check(matcher->Recognize(prepared.text.c_str(), &kind, &description));
     return MakeObject<CAddressEstimate>(
-               AddressEstimateRecord{static_cast<int32_t>(kind), description, prepared.text})
+               AddressEstimateRecord{static_cast<int32_t>(kind), description})
         .CopyTo(out);
   });
 }

@@ -15,6 +15,7 @@
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "module/workspaces/temp_folder_path.h"
 #include "platform/data/store_fixture.h"
 #include "recognition_data.h"
 #include "workspaces/folder/locator_file.h"
@@ -256,8 +257,7 @@ TEST_P(RealBroker, TablesGetTheAnswersOfSingleRequests) {
   expect_answers("parallel sending");
 }
 
-// Its locators come along; the recognition data stay where they are.
-TEST_P(RealBroker, IsPackagedWithItsLocators) {
+TEST_P(RealBroker, IsPackagedWithItsLocatorsAndTheirWords) {
   ComPtr<ILocatorName> name;
   ComPtr<IEnumBSTR> packaged;
   ASSERT_TRUE(CreateFolder(town_.folder / u"package"));
@@ -269,6 +269,7 @@ TEST_P(RealBroker, IsPackagedWithItsLocators) {
   for (const char16_t* locator : {u"Town", u"North", u"South"}) {
     EXPECT_EQ(S_OK, town_.workspace->DeleteLocator(locator));
   }
+  DeleteFolderTree(data_.folder);
   town_.workspace = LocatorWorkspace::Open(town_.folder / u"moved/v101");
   ExpectAnswers();
 }

@@ -116,6 +116,20 @@ TEST_F(Town, FindsAPointInEachArea) {
   }
 }
 
+TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
+  const std::string broker = Path("loc/Any"), streets = " " + Path("loc/Streets");
+  const HostOutput made = Run("combine --broker " + broker + streets + " " + Path("loc/Places"));
+  ASSERT_EQ(made.status, 0) << made.text;
+  for (const char* asked : {"150 Harbor Rd, Larkhaven, ME", "Port Lark, ME"}) {
+    EXPECT_EQ(Run("find " + broker + " '" + asked + "'").status, 0) << asked;
+  }
+  EXPECT_EQ(Run("words '" + broker + " words'" + streets).status, 0);
+  EXPECT_EQ(Run("find " + broker + " '150 Harbor Rd, Larkhaven, ME'").status, 0);
+  // One that cannot be made leaves nothing, and a composite has no words of its own.
+  EXPECT_EQ(Run("combine --broker " + Path("loc/Nested") + " " + Path("loc/Town")).status, 2);
+  EXPECT_FALSE(std::filesystem::exists(Path("loc/Nested words")));
+}
+
 TEST_F(Town, UnderstandsWhatPeopleWrite) {
   const LoadedLibrary library(VREL_LIBRARY);
   ComPtr<ILocatorManager> manager;
@@ -437,16 +451,18 @@ TEST_F(Town, CompletesWhatIsTyped) {
            {"port lark me", "Port Lark, Maine, US\n"}}) {
     EXPECT_EQ(Run("suggest " + places + " '" + typed + "'").text, rows) << typed;
   }
-  // A name that several countries are called by leads to the one that people mean.
+  // A name that several countries are called by leads to the one that people mean, or to all.
   std::ofstream(Path("far.csv")) << "name,admin1_code,admin1_name,country,population,lon,lat\n"
                                     "Hanbyeol,26,Bada,KR,3000,129.04,35.1\n"
-                                    "Aleifua,11,Tuala,WS,3000,-171.76,-13.83\n";
+                                    "Aleifua,11,Tuala,WS,3000,-171.76,-13.83\n"
+                                    "Makelu,12,Pool,CG,3000,15.2,-4.2\n"
+                                    "Tshimbi,06,Kasai,CD,3000,20.4,-5.2\n";
   const std::string far = Path("suggest/Far");
   ASSERT_EQ(Run("load " + Path("far.csv") + " " + Path("town.gpkg/Far")).status, 0);
   ASSERT_EQ(
       Run("create " + far + " 'World - Places' " + Path("town.gpkg/Far") + " --suggestions").status,
       0);
-  for (const char* typed : {"hanbyeol korea", "aleifua samoa"}) {
+  for (const char* typed : {"hanbyeol korea", "aleifua samoa", "makelu congo", "tshimbi congo"}) {
     EXPECT_EQ(Run("suggest " + far + " '" + typed + "'").status, 0) << typed;
   }
   const std::string codes = Path("suggest/Postal");

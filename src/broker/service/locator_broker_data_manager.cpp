@@ -2,16 +2,21 @@
 
 #include <algorithm>
 
+#include "broker/service/recognition_data.h"
 #include "engine/definition/configuration.h"
 #include "index/access/data_manager.h"
 #include "index/search/component_files.h"
+#include "index/search/gg_data_manager.h"
 #include "interfaces/index/search/index_relationship.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
+#include "module/values/texts.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
+#include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
 
@@ -170,6 +175,32 @@ HRESULT LocatorBrokerDataManager::ImportFolderIntoLocatorStorage(const char16_t*
                                    CopyFiles(source.Get(), storage, IsAnyFile);
                                    return S_OK;
                                  });
+  });
+}
+
+HRESULT LocatorBrokerDataManager::StoreWords(const char16_t* locator, const char16_t* folder,
+                                             IStringList* fields) {
+  if (!locator || !folder || !fields) return E_INVALIDARG;
+  return Guard([&] {
+    const LocatorPlace place(locator);
+    const StringArray wanted = ReadTexts(fields), names = ReadFieldNames(place, locator);
+    std::vector<uint32_t> positions;
+    for (uint32_t i = 0; i < names.size(); ++i) {
+      if (!names[i].empty() && std::ranges::count(wanted, names[i])) positions.push_back(i);
+    }
+    if (positions.empty()) {
+      return FailWith(E_INVALIDARG, u"The index of " + String(locator) +
+                                        u" has none of the given fields, but " +
+                                        Join(names, u", ") + u'.');
+    }
+    ComPtr<LE::IFileStorageOpener> storage;
+    Check(LE::CFileStorageOpener::CreateForName(place.workspace.Get(), place.name.c_str(),
+                                                kReadStorage, kSegmentSize, storage.Out()));
+    const auto files = MakeEngineObject<CCompoundFileFactory>();
+    const auto index = MakeEngineObject<CGGDataManager>();
+    CheckDone(files->Init(storage.Get(), false) && index->LoadIndexDirectory(files));
+    StoreLocatorWords(*index, positions, folder);
+    return S_OK;
   });
 }
 

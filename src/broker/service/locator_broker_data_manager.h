@@ -1,4 +1,4 @@
-// Moves files between the storages of locators and folders
+// Moves files between the storages of locators and folders, and writes down the words of locators
 // (interfaces/broker/locator_broker_data_manager.h). Keeps nothing from one call to the next.
 #ifndef BROKER_SERVICE_LOCATOR_BROKER_DATA_MANAGER_H_
 #define BROKER_SERVICE_LOCATOR_BROKER_DATA_MANAGER_H_
@@ -8,7 +8,8 @@
 
 namespace Vrel {
 
-class LocatorBrokerDataManager final : public WithFaces<Unknown, ILocatorBrokerDataManager> {
+class LocatorBrokerDataManager final
+    : public WithFaces<Unknown, ILocatorBrokerDataManager, ILocatorBrokerDataWriter> {
  public:
   explicit LocatorBrokerDataManager(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -19,6 +20,7 @@ class LocatorBrokerDataManager final : public WithFaces<Unknown, ILocatorBrokerD
                                 IStringList* names) override;
   HRESULT ListIndexFieldNames(const char16_t* locator, IStringList* fields) override;
   HRESULT ImportFolderIntoLocatorStorage(const char16_t* folder, const char16_t* locator) override;
+  HRESULT StoreWords(const char16_t* locator, const char16_t* folder, IStringList* fields) override;
 
  protected:
   GUID ClassIdentifier() const override { return kLocatorBrokerDataManagerClass; }

@@ -7,6 +7,8 @@
 #include "engine/definition/failures.h"
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
+#include "index/writers/broker/broker_index.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
 #include "storage/locator/folder_storage.h"
@@ -129,6 +131,17 @@ uint64_t LocatorFreqData::GetLetterFrequency(char16_t letter) const {
     sum += frequency;
   }
   return sum;
+}
+
+void StoreLocatorWords(CGGDataManagerI& index, const std::vector<uint32_t>& fields,
+                       const String& folder) {
+  const String definition = JoinPath(folder, FileSystemPath(folder).GetName()) + u".loc.xml";
+  if (StoreBrokerIndex(index, {folder, u" ,-"}, fields, {}, {}) &&
+      WriteWholeFile(definition, "<locators><locator><plugins/></locator></locators>")) {
+    return;
+  }
+  throw StatusError{
+      FailWith(E_FAIL, u"The words of a locator cannot be written to " + folder + u'.')};
 }
 
 }  // namespace Vrel

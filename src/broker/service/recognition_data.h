@@ -3,6 +3,8 @@
 //   const LocatorFreqData town = LocatorFreqData::Load(JoinPath(folder, u"Freq/Town"), reference);
 //   town.GetWordFrequency(u"Main");                             // 3 streets begin so
 //
+//   StoreLocatorWords(*index, {3, 5}, JoinPath(folder, u"Freq/Town"));        // makes it
+//
 // Functions throw a StatusError. One thread at a time uses what they give.
 #ifndef BROKER_SERVICE_RECOGNITION_DATA_H_
 #define BROKER_SERVICE_RECOGNITION_DATA_H_
@@ -13,6 +15,7 @@
 #include "interfaces/engine/definition/configuration.h"
 #include "interfaces/index/search/data_manager.h"
 #include "interfaces/index/search/find_result.h"
+#include "interfaces/index/search/gg_data_manager.h"
 #include "interfaces/index/search/index_relationship.h"
 #include "interfaces/index/search/search_strategy.h"
 #include "platform/com/com_object.h"
@@ -93,6 +96,11 @@ struct LocatorFreqData {
   ComPtr<ISpatialReference> reference;  // of the extent; may be empty
   ComPtr<IDataManager> index;
 };
+
+// Writes what LocatorFreqData reads: the words that a locator's index has in these fields. The
+// folder is made when it is missing, its parent must exist.
+void StoreLocatorWords(CGGDataManagerI& index, const std::vector<uint32_t>& fields,
+                       const String& folder);
 
 }  // namespace Vrel
 

@@ -35,6 +35,16 @@ struct ILocatorBrokerDataManager : IUnknown {
                                                  const char16_t* locator) = 0;
 };
 
+// The same object writes down which words a locator knows, so that a broker can rank it.
+struct ILocatorBrokerDataWriter : IUnknown {
+  static constexpr GUID kIid = Uuid("8EC4EC68-AC81-4F17-B433-C1413F123EE8");
+  // Those in these fields of the locator's index, with their frequencies. The folder is the broker's
+  // "Freq/<name of the participant>". Fields that the index lacks are passed over; when it has none
+  // of them, the call fails.
+  virtual HRESULT StoreWords(const char16_t* locator, const char16_t* folder,
+                             IStringList* fields) = 0;
+};
+
 }  // namespace Vrel
 
 #endif  // INTERFACES_BROKER_LOCATOR_BROKER_DATA_MANAGER_H_

@@ -9,7 +9,6 @@
 #include "module/values/properties.h"
 #include "module/values/secrets.h"
 #include "module/values/texts.h"
-#include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/core/create.h"

@@ -18,7 +18,9 @@
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
+#include "module/workspaces/broker_paths.h"
 #include "module/workspaces/locator_connection.h"
+#include "module/workspaces/temp_folder_path.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/core/path.h"
 #include "platform/data/names.h"
@@ -155,6 +157,24 @@ class WithoutPlaceNames {
   BString column_, address_columns_;
 };
 
+void CopyTree(const String& from, const String& to) {
+  if (!FolderExists(from)) {
+    if (!CopyFile(from, to)) throw StatusError{HResultFromSystemError(LastError())};
+    return;
+  }
+  std::vector<FolderEntry> entries;
+  if (!CreateFolder(to) || !ListFolder(from, u"*", &entries)) {
+    throw StatusError{HResultFromSystemError(LastError())};
+  }
+  for (const FolderEntry& entry : entries) {
+    const String path = JoinPath(from, entry.name);
+    // Links to folders could lead in a circle.
+    if (entry.name == u"." || entry.name == u".." || (entry.is_link && FolderExists(path)))
+      continue;
+    CopyTree(path, JoinPath(to, entry.name));
+  }
+}
+
 struct Warning {
   HRESULT code;
   uint32_t message;
@@ -177,11 +197,12 @@ class Packager {
   // The name in the folder, none for a locator that was left out.
   std::optional<String> Package(ILocator* locator, const String& folder,
                                 IStepProgressor* progressor, int depth);
-  bool PackageParticipants(ICompositeLocator* composite, const String& folder,
+  bool PackageParticipants(ICompositeLocator* composite, const String& name, const String& folder,
                            IStepProgressor* progressor, int depth);
   bool Write(ILocator* locator, const String& name, LocatorWorkspace* target, const String& folder,
              IStepProgressor* progressor);
   void CheckFree(const String& name, const String& folder) const;
+  void PackageBrokerFiles(const String& name, IPropertySet* properties, const String& folder);
   bool MakeFolder(const String& folder);
   static void DeleteFiles(const String& folder, const String& name) {
     for (const char16_t* extension : {u".loc", u".loc.xml", u".lox", u".locb"}) {
@@ -232,7 +253,8 @@ std::optional<String> Packager::Package(ILocator* locator, const String& folder,
   // Asked first: the participants may take long, and a cut would not ask.
   CheckFree(name.Str(), folder);
   if (const auto composite = QueryFor<ICompositeLocator>(locator)) {
-    const bool has_any = PackageParticipants(composite.Get(), folder, progressor, depth);
+    const bool has_any =
+        PackageParticipants(composite.Get(), name.Str(), folder, progressor, depth);
     if (!has_any && (depth == 0 || options_.area)) return {};
   }
   if (!Write(locator, name.Str(), target.Get(), folder, progressor)) return {};
@@ -243,8 +265,8 @@ std::optional<String> Packager::Package(ILocator* locator, const String& folder,
 }
 
 // Also writes into the composite where its participants are now. False when none was copied.
-bool Packager::PackageParticipants(ICompositeLocator* composite, const String& folder,
-                                   IStepProgressor* progressor, int depth) {
+bool Packager::PackageParticipants(ICompositeLocator* composite, const String& name,
+                                   const String& folder, IStepProgressor* progressor, int depth) {
   const std::vector<Participant> participants = ParticipantsOf(composite);
   std::vector<bool> is_copied;
   std::vector<uint64_t> sizes;
@@ -288,12 +310,12 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& f
     const String number = Format(u"%02d", static_cast<int32_t>(i));
     const String own_folder = JoinPath(folder, number);
     if (!MakeFolder(own_folder)) throw StatusError{E_FAIL};
-    const std::optional<String> name =
+    const std::optional<String> own_name =
         Package(each.locator.Get(), own_folder, progress.Get(), depth + 1);
-    if (name) {
+    if (own_name) {
       place = u"Type=Local;Path=\".\\" + number + u"\"";
       Check(properties->SetProperty((prefix + u"LocWks").c_str(), Variant(place)));
-      Check(properties->SetProperty((prefix + u"Name").c_str(), Variant(*name)));
+      Check(properties->SetProperty((prefix + u"Name").c_str(), Variant(*own_name)));
       copies.push_back(each.name);
     } else {
       RemoveFolder(own_folder);
@@ -305,8 +327,27 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& f
   if (options_.area) {
     Check(properties->SetProperty(u"CL.Locator", StringArrayToSafeArray(copies)));
   }
+  if (!copies.empty()) PackageBrokerFiles(name, properties.Get(), folder);
   Check(stored->SetProperties(properties.Get()));
   return !copies.empty();
+}
+
+// What a broker knows of its participants, and the like, in a folder beside it.
+void Packager::PackageBrokerFiles(const String& name, IPropertySet* properties,
+                                  const String& folder) {
+  const String own_folder = name + u" files", target = JoinPath(folder, own_folder);
+  bool is_made = false;
+  ChangeBrokerPaths(properties, [&](String* path) {
+    if (!FileExists(*path) && !FolderExists(*path)) return;
+    if (!std::exchange(is_made, true)) {
+      if (!CreateFolder(target)) throw StatusError{HResultFromSystemError(LastError())};
+      undo_.Add([=] { DeleteFolderTree(target); });
+    }
+    String file = FileSystemPath(*path).GetName();
+    while (FileExists(JoinPath(target, file)) || FolderExists(JoinPath(target, file))) file += u'_';
+    CopyTree(*path, JoinPath(target, file));
+    *path = JoinPath(own_folder, file);
+  });
 }
 
 // False for a locator outside the area.

@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "broker/service/recognition_data.h"
 #include "file_locators.h"
 #include "full_disk.h"
 #include "platform/data/arrays.h"
@@ -100,6 +101,18 @@ TEST_F(BrokerData, CopiesNamedFiles) {
                       path_.c_str(), copy_.c_str(),
                       List({u"DataFieldsInfo.FLD", u"datafieldsinfo", u"no.ggd"}).Get()));
   EXPECT_EQ(std::set<std::string>{"datafieldsinfo.fld"}, FilesIn(copy_));
+}
+
+TEST_F(BrokerData, WritesDownTheWordsOfFields) {
+  const auto wanted = List({u"Name", u"Nowhere"});
+  ASSERT_EQ(S_OK, manager_->StoreWords(path_.c_str(), copy_.c_str(), wanted.Get()));
+  const LocatorFreqData words = LocatorFreqData::Load(copy_, nullptr);
+  EXPECT_LT(0u, words.GetWordFrequency(u"Main"));
+  EXPECT_EQ(0u, words.GetWordFrequency(u"Springfield"));  // a town
+
+  EXPECT_EQ(E_INVALIDARG,
+            manager_->StoreWords(path_.c_str(), (copy_ + u"2").c_str(), List({u"Nowhere"}).Get()));
+  EXPECT_FALSE(FolderExists(copy_ + u"2"));
 }
 
 TEST_F(BrokerData, RefusesWhatIsNotThere) {
