@@ -333,11 +333,4 @@ int Main(int count, char** arguments) {
 
 }  // namespace Host
 
-int main(int count, char** arguments) {
-  try {
-    return Host::Main(count, arguments);
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s.\n", error.what());
-    return 2;
-  }
-}
+int main(int count, char** arguments) { return Host::RunProgram(Host::Main, count, arguments); }

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -40,6 +41,20 @@ std::string Reason(HRESULT hr) {
 }
 
 }  // namespace
+
+int RunProgram(int (*run)(int, char**), int count, char** arguments) {
+  try {
+    const int status = run(count, arguments);
+    if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
+      throw Trouble(std::string("The output cannot be written: ") + std::strerror(errno));
+    }
+    return status;
+  } catch (const std::exception& error) {
+    std::fflush(stdout);
+    std::fprintf(stderr, "%s.\n", error.what());
+    return 2;
+  }
+}
 
 void Must(HRESULT hr, const std::string& sentence) {
   if (Failed(hr)) throw Trouble(sentence + " (" + Reason(hr) + ")");

@@ -25,6 +25,9 @@ struct Trouble : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
+// The whole of a program. An exception becomes its last sentence and the status 2.
+int RunProgram(int (*run)(int, char**), int count, char** arguments);
+
 // Throws for a failed status code: the sentence, and what the library says about the reason.
 void Must(HRESULT hr, const std::string& sentence);
 

@@ -1,9 +1,6 @@
 // A console host: the library as any program sees it, through vrelplatform and the public
 // interfaces alone. `./run --help` tells what it can do.
 #include <CLI/CLI.hpp>
-#include <cerrno>
-#include <cstdio>
-#include <cstring>
 
 #include "commands.h"
 #include "library.h"
@@ -111,16 +108,4 @@ int Run(int count, char** arguments) {
 
 }  // namespace
 
-int main(int count, char** arguments) {
-  try {
-    const int status = Run(count, arguments);
-    if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
-      throw Trouble(std::string("The output cannot be written: ") + std::strerror(errno));
-    }
-    return status;
-  } catch (const std::exception& error) {
-    std::fflush(stdout);
-    std::fprintf(stderr, "%s.\n", error.what());
-    return Host::kTrouble;
-  }
-}
+int main(int count, char** arguments) { return Host::RunProgram(Run, count, arguments); }

@@ -16,6 +16,7 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/diag/locator_logger.h"
 #include "module/diag/logger.h"
+#include "module/values/field_names.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
@@ -299,16 +300,10 @@ void BrokerCompositeLocator::ReadInputFieldNames() {
   };
   ComPtr<IField> single_line;
   ComPtr<IFields> fields;
-  int32_t count = 0;
   Check(GetSingleLineAddressField(single_line.Out()));
   add(single_line.Get());
   Check(GetAddressFields(fields.Out()));
-  Check(fields->GetCount(&count));
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    Check(fields->GetField(i, field.Out()));
-    add(field.Get());
-  }
+  for (const ComPtr<IField>& field : ListFields(fields.Get())) add(field.Get());
 }
 
 HRESULT BrokerCompositeLocator::SetAllowedAddressTypes(const char16_t* types) {

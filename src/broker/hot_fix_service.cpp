@@ -9,6 +9,7 @@
 #include "interfaces/index/search/match_result.h"
 #include "module/diag/locator_log.h"
 #include "module/values/char_set.h"
+#include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -65,12 +66,8 @@ class HotFixList {
     const int32_t name_column = FindField(fields.Get(), name_field.c_str());
     if (name_column < 0) throw StatusError{E_FAIL};
     StringArray names;
-    int32_t count = 0;
-    Check(fields->GetCount(&count));
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : ListFields(fields.Get())) {
       BString name;
-      Check(fields->GetField(i, field.Out()));
       Check(field->GetName(name.Out()));
       names.push_back(name.Str());
     }
@@ -78,7 +75,7 @@ class HotFixList {
     std::map<String, std::vector<size_t>> places;
     for (ComPtr<IRow> row; IsThere(cursor->NextRow(row.Out()));) {
       const ComPtr<IPropertySet> entry = NewPropertySet();
-      for (int32_t i = 0; i < count; ++i) {
+      for (int32_t i = 0; i < static_cast<int32_t>(names.size()); ++i) {
         Variant value;
         Check(row->GetValue(i, value.Out()));
         Check(entry->SetProperty(names[i].c_str(), value));

@@ -11,6 +11,7 @@
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
+#include "module/values/field_names.h"
 #include "module/values/variants.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
@@ -58,13 +59,9 @@ CRefHandle<SRemoteAddressLocatorCache> BuildRecord(ILocator* locator, int depth 
   Check(remote->GetServerProperties(record->server_properties.Out()));
 
   if (const auto inputs = QueryFor<IAddressInputs>(locator)) {
-    int32_t count = 0;
     Check(inputs->GetAddressFields(record->address_fields.Out()));
-    Check(record->address_fields->GetCount(&count));
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : ListFields(record->address_fields.Get())) {
       BString name;
-      Check(record->address_fields->GetField(i, field.Out()));
       Check(field->GetName(name.Out()));
       Check(inputs->GetDefaultInputFieldNames(
           name.c_str(), record->address_default_field_names[name.Str()].Out()));

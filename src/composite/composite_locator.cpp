@@ -50,15 +50,9 @@ HRESULT CompositeLocator::Assign(IUnknown* source) {
   const auto implementation = QueryFor<ILocatorImpl>(source);
   if (!locator || !implementation) return E_INVALIDARG;
   return Guard([&] {
-    BString name, description, category;
     ComPtr<IPropertySet> properties;
-    Check(locator->GetName(name.Out()));
-    Check(locator->GetDescription(description.Out()));
-    Check(locator->GetCategory(category.Out()));
     Check(implementation->GetProperties(properties.Out()));
-    name_ = name.Str();
-    description_ = description.Str();
-    category_ = category.Str();
+    CopyIdentity(locator.Get());
     return SetProperties(properties.Get());
   });
 }

@@ -4,6 +4,7 @@
 
 #include "composite/composite_locator.h"
 #include "module/shapes/geometry_fields.h"
+#include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 
@@ -87,12 +88,8 @@ void MergeField(IField* field, IFieldEdit* into, int32_t prefix) {
 
 void AddParticipantFields(IFields* from, const Mappings& names, int32_t longest_name,
                           IFieldsEdit* to) {
-  int32_t count = 0;
-  Check(from->GetCount(&count));
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : ListFields(from)) {
     BString own_name;
-    Check(from->GetField(i, field.Out()));
     Check(field->GetName(own_name.Out()));
     const char16_t* name = names.Lookup(own_name.c_str());
     if (const int32_t at = FindField(to, name); at >= 0) {

@@ -12,6 +12,7 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/com/enum_string.h"
 #include "module/shapes/geometry_fields.h"
+#include "module/values/field_names.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
@@ -329,11 +330,7 @@ void CompositeLocator::PrepareSingleLineInput(Setup* setup) const {
     Check(field->GetAlias(alias.Out()));
     return InputName{name.Str(), alias.Str()};
   };
-  int32_t count = 0;
-  Check(setup->address_fields->GetCount(&count));
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    Check(setup->address_fields->GetField(i, field.Out()));
+  for (const ComPtr<IField>& field : ListFields(setup->address_fields.Get())) {
     setup->inputs.push_back(names_of(field.Get()));
   }
   if (setup->participants.empty() || !AllParticipantsSupport(setup->participants)) return;

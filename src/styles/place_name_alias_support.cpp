@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "module/diag/locator_log.h"
+#include "module/values/field_names.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_properties.h"
@@ -164,12 +165,8 @@ HRESULT PlaceNameAliasSupport::FindAliases(const char16_t* place_name, IFields* 
   return Guard([&] {
     StringArray names, keys;
     if (place_name) keys.emplace_back(Trim(ViewOf(place_name)));
-    int32_t count = 0;
-    Check(fields->GetCount(&count));
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : ListFields(fields)) {
       BString name;
-      Check(fields->GetField(i, field.Out()));
       Check(field->GetName(name.Out()));
       if (!place_name) {
         String value;

@@ -7,6 +7,7 @@
 #include "broker/service/other_process.h"
 #include "broker/service/ranking_server.h"
 #include "broker/service/request_rater.h"
+#include "composite/answered.h"
 #include "file_locators.h"
 #include "interfaces/locators/address_estimate_info.h"
 #include "locators/batch/host_rows.h"
@@ -51,50 +52,6 @@ constexpr Street kSouth[] = {
 
 // Longer than what the ranking process tells of a name.
 constexpr char16_t kSouthKey[] = u"SouthOfTheRiverside";
-
-// Takes the rows of a batch as "M North 12 Elm St".
-class AnsweredFields final : public ComObject<IRowSink, ICursor> {
- public:
-  explicit AnsweredFields(ComPtr<IFields> fields) : fields_(std::move(fields)) {}
-  std::vector<std::string> rows;
-
-  HRESULT NewRowBuffer(IRowBuffer** out) override {
-    return MakeObject<Buffer>(fields_).CopyTo(out);
-  }
-  HRESULT OpenInsertCursor(ICursor** out) override { return ComPtr<ICursor>(this).CopyTo(out); }
-  HRESULT GetTable(ITable**) override { return E_NOTIMPL; }
-  HRESULT FindField(const char16_t* name, int32_t* out) override {
-    return fields_->FindField(name, out);
-  }
-  HRESULT GetFields(IFields** out) override { return fields_.CopyTo(out); }
-  HRESULT NextRow(IRow**) override { return E_NOTIMPL; }
-  HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
-  HRESULT InsertRow(IRowBuffer* row, VARIANT*) override {
-    std::string text;
-    for (const char16_t* name : {u"Status", u"Loc_name", u"Match_addr"}) {
-      Variant value;
-      row->GetValue(Vrel::FindField(fields_.Get(), name), value.Out());
-      text += (text.empty() ? "" : " ") + ToUtf8(VariantToText(value));
-    }
-    rows.push_back(text);
-    return S_OK;
-  }
-  HRESULT Flush() override { return S_OK; }
-
- private:
-  struct Buffer final : ComObject<IRowBuffer> {
-    explicit Buffer(ComPtr<IFields> all) : fields(std::move(all)) {}
-    HRESULT GetValue(int32_t index, VARIANT* out) override { return values[index].CopyTo(out); }
-    HRESULT SetValue(int32_t index, const VARIANT& value) override {
-      values[index] = Variant(value);
-      return S_OK;
-    }
-    HRESULT GetFields(IFields** out) override { return fields.CopyTo(out); }
-    const ComPtr<IFields> fields;
-    std::map<int32_t, Variant> values;
-  };
-  const ComPtr<IFields> fields_;
-};
 
 class RealBroker : public testing::TestWithParam<bool> {
  protected:
@@ -234,7 +191,8 @@ TEST_P(RealBroker, TablesGetTheAnswersOfSingleRequests) {
         expected.push_back(answer);
       }
     }
-    const auto answered = MakeObject<AnsweredFields>(fields);
+    const auto answered = MakeObject<Answered>(
+        fields, std::vector<const char16_t*>{u"Status", u"Loc_name", u"Match_addr"});
     ASSERT_EQ(S_OK, broker->MatchRowBatch2(
                         MakeObject<HostRows>(MakeFields({{u"Line", kFieldText, 200}}), rows).Get(),
                         u"Line", nullptr, answered.Get(), Join(names, u",").c_str(),

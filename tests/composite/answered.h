@@ -26,7 +26,9 @@ inline std::string ShowPlace(const VARIANT& shape) {
 // Where a host takes the answers: shows each row as a text, and can refuse it.
 class Answered final : public ComObject<IRowSink, ICursor> {
  public:
-  explicit Answered(ComPtr<IFields> fields) : fields_(std::move(fields)) {}
+  // Without names all values are shown, and behind them the last one as a place.
+  explicit Answered(ComPtr<IFields> fields, std::vector<const char16_t*> names = {})
+      : fields_(std::move(fields)), names_(std::move(names)) {}
   std::vector<std::string> rows;
   size_t refuse_at = SIZE_MAX;
   HRESULT flush = S_OK;
@@ -49,8 +51,15 @@ class Answered final : public ComObject<IRowSink, ICursor> {
     if (rows.size() == refuse_at) return E_ACCESSDENIED;
     std::string text;
     std::vector<Variant>& values = static_cast<Buffer*>(row)->values;
-    for (size_t i = 0; i + 1 < values.size(); ++i) text += ToUtf8(VariantToText(values[i])) + "|";
-    rows.push_back(text + ShowPlace(values.back()));
+    for (const char16_t* name : names_) {
+      text += (text.empty() ? "" : " ") +
+              ToUtf8(VariantToText(values.at(Vrel::FindField(fields_.Get(), name))));
+    }
+    if (names_.empty()) {
+      for (size_t i = 0; i + 1 < values.size(); ++i) text += ToUtf8(VariantToText(values[i])) + "|";
+      text += ShowPlace(values.back());
+    }
+    rows.push_back(text);
     on_row();
     return S_OK;
   }
@@ -69,6 +78,7 @@ class Answered final : public ComObject<IRowSink, ICursor> {
     std::vector<Variant> values;
   };
   const ComPtr<IFields> fields_;
+  const std::vector<const char16_t*> names_;
 };
 
 }  // namespace Vrel

@@ -74,20 +74,17 @@ HRESULT AddressLocator::CopyVisibleFields(FieldList list, IFields** out) {
   return Guard([&] {
     const ComPtr<IFields>& all = Fields(list);
     const ComPtr<IFieldsEdit> visible = NewFields();
-    int32_t count = 0, seen = 0;
-    Check(all->GetCount(&count));
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    bool has_any = false;
+    for (const ComPtr<IField>& field : ListFields(all.Get())) {
       BString name, alias;
-      Check(all->GetField(i, field.Out()));
       Check(field->GetName(name.Out()));
       Check(field->GetAlias(alias.Out()));
       if (!alias.IsEmpty() && CompareNoCase(alias, name) != 0) {
         Check(visible->AddField(field.Get()));
-        ++seen;
+        has_any = true;
       }
     }
-    return CloneAs(seen ? static_cast<IFields*>(visible.Get()) : all.Get(), out);
+    return CloneAs(has_any ? static_cast<IFields*>(visible.Get()) : all.Get(), out);
   });
 }
 

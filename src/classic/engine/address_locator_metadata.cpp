@@ -43,10 +43,7 @@ HRESULT AddressLocator::Assign(IUnknown* source) {
         (clsid != kLocalAddressLocatorClass && clsid != kRulAddressLocatorClass)) {
       return E_INVALIDARG;
     }
-    BString name, description, category, owner;
-    Check(identity->GetName(name.Out()));
-    Check(identity->GetDescription(description.Out()));
-    Check(identity->GetCategory(category.Out()));
+    BString owner;
     ComPtr<IWorkspace> database;
     if (in_database) {
       const auto store = QueryFor<IRulLocatorImpl>(source);
@@ -59,9 +56,7 @@ HRESULT AddressLocator::Assign(IUnknown* source) {
       Check(SetOwnerName(owner.c_str()));
       if (database) Check(SetDatabaseWorkspace(database.Get()));
     }
-    name_ = name.Str();
-    description_ = description.Str();
-    category_ = category.Str();
+    CopyIdentity(identity.Get());
     return S_OK;
   });
 }

@@ -65,16 +65,10 @@ HRESULT AddressLocatorStyle::Assign(IUnknown* source) {
   const auto implementation = QueryFor<ILocatorImpl>(source);
   if (!identity || !implementation || !QueryFor<IGeocodingProperties>(source)) return E_INVALIDARG;
   return Guard([&] {
-    BString name, description, category;
     ComPtr<IPropertySet> properties;
-    Check(identity->GetName(name.Out()));
-    Check(identity->GetDescription(description.Out()));
-    Check(identity->GetCategory(category.Out()));
     Check(implementation->GetProperties(properties.Out()));
     if (Failed(SetProperties(properties.Get()))) return E_FAIL;
-    name_ = name.Str();
-    description_ = description.Str();
-    category_ = category.Str();
+    CopyIdentity(identity.Get());
     // The preferred names of the fields; a locator does not know them any more.
     CopyReferenceDataTables(source);
     return S_OK;

@@ -29,16 +29,10 @@ HRESULT GenericLocatorStyle::Assign(IUnknown* source) {
   const auto implementation = QueryFor<ILocatorImpl>(source);
   if (!identity || !implementation) return E_INVALIDARG;
   return Guard([&] {
-    BString name, description, category;
     ComPtr<IPropertySet> properties;
-    Check(identity->GetName(name.Out()));
-    Check(identity->GetDescription(description.Out()));
-    Check(identity->GetCategory(category.Out()));
     Check(implementation->GetProperties(properties.Out()));
     Check(SetProperties(properties.Get()));
-    name_ = name.Str();
-    description_ = description.Str();
-    category_ = category.Str();
+    CopyIdentity(identity.Get());
   });
 }
 

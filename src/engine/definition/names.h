@@ -39,11 +39,8 @@ inline int32_t FindName(const StringArray& names, std::u16string_view name) {
   return -1;
 }
 
-// All texts of a list that a definition hands out. Throws a StatusError.
-inline StringArray ReadNames(IConfiguration* definition,
-                             HRESULT (IConfiguration::*get)(IStringEnum**)) {
-  ComPtr<IStringEnum> list;
-  Check((definition->*get)(list.Out()));
+// All texts of a list; null has none. Throws a StatusError.
+inline StringArray ReadNames(IStringEnum* list) {
   StringArray names;
   if (!list) return names;
   Check(list->Reset());
@@ -51,6 +48,13 @@ inline StringArray ReadNames(IConfiguration* definition,
   for (BString name; (hr = list->Next(name.Out())) == S_OK;) names.push_back(name.Str());
   Check(hr);
   return names;
+}
+// Of one that a definition hands out.
+inline StringArray ReadNames(IConfiguration* definition,
+                             HRESULT (IConfiguration::*get)(IStringEnum**)) {
+  ComPtr<IStringEnum> list;
+  Check((definition->*get)(list.Out()));
+  return ReadNames(list.Get());
 }
 
 }  // namespace LE

@@ -43,16 +43,6 @@ ComPtr<IDictionaryEx> FindDictionary(IDataManager* index, int32_t field) {
   return nullptr;
 }
 
-StringArray ReadNames(IStringEnum* list) {
-  StringArray names;
-  if (!list) return names;
-  Check(list->Reset());
-  HRESULT hr = S_OK;
-  for (BString name; (hr = list->Next(name.Out())) == S_OK;) names.push_back(name.Str());
-  Check(hr);
-  return names;
-}
-
 // A setting as a number: the default when it is missing or a list, 0 when it is no number.
 double ReadNumber(IPropertySet* properties, const char16_t* name, double missing) {
   double value = missing;
@@ -259,7 +249,7 @@ void Parser::BindSymbols(Grammar* grammar) {
   const auto read_refs = [&](bool searchable) {
     ComPtr<IStringEnum> list;
     Check(model_->definition->GetDictionaryGrammarRefs(list.Out(), searchable));
-    return ReadNames(list.Get());
+    return LE::ReadNames(list.Get());
   };
   const StringArray searched = read_refs(true);
   for (const String& ref : searched) {

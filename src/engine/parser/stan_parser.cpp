@@ -4,6 +4,7 @@
 #include "engine/definition/names.h"
 #include "engine/parser/parse_components.h"
 #include "module/diag/locator_log.h"
+#include "module/values/field_names.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 
@@ -217,12 +218,8 @@ class StanParserCompound final : public ComObject<IStanParser> {
       const ComPtr<IFieldsEdit> all = NewFields();
       for (const ComPtr<StanParser>& part : parts_) {
         ComPtr<IFields> fields;
-        int32_t count = 0;
         Check(part->GetOutputFields(fields.Out()));
-        Check(fields->GetCount(&count));
-        for (int32_t i = 0; i < count; ++i) {
-          ComPtr<IField> field;
-          Check(fields->GetField(i, field.Out()));
+        for (const ComPtr<IField>& field : ListFields(fields.Get())) {
           Check(all->AddField(field.Get()));
         }
       }

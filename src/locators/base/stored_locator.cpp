@@ -4,6 +4,7 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/values/objects.h"
 #include "platform/core/create.h"
+#include "platform/core/values.h"
 
 namespace Vrel {
 
@@ -32,6 +33,16 @@ HRESULT StoredLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
   if (!name) return E_INVALIDARG;
   workspace_name_ = ComPtr(name);
   return S_OK;
+}
+
+void StoredLocator::CopyIdentity(ILocator* source) {
+  BString name, description, category;
+  Check(source->GetName(name.Out()));
+  Check(source->GetDescription(description.Out()));
+  Check(source->GetCategory(category.Out()));
+  name_ = name.Str();
+  description_ = description.Str();
+  category_ = category.Str();
 }
 
 }  // namespace Vrel

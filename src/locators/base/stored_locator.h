@@ -4,6 +4,7 @@
 #ifndef LOCATORS_BASE_STORED_LOCATOR_H_
 #define LOCATORS_BASE_STORED_LOCATOR_H_
 
+#include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/com/unknown.h"
@@ -19,6 +20,9 @@ class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDataset
 
  protected:
   using WithFaces::WithFaces;
+
+  // Takes over the name, description and category of another one. Throws a StatusError.
+  void CopyIdentity(ILocator* source);
 
   String name_;
   String category_;

@@ -15,6 +15,7 @@
 #include "locators/file/orimund_locator.h"
 #include "module/shapes/shape_conversion.h"
 #include "module/shapes/wgs84.h"
+#include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/xml/xml.h"
@@ -342,11 +343,7 @@ void OrimundLocator::ReadInputs(IParserQuery* parser, OpenedLocator* opened) {
     Check((field->*get)(name.Out()));
     return name.Str();
   };
-  int32_t count = 0;
-  Check(input_fields_->GetCount(&count));
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    Check(input_fields_->GetField(i, field.Out()));
+  for (const ComPtr<IField>& field : ListFields(input_fields_.Get())) {
     opened->input_names.push_back(name_of(field.Get(), &IField::GetName));
   }
   opened->line_name = name_of(default_input_field_.Get(), &IField::GetName);

@@ -1,11 +1,23 @@
-// The names of fields.
+// The fields of a collection, and their names.
 #ifndef MODULE_VALUES_FIELD_NAMES_H_
 #define MODULE_VALUES_FIELD_NAMES_H_
 
+#include <vector>
+
+#include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/data/fields.h"
 
 namespace Vrel {
+
+// In order; null has none. Throws a StatusError.
+inline std::vector<ComPtr<IField>> ListFields(IFields* fields) {
+  int32_t count = 0;
+  if (fields) Check(fields->GetCount(&count));
+  std::vector<ComPtr<IField>> all(count);
+  for (int32_t i = 0; i < count; ++i) Check(fields->GetField(i, all[i].Out()));
+  return all;
+}
 
 // Appends them in order. Fields that cannot be read are passed over; null has none.
 inline void CollectFieldNames(IFields* fields, StringArray* names) {

@@ -12,12 +12,11 @@ namespace Vrel {
 
 // Leaves the sentence as the thread's error information (GetErrorInfo) and gives the code back.
 HRESULT FailWith(HRESULT code, const String& text);
-// Takes the sentence of the last failure off the thread; empty when it left none.
-String TakeErrorText();
-
 // The same for a failure of something below, unless that has left a sentence itself. Clear the
 // error information before: SetErrorInfo(nullptr).
 HRESULT ExplainFailure(HRESULT code, const String& text);
+// Takes the sentence of the last failure off the thread; empty when it left none.
+String TakeErrorText();
 
 }  // namespace Vrel
 

@@ -8,6 +8,7 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "module/workspaces/settings.h"
 #include "platform/core/create.h"
@@ -296,13 +297,9 @@ void DescribeInputs(IUnknown* locator, IDEAddressLocator* element) {
   }
   if (const auto inputs = QueryFor<IAddressInputs>(locator)) {
     ComPtr<IFields> fields;
-    int32_t count = 0;
     Check(inputs->GetAddressFields(fields.Out()));
     Check(element->SetAddressFields(fields.Get()));
-    if (fields) Check(fields->GetCount(&count));
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
-      Check(fields->GetField(i, field.Out()));
+    for (const ComPtr<IField>& field : ListFields(fields.Get())) {
       Check(field->GetName(name.Out()));
       SetInputNames(element, name, inputs->GetDefaultInputFieldNames(name.c_str(), names.Out()),
                     names);

@@ -402,6 +402,14 @@ struct Towns : FileLocators {
                                            u"StoreHouseNumberPos=true"})
             .Get());
   }
+  // The locator "All", which completes from the index of all towns.
+  void StoreAll() {
+    EXPECT_TRUE(CopyFile(folder / u"Global.loc.xml", folder / u"All.loc.xml"));
+    EXPECT_TRUE(WriteWholeFile(
+        folder / u"All.loc",
+        "Category = Address\nCLSID = " + ToUtf8(GuidToText(kCompletingLocatorClass)) +
+            "\nCL.Locator = Towns\nCL.Towns.LocWks = out\n"));
+  }
   // All files of the index but its log.
   std::map<String, std::string> Files() {
     std::vector<FolderEntry> entries;
@@ -415,6 +423,7 @@ struct Towns : FileLocators {
   }
 
   String lines, steps;
+  ClassForTest<CompletingLocator, kCompletingLocatorClass> completing_locators;
 };
 
 TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
@@ -442,13 +451,8 @@ TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
 
 TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
   Towns towns;
-  const ClassForTest<CompletingLocator, kCompletingLocatorClass> locators;
   ASSERT_EQ(S_OK, towns.Run(u"2"));
-  ASSERT_TRUE(CopyFile(towns.folder / u"Global.loc.xml", towns.folder / u"All.loc.xml"));
-  ASSERT_TRUE(
-      WriteWholeFile(towns.folder / u"All.loc",
-                     "Category = Address\nCLSID = " + ToUtf8(GuidToText(kCompletingLocatorClass)) +
-                         "\nCL.Locator = Towns\nCL.Towns.LocWks = out\n"));
+  towns.StoreAll();
   const auto completer = towns.OpenAs<ICompleter>(u"All");
   for (const char16_t* street : {u"ELM", u"OAK", u"FIR"}) {
     const String typed = u"2 " + String(street);
@@ -460,13 +464,8 @@ TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
 // Files of two builds would answer together with the labels of other streets.
 TEST(CustomSteps, AnswerFromOneBuildAfterAKill) {
   Towns towns;
-  const ClassForTest<CompletingLocator, kCompletingLocatorClass> locators;
   ASSERT_EQ(S_OK, towns.Run(u"1"));
-  ASSERT_TRUE(CopyFile(towns.folder / u"Global.loc.xml", towns.folder / u"All.loc.xml"));
-  ASSERT_TRUE(
-      WriteWholeFile(towns.folder / u"All.loc",
-                     "Category = Address\nCLSID = " + ToUtf8(GuidToText(kCompletingLocatorClass)) +
-                         "\nCL.Locator = Towns\nCL.Towns.LocWks = out\n"));
+  towns.StoreAll();
   towns.lines.erase(0, towns.lines.find(u'\n') + 1);  // without the first town
   const std::string folder = towns.folder.Native() + "/out";
   const std::string old = folder + "-old";
@@ -498,7 +497,6 @@ TEST(CustomSteps, AnswerFromOneBuildAfterAKill) {
 // A gazetteer says of each place what it is. Beside its index stands that of streets.
 TEST(CustomSteps, FilterAGazetteerByCategory) {
   Towns towns;
-  const ClassForTest<CompletingLocator, kCompletingLocatorClass> locators;
   ASSERT_EQ(S_OK, towns.Run(u"2"));
   ASSERT_TRUE(MoveFile(towns.folder / u"out", towns.folder / u"streets", true));
 
