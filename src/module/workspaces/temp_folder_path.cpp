@@ -18,10 +18,12 @@ CTempFolderPath::~CTempFolderPath() { DeleteFolderTree(path_); }
 
 bool CTempFolderPath::Create() {
   ScratchHold::ForEachLeftover(parent_, DeleteFolderTree);
-  do {
-    if (!CreateFolder(path_, FolderAccess::kOwner)) return false;
+  while (CreateFolder(path_, FolderAccess::kOwner)) {
     if (hold_.Take(path_)) return true;
-  } while (LastError() == kErrorSharing);
+    if (LastError() != kErrorSharing) break;
+    // Taken for a leftover, and perhaps not gone yet.
+    path_ = ScratchHold::NewPath(parent_);
+  }
   return false;
 }
 

@@ -21,7 +21,8 @@ class CTempFolderPath {
   CTempFolderPath(const CTempFolderPath&) = delete;
   CTempFolderPath& operator=(const CTempFolderPath&) = delete;
 
-  // For the user alone: others may not look into it. False leaves the reason in LastError.
+  // For the user alone: others may not look into it. The path may be another one afterwards. False
+  // leaves the reason in LastError.
   bool Create();
   const String& Text() const { return path_; }
   const char16_t* c_str() const { return path_.c_str(); }

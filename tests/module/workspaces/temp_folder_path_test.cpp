@@ -3,7 +3,10 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <atomic>
 #include <fstream>
+#include <thread>
+#include <vector>
 
 #include "in_child.h"
 #include "platform/core/installation.h"
@@ -51,6 +54,21 @@ TEST(TempFolderPath, OfAKilledProcessGoesWithTheNextOne) {
   ASSERT_TRUE(next.Create());
   EXPECT_EQ(count(), 2);
   EXPECT_TRUE(FolderExists(living.Text()));
+}
+
+// Somebody who looks for leftovers may take a folder for one before its owner holds it.
+TEST(TempFolderPathThreads, CanAllBeMadeAtOnce) {
+  TempFolder parent;
+  std::atomic<int> made = 0;
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i) {
+      threads.emplace_back([&] {
+        for (int j = 0; j < 200; ++j) made += CTempFolderPath(parent / u"").Create();
+      });
+    }
+  }
+  EXPECT_EQ(made, 8 * 200);
 }
 
 TEST(DeleteFolderTree, NeverLeavesTheFolder) {
