@@ -318,6 +318,7 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
 
   NewLocatorFolder folder(at);
   const std::string words = at.name + " words";  // beside the broker
+  const bool had_words = std::filesystem::exists(at.folder + '/' + words);
   try {
     CompositeDefinition definition(at.folder);
     for (const std::string& participant : participants) {
@@ -334,7 +335,7 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
     Must(folder->StoreLocator(composite.Get(), ToWide(at.name).c_str(), properties.Get()),
          sentence);
   } catch (...) {
-    if (as_broker) std::filesystem::remove_all(at.folder + '/' + words);
+    if (as_broker && !had_words) std::filesystem::remove_all(at.folder + '/' + words);
     throw;
   }
   folder.Keep();
