@@ -114,13 +114,13 @@ void ExpectDamagedFilesToBeNamed() {
   expect_failure(town->RebuildLocator(u"Town", nullptr), "streets.gpkg cannot be opened");
   EXPECT_EQ(S_OK, find());
   WriteWholeFile(folder / u"town/Town.lox", "no index");
-  expect_failure(find(), "The index of the locator Town ");
+  expect_failure(find(), "The index of the locator \"Town\" ");
   DeleteFile(folder / u"town/Town.lox");
-  expect_failure(find(), "The index of the locator Town ");
+  expect_failure(find(), "The index of the locator \"Town\" ");
   WriteWholeFile(folder / u"town/Town.loc.xml", "<locators>");
   expect_failure(find(), "Town.loc.xml, line 1: ");
   DeleteFile(folder / u"town/Town.loc.xml");
-  expect_failure(find(), "The definition of the locator Town ");
+  expect_failure(find(), "The definition of the locator \"Town\" ");
 }
 
 TEST(LocatorFiles, AreNamedWhenTheyAreDamaged) { InNewProcess(ExpectDamagedFilesToBeNamed); }

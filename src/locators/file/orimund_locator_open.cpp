@@ -49,14 +49,6 @@ ComPtr<IXMLDOMNode> FindLocator(IXMLDOMNode* document) {
   return RequiredChild(RequiredChild(document, u"locators").Get(), u"locator");
 }
 
-// Throws the failure. Unless it has a sentence already, that says what is at fault.
-[[noreturn]] void Explain(HRESULT hr, const String& what) {
-  ComPtr<IErrorInfo> reason;
-  if (GetErrorInfo(reason.Out()) != S_OK) FailWith(hr, what + u" is missing or cannot be read.");
-  if (reason) SetErrorInfo(reason.Get());
-  throw StatusError{hr};
-}
-
 ComPtr<IXMLDOMDocument> LoadDefinition(const String& text) {
   ComPtr<IXMLDOMDocument> document;
   Check(LoadXmlDocumentFromText(text.c_str(), document.Out()));
@@ -128,6 +120,7 @@ HRESULT OrimundLocator::Initialize() {
     opened->categories = this;
     opened->aliases = this;
     opened->definition = ReadDefinition();
+    SetErrorInfo(nullptr);
     step = u"index";
     IPropertySet* const settings = opened->definition->settings().definition.Get();
     TakeBatchSettings(settings);
@@ -167,9 +160,7 @@ String OrimundLocator::GetDefinitionText() {
   ComPtr<IPropertySet> metadata;
   BString text;
   Check(OpenName(workspace_name_.Get(), workspace.Out()));
-  SetErrorInfo(nullptr);
-  const HRESULT hr = workspace->GetMetadata(name_.c_str(), metadata.Out());
-  if (Failed(hr)) Explain(hr, u"The definition of the locator " + name_);
+  Check(workspace->GetMetadata(name_.c_str(), metadata.Out()));
   const ComPtr<IXmlPropertySetText> document = metadata.As<IXmlPropertySetText>();
   if (!document) throw StatusError{E_NOINTERFACE};
   Check(document->GetText(u"", text.Out()));
@@ -306,25 +297,19 @@ ComPtr<IParserQuery> OrimundLocator::OpenParser(OpenedLocator* opened) {
   int32_t mode = IConfiguration::kNoSource;
   Check(definition->GetDataSourceMode(&mode));
   ComPtr<LE::IFileStorageOpener> storage;
-  SetErrorInfo(nullptr);
-  HRESULT hr = S_OK;
   if (mode == IConfiguration::kIndexed) {
-    hr = LE::CFileStorageOpener::CreateForLocator(workspace_name_.Get(), properties_.Get(),
-                                                  kReadStorage, storage.Out());
+    Check(LE::CFileStorageOpener::CreateForLocator(workspace_name_.Get(), properties_.Get(),
+                                                   kReadStorage, storage.Out()));
   }
   ComPtr<IQuery> query;
-  if (Failed(hr)) {
-    // Without its storage there is nothing to open.
-  } else if (share_data_managers_ && storage) {
+  if (share_data_managers_ && storage) {
     const String key = GetSharedIndexKey(workspace_name_.Get(), storage.Get());
-    hr = OpenParserWithCachedDataManager(definition, storage.Get(), key.c_str(), nullptr,
-                                         query.Out(), opened->index.Out());
+    Check(OpenParserWithCachedDataManager(definition, storage.Get(), key.c_str(), nullptr,
+                                          query.Out(), opened->index.Out()));
   } else {
-    hr = OpenParserWithOwnDataManager(definition, storage.Get(), /*preload=*/false, nullptr,
-                                      query.Out(), opened->index.Out());
+    Check(OpenParserWithOwnDataManager(definition, storage.Get(), /*preload=*/false, nullptr,
+                                       query.Out(), opened->index.Out()));
   }
-  // A definition with a fault has its own sentence; what else fails is the index.
-  if (Failed(hr)) Explain(hr, u"The index of the locator " + name_);
   const ComPtr<IParserQuery> parser = query.As<IParserQuery>();
   if (!parser) throw StatusError{E_NOINTERFACE};
   return parser;

@@ -511,14 +511,16 @@ class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextRead
     if (!out) return E_POINTER;
     *out = nullptr;
     if (!opens_) return E_FAIL;
+    SetErrorInfo(nullptr);
     const HRESULT hr = Guard([&] { *out = CWorkspace::Open(clsid_, type_, properties).Detach(); });
     if (hr != E_FAIL || !properties) return hr;
     return Guard([&] {
       Variant value = u"";
       properties->GetProperty(kDatabase, value.Out());
       const String path = ToText(value);
-      if (FileExists(path) || FolderExists(path)) return hr;
-      return FailWith(hr, u"There is no file " + path + u".");
+      const bool exists = FileExists(path) || FolderExists(path);
+      return ExplainFailure(hr, exists ? path + u" cannot be read as a GeoPackage."
+                                       : u"There is no file " + path + u".");
     });
   }
   HRESULT OpenFromPath(const char16_t* path, int32_t window, IWorkspace** out) override {

@@ -11,6 +11,7 @@
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
+#include "platform/system/files.h"
 #include "store_fixture.h"
 
 namespace Vrel {
@@ -223,6 +224,11 @@ TEST_F(WorkspaceTest, EnterpriseTablesBelongToTheirUser) {
   properties->SetProperty(u"DATABASE", Variant(folder_ / u"missing.gpkg"));
   EXPECT_EQ(E_FAIL, factory->OpenFromProperties(properties.Get(), 0, workspace.Out()));
   EXPECT_EQ(ToUtf8(u"There is no file " + (folder_ / u"missing.gpkg") + u"."), ReasonOfFailure());
+  const String letter = folder_ / u"letter.gpkg";
+  ASSERT_TRUE(WriteWholeFile(letter, "Dear Ann"));
+  properties->SetProperty(u"DATABASE", Variant(letter));
+  EXPECT_EQ(E_FAIL, factory->OpenFromProperties(properties.Get(), 0, workspace.Out()));
+  EXPECT_EQ(ToUtf8(letter + u" cannot be read as a GeoPackage."), ReasonOfFailure());
   properties->SetProperty(u"DATABASE", Variant(folder_ / kFile));
   ASSERT_EQ(S_OK, factory->OpenFromProperties(properties.Get(), 0, workspace.Out()));
   ComPtr<IOwnerNames> owners = workspace.As<IOwnerNames>();
