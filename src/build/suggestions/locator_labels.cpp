@@ -282,12 +282,11 @@ void LocatorSteps::GenerateSearchKeys() {
   CTmpFileArray<UInt64Pair> keys;
   keys.Create(locator_.GetIntermediatePath(u"search_keys"));
   std::unordered_set<String> texts;  // of all words
-  std::vector<TextLink> links;
   LabelKeys label_keys(words_);
   CLinkedItemsReader labels(locator_.GetIntermediatePath(u"search_labels"), false);
   for (uint32_t label = 0; labels.Next(); ++label) {
     StringArray words = SplitWordsCJK(labels.GetKey(), kLabelSeparators);
-    for (const String& word : words) links.emplace_back(texts.insert(word).first->c_str(), label);
+    texts.insert(words.begin(), words.end());
     if (words.size() > kMostWords) words.resize(kMostWords);
     const uint32_t rank = locator_.ranks.empty() ? 0xFFFFFFFF : locator_.ranks[label];
     for (const UInt64Pair& key :
@@ -295,7 +294,11 @@ void LocatorSteps::GenerateSearchKeys() {
       keys.Append(key);
     }
   }
-  WriteLinkedItemsFile(locator_.GetIntermediatePath(u"wl"), &links);
+  StringArray sorted_words(texts.begin(), texts.end());
+  std::sort(sorted_words.begin(), sorted_words.end());
+  CLinesFile word_file(locator_.GetIntermediatePath(u"wl"));
+  for (const String& word : sorted_words) word_file.WriteLine(word);
+  word_file.Finish();
 
   ExternalSort(keys, PairLess64());
   CIntermediateWriter file(locator_.GetIntermediatePath(u"sk"), 1);

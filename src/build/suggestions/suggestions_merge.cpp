@@ -282,8 +282,7 @@ void SuggestionsMerge::MergeWords() {
   const CallTrace trace("IndexBuilder::_MergeWords", log_);
   std::vector<CLinkedItemsReader> readers;
   for (const SLocatorInfo& locator : locators_) {
-    readers.emplace_back(locator.GetIntermediatePath(u"wl"),
-                         false);  // no search needs their labels
+    readers.emplace_back(locator.GetIntermediatePath(u"wl"), false);
   }
   CFileStringStorage words;
   words.Create(ScratchPath(u"strings"));

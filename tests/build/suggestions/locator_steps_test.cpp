@@ -119,8 +119,7 @@ TEST(LocatorSteps, NumberLabelsAndWhatTheyLeadTo) {
               ElementsAre(u"Main Street, Ulm", u"Mill Rd, Ulm", u"main st, Ulm"));
   EXPECT_THAT(town.Lines(u"search_labels"), ElementsAre(u"MAIN ST ULM", u"MILL RD ULM"));
   EXPECT_THAT(town.Links(u"gh"), ElementsAre(u": 1", u"abcde: 0", u"abcdf: 0"));
-  EXPECT_THAT(town.Links(u"wl"),
-              ElementsAre(u"MAIN: 0", u"MILL: 1", u"RD: 1", u"ST: 0", u"ULM: 0 1"));
+  EXPECT_THAT(town.Lines(u"wl"), ElementsAre(u"MAIN", u"MILL", u"RD", u"ST", u"ULM"));
   // Two labels shown for the first search label. The records with the id 6 are one feature, but
   // what begins with another letter is another name.
   EXPECT_THAT(town.Items(), ElementsAre(ElementsAre(2, 0, 1, 1, 2, 0), ElementsAre(1, 1, 1, 0)));

@@ -32,7 +32,8 @@ SLocatorInfo MakeLocator(const TempFolder& folder, const String& name,
   CIntermediateWriter items(locator.GetIntermediatePath(u"rec_info"), 0);
   items.WriteUInt32(flags);
   items.WriteUInt64(labels.size());
-  std::vector<TextLink> cells, words;
+  std::vector<TextLink> cells;
+  TextSet words;
   std::map<uint64_t, std::vector<uint64_t>> keys;
   for (uint32_t i = 0; i < labels.size(); ++i) {
     search.WriteLine(labels[i].text);
@@ -41,14 +42,16 @@ SLocatorInfo MakeLocator(const TempFolder& folder, const String& name,
     items.WriteUInt32(1);
     items.WriteUInt32(i);
     cells.emplace_back(labels[i].cell, i);
-    words.emplace_back(labels[i].text, i);
+    words.emplace(labels[i].text);
     keys[labels[i].key].push_back(labels[i].order << 32 | i);
   }
   search.Finish();
   shown.Finish();
   items.Finish();
   WriteLinkedItemsFile(locator.GetIntermediatePath(u"gh"), &cells);
-  WriteLinkedItemsFile(locator.GetIntermediatePath(u"wl"), &words);
+  CLinesFile word_file(locator.GetIntermediatePath(u"wl"));
+  for (const String& word : words) word_file.WriteLine(word);
+  word_file.Finish();
   CIntermediateWriter key_file(locator.GetIntermediatePath(u"sk"), 1);
   for (const auto& [key, values] : keys) {
     key_file.WriteUInt64(key);
