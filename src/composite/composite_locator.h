@@ -149,9 +149,9 @@ class CompositeLocator
 
   // ---- Tables and rows --------------------------------------------------------------------------
 
-  // Every row of the input gets one row of the output. Fields of the composite's matches go by
-  // place into the output fields. A cancel is a success, with the rows that were finished. Of the
-  // options, "category" leaves out the participants without it.
+  // Every row of the input gets one row of the output; see BatchResultFields for its columns. A
+  // cancel is a success, with the rows that were finished. Of the options, "category" leaves out
+  // the participants without it.
   HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
                      IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
                      ITrackCancel* tracker) override;

@@ -326,12 +326,23 @@ TEST_P(TableTest, ColumnsOfTheHostMayHaveAnyName) {
 
 TEST_P(TableTest, ColumnsNamedLikeTheAnswersFieldsGetThese) {
   DefineAll();
-  const auto answered = MakeObject<Answered>(MakeFields(
-      {{u"match_addr", kFieldText, 100}, {u"Status", kFieldText, 1}, {u"Shape", kFieldGeometry}}));
-  ASSERT_EQ(S_OK, composite->MatchRowBatch(Addresses(2).Get(), u"Road,Town", answered.Get(),
-                                           u"match_addr,Shape", NewPropertySet().Get(), nullptr));
-  EXPECT_THAT(answered->rows, testing::UnorderedElementsAre("0, Ulm||10.000000 48.000000",
-                                                            "1, Ulm||8.983153 47.353705"));
+  const auto answered = MakeObject<Answered>(MakeFields({{u"match_addr", kFieldText, 100},
+                                                         {u"Status", kFieldText, 1},
+                                                         {u"Note", kFieldText, 100},
+                                                         {u"Shape", kFieldGeometry}}));
+  const auto match = [&](const char16_t* columns) {
+    answered->rows.clear();
+    EXPECT_EQ(S_OK, composite->MatchRowBatch(Addresses(2).Get(), u"Road,Town", answered.Get(),
+                                             columns, NewPropertySet().Get(), nullptr));
+    return answered->rows;
+  };
+  EXPECT_THAT(
+      match(u"match_addr,Shape"),
+      testing::UnorderedElementsAre("0, Ulm|||10.000000 48.000000", "1, Ulm|||8.983153 47.353705"));
+  // The composite does not know what a note is.
+  EXPECT_THAT(
+      match(u"Shape,match_addr,Note"),
+      testing::UnorderedElementsAre("0, Ulm|||10.000000 48.000000", "1, Ulm|||8.983153 47.353705"));
 }
 
 TEST_P(TableTest, AddressesThatNobodyTakesAreWrittenAsUnmatched) {

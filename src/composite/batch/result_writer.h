@@ -6,9 +6,6 @@
 //   if (HRESULT hr = writer.Flush(); Failed(hr)) …              // the host's own thread
 //
 // A batch that may be given up keeps its answers back until it is judged: see Hold.
-//
-// The host's list of output fields goes by place: its third name is the column for the third field
-// of the composite's matches, whatever both are called.
 #ifndef COMPOSITE_BATCH_RESULT_WRITER_H_
 #define COMPOSITE_BATCH_RESULT_WRITER_H_
 
@@ -22,8 +19,9 @@ namespace Vrel {
 
 // The fields of the composite's matches that a batch needs: those that are written, and those by
 // which answers are compared. The numbers are places in `names`, -1 for a field that is not there.
-// Columns that all have names of such fields get these. Otherwise the first column gets the first
-// field, and so on.
+// A column gets the field that it is named like. One with another name gets the field of its place,
+// if no column is named like that one, in a list that has a column for each field or only columns
+// with other names; else it gets no value.
 struct BatchResultFields {
   BatchResultFields(IFields* match_fields, const BatchLocateInfo& rows);
 

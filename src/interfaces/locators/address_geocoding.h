@@ -22,9 +22,10 @@ struct IAddressGeocoding : IUnknown {
   // No match is a success: "Status" is "U" and "Shape" an empty point.
   virtual HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) = 0;
   // Field names are comma lists; the where clause may be null. `output_fields` has the columns for
-  // the fields of GetMatchFields, under the same names. Composites also take other names when there
-  // is one for each field, in that order. `fields_to_copy` gives output fields and the input fields
-  // that they repeat; it may be empty, but null gives E_INVALIDARG. Completing locators: E_NOTIMPL.
+  // the fields of GetMatchFields, under the same names; one with another name gets no value. With
+  // composites it gets the field of its place, when the list has a column for each field.
+  // `fields_to_copy` gives output fields and the input fields that they repeat; it may be empty, but
+  // null gives E_INVALIDARG. Completing locators: E_NOTIMPL.
   virtual HRESULT MatchTable(ITable* input, const char16_t* address_fields,
                              const char16_t* where_clause, IUnknown* output,
                              const char16_t* output_fields, IPropertySet* fields_to_copy,
