@@ -228,6 +228,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"baie eloise qc", "M Locality Baie-Éloïse, Quebec, CA"},
            {"04998 Larkhaven", "M Postal 04998, Larkhaven, ME"},
            {"04998 Elm", "U"},  // no house number
+           {"90210 Elm", "U"},  // nor this: no Elm St has numbers like that
            // A street without a number needs its type or its town: a bare name is rather a place.
            {"Harbor, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"Harbor, ME", "U"},
