@@ -65,6 +65,13 @@ void ExpectFaultsToBeTold() {
        "/result/format_ref(none): names no format"},
       {"<result tag=\"StreetAddress\"><search_value ref=\"a\"/>",
        "<result tag=\"StreetAddress\"><field_value ref=\"None\"/>", "there is no field None"},
+      {"<result tag=\"StreetAddress\"><search_value ref=\"a\"/>",
+       "<result tag=\"StreetAddress\"><search_value ref=\"c\"/>",
+       "result/search_value(c): there is no search_context of this name"},
+      {"<def name=\"Road\">", "<def name=\"Rode\">",
+       "def(Forms)/alt/result: no text leads to it, since the grammar does not define Road"},
+      {"grammar_ref=\"OneLine\"", "grammar_ref=\"OneLyne\"",
+       "no line can be read, since the grammar does not define OneLyne"},
   };
   const SharedFolder folder;
   PrepareTown(folder);

@@ -115,6 +115,7 @@ void Grammar::Define(std::u16string_view name, const StringArray& words) {
   const uint32_t symbol = FindOrAdd(name, Symbol::kDefinition);
   std::vector<uint32_t> terminals;
   for (const String& word : words) terminals.push_back(FindOrAdd(word, Symbol::kTerminal));
+  symbols[symbol].is_defined = true;
   symbols[symbol].begin = static_cast<uint32_t>(alternatives.size());
   for (uint32_t terminal : terminals) {
     GrammarItem element;
@@ -166,6 +167,7 @@ class Grammar::Reader {
     const uint32_t number = grammar_.FindOrAdd(name, Symbol::kDefinition);
     {
       Symbol& symbol = grammar_.symbols[number];
+      symbol.is_defined = true;
       symbol.is_value = ReadFlag(def, u"is_alias_list");
       symbol.is_optimized = ReadFlag(def, u"optimize");
       if (symbol.is_value && symbol.is_optimized) {
@@ -369,6 +371,76 @@ void Grammar::LoadMultilineDefinitions(IXMLDOMNode* document) {
 
 void Grammar::LoadDef(IXMLDOMNode* def, const char16_t* name) {
   Reader(this, false).ReadDef(def, String(Trim(name ? name : LE::RequiredAttribute(def, u"name"))));
+}
+
+// A value may take others, and among them what searches have found.
+static void CheckSearches(IXMLDOMNode* value, const StringArray& searches) {
+  String kind;
+  Check(GetXmlNodeName(value, &kind));
+  if (kind == u"search_value") {
+    const String name = LE::Attribute(value, u"ref");
+    if (std::find(searches.begin() + 1, searches.end(), name) == searches.end()) {
+      LE::Refuse(value, u"there is no search_context of this name");
+    }
+  }
+  LE::ForEachChild(value,
+                   [&](IXMLDOMNode* child, const String&) { CheckSearches(child, searches); });
+}
+
+void Grammar::CheckResults(const String& line_symbol) const {
+  for (const ResultElement& result : results) {
+    bool is_first = true;  // only this value counts
+    LE::ForEachChild(result.element.Get(), [&](IXMLDOMNode* child, const String& name) {
+      if (name == u"format" || name == u"format_ref") return;
+      if (std::exchange(is_first, false)) CheckSearches(child, search_contexts);
+    });
+  }
+
+  std::vector<std::vector<uint32_t>> users(symbols.size());  // alternatives that need a symbol
+  std::vector<uint32_t> ways(symbols.size());                // alternatives that may match
+  std::vector<uint32_t> lacks(symbols.size(), kNoIndex);     // the undefined symbol it needs
+  std::vector<bool> is_lost(alternatives.size());
+  std::vector<uint32_t> lost;
+  const auto lose = [&](uint32_t symbol, uint32_t undefined) {
+    lacks[symbol] = undefined;
+    lost.push_back(symbol);
+  };
+  for (uint32_t i = 0; i < symbols.size(); ++i) {
+    const Symbol& symbol = symbols[i];
+    ways[i] = symbol.end - symbol.begin;
+    for (uint32_t a = symbol.begin; a < symbol.end; ++a) {
+      for (uint32_t item = alternatives[a].begin; item < alternatives[a].end; ++item) {
+        users[items[item].symbol].push_back(a);
+      }
+    }
+    if (symbol.kind == Symbol::kDefinition && !symbol.is_defined && ways[i] == 0 &&
+        symbol.name != kConnector) {
+      lose(i, i);
+    }
+  }
+  while (!lost.empty()) {
+    const uint32_t symbol = lost.back();
+    lost.pop_back();
+    for (const uint32_t a : users[symbol]) {
+      if (is_lost[a]) continue;
+      is_lost[a] = true;
+      const Alternative& alternative = alternatives[a];
+      if (alternative.enabled && alternative.result != kNoIndex) {
+        LE::Refuse(results[alternative.result].element.Get(),
+                   u"no text leads to it, since the grammar does not define " +
+                       symbols[lacks[symbol]].name);
+      }
+      const Symbol& owner = symbols[alternative.symbol];
+      if (--ways[alternative.symbol] == 0 && !owner.is_indexed && !owner.is_optimized) {
+        lose(alternative.symbol, lacks[symbol]);
+      }
+    }
+  }
+  const uint32_t line = Find(line_symbol, Symbol::kDefinition);
+  if (!line_symbol.empty() && (line == kNoIndex || lacks[line] != kNoIndex)) {
+    LE::Refuse(nullptr, u"no line can be read, since the grammar does not define " +
+                            (line == kNoIndex ? line_symbol : symbols[lacks[line]].name));
+  }
 }
 
 // ---- Alias lists -------------------------------------------------------------------------------

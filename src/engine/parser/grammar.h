@@ -80,6 +80,7 @@ struct Symbol {
   enum Kind : uint8_t { kTerminal, kDefinition, kField };
 
   Kind kind = kTerminal;
+  bool is_defined = false;    // has a def, and is not only referred to
   bool is_value = false;      // all its phrases mean the same; the first one is the standard form
   bool is_optimized = false;  // matched by `words`, never through its alternatives
   bool is_indexed = false;    // matched by a dictionary of the index; the same
@@ -131,11 +132,17 @@ class Grammar {
   void LoadAliasList(IConfiguration* configuration, IXMLDOMNode* element, SynonymDict* list);
   // Null for a name that no alias list has; a second one of that name is refused.
   static ComPtr<IXMLDOMNode> FindAliasList(IXMLDOMNode* document, const String& name);
+  // Refuses a result that no text can have: it takes what a search has found that nobody opens, or
+  // its alternative needs a symbol that nobody defines, and there is no way round. The same for the
+  // symbol that reads a line.
+  void CheckResults(const String& line_symbol) const;
   // One more def, or another content for one: a single word for each alternative.
   void Define(std::u16string_view name, const StringArray& words);
 
   static constexpr uint32_t kStartWrapper = 0;  // "$TEXT", around the symbol where a parse starts
   static constexpr uint32_t kEndSymbol = 1;     // matches the end of the text only
+  // Between the streets of a crossing. Hosts choose its words, at any time.
+  static constexpr const char16_t* kConnector = u"intConnector";
 
   // The first symbol of that kind and exact name; kNoIndex when there is none.
   uint32_t Find(std::u16string_view name, Symbol::Kind kind) const;

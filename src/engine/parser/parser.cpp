@@ -165,6 +165,7 @@ HRESULT Parser::Load(IConfiguration* definition, bool preload) {
     int32_t mode = 0;
     Check(definition->GetDataSourceMode(&mode));
     if (mode != IConfiguration::kNoSource) BindSymbols(grammar.get());
+    grammar->CheckResults(model_->inputs.default_grammar_ref());
     model_->grammar_ = std::move(grammar);
   });
 }
@@ -187,7 +188,7 @@ void ParserModel::Read(IConfiguration* source, IXMLDOMNode* own_def, const char1
   if (has_intersections) {
     String connectors;
     GetPropertyAsString(properties.Get(), u"IntersectionConnectors", &connectors, u"&");
-    grammar->Define(u"intConnector", DelimitedList(connectors, u" ", true, true));
+    grammar->Define(Grammar::kConnector, DelimitedList(connectors, u" ", true, true));
   }
   inputs.ReadXml(document.Get());
   grammar->LoadMultilineDefinitions(document.Get());
@@ -288,7 +289,7 @@ void Parser::BindSymbols(Grammar* grammar) {
     const Symbol& symbol = grammar->symbols[i];
     const auto refers = [i](const GrammarItem& item) { return item.symbol == i; };
     if (symbol.kind == Symbol::kDefinition && symbol.begin == symbol.end && !symbol.is_indexed &&
-        std::any_of(grammar->items.begin(), grammar->items.end(), refers)) {
+        !symbol.is_optimized && std::any_of(grammar->items.begin(), grammar->items.end(), refers)) {
       LocatorLog("The grammar refers to '%s', which no text can match\n", symbol.name);
     }
   }
