@@ -278,6 +278,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"120 Elm St", u"Larkhaven", u"ME", u"04998", "120 Elm St, Larkhaven, ME 04998"},
       {u"Apt 4, 120 Elm St", u"Larkhaven", u"Maine", u"", "120 Elm St, Larkhaven, ME 04998"},
       {u"120 Ochard Ln", u"Larkhavn", u"", u"", "120 Orchard Ln, Larkhaven, ME 04998"},
+      {u"901 Eml St", u"Larkhaven", u"", u"", "579 Elm St, Larkhaven, ME 04998"},
       {u"Elm St & 1st St", u"Larkhaven", u"", u"", "Elm St & 1st St, Larkhaven, ME 04998"},
       {u"", u"", u"", u"04998", "04998, Larkhaven, ME"},
       {u"", u"Larkhaven", u"Nova Scotia", u"", "Larkhaven, Nova Scotia, CA"},
