@@ -537,7 +537,7 @@ void Grammar::AddAliasDef(IXMLDOMNode* def, SynonymDict* list) {
   symbols.resize(symbol_count);
   alternatives.resize(begin);
   items.resize(item_count);
-  if (!complete) LE::Refuse(def, u"its phrases have no end, or hold a pattern");
+  if (!complete) LE::Refuse(def, u"its phrases are too many, or hold a pattern");
   // The head comes first, and the others from the last one to the first.
   if (phrases.size() > 1) std::reverse(phrases.begin() + 1, phrases.end());
   list->AddGroup(std::move(phrases));
@@ -556,7 +556,7 @@ void Grammar::FillDictionaries(const std::function<bool(const Symbol&, TerminalD
     if (usable) {
       usable = add_keys(symbols[i], words.get());
     } else {
-      LocatorLog("The def '%s' cannot be optimized: its phrases have no end, or hold a pattern\n",
+      LocatorLog("The def '%s' cannot be optimized: its phrases are too many, or hold a pattern\n",
                  symbols[i].name);
     }
     if (!usable) words = std::make_shared<TerminalDict>();
@@ -584,11 +584,21 @@ class PhraseWalk {
   bool Enter(uint32_t symbol, uint32_t next, uint32_t value, const Frame* up);
 
  private:
+  static constexpr size_t kMostPhrases = 1'000'000;
+  static constexpr uint32_t kDeepest = 1000;  // references in one phrase
+
   bool Walk(uint32_t item, uint32_t value, const Frame* frame);
+  bool Add(uint32_t value) {
+    if (++count_ > kMostPhrases) return false;
+    add_(phrase_, value);
+    return true;
+  }
 
   const Grammar& grammar_;
   const std::function<void(const String&, uint32_t)>& add_;
   String phrase_;
+  size_t count_ = 0;
+  uint32_t depth_ = 0;
 };
 
 bool PhraseWalk::Enter(uint32_t number, uint32_t next, uint32_t value, const Frame* up) {
@@ -598,6 +608,7 @@ bool PhraseWalk::Enter(uint32_t number, uint32_t next, uint32_t value, const Fra
   const Symbol& symbol = grammar_.symbols[number];
   if (symbol.is_value && value == kNoIndex) value = number;
   const Frame frame{number, next, up};
+  if (++depth_ > kDeepest) return false;
   bool any = false;
   for (uint32_t i = symbol.begin; i < symbol.end; ++i) {
     const Alternative& alternative = grammar_.alternatives[i];
@@ -606,7 +617,9 @@ bool PhraseWalk::Enter(uint32_t number, uint32_t next, uint32_t value, const Fra
     if (!Walk(alternative.begin, value, &frame)) return false;
   }
   // A symbol without alternatives stands for the empty text.
-  return any || (next == kNoIndex ? (add_(phrase_, value), true) : Walk(next, value, up));
+  if (!any && !(next == kNoIndex ? Add(value) : Walk(next, value, up))) return false;
+  --depth_;
+  return true;
 }
 
 bool PhraseWalk::Walk(uint32_t item, uint32_t value, const Frame* frame) {
@@ -619,7 +632,7 @@ bool PhraseWalk::Walk(uint32_t item, uint32_t value, const Frame* frame) {
       if (item == kNoIndex) break;
     }
     if (item == kNoIndex) {
-      add_(phrase_, value);
+      go_on = Add(value);
       break;
     }
     const uint32_t number = grammar_.items[item].symbol;

@@ -154,7 +154,7 @@ class Grammar {
   // ---- The dictionaries of optimized symbols ---------------------------------------------------
 
   // Fills them in the order of the symbols. `add_keys` adds the words that an index knows for a
-  // symbol; false: the symbol matches nothing. So does one whose phrases have no end, or hold a
+  // symbol; false: the symbol matches nothing. So does one whose phrases are too many, or hold a
   // pattern; the log names it.
   void FillDictionaries(const std::function<bool(const Symbol&, TerminalDict*)>& add_keys);
   const TerminalDict* WordsOf(const Symbol& symbol) const {
@@ -163,7 +163,7 @@ class Grammar {
 
   // Calls add(phrase, value) for every phrase that the symbol derives, the last element changing
   // fastest; `value` is the first value symbol on the way, or kNoIndex. False, after some phrases,
-  // at a pattern and at a symbol that derives itself.
+  // at a pattern, at a symbol that derives itself, and when there are more than a million.
   bool ForEachPhrase(uint32_t symbol,
                      const std::function<void(const String&, uint32_t)>& add) const;
 

@@ -140,6 +140,25 @@ TEST(GrammarTest, DerivesAllPhrases) {
   EXPECT_THAT(Phrases(grammar, u"Pattern"), ElementsAre(u"…"));
 }
 
+// Ten words at ten places make more phrases than any memory holds, and a long phrase needs a deep
+// stack.
+TEST(GrammarTest, GivesUpPhrasesWithoutNumber) {
+  const auto repeat = [](std::u16string_view text, int count) {
+    String all;
+    while (count-- > 0) all += text;
+    return all;
+  };
+  const Grammar grammar =
+      ReadGrammar(u"<def name='Many'><alt>" + repeat(u"<elt ref='Word'/>", 10) +
+                  u"</alt></def><def name='Long'><alt>" + repeat(u"<elt ref='One'/>", 50'000) +
+                  u"</alt></def><def name='Word'>" + repeat(u"<alt>a</alt><alt>b</alt>", 5) +
+                  u"</def><def name='One'><alt>a</alt></def>");
+  for (const char16_t* name : {u"Many", u"Long"}) {
+    EXPECT_FALSE(grammar.ForEachPhrase(grammar.Find(name, Symbol::kDefinition),
+                                       [](const String&, uint32_t) {}));
+  }
+}
+
 // New words reach the dictionaries that hold them, and no others.
 TEST(GrammarTest, FillsDictionariesAgainForNewWords) {
   Grammar grammar = ReadGrammar(
