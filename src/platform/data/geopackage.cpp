@@ -7,6 +7,7 @@
 #include "platform/core/values.h"
 #include "platform/data/metadata_table.h"
 #include "platform/data/stored_shape.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -51,7 +52,13 @@ void CheckGeoPackage(Store& store) {
 }
 
 void MakeGeoPackage(Store& store) {
-  constexpr const char* kSystemTables[] = {
+  const std::string systems =
+      "INSERT INTO gpkg_spatial_ref_sys VALUES"
+      " ('Undefined Cartesian SRS', -1, 'NONE', -1, 'undefined', NULL),"
+      " ('Undefined geographic SRS', 0, 'NONE', 0, 'undefined', NULL),"
+      " ('WGS 84 geodetic', 4326, 'EPSG', 4326, '" +
+      std::string(kGeoPackageWgs84Text) + "', NULL)";
+  const char* const statements[] = {
       "CREATE TABLE gpkg_spatial_ref_sys (srs_name TEXT NOT NULL, srs_id INTEGER PRIMARY KEY,"
       " organization TEXT NOT NULL, organization_coordsys_id INTEGER NOT NULL,"
       " definition TEXT NOT NULL, description TEXT)",
@@ -60,18 +67,11 @@ void MakeGeoPackage(Store& store) {
       " DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ','now')), min_x DOUBLE, min_y DOUBLE, max_x DOUBLE,"
       " max_y DOUBLE, srs_id INTEGER, CONSTRAINT fk_gc_r_srs_id FOREIGN KEY (srs_id)"
       " REFERENCES gpkg_spatial_ref_sys(srs_id))",
-      "INSERT INTO gpkg_spatial_ref_sys VALUES"
-      " ('Undefined Cartesian SRS', -1, 'NONE', -1, 'undefined', NULL),"
-      " ('Undefined geographic SRS', 0, 'NONE', 0, 'undefined', NULL),"
-      " ('WGS 84 geodetic', 4326, 'EPSG', 4326, 'GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\","
-      "SPHEROID[\"WGS 84\",6378137,298.257223563,AUTHORITY[\"EPSG\",\"7030\"]],"
-      "AUTHORITY[\"EPSG\",\"6326\"]],PRIMEM[\"Greenwich\",0,AUTHORITY[\"EPSG\",\"8901\"]],"
-      "UNIT[\"degree\",0.0174532925199433,AUTHORITY[\"EPSG\",\"9122\"]],"
-      "AUTHORITY[\"EPSG\",\"4326\"]]', NULL)",
+      systems.c_str(),
       "PRAGMA application_id = 0x47504B47",  // "GPKG"
       "PRAGMA user_version = 10300",         // version 1.3 of the format
   };
-  for (const char* statement : kSystemTables) store.Run(statement);
+  for (const char* statement : statements) store.Run(statement);
   MakeGeometryColumns(store, "main");
 }
 

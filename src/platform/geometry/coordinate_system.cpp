@@ -50,6 +50,7 @@ class ProjStore {
   }
 
   bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {
+    if (a->is_wgs84 && b->is_wgs84) return true;
     MakeRoom();
     PJ* first = ObjectOf(a);
     PJ* second = ObjectOf(b);
@@ -284,6 +285,13 @@ struct SystemTable {
   }
 };
 
+// Most locators and requests use no other system. PROJ takes some 15 ms for the first one that it
+// reads, half the time in which a program with a small locator has its first answer.
+bool IsWgs84(std::string_view text) {
+  static const std::string own = ToUtf8(kWgs84Text);
+  return text == own || text == kGeoPackageWgs84Text || text == "EPSG:4326";
+}
+
 }  // namespace
 
 SystemPtr FindSystem(std::u16string_view text) {
@@ -291,10 +299,17 @@ SystemPtr FindSystem(std::u16string_view text) {
   if (SystemPtr known = table.Find(text)) return known;
   // A zero inside would hide the rest from PROJ.
   if (text.empty() || text.find(u'\0') != text.npos) return nullptr;
-  ProjStore& store = ThreadStore();
   auto system = std::make_shared<CoordinateSystem>();
   system->text = text;
   system->proj_text = ProjText(text);
+  if (IsWgs84(system->proj_text)) {
+    system->kind = ISpatialReference::kGeographic;
+    system->unit_size = kDegree;
+    system->factory_code = 4326;
+    system->is_wgs84 = true;
+    return table.Add(std::move(system));
+  }
+  ProjStore& store = ThreadStore();
   if (NamesFile(system->proj_text)) return nullptr;
   // PROJ looks for all else among the names that it knows, which takes a second. None has a quote,
   // but a damaged description does.

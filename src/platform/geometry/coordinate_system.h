@@ -21,6 +21,14 @@ namespace Vrel {
 
 inline constexpr double kDegree = 0.017453292519943295;  // in radians
 
+// WGS 1984 as GeoPackages describe it.
+inline constexpr char kGeoPackageWgs84Text[] =
+    "GEOGCS[\"WGS 84\",DATUM[\"WGS_1984\",SPHEROID[\"WGS 84\",6378137,298.257223563,"
+    "AUTHORITY[\"EPSG\",\"7030\"]],AUTHORITY[\"EPSG\",\"6326\"]],PRIMEM[\"Greenwich\",0,"
+    "AUTHORITY[\"EPSG\",\"8901\"]],UNIT[\"degree\",0.0174532925199433,AUTHORITY[\"EPSG\",\"9122\"]]"
+    ","
+    "AUTHORITY[\"EPSG\",\"4326\"]]";
+
 // What a text says. References of one text share one of these, in all threads.
 struct CoordinateSystem {
   std::u16string text;    // as it was given
@@ -28,6 +36,7 @@ struct CoordinateSystem {
   int32_t kind;           // ISpatialReference::Kind
   double unit_size;       // radians or meters
   int32_t factory_code;   // EPSG, 0: none
+  bool is_wgs84;          // one of the usual texts for WGS 1984
 };
 using SystemPtr = std::shared_ptr<const CoordinateSystem>;
 

@@ -1,6 +1,7 @@
 #include <fstream>
 
 #include "make.h"
+#include "platform/geometry/coordinate_system.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -20,8 +21,11 @@ struct Expected {
 
 TEST(Reference, TellsKindUnitAndCode) {
   const double degree = 0.017453292519943295;
+  const String geopackage = ToWide(kGeoPackageWgs84Text);
   const Expected cases[] = {
       {kWgs84Text, ISpatialReference::kGeographic, degree, 4326},
+      {geopackage.c_str(), ISpatialReference::kGeographic, degree, 4326},
+      {u"EPSG:4326", ISpatialReference::kGeographic, degree, 4326},
       {kWithoutCodes, ISpatialReference::kGeographic, degree, 4326},
       {u"EPSG:3857", ISpatialReference::kProjected, 1, 3857},
       {u"EPSG:2227", ISpatialReference::kProjected, 0.3048006096012192, 2227},
@@ -48,6 +52,21 @@ TEST(Reference, TellsKindUnitAndCode) {
       EXPECT_EQ(WellKnownText(reference.Get(), version, text.Out()),
                 expected.text == std::u16string_view(kUnknownReferenceText) ? S_FALSE : S_OK);
       EXPECT_TRUE(AreEqual(MakeReference(text.c_str()), reference)) << version;
+    }
+  }
+}
+
+// PROJ is not asked for the usual texts of WGS 1984, but for the same text with a blank behind it.
+TEST(Reference, TellsOfWgs84WhatProjTells) {
+  for (const String& text :
+       {String(kWgs84Text), ToWide(kGeoPackageWgs84Text), String(u"EPSG:4326")}) {
+    const SystemPtr known = FindSystem(text), read = FindSystem(text + u" ");
+    ASSERT_TRUE(known->is_wgs84 && !read->is_wgs84);
+    EXPECT_EQ(known->kind, read->kind);
+    EXPECT_EQ(known->unit_size, read->unit_size);
+    EXPECT_EQ(known->factory_code, read->factory_code);
+    for (const char16_t* other : {kWgs84Text, u"EPSG:4269", u"EPSG:3857"}) {
+      EXPECT_EQ(AreEquivalent(known, FindSystem(other)), AreEquivalent(read, FindSystem(other)));
     }
   }
 }
