@@ -185,7 +185,8 @@ void LocatorSteps::StoreDistinctTexts(const char16_t* name, uint32_t SLabelRecor
 void LocatorSteps::PrepareDisplayLabels() {
   const CallTrace trace("IndexBuilder::_PrepareDisplayLabels", log_);
   StoreDistinctTexts(u"uniq_labels", &SLabelRecord::display_label);
-  texts_ = addresses_ = {};
+  texts_ = {};  // gives the memory back
+  addresses_ = {};
   has_second_ = {};
 }
 
@@ -294,10 +295,10 @@ void LocatorSteps::GenerateSearchKeys() {
       keys.Append(key);
     }
   }
-  StringArray sorted_words(texts.begin(), texts.end());
+  std::vector<std::u16string_view> sorted_words(texts.begin(), texts.end());
   std::sort(sorted_words.begin(), sorted_words.end());
   CLinesFile word_file(locator_.GetIntermediatePath(u"wl"));
-  for (const String& word : sorted_words) word_file.WriteLine(word);
+  for (const std::u16string_view word : sorted_words) word_file.WriteLine(word);
   word_file.Finish();
 
   ExternalSort(keys, PairLess64());
