@@ -257,7 +257,8 @@ int Main(int count, char** arguments) {
   const std::vector<Query> queries = ReadQueries(arguments[3]);
   std::ofstream misses(arguments[4]);
 
-  size_t found = 0, characters = 0, keys = 0, right_keys = 0, foreign_numbers = 0;
+  size_t found = 0, characters = 0, keys = 0, right_keys = 0;
+  size_t foreign_numbers = 0, lost = 0;  // that the street lacks; those that lead nowhere
   std::vector<double> times;
   std::vector<String> typed;          // all inputs, for the peer
   std::vector<size_t> query_of;       // of each of them
@@ -295,6 +296,7 @@ int Main(int count, char** arguments) {
         const std::string without = locator.Find(row, false);
         if (!without.starts_with(text)) {
           ++foreign_numbers;
+          lost += with_key.empty();
           continue;
         }
         is_right = with_key == without;
@@ -306,11 +308,11 @@ int Main(int count, char** arguments) {
   }
   const auto all = static_cast<double>(queries.size());
   std::printf(
-      "found %g\nmean %g\nkeys %g\nkeys_checked %zu\nkeys_without_house %zu\n",
+      "found %g\nmean %g\nkeys %g\nkeys_checked %zu\nkeys_without_house %zu\nlost %zu\n",
       100 * static_cast<double>(found) / all,
       static_cast<double>(characters) / static_cast<double>(std::max<size_t>(found, 1)),
       100 * static_cast<double>(right_keys) / static_cast<double>(std::max<size_t>(keys, 1)), keys,
-      foreign_numbers);
+      foreign_numbers, lost);
   PrintTimes("ours", times);
   const double mean =
       std::accumulate(times.begin(), times.end(), 0.0) / static_cast<double>(times.size());

@@ -342,6 +342,14 @@ ComPtr<IPropertySet> Completer::MakeRow(SuggestionRecord* record, bool extended)
   return row;
 }
 
+HRESULT Completer::FindRecords(const char16_t* text, std::vector<uint32_t>* records) {
+  if (!text) return E_INVALIDARG;
+  if (!records) return E_POINTER;
+  std::lock_guard guard(lock_);
+  if (!is_initialized_ || !is_embedded_) return E_UNEXPECTED;
+  return Guard([&] { *records = engines_[0].FindRecords(text); });
+}
+
 // ---- Categories --------------------------------------------------------------------------------
 
 namespace {

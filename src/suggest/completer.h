@@ -33,7 +33,8 @@ namespace Vrel {
 
 struct IArray;
 
-class Completer : public ComObject<ICompleter, ICategoryHierarchyReader, ICompleterInit> {
+class Completer
+    : public ComObject<ICompleter, ICategoryHierarchyReader, ICompleterInit, ISuggestionRecords> {
  public:
   using Logger = CGGCompleter::Logger;
 
@@ -59,6 +60,7 @@ class Completer : public ComObject<ICompleter, ICategoryHierarchyReader, IComple
                IConfiguration* definition, ISpatialReference* reference) override;
 
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
+  HRESULT FindRecords(const char16_t* text, std::vector<uint32_t>* records) override;
   // Nodes have "name" and, with categories below, "categories".
   HRESULT GetCategoryHierarchy(IArray** out) override;
 

@@ -1,5 +1,6 @@
 #include "suggest/gg_completer.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "engine/definition/configuration.h"
@@ -132,6 +133,45 @@ HRESULT CGGCompleter::Search(const SuggestionRequest& request,
   if (limited.most_records == 0) return S_OK;
   *records = SuggestionSearch(words_, index_, timer_, limited).Run();
   return S_OK;
+}
+
+// A label without its postal code.
+String CGGCompleter::GetStreet(uint32_t label) const {
+  String text;
+  if (!index_.labels->GetLabelText(label, &text)) return {};
+  const StringArray codes = FindPostalCodes(text, words_.postal_code_formats);
+  if (!codes.empty()) {
+    const String& code = codes.back();
+    RemoveLabelSpan(static_cast<uint16_t>(text.rfind(code)), static_cast<uint16_t>(code.size()),
+                    &text);
+  }
+  return text;
+}
+
+std::vector<uint32_t> CGGCompleter::FindRecords(const String& text) {
+  constexpr uint32_t kMostNamesakes = 10;
+  std::vector<uint32_t> records;
+  std::vector<SuggestionRecord> shown;
+  if (!index_.records_of_labels) return records;
+  Check(Search({.text = text, .most_records = kMostNamesakes}, &shown));
+  const auto found = std::find_if(shown.begin(), shown.end(), [&](const SuggestionRecord& record) {
+    return record.text == text;
+  });
+  if (found == shown.end()) return records;
+  // Labels that only differ in their postal codes stand side by side.
+  const String street = GetStreet(found->id);
+  const auto is_same = [&](uint32_t label) {
+    return !street.empty() && GetStreet(label) == street;
+  };
+  uint32_t label = found->id;
+  while (label > 0 && is_same(label - 1)) --label;
+  std::vector<uint32_t> ids;
+  do {
+    if (index_.records_of_labels->GetIds(label, &ids)) {
+      records.insert(records.end(), ids.begin(), ids.end());
+    }
+  } while (is_same(++label));
+  return records;
 }
 
 }  // namespace Vrel

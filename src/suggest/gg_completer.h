@@ -41,12 +41,15 @@ class CGGCompleter {
   // At most 50 records, not in their order. E_UNEXPECTED without an index. Throws when the index
   // cannot be read.
   HRESULT Search(const SuggestionRequest& request, std::vector<SuggestionRecord>* records);
+  // As ISuggestionRecords has it.
+  std::vector<uint32_t> FindRecords(const String& text);
 
  private:
   template <class Load>
   bool Initialize(Logger log, Load&& load);
   void InitWords(IConfiguration* definition, const String& category);
   void SetSearchStrategy(IConfiguration* definition);
+  String GetStreet(uint32_t label) const;
 
   bool is_initialized_ = false;
   SuggestionWords words_;

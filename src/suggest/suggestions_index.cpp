@@ -80,6 +80,7 @@ void SuggestionsIndex::Load(const CHndl<CGGDataManagerI>& manager,
   if (!search_keys) Fail("HashDictionary is null");
   LoadLabels(*manager, files, defaults, log);
   manager->GetL2RelationshipByName(SuggestionFiles::kTypesToLabels, &labels_of_types);
+  manager->GetFlatRelationshipByName(SuggestionFiles::kLabelsToRecords, &records_of_labels);
 
   {
     const CallTrace trace("CGGCompleter::_LoadLocatorsInfo", log.GetLogger());

@@ -240,7 +240,7 @@ void CustomStepsBuild::TakeOver(const String& folder) {
   for (const String& name :
        {String(SuggestionFiles::kAliases), String(SuggestionFiles::kStreetAliases),
         String(SuggestionFiles::kStreetSplitters), String(SuggestionFiles::kTypes),
-        String(u"0.shs"), items + u".ranks"}) {
+        String(SuggestionFiles::kLabelsToRecords), String(u"0.shs"), items + u".ranks"}) {
     const String old = JoinPath(folder_, name);
     if (!names.contains(name) && FileExists(old)) check(DeleteFile(old));
   }

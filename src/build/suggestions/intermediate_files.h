@@ -17,6 +17,7 @@
 //                  u32 numbers, ascending, the last one with bit 31 set
 //   search items   u32 flags, u64 count, then the items (SearchItemFlags)
 //   search keys    u64 count, then u64 key, u32 count, and so many u64 values, ascending
+//   records        u64 count, then u32 number of a label, u32 record that has it
 #ifndef BUILD_SUGGESTIONS_INTERMEDIATE_FILES_H_
 #define BUILD_SUGGESTIONS_INTERMEDIATE_FILES_H_
 

@@ -48,6 +48,7 @@ void LocatorSteps::BuildIntermediateSource() {
   Log(locator_.country_code + u" - display labels stored");
   StoreUniqueSearchLabels();
   Log(locator_.country_code + u" - search labels stored");
+  StoreRecordsOfLabels();
   NumberRecordSources();
   StoreRecordsInfo();
   GenerateSearchKeys();
@@ -197,6 +198,17 @@ void LocatorSteps::StoreUniqueSearchLabels() {
   SortLabels();
   StoreDistinctTexts(u"search_labels", &SLabelRecord::search_label);
   for (SLabelRecord& label : labels_) label.text = nullptr;
+}
+
+// House numbers stand in no label: which houses a street has is known by its records.
+void LocatorSteps::StoreRecordsOfLabels() {
+  if (!locator_.store_house_numbers) return;
+  CIntermediateWriter file(locator_.GetIntermediatePath(u"records"), 1);
+  for (const SLabelRecord& label : labels_) {
+    file.WriteUInt32(label.display_label);
+    file.WriteUInt32(label.record);
+  }
+  file.Finish({labels_.size()});
 }
 
 // ---- Groups ------------------------------------------------------------------------------------

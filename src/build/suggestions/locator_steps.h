@@ -59,6 +59,7 @@ class LocatorSteps {
   void SwitchToDisplayTexts();
   void PrepareDisplayLabels();
   void StoreUniqueSearchLabels();
+  void StoreRecordsOfLabels();
   void NumberRecordSources();
   void StoreRecordsInfo();
   void GenerateSearchKeys();

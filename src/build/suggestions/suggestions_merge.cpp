@@ -85,6 +85,7 @@ void SuggestionsMerge::Run(bool store_shapes, const std::function<void()>& betwe
       {u"Merging display labels and info...", &SuggestionsMerge::MergeDisplayLabels},
       {u"Merging search labels...", &SuggestionsMerge::MergeSearchLabels},
       {u"Merging search items...", &SuggestionsMerge::MergeSearchItems},
+      {u"Storing records of labels...", &SuggestionsMerge::StoreRecordsOfLabels},
       {u"Merging geohashes...", &SuggestionsMerge::MergeGeohashes},
       {u"Merging words...", &SuggestionsMerge::MergeWords},
       {u"Merging searchkeys...", &SuggestionsMerge::MergeSearchKeys},
@@ -241,6 +242,20 @@ void SuggestionsMerge::MergeSearchItems() {
   }
   items.Finish();
   offsets.Finish();
+}
+
+void SuggestionsMerge::StoreRecordsOfLabels() {
+  if (locators_.size() != 1 || !locators_[0].store_house_numbers) return;
+  const CallTrace trace("IndexBuilder::_StoreRecordsOfLabels", log_);
+  CIntermediateReader file(locators_[0].GetIntermediatePath(u"records"));
+  CTmpFileArray<UIntPair> links;
+  links.Create(ScratchPath(u"links"));
+  for (uint64_t left = file.ReadUInt64(); left > 0; --left) {
+    const uint32_t label = file.ReadUInt32();
+    links.Append({label, file.ReadUInt32()});
+  }
+  ExternalSort(links, CompareUIntPairLess());
+  Write(u"LabelsToRecords", BuildFlatRelationship(links, folder_, u"LabelsToRecords"));
 }
 
 // ---- Cells, words and keys ---------------------------------------------------------------------

@@ -43,6 +43,8 @@ class SuggestionsMerge {
   void MergeSearchLabels();
   // Stores what each search label leads to.
   void MergeSearchItems();
+  // The records of each display label. Those of several locators have no common numbers.
+  void StoreRecordsOfLabels();
   // Cells with their search labels, and back.
   void MergeGeohashes();
   void MergeWords();

@@ -43,6 +43,7 @@ bool IsSuggestionFile(std::u16string_view name) {
                                                    kAddressesToCountryCodes,
                                                    kAddressesToSpatial,
                                                    kWordToLabels,
+                                                   kLabelsToRecords,
                                                    kSearchKeys,
                                                    kLabels,
                                                    kTypesToLabels,

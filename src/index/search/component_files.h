@@ -80,6 +80,7 @@ inline constexpr char16_t kSpatialToAddresses[] = u"SpatialToAddresses.flrel";
 inline constexpr char16_t kAddressesToCountryCodes[] = u"AddressesToCountryCodes.flrel";
 inline constexpr char16_t kAddressesToSpatial[] = u"AddressesToSpatial.flrel";
 inline constexpr char16_t kWordToLabels[] = u"WordToLabels.flrel";
+inline constexpr char16_t kLabelsToRecords[] = u"LabelsToRecords.flrel";  // of the addresses
 inline constexpr char16_t kSearchKeys[] = u"searchkeys.hggd";
 inline constexpr char16_t kLabels[] = u"Labels.lfo";
 inline constexpr char16_t kTypesToLabels[] = u"TypesToGeohashedShowLabels.l2rel";

@@ -7,6 +7,8 @@
 #ifndef INTERFACES_LOCATORS_COMPLETER_H_
 #define INTERFACES_LOCATORS_COMPLETER_H_
 
+#include <vector>
+
 #include "interfaces/module/core/counting.h"
 #include "platform/com/com.h"
 
@@ -33,6 +35,14 @@ struct ICompleterInit : IUnknown {
   // Once, on a new object: suggestions from one opened index. The reference may be null.
   virtual HRESULT Init(const CHndl<CGGDataManagerI>& index, const CHndl<CSimpleFileFactoryI>& files,
                        IConfiguration* definition, ISpatialReference* reference) = 0;
+};
+
+// Over an opened index of addresses.
+struct ISuggestionRecords : IUnknown {
+  static constexpr GUID kIid = Uuid("F67092F7-A4BF-4774-BCF2-56DB5BF6FFE5");
+  // The houses of the street that a suggestion with this text shows, whether the street has its
+  // number or not. None when nothing is suggested so.
+  virtual HRESULT FindRecords(const char16_t* text, std::vector<uint32_t>* records) = 0;
 };
 
 struct ICategoryHierarchyReader : IUnknown {

@@ -263,6 +263,11 @@ MatchContext::Inputs MatchContext::ReadInputs(IPropertySet* request) const {
   return inputs;
 }
 
+String MatchContext::ReadLine(IPropertySet* request) const {
+  const Inputs inputs = ReadInputs(request);
+  return inputs.is_line ? inputs.line : String();
+}
+
 // ---- Step 2: where to look ---------------------------------------------------------------------
 
 // What the key of a suggestion says comes before what the host says. Its coordinates are degrees.

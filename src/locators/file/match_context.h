@@ -90,6 +90,9 @@ class MatchContext {
   };
   ReverseDistances GetReverseDistances() const;
 
+  // The address that the request has in one line; empty for one in several fields.
+  String ReadLine(IPropertySet* request) const;
+
   IParserQuery* parser() const { return parser_.Get(); }
   IQuery* query() const { return query_.Get(); }
   LE::OutputDefs& outputs() const { return *outputs_; }

@@ -58,16 +58,35 @@ HRESULT OrimundLocator::GetCandidateFields(IFields** out) { return GetFields(tru
 HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
   if (!address || !match) return E_POINTER;
   *match = nullptr;
-  const HRESULT hr = BeginRequest();
-  return Failed(hr) ? hr : context_->GeocodeAddress(address, match);
+  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  return Guard([&] {
+    Check(context_->GeocodeAddress(address, match));
+    String status;
+    GetPropertyAsString(*match, u"Status", &status);
+    if (status != u"U") return;
+    const ComPtr<IPropertySet> other = FollowSuggestion(address);
+    if (!other) return;
+    ComPtr<IPropertySet> nearest;
+    Check(context_->GeocodeAddress(other.Get(), nearest.Out()));
+    (*match)->Release();
+    *match = nearest.Detach();
+  });
 }
 
 HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Threshold threshold,
                                        IArray** out) {
   if (!address || !out) return E_POINTER;
   *out = nullptr;
-  const HRESULT hr = BeginRequest();
-  return Failed(hr) ? hr : context_->FindCandidates(address, threshold, out);
+  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  return Guard([&] {
+    ComPtr<IArray> found;
+    Check(context_->FindCandidates(address, threshold, found.Out()));
+    if (CountOf(found.Get()) == 0) {
+      const ComPtr<IPropertySet> other = FollowSuggestion(address);
+      if (other) Check(context_->FindCandidates(other.Get(), threshold, found.Out()));
+    }
+    *out = found.Detach();
+  });
 }
 
 HRESULT OrimundLocator::FindCandidates(IPropertySet* address, IArray** out) {

@@ -158,6 +158,11 @@ class OrimundLocator
   // Afterwards `opened_` and `context_` are there.
   HRESULT BeginRequest();
 
+  // A suggestion may show a number that its street does not have. These lead the request for it to
+  // the house with the nearest number (orimund_locator_suggest.cpp). Null for any other request.
+  ComPtr<IPropertySet> FollowSuggestion(IPropertySet* request);
+  ICompleter* GetCompleter();  // null without suggestions
+
   std::shared_ptr<const OpenedLocator> opened_;  // null while the locator is closed
   std::unique_ptr<MatchContext> context_;        // of the calling thread
   ComPtr<ICompleter> completer_;  // made by the first request, when the opening has made none

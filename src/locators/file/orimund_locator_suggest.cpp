@@ -1,5 +1,7 @@
 // What completes an input. The locator's completer searches; the locator only says where the
 // request comes from and where its rows lead to.
+#include <algorithm>
+
 #include "locators/base/magic_key.h"
 #include "locators/file/orimund_locator.h"
 #include "module/values/objects.h"
@@ -30,16 +32,75 @@ ComPtr<IPropertySet> ProjectLocation(IPropertySet* request, ISpatialReference* r
   return copy;
 }
 
+// How far apart the first numbers are in which the addresses differ: 2 for "44 Elm St, Ulm" and
+// "46 Elm St, Ulm 89073".
+uint64_t HouseDistance(std::u16string_view a, std::u16string_view b) {
+  const auto next = [](std::u16string_view* text, uint64_t* number) {
+    const auto begin = std::ranges::find_if(*text, IsDigit);
+    const auto end = std::find_if_not(begin, text->end(), IsDigit);
+    *number = ToNumber<uint64_t>(std::u16string_view(begin, end));
+    *text = std::u16string_view(end, text->end());
+    return begin != end;
+  };
+  for (uint64_t x, y; next(&a, &x) && next(&b, &y);) {
+    if (x != y) return x < y ? y - x : x - y;
+  }
+  return 0;
+}
+
 }  // namespace
+
+ICompleter* OrimundLocator::GetCompleter() {
+  if (!completer_) completer_ = opened_->completer ? opened_->completer : CreateCompleter(*opened_);
+  return completer_.Get();
+}
+
+ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request) {
+  ComPtr<IPropertySet> asked;
+  String text;
+  if (Failed(GetPropertyAsString(request, u"magicKey", &text)) || text.empty()) return asked;
+  MagicKeyRecord key;
+  MagicKey::Decode(text, &key);
+  // A composite has put its name there: it asks others, too, who may know the number.
+  if (!key.source_name.empty() || key.record_id != MagicKeyRecord::kNone) return asked;
+  const ComPtr<ICompleter> completer(GetCompleter());
+  const auto source = completer ? completer.As<ISuggestionRecords>() : nullptr;
+  if (!source) return asked;
+
+  const String line = context_->ReadLine(request);
+  std::vector<uint32_t> records;
+  Check(source->FindRecords(line.c_str(), &records));
+  if (records.empty()) return asked;
+  Check(CopyPropertySet(request, asked.Out()));
+  MagicKeyRecord house_key;
+  house_key.sub_source_name = name_;
+  const auto ask_for = [&](uint32_t record) {
+    house_key.record_id = record;
+    Check(asked->SetProperty(u"magicKey", Variant(MagicKey::Encode(house_key))));
+  };
+  uint64_t least = UINT64_MAX;
+  uint32_t nearest = records[0];
+  for (const uint32_t record : records) {
+    ComPtr<IPropertySet> house;
+    String address;
+    ask_for(record);
+    Check(context_->GeocodeAddress(asked.Get(), house.Out()));
+    GetPropertyAsString(house.Get(), u"Match_addr", &address);
+    const uint64_t distance = HouseDistance(line, address);
+    if (distance >= least) continue;
+    least = distance;
+    nearest = record;
+  }
+  ask_for(nearest);
+  return asked;
+}
 
 HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
   if (!request || !out) return E_POINTER;
   *out = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
   return Guard([&] {
-    if (!completer_)
-      completer_ = opened_->completer ? opened_->completer : CreateCompleter(*opened_);
-    if (!completer_) return E_NOTIMPL;
+    if (!GetCompleter()) return E_NOTIMPL;
     const ComPtr<IPropertySet> own = ProjectLocation(request, opened_->reference.Get());
     ComPtr<IArray> rows;
     const HRESULT hr = completer_->Suggest(own.Get(), rows.Out());

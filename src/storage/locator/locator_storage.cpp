@@ -383,6 +383,7 @@ bool IsSuggestionsItem(std::string_view name) {
                                                      "AddressesToCountryCodes",
                                                      "TypesToGeohashedShowLabels",
                                                      "WordToLabels",
+                                                     "LabelsToRecords",
                                                      "Labels"};
   return name == "LocsInfo.dat" ||
          std::ranges::count(kComponents, name.substr(0, name.find('.'))) > 0;

@@ -89,7 +89,7 @@ TEST(SuggestionsMerge, JoinsTheLabelsOfAllLocators) {
   const String path = ToWide(out.Native());
   int steps = 0;
   SuggestionsMerge(path, locators, words, {}).Run(true, [&] { ++steps; });
-  EXPECT_EQ(steps, 7);
+  EXPECT_EQ(steps, 8);
 
   TempFolder none;
   auto files = MakeEngineObject<CCompoundFileFactory>();
