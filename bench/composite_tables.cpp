@@ -167,7 +167,7 @@ struct Town {
       locators.push_back(MakeObject<Participant>(i, microseconds));
       participants.push_back(std::make_unique<WL>(Format(u"P%d", i), u"", u"",
                                                   static_cast<ILocator*>(locators[i].Get())));
-      participants.back()->worker = std::make_unique<ParticipantWorker>();
+      participants.back()->worker.Make();
     }
   }
   HRESULT Match(int32_t count, const ComPtr<Output>& output) {
