@@ -1,7 +1,6 @@
 #include "locators/batch/batch_locate_info.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "interfaces/locators/address_inputs.h"
@@ -9,11 +8,9 @@
 #include "module/values/field_names.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
-#include "module/workspaces/sql_names.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
-#include "platform/data/workspace.h"
 
 namespace Vrel {
 
@@ -64,58 +61,12 @@ bool IsNumberOrDate(uint16_t kind) {
 
 bool IsNothing(const VARIANT& value) { return value.vt == VT_EMPTY || value.vt == VT_NULL; }
 
-String Quoted(String text) {
-  ReplaceAll(&text, u"'", u"''");
-  return u"'" + text + u"'";
-}
-
-// The condition that a field has this value. A key that is missing or no number would find any row.
-String IsEqual(const String& name, const VARIANT& value) {
-  switch (value.vt) {
-    case VT_EMPTY:
-    case VT_NULL:
-      throw StatusError{E_FAIL};
-    case VT_R4:
-    case VT_R8: {
-      const double number = value.vt == VT_R4 ? value.fltVal : value.dblVal;
-      if (!std::isfinite(number)) throw StatusError{E_FAIL};
-      return name + u" = " + ValueToUSString(number);
-    }
-    case VT_I1:
-    case VT_I2:
-    case VT_I4:
-    case VT_I8:
-    case VT_UI1:
-    case VT_UI2:
-    case VT_UI4:
-    case VT_UI8:
-      return name + u" = " + ToText(value);
-    case VT_DATE: {
-      // Other programs write "2024-02-29T12:00:00Z", with any fraction, with a blank in place of
-      // the T, or without what is 0. ":" comes behind all digits.
-      constexpr size_t kDay = 10, kMinute = 16;
-      String text = ToText(value), list, ranges;
-      for (const char16_t between : {u'T', u' '}) {
-        text[kDay] = between;
-        list += (list.empty() ? u"" : u", ") + Quoted(text) + u", " + Quoted(text + u"Z");
-        ranges +=
-            u" OR " + name + u" BETWEEN " + Quoted(text + u".") + u" AND " + Quoted(text + u".:");
-        if (!text.ends_with(u":00")) continue;
-        list += u", " + Quoted(text.substr(0, kMinute)) + u", " +
-                Quoted(text.substr(0, kMinute) + u"Z");
-      }
-      if (text.ends_with(u"00:00:00")) list += u", " + Quoted(text.substr(0, kDay));
-      return u"(" + name + u" IN (" + list + u")" + ranges + u")";
-    }
-    default:
-      return name + u" = " + Quoted(ToText(value));
-  }
-}
-
 String KeyFieldOf(ITable* table, const char16_t* name) {
   if (name && *name) return name;
   BString identifier;
-  Check(table->GetIdentifierFieldName(identifier.Out()));
+  if (const HRESULT hr = table->GetIdentifierFieldName(identifier.Out()); Failed(hr)) {
+    throw StatusError{FailWith(hr, u"A table without identifiers needs the name of a key field.")};
+  }
   return identifier.Str();
 }
 
@@ -237,7 +188,7 @@ void BatchLocateInfo::ReadLists(const char16_t* address_fields, const char16_t* 
     const VARIANT& input = all.Values()[i];
     if (input.vt != VT_BSTR) throw StatusError{E_FAIL};
     copies_.push_back(
-        {String(ViewOfText(input.bstrVal)), String(ViewOfText(all.Names()[i])), -1, -1, {}});
+        {String(ViewOfText(input.bstrVal)), String(ViewOfText(all.Names()[i])), -1, -1});
   }
 }
 
@@ -336,15 +287,13 @@ void BatchLocateInfo::MapOutput() {
   }
 
   if (in_place_) return;
-  ComPtr<IWorkspace> workspace;
-  if (const auto dataset = output_table_.As<IDataset>()) dataset->GetWorkspace(workspace.Out());
-  const auto syntax = workspace.As<ISqlSyntax>();
+  StringArray names;
   for (Copy& copy : copies_) {
     copy.output = find(copy.output_name.c_str());
     if (copy.output < 0) ThrowMissing(u"output", copy.output_name);
-    copy.sql_name = copy.output_name;
-    if (syntax) Check(MakeConditionFieldName(syntax.Get(), &copy.sql_name));
+    names.push_back(copy.output_name);
   }
+  if (!separate_output_) output_rows_ = RowsByKey(output_table_, std::move(names));
 }
 
 ComPtr<IField> BatchLocateInfo::GetOutputField(size_t i) const {
@@ -441,20 +390,13 @@ HRESULT BatchLocateInfo::PrepareNewOutputRow(IRow* input, IRowBuffer** output) c
 }
 
 HRESULT BatchLocateInfo::FindOutputRow(IRow* input, IRowBuffer** output) {
-  String condition;
-  for (const Copy& copy : copies_) {
-    Variant value;
-    Check(input->GetValue(copy.input, value.Out()));
-    condition += (condition.empty() ? u"" : u" AND ") + IsEqual(copy.sql_name, value);
+  std::vector<Variant> key(copies_.size());
+  for (size_t i = 0; i < copies_.size(); ++i) {
+    Check(input->GetValue(copies_[i].input, key[i].Out()));
   }
-  if (condition.empty()) return E_FAIL;  // it would be any row
-  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  if (!filter) return E_OUTOFMEMORY;
-  Check(filter->PutWhere(condition.c_str()));
   ComPtr<IRow> row;
-  Check(output_table_->OpenUpdateCursor(filter.Get(), VARIANT_FALSE, output_cursor_.Out()));
-  if (output_cursor_->NextRow(row.Out()) != S_OK || !row) return E_FAIL;
-  return row.CopyTo(output);
+  const HRESULT hr = output_rows_.Find(key, output_cursor_.Out(), row.Out());
+  return Failed(hr) ? hr : row.CopyTo(output);
 }
 
 HRESULT BatchLocateInfo::SetOutputValue(IRowBuffer* output, int32_t column,

@@ -31,6 +31,7 @@
 #include <vector>
 
 #include "locators/batch/batch_presort_cache.h"
+#include "locators/batch/rows_by_key.h"
 #include "platform/core/values.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
@@ -137,7 +138,6 @@ class BatchLocateInfo {
   struct Copy {
     String input_name, output_name;
     int32_t input = -1, output = -1;  // columns
-    String sql_name;                  // of the output's field, in a condition
   };
   struct OutputField {
     bool nullable = true;
@@ -182,6 +182,7 @@ class BatchLocateInfo {
   // Never taken together with the input's.
   std::mutex output_lock_;
   ComPtr<ICursor> output_cursor_;
+  RowsByKey output_rows_;                            // those that are there already
   uint32_t matched_ = 0, tied_ = 0, unmatched_ = 0;  // since the last report
   StringArray locator_names_;
 };

@@ -200,7 +200,12 @@ TEST_F(Batch, FailsForARowWithoutItsPlace) {
       {{u"Id", kFieldIdentifier}, {u"Key", kFieldText, 40}, {u"Status", kFieldText, 1}});
   Fill(output.Get(), {{u"Ulm", u"?"}});
   ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{u"Key", u"Town"}}), false));
-  EXPECT_EQ(E_FAIL, Run());  // O'Hara is not there
+  EXPECT_EQ(E_FAIL, Run());
+  ComPtr<IErrorInfo> reason;
+  BString sentence;
+  ASSERT_EQ(S_OK, GetErrorInfo(reason.Out()));
+  reason->GetDescription(sentence.Out());
+  EXPECT_EQ(sentence, u"No row of the output has \"Key\" = O'Hara.");
   ASSERT_EQ(S_OK, Init(output, u"Status", nullptr, false));
   EXPECT_EQ(E_FAIL, Run());  // no key
   EXPECT_EQ(ReadColumn(output.Get(), 2), StringArray{u"?"});
