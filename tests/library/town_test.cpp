@@ -244,6 +244,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // No floor and no box of an Elm St in some other town.
            {"12 Elm St, FL 32801", "U"},
            {"12 Elm St, Box Elder", "U"},
+           {"12 Elm St Unit Bangor", "U"},
+           {"20 Main St Unit Otter Cove", "M StreetAddress 20 Main St, Otter Cove, ME 04997"},
        }) {
     const ComPtr<IPropertySet> request = NewPropertySet();
     ComPtr<IPropertySet> match;
