@@ -142,7 +142,7 @@ bool CIndexGenerator::ExtractPostalCode(std::u16string_view text, String* rest,
 
 // ---- Lists of words ----------------------------------------------------------------------------
 
-void CIndexGenerator::NormalizeOrdinals(StringArray* words) const {
+void CIndexGenerator::NormalizeOrdinals(StringArray* words, bool is_typing) const {
   if (tables_.ordinals.empty()) return;
   for (String& word : *words) {
     if (word.empty() || IsDigit(word.back())) continue;
@@ -153,7 +153,11 @@ void CIndexGenerator::NormalizeOrdinals(StringArray* words) const {
     auto found = tables_.ordinals.find(number);
     if (found == tables_.ordinals.end()) found = tables_.ordinals.find(number.substr(digits - 1));
     if (found == tables_.ordinals.end()) continue;
-    if (found->second.contains(std::u16string_view(word).substr(digits))) word.resize(digits);
+    const std::u16string_view ending = std::u16string_view(word).substr(digits);
+    const auto suffix = found->second.lower_bound(ending);
+    if (suffix == found->second.end()) continue;
+    const bool is_begun = is_typing && &word == &words->back() && suffix->starts_with(ending);
+    if (is_begun || *suffix == ending) word.resize(digits);
   }
 }
 

@@ -106,7 +106,8 @@ class CIndexGenerator {
 
   // ---- Lists of words --------------------------------------------------------------------------
 
-  void NormalizeOrdinals(StringArray* words) const;  // 21ST: 21
+  // 21ST: 21. Of a last word that is still being typed, 21S is enough.
+  void NormalizeOrdinals(StringArray* words, bool is_typing = false) const;
   // Cuts off endings such as WEG. With a dictionary only where what stands in front is a word in
   // it.
   void GenerateSearchData(StringArray* words) const;

@@ -140,9 +140,16 @@ void SuggestionSearch::GetCandidatesFromRoot(Records* records) {
   SearchWithCityAliases(data.words, "Words in input (without HN) with City alias",
                         "_GetCandidatesFromRoot user's input(without HN) with City alias", records);
   if (!data.house_number.empty()) {
+    // The number may belong to the name: "US ROUTE 7".
     StringArray words = data.input_words;
-    generator_.NormalizeOrdinals(&words);
+    generator_.NormalizeOrdinals(&words, !data.ends_with_separator);
     search(words, MakeSearch(false), "_GetCandidatesFromRoot full user's input(with HN)");
+    StringArray mapped = words;
+    generator_.ApplyAllMappings(&mapped);
+    if (mapped != words) {
+      search(mapped, MakeSearch(mapped.back() != words.back()),
+             "_GetCandidatesFromRoot full user's input(with HN) replaced");
+    }
   }
 
   if (!data.mapped_words.empty()) {

@@ -79,7 +79,7 @@ void SuggestionSearch::GenerateSearchData() {
   // Labels go through the same steps (CIndexGenerator::GetSearchWords).
   generator_.NormalizeText(false, &text);
   data.words = SplitWordsCJK(text, kSeparators);
-  generator_.NormalizeOrdinals(&data.words);
+  generator_.NormalizeOrdinals(&data.words, !data.ends_with_separator);
   if (data.words.empty()) return;
   if (data.has_cjk) data.cjk_tail = SplitWordsCJK(text.substr(1), kSeparators);
 

@@ -105,6 +105,25 @@ TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
   EXPECT_NEAR(record.magic_key.y, Near(2).latitude, 1e-6);
 }
 
+TEST_F(Completer, KnowsStreetsThatAreNamedByNumbers) {
+  StringArray streets = {u"US Road 7, Ulm, VT", u"1st St, Ulm, VT", u"12th St, Ulm, VT"};
+  for (char16_t town = u'A'; town <= u'Z'; ++town) {
+    streets.push_back(u"US Road 2, " + String(3, town) + u", VT");
+  }
+  for (const String& street : streets) {
+    town_.labels.push_back({.text = street, .places = {Near(1)}, .house_number = 0});
+  }
+  Open();
+  // No house 7 of another road.
+  for (const char16_t* text : {u"us road 7", u"us rd 7"}) {
+    EXPECT_EQ(Suggest(text)[0], u"US Road 7, Ulm, VT") << ToUtf8(text);
+  }
+  EXPECT_EQ(Suggest(u"7 us road 7")[0], u"7 US Road 7, Ulm, VT");
+  for (const char16_t* text : {u"40 1", u"40 1s", u"40 1st", u"40 1st s"}) {
+    EXPECT_THAT(Suggest(text), Contains(u"40 1st St, Ulm, VT")) << ToUtf8(text);
+  }
+}
+
 TEST_F(Completer, FindsPostalCodesByTheirFormats) {
   const StringArray formats = {u"99999", u"X9X 9X9", u"999-99"};
   const struct {
