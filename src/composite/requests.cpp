@@ -4,6 +4,7 @@
 #include "composite/composite_locator.h"
 #include "composite/unmatched_result.h"
 #include "locators/base/magic_key.h"
+#include "locators/base/missing_request.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
@@ -14,7 +15,7 @@ namespace Vrel {
 // ---- Choosing ----------------------------------------------------------------------------------
 
 HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out) {
-  if (!request) return E_INVALIDARG;
+  if (!request) return FailWithoutRequest(E_INVALIDARG);
   return Guard([&] {
     *out = {ComPtr(request), IsSingleLineRequest(request), {}};
     StringArray names;
@@ -236,7 +237,7 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
 template <class T>
 HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request,
                                   T ParticipantAnswer::*part, auto* out, bool hand_settings) {
-  if (!out) return E_POINTER;
+  if (!out) return FailWithoutRequest(E_POINTER);
   *out = {};
   return Guard([&] {
     Check(EnsureInitialized(hand_settings));
@@ -294,8 +295,8 @@ HRESULT CompositeLocator::FindStandardizedIntersections(IPropertySet* address, I
 HRESULT CompositeLocator::MatchAddressWithIntersectionFlag(IPropertySet* address,
                                                            VARIANT_BOOL* is_intersection,
                                                            IPropertySet** match) {
-  if (!address) return E_INVALIDARG;
-  if (!is_intersection || !match) return E_POINTER;
+  if (!address) return FailWithoutRequest(E_INVALIDARG);
+  if (!is_intersection || !match) return FailWithoutRequest(E_POINTER);
   *is_intersection = VARIANT_FALSE;
   *match = nullptr;
   return Guard([&] {

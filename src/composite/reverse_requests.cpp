@@ -1,6 +1,8 @@
 // The address at a point, in the composite's own address fields; and what a derived locator writes
 // about times and distances.
 #include "composite/composite_locator.h"
+#include "locators/base/missing_request.h"
+#include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/units.h"
@@ -9,6 +11,8 @@
 namespace Vrel {
 
 namespace {
+
+constexpr uint32_t kNothingNearMessage = 1035;
 
 // What a locator answers that has found more than it may say, or has no intersections at all: the
 // other participants are not asked.
@@ -42,9 +46,10 @@ HRESULT CompositeLocator::ReverseGeocodeWithOptionsImpl(IPoint* point, IProperty
 }
 
 HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** out) {
-  if (!request.location) return E_INVALIDARG;
-  if (!out) return E_POINTER;
+  if (!request.location) return FailWithoutRequest(E_INVALIDARG);
+  if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
+  SetErrorInfo(nullptr);
   return Guard([&] {
     Check(EnsureInitialized());
     if (request.options) {
@@ -67,7 +72,7 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
       if (EndsRequest(hr)) return hr;
       if (hr == S_OK && answer) return RebuildAddress(*each.participant, answer.Get(), out);
     }
-    return E_FAIL;
+    return ExplainFailure(E_FAIL, ModuleMessage(kNothingNearMessage));
   });
 }
 

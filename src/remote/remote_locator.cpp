@@ -1,5 +1,6 @@
 #include "remote/remote_locator.h"
 
+#include "locators/base/missing_request.h"
 #include "locators/batch/batch_locate_info.h"
 #include "locators/file/match_context.h"
 #include "module/diag/cancel_trackers.h"
@@ -281,8 +282,8 @@ ComPtr<IEnvelope> RemoteLocator::GetSearchExtent(IPropertySet* address) const {
 }
 
 HRESULT RemoteLocator::Find(IPropertySet* address, bool for_match, bool with_status, IArray** out) {
-  if (!address) return E_INVALIDARG;
-  if (!out) return E_POINTER;
+  if (!address) return FailWithoutRequest(E_INVALIDARG);
+  if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   if (!client_) return E_UNEXPECTED;
   return Guard([&] {
@@ -303,8 +304,8 @@ HRESULT RemoteLocator::FindMatchingCandidates(IPropertySet* address, IArray** ou
 }
 
 HRESULT RemoteLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
-  if (!address) return E_INVALIDARG;
-  if (!match) return E_POINTER;
+  if (!address) return FailWithoutRequest(E_INVALIDARG);
+  if (!match) return FailWithoutRequest(E_POINTER);
   *match = nullptr;
   if (!client_) return E_UNEXPECTED;
   return Guard([&] {
@@ -314,8 +315,8 @@ HRESULT RemoteLocator::GeocodeAddress(IPropertySet* address, IPropertySet** matc
 }
 
 HRESULT RemoteLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL, IPropertySet** out) {
-  if (!point) return E_INVALIDARG;
-  if (!out) return E_POINTER;
+  if (!point) return FailWithoutRequest(E_INVALIDARG);
+  if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   if (!client_) return E_UNEXPECTED;
   return Guard([&] {

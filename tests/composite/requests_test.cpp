@@ -5,6 +5,7 @@
 
 #include "composite/composite_test.h"
 #include "locators/base/magic_key.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -198,6 +199,7 @@ TEST_P(Requests, AFailureComesWithWhatWasFoundBeforeIt) {
   EXPECT_EQ(composite->GeocodeAddress(NewPropertySet().Get(), match.Out()), E_FAIL);
   EXPECT_EQ(TextOf(match.Get(), u"Status"), u"U");
   EXPECT_EQ(composite->GeocodeAddress(nullptr, match.Out()), E_INVALIDARG);
+  EXPECT_NE(TakeErrorText(), u"");
   EXPECT_FALSE(match);
   EXPECT_EQ(composite->GeocodeAddress(NewPropertySet().Get(), nullptr), E_POINTER);
 }

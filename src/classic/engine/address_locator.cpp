@@ -1,6 +1,7 @@
 #include "classic/engine/address_locator.h"
 
 #include "classic/engine/unmatched_value.h"
+#include "locators/base/missing_request.h"
 #include "locators/batch/batch_locate_info.h"
 #include "module/com/module.h"
 #include "module/shapes/geometry_fields.h"
@@ -186,9 +187,9 @@ Variant AddressLocator::ReadValues(IPropertySet* address, FieldList inputs, cons
 
 HRESULT AddressLocator::Find(IPropertySet* address, FieldList inputs, const MatchMode& mode,
                              IArray** out) {
-  if (!out) return E_POINTER;
+  if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
-  if (!address) return E_INVALIDARG;
+  if (!address) return FailWithoutRequest(E_INVALIDARG);
   return Guard([&] {
     const Variant values = ReadValues(address, inputs, mode);
     ComPtr<IRelation> extent;
@@ -205,7 +206,7 @@ HRESULT AddressLocator::Find(IPropertySet* address, FieldList inputs, const Matc
 
 HRESULT AddressLocator::FindFirst(IPropertySet* address, FieldList inputs, const MatchMode& mode,
                                   IPropertySet** out) {
-  if (!out) return E_POINTER;
+  if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   ComPtr<IArray> found;
   ComPtr<IUnknown> first;
@@ -286,9 +287,9 @@ HRESULT AddressLocator::FindStandardizedIntersections(IPropertySet* address, IAr
 
 HRESULT AddressLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
                                        IPropertySet** out) {
-  if (!out) return E_POINTER;
+  if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
-  if (!point) return E_INVALIDARG;
+  if (!point) return FailWithoutRequest(E_INVALIDARG);
   return Guard([&] {
     ComPtr<IPoint> place;
     Check(CloneAs(point, place.Out()));

@@ -1,6 +1,8 @@
 #include "locators/file/orimund_locator.h"
 
 #include "interfaces/workspaces/names/locator_name.h"
+#include "locators/base/missing_request.h"
+#include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -11,6 +13,7 @@ namespace Vrel {
 
 namespace {
 
+constexpr uint32_t kNothingNearMessage = 1035;
 constexpr char16_t kAddress[] = u"Address", kIntersection[] = u"Intersection";
 
 }  // namespace
@@ -56,7 +59,7 @@ HRESULT OrimundLocator::GetMatchFields(IFields** out) { return GetFields(false, 
 HRESULT OrimundLocator::GetCandidateFields(IFields** out) { return GetFields(true, out); }
 
 HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
-  if (!address || !match) return E_POINTER;
+  if (!address || !match) return FailWithoutRequest(E_POINTER);
   *match = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
   return Guard([&] {
@@ -75,7 +78,7 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
 
 HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Threshold threshold,
                                        IArray** out) {
-  if (!address || !out) return E_POINTER;
+  if (!address || !out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
   return Guard([&] {
@@ -106,7 +109,7 @@ HRESULT OrimundLocator::GetIntersectionCandidateFields(IFields** out) {
 }
 
 HRESULT OrimundLocator::DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) {
-  if (!address || !out) return E_INVALIDARG;
+  if (!address || !out) return FailWithoutRequest(E_INVALIDARG);
   *out = VARIANT_FALSE;
   const HRESULT hr = BeginRequest();
   return Failed(hr) ? hr : context_->IsIntersection(address, out);
@@ -121,8 +124,7 @@ HRESULT OrimundLocator::SetIntersectionConnectors(const char16_t* connectors) {
 
 HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
                                        std::u16string_view language, IPropertySet** out) {
-  if (!point) return E_INVALIDARG;
-  if (!out) return E_POINTER;
+  if (!point || !out) return FailWithoutRequest(point ? E_POINTER : E_INVALIDARG);
   *out = nullptr;
   return Guard([&] {
     Check(BeginRequest());
@@ -131,7 +133,8 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
     Check(CloneAs(point, copy.Out()));
     Check(copy->Project(opened_->reference.Get()));
     Check(copy->GetXY(&place[0], &place[1]));
-    return context_->ReverseGeocode(place, method, language, out);
+    const HRESULT hr = context_->ReverseGeocode(place, method, language, out);
+    return hr == kNothingNear ? FailWith(hr, ModuleMessage(kNothingNearMessage)) : hr;
   });
 }
 
@@ -142,8 +145,9 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
 
 HRESULT OrimundLocator::ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
                                                   IPropertySet** out) {
-  if (!point || !options) return E_INVALIDARG;
-  if (!out) return E_POINTER;
+  if (!point || !options || !out) {
+    return FailWithoutRequest(point && options ? E_POINTER : E_INVALIDARG);
+  }
   *out = nullptr;
   return Guard([&] {
     Check(EnsureInitialized());

@@ -1,5 +1,7 @@
 #include "locators/file/orimund_locator.h"
 
+#include <gmock/gmock.h>
+
 #include "analyzer_messages.h"
 #include "engine/plugins/calculate_score.h"
 #include "interfaces/engine/definition/string_enum.h"
@@ -7,6 +9,7 @@
 #include "locators/style/ref_data_style.h"
 #include "module/values/variants.h"
 #include "module/workspaces/sharing_analyzer.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -180,6 +183,9 @@ TEST_F(FileLocatorTest, FindsTheAddressAtAPlace) {
   ComPtr<IPropertySet> answer;
   EXPECT_EQ(kNothingNear,
             locator->ReverseGeocode(NewPoint(-72, 42).Get(), VARIANT_FALSE, answer.Out()));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("cannot find address"));
+  EXPECT_EQ(E_INVALIDARG, locator->ReverseGeocode(nullptr, VARIANT_FALSE, answer.Out()));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("needs an address"));
 
   // The options name a method or a category.
   const auto with_options = locator.As<IReverseGeocoding2>();

@@ -1,0 +1,18 @@
+// What a host hears that leaves out an argument of a single request.
+#ifndef LOCATORS_BASE_MISSING_REQUEST_H_
+#define LOCATORS_BASE_MISSING_REQUEST_H_
+
+#include "platform/com/failure.h"
+
+namespace Vrel {
+
+// The code with a sentence.
+inline HRESULT FailWithoutRequest(HRESULT code) {
+  return FailWith(code,
+                  u"A request needs an address, as a property set, or a point, and a place for the "
+                  u"answer.");
+}
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_BASE_MISSING_REQUEST_H_
