@@ -11,6 +11,7 @@
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
+#include "platform/progress/cancel_scope.h"
 
 namespace Vrel {
 
@@ -114,6 +115,7 @@ HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* 
   output_sink_.Reset();
   output_table_ = QueryFor<ITable>(output);
   if (!input || !output_table_) return E_INVALIDARG;
+  const CancelScope scope(tracker);
   return Guard([&] {
     events_ = QueryFor<IBatchEvents>(tracker);
     separate_output_ = separate_output;

@@ -2,6 +2,7 @@
 
 #include "platform/core/create.h"
 #include "platform/core/values.h"
+#include "platform/progress/cancel_scope.h"
 
 namespace Vrel {
 
@@ -91,6 +92,7 @@ TrackCancelHelper::TrackCancelHelper(ITrackCancel* tracker, ITable* table, const
   const ComPtr<IStepProgressor> progressor = ProgressorOf(tracker);
   if (!progressor && !events_) return;
   int32_t count = 0;
+  const CancelScope scope(tracker);
   const bool is_counted = Succeeded(CountRows(table, where, &count));
   if (is_counted && events_) events_->Begin(count);
   if (!progressor) return;

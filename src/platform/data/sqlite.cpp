@@ -19,6 +19,8 @@ HRESULT HResultFromSqlite(int result) {
       return E_ACCESSDENIED;
     case SQLITE_NOMEM:
       return E_OUTOFMEMORY;
+    case SQLITE_INTERRUPT:
+      return E_ABORT;
     default:
       return E_FAIL;
   }

@@ -20,7 +20,8 @@
 
 namespace Vrel {
 
-// Read-only or locked: E_ACCESSDENIED; no memory: E_OUTOFMEMORY; all others: E_FAIL.
+// Read-only or locked: E_ACCESSDENIED; no memory: E_OUTOFMEMORY; cancelled: E_ABORT; all others:
+// E_FAIL.
 HRESULT HResultFromSqlite(int result);
 
 // A name as SQL: "My ""Streets""".

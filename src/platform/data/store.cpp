@@ -10,6 +10,7 @@
 
 #include "platform/data/geopackage.h"
 #include "platform/data/stored_shape.h"
+#include "platform/progress/cancel_scope.h"
 
 namespace Vrel {
 
@@ -163,6 +164,15 @@ Statement Store::PrepareReading(std::string_view sql) {
   } reset{&reading_only_};
   return Prepare(sql);
 }
+
+CancellableReading::CancellableReading(Store& store) : db_(store.db()) {
+  constexpr int kStepsBetweenQuestions = 100'000;  // about a millisecond
+  sqlite3_progress_handler(
+      db_, kStepsBetweenQuestions, [](void*) { return CancelScope::IsCancelled() ? 1 : 0; },
+      nullptr);
+}
+
+CancellableReading::~CancellableReading() { sqlite3_progress_handler(db_, 0, nullptr, nullptr); }
 
 // ---- Transactions ------------------------------------------------------------------------------
 

@@ -133,6 +133,19 @@ class [[nodiscard]] StoreLock {
   sqlite3_mutex* mutex_;
 };
 
+// While it lives, the host can end what the store reads (progress/cancel_scope.h): E_ABORT. For
+// queries of any length. Needs the store's lock.
+class [[nodiscard]] CancellableReading {
+ public:
+  explicit CancellableReading(Store& store);
+  ~CancellableReading();
+  CancellableReading(const CancellableReading&) = delete;
+  CancellableReading& operator=(const CancellableReading&) = delete;
+
+ private:
+  sqlite3* const db_;
+};
+
 // One write that is no insertion of a cursor: all or nothing.
 class [[nodiscard]] WriteScope {
  public:

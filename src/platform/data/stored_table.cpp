@@ -242,11 +242,13 @@ std::string CTable::Condition(IQueryFilter* filter) const {
 namespace {
 
 // A condition is written by people: they hear that it may be the reason.
-HRESULT ExplainFailure(HRESULT hr, IQueryFilter* filter) {
+HRESULT NameCondition(HRESULT hr, IQueryFilter* filter) {
   BString text;
   if (hr != E_FAIL || !filter || filter->GetWhere(text.Out()) != S_OK || text.IsEmpty()) return hr;
   return Guard([&] {
-    return FailWith(hr, u"The rows cannot be read with the condition \"" + text.Str() + u"\".");
+    const String reason = TakeErrorText();
+    return FailWith(hr, u"The rows cannot be read with the condition \"" + text.Str() + u"\"" +
+                            (reason.empty() ? u"." : u": " + reason));
   });
 }
 
@@ -277,20 +279,23 @@ HRESULT CTable::DeleteRows(IQueryFilter* filter) {
 HRESULT CTable::CountRows(IQueryFilter* filter, int32_t* out) {
   if (!out) return E_POINTER;
   *out = 0;
+  SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] {
     StoreLock lock(*store_);
     Statement count = store_->PrepareReading("SELECT count(*) FROM " + info_->quoted + " WHERE " +
                                              Condition(filter));
+    const CancellableReading reading(*store_);
     count.Step();
     *out = static_cast<int32_t>(
         std::min<int64_t>(count.Integer(0), std::numeric_limits<int32_t>::max()));
   });
-  return ExplainFailure(hr, filter);
+  return NameCondition(hr, filter);
 }
 
 HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, ICursor** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
+  SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] {
     StoreLock lock(*store_);
     BString names;
@@ -325,7 +330,7 @@ HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, 
             recycling, updates)
             .Detach();
   });
-  return ExplainFailure(hr, filter);
+  return NameCondition(hr, filter);
 }
 
 HRESULT CTable::OpenCursor(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {
@@ -416,6 +421,7 @@ Bounds CTable::MeasureExtent() {
   Statement measure = store_->Prepare(
       "SELECT min(ST_MinX(s)), min(ST_MinY(s)), max(ST_MaxX(s)), max(ST_MaxY(s)) FROM (SELECT " +
       info_->columns[info_->shape].quoted + " s FROM " + info_->quoted + ")");
+  const CancellableReading reading(*store_);
   measure.Step();
   measured_ = {NAN, NAN, NAN, NAN};
   if (!measure.IsNull(0)) {

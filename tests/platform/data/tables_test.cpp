@@ -8,6 +8,8 @@
 #include "platform/data/arrays.h"
 #include "platform/data/class_extensions.h"
 #include "platform/data/names.h"
+#include "platform/progress/cancel_scope.h"
+#include "stop_at.h"
 #include "store_fixture.h"
 
 namespace Vrel {
@@ -504,6 +506,22 @@ TEST_F(TablesTest, WorksOnTheTablesOfOtherTools) {
   ASSERT_EQ(S_OK, table.As<IDataset>()->Rename(u"spots"));
   ASSERT_EQ(S_OK, table.As<IDataset>()->Delete());
   EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%'"));
+}
+
+TEST_F(TablesTest, EndsAViewWithoutAnEndWhenItIsCancelled) {
+  ComPtr<IWorkspace> workspace = Open();
+  ASSERT_EQ("", Sql("CREATE VIEW rows AS WITH RECURSIVE n(a) AS (SELECT 1 UNION ALL SELECT a + 1 "
+                    "FROM n) SELECT a FROM n; CREATE VIEW none AS SELECT a FROM rows WHERE a < 0"));
+  for (const char16_t* name : {u"rows", u"none"}) {
+    ComPtr<ITable> view = OpenTable(workspace.Get(), name);
+    ASSERT_TRUE(view);
+    const auto tracker = MakeObject<StopAt>(3);
+    const CancelScope scope(tracker.Get());
+    ComPtr<ICursor> cursor;
+    int32_t count;
+    EXPECT_EQ(E_ABORT, view->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out())) << ToUtf8(name);
+    EXPECT_EQ(E_ABORT, view->CountRows(nullptr, &count)) << ToUtf8(name);
+  }
 }
 
 // SQLite lets texts stand in double quotes, and others have written so.

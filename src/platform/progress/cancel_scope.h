@@ -1,0 +1,30 @@
+// Lets a host stop what has no tracker of its own, such as a table that is read in one go: a view can
+// be without an end.
+//
+//   const CancelScope scope(tracker);
+//   hr = table->OpenCursor(filter, VARIANT_TRUE, cursor.Out());    // E_ABORT once the host cancels
+//
+// It holds for this thread. The tracker is asked while the table's file is locked for other threads.
+#ifndef PLATFORM_PROGRESS_CANCEL_SCOPE_H_
+#define PLATFORM_PROGRESS_CANCEL_SCOPE_H_
+
+#include "platform/progress/progress.h"
+
+namespace Vrel {
+
+class [[nodiscard]] CancelScope {
+ public:
+  explicit CancelScope(ITrackCancel* tracker);  // with null the outer scope stays
+  ~CancelScope();
+  CancelScope(const CancelScope&) = delete;
+  CancelScope& operator=(const CancelScope&) = delete;
+
+  static bool IsCancelled();  // false outside all scopes
+
+ private:
+  ITrackCancel* const outer_;
+};
+
+}  // namespace Vrel
+
+#endif  // PLATFORM_PROGRESS_CANCEL_SCOPE_H_
