@@ -174,10 +174,12 @@ HRESULT GPAddressLocatorStyle::GetReferenceDataTableCount(int32_t* out) {
   return HandOut(static_cast<int32_t>(members_.tables.size()), out);
 }
 HRESULT GPAddressLocatorStyle::SetReferenceDataTableCount(int32_t count) {
-  if (count < 0) return E_INVALIDARG;
+  constexpr int32_t kMostTables = 10'000;  // styles have a few
+  if (count < 0 || count > kMostTables) return E_INVALIDARG;
   return Edit([&] {
-    members_.tables.clear();
-    members_.tables.resize(static_cast<size_t>(count));
+    RDTables tables;
+    tables.resize(static_cast<size_t>(count));
+    members_.tables = std::move(tables);
   });
 }
 

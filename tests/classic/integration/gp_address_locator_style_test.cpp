@@ -214,6 +214,7 @@ TEST(GPAddressLocatorStyle, TextsAndRoles) {
 
   EXPECT_EQ(E_INVALIDARG, style->SetReferenceDataTableCount(-1));
   EXPECT_EQ(S_OK, style->SetReferenceDataTableCount(1));
+  EXPECT_EQ(E_INVALIDARG, style->SetReferenceDataTableCount(INT32_MAX));
   BString name;
   Variant names;
   for (const int32_t index : {-1, 1}) {
