@@ -13,6 +13,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <functional>
 #include <string>
@@ -21,6 +22,7 @@ namespace Vrel {
 
 inline std::atomic<int> calls_left = -1;  // until this process is killed; -1 for never
 inline std::string counted_folder;
+inline bool has_hard_links = true;  // false: as on file systems without them
 
 inline long CountCall(const char* path, long number, auto... arguments) {
   const bool counts = std::string_view(path).find(counted_folder) != std::string_view::npos;
@@ -57,6 +59,10 @@ extern "C" {
   return Vrel::CountCall(from, SYS_renameat2, from_folder, from, to_folder, to, flags);
 }
 [[gnu::weak]] int link(const char* from, const char* to) noexcept {
+  if (!Vrel::has_hard_links) {
+    errno = EPERM;
+    return -1;
+  }
   return Vrel::CountCall(from, SYS_linkat, AT_FDCWD, from, AT_FDCWD, to, 0);
 }
 [[gnu::weak]] int unlink(const char* path) noexcept {

@@ -210,7 +210,10 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     Check(target->GetLocatorWorkspaceName(target_name.Out()));
     Check(GetLocatorFilePath(target_name.Get(), properties_.Get(), &storage));
     const HRESULT found = target->GetLocatorName(name.c_str(), taken.Out());
-    if (Succeeded(found) || FileExists(storage)) return kLocatorExists;
+    // An index without an entry is what a killed process has left there.
+    FileSystemPath entry(storage);
+    entry.SetExtension(u".loc");
+    if (Succeeded(found) || FileExists(entry.Text())) return kLocatorExists;
     if (found != kLocatorNotFound) return found;
 
     const ComPtr<IGeometry> selection = ToIndexCoordinates(area);

@@ -303,10 +303,17 @@ constexpr size_t kScratchDigits = 32;
 bool IsLocal(const std::string& folder) {
   struct statfs status;
   if (statfs(folder.c_str(), &status) != 0) return false;
-  constexpr uint32_t kZfs = 0x2FC12FC1;
-  constexpr uint32_t kLocal[] = {EXT4_SUPER_MAGIC,     XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
-                                 F2FS_SUPER_MAGIC,     TMPFS_MAGIC,     kZfs,
-                                 OVERLAYFS_SUPER_MAGIC};
+  constexpr uint32_t kZfs = 0x2FC12FC1, kExfat = 0x2011BAB0, kNtfs = 0x7366746E;
+  constexpr uint32_t kLocal[] = {EXT4_SUPER_MAGIC,
+                                 XFS_SUPER_MAGIC,
+                                 BTRFS_SUPER_MAGIC,
+                                 F2FS_SUPER_MAGIC,
+                                 TMPFS_MAGIC,
+                                 kZfs,
+                                 OVERLAYFS_SUPER_MAGIC,
+                                 MSDOS_SUPER_MAGIC,
+                                 kExfat,
+                                 kNtfs};
   return std::ranges::count(kLocal, static_cast<uint32_t>(status.f_type)) > 0;
 }
 
@@ -436,12 +443,15 @@ bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
   }
 }
 
+bool PathClaim::Take(std::u16string_view path) { return Take(path, O_CREAT); }
+bool PathClaim::TakeOver(std::u16string_view path) { return Take(path, 0); }
+
 // The lock alone says nothing when its file was removed, by the last holder, between opening and
 // locking it: then another one may have the path.
-bool PathClaim::Take(std::u16string_view path) {
+bool PathClaim::Take(std::u16string_view path, int flags) {
   native_ = NativePath(path);
   for (;;) {
-    const int file = OpenNative(native_, O_RDONLY | O_CREAT, kUserSettings);
+    const int file = OpenNative(native_, O_RDONLY | flags, kUserSettings);
     if (file < 0) return false;
     if (!Lock(file, /*alone=*/true)) {
       close(file);

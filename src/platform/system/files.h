@@ -121,8 +121,12 @@ class PathClaim {
   PathClaim& operator=(const PathClaim&) = delete;
 
   bool Take(std::u16string_view path);  // once
+  // Only what somebody has left there.
+  bool TakeOver(std::u16string_view path);
 
  private:
+  bool Take(std::u16string_view path, int flags);
+
   int file_ = -1;
   std::string native_;
 };

@@ -175,7 +175,7 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
   if (!locator) return E_INVALIDARG;
   return Run([&] {
     CheckCanModify();
-    FinishRenames();
+    FinishChanges();
     const bool is_style = bool(QueryFor<ILocatorStyle>(locator));
     ComPtr<ILocatorImpl> stored = QueryFor<ILocatorImpl>(locator);
     if (!stored) throw StatusError{E_NOINTERFACE};
@@ -188,8 +188,10 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     Check(stored->GetProperties(properties.Out()));
     entry->SetProperties(properties.Get());
     entry->SetDescription(description);
+    UndoSteps undo;
+    if (!is_style) KeepFiles(*entry, &undo);
     entry->Save();
-    if (is_style) return S_OK;
+    if (is_style) return;
     ComPtr<IXMLDOMNode> definition;
     const HRESULT hr = Guard([&] {
       const ComPtr<IPropertySet> metadata = ReadMetadata(name.Str());
@@ -198,7 +200,8 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     });
     // A definition holds the settings that the host has changed. What else describes the locator to
     // people is no reason to fail.
-    return definition ? hr : S_OK;
+    if (definition) Check(hr);
+    undo.Keep();
   });
 }
 
@@ -222,7 +225,7 @@ HRESULT LocWks::StoreLocator(ILocator* locator, const char16_t* name, IPropertyS
 HRESULT LocWks::DeleteLocator(const char16_t* name) {
   if (!name) return E_INVALIDARG;
   return Run([&] {
-    FinishRenames();
+    FinishChanges();
     const Entry entry = GetEntry(LocInfoBase::kAnyType, name);
     if (!entry->IsStyle()) {
       ComPtr<ILocatorEvents> events;
@@ -241,7 +244,7 @@ HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name
     const String new_bare_name = CheckOwner(new_name);
     if (CheckOwner(old_name) == new_bare_name) return;
     ValidateLocatorName(new_name);
-    FinishRenames();
+    FinishChanges();
     const Entry entry = GetEntry(LocInfoBase::kAnyType, old_name);
     const auto claim = ClaimName(new_name);
     if (Exists(new_name, entry.get())) FailForExisting();

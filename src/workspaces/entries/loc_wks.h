@@ -94,7 +94,9 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // such a place gives null.
   virtual std::unique_ptr<PathClaim> ClaimName(const String&) { return nullptr; }
   // Called before each change of what is stored: ends what a killed process has half done.
-  virtual void FinishRenames() {}
+  virtual void FinishChanges() {}
+  // A failure brings back the entry and the metadata, both or none of which have to change.
+  virtual void KeepFiles(const LocInfoBase&, UndoSteps*) {}
   // While the result lives, the locator's files have both names; afterwards that of its entry. Null
   // when the store cannot do that.
   virtual std::shared_ptr<void> GiveSecondNames(const LocInfoBase&, const String&) {

@@ -25,6 +25,7 @@
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/metadata.h"
+#include "platform/progress/cancel_scope.h"
 #include "platform/progress/progress.h"
 #include "platform/system/clock.h"
 #include "platform/xml/xml.h"
@@ -128,6 +129,7 @@ struct LocWks::Addition {
 HRESULT LocWks::Add(const Addition& addition, ILocator** stored) {
   if (stored) *stored = nullptr;
   if (addition.name.empty() || !addition.object) return E_INVALIDARG;
+  const CancelScope scope(addition.tracker);
   return Run([&] {
     ComPtr<ILocator> added = AddObject(addition);
     if (stored) *stored = added.Detach();
@@ -169,7 +171,7 @@ HRESULT LocWks::CopyLocator(const char16_t* name, const char16_t* new_name) {
 ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   Addition addition = request;
   ValidateLocatorName(addition.name);
-  FinishRenames();
+  FinishChanges();
   const auto claim = ClaimName(addition.name);
   if (Exists(addition.name)) FailForExisting();
   const String bare_name = CheckOwner(addition.name);
@@ -308,9 +310,10 @@ void LocWks::StoreDefinition(const Addition& addition) {
 
 HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
   if (!name) return E_INVALIDARG;
+  const CancelScope scope(tracker);
   return Run([&] {
     CheckCanModify();
-    FinishRenames();
+    FinishChanges();
     const Entry entry = GetEntry(LocInfoBase::kLocator, name);
     entry->CheckCanStore();
     ComPtr<ILocatorImpl> stored = entry->Open();
@@ -364,7 +367,7 @@ void LocWks::KeepEntry(LocInfoBase* entry, UndoSteps* undo) {
 HRESULT LocWks::BuildSuggestions(const char16_t* name) {
   if (!name) return E_INVALIDARG;
   return Run([&] {
-    FinishRenames();
+    FinishChanges();
     const Entry entry = GetEntry(LocInfoBase::kLocator, name);
     entry->CheckCanStore();
     ComPtr<ILocator> locator = entry->Open().As<ILocator>();
@@ -375,7 +378,7 @@ HRESULT LocWks::BuildSuggestions(const char16_t* name) {
 HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
   if (!name) return E_INVALIDARG;
   return Run([&] {
-    FinishRenames();
+    FinishChanges();
     const Entry entry = GetEntry(LocInfoBase::kLocator, name);
     entry->CheckCanStore();
     ComPtr<IPropertySet> properties = PropertiesOf(entry->Open().Get());

@@ -12,7 +12,9 @@
 #include "platform/system/process.h"
 #include "storage/locator/locator_storage.h"
 #include "workspaces/entries/locator_enumerators.h"
+#include "workspaces/entries/undo_steps.h"
 #include "workspaces/folder/file_loc_info.h"
+#include "workspaces/folder/kept_files.h"
 #include "workspaces/folder/legacy_index_file.h"
 #include "workspaces/folder/second_names.h"
 #include "workspaces/names/locator_workspace_name.h"
@@ -22,7 +24,7 @@ namespace Vrel {
 namespace {
 
 constexpr const char16_t* kDefinition = u".loc.xml";  // styles have one too
-constexpr std::u16string_view kClaim = u".adding";
+constexpr std::u16string_view kClaim = u".adding", kReplacing = u".replacing";
 
 ComPtr<IWorkspace> OpenFolder(const String& folder) {
   ComPtr<IWorkspace> workspace;
@@ -179,6 +181,7 @@ void LocatorWorkspace::SplitQualifiedName(std::u16string_view text, String* owne
 LocWks::Entries LocatorWorkspace::ListEntries(int32_t kind, std::u16string_view category,
                                               bool with_properties) {
   Entries entries;
+  FinishChanges();
   for (const String& path : LocatorFileSet(folders_).ListAll(kind)) {
     auto entry = std::make_unique<FileLocInfo>(this, folders_, path);
     if (!entry->ReadFile(with_properties)) continue;
@@ -188,10 +191,20 @@ LocWks::Entries LocatorWorkspace::ListEntries(int32_t kind, std::u16string_view 
   return entries;
 }
 
+String LocatorWorkspace::FindWhole(int32_t kind, const String& qualified_name) {
+  const LocatorFileSet files(folders_);
+  const FileSystemPath path(files.FindNamed(kind, qualified_name));
+  const String folder = path.GetPath(true), name = path.GetBaseName();
+  const bool is_whole = !path.IsEmpty() && !FileExists(KeptFiles::ClaimPath(folder, name)) &&
+                        (IsLegacyIndexFile(path.Text()) || FileExists(folder + name + u".lox"));
+  if (is_whole) return path.Text();
+  FinishChanges();
+  return files.FindNamed(kind, qualified_name);
+}
+
 // A style is not hidden by a locator of its name.
 LocWks::Entry LocatorWorkspace::FindEntry(int32_t type, const String& qualified_name) {
-  const String path = LocatorFileSet(folders_).FindNamed(
-      type == LocInfoBase::kStyle ? kStyles : kBoth, qualified_name);
+  const String path = FindWhole(type == LocInfoBase::kStyle ? kStyles : kBoth, qualified_name);
   if (path.empty()) return nullptr;
   auto entry = std::make_unique<FileLocInfo>(this, folders_, path);
   return entry->ReadFile(/*with_properties=*/true) ? std::move(entry) : nullptr;
@@ -229,20 +242,54 @@ LocatorWorkspace::Files LocatorWorkspace::FindFiles(const String& qualified_name
           IsLegacyIndexFile(entry.Text()) ? entry.GetName() : entry.GetBaseName()};
 }
 
-void LocatorWorkspace::FinishRenames() {
+String LocatorWorkspace::GetReplacementPath(const String& folder, const String& name,
+                                            const String& aside) {
+  return JoinPath(folder, name + u"=" + aside + String(kReplacing));
+}
+
+namespace {
+
+void FinishReplacement(const String& folder, const String& file) {
+  const size_t middle = file.find(u'=');
+  PathClaim claim;
+  if (middle == String::npos || !file.ends_with(kReplacing) || !ScratchHold::IsPossible(folder) ||
+      !claim.TakeOver(folder + file)) {
+    return;
+  }
+  const String name = file.substr(0, middle),
+               aside = file.substr(middle + 1, file.size() - kReplacing.size() - middle - 1);
+  const auto workspace = LocatorWorkspace::Open(folder);
+  if (LocatorFileSet({folder, u"", u""}).FindNamed(ILocatorWorkspace::kBoth, name).empty()) {
+    workspace->RenameLocator(aside.c_str(), name.c_str());
+  } else {
+    workspace->DeleteLocator(aside.c_str());
+  }
+}
+
+}  // namespace
+
+void LocatorWorkspace::FinishChanges() {
   for (const String& folder : {folders_.workspace, folders_.user, folders_.system}) {
     std::vector<FolderEntry> files;
     if (folder.empty() || !ListFolder(folder, u"*ing", &files)) continue;
     for (const auto& [file, size, is_folder, is_link] : files) {
       SecondNames::Finish(folder, file);
+      KeptFiles::Finish(folder, file);
+      FinishReplacement(folder, file);
       // The claim on a name that is free waits for whoever gives it.
       if (!file.ends_with(kClaim)) continue;
       const String name = file.substr(0, file.size() - kClaim.size());
       if (!LocatorFileSet({folder, u"", u""}).FindNamed(kBoth, name).empty()) {
-        PathClaim().Take(folder + file);
+        PathClaim().TakeOver(folder + file);
       }
     }
   }
+}
+
+void LocatorWorkspace::KeepFiles(const LocInfoBase& entry, UndoSteps* undo) {
+  const FileSystemPath path(static_cast<const FileLocInfo&>(entry).GetPath());
+  const auto kept = std::make_shared<KeptFiles>(path.GetPath(true), path.GetBaseName());
+  undo->Add([=] { kept->Restore(); });
 }
 
 std::shared_ptr<void> LocatorWorkspace::GiveSecondNames(const LocInfoBase& entry,

@@ -9,7 +9,9 @@
 //   N.loc.xml    its definition and metadata
 //   N.lox        its index, N.locb what was compiled from its definition
 //   n.adding     only while it is being made: nobody else gives the name meanwhile
+//   N.saving     only while it is saved (kept_files.h)
 //   N=M.renaming only while it gets the name M (second_names.h)
+//   N=M.replacing only while another locator takes its place and it waits under the name M
 //
 // In the default workspace the locators of the user's folder are named "<user>.N".
 #ifndef WORKSPACES_FOLDER_LOCATOR_WORKSPACE_H_
@@ -41,6 +43,9 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   HRESULT HasCompleterFormat(const char16_t* name, VARIANT_BOOL* out) override;
 
   std::unique_ptr<PathClaim> ClaimName(const String& qualified_name) override;
+  // To be claimed while a locator has the name `aside`: after a process was killed it gets its own
+  // name back, unless another one has that by then.
+  static String GetReplacementPath(const String& folder, const String& name, const String& aside);
 
  protected:
   Entries ListEntries(int32_t kind, std::u16string_view category, bool with_properties) override;
@@ -49,7 +54,8 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   // An entry file that cannot be read counts too, and in the default workspace the bare name in
   // either folder.
   bool Exists(const String& qualified_name, const LocInfoBase* renamed) override;
-  void FinishRenames() override;
+  void FinishChanges() override;
+  void KeepFiles(const LocInfoBase& entry, UndoSteps* undo) override;
   std::shared_ptr<void> GiveSecondNames(const LocInfoBase& entry, const String& new_name) override;
   std::unique_ptr<IndexReplacement> ReplaceIndex(const LocInfoBase& entry) override;
   void RenameEntry(LocInfoBase* entry, const String& new_name) override;
@@ -63,6 +69,8 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   const char16_t* GetErrorSource() const override { return u"\"vrelLocation.LocatorWorkspace\""; }
 
  private:
+  // What a killed process has left in place of the locator, if any, is brought in order first.
+  String FindWhole(int32_t kind, const String& qualified_name);
   // Where the files of a locator lie: beside its entry, under the entry's spelling of the name;
   // those of one without an entry where a new one would be.
   struct Files {

@@ -23,6 +23,10 @@ void KeepOneName(const String& old_path, const String& new_path) {
   for (const char16_t* extension : kFiles) {
     const String needed = (is_new ? new_path : old_path) + extension,
                  other = (is_new ? old_path : new_path) + extension;
+    if (!FileExists(needed)) {  // without second names the files are renamed one after the other
+      MoveFile(other, needed, /*replace=*/false);
+      continue;
+    }
     std::error_code error;
     // One file that is found by both spellings has one name.
     if (fs::equivalent(NativePath(needed), NativePath(other), error) &&
@@ -36,26 +40,26 @@ void KeepOneName(const String& old_path, const String& new_path) {
 
 SecondNames::SecondNames(const String& folder, const String& old_name, const String& new_name)
     : folder_(folder), old_name_(old_name), new_name_(new_name) {
-  if (CompareNoCase(old_name, new_name) == 0) return;
   // Two long names have no room in one: then second names stay after a kill.
   claim_.Take(folder + old_name + kBecomes + new_name + String(kRenaming));
   for (const char16_t* extension : kFiles) {
+    const String file = folder + old_name + extension, renamed = folder + new_name + extension;
+    if (!FileExists(file)) {
+      DeleteFile(renamed);  // left over from another locator, and not to be taken for one of this
+      continue;
+    }
     std::error_code error;
-    fs::create_hard_link(NativePath(folder + old_name + extension),
-                         NativePath(folder + new_name + extension), error);
+    fs::create_hard_link(NativePath(file), NativePath(renamed), error);
   }
 }
 
-SecondNames::~SecondNames() {
-  if (CompareNoCase(old_name_, new_name_) != 0) {
-    KeepOneName(folder_ + old_name_, folder_ + new_name_);
-  }
-}
+SecondNames::~SecondNames() { KeepOneName(folder_ + old_name_, folder_ + new_name_); }
 
 void SecondNames::Finish(const String& folder, const String& file) {
   const size_t middle = file.find(kBecomes);
   PathClaim claim;
-  if (middle == String::npos || !file.ends_with(kRenaming) || !claim.Take(folder + file)) return;
+  if (middle == String::npos || !file.ends_with(kRenaming) || !claim.TakeOver(folder + file))
+    return;
   const String new_name = file.substr(middle + 1, file.size() - kRenaming.size() - middle - 1);
   KeepOneName(folder + file.substr(0, middle), folder + new_name);
 }

@@ -4,9 +4,10 @@
 //   const SecondNames names(folder, u"Streets", u"Roads");
 //   … rename the index and the definition, then the entry …
 //
-// At the end, whatever has happened, the files keep the name that the entry has. After a process was
+// At the end, whatever has happened, the files have the name that the entry has. After a process was
 // killed Finish does that: "Streets=Roads.renaming" is what it has left. On file systems without
-// second names, and where a file has the new name already, this does nothing.
+// second names, and where a file of another locator has been left under the new name, others miss
+// the files between their renaming and that of the entry.
 #ifndef WORKSPACES_FOLDER_SECOND_NAMES_H_
 #define WORKSPACES_FOLDER_SECOND_NAMES_H_
 

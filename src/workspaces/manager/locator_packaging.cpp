@@ -1,6 +1,7 @@
 #include "workspaces/manager/locator_packaging.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 
 #include "interfaces/locators/composite_locator.h"
@@ -18,7 +19,6 @@
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
-#include "module/workspaces/broker_paths.h"
 #include "module/workspaces/locator_connection.h"
 #include "module/workspaces/temp_folder_path.h"
 #include "module/workspaces/workspaces.h"
@@ -29,6 +29,7 @@
 #include "workspaces/entries/stored_paths.h"
 #include "workspaces/entries/undo_steps.h"
 #include "workspaces/folder/locator_workspace.h"
+#include "workspaces/manager/broker_files.h"
 #include "workspaces/manager/multiprocess_progress_indicator.h"
 
 namespace Vrel {
@@ -157,24 +158,6 @@ class WithoutPlaceNames {
   BString column_, address_columns_;
 };
 
-void CopyTree(const String& from, const String& to) {
-  if (!FolderExists(from)) {
-    if (!CopyFile(from, to)) throw StatusError{HResultFromSystemError(LastError())};
-    return;
-  }
-  std::vector<FolderEntry> entries;
-  if (!CreateFolder(to) || !ListFolder(from, u"*", &entries)) {
-    throw StatusError{HResultFromSystemError(LastError())};
-  }
-  for (const FolderEntry& entry : entries) {
-    const String path = JoinPath(from, entry.name);
-    // Links to folders could lead in a circle.
-    if (entry.name == u"." || entry.name == u".." || (entry.is_link && FolderExists(path)))
-      continue;
-    CopyTree(path, JoinPath(to, entry.name));
-  }
-}
-
 struct Warning {
   HRESULT code;
   uint32_t message;
@@ -202,8 +185,9 @@ class Packager {
   bool Write(ILocator* locator, const String& name, LocatorWorkspace* target, const String& folder,
              IStepProgressor* progressor);
   void CheckFree(const String& name, const String& folder) const;
-  void PackageBrokerFiles(const String& name, IPropertySet* properties, const String& folder);
   bool MakeFolder(const String& folder);
+  // A folder for what belongs to a composite. Takes the place of one that a killed process has left.
+  bool MakeFolderOf(const String& composite, const String& folder);
   static void DeleteFiles(const String& folder, const String& name) {
     for (const char16_t* extension : {u".loc", u".loc.xml", u".lox", u".locb"}) {
       DeleteFile(JoinPath(folder, name + extension));
@@ -212,6 +196,7 @@ class Packager {
 
   const PackageOptions& options_;
   const UnknownErrorBase& owner_;
+  std::map<String, PathClaim> claims_;  // by folder, until the composites are there
   UndoSteps undo_;
 };
 
@@ -224,6 +209,30 @@ void Packager::CheckFree(const String& name, const String& folder) const {
 bool Packager::MakeFolder(const String& folder) {
   if (!CreateFolder(folder)) return false;
   undo_.Add([=] { RemoveFolder(folder); });
+  return true;
+}
+
+// "00/Town.packaging" is there until Town.loc is.
+bool Packager::MakeFolderOf(const String& composite, const String& folder) {
+  constexpr std::u16string_view kPackaging = u".packaging";
+  std::vector<FolderEntry> files;
+  if (ScratchHold::IsPossible(folder) && ListFolder(folder, u"*.packaging", &files)) {
+    const LocatorFileSet composites({FileSystemPath(folder).GetPath(true), u"", u""});
+    for (const FolderEntry& file : files) {
+      const String name = file.name.substr(0, file.name.size() - kPackaging.size());
+      PathClaim left;
+      if (left.TakeOver(JoinPath(folder, file.name)) &&
+          composites.FindNamed(ILocatorWorkspace::kBoth, name).empty()) {
+        DeleteFolderTree(folder);
+      }
+    }
+  }
+  if (!CreateFolder(folder)) return false;
+  undo_.Add([=, this] {
+    claims_.erase(folder);
+    RemoveFolder(folder);
+  });
+  claims_[folder].Take(JoinPath(folder, composite + String(kPackaging)));
   return true;
 }
 
@@ -309,7 +318,7 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& n
     progress->NextPart();
     const String number = Format(u"%02d", static_cast<int32_t>(i));
     const String own_folder = JoinPath(folder, number);
-    if (!MakeFolder(own_folder)) throw StatusError{E_FAIL};
+    if (!MakeFolderOf(name, own_folder)) throw StatusError{E_FAIL};
     const std::optional<String> own_name =
         Package(each.locator.Get(), own_folder, progress.Get(), depth + 1);
     if (own_name) {
@@ -318,6 +327,7 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& n
       Check(properties->SetProperty((prefix + u"Name").c_str(), Variant(*own_name)));
       copies.push_back(each.name);
     } else {
+      claims_.erase(own_folder);
       RemoveFolder(own_folder);
       for (const char16_t* key : {u"LocWks", u"Name", u"Enabled", u"Select", u"Input"}) {
         Check(properties->RemoveProperty((prefix + key).c_str()));
@@ -327,27 +337,14 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& n
   if (options_.area) {
     Check(properties->SetProperty(u"CL.Locator", StringArrayToSafeArray(copies)));
   }
-  if (!copies.empty()) PackageBrokerFiles(name, properties.Get(), folder);
+  if (!copies.empty()) {
+    CopyBrokerFiles(properties.Get(), name, folder, /*relative=*/true, [&](const String& target) {
+      if (!MakeFolderOf(name, target)) throw StatusError{HResultFromSystemError(LastError())};
+      undo_.Add([=] { DeleteFolderTree(target); });
+    });
+  }
   Check(stored->SetProperties(properties.Get()));
   return !copies.empty();
-}
-
-// What a broker knows of its participants, and the like, in a folder beside it.
-void Packager::PackageBrokerFiles(const String& name, IPropertySet* properties,
-                                  const String& folder) {
-  const String own_folder = name + u" files", target = JoinPath(folder, own_folder);
-  bool is_made = false;
-  ChangeBrokerPaths(properties, [&](String* path) {
-    if (!FileExists(*path) && !FolderExists(*path)) return;
-    if (!std::exchange(is_made, true)) {
-      if (!CreateFolder(target)) throw StatusError{HResultFromSystemError(LastError())};
-      undo_.Add([=] { DeleteFolderTree(target); });
-    }
-    String file = FileSystemPath(*path).GetName();
-    while (FileExists(JoinPath(target, file)) || FolderExists(JoinPath(target, file))) file += u'_';
-    CopyTree(*path, JoinPath(target, file));
-    *path = JoinPath(own_folder, file);
-  });
 }
 
 // False for a locator outside the area.

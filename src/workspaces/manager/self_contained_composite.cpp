@@ -1,15 +1,18 @@
 #include "workspaces/manager/self_contained_composite.h"
 
+#include <list>
 #include <set>
 
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_impl.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/objects.h"
+#include "module/workspaces/temp_folder_path.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
@@ -19,6 +22,8 @@
 #include "platform/system/files.h"
 #include "workspaces/entries/stored_paths.h"
 #include "workspaces/entries/undo_steps.h"
+#include "workspaces/folder/locator_workspace.h"
+#include "workspaces/manager/broker_files.h"
 #include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
@@ -84,6 +89,7 @@ class Copier {
   void CollectParticipants(ILocatorName* name, int depth);
   ComPtr<ILocatorName> Copy(ILocatorName* name, const String& folder, int depth);
   void MapToServer(ILocatorName* name);
+  void TakeFilesAlong(ILocator* composite, const String& name, const String& folder);
   ComPtr<ILocatorName> Write(ILocator* composite, ILocatorName* name, const String& folder);
 
   IServerContext* const server_;
@@ -91,6 +97,7 @@ class Copier {
   const UnknownErrorBase& owner_;
   std::set<String> needed_;  // entries of all participants, here and as the server has them
   std::vector<std::pair<ComPtr<ILocatorWorkspace>, String>> replaced_;
+  std::list<PathClaim> claims_;  // of the names that the replaced ones have meanwhile
   UndoSteps undo_;
 };
 
@@ -140,6 +147,19 @@ void Copier::MapToServer(ILocatorName* name) {
   Check(name->SetWorkspaceName(target_name.Get()));
 }
 
+void Copier::TakeFilesAlong(ILocator* composite, const String& name, const String& folder) {
+  const auto stored = QueryFor<ILocatorImpl>(composite);
+  ComPtr<IPropertySet> properties;
+  if (!stored) throw StatusError{E_NOINTERFACE};
+  Check(stored->GetProperties(properties.Out()));
+  bool has_any = false;
+  CopyBrokerFiles(properties.Get(), name, folder, /*relative=*/false, [&](const String& target) {
+    has_any = true;
+    if (CreateFolder(target)) undo_.Add([=] { DeleteFolderTree(target); });
+  });
+  if (has_any) Check(stored->SetProperties(properties.Get()));
+}
+
 // In place of one of its name, which keeps another one until all is written.
 ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, const String& folder) {
   ComPtr<ILocatorWorkspace> source, target;
@@ -160,8 +180,10 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
     if (needed_.contains(there)) {
       throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
     }
+    TakeFilesAlong(composite, bare_name, folder);
     if (!there.empty()) {
       const String aside = MakeUniqueLocatorName(bare_name, target.Get());
+      claims_.emplace_back().Take(LocatorWorkspace::GetReplacementPath(folder, bare_name, aside));
       Check(target->RenameLocator(bare_name.c_str(), aside.c_str()));
       undo_.Add([=] { target->RenameLocator(aside.c_str(), bare_name.c_str()); });
       replaced_.emplace_back(target, aside);

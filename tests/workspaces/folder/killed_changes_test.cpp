@@ -33,6 +33,14 @@ class KilledChanges : public testing::Test, protected FileLocators {
     fs::copy(before.Native(), folder.Native(), fs::copy_options::recursive);
   }
 
+  // A loaded machine would else miss some answers.
+  void AddPatientStreets(const std::function<void(String*)>& change = {}) {
+    AddStreets(u"Streets", [&](String* definition) {
+      ReplaceAll(definition, u"\"SearchTimeout\">500", u"\"SearchTimeout\">60000");
+      if (change) change(definition);
+    });
+  }
+
   static std::string Answer(LocatorWorkspace* from, const String& name) {
     ComPtr<ILocator> locator;
     ComPtr<IPropertySet> answer;
@@ -104,11 +112,17 @@ class KilledChanges : public testing::Test, protected FileLocators {
 };
 
 TEST_F(KilledChanges, LeaveLocatorsWhole) {
-  AddStreets();
+  AddPatientStreets();
   SaveState();
   const std::vector<std::string> files = Files();
-  Run("rename", [](LocatorWorkspace* town) { return town->RenameLocator(u"Streets", u"Roads"); },
-      {"Streets; ", "Roads; "}, {"Roads.loc", "Roads.loc.xml", "Roads.lox", "town.gpkg"});
+  for (const bool has_links : {true, false}) {
+    has_hard_links = has_links;
+    Run("rename", [](LocatorWorkspace* town) { return town->RenameLocator(u"Streets", u"Roads"); },
+        {"Streets; ", "Roads; "}, {"Roads.loc", "Roads.loc.xml", "Roads.lox", "town.gpkg"});
+  }
+  has_hard_links = true;
+  Run("respell", [](LocatorWorkspace* town) { return town->RenameLocator(u"Streets", u"STREETS"); },
+      {"Streets; ", "STREETS; "}, {"STREETS.loc", "STREETS.loc.xml", "STREETS.lox", "town.gpkg"});
   Run(
       "rebuild", [](LocatorWorkspace* town) { return town->RebuildLocator(u"Streets", nullptr); },
       {"Streets; "}, files);
@@ -122,7 +136,7 @@ TEST_F(KilledChanges, LeaveLocatorsWhole) {
 }
 
 TEST_F(KilledChanges, LeaveSuggestionsWhole) {
-  AddStreets(u"Streets", AddSuggestionWords);
+  AddPatientStreets(AddSuggestionWords);
   SaveState();
   const std::vector<std::string> files = Files();
   const auto build = [](LocatorWorkspace* town) { return town->BuildSuggestions(u"Streets"); };
@@ -137,9 +151,44 @@ TEST_F(KilledChanges, LeaveSuggestionsWhole) {
       {"Streets suggests; ", "Streets; "}, files);
 }
 
+// The settings stand in the entry and in the definition.
+TEST_F(KilledChanges, LeaveSettingsThatBelongTogether) {
+  AddPatientStreets();
+  SaveState();
+  const std::vector<std::string> files = Files();
+  const auto save = [&] {
+    const auto town = LocatorWorkspace::Open(folder / u"");
+    ComPtr<ILocator> locator;
+    town->GetLocator(u"Streets", locator.Out());
+    locator->SetDescription(u"Changed");
+    locator.As<IGeocodingProperties>()->SetMatchIfScoresTie(VARIANT_TRUE);
+    town->SaveLocator(locator.Get());
+  };
+  const auto is_changed = [&](const char16_t* file) {
+    std::string now, old;
+    EXPECT_TRUE(ReadWholeFile(folder / file, &now) && ReadWholeFile(before / file, &old));
+    return now != old;
+  };
+  for (const bool has_links : {true, false}) {
+    has_hard_links = has_links;
+    int calls = 0;
+    for (; IsKilledAfter(calls, folder.Native(), save); ++calls) {
+      EXPECT_EQ("Streets; ", Find()) << calls;
+      EXPECT_EQ(is_changed(u"Streets.loc"), is_changed(u"Streets.loc.xml")) << calls;
+      save();
+      EXPECT_THAT(Files(), testing::ElementsAreArray(files)) << calls;
+      BringBackState();
+    }
+    EXPECT_GT(calls, 5);
+    EXPECT_TRUE(is_changed(u"Streets.loc") && is_changed(u"Streets.loc.xml"));
+    BringBackState();
+  }
+  has_hard_links = true;
+}
+
 // A new index takes the place of one of the two names that the old one has: the other would keep it.
 TEST_F(KilledChanges, LeaveNoSecondIndexBehindARename) {
-  AddStreets(u"Streets", AddSuggestionWords);
+  AddPatientStreets(AddSuggestionWords);
   SaveState();
   const auto rename = [&] {
     LocatorWorkspace::Open(folder / u"")->RenameLocator(u"Streets", u"Roads");

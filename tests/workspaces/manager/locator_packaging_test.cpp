@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "killed_process.h"
 #include "platform/data/arrays.h"
 #include "platform/geometry/geometry.h"
 #include "workspaces/manager/multiprocess_progress_indicator.h"
@@ -100,6 +101,28 @@ TEST_F(PackagingTest, NothingStaysOfWhatIsLeftOutOrFails) {
   failing_call.clear();
   EXPECT_EQ("", Package(u"Town", kLocatorNotFound));
   EXPECT_EQ("Streets.loc Streets.loc.xml Streets.lox", Packaged());
+}
+
+// The next package takes its place, unless it was whole.
+TEST_F(PackagingTest, AKilledOneIsInNobodysWay) {
+  if (!ScratchHold::IsPossible(folder / u"")) GTEST_SKIP() << "on this file system it stays";
+  const String here = folder / u"source";
+  ASSERT_TRUE(WriteWholeFile(folder / u"source/words", "a word"));
+  WriteComposite(here, u"City", {{u"Streets", here}, {u"Places", here}},
+                 "UseRelativePaths = False\nCategoryPath = " + ToUtf8(folder / u"source/words\n"));
+  const String package = folder / u"package";
+  int calls = 0;
+  const auto write = [&] { Package(u"City", S_OK); };
+  for (; IsKilledAfter(calls, NativePath(package), write); ++calls) {
+    if (!FileExists(folder / u"package/v101/City.loc")) {
+      EXPECT_EQ("Streets Places City", Package(u"City", S_OK)) << calls;
+      EXPECT_EQ("00 01 City files City.loc City.loc.xml", Packaged()) << calls;
+      EXPECT_EQ("words", FilesIn(folder / u"package/v101/City files"));
+    }
+    EXPECT_EQ("Streets Places", Participants(folder / u"package/v101", u"City")) << calls;
+    DeleteFolderTree(folder / u"package/v101");
+  }
+  EXPECT_GT(calls, 10);
 }
 
 TEST_F(PackagingTest, ACompositeWithinItselfIsRefused) {

@@ -1,5 +1,6 @@
 #include "workspaces/manager/self_contained_composite.h"
 
+#include "killed_process.h"
 #include "platform/data/class_extensions.h"
 #include "workspaces/manager/locator_packaging.h"
 #include "workspaces/manager/test_composite.h"
@@ -109,6 +110,31 @@ TEST_F(SelfContainedTest, AFailureBringsBackWhatWasReplaced) {
   EXPECT_EQ(before, FilesIn(folder / u"copy/00"));
   ReadWholeFile(folder / u"copy/00/Inner.loc", &outer);
   EXPECT_EQ(inner, outer);
+}
+
+TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
+  ASSERT_TRUE(WriteWholeFile(folder / u"client/words", "a word"));
+  WriteComposite(folder / u"client", u"City", {{u"Streets", folder / u"client"}},
+                 "UseRelativePaths = False\nCategoryPath = " + ToUtf8(folder / u"client/words\n"));
+  const auto copy = [&] {
+    ComPtr<ILocatorName> copied;
+    EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"City").Get(),
+                                                       server.Get(), (folder / u"copy").c_str(),
+                                                       copied.Out()));
+  };
+  copy();
+  int calls = 0;
+  for (; IsKilledAfter(calls, NativePath(folder / u"copy"), copy); ++calls) {
+    EXPECT_EQ("City", List(Open(u"copy").Get())) << calls;
+    EXPECT_EQ("Streets", Participants(folder / u"copy", u"City")) << calls;
+    copy();
+    EXPECT_EQ("City files City.loc City.loc.xml", FilesIn(folder / u"copy")) << calls;
+  }
+  EXPECT_GT(calls, 10);
+  std::string text;
+  ReadWholeFile(folder / u"copy/City.loc", &text);
+  EXPECT_NE(std::string::npos, text.find(ToUtf8(folder / u"copy/City files/words")));
+  EXPECT_EQ("words", FilesIn(folder / u"copy/City files"));
 }
 
 TEST_F(SelfContainedTest, WhatAPackageWouldCopyIsKnownBefore) {
