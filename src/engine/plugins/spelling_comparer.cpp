@@ -106,6 +106,7 @@ void SpellingComparer::Configure(ICharacterEquivalencyTable* table, double sensi
     ReadTransitions(table, sensitivity);
   }
   BuildCosts(noise, doubles);
+  std::vector<LetterTransition>().swap(letter_transitions_);  // the costs say it all
   table_ = ComPtr<ICharacterEquivalencyTable>(table);
   sensitivity_ = sensitivity;
   is_configured_ = true;

@@ -4,12 +4,14 @@
 //
 //   1. Both tables of the locator definition are read once, when the strategy is made.
 //   2. A threshold chooses the rules in force: those whose spell value reaches it.
-//   3. Each position is then answered from lists that are ready.
+//   3. Each position is then answered from lists that are ready. All strategies of a process whose
+//      tables say the same share them: those of one parser take 200 KB, and making them was most of
+//      the work when a table's next thread got a parser.
 
 #include <algorithm>
 #include <bitset>
 #include <memory>
-#include <optional>
+#include <mutex>
 
 #include "index/search/search_strategies.h"
 #include "index/search/strategy_params.h"
@@ -32,18 +34,22 @@ struct Transition {
   double spell = 0.0, cost = 0.0;
   int32_t type = 0;
   bool bidirectional = false, case_sensitive = false;
+  bool operator==(const Transition&) const = default;
 };
 
 struct CharsRule {
   String list;
   double spell = 0.0, cost = 0.0;
   bool case_sensitive = false;
+  bool operator==(const CharsRule&) const = default;
 };
 
 struct SpellingTable {
   std::vector<Transition> transitions;
   std::vector<CharsRule> noise, doubles, ends, penalties;
+  bool operator==(const SpellingTable&) const = default;
 };
+using Table = std::shared_ptr<const SpellingTable>;
 
 // Any failing call of a table makes the whole table unusable.
 void CheckTable(HRESULT hr) {
@@ -91,7 +97,8 @@ void ReadList(ICharacterEquivalencyTable* table, HRESULT (ICharacterEquivalencyT
   }
 }
 
-SpellingTable ReadTable(ICharacterEquivalencyTable* table) {
+Table ReadTable(ICharacterEquivalencyTable* table) {
+  if (!table) return nullptr;
   SpellingTable read;
   ReadList(table, &ICharacterEquivalencyTable::GetNoiseChars, &read.noise);
   ReadList(table, &ICharacterEquivalencyTable::GetDoubleChars, &read.doubles);
@@ -108,7 +115,7 @@ SpellingTable ReadTable(ICharacterEquivalencyTable* table) {
     pairs += letters * letters;
     if (pairs > kMostPairs) throw StatusError{E_FAIL};
   }
-  return read;
+  return std::make_shared<const SpellingTable>(std::move(read));
 }
 
 // ---- The rules that a threshold leaves ---------------------------------------------------------
@@ -156,26 +163,57 @@ void AddTransition(const Transition& rule, StrategyParams* params) {
   }
 }
 
+// What a strategy accepts. Nothing changes it.
+struct SpellingRules {
+  // Null: the built-in rules.
+  SpellingRules(Table table, double threshold) : table(std::move(table)), threshold(threshold) {
+    if (const SpellingTable* all = this->table.get()) {
+      params.SetNoiseChars(CharsAt(threshold, all->noise));
+      params.SetDoubleChars(CharsAt(threshold, all->doubles));
+      params.SetEndChars(CharsAt(threshold, all->ends));
+      params.SetErrorTable(ErrorTableAt(threshold, all->penalties));
+      for (const Transition& rule : all->transitions) {
+        if (rule.spell >= threshold) AddTransition(rule, &params);
+      }
+    } else {
+      params.SetDefaults();
+    }
+    for (auto& [unit, entry] : params.chars) {
+      entry.substitutes += {ToUpper(unit), ToLower(unit)};
+      SortUnits(&entry.substitutes);
+      entry.substitutes.shrink_to_fit();
+    }
+    const auto& errors = params.errors_by_length;
+    const auto first = std::find_if(errors.begin(), errors.end(), [](uint32_t n) { return n > 0; });
+    exact_prefix = first == errors.end() ? 0 : static_cast<int32_t>(first - errors.begin());
+    if (!params.words.empty()) words = std::make_unique<WordSubstitutions>(params.words);
+  }
+
+  const Table table;
+  const double threshold;
+  StrategyParams params;  // with the substitutes of each letter ascending, its own cases included
+  int32_t exact_prefix = 0;  // units at the beginning that must be right but for their case
+  std::unique_ptr<const WordSubstitutions> words;  // null: none
+};
+
 // ---- What each step costs ----------------------------------------------------------------------
 
 class CostModel {
  public:
   // Other letters cost the same at every threshold. The costs hold for the letters as they stand in
   // the table, whatever their case.
-  explicit CostModel(SpellingTable table)
-      : noise_rules_(std::move(table.noise)), double_rules_(std::move(table.doubles)) {
-    for (const Transition& rule : table.transitions) {
+  CostModel(Table table, double threshold)
+      : table(std::move(table)),
+        threshold(threshold),
+        noise_(threshold, this->table->noise),
+        doubles_(threshold, this->table->doubles) {
+    for (const Transition& rule : this->table->transitions) {
       for (char16_t from : rule.from) {
         for (char16_t to : rule.to) {
           substitutions_[PairOf(from, to)] = substitutions_[PairOf(to, from)] = rule.cost;
         }
       }
     }
-  }
-
-  void ApplyThreshold(double threshold) {
-    noise_.Set(threshold, noise_rules_);
-    doubles_.Set(threshold, double_rules_);
   }
 
   double Substitution(char16_t from, char16_t to) const {
@@ -186,13 +224,14 @@ class CostModel {
   double Noise(char16_t unit) const { return noise_.Get(unit); }
   double Double(char16_t unit) const { return doubles_.Get(unit); }
 
+  const Table table;
+  const double threshold;
+
  private:
   // Letters with one cost; all others cost 1.0.
   class PricedChars {
    public:
-    void Set(double threshold, const std::vector<CharsRule>& rules) {
-      cost_ = 1.0;
-      chars_.reset();
+    PricedChars(double threshold, const std::vector<CharsRule>& rules) {
       for (char16_t unit : CharsAt(threshold, rules, &cost_)) chars_.set(unit);
     }
     double Get(char16_t unit) const { return chars_[unit] ? cost_ : 1.0; }
@@ -204,10 +243,29 @@ class CostModel {
 
   static uint32_t PairOf(char16_t a, char16_t b) { return uint32_t{a} << 16 | b; }
 
-  std::vector<CharsRule> noise_rules_, double_rules_;
   std::unordered_map<uint32_t, double> substitutions_;  // by PairOf
-  PricedChars noise_, doubles_;
+  const PricedChars noise_, doubles_;
 };
+
+// ---- What strategies share ---------------------------------------------------------------------
+
+bool IsSame(const Table& a, const Table& b) { return a == b || (a && b && *a == *b); }
+
+// SpellingRules or a CostModel: those that somebody in the process holds already, else new ones.
+template <class Rules>
+std::shared_ptr<const Rules> Share(const Table& table, double threshold) {
+  static std::mutex lock;
+  static std::vector<std::weak_ptr<const Rules>> all;
+  std::lock_guard guard(lock);
+  std::erase_if(all, [](const auto& each) { return each.expired(); });
+  for (const auto& each : all) {
+    std::shared_ptr<const Rules> known = each.lock();
+    if (known && known->threshold == threshold && IsSame(known->table, table)) return known;
+  }
+  auto made = std::make_shared<const Rules>(table, threshold);
+  all.push_back(made);
+  return made;
+}
 
 // ---- The strategy ------------------------------------------------------------------------------
 
@@ -222,10 +280,9 @@ void Accept(char16_t unit, String* ascending) {
 
 class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
  public:
-  void Init(ICharacterEquivalencyTable* spelling, ICharacterEquivalencyTable* scoring) {
-    if (spelling) spelling_ = ReadTable(spelling);
-    if (scoring) costs_ = std::make_unique<CostModel>(ReadTable(scoring));
-    ApplyThreshold(0.0);
+  SoundexLikeStrategy(ICharacterEquivalencyTable* spelling, ICharacterEquivalencyTable* scoring)
+      : first_rules_(Share<SpellingRules>(ReadTable(spelling), 0.0)), rules_(first_rules_) {
+    if (scoring) costs_ = first_costs_ = Share<CostModel>(ReadTable(scoring), 0.0);
   }
 
   HRESULT GetCharAlternatives(const char16_t* text, int32_t length, int32_t position,
@@ -236,9 +293,9 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
   }
   HRESULT GetErrorsByLength(std::vector<uint32_t>* out) override {
     if (!out) return E_POINTER;
-    return Guard([&] { *out = params_.errors_by_length; });
+    return Guard([&] { *out = rules_->params.errors_by_length; });
   }
-  HRESULT GetEndChars(BSTR* out) override { return HandOut(params_.end_chars, out); }
+  HRESULT GetEndChars(BSTR* out) override { return HandOut(rules_->params.end_chars, out); }
 
   HRESULT GetSubstitutionCost(char16_t from, char16_t to, double* out) override {
     if (!out) return E_POINTER;
@@ -256,57 +313,34 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
     return S_OK;
   }
   HRESULT SetThreshold(double threshold, bool* changed) override {
-    if (changed) *changed = threshold != threshold_;
-    return Guard([&] { ApplyThreshold(threshold); });
+    const bool is_new = threshold != rules_->threshold;
+    if (changed) *changed = is_new;
+    if (!is_new) return S_OK;
+    return Guard([&] {
+      auto rules = Share<SpellingRules>(rules_->table, threshold);
+      if (costs_) costs_ = Share<CostModel>(costs_->table, threshold);
+      rules_ = std::move(rules);
+    });
   }
 
  private:
-  void ApplyThreshold(double threshold) {
-    if (threshold == threshold_) return;
-    StrategyParams params;
-    if (spelling_) {
-      params.SetNoiseChars(CharsAt(threshold, spelling_->noise));
-      params.SetDoubleChars(CharsAt(threshold, spelling_->doubles));
-      params.SetEndChars(CharsAt(threshold, spelling_->ends));
-      params.SetErrorTable(ErrorTableAt(threshold, spelling_->penalties));
-      for (const Transition& rule : spelling_->transitions) {
-        if (rule.spell >= threshold) AddTransition(rule, &params);
-      }
-    } else {
-      params.SetDefaults();
-    }
-    SetParams(std::move(params));
-    if (costs_) costs_->ApplyThreshold(threshold);
-    threshold_ = threshold;
-  }
-
-  void SetParams(StrategyParams params) {
-    for (auto& [unit, entry] : params.chars) {
-      entry.substitutes += {ToUpper(unit), ToLower(unit)};
-      SortUnits(&entry.substitutes);
-    }
-    const auto& errors = params.errors_by_length;
-    const auto first = std::find_if(errors.begin(), errors.end(), [](uint32_t n) { return n > 0; });
-    exact_prefix_ = first == errors.end() ? 0 : static_cast<int32_t>(first - errors.begin());
-    words_ = params.words.empty() ? nullptr : std::make_unique<WordSubstitutions>(params.words);
-    params_ = std::move(params);
-  }
-
   void FindAlternatives(const char16_t* text, int32_t length, int32_t position,
                         CharAlternatives* out) {
+    const StrategyParams& params = rules_->params;
+    const int32_t exact_prefix = rules_->exact_prefix;
     const char16_t unit = text[position];
     const char16_t before = position > 0 ? text[position - 1] : u' ';
     const char16_t after = position + 1 < length ? text[position + 1] : 0;
-    out->fuzzyPosition = position >= exact_prefix_ && before != u' ';
+    out->fuzzyPosition = position >= exact_prefix && before != u' ';
     out->mayDrop = false;
-    if (words_) {
-      words_->Find(text, length, position, &out->substitutions);
+    if (rules_->words) {
+      rules_->words->Find(text, length, position, &word_search_, &out->substitutions);
     } else {
       out->substitutions.clear();
     }
 
-    const auto rule = params_.chars.find(unit);
-    if (position < exact_prefix_ || rule == params_.chars.end()) {
+    const auto rule = params.chars.find(unit);
+    if (position < exact_prefix || rule == params.chars.end()) {
       out->chars.clear();
       Accept(ToUpper(unit), &out->chars);
       Accept(ToLower(unit), &out->chars);
@@ -314,28 +348,25 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
       out->chars = rule->second.substitutes;
       out->mayDrop = rule->second.noise;
     }
-    if (position <= exact_prefix_) return;
+    if (position <= exact_prefix) return;
 
     if (before == u' ') out->mayDrop = false;
-    if ((after == 0 || after == u' ') && Contains(params_.end_chars, unit)) out->mayDrop = true;
-    if (Contains(params_.double_chars, before)) {
+    if ((after == 0 || after == u' ') && Contains(params.end_chars, unit)) out->mayDrop = true;
+    if (Contains(params.double_chars, before)) {
       Accept(ToUpper(before), &out->chars);
       Accept(before, &out->chars);
       if (ToUpper(before) == ToUpper(unit)) out->mayDrop = true;
     }
-    if (Contains(params_.double_chars, after)) {
+    if (Contains(params.double_chars, after)) {
       Accept(ToUpper(after), &out->chars);
       Accept(ToLower(after), &out->chars);
     }
   }
 
-  std::optional<SpellingTable> spelling_;
-  std::unique_ptr<CostModel> costs_;  // null: every step costs 1.0
-  double threshold_ = -1.0;           // of the rules in force
-
-  StrategyParams params_;  // with the substitutes of each letter ascending, its own cases included
-  int32_t exact_prefix_ = 0;  // units at the beginning that must be right but for their case
-  std::unique_ptr<WordSubstitutions> words_;  // null: none
+  // Those at 0 are held for the next strategy of the same tables, which begins with them.
+  std::shared_ptr<const SpellingRules> first_rules_, rules_;
+  std::shared_ptr<const CostModel> first_costs_, costs_;  // null: every step costs 1.0
+  WordSubstitutions::Search word_search_;
 };
 
 }  // namespace
@@ -344,11 +375,7 @@ HRESULT CreateSoundexLikeStrategy(ICharacterEquivalencyTable* spelling,
                                   ICharacterEquivalencyTable* scoring, ISearchStrategy** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  return Guard([&] {
-    auto strategy = MakeObject<SoundexLikeStrategy>();
-    strategy->Init(spelling, scoring);
-    *out = strategy.Detach();
-  });
+  return Guard([&] { *out = MakeObject<SoundexLikeStrategy>(spelling, scoring).Detach(); });
 }
 
 }  // namespace Vrel

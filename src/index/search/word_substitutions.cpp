@@ -14,12 +14,14 @@ WordSubstitutions::WordSubstitutions(const std::map<String, StringArray>& words)
 }
 
 void WordSubstitutions::Find(const char16_t* text, uint32_t length, uint32_t position,
-                             std::vector<WordSubstitution>* out) {
+                             Search* search, std::vector<WordSubstitution>* out) const {
+  CGGFrontier<CGGTree::Node>& frontier = search->frontier_;
+  CSubstStrategy& same_word = *search->same_word_;
   size_t count = 0;
-  frontier_.Start(words_->GetRoot());
-  for (uint32_t i = position; i < length && !frontier_.GetPaths().empty(); ++i) {
-    frontier_.Advance(text, length, i, *same_word_, *same_word_);
-    for (const auto& path : frontier_.GetPaths()) {
+  frontier.Start(words_->GetRoot());
+  for (uint32_t i = position; i < length && !frontier.GetPaths().empty(); ++i) {
+    frontier.Advance(text, length, i, same_word, same_word);
+    for (const auto& path : frontier.GetPaths()) {
       if (!path.node.EndsWord()) continue;
       for (const String& other : alternatives_[path.node.GetFirstId()]) {
         if (count == out->size()) out->emplace_back();

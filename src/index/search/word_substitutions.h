@@ -1,7 +1,8 @@
 // Other spellings of whole words: "st" for "saint".
 //
 //   WordSubstitutions others({{u"saint", {u"st", u"ste"}}});
-//   others.Find(u"Saint Mary", 10, 0, &found);                // st and ste, each for 5 units
+//   WordSubstitutions::Search search;                         // one for each thread
+//   others.Find(u"Saint Mary", 10, 0, &search, &found);       // st and ste, each for 5 units
 #ifndef INDEX_SEARCH_WORD_SUBSTITUTIONS_H_
 #define INDEX_SEARCH_WORD_SUBSTITUTIONS_H_
 
@@ -16,19 +17,24 @@ namespace Vrel {
 
 class WordSubstitutions {
  public:
+  // Keeps its memory from one search to the next.
+  class Search {
+    friend WordSubstitutions;
+    CHndl<CSubstStrategy> same_word_ = MakeEngineObject<CSubstStrategy>();
+    CGGFrontier<CGGTree::Node> frontier_;
+  };
+
   // At least one word.
   explicit WordSubstitutions(const std::map<String, StringArray>& words);
 
   // Replaces the content of `out` by the alternatives of all words that begin at the position, in
   // any letter case. Searches ask this at each position: the memory of `out` is used again.
-  void Find(const char16_t* text, uint32_t length, uint32_t position,
-            std::vector<WordSubstitution>* out);
+  void Find(const char16_t* text, uint32_t length, uint32_t position, Search* search,
+            std::vector<WordSubstitution>* out) const;
 
  private:
   CHndl<CGGTree> words_;
   std::vector<StringArray> alternatives_;  // by the word's id
-  CHndl<CSubstStrategy> same_word_ = MakeEngineObject<CSubstStrategy>();
-  CGGFrontier<CGGTree::Node> frontier_;
 };
 
 }  // namespace Vrel

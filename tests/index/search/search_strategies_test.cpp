@@ -184,6 +184,25 @@ TEST_F(SoundexLikeStrategyTest, LooksNoFurtherThanTheLength) {
   EXPECT_EQ(Ask(strategy_.Get(), std::u16string_view(u"xxex").substr(0, 3), 2), Is(u"Ee D F"));
 }
 
+// Those whose tables say the same share what was made of them.
+TEST_F(SoundexLikeStrategyTest, HasAThresholdAndTablesOfItsOwn) {
+  spelling_->penalties = {{u"0,1"}};
+  spelling_->noise = {{u"h", 50.0}};
+  scoring_->noise = {{u"h", 50.0, 0.25}};
+  Create(true, true);
+  const ComPtr<ISearchStrategy> other = strategy_;
+  Create(true, true);
+  EXPECT_EQ(strategy_->SetThreshold(60.0, nullptr), S_OK);
+  EXPECT_EQ(At(u"xhx", 1), Is(u"Hh F"));
+  EXPECT_EQ(Ask(other.Get(), u"xhx", 1), Is(u"Hh D F"));
+  double cost = 0;
+  EXPECT_EQ(other->GetNoiseCost(u'h', &cost), S_OK);
+  EXPECT_EQ(cost, 0.25);
+  spelling_->noise = {{u"x", 50.0}};
+  Create(true, true);
+  EXPECT_EQ(At(u"xhx", 1), Is(u"Hh F"));
+}
+
 TEST_F(SoundexLikeStrategyTest, ThresholdChoosesRules) {
   spelling_->noise = {{u"h", 50.0}};
   spelling_->transitions = {{u"a", u"o", ITransitionItem::kGroup, 70.0}};
