@@ -25,17 +25,26 @@ void BatchWorkers::Run(const std::function<void()>& meanwhile) {
   }
 }
 
+// A thread takes its time to begin on a busy machine: meanwhile the others go on, and nobody starts
+// another one.
 HRESULT BatchWorkers::Start() {
-  std::lock_guard lock(lock_);
+  const std::unique_lock starting(starting_, std::try_to_lock);
+  if (!starting) return S_OK;
+  std::unique_lock lock(lock_);
   if (free_.empty() || is_over_) return S_OK;
   const size_t number = free_.back();
+  free_.pop_back();
+  lock.unlock();
   const HRESULT hr = Geocoding::CThread::Start(
       [this, number] {
         Work(number);
         return S_OK;
       },
       &threads_[number]);
-  if (Succeeded(hr)) free_.pop_back();  // the worker waits for the lock before it gives it back
+  if (Failed(hr)) {
+    lock.lock();
+    free_.push_back(number);
+  }
   return hr;
 }
 

@@ -63,13 +63,14 @@ class BatchWorkers {
   const std::function<void(Worker&)> work_;
   const uint32_t processors_;
 
-  std::mutex lock_;
+  std::mutex starting_;  // held while a thread starts
+  std::mutex lock_;      // of what follows, but for the threads
   std::condition_variable ends_;
   bool is_over_ = false;  // there are no more rows
   uint32_t readers_ = 0;
   Clock::time_point waiting_since_;  // when the first of them came, or the last row
   std::vector<size_t> free_;         // numbers
-  // By number, also of workers who are gone; waits for all at its end.
+  // By number, also of workers who are gone; changed by whoever starts one. Waits for all at its end.
   std::vector<Geocoding::CRefHandle<Geocoding::CThread>> threads_;
 };
 
