@@ -461,7 +461,9 @@ HRESULT Parser::Clone(IParserQuery** out) {
     auto copy = MakeObject<Parser>();
     copy->model_ = model_;
     copy->preload_ = preload_;
-    copy->index_is_loaded_ = index_is_loaded_;
+    copy->index_is_loaded_ = index_is_loaded_.load();
+    // This parser may be answering a request, and fill the grammar for it.
+    std::lock_guard guard(model_->lock_);
     copy->Connect();
     return copy.CopyTo<IParserQuery>(out);
   });

@@ -278,7 +278,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
 
   std::shared_ptr<ParserModel> model_ = std::make_shared<ParserModel>();
   bool preload_ = false;
-  bool index_is_loaded_ = false;
+  std::atomic<bool> index_is_loaded_ = false;
 
   // Of this parser.
   std::shared_ptr<const Grammar> grammar_;

@@ -205,7 +205,6 @@ class OrimundLocator
   class BatchRun;
   bool UsesThreads(IUnknown* input, IUnknown* output) const;  // both may be null
   HRESULT Match(BatchRun* run, bool with_threads);
-  size_t PrepareWorkers();  // how many there may be
 
   // An IConfiguration::DataSourceMode, also while the locator is closed.
   int32_t GetDataSourceMode();
@@ -217,8 +216,6 @@ class OrimundLocator
 
   // The locator whose tables, place names and input fields are held.
   std::optional<String> reference_data_of_;
-
-  std::vector<std::unique_ptr<MatchContext>> worker_contexts_;  // of the workers from the second on
 };
 
 }  // namespace Vrel

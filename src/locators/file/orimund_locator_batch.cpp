@@ -9,8 +9,10 @@
 //   3. Meanwhile the calling thread tells the host how far they are, and asks whether to go on.
 //   4. What was written becomes part of the output, or nothing when a row could not be read,
 //      matched or written.
+#include <memory>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include "locators/batch/batch_locate_info.h"
 #include "locators/file/batch_workers.h"
@@ -28,11 +30,20 @@ class OrimundLocator::BatchRun {
   explicit BatchRun(ITrackCancel* tracker) : tracker_(tracker) {}
 
   BatchLocateInfo rows;
+  // Of the workers from the second on, by number. They are made when they are needed and go with
+  // the run: each would take half a megabyte while the locator has nothing to do.
+  std::vector<std::unique_ptr<MatchContext>> contexts;
 
-  // Until the input ends, the host stops the batch or anyone fails. Without a worker, on the host's
-  // own thread, the host is asked after every row.
+  // Until the input ends, the host stops the batch or anyone fails. Takes the context of the locator,
+  // as the first worker does. Without a worker, on the host's own thread, the host is asked after
+  // every row.
   void MatchRows(MatchContext* context, BatchWorkers::Worker* worker) {
     const HRESULT hr = Guard([&] {
+      if (worker && worker->number > 0) {
+        std::unique_ptr<MatchContext>& own = contexts[worker->number];
+        if (!own) own = context->Clone();
+        context = own.get();
+      }
       String category;
       const bool has_category = rows.options && Succeeded(GetPropertyAsString(
                                                     rows.options.Get(), u"category", &category));
@@ -170,11 +181,12 @@ bool OrimundLocator::UsesThreads(IUnknown* input, IUnknown* output) const {
 
 HRESULT OrimundLocator::Match(BatchRun* run, bool with_threads) {
   if (with_threads) {
-    const size_t count = PrepareWorkers();
-    BatchWorkers workers(count, [&](BatchWorkers::Worker& worker) {
-      const size_t number = worker.number;
-      run->MatchRows(number == 0 ? context_.get() : worker_contexts_[number - 1].get(), &worker);
-    });
+    const uint32_t processors = ProcessorCount();
+    const auto wanted = static_cast<uint32_t>(std::max(num_threads_, 0));
+    const size_t most = wanted < 1 || wanted > processors ? processors : wanted;
+    run->contexts.resize(most);
+    BatchWorkers workers(
+        most, [&](BatchWorkers::Worker& worker) { run->MatchRows(context_.get(), &worker); });
     workers.Run([&] { run->AskHost(); });
     run->rows.ReportProgress();
   } else {
@@ -182,17 +194,6 @@ HRESULT OrimundLocator::Match(BatchRun* run, bool with_threads) {
   }
   const HRESULT hr = run->Result();
   return Failed(hr) ? hr : run->rows.FlushOutput();
-}
-
-// The first one matches with the context of the locator. The others keep theirs until the locator
-// is closed, and take over its settings for each batch.
-size_t OrimundLocator::PrepareWorkers() {
-  const uint32_t processors = ProcessorCount();
-  const auto wanted = static_cast<uint32_t>(std::max(num_threads_, 0));
-  const size_t count = wanted < 1 || wanted > processors ? processors : wanted;
-  while (worker_contexts_.size() + 1 < count) worker_contexts_.push_back(context_->Clone());
-  for (const auto& context : worker_contexts_) context->RefreshSettings();
-  return count;
 }
 
 }  // namespace Vrel

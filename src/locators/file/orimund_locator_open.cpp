@@ -145,7 +145,6 @@ HRESULT OrimundLocator::Initialize() {
 
 HRESULT OrimundLocator::ReleaseEngine() {
   completer_.Reset();
-  worker_contexts_.clear();
   context_.reset();
   opened_.reset();
   memory_limit_ = -1;
