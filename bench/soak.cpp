@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <barrier>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -50,6 +51,15 @@ using std::chrono::seconds;
 int64_t Now() { return Clock::now().time_since_epoch().count(); }  // nanoseconds
 constexpr int64_t kSecond = 1'000'000'000;
 
+// Their allocators hold back what was freed.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kMeasuresMemory = false;
+#elif defined(__has_feature)
+constexpr bool kMeasuresMemory = !__has_feature(address_sanitizer);
+#else
+constexpr bool kMeasuresMemory = true;
+#endif
+
 constexpr const char* kFileBased = "USStreets";
 constexpr const char* kLocators[] = {kFileBased, "All", "Broker"};  // one of each kind
 constexpr const char* kRebuilt[] = {kFileBased, "USPoints"};
@@ -61,7 +71,10 @@ constexpr const char* kKindNames[] = {"matches", "candidates", "suggestions",
 
 // What all processes tell each other.
 struct Shared {
-  std::atomic<int64_t> end;
+  std::atomic<int64_t> second_minute_end, end;
+  // Of the first process, at these two moments. All its threads rest and have closed their locators:
+  // what is open otherwise depends on how many locators and rebuilds there are just then.
+  std::atomic<int> files_at_rest[2];
   // A failure is allowed while the disk is full or a locator is rebuilt. `troubles` counts those
   // that have begun, so that one within a request is noticed.
   std::atomic<int> full, troubles;
@@ -292,6 +305,21 @@ std::string OutputFile(const std::string& folder, int process, int thread) {
 
 // ---- One thread --------------------------------------------------------------------------------
 
+int CountOpenFiles() {
+  const std::filesystem::directory_iterator files("/proc/self/fd");
+  return static_cast<int>(std::distance(begin(files), end(files)));
+}
+
+// Where the threads of a process wait for each other, and its open files are counted.
+struct CountFiles {
+  const bool is_first_process;
+  int times = 0;
+  void operator()() noexcept {
+    if (is_first_process) shared->files_at_rest[times++] = CountOpenFiles();
+  }
+};
+using Rest = std::barrier<CountFiles>;
+
 class Worker {
  public:
   Worker(const std::string& folder, const Expected& expected, int process, int thread, int seed)
@@ -302,22 +330,28 @@ class Worker {
         state_(shared->workers[process][thread]),
         random_(seed) {}
 
-  void Run() {
-    while (Now() < shared->end) {
-      const int choice = Random(1000);
-      if (choice < 12) {
-        locators_.clear();  // others are opened
-      } else if (choice < 24) {
-        DoTable(kLocators[Random(std::size(kLocators))]);
-      } else if (choice == 24 && thread_ == 0) {
-        Rebuild(kRebuilt[Random(std::size(kRebuilt))]);
-      } else {
-        DoQuestion(Random(static_cast<int>(expected_.questions.size())));
-      }
+  void Run(Rest* rest) {
+    for (const int64_t end : {shared->second_minute_end.load(), shared->end.load()}) {
+      while (Now() < end) DoSomething();
+      locators_.clear();
+      rest->arrive_and_wait();
     }
   }
 
  private:
+  void DoSomething() {
+    const int choice = Random(1000);
+    if (choice < 12) {
+      locators_.clear();  // others are opened
+    } else if (choice < 24) {
+      DoTable(kLocators[Random(std::size(kLocators))]);
+    } else if (choice == 24 && thread_ == 0) {
+      Rebuild(kRebuilt[Random(std::size(kRebuilt))]);
+    } else {
+      DoQuestion(Random(static_cast<int>(expected_.questions.size())));
+    }
+  }
+
   int Random(int below) { return std::uniform_int_distribution(0, below - 1)(random_); }
 
   // Runs one piece of work, which answers a status. False when it failed; that is a fault unless
@@ -494,47 +528,39 @@ pid_t StartHost(const std::string& folder, int process, int threads, int seed) {
     for (int i = 0; i < threads; ++i) {  // of a killed one
       std::filesystem::remove(OutputFile(folder, process, i));
     }
+    Rest rest(threads, CountFiles{process == 0});
     std::vector<std::jthread> workers;
     for (int i = 0; i < threads; ++i) {
       workers.emplace_back(
-          [&, i] { Worker(folder, expected, process, i, seed * kMaxThreads + i).Run(); });
+          [&, i] { Worker(folder, expected, process, i, seed * kMaxThreads + i).Run(&rest); });
     }
   });
 }
 
 struct Usage {
-  int64_t time = 0;
-  double megabytes = 0, files = 0;
+  int64_t time;
+  double megabytes;
 };
 
 Usage ReadUsage(pid_t process) {
-  Usage usage{Now()};
-  const std::string folder = "/proc/" + std::to_string(process);
-  std::ifstream status(folder + "/status");
+  Usage usage{Now(), 0};
+  std::ifstream status("/proc/" + std::to_string(process) + "/status");
   for (std::string line; std::getline(status, line);) {
     if (line.starts_with("RssAnon:")) usage.megabytes = std::atof(line.c_str() + 8) / 1024;
-  }
-  std::error_code gone;
-  for (std::filesystem::directory_iterator file(folder + "/fd", gone), end; !gone && file != end;
-       file.increment(gone)) {
-    ++usage.files;
   }
   return usage;
 }
 
-// The mean of a minute, or of as long as `length` says.
-Usage MeanUsage(const std::vector<Usage>& all, int64_t from, int64_t length) {
-  Usage mean;
+// In a minute, or as long as `length` says.
+double MeanMegabytes(const std::vector<Usage>& all, int64_t from, int64_t length) {
+  double sum = 0;
   int count = 0;
   for (const Usage& each : all) {
     if (each.time < from || each.time >= from + length) continue;
-    mean.megabytes += each.megabytes;
-    mean.files += each.files;
+    sum += each.megabytes;
     ++count;
   }
-  mean.megabytes /= std::max(count, 1);
-  mean.files /= std::max(count, 1);
-  return mean;
+  return sum / std::max(count, 1);
 }
 
 // Takes all the room that is left for some seconds.
@@ -572,6 +598,10 @@ int Run(const std::string& folder, double minutes, int processes, int threads, i
 
   const int64_t start = Now();
   shared->end = start + static_cast<int64_t>(minutes * 60 * kSecond);
+  // Memory and open files are compared from the second minute to the last one; of a short run,
+  // thirds.
+  const int64_t length = std::min<int64_t>(60 * kSecond, (shared->end - start) / 3);
+  shared->second_minute_end = start + 2 * length;
   std::mt19937 random(seed);
   std::vector<pid_t> hosts;
   for (int i = 0; i < processes; ++i) {
@@ -654,16 +684,13 @@ int Run(const std::string& folder, double minutes, int processes, int threads, i
   }
   std::printf("%lld tables cancelled, the disk full %d times, %d processes killed (%d files)\n",
               static_cast<long long>(shared->cancelled), fills, kills, unfinished);
-  // From the second minute to the last one; of a short run, thirds.
-  const int64_t length = std::min<int64_t>(60 * kSecond, (shared->end - start) / 3);
-  const Usage second = MeanUsage(usage, start + length, length);
-  const Usage last = MeanUsage(usage, shared->end - length, length);
-  std::printf("memory %.1f MB, then %.1f MB; open files %.1f, then %.1f\n", second.megabytes,
-              last.megabytes, second.files, last.files);
-  if (minutes >= 5 &&
-      (last.megabytes > 1.1 * second.megabytes || last.files > 1.1 * second.files)) {
-    ReportFault("Memory or open files grow");
-  }
+  const double second = MeanMegabytes(usage, start + length, length);
+  const double last = MeanMegabytes(usage, shared->end - length, length);
+  const int files_then = shared->files_at_rest[0], files_now = shared->files_at_rest[1];
+  std::printf("memory %.1f MB, then %.1f MB; open files at rest %d, then %d\n", second, last,
+              files_then, files_now);
+  if (kMeasuresMemory && minutes >= 5 && last > 1.1 * second) ReportFault("Memory grows");
+  if (files_now > 1.1 * files_then) ReportFault("Open files grow");
   std::printf("%d faults\n", shared->faults.load());
   return shared->faults != 0;
 }
