@@ -185,8 +185,8 @@ class OrimundLocator
   // Empty without suggestions.
   static ComPtr<ICompleter> CreateCompleter(const OpenedLocator& opened);
   ComPtr<LE::Configuration> ReadDefinition();
-  String GetDefinitionText();
-  ComPtr<IXMLDOMNode> GetDefinitionWithCustomFormat(const String& text) const;
+  ComPtr<IXMLDOMDocument> LoadDefinition();
+  void AddCustomFormat(IXMLDOMDocument* document) const;
   void ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* definition);
   void TakeBatchSettings(IPropertySet* definition);
   ComPtr<IParserQuery> OpenParser(OpenedLocator* opened);

@@ -49,13 +49,6 @@ ComPtr<IXMLDOMNode> FindLocator(IXMLDOMNode* document) {
   return RequiredChild(RequiredChild(document, u"locators").Get(), u"locator");
 }
 
-ComPtr<IXMLDOMDocument> LoadDefinition(const String& text) {
-  ComPtr<IXMLDOMDocument> document;
-  Check(LoadXmlDocumentFromText(text.c_str(), document.Out()));
-  Check(ResolveXmlIncludes(document.Get(), true));
-  return document;
-}
-
 // A folder by its path, a database by its connection.
 String Describe(ILocatorWorkspaceName* workspace) {
   BString path, connection;
@@ -154,16 +147,19 @@ HRESULT OrimundLocator::ReleaseEngine() {
 
 // ---- The definition ----------------------------------------------------------------------------
 
-String OrimundLocator::GetDefinitionText() {
+// The metadata are a document of their own, so the definition need not be read twice.
+ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
   ComPtr<ILocatorWorkspaceImpl> workspace;
   ComPtr<IPropertySet> metadata;
-  BString text;
+  ComPtr<IXMLDOMDocument> document;
   Check(OpenName(workspace_name_.Get(), workspace.Out()));
   Check(workspace->GetMetadata(name_.c_str(), metadata.Out()));
-  const ComPtr<IXmlPropertySetText> document = metadata.As<IXmlPropertySetText>();
-  if (!document) throw StatusError{E_NOINTERFACE};
-  Check(document->GetText(u"", text.Out()));
-  return text.Str();
+  const ComPtr<IXmlPropertySet> source = metadata.As<IXmlPropertySet>();
+  if (!source) throw StatusError{E_NOINTERFACE};
+  Check(source->GetDocument(document.Out()));
+  Check(document->putPreserveWhiteSpace(VARIANT_FALSE));
+  Check(ResolveXmlIncludes(document.Get(), true));
+  return document;
 }
 
 HRESULT OrimundLocator::GetVersion(BSTR* out) {
@@ -172,7 +168,7 @@ HRESULT OrimundLocator::GetVersion(BSTR* out) {
   return Guard([&] {
     String version = u"10.0";
     if (engine_) return HandOut(engine_->version(), out);
-    const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition(GetDefinitionText()).Get());
+    const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition().Get());
     Check(GetXmlChildText(locator.Get(), u"version", &version));
     return HandOut(version, out);
   });
@@ -180,10 +176,9 @@ HRESULT OrimundLocator::GetVersion(BSTR* out) {
 
 ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
   const auto definition = MakeObject<LE::Configuration>();
-  const String text = GetDefinitionText();
-  Check(custom_format_
-            ? definition->LoadFromDocument(GetDefinitionWithCustomFormat(text).Get(), nullptr)
-            : definition->LoadFromString(text.c_str()));
+  const ComPtr<IXMLDOMDocument> source = LoadDefinition();
+  if (custom_format_) AddCustomFormat(source.Get());
+  Check(definition->LoadFromDocument(source.Get(), nullptr));
   Check(definition->SetProperties(properties_.Get()));
   if (description_.empty()) {
     description_ = definition->description().GetDefault();
@@ -211,13 +206,12 @@ ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
   return definition;
 }
 
-// The definition with one more output format, which is the first child of custom_steps/<name> in a
+// Gives the definition one more output format, which is the first child of custom_steps/<name> in a
 // file of its own.
-ComPtr<IXMLDOMNode> OrimundLocator::GetDefinitionWithCustomFormat(const String& text) const {
-  const ComPtr<IXMLDOMDocument> document = LoadDefinition(text);
+void OrimundLocator::AddCustomFormat(IXMLDOMDocument* document) const {
   ComPtr<IXMLDOMDocument> steps;
   Check(LoadXmlDocument(custom_format_->file.c_str(), true, steps.Out()));
-  const ComPtr<IXMLDOMNode> locator = FindLocator(document.Get());
+  const ComPtr<IXMLDOMNode> locator = FindLocator(document);
   const ComPtr<IXMLDOMNode> step = RequiredChild(RequiredChild(steps.Get(), u"custom_steps").Get(),
                                                  custom_format_->name.c_str());
   ComPtr<IXMLDOMNode> formats, format;
@@ -227,7 +221,6 @@ ComPtr<IXMLDOMNode> OrimundLocator::GetDefinitionWithCustomFormat(const String& 
   Check(GetFirstChildElement(step.Get(), format.Out()));
   if (!format) throw StatusError{E_FAIL};
   Check(formats->insertBefore(format.Get(), nullptr));
-  return document;
 }
 
 void OrimundLocator::ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* definition) {
@@ -277,7 +270,7 @@ int32_t OrimundLocator::GetDataSourceMode() {
     return mode;
   }
   // A definition that cannot be loaded tells it as well.
-  const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition(GetDefinitionText()).Get());
+  const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition().Get());
   ComPtr<IXMLDOMNode> schemas, schema, data, source;
   FindChildElement(locator.Get(), u"mapping_schemas", schemas.Out(), false);
   if (schemas) FindChildElement(schemas.Get(), u"mapping_schema", schema.Out(), false);

@@ -285,8 +285,8 @@ struct SystemTable {
   }
 };
 
-// Most locators and requests use no other system. PROJ takes some 15 ms for the first one that it
-// reads, half the time in which a program with a small locator has its first answer.
+// Most locators and requests use no other system. The first one that PROJ reads takes it 55 million
+// instructions, a quarter of what a program needs to open a locator and ask it once.
 bool IsWgs84(std::string_view text) {
   static const std::string own = ToUtf8(kWgs84Text);
   return text == own || text == kGeoPackageWgs84Text || text == "EPSG:4326";

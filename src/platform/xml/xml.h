@@ -96,8 +96,8 @@ struct IXMLDOMDocument : IXMLDOMNode {
   static constexpr GUID kIid = Uuid("2933BF81-7B36-11D2-B20E-00C04F983E60");
   using Extends = IXMLDOMNode;
 
-  // Text nodes made only of blanks, tabs and line ends are dropped while loading, also where one is
-  // all that an element holds; not below xml:space="preserve", nor after this has been set.
+  // Text nodes made only of blanks, tabs and line ends are dropped while loading, an element's only
+  // one too, but not below xml:space="preserve", nor while this is set. To set it back drops them.
   virtual HRESULT putPreserveWhiteSpace(VARIANT_BOOL on) = 0;
   // A missing, unreadable or damaged file is no success and no failure: S_FALSE, and the error
   // information of the thread says what is wrong, and in which line. The document is then empty.

@@ -394,8 +394,9 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
   explicit CXmlDocument(Tree tree) : NodeObject({tree, tree->Top()}) {}
 
   HRESULT putPreserveWhiteSpace(VARIANT_BOOL on) override {
+    const bool drops = keep_blanks_ && !on;
     keep_blanks_ = on;
-    return S_OK;
+    return drops ? Guard([&] { tree->DropBlanks(); }) : S_OK;
   }
   HRESULT load(const char16_t* path, VARIANT_BOOL* loaded) override {
     return Load(loaded, [&] {

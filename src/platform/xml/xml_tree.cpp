@@ -77,15 +77,16 @@ bool KeepsBlanks(const xmlNode* element, bool around) {
   return around;
 }
 
-// The parser lets no more than 256 levels through.
-void DropBlanks(xmlNode* parent, bool keep) {
+// Calls for each text that is only layout; the call may unlink it. The parser lets no more than 256
+// levels through.
+template <class Call>
+void ForEachBlank(xmlNode* parent, bool keep, const Call& call) {
   for (xmlNode *node = parent->children, *next; node; node = next) {
     next = node->next;
     if (node->type == XML_ELEMENT_NODE) {
-      DropBlanks(node, KeepsBlanks(node, keep));
+      ForEachBlank(node, KeepsBlanks(node, keep), call);
     } else if (!keep && node->type == XML_TEXT_NODE && IsBlank(node)) {
-      xmlUnlinkNode(node);
-      xmlFreeNode(node);
+      call(node);
     }
   }
 }
@@ -113,7 +114,12 @@ std::shared_ptr<XmlTree> ParseBytes(std::string_view bytes, int options, bool ke
     xmlUnlinkNode(reinterpret_cast<xmlNode*>(types));
     xmlFreeDtd(types);
   }
-  if (!keep_blanks) DropBlanks(tree->Top(), false);
+  if (!keep_blanks) {
+    ForEachBlank(tree->Top(), false, [](xmlNode* blank) {
+      xmlUnlinkNode(blank);
+      xmlFreeNode(blank);
+    });
+  }
   tree->Number();
   return tree;
 }
@@ -221,6 +227,10 @@ void XmlTree::Detach(xmlNode* node) {
   loose_.insert(node);
   xmlUnlinkNode(node);
   ForEachElement(node, [](xmlNode* element) { element->content = nullptr; });
+}
+
+void XmlTree::DropBlanks() {
+  ForEachBlank(Top(), false, [this](xmlNode* blank) { Detach(blank); });
 }
 
 void XmlTree::Insert(xmlNode* parent, xmlNode* node, xmlNode* before) {

@@ -46,6 +46,8 @@ class XmlTree {
   xmlNode* AddLoose(xmlNode* node);
   // Out of its parent; it stays whole.
   void Detach(xmlNode* node);
+  // Detaches what a tree that was parsed without keep_blanks would not have.
+  void DropBlanks();
   // Into a parent of this tree, before one of its children or at the end, from wherever in this
   // tree it is.
   void Insert(xmlNode* parent, xmlNode* node, xmlNode* before);

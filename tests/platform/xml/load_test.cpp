@@ -39,6 +39,12 @@ TEST(XmlLoad, DropsTextsOfWhiteSpaceOnly) {
   const Node a = Top(document);
   EXPECT_THAT(ChildrenOf(a.Get()), ElementsAre("\n ", "b", " ", "c"));
   EXPECT_THAT(Selected(a.Get(), u"b|text()[normalize-space() != '']"), ElementsAre("b"));
+  Node layout;
+  ASSERT_EQ(S_OK, a->firstChild(layout.Out()));
+  ASSERT_EQ(S_OK, document->putPreserveWhiteSpace(VARIANT_FALSE));
+  EXPECT_THAT(ChildrenOf(a.Get()), ElementsAre("b", "c"));
+  EXPECT_THAT(ChildrenOf(Find(document.Get(), u"a/c").Get()), ElementsAre("x ", "d", "e", " y"));
+  EXPECT_EQ("\n ", TextOf(layout.Get())) << "whoever has one may keep it";
 
   document =
       FromText(u"<a><b xml:space='preserve'> <c> </c><d xml:space='default'> </d></b><e> </e></a>");
