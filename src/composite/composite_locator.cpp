@@ -182,7 +182,16 @@ HRESULT CompositeLocator::GetReverseDistanceUnits(int32_t* out) {
 
 HRESULT CompositeLocator::ReportError(HRESULT code, std::u16string_view participant,
                                       std::u16string_view locator_name) {
-  const String text = Format(ModuleMessage(1027), participant, locator_name);
+  String text = Format(ModuleMessage(1027), participant, locator_name);
+  ComPtr<IErrorInfo> reason;
+  GetErrorInfo(reason.Out());
+  if (reason.As<IErrorList>()) {
+    SetErrorInfo(reason.Get());
+  } else if (reason) {
+    BString why;
+    reason->GetDescription(why.Out());
+    if (!why.IsEmpty()) text += u": " + why.Str();
+  }
   const HRESULT hr = AddErrorRecord(code, ILocator::kIid, u"CompositeLocator", text.c_str());
   return Failed(hr) ? hr : code;
 }

@@ -317,7 +317,7 @@ class CompositeLocator
 
   // ---- Failures --------------------------------------------------------------------------------
 
-  // Adds to the thread's list of errors and returns the code.
+  // Adds to the thread's list of errors, with what was said about the reason, and returns the code.
   static HRESULT ReportError(HRESULT code, std::u16string_view participant,
                              std::u16string_view locator_name);
 

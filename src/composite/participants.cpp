@@ -139,6 +139,11 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
 
 HRESULT CompositeLocator::ReadParticipant(const String& name, const Setup& setup,
                                           std::shared_ptr<WL>* out) {
+  // Of what was said before, only the list of other participants stays.
+  ComPtr<IErrorInfo> said;
+  GetErrorInfo(said.Out());
+  if (said.As<IErrorList>()) SetErrorInfo(said.Get());
+
   String locator_name, workspace_text;
   HRESULT hr =
       GetPropertySingleText(properties_.Get(), KeyOf(name, u"Name").c_str(), &locator_name, u'"');
@@ -211,7 +216,9 @@ HRESULT CompositeLocator::ReadInputMapping(IFields* address_fields, WL* particip
       const String entry(Trim(entries[i], u" "));
       if (entry.empty()) continue;
       const int32_t at = FindField(address_fields, entry.c_str());
-      if (at < 0) return kFieldNotFound;
+      if (at < 0) {
+        return FailWith(kFieldNotFound, u"The composite has no field \"" + entry + u"\".");
+      }
       ComPtr<IField> field, own_field;
       BString alias, own_name;
       Check(own_fields->GetField(static_cast<int32_t>(i), own_field.Out()));

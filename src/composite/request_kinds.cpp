@@ -155,6 +155,7 @@ ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
                                  const ParticipantRequest& request) {
   ParticipantAnswer answer;
   ComPtr<IPropertySet> copy;
+  SetErrorInfo(nullptr);
   answer.status = MakeParticipantCopy(kind, participant, request, copy.Out());
   if (Succeeded(answer.status)) kind.ask(participant.locator.Get(), copy.Get(), &answer);
   return answer;

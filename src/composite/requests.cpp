@@ -226,7 +226,7 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
       if (IsPassedOver(answer.status)) continue;
       if (Failed(answer.status)) {
         if (answer.error) SetErrorInfo(answer.error.Get());
-        return answer.status;
+        return ExplainFailure(answer.status, ParticipantHasFailed(participant, answer.status));
       }
       if (!take(participant, answer)) break;
     }

@@ -61,6 +61,11 @@ int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants
   return -1;
 }
 
+String ParticipantHasFailed(const WL& participant, HRESULT status) {
+  return Format(u"The participant \"%s\" has failed with the code 0x%08X.", participant.name,
+                static_cast<uint32_t>(status));
+}
+
 namespace {
 
 bool BelongsTo(const String& locator_name, bool is_composite, const ParticipantSelection* selection,

@@ -84,6 +84,9 @@ using ParticipantList = std::vector<std::shared_ptr<WL>>;
 int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,
                                std::u16string_view name);
 
+// Why a request or a table has failed, for a participant that has not said it itself.
+String ParticipantHasFailed(const WL& participant, HRESULT status);
+
 // Which requests and answers belong to a participant: the key of a suggestion belongs to one source
 // only, else the participant's selection decides. It needs the participant no longer.
 class RequestFilter {

@@ -400,7 +400,10 @@ TEST_P(TableTest, CompositesWithinCompositesFailAndRecoverAsOne) {
     At(u"Streets").status = status;
     const auto answered = MakeObject<Answered>(MakeFields(kOutput));
     EXPECT_EQ(status, Run(Addresses(kCount), answered));
-    if (Failed(status)) continue;
+    if (Failed(status)) {
+      EXPECT_EQ(ErrorText(), "The participant \"Streets\" has failed with the code 0x80070005.");
+      continue;
+    }
     EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
   }
 }

@@ -9,6 +9,7 @@
 #include "interfaces/locators/locator_performance_properties_impl.h"
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
 
@@ -71,6 +72,7 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
     HRESULT hr = refused;
     if (Succeeded(hr)) hr = task.participant->settings_status;
     if (Succeeded(hr)) hr = Guard([&] { return Match(); });
+    if (Failed(hr)) ExplainFailure(hr, ParticipantHasFailed(*task.participant, hr));
     if (Succeeded(hr)) {
       hr = to_dispatcher->Push({.kind = Item::kRunEnd, .key = 0, .run = run, .answer = {}});
     }
