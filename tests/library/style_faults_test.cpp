@@ -67,11 +67,16 @@ void ExpectFaultsToBeTold() {
        "<result tag=\"StreetAddress\"><field_value ref=\"None\"/>", "there is no field None"},
       {"<result tag=\"StreetAddress\"><search_value ref=\"a\"/>",
        "<result tag=\"StreetAddress\"><search_value ref=\"c\"/>",
-       "result/search_value(c): there is no search_context of this name"},
-      {"<def name=\"Road\">", "<def name=\"Rode\">",
-       "def(Forms)/alt/result: no text leads to it, since the grammar does not define Road"},
+       "result/search_value(c): no element of its alternative has this search_context"},
+      {"<elt ref=\"Road\" weight=\"40\" search_context=\"a\"/>",
+       "<elt ref=\"Road\" weight=\"40\" search_context=\"b\"/>",
+       "result/search_value(a): no element of its alternative has this search_context"},
+      {"<elt ref=\"TownPart\"", "<elt ref=\"TownPrat\"",
+       "the grammar refers to the symbol TownPrat, which it does not define"},
+      {"<elt ref=\"Core\"", "<elt ref=\"Coer\"",
+       "the grammar refers to the symbol Coer, which it does not define"},
       {"grammar_ref=\"OneLine\"", "grammar_ref=\"OneLyne\"",
-       "no line can be read, since the grammar does not define OneLyne"},
+       "lines are read by the symbol OneLyne, which the grammar does not define"},
   };
   const SharedFolder folder;
   PrepareTown(folder);

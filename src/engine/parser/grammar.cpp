@@ -1,5 +1,7 @@
 #include "engine/parser/grammar.h"
 
+#include <algorithm>
+
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
@@ -373,74 +375,78 @@ void Grammar::LoadDef(IXMLDOMNode* def, const char16_t* name) {
   Reader(this, false).ReadDef(def, String(Trim(name ? name : LE::RequiredAttribute(def, u"name"))));
 }
 
-// A value may take others, and among them what searches have found.
-static void CheckSearches(IXMLDOMNode* value, const StringArray& searches) {
-  String kind;
-  Check(GetXmlNodeName(value, &kind));
-  if (kind == u"search_value") {
-    const String name = LE::Attribute(value, u"ref");
-    if (std::find(searches.begin() + 1, searches.end(), name) == searches.end()) {
-      LE::Refuse(value, u"there is no search_context of this name");
+// ---- What cannot be answered -------------------------------------------------------------------
+
+template <class Visit>
+void Grammar::ForEachBelow(uint32_t symbol, Visit&& visit) const {
+  std::vector<bool> seen(symbols.size());
+  std::vector<uint32_t> open{symbol};
+  while (!open.empty()) {
+    const Symbol& at = symbols[open.back()];
+    const bool is_new = !seen[open.back()];
+    seen[open.back()] = true;
+    open.pop_back();
+    if (!is_new || at.is_indexed) continue;
+    for (uint32_t i = at.begin; i < at.end; ++i) {
+      if (!alternatives[i].enabled) continue;
+      for (uint32_t item = alternatives[i].begin; item < alternatives[i].end; ++item) {
+        visit(items[item]);
+        open.push_back(items[item].symbol);
+      }
     }
   }
-  LE::ForEachChild(value,
-                   [&](IXMLDOMNode* child, const String&) { CheckSearches(child, searches); });
 }
 
-void Grammar::CheckResults(const String& line_symbol) const {
-  for (const ResultElement& result : results) {
-    bool is_first = true;  // only this value counts
-    LE::ForEachChild(result.element.Get(), [&](IXMLDOMNode* child, const String& name) {
-      if (name == u"format" || name == u"format_ref") return;
-      if (std::exchange(is_first, false)) CheckSearches(child, search_contexts);
-    });
-  }
-
-  std::vector<std::vector<uint32_t>> users(symbols.size());  // alternatives that need a symbol
-  std::vector<uint32_t> ways(symbols.size());                // alternatives that may match
-  std::vector<uint32_t> lacks(symbols.size(), kNoIndex);     // the undefined symbol it needs
-  std::vector<bool> is_lost(alternatives.size());
-  std::vector<uint32_t> lost;
-  const auto lose = [&](uint32_t symbol, uint32_t undefined) {
-    lacks[symbol] = undefined;
-    lost.push_back(symbol);
-  };
-  for (uint32_t i = 0; i < symbols.size(); ++i) {
-    const Symbol& symbol = symbols[i];
-    ways[i] = symbol.end - symbol.begin;
-    for (uint32_t a = symbol.begin; a < symbol.end; ++a) {
-      for (uint32_t item = alternatives[a].begin; item < alternatives[a].end; ++item) {
-        users[items[item].symbol].push_back(a);
-      }
-    }
-    if (symbol.kind == Symbol::kDefinition && !symbol.is_defined && ways[i] == 0 &&
+void Grammar::CheckRequest(uint32_t start) const {
+  ForEachBelow(start, [&](const GrammarItem& element) {
+    const Symbol& symbol = symbols[element.symbol];
+    if (symbol.kind == Symbol::kDefinition && !symbol.is_defined && symbol.begin == symbol.end &&
         symbol.name != kConnector) {
-      lose(i, i);
+      LE::Refuse(nullptr, u"the grammar refers to the symbol " + symbol.name +
+                              u", which it does not define");
+    }
+  });
+
+  // The results are those of the symbol, or of what its alternative consists of.
+  using Searches = std::set<uint16_t>;
+  std::vector<std::pair<uint32_t, Searches>> open{{start, {}}};
+  std::vector<bool> seen(symbols.size());
+  while (!open.empty()) {
+    const auto [symbol, around] = std::move(open.back());
+    open.pop_back();
+    if (seen[symbol]) continue;
+    seen[symbol] = true;
+    for (uint32_t i = symbols[symbol].begin; i < symbols[symbol].end; ++i) {
+      const Alternative& alternative = alternatives[i];
+      if (!alternative.enabled) continue;
+      Searches searches = around;
+      const auto add = [&](const GrammarItem& item) { searches.insert(item.search_context); };
+      for (uint32_t item = alternative.begin; item < alternative.end; ++item) {
+        add(items[item]);
+        if (alternative.result != kNoIndex) ForEachBelow(items[item].symbol, add);
+      }
+      if (alternative.result != kNoIndex) {
+        CheckSearches(results[alternative.result].element.Get(), searches);
+      } else if (alternative.end - alternative.begin == 1) {
+        open.emplace_back(items[alternative.begin].symbol, std::move(searches));
+      }
     }
   }
-  while (!lost.empty()) {
-    const uint32_t symbol = lost.back();
-    lost.pop_back();
-    for (const uint32_t a : users[symbol]) {
-      if (is_lost[a]) continue;
-      is_lost[a] = true;
-      const Alternative& alternative = alternatives[a];
-      if (alternative.enabled && alternative.result != kNoIndex) {
-        LE::Refuse(results[alternative.result].element.Get(),
-                   u"no text leads to it, since the grammar does not define " +
-                       symbols[lacks[symbol]].name);
-      }
-      const Symbol& owner = symbols[alternative.symbol];
-      if (--ways[alternative.symbol] == 0 && !owner.is_indexed && !owner.is_optimized) {
-        lose(alternative.symbol, lacks[symbol]);
+}
+
+// A value may take others, and among them what searches have found.
+void Grammar::CheckSearches(IXMLDOMNode* element, const std::set<uint16_t>& searches) const {
+  LE::ForEachChild(element, [&](IXMLDOMNode* child, const String& name) {
+    if (name == u"format") return;  // reads candidates
+    if (name == u"search_value") {
+      const String search = LE::Attribute(child, u"ref");
+      if (std::ranges::none_of(
+              searches, [&](uint16_t number) { return search_contexts[number] == search; })) {
+        LE::Refuse(child, u"no element of its alternative has this search_context");
       }
     }
-  }
-  const uint32_t line = Find(line_symbol, Symbol::kDefinition);
-  if (!line_symbol.empty() && (line == kNoIndex || lacks[line] != kNoIndex)) {
-    LE::Refuse(nullptr, u"no line can be read, since the grammar does not define " +
-                            (line == kNoIndex ? line_symbol : symbols[lacks[line]].name));
-  }
+    CheckSearches(child, searches);
+  });
 }
 
 // ---- Alias lists -------------------------------------------------------------------------------

@@ -21,6 +21,7 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -132,10 +133,9 @@ class Grammar {
   void LoadAliasList(IConfiguration* configuration, IXMLDOMNode* element, SynonymDict* list);
   // Null for a name that no alias list has; a second one of that name is refused.
   static ComPtr<IXMLDOMNode> FindAliasList(IXMLDOMNode* document, const String& name);
-  // Refuses a result that no text can have: it takes what a search has found that nobody opens, or
-  // its alternative needs a symbol that nobody defines, and there is no way round. The same for the
-  // symbol that reads a line.
-  void CheckResults(const String& line_symbol) const;
+  // Refuses a grammar when a parse from this symbol may come to one that nobody defines, or its
+  // result takes what a search has found that nobody opens.
+  void CheckRequest(uint32_t start) const;
   // One more def, or another content for one: a single word for each alternative.
   void Define(std::u16string_view name, const StringArray& words);
 
@@ -191,6 +191,10 @@ class Grammar {
                     StringArray* visited);
   void AddAliasDef(IXMLDOMNode* def, SynonymDict* list);
   bool Derives(uint32_t from, uint32_t symbol) const;
+  // Calls visit(element) for all that a parse of the symbol may come to.
+  template <class Visit>
+  void ForEachBelow(uint32_t symbol, Visit&& visit) const;
+  void CheckSearches(IXMLDOMNode* element, const std::set<uint16_t>& searches) const;
 
   std::unordered_map<String, uint32_t> by_name_[3];  // of each kind
   StringArray separators_;                           // the texts of separator_sets

@@ -165,7 +165,15 @@ HRESULT Parser::Load(IConfiguration* definition, bool preload) {
     int32_t mode = 0;
     Check(definition->GetDataSourceMode(&mode));
     if (mode != IConfiguration::kNoSource) BindSymbols(grammar.get());
-    grammar->CheckResults(model_->inputs.default_grammar_ref());
+    const String& line = model_->inputs.default_grammar_ref();
+    const uint32_t start = grammar->Find(line, Symbol::kDefinition);
+    if (!line.empty() && (start == kNoIndex || !grammar->symbols[start].is_defined)) {
+      LE::Refuse(nullptr,
+                 u"lines are read by the symbol " + line + u", which the grammar does not define");
+    }
+    for (const uint32_t each : {start, grammar->multiline_start}) {
+      if (each != kNoIndex) grammar->CheckRequest(each);
+    }
     model_->grammar_ = std::move(grammar);
   });
 }
@@ -284,7 +292,7 @@ void Parser::BindSymbols(Grammar* grammar) {
     symbol.dictionary_field = field->field;
   }
 
-  // It is no fault: a host may define the symbol later, and styles share files.
+  // It is no fault: styles share files, and not each searches the same fields.
   for (uint32_t i = 0; i < grammar->symbols.size(); ++i) {
     const Symbol& symbol = grammar->symbols[i];
     const auto refers = [i](const GrammarItem& item) { return item.symbol == i; };
