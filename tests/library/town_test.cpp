@@ -218,6 +218,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Corner of Elm/1st, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            // One typing error, the first letter too; names in one word or two.
            {"120 Ochard Ln, Larkhaven", "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
+           {"120 Norht Main St, Larkhaven", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"120 Qrchard Ln, Larkhaven", "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
            {"120 Orchard Ln, Larkhavn", "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
            {"1120 Oldpost Rd, Lark Haven", "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
