@@ -185,7 +185,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // What else people write into an address, and other orders.
            {"Town Hall, 12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Unit 4 - 12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
-           {"12 Elm St, West End, Larkhaven, ME", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm Street, West End, Larkhaven, ME",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, Larkhaven, Lark County, ME",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, Gull Village, ME 04998", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
