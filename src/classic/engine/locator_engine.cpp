@@ -372,8 +372,13 @@ int32_t LE_rename_locator(const LE_Properties& properties, std::string_view new_
     if (name.empty()) return;
     if (!FileSystemPath::IsPlainName(name)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(name)};
     if (file.empty()) return;
-    const String target = JoinPath(FileSystemPath(file).GetPath(false), name + u".lox");
-    if (!MoveFile(file, target, false)) throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(target)};
+    const String path = JoinPath(FileSystemPath(file).GetPath(false), name);
+    const String target = path + u".lox";
+    if (HasForeignFile(target)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(target)};
+    // An index without an entry is what a killed process has left there.
+    if (!MoveFile(file, target, /*replace=*/!FileExists(path + u".loc"))) {
+      throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(target)};
+    }
   });
 }
 

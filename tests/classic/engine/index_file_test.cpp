@@ -47,6 +47,10 @@ TEST(IndexFileTest, LivesWithItsLocator) {
   EXPECT_EQ(0, LE_copy_locator_by_props(engine.properties, copy, nullptr));
   EXPECT_TRUE(FileExists(engine.folder / u"Copy.lox"));
 
+  // The index of another locator stays; one that was left behind is in nobody's way.
+  ASSERT_TRUE(WriteWholeFile(engine.folder / u"Copy.loc", "Category = Address"));
+  EXPECT_EQ(LE_INDEX_NOT_WRITTEN, LE_rename_locator(engine.properties, "Copy", nullptr));
+  ASSERT_TRUE(MoveFile(engine.folder / u"Copy.lox", engine.folder / u"City.lox", false));
   EXPECT_EQ(0, LE_rename_locator(engine.properties, "City", nullptr));
   EXPECT_FALSE(FileExists(engine.IndexFile()));
   engine.Set("SafeLocatorName", "City");
