@@ -126,11 +126,18 @@ HRESULT LocatorName::Load(IStream* stream) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
     int16_t version;
+    String name, description, category, name_string;
+    ComPtr<IName> workspace;
     Check(SavedNames::ReadVersion(stream, kVersion, &version));
-    for (String* text : {&name_, &description_, &category_, &name_string_}) {
+    for (String* text : {&name, &description, &category, &name_string}) {
       Check(ReadString(stream, text));
     }
-    return LoadObject(stream, IName::kIid, reinterpret_cast<void**>(workspace_.Out()));
+    Check(LoadObject(stream, IName::kIid, reinterpret_cast<void**>(workspace.Out())));
+    name_ = std::move(name);
+    description_ = std::move(description);
+    category_ = std::move(category);
+    name_string_ = std::move(name_string);
+    workspace_ = std::move(workspace);
   });
 }
 

@@ -56,6 +56,21 @@ TEST_F(LocatorNameTest, ASavedNameOpensItsLocator) {
   newer->Write("\2\0", 2, nullptr);
   newer->Seek(0, IStream::kBegin, nullptr);
   EXPECT_EQ(E_FAIL, loaded->Load(newer.Get()));
+
+  // One that was cut changes nothing.
+  stream->Seek(0, IStream::kBegin, nullptr);
+  std::string bytes(largest, '\0');
+  uint32_t length = 0;
+  stream->Read(bytes.data(), static_cast<uint32_t>(bytes.size()), &length);
+  ASSERT_EQ(S_OK, loaded->SetName(u"Roads"));
+  for (uint32_t cut = 0; cut < length; ++cut) {
+    ComPtr<IStream> part = NewMemoryStream();
+    part->Write(bytes.data(), cut, nullptr);
+    part->Seek(0, IStream::kBegin, nullptr);
+    EXPECT_TRUE(Failed(loaded->Load(part.Get()))) << cut;
+  }
+  loaded->GetName(text.Out());
+  EXPECT_EQ(text, u"Roads");
 }
 
 TEST_F(LocatorNameTest, StylesHaveNoPrivileges) {
