@@ -2,6 +2,7 @@
 
 #include "module/com/module.h"
 #include "module/workspaces/workspace_description.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
@@ -56,13 +57,18 @@ bool FileLocInfo::ReadFile(bool with_properties) {
 }
 
 void FileLocInfo::CheckCanStore() {
-  if (IsLegacyIndexFile(GetPath())) throw StatusError{E_FAIL};
+  if (IsLegacyIndexFile(GetPath())) {
+    const String text =
+        u"The locator " + GetPath() + u" is of an older kind that can only be read.";
+    throw StatusError{FailWith(E_FAIL, text)};
+  }
   Check(CheckLocatorFile(GetCategory(), Properties().Get()));
 }
 
 void FileLocInfo::Write() {
   const HRESULT hr =
       WriteLocatorFile(GetPath(), GetCategory(), GetDescription(), Properties().Get());
+  if (hr == E_FAIL) ExplainFailure(hr, u"The file " + GetPath() + u" cannot be written.");
   if (hr != kLocatorFileNotWritable) return Check(hr);
   const String text = Format(ModuleMessage(kNoPermissionMessage), GetPath());
   throw StatusError{workspace_->SetError(hr, text.c_str(), ILocatorWorkspace::kIid)};
@@ -85,9 +91,12 @@ void FileLocInfo::Save() {
 }
 
 void FileLocInfo::Delete() {
-  const String path = GetPath();
-  if (!DeleteFile(path)) throw StatusError{E_FAIL};
-  if (IsLegacyIndexFile(path) && !DeleteFile(LegacyCompanionFile(path))) throw StatusError{E_FAIL};
+  StringArray files = {GetPath()};
+  if (IsLegacyIndexFile(files[0])) files.push_back(LegacyCompanionFile(files[0]));
+  for (const String& file : files) {
+    if (DeleteFile(file)) continue;
+    throw StatusError{FailWith(E_FAIL, u"The file " + file + u" cannot be deleted.")};
+  }
 }
 
 // Empty for a folder whose name the form cannot hold: the locator opens all the same.

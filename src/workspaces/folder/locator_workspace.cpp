@@ -302,6 +302,14 @@ std::unique_ptr<IndexReplacement> LocatorWorkspace::ReplaceIndex(const LocInfoBa
   return std::make_unique<IndexReplacement>(FindFiles(BuildQualifiedLocatorName(entry)) + u".lox");
 }
 
+namespace {
+
+[[noreturn]] void FailToMove(const String& path) {
+  throw StatusError{FailWith(E_FAIL, u"The file " + path + u" cannot be renamed.")};
+}
+
+}  // namespace
+
 // The entry goes last: as long as it is there, nobody else gets its name.
 void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
   const FileSystemPath old_path(static_cast<FileLocInfo*>(entry)->GetPath());
@@ -311,10 +319,10 @@ void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
   const String old_definition = folder + old_path.GetBaseName() + kDefinition;
   const String definition = folder + new_name + kDefinition;
   const bool has_definition = MoveFile(old_definition, definition, true);
-  if (!has_definition && LastError() != kErrorNotFound) throw StatusError{E_FAIL};
+  if (!has_definition && LastError() != kErrorNotFound) FailToMove(old_definition);
   if (!MoveFile(old_path.Text(), path.Text(), false)) {
     if (has_definition) MoveFile(definition, old_definition, false);
-    throw StatusError{E_FAIL};
+    FailToMove(old_path.Text());
   }
   if (!has_definition) DeleteFile(definition);  // left over from another locator
 }
@@ -323,7 +331,9 @@ void LocatorWorkspace::DeleteDependents(const String& qualified_name) {
   const Files files = FindFiles(qualified_name);
   // The definition goes last: with it the index can be built anew.
   for (const char16_t* extension : {u".lox", u".locb", kDefinition}) {
-    if (!DeleteFile(files + extension) && LastError() != kErrorNotFound) throw StatusError{E_FAIL};
+    const String path = files + extension;
+    if (DeleteFile(path) || LastError() == kErrorNotFound) continue;
+    throw StatusError{FailWith(E_FAIL, u"The file " + path + u" cannot be deleted.")};
   }
 }
 

@@ -22,6 +22,7 @@
 #include "module/workspaces/locator_connection.h"
 #include "module/workspaces/temp_folder_path.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/data/names.h"
 #include "platform/geometry/geometry.h"
@@ -158,6 +159,11 @@ class WithoutPlaceNames {
   BString column_, address_columns_;
 };
 
+[[noreturn]] void FailToMake(const String& folder) {
+  const char16_t* reason = FolderExists(folder) ? u": it is there already." : u".";
+  throw StatusError{FailWith(E_FAIL, u"The folder " + folder + u" cannot be made" + reason)};
+}
+
 struct Warning {
   HRESULT code;
   uint32_t message;
@@ -240,7 +246,7 @@ void Packager::Run(ILocatorName* name, String folder) {
   if (KindOf(name) == ILocatorWorkspaceName::kServer) throw StatusError{E_UNEXPECTED};
   if (options_.version_folder) {
     folder = JoinPath(folder, u"v101");
-    if (!MakeFolder(folder) && !FolderExists(folder)) throw StatusError{E_FAIL};
+    if (!MakeFolder(folder) && !FolderExists(folder)) FailToMake(folder);
   }
   const TrackCancelHelper progress(options_.tracker);
   ComPtr<ILocator> locator;
@@ -318,7 +324,7 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& n
     progress->NextPart();
     const String number = Format(u"%02d", static_cast<int32_t>(i));
     const String own_folder = JoinPath(folder, number);
-    if (!MakeFolderOf(name, own_folder)) throw StatusError{E_FAIL};
+    if (!MakeFolderOf(name, own_folder)) FailToMake(own_folder);
     const std::optional<String> own_name =
         Package(each.locator.Get(), own_folder, progress.Get(), depth + 1);
     if (own_name) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "new_process.h"
+#include "platform/com/failure.h"
 #include "platform/system/process.h"
 #include "storage/locator/locator_storage.h"
 #include "workspaces/folder/folder_test.h"
@@ -62,6 +63,7 @@ TEST_F(FolderTest, ABlockedStepLeavesEverythingAsItWas) {
   DeleteFile(folder / u"Streets.lox");
   CreateFolder(folder / u"Streets.lox");
   EXPECT_EQ(E_FAIL, workspace->DeleteLocator(u"Streets"));
+  EXPECT_EQ(u"The file " + (folder / u"Streets.lox") + u" cannot be deleted.", TakeErrorText());
   EXPECT_EQ("Streets.loc Streets.loc.xml Streets.lox", Files());
   RemoveFolder(folder / u"Streets.lox");
   WriteWholeFile(folder / u"Streets.lox", "index");
