@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "build/gg_database_wrp.h"
@@ -10,6 +11,7 @@
 #include "module/com/module.h"
 #include "module/core/basic_enumerator.h"
 #include "module/values/properties.h"
+#include "platform/com/failure.h"
 #include "platform/data/property_set.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/locator_storage.h"
@@ -116,6 +118,7 @@ class MainIndexBuild {
                   const String& folder);
   void BuildDictionaries(IRefDataDescription* description, CGGIdxBuilder& writer);
   void BuildRelationships(IRefDataDescription* description, CGGIdxBuilder& writer);
+  void CheckAreStored(IUnknownEnum* spatial_indexes, const std::vector<int32_t>& stored) const;
 
   template <class... Values>
   void Show(uint32_t message, const Values&... values) const {
@@ -170,14 +173,32 @@ void MainIndexBuild::WriteIndex(const CHndl<CGGDatabaseI>& source, LE::IFileStor
   BuildRelationships(description.Get(), *writer);
 
   Show(1159);
-  StringArray stored = NamesOf(
-      ItemsOf(description.Get(), &IRefDataDescription::GetReverseRelationshipFieldPositions));
+  const auto stored_fields =
+      ItemsOf(description.Get(), &IRefDataDescription::GetReverseRelationshipFieldPositions);
+  StringArray stored = NamesOf(stored_fields);
   stored.push_back(u"Shape");
   EndStep(writer->BuildReverseRelationship(stored));
 
   ComPtr<IUnknownEnum> spatial_indexes;
   Check(definition_->GetSpatialIndexDescs(spatial_indexes.Out()));
+  CheckAreStored(spatial_indexes.Get(), stored_fields);
   EndStep(writer->BuildSpatialIndex(spatial_indexes));
+}
+
+// A spatial index is made from the values that are stored of each record.
+void MainIndexBuild::CheckAreStored(IUnknownEnum* spatial_indexes,
+                                    const std::vector<int32_t>& stored) const {
+  if (!spatial_indexes) return;
+  for (const ComPtr<IUnknown>& item : ItemsOf(spatial_indexes)) {
+    int32_t field = 0;
+    const char16_t* name = nullptr;
+    int64_t columns = 0, rows = 0;
+    Check(item.As<ISpatialIndexDesc>()->GetDescription(&field, &name, &columns, &rows));
+    if (std::ranges::find(stored, field) != stored.end()) continue;
+    throw StatusError{FailWith(E_FAIL, u"The field " + String(name) +
+                                           u" has a spatial index, but no reverse_relationship "
+                                           u"stores it.")};
+  }
 }
 
 void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, CGGIdxBuilder& writer) {

@@ -129,6 +129,13 @@ const VirtualField* MappingSchema::FindVirtualField(std::u16string_view field) c
 
 void MappingSchema::InheritFrom(MappingSchema* base) {
   base_ = base;
+  for (const Conversion& mappings : conversions) {
+    for (const auto& value : mappings) {
+      if (base->FindField(value->name())) continue;
+      Refuse(nullptr, u"mapping schema " + name + u" fills a field that its base " + base->name +
+                          u" does not have: " + value->name());
+    }
+  }
   auto is_converted = [&](const String& field) {
     return std::any_of(conversions.begin(), conversions.end(), [&](const Conversion& mappings) {
       return std::any_of(mappings.begin(), mappings.end(),
