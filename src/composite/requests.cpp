@@ -43,8 +43,12 @@ HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out)
 
 // "Streets.Main": the participant Streets, which is asked for its own "Main".
 HRESULT CompositeLocator::ChooseByName(std::u16string_view name, Choice* out) const {
-  const size_t stop = name.find(u'.');
-  const int32_t at = FindLocatorIndexByName(setup_.participants, name.substr(0, stop));
+  size_t stop = name.find(u'.');
+  int32_t at = FindLocatorIndexByName(setup_.participants, name.substr(0, stop));
+  while (at < 0 && stop != name.npos) {  // a participant's own name may have one, too
+    stop = name.find(u'.', stop + 1);
+    at = FindLocatorIndexByName(setup_.participants, name.substr(0, stop));
+  }
   if (at < 0) {
     StringArray names;
     for (const auto& participant : setup_.participants) names.push_back(participant->name);

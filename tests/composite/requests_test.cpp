@@ -174,6 +174,10 @@ TEST_P(Requests, CanNameTheirParticipantOrACategory) {
   EXPECT_EQ(with(u"Loc_name", Variant(u"Roads")), " 80004005");
   EXPECT_EQ(ErrorText(), "\"Loc_name\" says \"Roads\", but the participants are Points, Streets.");
   EXPECT_EQ(with(u"Loc_name", Variant::Null()), " 80004005");
+  Answer(u"St. Ives", {u"Ash"});
+  Define({u"Points", u"St. Ives"});
+  EXPECT_EQ(with(u"Loc_name", Variant(u"St. Ives.Main")), "St. Ives: Ash");
+  Define({u"Points", u"Streets"});
 
   EXPECT_EQ(with(u"category", Variant(u" point address ,Other")), "Points: Elm");
   EXPECT_EQ(with(u"category", Variant(u"Point Address,ADDRESS")), "Points: Elm | Streets: Oak");
