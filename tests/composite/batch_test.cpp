@@ -339,6 +339,13 @@ TEST_P(TableTest, ColumnsNamedLikeTheAnswersFieldsGetThese) {
   EXPECT_THAT(
       match(u"match_addr,Shape"),
       testing::UnorderedElementsAre("0, Ulm|||10.000000 48.000000", "1, Ulm|||8.983153 47.353705"));
+  if (GetParam()) {
+    const auto without = MakeObject<Answered>(MakeFields({{u"Shape", kFieldGeometry}}));
+    EXPECT_EQ(E_INVALIDARG,
+              composite->MatchRowBatch(Addresses(2).Get(), u"Road,Town", without.Get(), u"Shape",
+                                       NewPropertySet().Get(), nullptr));
+    EXPECT_THAT(ErrorText(), testing::HasSubstr("a column \"Status\""));
+  }
   // The composite does not know what a note is.
   EXPECT_THAT(
       match(u"Shape,match_addr,Note"),

@@ -12,6 +12,7 @@
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/workspace.h"
 
@@ -244,7 +245,11 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     const OutputSwitchGuard load_mode(request.output);
     BatchLocateInfo rows;
     Check(OpenBatch(request, &rows));
-    if (!rows.HasStatusColumn()) return E_INVALIDARG;
+    if (!rows.HasStatusColumn()) {
+      return FailWith(E_INVALIDARG,
+                      u"A locator that asks others on many threads needs an output with a column "
+                      u"\"Status\".");
+    }
     const TrackCancelHelper progress = ShowProgress(request);
 
     BatchSetup setup;
