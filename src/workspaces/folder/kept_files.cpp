@@ -1,6 +1,8 @@
 #include "workspaces/folder/kept_files.h"
 
+#include <chrono>
 #include <filesystem>
+#include <thread>
 
 #include "platform/com/com_object.h"
 
@@ -36,6 +38,16 @@ void Forget(const String& path) {
   for (const KeptFile& file : {kEntry, kDefinition}) DeleteFile(path + file.kept);
 }
 
+bool TakeSoon(const String& path, PathClaim* claim) {
+  constexpr int kTries = 200;
+  for (int i = 0; i < kTries; ++i) {
+    if (claim->Take(path)) return true;
+    if (LastError() != kErrorSharing) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return false;
+}
+
 }  // namespace
 
 String KeptFiles::ClaimPath(const String& folder, const String& name) {
@@ -43,7 +55,7 @@ String KeptFiles::ClaimPath(const String& folder, const String& name) {
 }
 
 KeptFiles::KeptFiles(const String& folder, const String& name)
-    : path_(folder + name), is_first_(claim_.Take(ClaimPath(folder, name))) {
+    : path_(folder + name), is_first_(TakeSoon(ClaimPath(folder, name), &claim_)) {
   if (!is_first_) return;
   Forget(path_);
   if (Keep(path_, kDefinition) && Keep(path_, kEntry)) return;

@@ -18,8 +18,8 @@ namespace Vrel {
 
 class KeptFiles {
  public:
-  // The folder ends with a separator. Throws a StatusError when the files cannot be kept. While
-  // another one keeps them, this does nothing.
+  // The folder ends with a separator. Throws a StatusError when the files cannot be kept. Waits for
+  // another one who changes them, but not for long: then this does nothing.
   KeptFiles(const String& folder, const String& name);
   ~KeptFiles();
   KeptFiles(const KeptFiles&) = delete;

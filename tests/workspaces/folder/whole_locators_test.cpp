@@ -3,12 +3,15 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <chrono>
 #include <functional>
+#include <thread>
 
 #include "file_locators.h"
 #include "full_disk.h"
 #include "in_child.h"
 #include "stop_at.h"
+#include "workspaces/folder/kept_files.h"
 
 namespace Vrel {
 
@@ -69,6 +72,24 @@ TEST_F(WholeLocators, SurviveAFullDisk) {
     }
     EXPECT_GT(failed, 3) << each.name;
   }
+}
+
+// Else the locator could get the entry of one and the definition of the other.
+TEST_F(WholeLocators, AreSavedByOneAtATime) {
+  std::string before, meanwhile, after;
+  ASSERT_TRUE(ReadWholeFile(folder / u"Streets.loc", &before));
+  std::thread other;
+  {
+    const KeptFiles saving(folder / u"", u"Streets");
+    other = std::thread([&] { EXPECT_EQ(S_OK, Save()); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_TRUE(ReadWholeFile(folder / u"Streets.loc", &meanwhile));
+  }
+  other.join();
+  ASSERT_TRUE(ReadWholeFile(folder / u"Streets.loc", &after));
+  EXPECT_EQ(before, meanwhile);
+  EXPECT_NE(before, after);
+  ExpectAsBefore("save");
 }
 
 TEST_F(WholeLocators, SurviveACancel) {
