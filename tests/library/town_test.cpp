@@ -465,13 +465,15 @@ TEST_F(Town, CompletesWhatIsTyped) {
                                     "Hanbyeol,26,Bada,KR,3000,129.04,35.1\n"
                                     "Aleifua,11,Tuala,WS,3000,-171.76,-13.83\n"
                                     "Makelu,12,Pool,CG,3000,15.2,-4.2\n"
-                                    "Tshimbi,06,Kasai,CD,3000,20.4,-5.2\n";
+                                    "Tshimbi,06,Kasai,CD,3000,20.4,-5.2\n"
+                                    "Larkford,01,Lorn,GB,3000,-3.1,54.2\n";
   const std::string far = Path("suggest/Far");
   ASSERT_EQ(Run("load " + Path("far.csv") + " " + Path("town.gpkg/Far")).status, 0);
   ASSERT_EQ(
       Run("create " + far + " 'World - Places' " + Path("town.gpkg/Far") + " --suggestions").status,
       0);
-  for (const char* typed : {"hanbyeol korea", "aleifua samoa", "makelu congo", "tshimbi congo"}) {
+  for (const char* typed :
+       {"hanbyeol korea", "aleifua samoa", "makelu congo", "tshimbi congo", "larkford, uk"}) {
     EXPECT_EQ(Run("suggest " + far + " '" + typed + "'").status, 0) << typed;
   }
   const std::string codes = Path("suggest/Postal");
