@@ -13,6 +13,7 @@
 #include "module/values/properties.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 
@@ -145,7 +146,12 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
                            &threads.emplace_back()));
     }
     for (const CRefHandle<CThread>& thread : threads) thread->Join();
-    for (const CRefHandle<CThread>& thread : threads) Check(thread->Result());
+    for (size_t i = 0; i < threads.size(); ++i) {
+      const HRESULT status = threads[i]->Result();
+      if (Succeeded(status)) continue;
+      throw StatusError{FailWith(status, u"The suggestions in " + participants[i].path +
+                                             u" cannot be read. " + engines_[i].GetFailure())};
+    }
   });
   if (log) log->LogValue("Completer.hrInit", result, Geocoding::kLogAboveNormal);
   is_initialized_ = Succeeded(result);

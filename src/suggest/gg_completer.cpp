@@ -24,7 +24,10 @@ bool CGGCompleter::Initialize(Logger log, Load&& load) {
   words_ = {};
   index_ = {};
   timer_.SetLogger(log);
-  const auto fail = [&](const String& reason) { timer_.Log(u"Error: " + reason, kLogCritical); };
+  const auto fail = [&](const String& reason) {
+    failure_ = reason;
+    timer_.Log(u"Error: " + reason, kLogCritical);
+  };
   try {
     load();
     is_initialized_ = true;

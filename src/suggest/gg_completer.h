@@ -27,11 +27,13 @@ class CGGCompleter {
     uint32_t default_candidates = 0;  // for the log
   };
 
-  // False when the index or its definition cannot be used; the log says why.
+  // False when the index or its definition cannot be used; GetFailure and the log say why.
   bool Init(const Settings& settings, Logger log);
   // Over an index that is open. A null reference: its shapes are in degrees.
   bool Init(const CHndl<CGGDataManagerI>& manager, const CHndl<CSimpleFileFactoryI>& files,
             IConfiguration* definition, ISpatialReference* reference, Logger log);
+
+  const String& GetFailure() const { return failure_; }
 
   // Each supported category and the one above it; "" for none.
   const TextMap& GetCategoryHierarchy() const {
@@ -52,6 +54,7 @@ class CGGCompleter {
   String GetStreet(uint32_t label) const;
 
   bool is_initialized_ = false;
+  String failure_;
   SuggestionWords words_;
   SuggestionsIndex index_;
   StageTimer timer_;

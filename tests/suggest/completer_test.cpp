@@ -8,6 +8,7 @@
 #include "module/shapes/wgs84.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
@@ -151,6 +152,8 @@ TEST_F(Places, AreNotSuggestedByHalfALocator) {
   const auto locator = MakeObject<CompletingLocator>();
   WriteBytes(second_.folder() / u"Labels.lfo", "");
   EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings().Get()));
+  const std::string path = ToUtf8(second_.Path());
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(path.substr(path.rfind('/'))));
   EXPECT_EQ(E_INVALIDARG, locator->SetProperties(LocatorSettings({{u"DefaultPath", 1}}).Get()));
   EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings({{u"CL.Locator", u"X"}}).Get()));
   ComPtr<IArray> rows;
