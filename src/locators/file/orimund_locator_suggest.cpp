@@ -72,6 +72,16 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request) {
   Check(source->FindRecords(line.c_str(), &records));
   if (records.empty()) return asked;
   Check(CopyPropertySet(request, asked.Out()));
+  const auto find_address = [&] {
+    ComPtr<IPropertySet> house;
+    String address;
+    Check(context_->GeocodeAddress(asked.Get(), house.Out()));
+    GetPropertyAsString(house.Get(), u"Match_addr", &address);
+    return address;
+  };
+  // The house may be there and lie just outside the cells of its street.
+  Check(asked->RemoveProperty(u"magicKey"));
+  if (CompareNoCase(find_address().substr(0, line.size()), line) == 0) return asked;
   MagicKeyRecord house_key;
   house_key.sub_source_name = name_;
   const auto ask_for = [&](uint32_t record) {
@@ -81,12 +91,8 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request) {
   uint64_t least = UINT64_MAX;
   uint32_t nearest = records[0];
   for (const uint32_t record : records) {
-    ComPtr<IPropertySet> house;
-    String address;
     ask_for(record);
-    Check(context_->GeocodeAddress(asked.Get(), house.Out()));
-    GetPropertyAsString(house.Get(), u"Match_addr", &address);
-    const uint64_t distance = HouseDistance(line, address);
+    const uint64_t distance = HouseDistance(line, find_address());
     if (distance >= least) continue;
     least = distance;
     nearest = record;

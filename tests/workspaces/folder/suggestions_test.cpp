@@ -123,32 +123,39 @@ TEST(Suggestions, LeadFromTheFirstLettersToTheHouse) {
   }
 }
 
-// In a table with metres, of a street that has a point at each end only.
-TEST(Suggestions, FindEveryHouseOfALongStreet) {
+// The address to which the only suggestion leads.
+String Pick(FileLocators* town, const String& typed) {
+  ComPtr<IArray> rows;
+  EXPECT_EQ(S_OK, town->OpenAs<ICompleter>()->Suggest(NewRequest({{u"text", typed.c_str()}}).Get(),
+                                                      rows.Out()));
+  EXPECT_EQ(CountOf(rows.Get()), 1);
+  ComPtr<IUnknown> row;
+  EXPECT_EQ(S_OK, rows->Element(0, row.Out()));
+  const String label = TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"Text"),
+               key = TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"magicKey");
+  const auto answer =
+      Geocode(town->OpenAs<IAddressGeocoding>().Get(),
+              NewRequest({{u"Line", label.c_str()}, {u"magicKey", key.c_str()}}).Get());
+  return TextOf(answer.Get(), u"Match_addr");
+}
+
+TEST(Suggestions, FindEveryHouseOfAStreet) {
   const Street streets[] = {
-      {u"ELM ST", u"", u"ELM", u"ST", 2, 998, 0, 0, {-72.70, 42.11, -72.43, 42.11}}};
+      // It has a point at each end only.
+      {u"ELM ST", u"", u"ELM", u"ST", 2, 998, 0, 0, {-72.70, 42.11, -72.43, 42.11}},
+      // Its houses stand beyond the border of the cell in which it lies, 42.09961.
+      {u"OAK ST", u"", u"OAK", u"ST", 2, 98, 0, 0, {-72.590, 42.0996, -72.588, 42.0996}}};
   FileLocators town;
   const ClassForTest<Completer, kCompleterClass> completers;
   CreateStreetTable(town.folder / u"town.gpkg", u"Streets", streets, u"EPSG:3857");
   town.AddStreets(u"Streets", AddSuggestionWords);
   ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
-  EXPECT_EQ(WordsOf(Index(town), SuggestionFiles::kQuadrants).size(), 7);
-  const auto completer = town.OpenAs<ICompleter>();
-  const auto geocoding = town.OpenAs<IAddressGeocoding>();
+  EXPECT_EQ(WordsOf(Index(town), SuggestionFiles::kQuadrants).size(), 8);
   for (const char16_t* house : {u"2", u"400", u"998"}) {
-    const String typed = house + String(u" el");
-    ComPtr<IArray> rows;
-    ASSERT_EQ(S_OK, completer->Suggest(NewRequest({{u"text", typed.c_str()}}).Get(), rows.Out()));
-    ASSERT_EQ(CountOf(rows.Get()), 1);
-    ComPtr<IUnknown> row;
-    ASSERT_EQ(S_OK, rows->Element(0, row.Out()));
-    const String label = TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"Text"),
-                 key = TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"magicKey");
-    const auto answer = Geocode(
-        geocoding.Get(), NewRequest({{u"Line", label.c_str()}, {u"magicKey", key.c_str()}}).Get());
-    EXPECT_EQ(TextOf(answer.Get(), u"Match_addr"),
+    EXPECT_EQ(Pick(&town, house + String(u" el")),
               house + String(u" ELM ST, Springfield, MA 01101"));
   }
+  EXPECT_EQ(Pick(&town, u"50 oa"), u"50 OAK ST, Springfield, MA 01101");
 }
 
 TEST(Suggestions, OfPlacesKnowTheirRanksAndShapes) {
