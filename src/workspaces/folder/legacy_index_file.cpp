@@ -308,7 +308,7 @@ HRESULT ReadLegacyIndexFile(const String& path, LocatorFileHeader* header,
                             IPropertySet* properties) {
   return Guard([&] {
     std::string text;
-    CheckFormat(ReadWholeFile(path, &text));
+    CheckFormat(ReadWholeFile(path, &text, kLongestLocatorFile));
     LegacySource source(path, ReadDump(text));
     LocatorFileHeader style;
     ComPtr<IPropertySet> read = NewPropertySet();

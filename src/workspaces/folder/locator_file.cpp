@@ -218,7 +218,7 @@ HRESULT ReadLocatorFile(const String& path, LocatorFileHeader* header, IProperty
     kind = kStyle;
   }
   std::string text;
-  if (!ReadWholeFile(path, &text)) return E_FAIL;
+  if (!ReadWholeFile(path, &text, kLongestLocatorFile)) return E_FAIL;
 
   LocatorFileHeader read;
   read.name = FileSystemPath(path).GetBaseName();
@@ -288,6 +288,7 @@ HRESULT WriteLocatorFile(const String& path, const String& category, const Strin
     needs_blank = values.size() > 1;
     for (const String& value : values) AddLine(&text, key, OnOneLine(value));
   }
+  if (text.size() > kLongestLocatorFile) return E_INVALIDARG;
   if (WriteWholeFile(path, text)) return S_OK;
   return LastError() == kErrorDiskFull ? E_FAIL : kLocatorFileNotWritable;
 }

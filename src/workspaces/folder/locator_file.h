@@ -40,6 +40,9 @@ struct LocatorFileHeader {
   bool is_style = false;
 };
 
+// In bytes. A longer file is something else that has the extension, too.
+inline constexpr uint64_t kLongestLocatorFile = 64 << 20;
+
 // The lines of a text, without comments, as keys and values. The separator is "=" here.
 std::vector<NameValuePair> ReadPropertyLines(std::string_view text, char separator);
 

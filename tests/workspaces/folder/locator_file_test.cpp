@@ -105,6 +105,15 @@ TEST_F(LocatorFileTest, AValueAddsNoLine) {
   EXPECT_EQ(E_INVALIDARG, WriteLocatorFile(path, u" ", u"", set.Get())) << "could not be read back";
 }
 
+// Other programs use the extension too. Nobody has to read all of a large file to see that.
+TEST_F(LocatorFileTest, IsNoLargeFile) {
+  Written();
+  std::filesystem::resize_file(NativePath(path), kLongestLocatorFile);
+  EXPECT_EQ(S_OK, ReadLocatorFile(path, &header, nullptr));
+  std::filesystem::resize_file(NativePath(path), kLongestLocatorFile + 1);
+  EXPECT_EQ(E_FAIL, ReadLocatorFile(path, &header, nullptr));
+}
+
 TEST_F(LocatorFileTest, ReadsWhatPeopleWrite) {
   const struct {
     const char16_t* file;
