@@ -61,6 +61,14 @@ static const VirtualValueDB* FieldAmong(std::span<const std::u16string_view> nam
   return is_one ? field : nullptr;
 }
 
+void CandidateFormatter::BindWhatIsThere(IConfiguration* definition,
+                                         const StringArray& field_names) {
+  for (const auto& value : values_) {
+    value->SetHost(this);
+    TryRead([&] { value->Bind(definition, field_names); });
+  }
+}
+
 int32_t CandidateFormatter::FindField(std::span<const std::u16string_view> names) const {
   int32_t found = -1;
   for (const Item& item : items_) {

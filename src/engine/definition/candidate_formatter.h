@@ -43,6 +43,10 @@ class CandidateFormatter : public VirtualRecordBase {
   const CandidateFormatter* linked() const { return linked_; }
   const CandidateFormatter& Target() const;  // the end of the links
 
+  // In place of BindValues where styles share a format: a value whose field the definition does not
+  // have is empty in every text, and the log names it.
+  void BindWhatIsThere(IConfiguration* definition, const StringArray& field_names);
+
   // The last item that is one of these fields of the record, letter case aside, by its number in
   // the record; -1 for none. After binding.
   int32_t FindField(std::span<const std::u16string_view> names) const;

@@ -108,9 +108,7 @@ OutputDef& OutputDefs::AddComponent(String component, int32_t length) {
 void OutputDefs::BindOutputs(IConfiguration* definition, const StringArray& field_names) {
   BindValues(definition, field_names);
   for (OutputDef& output : outputs_) {
-    if (!output.format) continue;
-    // A value without its field is empty in every text.
-    TryRead([&] { output.format->BindValues(definition, field_names); });
+    if (output.format) output.format->BindWhatIsThere(definition, field_names);
   }
 }
 

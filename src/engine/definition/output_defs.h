@@ -62,7 +62,7 @@ class OutputDefs : public VirtualRecordBase {
   // goes to the definition. Throws a StatusError.
   void ReadOutputs(IXMLDOMNode* element, IConfiguration* definition);
   void Clear();
-  // Hosts and binds all values; formats that cannot be bound leave their values empty. Throws a
+  // Hosts and binds all values; those of formats may lack their fields and are then empty. Throws a
   // StatusError.
   void BindOutputs(IConfiguration* definition, const StringArray& field_names);
   // Enables what the locator's properties switch on. ReadOutputs of a definition does it; call it

@@ -227,7 +227,8 @@ constexpr char16_t kOutputs[] =
     u"<output ref='Town' type='string' length='9' batch_mode='false'/>"
     u"<output component='Pct_along' type='float' selector='WritePct'/>"
     u"<output component='X' type='float' selector='WriteX'/>"
-    u"<output name='Label' type='string' length='9'><format><field_value ref='Name'/></format>"
+    u"<output name='Label' type='string' length='9'><format>"
+    u"<field_value ref='Gone'/><field_value ref='Name'/></format>"
     u"</output></outputs><properties><prop name='WritePct'>true</prop></properties>";
 
 TEST(OutputDefs, DescribesAndWritesACandidate) {
