@@ -238,6 +238,7 @@ class NodeObject : public ComObject<Face>, public NodePlace {
     if (!out) return E_POINTER;
     *out = nullptr;
     if (node->type != XML_ELEMENT_NODE) return S_FALSE;
+    if (!node->properties && !node->nsDef) return S_FALSE;  // most elements of a definition
     return Guard([&] {
       const std::string wanted = ToUtf8(ViewOf(name));
       if (xmlAttr* found = FindAttribute(node, wanted)) {
