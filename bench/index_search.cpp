@@ -10,6 +10,7 @@
 #include "address_database.h"
 #include "goals.h"
 #include "index_session.h"
+#include "interfaces/engine/plugins/primitive_shape.h"
 
 using namespace Vrel;
 

@@ -12,6 +12,7 @@
 
 #include "goals.h"
 #include "index_session.h"
+#include "interfaces/engine/plugins/primitive_shape.h"
 #include "reference_index.h"
 
 using namespace Vrel;
