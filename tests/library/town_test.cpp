@@ -184,6 +184,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St, P.O. Box 7, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            // What else people write into an address, and other orders.
            {"Town Hall, 12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"Town Hall\n12 Elm St\nApt 4\nLarkhaven",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Unit 4 - 12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm Street, West End, Larkhaven, ME",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
@@ -226,6 +228,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // Two streets of one name: in two towns, and in one.
            {"20 Main St, Otter Cove", "M StreetAddress 20 Main St, Otter Cove, ME 04997"},
            {"12 Mill Ln, Larkhaven", "T StreetAddress 12 Mill Ln, Larkhaven, ME 04998"},
+           {"Larkhaven, N.S.", "M Locality Larkhaven, Nova Scotia, CA"},
            {"Larkhaven, Nova Scotia", "M Locality Larkhaven, Nova Scotia, CA"},
            {"Larkhaven", "T Locality Larkhaven, Maine, US"},
            {"Otter Cove, Otter County, ME, U.S.A.", "M Locality Otter Cove, Maine, US"},
