@@ -24,6 +24,7 @@ namespace {
 
 constexpr size_t kCellLength = 5;
 constexpr int32_t kWgs84Code = 4326;
+constexpr uint64_t kItemsBetweenSigns = 4096;
 
 // The place of a point in degrees.
 class ToDegrees {
@@ -97,6 +98,17 @@ void LocatorSteps::Show(const char16_t* text) const {
   if (progress_) progress_->SetMessage(text);
 }
 
+void LocatorSteps::CheckCancel(uint64_t item) const {
+  if (!progress_ || item % kItemsBetweenSigns != 0) return;
+  VARIANT_BOOL go_on = VARIANT_TRUE;
+  progress_->Continue(&go_on);
+  if (go_on == VARIANT_FALSE) throw StatusError{E_ABORT};
+}
+void LocatorSteps::ShowPosition(uint64_t item) const {
+  if (progress_ && item % kItemsBetweenSigns == 0) progress_->SetPosition(item);
+  CheckCancel(item);
+}
+
 void LocatorSteps::DumpLabels(const LabelOptions& options) {
   const CallTrace trace("IndexBuilder::_DumpLabels", log_);
   Log(u"Locator " + locator_.name + u" begin dumping labels");
@@ -151,7 +163,6 @@ void LocatorSteps::DumpGeohashes() {
   }
 
   Show(u"Dumping geohashes: processing shapes...");
-  constexpr uint32_t kProgressMask = 0xFFF;
   const uint32_t shape_count = shapes->GetShapeCount();
   if (progress_) progress_->SetRange(0, shape_count, 1);
   const ToDegrees to_degrees(locator_.reference.Get());
@@ -185,7 +196,7 @@ void LocatorSteps::DumpGeohashes() {
     }
     lines += JoinCells(cells);
     starts.push_back(lines.size());
-    if (progress_ && (i & kProgressMask) == 0) progress_->SetPosition(i);
+    ShowPosition(i);
   }
 
   Show(u"Dumping geohashes: processing records...");
@@ -201,7 +212,7 @@ void LocatorSteps::DumpGeohashes() {
       file.WriteText(std::u16string_view(lines).substr(starts[id], starts[id + 1] - starts[id]));
     }
     file.WriteText(u"\n");
-    if (progress_ && (record & kProgressMask) == 0) progress_->SetPosition(record);
+    ShowPosition(record);
   }
   file.Close();
   Log(u"End processing " + locator_.country_code + u" with " + locator_.name + u" store to file " +

@@ -39,20 +39,25 @@ String WithoutParentheses(std::u16string_view text) {
 void LocatorSteps::BuildIntermediateSource() {
   const CallTrace trace("IndexBuilder::_BuildIntermediateSourceForLocator", log_);
   Log(locator_.country_code + u" - start building index for " + locator_.name);
-  ReadLabels();
-  PrepareSearchLabels();
-  Log(locator_.country_code + u" - search labels preparation done");
-  CombineStreetGeohashes();
-  SwitchToDisplayTexts();
-  PrepareDisplayLabels();
-  Log(locator_.country_code + u" - display labels stored");
-  StoreUniqueSearchLabels();
-  Log(locator_.country_code + u" - search labels stored");
-  StoreRecordsOfLabels();
-  NumberRecordSources();
-  StoreRecordsInfo();
-  GenerateSearchKeys();
-  StoreUniqueGeohashes();
+  const struct {
+    void (LocatorSteps::*run)();
+    const char16_t* done;
+  } steps[] = {{&LocatorSteps::ReadLabels, nullptr},
+               {&LocatorSteps::PrepareSearchLabels, u" - search labels preparation done"},
+               {&LocatorSteps::CombineStreetGeohashes, nullptr},
+               {&LocatorSteps::SwitchToDisplayTexts, nullptr},
+               {&LocatorSteps::PrepareDisplayLabels, u" - display labels stored"},
+               {&LocatorSteps::StoreUniqueSearchLabels, u" - search labels stored"},
+               {&LocatorSteps::StoreRecordsOfLabels, nullptr},
+               {&LocatorSteps::NumberRecordSources, nullptr},
+               {&LocatorSteps::StoreRecordsInfo, nullptr},
+               {&LocatorSteps::GenerateSearchKeys, nullptr},
+               {&LocatorSteps::StoreUniqueGeohashes, nullptr}};
+  for (const auto& step : steps) {
+    (this->*step.run)();
+    if (step.done) Log(locator_.country_code + step.done);
+    CheckCancel();
+  }
   Log(locator_.country_code + u": intermediate index building done");
 }
 
@@ -139,6 +144,7 @@ void LocatorSteps::PrepareSearchLabels() {
     if (last && std::u16string_view(label.text) == last) {
       label.is_repeated = true;
     } else {
+      CheckCancel(file.GetCount());
       file.WriteLine(MakeSearchText(label.text));
       if (!postal_codes_.empty()) {
         String address = label.text;
@@ -298,6 +304,7 @@ void LocatorSteps::GenerateSearchKeys() {
   LabelKeys label_keys(words_);
   CLinkedItemsReader labels(locator_.GetIntermediatePath(u"search_labels"), false);
   for (uint32_t label = 0; labels.Next(); ++label) {
+    CheckCancel(label);
     StringArray words = SplitWordsCJK(labels.GetKey(), kLabelSeparators);
     texts.insert(words.begin(), words.end());
     if (words.size() > kMostWords) words.resize(kMostWords);

@@ -33,7 +33,7 @@ struct SLabelRecord {
 
 class LocatorSteps {
  public:
-  // The progress may be null. All calls throw what fails.
+  // The progress may be null. All calls throw what fails, and E_ABORT soon after a cancel.
   LocatorSteps(SLocatorInfo* locator, const CIndexGenerator& words, BuildLog log,
                IProgressIndicator* progress)
       : locator_(*locator), words_(words), log_(std::move(log)), progress_(progress) {}
@@ -84,6 +84,9 @@ class LocatorSteps {
 
   void Log(const String& text) const;
   void Show(const char16_t* text) const;
+  // These do something for the first of a few thousand items only.
+  void ShowPosition(uint64_t item) const;
+  void CheckCancel(uint64_t item = 0) const;  // throws E_ABORT
 
   SLocatorInfo& locator_;
   const CIndexGenerator& words_;

@@ -250,7 +250,7 @@ TEST(Suggestions, StayAsTheyWereUnlessABuildIsWhole) {
     }
   }
   EXPECT_EQ(S_OK, hr);
-  EXPECT_GT(patience, 10);
+  EXPECT_GT(patience, 50);  // it is asked within the steps, too
   EXPECT_THAT(WordsOf(Index(town), SuggestionFiles::kAddresses),
               ElementsAre(u"ELM ST SPRINGFIELD MA 01101", u"N MAIN ST SPRINGFIELD MA 01101",
                           u"OAK ST SPRINGFIELD MA 01101"));
