@@ -65,6 +65,8 @@ void ExpectFaultsToBeTold() {
        "mapping schema two_sides fills a field that its base one_side does not have: Strat"},
       {"<field_ref ref=\"Name\"/><field_ref ref=\"Type2\"/>", "<field_ref ref=\"Type2\"/>",
        "The field Name has a spatial index, but no reverse_relationship stores it"},
+      {"<output component=\"Core\"", "<output component=\"Coer\"",
+       "build/outputs: name a component that the grammar does not define: Coer"},
       {"<format_ref ref=\"one\"/></result>", "<format_ref ref=\"none\"/></result>",
        "/result/format_ref(none): names no format"},
       {"<result tag=\"StreetAddress\"><search_value ref=\"a\"/>",

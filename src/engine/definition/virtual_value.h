@@ -168,6 +168,7 @@ class VirtualValueInput final : public VirtualValue {
 class VirtualValueComponent final : public VirtualValue {
  public:
   explicit VirtualValueComponent(String component = {}) : component_(std::move(component)) {}
+  const String& component() const { return component_; }
   void ReadXml(IXMLDOMNode* element) override;
   HRESULT GetValue(VARIANT* out) override;
   std::unique_ptr<VirtualValue> Clone() const override;

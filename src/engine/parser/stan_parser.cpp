@@ -12,7 +12,7 @@ namespace Vrel {
 
 // ---- Reading the definition --------------------------------------------------------------------
 
-StanParser::StanParser(IConfiguration* definition, IXMLDOMNode* element) {
+StanParser::StanParser(IConfiguration* definition, IXMLDOMNode* element, bool for_building) {
   Open(definition, element, u"##std_input");
   for (const StandardizationSelector& selector : grammar().selectors) {
     const ComPtr<IXMLDOMNode> value = LE::FirstChild(selector.element.Get());
@@ -21,6 +21,7 @@ StanParser::StanParser(IConfiguration* definition, IXMLDOMNode* element) {
   const ComPtr<IXMLDOMNode> outputs = LE::FindUniqueChild(element, u"outputs");
   if (!outputs) LE::Refuse(element, u"has no outputs");
   outputs_.ReadOutputs(outputs.Get(), definition);
+  if (for_building) CheckParts(outputs.Get());
   outputs_.BindOutputs(definition, LE::ReadNames(definition, &IConfiguration::GetFieldNames));
   ComPtr<IPropertySet> properties;
   Check(definition->GetPropertySet(properties.Out()));
@@ -28,6 +29,19 @@ StanParser::StanParser(IConfiguration* definition, IXMLDOMNode* element) {
   if (const auto format = LE::FindUniqueChild(element, u"format")) ReadFormat(format.Get());
   if (const auto flag = LE::FindUniqueChild(element, u"use_standard_values")) {
     use_standard_values_ = ReadXmlBoolean(LE::ElementText(flag.Get())).value_or(false);
+  }
+}
+
+// A part that no parse has would empty its field in every record.
+void StanParser::CheckParts(IXMLDOMNode* element) const {
+  for (const LE::OutputDef& output : outputs_.outputs()) {
+    const auto* value = dynamic_cast<const LE::VirtualValueComponent*>(output.value);
+    if (!value || grammar().Find(value->component(), Symbol::kDefinition) != kNoIndex ||
+        grammar().Find(value->component(), Symbol::kTerminal) != kNoIndex) {
+      continue;
+    }
+    LE::Refuse(element,
+               u"name a component that the grammar does not define: " + value->component());
   }
 }
 
@@ -197,7 +211,7 @@ class StanParserCompound final : public ComObject<IStanParser> {
  public:
   StanParserCompound(IConfiguration* definition, IXMLDOMNode* element) {
     LE::ForEachChild(element, u"part", [&](IXMLDOMNode* part) {
-      parts_.push_back(MakeObject<StanParser>(definition, part));
+      parts_.push_back(MakeObject<StanParser>(definition, part, true));
     });
   }
 
@@ -257,7 +271,7 @@ ComPtr<IStanParser> MakeStandardizer(IConfiguration* definition, IXMLDOMNode* el
                                      bool for_building) {
   const auto parts = for_building ? LE::FindOnlyChild(element, u"multipart") : nullptr;
   if (parts) return MakeObject<StanParserCompound>(definition, parts.Get());
-  return MakeObject<StanParser>(definition, element);
+  return MakeObject<StanParser>(definition, element, for_building);
 }
 
 }  // namespace Vrel

@@ -33,7 +33,7 @@ ComPtr<IStanParser> MakeStandardizer(IConfiguration* definition, IXMLDOMNode* el
 
 class StanParser final : public ComObject<IStanParser>, private TextParser {
  public:
-  StanParser(IConfiguration* definition, IXMLDOMNode* element);
+  StanParser(IConfiguration* definition, IXMLDOMNode* element, bool for_building);
 
   HRESULT StandardizeRow(IPropertySet** out) override;
   // S_FALSE and null for a text that does not parse.
@@ -57,6 +57,7 @@ class StanParser final : public ComObject<IStanParser>, private TextParser {
     String text;
   };
 
+  void CheckParts(IXMLDOMNode* outputs) const;
   void ReadFormat(IXMLDOMNode* element);
   String BuildText();
   String SelectAlternatives();
