@@ -65,19 +65,29 @@ bool BatchWorkers::Worker::TakeRow(const std::function<bool()>& read) {
   --busy_;
   const bool has_row = read();
   const uint32_t busy = ++busy_;
-  const bool has_waited = Clock::now() - start > kWait;
+  const Clock::time_point end = Clock::now();
   const bool others_wait = all_->EndReading(has_row);
-  is_spare_ = has_waited && others_wait;
-  if (has_row && !has_waited && !others_wait && busy < all_->processors_) {
+  waited_ += end - start;
+  is_spare_ = MostlyWaits(end) && others_wait;
+  if (has_row && end - start < kWait && !others_wait && busy < all_->processors_) {
     all_->Start();  // the workers who are there can do without
   }
   return has_row;
 }
 
+bool BatchWorkers::Worker::MostlyWaits(Clock::time_point now) {
+  const Clock::duration spell = now - since_;
+  if (spell < kSpell) return false;
+  const bool mostly_waits = waited_ > spell / 2;
+  since_ = now;
+  waited_ = {};
+  return mostly_waits;
+}
+
 bool BatchWorkers::BeginReading(Clock::time_point now) {
   std::lock_guard lock(lock_);
   if (readers_ == 0) waiting_since_ = now;
-  if (now - waiting_since_ > kWait) return false;
+  if (now - waiting_since_ > kLongWait) return false;
   ++readers_;
   return true;
 }

@@ -1,6 +1,6 @@
 // The threads of one batch: as many as its rows keep busy. Each thread of a process has a heap of
 // its own, which stays large when the thread is gone, so a worker is only started when a row is
-// there at once for whoever reads it, and one who waits beside others goes.
+// there at once for whoever reads it, and one who mostly waits beside others goes.
 //
 //   BatchWorkers workers(8, [&](BatchWorkers::Worker& worker) {
 //     while (worker.TakeRow([&] { return ReadRow(); })) … match it with context `worker.number` …
@@ -35,8 +35,11 @@ class BatchWorkers {
    private:
     friend class BatchWorkers;
     Worker(BatchWorkers* all, size_t number) : number(number), all_(all) {}
+    bool MostlyWaits(std::chrono::steady_clock::time_point now);
 
     BatchWorkers* const all_;
+    std::chrono::steady_clock::time_point since_ = std::chrono::steady_clock::now();
+    std::chrono::steady_clock::duration waited_{};  // since then
     bool is_spare_ = false;
   };
 
@@ -52,6 +55,10 @@ class BatchWorkers {
  private:
   using Clock = std::chrono::steady_clock;
   static constexpr std::chrono::milliseconds kWait{1};  // far longer than it takes to read a row
+  static constexpr std::chrono::milliseconds kLongWait{100};
+  // Over how long a worker's waiting is held against its work. Tables are read in pages of many
+  // rows, for which all wait: whoever went for that would be started again at once.
+  static constexpr std::chrono::milliseconds kSpell{20};
 
   static std::atomic<uint32_t> busy_;  // workers of all batches that have a row
 
