@@ -35,6 +35,12 @@ class FieldWalk {
   void ReadResult(IXMLDOMNode* result) {
     Check(GetXmlNodeName(result, &path_));
     ReadNodes(FirstXmlChild(result));
+    for (const char16_t* name : without_number_) {
+      Variant value;
+      if (out_->GetProperty(name, value.Out()) == S_OK && value.Kind() == VT_EMPTY) {
+        Check(out_->RemoveProperty(name));
+      }
+    }
   }
 
  private:
@@ -56,15 +62,27 @@ class FieldWalk {
       if (format_.rule == kFirstLeaf && out_->GetProperty(field.name, old.Out()) == S_OK) continue;
       String text;
       Check(GetXmlElementText(leaf, &text));
-      Check(out_->SetProperty(field.name, field.type == kFieldDouble
-                                              ? Variant(ToNumber<double>(text) * field.factor)
-                                              : Variant(text)));
+      Check(out_->SetProperty(
+          field.name, field.type == kFieldDouble ? ReadNumber(field, text) : Variant(text)));
     }
+  }
+
+  // Only a score is 0 without a number: as a coordinate, 0 is a place. An empty value keeps the
+  // field from being filled by a leaf of another position, until the result is read.
+  Variant ReadNumber(const ResponseFieldDef& field, std::u16string_view text) {
+    std::u16string_view rest;
+    const double number = ToNumber<double>(text, &rest);
+    if (rest.size() == text.size() && std::u16string_view(field.name) != u"Score") {
+      without_number_.push_back(field.name);
+      return Variant();
+    }
+    return Variant(number * field.factor);
   }
 
   const AnswerFormat& format_;
   IPropertySet* const out_;
-  String path_;  // names from the result down, divided by "/"
+  String path_;                                  // names from the result down, divided by "/"
+  std::vector<const char16_t*> without_number_;  // fields for which a leaf had none
 };
 
 std::optional<double> NumberOf(IPropertySet* set, const char16_t* name) {

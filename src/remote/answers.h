@@ -47,7 +47,7 @@ struct AnswerFormat {
 };
 // Walks all that lies below a result. An element that begins with text is a leaf; its path, which
 // begins with the name of the result, has to end with that of a row, also within a name: "subtype"
-// fills the row "type".
+// fills the row "type". A number that is none leaves its field out; a score is 0 then.
 ComPtr<IPropertySet> ReadFields(IXMLDOMNode* result, const AnswerFormat& format);
 
 struct Position {

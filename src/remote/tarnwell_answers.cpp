@@ -141,8 +141,8 @@ Candidates ReadTarnwellResults(ComPtr<IXMLDOMNode> node, const TarnwellReading& 
     if (const std::optional<Position> position = PositionOf(result.Get())) {
       if (!SetPoint(result.Get(), *position, reading.extent, reading.degrees)) continue;
       SetFromPosition(result.Get(), reading.format.fields, *position);
-      CompleteDivisions(result.Get(), reading.divisions);
     }
+    CompleteDivisions(result.Get(), reading.divisions);  // whoever asked needs the city of each
     SetAddressType(result.Get());
     if (std::optional<double> score = ScoreOf(result.Get())) {
       score = ApplyRules(result.Get(), reading.scoring, *score);

@@ -107,6 +107,32 @@ TEST(ReadNAVTEQResultsTest, LeavesOutWhatLiesOutside) {
   EXPECT_EQ(u"M", Value(found, 0, u"Status"));  // the one outside is no tie
 }
 
+TEST(ReadNAVTEQResultsTest, CoordinatesWithoutANumberAreNoPlace) {
+  const Candidates found = Read(
+      uR"(<Result>
+      <Relevance>none</Relevance>
+      <NavigationPosition><Latitude>unknown</Latitude><Longitude>10</Longitude></NavigationPosition>
+      <NavigationPosition><Latitude>1</Latitude><Longitude>2</Longitude></NavigationPosition>
+      <MapView><TopLeft><Latitude/></TopLeft></MapView>
+    </Result><Result>
+      <Relevance>.5</Relevance>
+      <NavigationPosition><Latitude>NaN</Latitude><Longitude/></NavigationPosition>
+      <DisplayPosition><Latitude>3</Latitude><Longitude>4</Longitude></DisplayPosition>
+    </Result>)");
+  ASSERT_EQ(2u, found.size());
+  EXPECT_EQ(u"0", Value(found, 0, u"Score"));
+  EXPECT_EQ(u"10", Value(found, 0, u"X"));
+  for (const char16_t* name : {u"Y", u"Ymax", u"Shape"}) {
+    EXPECT_EQ(u"absent", Value(found, 0, name)) << ToUtf8(name);
+  }
+  Variant shape;
+  ASSERT_EQ(S_OK, found[1]->GetProperty(u"Shape", shape.Out()));
+  double x = 0, y = 0;
+  ASSERT_EQ(S_OK, QueryFor<IPoint>(shape.Get().punkVal)->GetXY(&x, &y));
+  EXPECT_EQ(4, x);
+  EXPECT_EQ(3, y);
+}
+
 TEST(ReadNAVTEQResultsTest, FailsWithoutARelevance) {
   EXPECT_THROW(Read(u"<Result><Relevance>1</Relevance></Result><Result/>"), StatusError);
   EXPECT_THROW(Read(u"<Result><Relevance>1</Relevance></Result><!-- end -->"), StatusError);

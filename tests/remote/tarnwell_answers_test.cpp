@@ -133,6 +133,24 @@ TEST_F(ReadTarnwellResultsTest, ChangesRulesByName) {
   EXPECT_EQ(INT32_MAX, scoring_.minimum_candidate_score);
 }
 
+TEST_F(ReadTarnwellResultsTest, CoordinatesWithoutANumberAreNoPlace) {
+  divisions_.direct_cities = {u"北京市"};
+  divisions_.codes = {{u"北京市", u"010"}};
+  const Candidates found = Read(
+      uR"(
+      <result><score>90</score><longitude>-</longitude><latitude></latitude>
+        <formatted_address>北京市海淀</formatted_address></result>
+      <result><score>80</score><longitude>1</longitude><longitude>null</longitude>
+        <latitude>5</latitude><formatted_address>北京市</formatted_address></result>)");
+  ASSERT_EQ(2u, found.size());
+  for (const auto& candidate : found) {
+    EXPECT_EQ("-", Value(candidate.Get(), u"X"));
+    EXPECT_EQ("-", Value(candidate.Get(), u"Shape"));
+    EXPECT_EQ("M", Value(candidate.Get(), u"Status"));
+    EXPECT_EQ("北京市", Value(candidate.Get(), u"City"));
+  }
+}
+
 TEST_F(ReadTarnwellResultsTest, LeavesOutWhatLiesOutside) {
   const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
   ASSERT_EQ(S_OK, box->SetBounds(0, 0, 10, 10));
