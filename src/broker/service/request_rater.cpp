@@ -36,7 +36,7 @@ std::vector<uint32_t> RequestRater::FlagByExtent(const SharedExtent& extent) con
 
 HRESULT RequestRater::Rate(const SharedRequestRow& request, RankingServer::Answer* answer) const {
   return Guard([&] {
-    if (request.distance > 0) {
+    if (request.distance > 0 || request.kind == SharedRequestRow::kPoint) {
       const double point[] = {request.x, request.y};
       return matcher_->RateByPoint(point, request.distance, &answer->ratings);
     }

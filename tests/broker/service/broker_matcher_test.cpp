@@ -131,6 +131,13 @@ TEST_F(BrokerMatcherTest, TellsOtherProcessesWhatItWouldTellItsOwn) {
   }
   request.kind = 9;
   EXPECT_EQ(E_INVALIDARG, rater.Rate(request, &answer));
+
+  // A point without a distance around it lies in one of them, too.
+  SharedRequestRow point = OtherRequests().back();
+  point.distance = 0;
+  ASSERT_EQ(S_OK, rater.Rate(point, &answer));
+  ASSERT_EQ(1u, answer.ratings.size());
+  EXPECT_EQ(u"Chile", answer.ratings[0].name);
 }
 
 // What stands in the tables comes from other processes, whatever they are.
