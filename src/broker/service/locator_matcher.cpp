@@ -7,6 +7,7 @@
 #include "broker/service/phrase_rating_cntr.h"
 #include "broker/service/recognition_data.h"
 #include "broker/service/single_word_rating_cntr.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/data/arrays.h"
@@ -49,7 +50,9 @@ struct LocatorMatcherData {
  private:
   void LoadLocators(const std::vector<MatcherParticipant>& participants, const String& folder) {
     std::vector<FolderEntry> entries;
-    if (!ListFolder(folder, u"*", &entries)) throw StatusError{E_FAIL};
+    if (!ListFolder(folder, u"*", &entries)) {
+      throw StatusError{FailWith(E_FAIL, u"The folder " + folder + u" cannot be read.")};
+    }
     std::erase_if(entries, [](const FolderEntry& entry) {
       return !entry.is_folder || entry.name == u"." || entry.name == u"..";
     });
@@ -100,13 +103,21 @@ HRESULT CLocatorMatcher::Create(const std::vector<MatcherParticipant>& participa
   if (!out || !level) return E_POINTER;
   *out = nullptr;
   *level = 0;
-  if (!data_folder || ranked_locators == 0 || ranked_locators > 32) return E_INVALIDARG;
-  return Guard([&] {
+  if (!data_folder) return E_INVALIDARG;
+  if (ranked_locators == 0 || ranked_locators > 32) {
+    return FailWith(E_INVALIDARG, Format(u"From 1 to 32 locators can be ranked, but not %d.",
+                                         static_cast<int32_t>(ranked_locators)));
+  }
+  SetErrorInfo(nullptr);
+  const HRESULT hr = Guard([&] {
     auto data = std::make_unique<LocatorMatcherData>(participants, data_folder, ranked_locators,
                                                      priority_table);
     *level = data->level;
     return MakeObject<CLocatorMatcher>(std::move(data)).CopyTo<CLocatorMatcherI>(out);
   });
+  return Succeeded(hr) ? hr
+                       : ExplainFailure(hr, u"A part is missing in the data of the broker in " +
+                                                String(data_folder) + u'.');
 }
 
 CLocatorMatcher::CLocatorMatcher(std::unique_ptr<LocatorMatcherData> data)

@@ -30,9 +30,7 @@ std::vector<ComPtr<Face>> ListComponents(IDataManagerImpl* index,
   return components;
 }
 
-}  // namespace
-
-RecognitionDataSet RecognitionDataSet::Open(const String& folder) {
+RecognitionDataSet ReadData(const String& folder) {
   // A dot in the name begins no extension: "St. Johns.loc.xml".
   const String path = JoinPath(folder, FileSystemPath(folder).GetName());
   RecognitionDataSet data;
@@ -59,6 +57,17 @@ RecognitionDataSet RecognitionDataSet::Open(const String& folder) {
       ListComponents<IIndexRelationship>(components.Get(), &IDataManagerImpl::GetRelationshipCount,
                                          &IDataManagerImpl::GetRelationship);
   return data;
+}
+
+}  // namespace
+
+RecognitionDataSet RecognitionDataSet::Open(const String& folder) {
+  RecognitionDataSet data;
+  SetErrorInfo(nullptr);
+  const HRESULT hr = Guard([&] { data = ReadData(folder); });
+  if (Succeeded(hr)) return data;
+  throw StatusError{ExplainFailure(
+      hr, u"The words that tell locators apart cannot be read from " + folder + u'.')};
 }
 
 // ---- Looking words up --------------------------------------------------------------------------

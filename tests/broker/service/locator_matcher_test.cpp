@@ -5,6 +5,7 @@
 #include "broker/service/single_word_rating_cntr.h"
 #include "file_locators.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/geometry/geometry.h"
@@ -253,9 +254,14 @@ TEST_F(LocatorMatcher, FailsWithoutSoundData) {
     return CLocatorMatcher::Create({}, folder.c_str(), nullptr, ranked, &level_, matcher_.Out());
   };
   data_.AddLocator(u"Town", {{u"Elm"}});
+  const auto names = [](const String& what) {  // in the sentence of the failure
+    return TakeErrorText().find(what) != String::npos;
+  };
   EXPECT_EQ(E_INVALIDARG, create(data_.folder, 33));
+  EXPECT_TRUE(names(u"33"));
   EXPECT_EQ(E_INVALIDARG, create(data_.folder, 0));
   EXPECT_EQ(E_FAIL, create(JoinPath(data_.folder, u"Freq"), 10));
+  EXPECT_TRUE(names(JoinPath(data_.folder, u"Freq/Freq")));
   EXPECT_EQ(0u, level_);
   EXPECT_EQ(S_OK, create(data_.folder, 32));
   matcher_.Reset();
@@ -265,9 +271,11 @@ TEST_F(LocatorMatcher, FailsWithoutSoundData) {
   ASSERT_TRUE(ReadWholeFile(path, &bytes));
   ASSERT_TRUE(WriteWholeFile(path, bytes.substr(0, 10)));
   EXPECT_TRUE(Failed(create(data_.folder, 10)));
+  EXPECT_TRUE(names(u"Town"));
   ASSERT_TRUE(WriteWholeFile(path, bytes));
   ASSERT_TRUE(CreateFolder(JoinPath(data_.folder, u"Freq/Empty")));
   EXPECT_TRUE(Failed(create(data_.folder, 10)));
+  EXPECT_TRUE(names(u"Empty"));
   EXPECT_FALSE(matcher_);
 }
 
