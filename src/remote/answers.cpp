@@ -2,6 +2,7 @@
 
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 
@@ -164,7 +165,9 @@ Candidates ReadNAVTEQResults(ComPtr<IXMLDOMNode> node, const CSearchExtent& exte
     if (position && !SetPoint(result.Get(), *position, extent, degrees)) continue;
     SetAddressType(result.Get());
     const std::optional<double> score = ScoreOf(result.Get());
-    if (!score) throw StatusError{E_FAIL};
+    if (!score) {
+      throw StatusError{FailWith(E_FAIL, u"The web service gives a result without a relevance.")};
+    }
     top.Add(*score);
     candidates.push_back(std::move(result));
   }

@@ -5,6 +5,7 @@
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/xml/xml.h"
+#include "platform/com/failure.h"
 #include "platform/data/server_connection.h"
 #include "remote/web_service_client.h"
 
@@ -116,7 +117,10 @@ Candidates NAVTEQAddressLocator::ReadAnswer(const String& text, IEnvelope* exten
   if (!document) return {};
   ComPtr<IXMLDOMNode> node = document.As<IXMLDOMNode>(), child;
   for (const char16_t* name : {u"ns2:Search", u"Response", u"View"}) {
-    Check(FindChildElement(node.Get(), name, child.Out()));
+    if (const HRESULT hr = FindChildElement(node.Get(), name, child.Out()); Failed(hr)) {
+      throw StatusError{FailWith(
+          hr, u"The answer of the web service has several elements " + String(name) + u'.')};
+    }
     if (!child) return {};
     node = std::move(child);
   }

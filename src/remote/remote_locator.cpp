@@ -12,6 +12,7 @@
 #include "module/values/secrets.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/encrypt.h"
 #include "platform/data/arrays.h"
@@ -109,11 +110,17 @@ String ReadText(IPropertySet* properties, const RemoteSettingDef& row, bool conv
   Variant value;
   const HRESULT hr = properties->GetProperty(row.name, value.Out());
   if (Failed(hr) || (value.Kind() & VT_ARRAY) || (!converts && value.Kind() != VT_BSTR)) {
-    if (!row.absent) throw StatusError{E_FAIL};
+    if (!row.absent) {
+      throw StatusError{
+          FailWith(E_FAIL, u"The property " + String(row.name) + u" is missing or is no text.")};
+    }
     return row.absent;
   }
   // A credential that needs another user's key must not go out.
-  if (IsSecret(row.name) && Encrypt::IsEncrypted(value)) throw StatusError{E_FAIL};
+  if (IsSecret(row.name) && Encrypt::IsEncrypted(value)) {
+    throw StatusError{FailWith(
+        E_FAIL, u"The property " + String(row.name) + u" was encrypted with another user's key.")};
+  }
   return VariantToText(value);
 }
 
@@ -133,7 +140,9 @@ HRESULT RemoteLocator::SetProperties(IPropertySet* properties) {
           out = ReadText(properties, row, service_.converts_texts);
         } else if constexpr (std::is_same_v<decltype(out), Variant&>) {
           const HRESULT hr = GetPropertyAsVariant(properties, row.name, &out);
-          if (!row.absent) Check(hr);
+          if (Failed(hr) && !row.absent) {
+            throw StatusError{FailWith(hr, u"The property " + String(row.name) + u" is missing.")};
+          }
         } else if constexpr (std::is_same_v<decltype(out), bool&>) {
           GetPropertyAsBool(properties, row.name, &out);
         } else {
@@ -262,8 +271,10 @@ String RemoteLocator::Fetch(const String& service_url, const String& rest) {
   const String url = service_url + rest;
   const UrlParts wanted = SplitUrl(service_url), real = SplitUrl(url);
   if (wanted.host != real.host || wanted.port != real.port) {
-    LocatorLog("The address of the web service at %s has to end with \"/\".\n", wanted.host);
-    throw StatusError{E_INVALIDARG};
+    const String text =
+        u"The address of the web service at " + wanted.host + u" has to end with \"/\".";
+    LocatorLogW(u"%s\n", text);
+    throw StatusError{FailWith(E_INVALIDARG, text)};
   }
   String answer;
   Check(client_->SendRequest(url, &answer));

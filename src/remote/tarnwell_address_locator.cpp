@@ -7,6 +7,7 @@
 #include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "module/xml/xml.h"
+#include "platform/com/failure.h"
 #include "platform/data/metadata.h"
 #include "remote/divisions.h"
 #include "remote/web_service_client.h"
@@ -112,14 +113,17 @@ std::u16string_view CityPart(std::u16string_view address) {
 // last unit no longer counts, also for the candidates after it.
 bool LiesIn(String* city, IPropertySet* candidate) {
   Variant value;
-  Check(candidate->GetProperty(u"City", value.Out()));
-  if (value.Kind() != VT_BSTR) throw StatusError{E_FAIL};
+  if (candidate->GetProperty(u"City", value.Out()) != S_OK || value.Kind() != VT_BSTR) {
+    throw StatusError{FailWith(E_FAIL, u"The web service gives a result without a city.")};
+  }
   const std::u16string_view name = ViewOfText(value.Get().bstrVal);
   if (name.find(*city) != name.npos) return true;
   if (*city == u"吉林乌拉" && name == u"吉林市") return true;  // two names of one city
 
   Variant address;
-  Check(candidate->GetProperty(u"Match_addr", address.Out()));
+  if (candidate->GetProperty(u"Match_addr", address.Out()) != S_OK) {
+    throw StatusError{FailWith(E_FAIL, u"The web service gives a result without an address.")};
+  }
   if (city->size() > 1 && kDivisionEnds.find(city->back()) != kDivisionEnds.npos) city->pop_back();
   const String text = ToText(address);
   return CityPart(text).find(*city) != text.npos;

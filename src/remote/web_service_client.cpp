@@ -41,7 +41,7 @@ HRESULT WebServiceClient::SendRequest(std::u16string_view url, String* out) {
   const HRESULT hr = client_.Get(url, &answer);
   if (Failed(hr)) {
     LocatorLogW(u"No answer from the web service. %s\n", answer.error);
-    return hr == E_FAIL ? S_FALSE : hr;
+    return hr == E_FAIL ? S_FALSE : FailWith(hr, answer.error);
   }
   if (answer.status >= 400) {
     LocatorLogW(u"The web service at %s answers with the status %d.\n", SplitUrl(url).host,
@@ -49,8 +49,9 @@ HRESULT WebServiceClient::SendRequest(std::u16string_view url, String* out) {
   }
   return Guard([&] {
     if (FromUtf8(answer.body, out)) return S_OK;
-    LocatorLog("The answer of the web service is not UTF-8.\n");
-    return E_FAIL;
+    const String text = u"The answer of the web service is not UTF-8.";
+    LocatorLogW(u"%s\n", text);
+    return FailWith(E_FAIL, text);
   });
 }
 

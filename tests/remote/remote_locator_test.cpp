@@ -6,6 +6,7 @@
 #include "interfaces/module/diag/locator_logger.h"
 #include "module/diag/locator_log.h"
 #include "module/values/secrets.h"
+#include "platform/com/failure.h"
 #include "platform/data/server_connection.h"
 #include "remote_test.h"
 
@@ -74,6 +75,9 @@ TEST(RemoteLocator, AFailedLoadingChangesNothing) {
       properties->SetProperty(each.name, each.value);
     }
     EXPECT_TRUE(Failed(set->SetProperties(properties.Get()))) << ToUtf8(each.name);
+    if (each.name != std::u16string_view(u"CLSID")) {
+      EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr(ToUtf8(each.name)));
+    }
     EXPECT_EQ(1u, FindAll(locator.Get(), address.Get()).size());
   }
   // One that only another user can read.
@@ -272,7 +276,9 @@ TEST_P(EitherService, DoesNoHarmWithBadAnswers) {
     SCOPED_TRACE(each.what);
     reply = &each.reply;
     const auto start = Clock::now();
+    TakeErrorText();
     const Candidates found = FindAll(locator.Get(), address.Get(), each.expected);
+    if (Failed(each.expected)) EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("web service"));
     EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));
     EXPECT_EQ(each.count, found.size());
     for (const auto& candidate : found) EXPECT_EQ(u"good", TextOf(candidate.Get(), u"Match_addr"));
