@@ -217,6 +217,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Elm St @ 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
            {"Maple Ave and W Water St", "M StreetInt Maple Ave & W Water St, Larkhaven, ME 04998"},
            {"Maple Ave at 2nd St", "M StreetInt Maple Ave & 2nd St, Larkhaven, ME 04998"},
+           {"Elm St near 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
+           {"12 Elm St at 2nd St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"120 Elm St at 2nd St, Larkhaven", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"Corner of Elm/1st, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            // One typing error, the first letter too; names in one word or two.
