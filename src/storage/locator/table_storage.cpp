@@ -66,10 +66,7 @@ String ShortIndexName(const String& name) {
 // The old bytes of an item that was begun anew cannot be had back. New ones must not pass for them
 // under the length that the directory still says, so reading the item fails.
 TableStorage::~TableStorage() {
-  if (!is_abandoned_) {
-    Commit();
-    return;
-  }
+  if (!is_abandoned_) Commit();
   for (const int32_t id : dropped_) Guard([&] { DeleteBytes(id); });
 }
 
@@ -204,9 +201,12 @@ void TableStorage::WriteRow(int32_t id, int64_t offset, const void* bytes, uint3
   if (unflushed_ >= kBatch) Flush();
 }
 
+// A failure takes back all rows of the batch, also those of items that were closed since.
 void TableStorage::Flush() {
   unflushed_ = 0;
-  if (inserter_) Check(inserter_->Flush());
+  const HRESULT hr = inserter_ ? inserter_->Flush() : S_OK;
+  if (Failed(hr)) has_lost_rows_ = true;
+  Check(hr);
 }
 
 HRESULT TableStorage::ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* read,
@@ -235,6 +235,7 @@ HRESULT TableStorage::ReadAt(int32_t id, int64_t offset, int32_t length, int32_t
 HRESULT TableStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length) {
   if (!bytes) return E_POINTER;
   if (!writable_) return E_UNEXPECTED;
+  if (has_lost_rows_) return E_FAIL;
   return WriteAtCursor(
       id, length, [&](const Directory::Item& item) { WriteRow(id, item.cursor, bytes, length); });
 }
@@ -255,7 +256,9 @@ void TableStorage::DeleteBytes(int32_t id) {
 HRESULT TableStorage::WriteDirectory(const void* image, uint32_t length) {
   if (!image) return E_POINTER;
   if (!writable_) return E_UNEXPECTED;
+  if (has_lost_rows_) return E_FAIL;
   return Guard([&] {
+    Flush();  // the directory lists only what is there
     const std::string_view whole(static_cast<const char*>(image), length);
     const size_t most = directory_.segment_size;
     for (size_t offset = 0; offset < length && whole != saved_; offset += most) {

@@ -35,7 +35,9 @@ class TableStorage final : public FTblStorage {
   // "wb" makes the table or empties it.
   HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* table,
                const char* mode, int32_t segment_size) override;
-  HRESULT Commit() override;  // the storage stays open
+  // The storage stays open. Once rows were lost, on a full disk, it fails for good and the table
+  // keeps its old directory.
+  HRESULT Commit() override;
 
   HRESULT WriteSegment(int32_t id, const void* bytes, uint32_t length) override;
   HRESULT WriteDirectory(const void* image, uint32_t length) override;
@@ -59,6 +61,7 @@ class TableStorage final : public FTblStorage {
   ComPtr<ICursor> inserter_;  // with the first new row
   ComPtr<IRowBuffer> new_row_;
   uint64_t unflushed_ = 0;        // bytes inserted since the last flush
+  bool has_lost_rows_ = false;    // that counted as written
   std::vector<int32_t> dropped_;  // items whose old bytes are gone, since the last Commit
   std::string saved_;             // the directory as it was written last
 };

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "full_disk.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
@@ -110,6 +111,23 @@ TEST_F(TableStorageTest, CommitsNothingThatAnExceptionEnded) {
   EXPECT_EQ(E_FAIL, ReadItem(storage.Get(), "a", &read));
   EXPECT_EQ("kept", ReadItem(storage.Get(), "b"));
   EXPECT_EQ(2u, List(storage.Get()).size());
+}
+
+// The rows of "a" were in the batch that the disk had no room for, though its file was closed well.
+TEST_F(TableStorageTest, NeverCommitsWhatAFullDiskHasLost) {
+  ASSERT_EQ(S_OK, WriteItem(store_.Open("wb", 10'000).Get(), "old", "kept"));
+  auto storage = store_.Open("r+b");
+  {
+    const FullDisk full(FileBytes(store_.folder / u"town.gpkg").size());
+    EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", SomeBytes(100'000)));
+    EXPECT_TRUE(Failed(storage->Commit()));
+  }
+  EXPECT_TRUE(Failed(storage->Commit()));
+  EXPECT_TRUE(Failed(WriteItem(storage.Get(), "b", "more")));
+  storage.Reset();
+  storage = store_.Open("rb");
+  EXPECT_EQ("kept", ReadItem(storage.Get(), "old"));
+  EXPECT_EQ(1u, List(storage.Get()).size());
 }
 
 TEST_F(TableStorageTest, FailsForLostRowsAndOtherTables) {
