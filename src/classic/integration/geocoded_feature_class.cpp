@@ -128,11 +128,11 @@ void GeocodedFeatureClassExtension::CopyAddress(IRow* address, IRow* feature,
 
 bool GeocodedFeature::Follow(IClassExtension* extension, IRow* address, IRow* feature) {
   const auto features = QueryFor<IGeocodedFeatureClass>(extension);
+  if (!features) return false;
   VARIANT_BOOL has_changed = VARIANT_FALSE;
-  if (!features || Failed(features->HasAddressChanged(address, feature, &has_changed)) ||
-      !has_changed) {
-    return false;
-  }
+  // Who cannot tell may not leave the feature at the old address's place without a word.
+  Check(features->HasAddressChanged(address, feature, &has_changed));
+  if (!has_changed) return false;
   Check(features->RematchFeature(address, feature));
   return true;
 }

@@ -181,9 +181,13 @@ TEST_F(GeocodedFeatureClassTest, RefusesWhatDoesNotFit) {
   // A shorter list leaves the other columns empty.
   settings->SetProperty(u"OriginalAddressFieldNames", Variant(u"Address"));
   EXPECT_EQ(S_OK, host_.Extend<GeocodedFeatureClassExtension>(settings.Get()));
-  host_.Add({{u"Address", u"150 Main St"}, {u"Zip", u"94501"}});
+  const ComPtr<IRow> matched = host_.Add({{u"Address", u"150 Main St"}, {u"Zip", u"94501"}});
   EXPECT_EQ("M 100 51 0", Place());
   EXPECT_EQ("", host_.StoredText(u"Zip"));
+
+  settings->SetProperty(u"OriginalAddressFieldNames", Variant(u"Street"));
+  EXPECT_EQ(S_OK, host_.Extend<GeocodedFeatureClassExtension>(settings.Get()));
+  EXPECT_EQ(kRelatedFieldMissing, host_.Change(matched, u"Address", u"198 Main St"));
 
   host_.relationship->result = E_ACCESSDENIED;
   host_.Add({{u"Address", u"198 Main St"}}, E_ACCESSDENIED);
