@@ -14,12 +14,12 @@ namespace Vrel {
 
 HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
   return Guard([&] {
-    const HRESULT hr = Guard([&] { Answer(values, hand_settings); });
+    Answer(values, hand_settings);
     if (kind_.result == RequestKind::kMatch) Check(CreateUnmatchedResultSet(&result_.match));
     if (kind_.result == RequestKind::kCandidates && !result_.candidates) {
       result_.candidates = NewArray();
     }
-    return Failed(hr) ? hr : last_status_;
+    return last_status_;
   });
 }
 

@@ -38,7 +38,8 @@ class RequestRoad {
   RequestRoad(BrokerCompositeLocator* broker, const RequestKind& kind)
       : broker_(*broker), kind_(kind) {}
 
-  // A failure comes with what was found before it. S_OK always gives a property set or an array.
+  // A failure comes with what was found before it, if anything. After S_OK, and after the failure of
+  // a participant that was asked in its turn, there always is a property set or an array.
   HRESULT Run(IPropertySet* values, bool hand_settings);
   ParticipantAnswer& result() { return result_; }
 

@@ -107,6 +107,18 @@ TEST_F(BrokerTableOnThreads, OptionsCountForAllRows) {
             Match({u"One"}, NewSet({{u"useServiceDirectly", Variant(u"True")}}).Get()));
 }
 
+// Rows written as unmatched would say that nobody knows the addresses.
+TEST_F(BrokerTableOnThreads, ATableThatCannotBeRankedFails) {
+  broker->matcher->rate = [](std::u16string_view) -> LocatorRatingList {
+    throw StatusError{E_UNEXPECTED};
+  };
+  for (const bool on_threads : {false, true}) {
+    definition->SetProperty(u"UseMultithreading", Variant(on_threads));
+    EXPECT_EQ(E_UNEXPECTED, Match({u"One St 1", u"Two St 2"})) << on_threads;
+    EXPECT_THAT(found, SizeIs(0));
+  }
+}
+
 // Each row ranks the participant first that stands behind its "@".
 LocatorRatingList RateByName(std::u16string_view text) {
   const bool is_one = text.ends_with(u"@One");
