@@ -2,6 +2,7 @@
 
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
+#include "platform/system/process.h"
 
 namespace Vrel {
 
@@ -63,6 +64,7 @@ bool RankingClient::RenewIdentity() {
                                          GuidToText(identity_).c_str());
   if (HmKernel::Status(*event) != 0) return false;
   answered_ = std::move(event);
+  fork_ = ForkCount();
   return true;
 }
 
@@ -76,7 +78,7 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
   if (!objects_) return kNoService;
   HmEvent started(kServiceStartedEvent);
   if (HmKernel::Wait(started, waits_.for_service) != 0) return kNoService;
-  if (!answered_ && !RenewIdentity()) return kNoIdentity;
+  if ((!answered_ || fork_ != ForkCount()) && !RenewIdentity()) return kNoIdentity;
 
   if (HmKernel::Wait(objects_->input_mutex, waits_.for_table) != 0) return kInputIsLocked;
   const bool has_row = RequestTable(objects_->input_table.MapSharedView(RequestTable::kSize))

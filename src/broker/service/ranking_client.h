@@ -70,6 +70,7 @@ class RankingClient {
   // The event by which the answer is told has the identifier's text for its name. It is there
   // before a request is, and as long as an answer can come.
   GUID identity_ = {};
+  uint32_t fork_ = 0;  // a forked process asks under an identity of its own
   std::unique_ptr<HmEvent> answered_;
 };
 

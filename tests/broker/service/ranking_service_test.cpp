@@ -240,6 +240,29 @@ TEST_F(RankingServiceTest, NoKilledClientHarmsTheOthers) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
 }
 
+// As when a server opens its locators and then forks.
+TEST_F(RankingServiceTest, AForkedProcessGetsItsOwnAnswers) {
+  Process server("serve", names);
+  RankingClient client({.for_service = 60'000, .for_table = 60'000, .for_answer = 10'000});
+  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  const auto gets_its_own = [&](const char16_t* who) {
+    for (int i = 0; i < 300; ++i) {
+      const String text = Format(u"%s %d", who, i);
+      if (Ask(&client, text) != RankingClient::kAnswered || ratings.size() != 1 ||
+          ratings[0].name != text) {
+        return false;
+      }
+    }
+    return true;
+  };
+  const pid_t child = fork();
+  if (child == 0) _exit(gets_its_own(u"child") ? 0 : 1);
+  EXPECT_TRUE(gets_its_own(u"parent"));
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(0, status);
+}
+
 TEST_F(RankingServiceTest, AnswersThatNobodyTookMakeRoom) {
   Process server("serve", names);
   RankingClient client;
