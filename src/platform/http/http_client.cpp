@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "platform/com/com_object.h"
+#include "platform/system/process.h"
 
 namespace Vrel {
 
@@ -64,22 +65,9 @@ bool IsWeb(const std::string& scheme) { return scheme == "http" || scheme == "ht
 
 class HttpClient::Transfer {
  public:
-  Transfer() {
-    static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
-    handle_ = started == CURLE_OK ? curl_easy_init() : nullptr;
-    if (!handle_) throw std::bad_alloc();
-    Set(CURLOPT_NOSIGNAL, 1L);
-    Set(CURLOPT_PATH_AS_IS, 1L);
-    Set(CURLOPT_ACCEPT_ENCODING, "");
-    Set(CURLOPT_PROTOCOLS_STR, "http,https");
-    Set(CURLOPT_WRITEDATA, this);
-    Set(
-        CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t size, size_t count, void* transfer) {
-          return static_cast<Transfer*>(transfer)->Take(bytes, size * count);
-        });
-  }
+  Transfer() { Open(); }
   ~Transfer() {
-    curl_easy_cleanup(handle_);
+    if (fork_ == ForkCount()) curl_easy_cleanup(handle_);
     curl_slist_free_all(header_list_);
   }
   Transfer(const Transfer&) = delete;
@@ -93,6 +81,21 @@ class HttpClient::Transfer {
   std::map<std::string, std::string> headers;
 
  private:
+  void Open() {
+    static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    handle_ = started == CURLE_OK ? curl_easy_init() : nullptr;
+    if (!handle_) throw std::bad_alloc();
+    Set(CURLOPT_NOSIGNAL, 1L);
+    Set(CURLOPT_PATH_AS_IS, 1L);
+    Set(CURLOPT_ACCEPT_ENCODING, "");
+    Set(CURLOPT_PROTOCOLS_STR, "http,https");
+    Set(CURLOPT_WRITEDATA, this);
+    Set(
+        CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t size, size_t count, void* transfer) {
+          return static_cast<Transfer*>(transfer)->Take(bytes, size * count);
+        });
+    fork_ = ForkCount();
+  }
   template <class Value>
   void Set(CURLoption option, Value value) {
     curl_easy_setopt(handle_, option, value);
@@ -100,7 +103,10 @@ class HttpClient::Transfer {
   size_t Take(const char* bytes, size_t size);
   void MakeHeaderList();
 
+  // Belongs to the process that made it: a forked one, which would share its connections and take
+  // the other's answers, leaves it alone and makes its own.
   CURL* handle_;
+  uint32_t fork_;
   curl_slist* header_list_ = nullptr;
   Clock::time_point end_;  // of the time for this answer
   std::string body_;
@@ -129,6 +135,7 @@ void HttpClient::Transfer::MakeHeaderList() {
 
 HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form, HttpAnswer* out) {
   end_ = Clock::now() + std::chrono::seconds(seconds);
+  if (fork_ != ForkCount()) Open();
   MakeHeaderList();
   bool was_secure = false;
   std::string first_host;

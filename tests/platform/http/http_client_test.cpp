@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "http_server.h"
+#include "in_child.h"
 #include "platform/http/json_client.h"
 #include "temp_folder.h"
 
@@ -72,6 +73,20 @@ TEST(HttpClient, OnlyWholeAnswersCount) {
 }
 
 // What a header says is meant for the server that was asked.
+// On one connection each would read what the other was told.
+TEST(HttpClient, AForkedProcessHasAConnectionOfItsOwn) {
+  HttpServer server([](const std::string& path) { return HttpServer::Answer(200, path); });
+  HttpClient client;
+  const auto ask = [&](const char16_t* path) {
+    HttpAnswer answer;
+    return client.Get(server.Address(path), &answer) == S_OK && ToWide(answer.body) == path;
+  };
+  EXPECT_TRUE(ask(u"/before"));
+  EXPECT_EQ(1, InChild(false, [&] { return ask(u"/child") && ask(u"/child"); }));
+  EXPECT_TRUE(ask(u"/after"));
+  EXPECT_EQ(2u, server.ConnectionCount());
+}
+
 TEST(HttpClient, HeadersStayWithTheirHost) {
   HttpServer other([](const std::string&) { return HttpServer::Answer(200, "there"); });
   HttpServer server([&](const std::string& path) {
