@@ -23,11 +23,12 @@ double ScoreOf(IPropertySet* result) {
 }
 
 bool IsAddress(IPropertySet* result, double threshold) {
-  const bool is_high = threshold == kAnyScore || ScoreOf(result) >= threshold;
   Variant type;
-  Check(result->GetProperty(u"Addr_type", type.Out()));
-  return is_high && type.Kind() == VT_BSTR &&
-         Geocoding::IsAddressLevelAddrType(ViewOfText(type.Get().bstrVal));
+  if (Failed(result->GetProperty(u"Addr_type", type.Out())) || type.Kind() != VT_BSTR ||
+      !Geocoding::IsAddressLevelAddrType(ViewOfText(type.Get().bstrVal))) {
+    return false;
+  }
+  return threshold == kAnyScore || ScoreOf(result) >= threshold;
 }
 
 HRESULT TestResult(IPropertySet* result, double threshold, bool* out) {

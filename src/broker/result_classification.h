@@ -6,7 +6,7 @@
 //   if (Succeeded(hr) && is_address) return …;                       // nobody will know it better
 //
 // A place is at address level when its "Addr_type" is a house, a street or a crossing. An answer
-// without that field gives the failure of its property set.
+// without that field is none: not every locator says what its answers are.
 #ifndef BROKER_RESULT_CLASSIFICATION_H_
 #define BROKER_RESULT_CLASSIFICATION_H_
 

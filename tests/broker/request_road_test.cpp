@@ -70,6 +70,10 @@ TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
   EXPECT_EQ(Ask(address), "One: StreetAddress (Grid One )");
   answers[u"One"] = {Found(u"Locality")};
   EXPECT_EQ(Ask(address), "Two: PointAddress (Grid One Two )");
+  // Not every locator says what its answers are.
+  answers[u"One"][0]->RemoveProperty(u"Addr_type");
+  EXPECT_EQ(Ask(address), "Two: PointAddress (Grid One Two )");
+  answers[u"One"] = {Found(u"Locality")};
   // An empty answer does not wipe out a match.
   answers[u"Two"] = {};
   EXPECT_EQ(Ask(address), "One: Locality (Grid One Two )");
