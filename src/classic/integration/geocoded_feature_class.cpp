@@ -17,6 +17,7 @@ namespace Vrel {
 // ---- Settings ----------------------------------------------------------------------------------
 
 void GeocodedFeatureClassExtension::ReadSettings(IPropertySet* properties) {
+  has_settings_ = false;
   if (!locator_ && !FindLocator()) return;
   columns_.clear();
   for (const String& name : column_names_) {
@@ -30,6 +31,7 @@ void GeocodedFeatureClassExtension::ReadSettings(IPropertySet* properties) {
   }
   GetPropertyAsBool(properties, u"UpdateOnEdit", &update_on_edit_, true);
   GetPropertyAsBool(properties, u"UnmatchOnly", &unmatch_only_, true);
+  has_settings_ = true;  // a broken locator is told of again, by each address
   LoadInputNames();
 }
 
@@ -76,12 +78,11 @@ HRESULT GeocodedFeatureClassExtension::HasAddressChanged(IRow* address, IRow* fe
 
 HRESULT GeocodedFeatureClassExtension::RematchFeature(IRow* address, IRow* feature) {
   if (!address || !feature) return E_POINTER;
-  if (!locator_) return E_UNEXPECTED;
   return Guard([&] { FillRow(address, feature); });
 }
 
 void GeocodedFeatureClassExtension::FillRow(IRow* address, IRow* feature) {
-  if (!locator_) throw StatusError{E_UNEXPECTED};
+  if (!has_settings_) throw StatusError{E_UNEXPECTED};
   if (const HRESULT hr = Guard([&] { LoadInputNames(); }); Failed(hr)) {
     throw StatusError{SetError(hr, 1004, IAddressGeocoding::kIid)};
   }

@@ -54,6 +54,7 @@ class GeocodedFeatureClassExtension final
   std::vector<int32_t> columns_;  // -1 for a field of the locator that has none
   StringArray address_fields_;    // of the address table, position by position
   StringArray input_names_;       // of the locator; read when addresses are matched
+  bool has_settings_ = false;     // all of them; without, no feature is made or changed
   bool update_on_edit_ = true;
   bool unmatch_only_ = true;
 };

@@ -173,6 +173,8 @@ TEST_F(GeocodedFeatureClassTest, RefusesWhatDoesNotFit) {
 
   Attach();
   EXPECT_EQ(E_INVALIDARG, host_.Extend<GeocodedFeatureClassExtension>(nullptr));
+  host_.Add({{u"Address", u"150 Main St"}}, E_UNEXPECTED);
+  EXPECT_EQ(0, host_.Count());
   settings->SetProperty(u"OriginalAddressFieldNames", Variant(u"Street"));
   EXPECT_EQ(S_OK, host_.Extend<GeocodedFeatureClassExtension>(settings.Get()));
   const ComPtr<IRow> address = host_.Add({{u"Address", u"150 Main St"}}, kRelatedFieldMissing);
