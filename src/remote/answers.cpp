@@ -55,6 +55,7 @@ class FieldWalk {
     const std::u16string_view path = path_;
     for (const ResponseFieldDef& field : format_.fields) {
       const std::u16string_view wanted = field.path;
+      if (field.type == kFieldGeometry) continue;  // made of the coordinates; a text is no shape
       if (field.level >= format_.level_limit || path.size() < wanted.size() ||
           CompareNoCase(path.substr(path.size() - wanted.size()), wanted) != 0) {
         continue;

@@ -169,6 +169,22 @@ TEST_P(RemoteTables, GoOnWithoutTheService) {
   }
 }
 
+TEST_P(RemoteTables, TakeResultsWithoutAPlace) {
+  std::string answer = FoundBy(GetParam(), {{"nowhere", 1, 1}});
+  const std::string tag = GetParam() == Service::kNAVTEQ ? "<Longitude>" : "<longitude>";
+  for (size_t at = 0; (at = answer.find(tag, at)) != answer.npos; at += tag.size()) {
+    answer.insert(at + tag.size(), "unknown ");
+  }
+  const std::string end = GetParam() == Service::kNAVTEQ ? "</Result>" : "</result>";
+  answer.insert(answer.find(end), "<Shape>POINT (1 1)</Shape>");
+  bad_answer_ = HttpServer::Answer(200, answer);
+  bad_from_ = 0;
+  const auto output = NewAnswers();
+  ASSERT_EQ(S_OK, Match(output.Get()));
+  EXPECT_EQ(StringArray(kCount, u"nowhere"),
+            ReadColumn(output.Get(), FindField(output.Get(), u"Match_addr")));
+}
+
 TEST_P(RemoteTables, EndWithTheFirstFailure) {
   const auto expect_nothing_left = [&](ITable* output) {
     VARIANT_BOOL is_editing = VARIANT_TRUE;
