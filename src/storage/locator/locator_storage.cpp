@@ -166,10 +166,9 @@ constinit thread_local IndexReplacement* replacement_of_thread = nullptr;
 
 }  // namespace
 
-IndexReplacement::IndexReplacement(const String& path) : path_(path) {
-  replacement_of_thread = this;
-}
-IndexReplacement::~IndexReplacement() { replacement_of_thread = nullptr; }
+IndexReplacement::IndexReplacement(const String& path)
+    : path_(path), outer_(std::exchange(replacement_of_thread, this)) {}
+IndexReplacement::~IndexReplacement() { replacement_of_thread = outer_; }
 
 bool IndexReplacement::Finish() {
   if (next_) return next_->Finish();
@@ -179,10 +178,11 @@ bool IndexReplacement::Finish() {
 
 // Both paths lead to it: callers keep what Resolve has told them.
 IndexReplacement* IndexReplacement::Find(const String& path) {
-  IndexReplacement* const active = replacement_of_thread;
-  const bool is_found =
-      active && (path == active->path_ || (active->next_ && path == active->next_->Scratch()));
-  return is_found ? active : nullptr;
+  IndexReplacement* active = replacement_of_thread;
+  while (active && path != active->path_ && !(active->next_ && path == active->next_->Scratch())) {
+    active = active->outer_;
+  }
+  return active;
 }
 
 String IndexReplacement::Resolve(String path) {

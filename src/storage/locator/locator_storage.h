@@ -41,7 +41,8 @@ enum StorageMode : int32_t {
 
 // Changes the index of a locator in a folder in several steps, but for everybody else all at once:
 // while it lives, this thread finds what ReplaceLocatorStorage has written in place of the old one.
-// One at a time.
+// Within it there may be others, as a host may rebuild a second locator when it is told of the
+// progress of the first.
 //
 //   IndexReplacement next(path);              // of the ".lox"
 //   BuildIndex(locator);
@@ -65,6 +66,7 @@ class IndexReplacement {
   static IndexReplacement* Find(const String& path);
 
   const String path_;
+  IndexReplacement* const outer_;  // of this thread, too
   std::unique_ptr<FileReplacement> next_;
 };
 

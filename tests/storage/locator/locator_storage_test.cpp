@@ -155,6 +155,33 @@ TEST_P(LocatorStorages, AreReplacedWholeOrNotAtAll) {
   EXPECT_EQ(std::filesystem::perms(0640), std::filesystem::status(native).permissions());
 }
 
+// A host may change another locator when it is told of the progress.
+TEST_P(LocatorStorages, AreReplacedInStepsWithinEachOther) {
+  if (!GetParam()) return;  // in a database nothing is ever replaced
+  const auto replace = [&](const char16_t* locator, const char* text) {
+    return ReplaceLocatorStorage(name_.Get(), NamedLocator(locator).Get(),
+                                 [&](IFileStorage* to) { return WriteItem(to, "a", text); });
+  };
+  ASSERT_EQ(S_OK, replace(u"Town", "old"));
+  IndexReplacement town(store_.folder / u"Town.lox");
+  ASSERT_EQ(S_OK, replace(u"Town", "half"));
+  {
+    IndexReplacement city(store_.folder / u"City.lox");
+    ASSERT_EQ(S_OK, replace(u"City", "new"));
+    EXPECT_EQ("half", ReadItem(Open(u"Town").Get(), "a"));
+    EXPECT_TRUE(city.Finish());
+  }
+  EXPECT_EQ("half", ReadItem(Open(u"Town").Get(), "a"));
+  ASSERT_EQ(S_OK, replace(u"Town", "whole"));
+  EXPECT_TRUE(town.Finish());
+  for (const char16_t* locator : {u"Town", u"City"}) {
+    const auto storage = MakeObject<LE::FileStorage>();
+    const String path = store_.folder / (locator + String(u".lox"));
+    ASSERT_EQ(S_OK, storage->Open(nullptr, nullptr, nullptr, path.c_str(), "rb", 0));
+    EXPECT_EQ(*locator == u'T' ? "whole" : "new", ReadItem(storage.Get(), "a"));
+  }
+}
+
 // A table of the user's that happens to have the name of a locator's storage.
 TEST(LocatorStoragesInADatabase, SpareOtherTables) {
   const TableStore store;
