@@ -270,8 +270,8 @@ class RulesReader {
     std::string text = "multiline " + c.Place('d') + "\n";
     for (uint64_t left = c.Number(2); left > 0; --left) {
       const uint64_t flags = c.Number(1);
-      text += c.Text() +
-              Flagged(flags, {{0, Word("aliases")},
+      text += c.Text();
+      text += Flagged(flags, {{0, Word("aliases")},
                               {1, Word("optimize")},
                               {2, [&] { return c.Place('t'); }},
                               {3, [&] { return "as " + c.Place('d'); }},
