@@ -89,11 +89,17 @@ HRESULT BrokerCompositeLocator::LogMatchResult(IPropertySet* candidate,
 
 namespace {
 
+[[noreturn]] void RefuseSetting(HRESULT code, const String& sentence) {
+  throw StatusError{FailWith(code, sentence)};
+}
+
 // A share of a table's rows in percent.
 uint32_t ReadPercent(IPropertySet* properties, const char16_t* name, int32_t absent) {
   int32_t percent;
   GetPropertyAsLong(properties, name, &percent, absent);
-  if (percent < 0 || percent > 100) throw StatusError{E_INVALIDARG};
+  if (percent < 0 || percent > 100) {
+    RefuseSetting(E_INVALIDARG, Format(u"\"%s\" is %d, but has to be 0 to 100.", name, percent));
+  }
   return percent;
 }
 
@@ -116,7 +122,10 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     IPropertySet* const set = properties_.Get();
     GetPropertyAsString(set, u"separator_list", &settings_.separators, u" ");
     String data_folder, default_path;
-    Check(GetPropertyAsString(set, u"BrokerDataFolder", &data_folder));
+    if (const HRESULT read = GetPropertyAsString(set, u"BrokerDataFolder", &data_folder);
+        Failed(read)) {
+      RefuseSetting(read, u"A broker needs its recognition data: \"BrokerDataFolder\" is missing.");
+    }
     GetPropertyAsString(set, u"DefaultPath", &default_path);
     if (!default_path.empty()) NormalizePath(&data_folder, default_path);
 
@@ -146,7 +155,9 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
         broker_log_->Log(u"Error: Incorrect broker matcher version. Possible values: 202, 210, 260",
                          Geocoding::kLogCritical);
       }
-      return E_INVALIDARG;
+      RefuseSetting(E_INVALIDARG,
+                    is_known ? u"\"BrokerUseParralelSendings\" needs \"BrokerMatcherVersion\" 260."
+                             : u"\"BrokerMatcherVersion\" has to be 202, 210 or 260.");
     }
     settings_.data_folder = data_folder;
 
@@ -168,7 +179,11 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     OpenLocatorCache();
     StringArray types;
     GetPropertyStrings(set, u"CL.AddrTypePriority", &types);
-    Check(ReadAddressTypePriorities(types, &settings_.address_types));
+    if (const HRESULT read = ReadAddressTypePriorities(types, &settings_.address_types);
+        Failed(read)) {
+      RefuseSetting(read,
+                    u"An entry of \"CL.AddrTypePriority\" is a type, or a type and a number.");
+    }
     ReadLocalization();
 
     log_step(u"Initialize Hotfix");
@@ -181,7 +196,9 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     if (IsThere(suggestions->ReadSettings(set, default_path))) suggestions_ = suggestions;
 
     GetPropertyAsLong(set, u"GeoNameMatchThreshold", &settings_.geo_name_threshold, 100);
-    if (settings_.geo_name_threshold < 0) return E_INVALIDARG;
+    if (settings_.geo_name_threshold < 0) {
+      RefuseSetting(E_INVALIDARG, u"\"GeoNameMatchThreshold\" may not be below 0.");
+    }
     log_step(u"Initialize categories map");
     ReadCategories();
     ReadInputFieldNames();

@@ -88,6 +88,7 @@ TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
 
   At(u"One").status = E_ACCESSDENIED;
   EXPECT_EQ(Ask(address), "80070005 (Grid )");
+  EXPECT_THAT(ErrorText(), HasSubstr("One"));
   At(u"One").status = kFieldMissing;
   answers[u"Two"] = {Found(u"PointAddress")};
   EXPECT_EQ(Ask(address), "Two: PointAddress (Grid Two )");
@@ -145,6 +146,9 @@ TEST_P(RequestRoadTest, ARequestCanNameWhomItWants) {
   EXPECT_EQ(Ask(picked), "U ()");
   At(u"Two").status = E_ACCESSDENIED;
   EXPECT_EQ(Ask(picked), "80070005 ()");
+  EXPECT_THAT(ErrorText(), HasSubstr("Two"));
+  EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}, {u"category", Variant(u"Address")}}), "80004005 ()");
+  EXPECT_THAT(ErrorText(), HasSubstr("CategoryPath"));
 }
 
 TEST_P(RequestRoadTest, EveryKindOfRequestGoesTheSameWay) {
@@ -438,6 +442,9 @@ TEST_P(TiersTest, SettingsAreCheckedAndTheRecognitionDataLoadedOnce) {
       {u"CategoryPath", u"/no/such/file", E_FAIL},
       {u"BrokerDataFolder", u"/no/such/folder", E_FAIL},
   };
+  const auto names_it = [](const String& key) {
+    return key == u"CategoryPath" || key == u"BrokerDataFolder" ? u"/no/such" : key;
+  };
   const auto log = MakeObject<HostLog>();
   broker->SetLocatorLogger(log.Get());
   for (const auto& each : cases) {
@@ -445,11 +452,12 @@ TEST_P(TiersTest, SettingsAreCheckedAndTheRecognitionDataLoadedOnce) {
     ASSERT_EQ(S_OK, CopyPropertySet(definition.Get(), bad.Out()));
     bad->SetProperty(each.key, Variant(each.value));
     for (int i = 0; i < 2; ++i) {
+      SetErrorInfo(nullptr);
       EXPECT_EQ(each.status, broker->SetProperties(bad.Get())) << ToUtf8(each.key);
+      EXPECT_THAT(ErrorText(), HasSubstr(ToUtf8(names_it(each.key))));
     }
   }
   EXPECT_THAT(log->lines, testing::Contains(HasSubstr("'/no/such/folder' does not exist")));
-  EXPECT_THAT(ErrorText(), HasSubstr("'/no/such/folder' does not exist"));
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}};
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "One: PointAddress (Grid One )");

@@ -12,6 +12,7 @@
 #include "broker/batch/row_selection.h"
 #include "module/diag/logger.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -96,7 +97,8 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
       if (!out->leader || own > out->first_places[*out->leader]) out->leader = participant->index;
     }
     LogToBroker(places, Geocoding::kLogNormal);
-    return out->rows.empty() && takes_part && !batch.IsStopped() ? E_FAIL : S_OK;
+    const bool is_empty = out->rows.empty() && takes_part && !batch.IsStopped();
+    return is_empty ? FailWith(E_FAIL, u"The table has no rows to match.") : S_OK;
   });
 }
 

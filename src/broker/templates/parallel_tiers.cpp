@@ -47,8 +47,8 @@ bool RequestRoad::Send(std::span<const ChosenParticipant> group) {
       tell(u"'", participant, u"' : can't process request because mandatory field is absent");
     } else if (Failed(answer.status)) {
       tell(u"'", participant, u"' : processing failed");
-      if (answer.error) SetErrorInfo(answer.error.Get());
-      throw StatusError{answer.status};
+      SetErrorInfo(answer.error.Get());
+      throw StatusError{Explain(participant, answer.status)};
     } else {
       marks_[participant.index] = true;
       const bool counts = Take(participant, answer);

@@ -9,6 +9,7 @@
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -69,6 +70,11 @@ ParticipantAnswer RequestRoad::Ask(const WL& participant, const ParticipantReque
   LocatorLog("$$ RequestRoad [%s]: received with code %08x\n", participant.name,
              static_cast<uint32_t>(answer.status));
   return answer;
+}
+
+HRESULT RequestRoad::Explain(const WL& participant, HRESULT status) {
+  return Failed(status) ? ExplainFailure(status, ParticipantHasFailed(participant, status))
+                        : status;
 }
 
 // An answer that does not count, say a match without a place, never takes the place of one that
@@ -160,7 +166,7 @@ RequestRoad::Step RequestRoad::MatchByMagicKey() {
   }
   const ParticipantAnswer answer = Ask(participant, request);
   if (!IsPassedOver(answer.status)) {
-    Check(answer.status);
+    Check(Explain(participant, answer.status));
     marks_[at] = Take(participant, answer);
   }
   Finish();
@@ -225,7 +231,7 @@ void RequestRoad::Walk(const ChosenParticipants& list) {
     const ParticipantAnswer answer = Ask(*each, RequestFor());
     if (answer.status == kNotOffered && !Offers(*each)) continue;
     marks_[each->index] = true;
-    last_status_ = IsPassedOver(answer.status) ? S_OK : answer.status;
+    last_status_ = IsPassedOver(answer.status) ? S_OK : Explain(*each, answer.status);
     if (Failed(last_status_)) return;
     if (IsPassedOver(answer.status)) continue;
     if (Take(*each, answer)) {
@@ -250,7 +256,10 @@ void RequestRoad::MatchInTurn() {
 // ---- Categories --------------------------------------------------------------------------------
 
 void RequestRoad::MatchByCategory(const String& categories) {
-  if (broker_.settings_.categories.empty()) throw StatusError{E_FAIL};
+  if (broker_.settings_.categories.empty()) {
+    throw StatusError{
+        FailWith(E_FAIL, u"The request names a category, but the broker has no \"CategoryPath\".")};
+  }
   std::vector<int32_t> classes;
   if (!broker_.SelectLocatorsByCategory(&request_, categories, &classes) || classes.empty()) {
     throw StatusError{broker_.RefuseCategory(kind_.interface)};

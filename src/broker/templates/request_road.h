@@ -79,6 +79,8 @@ class RequestRoad {
   // Adds an answer to the result and tells whether it counts.
   bool Take(const WL& participant, const ParticipantAnswer& answer);
   ParticipantAnswer Ask(const WL& participant, const ParticipantRequest& request) const;
+  // The status, with a sentence when the participant has failed without one.
+  static HRESULT Explain(const WL& participant, HRESULT status);
   ParticipantRequest RequestFor() const;
   bool Offers(const WL& participant) const;
   bool HasAddress() const;

@@ -180,6 +180,7 @@ TEST_F(BrokerTableOnThreads, AParticipantThatLeadsATableMayAnswerItAlone) {
               lines.npos);
   }
   EXPECT_EQ(E_FAIL, Match({}));
+  EXPECT_THAT(ErrorText(), testing::HasSubstr("no rows"));
   end_of_input = E_ACCESSDENIED;
   EXPECT_EQ(E_ACCESSDENIED, Match({u"One St 1 @One"}));
   EXPECT_THAT(found, SizeIs(0));
