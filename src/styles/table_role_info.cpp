@@ -33,7 +33,7 @@ HRESULT FieldRoleInfo::AssignField(ITable* table) {
     const ComPtr<IFeatureClass> shapes = QueryFor<IFeatureClass>(table);
     if (!shapes) return E_FAIL;
     if (HRESULT hr = shapes->GetShapeFieldName(name.Out()); Failed(hr)) return hr;
-    role_.field_name = name.View();
+    PutFieldName(name.View());
     return S_OK;
   }
   ComPtr<IFields> fields;
@@ -44,17 +44,22 @@ HRESULT FieldRoleInfo::AssignField(ITable* table) {
     ComPtr<IField> field;
     HRESULT hr = fields->GetField(index, field.Out());
     if (Succeeded(hr)) hr = field->GetName(name.Out());
-    if (Succeeded(hr)) role_.field_name = name.View();
+    if (Succeeded(hr)) PutFieldName(name.View());
     return hr;
   }
   return S_OK;
+}
+
+void FieldRoleInfo::PutFieldName(std::u16string_view name) {
+  const std::lock_guard guard(lock_);
+  role_.field_name = name;
 }
 
 HRESULT FieldRoleInfo::DisplayName(BSTR* out) { return HandOut(role_.display_name, out); }
 HRESULT FieldRoleInfo::Name(BSTR* out) { return HandOut(role_.name, out); }
 HRESULT FieldRoleInfo::IsID(VARIANT_BOOL* out) { return HandOutFlag(false, out); }
 HRESULT FieldRoleInfo::IsGeometry(VARIANT_BOOL* out) { return HandOutFlag(role_.is_geometry, out); }
-HRESULT FieldRoleInfo::FieldName(BSTR* out) { return HandOut(role_.field_name, out); }
+HRESULT FieldRoleInfo::FieldName(BSTR* out) { return HandOut(Role().field_name, out); }
 HRESULT FieldRoleInfo::Required(VARIANT_BOOL* out) { return HandOutFlag(role_.required, out); }
 
 HRESULT FieldRoleInfo::PreferredNames(VARIANT* out) {
@@ -64,21 +69,24 @@ HRESULT FieldRoleInfo::PreferredNames(VARIANT* out) {
 }
 
 HRESULT FieldRoleInfo::SetFieldName(const char16_t* name) {
-  return Guard([&] { role_.field_name = Trim(ViewOf(name)); });
+  return Guard([&] { PutFieldName(Trim(ViewOf(name))); });
 }
 
 // ---- Tables ------------------------------------------------------------------------------------
 
-TableRoleInfo::TableRoleInfo(TableRole role) : role_(std::move(role)) {
-  auto list = MakeObject<BasicEnumerator<IEnumReferenceDataField>>();
-  for (const auto& field : role_.fields) list->Add(field);
-  field_list_ = std::move(list);
-}
-
 HRESULT TableRoleInfo::DisplayName(BSTR* out) { return HandOut(role_.display_name, out); }
-HRESULT TableRoleInfo::Fields(IEnumReferenceDataField** out) { return field_list_.CopyTo(out); }
-HRESULT TableRoleInfo::Dataset(IUnknown** out) { return role_.dataset.CopyTo(out); }
+HRESULT TableRoleInfo::Dataset(IUnknown** out) { return Role().dataset.CopyTo(out); }
 HRESULT TableRoleInfo::Required(VARIANT_BOOL* out) { return HandOutFlag(role_.required, out); }
+
+HRESULT TableRoleInfo::Fields(IEnumReferenceDataField** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const auto list = MakeObject<BasicEnumerator<IEnumReferenceDataField>>();
+    for (const auto& field : role_.fields) list->Add(field);
+    return list.CopyTo<IEnumReferenceDataField>(out);
+  });
+}
 
 HRESULT TableRoleInfo::Indexes(IEnumReferenceDataIndex** out) {
   if (!out) return E_POINTER;
@@ -96,7 +104,7 @@ HRESULT TableRoleInfo::GetFilter(bool class_only, IArray** out) {
   return Guard([&] {
     GUID filter_class;
     Check(ClsidFromProgIdOrString(
-        role_.has_shapes ? u"vrelMorvex.GxFilterFeatureClasses" : u"vrelMorvex.GxFilterTables",
+        Role().has_shapes ? u"vrelMorvex.GxFilterFeatureClasses" : u"vrelMorvex.GxFilterTables",
         &filter_class));
     ComPtr<IUnknown> filter;
     if (class_only) {
@@ -121,7 +129,8 @@ HRESULT TableRoleInfo::SetDataset(IUnknown* dataset) {
     Check(OpenName(name.Get(), table.Out()));
     Check(GetNameInWorkspace(name.Get(), &table_name));
     for (const auto& field : role_.fields) field->AssignField(table.Get());
-    role_.dataset = std::move(name);
+    const std::lock_guard guard(lock_);
+    std::swap(role_.dataset, name);  // the old one goes after the lock
     role_.table_name = std::move(table_name);
     role_.has_shapes = static_cast<bool>(table.As<IFeatureClass>());
   });

@@ -20,10 +20,14 @@
 //   std::vector<ComPtr<LE::TableRoleInfo>> roles;
 //   if (HRESULT hr = LE::ReadTableRoles(element, &roles); Failed(hr)) return hr;
 //   roles[0]->SetDataset(streets_name);
-//   for (const auto& field : roles[0]->Role().fields) … field->Role().field_name …
+//   const LE::TableRole role = roles[0]->Role();
+//   for (const auto& field : role.fields) … field->Role().field_name …
+//
+// Hosts may change a role while its locator reads it on another thread.
 #ifndef STYLES_TABLE_ROLE_INFO_H_
 #define STYLES_TABLE_ROLE_INFO_H_
 
+#include <mutex>
 #include <vector>
 
 #include "engine/definition/keyed_text.h"
@@ -53,7 +57,10 @@ struct FieldRole {
 class FieldRoleInfo final : public ComObject<IReferenceDataFieldEdit> {
  public:
   explicit FieldRoleInfo(FieldRole role) : role_(std::move(role)) {}
-  const FieldRole& Role() const { return role_; }
+  FieldRole Role() const {
+    const std::lock_guard guard(lock_);
+    return role_;
+  }
   // Takes the first preferred name that the table has, as the table spells it; without one the
   // field stays. A geometry role takes the shape field, and fails when the table has no shapes.
   HRESULT AssignField(ITable* table);
@@ -68,7 +75,10 @@ class FieldRoleInfo final : public ComObject<IReferenceDataFieldEdit> {
   HRESULT SetFieldName(const char16_t* name) override;
 
  private:
-  FieldRole role_;
+  void PutFieldName(std::u16string_view name);
+
+  mutable std::mutex lock_;
+  FieldRole role_;  // only the name of the field changes
 };
 
 struct TableRole {
@@ -84,12 +94,15 @@ struct TableRole {
 
 class TableRoleInfo final : public ComObject<IReferenceDataTable3, IReferenceDataTableEdit> {
  public:
-  explicit TableRoleInfo(TableRole role);
-  const TableRole& Role() const { return role_; }
+  explicit TableRoleInfo(TableRole role) : role_(std::move(role)) {}
+  TableRole Role() const {
+    const std::lock_guard guard(lock_);
+    return role_;
+  }
   IReferenceDataTable* Face() { return static_cast<IReferenceDataTable3*>(this); }
 
   HRESULT DisplayName(BSTR* out) override;
-  HRESULT Fields(IEnumReferenceDataField** out) override;
+  HRESULT Fields(IEnumReferenceDataField** out) override;   // a list of the caller's own
   HRESULT Indexes(IEnumReferenceDataIndex** out) override;  // none
   HRESULT Dataset(IUnknown** out) override;
   HRESULT Filters(IArray** out) override;
@@ -102,8 +115,8 @@ class TableRoleInfo final : public ComObject<IReferenceDataTable3, IReferenceDat
  private:
   HRESULT GetFilter(bool class_only, IArray** out);
 
-  TableRole role_;
-  ComPtr<IEnumReferenceDataField> field_list_;
+  mutable std::mutex lock_;
+  TableRole role_;  // only its dataset changes, with its name and kind
 };
 
 // Reads the one child <table_roles> and appends its roles. E_FAIL without it, and for a role

@@ -163,8 +163,8 @@ bool EndsBatch(HRESULT failure) {
 HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
   // Requests stay on this thread.
   struct Restore {
-    bool& place;
-    const bool value = std::exchange(place, false);
+    std::atomic<bool>& place;
+    const bool value = place.exchange(false);
     ~Restore() { place = value; }
   } const one_thread{use_multithreading_};
   struct BatchEvents {

@@ -21,18 +21,25 @@ HRESULT CategorySupportMixin::LoadCategories(IConfiguration* definition) {
   return Guard([&] {
     ComPtr<IXMLDOMNode> document, locator, categories;
     Check(definition->GetDocument(document.Out()));
+    if (document) Check(document->selectSingleNode(u"/locators/locator", locator.Out()));
+    if (locator) Check(locator->selectSingleNode(u"categories", categories.Out()));
+    BString text;
+    if (categories) Check(categories->getXml(text.Out()));
+    // Another thread may be reading the list.
+    if (locator && loaded_ == text.View()) return S_OK;
+    loaded_.reset();
     names_.clear();
     root_->RemoveAll();
     if (!document) return E_FAIL;
-    HRESULT hr = document->selectSingleNode(u"/locators/locator", locator.Out());
-    if (hr != S_OK) return hr;
-    hr = locator->selectSingleNode(u"categories", categories.Out());
-    if (hr != S_OK) return Failed(hr) ? hr : S_OK;
-    return ReadCategories(locator.Get(), root_.Get());
+    if (!locator) return S_FALSE;
+    if (categories) Check(ReadCategories(locator.Get(), root_.Get()));
+    loaded_ = text.View();
+    return S_OK;
   });
 }
 
 HRESULT CategorySupportMixin::ReplaceCategories(IXMLDOMNode* node) {
+  loaded_.reset();
   names_.clear();
   root_->RemoveAll();
   return ReadCategories(node, root_.Get());

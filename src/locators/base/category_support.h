@@ -20,6 +20,7 @@
 #ifndef LOCATORS_BASE_CATEGORY_SUPPORT_H_
 #define LOCATORS_BASE_CATEGORY_SUPPORT_H_
 
+#include <optional>
 #include <set>
 
 #include "interfaces/locators/completer.h"
@@ -48,9 +49,9 @@ class CategorySupportMixin : public ICategoryHierarchyReader {
   // locator's life, also when the categories are loaded again.
   HRESULT GetCategoryHierarchy(IArray** out) override;
 
-  // Replaces all categories. A definition without any is fine. E_FAIL for one without a name or
-  // translations without a language, E_INVALIDARG for a name that comes twice, in any letter case;
-  // what stood before it then stays.
+  // Replaces all categories, unless they are those that it loaded last. A definition without any is
+  // fine. E_FAIL for one without a name or translations without a language, E_INVALIDARG for a name
+  // that comes twice, in any letter case; what stood before it then stays.
   HRESULT LoadCategories(IConfiguration* definition);
 
   // S_FALSE when the request's "category", a comma list, names only what this locator does not
@@ -73,6 +74,7 @@ class CategorySupportMixin : public ICategoryHierarchyReader {
 
   std::set<String> names_;  // of all levels, in capitals
   ComPtr<IArray> root_;
+  std::optional<String> loaded_;  // the element from which both were made
 };
 
 // The names of a comma list in capitals and in order, without white space around them. Empty ones

@@ -34,7 +34,7 @@ void RequireAny(IXMLDOMNode* parent, const char16_t* name) {
 
 // The role of a table or field that an element names.
 template <class Roles>
-const auto& FindRole(const Roles& roles, IXMLDOMNode* element, const char16_t* attribute) {
+auto FindRole(const Roles& roles, IXMLDOMNode* element, const char16_t* attribute) {
   const String name = RequiredAttribute(element, attribute);
   const auto* found = LE::FindByName(
       roles, [](const auto& info) { return info->Role().name; }, name);
@@ -128,14 +128,15 @@ class QueryWriter {
   // role.
   String ColumnOf(IXMLDOMNode* element, const String& role) const {
     for (const auto& table : tables_) {
+      const LE::TableRole table_role = table->Role();
       const auto* field = LE::FindByName(
-          table->Role().fields, [](const auto& info) { return info->Role().name; }, role);
+          table_role.fields, [](const auto& info) { return info->Role().name; }, role);
       if (!field) continue;
       const ComPtr<ISqlSyntax> syntax = workspace_.As<ISqlSyntax>();
       if (!syntax) throw StatusError{E_NOINTERFACE};
-      const String& field_name = (*field)->Role().field_name;
+      const String field_name = (*field)->Role().field_name;
       if (field_name.empty()) return {};
-      String table_name = table->Role().table_name;
+      String table_name = table_role.table_name;
       BString qualified;
       Check(UnquoteFieldName(syntax.Get(), &table_name));
       Check(syntax->QualifyColumnName(table_name.c_str(), field_name.c_str(), qualified.Out()));

@@ -26,6 +26,7 @@ HRESULT Keep(const char16_t* text, String* out) {
 MinimalLocator::MinimalLocator(IUnknown* outer) : WithFaces(outer), properties_(NewPropertySet()) {}
 
 MinimalLocator::MinimalLocator(const MinimalLocator& other) : MinimalLocator() {
+  const Turn turn(other.lock_);
   name_ = other.name_;
   category_ = other.category_;
   description_ = other.description_;
@@ -43,6 +44,7 @@ HRESULT MinimalLocator::InternalQueryInterface(const GUID& iid, void** out) {
 }
 
 bool MinimalLocator::IsInRemoteDatabase() const {
+  const Turn turn(lock_);
   int32_t kind = ILocatorWorkspaceName::kNothing;
   return workspace_name_ && Succeeded(workspace_name_->GetKind(&kind)) &&
          kind == ILocatorWorkspaceName::kEnterpriseDatabase;
@@ -61,9 +63,12 @@ HRESULT MinimalLocator::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
     Check(locator->GetName(name.Out()));
     Check(locator->GetDescription(description.Out()));
     Check(locator->GetCategory(category.Out()));
-    if (name.View() != name_ || description.View() != description_ ||
-        category.View() != category_) {
-      return S_OK;
+    {
+      const Turn turn(lock_);  // not while the other one is asked: it may be comparing as well
+      if (name.View() != name_ || description.View() != description_ ||
+          category.View() != category_) {
+        return S_OK;
+      }
     }
     // Both ways of asking write the performance settings into the set.
     ComPtr<IPropertySet> mine, others;
@@ -87,26 +92,45 @@ HRESULT MinimalLocator::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
 
 // ---- Who it is ---------------------------------------------------------------------------------
 
-HRESULT MinimalLocator::GetName(BSTR* out) { return HandOut(name_, out); }
-HRESULT MinimalLocator::GetDescription(BSTR* out) { return HandOut(description_, out); }
-HRESULT MinimalLocator::GetCategory(BSTR* out) { return HandOut(category_, out); }
-HRESULT MinimalLocator::SetName(const char16_t* name) { return Keep(name, &name_); }
-HRESULT MinimalLocator::SetCategory(const char16_t* category) { return Keep(category, &category_); }
+HRESULT MinimalLocator::GetName(BSTR* out) {
+  const Turn turn(lock_);
+  return HandOut(name_, out);
+}
+HRESULT MinimalLocator::GetDescription(BSTR* out) {
+  const Turn turn(lock_);
+  return HandOut(description_, out);
+}
+HRESULT MinimalLocator::GetCategory(BSTR* out) {
+  const Turn turn(lock_);
+  return HandOut(category_, out);
+}
+HRESULT MinimalLocator::SetName(const char16_t* name) {
+  const Turn turn(lock_);
+  return Keep(name, &name_);
+}
+HRESULT MinimalLocator::SetCategory(const char16_t* category) {
+  const Turn turn(lock_);
+  return Keep(category, &category_);
+}
 
 HRESULT MinimalLocator::SetDescription(const char16_t* text) {
+  const Turn turn(lock_);
   if (!text) return E_POINTER;
   return Guard([&] { description_ = ViewOf(text).substr(0, kLongestDescription); });
 }
 
 HRESULT MinimalLocator::GetDisplayName(BSTR* out) {
+  const Turn turn(lock_);
   return display_name_.empty() ? GetName(out) : HandOut(display_name_, out);
 }
 
 HRESULT MinimalLocator::SetDisplayName(const char16_t* text) {
+  const Turn turn(lock_);
   return Keep(text ? text : u"", &display_name_);
 }
 
 HRESULT MinimalLocator::CreateUserInterface(IUnknown** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   GUID clsid;
@@ -119,6 +143,7 @@ HRESULT MinimalLocator::CreateUserInterface(IUnknown** out) {
 }
 
 HRESULT MinimalLocator::GetRebuildStartTime(VARIANT* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   VariantInit(out);
   return Guard([&] {
@@ -145,6 +170,7 @@ void MinimalLocator::WritePerformanceSettings(IPropertySet* properties) const {
 }
 
 HRESULT MinimalLocator::GetProperties(IPropertySet** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -154,12 +180,18 @@ HRESULT MinimalLocator::GetProperties(IPropertySet** out) {
 }
 
 HRESULT MinimalLocator::SetProperties(IPropertySet* properties) {
+  const Turn turn(lock_);
   if (!properties) return E_INVALIDARG;
   return Guard([&] {  // an absent setting is no failure
-    GetPropertyAsBool(properties, u"UseMultithreading", &use_multithreading_, /*absent=*/true);
-    GetPropertyAsLong(properties, u"NumThreads", &num_threads_, /*absent=*/num_threads_);
-    GetPropertyAsLong(properties, u"BatchPresortCacheSize", &batch_presort_cache_size_,
-                      /*absent=*/batch_presort_cache_size_);
+    bool use_threads = true;
+    GetPropertyAsBool(properties, u"UseMultithreading", &use_threads, /*absent=*/true);
+    use_multithreading_ = use_threads;
+    for (const auto& [name, setting] : {std::pair(u"NumThreads", &num_threads_),
+                                        {u"BatchPresortCacheSize", &batch_presort_cache_size_}}) {
+      int32_t value = *setting;
+      GetPropertyAsLong(properties, name, &value, /*absent=*/value);
+      *setting = value;
+    }
   });
 }
 
@@ -211,15 +243,18 @@ HRESULT IsEmptyStorageMade(HRESULT opened, const ComPtr<LE::IFileStorage>& stora
 }  // namespace
 
 HRESULT MinimalLocator::GetPrivileges(int32_t* out) {
+  const Turn turn(lock_);
   return AskStorage(workspace_name_.Get(), properties_.Get(),
                     [&](ISQLPrivilege* table) { return table->GetPrivileges(out); });
 }
 HRESULT MinimalLocator::Grant(const char16_t* user, int32_t privileges, VARIANT_BOOL with_grant) {
+  const Turn turn(lock_);
   return AskStorage(workspace_name_.Get(), properties_.Get(), [&](ISQLPrivilege* table) {
     return table->Grant(user, privileges, with_grant);
   });
 }
 HRESULT MinimalLocator::Revoke(const char16_t* user, int32_t privileges) {
+  const Turn turn(lock_);
   return AskStorage(workspace_name_.Get(), properties_.Get(),
                     [&](ISQLPrivilege* table) { return table->Revoke(user, privileges); });
 }

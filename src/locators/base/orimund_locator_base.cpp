@@ -51,12 +51,15 @@ HRESULT OrimundLocatorBase::SetProperties(IPropertySet* properties) {
   if (!properties) return E_INVALIDARG;
   ComPtr<IPropertySet> copy;
   if (HRESULT hr = CopyPropertySet(properties, copy.Out()); Failed(hr)) return hr;
+  const Turn turn(lock_);
+  if (HRESULT hr = ReleaseEngine(); Failed(hr)) return hr;
   if (HRESULT hr = MinimalLocator::SetProperties(properties); Failed(hr)) return hr;
   properties_ = std::move(copy);
-  return ReleaseEngine();
+  return S_OK;
 }
 
 HRESULT OrimundLocatorBase::GetVersion(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   const HRESULT hr = EnsureInitialized();
@@ -64,6 +67,7 @@ HRESULT OrimundLocatorBase::GetVersion(BSTR* out) {
 }
 
 HRESULT OrimundLocatorBase::GetLocatorUiNode(IXMLDOMNode** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   ComPtr<IXMLDOMNode> document;
@@ -145,14 +149,20 @@ HRESULT OrimundLocatorBase::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
 
 // ---- Database ----------------------------------------------------------------------------------
 
-HRESULT OrimundLocatorBase::GetOwnerName(BSTR* out) { return HandOut(owner_name_, out); }
+HRESULT OrimundLocatorBase::GetOwnerName(BSTR* out) {
+  const Turn turn(lock_);
+  return HandOut(owner_name_, out);
+}
 HRESULT OrimundLocatorBase::SetOwnerName(const char16_t* owner) {
+  const Turn turn(lock_);
   return Guard([&] { owner_name_ = ViewOf(owner); });
 }
 HRESULT OrimundLocatorBase::GetDatabaseWorkspace(IWorkspace** out) {
+  const Turn turn(lock_);
   return database_workspace_.CopyTo(out);
 }
 HRESULT OrimundLocatorBase::SetDatabaseWorkspace(IWorkspace* workspace) {
+  const Turn turn(lock_);
   database_workspace_ = ComPtr(workspace);
   return S_OK;
 }
@@ -160,6 +170,7 @@ HRESULT OrimundLocatorBase::SetDatabaseWorkspace(IWorkspace* workspace) {
 // ---- Reference data ----------------------------------------------------------------------------
 
 HRESULT OrimundLocatorBase::GetTables(IEnumReferenceDataTable** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -172,6 +183,7 @@ HRESULT OrimundLocatorBase::GetTables(IEnumReferenceDataTable** out) {
 }
 
 HRESULT OrimundLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
   *out = Flag(std::ranges::all_of(table_roles_, [](const auto& table) {
@@ -185,6 +197,7 @@ HRESULT OrimundLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
 }
 
 HRESULT OrimundLocatorBase::GetAliasTable(ITableName** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   const HRESULT hr = PrepareAliasTableChange();
@@ -192,10 +205,15 @@ HRESULT OrimundLocatorBase::GetAliasTable(ITableName** out) {
 }
 
 HRESULT OrimundLocatorBase::SetAliasTable(ITableName* table) {
-  return Guard([&] { return ReplaceAliasTable(table); });
+  const Turn turn(lock_);
+  return Guard([&] {
+    Check(PrepareChange());
+    return ReplaceAliasTable(table);
+  });
 }
 
 HRESULT OrimundLocatorBase::GetAliasColumn(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   const HRESULT hr = PrepareAliasTableChange();
@@ -203,13 +221,16 @@ HRESULT OrimundLocatorBase::GetAliasColumn(BSTR* out) {
 }
 
 HRESULT OrimundLocatorBase::SetAliasColumn(const char16_t* column) {
+  const Turn turn(lock_);
   return Guard([&] {
+    Check(PrepareChange());
     Check(PrepareAliasTableChange());
     SetAliasField(ViewOf(column));
   });
 }
 
 HRESULT OrimundLocatorBase::GetAddressColumns(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -225,7 +246,9 @@ HRESULT OrimundLocatorBase::GetAddressColumns(BSTR* out) {
 
 // Each column belongs to the input field at its place, so an empty one between commas counts.
 HRESULT OrimundLocatorBase::SetAddressColumns(const char16_t* columns) {
+  const Turn turn(lock_);
   return Guard([&] {
+    Check(PrepareChange());
     Check(PrepareAliasTableChange());
     SetAddressFields(
         DelimitedList(Trim(ViewOf(columns)), u",", /*trim=*/true, /*drop_empty=*/false));
@@ -233,6 +256,7 @@ HRESULT OrimundLocatorBase::SetAddressColumns(const char16_t* columns) {
 }
 
 HRESULT OrimundLocatorBase::GetDefaultFieldNames(VARIANT* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   VariantInit(out);
   const HRESULT hr = PrepareAliasTableChange();
@@ -240,6 +264,7 @@ HRESULT OrimundLocatorBase::GetDefaultFieldNames(VARIANT* out) {
 }
 
 HRESULT OrimundLocatorBase::SetDefaultFieldNames(const VARIANT& names) {
+  const Turn turn(lock_);
   return Guard([&] { PlaceNameAliasSupport::SetDefaultFieldNames(names); });
 }
 
@@ -253,6 +278,7 @@ HRESULT OrimundLocatorBase::SetEmbedGeocodingRules(VARIANT_BOOL embed) {
 }
 
 HRESULT OrimundLocatorBase::GetGeodatabaseVersion(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -263,6 +289,7 @@ HRESULT OrimundLocatorBase::GetGeodatabaseVersion(BSTR* out) {
 }
 
 HRESULT OrimundLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
+  const Turn turn(lock_);
   if (ViewOf(version).empty()) return properties_->RemoveProperty(u"RD.WksGDBVersion");
   return Guard([&] { return properties_->SetProperty(u"RD.WksGDBVersion", Variant(version)); });
 }
@@ -270,6 +297,7 @@ HRESULT OrimundLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
 // ---- Requests ----------------------------------------------------------------------------------
 
 HRESULT OrimundLocatorBase::GetAddressFields(IFields** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
@@ -277,6 +305,7 @@ HRESULT OrimundLocatorBase::GetAddressFields(IFields** out) {
 }
 
 HRESULT OrimundLocatorBase::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   VariantInit(out);
   if (!field) return E_INVALIDARG;
@@ -286,12 +315,14 @@ HRESULT OrimundLocatorBase::GetDefaultInputFieldNames(const char16_t* field, VAR
 }
 
 HRESULT OrimundLocatorBase::SetDefaultInputFieldNames(const char16_t* field, const VARIANT& names) {
+  const Turn turn(lock_);
   if (!field) return E_INVALIDARG;
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
   return recognized_names_ ? recognized_names_->SetProperty(field, names) : E_UNEXPECTED;
 }
 
 HRESULT OrimundLocatorBase::GetSingleLineAddressField(IField** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
@@ -299,6 +330,7 @@ HRESULT OrimundLocatorBase::GetSingleLineAddressField(IField** out) {
 }
 
 HRESULT OrimundLocatorBase::GetSingleLineFieldNames(VARIANT* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   VariantInit(out);
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
@@ -316,6 +348,7 @@ HRESULT OrimundLocatorBase::EnsureStandardizer() {
 }
 
 HRESULT OrimundLocatorBase::GetStandardizationFields(IFields** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   const HRESULT hr = EnsureStandardizer();
@@ -323,6 +356,7 @@ HRESULT OrimundLocatorBase::GetStandardizationFields(IFields** out) {
 }
 
 HRESULT OrimundLocatorBase::StandardizeAddress(const char16_t* address, IPropertySet** out) {
+  const Turn turn(lock_);
   if (!address) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -409,6 +443,7 @@ bool OrimundLocatorBase::SupportsIntersections() {
 }
 
 HRESULT OrimundLocatorBase::GetIntersectionConnectors(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   String connectors;

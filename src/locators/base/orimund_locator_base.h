@@ -16,7 +16,7 @@
 //
 // Settings are typed properties of the definition. A changed one counts at once here, and for the
 // plug-in methods at the next call of EnsureInitialized.
-// Threads: one at a time. Others may meanwhile read the definition only.
+// Threads take turns, see StoredLocator.
 #ifndef LOCATORS_BASE_ORIMUND_LOCATOR_BASE_H_
 #define LOCATORS_BASE_ORIMUND_LOCATOR_BASE_H_
 
@@ -205,6 +205,8 @@ class OrimundLocatorBase
   // Makes `engine_` and what goes with it. A failure is the answer of whoever needed it, and the
   // next one tries again.
   virtual HRESULT Initialize() = 0;
+  // Before anything changes that a running table reads. Answers a failure while there is one.
+  virtual HRESULT PrepareChange() { return S_OK; }
   // Drops the definition: the next use initializes anew. Input fields, table roles and place names
   // stay, since hosts change them.
   virtual HRESULT ReleaseEngine();
@@ -227,7 +229,10 @@ class OrimundLocatorBase
   // is not there, or when the tables lie in different workspaces.
   HRESULT WriteQueries(IXMLDOMNode* data_source);
 
-  bool HasReferenceDataTables() { return Succeeded(EnsureInitialized()) && !table_roles_.empty(); }
+  bool HasReferenceDataTables() {
+    const Turn turn(lock_);
+    return Succeeded(EnsureInitialized()) && !table_roles_.empty();
+  }
   bool SupportsIntersections();
 
   // IReferenceDataTables is answered only when there are tables.
@@ -260,6 +265,7 @@ template <class T, class Out>
 HRESULT OrimundLocatorBase::Get(CachedProperty<T> Settings::*setting, Out* out) {
   if (!out) return E_POINTER;
   if constexpr (std::is_same_v<T, bool>) *out = VARIANT_FALSE;
+  const Turn turn(lock_);
   return Guard([&] {
     Check(EnsureInitialized(/*prepare=*/false));
     const T value = (engine_->settings().*setting).Get();
@@ -273,12 +279,19 @@ HRESULT OrimundLocatorBase::Get(CachedProperty<T> Settings::*setting, Out* out) 
 
 template <class T>
 HRESULT OrimundLocatorBase::Set(CachedProperty<T> Settings::*setting, const T& value) {
+  const Turn turn(lock_);
   return Guard([&] {
     Check(EnsureInitialized(/*prepare=*/false));
-    Check((engine_->settings().*setting).Set(value));
+    CachedProperty<T>& stored = engine_->settings().*setting;
+    const char16_t* name = stored.Name().c_str();
+    Variant old;
+    if (Failed(engine_->settings().definition.Get()->GetProperty(name, old.Out())) ||
+        stored.Get() != value) {
+      Check(PrepareChange());
+      Check(stored.Set(value));
+    }
     // The definition of a style is its template's. A locator that is made from it gets what hosts
     // have set by the properties.
-    const char16_t* name = (engine_->settings().*setting).Name().c_str();
     return is_style_ ? properties_->SetProperty(name, Variant(value)) : S_OK;
   });
 }

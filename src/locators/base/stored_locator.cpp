@@ -8,7 +8,17 @@
 
 namespace Vrel {
 
+StoredLocator::StoredLocator(const StoredLocator& other) : WithFaces(other) {
+  const Turn turn(other.lock_);
+  name_ = other.name_;
+  category_ = other.category_;
+  description_ = other.description_;
+  is_style_ = other.is_style_;
+  workspace_name_ = other.workspace_name_;
+}
+
 HRESULT StoredLocator::GetLocatorName(ILocatorName** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -24,12 +34,14 @@ HRESULT StoredLocator::GetLocatorName(ILocatorName** out) {
 }
 
 HRESULT StoredLocator::GetLocatorWorkspace(ILocatorWorkspace** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return workspace_name_ ? OpenName(workspace_name_.Get(), out) : E_UNEXPECTED;
 }
 
 HRESULT StoredLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
+  const Turn turn(lock_);
   if (!name) return E_INVALIDARG;
   workspace_name_ = ComPtr(name);
   return S_OK;

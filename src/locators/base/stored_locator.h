@@ -4,6 +4,8 @@
 #ifndef LOCATORS_BASE_STORED_LOCATOR_H_
 #define LOCATORS_BASE_STORED_LOCATOR_H_
 
+#include <mutex>
+
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
@@ -20,6 +22,13 @@ class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDataset
 
  protected:
   using WithFaces::WithFaces;
+  StoredLocator(const StoredLocator& other);
+
+  // Threads that share a locator take turns: each call holds the lock while it uses the locator's
+  // state, and may make further calls. It is not held while a host's tracker is asked, nor while
+  // another locator is.
+  using Turn = std::lock_guard<std::recursive_mutex>;
+  mutable std::recursive_mutex lock_;
 
   // Takes over the name, description and category of another one. Throws a StatusError.
   void CopyIdentity(ILocator* source);

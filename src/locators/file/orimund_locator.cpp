@@ -23,6 +23,7 @@ constexpr char16_t kAddress[] = u"Address", kIntersection[] = u"Intersection";
 HRESULT OrimundLocator::InternalQueryInterface(const GUID& iid, void** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
+  const Turn turn(lock_);
   if (iid == IIntersectionGeocoding::kIid && !SupportsIntersections()) return E_NOINTERFACE;
   if (iid == ILocatorExtentInfo::kIid && !(opened_ && opened_->index)) return E_NOINTERFACE;
   if (iid == ICompleter::kIid) {
@@ -34,9 +35,15 @@ HRESULT OrimundLocator::InternalQueryInterface(const GUID& iid, void** out) {
 }
 
 HRESULT OrimundLocator::SetDescription(const char16_t* text) {
+  const Turn turn(lock_);
   const HRESULT hr = OrimundLocatorBase::SetDescription(text);
   if (Failed(hr) || !engine_) return hr;
   return Guard([&] { engine_->description().SetDefault(description_.c_str()); });
+}
+
+HRESULT OrimundLocator::CheckLocatorValid() {
+  const Turn turn(lock_);
+  return EnsureInitialized();
 }
 
 HRESULT OrimundLocator::BeginRequest() {
@@ -49,6 +56,7 @@ HRESULT OrimundLocator::BeginRequest() {
 // ---- Addresses ---------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::GetFields(bool for_candidates, IFields** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
@@ -59,6 +67,7 @@ HRESULT OrimundLocator::GetMatchFields(IFields** out) { return GetFields(false, 
 HRESULT OrimundLocator::GetCandidateFields(IFields** out) { return GetFields(true, out); }
 
 HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
+  const Turn turn(lock_);
   if (!address || !match) return FailWithoutRequest(E_POINTER);
   *match = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
@@ -80,6 +89,7 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
                                        IArray** out) {
   if (!address || !out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
+  const Turn turn(lock_);
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
   return Guard([&] {
     ComPtr<IArray> found;
@@ -102,6 +112,7 @@ HRESULT OrimundLocator::FindMatchingCandidates(IPropertySet* address, IArray** o
 // ---- Crossings ---------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::GetIntersectionCandidateFields(IFields** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
@@ -109,6 +120,7 @@ HRESULT OrimundLocator::GetIntersectionCandidateFields(IFields** out) {
 }
 
 HRESULT OrimundLocator::DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) {
+  const Turn turn(lock_);
   if (!address || !out) return FailWithoutRequest(E_INVALIDARG);
   *out = VARIANT_FALSE;
   const HRESULT hr = BeginRequest();
@@ -116,6 +128,7 @@ HRESULT OrimundLocator::DetectIntersection(IPropertySet* address, VARIANT_BOOL* 
 }
 
 HRESULT OrimundLocator::SetIntersectionConnectors(const char16_t* connectors) {
+  const Turn turn(lock_);
   if (HRESULT hr = OrimundLocatorBase::SetIntersectionConnectors(connectors); Failed(hr)) return hr;
   return context_->parser()->DefineSymbol(u"intConnector", connectors, u" ");
 }
@@ -126,6 +139,7 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
                                        std::u16string_view language, IPropertySet** out) {
   if (!point || !out) return FailWithoutRequest(point ? E_POINTER : E_INVALIDARG);
   *out = nullptr;
+  const Turn turn(lock_);
   return Guard([&] {
     Check(BeginRequest());
     ComPtr<IPoint> copy;  // the host's point stays where it is
@@ -145,6 +159,7 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
 
 HRESULT OrimundLocator::ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
                                                   IPropertySet** out) {
+  const Turn turn(lock_);
   if (!point || !options || !out) {
     return FailWithoutRequest(point && options ? E_POINTER : E_INVALIDARG);
   }
@@ -188,6 +203,7 @@ HRESULT OrimundLocator::AnalyzeForServerSharing(IMessageCollection* messages, in
 HRESULT OrimundLocator::Analyze(IMessageCollection* messages, uint32_t flag, IUnknown* options,
                                 bool* is_valid) {
   if (!messages) return E_INVALIDARG;
+  const Turn turn(lock_);
   return Guard([&] {
     ComPtr<ILocatorName> name;
     Check(GetLocatorName(name.Out()));

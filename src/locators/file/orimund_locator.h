@@ -19,7 +19,9 @@
 //   orimund_locator_extent.cpp    metadata, memory, extents, extraction, suggestion data
 //   match_context.h               one request
 //
-// Threads: one at a time. A batch has its own, which only read the opened locator.
+// Threads take turns with a locator. Tables run beside other requests: the first worker takes its
+// turn for each row, the others only read the opened locator. So what they read cannot be changed
+// until the last table is done.
 #ifndef LOCATORS_FILE_ORIMUND_LOCATOR_H_
 #define LOCATORS_FILE_ORIMUND_LOCATOR_H_
 
@@ -71,7 +73,7 @@ class OrimundLocator
 
   HRESULT GetMatchFields(IFields** out) override;
   HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override;
-  HRESULT CheckLocatorValid() override { return EnsureInitialized(); }
+  HRESULT CheckLocatorValid() override;
 
   HRESULT GetCandidateFields(IFields** out) override;
   HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
@@ -151,10 +153,12 @@ class OrimundLocator
   }
 
   HRESULT Initialize() override;
+  HRESULT PrepareChange() override;
   HRESULT ReleaseEngine() override;
   HRESULT PrepareAliasTableChange() override { return EnsureInitialized(); }
 
-  // The door of every request: opens the locator when it is not, and takes over its settings.
+  // The door of every request, in whose turn it is called: opens the locator when it is not, and
+  // takes over its settings.
   // Afterwards `opened_` and `context_` are there.
   HRESULT BeginRequest();
 
@@ -164,7 +168,7 @@ class OrimundLocator
   ICompleter* GetCompleter();  // null without suggestions
 
   std::shared_ptr<const OpenedLocator> opened_;  // null while the locator is closed
-  std::unique_ptr<MatchContext> context_;        // of the calling thread
+  std::unique_ptr<MatchContext> context_;        // of whoever has its turn
   ComPtr<ICompleter> completer_;  // made by the first request, when the opening has made none
 
   // From the definition. They stay when the locator is closed.
@@ -204,7 +208,6 @@ class OrimundLocator
   // Tables (orimund_locator_batch.cpp).
   class BatchRun;
   bool UsesThreads(IUnknown* input, IUnknown* output) const;  // both may be null
-  HRESULT Match(BatchRun* run, bool with_threads);
 
   // An IConfiguration::DataSourceMode, also while the locator is closed.
   int32_t GetDataSourceMode();
@@ -216,6 +219,7 @@ class OrimundLocator
 
   // The locator whose tables, place names and input fields are held.
   std::optional<String> reference_data_of_;
+  size_t running_tables_ = 0;  // the opened locator stays as it is until they are done
 };
 
 }  // namespace Vrel

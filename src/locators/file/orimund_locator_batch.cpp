@@ -9,6 +9,8 @@
 //   3. Meanwhile the calling thread tells the host how far they are, and asks whether to go on.
 //   4. What was written becomes part of the output, or nothing when a row could not be read,
 //      matched or written.
+//
+// Other threads may use the locator meanwhile, and so may the host's tracker.
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -27,23 +29,52 @@ namespace Vrel {
 // What the threads of one batch share.
 class OrimundLocator::BatchRun {
  public:
-  explicit BatchRun(ITrackCancel* tracker) : tracker_(tracker) {}
+  BatchRun(OrimundLocator* locator, ITrackCancel* tracker) : locator_(locator), tracker_(tracker) {}
+  ~BatchRun() { End(); }
 
   BatchLocateInfo rows;
-  // Of the workers from the second on, by number. They are made when they are needed and go with
-  // the run: each would take half a megabyte while the locator has nothing to do.
-  std::vector<std::unique_ptr<MatchContext>> contexts;
 
-  // Until the input ends, the host stops the batch or anyone fails. Takes the context of the locator,
-  // as the first worker does. Without a worker, on the host's own thread, the host is asked after
-  // every row.
-  void MatchRows(MatchContext* context, BatchWorkers::Worker* worker) {
+  HRESULT Match(bool with_threads) {
+    Check(Begin());
+    if (with_threads) {
+      const uint32_t processors = ProcessorCount();
+      const auto wanted = static_cast<uint32_t>(std::max(locator_->num_threads_.load(), 0));
+      const size_t most = wanted < 1 || wanted > processors ? processors : wanted;
+      contexts_.resize(most);
+      BatchWorkers workers(most, [this](BatchWorkers::Worker& worker) { MatchRows(&worker); });
+      workers.Run([this] { AskHost(); });
+      rows.ReportProgress();
+    } else {
+      MatchRows(nullptr);
+    }
+    End();
+    // The first failure, with what was said about it on its thread.
+    if (error_) SetErrorInfo(error_.Get());
+    return Failed(failure_) ? failure_ : rows.FlushOutput();
+  }
+
+ private:
+  // From here to the end nobody changes the opened locator.
+  HRESULT Begin() {
+    const Turn turn(locator_->lock_);
+    if (HRESULT hr = locator_->BeginRequest(); Failed(hr)) return hr;
+    ++locator_->running_tables_;
+    is_running_ = true;
+    return S_OK;
+  }
+
+  void End() {
+    if (!std::exchange(is_running_, false)) return;
+    const Turn turn(locator_->lock_);
+    --locator_->running_tables_;
+  }
+
+  // Until the input ends, the host stops the batch or anyone fails. Without a worker, on the host's
+  // own thread, the host is asked after every row. There, and on the first worker, each row takes
+  // its turn with the context of the locator.
+  void MatchRows(BatchWorkers::Worker* worker) {
     const HRESULT hr = Guard([&] {
-      if (worker && worker->number > 0) {
-        std::unique_ptr<MatchContext>& own = contexts[worker->number];
-        if (!own) own = context->Clone();
-        context = own.get();
-      }
+      MatchContext* const context = worker && worker->number > 0 ? GetContext(*worker) : nullptr;
       String category;
       const bool has_category = rows.options && Succeeded(GetPropertyAsString(
                                                     rows.options.Get(), u"category", &category));
@@ -59,7 +90,12 @@ class OrimundLocator::BatchRun {
         ComPtr<IPropertySet> match;
         Check(rows.GetRequest(input.Get(), request.Get()));
         if (has_category) Check(request->SetProperty(u"category", Variant(category)));
-        Check(context->GeocodeAddress(request.Get(), match.Out()));
+        if (context) {
+          Check(context->GeocodeAddress(request.Get(), match.Out()));
+        } else {
+          const Turn turn(locator_->lock_);
+          Check(locator_->context_->GeocodeAddress(request.Get(), match.Out()));
+        }
         Check(rows.SetResult(output.Get(), match.Get()));
         Check(rows.WriteOutputRow(output.Get()));
         if (!worker) AskHost();
@@ -69,6 +105,13 @@ class OrimundLocator::BatchRun {
     if (Failed(hr)) Fail(hr);
   }
 
+  MatchContext* GetContext(const BatchWorkers::Worker& worker) {
+    std::unique_ptr<MatchContext>& context = contexts_[worker.number];
+    const Turn turn(locator_->lock_);
+    if (!context) context = locator_->context_->Clone();
+    return context.get();
+  }
+
   void AskHost() {
     rows.ReportProgress();
     VARIANT_BOOL go_on = VARIANT_TRUE;
@@ -76,13 +119,6 @@ class OrimundLocator::BatchRun {
     if (!go_on) rows.Stop(S_FALSE);
   }
 
-  // The first failure, with what was said about it on its thread.
-  HRESULT Result() const {
-    if (error_) SetErrorInfo(error_.Get());
-    return failure_;
-  }
-
- private:
   void Fail(HRESULT hr) {
     std::lock_guard lock(lock_);
     if (Failed(failure_)) return;
@@ -91,7 +127,12 @@ class OrimundLocator::BatchRun {
     rows.Stop(hr);
   }
 
+  OrimundLocator* const locator_;
   ITrackCancel* const tracker_;
+  bool is_running_ = false;
+  // Of the workers from the second on, by number. They are made when they are needed and go with
+  // the run: each would take half a megabyte while the locator has nothing to do.
+  std::vector<std::unique_ptr<MatchContext>> contexts_;
   std::mutex lock_;
   HRESULT failure_ = S_OK;
   ComPtr<IErrorInfo> error_;
@@ -116,14 +157,14 @@ HRESULT OrimundLocator::MatchTable2(ITable* input, const char16_t* address_field
   }
   const bool is_separate = !IsSameObject(input, output);
   return EditTable(output, [&] {
-    Check(BeginRequest());
+    Check(CheckLocatorValid());
     const OutputSwitchGuard load_mode(is_separate ? output : nullptr);
-    BatchRun run(tracker);
+    BatchRun run(this, tracker);
     Check(run.rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
                         fields_to_copy, tracker, is_separate, /*keep_rows=*/true));
     run.rows.options = ComPtr(options);
     const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
-    return Match(&run, UsesThreads(input, output));
+    return run.Match(UsesThreads(input, output));
   });
 }
 
@@ -133,13 +174,13 @@ HRESULT OrimundLocator::MatchRecordBatch(ITable* input, const char16_t* address_
                                          const char16_t* where_clause, ITrackCancel* tracker) {
   if (!input || !address_fields || !output || !output_fields) return E_INVALIDARG;
   return EditTable(output, [&] {
-    Check(BeginRequest());
-    BatchRun run(tracker);
+    Check(CheckLocatorValid());
+    BatchRun run(this, tracker);
     Check(run.rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
                         MakeRecordKeys(input, input_key, output, output_key).Get(), tracker,
                         /*separate_output=*/false, /*keep_rows=*/false));
     const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
-    return Match(&run, /*with_threads=*/false);
+    return run.Match(/*with_threads=*/false);
   });
 }
 
@@ -158,42 +199,26 @@ HRESULT OrimundLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_fi
     return FailWithoutArguments();
   }
   return Guard([&] {
-    Check(BeginRequest());
-    BatchRun run(tracker);
+    Check(CheckLocatorValid());
+    BatchRun run(this, tracker);
     Check(run.rows.InitForRowSource(Outer(), rows, address_fields, output, output_fields,
                                     fields_to_copy, tracker));
     run.rows.options = ComPtr(options);
-    return Match(&run, UsesThreads(nullptr, nullptr));
+    return run.Match(UsesThreads(nullptr, nullptr));
   });
 }
-
-// ---- The run -----------------------------------------------------------------------------------
 
 // Only folders hold locators that many threads may read.
 bool OrimundLocator::UsesThreads(IUnknown* input, IUnknown* output) const {
   int32_t kind = ILocatorWorkspaceName::kNothing;
-  if (workspace_name_) workspace_name_->GetKind(&kind);
+  {
+    const Turn turn(lock_);
+    if (workspace_name_) workspace_name_->GetKind(&kind);
+  }
   return use_multithreading_ && num_threads_ != 1 &&
          kind != ILocatorWorkspaceName::kLocalGeodatabase &&
          kind != ILocatorWorkspaceName::kEnterpriseDatabase && !IsInPersonalGeodatabase(input) &&
          !IsInPersonalGeodatabase(output);
-}
-
-HRESULT OrimundLocator::Match(BatchRun* run, bool with_threads) {
-  if (with_threads) {
-    const uint32_t processors = ProcessorCount();
-    const auto wanted = static_cast<uint32_t>(std::max(num_threads_, 0));
-    const size_t most = wanted < 1 || wanted > processors ? processors : wanted;
-    run->contexts.resize(most);
-    BatchWorkers workers(
-        most, [&](BatchWorkers::Worker& worker) { run->MatchRows(context_.get(), &worker); });
-    workers.Run([&] { run->AskHost(); });
-    run->rows.ReportProgress();
-  } else {
-    run->MatchRows(context_.get(), nullptr);
-  }
-  const HRESULT hr = run->Result();
-  return Failed(hr) ? hr : run->rows.FlushOutput();
 }
 
 }  // namespace Vrel

@@ -12,24 +12,34 @@ namespace Vrel {
 HRESULT OrimundLocator::OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
                                  ITrackCancel* tracker) {
   return Guard([&] {
-    Check(ReleaseEngine());
-    const ComPtr<LE::Configuration> definition = ReadDefinition();
-    int32_t mode = IConfiguration::kNoSource;
-    Check(definition->GetDataSourceMode(&mode));
-    if (mode != IConfiguration::kIndexed) {
-      return OrimundLocatorBase::OnCreate(reason, reserved, keyword, tracker);
+    ComPtr<LE::Configuration> definition;
+    ComPtr<ILocatorWorkspaceName> workspace;
+    ComPtr<IPropertySet> properties;
+    {
+      const Turn turn(lock_);
+      Check(ReleaseEngine());
+      definition = ReadDefinition();
+      int32_t mode = IConfiguration::kNoSource;
+      Check(definition->GetDataSourceMode(&mode));
+      if (mode != IConfiguration::kIndexed) {
+        return OrimundLocatorBase::OnCreate(reason, reserved, keyword, tracker);
+      }
+      workspace = workspace_name_;
+      Check(CopyPropertySet(properties_.Get(), properties.Out()));
     }
-    return BuildLocatorIndex(definition.Get(), workspace_name_.Get(), properties_.Get(), tracker);
+    return BuildLocatorIndex(definition.Get(), workspace.Get(), properties.Get(), tracker);
   });
 }
 
 HRESULT OrimundLocator::OnDelete(int32_t) {
+  const Turn turn(lock_);
   if (HRESULT hr = ReleaseEngine(); Failed(hr)) return hr;
   if (!workspace_name_) return E_INVALIDARG;
   return DeleteLocatorStorageFiles(workspace_name_.Get(), properties_.Get());
 }
 
 HRESULT OrimundLocator::OnRename(const char16_t* new_name, int32_t) {
+  const Turn turn(lock_);
   if (HRESULT hr = ReleaseEngine(); Failed(hr)) return hr;
   if (!workspace_name_ || !new_name) return E_INVALIDARG;
   const HRESULT hr = RenameLocatorStorageFiles(workspace_name_.Get(), properties_.Get(), new_name);
@@ -52,14 +62,18 @@ HRESULT OrimundLocator::OnCopy(ILocatorWorkspace* target, const char16_t* new_na
                                ITrackCancel* tracker) {
   if (!target || !properties) return E_INVALIDARG;
   return Guard([&] {
-    if (GetDataSourceMode() != IConfiguration::kIndexed) {
-      return OrimundLocatorBase::OnCopy(target, new_name, properties, keyword, tracker);
-    }
     ComPtr<LE::IFileStorage> source;
+    {
+      const Turn turn(lock_);
+      if (GetDataSourceMode() != IConfiguration::kIndexed) {
+        return OrimundLocatorBase::OnCopy(target, new_name, properties, keyword, tracker);
+      }
+      Check(
+          OpenLocatorStorage(workspace_name_.Get(), properties_.Get(), kReadStorage, source.Out()));
+    }
     ComPtr<ILocatorWorkspaceName> workspace;
     ComPtr<IProgressIndicator> progress;  // without it, the copy is made all the same
     LE::ProgressIndicator::Create(tracker, progress.Out());
-    Check(OpenLocatorStorage(workspace_name_.Get(), properties_.Get(), kReadStorage, source.Out()));
     Check(target->GetLocatorWorkspaceName(workspace.Out()));
     return ReplaceLocatorStorage(workspace.Get(), properties, [&](LE::IFileStorage* storage) {
       return CopyStorageWithProgress(source.Get(), storage, progress.Get());

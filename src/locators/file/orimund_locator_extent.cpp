@@ -38,6 +38,7 @@ void RemoveDefinedProperty(IXMLDOMNode* definition, const char16_t* name) {
 // ---- Name and properties -----------------------------------------------------------------------
 
 HRESULT OrimundLocator::GetLocatorName(ILocatorName** out) {
+  const Turn turn(lock_);
   const HRESULT hr = OrimundLocatorBase::GetLocatorName(out);
   if (Failed(hr) || !IsInRemoteDatabase()) return hr;
   return Guard([&] {
@@ -48,6 +49,7 @@ HRESULT OrimundLocator::GetLocatorName(ILocatorName** out) {
 }
 
 HRESULT OrimundLocator::GetProperties(IPropertySet** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -64,6 +66,7 @@ HRESULT OrimundLocator::GetProperties(IPropertySet** out) {
 
 HRESULT OrimundLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
                                        IPropertySet** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!metadata) return E_INVALIDARG;
@@ -110,6 +113,7 @@ HRESULT OrimundLocator::WriteReferenceData(IXMLDOMNode* locator) {
 // ---- Memory ------------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
+  const Turn turn(lock_);
   if (kilobytes == memory_limit_) return S_OK;
   return Guard([&] {
     memory_limit_ = kilobytes;
@@ -120,6 +124,7 @@ HRESULT OrimundLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
 
 // What all of it would take; composites deal their memory out by it.
 HRESULT OrimundLocator::GetIndexSizeKB(int32_t* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = 0;
   if (!opened_ || !opened_->index) return S_OK;
@@ -132,6 +137,7 @@ HRESULT OrimundLocator::GetIndexSizeKB(int32_t* out) {
 // ---- Style -------------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::GetStyleText(String StyleTexts::*text, BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   const HRESULT hr = EnsureInitialized();
@@ -141,11 +147,15 @@ HRESULT OrimundLocator::GetStyleText(String StyleTexts::*text, BSTR* out) {
 HRESULT OrimundLocator::GetStyleName(BSTR* out) { return GetStyleText(&StyleTexts::name, out); }
 HRESULT OrimundLocator::GetStyleType(BSTR* out) { return GetStyleText(&StyleTexts::type, out); }
 // Empty before the locator is opened.
-HRESULT OrimundLocator::GetStyleDescription(BSTR* out) { return HandOut(style_.description, out); }
+HRESULT OrimundLocator::GetStyleDescription(BSTR* out) {
+  const Turn turn(lock_);
+  return HandOut(style_.description, out);
+}
 
 // ---- Extents -----------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::GetIndexExtent(IEnvelope** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -171,6 +181,7 @@ ComPtr<IGeometry> OrimundLocator::ToIndexCoordinates(IGeometry* area) const {
 }
 
 HRESULT OrimundLocator::HasIndexData(IGeometry* area, VARIANT_BOOL* out) {
+  const Turn turn(lock_);
   if (!area) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = VARIANT_FALSE;
@@ -193,6 +204,7 @@ HRESULT OrimundLocator::ExtractByShape(IGeometry* area, IUnknown*, const char16_
 
 // The new locator appears last, when all that it needs is there.
 HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
+  const Turn turn(lock_);
   if (!area || ViewOf(folder).empty()) return E_INVALIDARG;
   return Guard([&] {
     Check(BeginRequest());
@@ -261,6 +273,7 @@ HRESULT OrimundLocator::WriteSuggestionData(
     int32_t house_number_mode, int32_t postal_code_mode, const char16_t* label_file,
     const char16_t* country_code, const char16_t* custom_steps, const char16_t* custom_format,
     const char16_t* format, int32_t formatter_mode, VARIANT_BOOL quiet, uint32_t* empty_labels) {
+  const Turn turn(lock_);
   return Guard([&] {
     if (custom_steps && custom_format) {
       Check(ReleaseEngine());
@@ -280,6 +293,7 @@ HRESULT OrimundLocator::WriteSuggestionData(
 HRESULT OrimundLocator::ReadSuggestionData(VARIANT_BOOL house_numbers, IDatabaseRecord* record,
                                            int32_t record_id, VARIANT_BOOL formatter,
                                            IPropertySet** out) {
+  const Turn turn(lock_);
   if (!record) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;

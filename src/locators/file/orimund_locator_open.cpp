@@ -136,7 +136,17 @@ HRESULT OrimundLocator::Initialize() {
       hr, Format(u"The %s of the locator \"%s\" is missing or cannot be read.", step, name_));
 }
 
+HRESULT OrimundLocator::PrepareChange() {
+  if (running_tables_ == 0) return S_OK;
+  return Guard([&] {
+    return FailWith(E_ACCESSDENIED, Format(u"The locator \"%s\" is matching a table: it cannot be "
+                                           u"changed until that is done.",
+                                           name_));
+  });
+}
+
 HRESULT OrimundLocator::ReleaseEngine() {
+  if (HRESULT hr = PrepareChange(); Failed(hr)) return hr;
   completer_.Reset();
   context_.reset();
   opened_.reset();
@@ -163,6 +173,7 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
 }
 
 HRESULT OrimundLocator::GetVersion(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -251,9 +262,12 @@ void OrimundLocator::ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* 
 
 // What a host has set on the locator itself comes before the definition.
 void OrimundLocator::TakeBatchSettings(IPropertySet* definition) {
-  if (num_threads_ < 0) GetPropertyAsLong(definition, u"NumThreads", &num_threads_, -1);
-  if (batch_presort_cache_size_ < 0) {
-    GetPropertyAsLong(definition, u"BatchPresortCacheSize", &batch_presort_cache_size_, -1);
+  for (const auto& [name, setting] : {std::pair(u"NumThreads", &num_threads_),
+                                      {u"BatchPresortCacheSize", &batch_presort_cache_size_}}) {
+    int32_t value = -1;
+    if (*setting >= 0) continue;
+    GetPropertyAsLong(definition, name, &value, -1);
+    *setting = value;
   }
   Variant inputs;
   if (definition->GetProperty(u"BatchPresortInputs", inputs.Out()) == S_OK) {

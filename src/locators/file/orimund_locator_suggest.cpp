@@ -102,6 +102,7 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request) {
 }
 
 HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
+  const Turn turn(lock_);
   if (!request || !out) return E_POINTER;
   *out = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;

@@ -4,6 +4,8 @@
 #ifndef MODULE_WORKSPACES_PERFORMANCE_PROPERTIES_H_
 #define MODULE_WORKSPACES_PERFORMANCE_PROPERTIES_H_
 
+#include <atomic>
+
 #include "interfaces/locators/locator_performance_properties_impl.h"
 
 namespace Vrel {
@@ -36,15 +38,15 @@ class CLocatorPerformancePropertiesImplMixin : public ILocatorPerformancePropert
  protected:
   ~CLocatorPerformancePropertiesImplMixin() = default;
 
-  bool use_multithreading_ = true;
-  int32_t num_threads_ = -1;               // below 0: not set
-  int32_t batch_presort_cache_size_ = -1;  // the same
-  bool share_data_managers_ = false;
-  bool skip_suggestion_setup_ = false;
+  std::atomic<bool> use_multithreading_ = true;
+  std::atomic<int32_t> num_threads_ = -1;               // below 0: not set
+  std::atomic<int32_t> batch_presort_cache_size_ = -1;  // the same
+  std::atomic<bool> share_data_managers_ = false;
+  std::atomic<bool> skip_suggestion_setup_ = false;
 
  private:
   template <class T>
-  static HRESULT Store(T value, T* setting) {
+  static HRESULT Store(T value, std::atomic<T>* setting) {
     *setting = value;
     return S_OK;
   }

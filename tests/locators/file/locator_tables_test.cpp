@@ -14,6 +14,8 @@
 #include "module/values/variants.h"
 #include "platform/data/store_fixture.h"
 #include "platform/progress/host_tracker.h"
+#include "suggest/completer.h"
+#include "workspaces/folder/suggestion_words.h"
 
 namespace Vrel {
 
@@ -308,6 +310,108 @@ TEST_F(LocatorTables, ThreadsEndWithACancelOfTheirOwnRun) {
     EXPECT_EQ(S_OK, Match(input.Get(), all.Get()));
     EXPECT_EQ(size_t{kCount}, RowsOf(all.Get()).size());
   }
+}
+
+TEST_F(LocatorTables, ThreadsShareALocator) {
+  constexpr int32_t kCount = 60;
+  const ClassForTest<Completer, kCompleterClass> completers;
+  const ComPtr<ITable> input = CreateAddresses(kCount), answers = CreateAnswers(u"Answers");
+  ASSERT_EQ(S_OK, Match(input.Get(), answers.Get()));
+  const Rows expected = RowsOf(answers.Get());
+  ComPtr<IFields> columns;
+  ASSERT_EQ(S_OK, answers->get_Fields(columns.Out()));
+  AddStreets(u"Typing", AddSuggestionWords);
+  ASSERT_EQ(S_OK, workspace->BuildSuggestions(u"Typing"));
+  locator_ = Open(u"Typing");  // nobody has asked it anything yet
+
+  const auto find = [&] {
+    EXPECT_EQ(
+        u"120 N MAIN ST, Springfield, MA 01101",
+        TextOf(Geocode(Locator<IAddressGeocoding>().Get(), u"120 N Main St").Get(), u"Match_addr"));
+  };
+  const auto reverse = [&] {
+    ComPtr<IPropertySet> answer;
+    EXPECT_EQ(S_OK, Locator<IReverseGeocoding>()->ReverseGeocode(
+                        NewPoint(-72.589473, 42.1001).Get(), VARIANT_FALSE, answer.Out()));
+    EXPECT_EQ(0u, TextOf(answer.Get(), u"Match_addr").find(u"120 N MAIN ST"));
+  };
+  const auto suggest = [&] {
+    ComPtr<IArray> rows;
+    EXPECT_EQ(S_OK, Locator<ICompleter>()->Suggest(NewRequest({{u"text", u"120 n ma"}}).Get(),
+                                                   rows.Out()));
+    EXPECT_EQ(1, CountOf(rows.Get()));
+  };
+  const auto set = [&] {
+    ComPtr<IPropertySet> properties;
+    EXPECT_EQ(S_OK, Locator<ILocatorImpl>()->GetProperties(properties.Out()));
+    // Both are refused while a table runs.
+    const HRESULT stored = Locator<ILocatorImpl>()->SetProperties(properties.Get());
+    EXPECT_TRUE(stored == S_OK || stored == E_ACCESSDENIED) << stored;
+    const HRESULT changed = Locator<IGeocodingProperties2>()->SetSideOffset(20.0 + rand() % 2);
+    EXPECT_TRUE(changed == S_OK || changed == E_ACCESSDENIED) << changed;
+  };
+  const auto match = [&] {
+    std::vector<HostRows::Row> lines;
+    for (int32_t i = 0; i < kCount; ++i) lines.push_back({i, LineOf(i)});
+    const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+    EXPECT_EQ(S_OK, QueryFor<ITableCreation>(sink.Get())->Create(columns.Get()));
+    const auto rows = MakeObject<HostRows>(
+        MakeFields({{u"Number", kFieldInt32}, {u"Line", kFieldText, 80}}), std::move(lines));
+    EXPECT_EQ(S_OK, Locator()->MatchRowBatch(rows.Get(), kLineOnly, sink.Get(), u"Status",
+                                             CopyNumber().Get(), nullptr));
+    ComPtr<ITable> table;
+    EXPECT_EQ(S_OK, sink->GetTable(table.Out()));
+    const Rows found = RowsOf(table.Get());
+    EXPECT_EQ(expected.size(), found.size());
+    for (size_t i = 0; i < std::min(found.size(), expected.size()); ++i) {
+      EXPECT_EQ(expected[i].substr(0, 4), found[i].substr(0, 4));
+    }
+  };
+  const std::function<void()> calls[] = {find, reverse, suggest, set, match};
+  std::vector<std::thread> threads;
+  for (size_t first = 0; first < 4; ++first) {
+    threads.emplace_back([&, first] {
+      for (size_t i = 0; i < 10; ++i) calls[(first + i) % std::size(calls)]();
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+// The tracker of a host that does more than it should.
+class BusyTracker final : public ComObject<ITrackCancel> {
+ public:
+  explicit BusyTracker(std::function<void()> work) : work_(std::move(work)) {}
+  HRESULT put_Progressor(IUnknown*) override { return S_OK; }
+  HRESULT get_Progressor(IUnknown** out) override { return *out = nullptr, S_OK; }
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* go_on) override {
+    *go_on = VARIANT_TRUE;
+    work_();
+    return S_OK;
+  }
+
+ private:
+  const std::function<void()> work_;
+};
+
+// While a table runs, a host may ask the locator and wait for a thread that does.
+TEST_F(LocatorTables, ThreadsOfAHostUseTheLocatorMeanwhile) {
+  const ComPtr<ITable> input = CreateAddresses(10), output = CreateAnswers(u"Output");
+  const auto settings = Locator<IGeocodingProperties2>();
+  UseThreads(1);
+  const auto ask = [&] {
+    EXPECT_EQ(u"M", TextOf(Geocode(Locator<IAddressGeocoding>().Get(), u"120 N Main St").Get(),
+                           u"Status"));
+  };
+  const auto tracker = MakeObject<BusyTracker>([&] {
+    ask();
+    std::thread(ask).join();
+    EXPECT_EQ(E_ACCESSDENIED, settings->SetMinimumMatchScore(95));
+  });
+  EXPECT_EQ(S_OK, Match(input.Get(), output.Get(), tracker.Get()));
+  EXPECT_EQ(10u, RowsOf(output.Get()).size());
+  EXPECT_EQ(S_OK, settings->SetMinimumMatchScore(95));
 }
 
 // The rows are more than the database holds back in memory.
