@@ -188,17 +188,22 @@ HRESULT LocatorBrokerDataManager::StoreWords(const char16_t* locator, const char
     for (uint32_t i = 0; i < names.size(); ++i) {
       if (!names[i].empty() && std::ranges::count(wanted, names[i])) positions.push_back(i);
     }
-    if (positions.empty()) {
-      return FailWith(E_INVALIDARG, u"The index of " + String(locator) +
-                                        u" has none of the given fields, but " +
-                                        Join(names, u", ") + u'.');
-    }
     ComPtr<LE::IFileStorageOpener> storage;
     Check(LE::CFileStorageOpener::CreateForName(place.workspace.Get(), place.name.c_str(),
                                                 kReadStorage, kSegmentSize, storage.Out()));
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     const auto index = MakeEngineObject<CGGDataManager>();
     CheckDone(files->Init(storage.Get(), false) && index->LoadIndexDirectory(files));
+    // Some fields are only shown in answers: nobody finds anything by their words.
+    std::erase_if(positions, [&](uint32_t field) {
+      CHndl<CGGDictionaryI> words;
+      return !index->GetDictionaryByField(field, &words);
+    });
+    if (positions.empty()) {
+      return FailWith(E_INVALIDARG, u"The index of " + String(locator) +
+                                        u" has words in none of the given fields, but has " +
+                                        Join(names, u", ") + u'.');
+    }
     StoreLocatorWords(*index, positions, folder);
     return S_OK;
   });

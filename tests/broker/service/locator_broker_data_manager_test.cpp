@@ -110,6 +110,12 @@ TEST_F(BrokerData, WritesDownTheWordsOfFields) {
   EXPECT_LT(0u, words.GetWordFrequency(u"Main"));
   EXPECT_EQ(0u, words.GetWordFrequency(u"Springfield"));  // a town
 
+  // Also when other fields, such as the numbers of houses, have no words at all.
+  const String all = copy_ + u" of all";
+  ASSERT_EQ(S_OK, manager_->ListIndexFieldNames(path_.c_str(), wanted.Get()));
+  ASSERT_EQ(S_OK, manager_->StoreWords(path_.c_str(), all.c_str(), wanted.Get()));
+  EXPECT_LT(0u, LocatorFreqData::Load(all, nullptr).GetWordFrequency(u"Springfield"));
+
   EXPECT_EQ(E_INVALIDARG,
             manager_->StoreWords(path_.c_str(), (copy_ + u"2").c_str(), List({u"Nowhere"}).Get()));
   EXPECT_FALSE(FolderExists(copy_ + u"2"));
