@@ -120,9 +120,11 @@ TEST_F(Town, FindsAPointInEachArea) {
 
 TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   const std::string broker = Path("loc/Any"), streets = " " + Path("loc/Streets");
-  const HostOutput made = Run("combine --broker " + broker + streets + " " + Path("loc/Places"));
+  const HostOutput made = Run("combine --broker " + broker + streets + " " + Path("loc/Places") +
+                              " " + Path("loc/Postal"));
   ASSERT_EQ(made.status, 0) << made.text;
-  for (const char* asked : {"150 Harbor Rd, Larkhaven, ME", "Port Lark, ME"}) {
+  for (const char* asked :
+       {"150 Harbor Rd, Larkhaven, ME", "Port Lark, ME", "04999", "Larkhaven, ME 04999"}) {
     EXPECT_EQ(Run("find " + broker + " '" + asked + "'").status, 0) << asked;
   }
   EXPECT_EQ(Run("words '" + broker + " words'" + streets).status, 0);
