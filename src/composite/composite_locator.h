@@ -266,8 +266,8 @@ class CompositeLocator
   // is accepted when it has a place.
   HRESULT ConvertMatch(const WL& participant, const Mappings& output, IPropertySet* match,
                        ComPtr<IPropertySet>* out, bool* is_accepted);
-  // Appends a participant's candidates in the same way and tells how many there were before any was
-  // dropped. The result is made when the first ones come.
+  // Appends a participant's candidates in the same way and tells how many were not dropped. The
+  // result is made when the first ones come.
   HRESULT AddParticipantCandidates(const WL& participant, const Mappings& output,
                                    IArray* candidates, ComPtr<IArray>* result, int32_t* count);
   bool IsAllowedType(IPropertySet* answer) const;

@@ -166,12 +166,12 @@ HRESULT CompositeLocator::ConvertMatch(const WL& participant, const Mappings& ou
 HRESULT CompositeLocator::AddParticipantCandidates(const WL& participant, const Mappings& output,
                                                    IArray* candidates, ComPtr<IArray>* result,
                                                    int32_t* count) {
-  *count = CountOf(candidates);
-  if (*count == 0) return S_OK;
+  *count = 0;
+  const int32_t given = CountOf(candidates);
+  if (given == 0) return S_OK;
   return Guard([&] {
     if (!*result) *result = NewArray();
-    bool is_logged = false;
-    for (int32_t i = 0; i < *count; ++i) {
+    for (int32_t i = 0; i < given; ++i) {
       ComPtr<IUnknown> item;
       if (Failed(candidates->Element(i, item.Out()))) continue;
       const auto candidate = item.As<IPropertySet>();
@@ -185,8 +185,7 @@ HRESULT CompositeLocator::AddParticipantCandidates(const WL& participant, const 
       Check(output.Apply(candidate.Get(), copy.Out()));
       if (!participant.flags.use_directly) PrefixLocatorName(participant.name, copy.Get());
       Check((*result)->Add(copy.Get()));
-      if (!is_logged) Check(LogMatchResult(copy.Get(), participant.locator_name));
-      is_logged = true;
+      if (++*count == 1) Check(LogMatchResult(copy.Get(), participant.locator_name));
     }
     return S_OK;
   });

@@ -123,6 +123,18 @@ TEST_P(RequestRoadTest, ShortTextsAreForGazetteersToo) {
   EXPECT_EQ(Ask(town), GetParam() ? "One: Locality (Grid One )" : "One: Locality (Grid One Two )");
 }
 
+TEST_P(RequestRoadTest, CandidatesOfTypesThatAreNotAllowedKeepNobodyFromAnswering) {
+  Open();
+  ASSERT_EQ(S_OK, broker->SetAllowedAddressTypes(u"POI,Locality"));
+  const ComPtr<IPropertySet> town = NewSet({{u"City", Variant(u"Ulm")}});
+  for (const char16_t* first : {u"Grid", u"Places"}) {
+    answers = {{first, {Found(u"LatLong")}}, {u"One", {Found(u"Locality")}}};
+    ComPtr<IArray> found;
+    ASSERT_EQ(S_OK, broker->FindCandidates(town.Get(), found.Out()));
+    EXPECT_EQ(CountOf(found.Get()), 1) << ToUtf8(first);
+  }
+}
+
 TEST_P(RequestRoadTest, ARequestCanNameWhomItWants) {
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}, {u"Two", {Found(u"PointAddress")}}};

@@ -15,7 +15,7 @@
 // candidates and flags:
 //
 //                     match                    candidates            flag
-//   an answer counts  when it has a place      when there is one     always
+//   an answer counts  when it has a place      when one is allowed   always
 //   it joins others   the last one that counts appended              the first one stays
 //   nobody answers    "U"                      an empty array        false
 //
