@@ -411,7 +411,7 @@ TEST_P(TiersTest, ARequestCanAskHowTheBrokerDecides) {
   };
   EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(true)), "Summary : One[3] Two[1] ");
   EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(-1)), "Summary : One[3] Two[1] ");
-  EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(u"true")), "(none)");
+  EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(u"true")), "-");
 
   broker->matcher->details = {{u"ELM ST", {{0, 4, 40}, {1, 0, 0}}}, {u"ELM", {{1, 0, 0}}}};
   ComPtr<IArray> found;

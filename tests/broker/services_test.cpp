@@ -83,7 +83,7 @@ class HotFixes : public BrokerServices {
     for (const auto& row : rows) ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), row, 1));
     ASSERT_EQ(S_OK, cursor->Flush());
   }
-  // "(none): the answer", or what a participant answers.
+  // "-: the answer", or what a participant answers.
   std::string Ask(const char16_t* text, const Variant& extent = {}) {
     std::vector<std::pair<const char16_t*, Variant>> request = {{u"Street", Variant(text)}};
     if (extent.Kind() != VT_EMPTY) request.push_back({u"searchExtent", extent});
@@ -104,9 +104,9 @@ TEST_F(HotFixes, AnswerBeforeAllParticipants) {
          {Variant(MakePoint(20, 50)), Variant(u"1  MAIN ST - Springfield,"), Variant(u"M"),
           Variant(u"another state")}});
   Open();
-  EXPECT_EQ(Ask(u" 1 main st; Springfield"), "(none): one state");
+  EXPECT_EQ(Ask(u" 1 main st; Springfield"), "-: one state");
   EXPECT_EQ(asked, "");
-  EXPECT_EQ(Ask(u"1 Main St, Springfield", Around(20, 50)), "(none): another state");
+  EXPECT_EQ(Ask(u"1 Main St, Springfield", Around(20, 50)), "-: another state");
   EXPECT_EQ(Ask(u"1 Main St, Springfield", Around(-80, 10)), "Grid: Grid");
   EXPECT_EQ(Ask(u"1 Main St, Springfield Heights"), "Grid: Grid");
 
@@ -142,9 +142,9 @@ TEST_F(HotFixes, AreReadAgainAndKeptWhileTheyCannotBe) {
             1);
   EXPECT_EQ(Ask(u"Elm"), "Grid: Grid");
   Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"fixed")}});
-  EXPECT_EQ(Ask(u"Elm"), "(none): fixed");
+  EXPECT_EQ(Ask(u"Elm"), "-: fixed");
   std::filesystem::remove(ToUtf8(file));
-  EXPECT_EQ(Ask(u"Elm"), "(none): fixed");
+  EXPECT_EQ(Ask(u"Elm"), "-: fixed");
 }
 
 // ---- Suggestions -------------------------------------------------------------------------------

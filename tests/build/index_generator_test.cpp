@@ -159,7 +159,8 @@ TEST(IndexGenerator, FindsPostalCodesByTheirFormats) {
   };
   for (const auto& each : cases) {
     String code = u"none", rest = u"none";
-    EXPECT_EQ(words.ExtractPostalCode(each.text, &rest, &code), code != u"none");
+    const bool is_found = words.ExtractPostalCode(each.text, &rest, &code);
+    EXPECT_EQ(is_found, code != u"none");
     EXPECT_EQ(code, each.code) << ToUtf8(each.text);
     EXPECT_EQ(rest, each.rest);
   }

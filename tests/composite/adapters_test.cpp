@@ -199,7 +199,7 @@ TEST_F(LocatorAdapterThreads, GivesEachCallerAnswersOfHisOwn) {
     const auto point = ObjectOf<IPoint>(shape);
     point->GetXY(&x, &y);
     EXPECT_EQ(x, 1);
-    EXPECT_EQ(TextOf(match.Get(), u"Match_time"), u"(none)");
+    EXPECT_EQ(TextOf(match.Get(), u"Match_time"), u"-");
     point->SetXY(7, 7);
     match->SetProperty(u"Match_time", Variant(0.5));
   }

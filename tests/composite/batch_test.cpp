@@ -35,7 +35,7 @@ class TableTest : public CompositeTest, public testing::WithParamInterface<bool>
       script.output = {NewField(u"Status", kFieldText, 1), NewField(u"House", kFieldText, 100)};
       script.find = [=](IPropertySet* request) {
         const String street = TextOf(request, u"Street");
-        if (street == u"(none)" || ToNumber<int>(street) % 4 != i) return Answers();
+        if (street == u"-" || ToNumber<int>(street) % 4 != i) return Answers();
         const auto point = i == 1 ? NewPoint(1e6, 6e6, kMercator) : NewPoint(10, 48);
         return Answers{NewSet({{u"House", Variant(street + u", " + TextOf(request, u"City"))},
                                {u"Status", Variant(u"M")},
@@ -155,7 +155,7 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
     std::ranges::sort(texts);
     return texts;
   };
-  const StringArray all = {u"0:0, (none)", u"1:1, (none)", u"2:2, (none)", u"3:", u"4:4, (none)"};
+  const StringArray all = {u"0:0, -", u"1:1, -", u"2:2, -", u"3:", u"4:4, -"};
   const auto input = create(u"Addresses", 5), fresh = create(u"Fresh", 0),
              keyed = create(u"Keyed", 5);
   const ComPtr<IPropertySet> copies = NewSet({{u"Road", Variant(u"Road")}});
@@ -166,7 +166,7 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
   EXPECT_EQ(found(fresh), all);
   EXPECT_EQ(S_OK, composite->MatchRecordBatch(input.Get(), u"Road", nullptr, keyed.Get(),
                                               fields.c_str(), nullptr, u"Id < 3", nullptr));
-  EXPECT_EQ(found(keyed), (StringArray{u"0:0, (none)", u"1:1, (none)", u"2:", u"3:", u"4:"}));
+  EXPECT_EQ(found(keyed), (StringArray{u"0:0, -", u"1:1, -", u"2:", u"3:", u"4:"}));
   EXPECT_EQ(S_OK, composite->MatchTable(input.Get(), u"Road", nullptr, input.Get(), fields.c_str(),
                                         copies.Get(), nullptr));
   EXPECT_EQ(found(input), all);
@@ -321,7 +321,7 @@ TEST_P(TableTest, ColumnsOfTheHostMayHaveAnyName) {
   EXPECT_EQ(S_OK,
             composite->MatchRowBatch(input.Get(), u"Road", answered.Get(), OutputFields().c_str(),
                                      NewPropertySet().Get(), nullptr));
-  EXPECT_THAT(answered->rows, ElementsAre("|M|Streets|1, (none)|8.983153 47.353705"));
+  EXPECT_THAT(answered->rows, ElementsAre("|M|Streets|1, -|8.983153 47.353705"));
 }
 
 TEST_P(TableTest, ColumnsNamedLikeTheAnswersFieldsGetThese) {

@@ -93,7 +93,7 @@ inline std::string Show(IPropertySet* set) {
 
 inline String TextOf(IPropertySet* set, const char16_t* name) {
   String text;
-  if (!set || Failed(GetPropertyAsString(set, name, &text))) return u"(none)";
+  if (!set || Failed(GetPropertyAsString(set, name, &text))) return u"-";
   return text;
 }
 

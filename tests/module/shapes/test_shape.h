@@ -36,7 +36,7 @@ class TestShape final : public ComObject<IPrimitiveShape> {
   }
   HRESULT GetPoints(uint32_t* first_points, double* xy_out, double* z_out, double* m_out) override {
     if ((z_out && z.empty()) || (m_out && m.empty())) return E_UNEXPECTED;
-    std::copy(starts.begin(), starts.end(), first_points);
+    if (first_points) std::copy(starts.begin(), starts.end(), first_points);
     std::copy(xy.begin(), xy.end(), xy_out);
     if (z_out) std::copy(z.begin(), z.end(), z_out);
     if (m_out) std::copy(m.begin(), m.end(), m_out);
