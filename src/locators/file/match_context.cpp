@@ -67,6 +67,14 @@ class RecordOfNumber final : public ComObject<IDatabaseRecord> {
   const uint32_t number_;
 };
 
+// The reference data may know an address without a shape: that is no match.
+bool HasPlace(const ComPtr<ICandidate>& candidate) {
+  ComPtr<IGeometry> shape;
+  VARIANT_BOOL is_empty = VARIANT_FALSE;
+  Check(candidate->GetShape(shape.Out()));
+  return !shape || Failed(shape->IsEmpty(&is_empty)) || !is_empty;
+}
+
 // Puts a clean list into the place of the request's categories. False when there are none.
 bool NormalizeCategoryProperty(IPropertySet* request) {
   String text;
@@ -162,12 +170,13 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
     if (rule.WantsCoordinates()) Check(request->RemoveProperty(u"category"));
 
     const Candidates found = Find(request, kMinimumMatchScore, /*best_only=*/true);
-    if (found.empty() || (found.size() > 1 && !match_if_scores_tie_)) {
-      return MakeUnmatchedResult(out);
-    }
-    ComPtr<IPropertySet> answer = WriteAnswer(found[0].Get(), request, /*for_candidates=*/false);
+    const auto best = std::find_if(found.begin(), found.end(), HasPlace);
+    const bool is_tied =
+        best != found.end() && std::find_if(best + 1, found.end(), HasPlace) != found.end();
+    if (best == found.end() || (is_tied && !match_if_scores_tie_)) return MakeUnmatchedResult(out);
+    ComPtr<IPropertySet> answer = WriteAnswer(best->Get(), request, /*for_candidates=*/false);
     if (!rule.Accepts(answer.Get())) return MakeUnmatchedResult(out);
-    Check(answer->SetProperty(u"Status", Variant(found.size() > 1 ? u"T" : u"M")));
+    Check(answer->SetProperty(u"Status", Variant(is_tied ? u"T" : u"M")));
     *out = answer.Detach();
     return S_OK;
   });

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <limits>
+
 #include "analyzer_messages.h"
 #include "engine/plugins/calculate_score.h"
 #include "interfaces/engine/definition/string_enum.h"
@@ -112,6 +114,24 @@ TEST_F(FileLocatorTest, AnExactPresearchStillFindsOtherFormsOfAName) {
       EXPECT_EQ(u"M", TextOf(Geocode(locator.Get(), line).Get(), u"Status"))
           << ToUtf8(line) << exact;
     }
+  }
+}
+
+// One street has no place, or one that cannot be: the others are found all the same.
+TEST_F(FileLocatorTest, FindsNothingWithoutAPlace) {
+  constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
+  for (const double y : {kNoNumber}) {
+    const String name = Format(u"Town%g", y);
+    std::vector<Street> streets(std::begin(kStreets), std::end(kStreets));
+    streets.push_back({u"OAK ST", u"", u"OAK", u"ST", 2, 98, 0, 0, {-72.60, y, -72.60, y}});
+    CreateStreetTable(folder / (name + u".gpkg"), u"Streets", streets);
+    Store(name.c_str(), StreetDefinition(folder / (name + u".gpkg")));
+    ASSERT_EQ(S_OK, workspace->RebuildLocator(name.c_str(), nullptr)) << y;
+    const auto locator = OpenAs<IAddressGeocoding>(name.c_str());
+    double found[2] = {};
+    PointOf(Geocode(locator.Get(), u"120 N Main St").Get())->GetXY(&found[0], &found[1]);
+    EXPECT_NEAR(42.10009, found[1], 1e-6) << y;
+    EXPECT_EQ(u"U", TextOf(Geocode(locator.Get(), u"12 Oak St").Get(), u"Status")) << y;
   }
 }
 
