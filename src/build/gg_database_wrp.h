@@ -55,6 +55,8 @@ class CGGDatabaseWrp final : public EngineObject<CGGDatabaseI, CGGDatabaseRecord
   };
   void ReadFields();
   void ReadCoordref();
+  void FindWorld(ICoordref* reference);
+  bool LiesInWorld(const SShpSourceShape& shape) const;
   void CacheRecord(const CHndl<CGGShapeSaverI>& shapes);
 
   ComPtr<IQuery> query_;
@@ -64,6 +66,10 @@ class CGGDatabaseWrp final : public EngineObject<CGGDatabaseI, CGGDatabaseRecord
   uint32_t shape_field_ = 0;
   ShapeExtent extent_;
   SCoordref coordref_;
+  // No place has an x or y beyond these, on either side. One such place in the extent would take the
+  // digits of all others.
+  double farthest_x_ = 0, farthest_y_ = 0;
+  uint32_t outside_count_ = 0;  // records that have none for that reason
   uint32_t record_count_ = 0;
   uint32_t current_ = 0;   // records read since the last Rewind
   SShpSourceShape shape_;  // of the record that is cached: keeps its room for the next one

@@ -119,8 +119,9 @@ TEST_F(FileLocatorTest, AnExactPresearchStillFindsOtherFormsOfAName) {
 
 // One street has no place, or one that cannot be: the others are found all the same.
 TEST_F(FileLocatorTest, FindsNothingWithoutAPlace) {
+  constexpr double kInfinite = std::numeric_limits<double>::infinity();
   constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
-  for (const double y : {kNoNumber}) {
+  for (const double y : {kNoNumber, 95.0, 1e300, kInfinite}) {
     const String name = Format(u"Town%g", y);
     std::vector<Street> streets(std::begin(kStreets), std::end(kStreets));
     streets.push_back({u"OAK ST", u"", u"OAK", u"ST", 2, 98, 0, 0, {-72.60, y, -72.60, y}});
