@@ -58,8 +58,12 @@ HRESULT BrokerCompositeLocator::PrepareRequest(IPropertySet* values, BrokerReque
 bool BrokerCompositeLocator::SelectByName(BrokerRequest* request) const {
   String name;
   if (Failed(GetPropertySingleText(request->values.Get(), u"Loc_name", &name, u'"'))) return false;
-  const size_t stop = name.find(u'.');
-  const int32_t at = FindLocatorIndexByName(Current().participants, name.substr(0, stop));
+  size_t stop = name.find(u'.');
+  int32_t at = FindLocatorIndexByName(Current().participants, name.substr(0, stop));
+  while (at < 0 && stop != name.npos) {  // a participant's own name may have one, too
+    stop = name.find(u'.', stop + 1);
+    at = FindLocatorIndexByName(Current().participants, name.substr(0, stop));
+  }
   if (at < 0) return false;
   // What follows the full stop is for the participant, which has participants of its own.
   ComPtr<IPropertySet> copy;

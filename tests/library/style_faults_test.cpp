@@ -71,18 +71,6 @@ void ExpectFaultsToBeTold() {
        "/result/format_ref(none): names no format"},
       {"<result tag=\"StreetAddress\"><search_value ref=\"a\"/>",
        "<result tag=\"StreetAddress\"><field_value ref=\"None\"/>", "there is no field None"},
-      {"<result tag=\"StreetAddress\"><search_value ref=\"a\"/>",
-       "<result tag=\"StreetAddress\"><search_value ref=\"c\"/>",
-       "result/search_value(c): no element of its alternative has this search_context"},
-      {"<elt ref=\"Road\" weight=\"40\" search_context=\"a\"/>",
-       "<elt ref=\"Road\" weight=\"40\" search_context=\"b\"/>",
-       "result/search_value(a): no element of its alternative has this search_context"},
-      {"<elt ref=\"TownPart\"", "<elt ref=\"TownPrat\"",
-       "the grammar refers to the symbol TownPrat, which it does not define"},
-      {"<elt ref=\"Core\"", "<elt ref=\"Coer\"",
-       "the grammar refers to the symbol Coer, which it does not define"},
-      {"grammar_ref=\"OneLine\"", "grammar_ref=\"OneLyne\"",
-       "lines are read by the symbol OneLyne, which the grammar does not define"},
   };
   const SharedFolder folder;
   PrepareTown(folder);

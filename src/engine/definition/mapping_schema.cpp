@@ -131,7 +131,9 @@ void MappingSchema::InheritFrom(MappingSchema* base) {
   base_ = base;
   for (const Conversion& mappings : conversions) {
     for (const auto& value : mappings) {
-      if (base->FindField(value->name())) continue;
+      const MappingSchema* at = this;  // its own fields, then those of the whole chain
+      while (at && !at->FindField(value->name())) at = at->base_;
+      if (at) continue;
       Refuse(nullptr, u"mapping schema " + name + u" fills a field that its base " + base->name +
                           u" does not have: " + value->name());
     }

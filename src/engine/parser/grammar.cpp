@@ -1,7 +1,5 @@
 #include "engine/parser/grammar.h"
 
-#include <algorithm>
-
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
@@ -117,7 +115,6 @@ void Grammar::Define(std::u16string_view name, const StringArray& words) {
   const uint32_t symbol = FindOrAdd(name, Symbol::kDefinition);
   std::vector<uint32_t> terminals;
   for (const String& word : words) terminals.push_back(FindOrAdd(word, Symbol::kTerminal));
-  symbols[symbol].is_defined = true;
   symbols[symbol].begin = static_cast<uint32_t>(alternatives.size());
   for (uint32_t terminal : terminals) {
     GrammarItem element;
@@ -169,7 +166,6 @@ class Grammar::Reader {
     const uint32_t number = grammar_.FindOrAdd(name, Symbol::kDefinition);
     {
       Symbol& symbol = grammar_.symbols[number];
-      symbol.is_defined = true;
       symbol.is_value = ReadFlag(def, u"is_alias_list");
       symbol.is_optimized = ReadFlag(def, u"optimize");
       if (symbol.is_value && symbol.is_optimized) {
@@ -373,80 +369,6 @@ void Grammar::LoadMultilineDefinitions(IXMLDOMNode* document) {
 
 void Grammar::LoadDef(IXMLDOMNode* def, const char16_t* name) {
   Reader(this, false).ReadDef(def, String(Trim(name ? name : LE::RequiredAttribute(def, u"name"))));
-}
-
-// ---- What cannot be answered -------------------------------------------------------------------
-
-template <class Visit>
-void Grammar::ForEachBelow(uint32_t symbol, Visit&& visit) const {
-  std::vector<bool> seen(symbols.size());
-  std::vector<uint32_t> open{symbol};
-  while (!open.empty()) {
-    const Symbol& at = symbols[open.back()];
-    const bool is_new = !seen[open.back()];
-    seen[open.back()] = true;
-    open.pop_back();
-    if (!is_new || at.is_indexed) continue;
-    for (uint32_t i = at.begin; i < at.end; ++i) {
-      if (!alternatives[i].enabled) continue;
-      for (uint32_t item = alternatives[i].begin; item < alternatives[i].end; ++item) {
-        visit(items[item]);
-        open.push_back(items[item].symbol);
-      }
-    }
-  }
-}
-
-void Grammar::CheckRequest(uint32_t start) const {
-  ForEachBelow(start, [&](const GrammarItem& element) {
-    const Symbol& symbol = symbols[element.symbol];
-    if (symbol.kind == Symbol::kDefinition && !symbol.is_defined && symbol.begin == symbol.end &&
-        symbol.name != kConnector) {
-      LE::Refuse(nullptr, u"the grammar refers to the symbol " + symbol.name +
-                              u", which it does not define");
-    }
-  });
-
-  // The results are those of the symbol, or of what its alternative consists of.
-  using Searches = std::set<uint16_t>;
-  std::vector<std::pair<uint32_t, Searches>> open{{start, {}}};
-  std::vector<bool> seen(symbols.size());
-  while (!open.empty()) {
-    const auto [symbol, around] = std::move(open.back());
-    open.pop_back();
-    if (seen[symbol]) continue;
-    seen[symbol] = true;
-    for (uint32_t i = symbols[symbol].begin; i < symbols[symbol].end; ++i) {
-      const Alternative& alternative = alternatives[i];
-      if (!alternative.enabled) continue;
-      Searches searches = around;
-      const auto add = [&](const GrammarItem& item) { searches.insert(item.search_context); };
-      for (uint32_t item = alternative.begin; item < alternative.end; ++item) {
-        add(items[item]);
-        if (alternative.result != kNoIndex) ForEachBelow(items[item].symbol, add);
-      }
-      if (alternative.result != kNoIndex) {
-        CheckSearches(results[alternative.result].element.Get(), searches);
-      } else if (alternative.end - alternative.begin == 1) {
-        open.emplace_back(items[alternative.begin].symbol, std::move(searches));
-      }
-    }
-  }
-}
-
-// A value may take others, and among them what searches have found.
-void Grammar::CheckSearches(IXMLDOMNode* element, const std::set<uint16_t>& searches) const {
-  LE::ForEachChild(element, [&](IXMLDOMNode* child, const String& name) {
-    if (name == u"format") return;  // reads candidates
-    if (name == u"search_value") {
-      const String search = LE::Attribute(child, u"ref");
-      if (std::ranges::none_of(
-              searches, [&](uint16_t number) { return search_contexts[number] == search; })) {
-        LE::Refuse(child, u"no element of its alternative has this search_context");
-      }
-    }
-    CheckSearches(child, searches);
-  });
 }
 
 // ---- Alias lists -------------------------------------------------------------------------------

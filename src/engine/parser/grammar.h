@@ -21,7 +21,6 @@
 #include <functional>
 #include <limits>
 #include <memory>
-#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -81,7 +80,6 @@ struct Symbol {
   enum Kind : uint8_t { kTerminal, kDefinition, kField };
 
   Kind kind = kTerminal;
-  bool is_defined = false;    // has a def, and is not only referred to
   bool is_value = false;      // all its phrases mean the same; the first one is the standard form
   bool is_optimized = false;  // matched by `words`, never through its alternatives
   bool is_indexed = false;    // matched by a dictionary of the index; the same
@@ -133,16 +131,11 @@ class Grammar {
   void LoadAliasList(IConfiguration* configuration, IXMLDOMNode* element, SynonymDict* list);
   // Null for a name that no alias list has; a second one of that name is refused.
   static ComPtr<IXMLDOMNode> FindAliasList(IXMLDOMNode* document, const String& name);
-  // Refuses a grammar when a parse from this symbol may come to one that nobody defines, or its
-  // result takes what a search has found that nobody opens.
-  void CheckRequest(uint32_t start) const;
   // One more def, or another content for one: a single word for each alternative.
   void Define(std::u16string_view name, const StringArray& words);
 
   static constexpr uint32_t kStartWrapper = 0;  // "$TEXT", around the symbol where a parse starts
   static constexpr uint32_t kEndSymbol = 1;     // matches the end of the text only
-  // Between the streets of a crossing. Hosts choose its words, at any time.
-  static constexpr const char16_t* kConnector = u"intConnector";
 
   // The first symbol of that kind and exact name; kNoIndex when there is none.
   uint32_t Find(std::u16string_view name, Symbol::Kind kind) const;
@@ -191,10 +184,6 @@ class Grammar {
                     StringArray* visited);
   void AddAliasDef(IXMLDOMNode* def, SynonymDict* list);
   bool Derives(uint32_t from, uint32_t symbol) const;
-  // Calls visit(element) for all that a parse of the symbol may come to.
-  template <class Visit>
-  void ForEachBelow(uint32_t symbol, Visit&& visit) const;
-  void CheckSearches(IXMLDOMNode* element, const std::set<uint16_t>& searches) const;
 
   std::unordered_map<String, uint32_t> by_name_[3];  // of each kind
   StringArray separators_;                           // the texts of separator_sets

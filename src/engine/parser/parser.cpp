@@ -165,15 +165,6 @@ HRESULT Parser::Load(IConfiguration* definition, bool preload) {
     int32_t mode = 0;
     Check(definition->GetDataSourceMode(&mode));
     if (mode != IConfiguration::kNoSource) BindSymbols(grammar.get());
-    const String& line = model_->inputs.default_grammar_ref();
-    const uint32_t start = grammar->Find(line, Symbol::kDefinition);
-    if (!line.empty() && (start == kNoIndex || !grammar->symbols[start].is_defined)) {
-      LE::Refuse(nullptr,
-                 u"lines are read by the symbol " + line + u", which the grammar does not define");
-    }
-    for (const uint32_t each : {start, grammar->multiline_start}) {
-      if (each != kNoIndex) grammar->CheckRequest(each);
-    }
     model_->grammar_ = std::move(grammar);
   });
 }
@@ -196,7 +187,7 @@ void ParserModel::Read(IConfiguration* source, IXMLDOMNode* own_def, const char1
   if (has_intersections) {
     String connectors;
     GetPropertyAsString(properties.Get(), u"IntersectionConnectors", &connectors, u"&");
-    grammar->Define(Grammar::kConnector, DelimitedList(connectors, u" ", true, true));
+    grammar->Define(u"intConnector", DelimitedList(connectors, u" ", true, true));
   }
   inputs.ReadXml(document.Get());
   grammar->LoadMultilineDefinitions(document.Get());
@@ -292,7 +283,7 @@ void Parser::BindSymbols(Grammar* grammar) {
     symbol.dictionary_field = field->field;
   }
 
-  // It is no fault: styles share files, and not each searches the same fields.
+  // It is no fault: a host may define the symbol later, and styles share files.
   for (uint32_t i = 0; i < grammar->symbols.size(); ++i) {
     const Symbol& symbol = grammar->symbols[i];
     const auto refers = [i](const GrammarItem& item) { return item.symbol == i; };

@@ -1,5 +1,7 @@
 #include "engine/parser/stan_parser.h"
 
+#include <algorithm>
+
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
 #include "engine/parser/parse_components.h"
@@ -36,8 +38,10 @@ StanParser::StanParser(IConfiguration* definition, IXMLDOMNode* element, bool fo
 void StanParser::CheckParts(IXMLDOMNode* element) const {
   for (const LE::OutputDef& output : outputs_.outputs()) {
     const auto* value = dynamic_cast<const LE::VirtualValueComponent*>(output.value);
-    if (!value || grammar().Find(value->component(), Symbol::kDefinition) != kNoIndex ||
-        grammar().Find(value->component(), Symbol::kTerminal) != kNoIndex) {
+    // Components are found by name in any letter case.
+    if (!value || std::ranges::any_of(grammar().symbols, [&](const Symbol& symbol) {
+          return CompareNoCase(symbol.name, value->component()) == 0;
+        })) {
       continue;
     }
     LE::Refuse(element,

@@ -11,7 +11,6 @@ void TextParser::Open(IConfiguration* definition, IXMLDOMNode* element,
   if (!def) LE::Refuse(element, u"has no grammar");
   auto grammar = std::make_shared<Grammar>();
   model_.Read(definition, def.Get(), start_name, grammar.get());
-  grammar->CheckRequest(grammar->Find(start_name, Symbol::kDefinition));
   spellings_.Open(definition, *grammar);
   model_.grammar_ = std::move(grammar);
   uint32_t version = 0;
