@@ -468,6 +468,10 @@ bool PathClaim::Take(std::u16string_view path, int flags) {
   }
 }
 
+void PathClaim::Leave() {
+  if (file_ >= 0) close(std::exchange(file_, -1));
+}
+
 PathClaim::~PathClaim() {
   if (file_ < 0) return;
   unlink(native_.c_str());  // while nobody else can have the lock

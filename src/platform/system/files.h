@@ -123,6 +123,8 @@ class PathClaim {
   bool Take(std::u16string_view path);  // once
   // Only what somebody has left there.
   bool TakeOver(std::u16string_view path);
+  // Gives the claim up and leaves the file, for the next one to take it over.
+  void Leave();
 
  private:
   bool Take(std::u16string_view path, int flags);

@@ -259,11 +259,12 @@ void FinishReplacement(const String& folder, const String& file) {
   const String name = file.substr(0, middle),
                aside = file.substr(middle + 1, file.size() - kReplacing.size() - middle - 1);
   const auto workspace = LocatorWorkspace::Open(folder);
-  if (LocatorFileSet({folder, u"", u""}).FindNamed(ILocatorWorkspace::kBoth, name).empty()) {
-    workspace->RenameLocator(aside.c_str(), name.c_str());
-  } else {
-    workspace->DeleteLocator(aside.c_str());
-  }
+  const bool is_free =
+      LocatorFileSet({folder, u"", u""}).FindNamed(ILocatorWorkspace::kBoth, name).empty();
+  const HRESULT hr = is_free ? workspace->RenameLocator(aside.c_str(), name.c_str())
+                             : workspace->DeleteLocator(aside.c_str());
+  if (Failed(hr) && hr != kLocatorNotFound) claim.Leave();  // the next one tries again
+  SetErrorInfo(nullptr);                                    // the host has asked for something else
 }
 
 }  // namespace

@@ -40,16 +40,16 @@ void KeepOneName(const String& old_path, const String& new_path) {
 
 SecondNames::SecondNames(const String& folder, const String& old_name, const String& new_name)
     : folder_(folder), old_name_(old_name), new_name_(new_name) {
+  // Left over from another locator: Finish would take them for files of this one.
+  for (const char16_t* extension : kFiles) {
+    if (!FileExists(folder + old_name + extension)) DeleteFile(folder + new_name + extension);
+  }
   // Two long names have no room in one: then second names stay after a kill.
   claim_.Take(folder + old_name + kBecomes + new_name + String(kRenaming));
   for (const char16_t* extension : kFiles) {
-    const String file = folder + old_name + extension, renamed = folder + new_name + extension;
-    if (!FileExists(file)) {
-      DeleteFile(renamed);  // left over from another locator, and not to be taken for one of this
-      continue;
-    }
-    std::error_code error;
-    fs::create_hard_link(NativePath(file), NativePath(renamed), error);
+    std::error_code error;  // also where there is no such file
+    fs::create_hard_link(NativePath(folder + old_name + extension),
+                         NativePath(folder + new_name + extension), error);
   }
 }
 
@@ -58,8 +58,10 @@ SecondNames::~SecondNames() { KeepOneName(folder_ + old_name_, folder_ + new_nam
 void SecondNames::Finish(const String& folder, const String& file) {
   const size_t middle = file.find(kBecomes);
   PathClaim claim;
-  if (middle == String::npos || !file.ends_with(kRenaming) || !claim.TakeOver(folder + file))
+  if (middle == String::npos || !file.ends_with(kRenaming) || !ScratchHold::IsPossible(folder) ||
+      !claim.TakeOver(folder + file)) {
     return;
+  }
   const String new_name = file.substr(middle + 1, file.size() - kRenaming.size() - middle - 1);
   KeepOneName(folder + file.substr(0, middle), folder + new_name);
 }

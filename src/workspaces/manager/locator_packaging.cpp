@@ -229,10 +229,13 @@ bool Packager::MakeFolderOf(const String& composite, const String& folder) {
       PathClaim left;
       if (left.TakeOver(JoinPath(folder, file.name)) &&
           composites.FindNamed(ILocatorWorkspace::kBoth, name).empty()) {
-        DeleteFolderTree(folder);
+        // Under another name first: without its marker nobody could tell what the rest is.
+        const String gone = ScratchHold::NewPath(FileSystemPath(folder).GetPath(true));
+        DeleteFolderTree(MoveFile(folder, gone, /*replace=*/false) ? gone : folder);
       }
     }
   }
+  RemoveFolder(folder);  // an empty one, from a process that was killed before it made the marker
   if (!CreateFolder(folder)) return false;
   undo_.Add([=, this] {
     claims_.erase(folder);
