@@ -187,17 +187,19 @@ void CGGDatabaseWrp::ReadCoordref() {
 }
 
 void CGGDatabaseWrp::FindWorld(ICoordref* reference) {
-  constexpr double kFarthestUnit = 1e8;  // of a plane: more than around the globe, in feet
+  constexpr double kFarthestMeters = 1e8;                    // more than twice around the globe
+  constexpr double kFarthestUnits = kFarthestMeters * 1000;  // where the unit is not known
   ComPtr<ISpatialReference> system;
   MapUnit unit;
   int32_t kind = ISpatialReference::kUnknown;
-  farthest_x_ = farthest_y_ = kFarthestUnit;
+  farthest_x_ = farthest_y_ = kFarthestUnits;
   if (Failed(CopySpatialReference(reference, system.Out())) || !system) return;
-  if (Failed(system->GetKind(&kind, nullptr)) || kind != ISpatialReference::kGeographic) return;
+  if (Failed(system->GetKind(&kind, nullptr)) || kind == ISpatialReference::kUnknown) return;
   if (Failed(GetSpatialReferenceInfo(system.Get(), &unit))) return;
   constexpr double kRounding = 1 + 1e-9;
-  farthest_x_ = 2 * std::numbers::pi / unit.size * kRounding;
-  farthest_y_ = std::numbers::pi / 2 / unit.size * kRounding;
+  const bool is_globe = unit.IsGeographic();
+  farthest_x_ = (is_globe ? 2 * std::numbers::pi * kRounding : kFarthestMeters) / unit.size;
+  farthest_y_ = (is_globe ? std::numbers::pi / 2 * kRounding : kFarthestMeters) / unit.size;
 }
 
 bool CGGDatabaseWrp::LiesInWorld(const SShpSourceShape& shape) const {

@@ -341,6 +341,7 @@ HRESULT OrimundLocatorBase::GetSingleLineFieldNames(VARIANT* out) {
 }
 
 HRESULT OrimundLocatorBase::EnsureStandardizer() {
+  const Turn turn(lock_);
   if (tool_standardizer_) return S_OK;
   const HRESULT hr = EnsureInitialized(/*prepare=*/false);
   return Failed(hr) ? hr

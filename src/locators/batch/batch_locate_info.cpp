@@ -118,6 +118,7 @@ HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* 
   const CancelScope scope(tracker);
   return Guard([&] {
     events_ = QueryFor<IBatchEvents>(tracker);
+    tracker_ = ComPtr<ITrackCancel>(tracker);
     separate_output_ = separate_output;
     in_place_ = !separate_output && IsSameObject(input, output);
     ReadLists(address_fields, output_fields, fields_to_copy);
@@ -154,6 +155,7 @@ HRESULT BatchLocateInfo::InitForRowSource(IUnknown* locator, ICursor* rows,
   if (!rows || !output) return E_INVALIDARG;
   return Guard([&] {
     events_ = QueryFor<IBatchEvents>(tracker);
+    tracker_ = ComPtr<ITrackCancel>(tracker);
     separate_output_ = true;
     in_place_ = presorts_ = false;
     output_sink_ = ComPtr<IRowSink>(output);
@@ -346,11 +348,13 @@ HRESULT BatchLocateInfo::NextInputRow(IRow** input, IRowBuffer** output) {
 
 HRESULT BatchLocateInfo::ReadRow(ComPtr<IRow>* row) {
   std::lock_guard lock(input_lock_);
+  const CancelScope scope(tracker_.Get());
   HRESULT hr;
   do {
     if (const HRESULT stopped = stop_; stopped != S_OK) return stopped;
     hr = presorts_ ? presort_.NextRow(input_, row->Out()) : input_.Next(row->Out());
   } while (hr == E_PENDING);
+  if (hr == E_ABORT && CancelScope::IsCancelled()) return S_FALSE;  // as after Stop(S_FALSE)
   if (hr == S_OK && output_sink_) {
     *row = MakeObject<CopiedRow>(row->Get(), input_fields_, lasting_columns_);
   }

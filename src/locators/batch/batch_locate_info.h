@@ -162,6 +162,7 @@ class BatchLocateInfo {
   ComPtr<ITable> output_table_;
   ComPtr<IRowSink> output_sink_;  // in place of a table
   ComPtr<IBatchEvents> events_;
+  ComPtr<ITrackCancel> tracker_;
   StringArray address_names_, input_names_, output_names_;
   std::vector<int32_t> address_columns_, output_columns_;
   int32_t input_count_ = 0;

@@ -23,10 +23,13 @@ constexpr char16_t kAddress[] = u"Address", kIntersection[] = u"Intersection";
 HRESULT OrimundLocator::InternalQueryInterface(const GUID& iid, void** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  const Turn turn(lock_);
   if (iid == IIntersectionGeocoding::kIid && !SupportsIntersections()) return E_NOINTERFACE;
-  if (iid == ILocatorExtentInfo::kIid && !(opened_ && opened_->index)) return E_NOINTERFACE;
+  if (iid == ILocatorExtentInfo::kIid) {
+    const Turn turn(lock_);
+    if (!opened_ || !opened_->index) return E_NOINTERFACE;
+  }
   if (iid == ICompleter::kIid) {
+    const Turn turn(lock_);
     bool has_suggestions = false;
     GetPropertyBool(properties_.Get(), u"UseSuggestions", &has_suggestions);
     if (!has_suggestions) return E_NOINTERFACE;
@@ -72,16 +75,15 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
   *match = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
   return Guard([&] {
-    Check(context_->GeocodeAddress(address, match));
+    ComPtr<IPropertySet> found;
+    Check(context_->GeocodeAddress(address, found.Out()));
     String status;
-    GetPropertyAsString(*match, u"Status", &status);
-    if (status != u"U") return;
-    const ComPtr<IPropertySet> other = FollowSuggestion(address);
-    if (!other) return;
-    ComPtr<IPropertySet> nearest;
-    Check(context_->GeocodeAddress(other.Get(), nearest.Out()));
-    (*match)->Release();
-    *match = nearest.Detach();
+    GetPropertyAsString(found.Get(), u"Status", &status);
+    if (status == u"U") {
+      const ComPtr<IPropertySet> other = FollowSuggestion(address);
+      if (other) Check(context_->GeocodeAddress(other.Get(), found.Out()));
+    }
+    *match = found.Detach();
   });
 }
 

@@ -92,7 +92,9 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request) {
   uint32_t nearest = records[0];
   for (const uint32_t record : records) {
     ask_for(record);
-    const uint64_t distance = HouseDistance(line, find_address());
+    const String address = find_address();
+    if (std::ranges::none_of(address, IsDigit)) continue;  // it has no place, or no number
+    const uint64_t distance = HouseDistance(line, address);
     if (distance >= least) continue;
     least = distance;
     nearest = record;

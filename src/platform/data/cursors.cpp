@@ -60,6 +60,7 @@ void PageReader::Read(Store& store, Page* page) {
     ++sorts_;
   }
   select_.Bind(1, last_);
+  const CancellableReading reading(store);
   try {
     while (page->rows.size() < page_rows_ && page->size < page_bytes_ && select_.Step()) {
       AppendRow(page);

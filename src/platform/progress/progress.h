@@ -21,7 +21,9 @@ struct ITrackCancel : IUnknown {
   virtual HRESULT get_Progressor(IUnknown** progressor) = 0;  // S_OK and null when there is none
   virtual HRESULT Cancel() = 0;                               // from any thread, more than once
   virtual HRESULT Reset() = 0;                                // the only way back from a cancel
-  // Cheap: asked after every row. Once false it stays false until Reset.
+  // Cheap: asked after every row. Once false it stays false until Reset. It is also asked while a
+  // table is read, with the table's file locked: read no table in it, and wait for no thread that
+  // may read one.
   virtual HRESULT Continue(VARIANT_BOOL* go_on) = 0;
 };
 

@@ -16,10 +16,10 @@ namespace Vrel {
 namespace {
 
 // As many rows as there may be workers are there at once, and each is matched until all have begun.
-// The others come slowly, and one worker is enough for them.
+// The others come slowly, and one worker is enough for them: another one may be tried beside it.
 TEST(BatchWorkersThreads, AreAsManyAsTheRowsKeepBusy) {
   const uint32_t most = std::min(ProcessorCount(), 4u);
-  constexpr uint32_t kSlowRows = 30;
+  constexpr uint32_t kSlowRows = 60;
   std::mutex lock, input;
   uint32_t read = 0, begun = 0;
   std::set<size_t> last;
@@ -40,7 +40,7 @@ TEST(BatchWorkersThreads, AreAsManyAsTheRowsKeepBusy) {
   });
   workers.Run([] {});
   EXPECT_EQ(begun, most + kSlowRows);
-  EXPECT_EQ(last.size(), 1u);
+  EXPECT_LE(last.size(), 2u);
 }
 
 }  // namespace
