@@ -63,8 +63,9 @@ void Must(HRESULT hr, const std::string& sentence) {
 void* LoadLibrary(const std::string& path) {
   std::string file = path;
   if (file.empty()) {
-    file = std::filesystem::read_symlink("/proc/self/exe").replace_filename(VREL_LIBRARY);
-    if (!std::filesystem::exists(file)) file = VREL_LIBRARY;  // where this program looks for ours
+    file = std::filesystem::read_symlink("/proc/self/exe").replace_filename(VREL_LIBRARY_NAME);
+    if (!std::filesystem::exists(file))
+      file = VREL_LIBRARY_NAME;  // where this program looks for ours
   }
   void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Trouble(std::string("The library cannot be loaded: ") + dlerror());

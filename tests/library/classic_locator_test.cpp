@@ -30,6 +30,7 @@
 #include "library/town_locator.h"
 #include "module/values/field_names.h"
 #include "new_process.h"
+#include "paths.h"
 #include "platform/core/saved_objects.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"

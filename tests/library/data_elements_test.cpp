@@ -5,6 +5,7 @@
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
 #include "new_process.h"
+#include "paths.h"
 #include "platform/data/arrays.h"
 #include "platform/geoprocessing/catalog.h"
 #include "platform/geoprocessing/catalog_filters.h"

@@ -25,6 +25,7 @@
 #include "library/loaded_library.h"
 #include "library_classes/test_classes.h"
 #include "new_process.h"
+#include "paths.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"

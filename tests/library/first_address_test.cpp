@@ -13,6 +13,7 @@
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
 #include "new_process.h"
+#include "paths.h"
 #include "platform/data/property_set.h"
 #include "platform/system/files.h"
 

@@ -12,6 +12,7 @@
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
 #include "new_process.h"
+#include "paths.h"
 #include "platform/data/arrays.h"
 #include "platform/system/process.h"
 

@@ -5,6 +5,7 @@
 
 #include "library/loaded_library.h"
 #include "library_classes/test_classes.h"
+#include "paths.h"
 #include "platform/core/values.h"
 #include "platform/system/registry.h"
 #include "temp_folder.h"

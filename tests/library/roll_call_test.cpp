@@ -23,6 +23,7 @@
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
 #include "new_process.h"
+#include "paths.h"
 #include "platform/data/arrays.h"
 
 namespace Vrel {

@@ -8,6 +8,7 @@
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
 #include "new_process.h"
+#include "paths.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 

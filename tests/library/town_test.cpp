@@ -26,6 +26,7 @@
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "library/loaded_library.h"
+#include "paths.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "paths.h"
 #include "platform/core/values.h"
 #include "platform/system/registry.h"
 #include "temp_folder.h"
