@@ -218,14 +218,17 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
   return Guard([&] {
     const ParticipantRequest request = {choice.request.Get(), choice.is_single_line, {}};
     std::vector<ParticipantAnswer> answers;
-    if (UsesThreads()) {
+    // Mostly the first participant has the match: then threads for the others cost more than they
+    // gain. Candidates need everybody's answer.
+    const bool in_parallel = UsesThreads() && kind.result == RequestKind::kCandidates;
+    if (in_parallel) {
       Check(StartWorkerThreads());
       Check(SendToParticipants(kind, choice.participants, request, &answers));
     }
     for (size_t i = 0; i < choice.participants.size(); ++i) {
       const WL& participant = *choice.participants[i].participant;
       const ParticipantAnswer answer =
-          UsesThreads() ? std::move(answers[i]) : AskParticipant(kind, participant, request);
+          in_parallel ? std::move(answers[i]) : AskParticipant(kind, participant, request);
       if (IsPassedOver(answer.status)) continue;
       if (Failed(answer.status)) {
         if (answer.error) SetErrorInfo(answer.error.Get());

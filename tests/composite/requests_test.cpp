@@ -69,14 +69,16 @@ TEST_P(Requests, TheFirstAcceptedMatchWins) {
   Answer(u"Codes", {u"89073"});
   Define({u"Points", u"Empty", u"Text", u"Streets", u"Codes"});
   EXPECT_EQ(Geocode({{u"Street", Variant(u"Elm")}}), "Streets: Elm");
+  EXPECT_TRUE(At(u"Codes").requests.empty()) << "nobody is asked after the match";
+  EXPECT_EQ(At(u"Text").thread, std::this_thread::get_id());
   EXPECT_EQ(Candidates(), "Empty: nowhere | Text: ? | Streets: Elm | Streets: Oak | Codes: 89073");
+  EXPECT_EQ(use_threads, At(u"Text").thread != std::this_thread::get_id());
   // An answer without a place counts only until somebody else answers.
   Define({u"Text", u"Points"});
   At(u"Points").status = kFieldMissing;
   EXPECT_EQ(Geocode({}), "Text: ?");
   At(u"Points").status = S_OK;
   EXPECT_EQ(Geocode({}), "U");
-  EXPECT_EQ(use_threads, At(u"Text").thread != std::this_thread::get_id());
 }
 
 TEST_P(Requests, EachParticipantGetsItsOwnFieldNames) {
