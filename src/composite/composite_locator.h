@@ -13,7 +13,8 @@
 //
 // The properties are read by SetProperties, the participants by the first request; a failure there
 // fails every request until it is mended. With multithreading on, and participants that allow it,
-// each participant works on a thread of its own. The locator itself serves one thread at a time.
+// all work at the same time, each on a thread of its own, when candidates, suggestions or the rows
+// of a table are wanted. The locator itself serves one thread at a time.
 #ifndef COMPOSITE_COMPOSITE_LOCATOR_H_
 #define COMPOSITE_COMPOSITE_LOCATOR_H_
 
@@ -253,8 +254,8 @@ class CompositeLocator
   // for it: then it takes no part.
   static String MapParticipantInputFields(const WL& participant, const InputColumns& columns);
 
-  // Asks the participants one after the other, or all at once, and shows each answer in their order
-  // until `take` returns false. The first failure ends it and is the result.
+  // Asks the participants one after the other, or for candidates all at once, and shows each answer
+  // in their order until `take` returns false. The first failure ends it and is the result.
   using TakeAnswer = std::function<bool(const WL& participant, const ParticipantAnswer& answer)>;
   HRESULT AskParticipants(const RequestKind& kind, const Choice& choice, const TakeAnswer& take);
 
@@ -333,6 +334,7 @@ class CompositeLocator
   };
 
   // Reading the properties and the participants.
+  HRESULT TryToRead();
   void Initialise();
   void ReadParticipants(Setup* setup);
   HRESULT ReadParticipant(const String& name, const Setup& setup, std::shared_ptr<WL>* out);
@@ -376,6 +378,11 @@ class CompositeLocator
   bool is_ready_ = false;
   Setup setup_;
   ParticipantList spare_;  // opened by a reading that failed later on
+  struct {
+    uint64_t reading = 0;  // see participants.cpp
+    HRESULT status = S_OK;
+    ComPtr<IErrorInfo> reason;
+  } failure_;  // of the last try
 
   String default_path_;               // for relative paths of the participants
   ComPtr<IField> single_line_field_;  // null: the first address field serves

@@ -3,6 +3,7 @@
 //
 //   address fields → participants → reference of the answers → selections → input in one line
 #include <algorithm>
+#include <atomic>
 #include <limits>
 
 #include "composite/composite_locator.h"
@@ -28,15 +29,42 @@ namespace {
 
 constexpr HRESULT kFieldNotFound = static_cast<HRESULT>(0x80040653);
 
-// The composites that this thread is reading, the outermost first.
-thread_local std::vector<CompositeLocator*> being_read;
+// Composites may name one another, so a few small files can ask for any number of participants.
+constexpr size_t kDeepest = 32;  // composites within composites, as many as can be copied
+constexpr size_t kMostBelow = 1000;
+
+// What this thread is reading: the composite that was asked, a participant of it that is a composite
+// too, and so on.
+struct Reading {
+  uint64_t number = 0;                        // of each that a request has begun
+  std::vector<CompositeLocator*> composites;  // the outermost first
+  size_t below = 0;                           // the participants of all but the outermost
+
+  bool IsTooLarge() const { return below > kMostBelow; }
+};
+thread_local Reading reading;
 
 class [[nodiscard]] ReadingScope {
  public:
-  explicit ReadingScope(CompositeLocator* composite) { being_read.push_back(composite); }
-  ~ReadingScope() { being_read.pop_back(); }
+  // An analysis reads the participants alone, a request does so within its own scope.
+  explicit ReadingScope(CompositeLocator* composite)
+      : is_new_(reading.composites.empty() || reading.composites.back() != composite) {
+    if (!is_new_) return;
+    static std::atomic<uint64_t> count = 0;
+    if (reading.composites.empty()) {
+      reading.number = ++count;
+      reading.below = 0;
+    }
+    reading.composites.push_back(composite);
+  }
+  ~ReadingScope() {
+    if (is_new_) reading.composites.pop_back();
+  }
   ReadingScope(const ReadingScope&) = delete;
   ReadingScope& operator=(const ReadingScope&) = delete;
+
+ private:
+  const bool is_new_;
 };
 
 String KeyOf(const String& participant, const char16_t* key) {
@@ -62,14 +90,37 @@ void Require(HRESULT hr, const char16_t* property) {
 
 HRESULT CompositeLocator::EnsureInitialized(bool hand_settings) {
   // A participant that asks its composite meanwhile gets no answer.
-  if (std::ranges::find(being_read, this) != being_read.end()) return E_UNEXPECTED;
+  if (std::ranges::find(reading.composites, this) != reading.composites.end()) return E_UNEXPECTED;
   return Guard([&] {
-    if (!is_ready_) Initialise();
+    if (!is_ready_) Check(TryToRead());
     if (hand_settings) HandSettings();
   });
 }
 
+// Whoever opens a composite as its participant asks it several times. When it cannot be read, only
+// the first time tries: on each level below the next one, the tries would multiply.
+HRESULT CompositeLocator::TryToRead() {
+  const bool is_below = !reading.composites.empty();
+  if (is_below && failure_.reading == reading.number) {
+    SetErrorInfo(failure_.reason.Get());
+    return failure_.status;
+  }
+  const HRESULT hr = Guard([&] { Initialise(); });
+  if (Succeeded(hr)) return hr;
+  if (reading.IsTooLarge()) spare_.clear();  // or each further try would open more of them
+  if (is_below) {
+    failure_ = {reading.number, hr, {}};
+    GetErrorInfo(failure_.reason.Out());
+    SetErrorInfo(failure_.reason.Get());
+  }
+  return hr;
+}
+
 void CompositeLocator::Initialise() {
+  if (reading.composites.size() >= kDeepest) {
+    throw StatusError{FailWith(
+        E_FAIL, Format(u"More than %d composite locators stand one within the other.", kDeepest))};
+  }
   const ReadingScope scope(this);
   Setup setup;
   Check(CreateAddressFields(setup.address_fields.Out()));
@@ -104,7 +155,7 @@ void CompositeLocator::Initialise() {
 }
 
 void CompositeLocator::ReadParticipants(Setup* setup) {
-  const ReadingScope scope(this);  // an analysis reads them alone
+  const ReadingScope scope(this);
   bool skip_bad = false;
   StringArray names;
   GetPropertyBoolDefault(properties_.Get(), u"CL.SkipBadLocators", &skip_bad, false);
@@ -120,6 +171,12 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
     bool is_enabled = true;
     GetPropertyBoolDefault(properties_.Get(), KeyOf(name, u"Enabled").c_str(), &is_enabled, true);
     if (!is_enabled) continue;
+    if (reading.composites.size() > 1 && (++reading.below, reading.IsTooLarge())) {
+      hr = FailWith(E_FAIL, Format(u"The composite locators below \"%s\" have more than %d "
+                                   u"participants.",
+                                   reading.composites[0]->name_, kMostBelow));
+      break;
+    }
     std::shared_ptr<WL> participant;
     if (const int32_t at = FindLocatorIndexByName(open, name); at >= 0) {
       participant = open[at];
@@ -190,7 +247,7 @@ HRESULT CompositeLocator::CreateParticipant(IPropertySet*, const String& name,
 }
 
 bool CompositeLocator::IsBeingRead(ILocatorWorkspace* workspace, const String& name) {
-  return std::ranges::any_of(being_read, [&](CompositeLocator* composite) {
+  return std::ranges::any_of(reading.composites, [&](CompositeLocator* composite) {
     ComPtr<ILocatorWorkspace> own;
     return CompareNoCase(composite->name_, name) == 0 &&
            Succeeded(composite->GetLocatorWorkspace(own.Out())) &&

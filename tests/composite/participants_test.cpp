@@ -131,6 +131,42 @@ TEST_F(Participants, CompositesThatListEachOtherFailCleanly) {
             E_INVALIDARG);
 }
 
+// Each further file would double what is opened, each further level the number of tries.
+TEST_F(Participants, CompositesWithinCompositesAreLimited) {
+  const auto name_of = [](int number) { return Format(u"C%d", number); };
+  // C1 is asked. Each has Points and, as far as there are any, the next `width` composites as
+  // participants; the last one has `last`, too.
+  const auto ask = [&](int count, int width, bool skips_bad, const StringArray& last = {}) {
+    for (int number = count; number >= 1; --number) {
+      StringArray names = number == count ? last : StringArray();
+      names.push_back(u"Points");
+      for (int i = number + 1; i <= std::min(count, number + width); ++i) {
+        names.push_back(name_of(i));
+      }
+      const ComPtr<IPropertySet> definition = Definition(names);
+      definition->SetProperty(u"CL.SkipBadLocators", Variant(skips_bad));
+      if (number == 1) Use(definition.Get());
+      Store(name_of(number), definition.Get());
+    }
+    At(u"Points").opened = 0;
+    return Geocode({});
+  };
+  for (const bool skips_bad : {false, true}) {
+    EXPECT_EQ(ask(9, 9, skips_bad), "U");
+    EXPECT_EQ(At(u"Points").opened, 256);
+    EXPECT_EQ(ask(12, 12, skips_bad), "80004005");
+    EXPECT_LE(At(u"Points").opened, 1001);
+    EXPECT_THAT(ErrorText(), HasSubstr("below \"Town\" have more than 1000 participants"));
+    EXPECT_EQ(ask(32, 1, skips_bad), "U");
+    EXPECT_EQ(ask(33, 1, skips_bad), "80004005");
+    EXPECT_THAT(ErrorText(), HasSubstr("More than 32 composite locators"));
+  }
+  At(u"Broken").fields = {u"Avenue"};
+  EXPECT_EQ(ask(10, 1, false, {u"Broken"}), "80040653");
+  EXPECT_EQ(At(u"Broken").opened, 1);
+  EXPECT_THAT(ErrorText(), HasSubstr("The composite has no field \"Avenue\""));
+}
+
 TEST_F(Participants, ABadAliasEntryKeepsThoseBeforeIt) {
   const ComPtr<IPropertySet> definition = Definition({u"Points"});
   definition->SetProperty(
