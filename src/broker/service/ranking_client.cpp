@@ -1,5 +1,8 @@
 #include "broker/service/ranking_client.h"
 
+#include <chrono>
+#include <thread>
+
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/system/process.h"
@@ -7,6 +10,8 @@
 namespace Vrel {
 
 namespace {
+
+constexpr std::chrono::milliseconds kLook{50};  // between two looks for tables that are to come
 
 bool IsOpen(uint32_t status) { return status == 0 || status == kErrorAlreadyExists; }
 
@@ -39,22 +44,37 @@ HRESULT RankingClient::Objects::Status() const {
 HRESULT RankingClient::Connect(IPropertySet* properties) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
+    using Clock = std::chrono::steady_clock;
+    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(waits_.for_service);
     // Made when it is not there, so that the serving process finds who waits for it.
     HmEvent started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent);
     if (HmKernel::Wait(started, waits_.for_service) != 0) return E_FAIL;
 
-    const HmAutoLock guard(lock_);
     RankingTableNames names;
     Check(RankingTableNames::Read(properties, &names));
-    if (objects_ && names.IsSame(names_)) return S_OK;
-    objects_.reset();
-    auto objects = std::make_unique<Objects>(names);
-    Check(objects->Status());
-    if (!RenewIdentity()) return E_FAIL;
-    objects_ = std::move(objects);
-    names_ = names;
+    // All serving processes of a user share the event. When it tells of a stranger, the process with
+    // these tables may still be starting.
+    while (!Open(names)) {
+      if (Clock::now() >= end) return E_INVALIDARG;
+      std::this_thread::sleep_for(kLook);
+    }
     return S_OK;
   });
+}
+
+bool RankingClient::Open(const RankingTableNames& names) {
+  const HmAutoLock guard(lock_);
+  if (objects_ && names.IsSame(names_)) return true;
+  objects_.reset();
+  for (const String* table : {&names.input_table, &names.output_table, &names.token_table}) {
+    if (HmMemoryMappedFile(table->c_str()).Status() == kErrorNotFound) return false;
+  }
+  auto objects = std::make_unique<Objects>(names);
+  Check(objects->Status());
+  if (!RenewIdentity()) throw StatusError{E_FAIL};
+  objects_ = std::move(objects);
+  names_ = names;
+  return true;
 }
 
 bool RankingClient::RenewIdentity() {

@@ -31,8 +31,9 @@ class RankingClient {
   RankingClient() = default;
   explicit RankingClient(const Waits& waits) : waits_(waits) {}
 
-  // E_FAIL when no process serves in time. The names of the tables are those of the properties,
-  // which get the defaults of missing ones. Nothing happens while the same tables are open.
+  // E_FAIL when no process serves in time, E_INVALIDARG when others do but none with these tables.
+  // The names of the tables are those of the properties, which get the defaults of missing ones.
+  // Nothing happens while the same tables are open.
   HRESULT Connect(IPropertySet* properties);
 
   enum Outcome {
@@ -53,6 +54,7 @@ class RankingClient {
   static HRESULT StatusOf(Outcome outcome);
 
  private:
+  bool Open(const RankingTableNames& names);  // false while no process has made the tables
   bool RenewIdentity();
 
   const Waits waits_;

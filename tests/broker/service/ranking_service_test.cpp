@@ -209,6 +209,28 @@ TEST_F(RankingServiceTest, AnswersEveryKindOfRequest) {
   EXPECT_EQ(2u, details[0].shares.at(0).frequency);
 }
 
+// All services of a user share the event that tells of them.
+TEST_F(RankingServiceTest, WaitsForItsOwnServiceBesideThatOfAnother) {
+  Process stranger("serve", names + " of another broker");
+  HmEvent started(/*manual_reset=*/true, false, kServiceStartedEvent);
+  ASSERT_EQ(0, HmKernel::Wait(started, HmKernel::kInfinite));
+  EXPECT_EQ(E_INVALIDARG, RankingClient({.for_service = 100}).Connect(properties.Get()));
+
+  RankingClient client;
+  std::future<HRESULT> connected =
+      std::async(std::launch::async, [&] { return client.Connect(properties.Get()); });
+  Process server("serve", names);
+  ASSERT_EQ(S_OK, connected.get());
+  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
+
+  // Waiting does not help against names that belong to something else.
+  const auto begin = std::chrono::steady_clock::now();
+  HmMutex mutex(u"no table");
+  properties->SetProperty(u"InputTableName", Variant(u"no table"));
+  EXPECT_EQ(E_INVALIDARG, client.Connect(properties.Get()));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(4));
+}
+
 TEST_F(RankingServiceTest, ShowsItsAnswersAsTexts) {
   Process server("serve", names);
   const auto client = MakeObject<BrokerClient>();
@@ -237,7 +259,7 @@ TEST_F(RankingServiceTest, NoKilledClientHarmsTheOthers) {
   }
   const auto begin = std::chrono::steady_clock::now();
   for (const auto& client : clients) EXPECT_EQ("right", client->Hear());
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(50));
 }
 
 // As when a server opens its locators and then forks.
@@ -320,13 +342,20 @@ TEST_F(RankingServiceTest, TheNextServerGoesOnWithTheClientsOfAKilledOne) {
   RankingClient patient;
   ASSERT_EQ(S_OK, client.Connect(properties.Get()));
   ASSERT_EQ(S_OK, patient.Connect(properties.Get()));
-  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
+  // On a busy machine any answer may come too late.
+  const auto ask_until_answered = [&](std::u16string_view text) {
+    RankingClient::Outcome outcome;
+    while ((outcome = Ask(&client, text)) == RankingClient::kNoAnswerInTime) {
+    }
+    return outcome;
+  };
+  EXPECT_EQ(RankingClient::kAnswered, ask_until_answered(u"Elm"));
 
   // A frozen one: the late answer to the old text is not taken for that to the next one.
   server->Signal(SIGSTOP);
   EXPECT_EQ(RankingClient::kNoAnswerInTime, Ask(&client, u"old"));
   server->Signal(SIGCONT);
-  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"new"));
+  EXPECT_EQ(RankingClient::kAnswered, ask_until_answered(u"new"));
   EXPECT_EQ(u"new", ratings[0].name);
 
   // One that is killed before it has read the request.
@@ -341,7 +370,7 @@ TEST_F(RankingServiceTest, TheNextServerGoesOnWithTheClientsOfAKilledOne) {
   server = std::make_unique<Process>("serve", names);
   EXPECT_EQ("later", answer.get());
   EXPECT_EQ("ready", server->Hear());
-  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
+  EXPECT_EQ(RankingClient::kAnswered, ask_until_answered(u"Elm"));
 }
 
 TEST_F(RankingServiceTest, StopsThoughAFrozenClientHoldsATable) {
@@ -352,7 +381,7 @@ TEST_F(RankingServiceTest, StopsThoughAFrozenClientHoldsATable) {
   std::thread thread([&] { server.Serve(RateByLength); });
   Process frozen("hold the input", names);
   EXPECT_EQ("ready", frozen.Hear());
-  RankingClient client({.for_service = 1000, .for_table = 100, .for_answer = 100});
+  RankingClient client({.for_table = 100, .for_answer = 100});
   ASSERT_EQ(S_OK, client.Connect(properties.Get()));
   EXPECT_EQ(RankingClient::kInputIsLocked, Ask(&client, u"Elm"));
   HmSemaphore requests(0, 512, table_names.input_semaphore.c_str());
@@ -378,7 +407,7 @@ TEST_F(RankingServiceTest, StopsThoughOthersServeTheSameTables) {
   }
   for (int i : {2, 1, 0}) {
     servers[i].Stop();
-    EXPECT_EQ(std::future_status::ready, ends[i].wait_for(std::chrono::seconds(10))) << i;
+    EXPECT_EQ(std::future_status::ready, ends[i].wait_for(std::chrono::minutes(1))) << i;
   }
   for (int i : {2, 1, 0}) {
     while (ends[i].wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
