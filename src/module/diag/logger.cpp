@@ -1,10 +1,14 @@
 #include "module/diag/logger.h"
 
+#include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <map>
 #include <mutex>
 
+#include "module/diag/locator_log.h"
 #include "platform/com/com_object.h"
+#include "platform/core/path.h"
 #include "platform/system/clock.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
@@ -45,6 +49,25 @@ void ReadTimeOrigin(std::u16string_view log_path, TimeOrigin* origin) {
   file.SetEndOfFile();
 }
 
+// The setting that names a log may come from somebody else, and so may texts that are written there.
+// So no file gets lines but one that is a log already, or a new one that is named like a log: never
+// a start-up file of the shell. `refused` tells that one was kept from being written.
+bool OpenLog(std::u16string_view path, CFile* file, bool* refused) {
+  constexpr char kMark[] = {'\xFF', '\xFE'};
+  const String extension = FileSystemPath(path).GetExtension();
+  const bool may_begin =
+      CompareNoCase(extension, u".log") == 0 || CompareNoCase(extension, u".log_thread") == 0;
+  *refused = !may_begin && !FileExists(path);
+  if (*refused || !file->Open(path, FileMode::kKeep)) return false;
+  char start[sizeof(kMark)] = {};
+  const bool is_log = file->GetLength() == 0 ? may_begin
+                                             : file->Read(start, sizeof(start)) == sizeof(start) &&
+                                                   std::equal(start, std::end(start), kMark);
+  if (!is_log) file->Abort();
+  *refused = !is_log;
+  return is_log;
+}
+
 const char* ResultName(HRESULT result) {
   switch (result) {
     case S_OK:
@@ -68,9 +91,9 @@ const char* ResultName(HRESULT result) {
 
 class CLogger final : public CLoggerI {
  public:
-  CLogger(std::u16string_view path, int32_t level, TimeOrigin origin)
-      : origin_(origin), level_(level) {
-    if (!file_.Open(path, FileMode::kKeep)) return;
+  CLogger(CFile file, int32_t level, TimeOrigin origin)
+      : origin_(origin), level_(level), file_(std::move(file)) {
+    if (!file_.IsOpen()) return;
     Guard([&] {
       if (file_.GetLength() == 0) Append(u"\uFEFF");
     });
@@ -178,7 +201,7 @@ Loggers& AllLoggers() {
   return loggers;
 }
 
-// That of the first log. Waits for other processes, so nobody holds the lock of all loggers.
+// That of the first log. Waits for other processes.
 const TimeOrigin& GetTimeOrigin(std::u16string_view first_path) {
   static const TimeOrigin origin = [&] {
     TimeOrigin read;
@@ -192,15 +215,27 @@ const TimeOrigin& GetTimeOrigin(std::u16string_view first_path) {
 
 bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out) {
   out->Reset();
-  const TimeOrigin& origin = GetTimeOrigin(path);
-  Loggers& all = AllLoggers();
-  std::lock_guard guard(all.lock);
-  return Succeeded(Guard([&] {
+  bool refused = false;
+  const HRESULT result = Guard([&] {
+    Loggers& all = AllLoggers();
+    std::lock_guard guard(all.lock);
     // A logger that could not be made leaves an empty entry: the path stays without a log.
     const auto [entry, is_new] = all.by_path.try_emplace(String(path));
-    if (is_new) entry->second = MakeCounted<CLogger>(path, level, origin);
+    if (is_new) {
+      CFile file;
+      // What is no log gets no file beside it, either.
+      const TimeOrigin origin = OpenLog(path, &file, &refused) ? GetTimeOrigin(path) : TimeOrigin();
+      entry->second = MakeCounted<CLogger>(std::move(file), level, origin);
+    }
     *out = entry->second;
-  }));
+  });
+  if (refused) {
+    LocatorLogW(
+        u"No log is written to \"%s\": a new one has to end in \".log\", and a file that is there "
+        u"has to begin as logs do, with the bytes FF FE.\n",
+        path);
+  }
+  return Succeeded(result);
 }
 
 void ForgetLogger(std::u16string_view path) {

@@ -10,6 +10,10 @@
 //   2024.02.29_12:00:00    00:00:07..000512  4711 4712     records = 5
 // The second time is the one since the log was first begun, by whichever process: it is kept in a
 // file beside the log, named like it with ".dt" behind.
+//
+// A log is appended to a file that begins as logs do, with the bytes FF FE, whatever its name. A new
+// or empty file is taken only when its name ends in ".log" (or ".log_thread"): who writes a
+// locator's settings must not have lines put into any file of the user.
 #ifndef MODULE_DIAG_LOGGER_H_
 #define MODULE_DIAG_LOGGER_H_
 
@@ -23,7 +27,8 @@ namespace Geocoding {
 
 // The one log of a path (compared exactly) in this process. The level counts for whoever asks
 // first; the log stays open until the library is unloaded. One that cannot be opened, for example
-// because another process writes it, is silent. False and an empty handle when memory ran out.
+// because another process writes it, or that may not be written is silent; of the latter the
+// diagnostic log tells. False and an empty handle when memory ran out.
 bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out);
 // For the log of one task, in a folder that goes with it: closes it with its last handle.
 void ForgetLogger(std::u16string_view path);

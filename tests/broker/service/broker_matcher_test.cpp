@@ -202,9 +202,10 @@ TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
   EXPECT_TRUE(Failed(matcher->SetProperties(properties.Get())));
   properties->SetProperty(u"CL.SkipBadLocators", Variant(true));
   properties->SetProperty(u"BrokerIsLogged", Variant(true));
-  properties->SetProperty(u"BrokerLogPath", Variant(folder / u"log"));
+  properties->SetProperty(u"BrokerLogPath", Variant(folder / u"matcher.log"));
   EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
-  std::ifstream file(ToUtf8(folder / u"log"), std::ios::binary);  // it is still being written
+  std::ifstream file(ToUtf8(folder / u"matcher.log"),
+                     std::ios::binary);  // it is still being written
   const std::string bytes(std::istreambuf_iterator<char>(file), {});
   const std::u16string_view log(reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2);
   EXPECT_NE(log.find(u"\"Missing\" locator fault code -"), log.npos);

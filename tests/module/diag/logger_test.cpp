@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <fstream>
+#include <optional>
 #include <thread>
 
 #include "new_process.h"
@@ -111,6 +112,44 @@ TEST(CLoggerTest, IsSilentWhenItsFileCannotBeOpened) {
     log->Log("lost", kLogCritical);
   }
   EXPECT_EQ(other.GetLength(), 0);
+}
+
+TEST(CLoggerTest, WritesIntoNoFileThatIsNoLog) {
+  constexpr char kAlias[] = "alias ll='ls -l'\n", kOld[] = "\xFF\xFEo\0l\0d\0";
+  const struct {
+    const char16_t* name;
+    std::optional<std::string> before;  // what the file holds; none: there is no file
+    bool is_taken;
+  } kCases[] = {
+      {u".bashrc", kAlias, false},
+      {u".profile", std::nullopt, false},
+      {u"authorized_keys", "", false},
+      {u"notes.log", kAlias, false},
+      {u"short.log", "\xFF", false},
+      {u"new.log", std::nullopt, true},
+      {u"empty.LOG", "", true},
+      {u"new.log_thread", std::nullopt, true},
+      {u"old", std::string(kOld, sizeof(kOld) - 1), true},
+  };
+  // The first log of a process is the one that gets a second file.
+  for (const auto& one : kCases) {
+    InNewProcess([&] {
+      SCOPED_TRACE(ToUtf8(one.name));
+      const TempFolder folder;
+      const String path = folder / one.name;
+      if (one.before) std::ofstream(NativePath(path), std::ios::binary) << *one.before;
+      CRefHandle<CLoggerI> log;
+      ASSERT_TRUE(GetLogger(path, kLogLow, &log));
+      log->Log("$(command)", kLogCritical);
+      std::vector<FolderEntry> files;
+      ListFolder(folder / u"", u"*.dt", &files);
+      EXPECT_EQ(files.size(), one.is_taken ? 1 : 0);
+      EXPECT_EQ(FileExists(path), one.is_taken || one.before);
+      const std::string before = one.before.value_or(""), after = ReadBytes(path);
+      EXPECT_EQ(after.substr(0, before.size()), before);
+      EXPECT_EQ(after.size() > before.size(), one.is_taken);
+    });
+  }
 }
 
 TEST(CLoggerTest, CountsFromTheMomentWhenTheLogWasFirstBegun) {
