@@ -16,6 +16,7 @@
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
+#include "platform/http/http_client.h"
 
 namespace Vrel {
 
@@ -123,12 +124,36 @@ HRESULT ParseConnectionProperties(std::u16string_view text, IPropertySet* set) {
   return S_OK;
 }
 
-// The properties of a connection file, completed and overruled by those of the text. A file that
-// cannot be read leaves them alone.
+// Whether the text leads to another server than the file that it names. Who wrote the text may be a
+// stranger, and the file is the user's.
+bool LeadsElsewhere(IPropertySet* text, IPropertySet* file) {
+  const auto server_of = [](IPropertySet* set, const char16_t* name) {
+    String address;
+    GetPropertyAsString(set, name, &address);
+    return ServerOfUrl(address);
+  };
+  Variant value;
+  for (const char16_t* name : {u"URL", u"restUrl", u"TokenServiceUrl"}) {
+    if (text->GetProperty(name, value.Out()) != S_OK) continue;
+    const bool is_changed = file->GetProperty(name, value.Out()) == S_OK;
+    if (server_of(text, name) != server_of(file, is_changed ? name : u"URL")) return true;
+  }
+  return false;
+}
+
+// The properties of a connection file, completed and overruled by those of the text. The login of
+// the file is for its own server. A file that cannot be read leaves them alone.
 HRESULT AddConnectionFile(const String& path, ComPtr<IPropertySet>* set) {
   auto files = CreateObject<IConnectionFiles>(kConnectionFilesClass);
   ComPtr<IPropertySet> all;
   if (!files || Failed(files->ReadFile(path.c_str(), all.Out())) || !all) return S_OK;
+  if (LeadsElsewhere(set->Get(), all.Get())) {
+    for (const char16_t* name : {u"USER", u"PASSWORD", u"ENCRYPTED_PASSWORD"}) {
+      Variant value;
+      if (all->GetProperty(name, value.Out()) != S_OK) continue;
+      if (HRESULT hr = all->RemoveProperty(name); Failed(hr)) return hr;
+    }
+  }
   PropertySetIterator own;
   if (HRESULT hr = own.Load(set->Get()); Failed(hr)) return hr;
   for (size_t i = 0; i < own.Names().size(); ++i) {

@@ -250,4 +250,12 @@ UrlParts SplitUrl(std::u16string_view address) {
           ToWide(Part(url.get(), CURLUPART_PATH))};
 }
 
+String ServerOfUrl(std::u16string_view address) {
+  const UrlParts url = SplitUrl(address);
+  if (url.host.empty()) return {};
+  String server = Format(u"%s://%s:%d", url.scheme, url.host, url.port);
+  for (char16_t& unit : server) unit = ToLower(unit);
+  return server;
+}
+
 }  // namespace Vrel

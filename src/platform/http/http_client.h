@@ -64,6 +64,8 @@ struct UrlParts {
   String path;
 };
 UrlParts SplitUrl(std::u16string_view address);
+// "https://host:443" in small letters: equal for two addresses on one server. Empty for no address.
+String ServerOfUrl(std::u16string_view address);
 
 }  // namespace Vrel
 

@@ -147,8 +147,48 @@ TEST_F(LocatorConnection, ReadsConnectionFiles) {
   TempFolder folder;
   std::ofstream(folder.Native() + "/city.srv") << "CONNECTIONTYPE=2\nURL=http://old\nUSER=anna\n";
   const String text = u"Type=Remote;Conn=(ConnProps=(URL=http://new;ConnectionFile=../city.srv))";
-  EXPECT_EQ(ServerOf(text, folder / u"loc"), u"CONNECTIONTYPE=2|URL=http://new|USER=anna|");
+  EXPECT_EQ(ServerOf(text, folder / u"loc"), u"CONNECTIONTYPE=2|URL=http://new|");
   EXPECT_EQ(ServerOf(text, folder / u"loc/x"), u"URL=http://new|ConnectionFile=../city.srv|");
+}
+
+// Who writes the text may be a stranger, and the file is the user's.
+TEST_F(LocatorConnection, SendsTheLoginOfAConnectionFileToNoOtherServer) {
+  TempFolder folder;
+  std::ofstream(folder.Native() + "/city.srv")
+      << "CONNECTIONTYPE=2\nURL=https://good/a\nUSER=anna\nPASSWORD=Tiger\n";
+  std::ofstream(folder.Native() + "/all.srv")
+      << "CONNECTIONTYPE=2\nURL=https://good/a\nTokenServiceUrl=https://login/\nUSER=anna\n"
+         "PASSWORD=Tiger\n";
+  std::ofstream(folder.Native() + "/none.srv") << "CONNECTIONTYPE=2\nUSER=anna\nPASSWORD=Tiger\n";
+  const struct {
+    const char16_t* text;
+    bool keeps_login;
+  } kCases[] = {
+      {u"ConnectionFile=city.srv", true},
+      {u"ConnectionFile=city.srv;HTTPTIMEOUT=5", true},
+      {u"ConnectionFile=city.srv;URL=https://GOOD:443/b", true},
+      {u"ConnectionFile=city.srv;restUrl=https://good/rest", true},
+      {u"ConnectionFile=city.srv;url=https://evil/a", false},
+      {u"ConnectionFile=city.srv;URL=http://good/a", false},
+      {u"ConnectionFile=city.srv;URL=https://good:8443/a", false},
+      {u"ConnectionFile=city.srv;URL=https://good@evil/a", false},
+      {u"ConnectionFile=city.srv;restUrl=https://evil/rest", false},
+      {u"ConnectionFile=city.srv;TokenServiceUrl=https://evil/", false},
+      {u"ConnectionFile=all.srv;TokenServiceUrl=https://login/other", true},
+      {u"ConnectionFile=all.srv;TokenServiceUrl=https://good/", false},
+      {u"ConnectionFile=none.srv;URL=https://evil/", false},
+  };
+  for (const auto& each : kCases) {
+    const String server =
+        ServerOf(u"Type=Remote;Conn=(ConnProps=(" + String(each.text) + u"))", folder / u"");
+    EXPECT_EQ(server.find(u"USER=anna") != server.npos, each.keeps_login) << ToUtf8(server);
+    EXPECT_EQ(server.find(u"PASSWORD=Tiger") != server.npos, each.keeps_login) << ToUtf8(server);
+  }
+  // What the text itself brings stays.
+  const String own = ServerOf(
+      u"Type=Remote;Conn=(ConnProps=(ConnectionFile=city.srv;URL=https://other/;USER=bob))",
+      folder / u"");
+  EXPECT_EQ(own, u"CONNECTIONTYPE=2|URL=https://other/|USER=bob|");
 }
 
 TEST_F(LocatorConnection, WritesWhatItReads) {
