@@ -118,8 +118,9 @@ String ReadText(IPropertySet* properties, const RemoteSettingDef& row, bool conv
   }
   // A credential that needs another user's key must not go out.
   if (IsSecret(row.name) && Encrypt::IsEncrypted(value)) {
-    throw StatusError{FailWith(
-        E_FAIL, u"The property " + String(row.name) + u" was encrypted with another user's key.")};
+    throw StatusError{
+        FailWith(E_FAIL, u"The property " + String(row.name) +
+                             u" was encrypted with another user's key or for another server.")};
   }
   return VariantToText(value);
 }

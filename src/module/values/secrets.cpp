@@ -1,10 +1,13 @@
 #include "module/values/secrets.h"
 
+#include <optional>
+
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/core/encrypt.h"
 #include "platform/data/property_set.h"
+#include "platform/http/http_client.h"
 
 namespace Vrel {
 
@@ -30,6 +33,26 @@ HRESULT ChangeSecrets(IPropertySet* set, Change&& change) {
   return S_OK;
 }
 
+// The server that a credential is for; none for all other secrets.
+std::optional<String> ServerOf(IPropertySet* set, std::u16string_view name) {
+  static constexpr struct {
+    std::u16string_view secret;
+    const char16_t* address;
+  } kAddresses[] = {
+      {u"ServerCredential", u"ServerConnectionURL"},
+      {u"GeocodingCredential", u"GeocodingServicesConnectionURL"},
+      {u"ReverseGeocodingCredential", u"GeocodingServicesConnectionURL"},
+      {u"MapCredential", u"MapServiceConnectionURL"},
+  };
+  for (const auto& each : kAddresses) {
+    if (CompareNoCase(name, each.secret) != 0) continue;
+    String address;
+    GetPropertyAsString(set, each.address, &address);
+    return ServerOfUrl(address);
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 bool IsSecret(std::u16string_view name) {
@@ -41,11 +64,14 @@ bool IsSecret(std::u16string_view name) {
 }
 
 HRESULT EncryptSecrets(IPropertySet* set) {
-  return ChangeSecrets(set, [](const char16_t*, const Variant& text, Variant* value) {
+  return ChangeSecrets(set, [set](const char16_t* name, const Variant& text, Variant* value) {
     if (Encrypt::IsEncrypted(text)) return S_OK;
+    const std::optional<String> server = ServerOf(set, name);
+    const std::u16string_view plain = ViewOfText(text.Get().bstrVal);
     Variant bytes;
     BString stored;
-    HRESULT hr = Encrypt::EncryptString(ViewOfText(text.Get().bstrVal), bytes.Out());
+    HRESULT hr = server ? Encrypt::EncryptStringFor(*server, plain, bytes.Out())
+                        : Encrypt::EncryptString(plain, bytes.Out());
     if (Succeeded(hr)) hr = VariantToDisplayText(&bytes.Get(), stored.Out());
     if (Succeeded(hr)) *value = StringToVariantChunked(stored);
     return hr;
@@ -53,12 +79,14 @@ HRESULT EncryptSecrets(IPropertySet* set) {
 }
 
 HRESULT DecryptSecrets(IPropertySet* set) {
-  return ChangeSecrets(set, [](const char16_t* name, const Variant& text, Variant* value) {
+  return ChangeSecrets(set, [set](const char16_t* name, const Variant& text, Variant* value) {
     String plain;
-    if (Succeeded(Encrypt::DecryptString(text, &plain))) {
+    if (Succeeded(Encrypt::DecryptString(text, &plain, ServerOf(set, name).value_or(String())))) {
       *value = Variant(plain);
     } else if (Encrypt::IsEncrypted(text)) {
-      LocatorLog("The property %s was encrypted by another user: enter it anew.\n", name);
+      LocatorLog(
+          "The property %s was encrypted by another user or for another server: enter it anew.\n",
+          name);
     } else {
       *value = text;
     }

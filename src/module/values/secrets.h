@@ -24,7 +24,8 @@ bool IsSecret(std::u16string_view name);
 HRESULT EncryptSecrets(IPropertySet* set);
 // The way back. A value that is not encrypted, as in files written by hand, stays as it is. So does
 // one that needs another user's key: the log names the property, and EncryptSecrets leaves it
-// alone.
+// alone. The credentials of services on the web belong to the server whose address the set has; when
+// that has changed, they count as another user's.
 HRESULT DecryptSecrets(IPropertySet* set);
 
 }  // namespace Vrel

@@ -1,8 +1,9 @@
 // The encrypted value:
 //
-//   version:8 = 1 | nonce:96 | text, in 16-bit little-endian units | tag:128
+//   version:8 | nonce:96 | text, in 16-bit little-endian units | tag:128
 //
-// The version is covered by the tag.
+// The tag covers the version, too, and in version 2 the server behind it, in UTF-8. Version 1 is for
+// no server.
 #include "platform/core/encrypt.h"
 
 #include <openssl/evp.h>
@@ -27,7 +28,7 @@ namespace Vrel {
 
 namespace {
 
-constexpr uint8_t kVersion = 1;
+constexpr uint8_t kForAll = 1, kForServer = 2;  // versions
 constexpr size_t kNonceSize = 12, kTagSize = 16;
 constexpr size_t kTextOffset = 1 + kNonceSize;
 
@@ -97,14 +98,17 @@ struct FreeContext {
 
 // Encrypts or decrypts `size` bytes. `head` is the version and the nonce; `tag` is written or
 // checked.
-bool Cipher(bool encrypting, const Key& key, const uint8_t* head, const uint8_t* from, size_t size,
-            uint8_t* to, uint8_t* tag) {
+bool Cipher(bool encrypting, const Key& key, const uint8_t* head, std::u16string_view server,
+            const uint8_t* from, size_t size, uint8_t* to, uint8_t* tag) {
+  std::string covered(1, static_cast<char>(head[0]));
+  if (head[0] == kForServer) covered += ToUtf8(server);
   std::unique_ptr<EVP_CIPHER_CTX, FreeContext> owner(EVP_CIPHER_CTX_new());
   EVP_CIPHER_CTX* context = owner.get();
   int length = 0;
   if (!context ||
       !EVP_CipherInit_ex(context, EVP_aes_256_gcm(), nullptr, key.data(), head + 1, encrypting) ||
-      !EVP_CipherUpdate(context, nullptr, &length, head, 1)) {
+      !EVP_CipherUpdate(context, nullptr, &length, reinterpret_cast<const uint8_t*>(covered.data()),
+                        static_cast<int>(covered.size()))) {
     return false;
   }
   if (size && !EVP_CipherUpdate(context, to, &length, from, static_cast<int>(size))) return false;
@@ -117,28 +121,37 @@ bool Cipher(bool encrypting, const Key& key, const uint8_t* head, const uint8_t*
 
 constexpr size_t kLongestText = 1 << 30;  // bytes; the cipher counts in int
 
-}  // namespace
-
-HRESULT Encrypt::EncryptString(std::u16string_view text, VARIANT* out) {
+HRESULT Write(uint8_t version, std::u16string_view server, std::u16string_view text, VARIANT* out) {
   if (!out) return E_POINTER;
   VariantInit(out);
   const size_t size = text.size() * sizeof(char16_t);
-  if (size > kLongestText) return E_INVALIDARG;
+  if (size > kLongestText || server.size() > kLongestText / 4) return E_INVALIDARG;
   return Guard([&] {
     const Key key = UserKey();
     Variant value = Variant::Array(
         SafeArrayCreateVector(VT_UI1, static_cast<uint32_t>(kTextOffset + size + kTagSize)));
     auto* bytes = static_cast<uint8_t*>(SafeArrayAccessData(value.Get().parray));
     uint8_t* place = bytes + kTextOffset;
-    bytes[0] = kVersion;
+    bytes[0] = version;
     if (RAND_bytes(bytes + 1, kNonceSize) != 1 ||
-        !Cipher(true, key, bytes, reinterpret_cast<const uint8_t*>(text.data()), size, place,
-                place + size)) {
+        !Cipher(true, key, bytes, server, reinterpret_cast<const uint8_t*>(text.data()), size,
+                place, place + size)) {
       return E_FAIL;
     }
     *out = value.Detach();
     return S_OK;
   });
+}
+
+}  // namespace
+
+HRESULT Encrypt::EncryptString(std::u16string_view text, VARIANT* out) {
+  return Write(kForAll, {}, text, out);
+}
+
+HRESULT Encrypt::EncryptStringFor(std::u16string_view server, std::u16string_view text,
+                                  VARIANT* out) {
+  return Write(kForServer, server, text, out);
 }
 
 bool Encrypt::IsEncrypted(const VARIANT& value) {
@@ -147,18 +160,21 @@ bool Encrypt::IsEncrypted(const VARIANT& value) {
     return Succeeded(ParseNumberList(value.bstrVal, bytes.Out())) && IsEncrypted(bytes);
   }
   const size_t total = value.vt == (VT_ARRAY | VT_UI1) ? SafeArrayCount(value.parray) : 0;
-  return total >= kTextOffset + kTagSize && total - kTextOffset - kTagSize <= kLongestText &&
-         (total - kTextOffset - kTagSize) % sizeof(char16_t) == 0 &&
-         *static_cast<uint8_t*>(SafeArrayAccessData(value.parray)) == kVersion;
+  if (total < kTextOffset + kTagSize || total - kTextOffset - kTagSize > kLongestText ||
+      (total - kTextOffset - kTagSize) % sizeof(char16_t) != 0) {
+    return false;
+  }
+  const uint8_t version = *static_cast<uint8_t*>(SafeArrayAccessData(value.parray));
+  return version == kForAll || version == kForServer;
 }
 
-HRESULT Encrypt::DecryptString(const VARIANT& value, String* out) {
+HRESULT Encrypt::DecryptString(const VARIANT& value, String* out, std::u16string_view server) {
   if (!out) return E_POINTER;
   out->clear();
   if (value.vt == VT_BSTR) {
     Variant bytes;
     HRESULT hr = ParseNumberList(value.bstrVal, bytes.Out());
-    return Failed(hr) ? E_FAIL : DecryptString(bytes, out);
+    return Failed(hr) ? E_FAIL : DecryptString(bytes, out, server);
   }
   if (!IsEncrypted(value)) return E_FAIL;
   const size_t size = SafeArrayCount(value.parray) - kTextOffset - kTagSize;
@@ -167,7 +183,7 @@ HRESULT Encrypt::DecryptString(const VARIANT& value, String* out) {
     uint8_t* place = bytes + kTextOffset;
     const Key key = UserKey();
     String text(size / sizeof(char16_t), 0);
-    if (!Cipher(false, key, bytes, place, size, reinterpret_cast<uint8_t*>(text.data()),
+    if (!Cipher(false, key, bytes, server, place, size, reinterpret_cast<uint8_t*>(text.data()),
                 place + size)) {
       return E_FAIL;
     }

@@ -1,5 +1,8 @@
 // Passwords in stored definitions: AES-256-GCM with a key file of the user, made at first use and
 // readable by its owner only.
+//
+// One that is for a server names it, and is read again only for the same: who is given a file with
+// it, changes the address there and gives the file back does not get the password.
 #ifndef PLATFORM_CORE_ENCRYPT_H_
 #define PLATFORM_CORE_ENCRYPT_H_
 
@@ -11,8 +14,12 @@ namespace Vrel {
 namespace Encrypt {
 // An array of bytes (version, nonce, text, tag). Without a usable key E_FAIL: store no password.
 HRESULT EncryptString(std::u16string_view text, VARIANT* out);
-// Takes that value or its display text. E_FAIL when a byte or the key has changed.
-HRESULT DecryptString(const VARIANT& value, String* out);
+// The same for a server, as ServerOfUrl of platform/http/http_client.h names it; empty when none is
+// known yet.
+HRESULT EncryptStringFor(std::u16string_view server, std::u16string_view text, VARIANT* out);
+// Takes that value or its display text. E_FAIL when a byte, the key or the server has changed. A
+// value that was encrypted for no server, as by earlier versions, is read for every one.
+HRESULT DecryptString(const VARIANT& value, String* out, std::u16string_view server = {});
 // Whether the value, or the text, has the form that EncryptString gives, whoever's key it needs.
 bool IsEncrypted(const VARIANT& value);
 }  // namespace Encrypt

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "platform/com/com_object.h"
 #include "platform/core/encrypt.h"
@@ -7,6 +8,7 @@
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "platform/data/store.h"
+#include "platform/http/http_client.h"
 #include "platform/system/files.h"
 
 namespace Vrel {
@@ -94,6 +96,24 @@ HRESULT ReadItem(std::u16string_view item, bool plain_values, IPropertySet* set)
   return Failed(hr) ? hr : set->SetProperty(key.c_str(), value);
 }
 
+// The servers to which the password of a connection can go, a line each. None for that of a database.
+std::optional<String> ServersOf(IPropertySet* set) {
+  const auto has = [set](const char16_t* name, Variant* value) {
+    return set->GetProperty(name, value->Out()) == S_OK;
+  };
+  Variant value;
+  bool is_server = has(u"CONNECTIONTYPE", &value) || has(u"SERVERTYPE", &value);
+  String servers;
+  for (const char16_t* name : {u"URL", u"restUrl", u"TokenServiceUrl"}) {
+    if (has(name, &value)) {
+      is_server = true;
+      servers += ServerOfUrl(ToText(value));
+    }
+    servers += u'\n';
+  }
+  return is_server ? std::optional(servers) : std::nullopt;
+}
+
 }  // namespace
 
 HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out) {
@@ -176,7 +196,9 @@ HRESULT HidePassword(IPropertySet* properties) {
     if (properties->GetProperty(kPassword, password.Out()) != S_OK) return S_OK;
     String text = ToText(password);
     if (text.empty()) return S_OK;  // nothing to hide
-    HRESULT hr = Encrypt::EncryptString(text, encrypted.Out());
+    const std::optional<String> servers = ServersOf(properties);
+    HRESULT hr = servers ? Encrypt::EncryptStringFor(*servers, text, encrypted.Out())
+                         : Encrypt::EncryptString(text, encrypted.Out());
     if (Succeeded(hr)) hr = properties->SetProperty(kEncryptedPassword, encrypted);
     return Failed(hr) ? hr : properties->RemoveProperty(kPassword);
   });
@@ -191,7 +213,8 @@ HRESULT OpenPassword(IPropertySet* properties) {
       return S_OK;
     }
     String password;
-    HRESULT hr = Encrypt::DecryptString(encrypted, &password);
+    HRESULT hr =
+        Encrypt::DecryptString(encrypted, &password, ServersOf(properties).value_or(String()));
     if (Succeeded(hr)) hr = properties->SetProperty(kPassword, Variant(password));
     return Failed(hr) ? hr : properties->RemoveProperty(kEncryptedPassword);
   });

@@ -104,9 +104,10 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out);
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out);
 
 // PASSWORD becomes ENCRYPTED_PASSWORD, for a set that will be stored. Without a usable key it
-// fails.
+// fails. That of a server belongs to the servers of URL, restUrl and TokenServiceUrl.
 HRESULT HidePassword(IPropertySet* properties);
-// The way back. What cannot be decrypted, with another user's key, stays as it is and gives E_FAIL.
+// The way back. What cannot be decrypted, with another user's key or for another server, stays as it
+// is and gives E_FAIL.
 HRESULT OpenPassword(IPropertySet* properties);
 // The properties of a connection in a stream, where the password is encrypted, and back.
 HRESULT SaveConnection(IStream* stream, IPropertySet* properties);

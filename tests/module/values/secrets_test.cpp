@@ -7,6 +7,7 @@
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "new_process.h"
+#include "platform/core/encrypt.h"
 #include "platform/data/property_set.h"
 #include "temp_folder.h"
 
@@ -56,6 +57,51 @@ TEST(Secrets, AreEncryptedWhileTheyAreStored) {
       ASSERT_EQ(DecryptSecrets(set.Get()), S_OK);
       EXPECT_EQ(TextOf(set.Get(), u"HotFix.Password"), u"open, Sesame");
       EXPECT_EQ(TextOf(set.Get(), u"ServerCredential"), credential);
+    }
+  });
+}
+
+TEST(Secrets, OfServicesOnTheWebBelongToTheirServer) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    const struct {
+      const char16_t *secret, *address;
+    } kCases[] = {
+        {u"ServerCredential", u"ServerConnectionURL"},
+        {u"GeocodingCredential", u"GeocodingServicesConnectionURL"},
+        {u"ReverseGeocodingCredential", u"GeocodingServicesConnectionURL"},
+        {u"MapCredential", u"MapServiceConnectionURL"},
+    };
+    for (const auto& each : kCases) {
+      SCOPED_TRACE(ToUtf8(each.secret));
+      // The secret as somebody reads it who gets the stored set with another address.
+      const auto read_with = [&](IPropertySet* stored, const Variant& address) {
+        ComPtr<IPropertySet> set;
+        EXPECT_EQ(CopyPropertySet(stored, set.Out()), S_OK);
+        EXPECT_EQ(set->SetProperty(each.address, address), S_OK);
+        EXPECT_EQ(DecryptSecrets(set.Get()), S_OK);
+        return TextOf(set.Get(), each.secret);
+      };
+      ComPtr<IPropertySet> set = NewPropertySet();
+      // As earlier versions stored it.
+      Variant old;
+      BString old_text;
+      ASSERT_EQ(Encrypt::EncryptString(u"token", old.Out()), S_OK);
+      ASSERT_EQ(VariantToDisplayText(&old.Get(), old_text.Out()), S_OK);
+      set->SetProperty(each.secret, Variant(old_text));
+      set->SetProperty(each.address, Variant(u"https://good/geocoding/"));
+      ASSERT_EQ(DecryptSecrets(set.Get()), S_OK);
+      EXPECT_EQ(TextOf(set.Get(), each.secret), u"token");
+
+      ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
+      const String stored = TextOf(set.Get(), each.secret);
+      EXPECT_EQ(read_with(set.Get(), Variant(u"https://GOOD:443/other")), u"token");
+      for (const char16_t* address :
+           {u"https://evil/geocoding/", u"http://good/geocoding/", u"https://good:8443/geocoding/",
+            u"https://good@evil/", u""}) {
+        EXPECT_EQ(read_with(set.Get(), Variant(address)), stored) << ToUtf8(address);
+      }
     }
   });
 }

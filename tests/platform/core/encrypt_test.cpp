@@ -43,6 +43,30 @@ TEST(Encrypt, ThroughItsDisplayTextAndBack) {
   });
 }
 
+TEST(Encrypt, OneForAServerIsReadForThatOneOnly) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    const String server = u"https://good:443";
+    Variant bound, plain;
+    ASSERT_EQ(Encrypt::EncryptStringFor(server, u"secret", bound.Out()), S_OK);
+    ASSERT_EQ(Encrypt::EncryptString(u"secret", plain.Out()), S_OK);
+    EXPECT_TRUE(Encrypt::IsEncrypted(bound));
+    String read;
+    for (const char16_t* other :
+         {u"https://good:443", u"https://evil:443", u"https://good:444", u""}) {
+      EXPECT_EQ(Encrypt::DecryptString(bound, &read, other), other == server ? S_OK : E_FAIL);
+      EXPECT_EQ(read, other == server ? u"secret" : u"");
+      EXPECT_EQ(Encrypt::DecryptString(plain, &read, other), S_OK);
+    }
+    // It cannot be passed off as one that is for every server.
+    auto* version = static_cast<uint8_t*>(SafeArrayAccessData(bound.Get().parray));
+    ASSERT_EQ(*version, 2);
+    *version = 1;
+    EXPECT_EQ(Encrypt::DecryptString(bound, &read, server), E_FAIL);
+  });
+}
+
 // The key of whoever comes first stays: no password is lost to another process's first use.
 TEST(Encrypt, ProcessesThatStartTogetherShareOneKey) {
   InNewProcess([] {

@@ -52,6 +52,37 @@ TEST(ConnectionText, KeepsValuesAndHidesThePassword) {
   });
 }
 
+TEST(ConnectionText, AServersPasswordIsForItsAddresses) {
+  InNewProcess([] {
+    TempFolder home;
+    setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
+    const struct {
+      const char16_t *stored, *changed;
+      bool is_read;
+    } kCases[] = {
+        {u"URL=https://good/a", u"URL=https://good/b", true},
+        {u"URL=https://good/a", u"URL=https://evil/a", false},
+        {u"URL=https://good/a", u"URL=https://good/a;TokenServiceUrl=https://evil/", false},
+        {u"URL=https://good/a;restUrl=https://good/r", u"URL=https://good/a;restUrl=https://evil/r",
+         false},
+        {u"CONNECTIONTYPE=2", u"CONNECTIONTYPE=2;URL=https://evil/", false},
+        {u"DATABASE=a", u"DATABASE=b", true},
+    };
+    for (const auto& each : kCases) {
+      SCOPED_TRACE(ToUtf8(each.changed));
+      ComPtr<IPropertySet> stored, changed;
+      ASSERT_EQ(ReadConnectionText(each.stored, stored.Out()), S_OK);
+      ASSERT_EQ(ReadConnectionText(each.changed, changed.Out()), S_OK);
+      stored->SetProperty(u"PASSWORD", Variant(u"Tiger"));
+      ASSERT_EQ(HidePassword(stored.Get()), S_OK);
+      changed->SetProperty(u"ENCRYPTED_PASSWORD", ValueIn(stored.Get(), u"ENCRYPTED_PASSWORD"));
+      EXPECT_EQ(OpenPassword(changed.Get()), each.is_read ? S_OK : E_FAIL);
+      EXPECT_EQ(ValueIn(changed.Get(), u"PASSWORD"), each.is_read ? Variant(u"Tiger") : Variant());
+      EXPECT_EQ(OpenPassword(stored.Get()), S_OK);
+    }
+  });
+}
+
 TEST(ConnectionText, ReadsBackWhatItWrote) {
   const struct {
     Variant value;
