@@ -1,6 +1,10 @@
 #include "platform/data/sqlite.h"
 
+#include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <new>
+#include <thread>
 
 #include "platform/com/failure.h"
 
@@ -128,8 +132,43 @@ BSTR TextFromStored(std::string_view bytes) {
 
 // ---- Connections -------------------------------------------------------------------------------
 
+namespace {
+
+// Such a journal ends with the bytes with which journals begin.
+bool NamesAnotherFile(const std::string& journal) {
+  constexpr std::string_view kMagic = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(journal, error)) return false;
+  std::ifstream file(journal, std::ios::binary);
+  char end[kMagic.size()];
+  file.seekg(-static_cast<std::streamoff>(sizeof(end)), std::ios::end);
+  return file.read(end, sizeof(end)) && std::string_view(end, sizeof(end)) == kMagic;
+}
+
+}  // namespace
+
+int WaitForOwnJournal(const std::string& journal) {
+  constexpr std::chrono::milliseconds kPatience(5000), kPause(20);
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  while (NamesAnotherFile(journal)) {
+    if (std::chrono::steady_clock::now() > end) {
+      FailWith(E_FAIL,
+               ToWide(journal) +
+                   u" belongs to a change of several files at once that was not finished. Let "
+                   u"the program that made it open the file, or delete the journal when it "
+                   u"came from somebody else.");
+      return SQLITE_CANTOPEN;
+    }
+    std::this_thread::sleep_for(kPause);
+  }
+  return SQLITE_OK;
+}
+
 int OpenSqlite(const char* path, int flags, sqlite3** db) {
   int result = sqlite3_open_v2(path, db, flags, nullptr);
+  // SQLite looks for a journal when it first reads.
+  const char* file = result == SQLITE_OK ? sqlite3_db_filename(*db, "main") : nullptr;
+  if (file && *file) result = WaitForOwnJournal(sqlite3_filename_journal(file));
   // The schema stays trusted: without that no trigger may keep a spatial index, as those of many
   // GeoPackages do.
   constexpr struct {

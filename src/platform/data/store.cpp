@@ -113,6 +113,11 @@ Store::~Store() { sqlite3_close_v2(db_); }
 
 std::shared_ptr<Store> Store::Open(const std::string& path) {
   std::string key = FileKey(path);
+  // Here only who wants this file waits.
+  if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");
+      result != SQLITE_OK) {
+    throw StatusError{HResultFromSqlite(result)};
+  }
   std::shared_ptr<Store> store;
   {
     std::lock_guard guard(Stores().lock);

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <limits>
+#include <thread>
 
 #include "in_child.h"
 #include "platform/com/com_object.h"
@@ -75,6 +76,40 @@ TEST_F(ForeignFilesTest, ChooseNoCodeToRun) {
   EXPECT_EQ(S_OK, InsertNames(other.Get(), {u"Oak"})) << "the trigger finds its words";
   EXPECT_EQ(StringArray{u"failed to read a row"},
             ReadColumn(other.Get(), 1, u"fts3_tokenizer('simple', 'AAAAAAAA') IS NULL"));
+}
+
+// A number as SQLite's journals hold it.
+std::string BigEndian(uint32_t number) {
+  std::string bytes;
+  for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(number >> shift);
+  return bytes;
+}
+
+// SQLite deletes the file that such a journal names, whatever it is.
+TEST_F(ForeignFilesTest, DeleteNoOtherFileByTheirJournal) {
+  constexpr std::string_view kMagic = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
+  const std::string file = ToUtf8(folder_ / kFile), letters = ToUtf8(folder_ / u"letters.txt");
+  std::ofstream(letters) << "Dear Anna,\n";
+  const uint32_t pages = static_cast<uint32_t>(std::filesystem::file_size(file) / 4096);
+  std::string journal(kMagic);
+  for (const uint32_t field : {0u, 0u, pages, 512u, 4096u}) journal += BigEndian(field);
+  journal.resize(512);
+  uint32_t sum = 0;
+  for (const char byte : letters) sum += static_cast<unsigned char>(byte);
+  journal += BigEndian(0) + letters + BigEndian(static_cast<uint32_t>(letters.size())) +
+             BigEndian(sum) + std::string(kMagic);
+  std::ofstream(file + "-journal", std::ios::binary) << journal;
+
+  EXPECT_FALSE(Open());
+  EXPECT_THAT(ReasonOfFailure(), HasSubstr("town.gpkg-journal"));
+  EXPECT_TRUE(std::filesystem::exists(letters));
+
+  // Another program that is about to finish its change.
+  std::jthread other([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    std::filesystem::remove(file + "-journal");
+  });
+  EXPECT_TRUE(Open());
 }
 
 // ---- Spatial references ------------------------------------------------------------------------
