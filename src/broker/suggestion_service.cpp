@@ -80,33 +80,45 @@ HRESULT SuggestionService::ReadSettings(IPropertySet* properties, const String& 
     Check(server->GetProperties(connection.Out()));
     client_.SetConnection(connection.Get());
 
-    const String base = BaseOf(connection.Get());
+    base_ = BaseOf(connection.Get());
     Check(GetPropertyAsString(properties, u"Suggestions.LocName", &name));
-    address_ = base + u"services/" + name + u"/GeocodeServer/suggest";
-    int32_t seconds = 0;
-    if (Succeeded(GetPropertyAsLong(properties, u"Suggestions.ServiceTimeout", &seconds))) {
-      Check(connection->SetProperty(u"HTTPTIMEOUT", Variant(seconds)));
+    address_ = base_ + u"services/" + name + u"/GeocodeServer/suggest";
+    if (Succeeded(GetPropertyAsLong(properties, u"Suggestions.ServiceTimeout", &timeout_))) {
+      Check(connection->SetProperty(u"HTTPTIMEOUT", Variant(timeout_)));
     }
-    FindTokenService(connection.Get(), base);
+    String user, service;
+    GetPropertyAsString(connection.Get(), u"USER", &user);
+    needs_token_service_ = !user.empty() && Failed(GetPropertyAsString(
+                                                connection.Get(), u"TokenServiceUrl", &service));
     return S_OK;
   });
 }
 
-// Who logs in has to know where. A server that does not say it may need no login.
-void SuggestionService::FindTokenService(IPropertySet* connection, const String& base) {
-  String user, service;
-  if (Failed(GetPropertyAsString(connection, u"USER", &user)) || user.empty() ||
-      Succeeded(GetPropertyAsString(connection, u"TokenServiceUrl", &service))) {
-    return;
-  }
+// Who logs in has to know where. One thread asks for all that wait for it, also when it asks in
+// vain; the next request asks again.
+void SuggestionService::FindTokenService() {
+  if (!needs_token_service_) return;
+  const uint32_t before = searches_;
+  const std::lock_guard lock(login_lock_);
+  if (!needs_token_service_ || searches_ != before) return;
+  needs_token_service_ = !AskForTokenService();
+  ++searches_;
+}
+
+// False without an answer. A server that does not say it may need no login.
+bool SuggestionService::AskForTokenService() {
+  const ComPtr<IPropertySet> connection = NewPropertySet();
+  if (timeout_) Check(connection->SetProperty(u"HTTPTIMEOUT", Variant(timeout_)));
   HttpParameters parameters;
   parameters.Add(u"f", u"json");
   Json answer;
   JsonClient client;
-  if (Failed(client.Send(base + u"info", parameters, &answer))) return;
+  client.SetConnection(connection.Get());
+  if (Failed(client.Send(base_ + u"info", parameters, &answer))) return false;
   const auto login = answer.Object(u"authInfo");
   const auto address = login ? login->Text(u"tokenServicesUrl") : std::nullopt;
-  if (address) Check(connection->SetProperty(u"TokenServiceUrl", Variant(*address)));
+  if (address) client_.SetTokenService(*address);
+  return true;
 }
 
 HRESULT SuggestionService::Suggest(IPropertySet* request, ISpatialReference* reference,
@@ -143,6 +155,7 @@ HRESULT SuggestionService::Suggest(IPropertySet* request, ISpatialReference* ref
     }
     parameters.Add(u"f", u"json");
 
+    FindTokenService();
     Json answer;
     Check(client_.Send(address_, parameters, &answer));
     const auto suggestions = answer.Array(u"suggestions");

@@ -5,6 +5,9 @@
 #ifndef BROKER_SUGGESTION_SERVICE_H_
 #define BROKER_SUGGESTION_SERVICE_H_
 
+#include <atomic>
+#include <mutex>
+
 #include "platform/http/json_client.h"
 
 namespace Vrel {
@@ -14,20 +17,30 @@ struct ISpatialReference;
 
 class SuggestionService {
  public:
-  // S_FALSE without "Suggestions.LocWks". Paths are relative to the folder.
+  // S_FALSE without "Suggestions.LocWks". Paths are relative to the folder. Asks nobody: who lists a
+  // folder of locators does not wait for their servers.
   HRESULT ReadSettings(IPropertySet* properties, const String& folder);
 
   // The request needs "text" or "Single Line Input", and may have "category", "CountryCode" or
   // "sourceCountry", "maxSuggestions", "searchExtent", and "location" with "distance". Places go
   // out in coordinates of the reference. The request stays as it is. Each row has "text",
   // "magicKey" and "isCollection".
+  // Any thread.
   HRESULT Suggest(IPropertySet* request, ISpatialReference* reference, IArray** out);
 
  private:
-  void FindTokenService(IPropertySet* connection, const String& base);
+  void FindTokenService();
+  bool AskForTokenService();
 
   JsonClient client_;
   String address_;
+  String base_;          // where the services of the server begin
+  int32_t timeout_ = 0;  // in seconds; 0 is the usual one
+
+  // The first request of a login asks the server for its token service.
+  std::mutex login_lock_;
+  std::atomic<bool> needs_token_service_ = false;
+  std::atomic<uint32_t> searches_ = 0;  // that have ended
 };
 
 }  // namespace Vrel

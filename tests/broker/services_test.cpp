@@ -1,6 +1,8 @@
 // What a broker asks others than its participants for: ready answers and suggestions; and whom it
 // asks for the address of a place.
+#include <atomic>
 #include <filesystem>
+#include <thread>
 
 #include "broker/broker_test.h"
 #include "http_server.h"
@@ -195,6 +197,47 @@ TEST_F(BrokerServices, SuggestionsComeFromAServer) {
   EXPECT_FALSE(found);
   EXPECT_EQ(E_FAIL, ask({{u"text", Variant(7)}}));
   EXPECT_EQ(E_FAIL, ask({{u"City", Variant(u"Ulm")}}));
+}
+
+// Whoever lists a folder opens its locators, and their servers may be silent or a stranger's.
+TEST_F(BrokerServices, AServerIsAskedForNothingBeforeSuggestions) {
+  std::atomic<int> status = 500;
+  String token_service;
+  HttpServer server([&](const std::string& path) {
+    if (path.starts_with("/rest/info")) {
+      return HttpServer::Answer(
+          status, R"({"authInfo":{"tokenServicesUrl":")" + ToUtf8(token_service) + R"("}})");
+    }
+    if (path == "/token") return HttpServer::Answer(200, R"({"token":"t"})");
+    return path.find("token=t") != path.npos
+               ? HttpServer::Answer(200, R"({"suggestions":[{"text":"Ulm"}]})")
+               : HttpServer::Answer(401, "");
+  });
+  token_service = server.Address(u"/token");
+  const auto count = [&](const char* path) {
+    return std::ranges::count_if(server.Requests(), [path](const std::string& request) {
+      return request.find(path) != request.npos;
+    });
+  };
+  Set(u"Suggestions.LocWks",
+      u"Type=Remote;Conn=(ConnProps=(SERVERTYPE=1;CONNECTIONTYPE=2;USER=anna;PASSWORD=x;URL=" +
+          server.Address(u"/services/") + u"))");
+  Set(u"Suggestions.LocName", u"World");
+  Open();
+  EXPECT_THAT(server.Requests(), testing::IsEmpty());
+
+  const auto suggest = [&] {
+    ComPtr<IArray> found;
+    return broker->Suggest(NewSet({{u"text", Variant(u"Ul")}}).Get(), found.Out());
+  };
+  EXPECT_TRUE(Failed(suggest()));
+  EXPECT_EQ(count("/rest/info"), 1);
+  status = 200;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) threads.emplace_back([&] { EXPECT_EQ(S_OK, suggest()); });
+  threads.clear();
+  EXPECT_EQ(count("/rest/info"), 2);
+  EXPECT_EQ(count("/token"), 1);
 }
 
 // ---- Places ------------------------------------------------------------------------------------

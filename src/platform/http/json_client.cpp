@@ -145,10 +145,21 @@ bool IsRefusal(const HttpAnswer& answer, const std::optional<Json>& json) {
 
 }  // namespace
 
+JsonClient::JsonClient() {
+  // Thousands of rows. Read as JSON, a text of short elements takes 35 times its size in memory.
+  constexpr size_t kLargestAnswer = 4 << 20;
+  client_.SetLargestBody(kLargestAnswer);
+}
+
 void JsonClient::SetConnection(IPropertySet* connection) {
   const std::lock_guard lock(mutex_);
   connection_ = ComPtr(connection);
   trusted_token_service_ = TextOf(connection, u"TokenServiceUrl");
+}
+
+void JsonClient::SetTokenService(std::u16string_view address) {
+  const std::lock_guard lock(mutex_);
+  if (connection_) Check(connection_->SetProperty(u"TokenServiceUrl", Variant(address)));
 }
 
 // A token that the server has refused is asked for anew.

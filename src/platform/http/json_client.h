@@ -51,8 +51,10 @@ class HttpParameters {
   String text_;
 };
 
+// An answer above 4 MB is a failure.
 class JsonClient {
  public:
+  JsonClient();
   // Kept and read anew at every request: "HTTPTIMEOUT" in seconds, and "USER", "PASSWORD" and
   // "TokenServiceUrl" for a login. Null for none.
   //
@@ -61,6 +63,8 @@ class JsonClient {
   // written into the set later, say because a server named it, must lie on the server that is
   // asked.
   void SetConnection(IPropertySet* connection);
+  // Writes the token service into that set, which other threads may be using for requests.
+  void SetTokenService(std::u16string_view address);
   // S_OK only for a status below 400 and an answer that is one JSON object. E_ACCESSDENIED for a
   // refused login.
   HRESULT Send(std::u16string_view address, const HttpParameters& parameters, Json* out);

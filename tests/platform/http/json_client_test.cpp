@@ -52,6 +52,19 @@ TEST(JsonClient, SendsParametersAndTakesObjects) {
   EXPECT_FALSE(answer.Text(u"ok"));
 }
 
+TEST(JsonClient, TakesNoAnswerThatFillsTheMemory) {
+  HttpServer server([](const std::string& path) {
+    const std::string begin = "{\"a\":\"", end = "\"}";
+    const size_t size = (4 << 20) + (path.find("large") != path.npos);
+    return HttpServer::Answer(200,
+                              begin + std::string(size - begin.size() - end.size(), 'a') + end);
+  });
+  JsonClient client;
+  Json answer;
+  EXPECT_EQ(S_OK, client.Send(server.Address(u"/full"), {}, &answer));
+  EXPECT_EQ(E_FAIL, client.Send(server.Address(u"/large"), {}, &answer));
+}
+
 TEST(JsonClient, LogsInWhereItMay) {
   std::string good_token = "second";
   int given = 0;
