@@ -16,10 +16,10 @@ void Load(const std::string& csv, const std::string& table);
 
 void ListStyles();
 
-// Makes a locator from a table. Roles are given as "role=column"; the others take the columns that
-// usually have them.
-void Create(const std::string& locator, const std::string& style, const std::string& table,
-            const std::vector<std::string>& roles, bool with_suggestions);
+// Makes a locator from a table, or from several that are given as "role=table". Columns are given as
+// "role=column"; the other roles take the columns that usually have them.
+void Create(const std::string& locator, const std::string& style,
+            const std::vector<std::string>& data, bool with_suggestions);
 // Makes a locator that asks others in turn, the first answer counts; as a broker, one that asks only
 // those that know the words of a request.
 void Combine(const std::string& locator, const std::vector<std::string>& participants,

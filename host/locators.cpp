@@ -75,14 +75,67 @@ std::string Joined(const StringArray& texts) {
   return all;
 }
 
+std::string TableRoleName(IReferenceDataTable* table) {
+  BString name;
+  table->DisplayName(name.Out());
+  return ToUtf8(name);
+}
+bool IsRequired(IReferenceDataTable* table) {
+  VARIANT_BOOL required = VARIANT_TRUE;
+  if (const auto more = ComPtr<IReferenceDataTable>(table).As<IReferenceDataTable3>()) {
+    more->Required(&required);
+  }
+  return required;
+}
+
+// What the user has given to "create": the tables and columns that play a role, and the one table
+// that was named without any.
+struct Choices {
+  std::map<std::string, std::string> by_role;
+  std::string table;
+};
+
+Choices ReadChoices(const std::vector<std::string>& arguments) {
+  Choices chosen;
+  for (const std::string& argument : arguments) {
+    const size_t sign = argument.find('=');
+    const std::string role = argument.substr(0, sign);
+    if (sign != std::string::npos && role.find('/') == std::string::npos) {
+      chosen.by_role[role] = argument.substr(sign + 1);
+    } else if (chosen.table.empty()) {
+      chosen.table = argument;
+    } else {
+      throw Trouble("The tables " + chosen.table + " and " + argument +
+                    " need their roles, as in streets=" + argument);
+    }
+  }
+  return chosen;
+}
+
+bool HoldsLines(ITable* table) {
+  ComPtr<IFields> fields;
+  BString name;
+  ComPtr<IField> field;
+  ComPtr<IGeometryDefinition> definition;
+  int32_t type = IGeometry::kPoint;
+  const auto shapes = ComPtr<ITable>(table).As<IFeatureClass>();
+  if (!shapes || Failed(shapes->GetShapeFieldName(name.Out())) ||
+      Failed(table->get_Fields(fields.Out())) ||
+      Failed(fields->GetField(FindField(fields.Get(), name.Str().c_str()), field.Out())) ||
+      Failed(field->GetGeometryDefinition(definition.Out())) || !definition) {
+    return false;
+  }
+  definition->GetGeometryType(&type);
+  return type == IGeometry::kLine;
+}
+
 // Gives each role its column: as the user says, else as the table's names suggest.
 void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& path,
-                   std::map<std::string, std::string> chosen) {
-  std::string roles, missing;
+                   std::map<std::string, std::string>* chosen) {
+  std::string missing;
   for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
     const std::string name = RoleName(role.Get());
-    roles += (roles.empty() ? "" : ", ") + name;
-    if (const auto choice = chosen.extract(name)) {
+    if (const auto choice = chosen->extract(name)) {
       const String column = ToWide(choice.mapped());
       if (FindField(data, column.c_str()) < 0) {
         throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
@@ -97,13 +150,55 @@ void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& 
     }
   }
   SetErrorInfo(nullptr);
-  if (!chosen.empty()) {
-    throw Trouble("The style has no role \"" + chosen.begin()->first + "\"; it has " + roles);
-  }
   if (!missing.empty()) {
     throw Trouble("The table " + path + " has no column that is known to play the role " + missing +
                   ": name it, as in " + missing.substr(0, missing.find(',')) + "=COLUMN");
   }
+}
+
+// Gives each table role of the style its table, and the table's roles their columns.
+void AssignTables(ILocator* style, Choices chosen) {
+  const std::vector<ComPtr<IReferenceDataTable>> tables = TablesOf(style);
+  if (!chosen.table.empty()) {
+    const char* kind =
+        tables.size() > 1 && HoldsLines(OpenTable(chosen.table).Get()) ? "streets" : "houses";
+    const std::string role = tables.size() == 1 ? TableRoleName(tables[0].Get()) : kind;
+    if (!chosen.by_role.emplace(role, chosen.table).second) {
+      throw Trouble("Two tables are to play the role " + role + ": name the role of each");
+    }
+  }
+  std::string roles, first;
+  for (const ComPtr<IReferenceDataTable>& table : tables) {
+    const std::string name = TableRoleName(table.Get());
+    const auto choice = chosen.by_role.extract(name);
+    if (tables.size() > 1) roles += (roles.empty() ? "" : ", ") + name;
+    for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
+      roles += (roles.empty() ? "" : ", ") + RoleName(role.Get());
+      if (!choice && chosen.by_role.count(RoleName(role.Get()))) {
+        throw Trouble("The role \"" + RoleName(role.Get()) + "\" is one of the table " + name +
+                      ", which is missing: name it, as in " + name + "=town.gpkg/" + name);
+      }
+    }
+    if (!choice) {
+      if (!IsRequired(table.Get())) continue;
+      throw Trouble("The table " + name + " is missing: name it, as in " + name + "=town.gpkg/" +
+                    name);
+    }
+    const std::string& path = choice.mapped();
+    const ComPtr<ITable> data = OpenTable(path);
+    if (first.empty()) first = path;
+    if (!std::filesystem::equivalent(TablePath(first).file, TablePath(path).file)) {
+      throw Trouble("The tables " + first + " and " + path + " have to lie in one GeoPackage");
+    }
+    Must(table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
+         "The table " + path + " does not suit the style " + NameOf(style));
+    AssignColumns(table.Get(), data.Get(), path, &chosen.by_role);
+  }
+  if (!chosen.by_role.empty()) {
+    throw Trouble("The style has no role \"" + chosen.by_role.begin()->first + "\"; it has " +
+                  roles);
+  }
+  if (first.empty()) throw Trouble("No table was named");
 }
 
 }  // namespace
@@ -123,10 +218,14 @@ void ListStyles() {
       std::printf("    ! %s\n", trouble.what());
     }
     for (const ComPtr<IReferenceDataTable>& table : tables) {
+      if (tables.size() > 1) {
+        std::printf("    %c %s=TABLE\n", IsRequired(table.Get()) ? '*' : ' ',
+                    TableRoleName(table.Get()).c_str());
+      }
       for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
         Variant names;
         if (const auto edit = role.As<IReferenceDataFieldEdit>()) edit->PreferredNames(names.Out());
-        std::printf("    %c %-14s %s\n", IsRequired(role.Get()) ? '*' : ' ',
+        std::printf("    %c %-16s %s\n", IsRequired(role.Get()) ? '*' : ' ',
                     RoleName(role.Get()).c_str(), Joined(TextsOf(names)).c_str());
       }
     }
@@ -137,26 +236,15 @@ void ListStyles() {
       "why.\n");
 }
 
-void Create(const std::string& path, const std::string& style_name, const std::string& table,
-            const std::vector<std::string>& roles, bool with_suggestions) {
-  std::map<std::string, std::string> chosen;
-  for (const std::string& role : roles) {
-    const size_t sign = role.find('=');
-    if (sign == std::string::npos) throw Trouble("\"" + role + "\" is no role=column");
-    chosen[role.substr(0, sign)] = role.substr(sign + 1);
-  }
+void Create(const std::string& path, const std::string& style_name,
+            const std::vector<std::string>& data, bool with_suggestions) {
+  Choices chosen = ReadChoices(data);
   ComPtr<ILocatorStyle> found;
   const HRESULT found_style =
       OpenDefaultLocators()->GetLocatorStyle(ToWide(style_name).c_str(), found.Out());
   Must(found_style, "There is no style \"" + style_name + "\": \"run styles\" lists them");
   const ComPtr<ILocator> style = found.As<ILocator>();
-  const std::vector<ComPtr<IReferenceDataTable>> tables = TablesOf(style.Get());
-  if (tables.size() != 1) throw Trouble("The style " + style_name + " does not take one table");
-
-  const ComPtr<ITable> data = OpenTable(table);
-  Must(tables[0].As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
-       "The table " + table + " does not suit the style " + style_name);
-  AssignColumns(tables[0].Get(), data.Get(), table, std::move(chosen));
+  AssignTables(style.Get(), std::move(chosen));
 
   const LocatorPath at(path);
   NewLocatorFolder folder(at);

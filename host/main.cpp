@@ -41,12 +41,15 @@ int Run(int count, char** arguments) {
 
   command("styles", "lists what locators can be made of", [&] { ListStyles(); });
 
-  CLI::App* create = command("create", "makes a locator from a table",
-                             [&] { Create(locator, style, table, names, suggestions); });
+  CLI::App* create = command("create", "makes a locator from tables",
+                             [&] { Create(locator, style, names, suggestions); });
   create->add_option("locator", locator, "the new locator")->required();
   create->add_option("style", style, "one of the styles")->required();
-  create->add_option("table", table, "the table with the reference data")->required();
-  create->add_option("roles", names, "role=column, where a column has an unusual name");
+  create
+      ->add_option("data", names,
+                   "the table with the reference data, or role=table for each of several; "
+                   "role=column, where a column has an unusual name")
+      ->required();
   create->add_flag("--suggestions", suggestions, "also prepares it to suggest addresses");
 
   CLI::App* combine = command("combine", "makes a locator that asks others in turn",

@@ -2,6 +2,7 @@
 // console host, then asked as any program asks them.
 #include <gmock/gmock.h>
 
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -99,6 +100,24 @@ TEST_F(Town, JoinsLocatorsOfOneNameFromTwoFolders) {
   for (const char* asked : {"150 Harbor Rd, Larkhaven, ME", "Port Lark, ME"}) {
     const HostOutput found = Run("find " + Path("loc/Both") + " '" + asked + "'");
     EXPECT_EQ(found.status, 0) << asked << "\n" << found.text;
+  }
+}
+
+// A single table has the role that its shapes suit; a house comes before its place on the street.
+TEST_F(Town, OneLocatorKnowsHousesAndStreets) {
+  const std::string points = Path("town.gpkg/Points"), streets = Path("town.gpkg/Streets");
+  const std::string create = " 'United States and Canada - Houses and Streets' ";
+  for (const auto& [name, tables, house, other] : std::initializer_list<std::array<std::string, 4>>{
+           {"Both", "streets=" + streets + " houses=" + points, "PointAddress", "StreetAddress"},
+           {"Houses", points, "PointAddress", "NearestAddress"},
+           {"Lines", streets, "StreetAddress", "StreetAddress"}}) {
+    const std::string locator = Path("one/" + name);
+    const HostOutput made = Run("create " + locator + create + tables);
+    ASSERT_EQ(made.status, 0) << made.text;
+    EXPECT_THAT(Run("find " + locator + " '12 Elm St, Larkhaven'").text,
+                testing::HasSubstr("Addr_type " + house));
+    EXPECT_THAT(Run("find " + locator + " '121 Elm St, Larkhaven'").text,
+                testing::HasSubstr("Addr_type " + other));
   }
 }
 
@@ -351,7 +370,8 @@ TEST_F(Town, NamesTheColumnsOfItsStylesInWords) {
   ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
   ASSERT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, styles.Out()));
   for (const char16_t* name :
-       {u"United States and Canada - Address Points", u"United States and Canada - Streets",
+       {u"United States and Canada - Houses and Streets",
+        u"United States and Canada - Address Points", u"United States and Canada - Streets",
         u"United States and Canada - Postal Codes", u"World - Places"}) {
     ComPtr<ILocatorStyle> style;
     ComPtr<IEnumReferenceDataTable> tables;
@@ -617,7 +637,8 @@ TEST_F(Town, HostTellsWhatIsWrong) {
   const std::string semicolons = write("e.csv", "name;lon;lat\n110 1st St, Larkhaven;-69,2;43,2\n");
   const std::string tabs = write("f.csv", "name\tnote\n110 1st St\ta, b\n");
   const std::string style = "'United States and Canada - Streets' ";
-  const std::string streets = Path("town.gpkg/Streets");
+  const std::string both = "'United States and Canada - Houses and Streets' ";
+  const std::string streets = Path("town.gpkg/Streets"), points = Path("town.gpkg/Points");
   for (const auto& [arguments, status, words] :
        std::initializer_list<std::tuple<std::string, int, std::string>>{
            {"load " + bad_line + " " + Path("new.gpkg/t"), 2, "a.csv, line 3: there are 2 values"},
@@ -639,6 +660,15 @@ TEST_F(Town, HostTellsWhatIsWrong) {
             "the role name, left_from"},
            {"create " + Path("new/A") + " " + style + streets + " name=nomen", 2,
             "no column \"nomen\""},
+           {"create " + Path("new/A") + " " + both + points + " left_from=x", 2,
+            "one of the table streets, which is missing"},
+           {"create " + Path("new/A") + " " + both + points + " " + streets, 2, "need their roles"},
+           {"create " + Path("new/A") + " " + both + "houses=" + points +
+                " streets=" + Path("lists.gpkg/e"),
+            2, "have to lie in one GeoPackage"},
+           {"create " + Path("new/A") + " " + both + "number=x", 2, "The role \"number\""},
+           {"create " + Path("new/A") + " " + both + "house=" + points, 2,
+            "no role \"house\"; it has houses, shape"},
            {"create " + Path("new/A") + " classic_streets " + streets + " --suggestions", 2,
             "have no suggestions"},
            {"create " + Path("loc/Town") + " " + style + streets, 2, "already has a locator"},
