@@ -167,7 +167,7 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     }
     GetPropertyAsLong(set, u"RankedLocatorsLimit", &settings_.ranked_limit, 5);
     log_step(u"Initialize separate matcher access");
-    ConnectToRankingService();
+    ChooseWhoRanks();
     log_step(u"Initialize matcher");
     if (ranks_elsewhere_) {
       settings_.matcher_version = version;
@@ -664,7 +664,8 @@ HRESULT BrokerCompositeLocator::GetLocatorNames(IStringList* names) {
 
 // ---- The process that ranks for many brokers ---------------------------------------------------
 
-void BrokerCompositeLocator::ConnectToRankingService() {
+// The first request that needs the ranks waits for the process: whoever lists a folder does not.
+void BrokerCompositeLocator::ChooseWhoRanks() {
   ranks_elsewhere_ = false;
   bool is_wanted = false;
   if (Failed(GetPropertyAsBool(properties_.Get(), u"UseSeparateBroker", &is_wanted)) ||
@@ -672,7 +673,7 @@ void BrokerCompositeLocator::ConnectToRankingService() {
     return;
   }
   if (!ranking_service_) ranking_service_ = std::make_unique<RankingClient>();
-  const HRESULT hr = ranking_service_->Connect(properties_.Get());
+  const HRESULT hr = ranking_service_->SetTables(properties_.Get());
   if (Failed(hr)) {
     constexpr int32_t kRefusedCode = 70036;
     Tell(

@@ -308,7 +308,7 @@ class BrokerCompositeLocator
   HRESULT Rate(IPropertySet* request, uint32_t kind, IMatchesCollection** out);
 
   HRESULT RankByOwnData(BrokerRequest* request, LocatorRatingList* ranks);
-  void ConnectToRankingService();
+  void ChooseWhoRanks();
   HRESULT AskRankingService(uint32_t kind, const BrokerRequest& request, LocatorRatingList* ratings,
                             RatingDetailList* details = nullptr);
   void CompleteNames(LocatorRatingList* ratings) const;

@@ -268,9 +268,6 @@ TEST_P(RealBroker, GetsTheSameAnswersWhenAnotherProcessRanks) {
   HmMutex in_turn(u"vrelLocation tests of the broker service");
   HmKernel::Wait(in_turn, HmKernel::kInfinite);
   const std::string names = "real broker " + std::to_string(getpid());
-  OtherProcess process("DISABLED_RankingProcess.Serve",
-                       {{"VREL_NAMES", names}, {"VREL_DATA", ToUtf8(data_.folder)}});
-  ASSERT_EQ("ready", process.Hear());
   PropertySetIterator all;
   ASSERT_EQ(S_OK, all.Load(TableNames(names).Get()));
   for (size_t i = 0; i < all.Names().size(); ++i) {
@@ -278,12 +275,19 @@ TEST_P(RealBroker, GetsTheSameAnswersWhenAnotherProcessRanks) {
   }
   set->SetProperty(u"UseSeparateBroker", Variant(u"True"));
   Store();
+  // The process may be started later: who lists a folder opens its locators.
+  const auto begin = std::chrono::steady_clock::now();
+  const auto broker = town_.OpenAs<ILocatorMatcher>(u"Town");
+  ASSERT_TRUE(broker);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(4));
+  OtherProcess process("DISABLED_RankingProcess.Serve",
+                       {{"VREL_NAMES", names}, {"VREL_DATA", ToUtf8(data_.folder)}});
+  ASSERT_EQ("ready", process.Hear());
   ExpectAnswers();
 
   ComPtr<IMatchesCollection> ratings;
   int32_t count = 0;
   BString name;
-  const auto broker = town_.OpenAs<ILocatorMatcher>(u"Town");
   ASSERT_EQ(S_OK, broker->RateLocators3(NewRequest({{u"Line", u"Oak Ave"}}).Get(), ratings.Out()));
   ASSERT_EQ(S_OK, ratings->GetMatchCount(&count));
   ASSERT_EQ(count, 2);

@@ -44,7 +44,7 @@ HRESULT BrokerClient::SetProperties(IPropertySet* properties) {
   return Guard([&] {
     Check(WithFaces::SetProperties(properties));
     Check(CopyPropertySet(properties, properties_.Out()));
-    return client_.Connect(properties_.Get());
+    return client_.SetTables(properties_.Get());
   });
 }
 

@@ -1,7 +1,7 @@
 // Shows what a BrokerMatcher in another process thinks of an address.
 //
 //   auto client = CreateObject<ILocatorImpl>(kBrokerClientClass);
-//   HRESULT hr = client->SetProperties(properties);       // waits until the other process serves
+//   HRESULT hr = client->SetProperties(properties);
 //   client.As<IAddressCandidates>()->FindCandidates(request, found.Out());
 //
 // The request has the address as "Single Line Input" or "Full Address". The one candidate has the
@@ -26,7 +26,7 @@ class BrokerClient final : public WithFaces<ServiceDefinitionMinimalLocator, IAd
  public:
   explicit BrokerClient(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
-  // Waits up to five minutes for a matcher.
+  // Waits for nobody. The first request waits up to five minutes for a matcher.
   HRESULT SetProperties(IPropertySet* properties) override;
 
   HRESULT GetCandidateFields(IFields** out) override;

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/values.h"
 #include "platform/system/process.h"
 
@@ -41,8 +42,22 @@ HRESULT RankingClient::Objects::Status() const {
              : E_INVALIDARG;
 }
 
-HRESULT RankingClient::Connect(IPropertySet* properties) {
+HRESULT RankingClient::SetTables(IPropertySet* properties) {
   if (!properties) return E_INVALIDARG;
+  return Guard([&] {
+    RankingTableNames names;
+    Check(RankingTableNames::Read(properties, &names));
+    const HmAutoLock guard(lock_);
+    wanted_ = names;
+  });
+}
+
+HRESULT RankingClient::Connect(IPropertySet* properties) {
+  const HRESULT hr = SetTables(properties);
+  return Failed(hr) ? hr : Connect();
+}
+
+HRESULT RankingClient::Connect() {
   return Guard([&] {
     using Clock = std::chrono::steady_clock;
     const Clock::time_point end = Clock::now() + std::chrono::milliseconds(waits_.for_service);
@@ -50,11 +65,9 @@ HRESULT RankingClient::Connect(IPropertySet* properties) {
     HmEvent started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent);
     if (HmKernel::Wait(started, waits_.for_service) != 0) return E_FAIL;
 
-    RankingTableNames names;
-    Check(RankingTableNames::Read(properties, &names));
     // All serving processes of a user share the event. When it tells of a stranger, the process with
     // these tables may still be starting.
-    while (!Open(names)) {
+    while (!Open()) {
       if (Clock::now() >= end) return E_INVALIDARG;
       std::this_thread::sleep_for(kLook);
     }
@@ -62,9 +75,10 @@ HRESULT RankingClient::Connect(IPropertySet* properties) {
   });
 }
 
-bool RankingClient::Open(const RankingTableNames& names) {
+bool RankingClient::Open() {
   const HmAutoLock guard(lock_);
-  if (objects_ && names.IsSame(names_)) return true;
+  if (HasTables()) return true;
+  const RankingTableNames& names = *wanted_;
   objects_.reset();
   for (const String* table : {&names.input_table, &names.output_table, &names.token_table}) {
     if (HmMemoryMappedFile(table->c_str()).Status() == kErrorNotFound) return false;
@@ -94,6 +108,13 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
                                           LocatorRatingList* ratings, RatingDetailList* details) {
   ratings->clear();
   if (details) details->clear();
+  bool is_connected;
+  {
+    const HmAutoLock guard(lock_);
+    if (!wanted_) return kNoService;
+    is_connected = HasTables();
+  }
+  if (!is_connected && Failed(Connect())) return kNoService;
   const HmAutoLock guard(lock_);
   if (!objects_) return kNoService;
   HmEvent started(kServiceStartedEvent);
@@ -141,7 +162,13 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
 }
 
 HRESULT RankingClient::StatusOf(Outcome outcome) {
-  return outcome == kAnswered ? S_OK : outcome == kNoAnswer ? E_INVALIDARG : E_FAIL;
+  if (outcome == kAnswered) return S_OK;
+  return FailWith(
+      outcome == kNoAnswer ? E_INVALIDARG : E_FAIL,
+      outcome == kNoService
+          ? u"No process ranks the locators of this broker. \"UseSeparateBroker\" needs "
+            u"one with a BrokerMatcher."
+          : u"The process that ranks the locators of this broker has not answered.");
 }
 
 }  // namespace Vrel

@@ -1,7 +1,7 @@
 // Asks another process how strongly the locators of a broker are concerned by a request.
 //
 //   RankingClient client;
-//   HRESULT hr = client.Connect(properties);             // waits until the process serves
+//   HRESULT hr = client.SetTables(properties);
 //   SharedRequestRow request{.kind = SharedRequestRow::kRank};
 //   request.SetText(u"12 Main St, Guelph");
 //   LocatorRatingList ratings;
@@ -13,6 +13,7 @@
 #define BROKER_SERVICE_RANKING_CLIENT_H_
 
 #include <memory>
+#include <optional>
 
 #include "broker/service/ranking_tables.h"
 #include "platform/core/lock.h"
@@ -31,9 +32,11 @@ class RankingClient {
   RankingClient() = default;
   explicit RankingClient(const Waits& waits) : waits_(waits) {}
 
-  // E_FAIL when no process serves in time, E_INVALIDARG when others do but none with these tables.
   // The names of the tables are those of the properties, which get the defaults of missing ones.
-  // Nothing happens while the same tables are open.
+  // Waits for nobody: the first request does.
+  HRESULT SetTables(IPropertySet* properties);
+  // The same, and waits until a process serves. E_FAIL when none does in time, E_INVALIDARG when
+  // others do but none with these tables. Nothing happens while the same tables are open.
   HRESULT Connect(IPropertySet* properties);
 
   enum Outcome {
@@ -50,16 +53,19 @@ class RankingClient {
   // `details` is for kRateWithWords, else null; empty when there was no room for them.
   Outcome Ask(const SharedRequestRow& request, LocatorRatingList* ratings,
               RatingDetailList* details = nullptr);
-  // S_OK for kAnswered, E_INVALIDARG for kNoAnswer, else E_FAIL.
+  // S_OK for kAnswered, E_INVALIDARG for kNoAnswer, else E_FAIL. A failure leaves a sentence.
   static HRESULT StatusOf(Outcome outcome);
 
  private:
-  bool Open(const RankingTableNames& names);  // false while no process has made the tables
+  HRESULT Connect();
+  bool Open();  // false while no process has made the tables
+  bool HasTables() const { return objects_ && wanted_->IsSame(names_); }
   bool RenewIdentity();
 
   const Waits waits_;
   HmCriticalSection lock_;
-  RankingTableNames names_;
+  std::optional<RankingTableNames> wanted_;
+  RankingTableNames names_;  // of the objects
   struct Objects {
     explicit Objects(const RankingTableNames& names);
     HRESULT Status() const;

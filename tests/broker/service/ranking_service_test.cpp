@@ -231,6 +231,22 @@ TEST_F(RankingServiceTest, WaitsForItsOwnServiceBesideThatOfAnother) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(4));
 }
 
+TEST_F(RankingServiceTest, TheFirstRequestWaitsForTheService) {
+  RankingClient hasty({.for_service = 100}), client;
+  LocatorRatingList ratings;
+  EXPECT_EQ(S_OK, hasty.SetTables(properties.Get()));
+  EXPECT_EQ(S_OK, client.SetTables(properties.Get()));
+  EXPECT_EQ(RankingClient::kNoService, hasty.Ask(Request(u"Elm"), &ratings));
+  EXPECT_EQ(E_FAIL, RankingClient::StatusOf(RankingClient::kNoService));
+  EXPECT_NE(ReasonOfFailure(), "");
+
+  std::future<RankingClient::Outcome> answered =
+      std::async(std::launch::async, [&] { return client.Ask(Request(u"Elm"), &ratings); });
+  Process server("serve", names);
+  EXPECT_EQ(RankingClient::kAnswered, answered.get());
+  EXPECT_EQ(RankingClient::kAnswered, Ask(&hasty, u"Elm")) << "a later request tries again";
+}
+
 TEST_F(RankingServiceTest, ShowsItsAnswersAsTexts) {
   Process server("serve", names);
   const auto client = MakeObject<BrokerClient>();
