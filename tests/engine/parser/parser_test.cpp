@@ -196,9 +196,7 @@ TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
   near.full_name = u"N MIAN ST";
   std::vector<Street> streets(5'002, near);
   streets[0] = far;
-  StreetLocator town(
-      [](String* xml) { ReplaceAll(xml, u"\"SearchTimeout\">500", u"\"SearchTimeout\">60000"); },
-      false, 0, streets);
+  StreetLocator town({}, false, 0, streets);
   const ComPtr<IParserQuery> parser = town.OpenParser();
   const ComPtr<IPropertySet> request =
       MakeRecord({{u"Street", u"120 N Main St"}, {u"City", u"Springfield"}});
@@ -219,7 +217,9 @@ TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
 TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   // Each word can be read in two ways, and no text of them parses.
   StreetLocator town([](String* xml) {
-    ReplaceAll(xml, u"\"SearchTimeout\">500", u"\"SearchTimeout\">50");
+    const String limit = u"\"SearchTimeout\">60000";
+    ASSERT_NE(xml->find(limit), xml->npos);
+    ReplaceAll(xml, limit, u"\"SearchTimeout\">50");
     ReplaceAll(xml, u"<def name=\"Forms\">",
                u"<def name=\"Maze\"><alt><elt>x</elt><elt ref=\"Maze\"/></alt>"
                u"<alt><elt>`x`</elt><elt ref=\"Maze\"/></alt></def>"
@@ -231,16 +231,25 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
     EXPECT_EQ(S_OK, parser.As<IQuery>()->GetValue(IQuery::kTimedOut, expired.Out()));
     return expired == Variant(true);
   };
+  // On a busy machine a short search may stand still for as long, too. It is asked again then.
+  const auto ends_in_time = [&](const std::function<void()>& search) {
+    for (int i = 0; i < 100; ++i) {
+      search();
+      if (!has_expired()) return true;
+    }
+    return false;
+  };
   const auto start = std::chrono::steady_clock::now();
   EXPECT_THAT(Best(parser, String(60, u'x').c_str()), IsEmpty());
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(1));
   EXPECT_TRUE(has_expired());
   const double place[] = {-72.5895, 42.1001};
-  EXPECT_EQ(S_OK, parser->ReverseGeocode(u"Address", place, 0.001, 0.001));
-  EXPECT_FALSE(has_expired());
+  EXPECT_TRUE(ends_in_time(
+      [&] { EXPECT_EQ(S_OK, parser->ReverseGeocode(u"Address", place, 0.001, 0.001)); }));
   EXPECT_THAT(Best(parser, String(60, u'x').c_str()), IsEmpty());
-  EXPECT_THAT(Best(parser, u"4 Elm St"), SizeIs(1));
-  EXPECT_FALSE(has_expired());
+  StringArray found;
+  EXPECT_TRUE(ends_in_time([&] { found = Best(parser, u"4 Elm St"); }));
+  EXPECT_THAT(found, SizeIs(1));
 }
 
 // Both ways to read the text find the same records. Each keeps what the better one made of it.

@@ -33,14 +33,6 @@ class KilledChanges : public testing::Test, protected FileLocators {
     fs::copy(before.Native(), folder.Native(), fs::copy_options::recursive);
   }
 
-  // A loaded machine would else miss some answers.
-  void AddPatientStreets(const std::function<void(String*)>& change = {}) {
-    AddStreets(u"Streets", [&](String* definition) {
-      ReplaceAll(definition, u"\"SearchTimeout\">500", u"\"SearchTimeout\">60000");
-      if (change) change(definition);
-    });
-  }
-
   static std::string Answer(LocatorWorkspace* from, const String& name) {
     ComPtr<ILocator> locator;
     ComPtr<IPropertySet> answer;
@@ -112,7 +104,7 @@ class KilledChanges : public testing::Test, protected FileLocators {
 };
 
 TEST_F(KilledChanges, LeaveLocatorsWhole) {
-  AddPatientStreets();
+  AddStreets();
   SaveState();
   const std::vector<std::string> files = Files();
   for (const bool has_links : {true, false}) {
@@ -136,7 +128,7 @@ TEST_F(KilledChanges, LeaveLocatorsWhole) {
 }
 
 TEST_F(KilledChanges, LeaveSuggestionsWhole) {
-  AddPatientStreets(AddSuggestionWords);
+  AddStreets(u"Streets", AddSuggestionWords);
   SaveState();
   const std::vector<std::string> files = Files();
   const auto build = [](LocatorWorkspace* town) { return town->BuildSuggestions(u"Streets"); };
@@ -153,7 +145,7 @@ TEST_F(KilledChanges, LeaveSuggestionsWhole) {
 
 // The settings stand in the entry and in the definition.
 TEST_F(KilledChanges, LeaveSettingsThatBelongTogether) {
-  AddPatientStreets();
+  AddStreets();
   SaveState();
   const std::vector<std::string> files = Files();
   const auto save = [&] {
@@ -188,7 +180,7 @@ TEST_F(KilledChanges, LeaveSettingsThatBelongTogether) {
 
 // A new index takes the place of one of the two names that the old one has: the other would keep it.
 TEST_F(KilledChanges, LeaveNoSecondIndexBehindARename) {
-  AddPatientStreets(AddSuggestionWords);
+  AddStreets(u"Streets", AddSuggestionWords);
   SaveState();
   const auto rename = [&] {
     LocatorWorkspace::Open(folder / u"")->RenameLocator(u"Streets", u"Roads");
