@@ -9,6 +9,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <functional>
 #include <map>
 #include <random>
 #include <thread>
@@ -79,29 +81,50 @@ struct WholeIndex : testing::Test {
     return records;
   }
 
-  // All steps of a build, up to the file on the disk or another storage.
-  bool Build(const std::vector<MadeRecord>& records, bool wide = false,
-             const CHndl<CTrackCancelI>& tracker = {}, LE::IFileStorageOpener* storage = nullptr) {
+  // All steps of a build, up to the file on the disk or another storage. A failure tells which step
+  // it was and what it met.
+  testing::AssertionResult Build(const std::vector<MadeRecord>& records, bool wide = false,
+                                 const CHndl<CTrackCancelI>& tracker = {},
+                                 LE::IFileStorageOpener* storage = nullptr) {
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     const auto file = MakeObject<StorageFile>(path, "wb", kSegment);
-    if (!files->Init(storage ? storage : file.Get(), false)) return false;
     const auto spatial_indexes = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
     spatial_indexes->Add(MakeObject<LE::SpatialIndexDesc>(kCity, u"City", 360, 180));
     const auto source = MakeEngineObject<MadeRecords>(ToWide(folder.Native()), kFields, records);
     auto builder = MakeEngineObject<CGGIdxBuilder>();
-    const auto build_together = [&](const StringArray& fields) {
-      return builder->BuildL2Dictionary(fields) && builder->BuildL2Relationship(fields);
-    };
-    const bool is_built =
-        builder->Init(source, files, folder / u"build", {.wide = wide}, tracker) &&
-        builder->StoreDataFieldsInfo() && builder->StoreShapes() &&
-        builder->BuildL1Dictionaries(u"Street", {}, u" ") &&
-        builder->BuildL1Dictionaries(u"City") && builder->BuildL1Dictionaries(u"Zip") &&
-        builder->BuildL1Relationship(u"City") && build_together({u"City", u"Street"}) &&
-        build_together({u"Zip", u"Street"}) && builder->BuildReverseRelationship(kFields) &&
-        builder->BuildSpatialIndex(spatial_indexes);
+    const StringArray city_street = {u"City", u"Street"}, zip_street = {u"Zip", u"Street"};
+    const std::pair<const char*, std::function<bool()>> steps[] = {
+        {"open the storage", [&] { return files->Init(storage ? storage : file.Get(), false); }},
+        {"read all records",
+         [&] { return builder->Init(source, files, folder / u"build", {.wide = wide}, tracker); }},
+        {"store the fields", [&] { return builder->StoreDataFieldsInfo(); }},
+        {"store the shapes", [&] { return builder->StoreShapes(); }},
+        {"keys of streets", [&] { return builder->BuildL1Dictionaries(u"Street", {}, u" "); }},
+        {"keys of cities", [&] { return builder->BuildL1Dictionaries(u"City"); }},
+        {"keys of postal codes", [&] { return builder->BuildL1Dictionaries(u"Zip"); }},
+        {"records of cities", [&] { return builder->BuildL1Relationship(u"City"); }},
+        {"keys of cities with streets", [&] { return builder->BuildL2Dictionary(city_street); }},
+        {"records of these", [&] { return builder->BuildL2Relationship(city_street); }},
+        {"keys of codes with streets", [&] { return builder->BuildL2Dictionary(zip_street); }},
+        {"records of these", [&] { return builder->BuildL2Relationship(zip_street); }},
+        {"values of records", [&] { return builder->BuildReverseRelationship(kFields); }},
+        {"spatial index", [&] { return builder->BuildSpatialIndex(spatial_indexes); }}};
+    SetLastError(0);
+    const CaughtFailures caught;
+    testing::AssertionResult result = testing::AssertionSuccess();
+    for (const auto& [name, step] : steps) {
+      if (step()) continue;
+      result = testing::AssertionFailure()
+               << "Step \"" << name << "\" failed with error " << LastError()
+               << (caught.WereOfMemory() ? ", out of memory" : "") << "; the disk has "
+               << std::filesystem::space(folder.Native()).available << " bytes left.";
+      break;
+    }
     builder.Reset();
-    return files->Commit() && is_built;
+    if (!files->Commit() && result) {
+      result = testing::AssertionFailure() << "Commit failed with error " << LastError();
+    }
+    return result;
   }
 
   HRESULT Open(IDataManager** out, bool managed_dictionaries = true, bool copy_per_caller = false,
@@ -686,7 +709,7 @@ TEST_F(WholeIndex, NeverOpensWhenTheDiskWasFull) {
     bool is_built = false;
     {
       const FullDisk full(limit);
-      is_built = Build(records);
+      is_built = static_cast<bool>(Build(records));
     }
     ComPtr<IDataManager> index;
     ASSERT_EQ(Open(index.Out()) == S_OK, is_built) << limit;
