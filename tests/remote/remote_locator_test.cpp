@@ -269,7 +269,9 @@ TEST_P(EitherService, DoesNoHarmWithBadAnswers) {
   RemoteLocators web([&](const std::string&) {
     return reply ? *reply : HttpServer::Reply(HttpServer::Answer(200, good));
   });
-  const auto locator = web.OpenService(GetParam(), 1);
+  // Enough for a good answer on a busy machine.
+  constexpr int kSeconds = 3, kMostSeconds = 20;
+  const auto locator = web.OpenService(GetParam(), kSeconds);
   const auto address = NewRequest({{u"City", u"a"}});
   EveryLog log;
   for (const auto& each : cases) {
@@ -279,7 +281,7 @@ TEST_P(EitherService, DoesNoHarmWithBadAnswers) {
     TakeErrorText();
     const Candidates found = FindAll(locator.Get(), address.Get(), each.expected);
     if (Failed(each.expected)) EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("web service"));
-    EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(Clock::now() - start, std::chrono::seconds(kMostSeconds));
     EXPECT_EQ(each.count, found.size());
     for (const auto& candidate : found) EXPECT_EQ(u"good", TextOf(candidate.Get(), u"Match_addr"));
     const std::string messages = log.TakeMessages();

@@ -9,14 +9,14 @@ namespace Vrel {
 namespace {
 
 TEST(ScopedMatchTimer, MeasuresFromTheLastStart) {
-  ScopedMatchTimer timer;
+  ScopedMatchTimer timer, other;
   std::this_thread::sleep_for(std::chrono::milliseconds(30));
-  const double first = timer.ElapsedMs();
-  EXPECT_GE(first, 30);
+  EXPECT_GE(timer.ElapsedMs(), 30);
   timer.Restart();
   std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  EXPECT_GE(timer.ElapsedMs(), 1);
-  EXPECT_LT(timer.ElapsedMs(), first);
+  const double since = timer.ElapsedMs();
+  EXPECT_GE(since, 1);
+  EXPECT_GE(other.ElapsedMs(), since + 29) << "the other one goes on";
 }
 
 }  // namespace

@@ -766,7 +766,7 @@ class ComputedRow final : public ComObject<IRowBuffer> {
     reader_ = std::thread([this, promise = std::move(promise)]() mutable {
       promise.set_value(ReadColumn(table_, 1).size());
     });
-    if (count.wait_for(std::chrono::seconds(2)) != std::future_status::ready) return E_ABORT;
+    if (count.wait_for(std::chrono::minutes(1)) != std::future_status::ready) return E_ABORT;
     reader_.join();
     return Variant(static_cast<int32_t>(count.get())).CopyTo(out);
   }

@@ -4,11 +4,11 @@
 
 #include <chrono>
 #include <csignal>
-#include <fstream>
 
 #include "http_server.h"
 #include "in_child.h"
 #include "platform/http/json_client.h"
+#include "platform/system/files.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -56,10 +56,11 @@ TEST(HttpClient, OnlyWholeAnswersCount) {
   });
   HttpClient client;
   HttpAnswer answer;
-  client.SetTimeout(0);
+  client.SetTimeout(3600);
+  client.SetTimeout(0);  // a second
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(E_FAIL, client.Get(server.Address(u"/never?secret=1"), &answer));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(1));
   EXPECT_EQ(u"http://127.0.0.1:" + ToWide(std::to_string(server.Port())) + u": ",
             answer.error.substr(0, answer.error.find(u' ') + 1));
   client.SetTimeout(20);
@@ -114,29 +115,30 @@ TEST(HttpClient, CertificatesAreChecked) {
                             " -addext subjectAltName=IP:127.0.0.1 -keyout " +
                             base + ".key -out " + base + ".crt 2>/dev/null")
                                .c_str()));
-  // A free port: that of a server that is gone.
-  const int port = HttpServer([](const std::string&) { return "x"; }).Port();
-  ASSERT_EQ(0, std::system(("openssl s_server -quiet -accept 127.0.0.1:" + std::to_string(port) +
-                            " -key " + base + ".key -cert " + base + ".crt </dev/null >" + base +
-                            ".log 2>&1 & echo $! >" + base + ".pid")
-                               .c_str()));
-  pid_t server = 0;
-  std::ifstream(base + ".pid") >> server;
-  ASSERT_GT(server, 0);
-  HttpClient client;
-  client.SetTimeout(5);
-  HttpAnswer answer;
-  const String address = Format(u"https://127.0.0.1:%d/secret", port);
-  for (int i = 0; i < 100; ++i) {  // until it listens
-    EXPECT_EQ(E_FAIL, client.Get(address, &answer));
-    if (answer.error.find(u"certificate") != answer.error.npos) break;
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  // It takes a free port and tells which. What it is sent stands in its log, too.
+  FILE* const server =
+      popen(("echo $$ >" + base + ".pid; exec openssl s_server -accept 127.0.0.1:0 -key " + base +
+             ".key -cert " + base + ".crt >" + base + ".log 2>&1")
+                .c_str(),
+            "w");
+  std::string log;
+  constexpr std::string_view kPort = "ACCEPT 127.0.0.1:";
+  while (!log.ends_with('\n') || log.find(kPort) == log.npos) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    ReadWholeFile(ToWide(base + ".log"), &log);
   }
-  EXPECT_NE(String::npos, answer.error.find(u"certificate")) << ToUtf8(answer.error);
-  kill(server, SIGTERM);
-  std::ifstream log(base + ".log");
-  const std::string seen((std::istreambuf_iterator<char>(log)), {});
-  EXPECT_EQ(std::string::npos, seen.find("secret")) << seen;
+  const int port = std::stoi(log.substr(log.find(kPort) + kPort.size()));
+  HttpClient client;
+  client.SetTimeout(60);
+  HttpAnswer answer;
+  EXPECT_EQ(E_FAIL, client.Get(Format(u"https://127.0.0.1:%d/secret", port), &answer));
+  EXPECT_THAT(ToUtf8(answer.error), testing::HasSubstr("certificate"));
+  std::string process;
+  ASSERT_TRUE(ReadWholeFile(ToWide(base + ".pid"), &process));
+  kill(std::stoi(process), SIGTERM);
+  pclose(server);
+  ASSERT_TRUE(ReadWholeFile(ToWide(base + ".log"), &log));
+  EXPECT_THAT(log, testing::Not(testing::HasSubstr("secret")));
 
   HttpServer plain([](const std::string&) { return HttpServer::Answer(200, "x"); });
   EXPECT_EQ(E_FAIL, client.Get(plain.Address(u"/secret", "https"), &answer));

@@ -27,10 +27,9 @@ TEST(TimingService, MeasuresMilliseconds) {
 
   EXPECT_EQ(S_OK, timer->Restart(first, &other));
   EXPECT_GE(other, time);
-  EXPECT_EQ(S_OK, timer->Elapsed(second, &other));
-  EXPECT_GE(other, 50) << "the other one goes on";
   EXPECT_EQ(S_OK, timer->Elapsed(first, &time));
-  EXPECT_LT(time, other - 49);
+  EXPECT_EQ(S_OK, timer->Elapsed(second, &other));
+  EXPECT_GE(other, time + 49) << "the other one goes on";
   EXPECT_EQ(S_OK, timer->Restart(first, nullptr));
 
   EXPECT_EQ(S_OK, timer->Stop(first, nullptr));

@@ -3,8 +3,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -190,14 +192,28 @@ TEST(HmEvent, GivesNoSignalToAKilledWaiter) {
   EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(event, 0));
 }
 
+// Whether the system has put a thread of this process to sleep.
+bool IsAsleep(pid_t thread) {
+  std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+  std::string line;
+  return std::getline(file, line) && line[line.rfind(')') + 2] == 'S';
+}
+
 TEST(HmEventThreads, FreesAllWaitersEvenWhenItIsResetAtOnce) {
   HmEvent event(/*manual_reset=*/true, false, Name(u"Pulse").c_str());
   std::atomic<int> passed = 0;
+  std::atomic<pid_t> waiting[4] = {};
   std::vector<std::thread> threads;
-  for (int i = 0; i < 4; ++i) {
-    threads.emplace_back([&] { passed += HmKernel::Wait(event, 10'000) == 0; });
+  for (std::atomic<pid_t>& thread : waiting) {
+    threads.emplace_back([&] {
+      thread = gettid();
+      passed += HmKernel::Wait(event, 60'000) == 0;
+    });
   }
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  // One may sleep for a moment while another one begins to wait, but not all of them twice.
+  for (int i = 0; i < 2; i = std::ranges::all_of(waiting, IsAsleep) ? i + 1 : 0) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
   event.Set();
   event.Reset();
   for (std::thread& thread : threads) thread.join();
