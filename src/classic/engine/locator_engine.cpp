@@ -53,6 +53,7 @@ class LE_Locator {
   int32_t Locate(StringArray values, const double* extent) {
     matches_.clear();
     next_ = 0;
+    if (settings_.mode != EngineSettings::kStandardize) FollowIndex();
     ReplaceAlias(&values);
     const std::vector<AddressReading> readings = ReadRequest(settings_, inputs_, values);
     if (settings_.mode != EngineSettings::kStandardize) {
@@ -67,34 +68,37 @@ class LE_Locator {
     return 0;
   }
   const EngineMatch* NextMatch() { return next_ < matches_.size() ? &matches_[next_++] : nullptr; }
+  // Before each search. An index that was built anew belongs to the data as they are now, and these
+  // may be in a new file: then everything is opened again.
+  void FollowIndex() {
+    String path = FindIndexPlace(EngineProperties(properties_)).path;
+    if (!path.empty() && !StreetIndex::IsIndexFile(path)) path.clear();
+    String state;
+    if (path.empty()) {
+      state = ToWide(std::to_string(refreshes));
+    } else {
+      GetFileIdentity(path, &state);
+    }
+    if (path == index_path_ && state == index_state_) return;
+    matcher_.reset();
+    index_.reset();
+    table_.reset();
+    aliases_.reset();
+    index_path_ = std::move(path);
+    index_state_ = std::move(state);
+  }
   AddressMatcher& Matcher() {
-    StreetIndex& index = Index();
-    if (!matcher_) matcher_ = std::make_unique<AddressMatcher>(settings_, Table(), &index);
+    if (!index_) {
+      index_ = index_path_.empty() ? std::make_unique<StreetIndex>(Table(), nullptr)
+                                   : std::make_unique<StreetIndex>(index_path_, Table());
+      if (cache_size_ > 0) index_->SetCacheSize(cache_size_);
+    }
+    if (!matcher_) matcher_ = std::make_unique<AddressMatcher>(settings_, Table(), index_.get());
     return *matcher_;
   }
 
  private:
   static constexpr int32_t kLeastCache = 64;
-
-  // That of the file, also after it was replaced; without one the same in memory.
-  StreetIndex& Index() {
-    const String path = FindIndexPlace(EngineProperties(properties_)).path;
-    String state;
-    const bool has_file = !path.empty() && StreetIndex::IsIndexFile(path);
-    if (has_file) {
-      GetFileIdentity(path, &state);
-    } else {
-      state = ToWide(std::to_string(refreshes));
-    }
-    if (index_ && state == index_state_) return *index_;
-    matcher_.reset();
-    index_.reset();
-    index_ = has_file ? std::make_unique<StreetIndex>(path, Table())
-                      : std::make_unique<StreetIndex>(Table(), nullptr);
-    index_state_ = state;
-    if (cache_size_ > 0) index_->SetCacheSize(cache_size_);
-    return *index_;
-  }
 
   // A place name becomes the address that it stands for.
   void ReplaceAlias(StringArray* values) {
@@ -136,6 +140,7 @@ class LE_Locator {
 
   std::unique_ptr<ReferenceTable> table_;
   std::unique_ptr<StreetIndex> index_;
+  String index_path_;   // empty: it is in memory
   String index_state_;  // of the file, or of the data in memory
   int32_t cache_size_ = 0;
   std::unique_ptr<AddressMatcher> matcher_;  // for the settings, the table and the index
@@ -267,6 +272,7 @@ int32_t LE_reverse_locate(LE_Locator* locator, const DuvoShape& point, bool inte
     double x, y;
     const ComPtr<IPoint> place = point.geometry.As<IPoint>();
     if (!place || Failed(place->GetXY(&x, &y))) return LE_END;
+    locator->FollowIndex();
     const std::optional<EngineMatch> match = locator->Matcher().FindNearest(x, y, intersection);
     if (!match) return LE_END;
     out->geometry = match->point;

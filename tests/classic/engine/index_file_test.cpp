@@ -74,6 +74,23 @@ TEST(IndexFileTest, KnowsNewRowsAfterARefresh) {
   }
 }
 
+// As the data of a new year come: a file takes the place of the old one.
+TEST(IndexFileTest, BelongsToTheDataThatItWasBuiltFrom) {
+  for (const bool has_file : {true, false}) {
+    EngineClient engine;
+    if (!has_file) engine.Remove("RD.LocatorIndex");
+    ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+    EXPECT_EQ("150 MAIN ST: 51.0204 0", FirstOf(&engine, "150 Main St"));
+    const String next = engine.folder / u"next.gpkg";
+    CreateClassicStreets(next,
+                         {{{u"ELM", u"ST", {0, 70, 100, 70}}, {u"MAIN", u"ST", {0, 9, 100, 9}}}});
+    ASSERT_TRUE(MoveFile(next, engine.File(), /*replace=*/true));
+    ASSERT_EQ(0, LE_refresh_locator(engine.properties, "", nullptr));
+    EXPECT_EQ("150 MAIN ST: 51.0204 9", FirstOf(&engine, "150 Main St"));
+    EXPECT_EQ("150 ELM ST: 51.0204 70", FirstOf(&engine, "150 Elm St"));
+  }
+}
+
 TEST(IndexFileTest, StaysAsItWasAfterACancel) {
   EngineClient engine;
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
