@@ -202,7 +202,7 @@ class Harness {
     Replace("Recognition", "Words", &broker);
     Replace("USPoints", "Points", &broker);
     Replace("USStreets", "Streets", &broker);
-    Replace("CAStreets", "Nearest", &broker);
+    Replace("CAStreets", "Addresses", &broker);
     folder_.Write("Broker.loc", broker);
     folder_.Write("Categories.xml", ReadFile(VREL_FUZZ_BROKER "/Categories.xml"));
   }
@@ -226,9 +226,9 @@ class Harness {
     } else if (choice == kWords + 1) {
       TryLocator(folder_.Path(), u"Classic");
     } else if (choice == kWords + 2) {
-      ReadTable(Path("town.gpkg/Streets"));
+      ReadTable(Path("town.gpkg/streets"));
     } else {
-      TryStyle(folder_.Path(), Path("town.gpkg/Streets"));
+      TryStyle(folder_.Path(), Path("town.gpkg/streets"));
     }
     file->Restore();
   }

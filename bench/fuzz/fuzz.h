@@ -24,7 +24,7 @@ namespace Fuzz {
 using namespace Vrel;
 
 // The locators that bench/fuzz/run makes of the sample town, in the order of their letters.
-inline constexpr const char* kTown[] = {"Points", "Streets", "Nearest", "Postal",
+inline constexpr const char* kTown[] = {"Points", "Streets", "Addresses", "Postal",
                                         "Places", "Classic", "Town"};
 inline constexpr size_t kTownSize = std::size(kTown);
 

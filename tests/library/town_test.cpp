@@ -55,16 +55,29 @@ class Town : public testing::Test {
   static void SetUpTestSuite() {
     folder_.emplace();
     setenv("VREL_HOME", VREL_STYLES, 1);  // for the host
-    std::ifstream list(VREL_TOWN "/locators.txt");
-    std::string locator, table, style, all;
-    while (list >> locator >> table && std::getline(list >> std::ws, style)) {
-      const std::string in = Path("town.gpkg/" + locator);
-      ASSERT_EQ(Run("load " VREL_TOWN "/" + table + ".csv " + in).status, 0);
-      const HostOutput made = Run("create " + Path("loc/" + locator) + " '" + style + "' " + in);
-      ASSERT_EQ(made.status, 0) << made.text;
-      all += " " + Path("loc/" + locator);
+    for (const char* table : {"address_points", "streets", "postal_codes", "places"}) {
+      const std::string name = table;
+      ASSERT_EQ(Run("load " VREL_TOWN "/" + name + ".csv " + Path("town.gpkg/" + name)).status, 0);
     }
-    ASSERT_EQ(Run("combine " + Path("loc/Town") + all).status, 0);
+    std::filesystem::current_path(folder_->Native());  // the tables are named from there
+    const auto make = [](const std::string& locator, const std::string& style,
+                         const std::string& tables) {
+      const HostOutput made = Run("create loc/" + locator + " '" + style + "' " + tables);
+      ASSERT_EQ(made.status, 0) << made.text;
+    };
+    std::ifstream list(VREL_TOWN "/locators.txt");
+    std::string locator, style, tables;
+    while (std::getline(list, locator, '|') && std::getline(list, style, '|') &&
+           std::getline(list, tables)) {
+      make(locator, style, tables);
+    }
+    make("Points", "United States and Canada - Address Points", "town.gpkg/address_points");
+    make("Streets", "United States and Canada - Streets", "town.gpkg/streets");
+    make("Nearest", "United States and Canada - Nearest Address", "town.gpkg/address_points");
+    ASSERT_EQ(Run("combine loc/Town loc/Addresses loc/Postal loc/Places").status, 0);
+    ASSERT_EQ(
+        Run("combine loc/Apart loc/Points loc/Streets loc/Nearest loc/Postal loc/Places").status,
+        0);
   }
   static void TearDownTestSuite() {
     folder_.reset();
@@ -91,7 +104,7 @@ std::string TextOf(IPropertySet* set, const char16_t* name) {
 
 TEST_F(Town, JoinsLocatorsOfOneNameFromTwoFolders) {
   const HostOutput made =
-      Run("create " + Path("other/streets") + " 'World - Places' " + Path("town.gpkg/Places"));
+      Run("create " + Path("other/streets") + " 'World - Places' " + Path("town.gpkg/places"));
   ASSERT_EQ(made.status, 0) << made.text;
   ASSERT_EQ(
       Run("combine " + Path("loc/Both") + " " + Path("loc/Streets") + " " + Path("other/streets"))
@@ -105,7 +118,7 @@ TEST_F(Town, JoinsLocatorsOfOneNameFromTwoFolders) {
 
 // A single table has the role that its shapes suit; a house comes before its place on the street.
 TEST_F(Town, OneLocatorKnowsHousesAndStreets) {
-  const std::string points = Path("town.gpkg/Points"), streets = Path("town.gpkg/Streets");
+  const std::string points = Path("town.gpkg/address_points"), streets = Path("town.gpkg/streets");
   const std::string create = " 'United States and Canada - Houses and Streets' ";
   for (const auto& [name, tables, house, other] : std::initializer_list<std::array<std::string, 4>>{
            {"Both", "streets=" + streets + " houses=" + points, "PointAddress", "StreetAddress"},
@@ -213,7 +226,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, Larkhaven, Lark County, ME",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
-           {"12 Elm St, Gull Village, ME 04998", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, Gull Village, ME 04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Larkhaven, ME, 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Elm St 12, 04998 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St (Larkhaven), U.S.A.", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
@@ -400,7 +413,7 @@ TEST_F(Town, SharesItsRules) {
             manager->GetLocatorWorkspaceFromPath(ToWide(Path("loc")).c_str(), workspace.Out()));
   ASSERT_EQ(S_OK, workspace->GetLocatorName(u"Town", town.Out()));
   ASSERT_EQ(S_OK, manager.As<ILocatorManagerImpl>()->CompileLocator(town.Get(), nullptr));
-  for (const char* name : {"Points", "Streets", "Nearest", "Postal", "Places"}) {
+  for (const char* name : {"Addresses", "Postal", "Places"}) {
     std::ifstream file(Path(std::string("loc/") + name + ".locb"), std::ios::binary);
     const RulesReader rules(std::string(std::istreambuf_iterator<char>(file), {}));
     for (int section : {1, 2, 3, 5, 6, 7, 13}) EXPECT_NE(rules.Section(section), "") << name;
@@ -417,10 +430,10 @@ TEST_F(Town, MovesWithItsFolder) {
 // All participants work on the table at once; each address still gets the answer of a request.
 TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
   const std::vector<std::pair<std::string, std::string>> addresses = {
-      {"12 Elm St, Larkhaven, ME 04998", "M Points 12 Elm St, Larkhaven, ME 04998"},
-      {"121 Elm St, Larkhaven, ME 04998", "M Streets 121 Elm St, Larkhaven, ME 04998"},
-      {"900 1st St, Larkhaven", "M Nearest 678 1st St, Larkhaven, ME 04999"},
-      {"12 Mill Ln, Larkhaven", "T Streets 12 Mill Ln, Larkhaven, ME 04998"},
+      {"12 Elm St, Larkhaven, ME 04998", "M Addresses 12 Elm St, Larkhaven, ME 04998"},
+      {"121 Elm St, Larkhaven, ME 04998", "M Addresses 121 Elm St, Larkhaven, ME 04998"},
+      {"900 1st St, Larkhaven", "M Addresses 678 1st St, Larkhaven, ME 04999"},
+      {"12 Mill Ln, Larkhaven", "T Addresses 12 Mill Ln, Larkhaven, ME 04998"},
       {"04998", "M Postal 04998, Larkhaven, ME"},
       {"Larkhaven, Nova Scotia", "M Places Larkhaven, Nova Scotia, CA"},
       {"120 Elm St, Bangor, ME", "U  "}};
@@ -461,11 +474,13 @@ TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
 TEST_F(Town, CompletesWhatIsTyped) {
   EXPECT_THAT(Run("suggest " + Path("loc/Points") + " '12 elm'").text,
               testing::HasSubstr("cannot suggest"));
-  for (const auto& [table, style] :
-       {std::pair{"Points", "Address Points"}, std::pair{"Streets", "Streets"}}) {
-    const std::string locator = Path(std::string("suggest/") + table);
+  for (const auto& [style, tables] :
+       {std::pair{"Address Points", "town.gpkg/address_points"},
+        {"Streets", "town.gpkg/streets"},
+        {"Houses and Streets", "houses=town.gpkg/address_points streets=town.gpkg/streets"}}) {
+    const std::string locator = "'suggest/" + std::string(style) + "'";
     const HostOutput made = Run("create " + locator + " 'United States and Canada - " + style +
-                                "' " + Path(std::string("town.gpkg/") + table) + " --suggestions");
+                                "' " + tables + " --suggestions");
     ASSERT_EQ(made.status, 0) << made.text;
     for (const char* typed : {"12 elm", "12 Elm Street lark", "12 Elm St., Larkhaven",
                               "12 larkhaven elm", "12 elm st larkhaven me 049"}) {
@@ -480,7 +495,7 @@ TEST_F(Town, CompletesWhatIsTyped) {
 
   const std::string places = Path("suggest/Places");
   const HostOutput made =
-      Run("create " + places + " 'World - Places' " + Path("town.gpkg/Places") + " --suggestions");
+      Run("create " + places + " 'World - Places' " + Path("town.gpkg/places") + " --suggestions");
   ASSERT_EQ(made.status, 0) << made.text;
   for (const auto& [typed, rows] : std::initializer_list<std::pair<std::string, std::string>>{
            {"lark", "Larkhaven, Maine, US\nLarkhaven, Nova Scotia, CA\n"},  // the larger one first
@@ -506,7 +521,7 @@ TEST_F(Town, CompletesWhatIsTyped) {
   }
   const std::string codes = Path("suggest/Postal");
   ASSERT_EQ(Run("create " + codes + " 'United States and Canada - Postal Codes' " +
-                Path("town.gpkg/Postal") + " --suggestions")
+                Path("town.gpkg/postal_codes") + " --suggestions")
                 .status,
             0);
   EXPECT_EQ(Run("suggest " + codes + " b9z").text, "B9Z 9Z9, Larkhaven, NS\n");
@@ -515,7 +530,7 @@ TEST_F(Town, CompletesWhatIsTyped) {
 // A suggestion shows the number that is typed, whether its street has it or not.
 TEST_F(Town, LeadsEveryPickToAHouse) {
   ASSERT_EQ(Run("create " + Path("picks/Points") + " 'United States and Canada - Address Points' " +
-                Path("town.gpkg/Points") + " --suggestions")
+                Path("town.gpkg/address_points") + " --suggestions")
                 .status,
             0);
   ASSERT_EQ(
@@ -591,7 +606,7 @@ TEST_F(Town, CompletesFromOneIndexForAllLocators) {
   const std::string folder = Path("data/town/");
   {
     std::ofstream lines(folder + "joined.txt");
-    for (const char* name : {"Streets", "Postal", "Places"}) {
+    for (const char* name : {"Addresses", "Postal", "Places"}) {
       lines << "LocatorPath=" << Path("loc/") << name
             << ".loc IntermediateFilesFolder=" << Path("scratch") << '\n';
     }
@@ -619,7 +634,7 @@ TEST_F(Town, CompletesFromOneIndexForAllLocators) {
 TEST_F(Town, HostGoesOnUnderNohup) {
   const std::string command =
       "trap '' HUP; " VREL_HOST " create " + Path("nohup/Streets") +
-      " 'United States and Canada - Streets' " + Path("town.gpkg/Streets") +
+      " 'United States and Canada - Streets' " + Path("town.gpkg/streets") +
       " >/dev/null & while kill -HUP $! 2>/dev/null; do sleep 0.01; done; wait $!";
   EXPECT_EQ(std::system(command.c_str()), 0);
 }
@@ -638,12 +653,12 @@ TEST_F(Town, HostTellsWhatIsWrong) {
   const std::string tabs = write("f.csv", "name\tnote\n110 1st St\ta, b\n");
   const std::string style = "'United States and Canada - Streets' ";
   const std::string both = "'United States and Canada - Houses and Streets' ";
-  const std::string streets = Path("town.gpkg/Streets"), points = Path("town.gpkg/Points");
+  const std::string streets = Path("town.gpkg/streets"), points = Path("town.gpkg/address_points");
   for (const auto& [arguments, status, words] :
        std::initializer_list<std::tuple<std::string, int, std::string>>{
            {"load " + bad_line + " " + Path("new.gpkg/t"), 2, "a.csv, line 3: there are 2 values"},
            {"load " + bad_shape + " " + Path("new.gpkg/t"), 2, "b.csv, line 3: \"POINT (1\" is no"},
-           {"load " + bad_line + " " + streets, 2, "already has a table \"Streets\""},
+           {"load " + bad_line + " " + streets, 2, "already has a table \"streets\""},
            {"load " + bad_quote + " " + Path("new.gpkg/t"), 2, "c.csv, line 2: a quotation mark"},
            {"load " + bad_lines + " " + Path("new.gpkg/t"), 2, "d.csv, line 1: the lines end with"},
            {"load /dev/stdin " + Path("new.gpkg/t") + " </dev/zero", 2, "/dev/stdin is no file"},
@@ -656,7 +671,7 @@ TEST_F(Town, HostTellsWhatIsWrong) {
                 " --column name",
             0, "1 matched"},
            {"create " + Path("new/A") + " Nothing " + streets, 2, "no style \"Nothing\""},
-           {"create " + Path("new/A") + " " + style + Path("town.gpkg/Postal"), 2,
+           {"create " + Path("new/A") + " " + style + Path("town.gpkg/postal_codes"), 2,
             "the role name, left_from"},
            {"create " + Path("new/A") + " " + style + streets + " name=nomen", 2,
             "no column \"nomen\""},
@@ -673,7 +688,7 @@ TEST_F(Town, HostTellsWhatIsWrong) {
             "have no suggestions"},
            {"create " + Path("loc/Town") + " " + style + streets, 2, "already has a locator"},
            {"table " + Path("loc/Town") + " " + streets + " " + streets + " --column name", 2,
-            "already has a table \"Streets\""},
+            "already has a table \"streets\""},
            {"table " + Path("loc/Town") + " " + streets + " " + Path("new.gpkg/t") + " --column x",
             2, "no column \"x\""},
            {"finds " + Path("loc/Town") + " 'Elm St'", 2, "no command \"finds\""},
@@ -681,7 +696,7 @@ TEST_F(Town, HostTellsWhatIsWrong) {
            {"find " + Path("loc/Nowhere") + " 'Elm St'", 2, "no locator \"Nowhere\""},
            {"find " + Path("loc/Town") + " 'Nowhere at all'", 1, "No match"},
            {"reverse " + Path("loc/Streets") + " 10 20", 1, "Nothing near"},
-           {"reverse " + Path("loc/Town") + " -- -69.2080 43.2013", 0,
+           {"reverse " + Path("loc/Apart") + " -- -69.2080 43.2013", 0,
             "110 1st St, Larkhaven, ME 04998"},
        }) {
     const HostOutput output = Run(arguments);
