@@ -59,7 +59,6 @@ class Town : public testing::Test {
       const std::string name = table;
       ASSERT_EQ(Run("load " VREL_TOWN "/" + name + ".csv " + Path("town.gpkg/" + name)).status, 0);
     }
-    std::filesystem::current_path(folder_->Native());  // the tables are named from there
     const auto make = [](const std::string& locator, const std::string& style,
                          const std::string& tables) {
       const HostOutput made = Run("create loc/" + locator + " '" + style + "' " + tables);
@@ -85,8 +84,10 @@ class Town : public testing::Test {
   }
 
   static std::string Path(const std::string& name) { return folder_->Native() + "/" + name; }
+  // In the folder, so that its tables and locators can be named from there.
   static HostOutput Run(const std::string& arguments) {
-    FILE* host = popen((VREL_HOST " " + arguments + " 2>&1").c_str(), "r");
+    FILE* host = popen(
+        ("cd " + folder_->Native() + " && " VREL_HOST " " + arguments + " 2>&1").c_str(), "r");
     HostOutput output;
     for (char unit; fread(&unit, 1, 1, host) == 1;) output.text += unit;
     output.status = WEXITSTATUS(pclose(host));
