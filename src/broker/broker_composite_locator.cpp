@@ -39,7 +39,7 @@ BrokerCompositeLocator::BrokerCompositeLocator(IUnknown* outer)
 HRESULT BrokerCompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
   if (!out) return E_POINTER;
   if (!DependsOnParticipants(iid)) return WithFaces::InternalQueryInterface(iid, out);
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   if (iid == ICompleter::kIid && suggestions_) {  // whatever the participants can do
     static_cast<ICompleter*>(this)->AddRef();
     *out = static_cast<ICompleter*>(this);
@@ -66,7 +66,7 @@ bool BrokerCompositeLocator::WillLog(int32_t level) const {
 
 HRESULT BrokerCompositeLocator::SetLocatorLogger(ILocatorLogger* logger) {
   if (!logger) return E_INVALIDARG;
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   locator_logger_ = ComPtr(logger);
   return S_OK;
 }
@@ -114,7 +114,7 @@ bool ReadOnePath(IPropertySet* properties, const char16_t* name, String* out) {
 }  // namespace
 
 HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   const HRESULT hr = CompositeLocator::SetProperties(properties);
   if (Failed(hr)) return hr;
   return Guard([&] {
@@ -324,14 +324,14 @@ void BrokerCompositeLocator::ReadInputFieldNames() {
 }
 
 HRESULT BrokerCompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return CompositeLocator::SetAllowedAddressTypes(types);
 }
 
 HRESULT BrokerCompositeLocator::GetSupportedCountries(IStringList** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return Guard([&] {
     const auto list = CreateObject<IStringList>(kStringListClass);
     if (!list) return E_OUTOFMEMORY;
@@ -357,13 +357,13 @@ HRESULT FindNames(const std::map<String, ComPtr<Names>>& known, const char16_t* 
 
 HRESULT BrokerCompositeLocator::GetLocalizedFieldNames(const char16_t* field,
                                                        IEnumLocalizedFieldNames** out) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return FindNames(field_names_.localized, field, out);
 }
 
 HRESULT BrokerCompositeLocator::GetRecognizedFieldNames(const char16_t* field,
                                                         IEnumRecognizedFieldNames** out) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return FindNames(field_names_.recognized, field, out);
 }
 
@@ -605,7 +605,7 @@ HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, uint32_t kind,
   if (!request) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return Guard([&] {
     BrokerRequest prepared;
     Check(PrepareRequest(request, &prepared));
@@ -644,7 +644,7 @@ HRESULT BrokerCompositeLocator::RateLocators3(IPropertySet* request, IMatchesCol
 
 HRESULT BrokerCompositeLocator::GetLocatorNames(IStringList* names) {
   if (!names) return E_INVALIDARG;
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return Guard([&] {
     if (!ranks_elsewhere_) {
       ComPtr<CLocatorMatcherI> matcher;
@@ -733,7 +733,7 @@ HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressE
   if (!request) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return Guard([&] {
     BrokerRequest prepared;
     ComPtr<CLocatorMatcherI> matcher;
@@ -756,7 +756,7 @@ HRESULT BrokerCompositeLocator::Suggest(IPropertySet* request, IArray** out) {
     std::shared_ptr<SuggestionService> service;
     ComPtr<ISpatialReference> reference;
     {
-      const HmAutoLock guard(lock_);
+      const Turn turn(lock_);
       if (!suggestions_) return E_UNEXPECTED;
       service = suggestions_;
       Variant value;
@@ -776,7 +776,7 @@ HRESULT BrokerCompositeLocator::MatchTable2(ITable* input, const char16_t* addre
                                             IPropertySet* options, const char16_t* where_clause,
                                             IUnknown* output, const char16_t* output_fields,
                                             IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return CompositeLocator::MatchTable2(input, address_fields, options, where_clause, output,
                                        output_fields, fields_to_copy, tracker);
 }
@@ -787,7 +787,7 @@ HRESULT BrokerCompositeLocator::MatchRecordBatch(ITable* input, const char16_t* 
                                                  const char16_t* output_key,
                                                  const char16_t* where_clause,
                                                  ITrackCancel* tracker) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return CompositeLocator::MatchRecordBatch(input, address_fields, input_key, output, output_fields,
                                             output_key, where_clause, tracker);
 }
@@ -797,7 +797,7 @@ HRESULT BrokerCompositeLocator::MatchRowBatch2(ICursor* rows, const char16_t* ad
                                                const char16_t* output_fields,
                                                IPropertySet* fields_to_copy,
                                                ITrackCancel* tracker) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return CompositeLocator::MatchRowBatch2(rows, address_fields, options, output, output_fields,
                                           fields_to_copy, tracker);
 }
@@ -805,19 +805,19 @@ HRESULT BrokerCompositeLocator::MatchRowBatch2(ICursor* rows, const char16_t* ad
 HRESULT BrokerCompositeLocator::MatchAddressWithIntersectionFlag(IPropertySet* address,
                                                                  VARIANT_BOOL* is_intersection,
                                                                  IPropertySet** match) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return CompositeLocator::MatchAddressWithIntersectionFlag(address, is_intersection, match);
 }
 
 HRESULT BrokerCompositeLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
                                                IPropertySet** out) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return CompositeLocator::ReverseGeocode(point, intersection, out);
 }
 
 HRESULT BrokerCompositeLocator::ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
                                                           IPropertySet** out) {
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return CompositeLocator::ReverseGeocodeWithOptions(point, options, out);
 }
 

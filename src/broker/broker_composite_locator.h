@@ -35,7 +35,6 @@
 #include "interfaces/broker/locator_matcher.h"
 #include "interfaces/module/diag/locator_logger.h"
 #include "interfaces/module/diag/logger.h"
-#include "platform/core/lock.h"
 
 namespace Vrel {
 
@@ -267,7 +266,6 @@ class BrokerCompositeLocator
         source, [&] { return text; }, level);
   }
 
-  mutable HmCriticalSection lock_;
   BrokerSettings settings_;
   Geocoding::CRefHandle<Geocoding::CLoggerI> broker_log_;  // may be empty
   ComPtr<ILocatorLogger> locator_logger_;  // the host's server log, or the host's own
@@ -277,7 +275,7 @@ class BrokerCompositeLocator
 
   template <class Body>
   HRESULT Locked(const Body& body) {
-    const HmAutoLock guard(lock_);
+    const Turn turn(lock_);
     return body();
   }
 

@@ -10,6 +10,7 @@
 #include "module/values/properties.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -19,6 +20,7 @@ HRESULT CompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
   if (!out) return E_POINTER;
   bool answers = iid != IRulLocator::kIid && iid != IRulLocatorImpl::kIid;
   if (DependsOnParticipants(iid)) {
+    const Turn turn(lock_);
     EnsureInitialized(/*hand_settings=*/false);
     answers =
         iid == ISingleLineAddressInput::kIid
@@ -35,6 +37,7 @@ HRESULT CompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
 }
 
 HRESULT CompositeLocator::Clone(IUnknown** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -83,8 +86,10 @@ bool SplitReverseOutput(std::u16string_view text, String* name, std::optional<St
 }  // namespace
 
 HRESULT CompositeLocator::SetProperties(IPropertySet* properties) {
+  const Turn turn(lock_);
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
+    Check(PrepareChange());
     ComPtr<IPropertySet> copy;
     Check(CopyPropertySet(properties, copy.Out()));
     properties_ = copy;
@@ -121,6 +126,7 @@ HRESULT CompositeLocator::SetProperties(IPropertySet* properties) {
 }
 
 HRESULT CompositeLocator::GetSingleLineAddressField(IField** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (single_line_field_) return single_line_field_.CopyTo(out);
@@ -130,37 +136,67 @@ HRESULT CompositeLocator::GetSingleLineAddressField(IField** out) {
 }
 
 HRESULT CompositeLocator::GetSingleLineFieldNames(VARIANT* out) {
+  const Turn turn(lock_);
   return setup_.single_line_names.CopyTo(out);
 }
 
 HRESULT CompositeLocator::GetAllowedAddressTypes(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] { *out = BString(allowed_types_.Text()).Detach(); });
 }
 
 HRESULT CompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
+  const Turn turn(lock_);
   return Guard([&] {
+    // Requests hand them on again and again, also while a table runs.
+    const char16_t* const old = allowed_types_.Text().Get();
+    if (running_tables_ > 0 && !types == !old && ViewOf(types) == ViewOf(old)) return S_OK;
+    Check(PrepareChange());
     allowed_types_.Parse(types);
     for (const auto& participant : setup_.participants) {
       if (const auto face = participant->locator.As<IGeocodingPropertiesImpl>()) {
         Check(face->SetAllowedAddressTypes(types));
       }
     }
+    return S_OK;
   });
 }
 
+HRESULT CompositeLocator::GetOutputUsageInfo(VARIANT_BOOL* out) {
+  const Turn turn(lock_);
+  return HandOut(usage_info_, out);
+}
+
+HRESULT CompositeLocator::GetOutputTimingInfo(VARIANT_BOOL* out) {
+  const Turn turn(lock_);
+  return HandOut(timing_info_, out);
+}
+
 HRESULT CompositeLocator::SetOutputUsageInfo(VARIANT_BOOL output) {
+  const Turn turn(lock_);
   usage_info_ = output != 0;
   return S_OK;
 }
 
 HRESULT CompositeLocator::SetOutputTimingInfo(VARIANT_BOOL output) {
+  const Turn turn(lock_);
   timing_info_ = output != 0;
   return S_OK;
 }
 
+HRESULT CompositeLocator::PrepareChange() {
+  if (running_tables_ == 0) return S_OK;
+  return Guard([&] {
+    return FailWith(E_ACCESSDENIED, Format(u"The composite locator \"%s\" is matching a table: it "
+                                           u"cannot be changed until that is done.",
+                                           name_));
+  });
+}
+
 HRESULT CompositeLocator::GetReverseDistance(double* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   constexpr double kUsual = 20;
   return Guard([&] { GetPropertyAsDouble(properties_.Get(), u"ReverseDistance", out, kUsual); });
@@ -172,6 +208,7 @@ HRESULT CompositeLocator::SetReverseDistance(double distance) {
 }
 
 HRESULT CompositeLocator::GetReverseDistanceUnits(int32_t* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   return Guard([&] {
     *out = static_cast<int32_t>(GetPropertyAsUnits(properties_.Get(), u"ReverseDistanceUnits"));
@@ -199,11 +236,15 @@ HRESULT CompositeLocator::ReportError(HRESULT code, std::u16string_view particip
 // ---- Events of batches -------------------------------------------------------------------------
 
 HRESULT CompositeLocator::OnBatchStart() {
+  const Turn turn(lock_);
   EnsureInitialized();
   return TellParticipants(&IBatchLocateEvents::OnBatchStart);
 }
 
-HRESULT CompositeLocator::OnBatchEnd() { return TellParticipants(&IBatchLocateEvents::OnBatchEnd); }
+HRESULT CompositeLocator::OnBatchEnd() {
+  const Turn turn(lock_);
+  return TellParticipants(&IBatchLocateEvents::OnBatchEnd);
+}
 
 HRESULT CompositeLocator::TellParticipants(HRESULT (IBatchLocateEvents::*event)()) {
   for (const auto& participant : setup_.participants) {

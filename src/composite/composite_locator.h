@@ -14,10 +14,15 @@
 // The properties are read by SetProperties, the participants by the first request; a failure there
 // fails every request until it is mended. With multithreading on, and participants that allow it,
 // all work at the same time, each on a thread of its own, when candidates, suggestions or the rows
-// of a table are wanted. The locator itself serves one thread at a time.
+// of a table are wanted.
+//
+// Threads may share the locator: whole calls take turns (see StoredLocator). What works for a call
+// on other threads, the participants' workers and the dealing of a table, never takes one. Only a
+// table runs beside other calls, and what it uses stays as it is until it is done.
 #ifndef COMPOSITE_COMPOSITE_LOCATOR_H_
 #define COMPOSITE_COMPOSITE_LOCATOR_H_
 
+#include <atomic>
 #include <functional>
 #include <map>
 
@@ -85,9 +90,9 @@ class CompositeLocator
   HRESULT GetAllowedAddressTypes(BSTR* out) override;
   // Handed on to the participants at once; the first failure of one of them is the result.
   HRESULT SetAllowedAddressTypes(const char16_t* types) override;
-  HRESULT GetOutputUsageInfo(VARIANT_BOOL* out) override { return HandOut(usage_info_, out); }
+  HRESULT GetOutputUsageInfo(VARIANT_BOOL* out) override;
   HRESULT SetOutputUsageInfo(VARIANT_BOOL output) override;
-  HRESULT GetOutputTimingInfo(VARIANT_BOOL* out) override { return HandOut(timing_info_, out); }
+  HRESULT GetOutputTimingInfo(VARIANT_BOOL* out) override;
   HRESULT SetOutputTimingInfo(VARIANT_BOOL output) override;
 
   // 20 meters where nothing is set. At most 15000, whatever the unit.
@@ -181,6 +186,7 @@ class CompositeLocator
   GUID ClassIdentifier() const override { return kCompositeLocatorClass; }
   const char16_t* GetErrorSource() const override { return u"\"vrelLocation.CompositeLocator\""; }
   HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
+  HRESULT PrepareChange() override;  // E_ACCESSDENIED while a table runs
 
   // ---- What a derived locator does its own way -------------------------------------------------
 
@@ -209,7 +215,9 @@ class CompositeLocator
   void ReadParticipantsAgain() { is_ready_ = false; }
   // Starts the workers that are missing. Nothing happens without multithreading.
   HRESULT StartWorkerThreads();
-  bool UsesThreads() const { return use_multithreading_ && setup_.can_use_threads; }
+  bool CanUseThreads() const { return use_multithreading_ && setup_.can_use_threads; }
+  // Not while a table is matched row by row: all its requests stay on one thread.
+  bool UsesThreads() const { return CanUseThreads() && tables_in_rows_ == 0; }
 
   struct InputName {
     String name, alias;  // a request may carry the value under either
@@ -347,6 +355,9 @@ class CompositeLocator
   static bool IsBeingRead(ILocatorWorkspace* workspace, const String& name);
   void HandSettings();
 
+  class RunningTable;
+  void DescribeBatchParticipants(IPropertySet* options, const InputColumns& columns,
+                                 std::vector<Geocoding::BatchParticipant>* out);
   HRESULT MatchRowByRow(const BatchRequest& request);
   HRESULT TellParticipants(HRESULT (IBatchLocateEvents::*event)());
 
@@ -374,6 +385,10 @@ class CompositeLocator
   HRESULT Analyze(IMessageCollection* messages, uint32_t flags, IUnknown* options,
                   ParticipantList* participants);
   HRESULT AddFinding(IMessageCollection* messages, int32_t code, uint32_t flags, IUnknown* options);
+
+  int running_tables_ = 0;
+  bool has_table_on_workers_ = false;  // one at a time
+  std::atomic<int> tables_in_rows_ = 0;
 
   bool is_ready_ = false;
   Setup setup_;

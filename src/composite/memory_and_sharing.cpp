@@ -30,6 +30,7 @@ bool GetIndexSize(const WL& participant, ComPtr<ILocatorMemMgr>* memory, int32_t
 }  // namespace
 
 HRESULT CompositeLocator::GetIndexSizeKB(int32_t* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   int64_t total = 0;
   for (const auto& participant : setup_.participants) {
@@ -42,6 +43,7 @@ HRESULT CompositeLocator::GetIndexSizeKB(int32_t* out) {
 }
 
 HRESULT CompositeLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
+  const Turn turn(lock_);
   constexpr double kLeast = 10240;
   int32_t total = 0;
   GetIndexSizeKB(&total);
@@ -74,15 +76,19 @@ HRESULT CompositeLocator::Analyze(IMessageCollection* messages, uint32_t flags, 
                                   ParticipantList* participants) {
   if (!messages) return E_INVALIDARG;
   return Guard([&] {
-    is_ready_ = false;  // the next request reads everything anew, too
     Setup setup;
     if (Failed(CreateAddressFields(setup.address_fields.Out()))) {
       Check(AddFinding(messages, kLocatorIsInvalid, flags, options));
       return S_FALSE;
     }
-    if (Failed(Guard([&] { ReadParticipants(&setup); }))) {
-      Check(AddFinding(messages, kParticipantIsMissing, flags, options));
-      return S_FALSE;
+    if (running_tables_ > 0) {
+      setup.participants = setup_.participants;  // they are in use
+    } else {
+      is_ready_ = false;  // the next request reads everything anew, too
+      if (Failed(Guard([&] { ReadParticipants(&setup); }))) {
+        Check(AddFinding(messages, kParticipantIsMissing, flags, options));
+        return S_FALSE;
+      }
     }
     *participants = setup.participants;
     ComPtr<IFields> fields;
@@ -101,6 +107,7 @@ HRESULT CompositeLocator::Analyze(IMessageCollection* messages, uint32_t flags, 
 
 HRESULT CompositeLocator::AnalyzeForServerSharing(IMessageCollection* messages, int32_t flags,
                                                   IUnknown* options) {
+  const Turn turn(lock_);
   const uint32_t flag = static_cast<uint32_t>(flags);
   ParticipantList participants;
   HRESULT hr = Analyze(messages, flag, options, &participants);
@@ -116,6 +123,7 @@ HRESULT CompositeLocator::AnalyzeForServerSharing(IMessageCollection* messages, 
 }
 
 HRESULT CompositeLocator::AnalyzeForStandaloneSharing(IMessageCollection* messages) {
+  const Turn turn(lock_);
   ParticipantList participants;
   const HRESULT hr = Analyze(messages, 0, nullptr, &participants);
   if (hr != S_OK) return Failed(hr) ? hr : S_OK;

@@ -111,6 +111,7 @@ void AddParticipantFields(IFields* from, const Mappings& names, int32_t longest_
 }  // namespace
 
 HRESULT CompositeLocator::BuildFields(const FieldsRow& row, IFields** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {

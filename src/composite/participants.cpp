@@ -477,19 +477,22 @@ void CompositeLocator::HandSettings() {
       if (Succeeded(distance_status)) reverse->SetReverseDistance(distance);
       if (Succeeded(units_status)) reverse->SetReverseDistanceUnits(units);
     }
-    participant->settings_status = S_OK;
-    if (!UsesThreads()) continue;
-    if (const auto settings = QueryFor<ILocatorPerformancePropertiesImpl>(locator)) {
-      settings->SetUseMultithreading(VARIANT_TRUE);
+    HRESULT status = S_OK;
+    if (CanUseThreads()) {
+      if (const auto settings = QueryFor<ILocatorPerformancePropertiesImpl>(locator)) {
+        settings->SetUseMultithreading(VARIANT_TRUE);
+      }
+      if (const auto types = QueryFor<IGeocodingPropertiesImpl>(locator)) {
+        status = types->SetAllowedAddressTypes(allowed_types_.Text().Get());
+      }
     }
-    if (const auto types = QueryFor<IGeocodingPropertiesImpl>(locator)) {
-      participant->settings_status = types->SetAllowedAddressTypes(allowed_types_.Text().Get());
-    }
+    participant->settings_status = status;
   }
 }
 
 HRESULT CompositeLocator::StartWorkerThreads() {
-  if (!UsesThreads()) return S_OK;
+  const Turn turn(lock_);
+  if (!CanUseThreads()) return S_OK;
   return Guard([&] {
     for (const auto& participant : setup_.participants) {
       if (!participant->worker.Get()) participant->worker.Make();
@@ -500,6 +503,7 @@ HRESULT CompositeLocator::StartWorkerThreads() {
 // ---- What hosts see of the participants --------------------------------------------------------
 
 HRESULT CompositeLocator::ListParticipantNames(VARIANT* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   VariantInit(out);
   EnsureInitialized(/*hand_settings=*/false);
@@ -512,6 +516,7 @@ HRESULT CompositeLocator::ListParticipantNames(VARIANT* out) {
 }
 
 HRESULT CompositeLocator::FindParticipantLocator(const char16_t* name, ILocator** out) {
+  const Turn turn(lock_);
   if (!name || !out) return E_POINTER;
   *out = nullptr;
   EnsureInitialized(/*hand_settings=*/false);
@@ -520,6 +525,7 @@ HRESULT CompositeLocator::FindParticipantLocator(const char16_t* name, ILocator*
 }
 
 HRESULT CompositeLocator::SetParticipantLocator(const char16_t* name, ILocator* locator) {
+  const Turn turn(lock_);
   // The composite as its own participant would never come to an answer.
   if (!name || !locator || IsSameObject(locator, Outer())) return E_INVALIDARG;
   EnsureInitialized(/*hand_settings=*/false);
@@ -528,12 +534,14 @@ HRESULT CompositeLocator::SetParticipantLocator(const char16_t* name, ILocator* 
   return Guard([&] {
     WL* participant = setup_.participants[at].get();
     if (IsSameObject(participant->locator.Get(), locator)) return;
+    Check(PrepareChange());
     participant->SetLocator(locator);
     MapSingleLineInput(setup_.single_line, participant);
   });
 }
 
 HRESULT CompositeLocator::GetParticipantNames(IEnumLocatorName** stored, IEnumBSTR** names) {
+  const Turn turn(lock_);
   if (!stored || !names) return E_POINTER;
   *stored = nullptr;
   *names = nullptr;
@@ -564,6 +572,7 @@ HRESULT CompositeLocator::GetParticipantNames(IEnumLocatorName** stored, IEnumBS
 }
 
 HRESULT CompositeLocator::SetParticipantLocatorName(const char16_t* name, ILocatorName* stored) {
+  const Turn turn(lock_);
   if (!name || !stored) return E_INVALIDARG;
   return Guard([&] {
     StringArray participants;
@@ -600,6 +609,7 @@ HRESULT CompositeLocator::ConvertStoredPaths(bool relative, const String& folder
 }
 
 HRESULT CompositeLocator::CheckLocatorValid() {
+  const Turn turn(lock_);
   return Guard([&] {
     Check(EnsureInitialized());
     if (setup_.participants.empty()) return E_FAIL;

@@ -219,8 +219,9 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
     const ParticipantRequest request = {choice.request.Get(), choice.is_single_line, {}};
     std::vector<ParticipantAnswer> answers;
     // Mostly the first participant has the match: then threads for the others cost more than they
-    // gain. Candidates need everybody's answer.
-    const bool in_parallel = UsesThreads() && kind.result == RequestKind::kCandidates;
+    // gain. Candidates need everybody's answer, and do not wait for a table on these threads.
+    const bool in_parallel =
+        UsesThreads() && kind.result == RequestKind::kCandidates && !has_table_on_workers_;
     if (in_parallel) {
       Check(StartWorkerThreads());
       Check(SendToParticipants(kind, choice.participants, request, &answers));
@@ -245,6 +246,7 @@ HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request
                                   T ParticipantAnswer::*part, auto* out, bool hand_settings) {
   if (!out) return FailWithoutRequest(E_POINTER);
   *out = {};
+  const Turn turn(lock_);
   return Guard([&] {
     Check(EnsureInitialized(hand_settings));
     Choice choice;
@@ -305,6 +307,7 @@ HRESULT CompositeLocator::MatchAddressWithIntersectionFlag(IPropertySet* address
   if (!is_intersection || !match) return FailWithoutRequest(E_POINTER);
   *is_intersection = VARIANT_FALSE;
   *match = nullptr;
+  const Turn turn(lock_);
   return Guard([&] {
     Check(EnsureInitialized());
     Choice choice;

@@ -50,6 +50,7 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
   if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   SetErrorInfo(nullptr);
+  const Turn turn(lock_);
   return Guard([&] {
     Check(EnsureInitialized());
     if (request.options) {

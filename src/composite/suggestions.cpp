@@ -68,6 +68,7 @@ HRESULT CompositeLocator::Suggest(IPropertySet* request, IArray** out) {
   if (!request) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;
+  const Turn turn(lock_);
   return Guard([&] {
     Check(EnsureInitialized());
     // The ranking needs the extended fields. A caller who declines them gets no better order.

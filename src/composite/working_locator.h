@@ -5,10 +5,11 @@
 //   record->input_map.Add(u"Address", u"Street");
 //
 // Records are filled by the thread that reads the participants and only read afterwards, by the
-// requests and by the participant's own worker.
+// requests, tables and the participant's own worker.
 #ifndef COMPOSITE_WORKING_LOCATOR_H_
 #define COMPOSITE_WORKING_LOCATOR_H_
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <span>
@@ -73,7 +74,7 @@ struct WL {
 
   // How the last handing over of the composite's settings went; the result of a batch that starts
   // after a failure.
-  HRESULT settings_status = S_OK;
+  std::atomic<HRESULT> settings_status = S_OK;
 
   ThreadsHolder<ParticipantWorker> worker;  // null without threads; the first member to go
 };

@@ -387,6 +387,39 @@ TEST_P(TableTest, ACancelAtAnyMomentLeavesWholeRows) {
   }
 }
 
+// One long table does not stop a server.
+TEST_P(TableTest, OtherThreadsUseTheCompositeMeanwhile) {
+  constexpr int kCount = 100;
+  DefineAll();
+  std::multiset<std::string> expected;
+  for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
+  const auto rows_of = [](const ComPtr<Answered>& answered) {
+    return std::multiset<std::string>(answered->rows.begin(), answered->rows.end());
+  };
+  const auto other_host = [&] {
+    std::multiset<std::string> single;
+    for (int i = 0; i < kCount; ++i) single.insert(Expected(i));
+    EXPECT_EQ(expected, single);
+    ComPtr<IArray> candidates;
+    EXPECT_EQ(S_OK, composite->FindCandidates(NewSet({{u"Street", Variant(u"2")}}).Get(),
+                                              candidates.Out()));
+    EXPECT_EQ(1, CountOf(candidates.Get()));
+    const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+    EXPECT_EQ(S_OK, Run(Addresses(kCount), answered));
+    EXPECT_EQ(expected, rows_of(answered));
+    EXPECT_EQ(E_ACCESSDENIED, composite->SetReverseDistance(99));
+    EXPECT_THAT(ErrorText(), testing::HasSubstr("is matching a table"));
+    EXPECT_EQ(E_ACCESSDENIED, composite->SetAllowedAddressTypes(u"Postal"));
+  };
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  answered->on_row = [&] {
+    if (answered->rows.size() == 1) std::thread(other_host).join();
+  };
+  EXPECT_EQ(S_OK, Run(Addresses(kCount), answered));
+  EXPECT_EQ(expected, rows_of(answered));
+  EXPECT_EQ(S_OK, composite->SetReverseDistance(99));
+}
+
 // A participant that is a composite itself runs its threads within those of the outer one.
 TEST_P(TableTest, CompositesWithinCompositesFailAndRecoverAsOne) {
   constexpr int kCount = 300;

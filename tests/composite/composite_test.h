@@ -304,8 +304,12 @@ class ScriptedLocator final
   Script& Mine() { return scripts.at(name_.empty() ? u"" : name_); }
   HRESULT Ask(IPropertySet* request, Answers* answers) {
     Script& script = Mine();
-    script.requests.push_back(Show(request));
-    script.thread = std::this_thread::get_id();
+    {
+      static std::mutex lock;  // a table may run beside other requests
+      const std::lock_guard guard(lock);
+      script.requests.push_back(Show(request));
+      script.thread = std::this_thread::get_id();
+    }
     if (Succeeded(script.status)) *answers = script.find(request);
     return script.status;
   }

@@ -3,6 +3,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+
 #include "composite/composite_test.h"
 #include "locators/base/magic_key.h"
 #include "platform/com/failure.h"
@@ -324,6 +326,33 @@ TEST_F(CompositeTest, ThreadsAnswerInTheOrderOfTheParticipants) {
   double x = 0, y;
   location->GetXY(&x, &y);
   EXPECT_EQ(x, 10);
+}
+
+// Also the first ones, which read the participants.
+TEST_P(Requests, ThreadsShareTheComposite) {
+  constexpr int kThreads = 4, kRequests = 20;
+  for (const char16_t* name : {u"Points", u"Streets"}) {
+    At(name).single_line = u"Line";
+    Answer(name, {name});
+  }
+  for (int run = 0; run < 10; ++run) {
+    Define({u"Points", u"Streets"});
+    std::atomic<int> waiting = kThreads;
+    const auto host = [&] {
+      --waiting;
+      while (waiting > 0) std::this_thread::yield();
+      for (int i = 0; i < kRequests; ++i) {
+        ComPtr<IFields> fields;
+        EXPECT_EQ(Geocode({}), "Points: Points");
+        EXPECT_EQ(Candidates(), "Points: Points | Streets: Streets");
+        EXPECT_EQ(composite->SetReverseDistance(i), S_OK);
+        EXPECT_EQ(composite->GetMatchFields(fields.Out()), S_OK);
+        EXPECT_TRUE(QueryFor<ISingleLineAddressInput>(composite->Identity()));
+      }
+    };
+    std::vector<std::jthread> hosts;
+    for (int i = 0; i < kThreads; ++i) hosts.emplace_back(host);
+  }
 }
 
 TEST_F(CompositeTest, OldParticipantsKeepEverybodyOnOneThread) {

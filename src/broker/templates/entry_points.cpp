@@ -31,7 +31,7 @@ HRESULT BrokerCompositeLocator::Broker(const RequestKind& kind, IPropertySet* va
                                        bool hand_settings, T ParticipantAnswer::*part, auto* out) {
   if (!out) return E_POINTER;
   *out = {};
-  const HmAutoLock guard(lock_);
+  const Turn turn(lock_);
   return Guard([&] {
     RequestRoad road(this, kind);
     const HRESULT hr = road.Run(values, hand_settings);

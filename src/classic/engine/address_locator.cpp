@@ -1,5 +1,7 @@
 #include "classic/engine/address_locator.h"
 
+#include <algorithm>
+
 #include "classic/engine/unmatched_value.h"
 #include "locators/base/missing_request.h"
 #include "locators/batch/batch_locate_info.h"
@@ -22,11 +24,12 @@ constexpr HRESULT kNoValidWorkspace = static_cast<HRESULT>(0x80050199);
 }  // namespace
 
 HRESULT AddressLocator::InternalQueryInterface(const GUID& iid, void** out) {
-  const bool is_hidden = !supports_intersections_ && (iid == IIntersectionGeocoding::kIid ||
-                                                      iid == IAdvancedIntersectionGeocoding::kIid);
-  if (!out || !is_hidden) return WithFaces::InternalQueryInterface(iid, out);
-  *out = nullptr;
-  return E_NOINTERFACE;
+  if (out && (iid == IIntersectionGeocoding::kIid || iid == IAdvancedIntersectionGeocoding::kIid)) {
+    const Turn turn(lock_);
+    *out = nullptr;
+    if (!supports_intersections_) return E_NOINTERFACE;
+  }
+  return WithFaces::InternalQueryInterface(iid, out);
 }
 
 // ---- Fields ------------------------------------------------------------------------------------
@@ -64,12 +67,14 @@ const ComPtr<IFields>& AddressLocator::Fields(FieldList list) {
 }
 
 HRESULT AddressLocator::CopyFields(FieldList list, IFields** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] { return CloneAs(Fields(list).Get(), out); });
 }
 
 HRESULT AddressLocator::CopyVisibleFields(FieldList list, IFields** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -108,6 +113,7 @@ HRESULT AddressLocator::GetStandardizedIntersectionFields(IFields** out) {
 }
 
 HRESULT AddressLocator::ForgetOutputs(HRESULT hr) {
+  const Turn turn(lock_);
   if (Succeeded(hr)) {
     for (FieldList list : {kMatchFields, kCandidateFields, kIntersectionFields}) {
       fields_[list].Reset();
@@ -130,17 +136,20 @@ HRESULT AddressLocator::SetWritePercentAlongField(VARIANT_BOOL write) {
 }
 
 HRESULT AddressLocator::SetProperties(IPropertySet* properties) {
+  const Turn turn(lock_);
   for (ComPtr<IFields>& fields : fields_) fields.Reset();
   return WithFaces::SetProperties(properties);
 }
 
 HRESULT AddressLocator::GetIntersectionConnectors(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return supports_intersections_ ? WithFaces::GetIntersectionConnectors(out) : E_UNEXPECTED;
 }
 
 HRESULT AddressLocator::SetIntersectionConnectors(const char16_t* connectors) {
+  const Turn turn(lock_);
   if (!supports_intersections_) return E_UNEXPECTED;
   return connectors ? WithFaces::SetIntersectionConnectors(connectors) : E_POINTER;
 }
@@ -187,6 +196,7 @@ Variant AddressLocator::ReadValues(IPropertySet* address, FieldList inputs, cons
 
 HRESULT AddressLocator::Find(IPropertySet* address, FieldList inputs, const MatchMode& mode,
                              IArray** out) {
+  const Turn turn(lock_);
   if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   if (!address) return FailWithoutRequest(E_INVALIDARG);
@@ -206,6 +216,7 @@ HRESULT AddressLocator::Find(IPropertySet* address, FieldList inputs, const Matc
 
 HRESULT AddressLocator::FindFirst(IPropertySet* address, FieldList inputs, const MatchMode& mode,
                                   IPropertySet** out) {
+  const Turn turn(lock_);
   if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   ComPtr<IArray> found;
@@ -225,6 +236,7 @@ ComPtr<IPropertySet> AddressLocator::MakeUnmatchedAnswer() {
 }
 
 HRESULT AddressLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
+  const Turn turn(lock_);
   const HRESULT hr =
       FindFirst(address, kAddressFields, {MatchMode::kMatch, MatchMode::kEither, false}, match);
   if (Failed(hr) || *match) return hr;
@@ -236,6 +248,7 @@ HRESULT AddressLocator::FindCandidates(IPropertySet* address, IArray** out) {
 }
 
 HRESULT AddressLocator::FindMatchingCandidates(IPropertySet* address, IArray** out) {
+  const Turn turn(lock_);
   return Guard([&] {
     ScopedProperties properties(properties_.Get());
     Variant candidate_score, match_score;
@@ -250,6 +263,7 @@ HRESULT AddressLocator::FindMatchingCandidates(IPropertySet* address, IArray** o
 HRESULT AddressLocator::MatchAddressWithIntersectionFlag(IPropertySet* address,
                                                          VARIANT_BOOL* is_intersection,
                                                          IPropertySet** match) {
+  const Turn turn(lock_);
   if (!is_intersection) return E_POINTER;
   *is_intersection = VARIANT_FALSE;
   const HRESULT hr = FindFirst(address, kAddressFields,
@@ -287,6 +301,7 @@ HRESULT AddressLocator::FindStandardizedIntersections(IPropertySet* address, IAr
 
 HRESULT AddressLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
                                        IPropertySet** out) {
+  const Turn turn(lock_);
   if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   if (!point) return FailWithoutRequest(E_INVALIDARG);
@@ -301,6 +316,27 @@ HRESULT AddressLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
 
 // ---- Tables ------------------------------------------------------------------------------------
 
+// A table may take long. It is matched by a copy, so that other threads can go on using the locator
+// and change its settings. Both have one library, and with it the opened data.
+ComPtr<AddressLocator> AddressLocator::CopyForTable() {
+  const Turn turn(lock_);
+  auto copy = ComPtr<AddressLocator>::Attach(new AddressLocator(*this));
+  ComPtr<IPropertySet> properties;
+  Check(GetProperties(properties.Out()));  // also those for the performance
+  Check(CopyPropertySet(properties.Get(), copy->properties_.Out()));
+  Check(copy->MinimalLocator::SetProperties(copy->properties_.Get()));
+  copy->workspace_name_ = workspace_name_;
+  copy->library_ = library_;
+  copy->supports_intersections_ = supports_intersections_;
+  std::ranges::copy(fields_, copy->fields_);
+  return copy;
+}
+
+template <class Match>
+HRESULT AddressLocator::MatchOnCopy(const MatchMode& mode, Match match) {
+  return Guard([&] { return CopyForTable()->WithMatchMode(mode, match); });
+}
+
 HRESULT AddressLocator::MatchTable(ITable* input, const char16_t* address_fields,
                                    const char16_t* where_clause, IUnknown* output,
                                    const char16_t* output_fields, IPropertySet* fields_to_copy,
@@ -309,7 +345,7 @@ HRESULT AddressLocator::MatchTable(ITable* input, const char16_t* address_fields
     return FailWithoutArguments();
   }
   const VARIANT_BOOL separate = IsSameObject(input, output) ? VARIANT_FALSE : VARIANT_TRUE;
-  return WithMatchMode(
+  return MatchOnCopy(
       {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {
         return EditTable(output, [&] {
           return library->MatchTable(locator, input, address_fields, where_clause, output,
@@ -323,7 +359,7 @@ HRESULT AddressLocator::MatchRecordBatch(ITable* input, const char16_t* address_
                                          const char16_t* output_fields, const char16_t* output_key,
                                          const char16_t* where_clause, ITrackCancel* tracker) {
   if (!input || !address_fields || !output || !output_fields) return E_POINTER;
-  return WithMatchMode(
+  return MatchOnCopy(
       {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {
         return EditTable(output, [&] {
           return library->MatchTable(
@@ -339,7 +375,7 @@ HRESULT AddressLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fie
   if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
     return FailWithoutArguments();
   }
-  const HRESULT hr = WithMatchMode(
+  const HRESULT hr = MatchOnCopy(
       {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {
         return library->MatchRows(locator, rows, address_fields, output, output_fields,
                                   fields_to_copy, tracker);
@@ -347,10 +383,22 @@ HRESULT AddressLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fie
   return Failed(hr) ? hr : S_OK;
 }
 
+HRESULT AddressLocator::StandardizeTable(ITable* input, const char16_t* address_fields,
+                                         const char16_t* filter, IUnknown* output,
+                                         const char16_t* output_fields, IPropertySet* properties,
+                                         ITrackCancel* tracker) {
+  return Guard([&] {
+    return CopyForTable()->AddressLocatorBase::StandardizeTable(
+        input, address_fields, filter, output, output_fields, properties, tracker);
+  });
+}
+
 HRESULT AddressLocator::OnBatchStart() {
+  const Turn turn(lock_);
   return library_ ? library_->BeginBatchLocate() : E_UNEXPECTED;
 }
 HRESULT AddressLocator::OnBatchEnd() {
+  const Turn turn(lock_);
   return library_ ? library_->EndBatchLocate() : E_UNEXPECTED;
 }
 
@@ -358,6 +406,7 @@ HRESULT AddressLocator::OnBatchEnd() {
 
 // A host may have closed a locator's database in the meantime.
 HRESULT AddressLocator::CheckLocatorValid() {
+  const Turn turn(lock_);
   const auto validate = [&] {
     return library_ ? library_->ValidateLocator(static_cast<ILocator2*>(this)) : E_UNEXPECTED;
   };
@@ -367,11 +416,13 @@ HRESULT AddressLocator::CheckLocatorValid() {
 }
 
 HRESULT AddressLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
+  const Turn turn(lock_);
   if (!library_) return E_UNEXPECTED;
   return library_->SetMaxIndexCacheMemoryKB(static_cast<ILocator2*>(this), kilobytes);
 }
 
 HRESULT AddressLocator::GetIndexSizeKB(int32_t* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = 0;
   return library_ ? library_->GetIndexSizeKB(static_cast<ILocator2*>(this), out) : E_UNEXPECTED;

@@ -10,6 +10,9 @@
 //
 // The matching is its library's (interfaces/classic/engine/locator_lib.h). A locator in an
 // enterprise database has the same class with another "CLSID".
+//
+// Threads may share it: their calls take turns, see StoredLocator. A table runs beside them with the
+// settings that it began with.
 #ifndef CLASSIC_ENGINE_ADDRESS_LOCATOR_H_
 #define CLASSIC_ENGINE_ADDRESS_LOCATOR_H_
 
@@ -64,6 +67,9 @@ class AddressLocator final
   HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
                         const char16_t* output_fields, IPropertySet* fields_to_copy,
                         ITrackCancel* tracker) override;
+  HRESULT StandardizeTable(ITable* input, const char16_t* address_fields, const char16_t* filter,
+                           IUnknown* output, const char16_t* output_fields,
+                           IPropertySet* properties, ITrackCancel* tracker) override;
   // In between, settings stay as they were at the first request.
   HRESULT OnBatchStart() override;
   HRESULT OnBatchEnd() override;
@@ -137,6 +143,10 @@ class AddressLocator final
                     IPropertySet** out);
   Variant ReadValues(IPropertySet* address, FieldList inputs, const MatchMode& mode);
   ComPtr<IPropertySet> MakeUnmatchedAnswer();
+
+  ComPtr<AddressLocator> CopyForTable();
+  template <class Match>
+  HRESULT MatchOnCopy(const MatchMode& mode, Match match);
 
   ComPtr<IFields> fields_[kFieldListCount];  // null until somebody asks
 };

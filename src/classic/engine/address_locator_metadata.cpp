@@ -16,6 +16,7 @@ namespace Vrel {
 // ---- Copies ------------------------------------------------------------------------------------
 
 HRESULT AddressLocator::Clone(IUnknown** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -80,6 +81,7 @@ HRESULT AddressLocator::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
 }
 
 HRESULT AddressLocator::GetLocatorName(ILocatorName** out) {
+  const Turn turn(lock_);
   HRESULT hr = WithFaces::GetLocatorName(out);
   BString owner;
   if (Failed(hr) || !LiesInDatabase() || Failed(GetOwnerName(owner.Out())) || owner.IsEmpty()) {
@@ -94,6 +96,7 @@ HRESULT AddressLocator::GetLocatorName(ILocatorName** out) {
 
 // In a database the table is one of the database's own, wherever the properties leave it out.
 HRESULT AddressLocator::GetPlaceNameAliasWorkspaceName(IWorkspaceName** out) {
+  const Turn turn(lock_);
   const HRESULT hr = WithFaces::GetPlaceNameAliasWorkspaceName(out);
   ComPtr<IWorkspace> database;
   Variant description;
@@ -105,6 +108,7 @@ HRESULT AddressLocator::GetPlaceNameAliasWorkspaceName(IWorkspaceName** out) {
 }
 
 HRESULT AddressLocator::SetAliasTable(ITableName* table) {
+  const Turn turn(lock_);
   ComPtr<IWorkspace> database;
   if (!table || !LiesInDatabase() || Failed(GetDatabaseWorkspace(database.Out()))) {
     return WithFaces::SetAliasTable(table);

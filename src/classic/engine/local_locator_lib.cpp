@@ -215,6 +215,19 @@ void CheckEngine(int32_t code) {
 
 // ---- The engine's locator ----------------------------------------------------------------------
 
+LE_Locator* LocalLocatorLib::OpenWith(const LE_Properties& properties) {
+  ++changes_;
+  if (engine_ && LE_locator_reusable(engine_.get(), properties) == 0) {
+    CheckEngine(LE_locator_set_property(engine_.get(), properties));
+  } else {
+    LE_LocatorPtr opened;
+    engine_.reset();
+    CheckEngine(LE_return_locator_no_caching(properties, &opened));
+    engine_ = std::move(opened);
+  }
+  return engine_.get();
+}
+
 LE_Locator* LocalLocatorLib::Open(ILocator* locator) {
   if (!locator) throw StatusError{E_POINTER};
   ComPtr<IPropertySet> set;
@@ -222,19 +235,15 @@ LE_Locator* LocalLocatorLib::Open(ILocator* locator) {
   LE_Properties properties;
   if (batch_ == kFrozen) {
     LE_Properties live = ReadLiveProperties(set.Get());
-    if (engine_ && AreEqual(live, live_)) return engine_.get();
+    if (engine_ && changes_ == live_change_ && AreEqual(live, live_)) return engine_.get();
     properties = frozen_;
     properties.insert(properties.end(), live.begin(), live.end());
     live_ = std::move(live);
   } else {
     properties = ReadProperties(set.Get());
   }
-  if (engine_ && LE_locator_reusable(engine_.get(), properties) == 0) {
-    CheckEngine(LE_locator_set_property(engine_.get(), properties));
-  } else {
-    engine_.reset();
-    CheckEngine(LE_return_locator_no_caching(properties, &engine_));
-  }
+  OpenWith(properties);
+  live_change_ = changes_;
   if (batch_ == kAnnounced) {
     live_ = ReadLiveProperties(set.Get());
     std::erase_if(properties, IsLive);
@@ -245,20 +254,24 @@ LE_Locator* LocalLocatorLib::Open(ILocator* locator) {
 }
 
 HRESULT LocalLocatorLib::BeginBatchLocate() {
+  const Turn turn(lock_);
   batch_ = kAnnounced;
   return S_OK;
 }
 
 HRESULT LocalLocatorLib::EndBatchLocate() {
+  const Turn turn(lock_);
   batch_ = kNone;
   return S_OK;
 }
 
 HRESULT LocalLocatorLib::ValidateLocator(ILocator* locator) {
+  const Turn turn(lock_);
   return Guard([&] { CheckEngine(LE_locator_validate(Open(locator))); });
 }
 
 HRESULT LocalLocatorLib::SetMaxIndexCacheMemoryKB(ILocator* locator, int32_t kilobytes) {
+  const Turn turn(lock_);
   return Guard(
       [&] { CheckEngine(LE_locator_set_max_index_cache_memory_kb(Open(locator), kilobytes)); });
 }
@@ -266,6 +279,7 @@ HRESULT LocalLocatorLib::SetMaxIndexCacheMemoryKB(ILocator* locator, int32_t kil
 HRESULT LocalLocatorLib::GetIndexSizeKB(ILocator* locator, int32_t* out) {
   if (!out) return E_POINTER;
   *out = 0;
+  const Turn turn(lock_);
   return Guard([&] { CheckEngine(LE_locator_get_index_size_kb(Open(locator), out)); });
 }
 
@@ -280,6 +294,7 @@ HRESULT LocalLocatorLib::FindCandidates(ILocator* locator, const VARIANT& values
   if (!locator || !out) return E_POINTER;
   *out = nullptr;
   SetErrorInfo(nullptr);
+  const Turn turn(lock_);
   return Guard([&] {
     LE_Locator* const engine = Open(locator);
     const RequestValues request(values);
@@ -304,6 +319,7 @@ HRESULT LocalLocatorLib::ReverseGeocode(ILocator* locator, IPoint* point, VARIAN
   if (!locator || !point || !out) return E_POINTER;
   *out = nullptr;
   SetErrorInfo(nullptr);
+  const Turn turn(lock_);
   return Guard([&] {
     LE_Locator* const engine = Open(locator);
     std::vector<LE_InputField> fields;
@@ -332,6 +348,7 @@ HRESULT LocalLocatorLib::GetAddressInputs(ILocator* locator, IFields** out) {
   if (!locator || !out) return E_POINTER;
   *out = nullptr;
   SetErrorInfo(nullptr);
+  const Turn turn(lock_);
   return Guard([&] {
     std::vector<LE_InputField> inputs;
     CheckEngine(LE_locator_describe_input(Open(locator), &inputs));
@@ -351,6 +368,7 @@ HRESULT LocalLocatorLib::GetOutputFields(ILocator* locator, IFields** out) {
   if (!locator || !out) return E_POINTER;
   *out = nullptr;
   SetErrorInfo(nullptr);
+  const Turn turn(lock_);
   return Guard([&] {
     LE_Locator* const engine = Open(locator);
     const ComPtr<IFieldsEdit> fields = NewFields();
@@ -370,7 +388,10 @@ template <class Call>
 HRESULT LocalLocatorLib::ChangeIndex(IPropertySet* properties, Call call) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
-    engine_.reset();
+    {
+      const Turn turn(lock_);
+      engine_.reset();
+    }
     CheckEngine(call(ReadProperties(properties)));
   });
 }

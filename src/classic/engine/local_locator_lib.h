@@ -12,6 +12,8 @@
 #ifndef CLASSIC_ENGINE_LOCAL_LOCATOR_LIB_H_
 #define CLASSIC_ENGINE_LOCAL_LOCATOR_LIB_H_
 
+#include <mutex>
+
 #include "classic/engine/locator_engine.h"
 #include "interfaces/classic/engine/locator_lib.h"
 #include "module/com/unknown.h"
@@ -80,15 +82,24 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
   }
 
  private:
+  using Turn = std::lock_guard<std::recursive_mutex>;
+  class TableRows;
+
   // The engine's locator with the locator's current properties. Throws a StatusError.
   LE_Locator* Open(ILocator* locator);
+  // The same with these properties. It is opened anew when they need other data.
+  LE_Locator* OpenWith(const LE_Properties& properties);
   HRESULT Run(ILocator* locator, BatchLocateInfoCallbacks* rows, ITrackCancel* tracker);
   template <class Call>
   HRESULT ChangeIndex(IPropertySet* properties, Call call);
 
-  LE_LocatorPtr engine_;  // null until the first request
+  std::recursive_mutex lock_;  // of all that follows, and held while the engine works
+  // Null until the first request. A table keeps the one that it began with.
+  std::shared_ptr<LE_Locator> engine_;
+  uint64_t changes_ = 0;  // how often an engine's locator got properties
   enum { kNone, kAnnounced, kFrozen } batch_ = kNone;
   LE_Properties frozen_, live_;  // of the batch, and of its last request
+  uint64_t live_change_ = 0;     // which gave them to the engine
 };
 
 }  // namespace Vrel

@@ -3,15 +3,20 @@
 //
 //   1. The rows know their input and output (BatchLocateInfo).
 //   2. Each column of the output is held against the fields of the engine's answers (Columns).
-//   3. The engine runs; a row that cannot be read or written ends it (Rows).
+//   3. The engine runs; a row that cannot be read or written ends it (TableRows).
 //   4. What was written becomes part of the output, also after a cancel, but not after a failure.
+//
+// Other threads may use the library meanwhile: the batch has its turn from the moment a row was read
+// until its answer is there.
 #include <algorithm>
+#include <optional>
 
 #include "classic/engine/local_locator_lib.h"
 #include "interfaces/locators/locator.h"
 #include "locators/batch/batch_locate_info_concatenate.h"
 #include "locators/batch/batch_locate_info_features.h"
 #include "module/diag/cancel_trackers.h"
+#include "module/values/properties.h"
 
 namespace Vrel {
 
@@ -65,60 +70,91 @@ class Columns {
   char nothing_[1] = {};
 };
 
+}  // namespace
+
 // What the engine calls for each row. It knows only that a call failed, this also why.
-struct Rows {
+class LocalLocatorLib::TableRows {
+ public:
+  TableRows(LocalLocatorLib* library, ILocator* locator, BatchLocateInfoCallbacks* batch)
+      : library_(library), batch_(batch) {
+    ComPtr<IPropertySet> set;
+    Check(GetLocatorPropertySet(locator, set.Out()));
+    Check(PropertySetToLEProperties(set.Get(), &properties_));
+    const Turn turn(library->lock_);
+    library->OpenWith(properties_);
+    engine_ = library->engine_;
+    change_ = library->changes_;
+    std::vector<LE_OutputField> fields;
+    CheckEngine(LE_locator_describe_output(engine_.get(), &fields));
+    columns_.emplace(fields, batch);
+  }
+
+  HRESULT Match(ITrackCancel* tracker) {
+    const int32_t code =
+        LE_batch_locate(engine_.get(), this, batch_->inputs.types, batch_->inputs.values, Next,
+                        columns_->types, columns_->values, columns_->indicators, Store, tracker);
+    if (Failed(failure_)) {
+      if (error_) SetErrorInfo(error_.Get());
+      return failure_;
+    }
+    if (code != 0 && code != LE_CANCELLED) return SetLocationEngineErrorInfo(code);
+    return batch_->FlushOutput();
+  }
+
+ private:
   static int32_t Next(void* context, void** row) {
+    const auto self = static_cast<TableRows*>(context);
     ComPtr<IRowBuffer> output;
-    const int32_t code = static_cast<Rows*>(context)->Answer(
-        [&](BatchLocateInfoCallbacks* rows) { return rows->FillInputRow(output.Out()); });
+    int32_t code = self->Answer([&] { return self->batch_->FillInputRow(output.Out()); });
+    if (code == 0) code = self->TakeTurn();
     if (code == 0) *row = output.Detach();  // otherwise nobody gives it back
     return code;
   }
   static int32_t Store(void* context, void* row, int32_t status) {
+    const auto self = static_cast<TableRows*>(context);
+    self->turn_.unlock();
     const auto output = ComPtr<IRowBuffer>::Attach(static_cast<IRowBuffer*>(row));
     if (status == LE_END) return 0;
-    const auto self = static_cast<Rows*>(context);
-    return self->Answer([&](BatchLocateInfoCallbacks* rows) {
-      self->columns->ToBatch();
-      return rows->StoreResultRow(output.Get());
+    return self->Answer([&] {
+      self->columns_->ToBatch();
+      return self->batch_->StoreResultRow(output.Get());
     });
   }
 
-  BatchLocateInfoCallbacks* rows = nullptr;
-  const Columns* columns = nullptr;
-  HRESULT failure = S_OK;
-  ComPtr<IErrorInfo> error = {};
+  // Until the row is stored. Others may have used the engine with their own properties.
+  int32_t TakeTurn() {
+    turn_.lock();
+    if (library_->changes_ == change_) return 0;
+    const int32_t code = LE_locator_set_property(engine_.get(), properties_);
+    change_ = ++library_->changes_;
+    if (code != 0) turn_.unlock();
+    return code;
+  }
 
- private:
   template <class Call>
   int32_t Answer(Call call) {
-    const HRESULT hr = Guard([&] { return call(rows); });
+    const HRESULT hr = Guard(call);
     if (Succeeded(hr)) return hr == S_FALSE ? LE_END : 0;
-    failure = hr;
-    GetErrorInfo(error.Out());
+    failure_ = hr;
+    GetErrorInfo(error_.Out());
     return -1;
   }
-};
 
-}  // namespace
+  LocalLocatorLib* const library_;
+  BatchLocateInfoCallbacks* const batch_;
+  LE_Properties properties_;
+  std::shared_ptr<LE_Locator> engine_;
+  uint64_t change_ = 0;
+  std::optional<Columns> columns_;
+  std::unique_lock<std::recursive_mutex> turn_{library_->lock_, std::defer_lock};
+  HRESULT failure_ = S_OK;
+  ComPtr<IErrorInfo> error_;
+};
 
 HRESULT LocalLocatorLib::Run(ILocator* locator, BatchLocateInfoCallbacks* batch,
                              ITrackCancel* tracker) {
   // Only now: while it was made ready, the batch asked the locator for its fields.
-  LE_Locator* const engine = Open(locator);
-  std::vector<LE_OutputField> fields;
-  int32_t code = LE_locator_describe_output(engine, &fields);
-  if (code != 0) return SetLocationEngineErrorInfo(code);
-  Columns columns(fields, batch);
-  Rows rows{batch, &columns};
-  code = LE_batch_locate(engine, &rows, batch->inputs.types, batch->inputs.values, Rows::Next,
-                         columns.types, columns.values, columns.indicators, Rows::Store, tracker);
-  if (Failed(rows.failure)) {
-    if (rows.error) SetErrorInfo(rows.error.Get());
-    return rows.failure;
-  }
-  if (code != 0 && code != LE_CANCELLED) return SetLocationEngineErrorInfo(code);
-  return batch->FlushOutput();
+  return TableRows(this, locator, batch).Match(tracker);
 }
 
 HRESULT LocalLocatorLib::MatchTable(ILocator* locator, ITable* input,

@@ -36,6 +36,38 @@ TrackCancelHelper ShowProgress(const BatchRequest& request) {
 
 }  // namespace
 
+// Takes part in the turns only while a table begins and ends.
+class CompositeLocator::RunningTable {
+ public:
+  explicit RunningTable(CompositeLocator* composite) : composite_(composite) {
+    const Turn turn(composite->lock_);
+    Check(composite->EnsureInitialized());
+    ++composite->running_tables_;
+  }
+  ~RunningTable() {
+    const Turn turn(composite_->lock_);
+    --composite_->running_tables_;
+    if (is_on_workers_) composite_->has_table_on_workers_ = false;
+  }
+  RunningTable(const RunningTable&) = delete;
+  RunningTable& operator=(const RunningTable&) = delete;
+
+  bool IsAlone() const {
+    const Turn turn(composite_->lock_);
+    return composite_->running_tables_ == 1;
+  }
+  // False when another table has them: each would wait for workers that the other one holds.
+  bool TakeWorkers() {
+    const Turn turn(composite_->lock_);
+    if (composite_->has_table_on_workers_) return false;
+    return is_on_workers_ = composite_->has_table_on_workers_ = true;
+  }
+
+ private:
+  CompositeLocator* const composite_;
+  bool is_on_workers_ = false;
+};
+
 HRESULT CompositeLocator::MatchTable(ITable* input, const char16_t* address_fields,
                                      const char16_t* where_clause, IUnknown* output,
                                      const char16_t* output_fields, IPropertySet* fields_to_copy,
@@ -59,10 +91,11 @@ HRESULT CompositeLocator::MatchTable2(ITable* input, const char16_t* address_fie
     return FailWithoutArguments();
   }
   return EditTable(output, [&] {
-    Check(EnsureInitialized());
+    RunningTable table(this);
     const bool use_threads =
-        UsesThreads() && !IsInPersonalGeodatabase(input) && !IsInPersonalGeodatabase(output);
+        CanUseThreads() && !IsInPersonalGeodatabase(input) && !IsInPersonalGeodatabase(output);
     for (const auto& participant : setup_.participants) {
+      if (!table.IsAlone()) break;  // the others have set it
       SetParticipantMultithreading(participant->locator.Get(), share_data_managers_, use_threads);
     }
     const BatchRequest request = {.input = input,
@@ -74,9 +107,9 @@ HRESULT CompositeLocator::MatchTable2(ITable* input, const char16_t* address_fie
                                   .fields_to_copy = fields_to_copy,
                                   .separate_output = !IsSameObject(input, output),
                                   .tracker = tracker};
-    const bool is_alone = setup_.participants.size() == 1;
-    return use_threads && !is_alone && request.separate_output ? MatchTableProcMT(request)
-                                                               : MatchRowByRow(request);
+    const bool is_on_workers = use_threads && setup_.participants.size() != 1 &&
+                               request.separate_output && table.TakeWorkers();
+    return is_on_workers ? MatchTableProcMT(request) : MatchRowByRow(request);
   });
 }
 
@@ -88,7 +121,7 @@ HRESULT CompositeLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_
     return FailWithoutArguments();
   }
   return Guard([&] {
-    Check(EnsureInitialized());
+    RunningTable table(this);
     const BatchRequest request = {.rows = rows,
                                   .address_fields = address_fields,
                                   .options = options,
@@ -96,7 +129,8 @@ HRESULT CompositeLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_
                                   .output_fields = output_fields,
                                   .fields_to_copy = fields_to_copy,
                                   .tracker = tracker};
-    return UsesThreads() ? MatchTableProcMT(request) : MatchRowByRow(request);
+    return CanUseThreads() && table.TakeWorkers() ? MatchTableProcMT(request)
+                                                  : MatchRowByRow(request);
   });
 }
 
@@ -107,7 +141,7 @@ HRESULT CompositeLocator::MatchRecordBatch(ITable* input, const char16_t* addres
                                            ITrackCancel* tracker) {
   if (!input || !address_fields || !output || !output_fields) return E_INVALIDARG;
   return EditTable(output, [&] {
-    Check(EnsureInitialized());
+    const RunningTable table(this);
     const ComPtr<IPropertySet> keys = MakeRecordKeys(input, input_key, output, output_key);
     return MatchRowByRow({.input = input,
                           .address_fields = address_fields,
@@ -161,12 +195,11 @@ bool EndsBatch(HRESULT failure) {
 }  // namespace
 
 HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
-  // Requests stay on this thread.
-  struct Restore {
-    std::atomic<bool>& place;
-    const bool value = place.exchange(false);
-    ~Restore() { place = value; }
-  } const one_thread{use_multithreading_};
+  struct CountTable {
+    std::atomic<int>& tables;
+    explicit CountTable(std::atomic<int>& tables) : tables(tables) { ++tables; }
+    ~CountTable() { --tables; }
+  } const one_thread(tables_in_rows_);
   struct BatchEvents {
     CompositeLocator* composite;
     ~BatchEvents() { composite->TellParticipants(&IBatchLocateEvents::OnBatchEnd); }
@@ -232,6 +265,25 @@ HRESULT CompositeLocator::DescribeBatchParticipant(const WL& participant, const 
   });
 }
 
+void CompositeLocator::DescribeBatchParticipants(IPropertySet* options, const InputColumns& columns,
+                                                 std::vector<BatchParticipant>* out) {
+  const Turn turn(lock_);
+  // A category that nobody has leaves nobody out.
+  String category;
+  if (options && ChoosesBatchByOwnCategories()) {
+    GetPropertySingleText(options, u"category", &category);
+  }
+  const std::vector<size_t> of_category = ParticipantIndicesForCategories(category);
+  for (const auto& participant : setup_.participants) {
+    const bool takes_part =
+        of_category.empty() || std::ranges::binary_search(of_category, participant->index);
+    Check(DescribeBatchParticipant(
+        *participant, takes_part ? MapParticipantInputFields(*participant, columns) : String(),
+        options, &out->emplace_back()));
+  }
+  Check(ApplyRuntimeMemoryLimit());
+}
+
 HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
   return RunBatch(request, [this](GeocodingBatch* batch, const BatchRequestFields& fields) {
     return BatchSelectLocators(batch, fields);
@@ -261,22 +313,8 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     setup.conform_shape = [this](IGeometry* shape) { return ConformShape(shape); };
     setup.tracker = request.tracker;
     setup.options = ComPtr(request.options);
-
-    // A category that nobody has leaves nobody out.
-    String category;
-    if (request.options && ChoosesBatchByOwnCategories()) {
-      GetPropertySingleText(request.options, u"category", &category);
-    }
-    const std::vector<size_t> of_category = ParticipantIndicesForCategories(category);
     const InputColumns columns = ReadInputColumns(request.address_fields);
-    for (const auto& participant : setup_.participants) {
-      const bool takes_part =
-          of_category.empty() || std::ranges::binary_search(of_category, participant->index);
-      Check(DescribeBatchParticipant(
-          *participant, takes_part ? MapParticipantInputFields(*participant, columns) : String(),
-          request.options, &setup.participants.emplace_back()));
-    }
-    Check(ApplyRuntimeMemoryLimit());
+    DescribeBatchParticipants(request.options, columns, &setup.participants);
 
     std::unique_ptr<CBatchGeocodingDispatcherBase> dispatcher;
     Check(CreateBatchDispatcher(&dispatcher));

@@ -47,17 +47,20 @@ HRESULT GetTextOrNull(IPropertySet* set, const char16_t* name, BSTR* out) {
 }  // namespace
 
 HRESULT AddressLocatorBase::InternalQueryInterface(const GUID& iid, void** out) {
-  const bool is_hidden = (iid == IReferenceDataTables::kIid && !tables_) ||
-                         ((iid == IReferenceDataFile::kIid || iid == IReferenceDataFile2::kIid) &&
-                          !has_reference_file_);
-  if (!out || !is_hidden) return WithFaces::InternalQueryInterface(iid, out);
-  *out = nullptr;
-  return E_NOINTERFACE;
+  const bool is_of_tables = iid == IReferenceDataTables::kIid;
+  if (out &&
+      (is_of_tables || iid == IReferenceDataFile::kIid || iid == IReferenceDataFile2::kIid)) {
+    const Turn turn(lock_);
+    *out = nullptr;
+    if (is_of_tables ? !tables_ : !has_reference_file_) return E_NOINTERFACE;
+  }
+  return WithFaces::InternalQueryInterface(iid, out);
 }
 
 // ---- Properties and library --------------------------------------------------------------------
 
 HRESULT AddressLocatorBase::SetProperties(IPropertySet* properties) {
+  const Turn turn(lock_);
   if (!properties) return E_POINTER;
   return Guard([&] {
     ComPtr<IPropertySet> copy;
@@ -114,21 +117,25 @@ HRESULT AddressLocatorBase::MakeReferenceDataTables() {
 }
 
 HRESULT AddressLocatorBase::GetOwnerName(BSTR* out) {
+  const Turn turn(lock_);
   return is_database_locator_ ? HandOut(owner_, out) : E_UNEXPECTED;
 }
 
 HRESULT AddressLocatorBase::SetOwnerName(const char16_t* owner) {
+  const Turn turn(lock_);
   if (!is_database_locator_) return E_UNEXPECTED;
   if (!owner) return E_POINTER;
   return Guard([&] { owner_ = owner; });
 }
 
 HRESULT AddressLocatorBase::GetDatabaseWorkspace(IWorkspace** out) {
+  const Turn turn(lock_);
   const HRESULT hr = database_workspace_.CopyTo(out);
   return Succeeded(hr) && !database_workspace_ ? E_UNEXPECTED : hr;
 }
 
 HRESULT AddressLocatorBase::SetDatabaseWorkspace(IWorkspace* workspace) {
+  const Turn turn(lock_);
   if (!is_database_locator_) return E_UNEXPECTED;
   const HRESULT hr = ConnectDatabaseLibrary(workspace);
   return Failed(hr) ? hr : MakeReferenceDataTables();
@@ -147,17 +154,20 @@ void AddressLocatorBase::SetMatchMode(const MatchMode& mode, ScopedProperties* p
 // ---- Reference data ----------------------------------------------------------------------------
 
 HRESULT AddressLocatorBase::GetTables(IEnumReferenceDataTable** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return tables_ ? tables_->List().CopyTo(out) : E_UNEXPECTED;
 }
 
 HRESULT AddressLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   return tables_ ? Guard([&] { return tables_->IsComplete(out); }) : E_UNEXPECTED;
 }
 
 HRESULT AddressLocatorBase::GetReferenceDataFile(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!has_reference_file_) return E_UNEXPECTED;
@@ -173,6 +183,7 @@ HRESULT AddressLocatorBase::GetReferenceDataFile(BSTR* out) {
 }
 
 HRESULT AddressLocatorBase::SetReferenceDataFile(const char16_t* path) {
+  const Turn turn(lock_);
   if (!path) return E_POINTER;
   if (!has_reference_file_) return E_UNEXPECTED;
   return Guard([&] {
@@ -188,6 +199,7 @@ HRESULT AddressLocatorBase::SetReferenceDataFile(const char16_t* path) {
 }
 
 HRESULT AddressLocatorBase::GetReferenceDataFilters(IArray** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!has_reference_file_) return E_UNEXPECTED;
@@ -196,6 +208,7 @@ HRESULT AddressLocatorBase::GetReferenceDataFilters(IArray** out) {
 }
 
 HRESULT AddressLocatorBase::GetReferenceDataFilterClasses(IArray** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!has_reference_file_) return E_UNEXPECTED;
@@ -224,6 +237,7 @@ HRESULT AddressLocatorBase::ConvertStoredPaths(bool relative, const String& fold
 // ---- Place names -------------------------------------------------------------------------------
 
 HRESULT AddressLocatorBase::GetAliasTable(ITableName** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -267,6 +281,7 @@ HRESULT AddressLocatorBase::MakeAliasDescription(ITableName* table, String* text
 }
 
 HRESULT AddressLocatorBase::SetAliasTable(ITableName* table) {
+  const Turn turn(lock_);
   return Guard([&] {
     if (!table) {
       Check(properties_->RemoveProperty(kAliasWorkspace));
@@ -282,13 +297,16 @@ HRESULT AddressLocatorBase::SetAliasTable(ITableName* table) {
 }
 
 HRESULT AddressLocatorBase::GetAliasColumn(BSTR* out) {
+  const Turn turn(lock_);
   return GetTextOrNull(properties_.Get(), kAliasColumn, out);
 }
 HRESULT AddressLocatorBase::SetAliasColumn(const char16_t* column) {
+  const Turn turn(lock_);
   return SetOrRemove(properties_.Get(), kAliasColumn, column);
 }
 
 HRESULT AddressLocatorBase::GetAddressColumns(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -303,6 +321,7 @@ HRESULT AddressLocatorBase::GetAddressColumns(BSTR* out) {
 
 // Trimmed, so that what the getter gives can be set again.
 HRESULT AddressLocatorBase::SetAddressColumns(const char16_t* columns) {
+  const Turn turn(lock_);
   return Guard([&] {
     const StringArray names =
         DelimitedList(ViewOf(columns), u",", /*trim=*/true, /*drop_empty=*/false);
@@ -313,9 +332,11 @@ HRESULT AddressLocatorBase::SetAddressColumns(const char16_t* columns) {
 }
 
 HRESULT AddressLocatorBase::GetDefaultFieldNames(VARIANT* out) {
+  const Turn turn(lock_);
   return GetStringArrayProperty(kDefaultFieldNames, out);
 }
 HRESULT AddressLocatorBase::SetDefaultFieldNames(const VARIANT& names) {
+  const Turn turn(lock_);
   return properties_->SetProperty(kDefaultFieldNames, names);
 }
 
@@ -363,18 +384,22 @@ HRESULT AddressLocatorBase::StandardizeAddress(const char16_t* address, IPropert
 // ---- Build options -----------------------------------------------------------------------------
 
 HRESULT AddressLocatorBase::SetStoreStandardizedRefData(VARIANT_BOOL store) {
+  const Turn turn(lock_);
   return Guard([&] {
     return SetPropertyBoolText(properties_.Get(), u"StoreStandardizedRefData", store != 0);
   });
 }
 HRESULT AddressLocatorBase::SetEmbedGeocodingRules(VARIANT_BOOL embed) {
+  const Turn turn(lock_);
   return Guard(
       [&] { return SetPropertyBoolText(properties_.Get(), u"EmbedGeocodingRules", embed != 0); });
 }
 HRESULT AddressLocatorBase::GetGeodatabaseVersion(BSTR* out) {
+  const Turn turn(lock_);
   return GetTextOrNull(properties_.Get(), kGeodatabaseVersion, out);
 }
 HRESULT AddressLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
+  const Turn turn(lock_);
   return SetOrRemove(properties_.Get(), kGeodatabaseVersion, version);
 }
 
@@ -383,7 +408,15 @@ HRESULT AddressLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
 HRESULT AddressLocatorBase::OnCreate(int32_t reason, int32_t, const char16_t* keyword,
                                      ITrackCancel* tracker) {
   return Guard([&] {
-    return DefineWithConfigKeyword(library_.Get(), properties_.Get(),
+    // Others need not wait until the index is built.
+    ComPtr<ILocatorLib> library;
+    ComPtr<IPropertySet> properties;
+    {
+      const Turn turn(lock_);
+      library = library_;
+      Check(CopyPropertySet(properties_.Get(), properties.Out()));
+    }
+    return DefineWithConfigKeyword(library.Get(), properties.Get(),
                                    reason == kRebuild ? VARIANT_TRUE : VARIANT_FALSE, nullptr,
                                    keyword, tracker);
   });

@@ -10,7 +10,7 @@
 // only when it is one. Without a library, requests give E_UNEXPECTED.
 //
 // The library reads in the locator's properties how it is to match: derived classes ask it within
-// WithMatchMode. So one locator makes one call at a time.
+// WithMatchMode. So one locator makes one call at a time: threads take turns, see StoredLocator.
 #ifndef LOCATORS_BASE_ADDRESS_LOCATOR_BASE_H_
 #define LOCATORS_BASE_ADDRESS_LOCATOR_BASE_H_
 
@@ -112,6 +112,7 @@ class AddressLocatorBase
   // may ask the locator for its fields, which needs another mode for a moment.
   template <class Ask>
   HRESULT WithMatchMode(const MatchMode& mode, Ask ask) {
+    const Turn turn(lock_);
     if (!library_) return E_UNEXPECTED;
     return Guard([&] {
       const ComPtr<ILocatorLib> library = library_;

@@ -30,23 +30,39 @@ bool BareboneLocator::Has(const char16_t* name) const {
   return properties_->GetProperty(name, value.Out()) == S_OK;
 }
 
+// The value that a setting has already is no change.
+HRESULT BareboneLocator::Store(const char16_t* name, const Variant& value) {
+  const HRESULT hr = PrepareChange();
+  if (Succeeded(hr)) return properties_->SetProperty(name, value);
+  Variant old;
+  const bool is_same = properties_->GetProperty(name, old.Out()) == S_OK &&
+                       VariantToText(old) == VariantToText(value);
+  if (!is_same) return hr;
+  SetErrorInfo(nullptr);
+  return S_OK;
+}
+
 HRESULT BareboneLocator::Get(const char16_t* name, int32_t* out) const {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   return Guard([&] { return GetPropertyAsLong(properties_.Get(), name, out); });
 }
 
 HRESULT BareboneLocator::Put(const char16_t* name, int32_t value, int32_t maximum) {
+  const Turn turn(lock_);
   if (!Has(name)) return E_UNEXPECTED;
   if (value < 0 || value > maximum) return E_INVALIDARG;
-  return properties_->SetProperty(name, Variant(value));
+  return Guard([&] { return Store(name, Variant(value)); });
 }
 
 HRESULT BareboneLocator::Get(const char16_t* name, double* out) const {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   return Guard([&] { return GetPropertyAsDouble(properties_.Get(), name, out); });
 }
 
 HRESULT BareboneLocator::Get(const char16_t* name, VARIANT_BOOL* out) const {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = VARIANT_FALSE;
   return Guard([&] {
@@ -58,11 +74,13 @@ HRESULT BareboneLocator::Get(const char16_t* name, VARIANT_BOOL* out) const {
 }
 
 HRESULT BareboneLocator::Put(const char16_t* name, VARIANT_BOOL value) {
+  const Turn turn(lock_);
   if (!Has(name)) return E_UNEXPECTED;
-  return Guard([&] { return SetPropertyBoolText(properties_.Get(), name, value != 0); });
+  return Guard([&] { return Store(name, Variant(value ? u"True" : u"False")); });
 }
 
 HRESULT BareboneLocator::GetUnits(const char16_t* name, int32_t* out) const {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = 0;
   return Guard([&] {
@@ -76,9 +94,10 @@ HRESULT BareboneLocator::GetUnits(const char16_t* name, int32_t* out) const {
 }
 
 HRESULT BareboneLocator::PutUnits(const char16_t* name, int32_t units) {
+  const Turn turn(lock_);
   const auto unit = static_cast<DistanceUnit>(units);
   return Guard([&] {
-    return properties_->SetProperty(
+    return Store(
         name, Variant(NameOfUnits(
                   unit == DistanceUnit::kDecimeters ? DistanceUnit::kReferenceDataUnits : unit)));
   });
@@ -87,17 +106,20 @@ HRESULT BareboneLocator::PutUnits(const char16_t* name, int32_t units) {
 // ---- Settings with rules of their own ----------------------------------------------------------
 
 HRESULT BareboneLocator::SetSideOffset(double distance) {
+  const Turn turn(lock_);
   if (!Has(u"SideOffset")) return E_UNEXPECTED;
   if (!std::isfinite(distance)) return E_INVALIDARG;
-  return properties_->SetProperty(u"SideOffset", Variant(distance));
+  return Guard([&] { return Store(u"SideOffset", Variant(distance)); });
 }
 
 HRESULT BareboneLocator::SetReverseDistance(double distance) {
+  const Turn turn(lock_);
   if (!std::isfinite(distance) || distance < 0) return E_INVALIDARG;
-  return properties_->SetProperty(u"ReverseDistance", Variant(distance));
+  return Guard([&] { return Store(u"ReverseDistance", Variant(distance)); });
 }
 
 HRESULT BareboneLocator::GetIntersectionConnectors(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -108,13 +130,13 @@ HRESULT BareboneLocator::GetIntersectionConnectors(BSTR* out) {
 }
 
 HRESULT BareboneLocator::SetIntersectionConnectors(const char16_t* connectors) {
+  const Turn turn(lock_);
   if (!Has(u"IntersectionConnectors")) return E_UNEXPECTED;
-  return Guard([&] {
-    return properties_->SetProperty(u"IntersectionConnectors", Variant(ViewOf(connectors)));
-  });
+  return Guard([&] { return Store(u"IntersectionConnectors", Variant(ViewOf(connectors))); });
 }
 
 HRESULT BareboneLocator::SetUseRelativePaths(VARIANT_BOOL relative) {
+  const Turn turn(lock_);
   return Guard([&] {
     String folder;
     Check(Put(u"UseRelativePaths", relative));
@@ -138,6 +160,7 @@ HRESULT BareboneLocator::FindInputFieldNames(const char16_t* field, String* name
 }
 
 HRESULT BareboneLocator::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
+  const Turn turn(lock_);
   if (!field || !out) return E_POINTER;
   VariantInit(out);
   return Guard([&] {
@@ -148,15 +171,18 @@ HRESULT BareboneLocator::GetDefaultInputFieldNames(const char16_t* field, VARIAN
 }
 
 HRESULT BareboneLocator::SetDefaultInputFieldNames(const char16_t* field, const VARIANT& names) {
+  const Turn turn(lock_);
   if (!field) return E_POINTER;
   return Guard([&] {
     String name;
     Check(FindInputFieldNames(field, &name));
+    Check(PrepareChange());
     return properties_->SetProperty(name.c_str(), names);
   });
 }
 
 HRESULT BareboneLocator::CreateAddressFields(IFields** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -185,6 +211,7 @@ HRESULT BareboneLocator::CreateAddressFields(IFields** out) {
 // ---- Version and metadata ----------------------------------------------------------------------
 
 HRESULT BareboneLocator::GetVersion(BSTR* out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   return Guard([&] {
     String version;
@@ -235,6 +262,7 @@ void WriteProperties(IPropertySet* properties, IXmlPropertySetText* metadata) {
 
 HRESULT BareboneLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
                                         IPropertySet** out) {
+  const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!metadata) return E_INVALIDARG;

@@ -6,6 +6,8 @@
 //
 // The last one holds the column names for the second of the address fields, which stand as lists of
 // equal length in "Fields", "FieldAliases", "FieldsRequired" and "FieldSizes".
+//
+// Threads take turns, see StoredLocator.
 #ifndef LOCATORS_BASE_BAREBONE_LOCATOR_H_
 #define LOCATORS_BASE_BAREBONE_LOCATOR_H_
 
@@ -13,6 +15,7 @@
 #include "interfaces/locators/locator_metadata.h"
 #include "interfaces/locators/reverse_geocoding_properties.h"
 #include "locators/base/minimal_locator.h"
+#include "platform/core/values.h"
 
 namespace Vrel {
 
@@ -101,6 +104,8 @@ class BareboneLocator
   // The fields of the answers; the locator's metadata tell their spatial reference. A class that
   // answers IAddressGeocoding overrides both at once.
   virtual HRESULT GetMatchFields(IFields**) { return E_FAIL; }
+  // Before a setting gets another value. A failure refuses it.
+  virtual HRESULT PrepareChange() { return S_OK; }
   // Writes the paths in the properties relative to the folder, or absolute.
   virtual HRESULT ConvertStoredPaths(bool relative, const String& folder) = 0;
   // Adds what the locator knows of its reference data to its metadata.
@@ -123,6 +128,7 @@ class BareboneLocator
 
  private:
   bool Has(const char16_t* name) const;
+  HRESULT Store(const char16_t* name, const Variant& value);
   HRESULT FindInputFieldNames(const char16_t* field, String* name) const;
 };
 

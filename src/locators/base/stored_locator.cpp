@@ -52,6 +52,7 @@ void StoredLocator::CopyIdentity(ILocator* source) {
   Check(source->GetName(name.Out()));
   Check(source->GetDescription(description.Out()));
   Check(source->GetCategory(category.Out()));
+  const Turn turn(lock_);  // not while the other one is asked
   name_ = name.Str();
   description_ = description.Str();
   category_ = category.Str();

@@ -24,9 +24,10 @@ class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDataset
   using WithFaces::WithFaces;
   StoredLocator(const StoredLocator& other);
 
-  // Threads that share a file-based locator take turns: each call holds the lock while it uses the
-  // locator's state, and may make further calls. It is not held while a host's tracker is asked, nor
-  // while another locator is. Remote and completing locators do not take it.
+  // Threads that share a locator take turns: each call holds the lock while it uses the locator's
+  // state, and may make further calls. It is not held while a host's tracker is asked, nor while
+  // another locator is, but for the participants of a composite one. Brokers hold it for a whole
+  // table, too. Remote and completing locators do not take it.
   using Turn = std::lock_guard<std::recursive_mutex>;
   mutable std::recursive_mutex lock_;
 
