@@ -160,7 +160,12 @@ void Load(const std::string& csv, const std::string& path) {
         file.Fail("the shape is of another kind than the first one");
       }
     }
-    if (Failed(cursor->InsertRow(row.Get(), nullptr))) {
+    if (const HRESULT hr = cursor->InsertRow(row.Get(), nullptr); Failed(hr)) {
+      ComPtr<IErrorInfo> reason;  // of a full disk
+      if (GetErrorInfo(reason.Out()) == S_OK) {
+        SetErrorInfo(reason.Get());
+        Must(hr, sentence);
+      }
       file.Fail("the row cannot be stored: its shape may be of another kind than the first one");
     }
   }

@@ -10,6 +10,10 @@ namespace Vrel {
 
 class FullDisk {
  public:
+  // What the host hears of it, and of which file: SQLite does not tell why it could not write one.
+  static constexpr const char* kSentence =
+      "The file (would be larger than is allowed|cannot be used): /";
+
   explicit FullDisk(rlim_t bytes) : handler_(std::signal(SIGXFSZ, SIG_IGN)) {
     getrlimit(RLIMIT_FSIZE, &before_);
     const rlimit limit = {bytes, before_.rlim_max};

@@ -10,6 +10,7 @@
 #include "full_disk.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
+#include "platform/com/failure.h"
 #include "platform/progress/host_tracker.h"
 
 namespace Vrel {
@@ -179,6 +180,7 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
     const FullDisk disk(std::filesystem::file_size(ToUtf8(file)) + 20000);
     EXPECT_TRUE(Failed(composite->MatchTable(many.Get(), u"Road", nullptr, fresh.Get(),
                                              fields.c_str(), copies.Get(), nullptr)));
+    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::ContainsRegex(FullDisk::kSentence));
   }
   EXPECT_EQ(found(fresh), all) << "a table gets all answers or none";
 }

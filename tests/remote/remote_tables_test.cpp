@@ -3,6 +3,7 @@
 
 #include "full_disk.h"
 #include "locators/batch/host_rows.h"
+#include "platform/com/failure.h"
 #include "platform/data/store_fixture.h"
 #include "platform/progress/host_tracker.h"
 #include "remote_test.h"
@@ -209,6 +210,7 @@ TEST_P(RemoteTables, EndWithTheFirstFailure) {
   {
     const FullDisk disk(std::filesystem::file_size(web_.folder.Native() + "/work.gpkg") + 4096);
     EXPECT_TRUE(Failed(Match(full.Get())));
+    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::ContainsRegex(FullDisk::kSentence));
   }
   expect_nothing_left(full.Get());
 

@@ -144,13 +144,15 @@ uint64_t LocatorFreqData::GetLetterFrequency(char16_t letter) const {
 
 void StoreLocatorWords(CGGDataManagerI& index, const std::vector<uint32_t>& fields,
                        const String& folder) {
+  SetErrorInfo(nullptr);
   const String definition = JoinPath(folder, FileSystemPath(folder).GetName()) + u".loc.xml";
   if (StoreBrokerIndex(index, {folder, u" ,-"}, fields, {}, {}) &&
       WriteWholeFile(definition, "<locators><locator><plugins/></locator></locators>")) {
     return;
   }
-  throw StatusError{
-      FailWith(E_FAIL, u"The words of a locator cannot be written to " + folder + u'.')};
+  const String reason = TakeErrorText();
+  throw StatusError{FailWith(E_FAIL, u"The words of a locator cannot be written to " + folder +
+                                         (reason.empty() ? u"." : u": " + reason))};
 }
 
 }  // namespace Vrel

@@ -128,6 +128,7 @@ void LocatorSteps::DumpLabels(const LabelOptions& options) {
       locator_.label_file.substr(0, locator_.label_file.rfind(u'.'))
           .substr(locator_.label_file.find_last_of(u"/\\") + 1);  // the name and its suffix
   uint32_t empty = 0;
+  SetErrorInfo(nullptr);
   const HRESULT hr = source->WriteSuggestionData(
       flag(locator_.store_house_numbers), flag(locator_.store_postal_codes),
       locator_.label_file.c_str(),
@@ -136,7 +137,9 @@ void LocatorSteps::DumpLabels(const LabelOptions& options) {
       options.custom_steps.empty() ? nullptr : custom_format.c_str(), text_or_null(options.format),
       flag(options.trim_spaces), flag(options.format.empty()), &empty);
   if (Failed(hr)) {
-    const String text = u"!!! Failed to extract addresses. File path " + locator_.label_file;
+    const String reason = TakeErrorText();
+    const String text = u"!!! Failed to extract addresses. File path " + locator_.label_file +
+                        (reason.empty() ? u"" : u". " + reason);
     Log(text);
     throw StatusError{FailWith(hr, text)};
   }

@@ -12,6 +12,7 @@
 #include "module/shapes/geometry_fields.h"
 #include "module/values/texts.h"
 #include "module/workspaces/sql_names.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 
 namespace Vrel {
@@ -64,7 +65,10 @@ HRESULT GDBQuery::Execute(const char16_t* condition, IRealRecordsProgressor* pro
     OpenCursor(store.Get(), AndConditions(definition_.where, String(ViewOf(condition))));
     BindFields(store.Get());
     ComPtr<IField> shape;
-    Check(FindGeometryField(cursor_fields_.Get(), shape.Out()));
+    if (const HRESULT hr = FindGeometryField(cursor_fields_.Get(), shape.Out()); Failed(hr)) {
+      return FailWith(
+          hr, u"The reference table " + Join(definition_.tables, u", ") + u" has no shapes.");
+    }
     Check(shape->GetGeometryDefinition(geometry_.Out()));
     is_unread_ = true;
     return S_OK;

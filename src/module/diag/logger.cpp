@@ -172,6 +172,12 @@ class CLogger final : public CLoggerI {
   }
 
   void Append(std::u16string_view text) {
+    // What the caller does may succeed, or has failed for a reason of its own.
+    struct KeptError {
+      KeptError() { GetErrorInfo(info.Out()); }
+      ~KeptError() { SetErrorInfo(info.Get()); }
+      ComPtr<IErrorInfo> info;
+    } const kept;
     const uint64_t end = file_.Seek(0, CFile::kEnd);
     try {
       file_.Write(text.data(), text.size() * sizeof(char16_t));

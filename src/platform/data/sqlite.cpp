@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/com/failure.h"
+#include "platform/system/errors.h"
 
 namespace Vrel {
 
@@ -191,6 +192,23 @@ int OpenSqlite(const char* path, int flags, sqlite3** db) {
 
 // ---- Statement ---------------------------------------------------------------------------------
 
+namespace {
+
+// A failure of the disk is told with the file, as CFile does.
+[[noreturn]] void ThrowFailure(sqlite3* db, int result) {
+  const int kind = result & 0xFF;
+  if (kind == SQLITE_FULL || kind == SQLITE_IOERR) {
+    const char* file = sqlite3_db_filename(db, "main");
+    FailWith(E_FAIL, CFileException(
+                         kind == SQLITE_FULL ? CFileException::kDiskFull : CFileException::kGeneric,
+                         0, ToWide(file ? file : ""))
+                         .Message());
+  }
+  throw StatusError{HResultFromSqlite(result)};
+}
+
+}  // namespace
+
 Statement::Statement(sqlite3* db, std::string_view sql) {
   int result = sqlite3_prepare_v3(db, sql.data(), static_cast<int>(sql.size()),
                                   SQLITE_PREPARE_PERSISTENT, &handle_, nullptr);
@@ -205,11 +223,11 @@ bool Statement::Step() {
   if (result == SQLITE_ROW) return true;
   if (result == SQLITE_DONE) return false;
   sqlite3_reset(handle_);
-  throw StatusError{HResultFromSqlite(result)};
+  ThrowFailure(sqlite3_db_handle(handle_), result);
 }
 
 void Statement::CheckSqlite(int result) {
-  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+  if (result != SQLITE_OK) ThrowFailure(sqlite3_db_handle(handle_), result);
 }
 
 }  // namespace Vrel

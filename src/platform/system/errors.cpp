@@ -103,6 +103,8 @@ String CFileException::Message() const {
     text = u"The file is in use";
   } else if (cause == kDiskFull) {
     text = u"The disk is full";
+  } else if (error == kErrorOther + EFBIG) {
+    text = u"The file would be larger than is allowed";
   }
   String message = text;
   if (!file_name.empty()) message.append(u": ").append(file_name);

@@ -17,7 +17,8 @@
 #include <memory>
 #include <utility>
 
-#include "platform/com/com.h"
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 
 namespace Vrel {
@@ -521,8 +522,22 @@ bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
 
 namespace {
 
+// Many steps lie between a full disk and the host, and most of them know only that something has
+// failed. So the sentence for him is left here, where the file is known; whoever goes on without
+// what could not be written takes it away (SetErrorInfo). Of a file that is not whole yet it names
+// the folder.
+void TellNoRoom(const String& path) {
+  Guard([&] {
+    const FileSystemPath place(path);
+    const bool is_scratch = IsScratchName(ToUtf8(place.GetName()));
+    const String file = is_scratch ? place.GetPath(/*keep_separator=*/false) : path;
+    FailWith(E_FAIL, CFileException::FromSystemError(LastError(), file).Message());
+  });
+}
+
 [[noreturn]] void ThrowFileError(int error, const String& path) {
   SetLastError(SystemErrorFromErrno(error, SystemCall::kOther));
+  if (error == ENOSPC || error == EDQUOT || error == EFBIG) TellNoRoom(path);
   throw CFileException::FromSystemError(LastError(), path);
 }
 
@@ -576,7 +591,10 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
       break;
   }
   const int file = OpenNative(NativePath(path), flags, rights);
-  if (file < 0) return false;
+  if (file < 0) {
+    if (LastError() == kErrorDiskFull) TellNoRoom(String(path));
+    return false;
+  }
   if (!Lock(file, mode != FileMode::kRead)) {
     close(file);
     return false;

@@ -66,11 +66,13 @@ void FileLocInfo::CheckCanStore() {
 }
 
 void FileLocInfo::Write() {
+  SetErrorInfo(nullptr);
   const HRESULT hr =
       WriteLocatorFile(GetPath(), GetCategory(), GetDescription(), Properties().Get());
   if (hr == E_FAIL) ExplainFailure(hr, u"The file " + GetPath() + u" cannot be written.");
   if (hr != kLocatorFileNotWritable) return Check(hr);
-  const String text = Format(ModuleMessage(kNoPermissionMessage), GetPath());
+  String text = TakeErrorText();  // the disk may have no room
+  if (text.empty()) text = Format(ModuleMessage(kNoPermissionMessage), GetPath());
   throw StatusError{workspace_->SetError(hr, text.c_str(), ILocatorWorkspace::kIid)};
 }
 

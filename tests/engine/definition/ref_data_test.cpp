@@ -6,6 +6,7 @@
 #include "engine/definition/gdb_query.h"
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/engine/parser/standardizer.h"
+#include "platform/com/failure.h"
 #include "platform/data/names.h"
 #include "platform/data/store_fixture.h"
 #include "street_definition.h"
@@ -316,6 +317,17 @@ TEST_F(QueriesTest, ReadNoJoinTwice) {
   ASSERT_EQ(S_OK, query->Execute(u"Names.Id > 1", nullptr));
   EXPECT_THAT(ReadRecords(query.Get()), ElementsAre(u"Berna"));
   EXPECT_EQ(3, store->queries);
+}
+
+TEST_F(QueriesTest, SayThatATableHasNoShapes) {
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, workspace_.As<ITableStore>()->CreateTable(
+                      u"Bare", MakeFields({{u"Id", kFieldIdentifier}, {u"Name", kFieldText}}).Get(),
+                      nullptr, nullptr, nullptr, table.Out()));
+  const auto query =
+      MakeObject<LE::GDBQuery>(LE::GDBQuery::Definition{workspace_, {u"Bare"}, {u"Name"}, u""});
+  EXPECT_EQ(E_FAIL, query->Execute(nullptr, nullptr));
+  EXPECT_EQ(ToUtf8(TakeErrorText()), "The reference table Bare has no shapes.");
 }
 
 TEST_F(QueriesTest, ReadAndSelectColumnsOfAnyName) {

@@ -12,6 +12,7 @@
 #include "locators/batch/host_rows.h"
 #include "locators/file/file_locator_test.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 #include "platform/data/store_fixture.h"
 #include "platform/progress/host_tracker.h"
 #include "suggest/completer.h"
@@ -276,6 +277,7 @@ TEST_F(LocatorTables, EndWithTheFirstFailure) {
     {
       const FullDisk disk(std::filesystem::file_size(NativePath(folder / u"work.gpkg")) + 4096);
       EXPECT_TRUE(Failed(Match(input.Get(), output.Get()))) << threads;
+      EXPECT_THAT(ToUtf8(TakeErrorText()), testing::ContainsRegex(FullDisk::kSentence)) << threads;
     }
     EXPECT_TRUE(RowsOf(output.Get()).empty()) << threads;
   }

@@ -7,6 +7,7 @@
 #include "interfaces/locators/reference_data_tables.h"
 #include "interfaces/styles/enum_reference_data_table.h"
 #include "locators/style/ref_data_style.h"
+#include "platform/com/failure.h"
 #include "stop_at.h"
 #include "street_definition.h"
 #include "workspaces/folder/folder_test.h"
@@ -95,6 +96,7 @@ TEST_F(StyleLocatorsTest, LeavesNothingOfWhatDoesNotComeToItsEnd) {
     }
     if (Succeeded(hr)) break;
     ++failed;
+    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::ContainsRegex(FullDisk::kSentence)) << bytes;
     EXPECT_EQ(before, Files()) << bytes;
   }
   EXPECT_GT(failed, 3);

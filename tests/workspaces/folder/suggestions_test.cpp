@@ -12,6 +12,7 @@
 #include "interfaces/locators/locator_performance_properties_impl.h"
 #include "killed_process.h"
 #include "module/com/enum_string.h"
+#include "platform/com/failure.h"
 #include "stop_at.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
@@ -353,6 +354,9 @@ TEST(Suggestions, StayAsTheyWereWhenTheDiskIsFull) {
       hr = town.workspace->BuildSuggestions(u"Streets");
     }
     failed += Failed(hr);
+    if (Failed(hr)) {
+      EXPECT_THAT(ToUtf8(TakeErrorText()), testing::ContainsRegex(FullDisk::kSentence)) << bytes;
+    }
     ASSERT_EQ(town.Match(u"2 Elm Street"), u"2 ELM STREET, Springfield, MA 01101") << bytes;
     ASSERT_EQ(WordsOf(Index(town), SuggestionFiles::kAddresses), labels) << bytes;
   }

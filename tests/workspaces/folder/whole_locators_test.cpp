@@ -10,6 +10,7 @@
 #include "file_locators.h"
 #include "full_disk.h"
 #include "in_child.h"
+#include "platform/com/failure.h"
 #include "stop_at.h"
 #include "workspaces/folder/kept_files.h"
 
@@ -67,6 +68,8 @@ TEST_F(WholeLocators, SurviveAFullDisk) {
         hr = each.change();
       }
       if (Succeeded(hr)) break;
+      EXPECT_THAT(ToUtf8(TakeErrorText()), testing::ContainsRegex(FullDisk::kSentence))
+          << each.name << " with " << bytes;
       ++failed;
       ExpectAsBefore(each.name + (" with " + std::to_string(bytes)));
     }
