@@ -73,8 +73,10 @@ class CustomStepsBuild {
 
  private:
   static String MakeFolder(String folder) {
-    CreateFolder(folder);
-    return folder;
+    if (CreateFolder(folder)) return folder;
+    const HRESULT hr = HResultFromSystemError(LastError());
+    if (FolderExists(folder)) return folder;
+    throw StatusError{FailWith(hr, u"The output folder " + folder + u" cannot be made.")};
   }
 
   void ReadOptions();

@@ -225,41 +225,34 @@ void LocatorSteps::DumpGeohashes() {
 void LocatorSteps::CombineStreetGeohashes() {
   if (!locator_.store_postal_codes) return;
   Log(u"Start combine geohashes for streets " + locator_.name);
-  const CLines lines = ReadLinesFile(locator_.geohash_file, true);
-  if (lines.GetCount() != locator_.record_count) throw StatusError{E_FAIL};
-  constexpr uint32_t kOwnLine = 0xFFFFFFFF;
-  std::vector<uint32_t> streets(locator_.record_count, kOwnLine);
-  StringArray street_lines;
+  const CLines lines = ReadGeohashLines();
+  streets_.assign(locator_.record_count, kNoStreet);
   for (size_t begin = 0, end; begin < labels_.size(); begin = end) {
     for (end = begin + 1; end < labels_.size() && labels_[end].is_repeated;) ++end;
     if (end == begin + 1) continue;
     std::set<String> cells;
     for (size_t i = begin; i < end; ++i) {
       for (String& cell : SplitWords(lines[labels_[i].record], u" ")) cells.insert(std::move(cell));
-      streets[labels_[i].record] = static_cast<uint32_t>(street_lines.size());
+      streets_[labels_[i].record] = static_cast<uint32_t>(street_cells_.size());
     }
-    street_lines.push_back(JoinCells(cells));
+    street_cells_.push_back(JoinCells(cells));
   }
-  CIntermediateWriter file(locator_.geohash_file, 0);
-  file.WriteUInt16(0xFEFF);
-  for (uint32_t record = 0; record < streets.size(); ++record) {
-    const uint32_t street = streets[record];
-    file.WriteText(street == kOwnLine ? std::u16string_view(lines[record]) : street_lines[street]);
-    file.WriteText(u"\n");
-  }
-  file.Close();
   Log(u"End combine geohashes for streets");
+}
+
+CLines LocatorSteps::ReadGeohashLines() const {
+  CLines lines = ReadLinesFile(locator_.geohash_file, true);
+  if (lines.GetCount() != locator_.record_count) throw StatusError{E_FAIL};
+  return lines;
 }
 
 void LocatorSteps::StoreUniqueGeohashes() {
   const CallTrace trace("IndexBuilder::_StoreUniqueGeohashes", log_);
-  const CLines lines = ReadLinesFile(locator_.geohash_file, true);
-  if (lines.GetCount() != locator_.record_count) throw StatusError{E_FAIL};
+  const CLines lines = ReadGeohashLines();
   std::set<String, std::less<>> names;  // of all cells
   std::vector<TextLink> links;
   std::set<const char16_t*> cells;  // of one search label
-  for (size_t i = 0; i < labels_.size(); ++i) {
-    std::u16string_view line = lines[labels_[i].record];
+  const auto add_cells = [&](std::u16string_view line) {
     do {
       const size_t end = std::min(line.find(u' '), line.size());
       const std::u16string_view cell = line.substr(0, end);
@@ -268,8 +261,20 @@ void LocatorSteps::StoreUniqueGeohashes() {
       cells.insert(name->c_str());
       line.remove_prefix(std::min(end + 1, line.size()));
     } while (!line.empty());
-    if (i + 1 < labels_.size() && labels_[i + 1].search_label == labels_[i].search_label) continue;
-    for (const char16_t* name : cells) links.emplace_back(name, labels_[i].search_label);
+  };
+  // Thousands of records may share a street with thousands of cells: a search label takes them once.
+  std::vector<uint32_t> label_of_street(street_cells_.size(), 0xFFFFFFFF);
+  for (size_t i = 0; i < labels_.size(); ++i) {
+    const uint32_t record = labels_[i].record, label = labels_[i].search_label;
+    const uint32_t street = streets_.empty() ? kNoStreet : streets_[record];
+    if (street == kNoStreet) {
+      add_cells(lines[record]);
+    } else if (label_of_street[street] != label) {
+      add_cells(street_cells_[street]);
+      label_of_street[street] = label;
+    }
+    if (i + 1 < labels_.size() && labels_[i + 1].search_label == label) continue;
+    for (const char16_t* name : cells) links.emplace_back(name, label);
     cells.clear();
   }
   WriteLinkedItemsFile(locator_.GetIntermediatePath(u"gh"), &links);

@@ -65,7 +65,8 @@ class LocatorSteps {
   void GenerateSearchKeys();
   void StoreUniqueGeohashes();
 
-  void SortLabels();  // by their texts, equal ones by what is shown
+  CLines ReadGeohashLines() const;  // the cells of each record
+  void SortLabels();                // by their texts, equal ones by what is shown
   // Writes each text once and numbers it in `member`.
   void StoreDistinctTexts(const char16_t* file, uint32_t SLabelRecord::*member);
   bool AreLabelsSimilar(const char16_t* label, const char16_t* address) const;
@@ -100,6 +101,11 @@ class LocatorSteps {
   std::vector<uint32_t> groups_;        // of each record
   std::vector<uint32_t> group_starts_;  // places of each group's labels in the next, and the end
   std::vector<uint32_t> group_labels_;  // display labels
+
+  // A street is a run of equal labels; a record that is alone with its label has none.
+  static constexpr uint32_t kNoStreet = 0xFFFFFFFF;
+  std::vector<uint32_t> streets_;  // of each record; empty when streets are not combined
+  StringArray street_cells_;       // of each street, all its cells with blanks between them
 
   // Of each record; empty when the locator does not have them.
   std::vector<uint32_t> ranks_, shapes_, types_;

@@ -220,17 +220,21 @@ ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
 // Gives the definition one more output format, which is the first child of custom_steps/<name> in a
 // file of its own.
 void OrimundLocator::AddCustomFormat(IXMLDOMDocument* document) const {
+  const auto& [file, name] = *custom_format_;
   ComPtr<IXMLDOMDocument> steps;
-  Check(LoadXmlDocument(custom_format_->file.c_str(), true, steps.Out()));
+  Check(LoadXmlDocument(file.c_str(), true, steps.Out()));
   const ComPtr<IXMLDOMNode> locator = FindLocator(document);
-  const ComPtr<IXMLDOMNode> step = RequiredChild(RequiredChild(steps.Get(), u"custom_steps").Get(),
-                                                 custom_format_->name.c_str());
-  ComPtr<IXMLDOMNode> formats, format;
+  ComPtr<IXMLDOMNode> all, step, formats, format;
+  Check(FindChildElement(steps.Get(), u"custom_steps", all.Out(), /*unique=*/false));
+  if (all) Check(FindChildElement(all.Get(), name.c_str(), step.Out(), /*unique=*/false));
+  if (step) Check(GetFirstChildElement(step.Get(), format.Out()));
+  if (!format) {
+    throw StatusError{FailWith(E_FAIL, u"The file " + file + u" has no element <" + name +
+                                           u"> with a format in <custom_steps>.")};
+  }
   if (FindChildElement(locator.Get(), u"output_formats", formats.Out()) != S_OK) {
     Check(CreateXmlElement(locator.Get(), u"output_formats", formats.Out()));
   }
-  Check(GetFirstChildElement(step.Get(), format.Out()));
-  if (!format) throw StatusError{E_FAIL};
   Check(formats->insertBefore(format.Get(), nullptr));
 }
 

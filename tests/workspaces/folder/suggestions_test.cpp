@@ -408,7 +408,7 @@ struct Towns : FileLocators {
     EXPECT_TRUE(WriteWholeFile(folder / u"locators.txt", ToUtf8(lines)));
     return MakeObject<IndexBuilder>()->RunCustomSteps(
         MakeObject<EnumString>(StringArray{u"locatorsconfigpath=" + (folder / u"locators.txt"),
-                                           u"OutputFolder=" + (folder / u"out"),
+                                           u"OutputFolder=" + (folder / output),
                                            String(u"ThreadCount=") + threads,
                                            u"StoreHouseNumberPos=true"})
             .Get());
@@ -433,7 +433,7 @@ struct Towns : FileLocators {
     return files;
   }
 
-  String lines, steps;
+  String lines, steps, output = u"out";
   ClassForTest<CompletingLocator, kCompletingLocatorClass> completing_locators;
 };
 
@@ -573,10 +573,31 @@ TEST(CustomSteps, FailWithTheFirstLocatorThatDoes) {
   ASSERT_TRUE(WriteWholeFile(storage, std::string_view(bytes).substr(0, bytes.size() / 2)));
   EXPECT_TRUE(Failed(towns.Run(u"2")));
   ASSERT_TRUE(WriteWholeFile(storage, bytes));
-  // Its labels cannot be made, on a thread of its own.
-  ASSERT_TRUE(WriteWholeFile(towns.folder / u"custom_steps.xml", "<custom_steps/>"));
+
+  // Labels that cannot be made, on a thread of their own.
+  const String steps = towns.folder / u"custom_steps.xml";
+  const struct {
+    const char* text;
+    const char* reason;
+  } cases[] = {{"<custom_steps/>", "custom_steps.xml has no element <A>"},
+               {"<custom_steps><A>", "custom_steps.xml, line 1"},
+               {"<custom_steps><A><format_definition name='format_completer_label'>"
+                "<field_value ref='Tonw'/></format_definition></A></custom_steps>",
+                "Tonw"}};
+  for (const auto& [text, reason] : cases) {
+    ASSERT_TRUE(WriteWholeFile(steps, text));
+    EXPECT_TRUE(Failed(towns.Run(u"3")));
+    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(reason));
+  }
+  ASSERT_TRUE(DeleteFile(steps));
   EXPECT_TRUE(Failed(towns.Run(u"3")));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("the file cannot be read"));
   EXPECT_TRUE(files == towns.Files());
+
+  ASSERT_TRUE(WriteWholeFile(towns.folder / u"file", ""));
+  towns.output = u"file/out";
+  EXPECT_TRUE(Failed(towns.Run(u"1")));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("file/out cannot be made"));
 }
 
 }  // namespace
