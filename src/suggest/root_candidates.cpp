@@ -66,7 +66,8 @@ void SuggestionSearch::SearchAddresses(const StringArray& words, const AddressSe
   const bool has_types = index_.types_of_records.GetCount() > 0 && !type_filter_.empty();
   StreamArray<uint32_t>* ranks = index_.ranks.GetCount() > 0 ? &index_.ranks : nullptr;
   StreamCellArray* types = has_types ? &index_.types_of_records : nullptr;
-  const bool scores_all = search.score_labels && words_.misspellings.empty();
+  const bool scores_all = search.rated_by || (search.score_labels && words_.misspellings.empty());
+  const StringArray& rated_by = search.rated_by ? *search.rated_by : words;
   const String text = JoinWords(words);
   std::vector<CGGSDHit> matches;
   if (has_location && (search.by_words || has_types)) {
@@ -77,7 +78,8 @@ void SuggestionSearch::SearchAddresses(const StringArray& words, const AddressSe
       if (index_.addresses->SearchNear(whole.c_str(), search.last_word_complete, index_.strategy,
                                        &index_.proximity, &index_.countries, ranks, types,
                                        &type_filter_, search.most_word_matches, &matches)) {
-        AddMatches(words, matches, scores_all || !direction.empty(), search.score_labels, records);
+        AddMatches(rated_by, matches, scores_all || !direction.empty(), search.score_labels,
+                   records);
       }
     }
   }
@@ -86,7 +88,7 @@ void SuggestionSearch::SearchAddresses(const StringArray& words, const AddressSe
                                   index_.uses_ranks && index_.ranks_differ,
                                   has_location ? &index_.proximity : nullptr, &index_.countries,
                                   types, &type_filter_, search.most_text_matches, &matches)) {
-    AddMatches(words, matches, scores_all, search.score_labels, records);
+    AddMatches(rated_by, matches, scores_all, search.score_labels, records);
   }
 }
 
@@ -158,8 +160,10 @@ void SuggestionSearch::GetCandidatesFromRoot(Records* records) {
     SearchWithCityAliases(data.mapped_words, "Words for search with City alias",
                           "_GetCandidatesFromRoot replaced with City alias", records);
     if (data.mapped_words.size() > 1 && IsAllDigits(data.mapped_words.back())) {
+      // They may be a postal code, or the number of a road: ROUTE 121 is not ROUTE 100.
       AddressSearch how = MakeSearch(false);
       how.last_word_complete = true;
+      how.rated_by = &data.mapped_words;
       search(FirstWords(data.mapped_words, data.mapped_words.size() - 1), how,
              "_GetCandidatesFromRoot replaced without last digits");
     }

@@ -30,6 +30,10 @@ void SortAliases(AliasCandidates* aliases) {
   aliases->erase(std::unique(aliases->begin(), aliases->end(), same), aliases->end());
 }
 
+bool IsFraction(std::u16string_view text) {
+  return text.size() == 3 && IsDigit(text[0]) && text[1] == u'/' && IsDigit(text[2]);
+}
+
 String LastWords(const StringArray& words, size_t count) {
   return JoinWords(StringArray(words.end() - static_cast<ptrdiff_t>(count), words.end()));
 }
@@ -147,9 +151,43 @@ void SuggestionSearch::SplitHouseNumber(String* text) {
   }
   String rest = *text;
   for (String number; !(number = ExtractHouseNumber(&rest)).empty();) {
+    // Behind the street some people type the number of the house, too.
+    if (tokens.empty() && !text->starts_with(number) &&
+        (IsPostalCode(number) || IsPartOfName(number, *text))) {
+      continue;
+    }
     if (tokens.empty()) *text = rest;  // the others may be names of streets, or postal codes
     tokens.push_back(std::move(number));
   }
+  if (tokens.size() < 2 || !IsFraction(tokens[1])) return;
+  const String whole = tokens[0] + u' ' + tokens[1];
+  if (request_.text.find(whole) == String::npos) return;
+  ExtractHouseNumber(text);
+  tokens[0] = whole;
+  tokens.erase(tokens.begin() + 1);
+}
+
+// "route 100": any two of the words stand together in some label.
+bool SuggestionSearch::IsPartOfName(const String& number, const String& text) const {
+  StringArray words = generator_.GetSearchWords(text);
+  if (!data_.ends_with_separator && words.size() > 1 && words.back() != number) words.pop_back();
+  if (words.size() < 2 || words.size() > kMostWords) return false;
+  const auto pairs = generator_.ExpandEntryLists(std::move(words));
+  return std::all_of(pairs.begin(), pairs.end(), [&](const CIndexGenerator::WordGroup& pair) {
+    uint32_t key;
+    return pair.weight < 2 ||
+           index_.search_keys->FindIndex(pair.text.c_str(), pair.text.size(), &key);
+  });
+}
+
+bool SuggestionSearch::IsPostalCode(const String& number) const {
+  const String text = Normalized(number);
+  return std::any_of(
+      data_.postal_tokens.begin(), data_.postal_tokens.end(), [&](const String& code) {
+        const StringArray parts = SplitWords(code, kSeparators);
+        return (code == text || std::find(parts.begin(), parts.end(), text) != parts.end()) &&
+               !FindWords(parts[0], true, index_.words, 1).empty();
+      });
 }
 
 void SuggestionSearch::SplitLastWord() {

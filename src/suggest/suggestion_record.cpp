@@ -49,13 +49,17 @@ bool CompareRecordsByText(const SuggestionRecord& a, const SuggestionRecord& b) 
 
 namespace {
 
-// False when the label names no country, or one that has no priority.
-bool GetLabelCountryPriority(const CPriorityTable& countries, std::u16string_view label,
+// False when neither the label nor its locator names a country, or when that has no priority.
+bool GetLabelCountryPriority(const CPriorityTable& countries, const SuggestionRecord& record,
                              double* priority) {
   constexpr size_t kCodeLength = 3;
-  *priority = 0;
-  if (label.size() <= kCodeLength || label[label.size() - kCodeLength - 1] != u' ') return false;
-  *priority = countries.GetPriority(label.substr(label.size() - kCodeLength));
+  const std::u16string_view label = record.search_label;
+  std::u16string_view code = record.magic_key.source_name;
+  // Two letters in a label say too little: CA is California, too.
+  if (label.size() > kCodeLength && label[label.size() - kCodeLength - 1] == u' ') {
+    code = label.substr(label.size() - kCodeLength);
+  }
+  *priority = code.empty() ? 0 : countries.GetPriority(code);
   return *priority != 0;
 }
 
@@ -66,8 +70,8 @@ bool SuggestionOrder::operator()(const SuggestionRecord& a, const SuggestionReco
   double of_a, of_b;
   if (countries && a.house_number_inserted == b.house_number_inserted &&
       std::abs(a.integral_score - b.integral_score) < kNearlyAsGood &&
-      GetLabelCountryPriority(*countries, a.search_label, &of_a) &&
-      GetLabelCountryPriority(*countries, b.search_label, &of_b) && Differ(of_a, of_b)) {
+      GetLabelCountryPriority(*countries, a, &of_a) &&
+      GetLabelCountryPriority(*countries, b, &of_b) && Differ(of_a, of_b)) {
     return of_a > of_b;
   }
   return CompareSuggestionRecords(a, b);

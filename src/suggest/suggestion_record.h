@@ -63,8 +63,9 @@ bool CompareSuggestionRecords(const SuggestionRecord& a, const SuggestionRecord&
 bool CompareRecordsByText(const SuggestionRecord& a, const SuggestionRecord& b);
 
 // The best first, but of two that are nearly as good the one in the more important country. Its
-// code stands at the end of the search label: "MAIN ST, SPRINGFIELD, USA". This order may run in a
-// circle: sort with std::stable_sort, which ends whatever it is told.
+// code stands at the end of the search label, "MAIN ST SPRINGFIELD USA"; where that does not end
+// with three letters, it is the source's name in the key. This order may run in a circle: sort with
+// std::stable_sort, which ends whatever it is told.
 struct SuggestionOrder {
   const CPriorityTable* countries = nullptr;  // null: all are alike
 

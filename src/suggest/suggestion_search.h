@@ -88,6 +88,8 @@ class SuggestionSearch {
   // ---- The words of the input (search_data.cpp) ----
   void GenerateSearchData();
   void SplitHouseNumber(String* text);
+  bool IsPartOfName(const String& number, const String& text) const;
+  bool IsPostalCode(const String& number) const;  // or a part of one, in the input and the index
   void SplitLastWord();
   void CollectAliases();
   void AddAliasCandidates(const String& text, size_t most, bool of_streets,
@@ -102,7 +104,8 @@ class SuggestionSearch {
     bool score_labels = false;  // else each match counts as a full one
     bool last_word_complete = false;
     uint32_t most_word_matches = 0, most_text_matches = 0;
-    bool by_words = false;  // also when there is nothing to filter by
+    bool by_words = false;                  // also when there is nothing to filter by
+    const StringArray* rated_by = nullptr;  // the labels are held against these words instead
   };
   AddressSearch MakeSearch(bool score_labels) const;
   void GetCandidatesFromRoot(Records* records);

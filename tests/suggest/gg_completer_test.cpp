@@ -97,6 +97,11 @@ TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
   // A single number is the postal code when it nearly is, and else the house.
   EXPECT_THAT(Suggest(u"elm rd avon me 0496"), ElementsAre(u"Elm Rd, Avon, ME, 04966"));
   EXPECT_THAT(Suggest(u"elm rd avon me 049"), ElementsAre(u"049 Elm Rd, Avon, ME"));
+  // Behind the street a number is a code when there is such a code, and else the house.
+  EXPECT_THAT(Suggest(u"elm rd 04966"), ElementsAre(u"Elm Rd, Avon, ME, 04966"));
+  EXPECT_THAT(Suggest(u"elm rd 04967"), ElementsAre(u"04967 Elm Rd, Avon, ME"));
+  EXPECT_THAT(Suggest(u"04966 elm rd 04966"), ElementsAre(u"04966 Elm Rd, Avon, ME, 04966"));
+  EXPECT_THAT(Suggest(u"47 1/2 elm"), ElementsAre(u"47 1/2 Elm Rd, Avon, ME"));
 
   const SuggestionRecord record = Search({.text = u"12 elm"})[0];
   EXPECT_TRUE(record.house_number_inserted);
@@ -119,6 +124,14 @@ TEST_F(Completer, KnowsStreetsThatAreNamedByNumbers) {
     EXPECT_EQ(Suggest(text)[0], u"US Road 7, Ulm, VT") << ToUtf8(text);
   }
   EXPECT_EQ(Suggest(u"7 us road 7")[0], u"7 US Road 7, Ulm, VT");
+  // Without its first words, beside roads that begin with the typed ones.
+  for (int number = 120; number < 150; ++number) {
+    town_.labels.push_back(
+        {.text = Format(u"Road %d, Ulm, VT", number), .places = {Near(1)}, .house_number = 0});
+  }
+  Open();
+  EXPECT_EQ(Suggest(u"12 road 7")[0], u"12 US Road 7, Ulm, VT");
+  EXPECT_EQ(Suggest(u"road 7")[0], u"US Road 7, Ulm, VT");
   for (const char16_t* text : {u"40 1", u"40 1s", u"40 1st", u"40 1st s"}) {
     EXPECT_THAT(Suggest(text), Contains(u"40 1st St, Ulm, VT")) << ToUtf8(text);
   }

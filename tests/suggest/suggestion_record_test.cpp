@@ -77,6 +77,10 @@ TEST(SuggestionRecord, PrefersImportantCountriesAmongEquals) {
   EXPECT_THAT(sort({german, french}, nullptr), ElementsAre(u"A", u"B"));
   EXPECT_THAT(sort({Record(u"A", 0.802f, u"A DEU"), french}, &countries), ElementsAre(u"A", u"B"));
   EXPECT_THAT(sort({german, Record(u"B", 0.8f, u"FRA")}, &countries), ElementsAre(u"A", u"B"));
+  // A label that ends with something else: the country is that of its locator.
+  SuggestionRecord other = Record(u"B", 0.8f, u"B FR");
+  other.magic_key.source_name = u"FRA";
+  EXPECT_THAT(sort({german, other}, &countries), ElementsAre(u"B", u"A"));
 }
 
 }  // namespace
