@@ -46,6 +46,8 @@ TEST(ShippedBroker, FindsRealAddressesOneByOneAndInTables) {
   const double enough = 0.95 * known.size();
   const auto check = [&] {
     ExpectShippedAnswers(broker.Open(), kReferenceExamples, /*on_threads=*/true);
+    EXPECT_THAT(broker.RunHost("find '" + broker.folder + "/Broker' '100 Mile House'"),
+                testing::StartsWith("100 Mile House, British Columbia"));
     const ComPtr<ILocator> locator = broker.Open();
     EXPECT_GE(std::ranges::count_if(
                   known, [&](const KnownAddress& each) { return IsFound(each, locator); }),
