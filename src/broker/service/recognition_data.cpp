@@ -30,15 +30,31 @@ std::vector<ComPtr<Face>> ListComponents(IDataManagerImpl* index,
   return components;
 }
 
+// Differs for data that have taken the place of others, which somebody may still have open.
+String KeyOf(const String& path, const String& storage) {
+  String key = path, identity;
+  const auto add = [&](const String& file) {
+    if (GetFileIdentity(file, &identity)) key += u'\n' + identity;
+  };
+  add(storage);
+  std::vector<FolderEntry> files;  // none when the storage is a file
+  ListFolder(storage, u"*", &files);
+  for (const FolderEntry& file : files) {
+    if (!file.is_folder) add(JoinPath(storage, file.name));
+  }
+  return key;
+}
+
 RecognitionDataSet ReadData(const String& folder) {
   // A dot in the name begins no extension: "St. Johns.loc.xml".
   const String path = JoinPath(folder, FileSystemPath(folder).GetName());
   RecognitionDataSet data;
   Check(LE::LoadLocatorXml((path + u".loc").c_str(), data.definition.Out()));
   const String file = path + u".lox";
-  const auto storage = MakeObject<LE::FolderStorageOpener>(FileExists(file) ? file : folder, "rb");
+  const String place = FileExists(file) ? file : folder;
+  const auto storage = MakeObject<LE::FolderStorageOpener>(place, "rb");
   const IndexSource source = {data.definition.Get(), storage.Get(), nullptr, false, true};
-  Check(GetSharedDataManager(source, path.c_str(), data.index.Out()));
+  Check(GetSharedDataManager(source, KeyOf(path, place).c_str(), data.index.Out()));
 
   uint32_t count = 0;
   Check(data.index->GetDictionaryCount(&count));

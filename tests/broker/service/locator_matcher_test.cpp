@@ -5,6 +5,7 @@
 #include "broker/service/single_word_rating_cntr.h"
 #include "file_locators.h"
 #include "module/values/variants.h"
+#include "module/workspaces/temp_folder_path.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
@@ -277,6 +278,18 @@ TEST_F(LocatorMatcher, FailsWithoutSoundData) {
   EXPECT_TRUE(Failed(create(data_.folder, 10)));
   EXPECT_TRUE(names(u"Empty"));
   EXPECT_FALSE(matcher_);
+}
+
+// Somebody may still have the old ones open.
+TEST(RecognitionDataTest, ThatHaveTakenThePlaceOfOthersAreRead) {
+  RecognitionData data;
+  const String folder = JoinPath(JoinPath(data.folder, u"Freq"), u"Town");
+  data.AddLocator(u"Town", {{u"Main"}});
+  const LocatorFreqData old = LocatorFreqData::Load(folder, nullptr);
+  DeleteFolderTree(folder);
+  data.AddLocator(u"Town", {{u"Elm"}});
+  EXPECT_GT(LocatorFreqData::Load(folder, nullptr).GetWordFrequency(u"ELM"), 0u);
+  EXPECT_GT(old.GetWordFrequency(u"MAIN"), 0u);
 }
 
 }  // namespace
