@@ -2,6 +2,7 @@
 
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "module/diag/locator_log.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
@@ -179,6 +180,13 @@ std::shared_ptr<const RemoteSettings> TarnwellAddressLocator::CompleteSettings(
   }
   if (const auto metadata = ReadMetadata(workspace_name_.Get(), name_)) {
     Check(LoadDivisions(metadata.Get(), &settings->divisions));
+  }
+  if (!name_.empty() && !settings->uses_version_210 && settings->divisions->codes.empty()) {
+    LocatorLogW(
+        u"The locator %s has no cities in its file %s.loc.xml, and asks only for addresses whose "
+        u"city "
+        u"is known: it finds none.\n",
+        name_, name_);
   }
   return settings;
 }

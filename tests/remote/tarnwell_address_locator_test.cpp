@@ -1,5 +1,7 @@
 #include "remote/tarnwell_address_locator.h"
 
+#include "module/diag/locator_log.h"
+#include "module/diag/recording_logger.h"
 #include "module/values/variants.h"
 #include "remote_test.h"
 
@@ -248,7 +250,14 @@ TEST(TarnwellAddressLocator, NeedsItsSettings) {
 
   // Without metadata it knows no city.
   ASSERT_TRUE(DeleteFile(web.folder / u"Web.loc.xml"));
-  EXPECT_THAT(FindAll(web.Open(u"Web").Get(), NewRequest({{u"City", u"北京市"}}).Get()), IsEmpty());
+  const auto logger = MakeObject<RecordingLogger>();
+  ASSERT_EQ(S_OK, PushLocatorLogger(logger.Get()));
+  const ComPtr<ILocator> without = web.Open(u"Web");
+  PopLocatorLogger();
+  std::string logged;
+  for (const auto& message : logger->Take()) logged += ToUtf8(message.text);
+  EXPECT_THAT(logged, HasSubstr("has no cities in its file Web.loc.xml"));
+  EXPECT_THAT(FindAll(without.Get(), NewRequest({{u"City", u"北京市"}}).Get()), IsEmpty());
 }
 
 }  // namespace
