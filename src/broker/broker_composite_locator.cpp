@@ -187,7 +187,8 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     ReadLocalization();
 
     log_step(u"Initialize Hotfix");
-    if (auto fixes = std::make_unique<HotFixService>(); Succeeded(fixes->ReadSettings(set))) {
+    if (auto fixes = std::make_unique<HotFixService>();
+        Succeeded(fixes->ReadSettings(set, default_path))) {
       hot_fixes_ = std::move(fixes);
     }
     log_step(u"Initialize suggest locator");
@@ -218,10 +219,29 @@ String BrokerCompositeLocator::ResolveAgainstWorkspace(const String& path) {
   return resolved;
 }
 
+namespace {
+
+// Runs the body, which reads a document of the broker; a failure names it.
+template <class Body>
+void ReadDocument(const char16_t* property, const String& path, const Body& body) {
+  SetErrorInfo(nullptr);
+  const HRESULT hr = Guard(body);
+  if (Succeeded(hr)) return;
+  const String reason = TakeErrorText();
+  throw StatusError{FailWith(hr, Format(u"The document %s (\"%s\") cannot be used%s%s", path,
+                                        property, reason.empty() ? u"." : u": ", reason))};
+}
+
+}  // namespace
+
 void BrokerCompositeLocator::ReadCategories() {
   String path;
   if (!ReadOnePath(properties_.Get(), u"CategoryPath", &path)) return;
   path = ResolveAgainstWorkspace(path);
+  ReadDocument(u"CategoryPath", path, [&] { ReadCategoryDocument(path); });
+}
+
+void BrokerCompositeLocator::ReadCategoryDocument(const String& path) {
   CategoryClasses classes;
   ReadCategoryNames(properties_.Get(), &classes);
   ComPtr<IXMLDOMDocument> document;
@@ -259,7 +279,11 @@ void BrokerCompositeLocator::ReadCategories() {
 HRESULT BrokerCompositeLocator::ConvertStoredPaths(bool relative, const String& folder) {
   return Guard([&] {
     ChangeBrokerPaths(properties_.Get(), [&](String* path) {
-      NormalizePath(path, folder);
+      String whole = *path;
+      NormalizePath(&whole, folder);
+      // Ready answers may lie in the program's current folder.
+      if (!FileExists(whole) && FileExists(*path)) return;
+      *path = whole;
       if (relative) MakeRelativePath(path, folder);
     });
     return CompositeLocator::ConvertStoredPaths(relative, folder);
@@ -290,14 +314,16 @@ void BrokerCompositeLocator::ReadLocalization() {
           kLogFailure);
       continue;
     }
-    const auto locators = child(document.Get(), u"locators");
-    const auto locator = child(locators.Get(), u"locator");
-    const auto inputs = child(locator.Get(), u"inputs");
-    Check(ReadNamedInputsElement(child(inputs.Get(), u"default_input").Get(), &names));
-    Check(ReadInputFieldDefinitions(inputs.Get(), &names));
-    ComPtr<IXMLDOMNode> list;
-    Check(FindChildElement(locator.Get(), u"countries", list.Out(), /*unique=*/false));
-    if (list) Check(ReadCountryList(list.Get(), &countries));
+    ReadDocument(u"CL.Localization", path, [&] {
+      const auto locators = child(document.Get(), u"locators");
+      const auto locator = child(locators.Get(), u"locator");
+      const auto inputs = child(locator.Get(), u"inputs");
+      Check(ReadNamedInputsElement(child(inputs.Get(), u"default_input").Get(), &names));
+      Check(ReadInputFieldDefinitions(inputs.Get(), &names));
+      ComPtr<IXMLDOMNode> list;
+      Check(FindChildElement(locator.Get(), u"countries", list.Out(), /*unique=*/false));
+      if (list) Check(ReadCountryList(list.Get(), &countries));
+    });
   }
   countries_.swap(countries);
   std::swap(field_names_, names);
@@ -348,8 +374,10 @@ HRESULT FindNames(const std::map<String, ComPtr<Names>>& known, const char16_t* 
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
+    const auto own = MakeObject<Names>();  // with a position that nobody else moves
     const auto at = known.find(String(ViewOf(field)));
-    return (at == known.end() ? MakeObject<Names>() : at->second).CopyTo(out);
+    if (at != known.end()) own->CopyNames(*at->second);
+    return own.CopyTo(out);
   });
 }
 
@@ -560,7 +588,6 @@ BrokerCompositeLocator::ParticipantKind BrokerCompositeLocator::KindOf(const WL&
 ChosenParticipants BrokerCompositeLocator::ParticipantsOfKind(ParticipantKind kind,
                                                               bool for_batch) const {
   ChosenParticipants found;
-  if (kind == kGazetteer && !allowed_types_.IsAllowed(u"POI")) return found;
   for (const auto& participant : Current().participants) {
     const ParticipantFlags& flags = participant->flags;
     // Single requests ask all that know coordinates or names of countries.

@@ -231,7 +231,7 @@ class BrokerCompositeLocator
 
   enum ParticipantKind { kOrdinary, kGazetteer, kGeoCoordinate, kGeoName };
   static ParticipantKind KindOf(const WL& participant);
-  // In their order and with tier 0. Gazetteers are there only while points of interest are allowed.
+  // In their order and with tier 0.
   ChosenParticipants ParticipantsOfKind(ParticipantKind kind, bool for_batch) const;
 
   // Writes who took part into an answer, "_L0_Streets" = 1, when the locator shows that.
@@ -288,6 +288,7 @@ class BrokerCompositeLocator
   HRESULT FindWithRegions(const RequestKind& kind, IPropertySet* values, IArray** out);
 
   void ReadCategories();
+  void ReadCategoryDocument(const String& path);
   void ReadLocalization();
   // Those of its own data, too.
   HRESULT ConvertStoredPaths(bool relative, const String& folder) override;

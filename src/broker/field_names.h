@@ -11,7 +11,8 @@
 //   names.localized[u"City"]->Next(language.Out(), caption.Out());
 //
 // Element and attribute names count by letter case. A missing attribute and an empty text fail.
-// The dictionaries are filled before they are read. Who shares an enumerator shares its position.
+// The dictionaries are filled before they are read. Who shares an enumerator shares its position, so
+// callers get copies.
 #ifndef BROKER_FIELD_NAMES_H_
 #define BROKER_FIELD_NAMES_H_
 
@@ -39,6 +40,7 @@ class FieldNamesByLanguage : public ComObject<Interface> {
     last_.reset();
     return S_OK;
   }
+  void CopyNames(const FieldNamesByLanguage& other) { names_ = other.names_; }
 
  protected:
   // Null at the end. The position moves on with Pass.

@@ -11,9 +11,11 @@
 #include "module/values/char_set.h"
 #include "module/values/field_names.h"
 #include "module/values/objects.h"
+#include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/feature_service.h"
 #include "platform/data/fields.h"
@@ -21,6 +23,7 @@
 #include "platform/data/rows.h"
 #include "platform/data/tables.h"
 #include "platform/geometry/geometry.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -152,7 +155,7 @@ class HotFixList {
 HotFixService::HotFixService() = default;
 HotFixService::~HotFixService() = default;
 
-HRESULT HotFixService::ReadSettings(IPropertySet* properties) {
+HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& folder) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
     String user, password;
@@ -160,6 +163,7 @@ HRESULT HotFixService::ReadSettings(IPropertySet* properties) {
     Check(GetPropertyAsString(properties, u"HotFix.User", &user));
     Check(GetPropertyAsString(properties, u"HotFix.Password", &password));
     Check(GetPropertyAsString(properties, u"HotFix.NameField", &name_field_));
+    folder_ = folder;
     double hours = 1;
     GetPropertyAsDouble(properties, u"HotFix.RefreshIntervalHours", &hours, 1);
     interval_ = std::chrono::duration<double>(hours * 3600);
@@ -167,14 +171,23 @@ HRESULT HotFixService::ReadSettings(IPropertySet* properties) {
   });
 }
 
+String HotFixService::FindService() const {
+  String path = service_;
+  return NormalizePath(&path, folder_) && FileExists(path) ? path : service_;
+}
+
 void HotFixService::Load() {
   std::shared_ptr<const HotFixList> list;
-  const HRESULT hr = Guard([&] { list = std::make_shared<HotFixList>(service_, name_field_); });
-  if (Failed(hr)) {
-    LocatorLog("The ready answers cannot be read (0x%08X): those from before stay.\n", hr);
-    SetErrorInfo(nullptr);
-  }
+  SetErrorInfo(nullptr);
+  const String service = FindService();
+  const HRESULT hr = Guard([&] { list = std::make_shared<HotFixList>(service, name_field_); });
+  const String reason = TakeErrorText();
   const HmAutoLock guard(lock_);
+  if (Failed(hr)) {
+    LocatorLogW(u"The ready answers cannot be read from %s (0x%08X)%s%s %s\n", service, hr,
+                reason.empty() ? u"." : u": ", reason,
+                list_ ? u"Those from before stay." : u"There are none.");
+  }
   if (list) list_ = std::move(list);
   loaded_ = Clock::now();
 }

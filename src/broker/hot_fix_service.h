@@ -5,7 +5,8 @@
 //   HotFix.User, HotFix.Password                 HotFix.RefreshIntervalHours = 1
 //
 // User and password have to be there and are not used. The features are read at once and again by
-// the first request after the interval; while they cannot be read, the old ones stay.
+// the first request after the interval; while they cannot be read, the old ones stay. A relative
+// path counts from the broker's folder; when nothing lies there, from the program's current one.
 #ifndef BROKER_HOT_FIX_SERVICE_H_
 #define BROKER_HOT_FIX_SERVICE_H_
 
@@ -26,8 +27,8 @@ class HotFixService {
   HotFixService();
   ~HotFixService();
 
-  // A failure when a setting is missing. That the service cannot be read is none.
-  HRESULT ReadSettings(IPropertySet* properties);
+  // A failure when a setting is missing. That the service cannot be read is none; the log tells.
+  HRESULT ReadSettings(IPropertySet* properties, const String& folder);
 
   // The feature whose name sounds like the text, which then says nothing beside it. Separators
   // and letter case do not count. With several, those whose names are written so go first, then
@@ -37,10 +38,11 @@ class HotFixService {
 
  private:
   using Clock = std::chrono::steady_clock;
+  String FindService() const;
   void Load();
   bool IsOutdated();
 
-  String service_, name_field_;
+  String service_, folder_, name_field_;
   std::chrono::duration<double> interval_{3600};
 
   HmCriticalSection lock_;  // of the next two

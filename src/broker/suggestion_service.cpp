@@ -8,6 +8,7 @@
 #include "module/values/variants.h"
 #include "module/workspaces/locator_connection.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
@@ -157,14 +158,19 @@ HRESULT SuggestionService::Suggest(IPropertySet* request, ISpatialReference* ref
 
     FindTokenService();
     Json answer;
-    Check(client_.Send(address_, parameters, &answer));
+    const auto fail = [&](HRESULT hr, const char16_t* what) {
+      return FailWith(hr, u"The suggestion server " + ServerOfUrl(address_) + what);
+    };
+    if (const HRESULT hr = client_.Send(address_, parameters, &answer); Failed(hr)) {
+      return fail(hr, hr == E_ACCESSDENIED ? u" refuses the login." : u" does not answer.");
+    }
     const auto suggestions = answer.Array(u"suggestions");
-    if (!suggestions) return E_FAIL;
+    if (!suggestions) return fail(E_FAIL, u" has sent no suggestions.");
     const ComPtr<IArray> rows = NewArray();
     for (int32_t i = 0; i < suggestions->Count(); ++i) {
       const auto suggestion = suggestions->At(i);
       const auto found = suggestion ? suggestion->Text(u"text") : std::nullopt;
-      if (!found) return E_FAIL;
+      if (!found) return fail(E_FAIL, u" has sent a suggestion without a text.");
       const bool is_collection = suggestion->Flag(u"isCollection").value_or(false);
       const ComPtr<IPropertySet> row = NewPropertySet();
       Check(row->SetProperty(u"text", Variant(*found)));

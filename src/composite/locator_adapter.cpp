@@ -6,6 +6,7 @@
 #include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
@@ -50,7 +51,11 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
       if (known == key) return adapter.CopyTo(out);
     }
     const ComPtr<LocatorAdapter> adapter = MakeObject<LocatorAdapter>();
-    Check(adapter->Initialize(locator.Get()));
+    SetErrorInfo(nullptr);
+    if (const HRESULT hr = adapter->Initialize(locator.Get()); Failed(hr)) {
+      return ExplainFailure(hr, u"The locator \"" + locator_name +
+                                    u"\" cannot be copied, and so it can have no \"Adapter\".");
+    }
     registry->adapters.emplace_back(key, adapter);
     return adapter.CopyTo(out);
   });

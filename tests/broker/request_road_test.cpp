@@ -113,6 +113,7 @@ TEST_P(RequestRoadTest, HostsMayBeginOnSeveralThreads) {
   EXPECT_EQ(At(u"One").opened, 1);
 }
 
+// Whatever types are allowed: some of them give towns.
 TEST_P(RequestRoadTest, ShortTextsAreForGazetteersToo) {
   Open();
   const std::vector<std::pair<const char16_t*, Variant>> town = {{u"City", Variant(u"Ulm")}};
@@ -120,7 +121,11 @@ TEST_P(RequestRoadTest, ShortTextsAreForGazetteersToo) {
   EXPECT_EQ(Ask(town),
             GetParam() ? "Places: POI (Grid Places )" : "Places: POI (Grid One Two Places )");
   ASSERT_EQ(S_OK, broker->SetAllowedAddressTypes(u"Locality"));
-  EXPECT_EQ(Ask(town), GetParam() ? "One: Locality (Grid One )" : "One: Locality (Grid One Two )");
+  EXPECT_EQ(Ask(town), GetParam() ? "One: Locality (Grid Places One )"
+                                  : "One: Locality (Grid One Two Places )");
+  answers[u"Places"] = {Found(u"Locality")};
+  EXPECT_EQ(Ask(town), GetParam() ? "Places: Locality (Grid Places )"
+                                  : "Places: Locality (Grid One Two Places )");
 }
 
 TEST_P(RequestRoadTest, CandidatesOfTypesThatAreNotAllowedKeepNobodyFromAnswering) {
@@ -237,6 +242,10 @@ TEST_P(RequestRoadTest, CategoriesChooseParticipants) {
   EXPECT_EQ(ErrorText(), "The category value entered is not a supported value.");
   broker->matcher->recognized_status = E_OUTOFMEMORY;
   EXPECT_EQ(ask(u"Coordinates,Populated Place"), "8007000E ()");
+
+  ASSERT_TRUE(WriteWholeFile(path, R"(<categories><category name="Castle"/></categories>)"));
+  EXPECT_EQ(E_FAIL, broker->SetProperties(definition.Get()));
+  EXPECT_THAT(ErrorText(), HasSubstr("Categories.xml"));
 }
 
 TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
@@ -249,6 +258,13 @@ TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   answers[u"One"][0]->SetProperty(u"CountryCode", Variant(u"DE"));
   // Asked once, for both.
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "Two: PointAddress (Grid One )");
+}
+
+TEST_P(RequestRoadTest, TellThatALocatorCannotBeCopiedForItsAdapter) {
+  Set(u"CL.One.Adapter", GetParam() ? u"not copied, at once" : u"not copied, in turn");
+  Open();
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "80004001 ()");
+  EXPECT_THAT(ErrorText(), HasSubstr("\"One\" cannot be copied"));
 }
 
 TEST_P(RequestRoadTest, DocumentsNameFieldsAndCountries) {
@@ -268,10 +284,15 @@ TEST_P(RequestRoadTest, DocumentsNameFieldsAndCountries) {
   ASSERT_EQ(S_OK, broker->GetLocalizedFieldNames(u"Line", captions.Out()));
   EXPECT_EQ(S_OK, captions->Next(language.Out(), caption.Out()));
   EXPECT_EQ(caption, u"Adresse");
+  ComPtr<IEnumLocalizedFieldNames> others;  // begins anew
+  ASSERT_EQ(S_OK, broker->GetLocalizedFieldNames(u"Line", others.Out()));
+  EXPECT_EQ(S_OK, others->Next(language.Out(), caption.Out()));
+  EXPECT_EQ(S_FALSE, captions->Next(language.Out(), caption.Out()));
   ASSERT_EQ(S_OK, broker->GetLocalizedFieldNames(u"Country", captions.Out()));
   EXPECT_EQ(S_FALSE, captions->Next(language.Out(), caption.Out()));
   ASSERT_TRUE(WriteWholeFile(path, "<locators><locator/></locators>"));
   EXPECT_EQ(E_FAIL, broker->SetProperties(definition.Get()));
+  EXPECT_THAT(ErrorText(), HasSubstr("Names.xml"));
 
   const auto log = MakeObject<HostLog>();
   broker->SetLocatorLogger(log.Get());

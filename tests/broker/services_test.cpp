@@ -149,6 +149,35 @@ TEST_F(HotFixes, AreReadAgainAndKeptWhileTheyCannotBe) {
   EXPECT_EQ(Ask(u"Elm"), "-: fixed");
 }
 
+// Wherever the program was started.
+TEST_F(HotFixes, LieInTheFolderOfTheBroker) {
+  Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"fixed")}});
+  Set(u"HotFix.FeatureService", u"fixes.gpkg");
+  Set(u"UseRelativePaths", u"True");
+  Open();
+  EXPECT_EQ(Ask(u"Elm"), "-: fixed");
+
+  // One that is moved finds them again.
+  const auto stored = [&](VARIANT_BOOL relative) {
+    ComPtr<IPropertySet> set;
+    EXPECT_EQ(S_OK, broker->SetUseRelativePaths(relative));
+    EXPECT_EQ(S_OK, broker->GetProperties(set.Out()));
+    return TextOf(set.Get(), u"HotFix.FeatureService");
+  };
+  EXPECT_EQ(stored(VARIANT_FALSE), file);
+  EXPECT_EQ(stored(VARIANT_TRUE), u"fixes.gpkg");
+
+  // As long as nothing lies there, the program's own folder counts.
+  const auto before = std::filesystem::current_path();
+  std::filesystem::create_directory(ToUtf8(folder / u"own"));
+  std::filesystem::rename(ToUtf8(file), ToUtf8(folder / u"own/fixes.gpkg"));
+  std::filesystem::current_path(ToUtf8(folder / u"own"));
+  Open();
+  EXPECT_EQ(Ask(u"Elm"), "-: fixed");
+  EXPECT_EQ(stored(VARIANT_FALSE), u"fixes.gpkg");
+  std::filesystem::current_path(before);
+}
+
 // ---- Suggestions -------------------------------------------------------------------------------
 
 TEST_F(BrokerServices, SuggestionsComeFromAServer) {
@@ -194,6 +223,7 @@ TEST_F(BrokerServices, SuggestionsComeFromAServer) {
   EXPECT_EQ(row(1), "isCollection=0;magicKey=;text=Ulma");
 
   EXPECT_EQ(E_FAIL, ask({{u"text", Variant(u"bad")}}));
+  EXPECT_THAT(ErrorText(), HasSubstr("has sent a suggestion without a text"));
   EXPECT_FALSE(found);
   EXPECT_EQ(E_FAIL, ask({{u"text", Variant(7)}}));
   EXPECT_EQ(E_FAIL, ask({{u"City", Variant(u"Ulm")}}));
@@ -231,6 +261,7 @@ TEST_F(BrokerServices, AServerIsAskedForNothingBeforeSuggestions) {
     return broker->Suggest(NewSet({{u"text", Variant(u"Ul")}}).Get(), found.Out());
   };
   EXPECT_TRUE(Failed(suggest()));
+  EXPECT_THAT(ErrorText(), HasSubstr(ToUtf8(server.Address(u"")) + " does not answer"));
   EXPECT_EQ(count("/rest/info"), 1);
   status = 200;
   std::vector<std::jthread> threads;

@@ -9,8 +9,8 @@
 namespace Vrel {
 
 void ChangeBrokerPaths(IPropertySet* properties, const std::function<void(String*)>& change) {
-  for (const char16_t* name :
-       {u"BrokerDataFolder", u"CL.Localization", u"CategoryPath", u"CountryPrioritiesPath"}) {
+  for (const char16_t* name : {u"BrokerDataFolder", u"CL.Localization", u"CategoryPath",
+                               u"CountryPrioritiesPath", u"HotFix.FeatureService"}) {
     StringArray paths;
     if (Failed(GetPropertyStrings(properties, name, &paths)) || paths.empty()) continue;
     for (String& path : paths) {
