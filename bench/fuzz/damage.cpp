@@ -183,7 +183,8 @@ class Harness {
     std::string classic = ReadFile(kFolder + "Classic.loc");
     Replace(table, Path("town.gpkg"), &classic);
     folder_.Write("Classic.loc", classic);
-    folder_.Write("Locators/Streets.lot.xml", ReadFile(VREL_FUZZ_STYLES "/streets.lot.xml"));
+    folder_.Write("Locators/Streets.lot.xml",
+                  ReadFile(VREL_FUZZ_STYLES "/houses_and_streets.lot.xml"));
 
     if (!std::filesystem::exists(kFolder + "Recognition")) return;
     std::vector<std::filesystem::path> words;

@@ -137,18 +137,27 @@ TEST_F(Town, OneLocatorKnowsHousesAndStreets) {
 
 // Buildings instead of points, towns and postal codes with their borders.
 TEST_F(Town, FindsAPointInEachArea) {
-  std::ofstream(Path("areas.csv")) << "number,name,postal_code,wkt\n"
-                                      "7,Ulm St,04990,\"POLYGON ((5 5, 5 6, 6 6, 6 5, 5 5))\"\n";
-  ASSERT_EQ(Run("load " + Path("areas.csv") + " " + Path("areas.gpkg/areas")).status, 0);
-  int number = 0;
-  for (const char* style :
-       {"United States and Canada - Address Points", "United States and Canada - Nearest Address",
-        "United States and Canada - Postal Codes", "World - Places"}) {
-    const std::string locator = Path("areas/" + std::to_string(++number));
-    ASSERT_EQ(Run("create " + locator + " '" + style + "' " + Path("areas.gpkg/areas")).status, 0);
-    const char* asked = number < 3 ? " '7 Ulm St'" : number == 3 ? " 04990" : " 'Ulm St'";
-    EXPECT_THAT(Run("find " + locator + asked).text, testing::HasSubstr("5.500000 5.500000"));
-    EXPECT_THAT(Run("reverse " + locator + " 5.9 5.1").text, testing::HasSubstr("5.500000"));
+  const struct {
+    const char *style, *asked;
+    double size;
+  } kRows[] = {{"United States and Canada - Address Points", "'7 Ulm St'", 1},
+               {"United States and Canada - Nearest Address", "'7 Ulm St'", 0.001},
+               {"United States and Canada - Houses and Streets", "'7 Ulm St'", 0.001},
+               {"United States and Canada - Postal Codes", "04990", 1},
+               {"World - Places", "'Ulm St'", 1}};
+  for (const auto& row : kRows) {
+    const auto at = [&](double x, double y) {
+      return ToUtf8(Format("%.6f %.6f", 5 + x * row.size, 5 + y * row.size));
+    };
+    const std::string name = std::to_string(&row - kRows);
+    std::ofstream(Path(name + ".csv"))
+        << "number,name,postal_code,wkt\n7,Ulm St,04990,\"POLYGON ((" << at(0, 0) << ", "
+        << at(0, 1) << ", " << at(1, 1) << ", " << at(1, 0) << ", " << at(0, 0) << "))\"\n";
+    ASSERT_EQ(Run("load " + name + ".csv areas.gpkg/a" + name).status, 0);
+    ASSERT_EQ(Run("create areas/" + name + " '" + row.style + "' areas.gpkg/a" + name).status, 0);
+    EXPECT_THAT(Run("find areas/" + name + " " + row.asked).text, testing::HasSubstr(at(0.5, 0.5)));
+    EXPECT_THAT(Run("reverse areas/" + name + " " + at(0.9, 0.1)).text,
+                testing::HasSubstr(at(0.5, 0.5)));
   }
 }
 
