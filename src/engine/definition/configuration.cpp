@@ -282,7 +282,7 @@ HRESULT Configuration::GetDocument(IXMLDOMNode** out) { return document_.CopyTo(
 
 HRESULT Configuration::Prepare() {
   if (!settings_.definition.IsChanged() && !settings_.locator.IsChanged()) return S_OK;
-  if (HRESULT hr = MergeProperties(); Failed(hr)) return hr;
+  if (HRESULT hr = TellMethods(); Failed(hr)) return hr;
   settings_.definition.ClearChanged();
   settings_.locator.ClearChanged();
   return Guard([&] {
@@ -290,6 +290,20 @@ HRESULT Configuration::Prepare() {
       method.outputs.Select(settings_.definition.Get());
     }
   });
+}
+
+// Hosts that look farther and farther change the distance with each request. Our own methods get it
+// with the request, so only those of foreign classes hear of it.
+HRESULT Configuration::TellMethods() {
+  const bool only_distance =
+      !settings_.locator.IsChanged() &&
+      std::ranges::all_of(settings_.definition.changes(), [&](const String& name) {
+        return IsSameName(name, settings_.search_distance.Name()) ||
+               IsSameName(name, settings_.search_distance_units.Name());
+      });
+  if (!only_distance) return MergeProperties();
+  if (!plugins_.HasCustom()) return S_OK;
+  return Guard([&] { return plugins_.Configure(GetMethodProperties().Get(), true); });
 }
 
 ComPtr<IPropertySet> Configuration::GetMethodProperties() {

@@ -116,6 +116,7 @@ class Configuration final : public ComObject<IConfiguration> {
   void ReadReverseMethod(IXMLDOMNode* element, ReverseMethod* method);
 
   const MappingSchema* first_schema() const { return source_ ? source_->schema() : nullptr; }
+  HRESULT TellMethods();  // what has changed since the last Prepare
   String GetBaseFolder();
   ComPtr<IPropertySet> GetMethodProperties();  // what plug-in methods see of the locator's
   // A list with one text for each field, made from its dictionary, or `without` one.

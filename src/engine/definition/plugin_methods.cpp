@@ -107,11 +107,13 @@ HRESULT PluginMethods::Create(const char16_t* name, IPropertySet* own, IProperty
   });
 }
 
-HRESULT PluginMethods::Configure(IPropertySet* of_locator) {
+HRESULT PluginMethods::Configure(IPropertySet* of_locator, bool only_custom) {
   return Guard([&] {
     std::lock_guard guard(lock_);
     DropUnused();
-    for (const Made& made : made_) Configure(made, of_locator);
+    for (const Made& made : made_) {
+      if (!only_custom || !made.is_builtin) Configure(made, of_locator);
+    }
   });
 }
 

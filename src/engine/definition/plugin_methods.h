@@ -52,8 +52,8 @@ class PluginMethods {
   // name gives E_FAIL. Any thread may ask.
   HRESULT Create(const char16_t* name, IPropertySet* own, IPropertySet* of_locator,
                  IPluginMethod** out);
-  // Configures all methods again that somebody else holds.
-  HRESULT Configure(IPropertySet* of_locator);
+  // Configures all methods again that somebody else holds, or only those of foreign classes.
+  HRESULT Configure(IPropertySet* of_locator, bool only_custom = false);
   bool HasCustom() const { return has_custom_; }  // a method of a foreign class was made
 
  private:

@@ -1,5 +1,7 @@
 #include "module/values/cached_properties.h"
 
+#include <algorithm>
+
 namespace Vrel {
 
 void CachedPropertySet::Attach(ComPtr<IPropertySet> set) {
@@ -14,11 +16,10 @@ HRESULT CachedPropertySet::SetProperty(const char16_t* name, const Variant& valu
   if (!set_) return E_INVALIDARG;
   Variant old;
   if (Succeeded(set_->GetProperty(name, old.Out())) && VariantEqual(old, value)) return S_OK;
-  changed_ = true;
+  const auto is_this = [&](const String& other) { return CompareNoCase(other, ViewOf(name)) == 0; };
+  if (std::ranges::none_of(changes_, is_this)) changes_.emplace_back(ViewOf(name));
   for (CachedPropertyBase* property : properties_) {
-    if (CompareNoCase(property->name_, ViewOf(name)) == 0) {
-      property->state_ = CachedPropertyBase::kStale;
-    }
+    if (is_this(property->name_)) property->state_ = CachedPropertyBase::kStale;
   }
   return set_->SetProperty(name, value);
 }

@@ -39,13 +39,14 @@ class CachedPropertySet {
   HRESULT SetProperty(const char16_t* name, const Variant& value);
 
   // Since the last ClearChanged.
-  bool IsChanged() const { return changed_; }
-  void ClearChanged() { changed_ = false; }
+  bool IsChanged() const { return !changes_.empty(); }
+  const StringArray& changes() const { return changes_; }  // the names, each once
+  void ClearChanged() { changes_.clear(); }
 
  private:
   friend CachedPropertyBase;
   ComPtr<IPropertySet> set_;
-  bool changed_ = false;
+  StringArray changes_;
   std::vector<CachedPropertyBase*> properties_;  // they enter and leave by themselves
 };
 

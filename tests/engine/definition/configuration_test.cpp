@@ -202,6 +202,51 @@ TEST(Configuration, KeepsNoMethodThatNobodyUses) {
   EXPECT_EQ(StandInMethod::alive(), before);
 }
 
+// The own properties of a method: counts how often it was configured.
+class CountingSet final : public ComObject<IPropertySet> {
+ public:
+  int configured = 0;
+
+  HRESULT Count(int32_t* out) override {
+    ++configured;
+    return HandOut(0, out);
+  }
+  HRESULT GetProperty(const char16_t*, VARIANT*) override { return E_FAIL; }
+  HRESULT GetProperties(VARIANT*) override { return E_NOTIMPL; }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override {
+    return NewPropertySet()->GetAllProperties(names, values);
+  }
+  HRESULT SetProperty(const char16_t*, const VARIANT&) override { return E_NOTIMPL; }
+  HRESULT SetProperties(const VARIANT&, const VARIANT&) override { return E_NOTIMPL; }
+  HRESULT IsEqual(IUnknown*, VARIANT_BOOL*) override { return E_NOTIMPL; }
+  HRESULT RemoveProperty(const char16_t*) override { return E_NOTIMPL; }
+};
+
+TEST(Configuration, TellsOnlyForeignMethodsOfANewSearchDistance) {
+  StandInMethod::Register(kEcho, &Echo);
+  const auto definition = MakeDefinition(
+      u"<plugins><plugin name='echo'><com_clsid>{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D01}</com_clsid>"
+      u"</plugin><plugin name='ours'><builtin>ReverseGeocodeIntersections</builtin></plugin>"
+      u"</plugins>");
+  const auto counter = MakeObject<CountingSet>();
+  ComPtr<IPluginMethod> foreign, ours;
+  ASSERT_EQ(definition->CreatePluginMethod(u"echo", nullptr, foreign.Out()), S_OK);
+  ASSERT_EQ(definition->CreatePluginMethod(u"ours", counter.Get(), ours.Out()), S_OK);
+  LE::LocatorSettings& settings = definition->settings();
+  const auto configured_after = [&](const HRESULT set) {
+    counter->configured = 0;
+    EXPECT_EQ(set, S_OK);
+    EXPECT_EQ(definition->Prepare(), S_OK);
+    return counter->configured;
+  };
+  EXPECT_EQ(configured_after(settings.search_distance.Set(70)), 0);
+  EXPECT_EQ(Ask(foreign.Get(), u"SearchDistance"), u"70");
+  settings.search_distance.Set(80);
+  EXPECT_EQ(configured_after(settings.side_offset.Set(7)), 1);
+  EXPECT_EQ(Ask(foreign.Get(), u"SearchDistance"), u"80");
+  EXPECT_EQ(configured_after(settings.search_distance.Set(90)), 0);
+}
+
 TEST(Configuration, ReadsSettingsWithTheirDefaults) {
   const auto definition = MakeDefinition(
       u"<properties><prop name='MinimumMatchScore'>none</prop><prop name='SideOffset' type='float'>"
