@@ -1,6 +1,7 @@
 #include "engine/definition/configuration.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/definition/build_standardizer.h"
 #include "engine/definition/character_equivalency_table.h"
@@ -108,6 +109,7 @@ void Configuration::Load(IXMLDOMNode* document, const char16_t* style) {
   ReadProperties(style != nullptr);
   ReadOutputFormats();
   ReadReverseMethods();
+  TakeNamedReference();
 }
 
 void Configuration::ReadCharacterTables() {
@@ -245,7 +247,9 @@ void Configuration::ReadReverseMethods(IXMLDOMNode* element) {
 void Configuration::ReadReverseMethod(IXMLDOMNode* element, ReverseMethod* method) {
   method->name = RequiredAttribute(element, u"name");
   ReadAttribute(element, u"use_spatial_search", &method->use_spatial_search);
-  method->outputs.ReadOutputs(FindUniqueChild(element, u"outputs").Get(), this);
+  const ComPtr<IXMLDOMNode> outputs = FindUniqueChild(element, u"outputs");
+  if (const ComPtr<ICoordref> named = FindNamedReference(outputs.Get())) reference_ = named;
+  method->outputs.ReadOutputs(outputs.Get(), this);
   method->outputs.BindOutputs(this, field_names_);
   method->outputs.Select(settings_.definition.Get());
   if (const ComPtr<IXMLDOMNode> plugin = FindOnlyChild(element, u"method")) {
@@ -254,6 +258,14 @@ void Configuration::ReadReverseMethod(IXMLDOMNode* element, ReverseMethod* metho
     Check(CreatePluginMethod(RequiredAttribute(plugin.Get(), u"ref").c_str(), own.Get(),
                              method->method.Out()));
   }
+}
+
+// Reference data may name no system: the outputs tell it then. Those of the locator come before
+// those of its reverse methods. An index that names one replaces it (Parser::Open).
+void Configuration::TakeNamedReference() {
+  ComPtr<ICoordref> named = FindNamedReference(FindOutputs().Get());
+  if (!named) named = std::exchange(reference_, nullptr);
+  if (named) Check(SetSpatialReference(named.Get()));
 }
 
 HRESULT Configuration::Validate(const char16_t* schema_path) {
@@ -351,7 +363,7 @@ HRESULT Configuration::SetSpatialReference(ICoordref* reference) {
     Variant known;
     if (reference_ && settings_.locator.Get()->GetProperty(kName, known.Out()) == S_OK &&
         VariantEqual(known, Variant(copy))) {
-      return S_OK;  // each parser that reads its outputs says it again
+      return S_OK;
     }
     Check(settings_.locator.SetProperty(kName, Variant(copy)));
     reference_ = ComPtr<ICoordref>(reference);
@@ -631,16 +643,18 @@ HRESULT Configuration::CreateVirtualReverseRow(IVirtualRow** out) {
   });
 }
 
+ComPtr<IXMLDOMNode> Configuration::FindOutputs() const {
+  for (const MappingSchema* at = first_schema(); at; at = at->base()) {
+    if (at->outputs) return at->outputs;
+  }
+  return locator_ ? FindUniqueChild(locator_.Get(), u"outputs") : nullptr;
+}
+
 HRESULT Configuration::ReadOutputs(OutputDefs* outputs) {
   return Guard([&] {
     if (!outputs) return E_INVALIDARG;
     outputs->Clear();
-    ComPtr<IXMLDOMNode> element;
-    for (const MappingSchema* at = first_schema(); at && !element; at = at->base()) {
-      element = at->outputs;
-    }
-    if (!element && locator_) element = FindUniqueChild(locator_.Get(), u"outputs");
-    outputs->ReadOutputs(element.Get(), this);
+    outputs->ReadOutputs(FindOutputs().Get(), this);
     outputs->BindOutputs(this, field_names_);
     outputs->Select(settings_.definition.Get());
     return S_OK;

@@ -114,7 +114,9 @@ class Configuration final : public ComObject<IConfiguration> {
   void ReadReverseMethods();
   void ReadReverseMethods(IXMLDOMNode* element);
   void ReadReverseMethod(IXMLDOMNode* element, ReverseMethod* method);
+  void TakeNamedReference();
 
+  ComPtr<IXMLDOMNode> FindOutputs() const;
   const MappingSchema* first_schema() const { return source_ ? source_->schema() : nullptr; }
   HRESULT TellMethods();  // what has changed since the last Prepare
   String GetBaseFolder();

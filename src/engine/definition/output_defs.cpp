@@ -8,6 +8,7 @@
 #include "engine/definition/ux_coordref_wrapper.h"
 #include "engine/plugins/candidate.h"
 #include "interfaces/index/search/index_relationship.h"
+#include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "platform/core/create.h"
 
@@ -19,28 +20,36 @@ namespace LE {
 
 namespace {
 
-// The locator's coordinates are those of the shapes that it puts out.
-void TakeSpatialReference(IXMLDOMNode* element, IConfiguration* definition) {
+// What an output of shapes says of its coordinates, or null.
+ComPtr<IGeometryDefinition> ReadGeometry(IXMLDOMNode* element) {
   const std::optional<String> text = FindAttribute(element, u"spatial_ref_string");
-  if (!text) return;
+  if (!text) return nullptr;
   ComPtr<ISpatialReference> reference;
   const HRESULT hr = MakeSpatialReference(text->c_str(), reference.Out());
   if (Failed(hr)) Refuse(element, u"has an unreadable spatial_ref_string", hr);
   bool has_z = false, has_m = false;
   ReadAttribute(element, u"is_3D", &has_z);
   ReadAttribute(element, u"has_m", &has_m);
-  const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+  auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
   if (!geometry) throw StatusError{E_OUTOFMEMORY};
   Check(geometry->SetGeometryType(IGeometry::kPoint));
   Check(geometry->SetSpatialReference(reference.Get()));
   Check(geometry->SetHasZ(has_z ? VARIANT_TRUE : VARIANT_FALSE));
   Check(geometry->SetHasM(has_m ? VARIANT_TRUE : VARIANT_FALSE));
-  ComPtr<ICoordref> wrapper;
-  Check(UxCoordrefWrapper::Create(geometry.Get(), wrapper.Out()));
-  Check(definition->SetSpatialReference(wrapper.Get()));
+  return geometry;
 }
 
 }  // namespace
+
+ComPtr<ICoordref> FindNamedReference(IXMLDOMNode* element) {
+  ComPtr<ICoordref> reference;
+  ForEachChild(element, u"output", [&](IXMLDOMNode* output) {
+    if (FieldTypeFromName(Attribute(output, u"type")) != kFieldGeometry) return;
+    const ComPtr<IGeometryDefinition> geometry = ReadGeometry(output);
+    if (geometry) Check(UxCoordrefWrapper::Create(geometry.Get(), reference.Out()));
+  });
+  return reference;
+}
 
 void OutputDefs::Clear() {
   outputs_.clear();
@@ -60,6 +69,7 @@ void OutputDefs::ReadOutput(IXMLDOMNode* element, IConfiguration* definition, Ou
   ReadAttribute(element, u"batch_mode", &output->batch_mode);
   ReadAttribute(element, u"candidate_mode", &output->candidate_mode);
   ReadAttribute(element, u"decimal_digits", &output->decimal_digits);
+  output->length = 0;
   const String type = Attribute(element, u"type");
   const String component = Attribute(element, u"component");
   const String ref = Attribute(element, u"ref");
@@ -68,15 +78,16 @@ void OutputDefs::ReadOutput(IXMLDOMNode* element, IConfiguration* definition, Ou
     output->field_type = OutputDef::kFromData;
     output->value_type = VT_UNKNOWN;
     output->ref = ref;
+    ReadAttribute(element, u"length", &output->length);
+    if (output->length < 1) output->length = 200;  // as the fields of the index
   } else {
     const std::optional<int32_t> field_type = FieldTypeFromName(type);
     if (!field_type) Refuse(element, u"has an unknown type: " + type);
     output->field_type = *field_type;
     output->value_type = *TypeNameToVarType(type);
-    output->length = 0;
     ReadAttribute(element, u"length", &output->length);
     if (*field_type == kFieldText && output->length < 1) Refuse(element, u"has no length");
-    if (*field_type == kFieldGeometry) TakeSpatialReference(element, definition);
+    if (*field_type == kFieldGeometry) output->geometry = ReadGeometry(element);
   }
 
   if (!component.empty()) {
@@ -174,7 +185,8 @@ HRESULT OutputDefs::AddFields(bool for_candidates, Filter filter, std::u16string
     ComPtr<IField> field;
     if (HRESULT hr = output.CreateField(suffix, field.Out()); Failed(hr)) return hr;
     if (is_shape) {
-      const HRESULT hr = field.As<IFieldEdit>()->PutGeometryDefinition(geometry);
+      IGeometryDefinition* const own = output.geometry.Get();
+      const HRESULT hr = field.As<IFieldEdit>()->PutGeometryDefinition(own ? own : geometry);
       if (Failed(hr)) return hr;
     }
     if (HRESULT hr = fields->AddField(field.Get()); Failed(hr)) return hr;
@@ -266,11 +278,26 @@ HRESULT OutputDefs::WriteValues(Candidate* candidate, bool for_candidates, Filte
   return S_OK;
 }
 
+namespace {
+
+// The candidate keeps its shape: the others who read it want the coordinates of the index. What
+// cannot be said in the other ones is no place.
+ComPtr<IGeometry> ProjectedCopy(const ComPtr<IGeometry>& shape, IGeometryDefinition* geometry) {
+  ComPtr<IGeometry> copy;
+  ComPtr<ISpatialReference> reference;
+  Check(CloneAs(shape.Get(), copy.Out()));
+  Check(geometry->GetSpatialReference(reference.Out()));
+  if (Failed(copy->Project(reference.Get()))) Check(copy->SetEmpty());
+  return copy;
+}
+
+}  // namespace
+
 HRESULT OutputDefs::GetOutputValue(const OutputDef& output, Candidate* candidate, Variant* out) {
   if (output.field_type == kFieldGeometry) {
     ComPtr<IGeometry> shape;
     if (HRESULT hr = candidate->GetShape(shape.Out()); Failed(hr)) return hr;
-    *out = Variant(shape);
+    *out = Variant(shape && output.geometry ? ProjectedCopy(shape, output.geometry.Get()) : shape);
     return S_OK;
   }
   HRESULT hr = S_OK;

@@ -46,6 +46,8 @@ struct OutputDef {
   std::unique_ptr<CandidateFormatter> format;
   String selector;              // a boolean property of the locator that switches the field on
   int32_t decimal_digits = -1;  // -1: all
+  // Of shapes that are written in coordinates of their own; null: in those of the index.
+  ComPtr<IGeometryDefinition> geometry;
 
   // `suffix` goes behind both names.
   HRESULT CreateField(std::u16string_view suffix, IField** out) const;
@@ -56,10 +58,13 @@ struct OutputDef {
   bool IsPaired() const;
 };
 
+// The coordinates that the last shape among the `output` children of the element names, or null. The
+// element may be null. Throws a StatusError.
+ComPtr<ICoordref> FindNamedReference(IXMLDOMNode* element);
+
 class OutputDefs : public VirtualRecordBase {
  public:
-  // The `output` children of the element, which may be null. A spatial reference that one names
-  // goes to the definition. Throws a StatusError.
+  // The `output` children of the element, which may be null. Throws a StatusError.
   void ReadOutputs(IXMLDOMNode* element, IConfiguration* definition);
   void Clear();
   // Hosts and binds all values; those of formats may lack their fields and are then empty. Throws a

@@ -43,6 +43,14 @@ ComPtr<IDictionaryEx> FindDictionary(IDataManager* index, int32_t field) {
   return nullptr;
 }
 
+bool NamesSystem(ICoordref* reference) {
+  ComPtr<ISpatialReference> copy;
+  int32_t kind = ISpatialReference::kUnknown;
+  Check(CopySpatialReference(reference, copy.Out()));
+  Check(copy->GetKind(&kind, nullptr));
+  return kind != ISpatialReference::kUnknown;
+}
+
 // A setting as a number: the default when it is missing or a list, 0 when it is no number.
 double ReadNumber(IPropertySet* properties, const char16_t* name, double missing) {
   double value = missing;
@@ -325,17 +333,18 @@ void Parser::Open(IDataManager* index) {
     model_->unmapped =
         LE::ReadNames(model_->definition.Get(), &IConfiguration::GetUnmappedFieldRefs);
 
-    // The reference of the index counts where the locator has none.
-    ComPtr<ICoordref> reference;
-    if (Failed(model_->definition->GetSpatialReference(reference.Out())) || !reference) {
-      const ComPtr<IDataManagerImpl> components = model_->index.As<IDataManagerImpl>();
-      ComPtr<IShapeStorage> shapes;
-      if (components) Check(components->GetShapeStorage(0, shapes.Out()));
-      if (shapes) Check(shapes->GetCoordref(reference.Out()));
-      if (reference) Check(model_->definition->SetSpatialReference(reference.Get()));
+    // Where the data name no system, the definition may.
+    const ComPtr<IDataManagerImpl> components = model_->index.As<IDataManagerImpl>();
+    ComPtr<IShapeStorage> shapes;
+    ComPtr<ICoordref> own, named;
+    if (components) Check(components->GetShapeStorage(0, shapes.Out()));
+    if (shapes) Check(shapes->GetCoordref(own.Out()));
+    model_->definition->GetSpatialReference(named.Out());
+    if (own && (!named || NamesSystem(own.Get()))) {
+      Check(model_->definition->SetSpatialReference(own.Get()));
     }
   }
-  Connect();  // the outputs may tell the reference
+  Connect();
   ComPtr<ICoordref> reference;
   Check(GetCoordref(reference.Out()));
   if (!reference) throw StatusError{E_INVALIDARG};

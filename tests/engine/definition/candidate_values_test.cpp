@@ -2,9 +2,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "definitions.h"
 #include "engine/definition/failures.h"
 #include "engine/plugins/candidate.h"
+#include "module/values/variants.h"
 #include "platform/core/create.h"
 #include "platform/xml/documents.h"
 
@@ -275,6 +278,70 @@ TEST(OutputDefs, DescribesAndWritesACandidate) {
   street->source_record = broken;
   EXPECT_EQ(outputs.WriteCandidateValues(street->Identity(), true, NewPropertySet().Get()),
             kUnreadable);
+}
+
+// The candidate keeps its place: others read it in the coordinates of the index.
+TEST(OutputDefs, WritesAShapeInItsOwnCoordinates) {
+  const auto definition = DefineCandidates(
+      u"<outputs><output component='Shape' type='geometry'/>"
+      u"<output name='Meters' component='Shape' type='geometry' spatial_ref_string='EPSG:3857'/>"
+      u"<output component='X' type='float'/></outputs>");
+  LE::OutputDefs outputs;
+  ASSERT_EQ(definition->ReadOutputs(&outputs), S_OK);
+  ComPtr<ISpatialReference> degrees;
+  ASSERT_EQ(MakeSpatialReference(kWgs84Text, degrees.Out()), S_OK);
+  const auto place = CreateObject<IPoint>(kPointClass);
+  place->SetSpatialReference(degrees.Get());
+  place->SetXY(10, 50);
+  const ComPtr<Candidate> street = MakeCandidate(Elm());
+  street->SetShape(place.Get());
+  const auto write = [&] {
+    ComPtr<IPropertySet> row = NewPropertySet();
+    EXPECT_EQ(outputs.WriteCandidateValues(street->Identity(), true, row.Get()), S_OK);
+    return row;
+  };
+  const auto point_of = [](const ComPtr<IPropertySet>& row, const char16_t* name) {
+    Variant shape;
+    double x = NAN, y = NAN;
+    EXPECT_EQ(row->GetProperty(name, shape.Out()), S_OK);
+    ObjectOf<IPoint>(shape)->GetXY(&x, &y);
+    return std::pair(std::round(x), std::round(y));
+  };
+  const ComPtr<IPropertySet> row = write();
+  EXPECT_EQ(point_of(row, u"Meters"), std::pair(1113195.0, 6446276.0));
+  EXPECT_EQ(point_of(row, u"Shape"), std::pair(10.0, 50.0));
+  Variant x;
+  row->GetProperty(u"X", x.Out());
+  EXPECT_EQ(x, Variant(10.0));
+  place->SetXY(10, 95);  // nowhere on earth
+  street->SetShape(place.Get());
+  EXPECT_TRUE(std::isnan(point_of(write(), u"Meters").first));
+
+  const auto index = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+  index->SetSpatialReference(degrees.Get());
+  ComPtr<IFields> fields;
+  ASSERT_EQ(outputs.CreateFields(true, index.Get(), fields.Out()), S_OK);
+  for (const auto& [column, code] : {std::pair(0, 4326), {1, 3857}}) {
+    ComPtr<IField> field;
+    ComPtr<IGeometryDefinition> shape;
+    ComPtr<ISpatialReference> reference;
+    int32_t known = 0;
+    fields->GetField(column, field.Out());
+    field->GetGeometryDefinition(shape.Out());
+    shape->GetSpatialReference(reference.Out());
+    reference->GetFactoryCode(&known);
+    EXPECT_EQ(known, code);
+  }
+}
+
+TEST(OutputDefs, GivesTextsOfTheDataTheirLength) {
+  const auto definition = DefineCandidates(
+      u"<outputs><output ref='Name' type='fromdata'/>"
+      u"<output ref='Town' type='fromdata' length='70'/></outputs>");
+  LE::OutputDefs outputs;
+  ASSERT_EQ(definition->ReadOutputs(&outputs), S_OK);
+  EXPECT_EQ(outputs.outputs()[0].length, 200);
+  EXPECT_EQ(outputs.outputs()[1].length, 70);
 }
 
 TEST(OutputDefs, RefusesWhatHasNoValue) {

@@ -223,6 +223,56 @@ TEST_F(FileLocatorTest, FindsTheAddressAtAPlace) {
   EXPECT_FALSE(answer);
 }
 
+// All that is looked for stays in the coordinates of the reference data.
+TEST_F(FileLocatorTest, WritesPlacesInTheCoordinatesThatItsOutputsName) {
+  for (const auto& [data, named] :
+       {std::pair(kWgs84Text, u"EPSG:3857"), {u"EPSG:3857", u"EPSG:4326"}}) {
+    const bool in_degrees = data == kWgs84Text;
+    const char16_t* const name = in_degrees ? u"Degrees" : u"Meters";
+    const String table = folder / name + u".gpkg";
+    CreateStreetTable(table, u"Streets", kStreets, data);
+    String definition = StreetDefinition(table);
+    ReplaceAll(&definition, u"type=\"geometry\"",
+               u"type=\"geometry\" spatial_ref_string=\"" + String(named) + u"\"");
+    Store(name, definition);
+    ASSERT_EQ(S_OK, workspace->RebuildLocator(name, nullptr));
+    const auto locator = OpenAs<IAddressGeocoding>(name);
+
+    const auto place_of = [&](IPropertySet* answer) {
+      const ComPtr<IPoint> point = PointOf(answer);
+      ComPtr<ISpatialReference> reference, degrees;
+      double x = 0, y = 0;
+      int32_t code = 0;
+      point->GetSpatialReference(reference.Out());
+      reference->GetFactoryCode(&code);
+      EXPECT_EQ(in_degrees ? 3857 : 4326, code);
+      MakeSpatialReference(kWgs84Text, degrees.Out());
+      EXPECT_EQ(S_OK, point->Project(degrees.Get()));
+      point->GetXY(&x, &y);
+      return ToUtf8(Format(u"%.4f %.4f", x, y));
+    };
+    EXPECT_EQ("-72.5895 42.1001", place_of(Geocode(locator.Get(), u"120 N Main St").Get()));
+
+    // The nearest candidate comes first, on either end of the street.
+    for (const double x : {-72.5899, -72.5861}) {
+      const auto request = NewRequest({{u"Line", u"N Main St"}});
+      request->SetProperty(u"location", Variant(NewPoint(x, 42.1)));
+      ComPtr<IArray> all;
+      ComPtr<IUnknown> first;
+      ASSERT_EQ(S_OK, locator.As<IAddressCandidates>()->FindCandidates(request.Get(), all.Out()));
+      ASSERT_EQ(S_OK, all->Element(0, first.Out()));
+      EXPECT_EQ(x < -72.588 ? "-72.5890 42.1001" : "-72.5870 42.1001",
+                place_of(first.As<IPropertySet>().Get()));
+    }
+
+    ComPtr<IPropertySet> answer;
+    ASSERT_EQ(S_OK, locator.As<IReverseGeocoding>()->ReverseGeocode(
+                        NewPoint(-72.5895, 42.1001).Get(), VARIANT_FALSE, answer.Out()));
+    EXPECT_EQ(u"118 N MAIN ST, Springfield", TextOf(answer.Get(), u"Match_addr"));
+    EXPECT_EQ("-72.5895 42.1001", place_of(answer.Get()));
+  }
+}
+
 TEST_F(FileLocatorTest, AChangedSettingCountsAtTheNextRequest) {
   AddStreets();
   const auto locator = OpenAs<IAddressGeocoding>();

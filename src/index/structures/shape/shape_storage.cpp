@@ -158,8 +158,7 @@ ShapeBox CGGShapeStorage::GetBlockBox(uint32_t block) const {
   return {.x_min = box[0], .y_min = box[2], .x_max = box[1], .y_max = box[3]};
 }
 
-double CGGShapeStorage::GetTurn(double x_min, double x_max) const {
-  if (x_min >= -180 && x_max <= 180) return 0;
+bool CGGShapeStorage::IsGeographic() const {
   std::call_once(asked_, [this] {
     ComPtr<ISpatialReference> reference;
     int32_t kind = ISpatialReference::kUnknown;
@@ -168,7 +167,11 @@ double CGGShapeStorage::GetTurn(double x_min, double x_max) const {
     }
     geographic_ = kind == ISpatialReference::kGeographic;
   });
-  if (!geographic_) return 0;
+  return geographic_;
+}
+
+double CGGShapeStorage::GetTurn(double x_min, double x_max) const {
+  if ((x_min >= -180 && x_max <= 180) || !IsGeographic()) return 0;
   return x_min < -180 ? 360 : -360;
 }
 
@@ -214,17 +217,20 @@ bool CGGShapeStorage::FindShapesNear(double x, double y, double distance,
   if (std::isnan(x) || std::isnan(y) || !(distance >= 0)) return false;
   ShapeExtent all;
   GetExtent(&all);
-  const double reach = distance + kBeyond * header_.axes.x.scale;
-  if (x + reach < all.x_min || x - reach > all.x_max || y + reach < all.y_min ||
-      y - reach > all.y_max) {
-    return true;
-  }
+  const double beyond = kBeyond * header_.axes.x.scale;
   const bool found = GuardBool([&] {
-    AddShapesNear(x, y, distance, ids);
-    const double turn = GetTurn(x - distance, x + distance);
+    if (y + distance + beyond < all.y_min || y - distance - beyond > all.y_max) return;
+    const double x_distance = WidenToEast(distance, y);
+    const auto add = [&](double from_x) {
+      const double reach = x_distance + beyond;
+      if (from_x + reach < all.x_min || from_x - reach > all.x_max) return;
+      AddShapesNear(from_x, y, x_distance, distance, ids);
+    };
+    add(x);
+    const double turn = GetTurn(x - x_distance, x + x_distance);
     if (turn == 0) return;
     const size_t first = ids->size();
-    AddShapesNear(x + turn, y, distance, ids);
+    add(x + turn);
     const auto middle = ids->begin() + first;
     ids->erase(
         std::remove_if(middle, ids->end(),
@@ -235,12 +241,20 @@ bool CGGShapeStorage::FindShapesNear(double x, double y, double distance,
   return found;
 }
 
-void CGGShapeStorage::AddShapesNear(double x, double y, double distance,
+// Degrees of longitude are shorter the nearer they are to a pole.
+double CGGShapeStorage::WidenToEast(double distance, double y) const {
+  constexpr double kRadians = 0.017453292519943295, kNearestToPole = 89;
+  if (!IsGeographic()) return distance;
+  return distance / std::cos(std::min(std::abs(y) + distance, kNearestToPole) * kRadians);
+}
+
+void CGGShapeStorage::AddShapesNear(double x, double y, double x_distance, double y_distance,
                                     std::vector<uint32_t>* ids) const {
   const int64_t x_steps = Steps(x, header_.axes.x, 0), y_steps = Steps(y, header_.axes.y, 0);
-  const int64_t half = Steps(distance, {header_.axes.x.scale, 0}, 0);
-  const ShapeBox square{x_steps - half, y_steps - half, x_steps + half + kBeyond,
-                        y_steps + half + kBeyond};
+  const int64_t x_half = Steps(x_distance, {header_.axes.x.scale, 0}, 0);
+  const int64_t y_half = Steps(y_distance, {header_.axes.x.scale, 0}, 0);
+  const ShapeBox square{x_steps - x_half, y_steps - y_half, x_steps + x_half + kBeyond,
+                        y_steps + y_half + kBeyond};
   const auto& [x_low, y_low] = header_.low;
   for (uint32_t block : FindBlocks({square.x_min - x_low, square.y_min - y_low,
                                     square.x_max - x_low, square.y_max - y_low})) {

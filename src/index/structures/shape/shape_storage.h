@@ -30,7 +30,7 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   int32_t GetShape(uint32_t id, IPrimitiveShape** out) override;
   bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) override;
 
-  // Those whose boxes meet the square with this half-side.
+  // Those whose boxes meet the square with this half-side; of degrees, a square on the ground.
   bool FindShapesNear(double x, double y, double distance, std::vector<uint32_t>* ids) override;
   bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) override;
   bool GetBlocksInExtent(const XYExtent& extent, std::vector<uint32_t>* flags) override;
@@ -52,7 +52,10 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   // With a second one when it reaches over the date line. A not-a-number throws.
   std::array<ShapeBox, 2> ToSteps(const XYExtent& extent) const;
   std::vector<uint32_t> FindBlocks(const ShapeBox& box) const;
-  void AddShapesNear(double x, double y, double distance, std::vector<uint32_t>* ids) const;
+  double WidenToEast(double distance, double y) const;
+  void AddShapesNear(double x, double y, double x_distance, double y_distance,
+                     std::vector<uint32_t>* ids) const;
+  bool IsGeographic() const;
   // What to add to x to find the rest of a range that reaches over the date line; else 0.
   double GetTurn(double x_min, double x_max) const;
 

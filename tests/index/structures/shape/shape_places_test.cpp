@@ -54,7 +54,9 @@ TEST(ShapePlaces, AreFoundAsByLookingAtAll) {
     }
     for (int i = 0; i < 300; ++i) {
       const double x = x_of(random), y = y_of(random), half = i % 9 ? size(random) / 5 : 20;
-      const XYExtent square{x - half, y - half, x + half, y + half};
+      // Of degrees, a square on the ground.
+      const double x_half = half / std::cos((y + half) * 0.017453292519943295);
+      const XYExtent square{x - x_half, y - half, x + x_half, y + half};
       std::vector<uint32_t> found, flags;
       ASSERT_TRUE(shapes->FindShapesNear(x, y, half, &found));
       ASSERT_TRUE(shapes->GetBlocksInExtent(square, &flags));
@@ -102,7 +104,8 @@ TEST(ShapePlaces, GoOnBeyondTheDateLineOnlyInDegrees) {
     for (double x : {-179.95, 0.0, 179.95}) fixture.Add({{{x, 10}}});
     for (const auto& shapes : fixture.Load()) {
       for (const Case& c :
-           {Case{179.9, 0.2, {2, 0}, {2}}, Case{-179.9, 0.2, {0, 2}, {0}},
+           {Case{179.9, 0.2, {2, 0}, {2}}, Case{-179.9, 0.2, {0, 2}, {0}}, Case{180, 0.01, {}, {}},
+            Case{-180, 0.06, {0, 2}, {0}}, Case{-180.01, 0.05, {2}, {}},
             Case{0, 500, {0, 1, 2}, {0, 1, 2}}, Case{0, 10, {1}, {1}}, Case{-190, 9, {}, {}}}) {
         std::vector<uint32_t> found, flags;
         ASSERT_TRUE(shapes->FindShapesNear(c.x, 10, c.distance, &found));
