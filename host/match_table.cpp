@@ -59,7 +59,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   Must(geocoding->GetMatchFields(match.Out()), "The locator " + path + " cannot be opened");
   ForEach(match.Get(), [&](IField* field, const String& name, int32_t) {
     fields->AddField(CopyOf(field, name).Get());
-    answer += (answer.empty() ? u"" : u",") + name;
+    answer += (answer.empty() ? u"" : u",") + ListedName(name);
   });
   Must(input->get_Fields(columns.Out()), "The table " + input_path + " cannot be read");
   ForEach(columns.Get(), [&](IField* field, const String& name, int32_t type) {
@@ -78,7 +78,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     address->GetCount(&count);
     address_columns.assign(count, u',');
   }
-  address_columns += ToWide(column);
+  address_columns += ListedName(ToWide(column));
 
   NewTable output(output_path);
   output.Create(fields.Get());

@@ -427,7 +427,7 @@ void CompositeLocator::MapSingleLineInput(const InputName& input, WL* participan
 CompositeLocator::InputColumns CompositeLocator::ReadInputColumns(
     std::u16string_view address_fields) const {
   InputColumns columns;
-  columns.of_fields = DelimitedList(address_fields, u",", /*trim=*/false, /*drop_empty=*/false);
+  columns.of_fields = ReadNameList(address_fields);
   const auto is_given = [](const String& name) { return !name.empty(); };
   if (columns.of_fields.empty() || setup_.single_line.name.empty()) return columns;
   columns.is_one_line =
@@ -441,7 +441,7 @@ CompositeLocator::InputColumns CompositeLocator::ReadInputColumns(
 
 String CompositeLocator::MapParticipantInputFields(const WL& participant,
                                                    const InputColumns& columns) {
-  if (columns.is_one_line) return columns.of_fields[0];
+  if (columns.is_one_line) return ListedName(columns.of_fields[0]);
   StringArray items;
   for (const int32_t at : participant.input_positions) {
     const bool has_column = at >= 0 && static_cast<size_t>(at) < columns.of_fields.size();
@@ -456,7 +456,7 @@ String CompositeLocator::MapParticipantInputFields(const WL& participant,
   bool takes_part = false;
   for (size_t i = 0; i < items.size(); ++i) {
     if (i > 0) joined += u',';
-    joined += items[i];
+    joined += ListedName(items[i]);
     takes_part |= !items[i].empty();
   }
   return takes_part ? joined : String();

@@ -345,16 +345,18 @@ HRESULT RemoteLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL, IPropertySet*
 
 // ---- Tables ------------------------------------------------------------------------------------
 
-// Pairs of a match field and its column, for columns with names of their own: they stand in the
-// order of the match fields.
+// Pairs of a match field and its column, for columns with names of their own.
 std::vector<NameValuePair> RemoteLocator::FindRenamedColumns(const StringArray& columns) {
   ComPtr<IFields> fields;
   StringArray names;
   std::vector<NameValuePair> renamed;
   Check(GetMatchFields(fields.Out()));
   CollectFieldNames(fields.Get(), &names);
-  for (size_t i = 0; i < std::min(columns.size(), names.size()); ++i) {
-    if (FindField(fields.Get(), columns[i].c_str()) < 0) renamed.emplace_back(names[i], columns[i]);
+  names = FieldsOfColumns(columns, names);
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (!names[i].empty() && CompareNoCase(names[i], columns[i]) != 0) {
+      renamed.emplace_back(names[i], columns[i]);
+    }
   }
   return renamed;
 }

@@ -28,20 +28,12 @@ class Columns {
  public:
   Columns(const std::vector<LE_OutputField>& fields, BatchLocateInfoCallbacks* rows)
       : rows_(rows), places_(fields.size(), kUnwanted) {
-    const StringArray& names = rows->output_names();
-    std::vector<size_t> renamed;
-    for (size_t i = 0; i < names.size(); ++i) {
-      const auto field = std::ranges::find_if(fields, [&](const LE_OutputField& each) {
-        return CompareNoCase(ToWide(each.name), names[i]) == 0;
-      });
-      if (field == fields.end()) {
-        renamed.push_back(i);
-      } else {
-        places_[field - fields.begin()] = i;
-      }
-    }
-    for (const size_t i : renamed) {
-      if (i < places_.size() && places_[i] == kUnwanted) places_[i] = i;
+    StringArray names;
+    for (const LE_OutputField& field : fields) names.push_back(ToWide(field.name));
+    const StringArray wanted = FieldsOfColumns(rows->output_names(), names);
+    for (size_t i = 0; i < wanted.size(); ++i) {
+      const auto field = std::ranges::find(names, wanted[i]);
+      if (!wanted[i].empty()) places_[field - names.begin()] = i;
     }
     for (const size_t place : places_) {
       const bool is_wanted = place != kUnwanted;

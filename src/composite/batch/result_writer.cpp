@@ -14,16 +14,9 @@ BatchResultFields::BatchResultFields(IFields* match_fields, const BatchLocateInf
   CollectFieldNames(match_fields, &all);
   columns = rows.output_columns();
   names = rows.output_names();
-  const auto has = [](const StringArray& list, const String& name) {
-    return std::ranges::any_of(list,
-                               [&](const String& each) { return CompareNoCase(each, name) == 0; });
-  };
-  const StringArray listed = names;
-  const bool go_by_place =
-      listed.size() == all.size() ||
-      std::ranges::none_of(listed, [&](const String& column) { return has(all, column); });
-  for (size_t i = 0; go_by_place && i < std::min(listed.size(), all.size()); ++i) {
-    if (!has(all, listed[i]) && !has(listed, all[i])) names[i] = all[i];
+  const StringArray fields = FieldsOfColumns(names, all);
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (!fields[i].empty()) names[i] = fields[i];
   }
   const auto place_of = [&](const char16_t* name) {
     const auto is_it = [&](const String& each) { return CompareNoCase(each, name) == 0; };

@@ -19,9 +19,7 @@ namespace Vrel {
 
 // The fields of the composite's matches that a batch needs: those that are written, and those by
 // which answers are compared. The numbers are places in `names`, -1 for a field that is not there.
-// A column gets the field that it is named like. One with another name gets the field of its place,
-// if no column is named like that one, in a list that has a column for each field or only columns
-// with other names; else it gets no value.
+// FieldsOfColumns tells which column gets which field.
 struct BatchResultFields {
   BatchResultFields(IFields* match_fields, const BatchLocateInfo& rows);
 

@@ -313,7 +313,13 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     setup.conform_shape = [this](IGeometry* shape) { return ConformShape(shape); };
     setup.tracker = request.tracker;
     setup.options = ComPtr(request.options);
-    const InputColumns columns = ReadInputColumns(request.address_fields);
+    InputColumns columns = ReadInputColumns(request.address_fields);
+    // A participant is not asked for the sake of columns that the input lacks.
+    for (size_t i = 0; i < columns.of_fields.size(); ++i) {
+      if (rows.address_columns()[i] >= 0) continue;
+      columns.of_fields[i].clear();
+      if (i == setup_.inputs.size()) columns.of_line.clear();
+    }
     DescribeBatchParticipants(request.options, columns, &setup.participants);
 
     std::unique_ptr<CBatchGeocodingDispatcherBase> dispatcher;

@@ -7,19 +7,17 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "module/values/field_names.h"
 #include "module/values/properties.h"
+#include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
+#include "platform/data/workspace.h"
 #include "platform/progress/cancel_scope.h"
 
 namespace Vrel {
 
 namespace {
-
-StringArray SplitList(const char16_t* names) {
-  return DelimitedList(ViewOf(names), u",", /*trim=*/false, /*drop_empty=*/false);
-}
 
 // A row of a host, whose cursor may use it again.
 class CopiedRow final : public ComObject<IRow> {
@@ -56,6 +54,11 @@ size_t CutLength(std::u16string_view text, size_t limit) {
       FailWith(kBatchFieldMissing, Format(u"The %s has no field \"%s\".", table, field))};
 }
 
+// All its rows are there. Others may still be filled, by somebody who waits for the first answers.
+bool IsStored(IUnknown* table) {
+  return QueryFor<IDataset>(table) || QueryFor<ITableCreation>(table);
+}
+
 bool IsNumberOrDate(uint16_t kind) {
   return kind == VT_I2 || kind == VT_I4 || kind == VT_R4 || kind == VT_R8 || kind == VT_DATE;
 }
@@ -79,6 +82,25 @@ ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, IT
   Check(keys->SetProperty(KeyFieldOf(output, output_key).c_str(),
                           Variant(KeyFieldOf(input, input_key))));
   return keys;
+}
+
+StringArray FieldsOfColumns(const StringArray& columns, const StringArray& fields) {
+  const auto find = [](const StringArray& list, const String& name) {
+    return std::ranges::find_if(list,
+                                [&](const String& each) { return CompareNoCase(each, name) == 0; });
+  };
+  const bool go_by_place =
+      columns.size() == fields.size() || std::ranges::none_of(columns, [&](const String& column) {
+        return find(fields, column) != fields.end();
+      });
+  StringArray found;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const auto same = find(fields, columns[i]);
+    const bool has_place =
+        go_by_place && i < fields.size() && find(columns, fields[i]) == columns.end();
+    found.push_back(same != fields.end() ? *same : has_place ? fields[i] : String());
+  }
+  return found;
 }
 
 HRESULT FailWithoutArguments() {
@@ -121,6 +143,7 @@ HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* 
     tracker_ = ComPtr<ITrackCancel>(tracker);
     separate_output_ = separate_output;
     in_place_ = !separate_output && IsSameObject(input, output);
+    in_blocks_ = separate_output && IsStored(input) && IsStored(output);
     ReadLists(address_fields, output_fields, fields_to_copy);
 
     std::vector<int32_t> keys;
@@ -157,7 +180,7 @@ HRESULT BatchLocateInfo::InitForRowSource(IUnknown* locator, ICursor* rows,
     events_ = QueryFor<IBatchEvents>(tracker);
     tracker_ = ComPtr<ITrackCancel>(tracker);
     separate_output_ = true;
-    in_place_ = presorts_ = false;
+    in_place_ = in_blocks_ = presorts_ = false;
     output_sink_ = ComPtr<IRowSink>(output);
     ReadLists(address_fields, output_fields, fields_to_copy);
     input_.Open(ComPtr<ICursor>(rows));
@@ -182,8 +205,8 @@ HRESULT BatchLocateInfo::InitForRowSource(IUnknown* locator, ICursor* rows,
 
 void BatchLocateInfo::ReadLists(const char16_t* address_fields, const char16_t* output_fields,
                                 IPropertySet* fields_to_copy) {
-  address_names_ = SplitList(address_fields);
-  output_names_ = SplitList(output_fields);
+  address_names_ = ReadNameList(ViewOf(address_fields));
+  output_names_ = ReadNameList(ViewOf(output_fields));
   copies_.clear();
   if (!fields_to_copy) return;
   PropertySetIterator all;
@@ -221,9 +244,14 @@ void BatchLocateInfo::MapInput(IUnknown* locator) {
   Check(input_.cursor()->GetFields(input_fields_.Out()));
   if (!input_fields_) throw StatusError{E_FAIL};
   address_columns_.clear();
+  StringArray missing;
+  bool has_address = false;
   for (const String& name : address_names_) {
     address_columns_.push_back(name.empty() ? -1 : FindField(input_.cursor(), name.c_str()));
+    has_address |= address_columns_.back() >= 0;
+    if (!name.empty()) missing.push_back(name);
   }
+  if (!has_address && !missing.empty()) ThrowMissing(u"input", Join(missing, u"\" or \""));
   for (Copy& copy : copies_) {
     Check(input_.cursor()->FindField(copy.input_name.c_str(), &copy.input));
     if (copy.input < 0) ThrowMissing(u"input", copy.input_name);
@@ -332,31 +360,52 @@ HRESULT BatchLocateInfo::NextInputRow(IRow** input, IRowBuffer** output) {
   *input = nullptr;
   *output = nullptr;
   return Guard([&] {
-    ComPtr<IRow> row;
-    if (const HRESULT hr = ReadRow(&row); hr != S_OK) return hr;
-    if (in_place_) {
-      row.CopyTo(output);
-    } else {
-      std::lock_guard lock(output_lock_);
-      Check(separate_output_ ? PrepareNewOutputRow(row.Get(), output)
-                             : FindOutputRow(row.Get(), output));
+    Row row;
+    {
+      std::lock_guard lock(input_lock_);
+      HRESULT hr;
+      while ((hr = ReadRow(&row)) == E_PENDING) {
+      }
+      if (hr != S_OK) return hr;
     }
-    *input = row.Detach();
+    Check(PrepareOutputRow(&row));
+    *input = row.input.Detach();
+    *output = row.output.Detach();
     return S_OK;
   });
 }
 
-HRESULT BatchLocateInfo::ReadRow(ComPtr<IRow>* row) {
-  std::lock_guard lock(input_lock_);
+HRESULT BatchLocateInfo::NextInputRows(size_t most, std::vector<Row>* rows) {
+  rows->clear();
+  if (!in_blocks_) most = 1;
+  return Guard([&] {
+    {
+      std::lock_guard lock(input_lock_);
+      HRESULT hr = S_OK;
+      while (rows->size() < most) {
+        Row row;
+        hr = ReadRow(&row);
+        if (hr == E_PENDING && rows->empty()) continue;
+        if (hr != S_OK) break;
+        rows->push_back(std::move(row));
+      }
+      // What ended the reading is the answer of the next call.
+      if (rows->empty()) return hr;
+    }
+    for (Row& row : *rows) Check(PrepareOutputRow(&row));
+    return S_OK;
+  });
+}
+
+HRESULT BatchLocateInfo::ReadRow(Row* row) {
+  if (const HRESULT stopped = stop_; stopped != S_OK) return stopped;
   const CancelScope scope(tracker_.Get());
-  HRESULT hr;
-  do {
-    if (const HRESULT stopped = stop_; stopped != S_OK) return stopped;
-    hr = presorts_ ? presort_.NextRow(input_, row->Out()) : input_.Next(row->Out());
-  } while (hr == E_PENDING);
+  const HRESULT hr = presorts_ ? presort_.NextRow(input_, row->input.Out(), &row->number)
+                               : input_.Next(row->input.Out());
+  if (!presorts_) row->number = input_.row_count();
   if (hr == E_ABORT && CancelScope::IsCancelled()) return S_FALSE;  // as after Stop(S_FALSE)
   if (hr == S_OK && output_sink_) {
-    *row = MakeObject<CopiedRow>(row->Get(), input_fields_, lasting_columns_);
+    row->input = MakeObject<CopiedRow>(row->input.Get(), input_fields_, lasting_columns_);
   }
   return hr;
 }
@@ -375,7 +424,20 @@ HRESULT BatchLocateInfo::GetRequest(IRowBuffer* input, IPropertySet* request) co
 
 // ---- Rows of the output ------------------------------------------------------------------------
 
-HRESULT BatchLocateInfo::PrepareNewOutputRow(IRow* input, IRowBuffer** output) const {
+HRESULT BatchLocateInfo::PrepareOutputRow(Row* row) {
+  if (in_place_) {
+    row->output = row->input;
+    return S_OK;
+  }
+  // Stored tables give rows to many threads at a time.
+  if (in_blocks_) return PrepareNewOutputRow(row);
+  std::lock_guard lock(output_lock_);
+  return separate_output_ ? PrepareNewOutputRow(row)
+                          : FindOutputRow(row->input.Get(), row->output.Out());
+}
+
+HRESULT BatchLocateInfo::PrepareNewOutputRow(Row* prepared) const {
+  IRow* const input = prepared->input.Get();
   ComPtr<IRowBuffer> row;
   Check(output_sink_ ? output_sink_->NewRowBuffer(row.Out())
                      : output_table_->NewRowBuffer(row.Out()));
@@ -391,7 +453,8 @@ HRESULT BatchLocateInfo::PrepareNewOutputRow(IRow* input, IRowBuffer** output) c
     }
     Check(SetOutputValue(row.Get(), copy.output, value));
   }
-  *output = row.Detach();
+  if (const auto placed = row.As<IPlacedRow>()) Check(placed->SetPlace(prepared->number));
+  prepared->output = std::move(row);
   return S_OK;
 }
 
@@ -453,21 +516,50 @@ HRESULT BatchLocateInfo::StoreRow(IRowBuffer* output) {
   return output_cursor_->UpdateRow(QueryFor<IRow>(output).Get());
 }
 
+// Read before the row is stored: from then on it may belong to whoever reads the output.
+BatchLocateInfo::Report BatchLocateInfo::FinishRow(IRowBuffer* output) const {
+  if (match_type_column_ >= 0) Check(SetOutputValue(output, match_type_column_, Variant(u"A")));
+  Report report;
+  if (events_ && status_column_ >= 0) RowGetValueAsString(output, status_column_, &report.status);
+  if (events_ && locator_name_column_ >= 0) {
+    RowGetValueAsString(output, locator_name_column_, &report.locator_name);
+  }
+  return report;
+}
+
+void BatchLocateInfo::Count(const Report& report) {
+  if (!events_) return;
+  const char16_t kind = report.status.c_str()[0];
+  ++(kind == u'M' ? matched_ : kind == u'T' ? tied_ : unmatched_);
+  if (!report.locator_name.IsEmpty()) locator_names_.push_back(report.locator_name.Str());
+}
+
 HRESULT BatchLocateInfo::WriteOutputRow(IRowBuffer* output) {
   if (!output) return E_INVALIDARG;
   return Guard([&] {
-    if (match_type_column_ >= 0) Check(SetOutputValue(output, match_type_column_, Variant(u"A")));
-    // Read before the row is stored: from then on it may belong to whoever reads the output.
-    BString status, locator_name;
-    if (events_ && status_column_ >= 0) RowGetValueAsString(output, status_column_, &status);
-    if (events_ && locator_name_column_ >= 0) {
-      RowGetValueAsString(output, locator_name_column_, &locator_name);
-    }
-    if (const HRESULT hr = StoreRow(output); Failed(hr) || !events_) return hr;
+    const Report report = FinishRow(output);
+    Check(StoreRow(output));
     std::lock_guard lock(output_lock_);
-    const char16_t kind = status.c_str()[0];
-    ++(kind == u'M' ? matched_ : kind == u'T' ? tied_ : unmatched_);
-    if (!locator_name.IsEmpty()) locator_names_.push_back(locator_name.Str());
+    Count(report);
+  });
+}
+
+HRESULT BatchLocateInfo::WriteOutputRows(std::span<const Row> rows) {
+  if (!in_blocks_) {
+    for (const Row& row : rows) {
+      if (const HRESULT hr = WriteOutputRow(row.output.Get()); Failed(hr)) return hr;
+    }
+    return S_OK;
+  }
+  return Guard([&] {
+    std::vector<Report> reports;
+    for (const Row& row : rows) reports.push_back(FinishRow(row.output.Get()));
+    std::lock_guard lock(output_lock_);
+    if (!output_cursor_) return E_UNEXPECTED;
+    for (size_t i = 0; i < rows.size(); ++i) {
+      Check(output_cursor_->InsertRow(rows[i].output.Get(), nullptr));
+      Count(reports[i]);
+    }
     return S_OK;
   });
 }

@@ -19,7 +19,7 @@
 //   }
 //   return Failed(hr) ? hr : batch.FlushOutput();
 //
-// Lists of fields are texts with commas between the names. Fields to copy are properties: the name
+// Lists of fields are texts with commas between the names (ReadNameList in fields.h). Fields to copy are properties: the name
 // is that of the output's field, the value that of the input's field.
 //
 // Threads: one prepares the batch. Then any number may run the loop, each with a row of its own.
@@ -28,6 +28,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <span>
 #include <vector>
 
 #include "locators/batch/batch_presort_cache.h"
@@ -53,6 +54,12 @@ ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, IT
 // fields, then that of the whole line, if it takes one. Throws a StatusError.
 StringArray ReadInputNames(IUnknown* locator);
 
+// Of which of these fields of an answer each column of an output gets the value; empty for none. A
+// column gets the field that it is named like. One with another name gets the field of its place,
+// if no column is named like that one, in a list that has a column for each field or only columns
+// with other names.
+StringArray FieldsOfColumns(const StringArray& columns, const StringArray& fields);
+
 // The answer to a host that leaves out what a batch needs: E_INVALIDARG with a sentence.
 HRESULT FailWithoutArguments();
 
@@ -73,14 +80,15 @@ class BatchLocateInfo {
 
   // Where the answers go:
   //
-  //   `separate_output`             each into a new row of the output, with the fields to copy
+  //   `separate_output`             each into a new row of the output, with the fields to copy; a
+  //                                 stored table has them in the order of the input
   //   without, output = input       into the input's own row
   //   without, another output       into the row whose fields to copy have the values of the input
   //
   // `keep_rows` is for threads: an input row stays as it is when the next one is read. Copies,
   // where clause and tracker may be null. kBatchFieldMissing: the output has not all output fields,
-  // or a table not all fields to copy. An address field that the input lacks is no failure: it
-  // never has a value.
+  // a table not all fields to copy, or the input none of the address fields. One that it lacks
+  // beside others never has a value.
   virtual HRESULT Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
                        const char16_t* where, IUnknown* output, const char16_t* output_fields,
                        IPropertySet* fields_to_copy, ITrackCancel* tracker, bool separate_output,
@@ -122,6 +130,19 @@ class BatchLocateInfo {
 
   // The row is done: it is stored, and counted by its "Status".
   virtual HRESULT WriteOutputRow(IRowBuffer* output);
+
+  // Many rows in one turn, for threads that would wait for one another more than they match. One at
+  // a time, unless they go from a stored table into new rows of another one: where rows are still
+  // to come, somebody may wait for the answers to those that are there.
+  struct Row {
+    ComPtr<IRow> input;
+    ComPtr<IRowBuffer> output;
+    int32_t number = 0;  // in the input, from 1 on
+  };
+  HRESULT NextInputRows(size_t most, std::vector<Row>* rows);  // as NextInputRow
+  HRESULT WriteOutputRows(std::span<const Row> rows);          // as WriteOutputRow
+  bool IsStopped() const { return stop_ != S_OK; }
+
   // Tells the tracker of the rows written since the last call. From any thread.
   void ReportProgress();
   // Once after the last row: only then is everything in the output.
@@ -152,13 +173,21 @@ class BatchLocateInfo {
   void MapOutput();
   ComPtr<ICursor> OpenOutputCursor() const;
 
-  HRESULT ReadRow(ComPtr<IRow>* row);
-  HRESULT PrepareNewOutputRow(IRow* input, IRowBuffer** output) const;
+  struct Report {  // what a row's events tell
+    BString status, locator_name;
+  };
+  Report FinishRow(IRowBuffer* output) const;  // before it is stored
+  void Count(const Report& report);            // needs the lock of the output
+
+  HRESULT ReadRow(Row* row);  // needs the lock of the input; does not wait
+  HRESULT PrepareOutputRow(Row* row);
+  HRESULT PrepareNewOutputRow(Row* row) const;
   HRESULT FindOutputRow(IRow* input, IRowBuffer** output);
 
   // Set by Init, then only read.
   bool separate_output_ = true;
   bool in_place_ = false;  // the output is the input
+  bool in_blocks_ = false;
   ComPtr<ITable> output_table_;
   ComPtr<IRowSink> output_sink_;  // in place of a table
   ComPtr<IBatchEvents> events_;

@@ -17,6 +17,7 @@ HRESULT BatchInput::Next(IRow** out) {
   if (ended_ == S_OK) {
     HRESULT hr = cursor_->NextRow(out);
     if (hr == S_OK && !*out) hr = S_FALSE;
+    row_count_ += hr == S_OK;
     if (hr == S_OK || hr == E_PENDING) return hr;
     ended_ = hr;
     if (Failed(hr)) GetErrorInfo(error_.Out());
@@ -53,13 +54,15 @@ HRESULT BatchPresortCache::Configure(IUnknown* locator, std::vector<int32_t>* in
   });
 }
 
-HRESULT BatchPresortCache::NextRow(BatchInput& input, IRow** out) {
+HRESULT BatchPresortCache::NextRow(BatchInput& input, IRow** out, int32_t* number) {
   *out = nullptr;
   if (next_ == block_.size()) {
     if (const HRESULT hr = ReadBlock(input); block_.empty()) return hr;
     SortBlock();
   }
-  *out = block_[next_++].Detach();
+  auto& [row, its_number] = block_[next_++];
+  *out = row.Detach();
+  if (number) *number = its_number;
   return S_OK;
 }
 
@@ -69,7 +72,7 @@ HRESULT BatchPresortCache::ReadBlock(BatchInput& input) {
   next_ = 0;
   HRESULT hr = S_OK;
   for (ComPtr<IRow> row; block_.size() < block_size_ && (hr = input.Next(row.Out())) == S_OK;) {
-    block_.push_back(std::move(row));
+    block_.emplace_back(std::move(row), input.row_count());
   }
   return hr;
 }
@@ -81,7 +84,7 @@ void BatchPresortCache::SortBlock() {
     keys[i].second = i;
     for (const int32_t column : key_columns_) {
       Variant value;
-      if (column >= 0) block_[i]->GetValue(column, value.Out());
+      if (column >= 0) block_[i].first->GetValue(column, value.Out());
       String text = VariantToText(value);
       MakeUpper(&text);
       keys[i].first += text;
@@ -91,7 +94,7 @@ void BatchPresortCache::SortBlock() {
   std::ranges::stable_sort(keys, [this](const auto& a, const auto& b) {
     return ascending_ ? a.first < b.first : b.first < a.first;
   });
-  std::vector<ComPtr<IRow>> sorted;
+  decltype(block_) sorted;
   sorted.reserve(block_.size());
   for (const auto& [key, place] : keys) sorted.push_back(std::move(block_[place]));
   block_ = std::move(sorted);

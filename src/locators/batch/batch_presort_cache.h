@@ -8,6 +8,7 @@
 #ifndef LOCATORS_BATCH_BATCH_PRESORT_CACHE_H_
 #define LOCATORS_BATCH_BATCH_PRESORT_CACHE_H_
 
+#include <utility>
 #include <vector>
 
 #include "platform/com/com.h"
@@ -24,16 +25,19 @@ class BatchInput {
   void Open(ComPtr<ICursor> cursor) {
     cursor_ = std::move(cursor);
     ended_ = S_OK;
+    row_count_ = 0;
     error_.Reset();
   }
   ICursor* cursor() const { return cursor_.Get(); }
   // E_PENDING: there will be more, ask again.
   HRESULT Next(IRow** out);
+  int32_t row_count() const { return row_count_; }  // up to now
 
  private:
   ComPtr<ICursor> cursor_;
   HRESULT ended_ = S_OK;
   ComPtr<IErrorInfo> error_;
+  int32_t row_count_ = 0;
 };
 
 class BatchPresortCache {
@@ -44,8 +48,9 @@ class BatchPresortCache {
   // The columns of those inputs, -1 for one that the rows do not have.
   void SetKeyColumns(std::vector<int32_t> columns) { key_columns_ = std::move(columns); }
 
-  // As BatchInput::Next. Rows that were read before a failure come first.
-  HRESULT NextRow(BatchInput& input, IRow** out);
+  // As BatchInput::Next. Rows that were read before a failure come first. `number` becomes that of
+  // the row in the input, from 1 on; it may be null.
+  HRESULT NextRow(BatchInput& input, IRow** out, int32_t* number = nullptr);
 
  private:
   HRESULT ReadBlock(BatchInput& input);
@@ -53,9 +58,9 @@ class BatchPresortCache {
 
   std::vector<int32_t> key_columns_;
   size_t block_size_ = 50000;
-  std::vector<ComPtr<IRow>> block_;
-  size_t next_ = 0;        // in the block
-  bool ascending_ = true;  // the next one
+  std::vector<std::pair<ComPtr<IRow>, int32_t>> block_;  // with their numbers
+  size_t next_ = 0;                                      // in the block
+  bool ascending_ = true;                                // the next one
 };
 
 }  // namespace Vrel

@@ -11,8 +11,12 @@
 //      matched or written.
 //
 // Other threads may use the locator meanwhile, and so may the host's tracker.
+#include <algorithm>
+#include <chrono>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -26,6 +30,31 @@
 
 namespace Vrel {
 
+namespace {
+
+// How many rows a worker takes at a time: as many as it matches within some milliseconds. So a
+// small table is shared among all workers, and a slow row holds no others back.
+class BlockSize {
+ public:
+  explicit BlockSize(bool grows) : most_(grows ? 64 : 1) {}
+
+  size_t Next() {
+    const auto now = std::chrono::steady_clock::now();
+    const auto spent = now - since_;
+    since_ = now;
+    if (spent < std::chrono::milliseconds(2)) return size_ = std::min(2 * size_, most_);
+    if (spent > std::chrono::milliseconds(8)) size_ = std::max<size_t>(size_ / 2, 1);
+    return size_;
+  }
+
+ private:
+  const size_t most_;
+  size_t size_ = 1;
+  std::chrono::steady_clock::time_point since_ = std::chrono::steady_clock::now();
+};
+
+}  // namespace
+
 // What the threads of one batch share.
 class OrimundLocator::BatchRun {
  public:
@@ -36,6 +65,11 @@ class OrimundLocator::BatchRun {
 
   HRESULT Match(bool with_threads) {
     Check(Begin());
+    String category;
+    if (rows.options &&
+        Succeeded(GetPropertyAsString(rows.options.Get(), u"category", &category))) {
+      category_ = std::move(category);
+    }
     if (with_threads) {
       const uint32_t processors = ProcessorCount();
       const auto wanted = static_cast<uint32_t>(std::max(locator_->num_threads_.load(), 0));
@@ -75,34 +109,39 @@ class OrimundLocator::BatchRun {
   void MatchRows(BatchWorkers::Worker* worker) {
     const HRESULT hr = Guard([&] {
       MatchContext* const context = worker && worker->number > 0 ? GetContext(*worker) : nullptr;
-      String category;
-      const bool has_category = rows.options && Succeeded(GetPropertyAsString(
-                                                    rows.options.Get(), u"category", &category));
+      BlockSize size(worker != nullptr);
+      std::vector<BatchLocateInfo::Row> block;
       HRESULT next = S_OK;
-      ComPtr<IRow> input;
-      ComPtr<IRowBuffer> output;
       const auto read = [&] {
-        next = rows.NextInputRow(input.Out(), output.Out());
+        next = rows.NextInputRows(size.Next(), &block);
         return next == S_OK;
       };
       while (worker ? worker->TakeRow(read) : read()) {
-        const ComPtr<IPropertySet> request = NewPropertySet();
-        ComPtr<IPropertySet> match;
-        Check(rows.GetRequest(input.Get(), request.Get()));
-        if (has_category) Check(request->SetProperty(u"category", Variant(category)));
-        if (context) {
-          Check(context->GeocodeAddress(request.Get(), match.Out()));
-        } else {
-          const Turn turn(locator_->lock_);
-          Check(locator_->context_->GeocodeAddress(request.Get(), match.Out()));
-        }
-        Check(rows.SetResult(output.Get(), match.Get()));
-        Check(rows.WriteOutputRow(output.Get()));
+        size_t done = 0;
+        do {
+          MatchRow(block[done], context);
+        } while (++done < block.size() && !rows.IsStopped());
+        Check(rows.WriteOutputRows(std::span(block).first(done)));
         if (!worker) AskHost();
       }
       return next;
     });
     if (Failed(hr)) Fail(hr);
+  }
+
+  // Without a context it takes that of the locator.
+  void MatchRow(const BatchLocateInfo::Row& row, MatchContext* context) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    ComPtr<IPropertySet> match;
+    Check(rows.GetRequest(row.input.Get(), request.Get()));
+    if (category_) Check(request->SetProperty(u"category", Variant(*category_)));
+    if (context) {
+      Check(context->GeocodeAddress(request.Get(), match.Out()));
+    } else {
+      const Turn turn(locator_->lock_);
+      Check(locator_->context_->GeocodeAddress(request.Get(), match.Out()));
+    }
+    Check(rows.SetResult(row.output.Get(), match.Get()));
   }
 
   MatchContext* GetContext(const BatchWorkers::Worker& worker) {
@@ -130,6 +169,7 @@ class OrimundLocator::BatchRun {
   OrimundLocator* const locator_;
   ITrackCancel* const tracker_;
   bool is_running_ = false;
+  std::optional<String> category_;  // that the host asks for
   // Of the workers from the second on, by number. They are made when they are needed and go with
   // the run: each would take half a megabyte while the locator has nothing to do.
   std::vector<std::unique_ptr<MatchContext>> contexts_;

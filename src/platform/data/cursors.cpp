@@ -224,7 +224,10 @@ HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
     store.NoticeLoss();
     if (written_in_ && written_in_->is_lost) return E_FAIL;  // until a flush has told it
     written_in_ = store.Join();
-    int64_t row_id = table_->Insert(stored->Values());
+    const int32_t place = stored->Values().place;
+    if (place > 0 && !row_before_) row_before_ = std::max<int64_t>(table_->LastRow(), 0);
+    int64_t row_id = table_->Insert(stored->Values(),
+                                    place > 0 ? std::optional(*row_before_ + place) : std::nullopt);
     if (identifier) {
       identifier->vt = VT_I4;
       identifier->lVal = static_cast<int32_t>(row_id);

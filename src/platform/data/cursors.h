@@ -88,6 +88,7 @@ class CInsertCursor final : public CursorBase {
   ComPtr<IStoredValues> CopyOf(IRowBuffer* row);
 
   std::shared_ptr<Transaction> written_in_;  // since the last flush
+  std::optional<int64_t> row_before_;        // the first place
 };
 
 // Runs a query and gives a cursor over its rows, which are kept in a temporary file. Column i of

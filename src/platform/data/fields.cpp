@@ -297,6 +297,52 @@ ComPtr<IFieldEdit> NewField(const char16_t* name, int32_t type, int32_t length) 
 }
 ComPtr<IFieldsEdit> NewFields(bool joined) { return MakeObject<CFields>(joined); }
 
+String ListedName(std::u16string_view name) {
+  if (name.find_first_of(u",\"") == name.npos && Trim(name).size() == name.size()) {
+    return String(name);
+  }
+  String quoted(name);
+  ReplaceAll(&quoted, u"\"", u"\"\"");
+  return u'"' + quoted + u'"';
+}
+
+namespace {
+
+// Where the quoted name that begins here ends, behind its last quote; npos when it is none, or not
+// the whole of an item.
+size_t ReadQuotedName(std::u16string_view text, size_t at, String* name) {
+  name->clear();
+  for (++at; at < text.size(); ++at) {
+    if (text[at] == u'"' && text.substr(at, 2) != u"\"\"") {
+      const std::u16string_view rest = TrimLeft(text.substr(at + 1));
+      return rest.empty() || rest[0] == u',' ? text.size() - rest.size() : text.npos;
+    }
+    at += text[at] == u'"';
+    *name += text[at];
+  }
+  return text.npos;
+}
+
+}  // namespace
+
+StringArray ReadNameList(std::u16string_view text) {
+  StringArray names;
+  if (text.empty()) return names;
+  for (size_t at = 0; at <= text.size();) {
+    const size_t first = text.size() - TrimLeft(text.substr(at)).size();
+    size_t end = text.npos;
+    String name;
+    if (first < text.size() && text[first] == u'"') end = ReadQuotedName(text, first, &name);
+    if (end == text.npos) {
+      end = std::min(text.find(u',', at), text.size());
+      name = text.substr(at, end - at);
+    }
+    names.push_back(std::move(name));
+    at = end + 1;
+  }
+  return names;
+}
+
 HRESULT CreateField(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<CField>(outer, iid, out);
 }

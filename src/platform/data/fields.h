@@ -11,6 +11,7 @@
 #define PLATFORM_DATA_FIELDS_H_
 
 #include "platform/com/com.h"
+#include "platform/core/text.h"
 
 namespace Vrel {
 
@@ -93,6 +94,13 @@ int32_t FindField(Owner* owner, const char16_t* name) {
   int32_t at = -1;
   return owner && owner->FindField(name, &at) == S_OK ? at : -1;
 }
+
+// Lists of fields as one text, with commas between the names. A name with a comma, a quote or an
+// outer blank stands in double quotes, inner ones doubled: `Id,"Street, No.",City`.
+String ListedName(std::u16string_view name);
+// The names, an empty one for nothing between two commas; none for an empty text. Quotes that are
+// not around a whole name belong to it, and so do blanks.
+StringArray ReadNameList(std::u16string_view text);
 
 }  // namespace Vrel
 

@@ -2,6 +2,7 @@
 #include "platform/core/values.h"
 #include "platform/data/creators.h"
 #include "platform/data/cursors.h"
+#include "platform/data/fields.h"
 #include "platform/data/stored_workspace.h"
 
 namespace Vrel {
@@ -16,7 +17,7 @@ class CQueryFilter final : public ComObject<IQueryFilter> {
   HRESULT AddSubField(const char16_t* name) override {
     return Guard([&] {
       if (!sub_fields_.empty()) sub_fields_ += u',';
-      sub_fields_ += ViewOf(name);
+      sub_fields_ += ListedName(ViewOf(name));
     });
   }
   HRESULT GetSubFields(BSTR* out) override { return HandOut(sub_fields_, out); }

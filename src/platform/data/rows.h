@@ -32,6 +32,14 @@ struct IRowBuffer : IUnknown {
   virtual HRESULT GetFields(IFields** out) = 0;
 };
 
+// What a table's new buffers answer too, for threads that share a cursor and insert their rows as
+// they are done: with places the rows stand in this order all the same, behind those that the table
+// had. Whoever else adds rows meanwhile may come between them.
+struct IPlacedRow : IUnknown {
+  static constexpr GUID kIid = Uuid("2F7A0C94-6B1D-4E38-9A55-C3E80D17B64F");
+  virtual HRESULT SetPlace(int32_t place) = 0;  // from 1 on, each once
+};
+
 struct IRow : IRowBuffer {
   static constexpr GUID kIid = Uuid("FCB01CB4-9F0B-11D0-BEC7-00805F7C4268");
   using Extends = IRowBuffer;

@@ -54,6 +54,7 @@ class RowValues {
   CTable* table() const { return table_.Get(); }
   const TableInfoPtr& info() const { return info_; }
   int64_t row_id() const { return row_id_; }
+  int32_t place = 0;  // as IPlacedRow has it; 0: behind all others
   bool is_stored() const { return is_stored_; }
 
   HRESULT GetValue(int32_t index, VARIANT* out) const;
@@ -111,12 +112,16 @@ class RowFaces : public Base {
 };
 
 using RowObject =
-    ComObject<IFeatureBuffer, IStoredValues, OnDemand<IFeature>, OnDemand<IRowChanges>>;
+    ComObject<IFeatureBuffer, IStoredValues, IPlacedRow, OnDemand<IFeature>, OnDemand<IRowChanges>>;
 
 class CRow final : public RowFaces<RowObject> {
  public:
   enum Kind { kBuffer, kRow };
   explicit CRow(Kind kind) : kind_(kind) {}
+  HRESULT SetPlace(int32_t place) override {
+    values_.place = place;
+    return S_OK;
+  }
 
  private:
   void* QueryMore(const GUID& iid) override;  // a buffer is no row

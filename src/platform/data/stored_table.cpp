@@ -147,22 +147,34 @@ void CTable::Read(int64_t row_id, RowValues* row) {
   row->Copy(page, page.rows[0]);
 }
 
-int64_t CTable::Insert(const RowValues& row) {
+// False when there is such a row already.
+bool CTable::TryInsertAs(int64_t row_id) {
+  insert_.Bind(1, row_id);
+  try {
+    insert_.Run();
+    return true;
+  } catch (const StatusError&) {
+    const int reason = sqlite3_extended_errcode(store_->db());
+    if (reason != SQLITE_CONSTRAINT_PRIMARYKEY && reason != SQLITE_CONSTRAINT_ROWID) throw;
+    return false;
+  }
+}
+
+int64_t CTable::Insert(const RowValues& row, std::optional<int64_t> wanted) {
   if (info_->row_id.empty()) throw StatusError{E_ACCESSDENIED};  // as GetPrivileges says
   const std::vector<Column>& columns = info_->columns;
   auto is_written = [&](size_t i) {
     return static_cast<int32_t>(i) != info_->identifier && !columns[i].is_generated;
   };
   if (!insert_) {
-    std::string names, places;
+    std::string names = info_->row_id, places = "?";
     for (size_t i = 0; i < columns.size(); ++i) {
       if (!is_written(i)) continue;
-      names += (names.empty() ? "" : ", ") + columns[i].quoted;
-      places += places.empty() ? "?" : ", ?";
+      names += ", " + columns[i].quoted;
+      places += ", ?";
     }
-    insert_ = store_->Prepare(
-        "INSERT INTO " + info_->quoted +
-        (names.empty() ? " DEFAULT VALUES" : " (" + names + ") VALUES (" + places + ")"));
+    insert_ = store_->Prepare("INSERT INTO " + info_->quoted + " (" + names + ") VALUES (" +
+                              places + ")");
     cells_.resize(columns.size());
   }
 
@@ -180,11 +192,14 @@ int64_t CTable::Insert(const RowValues& row) {
     }
     if (CellFromValue(columns[i], *value, &cells_[i], &bytes_, &bounds)) has_bounds = true;
   }
-  int place = 0;
+  int place = 1;
   for (size_t i = 0; i < columns.size(); ++i) {
     if (is_written(i)) BindCell(insert_, ++place, cells_[i], bytes_.data());
   }
-  insert_.Run();
+  if (!wanted || !TryInsertAs(*wanted)) {
+    insert_.BindNull(1);
+    insert_.Run();
+  }
   int64_t row_id = sqlite3_last_insert_rowid(store_->db());
   if (row_id != static_cast<int32_t>(row_id)) {
     store_->Run("DELETE FROM " + info_->quoted + " WHERE " + info_->row_id + " = " +
@@ -302,12 +317,17 @@ HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, 
     if (filter) Check(filter->GetSubFields(names.Out()));
     std::vector<int32_t> fetched;
     NamedTable named = Named();
-    for (const String& name : DelimitedList(names, u",", true, true)) {
+    const auto fetch = [&](const String& name) {
+      int32_t at = info_->Find(name);
       const Column* column = nullptr;
-      FindColumn(name, {&named, 1}, &column);
-      if (!column) continue;
-      auto at = static_cast<int32_t>(column - info_->columns.data());
-      if (std::ranges::find(fetched, at) == fetched.end()) fetched.push_back(at);
+      if (at < 0) FindColumn(name, {&named, 1}, &column);
+      if (column) at = static_cast<int32_t>(column - info_->columns.data());
+      if (at >= 0 && std::ranges::find(fetched, at) == fetched.end()) fetched.push_back(at);
+      return at >= 0;
+    };
+    for (const String& name : ReadNameList(names)) {
+      // Who adds several names at once has them taken for one.
+      if (!fetch(name)) std::ranges::for_each(DelimitedList(name, u",", true, true), fetch);
     }
     if (fetched.empty()) {
       fetched.resize(info_->columns.size());

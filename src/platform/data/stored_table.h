@@ -2,6 +2,8 @@
 #ifndef PLATFORM_DATA_STORED_TABLE_H_
 #define PLATFORM_DATA_STORED_TABLE_H_
 
+#include <optional>
+
 #include "platform/data/class_extensions.h"
 #include "platform/data/condition.h"
 #include "platform/data/live_objects.h"
@@ -40,8 +42,9 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   int64_t LastRow();
   // Fetches one row; a missing one fails.
   void Read(int64_t row_id, RowValues* row);
-  // Within a transaction. Gives the new row's number; a number beyond 32 bits fails.
-  int64_t Insert(const RowValues& row);
+  // Within a transaction. Gives the new row's number, which is the wanted one unless another row has
+  // it; a number beyond 32 bits fails.
+  int64_t Insert(const RowValues& row, std::optional<int64_t> wanted = {});
   // Writes what was set since the row was fetched; a row that is gone fails.
   void Update(RowValues& row);
 
@@ -95,6 +98,7 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   HRESULT NewRow(CRow::Kind kind, Face** out);
   HRESULT OpenReading(IQueryFilter* filter, bool recycling, bool updates, ICursor** out);
   std::string Condition(IQueryFilter* filter) const;
+  bool TryInsertAs(int64_t row_id);
   Bounds MeasureExtent();
   void ForgetStatements();
 

@@ -39,7 +39,7 @@ struct IQueryFilter : IUnknown {
   // Names joined with ",", null for all. Blanks, quotes and a table name in front are allowed,
   // unknown names are ignored. A cursor still has all fields: one not listed reads as VT_EMPTY.
   virtual HRESULT PutSubFields(const char16_t* names) = 0;
-  virtual HRESULT AddSubField(const char16_t* name) = 0;
+  virtual HRESULT AddSubField(const char16_t* name) = 0;  // as ListedName (fields.h) writes it
   virtual HRESULT GetSubFields(BSTR* out) = 0;
   // An SQL condition; null, empty or blank selects all. It runs as one expression that can only
   // read. "T.F" in one pair of quotes is field F of table T.

@@ -109,6 +109,7 @@ class Batch : public StoreTest {
       Variant street, city;
       request->GetProperty(u"Street", street.Out());
       request->GetProperty(u"City", city.Out());
+      asked_ += ToUtf8(ToText(city)) + ";";
       const bool is_found = ToText(city) != u"Ulm";
       const auto result = is_found
                               ? MakeSet({{u"Status", u"M"},
@@ -128,6 +129,7 @@ class Batch : public StoreTest {
   ComPtr<ITable> input_;
   const ComPtr<BatchLocator> locator_ = MakeObject<BatchLocator>();
   const ComPtr<Events> events_ = MakeObject<Events>();
+  std::string asked_;
   BatchLocateInfo batch_;
 };
 using BatchThreads = Batch;
@@ -223,7 +225,104 @@ TEST_F(Batch, SortsItsRowsWhenTheLocatorAsksForIt) {
   locator_->properties->SetProperty(u"BatchPresortInputs", Variant(u"City"));
   ASSERT_EQ(S_OK, Init(output, u"", MakeSet({{u"Key", u"Town"}}), true));
   EXPECT_EQ(S_OK, Run());
-  EXPECT_THAT(RowsOf(output.Get()), ElementsAre("Köln", "O'Hara", "Ulm"));
+  EXPECT_EQ(asked_, "Köln;O'Hara;Ulm;");
+  EXPECT_THAT(RowsOf(output.Get()), ElementsAre("O'Hara", "Ulm", "Köln"));  // as in the input
+}
+
+TEST_F(Batch, GivesManyRowsOfStoredTablesAtOnce) {
+  const auto output = CreateTable(
+      u"Answers", {{u"Id", kFieldIdentifier}, {u"Status", kFieldText, 1}, {u"Key", kFieldText, 9}});
+  Fill(output.Get(), {{u"-", u"old"}});
+  ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{u"Key", u"Town"}}), true));
+  std::vector<BatchLocateInfo::Row> first, second;
+  ASSERT_EQ(S_OK, batch_.NextInputRows(2, &first));
+  ASSERT_EQ(S_OK, batch_.NextInputRows(2, &second));
+  EXPECT_EQ(first.size(), 2u);
+  EXPECT_EQ(second.size(), 1u);
+  // Whoever is done first writes first; the table has the rows in the order of the input.
+  for (const auto* rows : {&second, &first}) {
+    for (const BatchLocateInfo::Row& row : *rows) {
+      EXPECT_EQ(S_OK, batch_.SetResult(row.output.Get(), MakeSet({{u"Status", u"M"}}).Get()));
+    }
+    EXPECT_EQ(S_OK, batch_.WriteOutputRows(*rows));
+  }
+  EXPECT_EQ(S_FALSE, batch_.NextInputRows(2, &first));
+  batch_.ReportProgress();
+  EXPECT_EQ(S_OK, batch_.FlushOutput());
+  EXPECT_EQ(events_->heard, "MMM");
+  EXPECT_THAT(RowsOf(output.Get()), ElementsAre("-|old", "M|O'Hara", "M|Ulm", "M|Köln"));
+
+  // Of a host's rows the next one may only come when the last one is written.
+  const auto rows = MakeObject<HostRows>(MakeFields({{u"Road", kFieldText}}),
+                                         std::vector<HostRows::Row>{{u"Elm"}, {u"Oak"}});
+  const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+  ASSERT_EQ(S_OK,
+            sink.As<ITableCreation>()->Create(MakeFields({{u"Status", kFieldText, 1}}).Get()));
+  ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), rows.Get(), u"Road", sink.Get(),
+                                          u"Status", nullptr, nullptr));
+  ASSERT_EQ(S_OK, batch_.NextInputRows(2, &first));
+  EXPECT_EQ(first.size(), 1u);
+}
+
+// ---- Columns -----------------------------------------------------------------------------------
+
+TEST_F(Batch, TakesColumnsWithAnyName) {
+  constexpr const char16_t* kNames[] = {u"Road, no.", u" Town", u"\"Old\" name", u"a,\"b\",c"};
+  const auto input = CreateTable(u"Odd", {{u"Id", kFieldIdentifier},
+                                          {kNames[0], kFieldText, 40},
+                                          {kNames[1], kFieldText, 40},
+                                          {kNames[2], kFieldText, 40}});
+  Fill(input.Get(), {{u"Elm St", u"Ulm", u"mine"}});
+  const auto output = CreateTable(
+      u"Odd answers",
+      {{u"Id", kFieldIdentifier}, {kNames[3], kFieldText, 40}, {kNames[0], kFieldText, 40}});
+  const String address = ListedName(kNames[0]) + u"," + ListedName(kNames[1]);
+  ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(), input.Get(), address.c_str(), nullptr,
+                              output.Get(), ListedName(kNames[3]).c_str(),
+                              MakeSet({{kNames[0], kNames[2]}}).Get(), nullptr, true, true));
+  std::vector<BatchLocateInfo::Row> rows;
+  ASSERT_EQ(S_OK, batch_.NextInputRows(1, &rows));
+  const ComPtr<IPropertySet> request = NewPropertySet();
+  ASSERT_EQ(S_OK, batch_.GetRequest(rows[0].input.Get(), request.Get()));
+  Variant street, city;
+  request->GetProperty(u"Street", street.Out());
+  request->GetProperty(u"City", city.Out());
+  EXPECT_EQ(ToText(street) + ToText(city), u"Elm StUlm");
+  ASSERT_EQ(S_OK, batch_.SetResult(rows[0].output.Get(), MakeSet({{kNames[3], u"found"}}).Get()));
+  ASSERT_EQ(S_OK, batch_.WriteOutputRows(rows));
+  ASSERT_EQ(S_OK, batch_.FlushOutput());
+  EXPECT_THAT(RowsOf(output.Get()), ElementsAre("found|mine"));
+}
+
+TEST_F(Batch, NeedsAColumnWithAddresses) {
+  const auto output = CreateTable(u"Answers", {{u"Id", kFieldIdentifier}, {u"Key", kFieldText, 9}});
+  const auto init = [&](const char16_t* address) {
+    SetErrorInfo(nullptr);
+    return batch_.Init(locator_->Identity(), input_.Get(), address, nullptr, output.Get(), u"",
+                       nullptr, nullptr, true, true);
+  };
+  EXPECT_EQ(S_OK, init(u"Raod,Town"));
+  EXPECT_EQ(S_OK, init(u",,"));
+  EXPECT_EQ(kBatchFieldMissing, init(u"Raod,,Twon"));
+  ComPtr<IErrorInfo> reason;
+  BString sentence;
+  ASSERT_EQ(S_OK, GetErrorInfo(reason.Out()));
+  reason->GetDescription(sentence.Out());
+  EXPECT_EQ(sentence, u"The input has no field \"Raod\" or \"Twon\".");
+}
+
+TEST(BatchColumns, GetTheFieldThatTheyAreNamedAfter) {
+  const StringArray fields = {u"Shape", u"Status", u"Score", u"Side"};
+  const struct {
+    StringArray columns, fields;
+  } cases[] = {
+      {{u"status", u"Country"}, {u"Status", u""}},
+      {{u"Where", u"How", u"Score"}, {u"", u"", u"Score"}},
+      {{u"Where", u"How"}, {u"Shape", u"Status"}},  // only other names
+      {{u"a", u"b", u"c", u"d", u"e"}, {fields[0], fields[1], fields[2], fields[3], u""}},
+      {{u"Where", u"Shape", u"Score", u"d"}, {u"", u"Shape", u"Score", u"Side"}},  // one for each
+  };
+  for (const auto& each : cases) EXPECT_EQ(FieldsOfColumns(each.columns, fields), each.fields);
 }
 
 TEST_F(Batch, FitsValuesIntoTheirFields) {

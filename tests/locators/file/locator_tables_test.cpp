@@ -164,6 +164,7 @@ TEST_F(LocatorTables, GiveTheSameRowsOnAnyNumberOfThreads) {
     ASSERT_EQ(S_OK, Match(input.Get(), output.Get(), tracker.Get(), nullptr,
                           presorts ? u"Line" : kLineOnly));
     EXPECT_EQ(rows, RowsOf(output.Get()));
+    EXPECT_EQ(ReadColumn(input.Get(), 1), ReadColumn(output.Get(), 1));  // in the same order
     const ProgressState state = progress->State();
     EXPECT_EQ(kCount, state.row_count);
     EXPECT_EQ(101, state.matched);
@@ -189,6 +190,27 @@ TEST_F(LocatorTables, GiveTheSameRowsOnAnyNumberOfThreads) {
   ComPtr<ITable> table;
   ASSERT_EQ(S_OK, sink->GetTable(table.Out()));
   EXPECT_EQ(rows, RowsOf(table.Get()));
+}
+
+// Each thread reads the definition, where two systems are named.
+TEST_F(LocatorTables, HavePlacesInTheCoordinatesOfTheOutput) {
+  AddStreets(u"Meters", [](String* definition) {
+    const size_t reverse = definition->find(u"<reverse_geocoding>");
+    String behind = definition->substr(reverse);
+    definition->erase(reverse);
+    ReplaceAll(definition, u"type=\"geometry\"",
+               u"type=\"geometry\" spatial_ref_string=\"EPSG:3857\"");
+    ReplaceAll(&behind, u"type=\"geometry\"",
+               u"type=\"geometry\" spatial_ref_string=\"EPSG:4326\"");
+    *definition += behind;
+  });
+  const ComPtr<ITable> input = CreateAddresses(400), output = CreateAnswers(u"Answers");
+  ASSERT_EQ(S_OK, Match(input.Get(), output.Get()));
+  locator_ = Open(u"Meters");
+  UseThreads(4);
+  const ComPtr<ITable> projected = CreateAnswers(u"Projected");  // the column is in degrees
+  ASSERT_EQ(S_OK, Match(input.Get(), projected.Get()));
+  EXPECT_EQ(RowsOf(output.Get()), RowsOf(projected.Get()));
 }
 
 TEST_F(LocatorTables, TakeAnswersInTheirOwnRows) {

@@ -92,6 +92,19 @@ TEST(Fields, OfAJoinAreFoundByTheBareColumnToo) {
   EXPECT_EQ(FindField(fields.Get(), u""), -1);
 }
 
+TEST(Fields, StandInLists) {
+  const StringArray names = {u"Id",       u"",        u"Road, no.", u" outer ",
+                             u"6\" pipe", u"\"Old\"", u"a,\"b\",c"};
+  String list;
+  for (const String& name : names) list += (list.empty() ? u"" : u",") + ListedName(name);
+  EXPECT_EQ(ReadNameList(list), names) << ToUtf8(list);
+  EXPECT_EQ(ReadNameList(u""), StringArray());
+  EXPECT_EQ(ReadNameList(u",,a"), (StringArray{u"", u"", u"a"}));
+  EXPECT_EQ(ReadNameList(u" \"a,b\" ,c d"), (StringArray{u"a,b", u"c d"}));
+  // Quotes that are not around a whole name.
+  EXPECT_EQ(ReadNameList(u"\"T\".\"F\",\"a,b"), (StringArray{u"\"T\".\"F\"", u"\"a", u"b"}));
+}
+
 TEST(Fields, AreCopiedComparedAndSavedWithAllTheyHold) {
   ComPtr<IFieldsEdit> fields = NewFields(true);
   fields->AddField(ShapeField(IGeometry::kLine).Get());

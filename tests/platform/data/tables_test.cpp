@@ -389,6 +389,32 @@ TEST_F(TablesTest, ExtentGoesAlongWithARenamedTable) {
   EXPECT_EQ("9.0", Sql("SELECT max_x FROM gpkg_contents"));
 }
 
+TEST_F(TablesTest, PutsRowsInTheirPlaces) {
+  ComPtr<ITable> table = Create(Open().Get(), u"Places");
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"old"}));
+  ComPtr<ICursor> cursor, other;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, other.Out()));
+  const auto insert = [&](const ComPtr<ICursor>& into, const char16_t* name, int32_t place) {
+    ComPtr<IRowBuffer> row;
+    ASSERT_EQ(S_OK, table->NewRowBuffer(row.Out()));
+    ASSERT_EQ(S_OK, row->SetValue(FindField(table.Get(), u"Name"), Variant(name)));
+    if (place > 0) {
+      ASSERT_EQ(S_OK, row.As<IPlacedRow>()->SetPlace(place));
+    }
+    ASSERT_EQ(S_OK, into->InsertRow(row.Get(), nullptr));
+  };
+  insert(cursor, u"3", 3);
+  insert(cursor, u"1", 1);
+  insert(other, u"a", 0);  // behind all that are there
+  insert(cursor, u"2", 2);
+  insert(cursor, u"4", 4);  // its place is taken
+  ASSERT_EQ(S_OK, cursor->Flush());
+  ASSERT_EQ(S_OK, other->Flush());
+  EXPECT_EQ(ReadColumn(table.Get(), FindField(table.Get(), u"Name")),
+            (StringArray{u"old", u"1", u"2", u"3", u"a", u"4"}));
+}
+
 TEST_F(TablesTest, ShowsAllFieldsWhateverIsAskedFor) {
   ComPtr<ITable> table = Create(Open().Get(), u"Places", true);
   ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
