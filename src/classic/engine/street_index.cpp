@@ -4,6 +4,7 @@
 
 #include "classic/engine/locator_engine.h"
 #include "classic/engine/soundex.h"
+#include "platform/com/failure.h"
 #include "platform/progress/progress.h"
 #include "platform/system/files.h"
 
@@ -14,14 +15,18 @@ namespace {
 constexpr uint32_t kMark = 0x56524C58;  // "VRLX"
 constexpr int32_t kVersion = 2;         // the first knew rows by the column "ID"
 
-// Runs a body that uses the database; its failures become the code.
+// Runs a body that uses the database; its failures become the code. Why an index cannot be written is
+// known there: the disk may be full.
 template <class Body>
 auto WithCode(int32_t code, std::string_view detail, Body&& body) {
+  if (code == LE_INDEX_NOT_WRITTEN) SetErrorInfo(nullptr);
   try {
     return body();
   } catch (const StatusError& error) {
     if (error.code == E_OUTOFMEMORY) throw std::bad_alloc();
-    throw EngineError{code, std::string(detail)};
+    const std::string reason = ToUtf8(TakeErrorText());
+    const bool says_more = code == LE_INDEX_NOT_WRITTEN && !reason.empty();
+    throw EngineError{code, says_more ? reason : std::string(detail)};
   }
 }
 

@@ -1,7 +1,12 @@
+#include <gmock/gmock.h>
+
 #include <filesystem>
 
 #include "classic/engine/engine_client.h"
+#include "classic/engine/local_locator_lib.h"
+#include "full_disk.h"
 #include "module/diag/cancel_trackers.h"
+#include "platform/com/failure.h"
 #include "platform/data/sqlite.h"
 
 namespace Vrel {
@@ -91,13 +96,19 @@ TEST(IndexFileTest, BelongsToTheDataThatItWasBuiltFrom) {
   }
 }
 
-TEST(IndexFileTest, StaysAsItWasAfterACancel) {
+TEST(IndexFileTest, StaysAsItWasAfterACancelAndWhenTheDiskIsFull) {
   EngineClient engine;
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
   String before, after;
   ASSERT_TRUE(GetFileIdentity(engine.IndexFile(), &before));
   EXPECT_EQ(LE_CANCELLED,
             LE_refresh_locator(engine.properties, "", MakeObject<CancelAfter>(2).Get()));
+  {
+    const FullDisk disk(5000);
+    EXPECT_EQ(LE_INDEX_NOT_WRITTEN, LE_refresh_locator(engine.properties, "", nullptr));
+  }
+  SetLocationEngineErrorInfo(LE_INDEX_NOT_WRITTEN);
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::ContainsRegex(FullDisk::kSentence));
   ASSERT_TRUE(GetFileIdentity(engine.IndexFile(), &after));
   EXPECT_EQ(before, after);
   int files = 0;
