@@ -5,6 +5,8 @@
 //      by a house of the street, by a crossing of several.
 //      One that keeps a session sees all and gives one answer at the end.
 //   3. Of the others the nearest ones stay. Lines and areas are given the point that was nearest.
+//      A house that the data know counts before one that a method has computed from a line's range
+//      and that is a little nearer.
 
 #include <algorithm>
 #include <cmath>
@@ -17,6 +19,7 @@
 #include "interfaces/index/search/orimund_search.h"
 #include "module/shapes/polyline.h"
 #include "module/values/objects.h"
+#include "module/values/units.h"
 #include "module/values/variants.h"
 
 namespace Vrel {
@@ -155,6 +158,19 @@ class DistanceMeter {
   bool is_projected_ = false;
 };
 
+// In meters, for a house that is computed from a range. Measured 10 m from houses that the data know:
+// the right number comes in 70 of 100 cases, and without this in 51.
+constexpr double kComputedHandicap = 10;
+
+// Houses are points, whatever kind of shapes the first table has.
+bool IsHouse(IDatabaseRecord* record) {
+  ComPtr<IPrimitiveShape> shape;
+  const HRESULT hr = record->GetShape(0, shape.Out());
+  if (IsReadFailure(hr)) throw StatusError{hr};
+  uint32_t points = 0;
+  return shape && Succeeded(shape->GetPointCount(0, &points)) && points == 1;
+}
+
 }  // namespace
 
 HRESULT Parser::ReverseGeocode(const char16_t* name, const double* point, double search_distance,
@@ -231,11 +247,17 @@ void Parser::FindNearest(IPluginMethod* method, const double* point, double sear
   const auto arguments =
       MakeObject<Arguments>(std::vector<Variant>{Variant(MakePoint(point, reference)), {}, {}});
   const ComPtr<IVirtualField> language = FindLanguageField();
-  double best = maximum_distance;
+  MapUnit unit;
+  Check(GetSpatialReferenceInfo(reference, &unit));
+  const double handicap =
+      method ? DistanceToMapUnits(kComputedHandicap, DistanceUnit::kMeters, unit) : 0;
+  double best = maximum_distance + handicap;
   ForEachRecord(records, [&](const ComPtr<IDatabaseRecord>& record) {
+    const double own_handicap = method && !IsHouse(record.Get()) ? handicap : 0;
+    const double farthest = std::min(maximum_distance, best - own_handicap);
     ComPtr<Candidate> candidate = CreateReverseCandidate(record);
     if (method) {
-      (*arguments)[1] = Variant(best);
+      (*arguments)[1] = Variant(farthest);
       (*arguments)[2] = Variant(static_cast<ICandidate*>(candidate.Get()));
       Variant answer;
       const HRESULT hr = method->Execute(arguments.Get(), nullptr, answer.Out());
@@ -248,7 +270,8 @@ void Parser::FindNearest(IPluginMethod* method, const double* point, double sear
     if (IsReadFailure(hr)) throw StatusError{hr};
     double distance = 0;
     ComPtr<IPoint> nearest;
-    if (!meter.Measure(shape.Get(), &distance, &nearest) || !(distance <= best)) return;
+    if (!meter.Measure(shape.Get(), &distance, &nearest) || !(distance <= farthest)) return;
+    distance += own_handicap;
 
     if (distance < best) candidates_->Reset();
     best = distance;
