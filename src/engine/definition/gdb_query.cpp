@@ -10,6 +10,7 @@
 #include "engine/definition/property_list.h"
 #include "engine/definition/ux_coordref_wrapper.h"
 #include "module/shapes/geometry_fields.h"
+#include "module/values/objects.h"
 #include "module/values/texts.h"
 #include "module/workspaces/sql_names.h"
 #include "platform/com/failure.h"
@@ -185,13 +186,18 @@ bool GDBQuery::HasExtent() const {
   return extent_ && extent_->IsEmpty(&is_empty) == S_OK && !is_empty;
 }
 
+ComPtr<ISpatialReference> GDBQuery::GetSpatialReference() const {
+  ComPtr<ISpatialReference> reference;
+  if (geometry_) Check(geometry_->GetSpatialReference(reference.Out()));
+  return reference;
+}
+
 HRESULT GDBQuery::GetExtent(ShapeExtent* out) {
   if (!out) return E_POINTER;
   return Guard([&] {
     if (!geometry_) return E_UNEXPECTED;
     ShapeExtent extent{{}, kNotANumber, kNotANumber, kNotANumber, kNotANumber};
-    ComPtr<ISpatialReference> reference;
-    Check(geometry_->GetSpatialReference(reference.Out()));
+    const ComPtr<ISpatialReference> reference = GetSpatialReference();
     if (HasExtent()) {
       Check(extent_->GetBounds(&extent.x_min, &extent.y_min, &extent.x_max, &extent.y_max));
     } else if (reference) {
@@ -209,8 +215,34 @@ HRESULT GDBQuery::GetExtent(ShapeExtent* out) {
 
 // ---- Several queries ---------------------------------------------------------------------------
 
+namespace {
+
+// Texts that differ may mean the same system: shapes then stay as they are when they are projected.
+bool HaveOneText(ISpatialReference* first, ISpatialReference* second) {
+  BString texts[2];
+  Check(first->GetText(texts[0].Out()));
+  Check(second->GetText(texts[1].Out()));
+  return texts[0].Str() == texts[1].Str();
+}
+
+}  // namespace
+
 void MultiQuery::Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns) {
-  parts_.push_back({std::move(query), std::move(columns)});
+  bool is_projected = false;
+  if (!parts_.empty()) {
+    const auto first = parts_[0].query->GetSpatialReference(), own = query->GetSpatialReference();
+    is_projected = first && own && !HaveOneText(first.Get(), own.Get());
+  }
+  parts_.push_back({std::move(query), std::move(columns), is_projected});
+}
+
+ComPtr<IGeometry> MultiQuery::Project(IGeometry* shape) const {
+  ComPtr<IGeometry> copy;  // the row may give the same one again
+  Check(CloneAs(shape, copy.Out()));
+  const HRESULT hr = copy->Project(parts_[0].query->GetSpatialReference().Get());
+  if (hr == E_OUTOFMEMORY) throw StatusError{hr};
+  if (Failed(hr)) Check(copy->SetEmpty());
+  return copy;
 }
 
 HRESULT MultiQuery::Execute(const char16_t* condition, IRealRecordsProgressor* progressor) {
@@ -252,9 +284,20 @@ HRESULT MultiQuery::GetValue(int32_t field, VARIANT* out) {
   if (!out) return E_POINTER;
   int32_t column = 0;
   if (HRESULT hr = Locate(field, &column); Failed(hr)) return hr;
-  if (column >= 0) return parts_[current_].query->GetValue(column, out);
-  VariantClear(out);
-  return S_OK;
+  if (column < 0) {
+    VariantClear(out);
+    return S_OK;
+  }
+  const Part& part = parts_[current_];
+  if (HRESULT hr = part.query->GetValue(column, out); Failed(hr) || !part.is_projected) return hr;
+  return Guard([&] {
+    const ComPtr<IGeometry> shape =
+        out->vt == VT_UNKNOWN ? QueryFor<IGeometry>(out->punkVal) : nullptr;
+    if (!shape) return;
+    Variant projected(Project(shape.Get()));
+    VariantClear(out);
+    *out = projected.Detach();
+  });
 }
 
 HRESULT MultiQuery::GetFieldName(int32_t field, BSTR* out) {
@@ -282,6 +325,30 @@ HRESULT MultiQuery::GetCoordref(ICoordref** out) {
   return parts_.empty() ? E_UNEXPECTED : parts_[0].query->GetCoordref(out);
 }
 
+// The border of a box bulges when it is projected, and no shape may lie outside.
+HRESULT MultiQuery::GetProjectedExtent(const Part& part, ShapeExtent* out) const {
+  if (HRESULT hr = part.query->GetExtent(out); Failed(hr) || !part.is_projected) return hr;
+  return Guard([&] {
+    constexpr double kMargin = 0.01;  // of its width
+    const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
+    if (!box) throw StatusError{E_OUTOFMEMORY};
+    Check(box->SetSpatialReference(part.query->GetSpatialReference().Get()));
+    Check(box->SetBounds(out->x_min, out->y_min, out->x_max, out->y_max));
+    const ComPtr<IGeometry> projected = Project(box.Get());
+    VARIANT_BOOL is_empty = VARIANT_FALSE;
+    Check(projected->IsEmpty(&is_empty));
+    out->x_min = out->y_min = out->x_max = out->y_max = kNotANumber;
+    if (is_empty) return;
+    Check(projected.As<IEnvelope>()->GetBounds(&out->x_min, &out->y_min, &out->x_max, &out->y_max));
+    const double x_margin = kMargin * (out->x_max - out->x_min),
+                 y_margin = kMargin * (out->y_max - out->y_min);
+    out->x_min -= x_margin;
+    out->x_max += x_margin;
+    out->y_min -= y_margin;
+    out->y_max += y_margin;
+  });
+}
+
 HRESULT MultiQuery::GetExtent(ShapeExtent* out) {
   if (!out) return E_POINTER;
   if (parts_.empty()) return E_UNEXPECTED;
@@ -289,7 +356,7 @@ HRESULT MultiQuery::GetExtent(ShapeExtent* out) {
   for (const Part& part : parts_) {
     if (!part.query->HasExtent()) continue;
     ShapeExtent extent;
-    if (HRESULT hr = part.query->GetExtent(&extent); Failed(hr)) return hr;
+    if (HRESULT hr = GetProjectedExtent(part, &extent); Failed(hr)) return hr;
     if (!all) all = extent;
     Enlarge(&all->x_min, &all->x_max, extent.x_min, extent.x_max);
     Enlarge(&all->y_min, &all->y_max, extent.y_min, extent.y_max);

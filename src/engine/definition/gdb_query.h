@@ -47,6 +47,8 @@ class GDBQuery final : public ComObject<IQuery> {
   // its coordinates may have.
   bool HasExtent() const;
 
+  ComPtr<ISpatialReference> GetSpatialReference() const;  // null: none
+
   // What the progressor hears: the records read since the last Execute, and those before them.
   uint32_t record_count() const { return record_count_; }
   void CountFrom(uint32_t records_before) { record_count_ = records_before; }
@@ -70,7 +72,8 @@ class GDBQuery final : public ComObject<IQuery> {
 };
 
 // Each query has its own columns: those of the whole are given by their places in each, -1 for one
-// that a query lacks, whose values are then empty.
+// that a query lacks, whose values are then empty. Shapes come in the coordinate system of the first
+// query.
 class MultiQuery final : public ComObject<IQuery> {
  public:
   // The query was executed already, and is not read twice.
@@ -92,7 +95,11 @@ class MultiQuery final : public ComObject<IQuery> {
   struct Part {
     ComPtr<GDBQuery> query;
     std::vector<int32_t> columns;
+    bool is_projected;  // it has another coordinate system than the first one
   };
+  // A copy in the first query's system, empty where that has no such place.
+  ComPtr<IGeometry> Project(IGeometry* shape) const;
+  HRESULT GetProjectedExtent(const Part& part, ShapeExtent* out) const;
   // Where a column is in the current query; -1: not there.
   HRESULT Locate(int32_t field, int32_t* out) const;
 

@@ -256,6 +256,44 @@ TEST_F(QueriesTest, FollowOneAnother) {
   EXPECT_EQ(code, 4326);
 }
 
+// Houses and streets often come from two offices.
+TEST_F(QueriesTest, GiveTheirShapesInTheSystemOfTheFirst) {
+  // On the second table's plane, the border of its extent is bent.
+  Street far[] = {kStreets[0], kStreets[1], kStreets[2]};
+  const double lines[][4] = {{-90, 30, -89, 30}, {-70, 30, -71, 30}, {-80, 45, -80, 46}};
+  for (int i = 0; i < 3; ++i) std::ranges::copy(lines[i], far[i].line);
+  const String path = folder_ / kFile;
+  CreateStreetTable(path, u"Degrees", std::span(kStreets, 1));
+  CreateStreetTable(path, u"Meters", far, u"EPSG:5070");
+  String queries;
+  for (const char16_t* table : {u"Degrees", u"Meters"}) {
+    queries += Format(
+        u"<query><tables><table>%s</table></tables><fields><field ref='Shape'>wkt</field>"
+        u"<field ref='Name'>name</field></fields></query>",
+        table);
+  }
+  ComPtr<IQuery> query;
+  ASSERT_EQ(Define(queries)->GetRefDataDescription(query.Out()), S_OK);
+  ShapeExtent extent;
+  ASSERT_EQ(query->GetExtent(&extent), S_OK);
+  std::vector<Street> expected{kStreets[0], far[0], far[1], far[2]};
+  for (const Street& street : expected) {
+    ASSERT_EQ(query->NextRecord(), S_OK);
+    Variant value;
+    ASSERT_EQ(query->GetValue(0, value.Out()), S_OK);
+    const auto line = QueryFor<IPointCollection>(value.Get().punkVal);
+    ASSERT_TRUE(line);
+    double xy[4] = {};
+    ASSERT_EQ(line->GetPoints(nullptr, xy, nullptr, nullptr), S_OK);
+    for (int i = 0; i < 4; ++i) {
+      EXPECT_NEAR(xy[i], street.line[i], 1e-7);
+      EXPECT_GE(xy[i], i % 2 ? extent.y_min : extent.x_min);
+      EXPECT_LE(xy[i], i % 2 ? extent.y_max : extent.x_max);
+    }
+  }
+  EXPECT_EQ(query->NextRecord(), S_FALSE);
+}
+
 TEST_F(QueriesTest, JoinTablesAndSelect) {
   Fill(u"Towns", {{u"Ulm", 1}, {u"Bern", 2}, {u"Rom", 3}});
   Fill(u"More Names", {{u"Ulma", 1}, {u"Berna", 2}, {u"Roma", 3}});
