@@ -170,6 +170,35 @@ void CalculatePolygonCentroid::ReadParameters(IPropertySet* set) {
   reference_ = ReadLocatorReference(set).reference;
 }
 
+namespace {
+
+// Halfway along a line, or the mean of points that nothing joins. Null for an empty shape.
+ComPtr<IPoint> FindMiddle(IPointCollection* points) {
+  uint32_t parts = 0, count = 0;
+  Check(points->GetCounts(&parts, &count));
+  ComPtr<IPoint> middle;
+  if (count == 0) return middle;
+  if (parts < count) {
+    points->GetMidpoint(middle.Out());
+    return middle;
+  }
+  std::vector<double> xy(2 * size_t{count});
+  Check(points->GetPoints(nullptr, xy.data(), nullptr, nullptr));
+  double x = 0, y = 0;
+  for (size_t i = 0; i < xy.size(); i += 2) {
+    x += xy[i] / count;
+    y += xy[i + 1] / count;
+  }
+  ComPtr<ISpatialReference> reference;
+  Check(points->GetSpatialReference(reference.Out()));
+  Check(CreateInstance(kPointClass, middle.Out()));
+  Check(middle->SetSpatialReference(reference.Get()));
+  Check(middle->SetXY(x, y));
+  return middle;
+}
+
+}  // namespace
+
 void CalculatePolygonCentroid::Run(const PluginArguments& arguments, IPropertySet*, Variant* out) {
   arguments.Expect(1, 1, E_INVALIDARG);
   const Variant value = arguments.Single(0);
@@ -189,8 +218,8 @@ void CalculatePolygonCentroid::Run(const PluginArguments& arguments, IPropertySe
   ComPtr<IPoint> point = geometry.As<IPoint>();
   if (const ComPtr<IArea> area = geometry.As<IArea>()) {
     area->GetLabelPoint(point.Out());
-  } else if (const ComPtr<IPointCollection> line = geometry.As<IPointCollection>()) {
-    line->GetMidpoint(point.Out());
+  } else if (const ComPtr<IPointCollection> points = geometry.As<IPointCollection>()) {
+    point = FindMiddle(points.Get());
   }
   if (!point) Check(CreateInstance(kPointClass, point.Out()));
   if (shape) {

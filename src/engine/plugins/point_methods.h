@@ -6,7 +6,7 @@
 //   DirectedOffset           (distance, unit code, bearing, candidate) -> a candidate there
 //                            (distance, unit code, bearing, IArray of candidates) -> an IArray
 //                            of them
-//   CalculatePolygonCentroid (shape) -> a point: inside an area, halfway along a line
+//   CalculatePolygonCentroid (shape) -> a point: inside an area, halfway along a line, amid points
 //
 // Coordinates that a request gives are those of WGS 1984.
 #ifndef ENGINE_PLUGINS_POINT_METHODS_H_

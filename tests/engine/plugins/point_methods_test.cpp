@@ -221,6 +221,20 @@ TEST_F(CentroidTest, OfOtherShapes) {
   ReadPoint(method_.value, xy);
   EXPECT_EQ(xy[0], 3);
   EXPECT_EQ(xy[1], 2);
+  // Houses are often stored as multipoints, most of them of one point.
+  const double points[] = {1, 2, 4, 0, 4, 1};
+  const uint32_t starts[] = {0, 1, 2};
+  for (const uint32_t count : {1, 3}) {
+    const auto several = CreateObject<IPointCollection>(kMultipointClass);
+    several->SetPoints(count, starts, count, points, nullptr, nullptr);
+    method_.Run({several});
+    ReadPoint(method_.value, xy);
+    EXPECT_DOUBLE_EQ(xy[0], count == 1 ? 1 : 3);
+    EXPECT_DOUBLE_EQ(xy[1], count == 1 ? 2 : 1);
+  }
+  method_.Run({ComPtr<IPrimitiveShape>(TestShape::Make({{{0, 0}}, {{3, 1}}}))});
+  ReadPoint(method_.value, xy);
+  EXPECT_EQ(xy[0], 1.5);
   const Variant point = PointAt(1, 2);
   method_.Run({point});
   EXPECT_EQ(method_.value, point) << "the same object";
