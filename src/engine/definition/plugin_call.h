@@ -93,8 +93,10 @@ class PluginCall {
     method_.Reset();
     Check(definition->CreatePluginMethod(name_.c_str(), properties_.Get(), method_.Out()));
   }
-  bool GivesSameForSame() const {
-    return method_.template As<IRepeatablePluginMethod>() != nullptr;
+  // Null when the method does not offer it.
+  template <class Face>
+  ComPtr<Face> As() const {
+    return method_.template As<Face>();
   }
   HRESULT Execute(IPropertySet* results, VARIANT* out) {
     return method_ ? method_->Execute(parameters_.Get(), results, out) : E_UNEXPECTED;

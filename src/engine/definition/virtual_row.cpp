@@ -17,7 +17,9 @@ void VirtualFieldBase::SetHost(VirtualValueHost* host) {
 }
 
 void VirtualFieldBase::Bind(IConfiguration* definition, const StringArray& field_names) {
-  if (scoring_) scoring_->Bind(definition, field_names);
+  if (!scoring_) return;
+  scoring_->Bind(definition, field_names);
+  known_ = scoring_->GetScoring();
 }
 
 HRESULT VirtualFieldBase::GetAlias(BSTR* out) {
@@ -39,6 +41,12 @@ HRESULT VirtualFieldBase::GetScore(const char16_t* text, const VARIANT& original
     *out = converts ? number.Get().dblVal : 0.0;
     return S_OK;
   });
+}
+
+HRESULT VirtualFieldBase::GetScoring(FieldScoring* out) {
+  if (!out) return E_POINTER;
+  *out = known_;
+  return S_OK;
 }
 
 void RealField::Bind(IConfiguration* definition, const StringArray& field_names) {

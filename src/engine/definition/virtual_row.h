@@ -34,6 +34,7 @@ class VirtualFieldBase : public ComObject<IVirtualField>, public VirtualValueHos
   HRESULT GetAlias(BSTR* out) override;
   // Without a scoring method S_FALSE, and the score stays as it is.
   HRESULT GetScore(const char16_t* text, const VARIANT& original, double* out) override;
+  HRESULT GetScoring(FieldScoring* out) override;
   HRESULT Reset() override { return S_OK; }
 
   void SetNames(String name, String alias) {
@@ -50,6 +51,7 @@ class VirtualFieldBase : public ComObject<IVirtualField>, public VirtualValueHos
   std::unique_ptr<VirtualValue> scoring_;  // null: equal texts score 1, others 0
 
  private:
+  FieldScoring known_{.is_bounded = true};
   String name_;
   String alias_;
 };

@@ -14,7 +14,7 @@
 
 namespace Vrel {
 
-class CalculateScore : public BasePlugin<IRepeatablePluginMethod> {
+class CalculateScore : public BasePlugin<IRepeatablePluginMethod, IBoundedPluginMethod> {
  public:
   HRESULT Configure(IPropertySet* parameters) override {
     return parameters ? BasePlugin::Configure(parameters) : E_INVALIDARG;

@@ -20,7 +20,24 @@
 
 namespace Vrel {
 
-class MatchHouseToRange : public BasePlugin<> {
+// What a definition says of ranges.
+struct HouseRangeSettings {
+  // Throws E_FAIL for what is out of bounds; the defaults then count.
+  void Read(IPropertySet* parameters);
+  // The mode that a text of the data means. Without a text the ends of the range decide.
+  bool ClassifyParity(std::u16string_view text, ParityMode* out) const;
+
+  String even = u"E", odd = u"O", both = u"B", undecided = u"D";
+  HouseDistanceScoringMethod scoring;
+  double groups_mismatch_penalty = -1;
+};
+
+class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring> {
+ public:
+  // Of records whose parity the ends of the range decide.
+  HRESULT ScoreNumbers(const char16_t* house, const int32_t* from, const int32_t* to, size_t count,
+                       double* out) override;
+
  protected:
   struct Match {
     double position = 0.5;  // from 0 to 1
@@ -28,11 +45,9 @@ class MatchHouseToRange : public BasePlugin<> {
     String house;
   };
 
-  void ReadParameters(IPropertySet* parameters) override;
+  void ReadParameters(IPropertySet* parameters) override { settings_.Read(parameters); }
   void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
 
-  // The mode that a text of the data means. Without a text the ends of the range decide.
-  bool ClassifyParity(std::u16string_view text, ParityMode* out) const;
   // All numbers of the range, for those that are looked up in a list.
   virtual std::optional<HouseRange> Enumerate(const HouseNumber&, const HouseNumber&, ParityMode) {
     return {};
@@ -49,15 +64,16 @@ class MatchHouseToRange : public BasePlugin<> {
   bool MatchFraction(const HouseNumber& house, const HouseNumber& from, const HouseNumber& to,
                      Match* out) const;
 
+  // What all of this gives for plain numbers.
+  double ScorePlainNumber(int32_t house, int32_t from, int32_t to) const;
+
   // Parses the house that is looked for, which is the same for all records of a request.
   bool ParseHouse(HouseNumber* house);
 
   HouseNumber asked_house_{u""}, parsed_house_{u""};  // the last one, as it was given and parsed
   bool asked_house_is_valid_ = asked_house_.Parse();
 
-  String even_ = u"E", odd_ = u"O", both_ = u"B", default_ = u"D";
-  HouseDistanceScoringMethod scoring_;
-  double groups_mismatch_penalty_ = -1;
+  HouseRangeSettings settings_;
 };
 
 class MatchHouseToRange_QRN : public MatchHouseToRange {
@@ -68,9 +84,13 @@ class MatchHouseToRange_QRN : public MatchHouseToRange {
   }
 };
 
-class MatchHouseToUSPSRange : public MatchHouseToRange {
+class MatchHouseToUSPSRange : public BasePlugin<> {
  protected:
+  void ReadParameters(IPropertySet* parameters) override { settings_.Read(parameters); }
   void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
+
+ private:
+  HouseRangeSettings settings_;
 };
 
 class MatchZipPlus4ToRange : public BasePlugin<> {

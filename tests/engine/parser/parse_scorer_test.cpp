@@ -6,6 +6,7 @@
 #include "engine/parser/parse_loop.h"
 #include "engine/parser/test_grammar.h"
 #include "index/search/search_strategies.h"
+#include "interfaces/engine/plugins/plugin_method.h"
 
 namespace Vrel {
 
@@ -31,10 +32,12 @@ class TestField final : public ComObject<IVirtualField> {
     *out = deciding_field.value_or(0);
     return deciding_field ? S_OK : S_FALSE;
   }
+  HRESULT GetScoring(FieldScoring* out) override { return *out = scoring, S_OK; }
   HRESULT Reset() override { return S_OK; }
   HRESULT Clone(IVirtualField**) override { return E_NOTIMPL; }
 
   int reads = 0;
+  FieldScoring scoring;
   std::optional<uint32_t> deciding_field;
 
  private:
@@ -56,6 +59,27 @@ class KeyedRecord final : public ComObject<IDatabaseRecord> {
 
  private:
   const uint32_t key_;
+};
+
+// Records of which only the key of their field 7 and the number in their field 8 are known.
+class Houses final : public ComObject<IRecordBatch, INumberScoring> {
+ public:
+  HRESULT NextIds(uint32_t, std::vector<uint32_t>*) override { return E_NOTIMPL; }
+  HRESULT GetRecord(uint32_t, IDatabaseRecord**) override { return E_NOTIMPL; }
+  HRESULT GetFieldKey(uint32_t id, uint32_t field, uint32_t* out) override {
+    *out = field == 7 ? id / 100 : IDatabaseRecord::kNotNumbered;
+    return S_OK;
+  }
+  HRESULT GetNumbers(std::span<const uint32_t> ids, uint32_t field, int32_t* out) override {
+    for (const uint32_t id : ids) *out++ = static_cast<int32_t>(id % 100);
+    return field == 8 ? S_OK : E_FAIL;
+  }
+  // Tenths.
+  HRESULT ScoreNumbers(const char16_t*, const int32_t* from, const int32_t*, size_t count,
+                       double* out) override {
+    for (size_t i = 0; i < count; ++i) out[i] = from[i] / 10.0;
+    return S_OK;
+  }
 };
 
 // The score of records against the first parse of a text. Fields are the defs F0, F1 ….
@@ -201,6 +225,52 @@ TEST(ParseScorerTest, ComparesEachValueOnce) {
       EXPECT_EQ(scorer->ScoreRecord(MakeObject<KeyedRecord>(each.key).Get(), fields, nullptr), 1);
       EXPECT_EQ(field->reads - reads, each.is_compared) << each.key;
     }
+  };
+  host.Score(fields);
+}
+
+TEST(ParseScorerTest, KnowsWhatRecordsCanScoreBeforeTheyAreRead) {
+  // The name has a share of 0.5, and the number of 0.25 × 0.5.
+  ScorerHost host(
+      u"<def name='Start'><alt><elt ref='F0' weight='2'/><elt ref='Inner' weight='2'/></alt></def>"
+      u"<def name='Inner'><alt><elt ref='F1' weight='1'/><elt ref='F2' weight='3'/></alt></def>"
+      u"<def name='F2'><alt>`[a-z]+`</alt></def>" +
+          String(kWords),
+      u"main st east");
+  const auto name = MakeObject<TestField>(u"MAIN", std::map<String, double>{{u"main", 0.8}});
+  const auto number = MakeObject<TestField>(u"", std::map<String, double>{{u"st", 0.5}});
+  const auto other = MakeObject<TestField>(u"EAST", std::map<String, double>());
+  const auto houses = MakeObject<Houses>();
+  name->deciding_field = 7;
+  name->scoring.is_bounded = other->scoring.is_bounded = true;
+  number->scoring = {true, houses.Get(), 8, 8};
+  const std::vector<ComPtr<IVirtualField>> fields{name, number, other};
+  const uint32_t kIds[] = {300, 305, 310, 410};
+  const auto below = [&](ParseScorer& scorer, double score) {
+    std::vector<bool> all;
+    for (size_t i = 0; i < 4; ++i) all.push_back(scorer.IsBelow(score, houses.Get(), kIds[i], i));
+    return all;
+  };
+  using testing::ElementsAre;
+  host.score_more = [&](ParseScorer* scorer) {
+    const double share = 3 * 0.125;
+    scorer->FindLimits(houses.Get(), kIds, fields);
+    EXPECT_EQ(scorer->FindHighestLimit(), 2);
+    EXPECT_THAT(below(*scorer, 1 - share), ElementsAre(false, false, false, false));
+    EXPECT_THAT(below(*scorer, 1 - share / 2), ElementsAre(true, false, false, false));
+    EXPECT_THAT(below(*scorer, 1), ElementsAre(true, true, false, false));
+    // Once the name was compared, all of that name are known to have less.
+    scorer->ScoreRecord(MakeObject<KeyedRecord>(3).Get(), fields, nullptr);
+    EXPECT_THAT(below(*scorer, 1), ElementsAre(true, true, true, false));
+    EXPECT_THAT(below(*scorer, 1 - 3 * 0.5 * 0.2), ElementsAre(true, true, false, false));
+  };
+  host.Score(fields);
+
+  // A method that does not say so may answer 100.
+  other->scoring.is_bounded = false;
+  host.score_more = [&](ParseScorer* scorer) {
+    scorer->FindLimits(houses.Get(), kIds, fields);
+    EXPECT_THAT(below(*scorer, 99), ElementsAre(false, false, false, false));
   };
   host.Score(fields);
 }

@@ -252,20 +252,24 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   EXPECT_THAT(found, SizeIs(1));
 }
 
-// Both ways to read the text find the same records. Each keeps what the better one made of it.
+// Each text can be read in two ways, of which the second one takes the second number for that of the
+// house. Both find the same records.
+void ReadInTwoWays(String* xml) {
+  const String road = u"<elt ref=\"Road\" weight=\"40\" search_context=\"a\"/>";
+  const String house = u"<elt ref=\"House\" weight=\"15\"/>",
+               other = u"<elt ref=\"Digits\" weight=\"0\"/>";
+  const auto result = [](const char16_t* tag) {
+    return Format(u"<result tag=\"%s\"><search_value ref=\"a\"/><format_ref ref=\"one\"/></result>",
+                  tag);
+  };
+  ReplaceAll(xml, u"<def name=\"Forms\">",
+             u"<def name=\"Forms\"><alt>" + house + other + road + result(u"First") +
+                 u"</alt><alt>" + other + house + road + result(u"Second") + u"</alt>");
+}
+
+// Each way to read the text keeps what the better one made of a record.
 TEST(ParserTest, KeepsWhatTheBetterParseSays) {
-  StreetLocator town([](String* xml) {
-    const String road = u"<elt ref=\"Road\" weight=\"40\" search_context=\"a\"/>";
-    const String house = u"<elt ref=\"House\" weight=\"15\"/>",
-                 other = u"<elt ref=\"Digits\" weight=\"0\"/>";
-    const auto result = [](const char16_t* tag) {
-      return Format(
-          u"<result tag=\"%s\"><search_value ref=\"a\"/><format_ref ref=\"one\"/></result>", tag);
-    };
-    ReplaceAll(xml, u"<def name=\"Forms\">",
-               u"<def name=\"Forms\"><alt>" + house + other + road + result(u"First") +
-                   u"</alt><alt>" + other + house + road + result(u"Second") + u"</alt>");
-  });
+  StreetLocator town(ReadInTwoWays);
   const ComPtr<IParserQuery> parser = town.OpenParser();
   for (const auto& [text, tag] :
        {std::pair{u"120 4444 N Main St", u"First"}, {u"4444 120 N Main St", u"Second"}}) {
@@ -283,6 +287,49 @@ TEST(ParserTest, KeepsWhatTheBetterParseSays) {
   elsewhere->SetBounds(10, 10, 11, 11);
   ASSERT_EQ(S_OK, parser->SetSearchArea(elsewhere.Get(), nullptr, 0));
   EXPECT_THAT(Best(parser, u"120 4444 N Main St"), IsEmpty());
+}
+
+// Of a long street, most houses are told by their numbers and never looked at. That must not change
+// which ones are the best.
+TEST(ParserTest, FindsTheBestOfThousandsOfHouses) {
+  std::vector<Street> houses;
+  for (int32_t i = 0; i < 2'500; ++i) {
+    Street house = kStreets[0];
+    house.suffix_type = i % 3 == 0 ? u"AVE" : u"ST";
+    if (i % 5 == 0) house.city = u"Easton";
+    house.left_from = house.left_to = 10 + 4 * (i * 7 % 2'500);  // in no order
+    house.right_from = house.right_to = 0;
+    houses.push_back(house);
+  }
+  StreetLocator town(
+      [](String* xml) {
+        ReadInTwoWays(xml);
+        ReplaceAll(xml, u"\"SearchTimeout\">500", u"\"SearchTimeout\">60000");
+        ReplaceAll(xml, u"<properties>",
+                   u"<properties><prop name=\"MaxCandidates\">9999</prop>"
+                   u"<prop name=\"MaxPerfectCandidates\">9999</prop>");
+      },
+      false, 0, houses);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  for (const char16_t* text : {u"10 N Main St", u"9994 N Main St", u"9995 N Main St, Easton",
+                               u"50 N Main Ave, Springfield", u"20000 N Main St",
+                               u"5000 Main St, Easton", u"5002 N Mian Ave", u"N Main Ave, Easton",
+                               // The first reading finds no such house, the second one does.
+                               u"8011 1302 N Main St", u"1302 8011 N Main St"}) {
+    SCOPED_TRACE(ToUtf8(text));
+    ASSERT_EQ(S_OK, parser->ParseText(text, VARIANT_FALSE, VARIANT_FALSE));
+    StringArray all = Answers(parser);
+    ASSERT_FALSE(all.empty());
+    const String best = all[0].substr(0, all[0].find(u' ') + 1);
+    std::erase_if(all, [&](const String& each) { return !each.starts_with(best); });
+    ASSERT_EQ(S_OK, parser->ParseText(text, VARIANT_TRUE, VARIANT_FALSE));
+    const StringArray found = Answers(parser);
+    if (best == u"100 " && all.size() > 2) {
+      EXPECT_GE(found.size(), 2);  // enough to say that it is not the only one
+    } else {
+      EXPECT_THAT(found, testing::UnorderedElementsAreArray(all));
+    }
+  }
 }
 
 // Takes its memory from where the last one left it.

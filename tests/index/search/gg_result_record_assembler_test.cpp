@@ -10,6 +10,7 @@
 #include "index/structures/shape/shape_fixture.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
 #include "interfaces/index/search/database_record.h"
+#include "interfaces/index/search/record_batch.h"
 #include "memory_storage.h"
 #include "storage/index-files/compound_file_factory.h"
 
@@ -119,6 +120,40 @@ class ResultRecords : public testing::Test {
   CHndl<CGGDataManager> index_ = MakeEngineObject<CGGDataManager>();
   CHndl<CGGResultRecordAssembler> rows_;
 };
+
+TEST_F(ResultRecords, GiveTheNumbersOfManyAtOnce) {
+  constexpr int32_t kOther = IRecordBatch::kNoNumber, kEmpty = IRecordBatch::kEmpty;
+  StringArray texts{u"", u"1A", u"0", u"07", u"999999999", u"1000000000", u"12", u"-1"};
+  const std::vector<int32_t> numbers{kEmpty, kOther, 0, kOther, 999'999'999, kOther, 12, kOther};
+  for (uint32_t i = 8; i < 250; ++i) texts.push_back(u"5");
+  Ids values{0, 999'999'999, 1'000'000'000, 7, kNoId, 3, 4, 5};
+  values.resize(texts.size(), 6);
+  storage_->files["2_4_7.rev"] =
+      Values(static_cast<uint32_t>(texts.size()),
+             {{4, {}, texts}, {5, values}, {2, Ids(texts.size())}, {7, Ids(texts.size())}});
+  ASSERT_TRUE(Open());
+  Ids ids;
+  rows_->SetResult(MakeEngineObject<FoundIds>(Ids{0, 1, 2, 3, 4, 5, 6, 7, 249, 100}), nullptr);
+  ASSERT_TRUE(rows_->NextIds(8, &ids));
+  EXPECT_EQ(ids.size(), 8);
+  std::vector<int32_t> read(ids.size());
+  ASSERT_TRUE(rows_->GetNumbers(ids, 4, read.data()));
+  EXPECT_EQ(read, numbers);
+  ASSERT_TRUE(rows_->GetNumbers(ids, 5, read.data()));
+  EXPECT_THAT(read, ElementsAre(0, 999'999'999, kOther, 7, kOther, 3, 4, 5));
+  EXPECT_FALSE(rows_->GetNumbers(ids, 2, read.data()));  // keys of a dictionary
+  EXPECT_FALSE(rows_->GetNumbers(ids, 9, read.data()));
+
+  ASSERT_TRUE(rows_->NextIds(8, &ids));
+  EXPECT_THAT(ids, ElementsAre(249, 100));
+  ASSERT_TRUE(rows_->GetNumbers(ids, 4, read.data()));
+  EXPECT_EQ(read[0], 5);
+  EXPECT_FALSE(rows_->NextIds(8, &ids));
+  EXPECT_TRUE(ids.empty());
+  CHndl<CGGDatabaseRecordI> row;
+  ASSERT_TRUE(rows_->GetRecord(6, &row));
+  EXPECT_EQ(Field(*row, 4), u"12");
+}
 
 TEST_F(ResultRecords, HaveTheTextsOfTheirFieldsAndAShape) {
   ASSERT_TRUE(Open());

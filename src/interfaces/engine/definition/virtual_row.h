@@ -14,8 +14,18 @@
 namespace Vrel {
 
 struct IDatabaseRecord;
+struct INumberScoring;
 struct IPrimitiveShape;
 struct IPropertySet;
+
+// What is known of a field's scores before a record is read.
+struct FieldScoring {
+  bool is_bounded = false;  // no text scores more than 1
+  // What compares an input with the numbers in two fields of the record; null where there is more to
+  // the score. The field's.
+  INumberScoring* numbers = nullptr;
+  uint32_t from = 0, to = 0;
+};
 
 struct IVirtualField : IUnknown {
   static constexpr GUID kIid = Uuid("EB5CA3B1-673D-46C7-B0FC-3787B9F742D1");
@@ -32,6 +42,10 @@ struct IVirtualField : IUnknown {
   virtual HRESULT GetDecidingField(uint32_t* out) {
     (void)out;
     return S_FALSE;
+  }
+  virtual HRESULT GetScoring(FieldScoring* out) {
+    *out = {};
+    return S_OK;
   }
   virtual HRESULT Reset() = 0;  // forgets the text
   virtual HRESULT Clone(IVirtualField** out) = 0;

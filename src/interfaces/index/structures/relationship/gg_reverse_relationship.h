@@ -6,6 +6,7 @@
 #define INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_REVERSE_RELATIONSHIP_H_
 
 #include <cstdint>
+#include <span>
 
 #include "interfaces/index/structures/gg_memory_manager.h"
 #include "interfaces/module/core/counting.h"
@@ -24,6 +25,9 @@ struct CGGReverseRelationshipI : CGGMemoryConsumerI {
   virtual bool GetValueText(uint32_t record, uint32_t field, String* out) = 0;
   virtual bool GetUInt64(uint32_t record, uint32_t field, uint64_t* out) = 0;  // kUInt64 only
   virtual bool GetUInt32(uint32_t record, uint32_t field, uint32_t* out) = 0;  // kKeyId only
+  // The values of many records as IRecordBatch::GetNumbers gives them; false for other types than
+  // kKeyId, which then holds numbers, and kText.
+  virtual bool GetNumbers(std::span<const uint32_t> records, uint32_t field, int32_t* out) = 0;
   // Tells that this value will be asked for soon.
   virtual void Prefetch(uint32_t /*record*/, uint32_t /*field*/) {}
   virtual uint32_t GetFieldCount() = 0;
