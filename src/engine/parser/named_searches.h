@@ -12,8 +12,8 @@
 //   …
 //   searches->Close(number);                                         // the loop goes back
 //
-// The same conditions come up again and again in a parse. A SearchResultCache knows the answers of
-// one request by the matches that led to them:
+// The same conditions come up again and again in a parse. A SearchResultCache knows what the searches
+// of one name have found for a request, by the matches that led to it:
 //
 //   LE::CachedResults* known = nullptr;
 //   if (crossing.search->FindInCache(&cache, false, &known) == S_OK) … known->records …
@@ -42,7 +42,6 @@ class CachedResults {
     double score;                 // in the parse that it fits best
     ComPtr<Candidate> candidate;  // null once another record of the search is better
   };
-  String name;  // of the named search that filled it
   std::vector<Found> records;
 };
 

@@ -542,7 +542,7 @@ void Parser::ResetParseState() {
   finished_.clear();
   collected_ = 0;
   step_values_.clear();
-  search_cache_.Clear();
+  for (auto& [name, cache] : search_caches_) cache.Clear();
   pruned_area_.SetGeometry(nullptr);
   if (searches_) searches_->CloseAll();
   if (model_->index && !index_is_loaded_) {

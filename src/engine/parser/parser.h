@@ -314,7 +314,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   ParseLoop loop_;
   IndexWords words_;
   ComPtr<LE::NamedSearchArray> searches_;
-  SearchResultCache search_cache_;
+  std::unordered_map<String, SearchResultCache> search_caches_;  // by the name of the search
   std::unique_ptr<ParseScorer> spare_scorer_;  // with the memory of the last search
   ComPtr<LE::ParserResultArray> candidates_ = MakeObject<LE::ParserResultArray>();
   bool best_only_ = false;

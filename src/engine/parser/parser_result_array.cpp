@@ -51,11 +51,11 @@ bool ParserResultArray::AddCandidate(ICandidate* candidate, bool best_only) {
   return true;
 }
 
-void ParserResultArray::Remove(ICandidate* candidate) {
-  const auto is_it = [&](const auto& each) { return each.Get() == candidate; };
-  if (std::ranges::none_of(candidates_, is_it)) return;
+void ParserResultArray::Remove(const std::unordered_set<ICandidate*>& candidates) {
+  const auto goes = [&](const auto& each) { return candidates.contains(each.Get()); };
+  if (candidates.empty() || std::ranges::none_of(candidates_, goes)) return;
   std::vector<ComPtr<ICandidate>> kept = std::move(candidates_);
-  std::erase_if(kept, is_it);
+  std::erase_if(kept, goes);
   Refill(std::move(kept));
 }
 

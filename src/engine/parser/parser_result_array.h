@@ -42,8 +42,8 @@ class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
   // False when it was not added: null, or with `best_only` worse than the best score so far. A
   // better one then takes the place of all others.
   bool AddCandidate(ICandidate* candidate, bool best_only);
-  // If it is there. The best score is then that of the others, here as after FilterByExtent.
-  void Remove(ICandidate* candidate);
+  // Those that are there. The best score is then that of the others, here as after FilterByExtent.
+  void Remove(const std::unordered_set<ICandidate*>& candidates);
   // Keeps the first of each, and the order. Looks at those only that came since the last call.
   void RemoveDuplicates(bool compare_addresses);
   // Keeps those whose shape the extent meets.

@@ -24,7 +24,10 @@ HRESULT Parser::GenerateCandidates() {
     uint32_t step = ParseTree::kTop;
     const uint32_t result = FindResult(&step);
     Variant value;
-    if (result != kNoIndex) Check(ComputeResult(result, step, &value));
+    // What a method refuses, such as a coordinate beyond the world, was no such thing: there may be
+    // another way to read it.
+    const HRESULT hr = result != kNoIndex ? ComputeResult(result, step, &value) : S_OK;
+    if (hr != E_INVALIDARG) Check(hr);
     if (value.Kind() == VT_UNKNOWN) AddCandidates(value.Get().punkVal);
     const bool any = candidates_->size() != count_before;
     candidates_->RemoveDuplicates(!best_only_);

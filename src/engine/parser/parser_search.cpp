@@ -108,7 +108,11 @@ HRESULT Parser::GetSearchResults(std::u16string_view name, bool original, IUnkno
                name);
     return E_FAIL;
   }
-  if (search->results->empty()) RunNamedSearch(search, original);
+  if (search->results->empty()) {
+    const HRESULT hr = Guard([&] { RunNamedSearch(search, original); });
+    // E_INVALIDARG is left for what a result refuses.
+    if (Failed(hr)) return hr == E_INVALIDARG ? E_FAIL : hr;
+  }
   return ComPtr<IArray>(search->results).CopyTo<IUnknown>(out);
 }
 
@@ -138,7 +142,7 @@ void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
 
   // The same conditions were searched for an earlier parse: its records are scored anew.
   CachedResults* cached = nullptr;
-  const HRESULT hr = search->search->FindInCache(&search_cache_, original, &cached);
+  const HRESULT hr = search->search->FindInCache(&search_caches_[search->name], original, &cached);
   Check(hr);
   if (hr == S_OK) {
     ScoreAgain(&run, cached);
@@ -149,13 +153,12 @@ void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
 }
 
 void Parser::ScoreAgain(SearchRun* run, CachedResults* cached) {
-  // Those of another search would never be finished.
-  if (!LE::IsSameName(cached->name, run->search->name)) return;
+  std::unordered_set<ICandidate*> replaced;
   const auto take = [&](CachedResults::Found& each, CachedResults::Found again) {
     best_parse_score_ = std::max(best_parse_score_, again.score);
     // What the better parse made of a record counts.
     if (again.score > each.score) {
-      if (each.candidate) candidates_->Remove(each.candidate.Get());
+      if (each.candidate) replaced.insert(each.candidate.Get());
       each = std::move(again);
     }
     Collect(run, each);
@@ -187,11 +190,11 @@ void Parser::ScoreAgain(SearchRun* run, CachedResults* cached) {
     });
     i += beaten.size();
   }
+  candidates_->Remove(replaced);
 }
 
 void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
   IOrimundSearch* const search = run->search->search.Get();
-  cached->name = run->search->name;
   if (!IsDone(search->Prepare())) return;
   if (clock_.IsExpired()) return loop_.Stop();
   loop_.GoOn();

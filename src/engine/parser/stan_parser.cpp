@@ -130,7 +130,7 @@ HRESULT StanParser::Standardize(const char16_t* text, IPropertySet** out) {
       has_best_ = false;
       Parse(text);
       if (has_best_) last_result_ = WriteParts();
-      last_request_ = std::move(request);
+      if (!has_run_out_of_time()) last_request_ = std::move(request);
     }
     return last_result_ ? last_result_.CopyTo(out) : S_FALSE;
   });

@@ -15,6 +15,9 @@ void TextParser::Open(IConfiguration* definition, IXMLDOMNode* element,
   model_.grammar_ = std::move(grammar);
   uint32_t version = 0;
   model_.UpdateGrammar(&grammar_, &version);
+  if (model_.search_timeout < std::numeric_limits<double>::max()) {
+    clock_.SetLimit(model_.search_timeout);
+  }
 }
 
 bool TextParser::Parse(std::u16string_view text) {
@@ -28,8 +31,13 @@ bool TextParser::Parse(std::u16string_view text) {
   // Fields of a request are empty here.
   std::vector<std::u16string_view> inputs(model_.inputs.size() + 2);
   inputs[0] = text_;
-  loop_.Begin(grammar_.get(), std::move(inputs), this, {.spellings = spellings_.all()});
+  clock_.Restart();
+  loop_.Begin(grammar_.get(), std::move(inputs), this,
+              {.has_time_limit = clock_.HasLimit(), .spellings = spellings_.all()});
   loop_.Run(model_.line_start);
+  if (clock_.has_expired()) {
+    LocatorLog("The time was over before this text was parsed in every way: '%s'\n", text);
+  }
   return true;
 }
 
@@ -38,7 +46,7 @@ bool MatchParser::Match(const String& text) {
   last_text_.reset();
   matched_ = false;
   const bool fits = Parse(text);
-  if (fits) last_text_ = text;  // what was refused is no answer
+  if (fits && !has_run_out_of_time()) last_text_ = text;  // what was refused is no answer
   return matched_;
 }
 

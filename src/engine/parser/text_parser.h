@@ -21,9 +21,10 @@ class TextParser : protected ParseHost {
 
   // Throws a StatusError.
   void Open(IConfiguration* definition, IXMLDOMNode* element, const char16_t* start_name);
-  // Hands every parse to OnParse. False for a text that is too long, which the log tells. Throws a
-  // StatusError.
+  // Hands every parse to OnParse, until SearchTimeout is over. False for a text that is too long. The
+  // log tells of both. Throws a StatusError.
   bool Parse(std::u16string_view text);
+  bool has_run_out_of_time() const { return clock_.has_expired(); }  // the last one
 
   const Grammar& grammar() const { return *grammar_; }
   std::span<LetterSpellings* const> spellings() const { return spellings_.all(); }
@@ -32,6 +33,9 @@ class TextParser : protected ParseHost {
   ParseLoop loop_;
 
  private:
+  bool IsTimeUp() override { return clock_.IsExpired(); }
+
+  SearchClock clock_;
   ParserModel model_;
   std::shared_ptr<const Grammar> grammar_;
   GrammarSpellings spellings_;

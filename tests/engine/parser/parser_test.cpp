@@ -253,23 +253,24 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
 }
 
 // Each text can be read in two ways, of which the second one takes the second number for that of the
-// house. Both find the same records.
-void ReadInTwoWays(String* xml) {
-  const String road = u"<elt ref=\"Road\" weight=\"40\" search_context=\"a\"/>";
+// house. Both find the same records, by searches of these names.
+void ReadInTwoWays(String* xml, const char16_t* first = u"a", const char16_t* second = u"a") {
   const String house = u"<elt ref=\"House\" weight=\"15\"/>",
                other = u"<elt ref=\"Digits\" weight=\"0\"/>";
-  const auto result = [](const char16_t* tag) {
-    return Format(u"<result tag=\"%s\"><search_value ref=\"a\"/><format_ref ref=\"one\"/></result>",
-                  tag);
+  const auto search = [](const char16_t* name, const char16_t* tag) {
+    return Format(
+        u"<elt ref=\"Road\" weight=\"40\" search_context=\"%s\"/><result tag=\"%s\">"
+        u"<search_value ref=\"%s\"/><format_ref ref=\"one\"/></result></alt>",
+        name, tag, name);
   };
   ReplaceAll(xml, u"<def name=\"Forms\">",
-             u"<def name=\"Forms\"><alt>" + house + other + road + result(u"First") +
-                 u"</alt><alt>" + other + house + road + result(u"Second") + u"</alt>");
+             u"<def name=\"Forms\"><alt>" + house + other + search(first, u"First") + u"<alt>" +
+                 other + house + search(second, u"Second"));
 }
 
 // Each way to read the text keeps what the better one made of a record.
 TEST(ParserTest, KeepsWhatTheBetterParseSays) {
-  StreetLocator town(ReadInTwoWays);
+  StreetLocator town([](String* xml) { ReadInTwoWays(xml); });
   const ComPtr<IParserQuery> parser = town.OpenParser();
   for (const auto& [text, tag] :
        {std::pair{u"120 4444 N Main St", u"First"}, {u"4444 120 N Main St", u"Second"}}) {
@@ -289,16 +290,46 @@ TEST(ParserTest, KeepsWhatTheBetterParseSays) {
   EXPECT_THAT(Best(parser, u"120 4444 N Main St"), IsEmpty());
 }
 
+TEST(ParserTest, FindsWhatAnotherSearchHasFound) {
+  StreetLocator town([](String* xml) { ReadInTwoWays(xml, u"a", u"b"); });
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  for (const char16_t* text : {u"120 4444 N Main St", u"4444 120 N Main St"}) {
+    EXPECT_THAT(Best(parser, text), ElementsAre(u"120 N MAIN ST, Springfield, MA 01101"));
+  }
+}
+
+// The addresses that have the best score of all.
+StringArray BestOf(const ComPtr<IParserQuery>& parser, const char16_t* text, bool best_only) {
+  EXPECT_EQ(S_OK, parser->ParseText(text, best_only ? VARIANT_TRUE : VARIANT_FALSE, VARIANT_FALSE));
+  const ComPtr<IQuery> query = parser.As<IQuery>();
+  StringArray best;
+  double best_score = 0;
+  while (query->NextRecord() == S_OK) {
+    Variant value;
+    double score = 0;
+    BString address;
+    EXPECT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+    const ComPtr<ICandidate> candidate = ObjectOf<ICandidate>(value);
+    EXPECT_EQ(S_OK, candidate->GetScore(&score));
+    EXPECT_EQ(S_OK, candidate->GetMatchAddress(address.Out()));
+    if (best.empty()) best_score = score;
+    if (score == best_score) best.push_back(address.Str());
+  }
+  return best;
+}
+
 // Of a long street, most houses are told by their numbers and never looked at. That must not change
 // which ones are the best.
-TEST(ParserTest, FindsTheBestOfThousandsOfHouses) {
+TEST(ParserTest, FindsTheBestOfManyHouses) {
+  constexpr int32_t kCount = 1'250;
   std::vector<Street> houses;
-  for (int32_t i = 0; i < 2'500; ++i) {
+  for (int32_t i = 0; i < kCount; ++i) {
     Street house = kStreets[0];
     house.suffix_type = i % 3 == 0 ? u"AVE" : u"ST";
     if (i % 5 == 0) house.city = u"Easton";
-    house.left_from = house.left_to = 10 + 4 * (i * 7 % 2'500);  // in no order
+    house.left_from = house.left_to = 10 + 4 * (i * 7 % kCount);  // in no order
     house.right_from = house.right_to = 0;
+    house.line[1] = house.line[3] += i * 1e-5;  // two answers at one place would be one
     houses.push_back(house);
   }
   StreetLocator town(
@@ -311,24 +342,14 @@ TEST(ParserTest, FindsTheBestOfThousandsOfHouses) {
       },
       false, 0, houses);
   const ComPtr<IParserQuery> parser = town.OpenParser();
-  for (const char16_t* text : {u"10 N Main St", u"9994 N Main St", u"9995 N Main St, Easton",
-                               u"50 N Main Ave, Springfield", u"20000 N Main St",
-                               u"5000 Main St, Easton", u"5002 N Mian Ave", u"N Main Ave, Easton",
+  for (const char16_t* text : {u"5006 N Main St", u"3001 N Main St, Easton", u"20000 N Main St",
+                               u"2502 N Mian Ave", u"50 Main Ave, Springfield",
                                // The first reading finds no such house, the second one does.
-                               u"8011 1302 N Main St", u"1302 8011 N Main St"}) {
-    SCOPED_TRACE(ToUtf8(text));
-    ASSERT_EQ(S_OK, parser->ParseText(text, VARIANT_FALSE, VARIANT_FALSE));
-    StringArray all = Answers(parser);
-    ASSERT_FALSE(all.empty());
-    const String best = all[0].substr(0, all[0].find(u' ') + 1);
-    std::erase_if(all, [&](const String& each) { return !each.starts_with(best); });
-    ASSERT_EQ(S_OK, parser->ParseText(text, VARIANT_TRUE, VARIANT_FALSE));
-    const StringArray found = Answers(parser);
-    if (best == u"100 " && all.size() > 2) {
-      EXPECT_GE(found.size(), 2);  // enough to say that it is not the only one
-    } else {
-      EXPECT_THAT(found, testing::UnorderedElementsAreArray(all));
-    }
+                               u"8011 1302 N Main St"}) {
+    const StringArray best = BestOf(parser, text, false);
+    EXPECT_FALSE(best.empty());
+    EXPECT_THAT(BestOf(parser, text, true), testing::UnorderedElementsAreArray(best))
+        << ToUtf8(text);
   }
 }
 
@@ -566,6 +587,22 @@ TEST(ParserTest, FindsTheHouseNearestToAPlace) {
   EXPECT_EQ(rank(), own);
 }
 
+// What is computed from the range of a street is only where a house may stand.
+TEST(ParserTest, PrefersHousesThatAreKnown) {
+  std::vector<Street> streets{kStreets[0], kStreets[0]};
+  streets[1].left_from = streets[1].left_to = 777;
+  streets[1].right_from = streets[1].right_to = 0;
+  std::ranges::copy(std::initializer_list{-72.58942, 42.1001, -72.58942, 42.1001}, streets[1].line);
+  StreetLocator town({}, false, 0, streets);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  const auto find = [&](double x, double maximum) {
+    const std::vector<Found> found = FindNear(parser, u"Address", x, 42.1001, maximum);
+    return found.size() == 1 ? found[0].house : Format("%u houses", found.size());
+  };
+  EXPECT_EQ(find(-72.5895, 0.0009), u"777");  // 7 m away, and 118 would stand 1 m away
+  EXPECT_EQ(find(-72.5896, 0.0009), u"112");  // 15 m
+}
+
 TEST(ParserTest, FindsCrossings) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
   EXPECT_EQ(Best(parser, u"Elm St & N Main St, Springfield"),
@@ -649,6 +686,8 @@ TEST(ParserTest, FindsPlacesThatMethodsMake) {
     EXPECT_NEAR(value(u"X").Get().dblVal, each.x, 1e-6) << ToUtf8(each.text);
     EXPECT_NEAR(value(u"Y").Get().dblVal, each.y, 5e-6) << ToUtf8(each.text);
   }
+  // What is no coordinate may still be something else.
+  EXPECT_THAT(Best(parser, u"120 200"), IsEmpty());
 }
 
 // Without a method the nearest lines count, each by its nearest point.

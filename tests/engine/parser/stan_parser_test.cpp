@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
+
 #include "definitions.h"
 #include "module/values/properties.h"
 
@@ -71,6 +73,23 @@ TEST(StanParserTest, CutsAnAddressIntoItsParts) {
   ComPtr<IPropertySet> result;
   EXPECT_EQ(S_FALSE, parser->Standardize(u"", result.Out()));
   EXPECT_FALSE(result);
+}
+
+// Each letter can be read in two ways, and no text of them parses.
+TEST(StanParserTest, StopsWhenTimeIsUp) {
+  String grammar = kGrammar;
+  ReplaceAll(&grammar, u"<properties>", u"<properties><prop name='SearchTimeout'>50</prop>");
+  ReplaceAll(&grammar, u"<def name='Core'>",
+             u"<def name='Maze'><alt><elt>x</elt><elt ref='Maze'/></alt>"
+             u"<alt><elt>`x`</elt><elt ref='Maze'/></alt></def><def name='Core'><alt ref='Maze'/>");
+  const auto definition = MakeDefinition(grammar);
+  const auto parser = MakeStandardizer(definition.Get(), ReadElement(kElement).Get(), true);
+  const auto start = std::chrono::steady_clock::now();
+  ComPtr<IPropertySet> result;
+  EXPECT_TRUE(Succeeded(parser->Standardize(String(60, u'x').c_str(), result.Out())));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  ASSERT_EQ(S_OK, parser->Standardize(u"N Elm St", result.Out()));
+  EXPECT_THAT(TextsOf(result.Get()), ElementsAre(u"Dir=N", u"Name=Elm", u"Type=St"));
 }
 
 // A row with one text, which tests change.
