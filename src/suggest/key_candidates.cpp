@@ -26,6 +26,9 @@ uint32_t GetKeyWeight(uint32_t words) {
 void SuggestionSearch::GetCandidatesBySearchKeys(Records* records) {
   const SearchData& data = data_;
   const size_t most = 10 * most_;
+  if (const String country = GetTypedCountry(); !country.empty()) {
+    return SearchInCountry(country, records);
+  }
   const auto may_grow = [&](const StringArray& words) {
     return !data.ends_with_separator && HasSameLastWord(words);
   };
@@ -71,6 +74,53 @@ void SuggestionSearch::GetCandidatesBySearchKeys(Records* records) {
   if (!data.cjk_tail.empty() && records->size() < 10) {
     SearchByKeys({data.cjk_tail, false, false, most}, records);
   }
+}
+
+String SuggestionSearch::GetTypedCountry() const {
+  if (!index_.uses_ranks || data_.mapped_words.size() != 1) return {};
+  const StringArray countries = FindNamedCountries(data_.mapped_words);
+  return countries.empty() ? String() : countries[0];
+}
+
+void SuggestionSearch::SearchInCountry(const String& code, Records* records) {
+  constexpr float kScore = 0.95f;  // less than what begins with the name
+  const size_t enough = 20 * most_;
+  uint32_t key;
+  CHndl<CGGSearchResultI> ids;
+  if (!index_.search_keys->FindIndex(code.c_str(), code.size(), &key) ||
+      !index_.records_of_keys->GetIds(key, &ids)) {
+    return;
+  }
+  timer_.Start();
+  const CategoryFilter types(&index_.types_of_records, &type_filter_);
+  const bool has_types = index_.types_of_records.GetCount() > 0 && types.IsActive();
+  std::vector<std::pair<uint32_t, uint32_t>> places;  // ranks and search labels
+  ids->Reset(nullptr);
+  for (uint32_t id; ids->Next(&id);) {
+    if (id >= index_.ranks.GetCount() || (has_types && !types.Accepts(id))) continue;
+    places.emplace_back(index_.ranks[id], id);
+  }
+  std::vector<WeightedRecord> found;
+  String label;
+  // A heap gives the best ones without sorting all.
+  std::make_heap(places.begin(), places.end(), std::greater<>());
+  while (!places.empty() && found.size() < enough) {
+    std::pop_heap(places.begin(), places.end(), std::greater<>());
+    const uint32_t id = places.back().second;
+    places.pop_back();
+    if (index_.countries.IsActive() && !index_.countries.Accepts(id)) continue;
+    if (index_.addresses->CopyWord(id, &label) && label.ends_with(u' ' + code)) {
+      found.push_back({.id = id});
+    }
+  }
+  Records places_there;
+  CollectRecordCandidates(found, enough, {{code}}, &places_there);
+  for (SuggestionRecord& record : places_there) {  // a long name fits no worse than a short one
+    record.score = kScore;
+    record.integral_score = CalcIntegralScore(record, index_.rank_scale);
+  }
+  std::move(places_there.begin(), places_there.end(), std::back_inserter(*records));
+  timer_.StopAndLog("_GetCandidatesBySearchKeys in a country", records->size());
 }
 
 void SuggestionSearch::SearchByKeys(const KeySearch& search, Records* records) {
@@ -285,14 +335,19 @@ void SuggestionSearch::CollectRecordCandidates(const std::vector<WeightedRecord>
            std::tuple(a.weight, b.hit.rank, b.hit.distance, b.hit.id);
   });
 
+  std::vector<StringArray> countries;
+  for (const StringArray& words : variants) countries.push_back(FindNamedCountries(words));
   Records added;
   String label;
   for (const Selected& each : selected) {
     if (!taken_.insert(each.hit.id).second || !index_.addresses->CopyWord(each.hit.id, &label)) {
       continue;
     }
-    for (const StringArray& words : variants) {
-      if (AddScoredCandidate(words, label, false, each.hit, kLeastScore, &added)) break;
+    for (size_t i = 0; i < variants.size(); ++i) {
+      if (FitsCountries(countries[i], each.hit.id, label) &&
+          AddScoredCandidate(variants[i], label, false, each.hit, kLeastScore, &added)) {
+        break;
+      }
     }
   }
   if (added.size() > most) KeepBestRecords(most, &added);

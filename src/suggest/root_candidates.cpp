@@ -48,16 +48,61 @@ bool SuggestionSearch::AddScoredCandidate(const StringArray& words, const String
 void SuggestionSearch::AddMatches(const StringArray& words, const std::vector<CGGSDHit>& matches,
                                   bool score_labels, bool count_missing, Records* records) {
   constexpr float kLeastScore = 0.75f;
+  const StringArray countries = FindNamedCountries(words);
   String label;
   for (const CGGSDHit& match : matches) {
     if (index_.countries.IsActive() && !index_.countries.Accepts(match.id)) continue;
-    if (!taken_.insert(match.id).second || !index_.addresses->CopyWord(match.id, &label)) continue;
+    if (taken_.contains(match.id) || !index_.addresses->CopyWord(match.id, &label) ||
+        !FitsCountries(countries, match.id, label)) {
+      continue;
+    }
+    taken_.insert(match.id);
     if (score_labels) {
       AddScoredCandidate(words, label, count_missing, match, kLeastScore, records);
     } else {
       records->push_back(MakeRecord(label, match, 1));
     }
   }
+}
+
+StringArray SuggestionSearch::FindNamedCountries(const StringArray& words) const {
+  StringArray codes;
+  const auto& names = generator_.tables().country_code_names;
+  if (names.empty()) return codes;
+  const StringArray& typed = data_.input_words;
+  std::copy_if(words.begin(), words.end(), std::back_inserter(codes), [&](const String& word) {
+    return names.contains(word) && std::find(typed.begin(), typed.end(), word) == typed.end();
+  });
+  return codes;
+}
+
+bool SuggestionSearch::FitsCountries(const StringArray& countries, uint32_t id,
+                                     const String& label) const {
+  if (countries.empty()) return true;
+  size_t end = label.size();  // without a postal code
+  while (end > 0 && (IsDigit(label[end - 1]) || label[end - 1] == u' ')) --end;
+  const std::u16string_view last = std::u16string_view(label).substr(0, end);
+  // What was typed may be the beginning of the name.
+  const auto is_typed = [&](const String& name) {
+    return (u' ' + data_.input_text).find(u' ' + name) != String::npos ||
+           name.starts_with(data_.input_words.back());
+  };
+  const auto is_shown = [&](const String& code) {
+    const auto [first, behind] = generator_.tables().country_code_names.equal_range(code);
+    std::vector<SLabelItem> items;
+    String text;
+    if (!index_.labels->GetItems(id, &items)) return false;
+    return std::any_of(items.begin(), items.end(), [&](const SLabelItem& item) {
+      if (!index_.labels->GetLabelText(item.text_index, &text)) return false;
+      text = u' ' + Normalized(text);
+      return std::any_of(first, behind, [&](const auto& name) {
+        return is_typed(name.second) && text.find(u' ' + name.second) != String::npos;
+      });
+    });
+  };
+  return std::all_of(countries.begin(), countries.end(), [&](const String& code) {
+    return last == code || last.ends_with(u' ' + code) || is_shown(code);
+  });
 }
 
 void SuggestionSearch::SearchAddresses(const StringArray& words, const AddressSearch& search,
@@ -120,7 +165,8 @@ const StringArray& SuggestionSearch::ChooseSearchWords(bool with_same_last_word)
 }
 
 SuggestionSearch::AddressSearch SuggestionSearch::MakeSearch(bool score_labels) const {
-  return {.score_labels = score_labels,
+  // ROUTE 2 comes before ROUTE 215.
+  return {.score_labels = score_labels || data_.ends_with_number,
           .last_word_complete = data_.ends_with_separator,
           .most_word_matches = static_cast<uint32_t>(4 * most_),
           .most_text_matches = static_cast<uint32_t>(2 * most_),
@@ -229,7 +275,7 @@ void SuggestionSearch::SearchIncompleteWord(Records* records) {
                        : data.mapped_words.size() == 1 ? &data.mapped_words[0]
                        : data.words.size() == 1        ? &data.words[0]
                                                        : nullptr;
-  if (data.ends_with_separator || !word) return;
+  if (data.ends_with_separator || !word || !GetTypedCountry().empty()) return;
   timer_.Start();
   AddressSearch how = MakeSearch(false);
   how.last_word_complete = true;

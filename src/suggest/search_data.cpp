@@ -99,6 +99,8 @@ void SuggestionSearch::GenerateSearchData() {
   data.split_words = data.words;
   generator_.GenerateSearchData(&data.split_words);
   generator_.ApplyAllMappings(&data.split_words);
+  data.ends_with_number =
+      !data.ends_with_separator && data.words.size() > 1 && IsAllDigits(data.words.back());
   for (StringArray* words : {&data.upper_words, &data.input_words, &data.words, &data.mapped_words,
                              &data.split_words, &data.cjk_tail}) {
     LimitWords(words);

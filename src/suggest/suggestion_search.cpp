@@ -100,12 +100,13 @@ std::vector<SuggestionRecord> SuggestionSearch::Run() {
       }
       if (full >= most_ && (!near_ || data_.house_number.empty() || full_nearby > 0)) {
         // There is enough.
-      } else if (index_.uses_ranks && (full > 0 || data_.is_short_number_nearby)) {
+      } else if (index_.uses_ranks && GetTypedCountry().empty() &&
+                 (full > 0 || data_.is_short_number_nearby)) {
         if (full > 0 && !wants_all) {
           searches_category = index_.proximity.HasLocation() || data_.input_words.empty();
         }
       } else {
-        if (index_.records_of_keys && lists.from_root.size() < most_) {
+        if (index_.records_of_keys && (lists.from_root.size() < most_ || data_.ends_with_number)) {
           GetCandidatesBySearchKeys(&lists.by_key);
         }
         if (lists.by_key.empty()) searches_category = false;

@@ -49,6 +49,7 @@ struct SearchData {
 
   bool ends_with_separator = false;  // the last word is complete
   bool has_cjk = false;
+  bool ends_with_number = false;        // behind other words, and it may go on
   bool is_short_number_nearby = false;  // up to three digits and nothing else, near a location
   String house_number;                  // the first of the tokens
   StringArray house_tokens, postal_tokens;
@@ -118,6 +119,10 @@ class SuggestionSearch {
   // there are records.
   void SearchStateNames(const StringArray& words, const Records& records,
                         const std::function<void(const StringArray&)>& search);
+  // The countries in a list of words whose names were typed, not their codes.
+  StringArray FindNamedCountries(const StringArray& words) const;
+  // The code of such a country counts at the end of a label, or where its name is shown.
+  bool FitsCountries(const StringArray& countries, uint32_t id, const String& label) const;
   void AddMatches(const StringArray& words, const std::vector<CGGSDHit>& matches, bool score_labels,
                   bool count_missing, Records* records);
   bool AddScoredCandidate(const StringArray& words, const String& label, bool count_missing,
@@ -146,6 +151,8 @@ class SuggestionSearch {
   };
   void GetCandidatesBySearchKeys(Records* records);
   void SearchByKeys(const KeySearch& search, Records* records);
+  String GetTypedCountry() const;  // when its name is all that was typed, in an index of places
+  void SearchInCountry(const String& code, Records* records);  // its most important places
   std::vector<KeyHit> GenerateSearchKeys(const KeySearch& search,
                                          std::vector<StringArray>* variants);
   std::vector<KeyHit> FindSearchKeys(const StringArray& words, size_t changed,

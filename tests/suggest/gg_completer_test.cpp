@@ -165,6 +165,21 @@ TEST_F(Completer, ShowsTheBestLabelOfAPlace) {
   EXPECT_THAT(Suggest(u"sa"), ElementsAre(u"Sankt Gallen, CHE", u"Sargans, CHE"));
 }
 
+TEST_F(Completer, TakesTheNameOfACountryForItsPlaces) {
+  town_.has_addresses = false;
+  town_.labels = {{.text = u"Chester, USA", .places = {Near(1)}, .rank = 1},
+                  {.text = u"Che Guevara, Cuba", .places = {Near(1)}, .rank = 1},
+                  {.text = u"Switzerland Point, USA", .places = {Near(2)}, .rank = 9},
+                  {.text = u"Sankt Gallen, Sankt Gallen, CHE", .places = {Near(3)}, .rank = 4},
+                  {.text = u"Zug, CHE", .places = {Near(4)}, .rank = 6}};
+  Open();
+  EXPECT_THAT(
+      Suggest(u"switzerland"),
+      ElementsAre(u"Switzerland Point, USA", u"Sankt Gallen, Sankt Gallen, CHE", u"Zug, CHE"));
+  EXPECT_THAT(Suggest(u"zug switzerland"), ElementsAre(u"Zug, CHE"));
+  EXPECT_THAT(Suggest(u"che"), Contains(u"Chester, USA"));
+}
+
 TEST_F(Completer, PutsNearAndImportantPlacesFirst) {
   town_.has_addresses = false;
   for (uint32_t i = 0; i < 30; ++i) {
