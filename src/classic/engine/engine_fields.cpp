@@ -159,14 +159,18 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
   if (may_cross && (!has_house || only_intersections)) add_intersection();
   if (only_intersections) return readings;
   AddressParts address = ReadLine(settings, line, parts);
-  if (is_whole_line && settings.Knows(kZone) && EndsWithZone(address)) {
+  AddressParts with_zone;
+  if (settings.Knows(kZone) && parts[kZone].empty() && EndsWithZone(address)) {
     const String words = StandardizeText(line);  // commas may stand between them, too
     const size_t at = words.rfind(u' ');
-    AddressParts with_zone = parts;
+    with_zone = parts;
     with_zone[kZone] = words.substr(at + 1);
-    add(ReadLine(settings, words.substr(0, at), std::move(with_zone)), {});
+    with_zone = ReadLine(settings, words.substr(0, at), std::move(with_zone));
   }
-  add(std::move(address), {});
+  // Where there is a field for the zone, a number at the end is rather the street's: "County Road 5".
+  if (!is_whole_line) add(address, {});
+  add(std::move(with_zone), {});
+  if (is_whole_line) add(std::move(address), {});
   if (has_house) add_intersection();
   return readings;
 }

@@ -139,6 +139,9 @@ TEST(LocatingTest, ReadsAWholeLine) {
     EXPECT_EQ("150 MAIN ST", engine.Find({line})[0]["Match_addr"]) << line;
   }
   EXPECT_EQ(LE_LOW_SCORE, engine.Locate({"150 Main St 99999"}));
+  // So do some people in the field for the street.
+  EXPECT_EQ("150 MAIN ST", engine.Find({"150 Main St 94501", ""})[0]["Match_addr"]);
+  EXPECT_EQ(LE_LOW_SCORE, engine.Locate({"150 Main St 99999", " "}));
 }
 
 TEST(LocatingTest, TakesAddressesApartWithoutData) {
