@@ -14,8 +14,9 @@ namespace Vrel {
 
 namespace {
 
-// Beyond that many the condition of a query would become too long.
-constexpr size_t kMostIds = 10000;
+// SQLite looks up that many rows. With thousands in one condition it walks through the table instead:
+// a street name that 4,000 of 200,000 rows have took 2.5 times as many instructions.
+constexpr size_t kMostIds = 250;
 
 struct SideRole {
   const char16_t* role;
