@@ -62,7 +62,7 @@ constexpr bool kMeasuresMemory = true;
 
 constexpr const char* kFileBased = "USStreets";
 constexpr const char* kLocators[] = {kFileBased, "All", "Broker"};  // one of each kind
-constexpr const char* kRebuilt[] = {kFileBased, "USPoints"};
+constexpr const char* kRebuilt[] = {kFileBased, "USAddresses"};
 constexpr int kMaxProcesses = 8, kMaxThreads = 16;
 
 enum Kind { kMatch, kCandidates, kSuggest, kTable, kOpen, kRebuild, kKinds };

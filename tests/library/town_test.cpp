@@ -161,6 +161,95 @@ TEST_F(Town, FindsAPointInEachArea) {
   }
 }
 
+// Other ways to number houses and to fill tables: hyphens, letters, fractions and grids, in one column or
+// two; no states, codes without their zeros, houses for a part of the streets, either table alone.
+TEST_F(Town, ReadsOtherWaysToNumberHouses) {
+  std::ofstream(Path("other_houses.csv")) << "number,number_suffix,name,city,zip,lon,lat\n"
+                                             "37-50,,Queens Blvd,Salem,1970,1.001,5\n"
+                                             "37-52,,Queens Blvd,Salem,1970,1.002,5\n"
+                                             "112A,,Elm St,Salem,1970,2.001,5\n"
+                                             "112C,,Elm St,Salem,1970,2.002,5\n"
+                                             "114 1/2,,Elm St,Salem,1970,2.003,5\n"
+                                             "116,B,Elm St,Salem,1970,2.004,5\n"
+                                             "118,1/2,Elm St,Salem,1970,2.005,5\n"
+                                             "123 REAR,,Elm St,Salem,1970,2.006,5\n"
+                                             "125,,Elm St,Salem,1970,2.008,5\n"
+                                             "131AB,,Elm St,Salem,1970,2.007,5\n"
+                                             "N150,,Lake Rd,Salem,1970,3.001,5\n"
+                                             "N65W1234,,Lake Rd,Salem,1970,3.002,5\n"
+                                             "12,,Mill Rd,Salem,1970,4.001,5\n"
+                                             "12,,Mill Rd,Salem,1970,4.101,5.1\n";
+  std::ofstream(Path("other_streets.csv"))
+      << "left_from,left_to,right_from,right_to,name,city,zip,wkt\n"
+         "37-02,37-98,37-01,37-99,Queens Blvd,Salem,1970,\"LINESTRING (1 5.1, 1.01 5.1)\"\n"
+         "38-02,38-98,38-01,38-99,Queens Blvd,Salem,1970,\"LINESTRING (1.01 5.1, 1.02 5.1)\"\n"
+         "100,198,101,199,Elm St,Salem,1970,\"LINESTRING (2 5.1, 2.01 5.1)\"\n"
+         "N100,N198,N101,N199,Lake Rd,Salem,1970,\"LINESTRING (3 5.1, 3.01 5.1)\"\n"
+         "2,98,1,99,Mill Rd,Salem,1970,\"LINESTRING (4 5.1, 4.01 5.1)\"\n"
+         "2,,,,Ash Ave,Salem,1970,\"LINESTRING (4 5.1, 4 5.11)\"\n";
+  ASSERT_EQ(Run("load other_houses.csv other.gpkg/houses").status, 0);
+  ASSERT_EQ(Run("load other_streets.csv other.gpkg/streets").status, 0);
+  for (const char* made :
+       {"Both 'United States and Canada - Houses and Streets' houses=other.gpkg/houses "
+        "streets=other.gpkg/streets",
+        "Houses 'United States and Canada - Nearest Address' other.gpkg/houses",
+        "Streets 'United States and Canada - Streets' other.gpkg/streets"}) {
+    ASSERT_EQ(Run(std::string("create numbers/") + made).status, 0) << made;
+  }
+
+  const LoadedLibrary library(VREL_LIBRARY);
+  ComPtr<ILocatorManager> manager;
+  ComPtr<ILocatorWorkspace> workspace;
+  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
+  ASSERT_EQ(S_OK,
+            manager->GetLocatorWorkspaceFromPath(ToWide(Path("numbers")).c_str(), workspace.Out()));
+  // What each locator answers: a house (P) or several of its number (T), a place on the street (S), or the
+  // nearest number (N).
+  const struct {
+    const char* asked;
+    const char* answers[3];
+  } kRows[] = {
+      {"37-50 Queens Blvd", {"P 37-50 Queens Blvd", "P 37-50 Queens Blvd", "S 37-50 Queens Blvd"}},
+      {"37-60 Queens Blvd", {"S 37-60 Queens Blvd", "N 37-52 Queens Blvd", "S 37-60 Queens Blvd"}},
+      {"112C Elm St", {"P 112C Elm St", "P 112C Elm St", "S 112 Elm St"}},
+      {"112-C Elm St", {"P 112C Elm St", "P 112C Elm St", "S 112 Elm St"}},
+      {"114½ Elm St", {"P 114 1/2 Elm St", "P 114 1/2 Elm St", "S 114 Elm St"}},
+      {"116 B Elm St", {"P 116B Elm St", "P 116B Elm St", "S 116 Elm St"}},
+      {"118 Elm St", {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
+      {"123 Elm St", {"P 123 REAR Elm St", "P 123 REAR Elm St", "S 123 Elm St"}},
+      {"125 Rear Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"131AB Elm St", {"P 131 AB Elm St", "P 131 AB Elm St", "S 131 Elm St"}},
+      {"140-144 Elm St", {"S 140 Elm St", "N 131 AB Elm St", "S 140 Elm St"}},
+      {"4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
+      {"N160 Lake Rd", {"S N160 Lake Rd", "N N150 Lake Rd", "S N160 Lake Rd"}},
+      {"N65W1234 Lake Rd", {"P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "N N101 Lake Rd"}},
+      {"12 Mill Rd", {"T 12 Mill Rd", "T 12 Mill Rd", "S 12 Mill Rd"}},
+      {"20 Mill Rd", {"S 20 Mill Rd", "N 12 Mill Rd", "S 20 Mill Rd"}},
+      {"4 Ash Ave", {"N 2 Ash Ave", "", "N 2 Ash Ave"}},
+      {"900 Elm St", {"N 198 Elm St", "N 131 AB Elm St", ""}},
+  };
+  const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
+  for (size_t i = 0; i < std::size(kLocators); ++i) {
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, workspace->GetLocator(kLocators[i], locator.Out()));
+    for (const auto& row : kRows) {
+      const ComPtr<IPropertySet> request = NewPropertySet();
+      ComPtr<IPropertySet> match;
+      request->SetProperty(u"Address", Variant(ToWide(row.asked) + u", Salem, MA 01970"));
+      ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+      const std::string status = TextOf(match.Get(), u"Status");
+      std::string answer;
+      if (status != "U") {
+        answer = (status == "T" ? status : TextOf(match.Get(), u"Addr_type").substr(0, 1)) + " " +
+                 TextOf(match.Get(), u"Match_addr");
+        answer.resize(answer.find(", Salem"));
+      }
+      EXPECT_EQ(answer, row.answers[i]) << ToUtf8(kLocators[i]) << ": " << row.asked;
+    }
+  }
+}
+
 TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   const std::string broker = Path("loc/Any"), streets = " " + Path("loc/Streets");
   const HostOutput made = Run("combine --broker " + broker + streets + " " + Path("loc/Places") +
