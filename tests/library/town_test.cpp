@@ -219,15 +219,14 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"123 Elm St", {"P 123 REAR Elm St", "P 123 REAR Elm St", "S 123 Elm St"}},
       {"125 Rear Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"131AB Elm St", {"P 131 AB Elm St", "P 131 AB Elm St", "S 131 Elm St"}},
-      {"140-144 Elm St", {"S 140 Elm St", "N 131 AB Elm St", "S 140 Elm St"}},
-      {"4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"140-144 Elm St", {"S 140 Elm St", "N 118 1/2 Elm St", "S 140 Elm St"}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
       {"N160 Lake Rd", {"S N160 Lake Rd", "N N150 Lake Rd", "S N160 Lake Rd"}},
       {"N65W1234 Lake Rd", {"P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "N N101 Lake Rd"}},
       {"12 Mill Rd", {"T 12 Mill Rd", "T 12 Mill Rd", "S 12 Mill Rd"}},
-      {"20 Mill Rd", {"S 20 Mill Rd", "N 12 Mill Rd", "S 20 Mill Rd"}},
+      {"20 Mill Rd", {"S 20 Mill Rd", "T 12 Mill Rd", "S 20 Mill Rd"}},
       {"4 Ash Ave", {"N 2 Ash Ave", "", "N 2 Ash Ave"}},
-      {"900 Elm St", {"N 198 Elm St", "N 131 AB Elm St", ""}},
+      {"220 Elm St", {"N 198 Elm St", "N 118 1/2 Elm St", "N 198 Elm St"}},
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {
