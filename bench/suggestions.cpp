@@ -2,6 +2,11 @@
 // among five rows, and does the same with a full-text index of the same labels.
 //
 //   bench_suggestions LOCATOR LABELS.csv TYPED.csv MISSES.txt [--near] [--peer FILE.db]
+//   bench_suggestions --pick LOCATOR PICKER TYPED.txt ANSWERS.txt
+//   bench_suggestions --join SETTING=VALUE…
+//
+// The second form only tells which rows are shown, and where PICKER leads who picks them. The third
+// one builds an index for several locators.
 //
 // Letter case does not count: labels have the types of streets as indexes do, "GOOSE POND Rd".
 //
@@ -18,10 +23,14 @@
 #include <numeric>
 
 #include "csv_file.h"
+#include "interfaces/build/index_builder.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/completer.h"
+#include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
+#include "platform/com/com_object.h"
 #include "platform/data/arrays.h"
+#include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
 
 namespace Host {
@@ -71,7 +80,12 @@ class Locator {
   // The best candidate with its place; empty without a match.
   std::string Find(const Row& row, bool with_key) {
     const ComPtr<IPropertySet> request = NewPropertySet();
-    request->SetProperty(u"Address", Variant(row.text));
+    ComPtr<IField> field;
+    BString name;
+    Must(locator_.As<ISingleLineAddressInput>()->GetSingleLineAddressField(field.Out()),
+         "No field");
+    Must(field->GetName(name.Out()), "No name");
+    request->SetProperty(name.c_str(), Variant(row.text));
     if (with_key) request->SetProperty(u"magicKey", Variant(row.key));
     ComPtr<IPropertySet> match;
     Must(locator_.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()),
@@ -244,7 +258,55 @@ double TimeHardInputs(Locator* locator, const std::vector<Query>& queries) {
   return slowest;
 }
 
+// Picks each row of up to five for the texts of a file, one a line, and tells where it leads: the
+// number of the line, the row, and the match with its place. A text without rows has a line, too.
+int PickRows(const std::vector<std::string>& arguments) {
+  if (arguments.size() != 4) throw Trouble("LOCATOR PICKER TYPED.txt ANSWERS.txt are needed");
+  Locator locator(arguments[0], false);
+  Locator picker(arguments[1], false);
+  std::ifstream typed(arguments[2]);
+  std::ofstream answers(arguments[3]);
+  std::string text;
+  for (size_t number = 0; std::getline(typed, text); ++number) {
+    const std::vector<Row> rows = locator.Suggest(ToWide(text), {});
+    if (rows.empty()) answers << number << "\t\t\n";
+    for (const Row& row : rows) {
+      answers << number << '\t' << ToUtf8(row.text) << '\t' << picker.Find(row, true) << '\n';
+    }
+  }
+  return 0;
+}
+
+// Lines of settings, for who reads them one by one.
+class Lines final : public ComObject<IEnumBSTR> {
+ public:
+  explicit Lines(const std::vector<std::string>& lines) : lines_(lines) {}
+  HRESULT Reset() override {
+    next_ = 0;
+    return S_OK;
+  }
+  HRESULT Next(BSTR* out) override {
+    if (next_ < lines_.size()) return HandOut(ToWide(lines_[next_++]), out);
+    *out = nullptr;
+    return S_FALSE;
+  }
+
+ private:
+  const std::vector<std::string> lines_;
+  size_t next_ = 0;
+};
+
 int Main(int count, char** arguments) {
+  const std::string mode = count > 1 ? arguments[1] : "";
+  if (mode == "--pick" || mode == "--join") {
+    LoadLibrary("");
+    const std::vector<std::string> others(arguments + 2, arguments + count);
+    if (mode == "--pick") return PickRows(others);
+    Must(CreateObject<IIndexBuilder>(kIndexBuilderClass)
+             ->RunCustomSteps(MakeObject<Lines>(others).Get()),
+         "The index cannot be built");
+    return 0;
+  }
   if (count < 5) throw Trouble("LOCATOR LABELS.csv TYPED.csv MISSES.txt are needed");
   bool near = false;
   std::string peer_path;

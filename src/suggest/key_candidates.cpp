@@ -345,7 +345,8 @@ void SuggestionSearch::CollectRecordCandidates(const std::vector<WeightedRecord>
     }
     for (size_t i = 0; i < variants.size(); ++i) {
       if (FitsCountries(countries[i], each.hit.id, label) &&
-          AddScoredCandidate(variants[i], label, false, each.hit, kLeastScore, &added)) {
+          AddScoredCandidate(variants[i], label, data_.ends_with_number, each.hit, kLeastScore,
+                             &added)) {
         break;
       }
     }

@@ -172,7 +172,9 @@ void SuggestionSearch::SplitHouseNumber(String* text) {
 // "route 100": any two of the words stand together in some label.
 bool SuggestionSearch::IsPartOfName(const String& number, const String& text) const {
   StringArray words = generator_.GetSearchWords(text);
-  if (!data_.ends_with_separator && words.size() > 1 && words.back() != number) words.pop_back();
+  if (!data_.ends_with_separator && words.size() > 1 && !text.ends_with(number)) {
+    words.pop_back();
+  }
   if (words.size() < 2 || words.size() > kMostWords) return false;
   const auto pairs = generator_.ExpandEntryLists(std::move(words));
   return std::all_of(pairs.begin(), pairs.end(), [&](const CIndexGenerator::WordGroup& pair) {

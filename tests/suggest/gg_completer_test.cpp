@@ -111,7 +111,8 @@ TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
 }
 
 TEST_F(Completer, KnowsStreetsThatAreNamedByNumbers) {
-  StringArray streets = {u"US Road 7, Ulm, VT", u"1st St, Ulm, VT", u"12th St, Ulm, VT"};
+  StringArray streets = {u"US Road 7, Ulm, VT", u"US Road 7A, Ulm, VT", u"1st St, Ulm, VT",
+                         u"12th St, Ulm, VT"};
   for (char16_t town = u'A'; town <= u'Z'; ++town) {
     streets.push_back(u"US Road 2, " + String(3, town) + u", VT");
   }
@@ -132,6 +133,7 @@ TEST_F(Completer, KnowsStreetsThatAreNamedByNumbers) {
   Open();
   EXPECT_EQ(Suggest(u"12 road 7")[0], u"12 US Road 7, Ulm, VT");
   EXPECT_EQ(Suggest(u"road 7")[0], u"US Road 7, Ulm, VT");
+  EXPECT_EQ(Suggest(u"road 7a")[0], u"US Road 7A, Ulm, VT");
   for (const char16_t* text : {u"40 1", u"40 1s", u"40 1st", u"40 1st s"}) {
     EXPECT_THAT(Suggest(text), Contains(u"40 1st St, Ulm, VT")) << ToUtf8(text);
   }
