@@ -11,6 +11,7 @@
 #include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/class_extensions.h"
 #include "platform/data/property_set.h"
@@ -56,7 +57,7 @@ bool ParseKeyValue(std::u16string_view item, const Form& form, std::u16string_vi
 }
 
 // The form of a text and its value; null for a text of no form.
-const Form* ParseForm(std::u16string_view text, std::u16string_view* value) {
+const Form* ParseItems(std::u16string_view text, std::u16string_view* value) {
   // Quotes do not count here: a path with a ";" has no form.
   std::u16string_view items[2], key, type;
   if (SplitOutsideParentheses(text, true, items) != 2) return nullptr;
@@ -69,14 +70,36 @@ const Form* ParseForm(std::u16string_view text, std::u16string_view* value) {
   return nullptr;
 }
 
-// The form has no escapes, so what was written is read again.
+String BeginForm(const Form& form) {
+  return u"Type=" + String(form.type) + u';' + String(form.key) + u'=' + form.open;
+}
+
+// The form has no escapes, and folders may have any name: "1) Data". A text that breaks the form is
+// read as exactly what WriteForm writes.
+const Form* ParseWritten(std::u16string_view text, std::u16string_view* value) {
+  for (const Form* form : {&kLocal, &kDatabase, &kRemote}) {
+    const String begin = BeginForm(*form);
+    if (text.size() <= begin.size() || !text.starts_with(begin) || text.back() != form->close) {
+      continue;
+    }
+    *value = text.substr(begin.size(), text.size() - begin.size() - 1);
+    return form;
+  }
+  return nullptr;
+}
+
+const Form* ParseForm(std::u16string_view text, std::u16string_view* value) {
+  const Form* const form = ParseItems(text, value);
+  return form ? form : ParseWritten(text, value);
+}
+
+// What was written is read again.
 HRESULT WriteForm(const Form& form, std::u16string_view value, String* out) {
-  String text = u"Type=" + String(form.type) + u';' + String(form.key) + u'=';
-  text += form.open;
-  text += value;
-  text += form.close;
+  String text = BeginForm(form) + String(value) + form.close;
   std::u16string_view read;
-  if (ParseForm(text, &read) != &form || read != value) return E_INVALIDARG;
+  if (ParseForm(text, &read) != &form || read != value) {
+    return FailWith(E_INVALIDARG, u"A locator cannot store this place: " + String(value));
+  }
   *out = std::move(text);
   return S_OK;
 }
@@ -277,6 +300,10 @@ namespace {
 // The value of "Path", of the text itself or of the description in it. Letter case of the keys
 // counts, unlike above.
 std::u16string_view FindConnectionPath(std::u16string_view text) {
+  std::u16string_view written;
+  const Form* const form = ParseWritten(text, &written);
+  if (form == &kLocal) return written;
+  if (form == &kDatabase) return GetDescribedPath(written);
   for (int level = 0; level < 2; ++level) {
     std::u16string_view parts[32], description;
     const size_t count = SplitOutsideParentheses(text, false, parts);

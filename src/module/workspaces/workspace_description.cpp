@@ -1,10 +1,13 @@
 #include "module/workspaces/workspace_description.h"
 
+#include <algorithm>
+
 #include "module/values/class_texts.h"
 #include "module/values/objects.h"
 #include "module/values/paths.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/property_set.h"
 #include "platform/data/workspace.h"
@@ -21,10 +24,36 @@ struct Parts {
   bool operator==(const Parts&) const = default;
 };
 
-// Unknown keys are skipped, and letter case counts.
+constexpr std::u16string_view kProgId = u"ProgID = ", kPath = u"; Path = ",
+                              kConnection = u"; Conn = (";
+
+// A text as WriteParts writes it.
+bool ReadWritten(std::u16string_view text, Parts* out) {
+  if (!text.starts_with(kProgId)) return false;
+  const auto read = [&](std::u16string_view key, std::u16string_view* value) {
+    const size_t at = text.find(key);
+    if (at == text.npos) return false;
+    out->prog_id = text.substr(kProgId.size(), at - kProgId.size());
+    *value = text.substr(at + key.size());
+    return true;
+  };
+  if (text.ends_with(u')') && read(kConnection, &out->connection)) {
+    out->connection.remove_suffix(1);
+    return true;
+  }
+  return read(kPath, &out->path);
+}
+
+// Unknown keys are skipped, and letter case counts. There are no escapes, and folders may have any
+// name: a text in which "1) Data" or "a;b" breaks the form is read as exactly what was written.
 bool ReadParts(std::u16string_view text, Parts* out) {
   std::u16string_view parts[kMaxParts];
   const size_t count = SplitOutsideParentheses(text, false, parts);
+  const bool is_broken =
+      count == 0 || std::ranges::any_of(std::span(parts, count), [](std::u16string_view part) {
+        return !Trim(part).empty() && part.find(u'=') == part.npos;
+      });
+  if (is_broken && ReadWritten(text, out)) return true;
   for (std::u16string_view part : std::span(parts, count)) {
     std::u16string_view key, value;
     if (!SplitKeyValue(part, &key, &value)) continue;
@@ -37,14 +66,17 @@ bool ReadParts(std::u16string_view text, Parts* out) {
 
 // The form has no escapes, so what was written is read again.
 HRESULT WriteParts(const Parts& parts, bool has_connection, String* out) {
-  String text = u"ProgID = " + String(parts.prog_id);
+  String text = String(kProgId) + String(parts.prog_id);
   if (has_connection) {
-    text.append(u"; Conn = (").append(parts.connection).append(u")");
+    text.append(kConnection).append(parts.connection).append(u")");
   } else {
-    text.append(u"; Path = ").append(parts.path);
+    text.append(kPath).append(parts.path);
   }
   Parts read;
-  if (!ReadParts(text, &read) || read != parts) return E_INVALIDARG;
+  if (!ReadParts(text, &read) || read != parts) {
+    return FailWith(E_INVALIDARG, u"A locator cannot store this place: " +
+                                      String(has_connection ? parts.connection : parts.path));
+  }
   *out = std::move(text);
   return S_OK;
 }
@@ -103,6 +135,11 @@ HRESULT FormatWorkspaceDescription(std::u16string_view prog_id, std::u16string_v
 HRESULT FormatConnectionDescription(std::u16string_view prog_id, std::u16string_view connection,
                                     String* out) {
   return WriteParts({prog_id, {}, connection}, true, out);
+}
+
+std::u16string_view GetDescribedPath(std::u16string_view description) {
+  Parts parts;
+  return ReadParts(description, &parts) ? parts.path : std::u16string_view();
 }
 
 HRESULT OpenWorkspaceFromDescription(std::u16string_view description,

@@ -96,6 +96,37 @@ HRESULT ReadItem(std::u16string_view item, bool plain_values, IPropertySet* set)
   return Failed(hr) ? hr : set->SetProperty(key.c_str(), value);
 }
 
+HRESULT ReadItems(std::u16string_view rest, IPropertySet* set) {
+  while (!rest.empty()) {
+    size_t end = 0;  // of the item: a ";" outside parentheses
+    for (size_t depth = 0; end < rest.size() && (rest[end] != u';' || depth > 0); ++end) {
+      if (rest[end] == u'(') ++depth;
+      if (rest[end] == u')' && depth-- == 0) return E_FAIL;
+    }
+    std::u16string_view item = Trim(rest.substr(0, end));
+    if (!IsBalanced(item)) return E_FAIL;
+    HRESULT hr = item.empty() ? S_OK : ReadItem(item, false, set);
+    if (Failed(hr)) return hr;
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+  }
+  return S_OK;
+}
+
+// A file lies in a folder of any name: "DATABASE=(/data/1) Towns/town.gpkg)". A single text whose
+// parentheses do not match is all between the first and the last one of the item.
+HRESULT ReadUnpairedItem(std::u16string_view text, IPropertySet* set) {
+  constexpr std::u16string_view kBegin = u"=(";
+  const size_t at = text.find(kBegin);
+  const std::u16string_view key = text.substr(0, at);
+  if (at == text.npos || key.empty() || key.find_first_of(u"=;()") != key.npos ||
+      !text.ends_with(u')')) {
+    return E_FAIL;
+  }
+  const size_t begin = at + kBegin.size();
+  return set->SetProperty(String(key).c_str(),
+                          Variant(text.substr(begin, text.size() - begin - 1)));
+}
+
 // The servers to which the password of a connection can go, a line each. None for that of a database.
 std::optional<String> ServersOf(IPropertySet* set) {
   const auto has = [set](const char16_t* name, Variant* value) {
@@ -134,7 +165,12 @@ HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out) {
       if (key.empty() || key.find_first_of(u"=;()") != key.npos) return E_INVALIDARG;
       if (i > 0) line += u';';
       line.append(key).append(u"=");
-      if (hr = AppendValue(value[i], &line); Failed(hr)) return hr;
+      hr = AppendValue(value[i], &line);
+      if (hr == E_INVALIDARG && count == 1 && value[i].vt == VT_BSTR) {
+        line = String(key) + u"=(" + ToText(value[i]) + u")";
+        if (Failed(ReadItems(line, NewPropertySet().Get()))) hr = S_OK;
+      }
+      if (Failed(hr)) return hr;
     }
     return HandOut(line, out);
   });
@@ -145,18 +181,9 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out) {
   *out = nullptr;
   return Guard([&] {
     ComPtr<IPropertySet> set = NewPropertySet();
-    std::u16string_view rest = ViewOf(text);
-    while (!rest.empty()) {
-      size_t end = 0;  // of the item: a ";" outside parentheses
-      for (size_t depth = 0; end < rest.size() && (rest[end] != u';' || depth > 0); ++end) {
-        if (rest[end] == u'(') ++depth;
-        if (rest[end] == u')' && depth-- == 0) return E_FAIL;
-      }
-      std::u16string_view item = Trim(rest.substr(0, end));
-      if (!IsBalanced(item)) return E_FAIL;
-      HRESULT hr = item.empty() ? S_OK : ReadItem(item, false, set.Get());
-      if (Failed(hr)) return hr;
-      rest.remove_prefix(std::min(end + 1, rest.size()));
+    if (HRESULT hr = ReadItems(ViewOf(text), set.Get()); Failed(hr)) {
+      set = NewPropertySet();
+      if (Failed(ReadUnpairedItem(ViewOf(text), set.Get()))) return hr;
     }
     *out = set.Detach();
     return S_OK;

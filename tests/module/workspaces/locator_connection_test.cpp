@@ -87,7 +87,7 @@ TEST_F(LocatorConnection, RefusesOtherTexts) {
            u"",
            u"Type=Local",
            u"Type=Local;Path=\"a\";",
-           u"Type=Local;Path=\"a;b\"",
+           u"Type=Local; Path=\"a;b\"",  // no writer has put a blank there
            u"Type=Local;Path=\"a\")",
            u"Type=Local;Path=\"a",
            u"Type=Local;Path=a=b",
@@ -200,16 +200,23 @@ TEST_F(LocatorConnection, WritesWhatItReads) {
   auto folder = MakeObject<TestWorkspaceName>();
   folder->SetPath(u"/data/ref");
   EXPECT_EQ(write(folder, u"/data/loc", S_OK), kFolder + String(u"..\\ref)"));
-  folder->SetPath(u"/data/a;b");
-  EXPECT_EQ(write(folder, u"", E_INVALIDARG), u"");
-
   TestWorkspaceName::has_folder_names = false;
   folder->SetPath(u"/data/a(b)");
   EXPECT_EQ(write(folder, u"/data", S_OK), u"Type=Local;Path=\"a(b)\"");
-  for (const char16_t* path : {u"/data/a;b", u"/data/a)b", u"/data/a\"b"}) {
-    folder->SetPath(path);
-    EXPECT_EQ(write(folder, u"", E_INVALIDARG), u"") << ToUtf8(path);
+  // Folders have any name.
+  for (const bool has_name : {false, true}) {
+    TestWorkspaceName::has_folder_names = has_name;
+    for (const char16_t* path : {u"/data/a;b", u"/data/1) a", u"/data/a\"b", u"/data/(a;"}) {
+      folder->SetPath(path);
+      const String text = write(folder, u"", S_OK);
+      EXPECT_EQ(GetConnectionPath(text, u"/"), path) << ToUtf8(text);
+      TestWorkspaceName& read = Read(text, u"/data/loc");
+      BString found = read.path;
+      if (read.workspace) read.workspace->GetPath(found.Out());
+      EXPECT_EQ(found, path) << ToUtf8(text);
+    }
   }
+  TestWorkspaceName::has_folder_names = false;
 
   ComPtr<IPropertySet> set = NewPropertySet();
   auto server = MakeObject<TestWorkspaceName>();

@@ -75,16 +75,22 @@ TEST(WorkspaceDescription, DatabaseMovesWithTheLocator) {
             u"ProgID = vrelPlenvor.RulWorkspaceFactory.1; Conn = (DATABASE=/data/ref/all.gpkg)");
 }
 
+TEST(WorkspaceDescription, KnowsFoldersOfAnyName) {
+  for (const GUID& kind : {kFolderWorkspaceFactoryClass, kFileWorkspaceFactoryClass}) {
+    for (const char16_t* path : {u"/data/a;b", u"/data/a(b", u"/data/1) a", u"/data/a\"b"}) {
+      const String text = Describe(NewWorkspaceName(kind, path), u"");
+      EXPECT_EQ(PathOf(Read(text, u"/copy")), path) << ToUtf8(text);
+    }
+  }
+}
+
 TEST(WorkspaceDescription, RefusesWhatItCouldNotReadBack) {
-  for (const char16_t* path : {u"/data/a;b", u"/data/a(b", u"/data/a)b", u"/data/a "}) {
+  for (const char16_t* path : {u"/data/a;b=c", u"/data/a "}) {
     String text = u"old";
     ComPtr<IWorkspaceName> name = NewWorkspaceName(kFolderWorkspaceFactoryClass, path);
     EXPECT_EQ(GetWorkspaceDescription(name.Get(), u"", &text), E_INVALIDARG) << ToUtf8(path);
     EXPECT_EQ(text, u"");
   }
-  String text;
-  ComPtr<IWorkspaceName> name = NewWorkspaceName(kFileWorkspaceFactoryClass, u"/data/a(b");
-  EXPECT_EQ(GetWorkspaceDescription(name.Get(), u"/data", &text), E_INVALIDARG);
   // A name that knows nothing is no failure.
   EXPECT_EQ(Describe(CreateObject<IWorkspaceName>(kWorkspaceNameClass), u"/data"),
             u"ProgID = ; Path = ");

@@ -114,7 +114,16 @@ TEST(ConnectionText, RefusesWhatCouldNotBeReadBack) {
   for (const Variant& value : {Variant(u"a)b"), Variant(u"a(b"), Variant(NewPropertySet()),
                                ArrayOf({u"a,b", u"c"}), ArrayOf({u"a", u"b;c"})}) {
     BString text;
-    EXPECT_TRUE(Failed(WriteConnectionText(SetOf({{u"K", value}}).Get(), text.Out())));
+    EXPECT_TRUE(
+        Failed(WriteConnectionText(SetOf({{u"K", value}, {u"L", value}}).Get(), text.Out())));
+  }
+  // But the only one may be the path of a file, with any folders.
+  for (const char16_t* path : {u"/1) Towns/a", u"/a(b/c", u"/a;b)/c"}) {
+    BString text;
+    ComPtr<IPropertySet> read;
+    ASSERT_EQ(WriteConnectionText(SetOf({{u"K", Variant(path)}}).Get(), text.Out()), S_OK);
+    ASSERT_EQ(ReadConnectionText(text.c_str(), read.Out()), S_OK) << ToUtf8(text);
+    EXPECT_EQ(ValueIn(read.Get(), u"K"), Variant(path)) << ToUtf8(text);
   }
   BString text;
   EXPECT_TRUE(Failed(WriteConnectionText(SetOf({{u"A=B", Variant(1)}}).Get(), text.Out())));
