@@ -75,7 +75,7 @@ class DEAddressLocator
 
 inline constexpr GUID kAddressLocatorElementTypeClass =
     Uuid("8A88D12F-6515-4B30-BF46-E1092EF83FF1");
-class DEAddressLocatorType : public GPDataType<IDataElementType> {
+class DEAddressLocatorType : public GPDataType<IDataElementType, IDEAddressLocatorType> {
  public:
   DEAddressLocatorType();
   HRESULT GetFilters(IArray** out) override;

@@ -112,7 +112,7 @@ class GPAddressLocatorStyle : public GPValue<GPAddressLocatorStyle, IGPAddressLo
 };
 
 inline constexpr GUID kLocatorStyleValueTypeClass = Uuid("D72424D6-2D82-4F90-A2CF-37D911AE628B");
-class GPAddressLocatorStyleType : public GPDataType<> {
+class GPAddressLocatorStyleType : public GPDataType<IGPAddressLocatorStyleType> {
  public:
   GPAddressLocatorStyleType() : GPDataType(ModuleMessage(1023), kLocatorStyleValueClass) {}
 };

@@ -136,6 +136,11 @@ constexpr Type kTypes[] = {
     {u"Field", IField::kIid, kFieldClass},
     {u"PropertySet", IPropertySet::kIid, kPropertySetClass},
     {u"DETable", IDETable::kIid, kTableElementClass},
+    // Of the library, which brings the classes: their faces are named here by their identifiers.
+    {u"DEAddressLocator", Uuid("438EF066-D70C-4FF0-95BD-E026B1E27070"),
+     Uuid("69175164-88EB-446D-8291-AAF0ACA3E9D8")},
+    {u"GPAddressLocatorStyle", Uuid("2F0B6C8E-51D7-4A39-9E64-B8D03C7A15F1"),
+     Uuid("C0B10685-71F8-4CD2-B33A-8C9190B8E807")},
 };
 
 bool Offers(IUnknown* object, const GUID& face) {

@@ -1,9 +1,11 @@
 #include "classic/integration/de_address_locator.h"
 
+#include "class_for_test.h"
 #include "classic/integration/value_streams.h"
 #include "module/values/variants.h"
 #include "platform/data/arrays.h"
 #include "platform/data/store_fixture.h"
+#include "platform/xml/xml_serializer.h"
 
 namespace Vrel {
 
@@ -79,6 +81,18 @@ TEST(DEAddressLocator, ComesBackFromStreamsAndCopies) {
   EXPECT_TRUE(empty);
   Variant names;
   EXPECT_EQ(E_UNEXPECTED, loaded->GetDefaultInputFieldName(u"Street", names.Out()));
+}
+
+TEST(DEAddressLocator, IsAnElementOfItsOwnInDocuments) {
+  const ClassForTest<DEAddressLocator, kAddressLocatorElementClass> elements;
+  const auto serializer = CreateObject<IObjectXmlSerializer>(kObjectXmlSerializerClass);
+  const auto element = NewElement();
+  BString text;
+  ComPtr<IUnknown> read;
+  ASSERT_EQ(S_OK, serializer->WriteObject(element->Identity(), text.Out()));
+  EXPECT_EQ(0u, ToUtf8(text).find("<DEAddressLocator ")) << ToUtf8(text);
+  ASSERT_EQ(S_OK, serializer->ReadObject(text.c_str(), nullptr, nullptr, read.Out()));
+  ExpectAllOf(*element, *DEAddressLocator::From(read.Get()));
 }
 
 TEST(DEAddressLocator, OlderDocuments) {

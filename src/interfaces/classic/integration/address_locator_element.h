@@ -30,6 +30,10 @@ struct IDEAddressLocator : IUnknown {
   virtual HRESULT GetSingleLineField(IField** out) = 0;
   virtual HRESULT SetSingleLineField(IField* field) = 0;
 };
+// The mark of its data type.
+struct IDEAddressLocatorType : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C18-7D54-4B0E-9E57-0C5A1D6B8E21");
+};
 
 }  // namespace Vrel
 

@@ -65,6 +65,10 @@ struct IGPAddressLocatorStyleImpl : IUnknown {
   virtual HRESULT GetRequired(int32_t table, VARIANT_BOOL* out) = 0;
   virtual HRESULT SetRequired(int32_t table, VARIANT_BOOL required) = 0;
 };
+// The mark of its data type.
+struct IGPAddressLocatorStyleType : IUnknown {
+  static constexpr GUID kIid = Uuid("3F2B6C19-7D54-4B0E-9E57-0C5A1D6B8E21");
+};
 
 }  // namespace Vrel
 
