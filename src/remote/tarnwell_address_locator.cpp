@@ -45,6 +45,8 @@ constexpr RemoteService kService{
 };
 
 constexpr char16_t kRecalculate[] = u"RecalculateScore", kMapping[] = u"ScoreMapping";
+constexpr char16_t kMatchScore[] = u"MinimumMatchScore",
+                   kCandidateScore[] = u"MinimumCandidateScore";
 
 std::shared_ptr<const TarnwellSettings> FirstSettings() {
   const auto settings = std::make_shared<TarnwellSettings>();
@@ -171,6 +173,16 @@ std::shared_ptr<const RemoteSettings> TarnwellAddressLocator::CompleteSettings(
   }
   settings->has_recalculate =
       Succeeded(GetPropertyAsBool(properties, kRecalculate, &settings->scoring.recalculates, true));
+  const auto read_score = [&](const char16_t* name, int32_t* score) {
+    int32_t read = *score;
+    GetPropertyAsLong(properties, name, &read, *score);
+    if (read < 0 || read > 100) {
+      throw StatusError{FailWith(E_INVALIDARG, String(name) + u" is no number from 0 to 100.")};
+    }
+    *score = read;
+  };
+  read_score(kMatchScore, &settings->scoring.minimum_match_score);
+  read_score(kCandidateScore, &settings->scoring.minimum_candidate_score);
   if (properties->GetProperty(kMapping, value.Out()) == S_OK) {
     // A locator file cannot tell one text from a list of one.
     if (Failed(GetPropertyStrings(properties, kMapping, &settings->score_mapping))) {
@@ -196,18 +208,21 @@ void TarnwellAddressLocator::SaveMore(IPropertySet* properties) const {
   if (Own().has_recalculate) {
     Check(properties->SetProperty(kRecalculate, Variant(scoring.recalculates)));
   }
-  if (Own().score_mapping.empty()) return;
-  // The minimum may have changed since. Who reads the properties and sets them again, as composites
-  // do, must not undo that.
+  Check(properties->SetProperty(kMatchScore, Variant(scoring.minimum_match_score)));
+  // Who reads the properties and sets them again, as composites do, must not undo a minimum that has
+  // changed since the rules were read. They hold it where they have done so before.
   StringArray mapping = Own().score_mapping;
+  bool is_in_mapping = false;
   for (String& text : mapping) {
     std::vector<std::u16string_view> words;
     SplitTokens(text, u",", true, &words);
-    if (words[0] == u"MinCandScore") {
-      text = Format("MinCandScore,%d", scoring.minimum_candidate_score);
-    }
+    if (words[0] != u"MinCandScore") continue;
+    text = Format("MinCandScore,%d", scoring.minimum_candidate_score);
+    is_in_mapping = true;
   }
-  Check(properties->SetProperty(kMapping, StringArrayToSafeArray(mapping)));
+  if (!mapping.empty()) Check(properties->SetProperty(kMapping, StringArrayToSafeArray(mapping)));
+  if (is_in_mapping) return;
+  Check(properties->SetProperty(kCandidateScore, Variant(scoring.minimum_candidate_score)));
 }
 
 int32_t TarnwellAddressLocator::ServiceVersion() const {

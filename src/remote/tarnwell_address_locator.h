@@ -12,7 +12,9 @@
 // only addresses whose city is known are asked for. The cities are the locator's metadata
 // (divisions.h), so its workspace must be set before its properties.
 //
-// "RecalculateScore" and "ScoreMapping" say how the service's scores are read (tarnwell_answers.h).
+// "RecalculateScore" and "ScoreMapping" say how the service's scores are read (tarnwell_answers.h),
+// "MinimumMatchScore" and "MinimumCandidateScore" what becomes of the candidates. Rules that have the
+// second one keep it.
 #ifndef REMOTE_TARNWELL_ADDRESS_LOCATOR_H_
 #define REMOTE_TARNWELL_ADDRESS_LOCATOR_H_
 

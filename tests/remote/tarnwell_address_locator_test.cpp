@@ -129,6 +129,27 @@ TEST(TarnwellAddressLocator, KeepsWhatLiesInTheBoxOfTheRequest) {
   }
 }
 
+TEST(TarnwellAddressLocator, KeepsItsMinimumScoresInItsFile) {
+  for (const std::string rules : {"", "ScoreMapping = MinCandScore,25\n"}) {
+    RemoteLocators web([](const std::string&) { return Answer(""); });
+    const auto locator = web.OpenTarnwell(rules, kDivisions);
+    const auto scores = locator.As<IGeocodingProperties>();
+    EXPECT_EQ(S_OK, scores->SetMinimumMatchScore(30));
+    EXPECT_EQ(S_OK, scores->SetMinimumCandidateScore(20));
+    ASSERT_EQ(S_OK, web.workspace->SaveLocator(locator.Get()));
+    int32_t match = 0, candidate = 0;
+    const auto stored = web.Open(u"Web").As<IGeocodingProperties>();
+    stored->GetMinimumMatchScore(&match);
+    stored->GetMinimumCandidateScore(&candidate);
+    EXPECT_EQ(30, match) << rules;
+    EXPECT_EQ(20, candidate) << rules;
+    // Rules that were not there would change all scores.
+    std::string file;
+    ASSERT_TRUE(ReadWholeFile(web.folder / u"Web.loc", &file));
+    EXPECT_EQ(rules.empty(), file.find("ScoreMapping") == file.npos);
+  }
+}
+
 TEST(TarnwellAddressLocator, KeepsItsScoresWhenCopiedAndSaved) {
   RemoteLocators web([](const std::string&) {
     return Answer(Result("1", "北京市", "55") + Result("2", "北京市", "24"));
@@ -166,7 +187,7 @@ TEST(TarnwellAddressLocator, KeepsItsScoresWhenCopiedAndSaved) {
   ASSERT_TRUE(ReadWholeFile(web.folder / u"Web.loc", &file));
   EXPECT_THAT(file, testing::Not(HasSubstr("s3cret")));
   web.workspace = LocatorWorkspace::Open(web.folder / u"");
-  ask(web.Open(u"Web").Get(), 1, 1);  // the minimum match score is not stored
+  ask(web.Open(u"Web").Get(), 1, 2);
 }
 
 TEST(TarnwellAddressLocator, TellsTheAddressAtAPoint) {
