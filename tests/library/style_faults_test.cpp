@@ -59,7 +59,7 @@ void ExpectFaultsToBeTold() {
       {"<builtin>Interpolate</builtin>", "", "plugins/plugin(along): names no method"},
       {"<table role_ref=\"streets\"/>", "", "data_source/queries/query/tables: has no table"},
       {"<dictionary ref=\"Name\"", "<dictionary ref=\"Label\"",
-       "names a field without a dictionary: Name"},
+       "field Label is searched, but no symbol of the grammar means it"},
       {"grammar_ref=\"Name\"", "grammar_ref=\"Nome\"",
        "a searched field belongs to the symbol Nome, which the grammar does not define"},
       {"<mapping base_ref=\"Start\">", "<mapping base_ref=\"Strat\">",
@@ -72,6 +72,11 @@ void ExpectFaultsToBeTold() {
        "/result/format_ref(none): names no format"},
       {"<result tag=\"StreetAddress\"><search_value ref=\"a\"/>",
        "<result tag=\"StreetAddress\"><field_value ref=\"None\"/>", "there is no field None"},
+      {"<builtin>Interpolate", "<builtin>Interpolat", "there is no method Interpolat"},
+      {"<output ref=\"Side\"", "<output ref=\"Sied\"", "Sied"},
+      {"type=\"indexed\"", "type=\"live\"", "no locator searches its table itself"},
+      {"<reverse_geocoding>", "<ranking><field_ref ref=\"Size\"/></ranking><reverse_geocoding>",
+       "the ranking names a field that is not there: Size"},
   };
   const SharedFolder folder;
   PrepareTown(folder);
@@ -89,6 +94,8 @@ void ExpectFaultsToBeTold() {
     SetErrorInfo(nullptr);
     EXPECT_TRUE(Failed(TryStyle(manager.Get(), folder, Format(u"Town%d", ++count)))) << from;
     EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(said)) << from;
+    // Before its index is built, which may take hours.
+    EXPECT_FALSE(FileExists(folder / Format(u"town/Town%d.loc", count))) << from;
   }
 }
 

@@ -177,6 +177,9 @@ void Configuration::BindDataSource(const char16_t* style) {
     if (!at->ranking) continue;
     ranking_ = *at->ranking;
     ranking_.field_index = FindName(field_names_, ranking_.field);
+    if (ranking_.field_index < 0) {
+      LocatorLog("The ranking names a field that is not there: '%s'\n", ranking_.field);
+    }
     break;
   }
 }

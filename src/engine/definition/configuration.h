@@ -36,6 +36,7 @@ class Configuration final : public ComObject<IConfiguration> {
   LocatorSettings& settings() { return settings_; }
   const String& version() const { return version_; }
   KeyedText& description() { return description_; }
+  const RankingStrategy& ranking() const { return ranking_; }
   // Whether a plug-in method was made that the engine does not bring with it.
   bool HasCustomPlugins() const { return plugins_.HasCustom(); }
   // After settings were changed: does nothing when none was.

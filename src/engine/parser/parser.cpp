@@ -103,6 +103,14 @@ HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileSto
   });
 }
 
+HRESULT CheckParser(IConfiguration* definition) {
+  return Guard([&] {
+    const auto parser = MakeObject<Parser>();
+    Check(parser->Load(definition, /*preload=*/false));
+    parser->CheckResults();
+  });
+}
+
 std::optional<bool> ReadXmlBoolean(const String& text) {
   const Variant value(text);
   Variant flag;
@@ -361,6 +369,11 @@ void Parser::Open(IDataManager* index) {
     Check(index->CheckDictionaries());
     index_is_loaded_ = true;
   }
+}
+
+void Parser::CheckResults() {
+  Connect();
+  for (const ResultElement& result : model_->grammar_->results) CreateResult(result);
 }
 
 void Parser::CreateResultFields() {

@@ -62,6 +62,9 @@ HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileSto
                                         const char16_t* index_path, const char16_t* index_location,
                                         IQuery** out, IDataManager** index);
 
+// Fails as opening a locator of this definition would, whatever its index holds.
+HRESULT CheckParser(IConfiguration* definition);
+
 // A flag as definitions write it: "true", "false", or a number. Nothing for any other text.
 std::optional<bool> ReadXmlBoolean(const String& text);
 
@@ -139,6 +142,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
 
   // Throws a StatusError. Null for a definition without an index.
   void Open(IDataManager* index);
+  // In place of that: throws for outputs and results that could never be computed.
+  void CheckResults();
 
   // ---- IParserPersist, IParserQuery, IQuery ----------------------------------------------------
 

@@ -10,6 +10,8 @@
 //       inputs, multiline_grammar, categories      in place of the template's
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
+#include "engine/parser/parser.h"
+#include "engine/plugins/create_plugin_method.h"
 #include "locators/base/build_locator_index.h"
 #include "locators/style/ref_data_style.h"
 
@@ -163,11 +165,53 @@ ComPtr<IXMLDOMNode> RefDataStyle::MakeDefinition() {
   return document;
 }
 
+namespace {
+
+// Refuses what the locator would refuse when it is opened, before its index is built.
+void CheckDefinition(IXMLDOMNode* document, IPropertySet* settings) {
+  ComPtr<IXMLDOMNode> copy;
+  Check(document->cloneNode(copy.Out()));
+  const ComPtr<IXMLDOMNode> locator = FindLocatorElement(copy.Get());
+  const ComPtr<IXMLDOMNode> plugins = FindUniqueChild(locator.Get(), u"plugins");
+  const auto check_plugin = [](IXMLDOMNode* plugin) {
+    if (FindUniqueChild(plugin, u"com_clsid") || FindUniqueChild(plugin, u"com_progid")) {
+      // Classes of others may be missing on the machine that builds: a method of ours stands in.
+      for (const char16_t* name : {u"com_clsid", u"com_progid", u"builtin"}) {
+        Check(RemoveXmlChildElements(plugin, name));
+      }
+      Check(CreateXmlElement(plugin, u"builtin", nullptr, u"Select"));
+    } else if (const auto builtin = FindUniqueChild(plugin, u"builtin")) {
+      ComPtr<IPluginMethod> method;
+      const String name = ElementText(builtin.Get());
+      const HRESULT hr = CreatePluginMethod(name.c_str(), method.Out());
+      if (Failed(hr)) Refuse(plugin, u"there is no method " + name, hr);
+    }
+  };
+  if (plugins) ForEachChild(plugins.Get(), u"plugin", check_plugin);
+
+  const auto definition = MakeObject<Configuration>();
+  int32_t mode = IConfiguration::kNoSource;
+  Check(definition->LoadFromDocument(copy.Get(), nullptr));
+  Check(definition->SetProperties(settings));
+  Check(definition->GetDataSourceMode(&mode));
+  if (mode == IConfiguration::kLive) {
+    Refuse(nullptr, u"no locator searches its table itself, as the type \"live\" asks");
+  }
+  const RankingStrategy& ranking = definition->ranking();
+  if (!ranking.field.empty() && ranking.field_index < 0) {
+    Refuse(nullptr, u"the ranking names a field that is not there: " + ranking.field);
+  }
+  Check(CheckParser(definition.Get()));
+}
+
+}  // namespace
+
 HRESULT RefDataStyle::OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
                                ITrackCancel* tracker) {
   return Guard([&] {
     Check(EnsureInitialized());  // the engine knows the properties that are written
     const ComPtr<IXMLDOMNode> document = MakeDefinition();
+    CheckDefinition(document.Get(), properties_.Get());
     const auto definition = MakeObject<Configuration>();
     ComPtr<IPropertySet> properties;
     int32_t mode = IConfiguration::kNoSource;
@@ -175,7 +219,7 @@ HRESULT RefDataStyle::OnCreate(int32_t reason, int32_t reserved, const char16_t*
     Check(definition->SetProperties(properties_.Get()));
     Check(definition->GetPropertySet(properties.Out()));
     Check(definition->GetDataSourceMode(&mode));
-    // Live data is searched where it is.
+    // One without data of its own has no index.
     Check(
         mode == IConfiguration::kIndexed
             ? BuildLocatorIndex(definition.Get(), workspace_name_.Get(), properties.Get(), tracker)
