@@ -33,17 +33,17 @@ void CopyTree(const String& from, const String& to) {
 
 }  // namespace
 
-void CopyBrokerFiles(IPropertySet* properties, const String& name, const String& folder,
-                     bool relative, const std::function<void(const String&)>& make_folder) {
-  const String own_folder = name + u" files", target = JoinPath(folder, own_folder);
+void CopyBrokerFiles(IPropertySet* properties, bool relative,
+                     const std::function<String()>& make_folder) {
+  String folder;
   std::set<String> names;
   ChangeBrokerPaths(properties, [&](String* path) {
     if (!FileExists(*path) && !FolderExists(*path)) return;
-    if (names.empty()) make_folder(target);
+    if (names.empty()) folder = make_folder();
     String file = FileSystemPath(*path).GetName();
     while (!names.insert(file).second) file += u'_';
-    CopyTree(*path, JoinPath(target, file));
-    *path = JoinPath(relative ? own_folder : target, file);
+    CopyTree(*path, JoinPath(folder, file));
+    *path = JoinPath(relative ? FileSystemPath(folder).GetName() : folder, file);
   });
 }
 

@@ -3,6 +3,7 @@
 //
 //   /package/City.loc
 //   /package/City files/words          a file or folder that City names in its properties
+//   /package/City files 2/words        the same of one that takes its place
 #ifndef WORKSPACES_MANAGER_BROKER_FILES_H_
 #define WORKSPACES_MANAGER_BROKER_FILES_H_
 
@@ -14,11 +15,11 @@ namespace Vrel {
 
 struct IPropertySet;
 
-// Copies them beside the broker `name` in the folder, over those of an earlier copy. The properties,
-// which have absolute paths, name the copies: relative to the folder or by the whole path.
-// `make_folder` is called before the first one, with the path. Throws a StatusError.
-void CopyBrokerFiles(IPropertySet* properties, const String& name, const String& folder,
-                     bool relative, const std::function<void(const String&)>& make_folder);
+// Copies them into the folder that `make_folder` makes before the first one. The properties, which
+// have absolute paths, name the copies: relative to where that folder lies, or by the whole path.
+// Throws a StatusError.
+void CopyBrokerFiles(IPropertySet* properties, bool relative,
+                     const std::function<String()>& make_folder);
 
 }  // namespace Vrel
 

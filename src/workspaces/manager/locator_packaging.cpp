@@ -32,6 +32,7 @@
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/broker_files.h"
 #include "workspaces/manager/multiprocess_progress_indicator.h"
+#include "workspaces/manager/own_folders.h"
 
 namespace Vrel {
 
@@ -218,30 +219,12 @@ bool Packager::MakeFolder(const String& folder) {
   return true;
 }
 
-// "00/Town.packaging" is there until Town.loc is.
 bool Packager::MakeFolderOf(const String& composite, const String& folder) {
-  constexpr std::u16string_view kPackaging = u".packaging";
-  std::vector<FolderEntry> files;
-  if (ScratchHold::IsPossible(folder) && ListFolder(folder, u"*.packaging", &files)) {
-    const LocatorFileSet composites({FileSystemPath(folder).GetPath(true), u"", u""});
-    for (const FolderEntry& file : files) {
-      const String name = file.name.substr(0, file.name.size() - kPackaging.size());
-      PathClaim left;
-      if (left.TakeOver(JoinPath(folder, file.name)) &&
-          composites.FindNamed(ILocatorWorkspace::kBoth, name).empty()) {
-        // Under another name first: without its marker nobody could tell what the rest is.
-        const String gone = ScratchHold::NewPath(FileSystemPath(folder).GetPath(true));
-        DeleteFolderTree(MoveFile(folder, gone, /*replace=*/false) ? gone : folder);
-      }
-    }
-  }
-  RemoveFolder(folder);  // an empty one, from a process that was killed before it made the marker
-  if (!CreateFolder(folder)) return false;
+  if (!MakeOwnFolder(composite, folder, &claims_[folder])) return false;
   undo_.Add([=, this] {
     claims_.erase(folder);
     RemoveFolder(folder);
   });
-  claims_[folder].Take(JoinPath(folder, composite + String(kPackaging)));
   return true;
 }
 
@@ -347,9 +330,11 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& n
     Check(properties->SetProperty(u"CL.Locator", StringArrayToSafeArray(copies)));
   }
   if (!copies.empty()) {
-    CopyBrokerFiles(properties.Get(), name, folder, /*relative=*/true, [&](const String& target) {
-      if (!MakeFolderOf(name, target)) throw StatusError{HResultFromSystemError(LastError())};
-      undo_.Add([=] { DeleteFolderTree(target); });
+    CopyBrokerFiles(properties.Get(), /*relative=*/true, [&] {
+      const String files = JoinPath(folder, name + u" files");
+      if (!MakeFolderOf(name, files)) throw StatusError{HResultFromSystemError(LastError())};
+      undo_.Add([=] { DeleteFolderTree(files); });
+      return files;
     });
   }
   Check(stored->SetProperties(properties.Get()));

@@ -1,5 +1,6 @@
 #include "workspaces/manager/self_contained_composite.h"
 
+#include <functional>
 #include <list>
 #include <set>
 
@@ -24,6 +25,7 @@
 #include "workspaces/entries/undo_steps.h"
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/broker_files.h"
+#include "workspaces/manager/own_folders.h"
 #include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
@@ -76,19 +78,28 @@ class Copier {
 
   ComPtr<ILocatorName> Run(ILocatorName* name, const String& folder) {
     CollectParticipants(name, 0);
-    ComPtr<ILocatorName> written = Copy(name, folder, 0);
+    ComPtr<ILocatorName> written = Copy(name, 0, [&] {
+      if (CreateFolder(folder)) {
+        undo_.Add([=] { RemoveFolder(folder); });
+      } else if (!FolderExists(folder)) {
+        throw StatusError{E_FAIL};
+      }
+      return folder;
+    });
     undo_.Keep();
-    // Only now: until here a failure brings them back.
-    for (const auto& [workspace, replaced] : replaced_) {
-      Check(workspace->DeleteLocator(replaced.c_str()));
-    }
+    own_folders_.clear();
+    // Only now: until here a failure brings it back.
+    if (!replaced_.empty()) Check(DeleteWithOwnFolders(folder, replaced_));
     return written;
   }
 
  private:
   void CollectParticipants(ILocatorName* name, int depth);
-  ComPtr<ILocatorName> Copy(ILocatorName* name, const String& folder, int depth);
+  ComPtr<ILocatorName> Copy(ILocatorName* name, int depth,
+                            const std::function<String()>& make_folder);
   void MapToServer(ILocatorName* name);
+  // The first one that is free: an older composite of the name keeps its own until the end.
+  String MakeFolderOf(const String& composite, const std::function<String(int32_t)>& name_path);
   void TakeFilesAlong(ILocator* composite, const String& name, const String& folder);
   ComPtr<ILocatorName> Write(ILocator* composite, ILocatorName* name, const String& folder);
 
@@ -96,8 +107,9 @@ class Copier {
   ILocatorManager2* const manager_;
   const UnknownErrorBase& owner_;
   std::set<String> needed_;  // entries of all participants, here and as the server has them
-  std::vector<std::pair<ComPtr<ILocatorWorkspace>, String>> replaced_;
-  std::list<PathClaim> claims_;  // of the names that the replaced ones have meanwhile
+  String replaced_;          // the name that the replaced one has meanwhile
+  PathClaim replaced_claim_;
+  std::list<PathClaim> own_folders_;  // until the composite is there that names them
   UndoSteps undo_;
 };
 
@@ -147,15 +159,32 @@ void Copier::MapToServer(ILocatorName* name) {
   Check(name->SetWorkspaceName(target_name.Get()));
 }
 
+String Copier::MakeFolderOf(const String& composite,
+                            const std::function<String(int32_t)>& name_path) {
+  for (int32_t number = 0;; ++number) {
+    const String path = name_path(number);
+    if (MakeOwnFolder(composite, path, &own_folders_.emplace_back())) {
+      undo_.Add([=] { DeleteFolderTree(path); });
+      return path;
+    }
+    if (LastError() != kErrorAlreadyExists) {
+      throw StatusError{HResultFromSystemError(LastError())};
+    }
+  }
+}
+
 void Copier::TakeFilesAlong(ILocator* composite, const String& name, const String& folder) {
   const auto stored = QueryFor<ILocatorImpl>(composite);
   ComPtr<IPropertySet> properties;
   if (!stored) throw StatusError{E_NOINTERFACE};
   Check(stored->GetProperties(properties.Out()));
   bool has_any = false;
-  CopyBrokerFiles(properties.Get(), name, folder, /*relative=*/false, [&](const String& target) {
+  CopyBrokerFiles(properties.Get(), /*relative=*/false, [&] {
     has_any = true;
-    if (CreateFolder(target)) undo_.Add([=] { DeleteFolderTree(target); });
+    return MakeFolderOf(name, [&](int32_t number) {
+      const String distinct = number == 0 ? name : name + Format(u" %d", number + 1);
+      return JoinPath(folder, distinct + u" files");
+    });
   });
   if (has_any) Check(stored->SetProperties(properties.Get()));
 }
@@ -183,10 +212,10 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
     TakeFilesAlong(composite, bare_name, folder);
     if (!there.empty()) {
       const String aside = MakeUniqueLocatorName(bare_name, target.Get());
-      claims_.emplace_back().Take(LocatorWorkspace::GetReplacementPath(folder, bare_name, aside));
+      replaced_claim_.Take(LocatorWorkspace::GetReplacementPath(folder, bare_name, aside));
       Check(target->RenameLocator(bare_name.c_str(), aside.c_str()));
       undo_.Add([=] { target->RenameLocator(aside.c_str(), bare_name.c_str()); });
-      replaced_.emplace_back(target, aside);
+      replaced_ = aside;
     }
     Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));
     undo_.Add([=] { target->DeleteLocator(bare_name.c_str()); });
@@ -195,36 +224,35 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   return written;
 }
 
-ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, const String& folder, int depth) {
+ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, int depth,
+                                  const std::function<String()>& make_folder) {
   if (depth > kDeepest) throw StatusError{E_FAIL};
   ComPtr<ILocator> locator;
   if (IsOnServer(name)) return nullptr;
   Check(OpenName(name, locator.Out()));
   const auto composite = locator.As<ICompositeLocatorImpl>();
   if (!composite) return nullptr;
-  // Those of the participants come into it.
-  const bool is_new = CreateFolder(folder);
-  if (is_new) {
-    undo_.Add([=] { RemoveFolder(folder); });
-  } else if (!FolderExists(folder)) {
-    throw StatusError{E_FAIL};
-  }
+  BString qualified_name;
+  Check(locator->GetName(qualified_name.Out()));
+  const String text = qualified_name.Str(), own_name = text.substr(text.rfind(u'.') + 1);
 
-  bool has_any = false;
-  int32_t copies = 0;
-  ForEachParticipant(composite.Get(), [&](const BString& own_name, ILocatorName* each) {
+  String folder;  // made for the first participant: a composite without any is not copied
+  ForEachParticipant(composite.Get(), [&](const BString& participant, ILocatorName* each) {
     if (IsOnServer(each)) return;
+    if (folder.empty()) folder = make_folder();
     MapToServer(each);
-    const String place = JoinPath(folder, Format(u"%02d", copies));
-    const ComPtr<ILocatorName> copy = Copy(each, place, depth + 1);
-    if (copy) ++copies;
-    Check(composite->SetParticipantLocatorName(own_name.c_str(), copy ? copy.Get() : each));
-    has_any = true;
+    const ComPtr<ILocatorName> copy = Copy(each, depth + 1, [&] {
+      // What was copied before is saved in place.
+      BString path;
+      Check(WorkspaceNameOf(each)->GetPath(path.Out()));
+      const String current = FileSystemPath(path.Str()).GetPath(false);
+      if (FileSystemPath(current).GetPath(true) == JoinPath(folder, u"")) return current;
+      return MakeFolderOf(
+          own_name, [&](int32_t number) { return JoinPath(folder, Format(u"%02d", number)); });
+    });
+    Check(composite->SetParticipantLocatorName(participant.c_str(), copy ? copy.Get() : each));
   });
-  if (!has_any) {
-    if (is_new) RemoveFolder(folder);
-    return nullptr;
-  }
+  if (folder.empty()) return nullptr;
   MakeStoredPathsAbsolute(locator.Get());  // those that were just set, too
   return Write(locator.Get(), name, folder);
 }

@@ -1,5 +1,7 @@
 #include "workspaces/manager/self_contained_composite.h"
 
+#include <gmock/gmock.h>
+
 #include "killed_process.h"
 #include "platform/data/class_extensions.h"
 #include "workspaces/manager/locator_packaging.h"
@@ -63,9 +65,12 @@ TEST_F(SelfContainedTest, ParticipantsAreFoundWhereTheServerHasThem) {
     EXPECT_NE(std::string::npos, text.find(ToUtf8(folder / u"server"))) << text;
     EXPECT_EQ(std::string::npos, text.find(ToUtf8(folder / u"client"))) << text;
   }
-  // Once more: it takes the place of the first one.
-  EXPECT_EQ(S_OK, copy_to(u"Outer", u"copy"));
-  EXPECT_EQ("00 Outer.loc Outer.loc.xml", FilesIn(folder / u"copy"));
+  // Once more: it takes the place of the first one, which has its own folders until then.
+  for (const char* own : {"01", "00"}) {
+    EXPECT_EQ(S_OK, copy_to(u"Outer", u"copy"));
+    EXPECT_EQ(own + std::string(" Outer.loc Outer.loc.xml"), FilesIn(folder / u"copy"));
+    EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
+  }
   // In its own folder it stays what it is.
   EXPECT_EQ(S_OK, copy_to(u"Inner", u"client"));
   EXPECT_EQ("Streets", Participants(folder / u"client", u"Inner"));
@@ -112,29 +117,62 @@ TEST_F(SelfContainedTest, AFailureBringsBackWhatWasReplaced) {
   EXPECT_EQ(inner, outer);
 }
 
+// With all that belongs to it: the files of a broker, and the composites that it asks.
 TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
-  ASSERT_TRUE(WriteWholeFile(folder / u"client/words", "a word"));
-  WriteComposite(folder / u"client", u"City", {{u"Streets", folder / u"client"}},
-                 "UseRelativePaths = False\nCategoryPath = " + ToUtf8(folder / u"client/words\n"));
+  const auto write = [&](const char* version) {
+    ASSERT_TRUE(WriteWholeFile(folder / u"client/words", version));
+    const std::string lines = "UseRelativePaths = False\nDescription = " + std::string(version);
+    WriteComposite(folder / u"server", u"Inner", {{u"Streets", folder / u"client"}}, lines + "\n");
+    WriteComposite(folder / u"client", u"City",
+                   {{u"Streets", folder / u"client"}, {u"Inner", folder / u"client"}},
+                   lines + "\nCategoryPath = " + ToUtf8(folder / u"client/words") + "\n");
+  };
   const auto copy = [&] {
     ComPtr<ILocatorName> copied;
-    EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"City").Get(),
-                                                       server.Get(), (folder / u"copy").c_str(),
-                                                       copied.Out()));
+    return manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"City").Get(),
+                                              server.Get(), (folder / u"copy").c_str(),
+                                              copied.Out());
   };
-  copy();
-  int calls = 0;
-  for (; IsKilledAfter(calls, NativePath(folder / u"copy"), copy); ++calls) {
+  // The versions of the copy, of its file and of the composite that it asks.
+  const auto find = [&] {
+    ComPtr<ICompositeLocator> city;
+    ComPtr<ILocator> inner;
+    BString own, asked;
+    std::string words;
+    OpenName(NameIn(Open(u"copy").Get(), u"City").Get(), city.Out());
+    city.As<ILocator>()->GetDescription(own.Out());
+    if (Succeeded(city->FindParticipantLocator(u"Inner", inner.Out()))) {
+      inner->GetDescription(asked.Out());
+    }
+    ComPtr<IPropertySet> properties;
+    GetLocatorPropertySet(city.As<ILocator>().Get(), properties.Out());
+    ReadWholeFile(TextOf(properties.Get(), u"CategoryPath"), &words);
+    return ToUtf8(own) + " " + words + " " + ToUtf8(asked);
+  };
+  write("old");
+  ASSERT_EQ(S_OK, copy());
+  ASSERT_EQ("old old old", find());
+  write("new");
+  TempFolder before;
+  const auto options = std::filesystem::copy_options::recursive;
+  std::filesystem::copy(NativePath(folder / u"copy"), before.Native(), options);
+  int calls = 0, replaced = 0;
+  for (; IsKilledAfter(calls, NativePath(folder / u"copy"), [&] { copy(); }); ++calls) {
     EXPECT_EQ("City", List(Open(u"copy").Get())) << calls;
-    EXPECT_EQ("Streets", Participants(folder / u"copy", u"City")) << calls;
-    copy();
-    EXPECT_EQ("City files City.loc City.loc.xml", FilesIn(folder / u"copy")) << calls;
+    const std::string found = find();
+    EXPECT_TRUE(found == "old old old" || found == "new new new") << found << " " << calls;
+    replaced += found == "new new new";
+    EXPECT_EQ(S_OK, copy());
+    EXPECT_EQ("new new new", find()) << calls;
+    // One folder for each, and nothing that was left behind.
+    EXPECT_THAT(FilesIn(folder / u"copy"),
+                testing::MatchesRegex("0[0-9] City( [0-9])? files City.loc City.loc.xml"))
+        << calls;
+    std::filesystem::remove_all(NativePath(folder / u"copy"));
+    std::filesystem::copy(before.Native(), NativePath(folder / u"copy"), options);
   }
   EXPECT_GT(calls, 10);
-  std::string text;
-  ReadWholeFile(folder / u"copy/City.loc", &text);
-  EXPECT_NE(std::string::npos, text.find(ToUtf8(folder / u"copy/City files/words")));
-  EXPECT_EQ("words", FilesIn(folder / u"copy/City files"));
+  EXPECT_GT(replaced, 0);
 }
 
 TEST_F(SelfContainedTest, WhatAPackageWouldCopyIsKnownBefore) {
