@@ -73,16 +73,32 @@ LocWks::Entry DatabaseWks::FindEntry(int32_t, const String&) {
   Fail(kLocatorNotFound, kNotInDatabasesMessage);
 }
 
-bool DatabaseWks::Exists(const String& qualified_name, const LocInfoBase*) {
+String DatabaseWks::GetNewSafeName(const String& qualified_name) {
   const Entry added = NewEntry();
   String owner, name;
   SplitQualifiedName(qualified_name, &owner, &name);
   added->SetOwner(owner.empty() ? GetOwnerName() : owner);
-  const String safe_name = added->GetSafeName(name);
+  return added->GetSafeName(name);
+}
+
+bool DatabaseWks::Exists(const String& qualified_name, const LocInfoBase*) {
+  const String safe_name = GetNewSafeName(qualified_name);
   for (const Entry& entry : ReadEntries(kBoth, {})) {
     if (CompareNoCase(entry->GetSafeName(entry->GetName()), safe_name) == 0) return true;
   }
   return false;
+}
+
+std::unique_ptr<PathClaim> DatabaseWks::ClaimName(const String& qualified_name) {
+  BString file;
+  if (Failed(workspace_->GetPathName(file.Out())) || file.IsEmpty()) return nullptr;
+  String name = GetNewSafeName(qualified_name);
+  MakeLower(&name);
+  auto claim = std::make_unique<PathClaim>();
+  if (!claim->Take(file.Str() + u"-" + name + u".adding") && LastError() == kErrorSharing) {
+    FailForExisting();
+  }
+  return claim;
 }
 
 // No entry is ever found by its name.

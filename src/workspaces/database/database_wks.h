@@ -27,12 +27,19 @@ class DatabaseWks : public WithFaces<LocWks, IDatabaseLocatorWorkspace> {
   Entry FindEntry(int32_t type, const String& qualified_name) final;
   // Whether a record has the name under which a new one would store its index.
   bool Exists(const String& qualified_name, const LocInfoBase* renamed) final;
+  // By a file beside that of the database: the index is a table, and a second one of its name would
+  // empty the first.
+  std::unique_ptr<PathClaim> ClaimName(const String& qualified_name) final;
   void RenameEntry(LocInfoBase* entry, const String& new_name) final;
   // The metadata and the index table.
   void DeleteDependents(const String& qualified_name) override;
   ComPtr<IWorkspace> GetWorkspace() final { return workspace_; }
 
   const ComPtr<IWorkspace> workspace_;
+
+ private:
+  // As the store would write the name of a new locator.
+  String GetNewSafeName(const String& qualified_name);
 };
 
 // As locators store it; empty when the name has no such form.

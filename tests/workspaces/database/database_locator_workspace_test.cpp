@@ -75,10 +75,14 @@ TEST_F(EnterpriseTest, AFailedAddTakesBackOnlyItsOwn) {
   EXPECT_EQ(E_ACCESSDENIED, Add(locators.Get(), u"Other"));
   EXPECT_EQ(S_OK, tables->OpenTable(u"ann.Other_lox", table.Out()));
 
-  // Another process stores a locator of the same name first.
+  // Another process comes with the same name, whose table would be the same.
   failing_call.clear();
-  TestLocator::during_build = [&] { Add(LocatorsOf(database).Get(), u"Streets"); };
-  EXPECT_TRUE(Failed(Add(locators.Get(), u"Streets")));
+  HRESULT told = S_OK;
+  TestLocator::during_build = [&] {
+    told = Add(LocatorsOf(Open(kEnterpriseWorkspaceFactoryClass)).Get(), u"streets");
+  };
+  EXPECT_EQ(kLocatorNotFound, Add(locators.Get(), u"Streets"));
+  EXPECT_EQ(kLocatorExists, told);
   EXPECT_EQ("Streets", Opened(locators, ILocatorWorkspace::kBoth));
   ComPtr<IPropertySet> metadata;
   EXPECT_EQ(S_OK, locators.As<ILocatorWorkspaceImpl>()->GetMetadata(u"Streets", metadata.Out()));
