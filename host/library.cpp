@@ -9,6 +9,7 @@
 
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "platform/data/fields.h"
 #include "platform/system/errors.h"
 
 namespace Host {
@@ -99,6 +100,27 @@ ComPtr<ITable> OpenTable(const std::string& path) {
   return table;
 }
 
+namespace {
+
+// The names and types of all columns but the one that each table has for itself.
+String Describe(IFields* fields) {
+  String text;
+  int32_t count = 0;
+  fields->GetCount(&count);
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    int32_t type = 0;
+    fields->GetField(i, field.Out());
+    field->GetName(name.Out());
+    field->GetType(&type);
+    if (type != kFieldIdentifier) text += name.Str() + Format(u"\n%d\n", type);
+  }
+  return text;
+}
+
+}  // namespace
+
 NewTable::NewTable(const std::string& path) : path_(path) {
   is_new_file_ = !std::filesystem::exists(path_.file);
   if (is_new_file_) {
@@ -115,15 +137,30 @@ NewTable::NewTable(const std::string& path) : path_(path) {
     if (is_new_file_) std::filesystem::remove(path_.file);
     throw;
   }
-  ComPtr<ITable> table;
-  if (!is_new_file_ && Succeeded(store_->OpenTable(ToWide(path_.table).c_str(), table.Out()))) {
-    throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
-                  "\": choose another name");
+  if (!claim_.Take(ToWide(path_.file + "-" + path_.table + ".filling")) &&
+      LastError() == kErrorSharing) {
+    throw Trouble("The table \"" + path_.table + "\" is being written by another program");
   }
+  was_there_ =
+      !is_new_file_ && Succeeded(store_->OpenTable(ToWide(path_.table).c_str(), table_.Out()));
+  int32_t rows = 0;
+  if (was_there_ && (Failed(table_->CountRows(nullptr, &rows)) || rows > 0)) RefuseTable();
   SetErrorInfo(nullptr);
 }
 
+void NewTable::RefuseTable() const {
+  throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
+                "\": choose another name");
+}
+
 void NewTable::Create(IFields* fields) {
+  if (was_there_) {
+    ComPtr<IFields> old;
+    if (Failed(table_->get_Fields(old.Out())) || Describe(old.Get()) != Describe(fields)) {
+      RefuseTable();
+    }
+    return;
+  }
   Must(store_->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr, nullptr,
                            table_.Out()),
        "The table \"" + path_.table + "\" cannot be made in " + path_.file);
@@ -131,7 +168,11 @@ void NewTable::Create(IFields* fields) {
 
 NewTable::~NewTable() {
   if (is_kept_) return;
-  if (table_) table_.As<IDataset>()->Delete();
+  if (was_there_) {
+    table_->DeleteRows(nullptr);
+  } else if (table_) {
+    table_.As<IDataset>()->Delete();
+  }
   table_.Reset();
   store_.Reset();
   std::error_code ignored;

@@ -15,6 +15,7 @@
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
+#include "platform/system/files.h"
 
 namespace Host {
 
@@ -44,9 +45,12 @@ ComPtr<ITable> OpenTable(const std::string& path);
 
 // A new table in a file, which is made when it is missing. Unless it is kept, it goes again when
 // this object goes, and so does a new file.
+//
+// A table that exists is refused, unless it has just the columns of the new one and no rows, as a
+// killed process leaves it. That one stays in any case.
 class NewTable {
  public:
-  explicit NewTable(const std::string& path);  // a table that exists is refused
+  explicit NewTable(const std::string& path);
   ~NewTable();
   void Create(IFields* fields);
   ITable* operator->() const { return table_.Get(); }
@@ -55,8 +59,11 @@ class NewTable {
   void Keep() { is_kept_ = true; }
 
  private:
+  [[noreturn]] void RefuseTable() const;
+
   const TablePath path_;
-  bool is_new_file_ = false, is_kept_ = false;
+  bool is_new_file_ = false, was_there_ = false, is_kept_ = false;
+  PathClaim claim_;  // until it has its rows, others would take it for such a table
   ComPtr<ITableStore> store_;
   ComPtr<ITable> table_;
 };

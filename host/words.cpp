@@ -1,12 +1,38 @@
 // What brokers have to know of their participants.
+#include <fcntl.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
 #include <filesystem>
 
 #include "commands.h"
 #include "interfaces/broker/locator_broker_data_manager.h"
 #include "library.h"
 #include "platform/data/arrays.h"
+#include "platform/system/files.h"
 
 namespace Host {
+
+namespace {
+
+// Puts a new folder in the place of the old one, if any, which is at the path of the new one then.
+bool Exchange(const std::string& next, const std::string& known) {
+  for (;;) {
+    const auto move = [&](unsigned flags) {
+      return renameat2(AT_FDCWD, next.c_str(), AT_FDCWD, known.c_str(), flags) == 0;
+    };
+    if (move(RENAME_EXCHANGE) || (errno == ENOENT && move(RENAME_NOREPLACE))) return true;
+    if (errno == EEXIST) continue;  // another run came first
+    if (errno != EINVAL) return false;
+    // This file system has no exchange.
+    std::error_code error;
+    std::filesystem::remove_all(known, error);
+    return rename(next.c_str(), known.c_str()) == 0;
+  }
+}
+
+}  // namespace
 
 void StoreWords(const std::string& data, const std::string& locator, const std::string& name,
                 const std::vector<std::string>& field_names) {
@@ -22,19 +48,30 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
   const auto writer = CreateObject<ILocatorBrokerDataWriter>(kLocatorBrokerDataManagerClass);
   if (!writer) throw Trouble("The library cannot write down the words of locators");
 
-  // Written beside the old ones, which stay when that fails.
+  // Written beside the old ones, with which they change places at once: whoever looks finds a whole
+  // folder of words, and a failure leaves the old one.
   const std::filesystem::path folder = std::filesystem::absolute(data).lexically_normal(),
-                              known = folder / "Freq" / name, next = folder / "New" / name;
+                              known = folder / "Freq" / name;
   std::filesystem::create_directories(known.parent_path());
-  std::filesystem::create_directories(next.parent_path());
+  const String place = ToWide(folder.string());
+  const auto remove = [](const String& path) { std::filesystem::remove_all(NativePath(path)); };
+  ScratchHold::ForEachLeftover(place, remove);  // of a run that was killed
+  ScratchHold hold;
+  String scratch;
+  do {
+    scratch = ScratchHold::NewPath(place);
+    std::filesystem::create_directory(NativePath(scratch));
+  } while (!hold.Take(scratch) && LastError() == kErrorSharing);
+  const std::filesystem::path next = std::filesystem::path(NativePath(scratch)) / name;
   const std::string file = std::filesystem::absolute(at.folder) / (at.name + ".loc");
   const HRESULT hr =
       writer->StoreWords(ToWide(file).c_str(), ToWide(next.string()).c_str(), fields.Get());
-  if (Succeeded(hr)) {
-    std::filesystem::remove_all(known);
-    std::filesystem::rename(next, known);
+  const bool is_done = Succeeded(hr) && Exchange(next, known);
+  const int error = errno;
+  remove(scratch);
+  if (Succeeded(hr) && !is_done) {
+    throw Trouble("The folder " + known.string() + " cannot be replaced: " + std::strerror(error));
   }
-  std::filesystem::remove_all(next.parent_path());
   Must(hr, "The words of the locator " + locator + " cannot be written down");
 }
 

@@ -258,7 +258,17 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
        {"150 Harbor Rd, Larkhaven, ME", "Port Lark, ME", "04999", "Larkhaven, ME 04999"}) {
     EXPECT_EQ(Run("find " + broker + " '" + asked + "'").status, 0) << asked;
   }
-  EXPECT_EQ(Run("words '" + broker + " words'" + streets).status, 0);
+  // Two at once, and what a killed one has left.
+  const std::string words = "words '" + broker + " words'" + streets;
+  const std::string left = Path("loc/Any words/vrel-") + std::string(32, '0');
+  std::filesystem::create_directories(left);
+  EXPECT_EQ(Run(words + " & " VREL_HOST " " + words + " && wait $!").status, 0);
+  EXPECT_TRUE(std::filesystem::exists(Path("loc/Any words/Freq/Streets")));
+  std::vector<std::string> folders;
+  for (const auto& entry : std::filesystem::directory_iterator(Path("loc/Any words"))) {
+    folders.push_back(entry.path().filename());
+  }
+  EXPECT_THAT(folders, testing::ElementsAre("Freq"));
   EXPECT_EQ(Run("find " + broker + " '150 Harbor Rd, Larkhaven, ME'").status, 0);
   // One that cannot be made leaves nothing, and a composite has no words of its own.
   EXPECT_EQ(Run("combine --broker " + Path("loc/Nested") + " " + Path("loc/Town")).status, 2);
@@ -729,6 +739,26 @@ TEST_F(Town, CompletesFromOneIndexForAllLocators) {
 }
 
 // One sentence that names what is at fault; nothing is overwritten, nothing is left.
+// As a killed host leaves it. Where somebody has rows or other columns, nothing is written.
+TEST_F(Town, HostFillsAnEmptyTable) {
+  std::ofstream(Path("none.csv")) << "address\n";
+  std::ofstream(Path("one.csv")) << "address\n\"12 Elm St, Larkhaven, ME 04998\"\n";
+  std::ofstream(Path("other.csv")) << "address,note\n\"12 Elm St, Larkhaven, ME 04998\",a\n";
+  for (const char* name : {"none", "one", "other"}) {
+    const std::string file = Path(name);
+    ASSERT_EQ(Run("load " + file + ".csv " + Path("empty.gpkg/") + name).status, 0);
+  }
+  const auto match = [](const char* input) {
+    return Run("table " + Path("loc/Town") + " " + Path("empty.gpkg/") + input + " " +
+               Path("filled.gpkg/t") + " --column address")
+        .text;
+  };
+  EXPECT_EQ(match("none"), "0 matched, 0 tied, 0 unmatched\n");
+  EXPECT_THAT(match("other"), testing::HasSubstr("already has a table"));
+  EXPECT_EQ(match("one"), "1 matched, 0 tied, 0 unmatched\n");
+  EXPECT_THAT(match("one"), testing::HasSubstr("already has a table"));
+}
+
 TEST_F(Town, HostGoesOnUnderNohup) {
   const std::string command =
       "trap '' HUP; " VREL_HOST " create " + Path("nohup/Streets") +
