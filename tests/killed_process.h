@@ -1,9 +1,13 @@
-// What a process leaves in a folder that is killed between two of its changes to the names there.
-// Test programs that include this count the system's calls.
+// What a process leaves in a folder that is killed between two of its changes to the names there, and
+// what others do while it stands still there. Test programs that include this count the system's
+// calls.
 //
 //   for (int calls = 0; IsKilledAfter(calls, folder, [&] { RenameLocator(…); }); ++calls) {
 //     …                                    // what everybody else finds now
 //   }
+//   StoppedProcess renaming(calls, folder, [&] { return Succeeded(RenameLocator(…)) ? 0 : 1; });
+//   …                                       // what everybody else does meanwhile
+//   EXPECT_EQ(0, renaming.Continue());
 #ifndef TESTS_KILLED_PROCESS_H_
 #define TESTS_KILLED_PROCESS_H_
 
@@ -20,15 +24,16 @@
 
 namespace Vrel {
 
-inline std::atomic<int> calls_left = -1;  // until this process is killed; -1 for never
+inline std::atomic<int> calls_left = -1;  // until this process gets the signal; -1 for never
+inline int signal_then = SIGKILL;
 inline std::string counted_folder;
 inline bool has_hard_links = true;  // false: as on file systems without them
 
 inline long CountCall(const char* path, long number, auto... arguments) {
   const bool counts = std::string_view(path).find(counted_folder) != std::string_view::npos;
   if (calls_left >= 0 && counts && calls_left-- == 0) {
-    kill(getpid(), SIGKILL);
-    pause();
+    kill(getpid(), signal_then);
+    if (signal_then == SIGKILL) pause();
   }
   return syscall(number, arguments...);
 }
@@ -46,6 +51,33 @@ inline bool IsKilledAfter(int calls, const std::string& folder, const std::funct
   waitpid(child, &status, 0);
   return WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL;
 }
+
+class StoppedProcess {
+ public:
+  StoppedProcess(int calls, const std::string& folder, const std::function<int()>& body)
+      : child_(fork()) {
+    if (child_ == 0) {
+      counted_folder = folder.substr(folder.rfind('/'));
+      signal_then = SIGSTOP;
+      calls_left = calls;
+      _exit(body());
+    }
+    waitpid(child_, &status_, WUNTRACED);
+  }
+
+  bool IsStopped() const { return WIFSTOPPED(status_); }  // false: the body came to its end before
+  int Continue() {                                        // to its end, with what the body answers
+    if (IsStopped()) {
+      kill(child_, SIGCONT);
+      waitpid(child_, &status_, 0);
+    }
+    return WIFEXITED(status_) ? WEXITSTATUS(status_) : -1;
+  }
+
+ private:
+  const pid_t child_;
+  int status_ = 0;
+};
 
 }  // namespace Vrel
 

@@ -7,6 +7,7 @@
 #include "platform/com/failure.h"
 #include "platform/progress/progress.h"
 #include "platform/system/files.h"
+#include "storage/locator/locator_storage.h"
 
 namespace Vrel {
 
@@ -161,16 +162,17 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
 }
 
 void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackCancel* cancel) {
-  FileReplacement file;
   const std::string detail = ToUtf8(path);
-  if (!file.Begin(path)) throw EngineError{LE_INDEX_NOT_WRITTEN, detail};
-  WithCode(LE_INDEX_NOT_WRITTEN, detail, [&] {
-    const Database db = Open(NativePath(file.Scratch()), SQLITE_OPEN_READWRITE);
-    // The scratch file goes when anything fails: nothing has to be taken back.
-    Run(db.get(), "PRAGMA journal_mode = OFF");
-    Fill(db.get(), table, cancel);
+  const HRESULT hr = IndexReplacement::Replace(path, [&](const String& scratch) {
+    WithCode(LE_INDEX_NOT_WRITTEN, detail, [&] {
+      const Database db = Open(NativePath(scratch), SQLITE_OPEN_READWRITE);
+      // The scratch file goes when anything fails: nothing has to be taken back.
+      Run(db.get(), "PRAGMA journal_mode = OFF");
+      Fill(db.get(), table, cancel);
+    });
+    return S_OK;
   });
-  if (!file.Finish()) throw EngineError{LE_INDEX_NOT_WRITTEN, detail};
+  if (Failed(hr)) throw EngineError{LE_INDEX_NOT_WRITTEN, detail};
 }
 
 bool StreetIndex::IsIndexFile(const String& path) {

@@ -190,6 +190,9 @@ ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
   const ComPtr<IXMLDOMDocument> source = LoadDefinition();
   if (custom_format_) AddCustomFormat(source.Get());
   Check(definition->LoadFromDocument(source.Get(), nullptr));
+  // Only the entry says whether there are suggestions. The definition tells what was so when the
+  // settings were last written into it.
+  Check(definition->settings().definition.Get()->RemoveProperty(u"UseSuggestions"));
   Check(definition->SetProperties(properties_.Get()));
   if (description_.empty()) {
     description_ = definition->description().GetDefault();

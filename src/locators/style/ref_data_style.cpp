@@ -121,6 +121,22 @@ HRESULT RefDataStyle::GetOutputFields(IFields** out) {
   });
 }
 
+// The template with this style alone: by that it is found again where it is stored.
+ComPtr<IXMLDOMNode> RefDataStyle::MakeOwnTemplate() const {
+  ComPtr<IXMLDOMNode> document;
+  if (!template_) throw StatusError{E_FAIL};
+  Check(template_->cloneNode(document.Out()));
+  const ComPtr<IXMLDOMNode> styles =
+      FindUniqueChild(FindLocatorElement(document.Get()).Get(), u"ref_data_styles");
+  std::vector<ComPtr<IXMLDOMNode>> others;
+  size_t place = 0;
+  ForEachChild(styles.Get(), u"ref_data_style", [&](IXMLDOMNode* style) {
+    if (place++ != place_) others.emplace_back(style);
+  });
+  for (const auto& other : others) Check(styles->removeChild(other.Get()));
+  return document;
+}
+
 HRESULT RefDataStyle::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL, IPropertySet** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -132,11 +148,11 @@ HRESULT RefDataStyle::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL, IProp
     Check(copy->GetDocument(document.Out()));
     Check(copy->GetRoot(root.Out()));
     if (root) Check(document->removeChild(root.Get()));
-    const ComPtr<IXMLDOMNode>& source = made_ ? made_ : template_;
-    if (!source) return E_FAIL;
+    const ComPtr<IXMLDOMNode> source = made_ ? made_ : MakeOwnTemplate();
     Check(FindUniqueChild(source.Get(), u"locators")->cloneNode(definition.Out()));
     Check(document->insertBefore(definition.Get(), nullptr));
-    return copy->QueryInterface(IPropertySet::kIid, reinterpret_cast<void**>(out));
+    Check(copy->QueryInterface(IPropertySet::kIid, reinterpret_cast<void**>(out)));
+    made_.Reset();
   });
 }
 

@@ -67,8 +67,8 @@ class RefDataStyle final : public WithFaces<OrimundLocatorBase, ILocatorStyle, I
     return S_OK;
   }
 
-  // A copy of the document that holds the definition made last, or the template while there is
-  // none.
+  // A copy of the document that holds the definition of the locator that was just made, once, and
+  // else the template with this style alone.
   HRESULT UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
                          IPropertySet** out) override;
 
@@ -78,6 +78,7 @@ class RefDataStyle final : public WithFaces<OrimundLocatorBase, ILocatorStyle, I
 
  private:
   ComPtr<IXMLDOMNode> MakeDefinition();
+  ComPtr<IXMLDOMNode> MakeOwnTemplate() const;
   void WriteTableRoles(IXMLDOMNode* table_roles);
   void WriteDescription(IXMLDOMNode* locator);
 
@@ -87,7 +88,7 @@ class RefDataStyle final : public WithFaces<OrimundLocatorBase, ILocatorStyle, I
   String style_priority_ = u"0";
   ComPtr<IXMLDOMNode> template_;  // shared by the styles of a file, never changed
   size_t place_ = 0;              // in its list
-  ComPtr<IXMLDOMNode> made_;      // the definition of the last locator
+  ComPtr<IXMLDOMNode> made_;      // the definition of a locator, until it is stored
 };
 
 }  // namespace LE

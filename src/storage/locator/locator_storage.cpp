@@ -171,9 +171,9 @@ IndexReplacement::IndexReplacement(const String& path)
 IndexReplacement::~IndexReplacement() { replacement_of_thread = outer_; }
 
 bool IndexReplacement::Finish() {
-  if (next_) return next_->Finish();
-  SetLastError(kErrorNotFound);
-  return false;
+  if (!next_->Finish()) return false;
+  next_.reset();  // from now on it is found where it belongs
+  return true;
 }
 
 // Both paths lead to it: callers keep what Resolve has told them.

@@ -55,7 +55,8 @@ class IndexReplacement {
   IndexReplacement(const IndexReplacement&) = delete;
   IndexReplacement& operator=(const IndexReplacement&) = delete;
 
-  bool Finish();  // false, too, when nothing has been written
+  bool HasIndex() const { return next_ != nullptr; }  // whether one has been written
+  bool Finish();                                      // once it has
 
   // Where this thread finds the index that belongs at the path.
   static String Resolve(String path);

@@ -90,8 +90,8 @@ void LocInfoBase::ApplyPlatformProperties(IPropertySet* properties) const {
   Check(GetPrefixedProperties(properties, u"Tolvane", GetPlatformWord()));
 }
 
-// A class that comes with styles makes its own; all others share one class of styles. An entry
-// whose type is not known is a locator.
+// A class that comes with styles makes its own, and a definition says what its style is; all others
+// share one class of styles. An entry whose type is not known is a locator.
 ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
   GUID clsid;
   if (const HRESULT hr = GetPropertyClsid(properties, u"CLSID", &clsid); Failed(hr)) {
@@ -106,6 +106,7 @@ ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
       Check(maker->CreateLocatorStyle(made.Out()));
       return made;
     }
+    if ((made = ReadStyle())) return made;
     clsid = kGenericLocatorStyleClass;
   }
   SetErrorInfo(nullptr);

@@ -81,6 +81,8 @@ class LocInfoBase {
   // To which relative paths of the locator lead; may be empty.
   virtual String GetDefaultPath() const = 0;
   virtual const char16_t* GetPlatformWord() const { return u"Tolvane"; }
+  // A style whose definition is stored with it; null for all others.
+  virtual ComPtr<ILocatorImpl> ReadStyle() const { return nullptr; }
 
   const ComPtr<IPropertySet>& Properties() const { return properties_; }
 

@@ -85,6 +85,19 @@ LocWks::Entry LocWks::GetEntry(int32_t type, const String& qualified_name) {
   return entry;
 }
 
+LocWks::ClaimedEntry LocWks::ClaimEntry(int32_t type, const String& qualified_name,
+                                        const String& new_name) {
+  Entry found = GetEntry(type, qualified_name);
+  for (;;) {
+    auto claim = ClaimChange(*found, new_name);
+    Entry entry = GetEntry(type, qualified_name);
+    if (entry->GetType() == found->GetType() && entry->GetName() == found->GetName()) {
+      return {std::move(claim), std::move(entry)};
+    }
+    found = std::move(entry);  // another spelling, which has a claim of its own
+  }
+}
+
 ComPtr<ILocatorName> LocWks::MakeLocatorName(const LocInfoBase& entry) {
   auto name = MakeObject<LocatorName>();
   ComPtr<ILocatorWorkspaceName> workspace;
@@ -171,6 +184,14 @@ HRESULT LocWks::HasCompleterFormat(const char16_t*, VARIANT_BOOL* out) {
 
 // ---- Changing ----------------------------------------------------------------------------------
 
+void LocWks::CopyBuildProperties(IPropertySet* from, IPropertySet* to) {
+  for (const char16_t* name : {u"RebuildStartTime", u"RebuildStartTimeAscii", u"UseSuggestions"}) {
+    Variant value;
+    Check(from->GetProperty(name, value.Out()) == S_OK ? to->SetProperty(name, value)
+                                                       : to->RemoveProperty(name));
+  }
+}
+
 HRESULT LocWks::SaveLocator(ILocator* locator) {
   if (!locator) return E_INVALIDARG;
   return Run([&] {
@@ -183,10 +204,19 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     ComPtr<IPropertySet> properties;
     Check(locator->GetName(name.Out()));
     Check(locator->GetDescription(description.Out()));
-    const Entry entry =
-        GetEntry(is_style ? LocInfoBase::kStyle : LocInfoBase::kLocator, name.Str());
     Check(stored->GetProperties(properties.Out()));
-    entry->SetProperties(properties.Get());
+    const auto [claim, entry] =
+        ClaimEntry(is_style ? LocInfoBase::kStyle : LocInfoBase::kLocator, name.Str());
+    if (is_style) {
+      entry->SetProperties(properties.Get());
+    } else {
+      ComPtr<IPropertySet> settings;  // the set may be the locator's own
+      const ComPtr<IPropertySet> current = NewPropertySet();
+      entry->GetProperties(current.Get());
+      Check(CopyPropertySet(properties.Get(), settings.Out()));
+      CopyBuildProperties(current.Get(), settings.Get());
+      entry->SetProperties(settings.Get());
+    }
     entry->SetDescription(description);
     UndoSteps undo;
     if (!is_style) KeepFiles(*entry, &undo);
@@ -226,7 +256,7 @@ HRESULT LocWks::DeleteLocator(const char16_t* name) {
   if (!name) return E_INVALIDARG;
   return Run([&] {
     FinishChanges();
-    const Entry entry = GetEntry(LocInfoBase::kAnyType, name);
+    const auto [claim, entry] = ClaimEntry(LocInfoBase::kAnyType, name);
     if (!entry->IsStyle()) {
       ComPtr<ILocatorEvents> events;
       Guard([&] { events = entry->Open().As<ILocatorEvents>(); });
@@ -245,14 +275,14 @@ HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name
     if (CheckOwner(old_name) == new_bare_name) return;
     ValidateLocatorName(new_name);
     FinishChanges();
-    const Entry entry = GetEntry(LocInfoBase::kAnyType, old_name);
-    const auto claim = ClaimName(new_name);
+    const auto name_claim = ClaimName(new_name);
+    const auto [claim, entry] = ClaimEntry(LocInfoBase::kAnyType, old_name, new_bare_name);
     if (Exists(new_name, entry.get())) FailForExisting();
     entry->CheckCanStore();
 
     // The locator renames its index while the workspace still knows it by the old name. To take
     // that back, it has to be opened by the new one.
-    const auto rename_index = [&](const String& to) {
+    const auto rename_index = [&, &entry = entry](const String& to) {
       ComPtr<ILocatorEvents> events = entry->Open().As<ILocatorEvents>();
       if (!events) return;
       String owner, stored_name;
@@ -264,7 +294,7 @@ HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name
     UndoSteps undo;
     if (!entry->IsStyle()) {
       rename_index(new_bare_name);
-      undo.Add([&] {
+      undo.Add([&, &entry = entry] {
         entry->SetName(new_bare_name);
         rename_index(old_bare_name);
       });

@@ -7,7 +7,9 @@
 // them and drops them.
 //
 // None of the operations may lose a locator. What could fail comes before what is final, and what a
-// failed operation has written is taken back (undo_steps.h).
+// failed operation has written is taken back (undo_steps.h). Those that change a locator take turns,
+// in whatever process they run: each claims it and then looks it up again. A build claims it only at
+// its end, to put what it has made in place.
 #ifndef WORKSPACES_ENTRIES_LOC_WKS_H_
 #define WORKSPACES_ENTRIES_LOC_WKS_H_
 
@@ -95,6 +97,10 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   virtual std::unique_ptr<PathClaim> ClaimName(const String&) { return nullptr; }
   // Called before each change of what is stored: ends what a killed process has half done.
   virtual void FinishChanges() {}
+  // While the result lives, nobody else changes the locator, and nobody makes one of the new name,
+  // unless that is empty. Waits for others, but not for long: then it fails with E_ACCESSDENIED.
+  // Null when the store cannot do that.
+  virtual std::shared_ptr<void> ClaimChange(const LocInfoBase&, const String&) { return nullptr; }
   // A failure brings back the entry and the metadata, both or none of which have to change.
   virtual void KeepFiles(const LocInfoBase&, UndoSteps*) {}
   // While the result lives, the locator's files have both names; afterwards that of its entry. Null
@@ -102,7 +108,8 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   virtual std::shared_ptr<void> GiveSecondNames(const LocInfoBase&, const String&) {
     return nullptr;
   }
-  // Begins a change of the index in several steps; none when the store cannot do that.
+  // Begins a new index, which this thread alone finds until it is finished; null when the store
+  // cannot do that.
   virtual std::unique_ptr<IndexReplacement> ReplaceIndex(const LocInfoBase&);
   // Renames the entry and its metadata, or leaves both as they are. The locator has renamed its
   // index itself.
@@ -143,23 +150,38 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
 
  private:
   struct Addition;
+  struct Build;
+  struct ClaimedEntry {
+    std::shared_ptr<void> claim;
+    Entry entry;  // as it is stored now
+  };
 
   template <class I>
   HRESULT OpenEntry(int32_t type, const char16_t* name, I** out);
   void ValidateLocatorName(const String& qualified_name);
   // The bare name of one that must not name another owner.
   String CheckOwner(const String& qualified_name);
+  // What builds set, and nobody else: their time, and whether there are suggestions.
+  static void CopyBuildProperties(IPropertySet* from, IPropertySet* to);
+  static void StampRebuildTime(IPropertySet* properties);
+  // The entry for a change of what is stored, or kLocatorNotFound.
+  ClaimedEntry ClaimEntry(int32_t type, const String& qualified_name, const String& new_name = {});
 
   // Adding (loc_wks_add.cpp).
   HRESULT Add(const Addition& addition, ILocator** stored);
-  ComPtr<ILocator> AddObject(const Addition& addition);
+  ComPtr<ILocator> AddObject(Addition addition);
   void BuildFromStyle(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
-  void CopyIntoWorkspace(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
+  void CopyIntoWorkspace(Addition& addition, LocInfoBase* entry, IPropertySet* properties);
   void StoreDefinition(const Addition& addition);
-  // A failure brings back what is stored of the locator.
-  static void KeepEntry(LocInfoBase* entry, UndoSteps* undo);
-  void BuildSuggestionsFor(ILocator* locator, LocInfoBase* entry, IPropertySet* properties,
-                           ITrackCancel* tracker);
+  void CheckDefinition(const String& name, IPropertySet* properties);
+
+  // Building (loc_wks_build.cpp). The end of a build fails, with a sentence, when others have deleted,
+  // renamed or rebuilt the locator meanwhile.
+  // True when the new index has none of the suggestions that the old one had.
+  bool RunBuild(LocInfoBase* entry, const std::function<void(Build*)>& run);
+  void CheckBuild(const Build& build, LocInfoBase* entry) const;
+  void FinishBuild(Build* build);
+  void AddSuggestions(const String& name, ITrackCancel* tracker);
 
   // Metadata (loc_wks_metadata.cpp).
   struct MetadataPlace;

@@ -1,11 +1,8 @@
-// Making stored locators: from a style, as a copy, anew from their reference data, and with
-// suggestions.
+// Making stored locators: from a style, or as a copy.
 //
 // A new locator is made in this order: all that can be refused, its index, its metadata (of which
 // its definition may be a part), and last its entry, by which it is found. Whoever fails before the
 // entry is there takes back what was made.
-#include "engine/definition/progress_indicator.h"
-#include "interfaces/build/index_builder.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator.h"
@@ -15,21 +12,20 @@
 #include "interfaces/locators/locator_metadata.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "locators/file/orimund_locator.h"
 #include "module/values/properties.h"
 #include "module/workspaces/metadata.h"
 #include "module/workspaces/settings.h"
-#include "module/workspaces/temp_folder_path.h"
 #include "module/workspaces/workspace_description.h"
 #include "module/workspaces/workspace_properties.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/metadata.h"
 #include "platform/progress/cancel_scope.h"
 #include "platform/progress/progress.h"
-#include "platform/system/clock.h"
 #include "platform/xml/xml.h"
-#include "storage/locator/locator_storage.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/entries/reference_data.h"
 #include "workspaces/entries/stored_paths.h"
@@ -39,7 +35,6 @@ namespace Vrel {
 
 namespace {
 
-constexpr HRESULT kTooOldToRebuild = static_cast<HRESULT>(0x80040214);
 constexpr HRESULT kTooOldToCopy = static_cast<HRESULT>(0x80040216);
 constexpr uint32_t kTooOldMessage = 1032;
 
@@ -106,14 +101,6 @@ void MoveDefinition(IPropertySet* metadata, const String& from, const String& to
   Check(MoveRelativePaths(definition.Get(), from, to));
 }
 
-void StampRebuildTime(IPropertySet* properties) {
-  const int64_t now = LocalFileTime();
-  std::tm time{};
-  FileTimeToLocalTime(now, &time);
-  Check(properties->SetProperty(u"RebuildStartTime", Variant(Format(u"%I64d", now))));
-  Check(properties->SetProperty(u"RebuildStartTimeAscii", Variant(FormatTime(time))));
-}
-
 }  // namespace
 
 struct LocWks::Addition {
@@ -124,6 +111,8 @@ struct LocWks::Addition {
   ITrackCancel* tracker = nullptr;
   bool with_suggestions = false;
   bool is_made = false;  // the object is a stored locator, not a style
+  // Until its metadata are read, which belong to the entry from which the object was made.
+  std::shared_ptr<void> source_claim = {};
 };
 
 HRESULT LocWks::Add(const Addition& addition, ILocator** stored) {
@@ -158,18 +147,18 @@ HRESULT LocWks::AddLocatorStyle(const char16_t* name, ILocatorStyle* style) {
 HRESULT LocWks::CopyLocator(const char16_t* name, const char16_t* new_name) {
   if (!name || !new_name) return E_INVALIDARG;
   return Run([&] {
-    const Entry entry = GetEntry(LocInfoBase::kAnyType, name);
-    ComPtr<ILocatorImpl> locator = entry->Open();
-    Addition copy{new_name, locator.Get(), entry->GetType(), {}};
+    ClaimedEntry source = ClaimEntry(LocInfoBase::kAnyType, name);
+    ComPtr<ILocatorImpl> locator = source.entry->Open();
+    Addition copy{new_name, locator.Get(), source.entry->GetType(), {}};
+    copy.source_claim = std::move(source.claim);
     GetPropertyAsString(PropertiesOf(locator.Get()).Get(), u"ConfigKeyword", &copy.keyword);
-    AddObject(copy);
+    AddObject(std::move(copy));
   });
 }
 
 // ---- Adding ------------------------------------------------------------------------------------
 
-ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
-  Addition addition = request;
+ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   ValidateLocatorName(addition.name);
   FinishChanges();
   const auto claim = ClaimName(addition.name);
@@ -180,6 +169,10 @@ ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
 
   const Entry entry = NewEntry();
   entry->SetType(addition.type);
+  entry->SetOwner(GetOwnerName());
+  entry->SetName(bare_name);
+  // Whoever has just deleted or renamed a locator of this name may still be at its last step.
+  std::shared_ptr<void> change = ClaimChange(*entry, {});
   const bool is_locator = addition.type != LocInfoBase::kStyle;
   if (is_locator) ApplyReferenceDataDefinitions(addition.object);
   // What the locator names by the way from its folder, the copy has to find from another one.
@@ -220,6 +213,7 @@ ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   if (QueryFor<ILocatorStyle>(addition.object) && QueryFor<ILocatorMetadata>(addition.object)) {
     StoreDefinition(addition);
   }
+  if (is_locator) CheckDefinition(addition.name, properties.Get());
   entry->SetProperties(properties.Get());
   entry->Create();
   undo.Keep();
@@ -230,6 +224,7 @@ ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
   if (is_locator && !addition.is_made) {
     Guard([&] { UpdateMetadata(name, ReadMetadata(name), stored.Get(), true); });
   }
+  change.reset();
   if (uses_relative_paths) {
     Guard([&] {  // with absolute ones the copy works as well
       UseRelativePaths(stored.Get());
@@ -237,10 +232,23 @@ ComPtr<ILocator> LocWks::AddObject(const Addition& request) {
     });
   }
   if (addition.with_suggestions) {
-    BuildSuggestionsFor(stored.Get(), entry.get(), properties.Get(), addition.tracker);
+    AddSuggestions(name, addition.tracker);
     stored = GetEntry(addition.type, name)->Open().As<ILocator>();
   }
   return stored;
+}
+
+// Without one a file-based locator would fail at every request. Others need none.
+void LocWks::CheckDefinition(const String& name, IPropertySet* properties) {
+  GUID clsid;
+  ComPtr<IXMLDOMNode> definition;
+  if (Failed(GetPropertyClsid(properties, u"CLSID", &clsid)) || clsid != kOrimundLocatorClass ||
+      Succeeded(LocatorMetadata::GetDocumentElement(ReadMetadata(name).Get(), definition.Out()))) {
+    return;
+  }
+  const char16_t* const text =
+      u"There is no definition that says how this locator finds addresses: make it from a style.";
+  throw StatusError{FailWith(E_FAIL, text)};
 }
 
 // The style itself builds the index of the locator that is made from it.
@@ -259,8 +267,7 @@ void LocWks::BuildFromStyle(const Addition& addition, LocInfoBase* entry,
 
 // The locator copies its index, and its metadata come from the workspace where it is stored. It
 // keeps that workspace: the copy is another object.
-void LocWks::CopyIntoWorkspace(const Addition& addition, LocInfoBase* entry,
-                               IPropertySet* properties) {
+void LocWks::CopyIntoWorkspace(Addition& addition, LocInfoBase* entry, IPropertySet* properties) {
   ComPtr<ILocatorWorkspace> source;
   Check(QueryFor<ILocatorDataset>(addition.object)->GetLocatorWorkspace(source.Out()));
   const bool to_database = IsInDatabase(this);
@@ -284,6 +291,7 @@ void LocWks::CopyIntoWorkspace(const Addition& addition, LocInfoBase* entry,
                      FolderOf(properties));
     }
   }
+  addition.source_claim.reset();
   if (ComPtr<ILocatorEvents> events = QueryFor<ILocatorEvents>(addition.object)) {
     Check(events->OnCopy(this, entry->GetName().c_str(), properties, addition.keyword.c_str(),
                          addition.tracker));
@@ -304,117 +312,6 @@ void LocWks::StoreDefinition(const Addition& addition) {
   });
   Check(style->SetName(old_name.c_str()));
   Check(hr);
-}
-
-// ---- Rebuilding --------------------------------------------------------------------------------
-
-HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
-  if (!name) return E_INVALIDARG;
-  const CancelScope scope(tracker);
-  return Run([&] {
-    CheckCanModify();
-    FinishChanges();
-    const Entry entry = GetEntry(LocInfoBase::kLocator, name);
-    entry->CheckCanStore();
-    ComPtr<ILocatorImpl> stored = entry->Open();
-    ComPtr<ILocator> locator = stored.As<ILocator>();
-    ComPtr<IVrelLocatorReleaseInfo> release = stored.As<IVrelLocatorReleaseInfo>();
-    if (release && IsReleaseOlderThan92(release.Get())) throw StatusError{kTooOldToRebuild};
-
-    UndoSteps undo;
-    ApplyReferenceDataDefinitions(locator.Get());
-    ComPtr<IPropertySet> properties = PropertiesOf(locator.Get());
-    std::unique_ptr<IndexReplacement> next;
-    bool with_suggestions = false;
-    GetPropertyBool(properties.Get(), u"UseSuggestions", &with_suggestions);
-    if (with_suggestions) {
-      // The new index has none until the second step. Until then nobody sees it.
-      next = ReplaceIndex(*entry);
-      if (next) KeepEntry(entry.get(), &undo);
-      Check(properties->RemoveProperty(u"UseSuggestions"));
-      Check(stored->SetProperties(properties.Get()));
-    }
-    StampRebuildTime(properties.Get());
-    if (ComPtr<ILocatorEvents> events = stored.As<ILocatorEvents>()) {
-      Check(events->OnCreate(ILocatorEvents::kRebuild, 0, nullptr, tracker));
-    }
-    if (next) Check(SetPropertyBoolText(properties.Get(), u"UseSuggestions", true));
-    entry->SetProperties(properties.Get());
-    entry->Save();
-    const String stored_name = BuildQualifiedLocatorName(*entry);
-    Guard([&] { UpdateMetadata(stored_name, ReadMetadata(stored_name), locator.Get(), true); });
-    if (with_suggestions) {
-      BuildSuggestionsFor(locator.Get(), entry.get(), properties.Get(), tracker);
-    }
-    if (next && !next->Finish()) throw StatusError{HResultFromSystemError(LastError())};
-    undo.Keep();
-  });
-}
-
-std::unique_ptr<IndexReplacement> LocWks::ReplaceIndex(const LocInfoBase&) { return nullptr; }
-
-void LocWks::KeepEntry(LocInfoBase* entry, UndoSteps* undo) {
-  const ComPtr<IPropertySet> stored = NewPropertySet();
-  entry->GetProperties(stored.Get());
-  undo->Add([=] {
-    entry->SetProperties(stored.Get());
-    entry->Save();
-  });
-}
-
-// ---- Suggestions -------------------------------------------------------------------------------
-
-HRESULT LocWks::BuildSuggestions(const char16_t* name) {
-  if (!name) return E_INVALIDARG;
-  return Run([&] {
-    FinishChanges();
-    const Entry entry = GetEntry(LocInfoBase::kLocator, name);
-    entry->CheckCanStore();
-    ComPtr<ILocator> locator = entry->Open().As<ILocator>();
-    BuildSuggestionsFor(locator.Get(), entry.get(), PropertiesOf(locator.Get()).Get(), nullptr);
-  });
-}
-
-HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
-  if (!name) return E_INVALIDARG;
-  return Run([&] {
-    FinishChanges();
-    const Entry entry = GetEntry(LocInfoBase::kLocator, name);
-    entry->CheckCanStore();
-    ComPtr<IPropertySet> properties = PropertiesOf(entry->Open().Get());
-    bool with_suggestions = false;
-    GetPropertyBool(properties.Get(), u"UseSuggestions", &with_suggestions);
-    if (!with_suggestions) return S_FALSE;
-    ComPtr<LE::IFileStorage> old;
-    const int32_t segment_size = GetStorageSegmentSize(properties.Get());
-    Check(OpenLocatorStorageFromName(this, name, kReadStorage, segment_size, old.Out()));
-    // From now on nobody looks for suggestions, whether they are there or not.
-    UndoSteps undo;
-    KeepEntry(entry.get(), &undo);
-    Check(properties->RemoveProperty(u"UseSuggestions"));
-    entry->SetProperties(properties.Get());
-    entry->Save();
-    Check(ReplaceLocatorStorage(this, name, segment_size, [&](LE::IFileStorage* storage) {
-      return CopyStorageWithProgress(old.Get(), storage, nullptr, IsSuggestionsItem);
-    }));
-    undo.Keep();
-    return S_OK;
-  });
-}
-
-void LocWks::BuildSuggestionsFor(ILocator* locator, LocInfoBase* entry, IPropertySet* properties,
-                                 ITrackCancel* tracker) {
-  ComPtr<IIndexBuilder> builder;
-  Check(HmCreateInstance(kIndexBuilderClass, nullptr, kAnyContext, IIndexBuilder::kIid,
-                         reinterpret_cast<void**>(builder.Out())));
-  ComPtr<IProgressIndicator> progress;
-  Check(LE::ProgressIndicator::Create(tracker, progress.Out()));
-  CTempFolderPath folder;
-  if (!folder.Create()) throw StatusError{E_FAIL};
-  Check(builder->BuildSuggestionsIndex(locator, folder.c_str(), progress.Get()));
-  Check(SetPropertyBoolText(properties, u"UseSuggestions", true));
-  entry->SetProperties(properties);
-  entry->Save();
 }
 
 }  // namespace Vrel

@@ -1,5 +1,6 @@
 #include "workspaces/folder/file_loc_info.h"
 
+#include "locators/style/ref_data_style.h"
 #include "module/com/module.h"
 #include "module/workspaces/workspace_description.h"
 #include "platform/com/failure.h"
@@ -99,6 +100,20 @@ void FileLocInfo::Delete() {
     if (DeleteFile(file)) continue;
     throw StatusError{FailWith(E_FAIL, u"The file " + file + u" cannot be deleted.")};
   }
+}
+
+// The document of other styles describes them to people.
+ComPtr<ILocatorImpl> FileLocInfo::ReadStyle() const {
+  const FileSystemPath entry(GetPath());
+  const String definition = entry.GetPath(true) + entry.GetBaseName() + u".loc.xml";
+  ComPtr<IUnknownEnum> styles;
+  ComPtr<IUnknown> style;
+  if (!FileExists(definition) || Failed(LE::ParseLocatorXml(definition.c_str(), styles.Out())) ||
+      styles->Next(style.Out()) != S_OK) {
+    SetErrorInfo(nullptr);
+    return nullptr;
+  }
+  return style.As<ILocatorImpl>();
 }
 
 // Empty for a folder whose name the form cannot hold: the locator opens all the same.

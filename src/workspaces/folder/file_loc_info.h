@@ -35,6 +35,7 @@ class FileLocInfo final : public LocInfoBase {
  protected:
   String GetWorkspaceDescription() const override;
   String GetDefaultPath() const override;
+  ComPtr<ILocatorImpl> ReadStyle() const override;
 
  private:
   void Write();

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -38,39 +39,37 @@ void Forget(const String& path) {
   for (const KeptFile& file : {kEntry, kDefinition}) DeleteFile(path + file.kept);
 }
 
-bool TakeSoon(const String& path, PathClaim* claim) {
-  constexpr int kTries = 200;
-  for (int i = 0; i < kTries; ++i) {
-    if (claim->Take(path)) return true;
-    if (LastError() != kErrorSharing) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  return false;
-}
-
 }  // namespace
 
-String KeptFiles::ClaimPath(const String& folder, const String& name) {
+String LocatorClaim::GetPath(const String& folder, const String& name) {
   return folder + name + String(kSaving);
 }
 
-KeptFiles::KeptFiles(const String& folder, const String& name)
-    : path_(folder + name), is_first_(TakeSoon(ClaimPath(folder, name), &claim_)) {
-  if (!is_first_) return;
+LocatorClaim::LocatorClaim(const String& folder, const String& name) {
+  constexpr std::chrono::seconds kPatience(5);
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  while (!claim_.Take(GetPath(folder, name)) && LastError() == kErrorSharing) {
+    if (std::chrono::steady_clock::now() > end) {
+      const String text = u"The locator " + folder + name +
+                          u" is being changed by somebody else. Try again when that is done.";
+      throw StatusError{FailWith(E_ACCESSDENIED, text)};
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+}
+
+KeptFiles::KeptFiles(const String& folder, const String& name) : path_(folder + name) {
   Forget(path_);
   if (Keep(path_, kDefinition) && Keep(path_, kEntry)) return;
-  const HRESULT hr = HResultFromSystemError(LastError());
+  const uint32_t error = LastError();
   Forget(path_);
-  throw StatusError{hr};
+  // What may not be written here may not be changed either, and the change says it in its words.
+  if (error != kErrorAccessDenied) throw StatusError{HResultFromSystemError(error)};
 }
 
-KeptFiles::~KeptFiles() {
-  if (is_first_) Forget(path_);
-}
+KeptFiles::~KeptFiles() { Forget(path_); }
 
-void KeptFiles::Restore() {
-  if (is_first_) BringBack(path_);
-}
+void KeptFiles::Restore() { BringBack(path_); }
 
 void KeptFiles::Finish(const String& folder, const String& file) {
   PathClaim claim;

@@ -1,13 +1,15 @@
-// Keeps the entry and the definition of a locator as they are while both change: the locator has the
-// old ones or the new ones, never one of each.
+// Changes of a locator take turns, and those of its entry and its definition belong together: the
+// locator has the old ones or the new ones, never one of each.
 //
+//   const LocatorClaim claim(folder, u"Streets");
 //   const auto kept = std::make_shared<KeptFiles>(folder, u"Streets");
 //   undo.Add([=] { kept->Restore(); });
 //   … write Streets.loc and Streets.loc.xml …
 //   undo.Keep();
 //
-// The old files are kept as "Streets.old=loc" and "Streets.old=xml", and count as long as the first
-// one is there. After a process was killed Finish brings them back: "Streets.saving" says so.
+// The claim is the file "Streets.saving". The old files are kept as "Streets.old=loc" and
+// "Streets.old=xml", and count as long as the first one is there. After a process was killed Finish
+// brings them back.
 #ifndef WORKSPACES_FOLDER_KEPT_FILES_H_
 #define WORKSPACES_FOLDER_KEPT_FILES_H_
 
@@ -16,10 +18,24 @@
 
 namespace Vrel {
 
+// While it lives nobody else saves, deletes or renames the locator or gives it another index, in
+// whatever process. Look its entry up again: until then somebody may have changed it.
+class LocatorClaim {
+ public:
+  // The folder ends with a separator. Waits for others, but not for long: then it throws
+  // E_ACCESSDENIED, and a sentence says why. A folder where nothing can be written has no claims:
+  // there the change itself fails.
+  LocatorClaim(const String& folder, const String& name);
+
+  static String GetPath(const String& folder, const String& name);
+
+ private:
+  PathClaim claim_;
+};
+
 class KeptFiles {
  public:
-  // The folder ends with a separator. Throws a StatusError when the files cannot be kept. Waits for
-  // another one who changes them, but not for long: then this does nothing.
+  // For the holder of the claim. Throws a StatusError when the files cannot be kept.
   KeptFiles(const String& folder, const String& name);
   ~KeptFiles();
   KeptFiles(const KeptFiles&) = delete;
@@ -27,14 +43,11 @@ class KeptFiles {
 
   void Restore();
 
-  static String ClaimPath(const String& folder, const String& name);
   // Ends the change that a file of the folder tells of, unless its process is still at it.
   static void Finish(const String& folder, const String& file);
 
  private:
   const String path_;  // of the locator's files, without their extensions
-  PathClaim claim_;
-  bool is_first_;
 };
 
 }  // namespace Vrel

@@ -1,5 +1,8 @@
 #include "workspaces/folder/locator_workspace.h"
 
+#include <list>
+#include <set>
+
 #include "interfaces/locators/create_loc_style.h"
 #include "locators/style/ref_data_style.h"
 #include "module/workspaces/settings.h"
@@ -17,6 +20,7 @@
 #include "workspaces/folder/kept_files.h"
 #include "workspaces/folder/legacy_index_file.h"
 #include "workspaces/folder/second_names.h"
+#include "workspaces/manager/own_folders.h"
 #include "workspaces/names/locator_workspace_name.h"
 
 namespace Vrel {
@@ -195,7 +199,7 @@ String LocatorWorkspace::FindWhole(int32_t kind, const String& qualified_name) {
   const LocatorFileSet files(folders_);
   const FileSystemPath path(files.FindNamed(kind, qualified_name));
   const String folder = path.GetPath(true), name = path.GetBaseName();
-  const bool is_whole = !path.IsEmpty() && !FileExists(KeptFiles::ClaimPath(folder, name)) &&
+  const bool is_whole = !path.IsEmpty() && !FileExists(LocatorClaim::GetPath(folder, name)) &&
                         (IsLegacyIndexFile(path.Text()) || FileExists(folder + name + u".lox"));
   if (is_whole) return path.Text();
   FinishChanges();
@@ -262,7 +266,7 @@ void FinishReplacement(const String& folder, const String& file) {
   const bool is_free =
       LocatorFileSet({folder, u"", u""}).FindNamed(ILocatorWorkspace::kBoth, name).empty();
   const HRESULT hr = is_free ? workspace->RenameLocator(aside.c_str(), name.c_str())
-                             : workspace->DeleteLocator(aside.c_str());
+                             : DeleteWithOwnFolders(folder, aside);
   if (Failed(hr) && hr != kLocatorNotFound) claim.Leave();  // the next one tries again
   SetErrorInfo(nullptr);                                    // the host has asked for something else
 }
@@ -285,6 +289,17 @@ void LocatorWorkspace::FinishChanges() {
       }
     }
   }
+}
+
+std::shared_ptr<void> LocatorWorkspace::ClaimChange(const LocInfoBase& entry,
+                                                    const String& new_name) {
+  const FileSystemPath path(static_cast<const FileLocInfo&>(entry).GetPath());
+  const String folder = path.GetPath(true);
+  std::set<String> names = {path.GetBaseName()};  // in one order for all who take two
+  if (!new_name.empty()) names.insert(new_name);
+  const auto claims = std::make_shared<std::list<LocatorClaim>>();
+  for (const String& name : names) claims->emplace_back(folder, name);
+  return claims;
 }
 
 void LocatorWorkspace::KeepFiles(const LocInfoBase& entry, UndoSteps* undo) {

@@ -9,7 +9,7 @@
 //   N.loc.xml    its definition and metadata
 //   N.lox        its index, N.locb what was compiled from its definition
 //   n.adding     only while it is being made: nobody else gives the name meanwhile
-//   N.saving     only while it is saved (kept_files.h)
+//   N.saving     only while somebody changes it (kept_files.h)
 //   N=M.renaming only while it gets the name M (second_names.h)
 //   N=M.replacing only while another locator takes its place and it waits under the name M
 //
@@ -55,6 +55,7 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   // either folder.
   bool Exists(const String& qualified_name, const LocInfoBase* renamed) override;
   void FinishChanges() override;
+  std::shared_ptr<void> ClaimChange(const LocInfoBase& entry, const String& new_name) override;
   void KeepFiles(const LocInfoBase& entry, UndoSteps* undo) override;
   std::shared_ptr<void> GiveSecondNames(const LocInfoBase& entry, const String& new_name) override;
   std::unique_ptr<IndexReplacement> ReplaceIndex(const LocInfoBase& entry) override;

@@ -174,6 +174,7 @@ TEST_P(LocatorStorages, AreReplacedInStepsWithinEachOther) {
   EXPECT_EQ("half", ReadItem(Open(u"Town").Get(), "a"));
   ASSERT_EQ(S_OK, replace(u"Town", "whole"));
   EXPECT_TRUE(town.Finish());
+  EXPECT_EQ("whole", ReadItem(Open(u"Town").Get(), "a"));
   for (const char16_t* locator : {u"Town", u"City"}) {
     const auto storage = MakeObject<LE::FileStorage>();
     const String path = store_.folder / (locator + String(u".lox"));

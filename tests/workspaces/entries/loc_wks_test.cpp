@@ -301,15 +301,16 @@ TEST_F(StoreTest, ARebuildRenewsTheSuggestions) {
   EXPECT_NE(calls.end(), std::find(built, calls.end(), "BuildSuggestionsIndex"));
   EXPECT_EQ(u"True", uses_suggestions());
 
-  // Suggestions of the old data are not offered for the new ones.
-  failing_call = "BuildSuggestionsIndex";
-  EXPECT_EQ(E_ACCESSDENIED, store->RebuildLocator(u"Streets", nullptr));
-  EXPECT_EQ(u"-", uses_suggestions());
-
-  failing_call = "OnCreate -1";
   const auto before = store->records[u"Streets"].properties;
-  EXPECT_EQ(E_ACCESSDENIED, store->RebuildLocator(u"Streets", nullptr));
-  EXPECT_EQ(before, store->records[u"Streets"].properties);
+  ASSERT_TRUE(WriteWholeFile(folder / u"Streets.lox", "old"));
+  for (const char* step : {"OnCreate -1", "BuildSuggestionsIndex"}) {
+    failing_call = step;
+    EXPECT_EQ(E_ACCESSDENIED, store->RebuildLocator(u"Streets", nullptr)) << step;
+    EXPECT_EQ(before, store->records[u"Streets"].properties) << step;
+    std::string index;
+    EXPECT_TRUE(ReadWholeFile(folder / u"Streets.lox", &index)) << step;
+    EXPECT_EQ("old", index) << step;
+  }
 }
 
 TEST_F(StoreTest, SuggestionsGoAndTheIndexStays) {

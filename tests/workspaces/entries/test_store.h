@@ -24,6 +24,7 @@
 #include "platform/data/metadata.h"
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"
+#include "storage/locator/locator_storage.h"
 #include "temp_folder.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/names/locator_name.h"
@@ -96,7 +97,10 @@ class TestLocator : public ComObject<ILocator, ILocatorImpl, ILocatorDataset, IL
   HRESULT OnCreate(int32_t reason, int32_t, const char16_t* keyword, ITrackCancel*) override {
     if (const auto other = std::exchange(during_build, {})) other();
     const String index = Index(TextOf(properties.Get(), u"SafeLocatorName"));
-    if (FileSystemPath(index).IsAbsolute()) WriteWholeFile(index, "index");  // none in a database
+    if (FileSystemPath(index).IsAbsolute()) {  // none in a database
+      IndexReplacement::Replace(
+          index, [](const String& path) { return WriteWholeFile(path, "index") ? S_OK : E_FAIL; });
+    }
     return Note("OnCreate " + std::to_string(reason), keyword);
   }
   HRESULT OnDelete(int32_t) override {
@@ -252,6 +256,9 @@ class TestStore : public LocWks {
     return nullptr;
   }
   Entry NewEntry() override { return std::make_unique<StoreEntry>(this); }
+  std::unique_ptr<IndexReplacement> ReplaceIndex(const LocInfoBase& entry) override {
+    return std::make_unique<IndexReplacement>(JoinPath(folder_, entry.GetName() + u".lox"));
+  }
   void RenameEntry(LocInfoBase* entry, const String& new_name) override {
     if (Failed(Note("RenameEntry", new_name.c_str()))) throw StatusError{E_ACCESSDENIED};
     auto node = records.extract(entry->GetName());

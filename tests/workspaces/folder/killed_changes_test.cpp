@@ -1,9 +1,14 @@
 // A process can be killed at any moment while it changes locators. Everybody else finds each of them
-// whole then, as it was or as it was to be, and the next change takes away what is left over.
+// whole then, as it was or as it was to be, and the next change takes away what is left over. Several
+// processes may change one at once: then it is as if one had done so after the other.
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <deque>
 #include <filesystem>
 #include <functional>
+#include <map>
+#include <set>
 
 #include "file_locators.h"
 #include "interfaces/workspaces/names/enum_locator.h"
@@ -196,6 +201,142 @@ TEST_F(KilledChanges, LeaveNoSecondIndexBehindARename) {
     BringBackState();
   }
   EXPECT_GT(calls, 1);
+}
+
+// ---- Several processes at once -----------------------------------------------------------------
+
+class ChangesAtOnce : public KilledChanges {
+ protected:
+  struct Change {
+    const char* name;
+    std::function<HRESULT(LocatorWorkspace*)> run;
+    bool is_build = false;  // fails when others have changed the locator meanwhile
+  };
+
+  static HRESULT Save(LocatorWorkspace* town) {
+    ComPtr<ILocator> locator;
+    if (const HRESULT hr = town->GetLocator(u"Streets", locator.Out()); Failed(hr)) return hr;
+    locator->SetDescription(u"Changed");
+    locator.As<IGeocodingProperties>()->SetMatchIfScoresTie(VARIANT_TRUE);
+    return town->SaveLocator(locator.Get());
+  }
+
+  // What a user finds: the answers of all locators, their settings and other files.
+  std::string State() {
+    std::string state = Find();
+    for (const std::string& file : Files()) {
+      std::string text;
+      state += file + " ";
+      if (!file.ends_with(".loc") && !file.ends_with(".loc.xml")) continue;
+      EXPECT_TRUE(ReadWholeFile(folder / ToWide(file), &text));
+      if (text.find("Changed") != std::string::npos) state += "(changed) ";
+      if (file.ends_with(".loc") && text.find(start_time_) == std::string::npos) {
+        state += "(rebuilt) ";
+      }
+    }
+    return state;
+  }
+  std::string Tell(const std::map<std::string, bool>& told) {
+    std::string text;
+    for (const auto& [name, done] : told) text += name + (done ? " done, " : " failed, ");
+    text += State();
+    BringBackState();
+    return text;
+  }
+  bool Do(const Change& change) {
+    return Succeeded(change.run(LocatorWorkspace::Open(folder / u"").Get()));
+  }
+
+  // All that may come of two changes.
+  const std::set<std::string>& OneAfterTheOther(const Change& a, const Change& b) {
+    std::set<std::string>& results = allowed_[a.name + std::string(b.name)];
+    if (!results.empty()) return results;
+    for (const auto& [first, second] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+      const bool done = Do(*first);
+      results.insert(Tell({{first->name, done}, {second->name, Do(*second)}}));
+      if (!first->is_build) continue;
+      results.insert(Tell({{first->name, false}, {second->name, Do(*second)}}));
+    }
+    return results;
+  }
+  // The second one comes when the first has done some of its steps, and waits for it or not. False
+  // when the first has no more steps.
+  bool AtOnce(const Change& a, const Change& b, int calls, std::string* result) {
+    StoppedProcess first(calls, folder.Native(), [&] { return Do(a) ? 0 : 1; });
+    const bool is_stopped = first.IsStopped();
+    if (is_stopped) {
+      const pid_t second = fork();
+      if (second == 0) _exit(Do(b) ? 0 : 1);
+      int status = 0;
+      pid_t ended = 0;
+      for (int i = 0; i < 20 && ended == 0; ++i) {
+        usleep(5000);
+        ended = waitpid(second, &status, WNOHANG);
+      }
+      const bool done = first.Continue() == 0;
+      if (ended == 0) waitpid(second, &status, 0);
+      EXPECT_TRUE(WIFEXITED(status)) << b.name;
+      *result = Tell({{a.name, done}, {b.name, WEXITSTATUS(status) == 0}});
+    }
+    BringBackState();
+    return is_stopped;
+  }
+
+  // Each change while another one stands still after any of its steps. There are more of them than a
+  // test has time for: VREL_TEST_SECONDS may be longer.
+  void RunPairs(std::initializer_list<Change> changes) {
+    ComPtr<IPropertySet> properties;
+    ASSERT_EQ(S_OK, Open().As<ILocatorImpl>()->GetProperties(properties.Out()));
+    start_time_ = ToUtf8(TextOf(properties.Get(), u"RebuildStartTime"));
+    SaveState();
+    struct Trial {
+      const Change *first, *second;
+      int calls;
+    };
+    std::deque<Trial> trials;
+    for (const Change& a : changes) {
+      for (const Change& b : changes) {
+        if (&a != &b) trials.push_back({&a, &b, 0});
+      }
+    }
+    const char* const patience = getenv("VREL_TEST_SECONDS");
+    const auto end = std::chrono::steady_clock::now() +
+                     std::chrono::seconds(patience ? std::atoi(patience) : 15);
+    int count = 0;
+    for (; !trials.empty() && std::chrono::steady_clock::now() < end; trials.pop_front()) {
+      const auto [first, second, calls] = trials.front();
+      std::string result;
+      if (!AtOnce(*first, *second, calls, &result)) continue;
+      EXPECT_THAT(OneAfterTheOther(*first, *second), testing::Contains(result))
+          << second->name << " after " << calls << " steps of " << first->name;
+      trials.push_back({first, second, calls + 1});
+      ++count;
+    }
+    EXPECT_GT(count, 1);
+  }
+
+  std::map<std::string, std::set<std::string>> allowed_;
+  std::string start_time_;
+};
+
+TEST_F(ChangesAtOnce, LeaveWhatOneAfterTheOtherWould) {
+  AddStreets();
+  RunPairs({{"save", Save},
+            {"delete", [](auto* town) { return town->DeleteLocator(u"Streets"); }},
+            {"rename", [](auto* town) { return town->RenameLocator(u"Streets", u"Roads"); }},
+            {"rename back", [](auto* town) { return town->RenameLocator(u"Roads", u"Streets"); }},
+            {"rebuild", [](auto* town) { return town->RebuildLocator(u"Streets", nullptr); }, true},
+            {"copy", [](auto* town) { return town->CopyLocator(u"Streets", u"Roads"); }}});
+}
+
+TEST_F(ChangesAtOnce, LeaveTheSuggestionsOfTheirIndex) {
+  AddStreets(u"Streets", AddSuggestionWords);
+  ASSERT_EQ(S_OK, workspace->BuildSuggestions(u"Streets"));
+  RunPairs(
+      {{"save", Save},
+       {"remove", [](auto* town) { return town->RemoveSuggestions(u"Streets"); }, true},
+       {"build", [](auto* town) { return town->BuildSuggestions(u"Streets"); }, true},
+       {"rebuild", [](auto* town) { return town->RebuildLocator(u"Streets", nullptr); }, true}});
 }
 
 }  // namespace

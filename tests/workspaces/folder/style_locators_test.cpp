@@ -71,6 +71,25 @@ TEST_F(StyleLocatorsTest, StoresALocatorMadeFromAStyle) {
   EXPECT_EQ(S_OK, add(u"Second"));
 }
 
+TEST_F(StyleLocatorsTest, GivesAStoredStyleBackWhole) {
+  ComPtr<ILocatorStyle> stored;
+  BString name;
+  ASSERT_EQ(S_OK, workspace->AddLocatorStyle(u"Mine", style_.As<ILocatorStyle>().Get()));
+  ASSERT_EQ(S_OK, workspace->GetLocatorStyle(u"Mine", stored.Out()));
+  style_ = stored.As<ILocator>();
+  style_->GetName(name.Out());
+  EXPECT_EQ(name, u"Mine");
+  AssignTable();
+  EXPECT_EQ(S_OK, workspace->AddLocator(u"Town", style_.Get(), nullptr, nullptr, nullptr));
+  EXPECT_THAT(FilesOf("Town"), testing::ElementsAre("Town.loc", "Town.loc.xml", "Town.lox"));
+
+  // Without a definition a locator would find nothing.
+  const auto bare = NewStyle();
+  bare->properties->SetProperty(u"CLSID", Variant(GuidToText(kFileLocatorClass)));
+  EXPECT_EQ(E_FAIL, workspace->AddLocator(u"Bare", bare.Get(), nullptr, nullptr, nullptr));
+  EXPECT_THAT(FilesOf("Bare"), testing::ElementsAre());
+}
+
 TEST_F(StyleLocatorsTest, LeavesNothingOfWhatDoesNotComeToItsEnd) {
   AssignTable();
   const std::string before = Files();

@@ -83,7 +83,7 @@ TEST_F(WholeLocators, AreSavedByOneAtATime) {
   ASSERT_TRUE(ReadWholeFile(folder / u"Streets.loc", &before));
   std::thread other;
   {
-    const KeptFiles saving(folder / u"", u"Streets");
+    const LocatorClaim saving(folder / u"", u"Streets");
     other = std::thread([&] { EXPECT_EQ(S_OK, Save()); });
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     EXPECT_TRUE(ReadWholeFile(folder / u"Streets.loc", &meanwhile));

@@ -1,0 +1,230 @@
+// Building the indexes of stored locators anew, with suggestions or without.
+//
+// A build can take hours, and meanwhile others use the locator and change it. So what it makes lies
+// aside, and only its end claims the locator: there it finds out whether that is still the one from
+// which it began, puts the new index in place and changes of the entry nothing but what builds set.
+#include "engine/definition/progress_indicator.h"
+#include "interfaces/build/index_builder.h"
+#include "interfaces/locators/composite_locator.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_dataset.h"
+#include "interfaces/locators/locator_events.h"
+#include "interfaces/locators/locator_metadata.h"
+#include "module/values/properties.h"
+#include "module/workspaces/settings.h"
+#include "module/workspaces/temp_folder_path.h"
+#include "platform/com/failure.h"
+#include "platform/core/values.h"
+#include "platform/progress/cancel_scope.h"
+#include "platform/system/clock.h"
+#include "storage/locator/locator_storage.h"
+#include "workspaces/entries/loc_wks.h"
+#include "workspaces/entries/reference_data.h"
+#include "workspaces/entries/undo_steps.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr HRESULT kTooOldToRebuild = static_cast<HRESULT>(0x80040214);
+constexpr const char16_t *kStartTime = u"RebuildStartTime", *kUseSuggestions = u"UseSuggestions";
+
+ComPtr<IPropertySet> StoredProperties(LocInfoBase* entry) {
+  ComPtr<IPropertySet> properties = NewPropertySet();
+  entry->GetProperties(properties.Get());
+  return properties;
+}
+
+bool HasSuggestions(IPropertySet* properties) {
+  bool has_suggestions = false;
+  GetPropertyBool(properties, kUseSuggestions, &has_suggestions);
+  return has_suggestions;
+}
+
+String StartTimeOf(IPropertySet* properties) {
+  String time;
+  GetPropertyAsString(properties, kStartTime, &time);
+  return time;
+}
+
+[[noreturn]] void RefuseToRebuild(ILocator* locator) {
+  const char16_t* const reason =
+      QueryFor<ICompositeLocator>(locator)
+          ? u"This locator has no index of its own: rebuild the locators that it asks."
+          : u"This locator was made by a release that is too old. Make it anew from its style.";
+  throw StatusError{FailWith(kTooOldToRebuild, reason)};
+}
+
+void BuildSuggestionsIndex(ILocator* locator, ITrackCancel* tracker) {
+  ComPtr<IIndexBuilder> builder;
+  ComPtr<IProgressIndicator> progress;
+  Check(CreateInstance(kIndexBuilderClass, builder.Out()));
+  Check(LE::ProgressIndicator::Create(tracker, progress.Out()));
+  CTempFolderPath folder;
+  if (!folder.Create()) throw StatusError{E_FAIL};
+  Check(builder->BuildSuggestionsIndex(locator, folder.c_str(), progress.Get()));
+}
+
+}  // namespace
+
+void LocWks::StampRebuildTime(IPropertySet* properties) {
+  const int64_t now = LocalFileTime();
+  std::tm time{};
+  FileTimeToLocalTime(now, &time);
+  Check(properties->SetProperty(kStartTime, Variant(Format(u"%I64d", now))));
+  Check(properties->SetProperty(u"RebuildStartTimeAscii", Variant(FormatTime(time))));
+}
+
+struct LocWks::Build {
+  String name;        // qualified
+  String start_time;  // of the build before this one
+  std::unique_ptr<IndexReplacement> index;
+  ComPtr<IPropertySet> properties;  // as they were; the new time and whether there are suggestions
+  bool is_rebuilt = false;          // from the reference data
+  bool lost_suggestions = false;    // those of the old index; found at the end
+};
+
+std::unique_ptr<IndexReplacement> LocWks::ReplaceIndex(const LocInfoBase&) { return nullptr; }
+
+bool LocWks::RunBuild(LocInfoBase* entry, const std::function<void(Build*)>& run) {
+  Build build;
+  build.name = BuildQualifiedLocatorName(*entry);
+  build.properties = StoredProperties(entry);
+  build.start_time = StartTimeOf(build.properties.Get());
+  build.index = ReplaceIndex(*entry);
+  const HRESULT hr = Guard([&] { run(&build); });
+  if (hr == E_ABORT) throw StatusError{hr};
+  // Without its locator a build may fail at any step, and for a reason that says nothing.
+  if (Failed(hr)) CheckBuild(build, FindEntry(LocInfoBase::kLocator, build.name).get());
+  Check(hr);
+  FinishBuild(&build);
+  return build.lost_suggestions;
+}
+
+void LocWks::CheckBuild(const Build& build, LocInfoBase* entry) const {
+  const String locator = u"The locator \"" + build.name + u"\" was ";
+  if (!entry) {
+    throw StatusError{FailWith(
+        kLocatorNotFound, locator + u"deleted or renamed while this build ran: nothing is built.")};
+  }
+  if (StartTimeOf(StoredProperties(entry).Get()) != build.start_time) {
+    throw StatusError{
+        FailWith(E_FAIL, locator + u"built by somebody else while this build ran: theirs counts.")};
+  }
+}
+
+// Nobody looks for suggestions while they are not there, wherever this is stopped.
+void LocWks::FinishBuild(Build* build) {
+  CheckBuild(*build, FindEntry(LocInfoBase::kLocator, build->name).get());
+  const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kLocator, build->name);
+  LocInfoBase* const entry = claimed.entry.get();
+  CheckBuild(*build, entry);
+
+  const ComPtr<IPropertySet> old = StoredProperties(entry), properties = StoredProperties(entry);
+  const auto store = [&](IPropertySet* stored) {
+    entry->SetProperties(stored);
+    entry->Save();
+  };
+  const bool had_suggestions = HasSuggestions(old.Get());
+  // Somebody has removed them while this rebuild made new ones.
+  if (build->is_rebuilt && !had_suggestions) {
+    Check(build->properties->RemoveProperty(kUseSuggestions));
+  }
+  build->lost_suggestions = had_suggestions && !HasSuggestions(build->properties.Get());
+  UndoSteps undo;
+  if (build->lost_suggestions) {
+    Check(properties->RemoveProperty(kUseSuggestions));
+    store(properties.Get());
+    undo.Add([&] { store(old.Get()); });
+  }
+  if (build->index && build->index->HasIndex() && !build->index->Finish()) {
+    throw StatusError{HResultFromSystemError(LastError())};
+  }
+  undo.Keep();
+  CopyBuildProperties(build->properties.Get(), properties.Get());
+  if (!build->is_rebuilt) return store(properties.Get());
+
+  // The locator as it is set now, with what its reference data say.
+  entry->SetProperties(properties.Get());
+  const ComPtr<ILocatorImpl> locator = entry->Open();
+  ApplyReferenceDataDefinitions(locator.Get());
+  ComPtr<IPropertySet> settings;
+  Check(locator->GetProperties(settings.Out()));
+  store(settings.Get());
+  Guard([&] { UpdateMetadata(build->name, ReadMetadata(build->name), locator.Get(), true); });
+}
+
+HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
+  if (!name) return E_INVALIDARG;
+  const CancelScope scope(tracker);
+  return Run([&] {
+    CheckCanModify();
+    FinishChanges();
+    const Entry entry = GetEntry(LocInfoBase::kLocator, name);
+    entry->CheckCanStore();
+    const ComPtr<ILocatorImpl> stored = entry->Open();
+    const ComPtr<ILocator> locator = stored.As<ILocator>();
+    const auto release = stored.As<IVrelLocatorReleaseInfo>();
+    if (release && IsReleaseOlderThan92(release.Get())) RefuseToRebuild(locator.Get());
+    const bool lost_suggestions = RunBuild(entry.get(), [&](Build* build) {
+      build->is_rebuilt = true;
+      StampRebuildTime(build->properties.Get());
+      ApplyReferenceDataDefinitions(locator.Get());
+      const bool with_suggestions = HasSuggestions(build->properties.Get());
+      if (with_suggestions) {  // the new index has none until the second step
+        ComPtr<IPropertySet> settings;
+        Check(stored->GetProperties(settings.Out()));
+        Check(settings->RemoveProperty(kUseSuggestions));
+        Check(stored->SetProperties(settings.Get()));
+      }
+      if (const auto events = stored.As<ILocatorEvents>()) {
+        Check(events->OnCreate(ILocatorEvents::kRebuild, 0, nullptr, tracker));
+      }
+      if (with_suggestions) BuildSuggestionsIndex(locator.Get(), tracker);
+    });
+    // Somebody has built them while this rebuild made an index without.
+    if (lost_suggestions) AddSuggestions(name, tracker);
+  });
+}
+
+// ---- Suggestions -------------------------------------------------------------------------------
+
+void LocWks::AddSuggestions(const String& name, ITrackCancel* tracker) {
+  const Entry entry = GetEntry(LocInfoBase::kLocator, name);
+  entry->CheckCanStore();
+  RunBuild(entry.get(), [&](Build* build) {
+    BuildSuggestionsIndex(entry->Open().As<ILocator>().Get(), tracker);
+    Check(SetPropertyBoolText(build->properties.Get(), kUseSuggestions, true));
+  });
+}
+
+HRESULT LocWks::BuildSuggestions(const char16_t* name) {
+  if (!name) return E_INVALIDARG;
+  return Run([&] {
+    FinishChanges();
+    AddSuggestions(name, nullptr);
+  });
+}
+
+HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
+  if (!name) return E_INVALIDARG;
+  return Run([&] {
+    FinishChanges();
+    const Entry entry = GetEntry(LocInfoBase::kLocator, name);
+    entry->CheckCanStore();
+    const ComPtr<IPropertySet> properties = StoredProperties(entry.get());
+    if (!HasSuggestions(properties.Get())) return S_FALSE;
+    RunBuild(entry.get(), [&](Build* build) {
+      const int32_t segment_size = GetStorageSegmentSize(properties.Get());
+      ComPtr<LE::IFileStorage> old;
+      Check(OpenLocatorStorageFromName(this, name, kReadStorage, segment_size, old.Out()));
+      Check(ReplaceLocatorStorage(this, name, segment_size, [&](LE::IFileStorage* storage) {
+        return CopyStorageWithProgress(old.Get(), storage, nullptr, IsSuggestionsItem);
+      }));
+      Check(build->properties->RemoveProperty(kUseSuggestions));
+    });
+    return S_OK;
+  });
+}
+
+}  // namespace Vrel
