@@ -156,8 +156,8 @@ double MatchHouseToRange::ScorePlainNumber(int32_t house, int32_t from, int32_t 
   // A house on the wrong side of the street is its neighbour across.
   const int across = low % 2 == high % 2 ? low % 2 - house % 2 : 0;
   const int64_t number = int64_t{house} + across;
-  const double score = number < low    ? settings_.scoring.Score(house, low)
-                       : number > high ? settings_.scoring.Score(house, high)
+  const double score = number < low    ? settings_.scoring.Estimate(house, low)
+                       : number > high ? settings_.scoring.Estimate(house, high)
                                        : 1;
   return across != 0 ? score / 2 : score;
 }

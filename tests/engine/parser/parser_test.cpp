@@ -526,6 +526,32 @@ TEST(ParserTest, PutsTheNearestCandidatesFirst) {
   }
 }
 
+// Two perfect candidates are enough to say that there are several, but not which one is the nearest.
+TEST(ParserTest, FindsTheNearestOfManyThatArePerfect) {
+  std::vector<Street> streets;
+  for (int i = 0; i < 8; ++i) {
+    streets.push_back(kStreets[i % 2]);  // with 120, and without it
+    for (const int x : {0, 2}) streets.back().line[x] += i;
+  }
+  StreetLocator town({}, false, 0, streets);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  for (const double x : {-72.59, -70.59, -66.59}) {
+    const auto place = CreateObject<IPoint>(kPointClass);
+    place->SetXY(x, 42.1);
+    ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.5));
+    ASSERT_EQ(S_OK, parser->ParseText(u"120 N Main St", VARIANT_TRUE, VARIANT_FALSE));
+    const ComPtr<IQuery> query = parser.As<IQuery>();
+    Variant value;
+    ComPtr<IGeometry> shape;
+    double found_x = 0, y = 0;
+    ASSERT_EQ(S_OK, query->NextRecord());
+    ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+    ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
+    ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&found_x, &y));
+    EXPECT_NEAR(found_x, x, 0.01);
+  }
+}
+
 // ---- Places ------------------------------------------------------------------------------------
 
 struct Found {
