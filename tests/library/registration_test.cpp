@@ -39,17 +39,43 @@ String Dump(const String& path) {
   return RegOpenKeyEx(HKEY_CLASSES_ROOT, path.c_str(), &key) == 0 ? Dump(key) : u"(missing)";
 }
 
+// Of this process, in seconds.
+template <class Work>
+double ProcessorTime(const Work& work) {
+  const std::clock_t start = std::clock();
+  work();
+  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+// What it takes here and now to write and to delete a key with a value.
+double SecondsForAKey() {
+  constexpr int kKeys = 200;
+  return ProcessorTime([] {
+           HKEY key;
+           for (int i = 0; i < kKeys; ++i) {
+             const String path = Format(u"Measured\\%d", i);
+             EXPECT_EQ(RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key, nullptr), 0u);
+             EXPECT_EQ(RegWriteText(key, nullptr, path), 0u);
+             RegCloseKey(key);
+           }
+           for (int i = 0; i < kKeys; ++i) {
+             EXPECT_EQ(RegDeleteKey(HKEY_CURRENT_USER, Format(u"Measured\\%d", i).c_str()), 0u);
+           }
+         }) /
+         kKeys;
+}
+
 TEST(Registration, LeavesOneCleanSetOfKeysAndThenNone) {
   const LoadedLibrary library(VREL_TEST_CLASSES);
+  // A class takes 6 to 13 times as long as a key, whatever the machine has to do besides.
+  const double most = 50 * kClassCount * SecondsForAKey();
   auto quickly = [&](const char* entry) {
-    const std::clock_t start = std::clock();  // of this process, whatever else runs
-    EXPECT_EQ(library.Call(entry), S_OK);
-    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+    EXPECT_LT(ProcessorTime([&] { EXPECT_EQ(library.Call(entry), S_OK); }), most);
   };
   const String before = Dump(HKEY_CLASSES_ROOT);
   quickly("vrelDllRegisterServer");
   const String once = Dump(HKEY_CLASSES_ROOT);
-  EXPECT_GT(once.size(), before.size() + 63 * 500);
+  EXPECT_GT(once.size(), before.size() + kClassCount * 500);
   quickly("vrelDllRegisterServer");
   EXPECT_TRUE(Dump(HKEY_CLASSES_ROOT) == once);
 
