@@ -27,6 +27,7 @@
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "library/loaded_library.h"
+#include "long_searches.h"
 #include "paths.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
@@ -50,33 +51,64 @@ struct HostOutput {
   std::string text;
 };
 
+// In the folder, so that its tables and locators can be named from there.
+HostOutput RunIn(const std::string& folder, const std::string& arguments) {
+  FILE* host = popen(("cd " + folder + " && " VREL_HOST " " + arguments + " 2>&1").c_str(), "r");
+  HostOutput output;
+  for (char unit; fread(&unit, 1, 1, host) == 1;) output.text += unit;
+  output.status = WEXITSTATUS(pclose(host));
+  return output;
+}
+
+constexpr auto kWithFolders = std::filesystem::copy_options::recursive;
+
+// Styles in "installation", tables in "town.gpkg", locators in "loc".
+void MakeTown(const std::string& folder) {
+  std::filesystem::create_directories(folder);
+  std::filesystem::copy(VREL_STYLES, folder + "/installation", kWithFolders);
+  for (const auto& file : std::filesystem::directory_iterator(folder + "/installation/Locators")) {
+    if (file.path().native().ends_with(".lot.xml")) AllowLongSearches(file.path());
+  }
+  setenv("VREL_HOME", (folder + "/installation").c_str(), 1);  // for the host
+  const auto run = [&](const std::string& arguments) {
+    const HostOutput done = RunIn(folder, arguments);
+    ASSERT_EQ(done.status, 0) << done.text;
+  };
+  for (const std::string table : {"address_points", "streets", "postal_codes", "places"}) {
+    run("load " VREL_TOWN "/" + table + ".csv town.gpkg/" + table);
+  }
+  std::ifstream list(VREL_TOWN "/locators.txt");
+  std::string locator, style, tables;
+  while (std::getline(list, locator, '|') && std::getline(list, style, '|') &&
+         std::getline(list, tables)) {
+    run("create loc/" + locator + " '" + style + "' " + tables);
+  }
+  run("create loc/Points 'United States and Canada - Address Points' town.gpkg/address_points");
+  run("create loc/Streets 'United States and Canada - Streets' town.gpkg/streets");
+  run("create loc/Nearest 'United States and Canada - Nearest Address' town.gpkg/address_points");
+  run("combine loc/Town loc/Addresses loc/Postal loc/Places");
+  run("combine loc/Apart loc/Points loc/Streets loc/Nearest loc/Postal loc/Places");
+}
+
+// Making the town takes longer than most tests that use it. ctest runs this one first; the others
+// copy what it leaves.
+const char* const made_town = std::getenv("VREL_MADE_TOWN");
+TEST(MadeTown, IsThereForTheOthers) {
+  if (!made_town) GTEST_SKIP() << "each of them makes its own";
+  std::filesystem::remove_all(made_town);
+  MakeTown(made_town);
+}
+
 class Town : public testing::Test {
  protected:
   static void SetUpTestSuite() {
     folder_.emplace();
-    setenv("VREL_HOME", VREL_STYLES, 1);  // for the host
-    for (const char* table : {"address_points", "streets", "postal_codes", "places"}) {
-      const std::string name = table;
-      ASSERT_EQ(Run("load " VREL_TOWN "/" + name + ".csv " + Path("town.gpkg/" + name)).status, 0);
+    if (made_town) {
+      std::filesystem::copy(made_town, folder_->Native(), kWithFolders);
+    } else {
+      MakeTown(folder_->Native());
     }
-    const auto make = [](const std::string& locator, const std::string& style,
-                         const std::string& tables) {
-      const HostOutput made = Run("create loc/" + locator + " '" + style + "' " + tables);
-      ASSERT_EQ(made.status, 0) << made.text;
-    };
-    std::ifstream list(VREL_TOWN "/locators.txt");
-    std::string locator, style, tables;
-    while (std::getline(list, locator, '|') && std::getline(list, style, '|') &&
-           std::getline(list, tables)) {
-      make(locator, style, tables);
-    }
-    make("Points", "United States and Canada - Address Points", "town.gpkg/address_points");
-    make("Streets", "United States and Canada - Streets", "town.gpkg/streets");
-    make("Nearest", "United States and Canada - Nearest Address", "town.gpkg/address_points");
-    ASSERT_EQ(Run("combine loc/Town loc/Addresses loc/Postal loc/Places").status, 0);
-    ASSERT_EQ(
-        Run("combine loc/Apart loc/Points loc/Streets loc/Nearest loc/Postal loc/Places").status,
-        0);
+    setenv("VREL_HOME", Path("installation").c_str(), 1);
   }
   static void TearDownTestSuite() {
     folder_.reset();
@@ -84,14 +116,8 @@ class Town : public testing::Test {
   }
 
   static std::string Path(const std::string& name) { return folder_->Native() + "/" + name; }
-  // In the folder, so that its tables and locators can be named from there.
   static HostOutput Run(const std::string& arguments) {
-    FILE* host = popen(
-        ("cd " + folder_->Native() + " && " VREL_HOST " " + arguments + " 2>&1").c_str(), "r");
-    HostOutput output;
-    for (char unit; fread(&unit, 1, 1, host) == 1;) output.text += unit;
-    output.status = WEXITSTATUS(pclose(host));
-    return output;
+    return RunIn(folder_->Native(), arguments);
   }
 
   static std::optional<TempFolder> folder_;
