@@ -133,7 +133,6 @@ endfunction()
 # tests/<folder>/**.cpp become the program test_<folder>, linked to the library of that folder.
 function(vrel_tests)
   find_package(GTest REQUIRED)
-  include(GoogleTest)
   foreach(path platform/com platform/core platform/system platform/xml platform/data
                platform/geometry platform/progress platform/other platform/engine platform/client
                platform/http platform/geoprocessing interfaces module storage index/structures
@@ -183,10 +182,12 @@ function(vrel_tests)
       target_link_libraries(test_com_module PRIVATE vrelplatform)
       add_dependencies(test_platform_com test_com_module)
     endif()
-    # The registry and the user's own files lie in the data folder: the tests have their own.
-    gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600
-      ENVIRONMENT "XDG_DATA_HOME=${CMAKE_BINARY_DIR}/user_data")
+    add_custom_command(TARGET test_${name} POST_BUILD VERBATIM
+      COMMAND test_${name} --gtest_list_tests > test_${name}.tests)
+    list(APPEND programs test_${name})
   endforeach()
+  configure_file(cmake/tests.cmake.in tests.cmake @ONLY)
+  set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${CMAKE_BINARY_DIR}/tests.cmake)
 endfunction()
 
 # bench/<name>.cpp becomes bench_<name>; what it compares with is looked for here.
