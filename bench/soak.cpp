@@ -1,6 +1,7 @@
 // A host under load: processes of several threads ask locators, match tables and type, while tables
 // are cancelled, locators rebuilt, the disk is full at times, and one process is killed and started
-// again. Each answer has to be that of a quiet run.
+// again. Each answer has to be that of a quiet run. All save, rename, delete, copy and rebuild the
+// same two locators, whose answers and settings stay whole.
 //
 //   bench_soak FOLDER [--minutes N] [--processes N] [--threads N] [--seed N]
 //
@@ -24,6 +25,7 @@
 #include <fstream>
 #include <iterator>
 #include <map>
+#include <mutex>
 #include <random>
 #include <set>
 #include <thread>
@@ -60,14 +62,14 @@ constexpr bool kMeasuresMemory = !__has_feature(address_sanitizer);
 constexpr bool kMeasuresMemory = true;
 #endif
 
-constexpr const char* kFileBased = "USStreets";
-constexpr const char* kLocators[] = {kFileBased, "All", "Broker"};  // one of each kind
+constexpr const char *kFileBased = "USStreets", *kComposite = "All";
+constexpr const char* kLocators[] = {kFileBased, kComposite, "Broker"};  // one of each kind
 constexpr const char* kRebuilt[] = {kFileBased, "USAddresses"};
 constexpr int kMaxProcesses = 8, kMaxThreads = 16;
 
-enum Kind { kMatch, kCandidates, kSuggest, kTable, kOpen, kRebuild, kKinds };
-constexpr const char* kKindNames[] = {"matches", "candidates", "suggestions",
-                                      "tables",  "openings",   "rebuilds"};
+enum Kind { kMatch, kCandidates, kSuggest, kTable, kOpen, kRebuild, kChange, kKinds };
+constexpr const char* kKindNames[] = {"matches",  "candidates", "suggestions", "tables",
+                                      "openings", "rebuilds",   "changes"};
 
 // What all processes tell each other.
 struct Shared {
@@ -79,6 +81,7 @@ struct Shared {
   // that have begun, so that one within a request is noticed.
   std::atomic<int> full, troubles;
   std::atomic<int> rebuilding[kMaxProcesses];
+  std::atomic<int> changes;  // that have begun; a change may find its locator changed
   std::atomic<int> faults;
   std::atomic<int64_t> done[kKinds], failed[kKinds], cancelled;
   struct Worker {
@@ -303,6 +306,57 @@ std::string OutputFile(const std::string& folder, int process, int thread) {
   return folder + "/found-" + std::to_string(process) + "-" + std::to_string(thread) + ".gpkg";
 }
 
+// ---- Locators that all change ------------------------------------------------------------------
+
+constexpr char16_t kOrigin[] = u"Origin";  // never changed
+constexpr const char16_t* kChanged[] = {u"One", u"Two"};
+constexpr const char* kChangedQuestion = "Boston, Massachusetts";
+
+std::string ChangedFolder(const std::string& folder) { return folder + "/changed"; }
+
+void MakeChangedLocators(const std::string& folder) {
+  std::filesystem::create_directory(ChangedFolder(folder));
+  const ComPtr<ILocatorWorkspace> changed = OpenLocatorFolder(ChangedFolder(folder));
+  const ComPtr<ILocator> places = OpenLocator(folder + "/locators/Places");
+  for (const char16_t* name : {kOrigin, kChanged[0]}) {
+    Must(changed->AddLocator(name, places.Get(), nullptr, nullptr, nullptr), "No copy can be made");
+  }
+}
+
+// Two settings that are always saved together.
+HRESULT SaveSettings(ILocatorWorkspace* changed, const char16_t* name, int number) {
+  ComPtr<ILocator> locator;
+  HRESULT hr = changed->GetLocator(name, locator.Out());
+  if (Succeeded(hr)) hr = locator->SetDescription(ToWide(std::to_string(number)).c_str());
+  if (Succeeded(hr)) hr = locator.As<IGeocodingProperties>()->SetSideOffset(number);
+  return Failed(hr) ? hr : changed->SaveLocator(locator.Get());
+}
+
+// What is wrong with a locator; nothing for one that is not there.
+std::string FindFault(ILocatorWorkspace* changed, const char16_t* name) {
+  ComPtr<ILocator> locator, origin;
+  const HRESULT opened = changed->GetLocator(name, locator.Out());
+  if (opened == kLocatorNotFound) return {};
+  if (Failed(opened)) return "cannot be opened: " + Hex(opened);
+  std::string answer, expected;
+  const Question question{kMatch, {}, kChangedQuestion};
+  Must(changed->GetLocator(kOrigin, origin.Out()), "The origin is lost");
+  Must(Ask(question, origin.Get(), &expected), "The origin does not answer");
+  const HRESULT asked = Ask(question, locator.Get(), &answer);
+  if (Failed(asked)) return "does not answer: " + Hex(asked);
+  if (answer != expected) return "answers \"" + answer + "\" in place of \"" + expected + "\"";
+  BString description;
+  double offset = 0;
+  locator->GetDescription(description.Out());
+  locator.As<IGeocodingProperties>()->GetSideOffset(&offset);
+  const std::string text = ToUtf8(description);
+  const bool was_saved = !text.empty() && text.find_first_not_of("0123456789") == text.npos;
+  if (was_saved && std::atoi(text.c_str()) != static_cast<int>(offset)) {
+    return "has the settings " + text + " and " + std::to_string(offset);
+  }
+  return {};
+}
+
 // ---- One thread --------------------------------------------------------------------------------
 
 int CountOpenFiles() {
@@ -320,6 +374,26 @@ struct CountFiles {
 };
 using Rest = std::barrier<CountFiles>;
 
+// The composite that the threads of a process share, as those of a server do.
+class SharedComposite {
+ public:
+  ComPtr<ILocator> Open(const std::string& path) {
+    const std::lock_guard guard(lock_);
+    if (!locator_) locator_ = OpenLocator(path);
+    return locator_;
+  }
+  // The next one opens another: after a failure, and to rest.
+  void Forget() {
+    const std::lock_guard guard(lock_);
+    locator_.Reset();
+  }
+
+ private:
+  std::mutex lock_;
+  ComPtr<ILocator> locator_;
+};
+SharedComposite shared_composite;
+
 class Worker {
  public:
   Worker(const std::string& folder, const Expected& expected, int process, int thread, int seed)
@@ -334,6 +408,7 @@ class Worker {
     for (const int64_t end : {shared->second_minute_end.load(), shared->end.load()}) {
       while (Now() < end) DoSomething();
       locators_.clear();
+      shared_composite.Forget();
       rest->arrive_and_wait();
     }
   }
@@ -347,6 +422,8 @@ class Worker {
       DoTable(kLocators[Random(std::size(kLocators))]);
     } else if (choice == 24 && thread_ == 0) {
       Rebuild(kRebuilt[Random(std::size(kRebuilt))]);
+    } else if (choice < 40 && thread_ < 2) {
+      Change();
     } else {
       DoQuestion(Random(static_cast<int>(expected_.questions.size())));
     }
@@ -389,7 +466,12 @@ class Worker {
     ComPtr<ILocator>& locator = locators_[name];
     if (!locator) {
       Work(kOpen, "Opening " + name, [&] {
-        locator = OpenLocator(folder_ + "/locators/" + name);
+        const std::string path = folder_ + "/locators/" + name;
+        if (name == kComposite) {
+          locator = shared_composite.Open(path);
+          return S_OK;
+        }
+        locator = OpenLocator(path);
         // Some share the opened index with other threads, as hosts are advised to.
         const auto settings = locator.As<ILocatorPerformancePropertiesImpl>();
         return settings && Random(2) ? settings->SetShareDataManagers(VARIANT_TRUE) : S_OK;
@@ -404,6 +486,7 @@ class Worker {
     std::string answer;
     const std::string what = question.locator + ", \"" + question.text + "\"";
     if (!locator || !Work(question.kind, what, [&] { return Ask(question, locator, &answer); })) {
+      if (question.locator == kComposite) shared_composite.Forget();
       locators_.erase(question.locator);
       return;
     }
@@ -473,6 +556,29 @@ class Worker {
     if (is_done && !is_cancelled && answers.size() != all.size()) {
       ReportFault("A table by " + name + " has " + std::to_string(answers.size()) + " of " +
                   std::to_string(all.size()) + " rows");
+    }
+  }
+
+  void Change() {
+    const int change = Random(7);
+    const char16_t *const name = kChanged[Random(2)], *const other = kChanged[Random(2)];
+    const int before = ++shared->changes;
+    const std::string what = "Change " + std::to_string(change) + " of " + ToUtf8(name);
+    std::string fault;
+    Work(kChange, what, [&] {
+      const ComPtr<ILocatorWorkspace> changed = OpenLocatorFolder(ChangedFolder(folder_));
+      const HRESULT hr = change == 0   ? changed->DeleteLocator(name)
+                         : change == 1 ? changed->CopyLocator(kOrigin, name)
+                         : change == 2 ? changed->RenameLocator(name, other)
+                         : change == 3 ? changed->RebuildLocator(name, nullptr)
+                                       : SaveSettings(changed.Get(), name, Random(1000));
+      fault = FindFault(changed.Get(), name);
+      const bool is_usual = hr == kLocatorNotFound || hr == kLocatorExists;
+      return is_usual || shared->changes != before ? S_OK : hr;
+    });
+    // Another one may have deleted it after it was opened.
+    if (!fault.empty() && shared->changes == before && !shared->IsTroubled()) {
+      ReportFault(what + ": it " + fault);
     }
   }
 
@@ -593,7 +699,11 @@ int Run(const std::string& folder, double minutes, int processes, int threads, i
       new (mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0))
           Shared();
   const std::set<std::string> files = ListFiles(folder + "/locators");
-  WaitForProcess(StartProcess([&] { Expected(folder).Learn(); }), "The quiet run");
+  WaitForProcess(StartProcess([&] {
+                   Expected(folder).Learn();
+                   MakeChangedLocators(folder);
+                 }),
+                 "The quiet run");
   if (shared->faults) return 1;
 
   const int64_t start = Now();
@@ -660,6 +770,19 @@ int Run(const std::string& folder, double minutes, int processes, int threads, i
                question.locator + " does not answer any more");
           if (answer != expected.answers[i]) {
             throw Trouble(question.locator + " answers otherwise after the run");
+          }
+        }
+        const ComPtr<ILocatorWorkspace> changed = OpenLocatorFolder(ChangedFolder(folder));
+        changed->DeleteLocator(u"None");  // any change takes away what killed ones have left
+        for (const char16_t* name : kChanged) {
+          const std::string fault = FindFault(changed.Get(), name);
+          if (!fault.empty()) throw Trouble(ToUtf8(name) + " " + fault);
+        }
+        for (const std::string& name : ListFiles(ChangedFolder(folder))) {
+          const std::string locator = name.substr(0, name.find('.'));
+          if (!name.starts_with("vrel-") &&
+              !std::filesystem::exists(ChangedFolder(folder) + '/' + locator + ".loc")) {
+            throw Trouble("Of a locator that is gone there is still " + name);
           }
         }
       }),

@@ -561,6 +561,18 @@ TEST_F(Town, MovesWithItsFolder) {
   std::filesystem::rename(Path("moved"), Path("loc"));
 }
 
+TEST_F(Town, LiesInAFolderOfAnyName) {
+  const std::string folder = Path("1) My \"data\"; old");
+  std::filesystem::create_directory(folder);
+  std::filesystem::copy(Path("town.gpkg"), folder + "/town.gpkg");
+  const std::string old = " '" + folder + "/Old'", all = " '" + folder + "/All'";
+  EXPECT_EQ(Run("create" + old + " classic_streets '" + folder + "/town.gpkg/streets'").status, 0);
+  EXPECT_EQ(Run("combine" + all + old + " " + Path("loc/Places")).status, 0);
+  for (const std::string& locator : {old, all}) {
+    EXPECT_EQ(Run("find" + locator + " '120 Elm St'").status, 0) << locator;
+  }
+}
+
 // All participants work on the table at once; each address still gets the answer of a request.
 TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
   const std::vector<std::pair<std::string, std::string>> addresses = {

@@ -95,6 +95,16 @@ TEST_F(WholeLocators, AreSavedByOneAtATime) {
   ExpectAsBefore("save");
 }
 
+// Whoever waits in vain changes nothing, and is told why.
+TEST_F(WholeLocators, StayAsTheyAreWhileSomebodyElseChangesThem) {
+  {
+    const LocatorClaim others(folder / u"", u"Streets");
+    EXPECT_EQ(E_ACCESSDENIED, workspace->DeleteLocator(u"Streets"));
+    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("is being changed by somebody else"));
+  }
+  ExpectAsBefore("delete");
+}
+
 TEST_F(WholeLocators, SurviveACancel) {
   EXPECT_EQ(E_ABORT, Copy(MakeObject<StopAt>(0).Get()));
   ExpectAsBefore("copy");
