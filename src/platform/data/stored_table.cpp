@@ -27,7 +27,7 @@ CTable::~CTable() {
 }
 
 TableInfoPtr CTable::Info() const {
-  StoreLock lock(*store_);
+  std::lock_guard lock(info_lock_);
   return info_;
 }
 
@@ -116,9 +116,8 @@ HRESULT CTable::NewRow(CRow::Kind kind, Face** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
-    StoreLock lock(*store_);
     auto row = MakeObject<CRow>(kind);
-    row->Values().Bind(ComPtr<CTable>(this), info_);
+    row->Values().Bind(ComPtr<CTable>(this), Info());
     return row->QueryInterface(Face::kIid, reinterpret_cast<void**>(out));
   });
 }
@@ -508,6 +507,7 @@ HRESULT CTable::Rename(const char16_t* name) {
     TableInfoPtr renamed = ReadTable(*store_, new_name);
     if (!renamed) return E_FAIL;
     write.Commit();
+    std::lock_guard info_lock(info_lock_);
     info_ = std::move(renamed);
     return S_OK;
   });

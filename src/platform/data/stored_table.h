@@ -2,6 +2,7 @@
 #ifndef PLATFORM_DATA_STORED_TABLE_H_
 #define PLATFORM_DATA_STORED_TABLE_H_
 
+#include <mutex>
 #include <optional>
 
 #include "platform/data/class_extensions.h"
@@ -30,7 +31,8 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   CTable(std::shared_ptr<Store> store, TableInfoPtr info, IWorkspace* workspace, TableOwner* owner);
   ~CTable() override;
 
-  // Needs the store's lock, as all that writes; Info takes it.
+  // Needs the store's lock, as all that writes. Info does not, so that rows can be made while others
+  // write.
   const TableInfoPtr& info() const { return info_; }
   TableInfoPtr Info() const;
   Store& store() const { return *store_; }
@@ -104,7 +106,8 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
 
   const std::shared_ptr<Store> store_;
   const bool has_shape_;
-  TableInfoPtr info_;  // a new one after Rename
+  mutable std::mutex info_lock_;  // of the next one, which changes under the store's lock only
+  TableInfoPtr info_;             // a new one after Rename
   ComPtr<IWorkspace> workspace_;
   TableOwner* owner_;
   ComPtr<IClassExtension> extension_;
