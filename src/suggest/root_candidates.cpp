@@ -71,9 +71,19 @@ StringArray SuggestionSearch::FindNamedCountries(const StringArray& words) const
   if (names.empty()) return codes;
   const StringArray& typed = data_.input_words;
   std::copy_if(words.begin(), words.end(), std::back_inserter(codes), [&](const String& word) {
-    return names.contains(word) && std::find(typed.begin(), typed.end(), word) == typed.end();
+    const auto [first, behind] = names.equal_range(word);
+    return std::find(typed.begin(), typed.end(), word) == typed.end() &&
+           std::any_of(first, behind, [&](const auto& name) { return IsNameTyped(name.second); });
   });
   return codes;
+}
+
+// Among places the beginning of the name is enough. Streets have other words with such codes: ST is
+// a street and an island.
+bool SuggestionSearch::IsNameTyped(const String& name) const {
+  const String input = u' ' + data_.input_text + u' ';
+  return input.find(u' ' + name + u' ') != String::npos ||
+         (index_.uses_ranks && name.starts_with(data_.input_words.back()));
 }
 
 bool SuggestionSearch::FitsCountries(const StringArray& countries, uint32_t id,
@@ -82,11 +92,6 @@ bool SuggestionSearch::FitsCountries(const StringArray& countries, uint32_t id,
   size_t end = label.size();  // without a postal code
   while (end > 0 && (IsDigit(label[end - 1]) || label[end - 1] == u' ')) --end;
   const std::u16string_view last = std::u16string_view(label).substr(0, end);
-  // What was typed may be the beginning of the name.
-  const auto is_typed = [&](const String& name) {
-    return (u' ' + data_.input_text).find(u' ' + name) != String::npos ||
-           name.starts_with(data_.input_words.back());
-  };
   const auto is_shown = [&](const String& code) {
     const auto [first, behind] = generator_.tables().country_code_names.equal_range(code);
     std::vector<SLabelItem> items;
@@ -96,7 +101,7 @@ bool SuggestionSearch::FitsCountries(const StringArray& countries, uint32_t id,
       if (!index_.labels->GetLabelText(item.text_index, &text)) return false;
       text = u' ' + Normalized(text);
       return std::any_of(first, behind, [&](const auto& name) {
-        return is_typed(name.second) && text.find(u' ' + name.second) != String::npos;
+        return IsNameTyped(name.second) && text.find(u' ' + name.second) != String::npos;
       });
     });
   };

@@ -121,6 +121,7 @@ class SuggestionSearch {
                         const std::function<void(const StringArray&)>& search);
   // The countries in a list of words whose names were typed, not their codes.
   StringArray FindNamedCountries(const StringArray& words) const;
+  bool IsNameTyped(const String& country) const;
   // The code of such a country counts at the end of a label, or where its name is shown.
   bool FitsCountries(const StringArray& countries, uint32_t id, const String& label) const;
   void AddMatches(const StringArray& words, const std::vector<CGGSDHit>& matches, bool score_labels,

@@ -182,6 +182,14 @@ TEST_F(Completer, TakesTheNameOfACountryForItsPlaces) {
   EXPECT_THAT(Suggest(u"che"), Contains(u"Chester, USA"));
 }
 
+// RD is a code here, and what "road" is among streets.
+TEST_F(Completer, TakesNoStreetForACountry) {
+  ReplaceAll(&town_.grammar, u"name='CHE'", u"name='RD'");
+  town_.labels = {{.text = u"Elm Rd, Avon, ME", .places = {Near(1)}, .house_number = 0}};
+  Open();
+  EXPECT_THAT(Suggest(u"12 elm road"), ElementsAre(u"12 Elm Rd, Avon, ME"));
+}
+
 TEST_F(Completer, PutsNearAndImportantPlacesFirst) {
   town_.has_addresses = false;
   for (uint32_t i = 0; i < 30; ++i) {
