@@ -610,6 +610,16 @@ const VirtualField* FindVirtualField(const MappingSchema* first, const String& n
 
 }  // namespace
 
+std::vector<int32_t> Configuration::ListStoredFields() const {
+  std::vector<int32_t> fields{FindName(field_names_, u"Shape")};
+  for (const MappingSchema* at = first_schema(); at; at = at->base()) {
+    for (const FieldReference& reference : at->index.reverse_relationship) {
+      fields.push_back(FindName(field_names_, reference.ref));
+    }
+  }
+  return fields;
+}
+
 HRESULT Configuration::CreateVirtualRow(IVirtualRow** out) {
   if (!out) return E_POINTER;
   *out = nullptr;

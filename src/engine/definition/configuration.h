@@ -37,6 +37,7 @@ class Configuration final : public ComObject<IConfiguration> {
   const String& version() const { return version_; }
   KeyedText& description() { return description_; }
   const RankingStrategy& ranking() const { return ranking_; }
+  std::vector<int32_t> ListStoredFields() const;  // of each record of the index, and its shape
   // Whether a plug-in method was made that the engine does not bring with it.
   bool HasCustomPlugins() const { return plugins_.HasCustom(); }
   // After settings were changed: does nothing when none was.

@@ -103,11 +103,12 @@ HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileSto
   });
 }
 
-HRESULT CheckParser(IConfiguration* definition) {
+HRESULT CheckParser(IConfiguration* definition, std::span<const int32_t> stored) {
   return Guard([&] {
     const auto parser = MakeObject<Parser>();
     Check(parser->Load(definition, /*preload=*/false));
     parser->CheckResults();
+    parser->CheckFields(stored);
   });
 }
 

@@ -62,8 +62,9 @@ HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileSto
                                         const char16_t* index_path, const char16_t* index_location,
                                         IQuery** out, IDataManager** index);
 
-// Fails as opening a locator of this definition would, whatever its index holds.
-HRESULT CheckParser(IConfiguration* definition);
+// Fails as opening a locator of this definition would, whatever its index holds, and where requests
+// would fail or find nothing. `stored` are the fields that the index keeps of each record.
+HRESULT CheckParser(IConfiguration* definition, std::span<const int32_t> stored);
 
 // A flag as definitions write it: "true", "false", or a number. Nothing for any other text.
 std::optional<bool> ReadXmlBoolean(const String& text);
@@ -144,6 +145,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void Open(IDataManager* index);
   // In place of that: throws for outputs and results that could never be computed.
   void CheckResults();
+  // Throws for a symbol that is compared with a field which records will not have.
+  void CheckFields(std::span<const int32_t> stored) const;
 
   // ---- IParserPersist, IParserQuery, IQuery ----------------------------------------------------
 

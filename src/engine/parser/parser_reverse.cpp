@@ -158,8 +158,8 @@ class DistanceMeter {
   bool is_projected_ = false;
 };
 
-// In meters, for a house that is computed from a range. Measured 10 m from houses that the data know:
-// the right number comes in 70 of 100 cases, and without this in 51.
+// In meters, for a house that is computed from a range. Measured 10 m from 3,000 houses of a dense
+// town: 46 of 100 are named, and without this 36.
 constexpr double kComputedHandicap = 10;
 
 // Houses are points, whatever kind of shapes the first table has.

@@ -201,7 +201,7 @@ void CheckDefinition(IXMLDOMNode* document, IPropertySet* settings) {
   if (!ranking.field.empty() && ranking.field_index < 0) {
     Refuse(nullptr, u"the ranking names a field that is not there: " + ranking.field);
   }
-  Check(CheckParser(definition.Get()));
+  Check(CheckParser(definition.Get(), definition->ListStoredFields()));
 }
 
 }  // namespace
