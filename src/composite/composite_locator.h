@@ -51,6 +51,7 @@ class CBatchGeocodingDispatcherBase;
 class GeocodingBatch;
 struct BatchParticipant;
 }  // namespace Geocoding
+struct MagicKeyRecord;
 
 inline constexpr GUID kCompositeLocatorClass = Uuid("29B85A89-D2CE-4AEB-BC3F-661A3D2C296E");
 
@@ -368,6 +369,10 @@ class CompositeLocator
   template <class T>
   HRESULT Request(const RequestKind& kind, IPropertySet* request, T ParticipantAnswer::*part,
                   auto* out, bool hand_settings = true);
+  HRESULT Ask(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer);
+  HRESULT AskOnce(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer,
+                  bool* is_answered);
+  bool ChooseByKey(IPropertySet* request, const MagicKeyRecord& key, Choice* out) const;
   bool MergeAnswer(const RequestKind& kind, const WL& participant, const ParticipantAnswer& answer,
                    ParticipantAnswer* result);
 

@@ -30,6 +30,7 @@ HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out)
     if (Succeeded(GetPropertyAsString(request, u"magicKey", &key))) {
       MagicKey::Decode(key, &record);
     }
+    if (ChooseByKey(request, record, out)) return S_OK;
     // One line of text has no fields that a selection could look at.
     if (!out->is_single_line || !record.sub_source_name.empty()) {
       std::erase_if(chosen, [&](const ChosenParticipant& each) {
@@ -39,6 +40,22 @@ HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out)
     out->participants = std::move(chosen);
     return S_OK;
   });
+}
+
+// The key of a suggestion that this composite has made. A participant that is a composite itself
+// finds its own one in the same way.
+bool CompositeLocator::ChooseByKey(IPropertySet* request, const MagicKeyRecord& key,
+                                   Choice* out) const {
+  if (key.participants.empty()) return false;
+  const int32_t at = FindLocatorIndexByName(setup_.participants, key.participants[0]);
+  if (at < 0) return false;
+  MagicKeyRecord inner = key;
+  inner.participants.erase(inner.participants.begin());
+  out->request.Reset();
+  Check(CopyPropertySet(request, out->request.Out()));
+  Check(out->request->SetProperty(u"magicKey", Variant(MagicKey::Encode(inner))));
+  out->participants = {{setup_.participants[at].get()}};
+  return true;
 }
 
 // "Streets.Main": the participant Streets, which is asked for its own "Main".
@@ -241,6 +258,47 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
   });
 }
 
+// A suggestion that was picked: who knows the very house comes before who only has its street, and
+// whoever finds the text comes last. A composite within another one is asked as often as that says.
+HRESULT CompositeLocator::Ask(const RequestKind& kind, IPropertySet* request,
+                              ParticipantAnswer* answer) {
+  String text;
+  Variant wanted;
+  bool is_answered;
+  if (!request || kind.result == RequestKind::kFlag ||
+      Failed(GetPropertyAsString(request, u"magicKey", &text)) || text.empty() ||
+      Succeeded(request->GetProperty(kPickedAnswer, wanted.Out()))) {
+    return AskOnce(kind, request, answer, &is_answered);
+  }
+  MagicKeyRecord key;
+  MagicKey::Decode(text, &key);
+  const bool has_record = key.record_id != MagicKeyRecord::kNone;
+  ComPtr<IPropertySet> copy;
+  Check(CopyPropertySet(request, copy.Out()));
+  for (const PickedAnswer each : {PickedAnswer::kItself, PickedAnswer::kNearest}) {
+    if (has_record && each == PickedAnswer::kNearest) break;  // it stands for one place
+    Check(copy->SetProperty(kPickedAnswer, Variant(static_cast<int32_t>(each))));
+    const HRESULT hr = AskOnce(kind, copy.Get(), answer, &is_answered);
+    if (Failed(hr) || is_answered) return hr;
+  }
+  Check(copy->SetProperty(kPickedAnswer, Variant(static_cast<int32_t>(PickedAnswer::kAny))));
+  if (has_record) Check(copy->RemoveProperty(u"magicKey"));
+  return AskOnce(kind, copy.Get(), answer, &is_answered);
+}
+
+// `is_answered`: with an accepted match, or with a candidate.
+HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request,
+                                  ParticipantAnswer* answer, bool* is_answered) {
+  Choice choice;
+  *is_answered = false;
+  Check(ChooseParticipants(request, &choice));
+  return AskParticipants(kind, choice, [&](const WL& participant, const ParticipantAnswer& each) {
+    const bool goes_on = MergeAnswer(kind, participant, each, answer);
+    *is_answered = !goes_on || CountOf(answer->candidates.Get()) > 0;
+    return goes_on;
+  });
+}
+
 template <class T>
 HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request,
                                   T ParticipantAnswer::*part, auto* out, bool hand_settings) {
@@ -249,13 +307,8 @@ HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request
   const Turn turn(lock_);
   return Guard([&] {
     Check(EnsureInitialized(hand_settings));
-    Choice choice;
-    Check(ChooseParticipants(request, &choice));
     ParticipantAnswer answer;
-    const HRESULT hr =
-        AskParticipants(kind, choice, [&](const WL& participant, const ParticipantAnswer& each) {
-          return MergeAnswer(kind, participant, each, &answer);
-        });
+    const HRESULT hr = Ask(kind, request, &answer);
     if (kind.result == RequestKind::kMatch) Check(CreateUnmatchedResultSet(&answer.match));
     if (kind.result == RequestKind::kCandidates && !answer.candidates) {
       answer.candidates = NewArray();

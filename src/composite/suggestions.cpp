@@ -16,17 +16,18 @@ constexpr int32_t kUsualCount = 5;
 
 struct Suggestion {
   ComPtr<IPropertySet> values;
+  const WL* participant;
   double score = 0;
   uint32_t priority = 0;
 };
 
-void TakeSuggestions(IArray* from, std::vector<Suggestion>* to) {
+void TakeSuggestions(const WL& participant, IArray* from, std::vector<Suggestion>* to) {
   int32_t count = 0;
   Check(from->Count(&count));
   for (int32_t i = 0; i < count; ++i) {
     ComPtr<IUnknown> item;
     Check(from->Element(i, item.Out()));
-    Suggestion suggestion = {item.As<IPropertySet>()};
+    Suggestion suggestion = {item.As<IPropertySet>(), &participant};
     if (!suggestion.values) throw StatusError{E_FAIL};
     GetPropertyAsDouble(suggestion.values.Get(), u"IntegralScore", &suggestion.score);
     GetPropertyAsULong(suggestion.values.Get(), u"Priority", &suggestion.priority);
@@ -34,13 +35,22 @@ void TakeSuggestions(IArray* from, std::vector<Suggestion>* to) {
   }
 }
 
-// The key names the composite as its source and keeps the rest, which finds the participant again.
-void RewriteKey(IPropertySet* suggestion, const String& source) {
+// The key names the composite as its source, and the participant that has the record. One that only
+// completes has those of others: their own names find them again.
+void RewriteKey(const WL& participant, IPropertySet* suggestion, const String& source) {
   String key;
   Check(GetPropertyAsString(suggestion, u"magicKey", &key));
   MagicKeyRecord record;
   MagicKey::Decode(key, &record);
   record.source_name = source;
+  const bool has_record = participant.is_composite ? !record.participants.empty()
+                                                   : CompareNoCase(record.sub_source_name,
+                                                                   participant.locator_name) == 0;
+  if (has_record) {
+    record.participants.insert(record.participants.begin(), participant.name);
+  } else {
+    record.participants.clear();
+  }
   Check(suggestion->SetProperty(u"magicKey", Variant(MagicKey::Encode(record))));
 }
 
@@ -83,10 +93,10 @@ HRESULT CompositeLocator::Suggest(IPropertySet* request, IArray** out) {
       choice.participants.push_back({participant.get()});
     }
     std::vector<Suggestion> found;
-    const HRESULT hr =
-        AskParticipants(kSuggest, choice, [&](const WL&, const ParticipantAnswer& answer) {
+    const HRESULT hr = AskParticipants(
+        kSuggest, choice, [&](const WL& participant, const ParticipantAnswer& answer) {
           if (!answer.candidates) throw StatusError{E_POINTER};
-          TakeSuggestions(answer.candidates.Get(), &found);
+          TakeSuggestions(participant, answer.candidates.Get(), &found);
           return true;
         });
 
@@ -101,7 +111,7 @@ HRESULT CompositeLocator::Suggest(IPropertySet* request, IArray** out) {
       String text;
       if (GetPropertyAsString(each.values.Get(), u"Text", &text) != S_OK) continue;
       if (!texts.insert(text).second) continue;
-      RewriteKey(each.values.Get(), name_);
+      RewriteKey(*each.participant, each.values.Get(), name_);
       if (!is_extended) StripExtendedFields(each.values.Get());
       Check(list->Add(each.values.Get()));
     }

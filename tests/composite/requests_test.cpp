@@ -391,6 +391,71 @@ TEST_P(Requests, ACompositeCanBeAParticipant) {
 
 // ---- Suggestions -------------------------------------------------------------------------------
 
+// A suggestion that was picked. Roads finds another street by the text, and Points only has the street,
+// but would lead to its nearest house.
+TEST_P(Requests, APickFindsItsHouseBeforeTheNearestOne) {
+  const auto wants = [](IPropertySet* request) {
+    int32_t wanted = 0;
+    GetPropertyAsLong(request, kPickedAnswer, &wanted);
+    return static_cast<PickedAnswer>(wanted);
+  };
+  At(u"Roads").find = [=](IPropertySet* request) {
+    return wants(request) == PickedAnswer::kAny ? Answers{Match(u"7 Elmwood")} : Answers();
+  };
+  At(u"Points").find = [=](IPropertySet* request) {
+    return wants(request) == PickedAnswer::kItself ? Answers() : Answers{Match(u"5 Elm")};
+  };
+  MagicKeyRecord street;
+  street.source_name = u"Town";
+  const std::pair<const char16_t*, Variant> key = {u"magicKey", MagicKey::Encode(street)};
+  for (const bool is_nested : {false, true}) {
+    Define({u"Roads", u"Points", u"Streets"});
+    if (is_nested) {
+      Store(u"Inner", Definition({u"Roads", u"Points", u"Streets"}).Get());
+      Define({u"Inner"});
+    }
+    const std::string prefix = is_nested ? "Inner." : "";
+    Answer(u"Streets", {u"7 Elm"});
+    EXPECT_EQ(Geocode({key}), prefix + "Streets: 7 Elm");
+    EXPECT_EQ(Candidates({key}), prefix + "Streets: 7 Elm");
+    Answer(u"Streets", {});
+    EXPECT_EQ(Geocode({key}), prefix + "Points: 5 Elm");
+    EXPECT_EQ(Candidates({key}), prefix + "Points: 5 Elm");
+  }
+}
+
+TEST_P(Requests, AKeyBelongsToItsParticipant) {
+  // Two locators of one name, as they lie in two folders, and a composite with the same again.
+  const auto define = [&](const StringArray& names) {
+    const ComPtr<IPropertySet> definition = Definition(names);
+    for (const char16_t* name : {u"East", u"West"}) {
+      definition->SetProperty((u"CL." + String(name) + u".Name").c_str(), Variant(u"Places"));
+    }
+    return definition;
+  };
+  At(u"Places").find = [](IPropertySet* request) {
+    Variant key;
+    const bool has_key = request->GetProperty(u"magicKey", key.Out()) == S_OK;
+    return Answers{has_key ? Match(u"its place") : Match(u"by text")};
+  };
+  Store(u"Places", NewSet({{u"CLSID", Variant(GuidToText(kScriptedLocatorClass))}}).Get());
+  Store(u"Inner", define({u"East", u"West"}).Get());
+  Use(define({u"Inner", u"East", u"West"}).Get());
+
+  const auto pick = [&](const StringArray& participants, const char16_t* name = u"Places") {
+    MagicKeyRecord record;
+    record.sub_source_name = name;
+    record.record_id = 42;
+    record.participants = participants;
+    return Geocode({{u"magicKey", Variant(MagicKey::Encode(record))}});
+  };
+  EXPECT_EQ(pick({u"West"}), "West: its place");
+  EXPECT_EQ(pick({u"Inner", u"West"}), "Inner.West: its place");
+  EXPECT_EQ(pick({}), "Inner.East: its place") << "an older key has no participant";
+  EXPECT_EQ(pick({u"gone"}), "Inner.East: its place");
+  EXPECT_EQ(pick({}, u"Roads"), "Inner.East: by text") << "nobody takes it";
+}
+
 class Suggestions : public Requests {
  protected:
   void Offer(const char16_t* participant, const std::vector<std::pair<const char16_t*, int>>& all) {
@@ -418,7 +483,9 @@ class Suggestions : public Requests {
       if (i > 0 || !first) continue;
       MagicKeyRecord record;
       MagicKey::Decode(TextOf(each.Get(), u"magicKey"), &record);
-      each->SetProperty(u"magicKey", Variant(record.source_name + u'/' + record.sub_source_name));
+      String names = record.source_name;
+      for (const String& participant : record.participants) names += u'/' + participant;
+      each->SetProperty(u"magicKey", Variant(names + u'|' + record.sub_source_name));
       *first = Show(each.Get());
     }
     if (Failed(hr)) joined += ToUtf8(Format(u" %08X", static_cast<uint32_t>(hr)));
@@ -438,19 +505,24 @@ TEST_P(Suggestions, AreTheBestOfAllParticipants) {
   const ComPtr<IPropertySet> request = NewSet({{u"Text", Variant(u"x")}});
   std::string first;
   EXPECT_EQ(Suggest(request.Get(), &first), "bcdef");
-  EXPECT_EQ(first, "Text=b;magicKey=Town/Points");
+  EXPECT_EQ(first, "Text=b;magicKey=Town/Points|Points");
   EXPECT_EQ(Show(request.Get()), "Text=x");
   for (const auto& [limit, expected] : {std::pair(0, ""), std::pair(-1, "bcdefa")}) {
     EXPECT_EQ(Suggest(NewSet({{u"maxSuggestions", Variant(limit)}}).Get()), expected);
   }
   EXPECT_EQ(Suggest(NewSet({{u"maxSuggestions", Variant(u"many")}}).Get()), " 8000FFFF");
   Suggest(NewSet({{u"extendedResults", Variant(true)}}).Get(), &first);
-  EXPECT_EQ(first, "IntegralScore=60;Text=b;magicKey=Town/Points");
+  EXPECT_EQ(first, "IntegralScore=60;Text=b;magicKey=Town/Points|Points");
 
   Offer(u"Codes", {{u"b", 70}, {u"f", 20}});
   EXPECT_EQ(Suggest(request.Get()), "bcdef") << "each text once";
   At(u"Streets").status = E_ACCESSDENIED;
   EXPECT_EQ(Suggest(request.Get()), "ba 80070005");
+
+  Store(u"Inner", Definition({u"Points"}).Get());
+  Define({u"Inner"});
+  EXPECT_EQ(Suggest(request.Get(), &first), "ba");
+  EXPECT_EQ(first, "Text=b;magicKey=Town/Inner/Points|Points");
 }
 
 // ---- Reverse requests --------------------------------------------------------------------------

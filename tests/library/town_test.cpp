@@ -699,7 +699,9 @@ TEST_F(Town, LeadsEveryPickToAHouse) {
       {u"Points", u"saint-e", "Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC",
        "14 Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC G9Z 9Z9"},
       // The other locator knows the number.
-      {u"Both", u"62 elm", "62 Elm St, Larkhaven, ME", "62 Elm St, Larkhaven, ME 04998"}};
+      {u"Both", u"62 elm", "62 Elm St, Larkhaven, ME", "62 Elm St, Larkhaven, ME 04998"},
+      // Neither does.
+      {u"Both", u"9000 1st", "9000 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"}};
   for (const auto& pick : kPicks) {
     ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, workspace->GetLocator(pick.locator, locator.Out()));

@@ -3,6 +3,9 @@
 #include "engine/definition/progress_indicator.h"
 #include "interfaces/build/index_builder.h"
 #include "module/workspaces/temp_folder_path.h"
+#include "platform/core/values.h"
+#include "platform/data/property_set.h"
+#include "platform/system/clock.h"
 #include "storage/locator/locator_storage.h"
 
 namespace Vrel {
@@ -22,6 +25,14 @@ HRESULT BuildLocatorIndex(IConfiguration* definition, ILocatorWorkspaceName* wor
       return builder->BuildIndex(definition, opener.Get(), folder.c_str(), progress.Get());
     });
   });
+}
+
+void StampRebuildTime(IPropertySet* properties) {
+  const int64_t now = LocalFileTime();
+  std::tm time{};
+  FileTimeToLocalTime(now, &time);
+  Check(properties->SetProperty(u"RebuildStartTime", Variant(Format(u"%I64d", now))));
+  Check(properties->SetProperty(u"RebuildStartTimeAscii", Variant(FormatTime(time))));
 }
 
 }  // namespace Vrel

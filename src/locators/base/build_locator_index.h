@@ -21,6 +21,10 @@ struct ITrackCancel;
 HRESULT BuildLocatorIndex(IConfiguration* definition, ILocatorWorkspaceName* workspace,
                           IPropertySet* properties, ITrackCancel* tracker);
 
+// Writes into the properties of a locator that its index is being made now. By "RebuildStartTime" the
+// keys of suggestions know for which index they were made.
+void StampRebuildTime(IPropertySet* properties);
+
 }  // namespace Vrel
 
 #endif  // LOCATORS_BASE_BUILD_LOCATOR_INDEX_H_

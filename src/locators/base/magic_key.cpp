@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "module/values/texts.h"
+
 namespace Vrel {
 
 // ---- Coding ------------------------------------------------------------------------------------
@@ -14,6 +16,7 @@ constexpr std::string_view KeyTextAlphabet =
     "q7Zt-Hc2XoRb5NeVi0KaSw9JmEu4GyTl_Dp6Fj1BxQh8LgWk3CzMvOsArPdInfUY";
 constexpr uint8_t kMask = 0xFF;  // no byte of UTF-8, so no coded byte is 0
 constexpr size_t kMostGeohashes = 5;
+constexpr char16_t kBetweenNames = u'\x1F';  // in none
 
 constexpr std::array<int8_t, 128> kValues = [] {
   std::array<int8_t, 128> values;
@@ -147,6 +150,10 @@ String MagicKey::Encode(const MagicKeyRecord& record) {
   if (!record.sub_source_name.empty() && record.record_id != kNone) {
     Write(u"SubSourceName", record.sub_source_name, &text);
     Write(u"RecID", Format(u"%u", record.record_id), &text);
+    if (!record.build.empty()) Write(u"Build", record.build, &text);
+    if (!record.participants.empty()) {
+      Write(u"Participant", Join(record.participants, {&kBetweenNames, 1}), &text);
+    }
   } else if (record.x != kNoCoordinate && record.y != kNoCoordinate) {
     Write(u"x", Format(u"%g", record.x), &text);
     Write(u"y", Format(u"%g", record.y), &text);
@@ -167,6 +174,11 @@ void MagicKey::Decode(std::u16string_view key, MagicKeyRecord* record) {
   Take(Find(text, u"SourceName"), &record->source_name);
   Take(Find(text, u"SubSourceName"), &record->sub_source_name);
   Take(Find(text, u"RecID"), &record->record_id);
+  Take(Find(text, u"Build"), &record->build);
+  if (const auto names = Find(text, u"Participant")) {
+    record->participants =
+        DelimitedList(*names, {&kBetweenNames, 1}, /*trim=*/false, /*drop_empty=*/false);
+  }
   const auto x = Find(text, u"x"), y = Find(text, u"y");
   if (x && y) {
     record->x = ToNumber<double>(*x);

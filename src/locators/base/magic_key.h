@@ -10,6 +10,9 @@
 //
 //   SourceName=Streets#SubSourceName=Index1#RecID=42#Category=Address#SeqNum=3#UserInput=12 Main
 //
+// Readers pass over fields that they do not know. Such are, behind the record, "Build" and
+// "Participant".
+//
 // In values "%" and "#" stand as "%25" and "%23". The UTF-8 bytes of that text, each combined with
 // 0xFF, become letters and digits of six bits each. What cannot be decoded holds no field.
 #ifndef LOCATORS_BASE_MAGIC_KEY_H_
@@ -37,12 +40,27 @@ struct MagicKeyRecord {
   String source_name;          // of the locator that made the suggestion
   String sub_source_name;      // of the source inside it that holds the record
   uint32_t record_id = kNone;  // in that source
-  double x = kNoCoordinate;    // longitude and latitude, written with six digits and only
-  double y = kNoCoordinate;    // without a record
-  uint32_t sequence = kNone;   // in the list of suggestions, from 1; written with the user's input
-  String user_input;           // what had been typed
+  // Of which build of the source's index the record is; empty in keys that do not tell.
+  String build;
+  // By which name the composite that made the suggestion knows the source, and behind it, when that
+  // is a composite too, by which name that one does. Empty: the sub-source's name has to do.
+  StringArray participants;
+  double x = kNoCoordinate;   // longitude and latitude, written with six digits and only
+  double y = kNoCoordinate;   // without a record
+  uint32_t sequence = kNone;  // in the list of suggestions, from 1; written with the user's input
+  String user_input;          // what had been typed
   String category;
   std::optional<MagicKeyLocation> location;
+};
+
+// A composite locator asks its participants for a picked suggestion several times, and says each time
+// in this property what may answer it. So one that knows the very house comes before one that only
+// has its street, and that one before one that knows neither.
+inline constexpr char16_t kPickedAnswer[] = u"pickedAnswer";
+enum class PickedAnswer : int32_t {
+  kAny,      // also what is found by the text; the same without the property
+  kItself,   // the record of the key, or the house that the text names
+  kNearest,  // or the nearest house of that street
 };
 
 namespace MagicKey {

@@ -207,7 +207,9 @@ HRESULT MatchContext::IsIntersection(IPropertySet* request, VARIANT_BOOL* out) {
   if (!request || !out) return E_INVALIDARG;
   *out = VARIANT_FALSE;
   const HRESULT hr = Guard([&] {
-    const Candidates found = Search(Prepare(request), kMinimumCandidateScore, false, false);
+    const Inputs inputs = Prepare(request);
+    if (inputs.is_for_others) return;
+    const Candidates found = Search(inputs, kMinimumCandidateScore, false, false);
     if (found.empty()) return;
     const ComPtr<IPropertySet> answer = WriteAnswer(found[0].Get(), request, true);
     if (IsIntersectionAnswer(answer.Get())) *out = VARIANT_TRUE;
@@ -220,6 +222,7 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
                                             bool best_only) {
   try {
     const Inputs inputs = Prepare(request);
+    if (inputs.is_for_others) return {};
     Candidates found = Search(inputs, threshold, best_only, exact_presearch_);
     if (!exact_presearch_) return found;
     double score = 0;
@@ -234,10 +237,28 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
 
 MatchContext::Inputs MatchContext::Prepare(IPropertySet* request) {
   Inputs inputs = ReadInputs(request);
-  Variant text;
-  if (ReadValue(request, u"magicKey", &text)) MagicKey::Decode(VariantToText(text), &inputs.key);
+  ReadKey(request, &inputs);
   SetSearchArea(request, inputs.key);
   return inputs;
+}
+
+// The number of a record means something only in the index from which it comes. Otherwise the key is
+// passed over, and its text searched.
+void MatchContext::ReadKey(IPropertySet* request, Inputs* inputs) const {
+  Variant text;
+  if (!ReadValue(request, u"magicKey", &text)) return;
+  MagicKeyRecord key;
+  MagicKey::Decode(VariantToText(text), &key);
+  const bool fits = key.record_id == MagicKeyRecord::kNone ||
+                    (CompareNoCase(key.sub_source_name, locator_->name) == 0 &&
+                     (key.build.empty() || key.build == locator_->build));
+  if (fits) {
+    inputs->key = std::move(key);
+  } else {
+    int32_t wanted = 0;
+    GetPropertyAsLong(request, kPickedAnswer, &wanted);
+    inputs->is_for_others = wanted != 0;
+  }
 }
 
 MatchContext::Candidates MatchContext::Search(const Inputs& inputs, Threshold threshold,

@@ -42,6 +42,7 @@ struct OpenedLocator {
   ComPtr<LE::Configuration> definition;
   const CategorySupportMixin* categories = nullptr;  // this and the next one are the locator's own
   LE::PlaceNameAliasSupport* aliases = nullptr;
+  String name, build;            // by which the keys of its suggestions know it and its index
   ComPtr<IDataManager> index;    // null for a definition without reference data
   ComPtr<ICompleter> completer;  // null without suggestions
   bool shows_elapsed_time = false;
@@ -102,14 +103,16 @@ class MatchContext {
   struct Inputs {
     ComPtr<IPropertySet> request;  // the caller's, or a copy with the line in the first field
     String line;
-    bool is_line = false;  // no other field has a value
-    MagicKeyRecord key;    // of a suggestion that was picked
+    bool is_line = false;        // no other field has a value
+    MagicKeyRecord key;          // of a suggestion that was picked
+    bool is_for_others = false;  // it leads to a record of another locator, which will be asked
   };
 
   // These throw a StatusError.
   Candidates Find(IPropertySet* request, Threshold threshold, bool best_only);
   Inputs Prepare(IPropertySet* request);  // steps 1 and 2
   Candidates Search(const Inputs& inputs, Threshold threshold, bool best_only, bool exact_only);
+  void ReadKey(IPropertySet* request, Inputs* inputs) const;
   Inputs ReadInputs(IPropertySet* request) const;
   void SetSearchArea(IPropertySet* request, const MagicKeyRecord& key);
   void Parse(const Inputs& inputs, bool best_only, bool exact_only);

@@ -79,9 +79,15 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
     Check(context_->GeocodeAddress(address, found.Out()));
     String status;
     GetPropertyAsString(found.Get(), u"Status", &status);
-    if (status == u"U") {
-      const ComPtr<IPropertySet> other = FollowSuggestion(address);
-      if (other) Check(context_->GeocodeAddress(other.Get(), found.Out()));
+    const PickedText picked = ReadPickedText(address);
+    if (status == u"U" || !picked.IsAnsweredBy(found.Get())) {
+      const bool may_follow = picked.wanted != PickedAnswer::kItself;
+      const ComPtr<IPropertySet> other = may_follow ? FollowSuggestion(address) : nullptr;
+      if (other) {
+        Check(context_->GeocodeAddress(other.Get(), found.Out()));
+      } else if (picked.wanted != PickedAnswer::kAny) {
+        Check(MakeUnmatchedResult(found.Out()));
+      }
     }
     *match = found.Detach();
   });
@@ -96,9 +102,21 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
   return Guard([&] {
     ComPtr<IArray> found;
     Check(context_->FindCandidates(address, threshold, found.Out()));
-    if (CountOf(found.Get()) == 0) {
-      const ComPtr<IPropertySet> other = FollowSuggestion(address);
-      if (other) Check(context_->FindCandidates(other.Get(), threshold, found.Out()));
+    const PickedText picked = ReadPickedText(address);
+    bool is_answered = false;
+    for (int32_t i = 0, count = CountOf(found.Get()); i < count && !is_answered; ++i) {
+      ComPtr<IUnknown> candidate;
+      Check(found->Element(i, candidate.Out()));
+      is_answered = picked.IsAnsweredBy(candidate.As<IPropertySet>().Get());
+    }
+    if (!is_answered) {
+      const bool may_follow = picked.wanted != PickedAnswer::kItself;
+      const ComPtr<IPropertySet> other = may_follow ? FollowSuggestion(address) : nullptr;
+      if (other) {
+        Check(context_->FindCandidates(other.Get(), threshold, found.Out()));
+      } else if (picked.wanted != PickedAnswer::kAny) {
+        found = NewArray();
+      }
     }
     *out = found.Detach();
   });

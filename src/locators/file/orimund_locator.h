@@ -162,6 +162,14 @@ class OrimundLocator
   // Afterwards `opened_` and `context_` are there.
   HRESULT BeginRequest();
 
+  // The text of a suggestion that was picked, and whose key leads to no record. An answer has to begin
+  // with it: the key's area has other streets, too.
+  struct PickedText {
+    String text;  // empty: any answer will do
+    PickedAnswer wanted = PickedAnswer::kAny;
+    bool IsAnsweredBy(IPropertySet* answer) const;
+  };
+  PickedText ReadPickedText(IPropertySet* request) const;
   // A suggestion may show a number that its street does not have. These lead the request for it to
   // the house with the nearest number (orimund_locator_suggest.cpp). Null for any other request.
   ComPtr<IPropertySet> FollowSuggestion(IPropertySet* request);

@@ -3,6 +3,7 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "locators/base/build_locator_index.h"
 #include "locators/base/dataset_metadata.h"
 #include "locators/file/orimund_locator.h"
 #include "module/values/objects.h"
@@ -263,6 +264,7 @@ HRESULT OrimundLocator::StoreExtracted(ILocatorWorkspace* target, const String& 
     Check(MoveRelativePaths(definition.Get(), folder, FileSystemPath(path).GetPath(true)));
     Check(SaveXmlDocument(definition.Get(), path.c_str()));
     Check(properties->RemoveProperty(u"UseSuggestions"));
+    StampRebuildTime(properties.Get());
     return target->StoreLocator(static_cast<ILocator2*>(this), name.c_str(), properties.Get());
   });
 }

@@ -113,6 +113,8 @@ HRESULT OrimundLocator::Initialize() {
     opened->categories = this;
     opened->aliases = this;
     opened->definition = ReadDefinition();
+    opened->name = name_;
+    GetPropertyAsString(properties_.Get(), u"RebuildStartTime", &opened->build);
     SetErrorInfo(nullptr);
     step = u"index";
     IPropertySet* const settings = opened->definition->settings().definition.Get();

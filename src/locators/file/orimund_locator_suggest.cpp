@@ -55,14 +55,33 @@ ICompleter* OrimundLocator::GetCompleter() {
   return completer_.Get();
 }
 
+OrimundLocator::PickedText OrimundLocator::ReadPickedText(IPropertySet* request) const {
+  PickedText picked;
+  String text;
+  if (Failed(GetPropertyAsString(request, u"magicKey", &text)) || text.empty()) return picked;
+  MagicKeyRecord key;
+  MagicKey::Decode(text, &key);
+  if (key.record_id != MagicKeyRecord::kNone) return picked;  // which says enough
+  picked.text = context_->ReadLine(request);
+  int32_t wanted = 0;
+  GetPropertyAsLong(request, kPickedAnswer, &wanted);
+  picked.wanted = static_cast<PickedAnswer>(wanted);
+  return picked;
+}
+
+bool OrimundLocator::PickedText::IsAnsweredBy(IPropertySet* answer) const {
+  String address;
+  if (text.empty() || Failed(GetPropertyAsString(answer, u"Match_addr", &address))) return true;
+  return CompareNoCase(address.substr(0, text.size()), text) == 0;
+}
+
 ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request) {
   ComPtr<IPropertySet> asked;
   String text;
   if (Failed(GetPropertyAsString(request, u"magicKey", &text)) || text.empty()) return asked;
   MagicKeyRecord key;
   MagicKey::Decode(text, &key);
-  // A composite has put its name there: it asks others, too, who may know the number.
-  if (!key.source_name.empty() || key.record_id != MagicKeyRecord::kNone) return asked;
+  if (key.record_id != MagicKeyRecord::kNone) return asked;
   const ComPtr<ICompleter> completer(GetCompleter());
   const auto source = completer ? completer.As<ISuggestionRecords>() : nullptr;
   if (!source) return asked;
@@ -126,6 +145,7 @@ HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
       MagicKey::Decode(text, &key);
       if (!key.sub_source_name.empty()) {
         key.sub_source_name = name_;
+        key.build = opened_->build;
         Check(row->SetProperty(u"magicKey", Variant(MagicKey::Encode(key))));
       }
       row->SetProperty(u"Priority", Variant(style_.priority));

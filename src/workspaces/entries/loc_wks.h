@@ -163,7 +163,6 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   String CheckOwner(const String& qualified_name);
   // What builds set, and nobody else: their time, and whether there are suggestions.
   static void CopyBuildProperties(IPropertySet* from, IPropertySet* to);
-  static void StampRebuildTime(IPropertySet* properties);
   // The entry for a change of what is stored, or kLocatorNotFound.
   ClaimedEntry ClaimEntry(int32_t type, const String& qualified_name, const String& new_name = {});
 

@@ -12,6 +12,7 @@
 #include "interfaces/locators/locator_metadata.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "locators/base/build_locator_index.h"
 #include "locators/file/orimund_locator.h"
 #include "module/values/properties.h"
 #include "module/workspaces/metadata.h"

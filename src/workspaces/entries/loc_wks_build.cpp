@@ -10,13 +10,13 @@
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/locator_events.h"
 #include "interfaces/locators/locator_metadata.h"
+#include "locators/base/build_locator_index.h"
 #include "module/values/properties.h"
 #include "module/workspaces/settings.h"
 #include "module/workspaces/temp_folder_path.h"
 #include "platform/com/failure.h"
 #include "platform/core/values.h"
 #include "platform/progress/cancel_scope.h"
-#include "platform/system/clock.h"
 #include "storage/locator/locator_storage.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/entries/reference_data.h"
@@ -66,14 +66,6 @@ void BuildSuggestionsIndex(ILocator* locator, ITrackCancel* tracker) {
 }
 
 }  // namespace
-
-void LocWks::StampRebuildTime(IPropertySet* properties) {
-  const int64_t now = LocalFileTime();
-  std::tm time{};
-  FileTimeToLocalTime(now, &time);
-  Check(properties->SetProperty(kStartTime, Variant(Format(u"%I64d", now))));
-  Check(properties->SetProperty(u"RebuildStartTimeAscii", Variant(FormatTime(time))));
-}
 
 struct LocWks::Build {
   String name;        // qualified

@@ -41,6 +41,8 @@ TEST(MagicKey, ComesBackWhole) {
   record.source_name = u"Οδοί \xD83C\xDFE0";
   record.sub_source_name = u"x=1";
   record.record_id = 4'000'000'000;
+  record.build = u"133801234567890000";
+  record.participants = {u"In#ner", u"Streets, north"};
   record.sequence = 1;
   record.user_input = u"Apt #RecID=7 100% %23";
   record.location = MagicKeyLocation{true, -1.5, 2, 3.25, 4, {}};
@@ -51,6 +53,8 @@ TEST(MagicKey, ComesBackWhole) {
   EXPECT_EQ(read.source_name, record.source_name);
   EXPECT_EQ(read.sub_source_name, record.sub_source_name);
   EXPECT_EQ(read.record_id, record.record_id);
+  EXPECT_EQ(read.build, record.build);
+  EXPECT_EQ(read.participants, record.participants);
   EXPECT_EQ(read.user_input, record.user_input);
   EXPECT_EQ(read.sequence, 1u);
   EXPECT_EQ(read.x, MagicKeyRecord::kNoCoordinate);

@@ -144,6 +144,8 @@ class MatchContextTest : public testing::Test {
     EXPECT_EQ(S_OK, categories_.LoadCategories(opened->definition.Get()));
     opened->categories = &categories_;
     opened->aliases = &aliases_;
+    opened->name = u"Streets";
+    opened->build = u"2";
     opened->line_name = u"Line";
     opened->line_alias = u"Whole address";
     opened->input_names = {u"Street", u"City"};
@@ -339,11 +341,31 @@ TEST_F(MatchContextTest, TheKeyOfASuggestionLeadsToItsSource) {
     return Request({{u"Line", u"7 Elm"}, {u"magicKey", Variant(MagicKey::Encode(key))}});
   };
   MagicKeyRecord key;
-  key.source_name = u"Streets";
-  key.sub_source_name = u"Index1";
+  key.source_name = u"Town";
+  key.sub_source_name = u"STREETS";
   key.record_id = 42;
   Geocode(request(key));
   EXPECT_THAT(parser_->calls, ElementsAre(u"record 42"));
+  key.build = u"2";
+  Geocode(request(key));
+  EXPECT_THAT(parser_->calls, ElementsAre(u"record 42"));
+
+  // In another index the number means another place: the text has to do, unless others are asked.
+  const auto pass_over = [&] {
+    Geocode(request(key));
+    EXPECT_THAT(parser_->calls, ElementsAre(u"text 7 Elm best"));
+    const ComPtr<IPropertySet> of_composite = request(key);
+    of_composite->SetProperty(kPickedAnswer, Variant(1));
+    parser_->found = {{1}};
+    EXPECT_EQ(u"U", StatusOf(of_composite));
+    EXPECT_TRUE(parser_->calls.empty());
+    parser_->found.clear();
+  };
+  key.build = u"1";
+  pass_over();
+  key.build.clear();
+  key.sub_source_name = u"Towns";
+  pass_over();
 
   // Its coordinates are degrees, whatever those of the locator are.
   Open(u"", u"EPSG:3857");
