@@ -170,7 +170,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   HRESULT Add(const Addition& addition, ILocator** stored);
   ComPtr<ILocator> AddObject(Addition addition);
   void BuildFromStyle(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
-  void CopyIntoWorkspace(Addition& addition, LocInfoBase* entry, IPropertySet* properties);
+  void CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IPropertySet* properties);
   void StoreDefinition(const Addition& addition);
   void CheckDefinition(const String& name, IPropertySet* properties);
 

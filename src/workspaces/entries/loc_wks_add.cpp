@@ -208,7 +208,7 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   });
   if (is_locator) {
     entry->AddWorkspaceProperties(properties.Get());
-    addition.is_made ? CopyIntoWorkspace(addition, entry.get(), properties.Get())
+    addition.is_made ? CopyIntoWorkspace(&addition, entry.get(), properties.Get())
                      : BuildFromStyle(addition, entry.get(), properties.Get());
   }
   if (QueryFor<ILocatorStyle>(addition.object) && QueryFor<ILocatorMetadata>(addition.object)) {
@@ -268,37 +268,37 @@ void LocWks::BuildFromStyle(const Addition& addition, LocInfoBase* entry,
 
 // The locator copies its index, and its metadata come from the workspace where it is stored. It
 // keeps that workspace: the copy is another object.
-void LocWks::CopyIntoWorkspace(Addition& addition, LocInfoBase* entry, IPropertySet* properties) {
+void LocWks::CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IPropertySet* properties) {
   ComPtr<ILocatorWorkspace> source;
-  Check(QueryFor<ILocatorDataset>(addition.object)->GetLocatorWorkspace(source.Out()));
+  Check(QueryFor<ILocatorDataset>(addition->object)->GetLocatorWorkspace(source.Out()));
   const bool to_database = IsInDatabase(this);
   if (to_database ? !IsSameLocatorWorkspace(Identity(), source.Get())
                   : IsInDatabase(source.Get())) {
-    if (IsReleaseOlderThan92(QueryFor<IVrelLocatorReleaseInfo>(addition.object).Get())) {
+    if (IsReleaseOlderThan92(QueryFor<IVrelLocatorReleaseInfo>(addition->object).Get())) {
       Fail(kTooOldToCopy, kTooOldMessage);
     }
-    if (QueryFor<IVrelLocatorBuildOptions>(addition.object)) {
+    if (QueryFor<IVrelLocatorBuildOptions>(addition->object)) {
       Check(SetPropertyBoolText(properties, u"EmbedGeocodingRules", true));
     }
   }
   ComPtr<IPropertySet> metadata;
   if (ComPtr<ILocatorWorkspaceImpl> store = source.As<ILocatorWorkspaceImpl>()) {
     BString source_name;
-    Check(QueryFor<ILocator>(addition.object)->GetName(source_name.Out()));
+    Check(QueryFor<ILocator>(addition->object)->GetName(source_name.Out()));
     if (!source_name.IsEmpty()) {  // a host has just made one without: it was never stored
       const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());
       if (hr != kNoMetadata) Check(hr);
-      MoveDefinition(metadata.Get(), FolderOf(PropertiesOf(addition.object).Get()),
+      MoveDefinition(metadata.Get(), FolderOf(PropertiesOf(addition->object).Get()),
                      FolderOf(properties));
     }
   }
-  addition.source_claim.reset();
-  if (ComPtr<ILocatorEvents> events = QueryFor<ILocatorEvents>(addition.object)) {
-    Check(events->OnCopy(this, entry->GetName().c_str(), properties, addition.keyword.c_str(),
-                         addition.tracker));
+  addition->source_claim.reset();
+  if (ComPtr<ILocatorEvents> events = QueryFor<ILocatorEvents>(addition->object)) {
+    Check(events->OnCopy(this, entry->GetName().c_str(), properties, addition->keyword.c_str(),
+                         addition->tracker));
   }
   entry->ApplyPlatformProperties(properties);
-  if (metadata) StoreMetadata(addition.name, metadata.Get());
+  if (metadata) StoreMetadata(addition->name, metadata.Get());
 }
 
 // A style writes the definition of the new locator into its metadata, under the locator's name.
