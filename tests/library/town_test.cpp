@@ -198,6 +198,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "114 1/2,,Elm St,Salem,1970,2.003,5\n"
                                              "116,B,Elm St,Salem,1970,2.004,5\n"
                                              "118,1/2,Elm St,Salem,1970,2.005,5\n"
+                                             "122,,Elm St,Salem,1970,2.0055,5\n"
+                                             "122,2,Elm St,Salem,1970,2.0056,5\n"
                                              "123 REAR,,Elm St,Salem,1970,2.006,5\n"
                                              "125,,Elm St,Salem,1970,2.008,5\n"
                                              "131AB,,Elm St,Salem,1970,2.007,5\n"
@@ -242,17 +244,18 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"114½ Elm St", {"P 114 1/2 Elm St", "P 114 1/2 Elm St", "S 114 Elm St"}},
       {"116 B Elm St", {"P 116B Elm St", "P 116B Elm St", "S 116 Elm St"}},
       {"118 Elm St", {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
+      {"122 Elm St", {"P 122 Elm St", "P 122 Elm St", "S 122 Elm St"}},
       {"123 Elm St", {"P 123 REAR Elm St", "P 123 REAR Elm St", "S 123 Elm St"}},
       {"125 Rear Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"131AB Elm St", {"P 131 AB Elm St", "P 131 AB Elm St", "S 131 Elm St"}},
-      {"140-144 Elm St", {"S 140 Elm St", "N 118 1/2 Elm St", "S 140 Elm St"}},
+      {"140-144 Elm St", {"S 140 Elm St", "N 122 Elm St", "S 140 Elm St"}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
       {"N160 Lake Rd", {"S N160 Lake Rd", "N N150 Lake Rd", "S N160 Lake Rd"}},
       {"N65W1234 Lake Rd", {"P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "N N101 Lake Rd"}},
       {"12 Mill Rd", {"T 12 Mill Rd", "T 12 Mill Rd", "S 12 Mill Rd"}},
       {"20 Mill Rd", {"S 20 Mill Rd", "T 12 Mill Rd", "S 20 Mill Rd"}},
       {"4 Ash Ave", {"N 2 Ash Ave", "", "N 2 Ash Ave"}},
-      {"220 Elm St", {"N 198 Elm St", "N 118 1/2 Elm St", "N 198 Elm St"}},
+      {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "N 198 Elm St"}},
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {
