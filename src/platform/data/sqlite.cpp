@@ -215,7 +215,7 @@ Statement::Statement(sqlite3* db, std::string_view sql) {
   if (result == SQLITE_ERROR) {  // a host's condition may name columns that are not there
     throw StatusError{FailWith(HResultFromSqlite(result), ToWide(sqlite3_errmsg(db)) + u'.')};
   }
-  CheckSqlite(result);
+  if (result != SQLITE_OK) ThrowFailure(db, result);  // there is no handle that knows it
 }
 
 bool Statement::Step() {

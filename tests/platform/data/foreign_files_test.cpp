@@ -10,6 +10,7 @@
 #include <limits>
 #include <thread>
 
+#include "full_disk.h"
 #include "in_child.h"
 #include "platform/com/com_object.h"
 #include "store_fixture.h"
@@ -85,15 +86,21 @@ std::string BigEndian(uint32_t number) {
   return bytes;
 }
 
+constexpr std::string_view kMagic = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
+// The beginning of a journal, for a file that had so many pages before its change.
+std::string JournalHeader(uint32_t pages) {
+  std::string header(kMagic);
+  for (const uint32_t field : {0u, 0u, pages, 512u, 4096u}) header += BigEndian(field);
+  header.resize(512);
+  return header;
+}
+
 // SQLite deletes the file that such a journal names, whatever it is.
 TEST_F(ForeignFilesTest, DeleteNoOtherFileByTheirJournal) {
-  constexpr std::string_view kMagic = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
   const std::string file = ToUtf8(folder_ / kFile), letters = ToUtf8(folder_ / u"letters.txt");
   std::ofstream(letters) << "Dear Anna,\n";
   const uint32_t pages = static_cast<uint32_t>(std::filesystem::file_size(file) / 4096);
-  std::string journal(kMagic);
-  for (const uint32_t field : {0u, 0u, pages, 512u, 4096u}) journal += BigEndian(field);
-  journal.resize(512);
+  std::string journal = JournalHeader(pages);
   uint32_t sum = 0;
   for (const char byte : letters) sum += static_cast<unsigned char>(byte);
   journal += BigEndian(0) + letters + BigEndian(static_cast<uint32_t>(letters.size())) +
@@ -109,6 +116,18 @@ TEST_F(ForeignFilesTest, DeleteNoOtherFileByTheirJournal) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     std::filesystem::remove(file + "-journal");
   });
+  EXPECT_TRUE(Open());
+}
+
+// The first look into the file takes the change of a killed process back, and fails there.
+TEST_F(ForeignFilesTest, SayThatAChangeCannotBeTakenBack) {
+  const std::string file = ToUtf8(folder_ / kFile);
+  std::ofstream(file + "-journal", std::ios::binary) << JournalHeader(100'000);
+  {
+    const FullDisk disk(std::filesystem::file_size(file));
+    EXPECT_FALSE(Open());
+    EXPECT_THAT(ReasonOfFailure(), testing::ContainsRegex(FullDisk::kSentence));
+  }
   EXPECT_TRUE(Open());
 }
 
