@@ -1,6 +1,7 @@
 #include "module/workspaces/locator_connection.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
@@ -11,13 +12,14 @@
 #include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
+#include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/class_extensions.h"
+#include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
-#include "platform/http/http_client.h"
 
 namespace Vrel {
 
@@ -147,44 +149,31 @@ HRESULT ParseConnectionProperties(std::u16string_view text, IPropertySet* set) {
   return S_OK;
 }
 
-// Whether the text leads to another server than the file that it names. Who wrote the text may be a
-// stranger, and the file is the user's.
-bool LeadsElsewhere(IPropertySet* text, IPropertySet* file) {
-  const auto server_of = [](IPropertySet* set, const char16_t* name) {
-    String address;
-    GetPropertyAsString(set, name, &address);
-    return ServerOfUrl(address);
-  };
-  Variant value;
-  for (const char16_t* name : {u"URL", u"restUrl", u"TokenServiceUrl"}) {
-    if (text->GetProperty(name, value.Out()) != S_OK) continue;
-    const bool is_changed = file->GetProperty(name, value.Out()) == S_OK;
-    if (server_of(text, name) != server_of(file, is_changed ? name : u"URL")) return true;
-  }
-  return false;
-}
-
-// The properties of a connection file, completed and overruled by those of the text. The login of
-// the file is for its own server. A file that cannot be read leaves them alone.
+// The properties of a connection file, completed and overruled by those of the text. Who wrote the
+// text may be a stranger, and the file is the user's: its login is for its own servers. A file that
+// cannot be read leaves them alone.
 HRESULT AddConnectionFile(const String& path, ComPtr<IPropertySet>* set) {
   auto files = CreateObject<IConnectionFiles>(kConnectionFilesClass);
   ComPtr<IPropertySet> all;
   if (!files || Failed(files->ReadFile(path.c_str(), all.Out())) || !all) return S_OK;
-  if (LeadsElsewhere(set->Get(), all.Get())) {
-    for (const char16_t* name : {u"USER", u"PASSWORD", u"ENCRYPTED_PASSWORD"}) {
-      Variant value;
-      if (all->GetProperty(name, value.Out()) != S_OK) continue;
-      if (HRESULT hr = all->RemoveProperty(name); Failed(hr)) return hr;
+  return Guard([&] {
+    const std::optional<String> servers = ServersOfConnection(all.Get());
+    PropertySetIterator own;
+    Check(own.Load(set->Get()));
+    for (size_t i = 0; i < own.Names().size(); ++i) {
+      Check(all->SetProperty(own.Names()[i], own.Values()[i]));
     }
-  }
-  PropertySetIterator own;
-  if (HRESULT hr = own.Load(set->Get()); Failed(hr)) return hr;
-  for (size_t i = 0; i < own.Names().size(); ++i) {
-    HRESULT hr = all->SetProperty(own.Names()[i], own.Values()[i]);
-    if (Failed(hr)) return hr;
-  }
-  *set = std::move(all);
-  return (*set)->RemoveProperty(u"ConnectionFile");
+    if (ServersOfConnection(all.Get()) != servers) {
+      for (const char16_t* name : {u"USER", u"PASSWORD", u"ENCRYPTED_PASSWORD"}) {
+        Variant value;
+        const bool is_of_file = (*set)->GetProperty(name, value.Out()) != S_OK &&
+                                all->GetProperty(name, value.Out()) == S_OK;
+        if (is_of_file) Check(all->RemoveProperty(name));
+      }
+    }
+    *set = std::move(all);
+    return (*set)->RemoveProperty(u"ConnectionFile");
+  });
 }
 
 bool HasServerType(IPropertySet* set) {

@@ -127,24 +127,6 @@ HRESULT ReadUnpairedItem(std::u16string_view text, IPropertySet* set) {
                           Variant(text.substr(begin, text.size() - begin - 1)));
 }
 
-// The servers to which the password of a connection can go, a line each. None for that of a database.
-std::optional<String> ServersOf(IPropertySet* set) {
-  const auto has = [set](const char16_t* name, Variant* value) {
-    return set->GetProperty(name, value->Out()) == S_OK;
-  };
-  Variant value;
-  bool is_server = has(u"CONNECTIONTYPE", &value) || has(u"SERVERTYPE", &value);
-  String servers;
-  for (const char16_t* name : {u"URL", u"restUrl", u"TokenServiceUrl"}) {
-    if (has(name, &value)) {
-      is_server = true;
-      servers += ServerOfUrl(ToText(value));
-    }
-    servers += u'\n';
-  }
-  return is_server ? std::optional(servers) : std::nullopt;
-}
-
 }  // namespace
 
 HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out) {
@@ -216,6 +198,23 @@ HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out) {
   });
 }
 
+std::optional<String> ServersOfConnection(IPropertySet* properties) {
+  const auto address_of = [&](const char16_t* name) -> std::optional<String> {
+    Variant value;
+    if (properties->GetProperty(name, value.Out()) != S_OK) return std::nullopt;
+    return (value.Kind() & VT_ARRAY) ? String() : ToText(value);
+  };
+  const std::optional<String> main = address_of(u"URL");
+  bool is_server = main || address_of(u"CONNECTIONTYPE") || address_of(u"SERVERTYPE");
+  String servers = ServerOfUrl(main.value_or(String()));
+  for (const char16_t* name : {u"restUrl", u"TokenServiceUrl"}) {
+    const std::optional<String> address = address_of(name);
+    is_server = is_server || address;
+    servers += u'\n' + ServerOfUrl((address ? address : main).value_or(String()));
+  }
+  return is_server ? std::optional(servers) : std::nullopt;
+}
+
 HRESULT HidePassword(IPropertySet* properties) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
@@ -223,7 +222,7 @@ HRESULT HidePassword(IPropertySet* properties) {
     if (properties->GetProperty(kPassword, password.Out()) != S_OK) return S_OK;
     String text = ToText(password);
     if (text.empty()) return S_OK;  // nothing to hide
-    const std::optional<String> servers = ServersOf(properties);
+    const std::optional<String> servers = ServersOfConnection(properties);
     HRESULT hr = servers ? Encrypt::EncryptStringFor(*servers, text, encrypted.Out())
                          : Encrypt::EncryptString(text, encrypted.Out());
     if (Succeeded(hr)) hr = properties->SetProperty(kEncryptedPassword, encrypted);
@@ -240,8 +239,8 @@ HRESULT OpenPassword(IPropertySet* properties) {
       return S_OK;
     }
     String password;
-    HRESULT hr =
-        Encrypt::DecryptString(encrypted, &password, ServersOf(properties).value_or(String()));
+    HRESULT hr = Encrypt::DecryptString(encrypted, &password,
+                                        ServersOfConnection(properties).value_or(String()));
     if (Succeeded(hr)) hr = properties->SetProperty(kPassword, Variant(password));
     return Failed(hr) ? hr : properties->RemoveProperty(kEncryptedPassword);
   });

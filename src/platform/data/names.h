@@ -8,7 +8,10 @@
 #ifndef PLATFORM_DATA_NAMES_H_
 #define PLATFORM_DATA_NAMES_H_
 
+#include <optional>
+
 #include "platform/com/com.h"
+#include "platform/core/text.h"
 
 namespace Vrel {
 
@@ -103,8 +106,12 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out);
 // for any other file.
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out);
 
+// Where the password of a connection can go, a line each: the servers of URL, restUrl and
+// TokenServiceUrl. The last two are on the first one when they are missing. None for a database.
+std::optional<String> ServersOfConnection(IPropertySet* properties);
+
 // PASSWORD becomes ENCRYPTED_PASSWORD, for a set that will be stored. Without a usable key it
-// fails. That of a server belongs to the servers of URL, restUrl and TokenServiceUrl.
+// fails. That of a server belongs to its ServersOfConnection.
 HRESULT HidePassword(IPropertySet* properties);
 // The way back. What cannot be decrypted, with another user's key or for another server, stays as it
 // is and gives E_FAIL.

@@ -61,6 +61,8 @@ TEST(ConnectionText, AServersPasswordIsForItsAddresses) {
       bool is_read;
     } kCases[] = {
         {u"URL=https://good/a", u"URL=https://good/b", true},
+        {u"URL=https://good/a", u"URL=https://good/a;restUrl=https://good/r", true},
+        {u"URL=https://good/a;TokenServiceUrl=https://login/", u"URL=https://good/a", false},
         {u"URL=https://good/a", u"URL=https://evil/a", false},
         {u"URL=https://good/a", u"URL=https://good/a;TokenServiceUrl=https://evil/", false},
         {u"URL=https://good/a;restUrl=https://good/r", u"URL=https://good/a;restUrl=https://evil/r",
