@@ -27,16 +27,16 @@ void HouseDistanceScoringMethod::ReadParameters(IPropertySet* set) {
   if (read.delta_ < 1 || !falls || !(read.delta_score_ <= read.most_) || !(read.most_ <= 1)) {
     throw StatusError{E_FAIL};
   }
-  if (!linear) {
-    for (int32_t i = 0; i < kMostKnown; ++i) read.known_.push_back(read.Score(i, 0));
-    const double share =
-        std::pow(read.most_ / read.delta_score_, -static_cast<double>(kMostKnown) / read.delta_);
-    for (double left = 1; read.shares_.size() < 64; left *= share) read.shares_.push_back(left);
-  }
   *this = std::move(read);
 }
 
-double HouseDistanceScoringMethod::Estimate(int32_t house, int32_t end) const {
+double HouseDistanceScoringMethod::Estimate(int32_t house, int32_t end) {
+  if (method_ != kExponential) return Score(house, end);
+  if (known_.empty()) {
+    for (int32_t i = 0; i < kMostKnown; ++i) known_.push_back(Score(i, 0));
+    const double share = std::pow(most_ / delta_score_, -static_cast<double>(kMostKnown) / delta_);
+    for (double left = 1; shares_.size() < kMostShares; left *= share) shares_.push_back(left);
+  }
   const int32_t distance = std::abs(house - end);
   const auto rest = static_cast<size_t>(distance / kMostKnown);
   if (rest >= shares_.size()) return Score(house, end);

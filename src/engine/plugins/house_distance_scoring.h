@@ -26,7 +26,7 @@ class HouseDistanceScoringMethod {
 
   double Score(double house, double end) const;
   // The same but for the last bits, for very many houses.
-  double Estimate(int32_t house, int32_t end) const;
+  double Estimate(int32_t house, int32_t end);
 
  private:
   enum Method { kEmpirical, kLinear, kExponential };
@@ -37,6 +37,7 @@ class HouseDistanceScoringMethod {
   // Exponential scores by distance, and what each further kMostKnown numbers leave of them: the power
   // takes most of the time, and the houses of a street are compared by the thousand.
   static constexpr int32_t kMostKnown = 1024;
+  static constexpr size_t kMostShares = 64;
   std::vector<double> known_, shares_;
 };
 

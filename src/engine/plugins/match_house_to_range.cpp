@@ -148,7 +148,7 @@ void MatchHouseToRange::MatchText(HouseNumber* house, HouseNumber* from, HouseNu
   if (!matched) out->house = (out->position == 1 ? to : from)->text();
 }
 
-double MatchHouseToRange::ScorePlainNumber(int32_t house, int32_t from, int32_t to) const {
+double MatchHouseToRange::ScorePlainNumber(int32_t house, int32_t from, int32_t to) {
   if (house == from || house == to) return 1;
   if (from == to && from <= 0) return -0.1;  // no range
   if (from < 0 || to < 0) return 0;          // half a one

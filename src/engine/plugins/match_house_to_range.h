@@ -65,7 +65,7 @@ class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring
                      Match* out) const;
 
   // What all of this gives for plain numbers.
-  double ScorePlainNumber(int32_t house, int32_t from, int32_t to) const;
+  double ScorePlainNumber(int32_t house, int32_t from, int32_t to);
 
   // Parses the house that is looked for, which is the same for all records of a request.
   bool ParseHouse(HouseNumber* house);
