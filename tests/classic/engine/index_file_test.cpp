@@ -8,6 +8,7 @@
 #include "module/diag/cancel_trackers.h"
 #include "platform/com/failure.h"
 #include "platform/data/sqlite.h"
+#include "platform/engine/errors.h"
 
 namespace Vrel {
 namespace {
@@ -97,6 +98,7 @@ TEST(IndexFileTest, BelongsToTheDataThatItWasBuiltFrom) {
 }
 
 TEST(IndexFileTest, StaysAsItWasAfterACancelAndWhenTheDiskIsFull) {
+  LE_set_res_str(4, "%s, reason: %s");  // as the library does when it is loaded
   EngineClient engine;
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
   String before, after;
