@@ -1,6 +1,5 @@
 #include "engine/definition/gdb_query.h"
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -89,9 +88,7 @@ void GDBQuery::OpenCursor(ITableStore* store, const String& where) {
     Check(store->OpenTable(definition_.tables[0].c_str(), table.Out()));
     const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
     if (!filter) throw StatusError{E_OUTOFMEMORY};
-    const bool can_be_listed = std::ranges::none_of(
-        definition_.columns, [](const String& name) { return name.find(u',') != name.npos; });
-    if (can_be_listed) Check(filter->PutSubFields(Join(definition_.columns, u",").c_str()));
+    for (const String& name : definition_.columns) Check(filter->AddSubField(name.c_str()));
     Check(filter->PutWhere(where.c_str()));
     Check(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor_.Out()));
   }
