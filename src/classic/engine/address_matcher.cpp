@@ -281,9 +281,17 @@ std::optional<EngineMatch> AddressMatcher::FindNearest(double x, double y, bool 
   // Most streets are near: a small box spares reading all rows within a large distance.
   for (double reach = most / 16;; reach = std::min(4 * reach, most)) {
     const double width = reach / XScale(y);
-    const std::vector<int64_t> ids = index_->FindInBox(x - width, y - reach, x + width, y + reach);
-    std::optional<Nearest> nearest =
-        intersection ? NearestIntersection(ids, {x, y}) : NearestAddress(ids, {x, y});
+    const auto find = [&](double from_x) {
+      const std::vector<int64_t> ids =
+          index_->FindInBox(from_x - width, y - reach, from_x + width, y + reach);
+      return intersection ? NearestIntersection(ids, {from_x, y})
+                          : NearestAddress(ids, {from_x, y});
+    };
+    std::optional<Nearest> nearest = find(x);
+    if (table_.unit().IsGeographic() && std::abs(x) <= 180 && std::abs(x) + width > 180) {
+      std::optional<Nearest> beyond = find(x < 0 ? x + 360 : x - 360);
+      if (beyond && (!nearest || beyond->distance < nearest->distance)) nearest = std::move(beyond);
+    }
     if (nearest && nearest->distance <= reach) return std::move(nearest->match);
     if (!(reach < most)) return {};
   }

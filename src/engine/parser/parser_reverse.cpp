@@ -70,12 +70,8 @@ ComPtr<Candidate> CandidateOf(const VARIANT& value) {
 // How far shapes are from a place, in the units of the reference.
 class DistanceMeter {
  public:
-  DistanceMeter(const double* place, double search_distance, ISpatialReference* reference)
-      : x_(place[0]),
-        y_(place[1]),
-        search_distance_(search_distance),
-        reference_(reference),
-        place_(MakePoint(place, reference)) {
+  DistanceMeter(const double* place, ISpatialReference* reference)
+      : x_(place[0]), y_(place[1]), reference_(reference), place_(MakePoint(place, reference)) {
     int32_t kind = ISpatialReference::kUnknown;
     Check(reference->GetKind(&kind, nullptr));
     is_projected_ = kind == ISpatialReference::kProjected;
@@ -119,19 +115,16 @@ class DistanceMeter {
       return true;
     }
     ComPtr<IPrimitiveShape> line;
-    if (Failed(WrapFrameworkGeometry(shape, line.Out()))) return false;
-    NearestOnLine best;
-    best.distance = std::numeric_limits<double>::max();
-    for (const double x : {x_, GetTurnedX()}) {
-      NearestOnLine found;
-      if (Failed(PolylinePointHelper(line.Get(), x, y_, std::cos(y_ * kRadians), &found))) {
-        return false;
-      }
-      if (found.distance < best.distance) best = found;
+    ShapeExtent extent;
+    NearestOnLine found;
+    if (Failed(WrapFrameworkGeometry(shape, line.Out())) || Failed(line->GetExtent(0, &extent)) ||
+        Failed(PolylinePointHelper(line.Get(), TurnTowards(x_, extent.x_min, extent.x_max), y_,
+                                   std::cos(y_ * kRadians), &found)) ||
+        found.distance == std::numeric_limits<double>::max()) {  // without points
+      return false;
     }
-    if (best.distance == std::numeric_limits<double>::max()) return false;  // without points
-    const double xy[] = {best.x, best.y};
-    *distance = best.distance;
+    const double xy[] = {found.x, found.y};
+    *distance = found.distance;
     *nearest = MakePoint(xy, reference_);
     return true;
   }
@@ -139,20 +132,12 @@ class DistanceMeter {
   // On a sphere that is flat between the two, the shorter way round.
   double MeasureDegrees(double x, double y) const {
     const double scale = std::cos((y_ + y) / 2 * kRadians);
-    const auto from = [&](double place_x) { return std::hypot((x - place_x) * scale, y - y_); };
-    return std::min(from(x_), from(GetTurnedX()));
-  }
-
-  // The place as shapes beyond the 180th meridian see it, when they may be near.
-  double GetTurnedX() const {
-    const double reach = search_distance_ / std::max(std::cos(y_ * kRadians), 0.01);
-    if (x_ - reach < -180) return x_ + 360;
-    return x_ + reach > 180 ? x_ - 360 : x_;
+    return std::hypot((x - TurnTowards(x_, x, x)) * scale, y - y_);
   }
 
   static constexpr double kRadians = 3.14159265358979323846 / 180;
 
-  const double x_, y_, search_distance_;
+  const double x_, y_;
   ISpatialReference* const reference_;
   const ComPtr<IPoint> place_;
   bool is_projected_ = false;
@@ -202,7 +187,7 @@ HRESULT Parser::ReverseGeocode(const char16_t* name, const double* point, double
       if (const auto session = method.As<IPluginMethodSession>()) {
         AskSession(method.Get(), session.Get(), request.Get(), point, records.Get());
       } else {
-        FindNearest(method.Get(), point, search_distance, maximum_distance, records.Get());
+        FindNearest(method.Get(), point, maximum_distance, records.Get());
       }
     } else {
       if (!method) return E_INVALIDARG;
@@ -240,10 +225,10 @@ void Parser::AskSession(IPluginMethod* method, IPluginMethodSession* session, IV
   candidates_->AddCandidate(CandidateOf(answer).Get(), false);
 }
 
-void Parser::FindNearest(IPluginMethod* method, const double* point, double search_distance,
-                         double maximum_distance, ISearchResult* records) {
+void Parser::FindNearest(IPluginMethod* method, const double* point, double maximum_distance,
+                         ISearchResult* records) {
   ISpatialReference* const reference = model_->result_reference.Get();
-  const DistanceMeter meter(point, search_distance, reference);
+  const DistanceMeter meter(point, reference);
   const auto arguments =
       MakeObject<Arguments>(std::vector<Variant>{Variant(MakePoint(point, reference)), {}, {}});
   const ComPtr<IVirtualField> language = FindLanguageField();

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/plugins/candidate.h"
+#include "engine/plugins/shapes.h"
 #include "engine/plugins/street_settings.h"
 #include "module/shapes/polyline.h"
 #include "module/shapes/shape_points.h"
@@ -69,8 +70,13 @@ StringArray ReverseGeocodeIntersections::ReadNames(ICandidate* street) {
   return names;
 }
 
+double ReverseGeocodeIntersections::LongitudeFor(const Place& place) const {
+  return is_projected_ ? location_.first : TurnTowards(location_.first, place.first, place.first);
+}
+
 double ReverseGeocodeIntersections::DistanceTo(const Place& place) const {
-  return std::hypot((location_.first - place.first) * x_scale_, location_.second - place.second);
+  return std::hypot((LongitudeFor(place) - place.first) * x_scale_,
+                    location_.second - place.second);
 }
 
 void ReverseGeocodeIntersections::Run(const PluginArguments& arguments, IPropertySet*, Variant*) {
@@ -98,7 +104,8 @@ void ReverseGeocodeIntersections::Run(const PluginArguments& arguments, IPropert
     return;
   }
   NearestOnLine nearest;
-  PolylinePointHelper(shape.Get(), location_.first, location_.second, x_scale_, &nearest);
+  PolylinePointHelper(shape.Get(), LongitudeFor(street->points.front()), location_.second, x_scale_,
+                      &nearest);
   street->distance = nearest.distance;
 
   for (const Place& place : {street->points.front(), street->points.back()}) {

@@ -63,6 +63,7 @@ class ReverseGeocodeIntersections : public BasePlugin<IPluginMethodSession> {
 
   void ForgetJunctions();
   StringArray ReadNames(ICandidate* street);
+  double LongitudeFor(const Place& place) const;  // of the location
   double DistanceTo(const Place& place) const;
   bool FormCorner(const Street& a, const Street& b, const Place& place) const;
   // Adds a street to a junction.

@@ -52,6 +52,9 @@ class PrimitiveShapePoint : public ComObject<IPrimitiveShape> {
 // wrapper writes 0 for a z or m that is missing.
 HRESULT WrapFrameworkGeometry(IUnknown* geometry, IPrimitiveShape** out);
 
+// A longitude as shapes between these two see it: -179.9 is 180.1 for those at 179.9.
+double TurnTowards(double x, double x_min, double x_max);
+
 // The shape or geometry in a value; E_FAIL for a value that is no object.
 HRESULT ShapeFromValue(const VARIANT& value, IPrimitiveShape** out);
 

@@ -327,6 +327,8 @@ TEST(LocatingTest, MatchesPointsAndAreas) {
       };
   create(u"Points", IGeometry::kPoint, kPointClass, {3, 4},
          {{u"House", u"12"}, {u"StreetName", u"Main St"}});
+  create(u"Pacific", IGeometry::kPoint, kPointClass, {179.9, 1},
+         {{u"House", u"7"}, {u"StreetName", u"Reef Rd"}});
   create(u"Areas", IGeometry::kPolygon, kPolygonClass, {0, 0, 0, 2, 2, 2, 2, 0, 0, 0},
          {{u"ZIP", u"94501"}});
 
@@ -349,9 +351,9 @@ TEST(LocatingTest, MatchesPointsAndAreas) {
     }
     engine.properties.push_back({"RD.Table1.Column", "ID"});
   };
-  const auto nearest = [&] {
+  const auto nearest = [&](double x) {
     const auto point = CreateObject<IPoint>(kPointClass);
-    point->SetXY(1, 1);
+    point->SetXY(x, 1);
     DuvoShape place;
     std::vector<std::string> texts;
     EXPECT_EQ(0, LE_reverse_locate(engine.Locator(), {point}, false, &place, &texts));
@@ -368,7 +370,9 @@ TEST(LocatingTest, MatchesPointsAndAreas) {
   engine.Set("MinimumMatchScore", "90");
   EXPECT_EQ(LE_LOW_SCORE, engine.Locate({"14 Main St"}));
   engine.Set("ReverseDistanceUnits", "ReferenceDataUnits");
-  EXPECT_EQ("12 MAIN ST: 3 4", nearest());
+  EXPECT_EQ("12 MAIN ST: 3 4", nearest(1));
+  use("Pacific", {"Shape", "House", "StreetName"}, "Street");
+  EXPECT_EQ("7 REEF RD: 179.9 1", nearest(-179.9)) << "beyond the 180th meridian";
 
   use("Areas", {"Shape", "ZIP"}, "ZIP");
   found = engine.Find({"94501"});
@@ -376,7 +380,7 @@ TEST(LocatingTest, MatchesPointsAndAreas) {
   EXPECT_EQ("1 1", found[0]["Shape"]);
   EXPECT_EQ("94501", found[0]["Match_addr"]);
   EXPECT_EQ(LE_NO_MATCH, engine.Locate({"10115"}));
-  EXPECT_EQ("94501: 1 1", nearest());
+  EXPECT_EQ("94501: 1 1", nearest(1));
 }
 
 }  // namespace

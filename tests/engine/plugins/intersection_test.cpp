@@ -189,6 +189,14 @@ TEST_F(NearestCrossingTest, WhatCountsAsACrossing) {
   EXPECT_EQ(Ask(0, 60, {west, north}), "none") << "too far";
   EXPECT_EQ(Ask(60, 1, {west, north, east, next}), "100 0 B C") << "the nearer one";
   EXPECT_EQ(Ask(60, 1, {}), "none");
+
+  ComPtr<ISpatialReference> degrees;
+  ASSERT_EQ(MakeSpatialReference(kWgs84Text, degrees.Out()), S_OK);
+  method_.Configure(
+      {{u"Locator.SpatialReference", Variant(degrees)}, {u"FeatureNameFields", u"name0"}});
+  const auto reef = MakeStreet({u"R"}, {{170, 0}, {179, 0}}),
+             shore = MakeStreet({u"S"}, {{179, 0}, {179, 5}});
+  EXPECT_EQ(Ask(-179, 1, {reef, shore}), "179 0 S R") << "beyond the 180th meridian";
 }
 
 TEST_F(NearestCrossingTest, ASessionBeginsAnew) {

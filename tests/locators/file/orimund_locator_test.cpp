@@ -273,6 +273,30 @@ TEST_F(FileLocatorTest, WritesPlacesInTheCoordinatesThatItsOutputsName) {
   }
 }
 
+// A degree to the east is half as long here as one to the north. Data that name no system count as
+// degrees.
+TEST_F(FileLocatorTest, FindsHousesOnTheGroundAndBeyondThe180thMeridian) {
+  const Street streets[] = {
+      {u"EAST ST", u"", u"EAST", u"ST", 2, 98, 1, 99, {180, 59.999, 180, 60.001}},
+      {u"WEST ST", u"", u"WEST", u"ST", 2, 98, 1, 99, {9.9984, 59.999, 9.9984, 60.001}}};
+  for (const char16_t* reference : {kWgs84Text, kUnknownReferenceText}) {
+    const String name = reference == kWgs84Text ? u"Known" : u"Unknown";
+    const String table = folder / (name + u".gpkg");
+    CreateStreetTable(table, u"Streets", streets, reference);
+    Store(name.c_str(), StreetDefinition(table));
+    ASSERT_EQ(S_OK, workspace->RebuildLocator(name.c_str(), nullptr));
+    const auto locator = OpenAs<IReverseGeocoding>(name.c_str());
+    const std::pair<double, const char16_t*> places[] = {{9.9998, u"51 WEST ST, Springfield"},
+                                                         {179.9986, u"50 EAST ST, Springfield"},
+                                                         {-179.9986, u"51 EAST ST, Springfield"}};
+    for (const auto& [x, found] : places) {
+      ComPtr<IPropertySet> answer;
+      locator->ReverseGeocode(NewPoint(x, 60).Get(), VARIANT_FALSE, answer.Out());
+      EXPECT_EQ(found, TextOf(answer.Get(), u"Match_addr")) << ToUtf8(name) << " " << x;
+    }
+  }
+}
+
 TEST_F(FileLocatorTest, AChangedSettingCountsAtTheNextRequest) {
   AddStreets();
   const auto locator = OpenAs<IAddressGeocoding>();

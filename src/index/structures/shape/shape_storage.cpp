@@ -129,9 +129,13 @@ bool CGGShapeStorage::GetCoordref(const SCoordref** out) {
 
 bool CGGShapeStorage::GetExtent(ShapeExtent* out) {
   if (!out) return false;
-  *out = {{header_.XToWorld(0), header_.YToWorld(0), header_.XToWorld(header_.x_span),
-           header_.YToWorld(header_.y_span)}};
+  *out = GetExtent();
   return true;
+}
+
+ShapeExtent CGGShapeStorage::GetExtent() const {
+  return {{header_.XToWorld(0), header_.YToWorld(0), header_.XToWorld(header_.x_span),
+           header_.YToWorld(header_.y_span)}};
 }
 
 // ---- Where shapes lie --------------------------------------------------------------------------
@@ -165,7 +169,12 @@ bool CGGShapeStorage::IsGeographic() const {
     if (Succeeded(MakeSpatialReference(header_.coordref.text.c_str(), reference.Out()))) {
       reference->GetKind(&kind, nullptr);
     }
-    geographic_ = kind == ISpatialReference::kGeographic;
+    // Data that name no system count as degrees, if they can be.
+    const ShapeExtent all = GetExtent();
+    const bool may_be =
+        std::max(-all.x_min, all.x_max) <= 360 && std::max(-all.y_min, all.y_max) <= 90;
+    geographic_ =
+        kind == ISpatialReference::kGeographic || (kind == ISpatialReference::kUnknown && may_be);
   });
   return geographic_;
 }
@@ -215,8 +224,7 @@ bool CGGShapeStorage::FindShapesNear(double x, double y, double distance,
   if (!ids) return false;
   ids->clear();
   if (std::isnan(x) || std::isnan(y) || !(distance >= 0)) return false;
-  ShapeExtent all;
-  GetExtent(&all);
+  const ShapeExtent all = GetExtent();
   const double beyond = kBeyond * header_.axes.x.scale;
   const bool found = GuardBool([&] {
     if (y + distance + beyond < all.y_min || y - distance - beyond > all.y_max) return;

@@ -55,6 +55,7 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   double WidenToEast(double distance, double y) const;
   void AddShapesNear(double x, double y, double x_distance, double y_distance,
                      std::vector<uint32_t>* ids) const;
+  ShapeExtent GetExtent() const;
   bool IsGeographic() const;
   // What to add to x to find the rest of a range that reaches over the date line; else 0.
   double GetTurn(double x_min, double x_max) const;
