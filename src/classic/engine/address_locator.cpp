@@ -250,7 +250,7 @@ HRESULT AddressLocator::FindCandidates(IPropertySet* address, IArray** out) {
 HRESULT AddressLocator::FindMatchingCandidates(IPropertySet* address, IArray** out) {
   const Turn turn(lock_);
   return Guard([&] {
-    ScopedProperties properties(properties_.Get());
+    ScopedProperties properties(&properties_);
     Variant candidate_score, match_score;
     if (properties_->GetProperty(u"MinimumCandidateScore", candidate_score.Out()) == S_OK &&
         properties_->GetProperty(u"MinimumMatchScore", match_score.Out()) == S_OK) {

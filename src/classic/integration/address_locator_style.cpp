@@ -14,7 +14,7 @@ HRESULT AddressLocatorStyle::AsStyle(Call call) {
     if (properties_->GetProperty(kQuery, value.Out()) != S_OK) {
       Check(properties_->SetProperty(kQuery, Variant()));
     }
-    ScopedProperties properties(properties_.Get());
+    ScopedProperties properties(&properties_);
     properties.Set(kQuery, u"{0CD74639-E97C-4abb-B627-AFFF13F2210E}");
     if (properties_->GetProperty(kIndex, value.Out()) == S_OK) properties.Remove(kIndex);
     if (properties_->GetProperty(kRules, value.Out()) == S_OK) properties.Set(kRules, u"False");

@@ -116,7 +116,7 @@ class AddressLocatorBase
     if (!library_) return E_UNEXPECTED;
     return Guard([&] {
       const ComPtr<ILocatorLib> library = library_;
-      ScopedProperties properties(properties_.Get());
+      ScopedProperties properties(&properties_);
       SetMatchMode(mode, &properties);
       return ask(library.Get(), static_cast<ILocator2*>(this));
     });

@@ -159,14 +159,21 @@ HRESULT MinimalLocator::GetRebuildStartTime(VARIANT* out) {
 
 // ---- Properties --------------------------------------------------------------------------------
 
+// Writes only what has changed: other threads may be reading the set.
 void MinimalLocator::WritePerformanceSettings(IPropertySet* properties) const {
-  Check(SetPropertyBoolText(properties, u"UseMultithreading", use_multithreading_));
-  const auto put = [&](const char16_t* name, int32_t value) {
-    Check(value >= 0 ? properties->SetProperty(name, Variant(value))
-                     : properties->RemoveProperty(name));
+  const auto put = [&](const char16_t* name, const Variant& value) {
+    Variant old;
+    const bool is_there = properties->GetProperty(name, old.Out()) == S_OK;
+    if (value.Kind() == VT_EMPTY) {
+      if (is_there) Check(properties->RemoveProperty(name));
+    } else if (!is_there || !(old == value)) {
+      Check(properties->SetProperty(name, value));
+    }
   };
-  put(u"NumThreads", num_threads_);
-  put(u"BatchPresortCacheSize", batch_presort_cache_size_);
+  const auto count = [](int32_t value) { return value >= 0 ? Variant(value) : Variant(); };
+  put(u"UseMultithreading", Variant(use_multithreading_ ? u"True" : u"False"));
+  put(u"NumThreads", count(num_threads_));
+  put(u"BatchPresortCacheSize", count(batch_presort_cache_size_));
 }
 
 HRESULT MinimalLocator::GetProperties(IPropertySet** out) {

@@ -4,26 +4,16 @@
 
 namespace Vrel {
 
-void ScopedProperties::Keep(const char16_t* name) {
-  Variant value;
-  const bool was_there = set_->GetProperty(name, value.Out()) == S_OK;
-  old_.push_back({name, was_there, std::move(value)});
+ScopedProperties::ScopedProperties(ComPtr<IPropertySet>* place) : place_(place), own_(*place) {
+  ComPtr<IPropertySet> copy;
+  Check(CopyPropertySet(own_.Get(), copy.Out()));
+  *place_ = std::move(copy);
 }
 
 void ScopedProperties::Set(const char16_t* name, const Variant& value) {
-  Keep(name);
-  Check(set_->SetProperty(name, value));
+  Check((*place_)->SetProperty(name, value));
 }
 
-void ScopedProperties::Remove(const char16_t* name) {
-  Keep(name);
-  Check(set_->RemoveProperty(name));
-}
-
-ScopedProperties::~ScopedProperties() {
-  for (auto old = old_.rbegin(); old != old_.rend(); ++old) {
-    old->was_there ? set_->SetProperty(old->name, old->value) : set_->RemoveProperty(old->name);
-  }
-}
+void ScopedProperties::Remove(const char16_t* name) { Check((*place_)->RemoveProperty(name)); }
 
 }  // namespace Vrel

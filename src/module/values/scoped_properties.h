@@ -1,14 +1,13 @@
-// Properties that count for one call: afterwards the set is as it was, whatever happened meanwhile.
+// Properties that count for one call: meanwhile a changed copy stands in the place of the set, which
+// itself stays as it is for whoever reads it.
 //
-//   ScopedProperties mode(properties);
+//   ScopedProperties mode(&properties_);
 //   mode.Set(u"Mode", int32_t{1});
 //   return library->MatchAddress(…);
 //
-// They nest. A property that was taken away comes back as the last of the set.
+// They nest.
 #ifndef MODULE_VALUES_SCOPED_PROPERTIES_H_
 #define MODULE_VALUES_SCOPED_PROPERTIES_H_
-
-#include <vector>
 
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
@@ -17,25 +16,18 @@ namespace Vrel {
 
 class [[nodiscard]] ScopedProperties {
  public:
-  explicit ScopedProperties(IPropertySet* set) : set_(set) {}  // not null
-  ~ScopedProperties();
+  explicit ScopedProperties(ComPtr<IPropertySet>* place);  // of a set, not null
+  ~ScopedProperties() { *place_ = own_; }
   ScopedProperties(const ScopedProperties&) = delete;
   ScopedProperties& operator=(const ScopedProperties&) = delete;
 
-  // Both throw a StatusError. The name must live as long as the object.
+  // Both throw a StatusError, as the constructor does.
   void Set(const char16_t* name, const Variant& value);
   void Remove(const char16_t* name);
 
  private:
-  struct Old {
-    const char16_t* name;
-    bool was_there;
-    Variant value;
-  };
-  void Keep(const char16_t* name);
-
-  const ComPtr<IPropertySet> set_;
-  std::vector<Old> old_;
+  ComPtr<IPropertySet>* const place_;
+  const ComPtr<IPropertySet> own_;
 };
 
 }  // namespace Vrel

@@ -81,6 +81,23 @@ TEST_F(SharedClassicLocatorThreads, GetTheAnswersOfOne) {
   for (int i = 0; i < kThreads; ++i) hosts.emplace_back(host, i);
 }
 
+// As when the locator is saved. The set is the locator's own.
+TEST_F(SharedClassicLocatorThreads, ReadItsSettingsWhileOthersAsk) {
+  ComPtr<IPropertySet> settings;
+  ASSERT_EQ(S_OK, locator_->GetProperties(settings.Out()));
+  std::atomic<bool> is_done = false;
+  const std::jthread host([&] {
+    for (int i = 0; i < 20; ++i) EXPECT_EQ("M 150 MAIN ST", Match(u"150 Main St"));
+    is_done = true;
+  });
+  while (!is_done) {
+    ComPtr<IPropertySet> copy;
+    Variant mode;
+    ASSERT_EQ(S_OK, CopyPropertySet(settings.Get(), copy.Out()));
+    ASSERT_NE(S_OK, copy->GetProperty(u"Mode", mode.Out())) << "that of a request";
+  }
+}
+
 TEST_F(SharedClassicLocatorThreads, WorkWhileATableRuns) {
   const std::vector<std::string> expected = MatchTable();
   ASSERT_EQ(20u, expected.size());
