@@ -214,6 +214,45 @@ TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
   EXPECT_THAT(Answers(parser), ElementsAre(u"82 120 N MIAN ST, Springfield, MA 01101"));
 }
 
+// The first reading finds a house that lies far away, the second one leaves only what lies near the
+// place, and the third one looks again at what the first has found: at another far house, too, which
+// must not keep the near one from being the best.
+TEST(ParserTest, LooksAgainAtHousesNearAPlace) {
+  Street far = kStreets[0], near = kStreets[0], other = kStreets[0];
+  for (const int x : {0, 2}) far.line[x] += 2;
+  other.city = u"Easton";
+  other.left_from = other.right_from = other.left_to = other.right_to = 7;
+  std::vector<Street> streets(5'003, other);
+  streets[0] = streets[1] = far;
+  streets[1].left_from = streets[1].left_to = 4444;
+  near.left_from = near.left_to = 4445;
+  near.right_from = near.right_to = 0;
+  streets[2] = near;
+  StreetLocator town(
+      [](String* xml) {
+        const String house = u"<elt ref=\"House\" weight=\"15\"/>",
+                     digits = u"<elt ref=\"Digits\" weight=\"0\"/>",
+                     road = u"<elt ref=\"Road\" weight=\"40\" search_context=\"a\"/>",
+                     zone = u"<elt ref=\"Zone\" weight=\"45\"/>",
+                     words = u"<elt ref=\"Words\" weight=\"0\"/>";
+        String forms = u"<def name=\"Forms\">";
+        for (const String& form : {house + digits + road + zone, house + digits + road + words,
+                                   digits + house + road + zone}) {
+          forms += u"<alt>" + form +
+                   u"<result tag=\"Any\"><search_value ref=\"a\"/><format_ref ref=\"one\"/>"
+                   u"</result></alt>";
+        }
+        ReplaceAll(xml, u"<def name=\"Forms\">", forms);
+      },
+      false, 0, streets);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  const auto place = CreateObject<IPoint>(kPointClass);
+  place->SetXY(-72.589, 42.1);
+  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
+  EXPECT_THAT(Best(parser, u"120 4444 N Main St, Springfield"),
+              ElementsAre(u"?4445 N MAIN ST, Springfield, MA 01101"));
+}
+
 TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   // Each word can be read in two ways, and no text of them parses.
   StreetLocator town([](String* xml) {
@@ -250,6 +289,38 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   StringArray found;
   EXPECT_TRUE(ends_in_time([&] { found = Best(parser, u"4 Elm St"); }));
   EXPECT_THAT(found, SizeIs(1));
+}
+
+// Of a long street the most promising house is compared first, and others are passed over for it.
+TEST(ParserTest, KeepsTheBestHouseWhenTimeIsUp) {
+  constexpr const char16_t* kWait = u"{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D09}";
+  StandInMethod::Register(kWait, [](const StandInMethod::Call& call) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    *call.out = call.Argument(0).Detach();
+    return S_OK;
+  });
+  std::vector<Street> houses(300, kStreets[0]);
+  for (int32_t i = 0; i < 300; ++i) {
+    houses[i].left_from = houses[i].left_to = 1000 + 2 * i;
+    houses[i].right_from = houses[i].right_to = 0;
+  }
+  StreetLocator town(
+      [&](String* xml) {
+        ReplaceAll(xml, u"\"SearchTimeout\">60000", u"\"SearchTimeout\">500");
+        ReplaceAll(xml, u"<plugins>",
+                   u"<plugins><plugin name=\"wait\"><com_clsid>" + String(kWait) +
+                       u"</com_clsid></plugin>");
+        ReplaceAll(xml, u"<def name=\"House\"><alt ref=\"Digits\"/>",
+                   u"<def name=\"House\"><alt><elt ref=\"Digits\"/><result><method ref=\"wait\">"
+                   u"<parameter><component_value component=\"_1\"/></parameter></method></result>"
+                   u"</alt>");
+      },
+      false, 0, houses);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  StringArray found;
+  // On a busy machine time may be up before anything is compared.
+  for (int i = 0; i < 10 && found.empty(); ++i) found = Best(parser, u"1598 N Main St");
+  EXPECT_THAT(found, ElementsAre(u"1598 N MAIN ST, Springfield, MA 01101"));
 }
 
 // Each text can be read in two ways, of which the second one takes the second number for that of the
