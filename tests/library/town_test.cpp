@@ -658,7 +658,12 @@ TEST_F(Town, CompletesWhatIsTyped) {
                                     "Aleifua,11,Tuala,WS,3000,-171.76,-13.83\n"
                                     "Makelu,12,Pool,CG,3000,15.2,-4.2\n"
                                     "Tshimbi,06,Kasai,CD,3000,20.4,-5.2\n"
-                                    "Larkford,01,Lorn,GB,3000,-3.1,54.2\n";
+                                    "Larkford,01,Lorn,GB,3000,-3.1,54.2\n"
+                                    "Großlark,01,Lorn,DE,3000,9.1,54.2\n"
+                                    "Ærlark,01,Lorn,DK,3000,9.2,55.2\n"
+                                    "Þorlark,01,Lorn,IS,3000,-20.1,64.2\n"
+                                    "Larkfjörður,01,Lorn,IS,3000,-20.2,64.3\n"
+                                    "Larkadası,01,Lorn,TR,3000,30.1,39.2\n";
   const std::string far = Path("suggest/Far");
   ASSERT_EQ(Run("load " + Path("far.csv") + " " + Path("town.gpkg/Far")).status, 0);
   ASSERT_EQ(
@@ -667,6 +672,11 @@ TEST_F(Town, CompletesWhatIsTyped) {
   for (const char* typed :
        {"hanbyeol korea", "aleifua samoa", "makelu congo", "tshimbi congo", "larkford, uk"}) {
     EXPECT_EQ(Run("suggest " + far + " '" + typed + "'").status, 0) << typed;
+  }
+  // Letters that few keyboards have.
+  for (const char* typed :
+       {"Grosslark", "GROSSLARK", "Aerlark", "Thorlark", "Larkfjordur", "Larkadasi"}) {
+    EXPECT_EQ(Run("find " + far + " " + typed).status, 0) << typed;
   }
   const std::string codes = Path("suggest/Postal");
   ASSERT_EQ(Run("create " + codes + " 'United States and Canada - Postal Codes' " +
