@@ -3,9 +3,9 @@
 //
 //   bench_geocode LOCATOR QUERIES.csv RESULTS.csv [--clients N] [--extent METERS] [--places]
 //
-// What is asked depends on the columns: a text, a place, or the parts of a text. Every query is
-// asked twice, and the second round is timed. Answers that are no house and no street count with
-// --places only.
+// What is asked depends on the columns: a text, an address in fields (Street, City, State, Zip), a
+// place, or the parts of a text. Every query is asked twice, and the second round is timed. Answers
+// that are no house and no street count with --places only.
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -74,13 +74,22 @@ class Client {
   }
 
  private:
+  static constexpr std::pair<const char*, const char16_t*> kFields[] = {{"query", u"Address"},
+                                                                        {"Street", u"Street"},
+                                                                        {"City", u"City"},
+                                                                        {"State", u"State"},
+                                                                        {"Zip", u"Zip"}};
+
   std::string Geocode(const Query& query) {
     const ComPtr<IPropertySet> request = NewPropertySet();
     ComPtr<IPropertySet> match;
-    request->SetProperty(u"Address", Variant(ToWide(query.at("query"))));
+    for (const auto& [column, field] : kFields) {
+      const auto value = query.find(column);
+      if (value != query.end()) request->SetProperty(field, Variant(ToWide(value->second)));
+    }
     if (extent_ > 0) request->SetProperty(u"searchExtent", Variant(Around(query)));
     Must(locator_.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()),
-         "\"" + query.at("query") + "\" cannot be asked");
+         "Query " + query.at("id") + " cannot be asked");
     const std::string status = TextOf(match.Get(), u"Status");
     const std::string type = TextOf(match.Get(), u"Addr_type");
     if (status != "M" && status != "T") return "";
