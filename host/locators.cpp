@@ -316,6 +316,12 @@ class CompositeDefinition {
     set_->SetProperty((key + u".Name").c_str(), Variant(name));
     set_->SetProperty((key + u".LocWks").c_str(),
                       Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
+    // A town is no answer for a house: who cannot read the street gets no requests with one.
+    const String street = StreetField(inputs_.Get());
+    if (!street.empty() && StreetField(fields.Get()).empty()) {
+      set_->SetProperty((key + u".Select").c_str(),
+                        Variant(street + u" = '' OR " + street + u" IS NULL"));
+    }
     TextList input;  // a field goes to the one of the same name
     int32_t count = 0;
     fields->GetCount(&count);
@@ -343,6 +349,12 @@ class CompositeDefinition {
     fields->GetField(at, field.Out());
     field->GetName(name.Out());
     return name.Str();
+  }
+  static String StreetField(IFields* fields) {
+    for (const char16_t* name : {u"Street", u"Address"}) {
+      if (FindField(fields, name) >= 0) return name;
+    }
+    return {};
   }
   void TakeInputs(ILocator* locator, IAddressInputs* address, IFields* fields) {
     inputs_ = ComPtr<IFields>(fields);

@@ -221,8 +221,12 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
        {"Both 'United States and Canada - Houses and Streets' houses=other.gpkg/houses "
         "streets=other.gpkg/streets",
         "Houses 'United States and Canada - Nearest Address' other.gpkg/houses",
+        "Points 'United States and Canada - Address Points' other.gpkg/houses",
         "Streets 'United States and Canada - Streets' other.gpkg/streets"}) {
     ASSERT_EQ(Run(std::string("create numbers/") + made).status, 0) << made;
+  }
+  for (const char* asked : {"'118 Elm St, 01970'", "'118 Elm St, 1970'"}) {
+    EXPECT_EQ(Run(std::string("find numbers/Points ") + asked).status, 0) << asked;
   }
 
   const LoadedLibrary library(VREL_LIBRARY);
@@ -364,6 +368,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St, Larkhaven, Lark County, ME",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, Gull Village, ME 04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St Larkhaven 04998, Larkhaven, ME",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Larkhaven, ME, 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Elm St 12, 04998 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St (Larkhaven), U.S.A.", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
@@ -453,7 +459,6 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
   ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
   ASSERT_EQ(S_OK,
             manager->GetLocatorWorkspaceFromPath(ToWide(Path("loc")).c_str(), workspace.Out()));
-  ASSERT_EQ(S_OK, workspace->GetLocator(u"Town", town.Out()));
   const struct {
     const char16_t *street, *city, *state, *zip;
     const char* address;
@@ -463,17 +468,40 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"120 Ochard Ln", u"Larkhavn", u"", u"", "120 Orchard Ln, Larkhaven, ME 04998"},
       {u"901 Eml St", u"Larkhaven", u"", u"", "579 Elm St, Larkhaven, ME 04998"},
       {u"Elm St & 1st St", u"Larkhaven", u"", u"", "Elm St & 1st St, Larkhaven, ME 04998"},
+      // A wrong code, one that nobody has, one without its zero, an unknown village.
+      {u"12 Elm St", u"Larkhaven", u"ME", u"04999", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St", u"Larkhaven", u"ME", u"99999", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St", u"Larkhaven", u"ME", u"4998", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St", u"Gull Village", u"ME", u"04998", "12 Elm St, Larkhaven, ME 04998"},
+      // What else people write into the first field.
+      {u"Town Hall, 12 Elm St", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St, West End", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St Building Oak", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
+      {u"Elm St 12", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St, Larkhaven, ME 04998", u"Larkhaven", u"ME", u"04998",
+       "12 Elm St, Larkhaven, ME 04998"},
       {u"", u"", u"", u"04998", "04998, Larkhaven, ME"},
       {u"", u"Larkhaven", u"Nova Scotia", u"", "Larkhaven, Nova Scotia, CA"},
+      // A town is no answer for a house, and the middle of a code only a poor one.
+      {u"12 Nowhere St", u"Larkhaven", u"ME", u"", "(none)"},
+      {u"12 Nowhere St", u"Larkhaven", u"ME", u"04998", "04998, Larkhaven, ME"},
   };
-  for (const auto& row : kRows) {
-    const ComPtr<IPropertySet> request = NewPropertySet();
-    request->SetProperty(u"Street", Variant(row.street));
-    request->SetProperty(u"City", Variant(row.city));
-    request->SetProperty(u"State", Variant(row.state));
-    request->SetProperty(u"Zip", Variant(row.zip));
-    ASSERT_EQ(S_OK, town.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
-    EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), row.address);
+  for (const char16_t* name : {u"Town", u"Apart"}) {
+    ASSERT_EQ(S_OK, workspace->GetLocator(name, town.Out()));
+    for (const auto& row : kRows) {
+      const ComPtr<IPropertySet> request = NewPropertySet();
+      request->SetProperty(u"Street", Variant(row.street));
+      request->SetProperty(u"City", Variant(row.city));
+      request->SetProperty(u"State", Variant(row.state));
+      request->SetProperty(u"Zip", Variant(row.zip));
+      ASSERT_EQ(S_OK, town.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+      EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), row.address)
+          << ToUtf8(name) << ": " << ToUtf8(row.street) << ", " << ToUtf8(row.city) << " "
+          << ToUtf8(row.zip);
+      if (String(row.street) == u"12 Nowhere St" && *row.zip) {
+        EXPECT_EQ(TextOf(match.Get(), u"Score"), "82");
+      }
+    }
   }
   const auto place = CreateObject<IPoint>(kPointClass);
   place->SetXY(-69.2081, 43.2013);
