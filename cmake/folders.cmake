@@ -83,7 +83,7 @@ function(vrel_host)
   find_library(CSV csv REQUIRED)
   add_executable(vrelhost ${sources})
   target_link_libraries(vrelhost PRIVATE vrelplatform ${CSV} ${GEOS_C})
-  target_compile_definitions(vrelhost PRIVATE
+  target_compile_definitions(vrelhost PRIVATE VREL_VERSION="${PROJECT_VERSION}"
     VREL_LIBRARY_NAME="$<TARGET_SONAME_FILE_NAME:vrellocation>")
 endfunction()
 

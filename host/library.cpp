@@ -238,8 +238,14 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folde
   }
   ComPtr<ILocatorName> name;
   if (!is_new_ && Succeeded(workspace_->GetLocatorName(ToWide(path.name).c_str(), name.Out()))) {
+    std::string files;
+    for (const char* ending : {".loc", ".loc.xml", ".lox", ".locb"}) {
+      const std::string file = folder_ + '/' + path.name + ending;
+      if (std::filesystem::exists(file)) files += (files.empty() ? "" : ", ") + file;
+    }
     throw Trouble("The folder " + folder_ + " already has a locator \"" + path.name +
-                  "\": choose another name");
+                  "\": choose another name" +
+                  (files.empty() ? "" : ", or delete these files first: " + files));
   }
   SetErrorInfo(nullptr);
 }

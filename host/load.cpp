@@ -20,17 +20,36 @@ namespace {
 
 constexpr char16_t kShape[] = u"Shape";
 
+std::optional<double> ToDegrees(std::string text, double limit) {
+  // Many countries write "13,4".
+  if (text.find('.') == text.npos) std::replace(text.begin(), text.end(), ',', '.');
+  std::string_view rest;
+  const double value = ToNumber<double>(std::string_view(text), &rest);
+  if (text.empty() || !rest.empty() || !(std::abs(value) <= limit)) return std::nullopt;
+  return value;
+}
+
+// The first of the names that a column has.
+std::optional<size_t> FindColumn(const CsvFile::Row& columns,
+                                 std::initializer_list<const char16_t*> names) {
+  for (const char16_t* name : names) {
+    for (size_t i = 0; i < columns.size(); ++i) {
+      if (CompareNoCase(ToWide(columns[i]), name) == 0) return i;
+    }
+  }
+  return std::nullopt;
+}
+
 // Makes shapes of the columns that hold them.
 class Shapes {
  public:
-  explicit Shapes(const CsvFile::Row& columns) {
-    for (size_t i = 0; i < columns.size(); ++i) {
-      const String name = ToWide(columns[i]);
-      if (CompareNoCase(name, u"wkt") == 0) wkt_ = i;
-      if (CompareNoCase(name, u"lon") == 0) lon_ = i;
-      if (CompareNoCase(name, u"lat") == 0) lat_ = i;
+  Shapes(const CsvFile::Row& columns, const std::string& csv) {
+    wkt_ = FindColumn(columns, {u"wkt"});
+    if (!wkt_) {
+      lon_ = FindColumn(columns, {u"lon"});
+      lat_ = FindColumn(columns, {u"lat"});
+      if (!lon_ || !lat_) FindDegrees(columns, csv);
     }
-    if (wkt_ || !lon_ || !lat_) lon_ = lat_ = std::nullopt;
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
   }
   ~Shapes() {
@@ -40,7 +59,10 @@ class Shapes {
   }
 
   bool Any() const { return wkt_ || lon_; }
-  bool Uses(size_t column) const { return column == wkt_ || column == lon_ || column == lat_; }
+  // Whether the shape takes the column's place in the table.
+  bool Replaces(size_t column) const {
+    return column == wkt_ || (!columns_stay_ && (column == lon_ || column == lat_));
+  }
   ISpatialReference* Reference() const { return wgs84_.Get(); }
 
   // Null for a row without one.
@@ -48,6 +70,7 @@ class Shapes {
     if (wkt_) return file.row()[*wkt_].empty() ? nullptr : ReadWkt(file);
     const std::string &lon = file.row()[*lon_], &lat = file.row()[*lat_];
     if (lon.empty() && lat.empty()) return nullptr;
+    if (columns_stay_ && (lon.empty() || lat.empty())) return nullptr;
     auto point = CreateObject<IPoint>(kPointClass);
     point->SetSpatialReference(wgs84_.Get());
     point->SetXY(ReadDegrees(file, lon, 180), ReadDegrees(file, lat, 90));
@@ -55,6 +78,24 @@ class Shapes {
   }
 
  private:
+  // Finds columns with other usual names. They may mean something else, such as metres: they count
+  // only when every value is a number of degrees, and stay in the table, too.
+  void FindDegrees(const CsvFile::Row& columns, const std::string& csv) {
+    lon_ = lat_ = std::nullopt;
+    const auto lon = FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x"});
+    const auto lat = FindColumn(columns, {u"lat", u"latitude", u"y"});
+    if (!lon || !lat || FindColumn(columns, {kShape})) return;
+    bool has_places = false;
+    for (CsvFile file(csv); file.NextRow();) {
+      const std::string &x = file.row()[*lon], &y = file.row()[*lat];
+      if ((!x.empty() && !ToDegrees(x, 180)) || (!y.empty() && !ToDegrees(y, 90))) return;
+      has_places |= !x.empty() && !y.empty();
+    }
+    if (!has_places) return;
+    lon_ = lon;
+    lat_ = lat;
+    columns_stay_ = true;
+  }
   ComPtr<IGeometry> ReadWkt(const CsvFile& file) {
     const std::string& text = file.row()[*wkt_];
     const auto destroy = [this](GEOSGeometry* shape) { GEOSGeom_destroy_r(geos_, shape); };
@@ -71,19 +112,16 @@ class Shapes {
     return geometry;
   }
   static double ReadDegrees(const CsvFile& file, const std::string& text, double limit) {
-    // Many countries write "13,4".
-    std::string number = text;
-    if (number.find('.') == number.npos) std::replace(number.begin(), number.end(), ',', '.');
-    std::string_view rest;
-    const double value = ToNumber<double>(std::string_view(number), &rest);
-    if (text.empty() || !rest.empty() || !(std::abs(value) <= limit)) {
+    const std::optional<double> value = ToDegrees(text, limit);
+    if (!value) {
       file.Fail("\"" + text + "\" is no number of degrees up to " +
                 std::to_string(static_cast<int>(limit)));
     }
-    return value;
+    return *value;
   }
 
   std::optional<size_t> wkt_, lon_, lat_;
+  bool columns_stay_ = false;
   ComPtr<ISpatialReference> wgs84_;
   GEOSContextHandle_t geos_ = GEOS_init_r();
   GEOSWKTReader* reader_ = GEOSWKTReader_create_r(geos_);
@@ -115,7 +153,7 @@ ComPtr<IFieldsEdit> MakeFields(const CsvFile& file, const std::string& csv, Shap
   for (size_t i = 0; i < file.columns().size(); ++i) {
     const String name = ToWide(file.columns()[i]);
     if (name.empty()) file.Fail("column " + std::to_string(i + 1) + " has no name");
-    if (shapes->Uses(i)) continue;
+    if (shapes->Replaces(i)) continue;
     if (FindField(fields.Get(), name.c_str()) >= 0) {
       file.Fail("two columns are named \"" + file.columns()[i] + "\"");
     }
@@ -128,15 +166,15 @@ ComPtr<IFieldsEdit> MakeFields(const CsvFile& file, const std::string& csv, Shap
 
 void Load(const std::string& csv, const std::string& path) {
   CsvFile file(csv);
-  Shapes shapes(file.columns());
+  Shapes shapes(file.columns(), csv);
   const ComPtr<IFieldsEdit> fields = MakeFields(file, csv, &shapes);
   NewTable table(path);
   table.Create(fields.Get());
 
   std::vector<int32_t> places;  // of the columns in the table
   for (size_t i = 0; i < file.columns().size(); ++i) {
-    places.push_back(shapes.Uses(i) ? -1
-                                    : FindField(table.Get(), ToWide(file.columns()[i]).c_str()));
+    places.push_back(
+        shapes.Replaces(i) ? -1 : FindField(table.Get(), ToWide(file.columns()[i]).c_str()));
   }
   const int32_t shape_place = FindField(table.Get(), kShape);
   const std::string sentence = "The table " + path + " cannot be written";
@@ -146,6 +184,7 @@ void Load(const std::string& csv, const std::string& path) {
   Must(table->NewRowBuffer(row.Out()), sentence);
   const Work work;  // Ctrl-C leaves no table behind
   int64_t count = 0;
+  bool has_places = false;
   for (; file.NextRow(); ++count) {
     if (count % 1000 == 0 && work.IsCancelled()) throw Trouble("Cancelled: no table was made");
     for (size_t i = 0; i < places.size(); ++i) {
@@ -156,6 +195,7 @@ void Load(const std::string& csv, const std::string& path) {
     }
     if (shapes.Any()) {
       const ComPtr<IGeometry> shape = shapes.Read(file);
+      has_places |= shape != nullptr;
       if (Failed(row->SetValue(shape_place, shape ? Variant(shape) : Variant::Null()))) {
         file.Fail("the shape is of another kind than the first one");
       }
@@ -171,7 +211,8 @@ void Load(const std::string& csv, const std::string& path) {
   }
   Must(cursor->Flush(), sentence);
   table.Keep();
-  std::printf("%lld rows in %s\n", static_cast<long long>(count), path.c_str());
+  std::printf("%lld rows%s in %s\n", static_cast<long long>(count),
+              has_places ? "" : ", without places,", path.c_str());
 }
 
 }  // namespace Host

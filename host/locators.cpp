@@ -112,6 +112,12 @@ Choices ReadChoices(const std::vector<std::string>& arguments) {
   return chosen;
 }
 
+bool HasShapes(ITable* table) {
+  BString name;
+  const auto shapes = ComPtr<ITable>(table).As<IFeatureClass>();
+  return shapes && Succeeded(shapes->GetShapeFieldName(name.Out())) && !name.IsEmpty();
+}
+
 bool HoldsLines(ITable* table) {
   ComPtr<IFields> fields;
   BString name;
@@ -150,6 +156,12 @@ void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& 
     }
   }
   SetErrorInfo(nullptr);
+  if (!HasShapes(data) &&
+      CompareNoCase(ToWide(missing.substr(0, missing.find(','))), u"shape") == 0) {
+    throw Trouble("The table " + path +
+                  " has no places: load it from a file with the columns lon and lat in degrees, or "
+                  "wkt");
+  }
   if (!missing.empty()) {
     throw Trouble("The table " + path + " has no column that is known to play the role " + missing +
                   ": name it, as in " + missing.substr(0, missing.find(',')) + "=COLUMN");

@@ -14,6 +14,7 @@ int Run(int count, char** arguments) {
       "Finds addresses on the map, and makes what is needed for that.\n"
       "Tables are written file.gpkg/table, locators folder/name.",
       "run");
+  app.set_version_flag("--version", "vrelLocation " VREL_VERSION);
   app.require_subcommand(1);
   app.fallthrough();
   std::string library_path, file, locator, style, table, output, text, column;

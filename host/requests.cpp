@@ -7,6 +7,7 @@
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/completer.h"
 #include "interfaces/locators/composite_locator.h"
+#include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
@@ -47,15 +48,30 @@ ComPtr<Face> Ask(ILocator* locator, const char* what) {
   return face;
 }
 
-// A classic locator tells the address of a place by the fields that it asks for.
+// Classic locators, and some services, tell the address of a place by the fields that they ask for.
 std::string AddressOf(IPropertySet* answer) {
   std::string address = TextOf(answer, u"Match_addr");
   if (!address.empty()) return address;
-  for (const char16_t* name : {u"Street", u"Zone"}) {
+  for (const char16_t* name : {u"Address", u"Street", u"Zone"}) {
     const std::string text = TextOf(answer, name);
     if (!text.empty()) address += (address.empty() ? "" : ", ") + text;
   }
   return address;
+}
+
+// A service that does not answer looks like one that has found nothing: only the log can tell.
+void PrintNothing(const char* sentence, ILocator* locator) {
+  ComPtr<IPropertySet> settings;
+  if (const auto stored = ComPtr<ILocator>(locator).As<ILocatorImpl>()) {
+    stored->GetProperties(settings.Out());
+  }
+  const bool asks_service = !TextOf(settings.Get(), u"ServerConnectionURL").empty() ||
+                            !TextOf(settings.Get(), u"GeocodingServicesConnectionURL").empty();
+  std::printf("%s\n", sentence);
+  if (!asks_service) return;
+  std::printf(
+      "The service may not have answered: LOCATION_VERBOSE=1 and LOCATION_ERRLOG=FILE write down "
+      "what it said.\n");
 }
 
 void Print(IPropertySet* answer) {
@@ -101,7 +117,7 @@ Status Find(const std::string& path, const std::string& text, bool all) {
       return kFound;
     }
   }
-  std::printf("No match.\n");
+  PrintNothing("No match.", locator.Get());
   return kNothingFound;
 }
 
@@ -116,8 +132,8 @@ Status Reverse(const std::string& path, double lon, double lat) {
   const HRESULT hr = Ask<IReverseGeocoding>(locator.Get(), "tell the address of a place")
                          ->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());
   // A locator that asks others only knows that none of them has an answer.
-  if (hr == kNothingNear || (hr == E_FAIL && locator.As<ICompositeLocator>())) {
-    std::printf("Nothing near.\n");
+  if (hr == kNothingNear || hr == S_FALSE || (hr == E_FAIL && locator.As<ICompositeLocator>())) {
+    PrintNothing("Nothing near.", locator.Get());
     return kNothingFound;
   }
   Must(hr, "The locator " + path + " cannot search");
@@ -130,7 +146,8 @@ Status Suggest(const std::string& path, const std::string& text) {
   const ComPtr<IPropertySet> request = NewPropertySet();
   request->SetProperty(u"text", Variant(ToWide(text)));
   ComPtr<IArray> rows;
-  const HRESULT hr = Ask<ICompleter>(locator.Get(), "suggest")->Suggest(request.Get(), rows.Out());
+  const HRESULT hr = Ask<ICompleter>(locator.Get(), "suggest: make one with --suggestions")
+                         ->Suggest(request.Get(), rows.Out());
   if (hr == E_NOTIMPL) {
     throw Trouble("The locator " + path + " has no suggestions: make it with --suggestions");
   }
