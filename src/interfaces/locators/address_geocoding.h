@@ -21,7 +21,9 @@ struct IAddressGeocoding : IUnknown {
   virtual HRESULT GetMatchFields(IFields** out) = 0;  // the names in an answer
   // No match is a success: "Status" is "U" and "Shape" an empty point.
   virtual HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) = 0;
-  // Field names are comma lists; the where clause may be null. `output_fields` has the columns for
+  // Field names are comma lists; the where clause may be null. `address_fields` has a place for each
+  // of IAddressInputs::GetAddressFields, empty without a column, and behind them one for a column
+  // with whole addresses: ",,,,address" with four fields. `output_fields` has the columns for
   // the fields of GetMatchFields, under the same names; one with another name gets no value. With
   // composites it gets the field of its place, when the list has a column for each field.
   // `fields_to_copy` gives output fields and the input fields that they repeat; it may be empty, but

@@ -3,7 +3,8 @@
 //   ComPtr<IPropertySet> address;
 //   HRESULT hr = reverse->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());
 //
-// Nothing near: 0x80040217.
+// Nothing near: 0x80040217 from file-based and classic locators, E_FAIL from composites, S_FALSE and
+// an empty set from those that ask a web service.
 #ifndef INTERFACES_LOCATORS_REVERSE_GEOCODING_H_
 #define INTERFACES_LOCATORS_REVERSE_GEOCODING_H_
 

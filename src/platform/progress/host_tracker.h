@@ -4,7 +4,7 @@
 //     std::printf("\r%3.0f %%", 100 * now.Share());
 //     if (now.is_report) std::printf(" %d matched\n", now.matched);
 //   });
-//   ComPtr<HostTracker> tracker = MakeObject<HostTracker>(progress.Get());
+//   ComPtr<HostTracker> tracker = MakeObject<HostTracker>(progress->Identity());
 //   geocoding->MatchTable(…, tracker.Get());            // tracker->Cancel() ends it, on any thread
 //
 // Both serve any thread. Make new ones for each batch.
