@@ -267,7 +267,12 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
     if (!IsDone(search->GetResult(search_area_.Get(), &unrestricted_, records.Out()))) return;
     if (unrestricted_ != unrestricted && search_area_) {
       PruneCandidates();
-      if (run->best_only && !IsDone(search->SetThreshold(best_parse_score_ - rest))) return;
+      if (run->best_only) {
+        // Those that were beaten from afar may be the best now.
+        run->search->results->Reset();
+        ScoreAgain(run, cached);
+        if (!IsDone(search->SetThreshold(best_parse_score_ - rest))) return;
+      }
     }
     if (!IsDone(records->Reset())) return;
     const auto batch = records.As<IRecordBatch>();

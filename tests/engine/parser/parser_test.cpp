@@ -194,8 +194,12 @@ TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
   far.line[2] += 2;
   near.name = u"MIAN";
   near.full_name = u"N MIAN ST";
-  std::vector<Street> streets(5'002, near);
+  std::vector<Street> streets(5'003, near);
   streets[0] = far;
+  streets[1] = far;  // found together with it, and beaten
+  streets[1].full_name = u"N MAIN AVE";
+  streets[1].suffix_type = u"AVE";
+  for (const int x : {0, 2}) streets[1].line[x] -= 1;
   StreetLocator town({}, false, 0, streets);
   const ComPtr<IParserQuery> parser = town.OpenParser();
   const ComPtr<IPropertySet> request =
@@ -207,11 +211,14 @@ TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
   EXPECT_THAT(Answers(parser),
               testing::AllOf(testing::Contains(u"100 120 N MAIN ST, Springfield, MA 01101"),
                              testing::Contains(u"82 120 N MIAN ST, Springfield, MA 01101")));
-  auto place = CreateObject<IPoint>(kPointClass);
-  place->SetXY(-72.589, 42.1);
-  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
-  ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_TRUE, VARIANT_FALSE));
-  EXPECT_THAT(Answers(parser), ElementsAre(u"82 120 N MIAN ST, Springfield, MA 01101"));
+  for (const auto& [x, best] : {std::pair{-72.589, u"82 120 N MIAN ST, Springfield, MA 01101"},
+                                {-71.589, u"88 120 N MAIN AVE, Springfield, MA 01101"}}) {
+    auto place = CreateObject<IPoint>(kPointClass);
+    place->SetXY(x, 42.1);
+    ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
+    ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_TRUE, VARIANT_FALSE));
+    EXPECT_THAT(Answers(parser), ElementsAre(best));
+  }
 }
 
 // The first reading finds a house that lies far away, the second one leaves only what lies near the
