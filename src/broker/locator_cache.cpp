@@ -88,9 +88,11 @@ CRefHandle<SRemoteAddressLocatorCache> BuildRecord(ILocator* locator, int depth 
 HRESULT CLocatorCache::Load(const String& path) {
   return Guard([&] {
     path_ = path;
+    is_of_others_ = false;
     ComPtr<IXMLDOMDocument> document;
     if (Failed(LoadXmlDocument(path.c_str(), /*resolve_includes=*/false, document.Out()))) {
       SetErrorInfo(nullptr);
+      is_of_others_ = FileExists(path);
       return S_OK;
     }
     ComPtr<IXMLDOMNode> root;
@@ -111,6 +113,10 @@ HRESULT CLocatorCache::Save(bool* was_written) {
   *was_written = false;
   if (!is_changed_) return S_OK;
   return Guard([&] {
+    if (is_of_others_) {
+      message_ += u"File \"" + path_ + u"\" is no cache and stays as it is.";
+      return S_FALSE;
+    }
     ComPtr<IXMLDOMDocument> document;
     ComPtr<IXMLDOMNode> root;
     Check(CreateXmlDocumentWithDeclaration(u"Cache", document.Out(), root.Out()));

@@ -61,8 +61,9 @@ struct SRemoteAddressLocatorCache : Geocoding::CReferenceCountedBase {
 
 class CLocatorCache : public Geocoding::CReferenceCountedBase {
  public:
-  // A file that cannot be read, or is of another version, gives an empty cache and is replaced
-  // later. A damaged entry fails.
+  // A file that cannot be read, or is of another version, gives an empty cache. The latter is replaced
+  // later; what is no cache is not, for settings of somebody else may name any file. A damaged entry
+  // fails.
   HRESULT Load(const String& path);
 
   // A locator that stands for the participant. `was_known` says that no server was asked for it.
@@ -80,6 +81,7 @@ class CLocatorCache : public Geocoding::CReferenceCountedBase {
   String path_;
   SRemoteAddressLocatorCache::Records locators_;
   bool is_changed_ = false;
+  bool is_of_others_ = false;  // the file
   String message_;
 };
 

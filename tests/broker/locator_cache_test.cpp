@@ -245,6 +245,18 @@ TEST_F(LocatorCacheTestWithProxies, SaysWhyItCannotBeWrittenAndTriesAgain) {
                                        &was_known, none.Out()));
 }
 
+TEST_F(LocatorCacheTestWithProxies, ReplacesNoFileThatIsNoCache) {
+  Write("Dear Anna");
+  CLocatorCache cache;
+  ASSERT_EQ(S_OK, cache.Load(path));
+  Get(&cache, u"World");
+  EXPECT_FALSE(Save(&cache, S_FALSE));
+  EXPECT_EQ(u"File \"" + path + u"\" is no cache and stays as it is.", cache.TakeMessage());
+  std::string bytes;
+  ASSERT_TRUE(ReadWholeFile(path, &bytes));
+  EXPECT_EQ(bytes, "Dear Anna");
+}
+
 TEST_F(LocatorCacheTestWithProxies, IgnoresOtherVersionsAndRefusesDamagedEntries) {
   struct Case {
     const char* text;
