@@ -168,6 +168,26 @@ TEST_P(RequestRoadTest, ARequestCanNameWhomItWants) {
   EXPECT_THAT(ErrorText(), HasSubstr("CategoryPath"));
 }
 
+// The text of a suggestion may have a number that its street lacks. By the key, One knows a house.
+TEST_P(RequestRoadTest, APickThatTheTextDoesNotFindIsFoundByItsKey) {
+  Open();
+  At(u"One").find = [](IPropertySet* request) {
+    Variant key;
+    return request->GetProperty(u"magicKey", key.Out()) == S_OK ? Answers{Match(u"nearest")}
+                                                                : Answers();
+  };
+  MagicKeyRecord record;
+  record.source_name = u"USA";
+  const std::vector<std::pair<const char16_t*, Variant>> picked = {
+      {u"Street", Variant(u"12 Elm St")}, {u"magicKey", Variant(MagicKey::Encode(record))}};
+  EXPECT_EQ(Geocode(picked), "One: nearest");
+  ComPtr<IArray> found;
+  ASSERT_EQ(S_OK, broker->FindCandidates(NewSet(picked).Get(), found.Out()));
+  EXPECT_EQ(CountOf(found.Get()), 1);
+  answers[u"Two"] = {Found(u"PointAddress")};
+  EXPECT_EQ(Geocode(picked), "Two: PointAddress");
+}
+
 TEST_P(RequestRoadTest, EveryKindOfRequestGoesTheSameWay) {
   Open();
   const auto request = [] { return NewSet({{u"Street", Variant(u"12 Elm St")}}); };

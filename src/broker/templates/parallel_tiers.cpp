@@ -133,6 +133,7 @@ void RequestRoad::MatchInParallel() {
   }
   const Step step = broker_.settings_.matcher_version == 260 ? Match260() : Match210();
   if (step == Step::kDone) return;
+  FollowPickedKey();
   Finish();
   times_[0] = watch_.Stop();
   Report();

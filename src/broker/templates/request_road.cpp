@@ -39,6 +39,7 @@ void RequestRoad::Answer(IPropertySet* values, bool hand_settings) {
   marks_.assign(broker_.Current().participants.size(), false);
 
   if (MatchByMagicKey() == Step::kDone) return;
+  GetPropertyAsString(values, u"magicKey", &picked_key_);
   values->RemoveProperty(u"magicKey");
   if (has_category) return MatchByCategory(categories);
   if (MatchByHotFix() == Step::kDone) return;
@@ -174,6 +175,17 @@ RequestRoad::Step RequestRoad::MatchByMagicKey() {
   return Step::kDone;
 }
 
+void RequestRoad::FollowPickedKey() {
+  if (picked_key_.empty() || has_match_ || Failed(last_status_)) return;
+  const ComPtr<IPropertySet> without_key = request_.for_participants;
+  ComPtr<IPropertySet> with_key;
+  Check(CopyPropertySet(without_key.Get(), with_key.Out()));
+  Check(with_key->SetProperty(u"magicKey", Variant(picked_key_)));
+  request_.for_participants = with_key;
+  Walk(request_.participants);
+  request_.for_participants = without_key;
+}
+
 // ---- Ready answers ----------------------------------------------------------------------------
 
 RequestRoad::Step RequestRoad::MatchByHotFix() {
@@ -249,6 +261,7 @@ void RequestRoad::MatchInTurn() {
   if (has_match_ && CountInputWords(request_.inputs, broker_.settings_.separators).IsShort()) {
     Walk(broker_.ParticipantsOfKind(Kind::kGazetteer, /*for_batch=*/false));
   }
+  FollowPickedKey();
   Finish();
   Report();
 }

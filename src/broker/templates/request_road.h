@@ -5,7 +5,8 @@
 //   3. answers that are ready for a text in one line
 //   4. participants that know coordinates
 //   5. participants by rank, tier after tier, and gazetteers
-//   6. participants that know the names of countries
+//   6. those of step 5 with the key of a suggestion, when its text has found nothing
+//   7. participants that know the names of countries
 //
 //   RequestRoad road(this, kFindCandidates);
 //   HRESULT hr = road.Run(request, /*hand_settings=*/true);
@@ -49,6 +50,9 @@ class RequestRoad {
 
   void Answer(IPropertySet* values, bool hand_settings);
   Step MatchByMagicKey();
+  // The key of a suggestion that names no participant: a suggestion may show a number that its street
+  // does not have, and by the key a participant finds the nearest house.
+  void FollowPickedKey();
   Step MatchByHotFix();
   Step MatchByCoordinates(bool with_grids);
   void MatchByCategory(const String& categories);
@@ -93,6 +97,7 @@ class RequestRoad {
   BrokerCompositeLocator& broker_;
   const RequestKind& kind_;
   BrokerRequest request_;
+  String picked_key_;  // it names no participant
   ParticipantAnswer result_;
   bool has_match_ = false;      // an answer counts
   HRESULT last_status_ = S_OK;  // of the last participant that was asked in its turn
