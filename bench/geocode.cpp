@@ -22,7 +22,6 @@
 
 #include "csv_file.h"
 #include "interfaces/locators/address_geocoding.h"
-#include "interfaces/locators/locator_performance_properties_impl.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/reverse_geocoding_properties.h"
 #include "interfaces/locators/simple_standardization.h"
@@ -55,9 +54,6 @@ class Client {
  public:
   Client(const std::string& locator, double extent, bool places)
       : locator_(OpenLocator(locator)), extent_(extent), places_(places) {
-    if (const auto speed = locator_.As<ILocatorPerformancePropertiesImpl>()) {
-      speed->SetUseMultithreading(VARIANT_FALSE);
-    }
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
   }
 
