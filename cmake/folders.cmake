@@ -90,7 +90,8 @@ endfunction()
 # The shipped styles, in the folder beside the library where the default workspace looks for them.
 # Tests prepare that folder themselves: their build has it in an installation of its own.
 function(vrel_shipped_styles)
-  file(GLOB_RECURSE styles CONFIGURE_DEPENDS data/styles/*.xml data/styles/*.lot)
+  file(GLOB_RECURSE styles CONFIGURE_DEPENDS data/styles/*.xml data/styles/*.xsd
+    data/styles/*.lot)
   set(folder ${CMAKE_BINARY_DIR}/Locators)
   if(VREL_SANITIZE)
     set(folder ${CMAKE_BINARY_DIR}/installation/Locators)
