@@ -34,9 +34,11 @@ int Run(int count, char** arguments) {
   };
 
   CLI::App* load = command("load", "turns a CSV file into a table", [&] { Load(file, table); });
-  load->add_option("csv", file,
-                   "a CSV file in UTF-8 whose first line names the columns; between them stand "
-                   "commas, semicolons, tabs or bars")
+  load->add_option(
+          "csv", file,
+          "a CSV file in UTF-8 whose first line names the columns; between them stand "
+          "commas, semicolons, tabs or bars. Places come from columns such as lon and lat, or "
+          "wkt")
       ->required();
   load->add_option("table", table, "the new table")->required();
 

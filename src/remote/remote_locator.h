@@ -17,7 +17,7 @@
 // participant; the log says why. Before the first successful SetProperties a request gives
 // E_UNEXPECTED.
 //
-// Threads: one at a time, as every locator. Each locator has a connection of its own; who wants
+// Threads: one at a time, unlike other locators. Each locator has a connection of its own; who wants
 // several requests under way at once clones it.
 #ifndef REMOTE_REMOTE_LOCATOR_H_
 #define REMOTE_REMOTE_LOCATOR_H_
