@@ -40,6 +40,7 @@ class TableTest : public CompositeTest, public testing::WithParamInterface<bool>
         const auto point = i == 1 ? NewPoint(1e6, 6e6, kMercator) : NewPoint(10, 48);
         return Answers{NewSet({{u"House", Variant(street + u", " + TextOf(request, u"City"))},
                                {u"Status", Variant(u"M")},
+                               {u"Score", Variant(90.0)},
                                {u"Shape", Variant(point)}})};
       };
     }
@@ -127,6 +128,10 @@ TEST_P(TableTest, EachAddressGetsTheAnswerOfASingleRequest) {
 // Tables of a database: into another one, into the rows of another one, and into the input itself.
 TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
   DefineAll();
+  const String fields = OutputFields() + u",Score";
+  for (const String& name : kNames) {
+    At(name.c_str()).output.push_back(NewField(u"Score", kFieldDouble));
+  }
   const String file = folder / u"town.gpkg";
   ASSERT_EQ(S_OK, CreateWorkspaceFile(file.c_str()));
   ComPtr<IWorkspace> workspace;
@@ -142,6 +147,7 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
                                                                    {u"Status", kFieldText, 1},
                                                                    {u"Who", kFieldText, 40},
                                                                    {u"Found", kFieldText, 100},
+                                                                   {u"Score", kFieldDouble},
                                                                    {u"Place", kFieldGeometry}})
                                                            .Get(),
                                                        nullptr, nullptr, nullptr, table.Out()));
@@ -151,23 +157,25 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
     return table;
   };
   const auto found = [](const ComPtr<ITable>& table) {
-    StringArray roads = ReadColumn(table.Get(), 1), texts = ReadColumn(table.Get(), 4);
-    for (size_t i = 0; i < texts.size(); ++i) texts[i] = roads[i] + u":" + texts[i];
+    StringArray roads = ReadColumn(table.Get(), 1), texts = ReadColumn(table.Get(), 4),
+                scores = ReadColumn(table.Get(), 5);
+    for (size_t i = 0; i < texts.size(); ++i) {
+      texts[i] = roads[i] + u":" + texts[i] + u":" + scores[i];
+    }
     std::ranges::sort(texts);
     return texts;
   };
-  const StringArray all = {u"0:0, -", u"1:1, -", u"2:2, -", u"3:", u"4:4, -"};
+  const StringArray all = {u"0:0, -:90", u"1:1, -:90", u"2:2, -:90", u"3::", u"4:4, -:90"};
   const auto input = create(u"Addresses", 5), fresh = create(u"Fresh", 0),
              keyed = create(u"Keyed", 5);
   const ComPtr<IPropertySet> copies = NewSet({{u"Road", Variant(u"Road")}});
-  const String fields = OutputFields();
   DefineAll();  // a table may be the first that a composite is asked for
   EXPECT_EQ(S_OK, composite->MatchTable(input.Get(), u"Road", nullptr, fresh.Get(), fields.c_str(),
                                         copies.Get(), nullptr));
   EXPECT_EQ(found(fresh), all);
   EXPECT_EQ(S_OK, composite->MatchRecordBatch(input.Get(), u"Road", nullptr, keyed.Get(),
                                               fields.c_str(), nullptr, u"Id < 3", nullptr));
-  EXPECT_EQ(found(keyed), (StringArray{u"0:0, -", u"1:1, -", u"2:", u"3:", u"4:"}));
+  EXPECT_EQ(found(keyed), (StringArray{u"0:0, -:90", u"1:1, -:90", u"2::", u"3::", u"4::"}));
   EXPECT_EQ(S_OK, composite->MatchTable(input.Get(), u"Road", nullptr, input.Get(), fields.c_str(),
                                         copies.Get(), nullptr));
   EXPECT_EQ(found(input), all);
