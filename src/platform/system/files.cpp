@@ -448,11 +448,15 @@ bool PathClaim::Take(std::u16string_view path) { return Take(path, O_CREAT); }
 bool PathClaim::TakeOver(std::u16string_view path) { return Take(path, 0); }
 
 // The lock alone says nothing when its file was removed, by the last holder, between opening and
-// locking it: then another one may have the path.
+// locking it: then another one may have the path. Network file systems lock only what is open for
+// writing, which another user's file may refuse.
 bool PathClaim::Take(std::u16string_view path, int flags) {
   native_ = NativePath(path);
   for (;;) {
-    const int file = OpenNative(native_, O_RDONLY | flags, kUserSettings);
+    int file = OpenNative(native_, O_RDWR | flags, kUserSettings);
+    if (file < 0 && LastError() == kErrorAccessDenied) {
+      file = OpenNative(native_, O_RDONLY | flags, kUserSettings);
+    }
     if (file < 0) return false;
     if (!Lock(file, /*alone=*/true)) {
       close(file);

@@ -248,6 +248,7 @@ HRESULT LocWks::StoreLocator(ILocator* locator, const char16_t* name, IPropertyS
     entry->SetName(bare_name);
     entry->SetProperties(properties);
     entry->CheckCanStore();
+    const auto claim = ClaimChange(*entry, {});
     entry->Create();
   });
 }

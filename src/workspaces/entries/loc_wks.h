@@ -143,6 +143,12 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   [[noreturn]] void FailForExisting() const;
   // The entry, or kLocatorNotFound.
   Entry GetEntry(int32_t type, const String& qualified_name);
+  struct ClaimedEntry {
+    std::shared_ptr<void> claim;
+    Entry entry;  // as it is stored now
+  };
+  // The same for a change of what is stored.
+  ClaimedEntry ClaimEntry(int32_t type, const String& qualified_name, const String& new_name = {});
   ComPtr<ILocatorName> MakeLocatorName(const LocInfoBase& entry);
   void AttachWorkspaceName(IUnknown* locator);
   // Whether the metadata of locators lie with their index tables.
@@ -151,10 +157,6 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
  private:
   struct Addition;
   struct Build;
-  struct ClaimedEntry {
-    std::shared_ptr<void> claim;
-    Entry entry;  // as it is stored now
-  };
 
   template <class I>
   HRESULT OpenEntry(int32_t type, const char16_t* name, I** out);
@@ -163,8 +165,6 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   String CheckOwner(const String& qualified_name);
   // What builds set, and nobody else: their time, and whether there are suggestions.
   static void CopyBuildProperties(IPropertySet* from, IPropertySet* to);
-  // The entry for a change of what is stored, or kLocatorNotFound.
-  ClaimedEntry ClaimEntry(int32_t type, const String& qualified_name, const String& new_name = {});
 
   // Adding (loc_wks_add.cpp).
   HRESULT Add(const Addition& addition, ILocator** stored);

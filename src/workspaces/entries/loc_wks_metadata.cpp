@@ -2,10 +2,12 @@
 #include "interfaces/locators/locator_metadata.h"
 #include "module/com/enum_string.h"
 #include "module/values/texts.h"
+#include "module/workspaces/metadata.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/metadata.h"
 #include "platform/data/workspace.h"
+#include "platform/xml/xml.h"
 #include "workspaces/entries/loc_wks.h"
 
 namespace Vrel {
@@ -61,9 +63,20 @@ void LocWks::UpdateMetadata(const String& name, const ComPtr<IPropertySet>& meta
   StoreMetadata(name, updated.Get());
 }
 
+// What only describes a locator to people goes into its definition, when it has one.
 HRESULT LocWks::PutMetadata(const char16_t* name, IPropertySet* metadata) {
   if (!name || !metadata) return E_INVALIDARG;
-  return Guard([&] { StoreMetadata(name, metadata); });
+  return Guard([&] {
+    ComPtr<IXMLDOMNode> definition;
+    if (Succeeded(LocatorMetadata::GetDocumentElement(metadata, definition.Out()))) {
+      return StoreMetadata(name, metadata);
+    }
+    const ComPtr<IPropertySet> stored = ReadMetadata(name);
+    const bool has_definition =
+        Succeeded(LocatorMetadata::GetDocumentElement(stored.Get(), definition.Out()));
+    if (has_definition) Check(LocatorMetadata::Write(metadata, definition.Get()));
+    StoreMetadata(name, has_definition ? stored.Get() : metadata);
+  });
 }
 
 // A failure comes with an empty document, for callers that go on.

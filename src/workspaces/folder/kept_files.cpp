@@ -39,6 +39,11 @@ void Forget(const String& path) {
   for (const KeptFile& file : {kEntry, kDefinition}) DeleteFile(path + file.kept);
 }
 
+void FinishSave(const String& path) {
+  BringBack(path);
+  Forget(path);
+}
+
 }  // namespace
 
 String LocatorClaim::GetPath(const String& folder, const String& name) {
@@ -56,6 +61,8 @@ LocatorClaim::LocatorClaim(const String& folder, const String& name) {
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
+  // Whoever was killed while this one waited has left a half-done change.
+  if (ScratchHold::IsPossible(folder)) FinishSave(folder + name);
 }
 
 KeptFiles::KeptFiles(const String& folder, const String& name) : path_(folder + name) {
@@ -77,9 +84,7 @@ void KeptFiles::Finish(const String& folder, const String& file) {
       !claim.TakeOver(folder + file)) {
     return;
   }
-  const String path = folder + file.substr(0, file.size() - kSaving.size());
-  BringBack(path);
-  Forget(path);
+  FinishSave(folder + file.substr(0, file.size() - kSaving.size()));
 }
 
 }  // namespace Vrel

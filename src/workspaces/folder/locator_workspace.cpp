@@ -85,6 +85,14 @@ HRESULT LocatorWorkspace::GetIndexTableName(const char16_t* name, BSTR* out) {
   return Guard([&] { return HandOut(FindFiles(String(ViewOf(name))) + u".lox", out); });
 }
 
+HRESULT LocatorWorkspace::PutMetadata(const char16_t* name, IPropertySet* metadata) {
+  if (!name || !metadata) return E_INVALIDARG;
+  return Run([&] {
+    const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kAnyType, name);
+    return LocWks::PutMetadata(name, metadata);
+  });
+}
+
 // ---- Style files -------------------------------------------------------------------------------
 
 std::vector<ComPtr<ILocator>> LocatorWorkspace::ListStylesOfFiles(
@@ -296,7 +304,8 @@ std::shared_ptr<void> LocatorWorkspace::ClaimChange(const LocInfoBase& entry,
   const FileSystemPath path(static_cast<const FileLocInfo&>(entry).GetPath());
   const String folder = path.GetPath(true);
   std::set<String> names = {path.GetBaseName()};  // in one order for all who take two
-  if (!new_name.empty()) names.insert(new_name);
+  // Another spelling may be the same file, and nobody can wait for himself.
+  if (!new_name.empty() && CompareNoCase(new_name, path.GetBaseName()) != 0) names.insert(new_name);
   const auto claims = std::make_shared<std::list<LocatorClaim>>();
   for (const String& name : names) claims->emplace_back(folder, name);
   return claims;

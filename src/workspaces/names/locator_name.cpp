@@ -182,16 +182,7 @@ HRESULT LocatorName::GetMetadata(IPropertySet** out) {
 
 HRESULT LocatorName::PutMetadata(IPropertySet* metadata) {
   if (!metadata) return E_INVALIDARG;
-  return Guard([&] {
-    const ComPtr<ILocatorWorkspaceImpl> store = OpenStore();
-    const ComPtr<IPropertySet> stored = ReadStoredMetadata(store.Get());
-    ComPtr<IXMLDOMNode> locator;
-    if (Failed(LocatorMetadata::GetDocumentElement(stored.Get(), locator.Out()))) {
-      return store->PutMetadata(name_.c_str(), metadata);
-    }
-    Check(LocatorMetadata::Write(metadata, locator.Get()));
-    return store->PutMetadata(name_.c_str(), stored.Get());
-  });
+  return Guard([&] { return OpenStore()->PutMetadata(name_.c_str(), metadata); });
 }
 
 HRESULT LocatorName::Synchronize() {

@@ -14,7 +14,9 @@
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "killed_process.h"
 #include "module/com/enum_string.h"
+#include "platform/core/create.h"
 #include "platform/data/arrays.h"
+#include "platform/data/metadata.h"
 #include "suggest/completing_locator.h"
 #include "workspaces/folder/suggestion_words.h"
 
@@ -221,6 +223,12 @@ class ChangesAtOnce : public KilledChanges {
     return town->SaveLocator(locator.Get());
   }
 
+  static HRESULT Describe(LocatorWorkspace* town) {
+    const auto metadata = CreateObject<IPropertySet>(kXmlPropertySetClass);
+    metadata->SetProperty(u"Title", Variant(u"Described"));
+    return town->PutMetadata(u"Streets", metadata.Get());
+  }
+
   // What a user finds: the answers of all locators, their settings and other files.
   std::string State() {
     std::string state = Find();
@@ -229,7 +237,9 @@ class ChangesAtOnce : public KilledChanges {
       state += file + " ";
       if (!file.ends_with(".loc") && !file.ends_with(".loc.xml")) continue;
       EXPECT_TRUE(ReadWholeFile(folder / ToWide(file), &text));
-      if (text.find("Changed") != std::string::npos) state += "(changed) ";
+      for (const char* word : {"Changed", "Described"}) {
+        if (text.find(word) != std::string::npos) state += "(" + std::string(word) + ") ";
+      }
       if (file.ends_with(".loc") && text.find(start_time_) == std::string::npos) {
         state += "(rebuilt) ";
       }
@@ -322,6 +332,7 @@ class ChangesAtOnce : public KilledChanges {
 TEST_F(ChangesAtOnce, LeaveWhatOneAfterTheOtherWould) {
   AddStreets();
   RunPairs({{"save", Save},
+            {"describe", Describe},
             {"delete", [](auto* town) { return town->DeleteLocator(u"Streets"); }},
             {"rename", [](auto* town) { return town->RenameLocator(u"Streets", u"Roads"); }},
             {"rename back", [](auto* town) { return town->RenameLocator(u"Roads", u"Streets"); }},
