@@ -145,6 +145,7 @@ NewTable::NewTable(const std::string& path) : path_(path) {
       !is_new_file_ && Succeeded(store_->OpenTable(ToWide(path_.table).c_str(), table_.Out()));
   int32_t rows = 0;
   if (was_there_ && (Failed(table_->CountRows(nullptr, &rows)) || rows > 0)) RefuseTable();
+  is_kept_ = was_there_;  // until Create knows that it is one of these
   SetErrorInfo(nullptr);
 }
 
@@ -159,6 +160,7 @@ void NewTable::Create(IFields* fields) {
     if (Failed(table_->get_Fields(old.Out())) || Describe(old.Get()) != Describe(fields)) {
       RefuseTable();
     }
+    is_kept_ = false;
     return;
   }
   Must(store_->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr, nullptr,

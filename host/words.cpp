@@ -25,10 +25,14 @@ bool Exchange(const std::string& next, const std::string& known) {
     if (move(RENAME_EXCHANGE) || (errno == ENOENT && move(RENAME_NOREPLACE))) return true;
     if (errno == EEXIST) continue;  // another run came first
     if (errno != EINVAL) return false;
-    // This file system has no exchange.
-    std::error_code error;
-    std::filesystem::remove_all(known, error);
-    return rename(next.c_str(), known.c_str()) == 0;
+    // This file system has no exchange: for a moment there is no folder of words.
+    const std::string old = next + ".old";
+    if (rename(known.c_str(), old.c_str()) != 0 && errno != ENOENT) return false;
+    if (rename(next.c_str(), known.c_str()) == 0) return true;
+    const int error = errno;
+    rename(old.c_str(), known.c_str());
+    errno = error;
+    return false;
   }
 }
 
