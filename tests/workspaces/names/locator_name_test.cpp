@@ -120,6 +120,10 @@ TEST_F(LocatorNameTest, MetadataWithinADefinition) {
   ASSERT_EQ(S_OK, name->GetMetadata(metadata.Out()));
   EXPECT_EQ(u"New", TextOf(metadata.Get(), u"Title"));
   EXPECT_EQ(u"Streets", TextOf(metadata.Get(), u"FromLocator"));
+
+  ASSERT_EQ(S_OK, workspace->DeleteLocator(u"Streets"));
+  EXPECT_EQ(kLocatorNotFound, name->PutMetadata(metadata.Get()));
+  EXPECT_EQ("", Definition()) << "of a locator that is gone";
 }
 
 }  // namespace
