@@ -81,8 +81,7 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
     GetPropertyAsString(found.Get(), u"Status", &status);
     const PickedText picked = ReadPickedText(address);
     if (status == u"U" || !picked.IsAnsweredBy(found.Get())) {
-      const bool may_follow = picked.wanted != PickedAnswer::kItself;
-      const ComPtr<IPropertySet> other = may_follow ? FollowSuggestion(address) : nullptr;
+      const ComPtr<IPropertySet> other = FollowSuggestion(address, picked);
       if (other) {
         Check(context_->GeocodeAddress(other.Get(), found.Out()));
       } else if (picked.wanted != PickedAnswer::kAny) {
@@ -110,8 +109,7 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
       is_answered = picked.IsAnsweredBy(candidate.As<IPropertySet>().Get());
     }
     if (!is_answered) {
-      const bool may_follow = picked.wanted != PickedAnswer::kItself;
-      const ComPtr<IPropertySet> other = may_follow ? FollowSuggestion(address) : nullptr;
+      const ComPtr<IPropertySet> other = FollowSuggestion(address, picked);
       if (other) {
         Check(context_->FindCandidates(other.Get(), threshold, found.Out()));
       } else if (picked.wanted != PickedAnswer::kAny) {

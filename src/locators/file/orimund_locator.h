@@ -172,7 +172,7 @@ class OrimundLocator
   PickedText ReadPickedText(IPropertySet* request) const;
   // A suggestion may show a number that its street does not have. These lead the request for it to
   // the house with the nearest number (orimund_locator_suggest.cpp). Null for any other request.
-  ComPtr<IPropertySet> FollowSuggestion(IPropertySet* request);
+  ComPtr<IPropertySet> FollowSuggestion(IPropertySet* request, const PickedText& picked);
   ICompleter* GetCompleter();  // null without suggestions
 
   std::shared_ptr<const OpenedLocator> opened_;  // null while the locator is closed

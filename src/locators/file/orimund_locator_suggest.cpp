@@ -75,18 +75,15 @@ bool OrimundLocator::PickedText::IsAnsweredBy(IPropertySet* answer) const {
   return CompareNoCase(address.substr(0, text.size()), text) == 0;
 }
 
-ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request) {
+ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
+                                                      const PickedText& picked) {
+  const String& line = picked.text;
   ComPtr<IPropertySet> asked;
-  String text;
-  if (Failed(GetPropertyAsString(request, u"magicKey", &text)) || text.empty()) return asked;
-  MagicKeyRecord key;
-  MagicKey::Decode(text, &key);
-  if (key.record_id != MagicKeyRecord::kNone) return asked;
+  if (line.empty() || picked.wanted == PickedAnswer::kItself) return asked;
   const ComPtr<ICompleter> completer(GetCompleter());
   const auto source = completer ? completer.As<ISuggestionRecords>() : nullptr;
   if (!source) return asked;
 
-  const String line = context_->ReadLine(request);
   std::vector<uint32_t> records;
   Check(source->FindRecords(line.c_str(), &records));
   if (records.empty()) return asked;
