@@ -165,7 +165,7 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
     std::ranges::sort(texts);
     return texts;
   };
-  const StringArray all = {u"0:0, -:90", u"1:1, -:90", u"2:2, -:90", u"3::", u"4:4, -:90"};
+  const StringArray all = {u"0:0, -:90", u"1:1, -:90", u"2:2, -:90", u"3::0", u"4:4, -:90"};
   const auto input = create(u"Addresses", 5), fresh = create(u"Fresh", 0),
              keyed = create(u"Keyed", 5);
   const ComPtr<IPropertySet> copies = NewSet({{u"Road", Variant(u"Road")}});

@@ -7,7 +7,6 @@
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
-#include "platform/geometry/geometry.h"
 
 namespace Vrel {
 
@@ -85,25 +84,16 @@ void BatchResultWriter::Release(bool is_written) {
   is_holding_ = false;
 }
 
-bool BatchResultWriter::HasPlace(const ResultRow& answer) const {
-  if (fields_.shape < 0 || answer.empty()) return false;
-  const auto shape = ObjectOf<IGeometry>(answer[fields_.shape]);
-  VARIANT_BOOL is_empty = VARIANT_TRUE;
-  return shape && Succeeded(shape->IsEmpty(&is_empty)) && !is_empty;
-}
-
 HRESULT BatchResultWriter::Write(IRowBuffer* output, const ResultRow& answer) {
   return Guard([&] {
-    // Some answers that match nothing have the score 0, others none, and which of them comes here
-    // depends on the road. A country that was found in place of an address keeps its score.
-    const bool has_score = Geocoding::IsMatched(answer, fields_) || HasPlace(answer);
+    const bool is_matched = Geocoding::IsMatched(answer, fields_);
     for (size_t i = 0; i < fields_.columns.size(); ++i) {
       if (fields_.columns[i] < 0) continue;
       const int32_t place = static_cast<int32_t>(i);
       Variant value = i < answer.size() ? answer[i] : Variant();
       const bool is_nothing = value.Kind() == VT_EMPTY || value.Kind() == VT_NULL;
       if (place == fields_.reference_id && is_nothing) value = -1;
-      if (place == fields_.score && !has_score) value = {};
+      if (place == fields_.score && is_nothing && !is_matched) value = 0.0;
       if (place == fields_.status && VariantToText(value).empty()) value = u"U";
       Check(rows_->SetOutputValue(output, fields_.columns[i], value));
     }

@@ -58,12 +58,11 @@ class BatchResultWriter {
   const std::vector<Row>& held() const { return added_; }  // when nobody adds any more
   void Release(bool is_written);
 
-  // One answer, without a report. Unmatched rows get no score, as those of file-based locators.
+  // One answer, without a report. A row that nobody matches gets the score 0, as a single request
+  // does.
   HRESULT Write(IRowBuffer* output, const ResultRow& answer);
 
  private:
-  bool HasPlace(const ResultRow& answer) const;
-
   BatchLocateInfo* const rows_;
   const BatchResultFields& fields_;
   HmCriticalSection lock_;
