@@ -37,6 +37,7 @@
 #include "interfaces/locators/locator_performance_properties_impl.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
+#include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
@@ -572,9 +573,13 @@ class Worker {
                          : change == 2 ? changed->RenameLocator(name, other)
                          : change == 3 ? changed->RebuildLocator(name, nullptr)
                                        : SaveSettings(changed.Get(), name, Random(1000));
+      const String reason = TakeErrorText();  // looking at the locator forgets it
       fault = FindFault(changed.Get(), name);
-      const bool is_usual = hr == kLocatorNotFound || hr == kLocatorExists;
-      return is_usual || shared->changes != before ? S_OK : hr;
+      // A build gives way to one that was done first, which may have begun before this one.
+      const bool is_usual = hr == kLocatorNotFound || hr == kLocatorExists ||
+                            reason.find(u"built by somebody else") != String::npos;
+      if (is_usual || Succeeded(hr) || shared->changes != before) return S_OK;
+      return FailWith(hr, reason);
     });
     // Another one may have deleted it after it was opened.
     if (!fault.empty() && shared->changes == before && !shared->IsTroubled()) {
