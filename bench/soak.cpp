@@ -94,8 +94,17 @@ struct Shared {
     return full || std::any_of(std::begin(rebuilding), std::end(rebuilding),
                                [](const auto& each) { return each != 0; });
   }
+  int CountChanging() const;
 };
 Shared* shared;
+
+int Shared::CountChanging() const {
+  int count = 0;
+  for (const auto& process : workers) {
+    for (const Worker& worker : process) count += worker.since != 0 && worker.kind == kChange;
+  }
+  return count;
+}
 
 void ReportFault(const std::string& text) {
   constexpr int kShown = 40;
@@ -563,7 +572,12 @@ class Worker {
   void Change() {
     const int change = Random(7);
     const char16_t *const name = kChanged[Random(2)], *const other = kChanged[Random(2)];
+    // Another change may be under way, or begin before this one ends.
+    state_.kind = kChange;
+    state_.since = Now();
     const int before = ++shared->changes;
+    const bool was_alone = shared->CountChanging() == 1;
+    const auto is_alone = [&] { return was_alone && shared->changes == before; };
     const std::string what = "Change " + std::to_string(change) + " of " + ToUtf8(name);
     std::string fault;
     Work(kChange, what, [&] {
@@ -575,14 +589,11 @@ class Worker {
                                        : SaveSettings(changed.Get(), name, Random(1000));
       const String reason = TakeErrorText();  // looking at the locator forgets it
       fault = FindFault(changed.Get(), name);
-      // A build gives way to one that was done first, which may have begun before this one.
-      const bool is_usual = hr == kLocatorNotFound || hr == kLocatorExists ||
-                            reason.find(u"built by somebody else") != String::npos;
-      if (is_usual || Succeeded(hr) || shared->changes != before) return S_OK;
+      const bool is_usual = hr == kLocatorNotFound || hr == kLocatorExists;
+      if (is_usual || Succeeded(hr) || !is_alone()) return S_OK;
       return FailWith(hr, reason);
     });
-    // Another one may have deleted it after it was opened.
-    if (!fault.empty() && shared->changes == before && !shared->IsTroubled()) {
+    if (!fault.empty() && is_alone() && !shared->IsTroubled()) {
       ReportFault(what + ": it " + fault);
     }
   }
