@@ -105,17 +105,9 @@ namespace {
 // The names and types of all columns but the one that each table has for itself.
 String Describe(IFields* fields) {
   String text;
-  int32_t count = 0;
-  fields->GetCount(&count);
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    BString name;
-    int32_t type = 0;
-    fields->GetField(i, field.Out());
-    field->GetName(name.Out());
-    field->GetType(&type);
-    if (type != kFieldIdentifier) text += name.Str() + Format(u"\n%d\n", type);
-  }
+  ForEachField(fields, [&](IField*, const String& name, int32_t type) {
+    if (type != kFieldIdentifier) text += name + Format(u"\n%d\n", type);
+  });
   return text;
 }
 

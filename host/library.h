@@ -12,6 +12,7 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
+#include "platform/data/fields.h"
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
@@ -95,6 +96,22 @@ class NewLocatorFolder {
 std::string TextOf(IPropertySet* set, const char16_t* name);
 // The texts that a variant holds: none, one or an array.
 StringArray TextsOf(const VARIANT& value);
+
+// Visits each column: visit(IField*, name, type).
+template <class Visit>
+void ForEachField(IFields* fields, Visit visit) {
+  int32_t count = 0;
+  fields->GetCount(&count);
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    int32_t type = 0;
+    fields->GetField(i, field.Out());
+    field->GetName(name.Out());
+    field->GetType(&type);
+    visit(field.Get(), name.Str(), type);
+  }
+}
 
 }  // namespace Host
 

@@ -15,21 +15,6 @@ namespace Host {
 
 namespace {
 
-template <class Visit>
-void ForEach(IFields* fields, Visit visit) {
-  int32_t count = 0;
-  fields->GetCount(&count);
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    BString name;
-    int32_t type = 0;
-    fields->GetField(i, field.Out());
-    field->GetName(name.Out());
-    field->GetType(&type);
-    visit(field.Get(), name.Str(), type);
-  }
-}
-
 ComPtr<IFieldEdit> CopyOf(IField* field, const String& name) {
   ComPtr<IUnknown> copy;
   ComPtr<IField>(field).As<IClone>()->Clone(copy.Out());
@@ -57,12 +42,12 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   ComPtr<IFields> match, columns, address;
   String answer;
   Must(geocoding->GetMatchFields(match.Out()), "The locator " + path + " cannot be opened");
-  ForEach(match.Get(), [&](IField* field, const String& name, int32_t) {
+  ForEachField(match.Get(), [&](IField* field, const String& name, int32_t) {
     fields->AddField(CopyOf(field, name).Get());
     answer += (answer.empty() ? u"" : u",") + ListedName(name);
   });
   Must(input->get_Fields(columns.Out()), "The table " + input_path + " cannot be read");
-  ForEach(columns.Get(), [&](IField* field, const String& name, int32_t type) {
+  ForEachField(columns.Get(), [&](IField* field, const String& name, int32_t type) {
     if (type == kFieldGeometry || type == kFieldIdentifier) return;
     String copy = name;
     while (FindField(fields.Get(), copy.c_str()) >= 0) copy = u"in_" + copy;
