@@ -13,6 +13,7 @@
 #include "platform/core/lock.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
+#include "styles/dataset_name.h"
 
 namespace Vrel {
 
@@ -109,8 +110,12 @@ HRESULT PlaceNameAliasSupport::WriteAliasTableXml(IXMLDOMNode* locator,
 
 HRESULT PlaceNameAliasSupport::ReplaceAliasTable(ITableName* table) {
   if (HRESULT hr = PrepareAliasTableChange(); Failed(hr)) return hr;
-  if (!AreEqual(table_.Get(), table)) Reset();
-  table_ = ComPtr<ITableName>(table);
+  ComPtr<ITableName> name;
+  if (table) {
+    if (HRESULT hr = GetDatasetName(table, name.Out()); Failed(hr)) return hr;
+  }
+  if (!AreEqual(table_.Get(), name.Get())) Reset();
+  table_ = std::move(name);
   return S_OK;
 }
 
@@ -171,7 +176,9 @@ HRESULT PlaceNameAliasSupport::FindAliases(const char16_t* place_name, IFields* 
       if (!place_name) {
         String value;
         if (Failed(GetPropertyAsString(request, name.c_str(), &value))) {
-          Check(field->GetAlias(name.Out()));
+          BString alias;
+          Check(field->GetAlias(alias.Out()));
+          if (!alias.IsEmpty()) name = std::move(alias);  // an empty one is no name
           GetPropertyAsString(request, name.c_str(), &value);
         }
         keys.emplace_back(Trim(value));

@@ -55,8 +55,8 @@ class PlaceNameAliasSupport {
   // The input fields in which a place name is expected: texts, or whatever a host has set.
   const Variant& DefaultFieldNames() const { return default_field_names_; }
 
-  // A table that is equal to the old one by its name keeps what was loaded. Fails when the locator
-  // does.
+  // Takes an opened table, too, and keeps its name. A table that is equal to the old one by its name
+  // keeps what was loaded. Fails when the locator does.
   HRESULT ReplaceAliasTable(ITableName* table);
   void SetAliasField(std::u16string_view name);
   void SetAddressFields(StringArray names);

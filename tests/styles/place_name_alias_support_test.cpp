@@ -76,7 +76,8 @@ class PlaceNameAliasTest : public StoreTest {
     size_t count = 0;
     for (const char16_t* value : values) {
       const ComPtr<IFieldEdit> field = NewField(kNames[count++], kFieldText);
-      field->PutAlias((u"Other" + String(kNames[count - 1])).c_str());
+      // The codes have a caption without text: it is no name.
+      field->PutAlias(count == 3 ? u"" : (u"Other" + String(kNames[count - 1])).c_str());
       fields->AddField(field.Get());
       if (value) request->SetProperty(kNames[count - 1], Variant(value));
     }
@@ -102,6 +103,7 @@ TEST_F(PlaceNameAliasTest, PutTheirAddressIntoTheRequest) {
   } kCases[] = {
       {nullptr, {u" city hall ", u"newford"}, "found: 7 Main St|Newford"},
       {nullptr, {u"City Hall", u"Oldford", u""}, "found: 1 Market Sq|Oldford|12"},
+      {nullptr, {u"City Hall", u"Oldford", nullptr}, "found: 1 Market Sq|Oldford|12"},
       {nullptr, {u"City Hall", nullptr}, "none: City Hall|-"},  // which one?
       {nullptr, {u"City Hall", u"Elsewhere"}, "none: City Hall|Elsewhere"},
       {nullptr, {u"Old Mill", u"Oldford"}, "none: Old Mill|Oldford"},        // its city is empty
@@ -135,6 +137,9 @@ TEST_F(PlaceNameAliasTest, AreLoadedOnceUntilSomethingChanges) {
   EXPECT_EQ(aliases_.ReplaceAliasTable(nullptr), E_ABORT);
   EXPECT_TRUE(aliases_.AliasTable());
   aliases_.prepared = S_OK;
+  // A host may give the opened table, too.
+  EXPECT_EQ(aliases_.ReplaceAliasTable(table.As<ITableName>().Get()), S_OK);
+  EXPECT_EQ(aliases_.EnsureAliasTableLoaded(), S_OK);
   EXPECT_EQ(aliases_.ReplaceAliasTable(nullptr), S_OK);
   EXPECT_EQ(aliases_.EnsureAliasTableLoaded(), E_FAIL);
 }

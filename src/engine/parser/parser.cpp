@@ -539,7 +539,8 @@ HRESULT Parser::ParseRecord(IPropertySet* address, VARIANT_BOOL best_only,
       const LE::AddressInput& input = model_->inputs[i];
       if (!input.listed) continue;
       String text;
-      if (Failed(GetPropertyAsString(address, input.caption.GetDefault().c_str(), &text))) {
+      const String& caption = input.caption.GetDefault();
+      if (caption.empty() || Failed(GetPropertyAsString(address, caption.c_str(), &text))) {
         GetPropertyAsString(address, input.name.c_str(), &text);
       }
       if (input.required && Trim(text).empty()) return kInputMissing;
