@@ -528,7 +528,18 @@ TEST_F(Town, CutsAddressesIntoPartsWithoutReferenceData) {
            // Names that are no part of it, a state twice, numbers with letters, words as numbers.
            {"12 Mill St, Oak Tower, Salem, Oregon, OR 97301", "12|Mill St||Salem|OR|97301"},
            {"N65W1234 Mill St Salem, OR 97301", "N65W1234|Mill St||Salem|OR|97301"},
-           {"One Mill Plaza, Salem, ON K1A 0B1", "One|Mill Plaza||Salem|ON|K1A 0B1"}}) {
+           {"One Mill Plaza, Salem, ON K1A 0B1", "One|Mill Plaza||Salem|ON|K1A 0B1"},
+           // Commas everywhere, names without a type, words that also begin a town.
+           {"12 Mill St, Salem, OR, 97301, USA", "12|Mill St||Salem|OR|97301"},
+           {"310 Broadway, Salem", "310|Broadway||Salem||"},
+           {"310 Broadway, St Paul, MN", "310|Broadway||St Paul|MN|"},
+           {"12 Mill Ct, Lake View, OR", "12|Mill Ct||Lake View|OR|"},
+           {"12 Mill Rd Blue Grove 97301", "12|Mill Rd||Blue Grove||97301"},
+           // Roads by their numbers.
+           {"4100 Interstate 70 CO", "4100|Interstate 70|||CO|"},
+           {"220 VT 15, Jericho, VT", "220|VT 15||Jericho|VT|"},
+           {"220 US-50 W Apt 4, Salem", "220|US-50 W|Apt 4|Salem||"},
+           {"12 Township Road 36 Salem OR 97301", "12|Township Road 36||Salem|OR|97301"}}) {
     ComPtr<IPropertySet> found;
     ASSERT_EQ(S_OK, streets.As<ISimpleStandardization>()->StandardizeAddress(ToWide(text).c_str(),
                                                                              found.Out()));
