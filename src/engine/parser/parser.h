@@ -201,7 +201,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
     String tag;                         // becomes the Addr_type of its candidates
     LE::VirtualRecordBase row;          // holds the value
     LE::VirtualValue* value = nullptr;  // null: none
-    std::unique_ptr<LE::CandidateFormatter> format;
+    std::shared_ptr<LE::CandidateFormatter> format;
     bool in_use = false;
   };
 

@@ -156,7 +156,7 @@ std::unique_ptr<Parser::Result> Parser::CreateResult(const ResultElement& source
   LE::CandidateFormatter* format = nullptr;
   if (const HRESULT hr = definition->GetCandidateFormatter(source.element.Get(), &format);
       hr == S_OK) {
-    result->format = std::make_unique<LE::CandidateFormatter>(*format);
+    result->format = std::make_shared<LE::CandidateFormatter>(*format);
     result->format->BindValues(definition);
   } else {
     Check(hr);
@@ -201,11 +201,7 @@ void Parser::FinishCandidates(Result* result, IUnknown* value) {
 
 void Parser::FinishCandidate(Result* result, Candidate* candidate) {
   if (!result->tag.empty()) Check(candidate->SetProperty(u"Addr_type", Variant(result->tag)));
-  if (!result->format) return;
-  String address;
-  const HRESULT hr = result->format->FormatCandidate(candidate, &address, false);
-  if (IsReadFailure(hr)) throw StatusError{hr};
-  if (Succeeded(hr)) candidate->match_address = std::move(address);
+  if (result->format) candidate->address_format = result->format;
 }
 
 void Parser::AddCandidates(IUnknown* value) {

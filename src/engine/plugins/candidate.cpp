@@ -3,6 +3,7 @@
 #include <cmath>
 #include <string_view>
 
+#include "engine/definition/candidate_formatter.h"
 #include "engine/definition/failures.h"
 #include "engine/definition/names.h"
 #include "engine/plugins/shapes.h"
@@ -82,10 +83,33 @@ HRESULT Candidate::SetScore(double value) {
   return S_OK;
 }
 
-HRESULT Candidate::GetMatchAddress(BSTR* out) { return HandOut(match_address, out); }
+HRESULT Candidate::GetMatchAddress(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    WriteAddress();
+    return HandOut(match_address, out);
+  });
+}
 
 HRESULT Candidate::SetMatchAddress(const char16_t* address) {
-  return Guard([&] { match_address = ViewOf(address); });
+  return Guard([&] {
+    match_address = ViewOf(address);
+    address_format.reset();
+  });
+}
+
+void Candidate::WriteAddress() {
+  if (!address_format) return;
+  // A format may contain the address that was there before.
+  const auto format = std::exchange(address_format, nullptr);
+  String address;
+  const HRESULT hr = format->FormatCandidate(this, &address, false);
+  if (IsReadFailure(hr)) {
+    address_format = format;
+    throw StatusError{hr};
+  }
+  if (Succeeded(hr)) match_address = std::move(address);
 }
 
 HRESULT Candidate::GetShape(IGeometry** out) {
@@ -186,6 +210,7 @@ bool Candidate::GetOwnProperty(std::u16string_view name, Variant* out) {
     Check(GetShape(shape.Out()));
     *out = shape;
   } else if (IsSameName(name, u"Match_addr")) {
+    WriteAddress();
     *out = match_address;
   } else if (IsSameName(name, u"Score")) {
     *out = score * 100;
@@ -242,6 +267,7 @@ HRESULT Candidate::SetProperty(const char16_t* name, const VARIANT& value) {
     const HRESULT single = value.vt & VT_ARRAY ? E_FAIL : S_OK;
     if (IsSameName(view, u"Match_addr")) {
       match_address = VariantToText(value);
+      address_format.reset();
       return single;
     }
     if (IsSameName(view, u"Score")) {

@@ -18,6 +18,7 @@
 #ifndef ENGINE_PLUGINS_CANDIDATE_H_
 #define ENGINE_PLUGINS_CANDIDATE_H_
 
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -34,6 +35,10 @@
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
+
+namespace LE {
+class CandidateFormatter;
+}
 
 inline constexpr GUID kCandidateClass = Uuid("497F0708-4EC6-45F1-B42E-0AD49505D47E");
 
@@ -56,6 +61,8 @@ class Candidate : public ComObject<ICandidate, ICandidateImpl, IPropertySet> {
   bool values_bound = false;
   std::optional<ScoredTextList> component_scores;
   String match_address;
+  // Writes that address when somebody asks for it, since most candidates are beaten before; or null.
+  std::shared_ptr<LE::CandidateFormatter> address_format;
   double score = -1;  // 1 is perfect
   double rank = 0;
   ComPtr<ISpatialReference> spatial_reference;  // of the shape
@@ -99,6 +106,7 @@ class Candidate : public ComObject<ICandidate, ICandidateImpl, IPropertySet> {
   class RowBinding;
 
   IPropertySet* Values();  // made when there are none; throws std::bad_alloc
+  void WriteAddress();     // by its format; throws what reading the index throws
   // A property that the candidate has by itself; false when the name is none of them.
   bool GetOwnProperty(std::u16string_view name, Variant* out);
 
