@@ -17,25 +17,23 @@ String NormalizeText(std::u16string_view text, const CCharSet& separators) {
 
 ParseComponents::ParseComponents(std::shared_ptr<const Grammar> grammar, const ParseTree& tree,
                                  std::span<LetterSpellings* const> spellings)
-    : grammar_(std::move(grammar)), components_(tree.size()) {
-  for (uint32_t i = ParseTree::kTop; i < components_.size(); ++i) {
-    Component& component = components_[i];
-    component.symbol = tree.ItemOf(i).symbol;
-    component.parent = tree.Parent(i);
-    component.next = tree.Next(i);
-    component.child = tree.Child(i);
-    if (component.symbol == kNoIndex) continue;
-    component.text = Trim(tree.TextOf(i));
-    const Symbol& symbol = grammar_->symbols[component.symbol];
-    const TerminalDict* words = grammar_->WordsOf(symbol);
+    : grammar_(std::move(grammar)),
+      steps_(tree.steps().begin(), tree.steps().end()),
+      texts_(tree.inputs().begin(), tree.inputs().end()),
+      inputs_(texts_.begin(), texts_.end()),
+      tree_(*grammar_, steps_, inputs_) {
+  // The spellings belong to the parser, so this cannot wait.
+  for (uint32_t i = ParseTree::kTop; i < steps_.size(); ++i) {
+    const Symbol* symbol = tree_.SymbolOf(i);
+    const TerminalDict* words = symbol ? grammar_->WordsOf(*symbol) : nullptr;
     if (!words) continue;
-    const uint16_t table = grammar_->symbols[symbol.words_of].character_table;
-    const int32_t key =
-        words->Find(NormalizeText(component.text, grammar_->separator_sets[tree[i].separator_set]),
-                    table < spellings.size() ? spellings[table] : nullptr);
+    const uint16_t table = grammar_->symbols[symbol->words_of].character_table;
+    const int32_t key = words->Find(
+        NormalizeText(tree_.TextOf(i), grammar_->separator_sets[steps_[i].separator_set]),
+        table < spellings.size() ? spellings[table] : nullptr);
     if (key == WordTrie::kNoKey || words->Values(key).empty()) continue;
     const int32_t value = words->Values(key).front();
-    if (value != TerminalDict::kNoSymbol) component.value = static_cast<uint32_t>(value);
+    if (value != TerminalDict::kNoSymbol) values_.emplace_back(i, static_cast<uint32_t>(value));
   }
 }
 
@@ -43,29 +41,32 @@ HRESULT ParseComponents::GetComponent(const char16_t* path, bool standardized, V
   if (!out) return E_POINTER;
   if (!path) return E_INVALIDARG;
   VariantInit(out);
-  if (components_.size() <= ParseTree::kTop) return E_FAIL;
+  if (steps_.size() <= ParseTree::kTop) return E_FAIL;
   return Guard([&] {
-    const Component* found = Find(components_[ParseTree::kTop].child, path);
-    if (!found) return Variant(u"").CopyTo(out);
-    const bool has_standard = standardized && found->value != kNoIndex;
-    return Variant(has_standard ? grammar_->symbols[found->value].standard : found->text)
-        .CopyTo(out);
+    const uint32_t found = Find(tree_.Child(ParseTree::kTop), path);
+    if (found == ParseStep::kNoStep) return Variant(u"").CopyTo(out);
+    for (const auto& [step, value] : values_) {
+      if (!standardized || step != found) continue;
+      return Variant(grammar_->symbols[value].standard).CopyTo(out);
+    }
+    return Variant(Trim(tree_.TextOf(found))).CopyTo(out);
   });
 }
 
 // Among the steps from `first` on and all that is inside them.
-const ParseComponents::Component* ParseComponents::Find(uint32_t first,
-                                                        std::u16string_view path) const {
-  for (uint32_t i = first; i != ParseStep::kNoStep; i = components_[i].next) {
-    const Component& component = components_[i];
-    if (component.symbol == kNoIndex) continue;
-    const std::u16string_view name = grammar_->symbols[component.symbol].name;
-    if (name == path) return &component;
+uint32_t ParseComponents::Find(uint32_t first, std::u16string_view path) const {
+  for (uint32_t i = first; i != ParseStep::kNoStep; i = tree_.Next(i)) {
+    const Symbol* symbol = tree_.SymbolOf(i);
+    if (!symbol) continue;
+    const std::u16string_view name = symbol->name;
+    if (name == path) return i;
     std::u16string_view inner = path;
     if (path.starts_with(name) && path[name.size()] == u'.') inner.remove_prefix(name.size() + 1);
-    if (const Component* found = Find(component.child, inner)) return found;
+    if (const uint32_t found = Find(tree_.Child(i), inner); found != ParseStep::kNoStep) {
+      return found;
+    }
   }
-  return nullptr;
+  return ParseStep::kNoStep;
 }
 
 }  // namespace Vrel

@@ -23,16 +23,16 @@ class ParseComponents final : public ComObject<IGetParseComponents> {
   HRESULT GetComponent(const char16_t* path, bool standardized, VARIANT* out) override;
 
  private:
-  struct Component {
-    uint32_t symbol = kNoIndex;
-    uint32_t parent = 0, next = 0, child = 0;  // ParseStep::kNoStep for none
-    String text;
-    uint32_t value = kNoIndex;  // the value symbol that the text stands for
-  };
-  const Component* Find(uint32_t first, std::u16string_view path) const;
+  uint32_t Find(uint32_t first, std::u16string_view path) const;  // ParseStep::kNoStep for none
 
+  // The tree of the parse, on copies of what it stands on: few requests ask for a component.
   const std::shared_ptr<const Grammar> grammar_;
-  std::vector<Component> components_;  // by the steps of the parse
+  const std::vector<ParseStep> steps_;
+  const StringArray texts_;
+  const std::vector<std::u16string_view> inputs_;
+  const ParseTree tree_;
+  std::vector<std::pair<uint32_t, uint32_t>>
+      values_;  // of steps: the symbol that the text stands for
 };
 
 // A text for comparisons: without separators in front and behind, and one blank for each run of

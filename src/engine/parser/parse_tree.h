@@ -47,6 +47,8 @@ class ParseTree {
   size_t size() const { return steps_.size(); }
   const ParseStep& operator[](uint32_t step) const { return steps_[step]; }
   const Grammar& grammar() const { return *grammar_; }
+  std::span<const ParseStep> steps() const { return steps_; }
+  std::span<const std::u16string_view> inputs() const { return inputs_; }
 
   const GrammarItem& ItemOf(uint32_t step) const { return grammar_->items[steps_[step].item]; }
   // Null for a step that closes a nonterminal.
