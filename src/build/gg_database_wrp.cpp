@@ -16,6 +16,7 @@
 #include "platform/core/path.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/clock.h"
+#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -259,10 +260,7 @@ bool CGGDatabaseWrp::CacheData(const CHndl<CGGShapeSaverI>& shapes) {
     if (outside_count_ > 0) {
       LocatorLog("%u records lie outside the world: they have no place\n", outside_count_);
     }
-    if (tracker_) {
-      tracker_->LogMessage(3,
-                           Format(u"Data caching time = %ums\n\n", GetTickCount() - start).c_str());
-    }
+    if (tracker_) Trace(*tracker_, 3, u"Data caching time = %ums\n\n", GetTickCount() - start);
     return S_OK;
   }));
 }

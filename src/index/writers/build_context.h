@@ -30,6 +30,7 @@
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/core/path.h"
 #include "storage/streams/comp_file_stream.h"
+#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -68,7 +69,7 @@ struct BuildContext {
   void EndStep(int64_t range = 1000) const;
   template <class... Values>
   void Trace(int32_t level, std::u16string_view format, const Values&... values) const {
-    tracker->LogMessage(level, Format(format, values...).c_str());
+    Vrel::Trace(*tracker, level, format, values...);
   }
 
  private:

@@ -13,7 +13,7 @@ namespace {
 
 struct SpellingFiles {
   std::u16string_view dictionary, relationship;  // extensions
-  std::u16string_view trace;                     // before the tree is built
+  bool are_words;                                // else standardized keys
   // Of the tracker's progress.
   uint32_t read_units, sort_units, tree_units, relationship_units;
 };
@@ -33,7 +33,10 @@ void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorag
       progress.Tick();
     }
   }
-  build.Trace(3, u"Read %u words lsaKeys\n", texts.GetCount());
+  if (files.are_words) {
+    build.Trace(3, u"Read %u words lsaKeys\n", texts.GetCount());
+    build.Trace(3, u"_ReadWordsFromLSA finished: = %s\n", ComponentName(field, kDictionaryExt));
+  }
   if (texts.GetCount() == 0) return;
 
   CFileStringStorage unique;
@@ -41,10 +44,10 @@ void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorag
   CTmpFileArray<UIntPair> keys_of_spellings;
   keys_of_spellings.Create(build.ScratchPath(u"w2l1idc.la"));
   texts.Sort(unique, keys_of_spellings, build.tracker, files.sort_units);
-  build.Trace(2, files.trace);
+  build.Trace(2, files.are_words ? u"Building words GG Tree\n" : u"Building GG Tree\n");
   StoreDictionary(build, ComponentName(field, files.dictionary), field, unique, files.tree_units);
 
-  build.Trace(3, u"_BuildWordsToL1Relationship\n");
+  if (files.are_words) build.Trace(3, u"_BuildWordsToL1Relationship\n");
   IdLists lists(build.ScratchPath(u"w2l1rel.la"));
   for (uint64_t i = 0; i < keys_of_spellings.GetCount(); ++i) {
     const UIntPair pair = keys_of_spellings.At(i);
@@ -58,8 +61,7 @@ void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorag
 
 void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
                            const CHndl<CStandardizerI>& standardizer) {
-  const SpellingFiles files = {
-      kStandardizedExt, kStandardizedKeysExt, u"Building GG Tree\n", 20, 20, 5, 5};
+  const SpellingFiles files = {kStandardizedExt, kStandardizedKeysExt, false, 20, 20, 5, 5};
   BuildSpellings(build, field, keys, files, [&](const String& key, StringArray* forms) {
     if (!standardizer->Standardize(key.c_str(), forms)) forms->clear();
   });
@@ -67,8 +69,9 @@ void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStrin
 
 void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
                 const CHndl<CStandardizerI>& standardizer, const String& separators) {
-  const SpellingFiles files = {kWordsExt, kWordKeysExt, u"Building words GG Tree\n", 50, 150,
-                               100,       650};
+  const SpellingFiles files = {kWordsExt, kWordKeysExt, true, 50, 150, 100, 650};
+  build.Trace(3, u"_ReadWordsFromLSA\n");
+  build.Trace(3, u"Read %u strings from lsaKeys\n", keys.GetCount());
   BuildSpellings(build, field, keys, files, [&](const String& key, StringArray* words) {
     SplitKeyIntoWords(key, standardizer, separators, words);
   });

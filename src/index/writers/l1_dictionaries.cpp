@@ -4,6 +4,7 @@
 #include "index/writers/dictionary_file.h"
 #include "index/writers/key_spellings.h"
 #include "index/writers/numbered_texts.h"
+#include "platform/system/clock.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
 
@@ -17,6 +18,7 @@ uint32_t ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage&
                   CTmpFileArray<UIntPair>& runs) {
   CHndl<CRLEStringStorageI> values;
   if (!build.source->GetFieldStore(field, &values)) throw CNotSupportedException();
+  build.Trace(3, u"_ReadKeysFromRLE\n");
   NumberedTexts texts(build.folder);
   values->BeginRead();
   uint32_t record = 0;
@@ -34,7 +36,6 @@ uint32_t ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage&
   }
   // Else a record would get the key of another.
   if (record != build.source->GetRecordCount()) throw CNotSupportedException();
-  build.Trace(3, u"_MakeUniqueKeys::sort %u keys\n", texts.GetCount());
   texts.Sort(keys, runs, build.tracker, 150);
   build.Trace(3, u"_GetUniqueKeysFromDB = %u\n", keys.GetCount());
   return record;
@@ -44,6 +45,7 @@ void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<
                        uint32_t record_count) {
   constexpr uint32_t kValuesPerBlock = 8192, kUnits = 650;
   build.Trace(2, u"Building helping cache\n");
+  const uint32_t start = GetTickCount();
   ExternalSort(
       runs, [](const UIntPair& a, const UIntPair& b) { return a.second < b.second; }, build.tracker,
       kUnits / 2);
@@ -63,6 +65,7 @@ void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<
       progress.Tick();
     }
   }
+  build.Trace(2, u"Building helping cache: %ums\n", GetTickCount() - start);
   keys.Finish();
   stream.Close();
 }
@@ -75,9 +78,13 @@ void BuildL1Dictionaries(BuildContext& build, const String& field_name,
   const int64_t range = word_separators.empty() ? 1000 : 2000;
   build.StartStep(range);
   const uint32_t field = build.FindField(field_name);
+  build.Trace(1, u" = %u\n", field);
 
   CFileStringStorage keys;
-  keys.Create(build.ScratchPath(ComponentName(field, u".uktmp")));
+  const String keys_path = build.ScratchPath(ComponentName(field, u".uktmp"));
+  build.Trace(3, u"_GetUniqueKeysFromDB()\n");
+  build.Trace(3, u"lsaUniqueKeys.Init(%s)\n", keys_path);
+  keys.Create(keys_path);
   CTmpFileArray<UIntPair> runs;
   runs.Create(build.ScratchPath(u"runs.la"));
   const uint32_t record_count = ReadKeys(build, field, keys, runs);

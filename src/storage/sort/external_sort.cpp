@@ -38,6 +38,8 @@ CRunSorter::CRunSorter(CTmpFileBlocks& array, const CHndl<CTrackCancelI>& tracke
   }
 
   run_size_ = WholeRecords(std::min(memory_size_ / memory_share, kMaxRun));
+  Trace(u"nSizeMult = %u, size = %u, bytes = %u\n", run_size_ / array.GetBlockSize(),
+        run_size_ / record_size_, run_size_);
   const uint64_t runs = DivideUp(file_size_, run_size_);
   const uint64_t buffer = std::min(kMinBuffer, array.GetBlockSize());
   max_sources_ = memory_size_ / std::max<uint64_t>(buffer, record_size_) - 1;
@@ -80,6 +82,8 @@ bool CRunSorter::StartPass() {
     throw CFileException::FromSystemError(LastError(), path);
   }
   next_run_ = 0;
+  Trace(u"_Merge %u\r", DivideUp(runs_.size(), max_sources_));
+  Trace(u"Unmerged blocks left: %u\r", runs_.size());
   return true;
 }
 
@@ -89,6 +93,7 @@ bool CRunSorter::OpenSources() {
   Trace(u"Merge block %u of %u\r", merged_runs_.size(), DivideUp(runs_.size(), max_sources_));
   const uint64_t position = runs_[next_run_].begin;
   merged_runs_.push_back({position, runs_[next_run_ + count - 1].end});
+  TraceSizes(count);
   buffer_size_ = WholeRecords(memory_size_ / (count + 1));
   uint8_t* buffer = memory_;
   for (uint64_t i = 0; i < count; ++i, buffer += buffer_size_) {
@@ -98,6 +103,17 @@ bool CRunSorter::OpenSources() {
   }
   out_ = buffer;
   return true;
+}
+
+void CRunSorter::TraceSizes(uint64_t count) const {
+  if (!tracker_ || !tracker_->KeepsLog()) return;
+  String sizes;
+  for (uint64_t i = 0; i < count; ++i) {
+    const Run& run = runs_[next_run_ + i];
+    sizes +=
+        Format(u"%ssize%u = %u", i > 0 ? ", " : "", i + 1, (run.end - run.begin) / record_size_);
+  }
+  Trace(u"%s\r", sizes);
 }
 
 bool CRunSorter::Refill(Source& source) {
@@ -123,6 +139,7 @@ void CRunSorter::EndPass() {
   std::swap(array_.file_, merged_);
   runs_ = std::move(merged_runs_);
   merged_runs_.clear();
+  Trace(u"blocks.size() %u, to.m_offset %u\r", runs_.size(), uint64_t{0});
 }
 
 void CRunSorter::StepTo(uint64_t units) {

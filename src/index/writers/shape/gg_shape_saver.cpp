@@ -7,6 +7,7 @@
 #include "platform/system/clock.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
+#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -110,8 +111,7 @@ bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
     const std::vector<SShapeBlock> stored = StoreBlocks(blocks, tracker, store_units / 2);
     StoreMaps(blocks, tracker, store_units - store_units / 2);
     check();
-    tracker->LogMessage(3,
-                        Format(u"Store blocked shapes: %u ms\n", GetTickCount() - start).c_str());
+    Trace(*tracker, 3, u"Store blocked shapes: %u ms\n", GetTickCount() - start);
 
     // Last of all: without its tables nobody opens the storage.
     SShapeHeader header;

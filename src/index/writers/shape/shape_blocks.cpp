@@ -7,6 +7,7 @@
 #include "platform/core/path.h"
 #include "platform/system/clock.h"
 #include "storage/sort/external_sort.h"
+#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -165,12 +166,12 @@ void ShapeBlocks::Make(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
   uint32_t start = GetTickCount();
   tracker->LogMessage(3, u"Reading temp shapes\n");
   ReadShapes(grid, 4 * tenth);
-  tracker->LogMessage(3, Format(u"Time: %u ms\n", GetTickCount() - start).c_str());
+  Trace(*tracker, 3, u"Time: %u ms\n", GetTickCount() - start);
   RemoveDuplicates(3 * tenth);
   start = GetTickCount();
   tracker->LogMessage(3, u"Merge blocks\n");
   MergeCells(grid, 2 * tenth);
-  tracker->LogMessage(3, Format(u"Merge time: %u ms\n", GetTickCount() - start).c_str());
+  Trace(*tracker, 3, u"Merge time: %u ms\n", GetTickCount() - start);
   SplitCells(units - 9 * tenth);
 }
 

@@ -23,6 +23,8 @@ struct CTrackCancelI {
   virtual void Step(int64_t delta) = 0;  // adds to the position
   virtual bool Continue() = 0;           // false once cancelled
   virtual CMyUnknownI* GetUnknown() = 0;
+  // Whether LogMessage does anything. If not, no text is put together for it.
+  virtual bool KeepsLog() { return true; }
 
  protected:
   ~CTrackCancelI() = default;
