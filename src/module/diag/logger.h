@@ -5,6 +5,7 @@
 //   CRefHandle<CLoggerI> log;                           // stays empty: no log
 //   if (!settings.path.empty()) GetLogger(settings.path, level, &log);
 //   CallTrace trace("Completer::Init", log);            // writes "Completer::Init  -->>"
+//   LogLine(log, kLogNormal, u"Record processed: %u of %u", record, count);
 //
 // A log is UTF-16 text with lines such as
 //   2024.02.29_12:00:00    00:00:07..000512  4711 4712     records = 5
@@ -39,6 +40,17 @@ bool ParseLogLevel(std::u16string_view text, int32_t* level);
 
 // "hh:mm:ss..uuuuuu  " of a difference of QueryPerformanceCounter.
 std::string FormatElapsed(uint64_t counts, uint64_t counts_per_second);
+
+// Whether a line of this level is written: to be asked before a text is put together.
+inline bool WritesTo(const CRefHandle<CLoggerI>& log, int32_t level = kLogNormal) {
+  return log && log->GetLevel() <= level;
+}
+// Puts the line together as Format does (platform/core/text.h), but only when it is written.
+template <class... Values>
+void LogLine(const CRefHandle<CLoggerI>& log, int32_t level, std::u16string_view format,
+             const Values&... values) {
+  if (WritesTo(log, level)) log->Log(Format(format, values...).c_str(), level);
+}
 
 // One line when a function is entered and one when it is left, for logs at level normal or below.
 class [[nodiscard]] CallTrace {

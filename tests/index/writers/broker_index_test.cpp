@@ -10,8 +10,11 @@
 #include "index/search/gg_data_manager.h"
 #include "index/structures/dictionary/gg_s_dictionary.h"
 #include "index/writers/gg_idx_builder.h"
+#include "log_lines.h"
 #include "made_records.h"
+#include "module/diag/locator_log.h"
 #include "module/diag/logger.h"
+#include "module/diag/recording_logger.h"
 #include "storage/container_fixture.h"
 
 namespace Vrel {
@@ -282,11 +285,27 @@ TEST_F(BrokerIndex, TellsItsLog) {
   const String path = build_.folder / u"broker.log";
   ASSERT_TRUE(Geocoding::GetLogger(path, Geocoding::kLogNormal, &output_.log));
   output_.log_prefix = u"Ulm";
-  ASSERT_TRUE(StoreBrokerIndex(*index_, output_, {kCity}, {}, {}));
-  const std::string bytes = FileBytes(path);
-  String text(bytes.size() / 2, 0);
-  bytes.copy(reinterpret_cast<char*>(text.data()), text.size() * 2);
-  EXPECT_NE(text.find(u"Ulm : Build broker dictionary for field  #0"), String::npos);
+  const auto logger = MakeObject<RecordingLogger>();
+  PushLocatorLogger(logger.Get());
+  const bool is_stored = StoreBrokerIndex(*index_, output_, {kCity}, {}, {});
+  PopLocatorLogger();
+  ASSERT_TRUE(is_stored);
+  EXPECT_EQ("", MissingLine(LogLines(path), {"Ulm : Build broker dictionary for field  #0",
+                                             "Ulm: Composing filename ... ",
+                                             "Ulm : Store broker dictionary ... "}));
+  StringArray lines;
+  for (const auto& message : logger->Take()) lines.push_back(message.text);
+  const std::string file = ToUtf8(JoinPath(output_.folder, u"1.kfrq.txt"));
+  const std::string words = ToUtf8(JoinPath(output_.folder, u"uniquekeys.tmp"));
+  EXPECT_EQ(
+      "",
+      MissingLine(lines, {"  save key values in text ...", "\"" + file + "\"\n  Creating file ... ",
+                          "  done\n  Storing statistics on every key...", "done\n",
+                          "  init storage for unique words '" + words + "' ...\n",
+                          "  fill unique words and their frequency ...",
+                          "  store unique words into the ggd dictionary ...",
+                          "  store frequency of unique words into the frequency dictionary ...",
+                          "  store letter frequency ..."}));
 }
 
 }  // namespace

@@ -65,10 +65,10 @@ void TallyKeys(const BrokerOutput& output, const String& report, const String& h
                WordsTally& tally) {
   const String path = JoinPath(output.folder, report);
   output.Step("  save key values in text ...",
-              [&] { SaveKeyFrequencies(keys, head, path + u".kfrq.txt"); });
+              [&] { SaveKeyFrequencies(keys, head, path + u".kfrq.txt", are_compound, output); });
   output.Step("  apply synonyms and store broker dictionary ...", [&] {
     KeyWords words(keys, output.separators, synonyms, output.folder);
-    SaveWordFrequencies(words, keys, path + u".frqb.txt");
+    SaveWordFrequencies(words, keys, path + u".frqb.txt", are_compound, output);
     TextFrequencies& tallied = are_compound ? keys : words;
     for (uint32_t i = 0; i < tallied.frequencies.size(); ++i) {
       tally.Add(tallied.texts.Get(i), tallied.frequencies[i]);
@@ -154,10 +154,13 @@ bool StoreBrokerSummary(CGGDataManagerI& index, const BrokerOutput& output, Word
 bool StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally) {
   output.Log(" : Store broker dictionary ... ");
   return GuardBool([&] {
+    if (LocatorLogIsOn()) {
+      LocatorLog("  init storage for unique words '%s' ...\n",
+                 JoinPath(output.folder, TextFrequencies::kFile));
+    }
     TextFrequencies words(output.folder);
     output.Step("  fill unique words and their frequency ...", [&] { tally.Sum(words); });
-    output.Step("  store unique words into the ggd dictionary ...",
-                [&] { StoreWordDictionary(words, 0, output.folder); });
+    StoreWordDictionary(words, 0, output);
     output.Log(" : Store broker dictionary done.... ");
   });
 }
@@ -190,9 +193,9 @@ bool StoreCountryAbbreviationDictionary(CGGDataManagerI& index, const BrokerOutp
     TextFrequencies keys(output.folder);
     for (const String& key : abbreviations) keys.Add(key, records->GetRecordCount());
     KeyWords words(keys, output.separators, {}, output.folder);
-    StoreWordDictionary(words, kNoField, output.folder);
-    SaveWordFrequencies(words, keys,
-                        JoinPath(output.folder, ComponentName(kNoField, u".frqb.txt")));
+    StoreWordDictionary(words, kNoField, output);
+    SaveWordFrequencies(words, keys, JoinPath(output.folder, ComponentName(kNoField, u".frqb.txt")),
+                        /*are_compound=*/false, output);
     return true;
   });
 }

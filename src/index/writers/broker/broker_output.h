@@ -4,8 +4,8 @@
 #ifndef INDEX_WRITERS_BROKER_BROKER_OUTPUT_H_
 #define INDEX_WRITERS_BROKER_BROKER_OUTPUT_H_
 
-#include "interfaces/module/diag/logger.h"
 #include "module/diag/locator_log.h"
+#include "module/diag/logger.h"
 
 namespace Vrel {
 
@@ -18,7 +18,7 @@ struct BrokerOutput {
 
   template <class... Values>
   void Log(std::string_view format, const Values&... values) const {
-    if (!log) return;
+    if (!Geocoding::WritesTo(log)) return;
     log->Log((log_prefix + Format(format, values...)).c_str(), Geocoding::kLogNormal);
   }
   // Also tells the diagnostic log.

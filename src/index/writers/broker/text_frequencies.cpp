@@ -149,9 +149,7 @@ void StoreLetterFrequencies(TextFrequencies& words, uint32_t field, const String
 
 }  // namespace
 
-TextFrequencies::TextFrequencies(const String& folder) {
-  texts.Create(JoinPath(folder, u"uniquekeys.tmp"));
-}
+TextFrequencies::TextFrequencies(const String& folder) { texts.Create(JoinPath(folder, kFile)); }
 
 KeyWords::KeyWords(TextFrequencies& keys, const String& separators,
                    const CHndl<CGGSynonymGroupsI>& synonyms, const String& folder)
@@ -177,23 +175,54 @@ void WordsTally::Sum(TextFrequencies& out) {
   SumFrequencies(words_, frequencies_, out, origins);
 }
 
-void StoreWordDictionary(TextFrequencies& words, uint32_t field, const String& folder) {
-  StoreDictionary(folder, ComponentName(field, kDictionaryExt), field, words.texts);
-  StoreFrequencies(words.frequencies, field, kFrequenciesExt, folder);
-  StoreLetterFrequencies(words, field, folder);
+void StoreWordDictionary(TextFrequencies& words, uint32_t field, const BrokerOutput& output) {
+  const String& folder = output.folder;
+  output.Step("  store unique words into the ggd dictionary ...", [&] {
+    StoreDictionary(folder, ComponentName(field, kDictionaryExt), field, words.texts);
+  });
+  output.Step("  store frequency of unique words into the frequency dictionary ...",
+              [&] { StoreFrequencies(words.frequencies, field, kFrequenciesExt, folder); });
+  output.Step("  store letter frequency ...",
+              [&] { StoreLetterFrequencies(words, field, folder); });
 }
 
-void SaveKeyFrequencies(TextFrequencies& keys, const String& head, const String& path) {
-  TextReport report(path);
-  report.Write(u"%s", head);
-  for (uint32_t key = 0; key < keys.frequencies.size(); ++key) {
-    report.Write(u"id=%-8u freq[%s]= %u\r\n", key, keys.texts.Get(key), keys.frequencies[key]);
+void SaveKeyFrequencies(TextFrequencies& keys, const String& head, const String& path,
+                        bool are_compound, const BrokerOutput& output) {
+  if (are_compound) {
+    LocatorLog("  Composing filename for map...\"%s\"  Creating file...", path);
+  } else {
+    output.Log(": Composing filename ... ");
+    LocatorLog("\"%s\"\n  Creating file ... ", path);
   }
-  report.Close();
+  const char* failure = "  destination file \"%s\" not created";
+  try {
+    TextReport report(path);
+    failure = "  error writing report string for file \"%s\"";
+    LocatorLog(are_compound ? "done\nSaving map to file..."
+                            : "  done\n  Storing statistics on every key...");
+    report.Write(u"%s", head);
+    for (uint32_t key = 0; key < keys.frequencies.size(); ++key) {
+      report.Write(u"id=%-8u freq[%s]= %u\r\n", key, keys.texts.Get(key), keys.frequencies[key]);
+    }
+    report.Close();
+  } catch (const CException&) {
+    output.Log(failure, path);
+    throw;
+  }
+  LocatorLog("done\n");
 }
 
-void SaveWordFrequencies(KeyWords& words, TextFrequencies& keys, const String& path) {
+void SaveWordFrequencies(KeyWords& words, TextFrequencies& keys, const String& path,
+                         bool are_compound, const BrokerOutput& output) {
+  if (are_compound) {
+    LocatorLog("Composing filename...\"%s\"\n", path);
+    output.Log(" : Creating file...");
+  }
   TextReport report(path);
+  if (are_compound) {
+    LocatorLog("done\n");
+    output.Log(" : Storing frequencies to file... ");
+  }
   report.Write(u"Total %u words\r\n", words.texts.GetCount());
   uint64_t next = 0;
   for (uint32_t word = 0; word < words.frequencies.size(); ++word) {
@@ -207,6 +236,7 @@ void SaveWordFrequencies(KeyWords& words, TextFrequencies& keys, const String& p
     report.Write(u"\r\n");
   }
   report.Close();
+  if (are_compound) LocatorLog("done\n");
 }
 
 }  // namespace Vrel

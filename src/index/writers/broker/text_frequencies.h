@@ -3,7 +3,7 @@
 //   TextFrequencies keys(folder);
 //   for (…) keys.Add(text, record_count);
 //   KeyWords words(keys, u" -", {}, folder);
-//   StoreWordDictionary(words, 3, folder);                 // 3.ggd, 3.frqb, 3.lfrq
+//   StoreWordDictionary(words, 3, output);                 // 3.ggd, 3.frqb, 3.lfrq
 //   SaveWordFrequencies(words, keys, JoinPath(folder, u"3.frqb.txt"));
 //
 // Texts lie in scratch files; in memory each takes the 4 bytes of its frequency. Failures throw.
@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "index/writers/broker/broker_output.h"
 #include "index/writers/broker/broker_settings.h"
 #include "index/writers/file_string_storage.h"
 #include "index/writers/numbered_texts.h"
@@ -20,6 +21,7 @@
 namespace Vrel {
 
 struct TextFrequencies {
+  static constexpr char16_t kFile[] = u"uniquekeys.tmp";  // its scratch file
   explicit TextFrequencies(const String& folder);
   void Add(std::u16string_view text, uint32_t frequency) {
     texts.Append(text);
@@ -64,13 +66,16 @@ class WordsTally {
 //   uint32 version            0x00010000
 //   uint32 field
 //   frequencies               a value storage of uint32
-void StoreWordDictionary(TextFrequencies& words, uint32_t field, const String& folder);
+void StoreWordDictionary(TextFrequencies& words, uint32_t field, const BrokerOutput& output);
 
 // ---- Reports -----------------------------------------------------------------------------------
 
-// UTF-16 texts for people with a line for each key, below `head`, or for each word.
-void SaveKeyFrequencies(TextFrequencies& keys, const String& head, const String& path);
-void SaveWordFrequencies(KeyWords& words, TextFrequencies& keys, const String& path);
+// UTF-16 texts for people with a line for each key, below `head`, or for each word. Of the words of
+// compound keys the logs hear, too.
+void SaveKeyFrequencies(TextFrequencies& keys, const String& head, const String& path,
+                        bool are_compound, const BrokerOutput& output);
+void SaveWordFrequencies(KeyWords& words, TextFrequencies& keys, const String& path,
+                         bool are_compound, const BrokerOutput& output);
 
 }  // namespace Vrel
 
