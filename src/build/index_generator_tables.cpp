@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 #include "build/index_generator.h"
 #include "engine/definition/character_equivalency_table.h"
@@ -53,10 +54,12 @@ class Sections {
     for (int32_t i = 0; i < count; ++i) Check(list->item(i, sections_.emplace_back().Out()));
   }
 
-  // Null when there is none.
-  IXMLDOMNode* Find(std::u16string_view description) const {
+  // Null when there is none. Tells the log of each section that it looks at.
+  IXMLDOMNode* Find(std::u16string_view description, const CIndexGenerator::Log& log = {}) const {
     for (const ComPtr<IXMLDOMNode>& section : sections_) {
-      if (LE::RequiredAttribute(section.Get(), u"desc") == description) return section.Get();
+      const String found = LE::RequiredAttribute(section.Get(), u"desc");
+      if (log) log->LogValue("desc", found, Geocoding::kLogLow);
+      if (found == description) return section.Get();
     }
     return nullptr;
   }
@@ -161,6 +164,7 @@ void CIndexGenerator::InitTransitions(IConfiguration* definition_or_null) {
 }
 
 void CIndexGenerator::InitTransitionTable(ICharacterEquivalencyTable* table) {
+  const CallTrace trace("CIndexGenerator::_InitTransitionTable", log_);
   std::vector<char16_t> characters(characters_.size());
   std::iota(characters.begin(), characters.end(), char16_t{0});
   for (const Transition& each : ReadTransitions(table)) {
@@ -201,7 +205,9 @@ void CIndexGenerator::InitOrdinals(IXMLDOMNode* locator) {
 void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
   const Sections sections(locator);
   using enum Comments;
+  std::optional<CallTrace> trace;  // each ends the one before
 
+  trace.emplace("CIndexGenerator::_SetStreetTypeMapping", log_);
   ForEachEntryValue(
       sections.Find(u"Street mapping"), kTaken, kSkipped,
       [&](const String& name, const String& text) {
@@ -209,13 +215,24 @@ void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
         const bool is_phrase = text.find(u' ') != String::npos;
         (is_phrase ? tables_.street_type_phrases : tables_.street_types).emplace(text, name);
       });
+  trace.emplace("CIndexGenerator::_SetStreetTypeSplitters", log_);
   ForEachWord(sections.Find(u"Street splitters"), [&](const String& text, IXMLDOMNode*) {
     tables_.street_splitters.emplace(text.rbegin(), text.rend());
   });
-  for (const auto& [description, words] : {std::pair{u"Ignorable words", &Tables::ignorable_words},
-                                           {u"Stop words", &Tables::stop_words},
-                                           {u"POI words", &Tables::poi_words},
-                                           {u"Valid street types", &Tables::valid_street_types}}) {
+  trace.reset();
+  constexpr struct {
+    const char* reader;
+    const char16_t* description;
+    TextSet Tables::*words;
+  } kWordSets[] = {
+      {"_SetIgnorableWords", u"Ignorable words", &Tables::ignorable_words},
+      {"_SetStopWords", u"Stop words", &Tables::stop_words},
+      {"_SetPOIWords", u"POI words", &Tables::poi_words},
+      {"_SetValidStTypes", u"Valid street types", &Tables::valid_street_types},
+  };
+  for (const auto& [reader, description, words] : kWordSets) {
+    LogLine(log_, Geocoding::kLogNormal, u"CIndexGenerator::%s  -->>", reader);
+    const CallTrace extraction("CIndexGenerator::_ExtractSimpleSection", log_);
     ForEachWord(sections.Find(description),
                 [&](String text, IXMLDOMNode*) { (tables_.*words).insert(std::move(text)); });
   }
@@ -231,6 +248,7 @@ void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
   ForEachEntryValue(
       sections.Find(u"Country names ISO2"), kSkipped, kSkipped,
       [&](const String& code, const String& text) { tables_.country_iso2.emplace(text, code); });
+  trace.emplace("CIndexGenerator::_SetStatesInfo", log_);
   if (IXMLDOMNode* section = sections.Find(u"State names")) {
     ForEachNode(section, kSkipped, [&](IXMLDOMNode* entry) {
       StringArray names;
@@ -241,18 +259,21 @@ void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
       tables_.states.emplace(LE::RequiredAttribute(entry, u"name"), std::move(names));
     });
   }
+  trace.emplace("CIndexGenerator::_SetStreetPrefixes", log_);
   ForEachEntryValue(sections.Find(u"Street prefixes"), kSkipped, kTaken,
                     [&](const String& name, const String& text) {
                       const String prefix = normalized(text);
                       if (!prefix.empty()) tables_.street_prefixes.emplace(prefix, name);
                     });
+  trace.emplace("CIndexGenerator::_SetCityAliases", log_);
   ForEachEntryValue(sections.Find(u"City aliases"), kSkipped, kTaken,
                     [&](const String& name, const String& text) {
                       const String city = normalized(text);
                       if (!city.empty()) tables_.city_aliases.emplace(name, city);
                     });
 
-  if (IXMLDOMNode* section = sections.Find(u"Categories")) {
+  trace.emplace("CIndexGenerator::_SetCategories", log_);
+  if (IXMLDOMNode* section = sections.Find(u"Categories", log_)) {
     ForEachNode(section, kSkipped, [&](IXMLDOMNode* entry) {
       String category;
       ForEachNode(entry, kSkipped, [&](IXMLDOMNode* value) {
@@ -266,6 +287,8 @@ void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
     log_->Log("Type Aliases not supported!!!", Geocoding::kLogHigh);
   }
 
+  trace.emplace("CIndexGenerator::_SetPostalCodeFormats", log_);
+  const CallTrace extraction("CIndexGenerator::_ExtractPostalFormatters", log_);
   ForEachWord(sections.Find(u"Postal code formats"), [&](String text, IXMLDOMNode* node) {
     tables_.postal_code_formats.emplace_back(std::move(text), LE::Attribute(node, u"convert_to"));
   });

@@ -8,6 +8,9 @@
 
 namespace Vrel {
 
+// Steps that go through all records log every so many of them.
+inline constexpr uint32_t kRecordsBetweenLines = 1'000'000;
+
 class FolderLog {
  public:
   explicit FolderLog(const String& folder, int32_t level = Geocoding::kLogNormal)
@@ -24,6 +27,10 @@ class FolderLog {
   const String path_;
   BuildLog log_;
 };
+
+// Two lines that begin with the prefix: what the process takes and what is left, in kilobytes; the
+// address space in bytes.
+void LogMemoryStatus(const BuildLog& log, std::string_view prefix);
 
 }  // namespace Vrel
 

@@ -84,6 +84,7 @@ class CustomStepsBuild {
   void ReadWords();
   void BuildGazetteerLabels();
   void RunLocatorQueues();
+  void LogQueues(const std::vector<LocatorQueue>& queues) const;
   void ProcessLocator(SLocatorInfo* locator);
   void Merge();
   void TakeOver(const String& folder);  // the files of the finished index
@@ -169,6 +170,8 @@ void CustomStepsBuild::RunLocatorQueues() {
   for (const SLocatorInfo& locator : locators_) weights.push_back(locator.record_count);
   const auto queues = DealOutLocators(weights, std::min<size_t>(threads_, locators_.size()));
 
+  LogQueues(queues);
+
   std::vector<HRESULT> results(locators_.size(), S_OK);
   StringArray reasons(locators_.size());  // each thread has error information of its own
   HRESULT started = S_OK;
@@ -187,6 +190,7 @@ void CustomStepsBuild::RunLocatorQueues() {
                 return results[i];
               }
             }
+            LogLine(log_.Get(), Geocoding::kLogNormal, u"Thread done");
             return S_OK;
           },
           &threads.emplace_back());
@@ -203,6 +207,18 @@ void CustomStepsBuild::RunLocatorQueues() {
                         Format(u" cannot be built (error 0x%08X). ", results[i]) + reasons[i];
     if (log_.Get()) log_.Get()->Log(text.c_str(), Geocoding::kLogHigh);
     throw StatusError{FailWith(results[i], text)};
+  }
+}
+
+void CustomStepsBuild::LogQueues(const std::vector<LocatorQueue>& queues) const {
+  if (!Geocoding::WritesTo(log_.Get())) return;
+  for (size_t i = 0; i < queues.size(); ++i) {
+    String countries;
+    for (const size_t locator : queues[i].locators) {
+      countries += u' ' + locators_[locator].country_code;
+    }
+    LogLine(log_.Get(), Geocoding::kLogNormal, u"Queue #%u contains%s locators",
+            static_cast<uint64_t>(i), countries);
   }
 }
 

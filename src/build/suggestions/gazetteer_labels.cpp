@@ -4,16 +4,17 @@
 #include <numeric>
 #include <span>
 
+#include "build/suggestions/build_log.h"
 #include "build/suggestions/intermediate_files.h"
 #include "index/search/gg_result_record_assembler.h"
 #include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
-#include "module/diag/logger.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 
 namespace Vrel {
 
 using Geocoding::CallTrace;
+using Geocoding::kLogNormal;
 
 namespace {
 
@@ -44,12 +45,15 @@ class RecordTexts {
     if (field != kNoField && FindStoredField(*values_, field) != kNoField) return field;
     throw StatusError{FailWith(E_FAIL, u"The gazetteer has no field " + String(name) + u".")};
   }
+  bool Read(uint32_t record, uint32_t field, String* text) const {
+    if (!rows_->GetFieldValue(record, field, text)) return false;
+    if (trim_spaces_) *text = String(Trim(*text));
+    return true;
+  }
   String Get(uint32_t record, uint32_t field) const {
     String text;
-    if (!rows_->GetFieldValue(record, field, &text)) {
-      throw StatusError{FailWith(E_FAIL, Format(u"Record %u cannot be read.", record))};
-    }
-    return trim_spaces_ ? String(Trim(text)) : text;
+    if (Read(record, field, &text)) return text;
+    throw StatusError{FailWith(E_FAIL, Format(u"Record %u cannot be read.", record))};
   }
 
  private:
@@ -58,6 +62,11 @@ class RecordTexts {
   CHndl<CGGReverseRelationshipI> values_;
   const bool trim_spaces_;
 };
+
+void LogRecord(const BuildLog& log, uint32_t record, uint64_t count) {
+  if (record % kRecordsBetweenLines != 0) return;
+  LogLine(log, kLogNormal, u"Record processed: %u of %u", record, count);
+}
 
 void AppendLabelPart(String* label, const String& part) {
   if (part.empty()) return;
@@ -98,19 +107,25 @@ void StorePlaceNumbers(const RecordTexts& records, const String& path, const Bui
   for (uint32_t record = 0; record < numbers.size(); ++record) {
     uint32_t key = 0;
     bool is_read = true;
+    const char* kind = "UINT32";
     if (type == CGGReverseRelationshipI::kKeyId) {
       is_read = values.GetUInt32(record, column, &key);
       numbers[record] = key;
     } else if (type == CGGReverseRelationshipI::kUInt64) {
       is_read = values.GetUInt64(record, column, &numbers[record]);
+      kind = "UINT64";
     } else if (type == CGGReverseRelationshipI::kText) {
-      String text = records.Get(record, field);
+      String text;
+      is_read = records.Read(record, field, &text);
       texts.push_back(text.empty() ? Format(u"_X%u", record) : std::move(text));
+      kind = "string";
     } else {
-      if (log) log->Log("The field ID holds no identifiers", Geocoding::kLogNormal);
+      LogLine(log, kLogNormal, u"Failed to get ID values due to unknown ID field type %u record",
+              record);
       return;
     }
     if (!is_read) {
+      LogLine(log, kLogNormal, u"Failed to get %s ID value for %u record", kind, record);
       throw StatusError{FailWith(E_FAIL, Format(u"The ID of record %u cannot be read.", record))};
     }
   }
@@ -131,7 +146,9 @@ void BuildGazetteerSearchLabels(const SLocatorInfo& locator, CGGDataManager& ind
                  type = records.FindRequired(u"Type"), city = records.FindRequired(u"City"),
                  state = records.FindRequired(u"State"), country = records.FindRequired(u"Country");
   CLinesFile file(locator.label_file);
+  LogLine(log, kLogNormal, u"Extracting search labels for %u records", records.GetCount());
   for (uint32_t record = 0; record < records.GetCount(); ++record) {
+    LogRecord(log, record, records.GetCount());
     String label = records.Get(record, name);
     if (label.empty()) label = records.Get(record, description);
     const String kind = records.Get(record, type);
@@ -226,7 +243,9 @@ void BuildGazetteerDisplayLabels(const SLocatorInfo& locator, CGGDataManager& in
                  shape = FindStoredField(records.Values(), records.FindRequired(u"Shape"));
   TextSet names;  // of all types and cities
   std::vector<DisplayLabel> labels(records.GetCount());
+  LogLine(log, kLogNormal, u"Extracting basic display labels for %u records", records.GetCount());
   for (uint32_t record = 0; record < labels.size(); ++record) {
+    LogRecord(log, record, labels.size());
     DisplayLabel& label = labels[record];
     label.record = record;
     label.text = records.Get(record, description);
@@ -243,12 +262,15 @@ void BuildGazetteerDisplayLabels(const SLocatorInfo& locator, CGGDataManager& in
   std::sort(labels.begin(), labels.end(), [](const DisplayLabel& a, const DisplayLabel& b) {
     return std::tie(a.text, *a.type, a.record) < std::tie(b.text, *b.type, b.record);
   });
+  LogLine(log, kLogNormal, u"Add additional info to basic display labels to disambiguate them");
   ForEachRun(labels, DisambiguateByType);
 
   std::sort(labels.begin(), labels.end(),
             [](const DisplayLabel& a, const DisplayLabel& b) { return a.record < b.record; });
+  LogLine(log, kLogNormal, u"Storing display labels to file");
   CLinesFile label_file(locator.label_address_file), type_file(locator.types_file);
   for (const DisplayLabel& label : labels) {
+    LogRecord(log, label.record, labels.size());
     label_file.WriteLine(label.text);
     String type_name = *label.type;
     words.NormalizeText(false, &type_name);

@@ -4,13 +4,13 @@
 #include <cmath>
 #include <set>
 
+#include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
 #include "index/structures/proximity/geohash.h"
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_extraction_impl.h"
-#include "module/diag/logger.h"
 #include "module/shapes/wgs84.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -91,9 +91,6 @@ String JoinCells(const std::set<String>& cells) {
 
 }  // namespace
 
-void LocatorSteps::Log(const String& text) const {
-  if (log_) log_->Log(text.c_str(), Geocoding::kLogNormal);
-}
 void LocatorSteps::Show(const char16_t* text) const {
   if (progress_) progress_->SetMessage(text);
 }
@@ -111,13 +108,13 @@ void LocatorSteps::ShowPosition(uint64_t item) const {
 
 void LocatorSteps::DumpLabels(const LabelOptions& options) {
   const CallTrace trace("IndexBuilder::_DumpLabels", log_);
-  Log(u"Locator " + locator_.name + u" begin dumping labels");
+  Log(u"Locator %s begin dumping labels", locator_.name);
   ComPtr<ILocator> locator;
   Check(locator_.workspace->GetLocator(locator_.name.c_str(), locator.Out()));
   const auto source = locator.As<ILocatorExtractionImpl>();
   if (!source) {
     const String text = u"Locator " + locator_.name + u" does not support address extraction";
-    Log(text);
+    LogLine(log_, Geocoding::kLogHigh, u"%s", text);
     throw StatusError{FailWith(E_FAIL, text)};
   }
   const auto text_or_null = [](const String& text) {
@@ -140,11 +137,11 @@ void LocatorSteps::DumpLabels(const LabelOptions& options) {
     const String reason = TakeErrorText();
     const String text = u"!!! Failed to extract addresses. File path " + locator_.label_file +
                         (reason.empty() ? u"" : u". " + reason);
-    Log(text);
+    LogLine(log_, Geocoding::kLogHigh, u"%s", text);
     throw StatusError{FailWith(hr, text)};
   }
-  Log(Format(u"Addr file %s has %u zero lines of %u total", locator_.label_file, empty,
-             locator_.record_count));
+  Log(u"Addr file %s has %u zero lines of %u total", locator_.label_file, empty,
+      locator_.record_count);
   if (empty > 0) Show(u"Warning on dumping labels - zero lines");
   if (empty == locator_.record_count) {
     constexpr char16_t kText[] =
@@ -156,7 +153,7 @@ void LocatorSteps::DumpLabels(const LabelOptions& options) {
 
 void LocatorSteps::DumpGeohashes() {
   const CallTrace trace("IndexBuilder::_DumpGeohashes", log_);
-  Log(u"Processing " + locator_.country_code + u" with " + locator_.name + u" store to file " +
+  Log(u"Processing %s with %s store to file %s", locator_.country_code, locator_.name,
       locator_.geohash_file);
   const CHndl<CGGDataManager> index = OpenLocatorIndex(locator_);
   CHndl<CGGShapeStorageI> shapes;
@@ -218,13 +215,13 @@ void LocatorSteps::DumpGeohashes() {
     ShowPosition(record);
   }
   file.Close();
-  Log(u"End processing " + locator_.country_code + u" with " + locator_.name + u" store to file " +
+  Log(u"End processing %s with %s store to file %s", locator_.country_code, locator_.name,
       locator_.geohash_file);
 }
 
 void LocatorSteps::CombineStreetGeohashes() {
   if (!locator_.store_postal_codes) return;
-  Log(u"Start combine geohashes for streets " + locator_.name);
+  Log(u"Start combine geohashes for streets %s", locator_.name);
   const CLines lines = ReadGeohashLines();
   streets_.assign(locator_.record_count, kNoStreet);
   for (size_t begin = 0, end; begin < labels_.size(); begin = end) {
@@ -237,7 +234,7 @@ void LocatorSteps::CombineStreetGeohashes() {
     }
     street_cells_.push_back(JoinCells(cells));
   }
-  Log(u"End combine geohashes for streets");
+  LogMemoryStatus(log_, "End combine geohashes for streets");
 }
 
 CLines LocatorSteps::ReadGeohashLines() const {

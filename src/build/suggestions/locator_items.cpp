@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <numeric>
 
+#include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
 #include "index/writers/suggestion_files.h"
 #include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
-#include "module/diag/logger.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
@@ -136,10 +136,13 @@ uint32_t LocatorSteps::GetFlags() const {
 }
 
 void LocatorSteps::StoreRecordsInfo() {
+  LogMemoryStatus(log_, "Store records info and generate search keys");
   const CallTrace trace("IndexBuilder::_StoreRecordsInfo", log_);
+  Log(u"Loading display labels...");
   CLinkedItemsReader shown(locator_.GetIntermediatePath(u"uniq_labels"), false);
   while (shown.Next()) first_units_.push_back(shown.GetKey().empty() ? 0 : shown.GetKey()[0]);
 
+  Log(u"Loading shapes and rank info...");
   const bool has_ranks = locator_.rank_field != SLocatorInfo::kNoField;
   if (locator_.is_gazetteer || has_ranks) {
     const CHndl<CGGDataManager> index = OpenLocatorIndex(locator_);
@@ -158,6 +161,7 @@ void LocatorSteps::StoreRecordsInfo() {
     ranks_.clear();
   }
 
+  Log(u"Store search items info...");
   CIntermediateWriter file(locator_.GetIntermediatePath(u"rec_info"), 0);
   file.WriteUInt32(GetFlags());
   file.WriteUInt64(uint64_t{labels_.back().search_label} + 1);

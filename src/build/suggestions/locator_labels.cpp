@@ -4,10 +4,10 @@
 #include <numeric>
 #include <unordered_set>
 
+#include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
 #include "build/vector_files.h"
 #include "index/structures/dictionary/gg_std_hash_calculator.h"
-#include "module/diag/logger.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/system/files.h"
@@ -38,7 +38,11 @@ String WithoutParentheses(std::u16string_view text) {
 
 void LocatorSteps::BuildIntermediateSource() {
   const CallTrace trace("IndexBuilder::_BuildIntermediateSourceForLocator", log_);
-  Log(locator_.country_code + u" - start building index for " + locator_.name);
+  const String& country = locator_.country_code;
+  Log(u"%s - start building index for %s", country, locator_.name);
+  Log(u"%s - store house number pos : %s", country,
+      locator_.store_house_numbers ? "true" : "false");
+  Log(u"%s - store postal code pos : %s", country, locator_.store_postal_codes ? "true" : "false");
   const struct {
     void (LocatorSteps::*run)();
     const char16_t* done;
@@ -55,10 +59,10 @@ void LocatorSteps::BuildIntermediateSource() {
                {&LocatorSteps::StoreUniqueGeohashes, nullptr}};
   for (const auto& step : steps) {
     (this->*step.run)();
-    if (step.done) Log(locator_.country_code + step.done);
+    if (step.done) Log(u"%s%s", country, step.done);
     CheckCancel();
   }
-  Log(locator_.country_code + u": intermediate index building done");
+  Log(u"%s: intermediate index building done", country);
 }
 
 // ---- Labels ------------------------------------------------------------------------------------
@@ -76,17 +80,32 @@ void LocatorSteps::ReadLabels() {
     check_count(addresses_, locator_.label_address_file);
     has_second_.resize(locator_.record_count);
   }
+  LogMemoryStatus(log_, "Labels readed");
   labels_.clear();
   labels_.reserve(locator_.record_count);
   for (uint32_t record = 0; record < locator_.record_count; ++record) {
     const char16_t* text = texts_[record];
     if (*text) labels_.push_back({text, record});
+    if (!has_second_.empty() && record % kRecordsBetweenLines == 0) {
+      Log(u"%s - source records analyzing %u of %u", locator_.country_code, record,
+          locator_.record_count);
+    }
     if (has_second_.empty() || AreLabelsSimilar(text, addresses_[record])) continue;
     has_second_[record] = true;
     labels_.push_back({addresses_[record], record});
     labels_.back().is_second = true;
   }
+  if (!has_second_.empty()) LogSecondLabels();
   if (labels_.empty()) throw StatusError{FailWith(E_FAIL, u"No record has a label.")};
+}
+
+void LocatorSteps::LogSecondLabels() const {
+  const String& country = locator_.country_code;
+  const uint64_t records = locator_.record_count;
+  const uint64_t second = std::count(has_second_.begin(), has_second_.end(), true);
+  Log(u"%s - source records to process: %u", country, records);
+  Log(u"%s - diff labels added as new records: %u", country, second);
+  Log(u"%s - total records to process: %u", country, records + second);
 }
 
 bool LocatorSteps::AreLabelsSimilar(const char16_t* label, const char16_t* address) const {
@@ -135,6 +154,7 @@ String LocatorSteps::MakeSearchText(const char16_t* label) const {
 
 void LocatorSteps::PrepareSearchLabels() {
   const CallTrace trace("IndexBuilder::_PrepareSearchLabels", log_);
+  Log(u"Storing search labels...");
   SortLabels();
   if (locator_.store_postal_codes) postal_codes_ = LoadPositions(u"pc");
   CLinesFile file(locator_.GetIntermediatePath(u"search_labels"));
@@ -191,6 +211,7 @@ void LocatorSteps::StoreDistinctTexts(const char16_t* name, uint32_t SLabelRecor
 
 void LocatorSteps::PrepareDisplayLabels() {
   const CallTrace trace("IndexBuilder::_PrepareDisplayLabels", log_);
+  Log(u"Storing display labels...");
   StoreDistinctTexts(u"uniq_labels", &SLabelRecord::display_label);
   texts_ = {};  // gives the memory back
   addresses_ = {};
@@ -198,7 +219,9 @@ void LocatorSteps::PrepareDisplayLabels() {
 }
 
 void LocatorSteps::StoreUniqueSearchLabels() {
+  LogMemoryStatus(log_, "Store unique labels");
   const CallTrace trace("IndexBuilder::_StoreUniqueSearchLabels", log_);
+  Log(u"Loading unique search labels...");
   const CLines texts = ReadLinesFile(locator_.GetIntermediatePath(u"search_labels"));
   for (SLabelRecord& label : labels_) label.text = texts[label.search_label];
   SortLabels();

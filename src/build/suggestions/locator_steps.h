@@ -16,6 +16,7 @@
 #include "build/index_generator.h"
 #include "build/suggestions/intermediate_files.h"
 #include "build/suggestions/locator_info.h"
+#include "module/diag/logger.h"
 
 namespace Vrel {
 
@@ -66,7 +67,8 @@ class LocatorSteps {
   void StoreUniqueGeohashes();
 
   CLines ReadGeohashLines() const;  // the cells of each record
-  void SortLabels();                // by their texts, equal ones by what is shown
+  void LogSecondLabels() const;
+  void SortLabels();  // by their texts, equal ones by what is shown
   // Writes each text once and numbers it in `member`.
   void StoreDistinctTexts(const char16_t* file, uint32_t SLabelRecord::*member);
   bool AreLabelsSimilar(const char16_t* label, const char16_t* address) const;
@@ -83,7 +85,10 @@ class LocatorSteps {
   void StoreRelatedLabels(std::span<const SLabelRecord> labels, CIntermediateWriter* file);
   void StoreShapes(std::span<const SLabelRecord> labels, uint32_t best, CIntermediateWriter* file);
 
-  void Log(const String& text) const;
+  template <class... Values>
+  void Log(std::u16string_view format, const Values&... values) const {
+    LogLine(log_, Geocoding::kLogNormal, format, values...);
+  }
   void Show(const char16_t* text) const;
   // These do something for the first of a few thousand items only.
   void ShowPosition(uint64_t item) const;

@@ -28,6 +28,8 @@
 
 namespace Vrel {
 
+using Geocoding::kLogNormal;
+
 namespace {
 
 class SuggestionsBuild {
@@ -38,6 +40,10 @@ class SuggestionsBuild {
   void Run(ILocator* locator) {
     ReadLocator(locator);
     Show(1190);
+    LogLine(log_.Get(), kLogNormal, u"Launching build process in %u-bit environment...",
+            uint32_t{8 * sizeof(void*)});
+    LogMemoryStatus(log_.Get(), "Initial");
+    LogLine(log_.Get(), kLogNormal, u"Init generator with locator data...");
     ReadWords();
 
     LocatorSteps steps(&locator_, words_, log_.Get(), progress_);
@@ -58,7 +64,9 @@ class SuggestionsBuild {
       CheckCancel();
     });
     Show(1195);
+    LogLine(log_.Get(), kLogNormal, u"Combining indexes...");
     PutSuggestsIndexInsideLocator(index.Text());
+    LogLine(log_.Get(), kLogNormal, u"Done.");
     Show(1196);
   }
 

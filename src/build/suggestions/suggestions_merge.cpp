@@ -105,6 +105,10 @@ void SuggestionsMerge::Write(std::u16string_view what, bool is_done) const {
   throw StatusError{FailWith(E_FAIL, String(what) + u" of the suggestions cannot be written.")};
 }
 
+void SuggestionsMerge::LogStored(std::u16string_view what, uint64_t count) const {
+  LogLine(log_, kLogNormal, u"Store %s with %u items", what, count);
+}
+
 String SuggestionsMerge::ScratchPath(const char16_t* extension) const {
   return JoinPath(folder_, String(u"_merged.") + extension);
 }
@@ -157,6 +161,7 @@ void SuggestionsMerge::StoreLocatorInfo() {
     WriteCountedText(file, locator.name);
   }
   file.Finish();
+  if (log_) log_->LogValue("Locators", uint64_t{locators_.size()}, kLogNormal);
 }
 
 // ---- Labels ------------------------------------------------------------------------------------
@@ -167,7 +172,9 @@ void SuggestionsMerge::MergeDisplayLabels() {
   labels.Create(ScratchPath(u"labels"));
   for (const SLocatorInfo& locator : locators_) {
     display_bases_.push_back(static_cast<uint32_t>(labels.GetCount()));
-    CLinkedItemsReader reader(locator.GetIntermediatePath(u"uniq_labels"), false);
+    const String path = locator.GetIntermediatePath(u"uniq_labels");
+    LogLine(log_, kLogNormal, u"Load labels from %s", path);
+    CLinkedItemsReader reader(path, false);
     while (reader.Next()) labels.Append(reader.GetKey());
   }
   if (log_) log_->LogValue("Display labels", labels.GetCount(), kLogNormal);
@@ -283,7 +290,9 @@ void SuggestionsMerge::MergeGeohashes() {
     for (const uint32_t label : labels) links.Append({cell, label});
     cells.Append(readers[tags[0]].GetKey());
   });
+  LogStored(u"dictionary quadrants", cells.GetCount());
   Write(u"quadrants", StoreFieldDictionary(cells, u"quadrants", folder_));
+  LogStored(u"flat relation SpatialToAddresses", links.GetCount());
   Write(u"SpatialToAddresses", BuildFlatRelationship(links, folder_, u"SpatialToAddresses"));
   for (uint64_t i = 0; i < links.GetCount(); ++i) {
     const UIntPair link = links.At(i);
@@ -303,6 +312,7 @@ void SuggestionsMerge::MergeWords() {
   words.Create(ScratchPath(u"strings"));
   MergeByKey(readers,
              [&](const std::vector<size_t>& tags) { words.Append(readers[tags[0]].GetKey()); });
+  LogStored(u"dictionary all_words", words.GetCount());
   Write(u"all_words", StoreFieldDictionary(words, u"all_words", folder_));
 }
 

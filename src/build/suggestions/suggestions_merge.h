@@ -52,7 +52,8 @@ class SuggestionsMerge {
   void MergeSearchKeys();
 
   uint32_t MergedLabel(size_t tag, uint32_t label) const;
-  void Write(std::u16string_view what, bool is_done) const;  // throws unless done
+  void Write(std::u16string_view what, bool is_done) const;        // throws unless done
+  void LogStored(std::u16string_view what, uint64_t count) const;  // before it is written
   String ScratchPath(const char16_t* extension) const;
 
   const String& folder_;

@@ -11,6 +11,7 @@
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/locators/locator_performance_properties_impl.h"
 #include "killed_process.h"
+#include "log_lines.h"
 #include "module/com/enum_string.h"
 #include "platform/com/failure.h"
 #include "stop_at.h"
@@ -157,6 +158,51 @@ TEST(Suggestions, FindEveryHouseOfAStreet) {
               house + String(u" ELM ST, Springfield, MA 01101"));
   }
   EXPECT_EQ(Pick(&town, u"50 oa"), u"50 OAK ST, Springfield, MA 01101");
+}
+
+TEST(Suggestions, TellWhatTheirBuildIsDoing) {
+  Town town;
+  TempFolder scratch;
+  const String folder = ToWide(scratch.Native());
+  ASSERT_EQ(S_OK, MakeObject<IndexBuilder>()->BuildSuggestionsIndex(town.Open().Get(),
+                                                                    folder.c_str(), nullptr));
+  const StringArray lines = LogLines(JoinPath(folder, u"indexbuilder.log"));
+  EXPECT_EQ("", MissingLine(lines, {"Launching build process in 64-bit environment...",
+                                    "Initial WorkSet=",
+                                    "Initial Physical mem avail = ",
+                                    "Init generator with locator data...",
+                                    "Locator Streets begin dumping labels",
+                                    "IndexBuilder::_BuildIntermediateSourceForLocator  -->>",
+                                    " - start building index for Streets",
+                                    " - store house number pos : true",
+                                    " - store postal code pos : true",
+                                    "Labels readed WorkSet=",
+                                    "IndexBuilder::_PrepareSearchLabels  -->>",
+                                    "Storing search labels...",
+                                    " - search labels preparation done",
+                                    "End combine geohashes for streets WorkSet=",
+                                    "Storing display labels...",
+                                    " - display labels stored",
+                                    "Store unique labels WorkSet=",
+                                    "Loading unique search labels...",
+                                    " - search labels stored",
+                                    "Store records info and generate search keys WorkSet=",
+                                    "Loading display labels...",
+                                    "Loading shapes and rank info...",
+                                    "Store search items info...",
+                                    ": intermediate index building done",
+                                    "Creating common structures...",
+                                    "Locators = 1",
+                                    "Load labels from ",
+                                    "Display labels = ",
+                                    "Store dictionary quadrants with ",
+                                    "Store flat relation SpatialToAddresses with ",
+                                    "Store dictionary all_words with ",
+                                    "Combining indexes...",
+                                    "Done."}));
+  EXPECT_THAT(ToUtf8(lines.at(2)),
+              testing::MatchesRegex("Initial WorkSet=[0-9]{1,3}(,[0-9]{3})+, "
+                                    "Peak=[0-9]{1,3}(,[0-9]{3})+, PrivateUsage=.*"));
 }
 
 TEST(Suggestions, OfPlacesKnowTheirRanksAndShapes) {
@@ -444,6 +490,17 @@ TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
   ASSERT_TRUE(WriteWholeFile(towns.folder / u"out/Types.ggd", "of an older build"));
   ASSERT_TRUE(WriteWholeFile(towns.folder / u"out/Business.ggd", "written by somebody else"));
   ASSERT_EQ(S_OK, towns.Run(u"4"));
+  const StringArray log = LogLines(towns.folder / u"out/indexbuilder.log");
+  EXPECT_EQ("",
+            MissingLine(log, {"Init locator A done", "CIndexGenerator::_InitTransitionTable  -->>",
+                              "CIndexGenerator::_SetStreetTypeMapping  -->>",
+                              "CIndexGenerator::_SetStreetTypeMapping  <<--",
+                              "CIndexGenerator::_SetStopWords  -->>",
+                              "CIndexGenerator::_ExtractSimpleSection  <<--",
+                              "CIndexGenerator::_SetPostalCodeFormats  <<--",
+                              "Queue #0 contains USA locators", "Queue #2 contains USA locators",
+                              "Thread done", "Thread done", "Thread done",
+                              "Creating common structures...", "Done."}));
   auto again = towns.Files();
   EXPECT_EQ(again.erase(u"Business.ggd"), 1u);
   EXPECT_TRUE(files == again);
@@ -549,6 +606,15 @@ TEST(CustomSteps, FilterAGazetteerByCategory) {
           "CL.Places.LocWks = out\nCL.Places.Category = POI\n"));
   const auto completer = towns.OpenAs<ICompleter>(u"Global");
   EXPECT_THAT(Suggest(completer.Get(), u"2 oak"), ElementsAre(u"2 OAK, Springfield, MA, 01101"));
+  EXPECT_EQ("", MissingLine(
+                    LogLines(towns.folder / u"out/indexbuilder.log"),
+                    {"IndexBuilder::_BuildGazetteerSearchLabels  -->>",
+                     "Extracting search labels for 6 records", "Record processed: 0 of 6",
+                     "Extracting basic display labels for 6 records",
+                     "Add additional info to basic display labels to disambiguate them",
+                     "Storing display labels to file", "Record processed: 0 of 6",
+                     " - source records analyzing 0 of 6", " - source records to process: 6",
+                     " - diff labels added as new records: 0", " - total records to process: 6"}));
   EXPECT_THAT(Suggest(completer.Get(), u"blue"), testing::SizeIs(3));
   EXPECT_THAT(Suggest(completer.Get(), u"blue", u"Cafe"), ElementsAre(u"BLUE BEAN"));
   EXPECT_THAT(Suggest(completer.Get(), u"blue", u"cafe, Bakery"),
