@@ -133,6 +133,10 @@ HRESULT CGGCompleter::Search(const SuggestionRequest& request,
   }
   SuggestionRequest limited = request;
   limited.most_records = std::min(request.most_records, kMostRecords);
+  if (std::exchange(most_records_, limited.most_records) != limited.most_records) {
+    LogLine(timer_.GetLogger(), Geocoding::kLogNormal, u"Candidate number changed to %u",
+            limited.most_records);
+  }
   if (limited.most_records == 0) return S_OK;
   *records = SuggestionSearch(words_, index_, timer_, limited).Run();
   return S_OK;

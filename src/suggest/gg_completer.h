@@ -58,6 +58,7 @@ class CGGCompleter {
   SuggestionWords words_;
   SuggestionsIndex index_;
   StageTimer timer_;
+  uint32_t most_records_ = 5;  // of the last request, for the log
 };
 
 }  // namespace Vrel

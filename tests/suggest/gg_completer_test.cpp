@@ -5,6 +5,8 @@
 #include <cmath>
 #include <random>
 
+#include "log_lines.h"
+#include "module/diag/logger.h"
 #include "suggest/town_index.h"
 
 namespace Vrel {
@@ -74,6 +76,51 @@ TEST_F(Completer, SuggestsAddresses) {
   EXPECT_THAT(Suggest(u"goose pond roa"), ElementsAre(u"Goose Pond Rd, Fairfax, VT"));
   EXPECT_THAT(Suggest(u"12 elm"), IsEmpty());
   EXPECT_THAT(Suggest(u" , "), IsEmpty());
+}
+
+TEST_F(Completer, TellsItsLogHowManyAreWanted) {
+  town_.labels = {{.text = u"Main St, Avon, ME", .places = {Near(1)}, .house_number = 0}};
+  town_.Write();
+  StageTimer::Logger log;
+  const String path = town_.folder() / u"suggest.log";
+  ASSERT_TRUE(Geocoding::GetLogger(path, Geocoding::kLogNormal, &log));
+  ASSERT_TRUE(engine_.Init({.path = town_.Path(), .config_name = u"Town"}, log));
+  for (const uint32_t most : {5, 7, 7, 60}) Search({.text = u"main", .most_records = most});
+  StringArray lines = LogLines(path);
+  std::erase_if(lines, [](const String& line) { return !line.starts_with(u"Candidate number"); });
+  EXPECT_THAT(lines,
+              ElementsAre(u"Candidate number changed to 7", u"Candidate number changed to 50"));
+}
+
+TEST_F(Completer, LeavesOutOtherCountries) {
+  town_.grammar +=
+      u"<section desc='Country names ISO2'><def name='CHE'><alt>CH</alt></def></section>";
+  const auto street = [](const char16_t* text, const char16_t* country) {
+    return TownLabel{.text = text, .places = {Near(1)}, .house_number = 0, .country = country};
+  };
+  town_.labels = {street(u"Main St, Avon, ME", u"USA"), street(u"Main St, Basel, BS", u"CHE"),
+                  street(u"Main St, Ulm, BW", u"DEU")};
+  Open();
+  const struct {
+    const char16_t* countries;
+    StringArray found;
+  } cases[] = {
+      {u"", {u"Main St, Avon, ME", u"Main St, Basel, BS", u"Main St, Ulm, BW"}},
+      {u"USA", {u"Main St, Avon, ME"}},
+      {u"united states", {u"Main St, Avon, ME"}},
+      {u"ch", {u"Main St, Basel, BS"}},
+      {u"DEU, Switzerland", {u"Main St, Basel, BS", u"Main St, Ulm, BW"}},
+      {u"FRA", {}},
+      {u"FRA, DEU", {u"Main St, Ulm, BW"}},
+  };
+  for (const auto& each : cases) {
+    // By the first letters, and by words in another order.
+    for (const char16_t* text : {u"main", u"st main"}) {
+      EXPECT_THAT(Suggest({.text = text, .countries = each.countries}),
+                  testing::UnorderedElementsAreArray(each.found))
+          << ToUtf8(each.countries) << ": " << ToUtf8(text);
+    }
+  }
 }
 
 TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {

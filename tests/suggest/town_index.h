@@ -52,6 +52,7 @@ struct TownLabel {
   String postal_code = {};         // a part of the text
   uint16_t type = 0xFFFF;
   std::vector<uint32_t> related = {};  // other labels; with the top bit the main one
+  String country = {};                 // its code
 };
 
 class TownIndex {
@@ -90,6 +91,7 @@ class TownIndex {
   }
   void WriteKeys(const CIndexGenerator& words);
   void WriteCells();
+  void WriteCountries();
   void WriteLabels();
   void WriteTypes() const;
 
@@ -135,6 +137,7 @@ inline void TownIndex::Write() {
   WriteCells();
   WriteLabels();
   if (!types.empty()) WriteTypes();
+  if (!labels.empty() && !labels[0].country.empty()) WriteCountries();
   WriteBytes(folder_ / u"LocsInfo.dat", FillWords(NumberBytes(kComponentVersion, uint32_t{1}) +
                                                   TextBytes(u"Town") + TextBytes(u"")));
   WriteBytes(folder_ / u"Town.loc.xml",
@@ -190,6 +193,22 @@ inline void TownIndex::WriteCells() {
   WriteWords(u"quadrants", names);
   ASSERT_TRUE(BuildFlatRelationship(Pairs(of_cells), Path() + u"/", u"SpatialToAddresses"));
   ASSERT_TRUE(BuildFlatRelationship(Pairs(of_labels), Path() + u"/", u"AddressesToSpatial"));
+}
+
+// By which suggestions are filtered: the codes, and those of each search label. All labels need one.
+inline void TownIndex::WriteCountries() {
+  std::set<String> codes;
+  for (const TownLabel& label : labels) codes.insert(label.country);
+  WriteWords(u"countryCodes", codes);
+  std::vector<Ids> of_labels;
+  for (const auto& entry : search_labels) {
+    Ids& ids = of_labels.emplace_back();
+    for (const uint32_t shown : entry.second) {
+      ids.insert(
+          static_cast<uint32_t>(std::distance(codes.begin(), codes.find(labels[shown].country))));
+    }
+  }
+  ASSERT_TRUE(BuildFlatRelationship(Pairs(of_labels), Path() + u"/", u"AddressesToCountryCodes"));
 }
 
 inline void TownIndex::WriteLabels() {
