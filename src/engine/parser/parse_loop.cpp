@@ -48,7 +48,13 @@ void ParseLoop::Run(uint32_t start, bool at_end) {
     const uint32_t complete_count = complete_count_;
     if (Step()) continue;
     if (stopped_) return;
-    if (options_.observer && complete_count == complete_count_) options_.observer->OnFailure(*this);
+    if (options_.observer && complete_count == complete_count_) {
+      // Nonterminals that were complete before and are open again still know what stood behind them.
+      for (uint32_t frame = cursor_.frame; frame != 0; frame = steps_[frame].frame) {
+        steps_[frame].next = ParseStep::kNoStep;
+      }
+      options_.observer->OnFailure(*this);
+    }
     if (!Backtrack()) return;
   }
 }

@@ -175,6 +175,28 @@ void ParseTrace::OnAlternative(const Alternative& alternative, bool used, double
   AddMessage(loop, text);
 }
 
+// ---- Without steps -----------------------------------------------------------------------------
+
+ParseObserver* FailureTrace() {
+  struct Failures final : ParseObserver {
+    void OnStep(StepOutcome, const ParseLoop&) override {}
+    void OnAlternative(const Alternative&, bool, double, double, const ParseLoop&) override {}
+    void OnFailure(const ParseLoop& loop) override {
+      LocatorLog("xxxxxxxxx Failed Parse xxxxxxxxxxxxxxxxxxxx\n");
+      LocatorLog("%s\n", DescribeParse(loop.Tree()));
+      LocatorLog("xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx\n");
+    }
+  };
+  static Failures failures;  // has no state
+  return &failures;
+}
+
+void LogParse(std::u16string_view description) {
+  LocatorLog("===== Parse variant =======================\n");
+  LocatorLog("%s\n", description);
+  LocatorLog("===========================================\n");
+}
+
 // ---- Printing ----------------------------------------------------------------------------------
 
 // Loops that repeat neighbours become one row.

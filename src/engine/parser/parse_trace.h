@@ -12,6 +12,9 @@
 //
 // A parse comes back to the same steps again and again. Equal ones are kept once, and loops that
 // repeat a row of earlier ones are printed as one line.
+//
+// Without the steps, FailureTrace() prints each parse that cannot go on, and LogParse one that is
+// complete.
 #ifndef ENGINE_PARSER_PARSE_TRACE_H_
 #define ENGINE_PARSER_PARSE_TRACE_H_
 
@@ -95,6 +98,9 @@ class ParseTrace final : public ParseObserver {
   std::map<Key, uint32_t> by_key_;
   String pending_block_;
 };
+
+ParseObserver* FailureTrace();
+void LogParse(std::u16string_view description);  // what DescribeParse gives
 
 }  // namespace Vrel
 

@@ -22,6 +22,7 @@ std::u16string_view ParseTree::TextOf(uint32_t number) const {
 
 String DescribeParse(const ParseTree& tree) {
   String text;
+  if (tree.size() <= ParseTree::kTop) return text;  // it has not begun
   size_t depth = 0;
   const auto enter = [&](uint32_t step) {
     if (const Symbol* symbol = tree.SymbolOf(step)) {

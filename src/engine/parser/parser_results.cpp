@@ -38,24 +38,10 @@ HRESULT Parser::GenerateCandidates() {
 
 // ---- Traces ------------------------------------------------------------------------------------
 
-namespace {
-
-class FailureTrace final : public ParseObserver {
- public:
-  void OnStep(StepOutcome, const ParseLoop&) override {}
-  void OnAlternative(const Alternative&, bool, double, double, const ParseLoop&) override {}
-  void OnFailure(const ParseLoop& loop) override {
-    LocatorLog("xxxxxxxxx Failed Parse xxxxxxxxxxxxxxxxxxxx\n");
-    LocatorLog("%s\n", DescribeParse(loop.Tree()));
-    LocatorLog("xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx\n");
-  }
-};
-
-}  // namespace
-
 ParseObserver* Parser::GetObserver() {
-  static FailureTrace failures;  // has no state
-  if (!TracesSteps()) return model_->trace && model_->trace_failed_parses ? &failures : nullptr;
+  if (!TracesSteps()) {
+    return model_->trace && model_->trace_failed_parses ? FailureTrace() : nullptr;
+  }
   String request;
   for (const String& text : texts_) request += text.empty() ? text : text + u" ";
   trace_.Reset(TrimRight(request));
@@ -65,9 +51,7 @@ ParseObserver* Parser::GetObserver() {
 void Parser::TraceParse() {
   parse_text_ = DescribeParse(Tree());
   if (TracesSteps()) return trace_.AddMessageLines(parse_text_);
-  LocatorLog("===== Parse variant =======================\n");
-  LocatorLog("%s\n", parse_text_);
-  LocatorLog("===========================================\n");
+  LogParse(parse_text_);
 }
 
 // What the parse added: `any` before duplicates were removed.

@@ -12,6 +12,7 @@
 #define ENGINE_PARSER_TEXT_PARSER_H_
 
 #include "engine/parser/parser.h"
+#include "module/diag/locator_log.h"
 
 namespace Vrel {
 
@@ -28,7 +29,8 @@ class TextParser : protected ParseHost {
 
   const Grammar& grammar() const { return *grammar_; }
   std::span<LetterSpellings* const> spellings() const { return spellings_.all(); }
-  bool is_tracing() const { return model_.trace; }
+  bool is_tracing() const { return model_.trace && LocatorLogIsOn(); }
+  void TraceParse(const ParseTree& tree);  // only while it is tracing
 
   ParseLoop loop_;
 
@@ -40,6 +42,7 @@ class TextParser : protected ParseHost {
   std::shared_ptr<const Grammar> grammar_;
   GrammarSpellings spellings_;
   String text_;
+  ParseTrace trace_;
 };
 
 // Whether a text is what a `grammar` element says.

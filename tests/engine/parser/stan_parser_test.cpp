@@ -5,6 +5,9 @@
 #include <chrono>
 
 #include "definitions.h"
+#include "log_lines.h"
+#include "module/diag/locator_log.h"
+#include "module/diag/recording_logger.h"
 #include "module/values/properties.h"
 
 namespace Vrel {
@@ -73,6 +76,36 @@ TEST(StanParserTest, CutsAnAddressIntoItsParts) {
   ComPtr<IPropertySet> result;
   EXPECT_EQ(S_FALSE, parser->Standardize(u"", result.Out()));
   EXPECT_FALSE(result);
+}
+
+TEST(StanParserTest, ShowsAuthorsWhatItDoes) {
+  const auto log_of = [](const String& debug) {
+    const auto definition = MakeDefinition(kGrammar + debug);
+    const auto parser = MakeStandardizer(definition.Get(), ReadElement(kElement).Get(), true);
+    const auto logger = MakeObject<RecordingLogger>();
+    PushLocatorLogger(logger.Get());
+    ComPtr<IPropertySet> result;
+    EXPECT_EQ(S_OK, parser->Standardize(u"N Elm St", result.Out()));
+    PopLocatorLogger();
+    StringArray lines;
+    for (const auto& message : logger->Take()) lines.push_back(message.text);
+    return lines;
+  };
+  constexpr std::string_view kVariant = "===== Parse variant", kFailed = "xxxxxxxxx Failed Parse",
+                             kSteps = " INPUT ADDRESS: N Elm St",
+                             kResult = "===== Standardize properties";
+  EXPECT_TRUE(log_of(u"<debug>false</debug>").empty());
+  StringArray lines = log_of(u"<debug>true</debug>");
+  EXPECT_EQ("", MissingLine(lines, {kVariant, kResult, "Dir: 'N'"}));
+  EXPECT_EQ(kFailed, MissingLine(lines, {kFailed}));
+  lines = log_of(u"<debug report_failed_parse='true'>true</debug>");
+  EXPECT_EQ("", MissingLine(lines, {kFailed, kResult}));
+  EXPECT_EQ("", MissingLine(lines, {kVariant, kResult}));
+  // Variants stand among the steps.
+  lines = log_of(u"<debug report_failed_parse='true' report_parse_steps='true'>true</debug>");
+  EXPECT_EQ("", MissingLine(lines, {kSteps, "= SUCCESS ==", "--------", kResult}));
+  EXPECT_EQ(kVariant, MissingLine(lines, {kVariant}));
+  EXPECT_EQ(kFailed, MissingLine(lines, {kFailed}));
 }
 
 // Each letter can be read in two ways, and no text of them parses.
