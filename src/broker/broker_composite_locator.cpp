@@ -179,6 +179,8 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     OpenLocatorCache();
     StringArray types;
     GetPropertyStrings(set, u"CL.AddrTypePriority", &types);
+    LogLine(broker_log_, Geocoding::kLogLow, u"AddressPriorities.size = %u",
+            uint64_t{types.size()});
     if (const HRESULT read = ReadAddressTypePriorities(types, &settings_.address_types);
         Failed(read)) {
       RefuseSetting(read,
@@ -204,6 +206,7 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     ReadCategories();
     ReadInputFieldNames();
     GetPropertyBool(set, u"EnableBrokeringTests", &settings_.allows_tests);
+    LogLine(broker_log_, Geocoding::kLogNormal, u"BrokerCompositeLocator::put_Properties  <<--");
     return S_OK;
   });
 }
@@ -466,15 +469,18 @@ HRESULT BrokerCompositeLocator::CreateMatcher(const MatcherSource& source, uint3
 HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
   return Guard([&] {
     const String folder = ResolveAgainstWorkspace(settings_.data_folder);
-    if (!HasMatcherFor(folder)) {
+    const bool is_new = !HasMatcherFor(folder);
+    if (is_new) {
       const Geocoding::CallTrace trace("BrokerCompositeLocator::_InitializeMatcher", broker_log_);
+      LogLine(broker_log_, Geocoding::kLogNormal, u"dataFolderPath = %s", folder);
       constexpr char16_t kSource[] = u"Broker.InitializeMatcher";
       matcher_.Reset();
       MatcherSource source = {
           folder, settings_.country_priorities_path, settings_.ranked_limit, {}};
-      for (const auto& participant : Current().participants) {
-        source.participants.push_back({participant->name, participant->spatial_reference});
-      }
+      LogLine(broker_log_, Geocoding::kLogNormal, u"Getting locators info");
+      GetLocatorsInfo(&source.participants);
+      LogLine(broker_log_, Geocoding::kLogLow, u"LocatorsInfo.size = %u",
+              uint64_t{source.participants.size()});
       if (!FolderExists(source.folder)) {
         const String text = Format(
             u"Incorrect paths in broker configuration. Dictionary folder '%s' does not exist.",
@@ -502,14 +508,24 @@ HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
     const int32_t version = data_level_ == CLocatorMatcher::kWords     ? 202
                             : data_level_ == CLocatorMatcher::kPhrases ? 210
                                                                        : 260;
-    if (!ranks_elsewhere_ && version != std::exchange(settings_.matcher_version, version)) {
-      Tell(
-          u"Broker.InitializeMatcher",
-          [&] { return Format(u"Broker matcher version: %d", version); }, kLogEvent);
+    if (!ranks_elsewhere_ &&
+        (version != std::exchange(settings_.matcher_version, version) || is_new)) {
+      const auto text = [&] { return Format(u"Broker matcher version: %d", version); };
+      Tell(u"Broker.InitializeMatcher", text, kLogEvent);
+      if (WritesTo(broker_log_)) LogToBroker(text(), Geocoding::kLogNormal);
     }
     *out = matcher_;
     return S_OK;
   });
+}
+
+void BrokerCompositeLocator::GetLocatorsInfo(std::vector<MatcherParticipant>* out) const {
+  const Geocoding::CallTrace trace("BrokerCompositeLocator::_GetLocatorsInfo", broker_log_);
+  const ParticipantList& participants = Current().participants;
+  LogLine(broker_log_, Geocoding::kLogNormal, u"cLocatorCount = %u", uint64_t{participants.size()});
+  for (const auto& participant : participants) {
+    out->push_back({participant->name, participant->spatial_reference});
+  }
 }
 
 // ---- Participants ------------------------------------------------------------------------------
@@ -693,6 +709,8 @@ HRESULT BrokerCompositeLocator::GetLocatorNames(IStringList* names) {
 
 // The first request that needs the ranks waits for the process: whoever lists a folder does not.
 void BrokerCompositeLocator::ChooseWhoRanks() {
+  const Geocoding::CallTrace trace("BrokerCompositeLocator::_ProcessSeparateBrokerSettings",
+                                   broker_log_);
   ranks_elsewhere_ = false;
   bool is_wanted = false;
   if (Failed(GetPropertyAsBool(properties_.Get(), u"UseSeparateBroker", &is_wanted)) ||
@@ -700,7 +718,7 @@ void BrokerCompositeLocator::ChooseWhoRanks() {
     return;
   }
   if (!ranking_service_) ranking_service_ = std::make_unique<RankingClient>();
-  const HRESULT hr = ranking_service_->SetTables(properties_.Get());
+  const HRESULT hr = ranking_service_->SetTables(properties_.Get(), broker_log_);
   if (Failed(hr)) {
     constexpr int32_t kRefusedCode = 70036;
     Tell(

@@ -194,6 +194,7 @@ class BrokerCompositeLocator
                               const BatchRequestFields& fields) override;
   HRESULT CreateBatchDispatcher(
       std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out) override;
+  Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const override { return broker_log_; }
   HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
                                    IPropertySet* options,
                                    Geocoding::BatchParticipant* out) override;
@@ -244,6 +245,7 @@ class BrokerCompositeLocator
   // process ranks, which answers no other questions.
   HRESULT GetMatcher(ComPtr<CLocatorMatcherI>* out);
   bool HasMatcherFor(const String& folder) const;
+  void GetLocatorsInfo(std::vector<MatcherParticipant>* out) const;
   // `data_level` is a CLocatorMatcher::Level.
   virtual HRESULT CreateMatcher(const MatcherSource& source, uint32_t* data_level,
                                 CLocatorMatcherI** out);

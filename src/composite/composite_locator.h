@@ -39,6 +39,7 @@
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/single_line_address_input.h"
+#include "interfaces/module/diag/logger.h"
 #include "locators/base/barebone_locator.h"
 #include "locators/base/category_support.h"
 #include "module/values/allowed_address_types.h"
@@ -297,6 +298,8 @@ class CompositeLocator
                                            IPropertySet* options, Geocoding::BatchParticipant* out);
   // Whether the option "category" leaves out participants that do not list it themselves.
   virtual bool ChoosesBatchByOwnCategories() const { return true; }
+  // Hears of the steps; may be empty.
+  virtual Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const { return {}; }
   // On a thread of its own: reads all rows, chooses the participants of each and adds it.
   virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
                                       const BatchRequestFields& fields);

@@ -10,10 +10,6 @@ namespace Geocoding {
 
 // ---- Logs --------------------------------------------------------------------------------------
 
-void CBatchGeocodingDispatcherBroker::LogToBroker(const String& line, int32_t level) {
-  if (broker_log_) broker_log_->Log(line.c_str(), level);
-}
-
 void CBatchGeocodingDispatcherBroker::LogToHost(const String& line, const char16_t* operation) {
   if (!host_log_) return;
   constexpr int32_t kLevel = 100, kCode = 70047;
@@ -28,22 +24,20 @@ void CBatchGeocodingDispatcherBroker::LogStep(const CMemRowInfo& row, const char
 void CBatchGeocodingDispatcherBroker::OnEvent(Event event) {
   switch (event) {
     case kStarted:
-      LogToBroker(u"Dispatcher 210 function starting.", kLogLow);
+      LogToBroker(kLogLow, u"Dispatcher 210 function starting.");
       return LogToHost(u"Batch Dispatcher function starting.");
     case kTaken:
     case kNothingCame:
-      if (!broker_log_ || broker_log_->GetLevel() >= kLogLow) return;
-      return LogToBroker(Format(u"bReceived = %d nRowCount = %u", event == kTaken ? 1 : 0,
-                                static_cast<uint64_t>(RowsInFlight())),
-                         kLogDump);
+      return LogToBroker(kLogDump, u"bReceived = %d nRowCount = %u", event == kTaken ? 1 : 0,
+                         static_cast<uint64_t>(RowsInFlight()));
     case kAllRead:
-      LogToBroker(u"Dispatcher 210 read all rows.", kLogLow);
+      LogToBroker(kLogLow, u"Dispatcher 210 read all rows.");
       return LogToHost(u"Dispatcher read all rows.");
     case kCancelled:
-      LogToBroker(u"Dispatcher 210 is breaked by cancel event.", kLogHigh);
+      LogToBroker(kLogHigh, u"Dispatcher 210 is breaked by cancel event.");
       return LogToHost(u"Dispatcher is broken by cancel event.");
     case kEnded:
-      return LogToBroker(u"Dispatcher 210 function complete.", kLogLow);
+      return LogToBroker(kLogLow, u"Dispatcher 210 function complete.");
   }
 }
 
@@ -66,7 +60,7 @@ void CBatchGeocodingDispatcherBroker::Send(CMemRowInfo* row, CMemRowInfo::Tier t
     const String& name = Batch().setup().participants[index].participant->name;
     const String line = Format(u"\"%s\" : %s. LocID:%u Name:%s", row->text, kOperations[tier],
                                static_cast<uint64_t>(index), name);
-    LogToBroker(line, kLogLow);
+    LogToBroker(kLogLow, u"%s", line);
     LogToHost(line, kOperations[tier]);
   }
   SendToNext(row, tier);
@@ -133,21 +127,21 @@ void CBatchGeocodingDispatcherBroker::Route(CMemRowInfo* row, ResultRow answer) 
 void CBrokerDispatcher250::OnEvent(Event event) {
   switch (event) {
     case kStarted:
-      return LogToBroker(u"Semi-sequental (250) dispatcher starting", kLogLow);
+      return LogToBroker(kLogLow, u"Semi-sequental (250) dispatcher starting");
     case kTaken:
     case kNothingCame:
       return;
     case kAllRead:
-      return LogToBroker(u"Dispatcher read all rows.", kLogLow);
+      return LogToBroker(kLogLow, u"Dispatcher read all rows.");
     case kCancelled:
-      return LogToBroker(u"Dispatcher is breaked by cancel event.", kLogHigh);
+      return LogToBroker(kLogHigh, u"Dispatcher is breaked by cancel event.");
     case kEnded:
-      return LogToBroker(u"SS-dispatcher (250) function complete", kLogLow);
+      return LogToBroker(kLogLow, u"SS-dispatcher (250) function complete");
   }
 }
 
 void CBrokerDispatcher250::Return(CMemRowInfo* row) {
-  LogToBroker(u"Return result for: " + row->text, kLogLow);
+  LogToBroker(kLogLow, u"Return result for: %s", row->text);
   Finish(row);
 }
 
@@ -171,7 +165,7 @@ int CBrokerDispatcher250::IsBetterResult(const CMemRowInfo& row, ResultRow* a, R
 
 void CBrokerDispatcher250::Route(CMemRowInfo* row, ResultRow answer) {
   if (!row->estimate) throw StatusError{E_INVALIDARG};
-  if (row->best.empty()) LogToBroker(u"Start batch for: " + row->text, kLogDump);
+  if (row->best.empty()) LogToBroker(kLogDump, u"Start batch for: %s", row->text);
   KeepBetter(row, std::move(answer));
   if (!row->holders.empty()) return;  // others still have it
 

@@ -10,7 +10,7 @@
 
 #include "composite/batch/dispatcher.h"
 #include "interfaces/module/diag/locator_logger.h"
-#include "interfaces/module/diag/logger.h"
+#include "module/diag/logger.h"
 
 namespace Vrel {
 
@@ -30,7 +30,10 @@ class CBatchGeocodingDispatcherBroker : public CBatchGeocodingDispatcherBase {
   // Keeps the better one. Returns whether that is the new one.
   bool KeepBetter(CMemRowInfo* row, ResultRow answer);
   void Send(CMemRowInfo* row, CMemRowInfo::Tier tier);  // SendToNext, with a line in both logs
-  void LogToBroker(const String& line, int32_t level);
+  template <class... Values>
+  void LogToBroker(int32_t level, std::u16string_view format, const Values&... values) const {
+    LogLine(broker_log_, level, format, values...);
+  }
   void LogToHost(const String& line, const char16_t* operation = u"_Run");
   // The row's text in quotes and what happens to it.
   void LogStep(const CMemRowInfo& row, const char16_t* step);

@@ -23,6 +23,7 @@ struct BrokerCompositeLocator::RankedTable {
   std::vector<uint64_t> first_places;  // of the participants, by their index
   std::optional<size_t> leader;        // with the most of them
   bool is_of_named_countries = true;   // each row's code chose its participant
+  bool has_leader = false;             // this time it gets all rows
   bool is_given_up = false;            // the leader has found too little
 };
 
@@ -44,17 +45,26 @@ HRESULT BrokerCompositeLocator::MatchTableProcMT(const BatchRequest& request) {
 HRESULT BrokerCompositeLocator::MatchTableWithHeuristic(const BatchRequest& request) {
   return Guard([&] {
     RankedTable table;
-    Check(RunBatch(request, [&](GeocodingBatch* batch, const BatchRequestFields& fields) {
+    const auto log_result = [&](const char* step, HRESULT hr, int32_t level) {
+      if (broker_log_) broker_log_->LogResult(step, hr, level);
+      return hr;
+    };
+    const auto log_rows = [&](HRESULT hr) {
+      return log_result("Dump rows for processing", hr, Geocoding::kLogDump);
+    };
+    HRESULT hr = RunBatch(request, [&](GeocodingBatch* batch, const BatchRequestFields& fields) {
       return Guard([&] {
         Check(RankTable(*batch, fields, &table));
-        return batch->IsStopped() ? S_FALSE : FeedFirstTime(batch, &table);
+        return batch->IsStopped() ? S_FALSE : log_rows(FeedFirstTime(batch, &table));
       });
-    }));
+    });
+    Check(log_result("Geocoding", hr, table.has_leader ? Geocoding::kLogLow : Geocoding::kLogDump));
     const uint64_t count = table.rows.size();
     if (table.is_given_up) {
-      Check(RunBatch(request, [&](GeocodingBatch* batch, const BatchRequestFields&) {
-        return FeedRanked(batch, &table);
-      }));
+      hr = RunBatch(request, [&](GeocodingBatch* batch, const BatchRequestFields&) {
+        return log_rows(FeedRanked(batch, &table));
+      });
+      Check(log_result("Geocoding", hr, Geocoding::kLogDump));
     }
     ++batch_count_;
     batch_rows_ += count;
@@ -117,6 +127,7 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
   LogToBroker(Format(u" Batch N=%u start position:%u", batch_count_, batch_rows_),
               Geocoding::kLogDump);
   if (!is_leading) return FeedRanked(batch, table);
+  table->has_leader = true;
 
   batch->HoldAnswers([=, this](const std::vector<BatchResultWriter::Row>& answers) {
     const int32_t type = batch->fields().type;

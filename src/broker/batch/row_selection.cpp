@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "broker/batch/address_estimate.h"
+#include "module/diag/logger.h"
 #include "module/values/properties.h"
 
 namespace Vrel {
@@ -16,6 +17,7 @@ HRESULT BrokerCompositeLocator::BatchSelectLocators(GeocodingBatch* batch,
                                                     const BatchRequestFields& fields) {
   constexpr char16_t kSource[] = u"BrokerCompositeLocator::_BatchSelectLocators";
   return Guard([&] {
+    LogLine(broker_log_, Geocoding::kLogNormal, u"BatchSelectLocators start");
     BatchChoice choice;
     if (const HRESULT hr = ReadBatchChoice(*batch, &choice); Failed(hr)) return hr;
     Tell(kSource, u"Evaluating Broker ranks for batch");
@@ -24,6 +26,7 @@ HRESULT BrokerCompositeLocator::BatchSelectLocators(GeocodingBatch* batch,
            IsThere(batch->Add(std::move(row)))) {
     }
     Tell(kSource, u"Broker ranks evaluated");
+    LogLine(broker_log_, Geocoding::kLogNormal, u"BatchSelectLocators end");
     return S_OK;
   });
 }
@@ -109,6 +112,7 @@ HRESULT BrokerCompositeLocator::ChooseForNextRow(const GeocodingBatch& batch,
       String description;
       Check(GetMatcher(&matcher));
       Check(matcher->Recognize(request.text.c_str(), &kind, &description));
+      LogLine(broker_log_, Geocoding::kLogLow, u"%s estimate desc: %s", request.text, description);
       row->estimate = MakeObject<CAddressEstimate>(
           AddressEstimateRecord{static_cast<int32_t>(kind), description});
     }

@@ -54,20 +54,6 @@ struct BrokerMatcher::Service {
     thread->Join();
   }
 
-  void LogTables(const RankingTableNames& names) const {
-    if (!log) return;
-    const auto line = [&](const char16_t* what, const String& name, const char16_t* table) {
-      log->Log(Format(u"Creating %s \"%s\" for %s table...", what, name, table).c_str(),
-               Geocoding::kLogAboveNormal);
-    };
-    line(u"memory mapped file", names.input_table, u"input");
-    line(u"semaphore", names.input_semaphore, u"input");
-    line(u"mutex", names.input_mutex, u"input");
-    line(u"memory mapped file", names.output_table, u"output");
-    line(u"memory mapped file", names.token_table, u"token output");
-    line(u"mutex", names.output_mutex, u"output");
-  }
-
   // On the thread of the service.
   HRESULT Answer(const SharedRequestRow& request, RankingServer::Answer* answer) const {
     const HRESULT hr = rater.Rate(request, answer);
@@ -145,8 +131,7 @@ void BrokerMatcher::Start() {
   const CallTrace thread_trace("BrokerMatcher::CMatcherThread::put_Properties", service->log);
   RankingTableNames names;
   Check(RankingTableNames::Read(properties_.Get(), &names));
-  service->LogTables(names);
-  Check(service->server.Open(names));
+  Check(service->server.Open(names, service->log));
   if (service->log) service->log->Log("Creating broker matcher...", Geocoding::kLogLow);
   Check(service->rater.Load(properties_.Get(), participants));
   Log("Creating matching thread...");
@@ -194,10 +179,11 @@ std::vector<MatcherParticipant> BrokerMatcher::ExtractLocatorInfo() {
   std::vector<MatcherParticipant> participants;
   for (const String& name : names) {
     std::shared_ptr<WL> opened;  // only for its reference
-    if (log_) {
-      log_->Log((u"Creating temporary WL for " + name).c_str(), Geocoding::kLogAboveNormal);
-    }
-    const HRESULT hr = OpenBrokerParticipant(properties_.Get(), name, cache, &opened);
+    const HRESULT hr = [&] {
+      const CallTrace trace("BrokerMatcher::_CreateWorkingLocator", log_);
+      LogLine(log_, Geocoding::kLogAboveNormal, u"Creating temporary WL for %s", name);
+      return OpenBrokerParticipant(properties_.Get(), name, cache, &opened);
+    }();
     if (Succeeded(hr)) {
       participants.push_back({name, opened->spatial_reference});
       continue;

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "module/diag/logger.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/values.h"
@@ -20,13 +21,13 @@ bool IsOpen(uint32_t status) { return status == 0 || status == kErrorAlreadyExis
 
 // ---- Connecting --------------------------------------------------------------------------------
 
-RankingClient::Objects::Objects(const RankingTableNames& names)
-    : input_table(names.input_table.c_str()),
-      output_table(names.output_table.c_str()),
-      token_table(names.token_table.c_str()),
-      requests(0, 512, names.input_semaphore.c_str()),
-      input_mutex(names.input_mutex.c_str()),
-      output_mutex(names.output_mutex.c_str()) {}
+RankingClient::Objects::Objects(const RankingTableNames& names, const Log& log)
+    : input_table(NameOfNew(log, "memory mapped file", names.input_table, "input")),
+      requests(0, 512, NameOfNew(log, "semaphore", names.input_semaphore, "input")),
+      input_mutex(NameOfNew(log, "mutex", names.input_mutex, "input")),
+      output_table(NameOfNew(log, "memory mapped file", names.output_table, "output")),
+      token_table(NameOfNew(log, "memory mapped file", names.token_table, "token output")),
+      output_mutex(NameOfNew(log, "mutex", names.output_mutex, "output")) {}
 
 HRESULT RankingClient::Objects::Status() const {
   for (const HmMemoryMappedFile* table : {&input_table, &output_table, &token_table}) {
@@ -42,13 +43,14 @@ HRESULT RankingClient::Objects::Status() const {
              : E_INVALIDARG;
 }
 
-HRESULT RankingClient::SetTables(IPropertySet* properties) {
+HRESULT RankingClient::SetTables(IPropertySet* properties, Log log) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
     RankingTableNames names;
     Check(RankingTableNames::Read(properties, &names));
     const HmAutoLock guard(lock_);
     wanted_ = names;
+    log_ = std::move(log);
   });
 }
 
@@ -63,7 +65,12 @@ HRESULT RankingClient::Connect() {
     const Clock::time_point end = Clock::now() + std::chrono::milliseconds(waits_.for_service);
     // Made when it is not there, so that the serving process finds who waits for it.
     HmEvent started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent);
-    if (HmKernel::Wait(started, waits_.for_service) != 0) return E_FAIL;
+    const Log log = GetLog();
+    LogLine(log, Geocoding::kLogNormal, u"Waiting for separate broker is ready to process.");
+    if (HmKernel::Wait(started, waits_.for_service) != 0) {
+      LogLine(log, Geocoding::kLogNormal, u"Separate broker isn't ready to process. Wait failed");
+      return E_FAIL;
+    }
 
     // All serving processes of a user share the event. When it tells of a stranger, the process with
     // these tables may still be starting.
@@ -75,6 +82,11 @@ HRESULT RankingClient::Connect() {
   });
 }
 
+RankingClient::Log RankingClient::GetLog() {
+  const HmAutoLock guard(lock_);
+  return log_;
+}
+
 bool RankingClient::Open() {
   const HmAutoLock guard(lock_);
   if (HasTables()) return true;
@@ -83,7 +95,7 @@ bool RankingClient::Open() {
   for (const String* table : {&names.input_table, &names.output_table, &names.token_table}) {
     if (HmMemoryMappedFile(table->c_str()).Status() == kErrorNotFound) return false;
   }
-  auto objects = std::make_unique<Objects>(names);
+  auto objects = std::make_unique<Objects>(names, log_);
   Check(objects->Status());
   if (!RenewIdentity()) throw StatusError{E_FAIL};
   objects_ = std::move(objects);

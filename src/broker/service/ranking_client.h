@@ -33,8 +33,9 @@ class RankingClient {
   explicit RankingClient(const Waits& waits) : waits_(waits) {}
 
   // The names of the tables are those of the properties, which get the defaults of missing ones.
-  // Waits for nobody: the first request does.
-  HRESULT SetTables(IPropertySet* properties);
+  // Waits for nobody: the first request does. The log, which may be empty, hears of it.
+  using Log = Geocoding::CRefHandle<Geocoding::CLoggerI>;
+  HRESULT SetTables(IPropertySet* properties, Log log = {});
   // The same, and waits until a process serves. E_FAIL when none does in time, E_INVALIDARG when
   // others do but none with these tables. Nothing happens while the same tables are open.
   HRESULT Connect(IPropertySet* properties);
@@ -58,21 +59,25 @@ class RankingClient {
 
  private:
   HRESULT Connect();
+  Log GetLog();
   bool Open();  // false while no process has made the tables
   bool HasTables() const { return objects_ && wanted_->IsSame(names_); }
   bool RenewIdentity();
 
   const Waits waits_;
   HmCriticalSection lock_;
+  Log log_;
   std::optional<RankingTableNames> wanted_;
   RankingTableNames names_;  // of the objects
   struct Objects {
-    explicit Objects(const RankingTableNames& names);
+    Objects(const RankingTableNames& names, const Log& log);
     HRESULT Status() const;
 
-    HmMemoryMappedFile input_table, output_table, token_table;
+    HmMemoryMappedFile input_table;
     HmSemaphore requests;
-    HmMutex input_mutex, output_mutex;
+    HmMutex input_mutex;
+    HmMemoryMappedFile output_table, token_table;
+    HmMutex output_mutex;
   };
   std::unique_ptr<Objects> objects_;  // null until connected
   // The event by which the answer is told has the identifier's text for its name. It is there

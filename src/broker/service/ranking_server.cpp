@@ -5,6 +5,9 @@
 
 namespace Vrel {
 
+using Geocoding::CallTrace;
+using Geocoding::kLogAboveNormal;
+
 namespace {
 
 constexpr uint32_t kLook = 100;  // milliseconds between two looks at the flag that ends the service
@@ -28,13 +31,33 @@ bool ClaimRow(Table table, const GUID& client, const Record& record) {
 
 // ---- Opening -----------------------------------------------------------------------------------
 
-RankingServer::Objects::Objects(const RankingTableNames& names)
-    : input_table(names.input_table.c_str(), RequestTable::kSize),
-      output_table(names.output_table.c_str(), RatingsTable::kSize),
-      token_table(names.token_table.c_str(), TokensTable::kSize),
-      requests(0, 512, names.input_semaphore.c_str()),
-      input_mutex(names.input_mutex.c_str()),
-      output_mutex(names.output_mutex.c_str()),
+RankingServer::InputObjects::InputObjects(const RankingTableNames& names, const Log& log,
+                                          const CallTrace&)
+    : log(log),
+      input_table(NameOfNew(log, "memory mapped file", names.input_table, "input"),
+                  RequestTable::kSize),
+      requests(0, 512, NameOfNew(log, "semaphore", names.input_semaphore, "input")),
+      input_mutex(NameOfNew(log, "mutex", names.input_mutex, "input")) {}
+RankingServer::InputObjects::~InputObjects() {
+  end.emplace("BrokerMatcher::CMatcherThread::_CloseInTable", log);
+}
+
+RankingServer::OutputObjects::OutputObjects(const RankingTableNames& names, const Log& log,
+                                            const CallTrace&)
+    : log(log),
+      output_table(NameOfNew(log, "memory mapped file", names.output_table, "output"),
+                   RatingsTable::kSize),
+      token_table(NameOfNew(log, "memory mapped file", names.token_table, "token output"),
+                  TokensTable::kSize),
+      output_mutex(NameOfNew(log, "mutex", names.output_mutex, "output")) {}
+RankingServer::OutputObjects::~OutputObjects() {
+  end.emplace("BrokerMatcher::CMatcherThread::_CloseOutTable", log);
+}
+
+// Each trace lives until its objects are made.
+RankingServer::Objects::Objects(const RankingTableNames& names, const Log& log)
+    : InputObjects(names, log, CallTrace("BrokerMatcher::CMatcherThread::_InitInTable", log)),
+      OutputObjects(names, log, CallTrace("BrokerMatcher::CMatcherThread::_InitOutTable", log)),
       started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent) {}
 
 HRESULT RankingServer::Objects::Status() const {
@@ -48,9 +71,10 @@ HRESULT RankingServer::Objects::Status() const {
   return S_OK;
 }
 
-HRESULT RankingServer::Open(const RankingTableNames& names) {
+HRESULT RankingServer::Open(const RankingTableNames& names, Log log) {
+  log_ = std::move(log);
   return Guard([&] {
-    auto objects = std::make_unique<Objects>(names);
+    auto objects = std::make_unique<Objects>(names, log_);
     Check(objects->Status());
     objects_ = std::move(objects);
   });
@@ -61,14 +85,17 @@ HRESULT RankingServer::Open(const RankingTableNames& names) {
 void RankingServer::Serve(const Work& work) {
   if (!objects_) return;
   if (Lock(objects_->input_mutex)) {
+    LogLine(log_, kLogAboveNormal, u"Initializing input table ...");
     RequestTable(objects_->input_table.MapSharedView(RequestTable::kSize)).WriteLowestBits();
     objects_->input_mutex.Release();
   }
   if (Lock(objects_->output_mutex)) {
+    LogLine(log_, kLogAboveNormal, u"Initializing output tables...");
     RatingsTable(objects_->output_table.MapSharedView(RatingsTable::kSize)).WriteLowestBits();
     TokensTable(objects_->token_table.MapSharedView(TokensTable::kSize)).WriteLowestBits();
     objects_->output_mutex.Release();
   }
+  LogLine(log_, Geocoding::kLogLow, u"Creating event notifying about procesing started...");
   objects_->started.Set();
 
   std::vector<Request> requests;
@@ -86,6 +113,7 @@ void RankingServer::Serve(const Work& work) {
 }
 
 void RankingServer::Stop() {
+  const CallTrace trace("BrokerMatcher::CMatcherThread::Interrupt", log_);
   is_stopped_ = true;
   if (objects_) objects_->requests.Release(1);
 }

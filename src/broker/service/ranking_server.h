@@ -21,6 +21,7 @@
 #include <optional>
 
 #include "broker/service/ranking_tables.h"
+#include "module/diag/logger.h"
 #include "platform/system/mapped_memory.h"
 #include "platform/system/waits.h"
 
@@ -28,9 +29,11 @@ namespace Vrel {
 
 class RankingServer {
  public:
+  using Log = Geocoding::CRefHandle<Geocoding::CLoggerI>;  // may be empty
+
   // Makes the tables, or goes on with those that clients still hold. E_INVALIDARG for a name that
   // cannot be used.
-  HRESULT Open(const RankingTableNames& names);
+  HRESULT Open(const RankingTableNames& names, Log log = {});
 
   struct Answer {
     LocatorRatingList ratings;
@@ -54,15 +57,33 @@ class RankingServer {
   // hold it for ever.
   bool Lock(HmMutex& mutex);
 
-  struct Objects {
-    explicit Objects(const RankingTableNames& names);
+  // The traces write their second line when all is made, and when all is gone.
+  struct InputObjects {
+    InputObjects(const RankingTableNames& names, const Log& log, const Geocoding::CallTrace&);
+    ~InputObjects();
+
+    const Log log;
+    std::optional<Geocoding::CallTrace> end;
+    HmMemoryMappedFile input_table;
+    HmSemaphore requests;  // only wakes the server; its count means nothing
+    HmMutex input_mutex;
+  };
+  struct OutputObjects {
+    OutputObjects(const RankingTableNames& names, const Log& log, const Geocoding::CallTrace&);
+    ~OutputObjects();
+
+    const Log log;
+    std::optional<Geocoding::CallTrace> end;
+    HmMemoryMappedFile output_table, token_table;
+    HmMutex output_mutex;
+  };
+  struct Objects : InputObjects, OutputObjects {
+    Objects(const RankingTableNames& names, const Log& log);
     HRESULT Status() const;
 
-    HmMemoryMappedFile input_table, output_table, token_table;
-    HmSemaphore requests;  // only wakes the server; its count means nothing
-    HmMutex input_mutex, output_mutex;
     HmEvent started;
   };
+  Log log_;
   std::unique_ptr<Objects> objects_;
   std::atomic<bool> is_stopped_ = false;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "module/diag/logger.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
@@ -48,6 +49,13 @@ bool RankingTableNames::IsSame(const RankingTableNames& other) const {
   return std::ranges::all_of(kNames, [&](const NameRow& row) {
     return CompareNoCase(this->*row.name, other.*row.name) == 0;
   });
+}
+
+const char16_t* NameOfNew(const Geocoding::CRefHandle<Geocoding::CLoggerI>& log, const char* kind,
+                          const String& name, const char* table) {
+  LogLine(log, Geocoding::kLogAboveNormal, u"Creating %s \"%s\" for %s table...", kind, name,
+          table);
+  return name.c_str();
 }
 
 // ---- Texts of a fixed place --------------------------------------------------------------------

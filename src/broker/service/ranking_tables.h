@@ -8,6 +8,7 @@
 
 #include "broker/service/slot_table.h"
 #include "interfaces/broker/service/locator_matcher.h"
+#include "interfaces/module/diag/logger.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
@@ -32,6 +33,10 @@ struct RankingTableNames {
   static HRESULT Read(IPropertySet* properties, RankingTableNames* out);
   bool IsSame(const RankingTableNames& other) const;  // without letter case
 };
+
+// The name of an object that is about to be made for a table, of which the log hears.
+const char16_t* NameOfNew(const Geocoding::CRefHandle<Geocoding::CLoggerI>& log, const char* kind,
+                          const String& name, const char* table);
 
 // ---- Records -----------------------------------------------------------------------------------
 

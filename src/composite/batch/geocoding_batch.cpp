@@ -237,6 +237,10 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcherBase* dispatcher,
                             const std::function<HRESULT()>& feed) {
   constexpr uint32_t kFlushMs = 500;
   CRefHandle<CThread> dealing, feeding;
+  const auto log = [&](const char* line) {
+    if (setup_.log) setup_.log->Log(line, kLogNormal);
+  };
+  log("Starting dispatcher");
   HRESULT hr = CThread::Start(
       [&] {
         const HRESULT status = dispatcher->Run(this);
@@ -245,6 +249,7 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcherBase* dispatcher,
       },
       &dealing);
   if (Failed(hr)) return hr;
+  log("Starting BatchSelectLocators thread");
   hr = CThread::Start(
       [&] {
         HRESULT status = Guard(feed);
@@ -261,13 +266,16 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcherBase* dispatcher,
     if (Failed(written)) Fail(written);
     return written;
   };
+  log("Waiting for dispatcher to complete");
   HmWaitable* const events[] = {&dealing->Handle(), &writer_.Wanted()};
   while (HmKernel::WaitAny(events, kFlushMs) != 0) {
     flush();
     AskHost();
   }
   dealing->Join();
+  log("Waiting for selector thread to complete");
   if (feeding) feeding->Join();
+  log("Waiting for results from locators");
   completion_.Wait();
   registry_.Clear();
 

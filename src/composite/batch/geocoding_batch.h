@@ -31,6 +31,7 @@
 #include "composite/batch/dispatcher.h"
 #include "composite/batch/high_low_water.h"
 #include "composite/working_locator.h"
+#include "interfaces/module/diag/logger.h"
 #include "module/diag/cancel_trackers.h"
 
 namespace Vrel {
@@ -56,6 +57,7 @@ struct BatchSetup {
   std::function<HRESULT(IGeometry*)> conform_shape;
   ITrackCancel* tracker = nullptr;  // the host's; may be null
   ComPtr<IPropertySet> options;     // the same
+  CRefHandle<CLoggerI> log;         // may be empty
 };
 
 class GeocodingBatch {

@@ -293,8 +293,11 @@ HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
 HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch& feed) {
   if (!request.fields_to_copy) return E_POINTER;
   return Guard([&] {
+    const auto log = GetBatchLog();
+    if (log) log->Log("Start init of helpers", Geocoding::kLogLow);
     Check(StartWorkerThreads());
     const OutputSwitchGuard load_mode(request.output);
+    if (log) log->Log("Initializing batch locate info", Geocoding::kLogDump);
     BatchLocateInfo rows;
     Check(OpenBatch(request, &rows));
     if (!rows.HasStatusColumn()) {
@@ -313,6 +316,7 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     setup.conform_shape = [this](IGeometry* shape) { return ConformShape(shape); };
     setup.tracker = request.tracker;
     setup.options = ComPtr(request.options);
+    setup.log = log;
     InputColumns columns = ReadInputColumns(request.address_fields);
     // A participant is not asked for the sake of columns that the input lacks.
     for (size_t i = 0; i < columns.of_fields.size(); ++i) {
@@ -322,6 +326,7 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     }
     DescribeBatchParticipants(request.options, columns, &setup.participants);
 
+    if (log) log->Log("Initializing dispatcher", Geocoding::kLogDump);
     std::unique_ptr<CBatchGeocodingDispatcherBase> dispatcher;
     Check(CreateBatchDispatcher(&dispatcher));
     const BatchRequestFields fields = MapRequestFields(columns, rows);

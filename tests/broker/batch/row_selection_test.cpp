@@ -4,6 +4,7 @@
 #include "broker/broker_test.h"
 #include "composite/answered.h"
 #include "locators/batch/host_rows.h"
+#include "log_lines.h"
 #include "module/values/field_names.h"
 #include "platform/progress/host_tracker.h"
 
@@ -204,6 +205,51 @@ TEST_F(BrokerTableOnThreads, AParticipantThatLeadsATableMayAnswerItAlone) {
   ASSERT_EQ(S_OK, Match(StringArray(4, u"Two St 1 @One"),
                         NewSet({{u"useServiceDirectly", Variant(false)}}).Get()));
   EXPECT_THAT(At(u"Two").requests, SizeIs(4));
+}
+
+TEST_F(BrokerTableOnThreads, TellsTheBrokersLogWhatItDoes) {
+  const String path = folder / u"steps.log";
+  definition->SetProperty(u"BrokerIsLogged", Variant(u"True"));
+  definition->SetProperty(u"BrokerLogPath", Variant(path));
+  definition->SetProperty(u"BrokerLogLevel", Variant(u"dump"));
+  definition->SetProperty(u"BrokerMatcherVersion", Variant(260));
+  broker->level = CLocatorMatcher::kAddresses;
+  broker->matcher->rate = RateByName;
+  ASSERT_EQ(S_OK, Match({u"One St 1 @One"}));
+  // What other threads do meanwhile stands between these.
+  EXPECT_EQ("", MissingLine(LogLines(path),
+                            {"Set country priorities path",
+                             "Initialize separate matcher access",
+                             "BrokerCompositeLocator::_ProcessSeparateBrokerSettings  -->>",
+                             "Initialize matcher",
+                             "BrokerCompositeLocator::_InitializeMatcher  -->>",
+                             "dataFolderPath = ",
+                             "Getting locators info",
+                             "BrokerCompositeLocator::_GetLocatorsInfo  -->>",
+                             "cLocatorCount = ",
+                             "LocatorsInfo.size = ",
+                             "Broker matcher version: 260",
+                             "AddressPriorities.size = 0",
+                             "BrokerCompositeLocator::put_Properties  <<--",
+                             "BrokerCompositeLocator::MatchTableProcMT  -->>",
+                             "Start init of helpers",
+                             "Initializing batch locate info",
+                             "Initializing dispatcher",
+                             "Starting dispatcher",
+                             "Starting BatchSelectLocators thread",
+                             "Waiting for dispatcher to complete",
+                             "Waiting for selector thread to complete",
+                             "Waiting for results from locators",
+                             "BrokerCompositeLocator::MatchTableProcMT  <<--"}));
+  EXPECT_EQ("", MissingLine(LogLines(path),
+                            {"BatchSelectLocators start", "LocatorsInfo.size = 3",
+                             "One St 1 @One estimate desc: ", "BatchSelectLocators end"}));
+
+  definition->SetProperty(u"UseBrokerHeuristic", Variant(u"True"));
+  ASSERT_EQ(S_OK, Match({u"One St 1 @One"}));
+  EXPECT_EQ("", MissingLine(LogLines(path),
+                            {"m_bUseBrokerHeuristic = true", "Getting top score info.",
+                             "####Dump rows for processing = S_OK", "####Geocoding = S_OK"}));
 }
 
 // More rows than can be on their way at once, and nobody who answers them.

@@ -2,13 +2,13 @@
 #include "broker/service/broker_matcher.h"
 
 #include <cstdlib>
-#include <fstream>
 #include <random>
 
 #include "broker/service/broker_client.h"
 #include "broker/service/other_process.h"
 #include "broker/service/request_rater.h"
 #include "composite/composite_test.h"
+#include "log_lines.h"
 #include "recognition_data.h"
 
 namespace Vrel {
@@ -204,12 +204,34 @@ TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
   properties->SetProperty(u"BrokerIsLogged", Variant(true));
   properties->SetProperty(u"BrokerLogPath", Variant(folder / u"matcher.log"));
   EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
-  std::ifstream file(ToUtf8(folder / u"matcher.log"),
-                     std::ios::binary);  // it is still being written
-  const std::string bytes(std::istreambuf_iterator<char>(file), {});
-  const std::u16string_view log(reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2);
-  EXPECT_NE(log.find(u"\"Missing\" locator fault code -"), log.npos);
-  EXPECT_EQ(log.find(u"\"Canada\" locator fault"), log.npos);
+  const StringArray lines = LogLines(folder / u"matcher.log");
+  EXPECT_EQ("", MissingLine(lines, {"BrokerMatcher::_ExtractLocatorInfo  -->>",
+                                    "BrokerMatcher::_CreateWorkingLocator  -->>",
+                                    "Creating temporary WL for Canada",
+                                    "BrokerMatcher::_CreateWorkingLocator  <<--",
+                                    "Creating temporary WL for Missing",
+                                    "\"Missing\" locator fault code -"}));
+  EXPECT_NE("", MissingLine(lines, {"\"Canada\" locator fault"}));
+
+  // The thread that answers has a log of its own.
+  EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));  // ends the first one
+  EXPECT_EQ("",
+            MissingLine(LogLines(folder / u"matcher.log_thread"),
+                        {"BrokerMatcher::CMatcherThread::_InitInTable  -->>",
+                         "Creating memory mapped file \"", "Creating semaphore \"",
+                         "Creating mutex \"", "BrokerMatcher::CMatcherThread::_InitInTable  <<--",
+                         "BrokerMatcher::CMatcherThread::_InitOutTable  -->>",
+                         "Creating memory mapped file \"", "Creating memory mapped file \"",
+                         "Creating mutex \"", "BrokerMatcher::CMatcherThread::_InitOutTable  <<--",
+                         "Creating broker matcher...", "Initializing input table ...",
+                         "Initializing output tables...",
+                         "Creating event notifying about procesing started...",
+                         "BrokerMatcher::CMatcherThread::_CloseOutTable  -->>",
+                         "BrokerMatcher::CMatcherThread::_CloseOutTable  <<--",
+                         "BrokerMatcher::CMatcherThread::_CloseInTable  -->>",
+                         "BrokerMatcher::CMatcherThread::_CloseInTable  <<--"}));
+  EXPECT_EQ("", MissingLine(LogLines(folder / u"matcher.log_thread"),
+                            {"BrokerMatcher::CMatcherThread::Interrupt  -->>"}));
 }
 
 TEST(ServiceDefinitionMinimalLocator, IsALocatorThatCannotBeCopied) {

@@ -9,9 +9,12 @@
 #include "broker/service/other_process.h"
 #include "broker/service/ranking_client.h"
 #include "broker/service/ranking_server.h"
+#include "log_lines.h"
+#include "module/diag/logger.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 #include "platform/data/store_fixture.h"
+#include "temp_folder.h"
 
 namespace Vrel {
 
@@ -234,7 +237,10 @@ TEST_F(RankingServiceTest, WaitsForItsOwnServiceBesideThatOfAnother) {
 TEST_F(RankingServiceTest, TheFirstRequestWaitsForTheService) {
   RankingClient hasty({.for_service = 100}), client;
   LocatorRatingList ratings;
-  EXPECT_EQ(S_OK, hasty.SetTables(properties.Get()));
+  TempFolder folder;
+  RankingClient::Log log;
+  ASSERT_TRUE(Geocoding::GetLogger(folder / u"broker.log", Geocoding::kLogLow, &log));
+  EXPECT_EQ(S_OK, hasty.SetTables(properties.Get(), log));
   EXPECT_EQ(S_OK, client.SetTables(properties.Get()));
   EXPECT_EQ(RankingClient::kNoService, hasty.Ask(Request(u"Elm"), &ratings));
   EXPECT_EQ(E_FAIL, RankingClient::StatusOf(RankingClient::kNoService));
@@ -245,6 +251,13 @@ TEST_F(RankingServiceTest, TheFirstRequestWaitsForTheService) {
   Process server("serve", names);
   EXPECT_EQ(RankingClient::kAnswered, answered.get());
   EXPECT_EQ(RankingClient::kAnswered, Ask(&hasty, u"Elm")) << "a later request tries again";
+  EXPECT_EQ("", MissingLine(LogLines(folder / u"broker.log"),
+                            {"Waiting for separate broker is ready to process.",
+                             "Separate broker isn't ready to process. Wait failed",
+                             "Waiting for separate broker is ready to process.",
+                             "Creating memory mapped file \"", "Creating semaphore \"",
+                             "Creating mutex \"", "Creating memory mapped file \"",
+                             "Creating memory mapped file \"", "Creating mutex \""}));
 }
 
 TEST_F(RankingServiceTest, ShowsItsAnswersAsTexts) {
