@@ -176,6 +176,9 @@ function(vrel_tests)
     if(path STREQUAL "library")
       # Loaded at run time, as hosts do it.
       add_dependencies(test_library vrellocation test_library_classes vrelhost)
+      target_sources(test_library PRIVATE host/library.cpp)  # for two new tables at a time
+      target_include_directories(test_library PRIVATE host)
+      target_compile_definitions(test_library PRIVATE VREL_LIBRARY_NAME="")
     endif()
     if(path STREQUAL "platform/com")
       # A module that the registry names.

@@ -35,8 +35,9 @@ Status Reverse(const std::string& locator, double lon, double lat);
 Status Suggest(const std::string& locator, const std::string& text);
 
 // Finds the address of each row, and writes a new table with the answers and the row's columns.
+// `columns` are those with the addresses, see address_columns.h; without any they are looked for.
 Status MatchTable(const std::string& locator, const std::string& input, const std::string& output,
-                  const std::string& column);
+                  const std::vector<std::string>& columns);
 
 // ---- The classes of the library ----------------------------------------------------------------
 

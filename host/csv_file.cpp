@@ -28,21 +28,17 @@ char SeparatorOf(const std::string& line) {
   return best;
 }
 
-// What makes a file readable that is no text in UTF-8.
-std::string Remedy(const std::string& path, const std::string& first_line) {
-  const auto begins = [&](std::string_view bytes) { return first_line.starts_with(bytes); };
-  if (begins("PK\3\4") || begins("\xD0\xCF\x11\xE0")) {
-    return "it is a workbook: save its sheet as \"CSV UTF-8\", and load that file";
+// What mostly makes a text readable that is not UTF-8.
+std::string Remedy(const std::string& path, std::string_view first_line) {
+  const bool is_wide = first_line.starts_with("\xFF\xFE") || first_line.starts_with("\xFE\xFF");
+  const std::filesystem::path file(path);
+  const std::string stem = file.parent_path() / file.stem();
+  std::string made = stem + "-utf8.csv";
+  for (int i = 2; std::filesystem::exists(made); ++i) {
+    made = stem + "-utf8-" + std::to_string(i) + ".csv";
   }
-  std::string ending = std::filesystem::path(path).extension();
-  for (char& letter : ending) letter |= 0x20;
-  if (ending == ".shp" || ending == ".shx" || ending == ".dbf") {
-    return "it belongs to a Shapefile, and this makes a table of it: ogr2ogr -f GPKG town.gpkg \"" +
-           path + "\" -nln streets";
-  }
-  const char* encoding = begins("\xFF\xFE") || begins("\xFE\xFF") ? "UTF-16" : "WINDOWS-1252";
-  return std::string("this mostly helps: iconv -f ") + encoding + " -t UTF-8 \"" + path +
-         "\" >utf8.csv";
+  return std::string("\n  iconv -f ") + (is_wide ? "UTF-16" : "WINDOWS-1252") + " -t UTF-8 " +
+         ForShell(path) + " >" + ForShell(made);
 }
 
 }  // namespace
@@ -91,7 +87,7 @@ bool CsvFile::Read() {
       if (++line_ == 1 && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
       if (ToUtf8(ToWide(line)) != line || line.find('\0') != line.npos) {
         first_line_ = line_;
-        Fail("the text is not UTF-8; " + Remedy(path_, line_ == 1 ? line : std::string()));
+        Fail("the text is not UTF-8; this mostly helps:" + Remedy(path_, line_ == 1 ? line : ""));
       }
       if (row_.empty() && line.empty()) first_line_ = line_ + 1;
       if (columns_.empty() && first_line_ == line_) csv_set_delim(&parser_, SeparatorOf(line));
@@ -115,7 +111,7 @@ bool CsvFile::Read() {
 }
 
 void CsvFile::Fail(const std::string& what) const {
-  throw Trouble(path_ + ", line " + std::to_string(std::max(first_line_, 1)) + ": " + what);
+  throw Trouble(path_ + ", line " + std::to_string(Line()) + ": " + what);
 }
 
 }  // namespace Host

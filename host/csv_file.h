@@ -8,6 +8,7 @@
 
 #include <csv.h>
 
+#include <algorithm>
 #include <fstream>
 #include <string>
 #include <vector>
@@ -27,6 +28,7 @@ class CsvFile {
   // False at the end. Throws a Trouble for a line that is no row of the table.
   bool NextRow();
   const Row& row() const { return row_; }
+  int Line() const { return std::max(first_line_, 1); }  // of the row, counted from 1
   // Throws a Trouble that names the file and the line of the last row.
   [[noreturn]] void Fail(const std::string& what) const;
 
@@ -39,7 +41,7 @@ class CsvFile {
   Row columns_, row_;
   int row_count_ = 0;  // that ended in the last line
   bool is_done_ = false;
-  int line_ = 0, first_line_ = 0;  // of the row, counted from 1
+  int line_ = 0, first_line_ = 0;  // the last one read, and the row's first
 };
 
 }  // namespace Host

@@ -2,6 +2,8 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -10,6 +12,7 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "platform/data/fields.h"
+#include "platform/geometry/geometry.h"
 #include "platform/system/errors.h"
 
 namespace Host {
@@ -52,13 +55,24 @@ int RunProgram(int (*run)(int, char**), int count, char** arguments) {
     return status;
   } catch (const std::exception& error) {
     std::fflush(stdout);
-    std::fprintf(stderr, "%s.\n", error.what());
+    // A command to copy stands alone in the last line.
+    std::fprintf(stderr, "%s%s\n", error.what(), std::strchr(error.what(), '\n') ? "" : ".");
     return 2;
   }
 }
 
 void Must(HRESULT hr, const std::string& sentence) {
   if (Failed(hr)) throw Trouble(sentence + " (" + Reason(hr) + ")");
+}
+
+std::string ForShell(const std::string& argument) {
+  const auto is_plain = [](unsigned char unit) {
+    return std::isalnum(unit) || unit >= 0x80 || std::strchr("_-+.,:/=@%", unit);
+  };
+  if (!argument.empty() && std::all_of(argument.begin(), argument.end(), is_plain)) return argument;
+  std::string quoted = "'";
+  for (const char unit : argument) quoted += unit == '\'' ? "'\\''" : std::string(1, unit);
+  return quoted + "'";
 }
 
 void* LoadLibrary(const std::string& path) {
@@ -102,13 +116,31 @@ ComPtr<ITable> OpenTable(const std::string& path) {
 
 namespace {
 
-// The names and types of all columns but the one that each table has for itself.
+// The names and types of all columns but the one that each table has for itself, and the kind of the
+// shapes.
 String Describe(IFields* fields) {
   String text;
-  ForEachField(fields, [&](IField*, const String& name, int32_t type) {
-    if (type != kFieldIdentifier) text += name + Format(u"\n%d\n", type);
+  ForEachField(fields, [&](IField* field, const String& name, int32_t type) {
+    if (type == kFieldIdentifier) return;
+    int32_t shapes = 0;
+    ComPtr<IGeometryDefinition> definition;
+    field->GetGeometryDefinition(definition.Out());
+    if (definition) definition->GetGeometryType(&shapes);
+    text += name + Format(u"\n%d %d\n", type, shapes);
   });
   return text;
+}
+
+// Whether a GeoPackage has tables of anybody, also when that cannot be told.
+bool HasTables(ITableStore* store) {
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  filter->PutWhere(
+      u"(SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'gpkg_*' AND "
+      u"name NOT GLOB 'sqlite_*' AND name NOT GLOB 'rtree_*') > 0");
+  ComPtr<ITable> any;  // one that has rows in each file
+  int32_t count = 0;
+  return Failed(store->OpenTable(u"gpkg_spatial_ref_sys", any.Out())) ||
+         Failed(any->CountRows(filter.Get(), &count)) || count > 0;
 }
 
 }  // namespace
@@ -168,9 +200,10 @@ NewTable::~NewTable() {
     table_.As<IDataset>()->Delete();
   }
   table_.Reset();
+  const bool is_left = is_new_file_ && !HasTables(store_.Get());
   store_.Reset();
   std::error_code ignored;
-  if (is_new_file_) std::filesystem::remove(path_.file, ignored);
+  if (is_left) std::filesystem::remove(path_.file, ignored);
 }
 
 // ---- Locators ----------------------------------------------------------------------------------

@@ -22,7 +22,8 @@ namespace Host {
 
 using namespace Vrel;
 
-// What went wrong, as one sentence for the person at the terminal.
+// What went wrong, as one sentence for the person at the terminal; a command that mends it may follow
+// in a line of its own.
 struct Trouble : std::runtime_error {
   using runtime_error::runtime_error;
 };
@@ -35,6 +36,9 @@ void Must(HRESULT hr, const std::string& sentence);
 
 // An empty path means the library beside this program, else the installed one. Returns its handle.
 void* LoadLibrary(const std::string& path);
+
+// An argument as the user has to write it in a shell.
+std::string ForShell(const std::string& argument);
 
 // "town.gpkg/streets": the table "streets" of the file "town.gpkg".
 struct TablePath {

@@ -2,9 +2,10 @@
 #include <geos_c.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <optional>
-#include <set>
 
 #include "commands.h"
 #include "csv_file.h"
@@ -27,6 +28,36 @@ std::optional<double> ToDegrees(std::string text, double limit) {
   const double value = ToNumber<double>(std::string_view(text), &rest);
   if (text.empty() || !rest.empty() || !(std::abs(value) <= limit)) return std::nullopt;
   return value;
+}
+
+// What makes a table of a file that is no text with columns, empty for other files.
+std::string OtherWay(const std::string& file, const TablePath& to) {
+  std::ifstream stream(file, std::ios::binary);
+  char start[16] = {};
+  if (!stream.read(start, sizeof(start)) && stream.gcount() == 0) return "";
+  const std::string_view bytes(start, sizeof(start));
+  std::filesystem::path source(file);
+  std::string ending = source.extension();
+  for (char& letter : ending) letter |= 0x20;
+  if (bytes.starts_with("SQLite format 3")) {
+    return "is a database: if it is a GeoPackage, its tables need no loading, as in " +
+           ForShell(file + "/TABLE");
+  }
+  if (ending == ".zip") return "is packed: unpack it, and load the file that it holds";
+  if (bytes.starts_with("PK\3\4") || bytes.starts_with("\xD0\xCF\x11\xE0")) {
+    return "is a workbook: save its sheet as \"CSV UTF-8\", and load that file";
+  }
+  const bool is_shapefile = ending == ".shp" || ending == ".shx" || ending == ".dbf";
+  const size_t first = bytes.find_first_not_of("\xEF\xBB\xBF \t\r\n");
+  if (!is_shapefile && (first == bytes.npos || (bytes[first] != '{' && bytes[first] != '<'))) {
+    return "";
+  }
+  if (ending == ".shx" || ending == ".dbf") source.replace_extension(".shp");
+  // Without -update this would replace a file that is there, with all its tables.
+  const std::string update = std::filesystem::exists(to.file) ? "-update " : "";
+  return "is no CSV file, but GDAL makes the table of it (on Debian: apt install gdal-bin):\n"
+         "  ogr2ogr -f GPKG " +
+         update + ForShell(to.file) + " " + ForShell(source) + " -nln " + ForShell(to.table);
 }
 
 // The first of the names that a column has.
@@ -59,6 +90,8 @@ class Shapes {
   }
 
   bool Any() const { return wkt_ || lon_; }
+  // Why columns that look like places are none.
+  const std::string& Doubt() const { return doubt_; }
   // Whether the shape takes the column's place in the table.
   bool Replaces(size_t column) const {
     return column == wkt_ || (!columns_stay_ && (column == lon_ || column == lat_));
@@ -87,9 +120,15 @@ class Shapes {
     if (!lon || !lat || FindColumn(columns, {kShape})) return;
     bool has_places = false;
     for (CsvFile file(csv); file.NextRow();) {
-      const std::string &x = file.row()[*lon], &y = file.row()[*lat];
-      if ((!x.empty() && !ToDegrees(x, 180)) || (!y.empty() && !ToDegrees(y, 90))) return;
-      has_places |= !x.empty() && !y.empty();
+      for (const auto& [column, limit] : {std::pair(*lon, 180.0), std::pair(*lat, 90.0)}) {
+        const std::string& text = file.row()[column];
+        if (text.empty() || ToDegrees(text, limit)) continue;
+        doubt_ = "line " + std::to_string(file.Line()) + ": \"" + text + "\" in the column " +
+                 columns[column] + " is no number of degrees up to " +
+                 std::to_string(static_cast<int>(limit));
+        return;
+      }
+      has_places |= !file.row()[*lon].empty() && !file.row()[*lat].empty();
     }
     if (!has_places) return;
     lon_ = lon;
@@ -122,6 +161,7 @@ class Shapes {
 
   std::optional<size_t> wkt_, lon_, lat_;
   bool columns_stay_ = false;
+  std::string doubt_;
   ComPtr<ISpatialReference> wgs84_;
   GEOSContextHandle_t geos_ = GEOS_init_r();
   GEOSWKTReader* reader_ = GEOSWKTReader_create_r(geos_);
@@ -165,6 +205,9 @@ ComPtr<IFieldsEdit> MakeFields(const CsvFile& file, const std::string& csv, Shap
 }  // namespace
 
 void Load(const std::string& csv, const std::string& path) {
+  if (const std::string way = OtherWay(csv, TablePath(path)); !way.empty()) {
+    throw Trouble("The file " + csv + " " + way);
+  }
   CsvFile file(csv);
   Shapes shapes(file.columns(), csv);
   const ComPtr<IFieldsEdit> fields = MakeFields(file, csv, &shapes);
@@ -213,6 +256,9 @@ void Load(const std::string& csv, const std::string& path) {
   table.Keep();
   std::printf("%lld rows%s in %s\n", static_cast<long long>(count),
               has_places ? "" : ", without places,", path.c_str());
+  if (!shapes.Doubt().empty()) {
+    std::printf("There are no places because of %s\n", shapes.Doubt().c_str());
+  }
 }
 
 }  // namespace Host

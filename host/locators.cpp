@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <map>
 
+#include "columns.h"
 #include "commands.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/create_loc_style.h"
@@ -88,6 +89,8 @@ bool IsRequired(IReferenceDataTable* table) {
   return required;
 }
 
+bool IsOfStreets(IReferenceDataTable* table) { return TableRoleName(table) == "streets"; }
+
 // What the user has given to "create": the tables and columns that play a role, and the one table
 // that was named without any.
 struct Choices {
@@ -135,37 +138,92 @@ bool HoldsLines(ITable* table) {
   return type == IGeometry::kLine;
 }
 
-// Gives each role its column: as the user says, else as the table's names suggest.
+std::string ColumnOf(IReferenceDataField* role) {
+  BString column;
+  return Succeeded(role->FieldName(column.Out())) ? ToUtf8(column) : "";
+}
+StringArray UsualNames(IReferenceDataField* role) {
+  Variant names;
+  if (const auto edit = ComPtr<IReferenceDataField>(role).As<IReferenceDataFieldEdit>()) {
+    edit->PreferredNames(names.Out());
+  }
+  return TextsOf(names);
+}
+
+// Gives a role its column: as the user says, else as the library has found it, else one alike.
+void AssignColumn(IReferenceDataField* role, ITable* data, const std::string& path,
+                  std::map<std::string, std::string>* chosen) {
+  const std::string name = RoleName(role);
+  const auto choice = chosen->extract(name);
+  String column;
+  if (choice) {
+    column = ToWide(choice.mapped());
+    if (!column.empty() && FindField(data, column.c_str()) < 0) {
+      throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
+                    "\" for the role \"" + name + "\"; it has " + ListColumns(data));
+    }
+  } else {
+    if (!ColumnOf(role).empty()) return;
+    const StringArray alike = ColumnsLike(data, UsualNames(role));
+    if (alike.empty()) return;
+    if (alike.size() > 1) {
+      throw Trouble("Several columns of " + path + " may play the role " + name + ": " +
+                    Joined(alike) + "; choose one, as in " +
+                    ForShell(name + "=" + ToUtf8(alike[0])));
+    }
+    column = alike[0];
+  }
+  Must(
+      ComPtr<IReferenceDataField>(role).As<IReferenceDataFieldEdit>()->SetFieldName(column.c_str()),
+      "The role \"" + name + "\" does not take the column \"" + ToUtf8(column) + "\"");
+}
+
+// Says which column plays which role, and what a table without towns means.
+void Tell(IReferenceDataTable* table, const std::string& path) {
+  std::string played, empty, town;
+  bool has_town = false;
+  for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
+    const std::string name = RoleName(role.Get()), column = ColumnOf(role.Get());
+    if (name.ends_with("city")) {
+      if (town.empty()) town = name;
+      has_town |= !column.empty();
+    }
+    std::string& list = column.empty() ? empty : played;
+    list += (list.empty() ? "" : ", ") + name + (column.empty() ? "" : "=" + column);
+  }
+  std::printf("%s: %s\n", path.c_str(), played.c_str());
+  if (!empty.empty()) std::printf("  without a column: %s\n", empty.c_str());
+  if (has_town || town.empty()) return;
+  std::printf(
+      "  No column tells the town, so \"12 Antrim St\" will be found there, but not \"12 Antrim "
+      "St, "
+      "Cambridge\".\n  If the table has one, name it, as in %s=COLUMN\n",
+      town.c_str());
+}
+
 void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& path,
                    std::map<std::string, std::string>* chosen) {
   std::string missing;
   for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
-    const std::string name = RoleName(role.Get());
-    if (const auto choice = chosen->extract(name)) {
-      const String column = ToWide(choice.mapped());
-      if (FindField(data, column.c_str()) < 0) {
-        throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
-                      "\" for the role \"" + name + "\"");
-      }
-      Must(role.As<IReferenceDataFieldEdit>()->SetFieldName(column.c_str()),
-           "The role \"" + name + "\" does not take the column \"" + choice.mapped() + "\"");
+    AssignColumn(role.Get(), data, path, chosen);
+    if (!IsRequired(role.Get()) || !ColumnOf(role.Get()).empty()) continue;
+    VARIANT_BOOL is_shape = VARIANT_FALSE;
+    role->IsGeometry(&is_shape);
+    if (is_shape && !HasShapes(data)) {
+      throw Trouble("The table " + path + " has no places: load it from a file with " +
+                    (IsOfStreets(table) ? "the lines of the streets in a column wkt, such as "
+                                          "LINESTRING (-71.1 42.37, -71.1 42.38)"
+                                        : "the columns lon and lat in degrees, or wkt"));
     }
-    BString column;
-    if (IsRequired(role.Get()) && (Failed(role->FieldName(column.Out())) || column.IsEmpty())) {
-      missing += (missing.empty() ? "" : ", ") + name;
-    }
+    missing += (missing.empty() ? "" : ", ") + RoleName(role.Get());
   }
   SetErrorInfo(nullptr);
-  if (!HasShapes(data) &&
-      CompareNoCase(ToWide(missing.substr(0, missing.find(','))), u"shape") == 0) {
-    throw Trouble("The table " + path +
-                  " has no places: load it from a file with the columns lon and lat in degrees, or "
-                  "wkt");
-  }
   if (!missing.empty()) {
     throw Trouble("The table " + path + " has no column that is known to play the role " + missing +
-                  ": name it, as in " + missing.substr(0, missing.find(',')) + "=COLUMN");
+                  ": name it, as in " + missing.substr(0, missing.find(',')) +
+                  "=COLUMN; the table has " + ListColumns(data));
   }
+  Tell(table, path);
 }
 
 // Gives each table role of the style its table, and the table's roles their columns.
@@ -216,6 +274,7 @@ void AssignTables(ILocator* style, Choices chosen) {
 }  // namespace
 
 void ListStyles() {
+  constexpr size_t kShownNames = 5;
   ComPtr<IEnumLocator> styles;
   Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
        "The styles cannot be listed");
@@ -235,15 +294,18 @@ void ListStyles() {
                     TableRoleName(table.Get()).c_str());
       }
       for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
-        Variant names;
-        if (const auto edit = role.As<IReferenceDataFieldEdit>()) edit->PreferredNames(names.Out());
+        StringArray names = UsualNames(role.Get());
+        if (names.size() > kShownNames) {
+          names.resize(kShownNames);
+          names.push_back(u"...");
+        }
         std::printf("    %c %-16s %s\n", IsRequired(role.Get()) ? '*' : ' ',
-                    RoleName(role.Get()).c_str(), Joined(TextsOf(names)).c_str());
+                    RoleName(role.Get()).c_str(), Joined(names).c_str());
       }
     }
   }
   std::printf(
-      "* must have a column. On the right: columns that are found without help.\n"
+      "* must have a column. On the right: columns that are found without help, and others alike.\n"
       "A style of yours that is missing here cannot be read: \"run create\" with its name says "
       "why.\n");
 }

@@ -17,7 +17,7 @@ int Run(int count, char** arguments) {
   app.set_version_flag("--version", "vrelLocation " VREL_VERSION);
   app.require_subcommand(1);
   app.fallthrough();
-  std::string library_path, file, locator, style, table, output, text, column;
+  std::string library_path, file, locator, style, table, output, text;
   std::vector<std::string> names, fields;
   double lon = 0, lat = 0;
   bool suggestions = false, all = false, as_broker = false, enter = false, take_out = false;
@@ -86,11 +86,16 @@ int Run(int count, char** arguments) {
   suggest->add_option("text", text)->required();
 
   CLI::App* match = command("table", "finds the addresses of a table",
-                            [&] { status = MatchTable(locator, table, output, column); });
+                            [&] { status = MatchTable(locator, table, output, names); });
   match->add_option("locator", locator)->required();
   match->add_option("input", table, "the table with the addresses")->required();
   match->add_option("output", output, "the new table")->required();
-  match->add_option("--column", column, "the column that has the addresses")->required();
+  match
+      ->add_option("--column", names,
+                   "the column that has the addresses; or several, each as FIELD=COLUMN with the "
+                   "field of the locator that it fills. Without any the usual names are looked for")
+      ->expected(1)
+      ->multi_option_policy(CLI::MultiOptionPolicy::TakeAll);
 
   CLI::App* classes = command("classes", "makes an object of each class that is named", [&] {
     if (enter || take_out) RegisterClasses(library, enter);

@@ -1,11 +1,9 @@
 // The addresses of a table, all at once.
 #include <cstdio>
-#include <set>
 
+#include "address_columns.h"
 #include "commands.h"
 #include "interfaces/locators/address_geocoding.h"
-#include "interfaces/locators/address_inputs.h"
-#include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
 #include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
@@ -26,20 +24,17 @@ ComPtr<IFieldEdit> CopyOf(IField* field, const String& name) {
 }  // namespace
 
 Status MatchTable(const std::string& path, const std::string& input_path,
-                  const std::string& output_path, const std::string& column) {
+                  const std::string& output_path, const std::vector<std::string>& chosen) {
   const ComPtr<ILocator> locator = OpenLocator(path);
   const auto geocoding = locator.As<IAddressGeocoding>();
-  const auto inputs = locator.As<IAddressInputs>();
-  if (!geocoding || !inputs) throw Trouble("The locator " + path + " finds no addresses");
+  if (!geocoding) throw Trouble("The locator " + path + " finds no addresses");
   const ComPtr<ITable> input = OpenTable(input_path);
-  if (FindField(input.Get(), ToWide(column).c_str()) < 0) {
-    throw Trouble("The table " + input_path + " has no column \"" + column + "\"");
-  }
+  const AddressColumns addresses(locator.Get(), input, input_path, chosen);
 
   // The answer's fields, then the columns of the input, but not its shape.
   const ComPtr<IFieldsEdit> fields = NewFields();
   const ComPtr<IPropertySet> copies = NewPropertySet();
-  ComPtr<IFields> match, columns, address;
+  ComPtr<IFields> match, columns;
   String answer;
   Must(geocoding->GetMatchFields(match.Out()), "The locator " + path + " cannot be opened");
   ForEachField(match.Get(), [&](IField* field, const String& name, int32_t) {
@@ -54,25 +49,15 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     fields->AddField(CopyOf(field, copy).Get());
     copies->SetProperty(copy.c_str(), Variant(name));
   });
-  // One column for each field of an address, and then one for a whole address, which others take as
-  // the first field.
-  String address_columns;
-  if (locator.As<ISingleLineAddressInput>()) {
-    Must(inputs->GetAddressFields(address.Out()), "The locator " + path + " cannot be opened");
-    int32_t count = 0;
-    address->GetCount(&count);
-    address_columns.assign(count, u',');
-  }
-  address_columns += ListedName(ToWide(column));
-
   NewTable output(output_path);
   output.Create(fields.Get());
+  if (chosen.empty()) std::printf("%s\n", addresses.Sentence().c_str());
   ProgressState state;
   bool cancelled = false;
   {
     Work work;
     const HRESULT hr =
-        geocoding->MatchTable(input.Get(), address_columns.c_str(), nullptr, output.Get(),
+        geocoding->MatchTable(addresses.Table(), addresses.List().c_str(), nullptr, output.Get(),
                               answer.c_str(), copies.Get(), work.Tracker());
     cancelled = work.IsCancelled();
     state = work.State();
@@ -80,6 +65,12 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   output.Keep();
   std::printf("%d matched, %d tied, %d unmatched\n", state.matched, state.tied, state.unmatched);
+  if (state.unmatched > 0 && state.matched + state.tied == 0) {
+    std::printf(
+        "None was found: look whether the right column was taken, and try one address with "
+        "\"find\", "
+        "with and without its town\n");
+  }
   if (!cancelled) return kFound;
   throw Trouble("Cancelled: " + output_path + " has only the rows that were done by then");
 }

@@ -4,7 +4,8 @@
 #include <fstream>
 
 #include "http_server.h"
-#include "paths.h"
+#include "library.h"
+#include "library/console_host.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -13,24 +14,16 @@ namespace {
 
 using testing::HasSubstr;
 
-struct HostOutput {
-  int status;
-  std::string text;
-};
-
 class HostMessages : public testing::Test {
  protected:
+  void SetUp() override { setenv("VREL_HOME", VREL_STYLES, 1); }  // for the host
+  void TearDown() override { unsetenv("VREL_HOME"); }
+
   void Write(const std::string& name, const std::string& text) const {
     std::ofstream(folder_.Native() + '/' + name) << text;
   }
   HostOutput Run(const std::string& arguments) const {
-    const std::string command =
-        "cd " + folder_.Native() + " && VREL_HOME=" VREL_STYLES " " VREL_HOST " " + arguments;
-    FILE* host = popen((command + " 2>&1").c_str(), "r");
-    HostOutput output;
-    for (char unit; fread(&unit, 1, 1, host) == 1;) output.text += unit;
-    output.status = WEXITSTATUS(pclose(host));
-    return output;
+    return RunHostIn(folder_.Native(), arguments);
   }
 
   const TempFolder folder_;
@@ -55,11 +48,17 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
 }
 
 TEST_F(HostMessages, TablesWithoutPlacesMakeNoLocator) {
-  Write("a.csv", "name,number,town\n1st St,12,Larkhaven\n");
-  ASSERT_EQ(Run("load a.csv a.gpkg/a").status, 0);
-  const HostOutput made = Run("create loc/A 'United States and Canada - Address Points' a.gpkg/a");
-  EXPECT_EQ(made.status, 2);
-  EXPECT_THAT(made.text, HasSubstr("a.gpkg/a has no places: load it from a file with"));
+  Write("a.csv", "name,number,longitude,latitude\n1st St,12,-69.2,43.2\nElm St,7,-69.2,none\n");
+  EXPECT_THAT(Run("load a.csv a.gpkg/a").text,
+              HasSubstr("line 3: \"none\" in the column latitude is no number of degrees"));
+  const std::string create = "create loc/A 'United States and Canada - Houses and Streets' ";
+  for (const auto& [table, step] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"houses=a.gpkg/a", "has no places: load it from a file with the columns lon and lat"},
+           {"streets=a.gpkg/a", "has no places: load it from a file with the lines of the"}}) {
+    const HostOutput made = Run(create + table);
+    EXPECT_EQ(made.status, 2);
+    EXPECT_THAT(made.text, HasSubstr("a.gpkg/a " + step));
+  }
 }
 
 // They have values that a table of answers hands on, which shapes are not.
@@ -71,19 +70,47 @@ TEST_F(HostMessages, ColumnsWithOtherUsualNamesStay) {
   EXPECT_THAT(bytes, HasSubstr("Elm43.2-69.2"));
 }
 
+// A file that was made for a table goes with it, unless somebody else has put one there meanwhile.
+TEST_F(HostMessages, AFailedTableTakesNoOtherAlong) {
+  const std::string file = folder_.Native() + "/new.gpkg";
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  fields->AddField(NewField(u"name", kFieldText).Get());
+  for (const bool is_other_kept : {false, true}) {
+    Host::NewTable failed(file + "/failed");
+    failed.Create(fields.Get());
+    Host::NewTable other(file + "/other");
+    other.Create(fields.Get());
+    if (is_other_kept) other.Keep();
+  }
+  const ComPtr<ITableStore> store = Host::OpenFile(file).As<ITableStore>();
+  ComPtr<ITable> table;
+  EXPECT_EQ(store->OpenTable(u"other", table.Out()), S_OK);
+  EXPECT_EQ(store->OpenTable(u"failed", table.Out()), kTableNotFound);
+}
+
+// The last line is a command to copy.
 TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   using namespace std::string_literals;
   Write("houses.xlsx", "PK\3\4\x14\0\6\0"s);
-  Write("houses.SHP", "\0\0\x27\n\0\0"s);
+  Write("houses.DBF", "\3\0\n\0\0"s);
+  Write("my houses.geojson", "{\"type\": \"FeatureCollection\",\n");
+  Write("town.gpkg", "SQLite format 3\0"s);
   Write("old.csv", "name\nM\xFChle\n");
+  Write("old-utf8.csv", "");  // of somebody
   Write("wide.csv", "\xFF\xFEn\0a\0"s);
-  for (const auto& [file, step] : std::initializer_list<std::pair<std::string, std::string>>{
-           {"houses.xlsx", "save its sheet as \"CSV UTF-8\""},
-           {"houses.SHP", "ogr2ogr -f GPKG town.gpkg \"houses.SHP\" -nln streets"},
-           {"old.csv", "line 2: the text is not UTF-8; this mostly helps: iconv -f WINDOWS-1252"},
-           {"wide.csv", "iconv -f UTF-16 -t UTF-8 \"wide.csv\" >utf8.csv"}}) {
-    const HostOutput loaded = Run("load " + file + " a.gpkg/a");
-    EXPECT_EQ(loaded.status, 2) << file;
+  for (const auto& [arguments, step] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"houses.xlsx a.gpkg/a", "save its sheet as \"CSV UTF-8\""},
+           {"houses.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG a.gpkg houses.shp -nln a\n"},
+           // Without -update the other tables would be gone.
+           {"'my houses.geojson' town.gpkg/new",
+            "\n  ogr2ogr -f GPKG -update town.gpkg 'my houses.geojson' -nln new\n"},
+           {"town.gpkg a.gpkg/a", "its tables need no loading"},
+           {"old.csv a.gpkg/a",
+            "line 2: the text is not UTF-8; this mostly helps:\n"
+            "  iconv -f WINDOWS-1252 -t UTF-8 old.csv >old-utf8-2.csv\n"},
+           {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >wide-utf8.csv\n"}}) {
+    const HostOutput loaded = Run("load " + arguments);
+    EXPECT_EQ(loaded.status, 2) << arguments;
     EXPECT_THAT(loaded.text, HasSubstr(step));
   }
 }

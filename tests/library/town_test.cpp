@@ -26,6 +26,7 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "library/console_host.h"
 #include "library/loaded_library.h"
 #include "long_searches.h"
 #include "paths.h"
@@ -46,20 +47,6 @@ namespace Vrel {
 
 namespace {
 
-struct HostOutput {
-  int status;
-  std::string text;
-};
-
-// In the folder, so that its tables and locators can be named from there.
-HostOutput RunIn(const std::string& folder, const std::string& arguments) {
-  FILE* host = popen(("cd " + folder + " && " VREL_HOST " " + arguments + " 2>&1").c_str(), "r");
-  HostOutput output;
-  for (char unit; fread(&unit, 1, 1, host) == 1;) output.text += unit;
-  output.status = WEXITSTATUS(pclose(host));
-  return output;
-}
-
 constexpr auto kWithFolders = std::filesystem::copy_options::recursive;
 
 // Styles in "installation", tables in "town.gpkg", locators in "loc".
@@ -71,7 +58,7 @@ void MakeTown(const std::string& folder) {
   }
   setenv("VREL_HOME", (folder + "/installation").c_str(), 1);  // for the host
   const auto run = [&](const std::string& arguments) {
-    const HostOutput done = RunIn(folder, arguments);
+    const HostOutput done = RunHostIn(folder, arguments);
     ASSERT_EQ(done.status, 0) << done.text;
   };
   for (const std::string table : {"address_points", "streets", "postal_codes", "places"}) {
@@ -117,7 +104,7 @@ class Town : public testing::Test {
 
   static std::string Path(const std::string& name) { return folder_->Native() + "/" + name; }
   static HostOutput Run(const std::string& arguments) {
-    return RunIn(folder_->Native(), arguments);
+    return RunHostIn(folder_->Native(), arguments);
   }
 
   static std::optional<TempFolder> folder_;

@@ -1,0 +1,209 @@
+#include "address_columns.h"
+
+#include <algorithm>
+
+#include "columns.h"
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "platform/data/rows.h"
+
+namespace Host {
+
+namespace {
+
+// Of a column beside that of the street. A lone "number" may be the customer's.
+const StringArray kHouseNumber = {u"house_number",   u"house_no",    u"house_num",
+                                  u"street_number",  u"street_no",   u"street_num",
+                                  u"address_number", u"addr_number", u"building_number"};
+
+std::string Joined(const StringArray& columns, const char* between) {
+  std::string all;
+  for (const String& column : columns) all += (all.empty() ? "" : between) + ToUtf8(column);
+  return all;
+}
+
+// The first of the names that a column has, as the library compares them, else the columns alike.
+StringArray FindColumns(ITable* table, const StringArray& names) {
+  for (const String& name : names) {
+    if (FindField(table, name.c_str()) >= 0) return {name};
+  }
+  return ColumnsLike(table, names);
+}
+
+// A copy of a table, without its shapes, that has one more column: some texts of each row with
+// blanks between them.
+ComPtr<ITable> WithJoined(ITable* from, const StringArray& columns, const String& name) {
+  const std::string sentence = "The columns " + Joined(columns, " and ") + " cannot be joined";
+  ComPtr<IFields> old;
+  Must(from->get_Fields(old.Out()), sentence);
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  std::vector<int32_t> kept, joined;
+  int32_t at = 0;
+  ForEachField(old.Get(), [&](IField* field, const String&, int32_t type) {
+    if (type != kFieldGeometry && type != kFieldIdentifier) {
+      fields->AddField(field);
+      kept.push_back(at);
+    }
+    ++at;
+  });
+  fields->AddField(NewField(name.c_str(), kFieldText).Get());
+  for (const String& column : columns) joined.push_back(FindField(from, column.c_str()));
+
+  const auto to = CreateObject<ITable>(kScratchTableClass);
+  Must(to.As<ITableCreation>()->Create(fields.Get()), sentence);
+  ComPtr<ICursor> read, write;
+  ComPtr<IRowBuffer> copy;
+  ComPtr<IRow> row;
+  Must(from->OpenCursor(nullptr, VARIANT_TRUE, read.Out()), sentence);
+  Must(to->OpenInsertCursor(VARIANT_TRUE, write.Out()), sentence);
+  Must(to->NewRowBuffer(copy.Out()), sentence);
+  HRESULT hr = S_OK;
+  while ((hr = read->NextRow(row.Out())) == S_OK) {
+    Variant value;
+    int32_t place = 0;
+    for (const int32_t each : kept) {
+      Must(row->GetValue(each, value.Out()), sentence);
+      Must(copy->SetValue(place++, value), sentence);
+    }
+    String text;
+    for (const int32_t each : joined) {
+      Must(row->GetValue(each, value.Out()), sentence);
+      const String part = ToText(value);
+      text += (text.empty() || part.empty() ? u"" : u" ") + part;
+    }
+    Must(copy->SetValue(place, Variant(text)), sentence);
+    Must(write->InsertRow(copy.Get(), nullptr), sentence);
+  }
+  Must(hr, sentence);
+  Must(write->Flush(), sentence);
+  return to;
+}
+
+}  // namespace
+
+AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
+                               const std::string& path, const std::vector<std::string>& chosen)
+    : path_(path), table_(table) {
+  ReadFields(locator);
+  if (chosen.empty()) {
+    Find();
+  } else {
+    Choose(chosen);
+  }
+  for (const Part& part : parts_) {
+    String column = part.columns.empty() ? String() : part.columns[0];
+    if (part.columns.size() > 1) {
+      column = part.field;
+      while (FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
+      table_ = WithJoined(table_.Get(), part.columns, column);
+    }
+    if (&part != &parts_[0]) list_ += u',';
+    if (!column.empty()) list_ += ListedName(column);
+  }
+}
+
+void AddressColumns::ReadFields(ILocator* locator) {
+  const auto inputs = ComPtr<ILocator>(locator).As<IAddressInputs>();
+  ComPtr<IFields> fields;
+  if (!inputs) throw Trouble("This locator finds no addresses");
+  Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
+  const auto add = [&](const String& field, const VARIANT& known) {
+    parts_.push_back({field, TextsOf(known), {}});
+    parts_.back().names.push_back(field);
+  };
+  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
+    Variant known;
+    inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
+    add(name, known);
+  });
+  if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
+    ComPtr<IField> field;
+    BString name;
+    Variant known;
+    Must(line->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
+    field->GetName(name.Out());
+    line->GetSingleLineFieldNames(known.Out());
+    add(name.Str(), known);
+    has_whole_ = true;
+  }
+  if (parts_.empty()) throw Trouble("This locator takes no address");
+  SetErrorInfo(nullptr);
+}
+
+void AddressColumns::Choose(const std::vector<std::string>& chosen) {
+  for (const std::string& text : chosen) {
+    const size_t sign = text.find('=');
+    std::string column = text;
+    Part* part = has_whole_ ? &parts_.back() : &parts_[0];
+    if (FindField(table_.Get(), ToWide(text).c_str()) < 0 && sign != text.npos) {
+      column = text.substr(sign + 1);
+      part = PartOf(text.substr(0, sign));
+    } else if (chosen.size() > 1) {
+      throw Trouble("Of several columns each needs its field, as in --column " +
+                    ForShell(ToUtf8(parts_[0].field) + "=" + text) + "; there are " + FieldNames());
+    }
+    if (FindField(table_.Get(), ToWide(column).c_str()) < 0) {
+      throw Trouble("The table " + path_ + " has no column \"" + column + "\"; it has " +
+                    ListColumns(table_.Get()));
+    }
+    part->columns.push_back(ToWide(column));
+  }
+}
+
+AddressColumns::Part* AddressColumns::PartOf(const std::string& field) {
+  for (auto part = parts_.rbegin(); part != parts_.rend(); ++part) {
+    if (CompareNoCase(part->field, ToWide(field)) == 0) return &*part;
+  }
+  throw Trouble("This locator has no field \"" + field + "\"; it has " + FieldNames());
+}
+
+void AddressColumns::Find() {
+  for (Part& part : parts_) {
+    part.columns = FindColumns(table_.Get(), part.names);
+    if (part.columns.size() < 2) continue;
+    const std::string field = ToUtf8(part.field);
+    throw Trouble("Of the columns of " + path_ + " both " + Joined(part.columns, " and ") +
+                  " may be the field " + field + ": choose with --column " +
+                  ForShell(field + "=" + ToUtf8(part.columns[0])));
+  }
+  // A column "Address" beside one for the town is the street; alone it is the whole address.
+  const auto first = parts_.begin(), last = parts_.end() - (has_whole_ ? 1 : 0);
+  const bool has_town = std::any_of(first + 1, last, [](const Part& part) {
+    return !part.columns.empty() && part.field != u"State";
+  });
+  if (has_whole_ && !parts_.back().columns.empty()) {
+    if (has_town && !first->columns.empty()) {
+      parts_.back().columns.clear();
+    } else {
+      std::for_each(first, last, [](Part& part) { part.columns.clear(); });
+    }
+  }
+  const StringArray number = ColumnsLike(table_.Get(), kHouseNumber);
+  if (!first->columns.empty() && number.size() == 1) {
+    first->columns.insert(first->columns.begin(), number[0]);
+  }
+  if (!Sentence().empty()) return;
+  throw Trouble("No column of " + path_ + " has a usual name for " +
+                (has_whole_ ? "addresses: write --column NAME for whole ones, or "
+                            : "parts of an address: write ") +
+                "--column FIELD=NAME for each of " + FieldNames() + "; the table has " +
+                ListColumns(table_.Get()));
+}
+
+std::string AddressColumns::FieldNames() const {
+  StringArray names;
+  for (const Part& part : parts_) names.push_back(part.field);
+  return Joined(names, ", ");
+}
+
+std::string AddressColumns::Sentence() const {
+  std::string sentence;
+  for (const Part& part : parts_) {
+    if (part.columns.empty()) continue;
+    sentence += (sentence.empty() ? "" : ", ") + ToUtf8(part.field) + " from " +
+                Joined(part.columns, " and ");
+  }
+  return sentence;
+}
+
+}  // namespace Host

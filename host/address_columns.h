@@ -1,0 +1,50 @@
+// The columns of a table that hold addresses, for the fields of a locator.
+//
+//   AddressColumns columns(locator.Get(), input, "in.gpkg/customers", {"Street=Address", "City=Town"});
+//   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
+#ifndef HOST_ADDRESS_COLUMNS_H_
+#define HOST_ADDRESS_COLUMNS_H_
+
+#include <vector>
+
+#include "library.h"
+
+namespace Host {
+
+class AddressColumns {
+ public:
+  // `chosen` has columns with whole addresses, or "field=column". A field of several columns gets
+  // their texts with blanks between them. Without any, the usual names are looked for, and a
+  // Trouble says what to do when there are none.
+  AddressColumns(ILocator* locator, const ComPtr<ITable>& table, const std::string& path,
+                 const std::vector<std::string>& chosen);
+
+  // The given table, or a copy of it in which joined columns are one.
+  ITable* Table() const { return table_.Get(); }
+  const String& List() const { return list_; }  // as MatchTable takes it
+  // For the user: "Street from Address, City from Town".
+  std::string Sentence() const;
+
+ private:
+  struct Part {
+    String field;
+    StringArray names, columns;  // that tables usually have; that this one has
+  };
+
+  void ReadFields(ILocator* locator);
+  void Choose(const std::vector<std::string>& chosen);
+  void Find();
+  Part* PartOf(const std::string& field);
+  String JoinedColumn(const Part& part);  // its name in the copy of the table
+  std::string FieldNames() const;
+
+  const std::string path_;
+  ComPtr<ITable> table_;
+  std::vector<Part> parts_;  // one for each field, then one for a whole address
+  bool has_whole_ = false;   // else the first field takes whole addresses
+  String list_;
+};
+
+}  // namespace Host
+
+#endif  // HOST_ADDRESS_COLUMNS_H_

@@ -1,0 +1,137 @@
+// Five ways of somebody's own tables to a map, by what the console host says alone: reference data as
+// an export of a spreadsheet, a GeoJSON file and a Shapefile, customers in one column and in five.
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <fstream>
+
+#include "library/console_host.h"
+#include "temp_folder.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+
+constexpr char kStyle[] = " 'United States and Canada - Houses and Streets' ";
+
+class OwnData : public testing::Test {
+ protected:
+  void SetUp() override { setenv("VREL_HOME", VREL_STYLES, 1); }  // for the host
+  void TearDown() override { unsetenv("VREL_HOME"); }
+
+  void Write(const std::string& name, const std::string& text) const {
+    std::ofstream(folder_.Native() + '/' + name) << text;
+  }
+  std::string Run(const std::string& arguments, int status = 0) const {
+    const HostOutput output = RunHostIn(folder_.Native(), arguments);
+    EXPECT_EQ(output.status, status) << arguments << '\n' << output.text;
+    return output.text;
+  }
+  bool HasGdal() const { return std::system("command -v ogr2ogr >/dev/null") == 0; }
+  void RunGdal(const std::string& command) const {
+    ASSERT_EQ(std::system(("cd " + folder_.Native() + " && " + command).c_str()), 0) << command;
+  }
+
+  const TempFolder folder_;
+};
+
+TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
+  Write("houses.csv",
+        "\xEF\xBB\xBFObjectID;House No;Street Name;Town;Post Code;Latitude;Longitude\r\n"
+        "1;12;Elm St;Salem;04998;43,2001;-69,2001\r\n2;14A;Elm St;Salem;04998;43,2002;-69,2002\r\n"
+        "3;7;Oak Ave;Salem;04998;;\r\n");
+  Write("streets.csv",
+        "FULLNAME;LFROMADD;LTOADD;RFROMADD;RTOADD;ZIPL;ZIPR;wkt\r\n"
+        "Elm St;1;99;2;98;04998;04998;LINESTRING (-69.2 43.2, -69.21 43.21)\r\n");
+  Write("customers.csv",
+        "Customer;Full Address\r\nA;12 Elm St, Salem\r\nB;14A Elm Street, Salem\r\n");
+  EXPECT_EQ(Run("load houses.csv town.gpkg/houses"), "3 rows in town.gpkg/houses\n");
+  Run("load streets.csv town.gpkg/streets");
+  Run("load customers.csv in.gpkg/customers");
+  EXPECT_EQ(
+      Run("create loc/Town" + std::string(kStyle) +
+          "houses=town.gpkg/houses streets=town.gpkg/streets"),
+      "town.gpkg/houses: shape=Shape, number=House No, name=Street Name, city=Town, zip=Post "
+      "Code\n  without a column: number_suffix, prefix_dir, prefix_type, suffix_type, "
+      "suffix_dir, state\n"
+      "town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=LTOADD, "
+      "right_from=RFROMADD, right_to=RTOADD, left_zip=ZIPL, right_zip=ZIPR\n"
+      "  without a column: line_prefix_dir, line_prefix_type, line_suffix_type, "
+      "line_suffix_dir, left_city, right_city, line_state\n"
+      "  No column tells the town, so \"12 Antrim St\" will be found there, but not \"12 Antrim "
+      "St, Cambridge\".\n  If the table has one, name it, as in left_city=COLUMN\n");
+  EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
+            "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n");
+}
+
+TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
+  Write("houses.geojson",
+        R"({"type": "FeatureCollection", "features": [
+{"type": "Feature", "properties": {"number": "12", "street": "ELM ST", "city": "Salem", "region": "ME",
+ "postcode": "04998"}, "geometry": {"type": "Point", "coordinates": [-69.2001, 43.2001]}}]})");
+  const std::string advice = Run("load houses.geojson town.gpkg/houses", 2);
+  ASSERT_THAT(advice, HasSubstr("\n  ogr2ogr "));
+  if (HasGdal()) {
+    RunGdal(advice.substr(advice.find('\n') + 1));
+  } else {
+    Write(
+        "same.csv",
+        "number,street,city,region,postcode,lon,lat\n12,ELM ST,Salem,ME,04998,-69.2001,43.2001\n");
+    Run("load same.csv town.gpkg/houses");
+  }
+  EXPECT_THAT(Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses"),
+              HasSubstr("number=number, name=street, city=city, state=region, zip=postcode\n"));
+  Write("customers.csv",
+        "Name,House No,Street,Town,ST,Post Code\nA,12,Elm Street,Salem,ME,04998\n");
+  Write("others.csv", "Name,Address,Town,Kind\nA,12 Elm St,Salem,new\n");
+  Write("odd.csv", "Name,Where,Which\nA,12 Elm St,Salem\n");
+  for (const char* name : {"customers", "others", "odd"}) {
+    Run(std::string("load ") + name + ".csv in.gpkg/" + name);
+  }
+  EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/a"),
+            "Street from House No and Street, City from Town, State from ST, Zip from Post Code\n"
+            "1 matched, 0 tied, 0 unmatched\n");
+  EXPECT_EQ(Run("table loc/Town in.gpkg/others out.gpkg/b"),
+            "Street from Address, City from Town\n1 matched, 0 tied, 0 unmatched\n");
+  EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c", 2),
+              AllOf(HasSubstr("--column FIELD=NAME for each of Street, City, State, Zip"),
+                    HasSubstr("the table has Name, Where, Which")));
+  EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c --column Where --column Which", 2),
+              HasSubstr("as in --column Street=Where"));
+  EXPECT_EQ(Run("table loc/Town in.gpkg/odd out.gpkg/c --column Street=Where --column City=Which"),
+            "1 matched, 0 tied, 0 unmatched\n");
+}
+
+// Names of more than ten letters are cut there.
+TEST_F(OwnData, OfAShapefile) {
+  const std::string columns = "STREETNAME,L_ADD_FROM,L_ADD_TO,R_ADD_FROM,R_ADD_TO,";
+  const std::string row = ",Salem,04998,\"LINESTRING (-69.2 43.2, -69.21 43.21)\"\n";
+  if (HasGdal()) {
+    Write("roads.csv", columns + "MUNICIPALITY,POSTCODE_LEFT,wkt\nElm St,1,99,2,98" + row);
+    RunGdal("ogr2ogr -f 'ESRI Shapefile' -a_srs EPSG:4326 roads.shp roads.csv 2>/dev/null");
+    const std::string advice = Run("load roads.shp town.gpkg/streets", 2);
+    RunGdal(advice.substr(advice.find('\n') + 1));
+  } else {
+    Write("same.csv", columns + "MUNICIPALI,POSTCODE_L,wkt\nElm St,1,99,2,98" + row);
+    Run("load same.csv town.gpkg/streets");
+  }
+  EXPECT_THAT(Run("create loc/Town" + std::string(kStyle) + "town.gpkg/streets"),
+              HasSubstr("left_city=MUNICIPALI, right_city=MUNICIPALI, left_zip=POSTCODE_L\n"));
+  EXPECT_THAT(Run("find loc/Town '12 Elm St, Salem'"), HasSubstr("12 Elm St, Salem\n"));
+}
+
+// What a person has to decide.
+TEST_F(OwnData, AsksWhichOfTwoColumnsIsMeant) {
+  Write("a.csv", "House No,HOUSENO,Street,lon,lat\n12,1,Elm St,1,2\n");
+  Run("load a.csv a.gpkg/a");
+  const std::string create = "create loc/A" + std::string(kStyle) + "a.gpkg/a";
+  EXPECT_THAT(Run(create, 2), HasSubstr("House No, HOUSENO; choose one, as in 'number=House No'"));
+  EXPECT_THAT(Run(create + " 'number=House No'"), HasSubstr("number=House No, name=Street\n"));
+}
+
+}  // namespace
+
+}  // namespace Vrel
