@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "broker/broker_composite_locator.h"
+#include "locators/base/category_support.h"
 #include "module/values/properties.h"
 #include "module/values/units.h"
 
@@ -13,9 +14,9 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
   return Guard([&] {
     out->clear();
     StringArray categories;
-    const bool has_category = options &&
-                              Succeeded(GetPropertyStrings(options, u"category", &categories)) &&
-                              categories.size() == 1;
+    const bool has_category =
+        options && Succeeded(GetPropertyStrings(options, u"category", &categories)) &&
+        categories.size() == 1 && !NormalizeCategoryList(categories[0]).empty();
     std::vector<int32_t> classes;
     if (has_category && !SelectLocatorsByCategory(nullptr, categories[0], &classes)) return S_OK;
     const auto serves = [](const WL& participant, int32_t category_class) {

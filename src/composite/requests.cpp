@@ -89,8 +89,9 @@ HRESULT CompositeLocator::ParticipantsForRequest(IPropertySet* request,
   return Guard([&] {
     out->clear();
     StringArray categories;
+    // Forms on the web send an empty one: it is none.
     if (request && Succeeded(GetPropertyStrings(request, u"category", &categories)) &&
-        categories.size() == 1) {
+        categories.size() == 1 && !NormalizeCategoryList(categories[0]).empty()) {
       for (const size_t at : ParticipantIndicesForCategories(categories[0])) {
         out->push_back({setup_.participants[at].get()});
       }

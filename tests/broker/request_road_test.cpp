@@ -258,6 +258,7 @@ TEST_P(RequestRoadTest, CategoriesChooseParticipants) {
   EXPECT_EQ(ask(u"street address"), "One: PointAddress (One )");
   EXPECT_EQ(ask(u"Coordinates"), "U (Grid )");
   EXPECT_EQ(ask(u"Coordinates,Populated Place"), "Places: Locality (Grid Places )");
+  EXPECT_EQ(ask(u" , "), Ask({{u"City", Variant(u"Ulm")}}));  // none
   EXPECT_EQ(ask(u"Address,Castles"), "8004021B ()");
   EXPECT_EQ(ErrorText(), "The category value entered is not a supported value.");
   broker->matcher->recognized_status = E_OUTOFMEMORY;

@@ -186,7 +186,7 @@ TEST_P(Requests, CanNameTheirParticipantOrACategory) {
   EXPECT_EQ(with(u"category", Variant(u" point address ,Other")), "Points: Elm");
   EXPECT_EQ(with(u"category", Variant(u"Point Address,ADDRESS")), "Points: Elm | Streets: Oak");
   EXPECT_EQ(with(u"category", Variant(u"Other")), "");
-  EXPECT_EQ(Geocode({{u"category", Variant(u"")}}), "U");
+  EXPECT_EQ(with(u"category", Variant(u" , ")), "Points: Elm | Streets: Oak");
 }
 
 // ---- Answers -----------------------------------------------------------------------------------

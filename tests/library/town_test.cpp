@@ -490,6 +490,28 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       }
     }
   }
+  // One line, and the kinds of places that may answer it.
+  const struct {
+    const char16_t *line, *category;
+    const char* address;
+  } kKinds[] = {
+      {u"12 Elm St, Larkhaven, ME", u"Address", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St, Larkhaven, ME", u"", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St, Larkhaven, ME 04998", u"Postal", "04998, Larkhaven, ME"},
+      {u"12 Elm St, Larkhaven, ME 04998", u"Populated Place", "(none)"},
+      {u"Elm St & 1st St, Larkhaven", u"Intersection", "Elm St & 1st St, Larkhaven, ME 04998"},
+      {u"Elm St & 1st St, Larkhaven", u"Postal", "(none)"},
+      {u"Larkhaven, Nova Scotia", u"Postal, populated place", "Larkhaven, Nova Scotia, CA"},
+      {u"12 Nowhere St, Larkhaven, ME", u"Address", "(none)"},
+  };
+  for (const auto& row : kKinds) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    request->SetProperty(u"Address", Variant(row.line));
+    request->SetProperty(u"category", Variant(row.category));
+    ASSERT_EQ(S_OK, town.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+    EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), row.address)
+        << ToUtf8(row.line) << ": " << ToUtf8(row.category);
+  }
   const auto place = CreateObject<IPoint>(kPointClass);
   place->SetXY(-69.2081, 43.2013);
   ASSERT_EQ(S_OK,

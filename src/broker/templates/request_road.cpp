@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "composite/unmatched_result.h"
+#include "locators/base/category_support.h"
 #include "locators/base/magic_key.h"
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
@@ -27,7 +28,8 @@ HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
 void RequestRoad::Answer(IPropertySet* values, bool hand_settings) {
   String categories;
   Check(broker_.PrepareRequest(values, &request_));
-  const bool has_category = Succeeded(GetPropertyAsString(values, u"category", &categories));
+  GetPropertyAsString(values, u"category", &categories);
+  const bool has_category = !NormalizeCategoryList(categories).empty();
   if (request_.text.empty() && !has_category) return;
 
   Check(broker_.EnsureInitialized(hand_settings));

@@ -124,6 +124,7 @@ class OrimundLocator
 
   // ---- The smaller interfaces (orimund_locator_extent.cpp) -------------------------------------
 
+  HRESULT GetCategoryHierarchy(IArray** out) override;
   HRESULT UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
                          IPropertySet** out) override;
   HRESULT SetMaxIndexCacheMemoryKB(int32_t kilobytes) override;

@@ -111,6 +111,17 @@ HRESULT OrimundLocator::WriteReferenceData(IXMLDOMNode* locator) {
   });
 }
 
+// ---- Categories --------------------------------------------------------------------------------
+
+// The definition tells them, so it has to be read first.
+HRESULT OrimundLocator::GetCategoryHierarchy(IArray** out) {
+  const Turn turn(lock_);
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const HRESULT hr = EnsureInitialized(/*prepare=*/false);
+  return Failed(hr) ? hr : CategorySupportMixin::GetCategoryHierarchy(out);
+}
+
 // ---- Memory ------------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
