@@ -24,10 +24,11 @@ CHndl<CRLEStringStorageI> OpenTexts(const BuildContext& build, uint32_t field) {
   return texts;
 }
 
+// A column of numbers has no place for an empty text: a missing house number would become 0.
 Type ChooseType(CRLEStringStorageI& texts) {
   CRLEStringStorageI::Stats stats;
   if (!texts.GetStats(&stats)) throw CNotSupportedException();
-  if (!stats.all_numbers || stats.longest > 19) return Type::kText;
+  if (!stats.all_numbers || stats.shortest == 0 || stats.longest > 19) return Type::kText;
   return stats.longest > 9 ? Type::kUInt64 : Type::kKeyId;
 }
 

@@ -68,11 +68,11 @@ MadeRecord MakeAddress(uint32_t record) {
   const uint32_t mixed = record * 2654435761u >> 8;
   return {{record % 7 ? Format(u"Straße %u", record / 90) : u"",
            Format("City %u", mixed % 3 ? record / 700 : mixed % 40), Format("%u", mixed % 300), u"",
-           record % 5 ? Format("%u", 1000000000u + mixed) : u"", u"20000000000000000000",
-           Format("no. %u", mixed)}};
+           Format("%u", 1000000000u + mixed), u"20000000000000000000",
+           record % 5 ? Format("%u", mixed) : u""}};
 }
 const StringArray kAddressFields = {u"Street", u"City", u"Number", u"Shape",
-                                    u"Phone",  u"Long", u"Memo"};
+                                    u"Phone",  u"Long", u"Floor"};
 
 TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
   constexpr uint32_t kCount = 3000;
@@ -84,7 +84,7 @@ TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
     ASSERT_TRUE(build.builder->BuildL2Dictionary({u"City", u"Street"}));
     ASSERT_TRUE(build.builder->BuildL2Relationship({u"City", u"Street"}));
     ASSERT_TRUE(build.builder->BuildReverseRelationship(
-        {u"Shape", u"Memo", u"Street", u"Number", u"Phone", u"Long", u"City", u"Shape"}));
+        {u"Shape", u"Floor", u"Street", u"Number", u"Phone", u"Long", u"City", u"Shape"}));
 
     const auto index = build.Open();
     CHndl<CGGDictionaryI> streets, cities;
@@ -134,8 +134,7 @@ TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
       for (uint32_t field : {2, 4, 5, 6}) {
         String text;
         ASSERT_TRUE(values->GetValueText(i, field, &text));
-        // Between numbers, an empty value is 0.
-        ASSERT_EQ(text, expected[field].empty() ? u"0" : expected[field]);
+        ASSERT_EQ(text, expected[field]);  // also an empty one between numbers
       }
     }
   }
