@@ -256,8 +256,11 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   ComPtr<Candidate> CreateReverseCandidate(const ComPtr<IDatabaseRecord>& record);
   void AskSession(IPluginMethod* method, IPluginMethodSession* session, IValueBuffer* request,
                   const double* point, ISearchResult* records);
-  void FindNearest(IPluginMethod* method, const double* point, double maximum_distance,
-                   ISearchResult* records);
+  void FindNearest(IOrimundSearch* search, IPluginMethod* method, const double* point,
+                   double search_distance, double maximum_distance);
+  // How far the nearest of these records is, or its address.
+  double MeasureRecords(IPluginMethod* method, const double* point, double maximum_distance,
+                        ISearchResult* records);
   ComPtr<IVirtualField> FindLanguageField();
 
   // ---- Labels (parser_labels.cpp) --------------------------------------------------------------

@@ -182,12 +182,12 @@ HRESULT Parser::ReverseGeocode(const char16_t* name, const double* point, double
       ComPtr<IOrimundSearch> search;
       ComPtr<ISearchResult> records;
       Check(model_->index->CreateSearch(clock_.budget(), search.Out()));
-      Check(search->FindNear(point, search_distance, records.Out()));
-      Check(records->Reset());
       if (const auto session = method.As<IPluginMethodSession>()) {
+        Check(search->FindNear(point, search_distance, records.Out()));
+        Check(records->Reset());
         AskSession(method.Get(), session.Get(), request.Get(), point, records.Get());
       } else {
-        FindNearest(method.Get(), point, maximum_distance, records.Get());
+        FindNearest(search.Get(), method.Get(), point, search_distance, maximum_distance);
       }
     } else {
       if (!method) return E_INVALIDARG;
@@ -225,8 +225,28 @@ void Parser::AskSession(IPluginMethod* method, IPluginMethodSession* session, IV
   candidates_->AddCandidate(CandidateOf(answer).Get(), false);
 }
 
-void Parser::FindNearest(IPluginMethod* method, const double* point, double maximum_distance,
-                         ISearchResult* records) {
+// Most places have an address at hand: what lies farther away is looked at when none is near.
+void Parser::FindNearest(IOrimundSearch* search, IPluginMethod* method, const double* point,
+                         double search_distance, double maximum_distance) {
+  constexpr double kFirst = 40;  // meters
+  MapUnit unit;
+  Check(GetSpatialReferenceInfo(model_->result_reference.Get(), &unit));
+  const auto nearby = ComPtr<IPluginMethod>(method).As<INearbyPluginMethod>();
+  const double reach = nearby ? nearby->GetReach() : 0;
+  double distance = method && !nearby ? maximum_distance  // its answer may lie anywhere
+                                      : DistanceToMapUnits(kFirst, DistanceUnit::kMeters, unit);
+  for (bool is_last = false; !is_last; distance *= 4) {
+    is_last = !(distance + reach < search_distance && distance < maximum_distance);
+    ComPtr<ISearchResult> records;
+    Check(search->FindNear(point, is_last ? search_distance : distance + reach, records.Out()));
+    Check(records->Reset());
+    candidates_->Reset();
+    if (MeasureRecords(method, point, maximum_distance, records.Get()) <= distance) return;
+  }
+}
+
+double Parser::MeasureRecords(IPluginMethod* method, const double* point, double maximum_distance,
+                              ISearchResult* records) {
   ISpatialReference* const reference = model_->result_reference.Get();
   const DistanceMeter meter(point, reference);
   const auto arguments =
@@ -271,6 +291,7 @@ void Parser::FindNearest(IPluginMethod* method, const double* point, double maxi
     candidates_->AddCandidate(candidate.Get(), false);
   });
   if (virtual_reverse_row_) Check(virtual_reverse_row_->Bind(nullptr, nullptr));
+  return best;
 }
 
 // Of the row for places: the field that says in which language a record is. Null for none.

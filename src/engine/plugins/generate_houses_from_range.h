@@ -12,6 +12,8 @@
 #ifndef ENGINE_PLUGINS_GENERATE_HOUSES_FROM_RANGE_H_
 #define ENGINE_PLUGINS_GENERATE_HOUSES_FROM_RANGE_H_
 
+#include <cmath>
+
 #include "engine/plugins/base_plugin.h"
 #include "engine/plugins/house_number.h"
 #include "engine/plugins/street_settings.h"
@@ -20,7 +22,10 @@ namespace Vrel {
 
 struct IFields;
 
-class GenerateHousesFromRange : public BasePlugin<> {
+class GenerateHousesFromRange : public BasePlugin<INearbyPluginMethod> {
+ public:
+  double GetReach() override { return std::abs(settings_.offsets.side); }
+
  protected:
   // The houses of a range by number: 12-100 to 12-198 are the numbers 100 to 198 with the prefix
   // "12-". Both 0: no houses.

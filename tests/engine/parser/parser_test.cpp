@@ -699,12 +699,14 @@ TEST(ParserTest, PrefersHousesThatAreKnown) {
   std::ranges::copy(std::initializer_list{-72.58942, 42.1001, -72.58942, 42.1001}, streets[1].line);
   StreetLocator town({}, false, 0, streets);
   const ComPtr<IParserQuery> parser = town.OpenParser();
-  const auto find = [&](double x, double maximum) {
-    const std::vector<Found> found = FindNear(parser, u"Address", x, 42.1001, maximum);
+  const auto find = [&](double x, double y) {
+    const std::vector<Found> found = FindNear(parser, u"Address", x, y, 0.0009);
     return found.size() == 1 ? found[0].house : Format("%u houses", found.size());
   };
-  EXPECT_EQ(find(-72.5895, 0.0009), u"777");  // 7 m away, and 118 would stand 1 m away
-  EXPECT_EQ(find(-72.5896, 0.0009), u"112");  // 15 m
+  EXPECT_EQ(find(-72.5895, 42.1001), u"777");  // 7 m away, and 118 would stand 1 m away
+  EXPECT_EQ(find(-72.5896, 42.1001), u"112");  // 15 m
+  // 42 m away, and 38 m: it lies beyond those places that are looked at first.
+  EXPECT_EQ(find(-72.58965, 42.100432), u"777");
 }
 
 TEST(ParserTest, FindsCrossings) {
