@@ -107,14 +107,15 @@ void AddressColumns::ReadFields(ILocator* locator) {
   ComPtr<IFields> fields;
   if (!inputs) throw Trouble("This locator finds no addresses");
   Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
-  const auto add = [&](const String& field, const VARIANT& known) {
+  const auto add = [&](const String& field, const VARIANT& known, const StringArray& more) {
     parts_.push_back({field, TextsOf(known), {}});
-    parts_.back().names.push_back(field);
+    StringArray& names = parts_.back().names;
+    names.insert(names.end(), more.begin(), more.end());
   };
   ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
     Variant known;
     inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
-    add(name, known);
+    add(name, known, NamesLike(name));
   });
   if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
     ComPtr<IField> field;
@@ -123,7 +124,7 @@ void AddressColumns::ReadFields(ILocator* locator) {
     Must(line->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
     field->GetName(name.Out());
     line->GetSingleLineFieldNames(known.Out());
-    add(name.Str(), known);
+    add(name.Str(), known, {name.Str()});
     has_whole_ = true;
   }
   if (parts_.empty()) throw Trouble("This locator takes no address");
@@ -166,28 +167,47 @@ void AddressColumns::Find() {
                   " may be the field " + field + ": choose with --column " +
                   ForShell(field + "=" + ToUtf8(part.columns[0])));
   }
-  // A column "Address" beside one for the town is the street; alone it is the whole address.
-  const auto first = parts_.begin(), last = parts_.end() - (has_whole_ ? 1 : 0);
-  const bool has_town = std::any_of(first + 1, last, [](const Part& part) {
-    return !part.columns.empty() && part.field != u"State";
-  });
-  if (has_whole_ && !parts_.back().columns.empty()) {
-    if (has_town && !first->columns.empty()) {
-      parts_.back().columns.clear();
-    } else {
-      std::for_each(first, last, [](Part& part) { part.columns.clear(); });
-    }
-  }
-  const StringArray number = ColumnsLike(table_.Get(), kHouseNumber);
-  if (!first->columns.empty() && number.size() == 1) {
-    first->columns.insert(first->columns.begin(), number[0]);
-  }
-  if (!Sentence().empty()) return;
+  if (TakeWhole() || TakeParts()) return;
   throw Trouble("No column of " + path_ + " has a usual name for " +
                 (has_whole_ ? "addresses: write --column NAME for whole ones, or "
                             : "parts of an address: write ") +
                 "--column FIELD=NAME for each of " + FieldNames() + "; the table has " +
                 ListColumns(table_.Get()));
+}
+
+// A column "Address" beside one for the town is the street; alone it is the whole address.
+bool AddressColumns::TakeWhole() {
+  if (!has_whole_ || parts_.back().columns.empty()) return false;
+  const auto last = parts_.end() - 1;
+  const bool has_street = Street() == last || !Street()->columns.empty();
+  if (has_street && HasTown()) {
+    last->columns.clear();
+    return false;
+  }
+  std::for_each(parts_.begin(), last, [](Part& part) { part.columns.clear(); });
+  return true;
+}
+
+// The middle of a town is no answer for a house: whoever wants it says so with --column.
+bool AddressColumns::TakeParts() {
+  const auto street = Street();
+  if (street == PartsEnd()) return HasTown();
+  if (street->columns.empty()) return false;
+  const StringArray number = ColumnsLike(table_.Get(), kHouseNumber);
+  if (number.size() == 1) street->columns.insert(street->columns.begin(), number[0]);
+  return true;
+}
+
+std::vector<AddressColumns::Part>::iterator AddressColumns::Street() {
+  return std::find_if(parts_.begin(), PartsEnd(),
+                      [](const Part& part) { return MeanTheSame(part.field, u"Street"); });
+}
+
+bool AddressColumns::HasTown() {
+  return std::any_of(parts_.begin(), PartsEnd(), [](const Part& part) {
+    return !part.columns.empty() && !MeanTheSame(part.field, u"Street") &&
+           !MeanTheSame(part.field, u"State");
+  });
 }
 
 std::string AddressColumns::FieldNames() const {

@@ -34,6 +34,11 @@ class AddressColumns {
   void ReadFields(ILocator* locator);
   void Choose(const std::vector<std::string>& chosen);
   void Find();
+  bool TakeWhole();
+  bool TakeParts();
+  bool HasTown();                        // or a postal code
+  std::vector<Part>::iterator Street();  // the end without such a field
+  std::vector<Part>::iterator PartsEnd() { return parts_.end() - (has_whole_ ? 1 : 0); }
   Part* PartOf(const std::string& field);
   String JoinedColumn(const Part& part);  // its name in the copy of the table
   std::string FieldNames() const;

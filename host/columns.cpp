@@ -46,6 +46,25 @@ StringArray ColumnsLike(ITable* table, const StringArray& names) {
   return whole.empty() ? cut : whole;
 }
 
+StringArray NamesLike(const String& field) {
+  static const std::vector<StringArray> kMeanings = {{u"Street", u"Address"},
+                                                     {u"State", u"Region"},
+                                                     {u"Zip", u"Postal", u"Zone"},
+                                                     {u"Country", u"CountryCode"}};
+  for (const StringArray& names : kMeanings) {
+    for (const String& name : names) {
+      if (CompareNoCase(name, field) == 0) return names;
+    }
+  }
+  return {field};
+}
+
+bool MeanTheSame(const String& field, const String& other) {
+  const StringArray names = NamesLike(field);
+  return std::any_of(names.begin(), names.end(),
+                     [&](const String& name) { return CompareNoCase(name, other) == 0; });
+}
+
 std::string ListColumns(ITable* table) {
   std::string list;
   ForEachColumn(table,

@@ -12,6 +12,10 @@ namespace Host {
 // In the order of the table. Cut names count only when there is no whole one.
 StringArray ColumnsLike(ITable* table, const StringArray& names);
 
+// The names that locators give to the same part of an address, as Zip and Postal: this one among them.
+StringArray NamesLike(const String& field);
+bool MeanTheSame(const String& field, const String& other);
+
 // The names of all columns but the shape and the identifier, for messages.
 std::string ListColumns(ITable* table);
 

@@ -42,6 +42,13 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
                 const std::vector<std::string>& field_names) {
   const LocatorPath at(locator);
   OpenLocator(locator);  // tells what is wrong with it
+  if (!std::filesystem::exists(at.folder + '/' + at.name + ".loc.xml")) {
+    throw Trouble(
+        "The locator " + locator +
+        " has no words that could be written down, as those have that \"create\" makes of "
+        "tables: a broker cannot choose it; \"combine\" without --broker joins it with "
+        "others");
+  }
   const auto fields = CreateObject<IStringList>(kStringListClass);
   // Where the shipped styles keep what tells one place from another.
   for (const char16_t* field :

@@ -22,6 +22,13 @@ class HostMessages : public testing::Test {
   void Write(const std::string& name, const std::string& text) const {
     std::ofstream(folder_.Native() + '/' + name) << text;
   }
+  void WriteWebLocator(const HttpServer& service) const {
+    Write("Web.loc",
+          "Category = Address\nCLSID = {85C5AFF4-4C67-4CE1-A3D6-2A64DAA9EF7F}\nUICLSID =\n"
+          "ServerConnectionURL = http://127.0.0.1:" +
+              std::to_string(service.Port()) +
+              "/\nServerCredential =\nFindServiceName = find.xml\nRequestTimeout = 10\n");
+  }
   HostOutput Run(const std::string& arguments) const {
     return RunHostIn(folder_.Native(), arguments);
   }
@@ -115,14 +122,35 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   }
 }
 
+// The parts of an address go to each participant under its own names for them.
+TEST_F(HostMessages, CombinedLocatorsGetTheWholeAddress) {
+  HttpServer service([](const std::string&) { return HttpServer::Answer(500, ""); });
+  WriteWebLocator(service);
+  Write("a.csv", "number,street,city,zip,lon,lat\n12,Elm St,Salem,04998,1,2\n");
+  Write("b.csv", "Street,City,Zip\n7 Oak Ave,Salem,04998\n12 Elm St,Salem,04998\n");
+  ASSERT_EQ(Run("load a.csv a.gpkg/a").status, 0);
+  ASSERT_EQ(Run("load b.csv a.gpkg/b").status, 0);
+  ASSERT_EQ(Run("create Town 'United States and Canada - Houses and Streets' a.gpkg/a").status, 0);
+  for (const std::string name : {"Town Web", "Web Town"}) {
+    const size_t before = service.Requests().size();
+    ASSERT_EQ(Run("combine '" + name + "' " + name).status, 0);
+    EXPECT_THAT(Run("table '" + name + "' a.gpkg/b 'a.gpkg/" + name + "'").text,
+                HasSubstr("1 matched, 0 tied, 1 unmatched"))
+        << name;
+    const std::vector<std::string> asked = service.Requests();
+    const auto has_all = testing::ContainsRegex("7.*Oak.*Salem.*04998");
+    EXPECT_TRUE(std::any_of(asked.begin() + before, asked.end(), [&](const std::string& request) {
+      return testing::Matches(has_all)(request);
+    })) << name;
+  }
+  EXPECT_THAT(Run("combine --broker Any Town Web").text,
+              HasSubstr("The locator Web has no words that could be written down"));
+}
+
 // A service without an answer looks like one that has found nothing.
 TEST_F(HostMessages, WebLocatorsMayHaveHadNoAnswer) {
   const HttpServer service([](const std::string&) { return HttpServer::Answer(500, ""); });
-  Write("Web.loc",
-        "Category = Address\nCLSID = {85C5AFF4-4C67-4CE1-A3D6-2A64DAA9EF7F}\nUICLSID =\n"
-        "ServerConnectionURL = http://127.0.0.1:" +
-            std::to_string(service.Port()) +
-            "/\nServerCredential =\nFindServiceName = find.xml\nRequestTimeout = 10\n");
+  WriteWebLocator(service);
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"find Web '1 Elm St'", "No match.\nThe service may not have answered"},
            {"reverse Web 10 20", "Nothing near.\nThe service may not have answered"}}) {

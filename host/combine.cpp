@@ -1,0 +1,203 @@
+// Several locators as one.
+#include <algorithm>
+#include <filesystem>
+
+#include "columns.h"
+#include "commands.h"
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "library.h"
+#include "platform/geometry/geometry.h"
+
+namespace Host {
+
+namespace {
+
+class TextList {
+ public:
+  void Add(std::u16string_view text) { texts_.emplace_back(text); }
+  bool Has(std::u16string_view text) const {
+    return std::any_of(texts_.begin(), texts_.end(),
+                       [&](const String& each) { return CompareNoCase(each, text) == 0; });
+  }
+  Variant Get() const {
+    SAFEARRAY* array = SafeArrayCreateVector(VT_BSTR, static_cast<uint32_t>(texts_.size()));
+    for (uint32_t i = 0; i < texts_.size(); ++i) SafeArrayPutElement(array, i, Variant(texts_[i]));
+    return Variant::Array(array);
+  }
+
+ private:
+  StringArray texts_;
+};
+
+ComPtr<IFields> InputsOf(const std::string& path, ILocator* locator) {
+  const auto inputs = ComPtr<ILocator>(locator).As<IAddressInputs>();
+  ComPtr<IFields> fields;
+  if (!inputs) throw Trouble("The locator " + path + " finds no addresses");
+  Must(inputs->GetAddressFields(fields.Out()), "The locator " + path + " cannot be opened");
+  return fields;
+}
+
+// The field of that meaning, empty without one.
+String FieldLike(IFields* fields, const String& wanted) {
+  String found;
+  ForEachField(fields, [&](IField*, const String& name, int32_t) {
+    if (found.empty() && MeanTheSame(name, wanted)) found = name;
+  });
+  return found;
+}
+
+// The participants' properties, and the composite's own inputs: those of the first participant that
+// reads streets.
+class CompositeDefinition {
+ public:
+  CompositeDefinition(const std::string& folder, const std::vector<std::string>& participants)
+      : folder_(folder) {
+    for (const std::string& path : participants) {
+      const ComPtr<ILocator> locator = OpenLocator(path);
+      const ComPtr<IFields> fields = InputsOf(path, locator.Get());
+      const bool has_street = !FieldLike(fields.Get(), u"Street").empty();
+      if (!inputs_ || has_street) {
+        inputs_ = fields;
+        first_ = path;
+      }
+      if (has_street) break;
+    }
+    if (inputs_) TakeInputs(OpenLocator(first_).Get());
+  }
+
+  // The name that the participant has here.
+  String Add(const std::string& path) {
+    const LocatorPath at(path);
+    const ComPtr<ILocator> locator = OpenLocator(path);
+    const ComPtr<IFields> fields = InputsOf(path, locator.Get());
+
+    // Locators of two folders may have one name, but each has a key of its own.
+    const String name = ToWide(at.name);
+    String own = name;
+    for (int i = 2; names_.Has(own); ++i) own = name + Format(u"%d", i);
+    const String key = u"CL." + own;
+    names_.Add(own);
+    const std::string place =
+        std::filesystem::absolute(at.folder).lexically_normal().lexically_relative(
+            std::filesystem::absolute(folder_).lexically_normal());
+    set_->SetProperty((key + u".Name").c_str(), Variant(name));
+    set_->SetProperty((key + u".LocWks").c_str(),
+                      Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
+    // A town is no answer for a house: who cannot read the street gets no requests with one.
+    const String street = FieldLike(inputs_.Get(), u"Street");
+    if (!street.empty() && FieldLike(fields.Get(), u"Street").empty()) {
+      set_->SetProperty((key + u".Select").c_str(),
+                        Variant(street + u" = '' OR " + street + u" IS NULL"));
+    }
+    TextList input;
+    ForEachField(fields.Get(), [&](IField* field, const String& name, int32_t) {
+      const String from =
+          FindField(inputs_.Get(), name.c_str()) >= 0 ? name : FieldLike(inputs_.Get(), name);
+      VARIANT_BOOL is_required = VARIANT_FALSE;
+      field->IsRequired(&is_required);
+      if (from.empty() && is_required) {
+        throw Trouble("The locator " + path + " needs the field " + ToUtf8(name) + ", which " +
+                      first_ + " does not have: name " + path + " first");
+      }
+      input.Add(from);
+    });
+    set_->SetProperty((key + u".Input").c_str(), input.Get());
+    return own;
+  }
+
+  ComPtr<IPropertySet> Finish() {
+    set_->SetProperty(u"CL.Locator", names_.Get());
+    // How far from a place an address may be. Each participant takes it over.
+    set_->SetProperty(u"ReverseDistance", Variant(100.0));
+    set_->SetProperty(u"ReverseDistanceUnits", Variant(u"Meters"));
+    set_->SetProperty(u"CL.SR.Descr", Variant(kWgs84Text));
+    return set_;
+  }
+
+ private:
+  void TakeInputs(ILocator* locator) {
+    const auto address = ComPtr<ILocator>(locator).As<IAddressInputs>();
+    TextList names, required, sizes;
+    int32_t count = 0;
+    ForEachField(inputs_.Get(), [&](IField* field, const String& name, int32_t) {
+      int32_t length = 0;
+      field->GetLength(&length);
+      names.Add(name);
+      required.Add(u"False");
+      sizes.Add(Format(u"%d", length));
+      Variant known;
+      if (Succeeded(address->GetDefaultInputFieldNames(name.c_str(), known.Out()))) {
+        set_->SetProperty(Format(u"FieldNames.%d", count).c_str(), known);
+      }
+      ++count;
+    });
+    set_->SetProperty(u"Fields", names.Get());
+    set_->SetProperty(u"FieldAliases", names.Get());
+    set_->SetProperty(u"FieldsRequired", required.Get());
+    set_->SetProperty(u"FieldSizes", sizes.Get());
+
+    const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>();
+    ComPtr<IField> field;
+    if (!line || Failed(line->GetSingleLineAddressField(field.Out())) || !field) return;
+    BString name, alias;
+    int32_t length = 0;
+    Variant known;
+    field->GetName(name.Out());
+    field->GetAlias(alias.Out());
+    field->GetLength(&length);
+    set_->SetProperty(u"SingleLineField", Variant(name));
+    set_->SetProperty(u"SingleLineFieldAlias", Variant(alias));
+    set_->SetProperty(u"SingleLineFieldSize", Variant(length));
+    line->GetSingleLineFieldNames(known.Out());
+    set_->SetProperty(u"SingleLineFieldNames", TextsOf(known).empty() ? Variant(name) : known);
+  }
+
+  const std::string folder_;
+  const ComPtr<IPropertySet> set_ = NewPropertySet();
+  TextList names_;
+  std::string first_;  // whose inputs these are
+  ComPtr<IFields> inputs_;
+};
+
+}  // namespace
+
+void Combine(const std::string& path, const std::vector<std::string>& participants,
+             bool as_broker) {
+  const LocatorPath at(path);
+  const std::string sentence = "The locator " + path + " cannot be made";
+  GUID clsid;
+  ComPtr<ILocator> composite;
+  const char16_t* kind =
+      as_broker ? u"vrelLocation.BrokerCompositeLocator" : u"vrelLocation.CompositeLocator";
+  if (Succeeded(CLSIDFromProgID(kind, &clsid))) composite = CreateObject<ILocator>(clsid);
+  if (!composite) throw Trouble("The library has no " + ToUtf8(kind));
+  Must(composite.As<ILocatorImpl>()->SetCategory(u"Address"), sentence);
+
+  NewLocatorFolder folder(at);
+  const std::string words = at.name + " words";  // beside the broker
+  const bool had_words = std::filesystem::exists(at.folder + '/' + words);
+  try {
+    CompositeDefinition definition(at.folder, participants);
+    for (const std::string& participant : participants) {
+      const String name = definition.Add(participant);
+      if (as_broker) StoreWords(at.folder + '/' + words, participant, ToUtf8(name), {});
+    }
+    const ComPtr<IPropertySet> properties = definition.Finish();
+    properties->SetProperty(u"CLSID", Variant(GuidToText(clsid)));
+    if (as_broker) {
+      properties->SetProperty(u"BrokerDataFolder", Variant(ToWide(words)));
+      properties->SetProperty(u"separator_list", Variant(u" ,"));
+    }
+    // It has no index that would have to be built.
+    Must(folder->StoreLocator(composite.Get(), ToWide(at.name).c_str(), properties.Get()),
+         sentence);
+  } catch (...) {
+    if (as_broker && !had_words) std::filesystem::remove_all(at.folder + '/' + words);
+    throw;
+  }
+  folder.Keep();
+}
+
+}  // namespace Host
