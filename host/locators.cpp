@@ -3,17 +3,24 @@
 #include <cstdio>
 #include <filesystem>
 #include <map>
+#include <mutex>
+#include <set>
 
 #include "columns.h"
 #include "commands.h"
+#include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/reference_data_tables.h"
+#include "interfaces/module/diag/locator_logger.h"
 #include "interfaces/styles/enum_reference_data_table.h"
 #include "interfaces/styles/reference_data_field.h"
 #include "interfaces/styles/reference_data_table.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
+#include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "library.h"
+#include "platform/com/com_object.h"
 #include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
 #include "progress.h"
@@ -307,6 +314,46 @@ void ListStyles() {
       "why.\n");
 }
 
+namespace {
+
+// Keeps what the library's log says.
+class LogLines final : public ComObject<ILocatorLogger> {
+ public:
+  HRESULT LogMessage(int32_t, int32_t, const char16_t*, const char16_t* text) override {
+    const std::lock_guard hold(lock_);
+    lines_.insert(ToUtf8(text));
+    return S_OK;
+  }
+  HRESULT WillLog(int32_t, VARIANT_BOOL* out) override {
+    *out = VARIANT_TRUE;
+    return S_OK;
+  }
+  HRESULT LogMessageWithElapsed(int32_t level, int32_t code, double, const char16_t* source,
+                                const char16_t* text) override {
+    return LogMessage(level, code, source, text);
+  }
+  const std::set<std::string>& Lines() const { return lines_; }
+
+ private:
+  std::mutex lock_;
+  std::set<std::string> lines_;  // several readings say the same
+};
+
+// Opens a new locator and prints what its log has to say of the definition, which may work all the same.
+void TellDoubts(const std::string& path) {
+  const auto manager =
+      CreateObject<ILocatorManager>(kLocatorManagerClass).As<ILocatorManagerImpl>();
+  const auto log = MakeObject<LogLines>();
+  if (!manager || Failed(manager->AttachLocatorLogger(log.Get()))) return;
+  if (const auto geocoding = OpenLocator(path).As<IAddressGeocoding>()) {
+    geocoding->CheckLocatorValid();
+  }
+  manager->DetachLocatorLogger();
+  for (const std::string& line : log->Lines()) std::printf("%s", line.c_str());
+}
+
+}  // namespace
+
 void Create(const std::string& path, const std::string& style_name,
             const std::vector<std::string>& data, bool with_suggestions) {
   Choices chosen = ReadChoices(data);
@@ -337,6 +384,7 @@ void Create(const std::string& path, const std::string& style_name,
   if (Failed(hr) && work.IsCancelled()) throw Trouble("Cancelled: no locator was made");
   Must(hr, "The locator " + path + " cannot be made");
   folder.Keep();
+  TellDoubts(path);
 }
 
 }  // namespace Host

@@ -1,11 +1,14 @@
 // What the console host says to somebody with data of their own, and what to do next.
 #include <gmock/gmock.h>
 
+#include <array>
+#include <filesystem>
 #include <fstream>
 
 #include "http_server.h"
 #include "library.h"
 #include "library/console_host.h"
+#include "street_style.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -119,6 +122,29 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
     const HostOutput loaded = Run("load " + arguments);
     EXPECT_EQ(loaded.status, 2) << arguments;
     EXPECT_THAT(loaded.text, HasSubstr(step));
+  }
+}
+
+// It becomes a locator all the same: a host may define the rest later.
+TEST_F(HostMessages, AStyleThatFindsNothingIsTold) {
+  std::filesystem::create_directory(folder_.Native() + "/Locators");
+  setenv("VREL_HOME", folder_.Native().c_str(), 1);
+  ASSERT_EQ(Run("load " VREL_TOWN "/streets.csv town.gpkg/streets").status, 0);
+  std::string unread = kStreetStyle, unsearched = kStreetStyle;
+  unread.replace(unread.find("grammar_ref=\"OneLine\""), 21, "grammar_ref=\"OnLine\"");
+  for (size_t at; (at = unsearched.find("  <relationship>")) != unsearched.npos;) {
+    unsearched.erase(at, unsearched.find('\n', at) - at);
+  }
+  for (const auto& [name, style, said] : std::initializer_list<std::array<std::string, 3>>{
+           {"Good", kStreetStyle, "right_zip\n"},
+           {"Unread", unread,
+            "is read by 'OnLine', which the grammar does not define: no whole address will be "
+            "found"},
+           {"Unsearched", unsearched, "has no relationship: no request will find anything"}}) {
+    Write("Locators/a.lot.xml", style);
+    const HostOutput made = Run("create loc/" + name + " 'Sample - Ranges' town.gpkg/streets");
+    EXPECT_EQ(made.status, 0);
+    EXPECT_THAT(made.text, testing::EndsWith(said + (name == "Good" ? "" : "\n"))) << name;
   }
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 
 #include "library/console_host.h"
@@ -121,6 +122,7 @@ TEST_F(OwnData, OfAShapefile) {
   EXPECT_THAT(Run("create loc/Town" + std::string(kStyle) + "town.gpkg/streets"),
               HasSubstr("left_city=MUNICIPALI, right_city=MUNICIPALI, left_zip=POSTCODE_L\n"));
   EXPECT_THAT(Run("find loc/Town '12 Elm St, Salem'"), HasSubstr("12 Elm St, Salem\n"));
+  EXPECT_LT(std::filesystem::file_size(folder_.Native() + "/loc/Town.lox"), 500'000u);
 }
 
 // What a person has to decide.

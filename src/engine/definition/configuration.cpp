@@ -171,6 +171,15 @@ void Configuration::BindDataSource(const char16_t* style) {
   schema->MarkVirtualized();
   source_->SetSchema(schema);
 
+  bool is_searched = false;
+  for (const MappingSchema* at = schema; at; at = at->base()) {
+    is_searched |= !at->index.relationships.empty();
+  }
+  if (!is_searched) {
+    LocatorLog("The mapping schema '%s' has no relationship: no request will find anything\n",
+               schema->name);
+  }
+
   fields_ = ListFields(schema);
   for (const FieldEntry& field : fields_) field_names_.push_back(field.name);
   for (const MappingSchema* at = schema; at; at = at->base()) {

@@ -213,7 +213,15 @@ void ParserModel::Read(IConfiguration* source, IXMLDOMNode* own_def, const char1
 
   const uint32_t start = own_def ? grammar->Find(own_name, Symbol::kDefinition)
                                  : grammar->Find(inputs.default_grammar_ref(), Symbol::kDefinition);
-  if (start != kNoIndex) line_start = grammar->AddStart(start);
+  if (start != kNoIndex) {
+    line_start = grammar->AddStart(start);
+  } else {
+    LocatorLog(
+        "The default_input is read by '%s', which the grammar does not define: no whole address "
+        "will "
+        "be found\n",
+        inputs.default_grammar_ref());
+  }
   if (grammar->multiline_start != kNoIndex) {
     record_start = grammar->AddStart(grammar->multiline_start);
   }
