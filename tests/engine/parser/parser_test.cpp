@@ -705,8 +705,8 @@ TEST(ParserTest, PrefersHousesThatAreKnown) {
   };
   EXPECT_EQ(find(-72.5895, 42.1001), u"777");  // 7 m away, and 118 would stand 1 m away
   EXPECT_EQ(find(-72.5896, 42.1001), u"112");  // 15 m
-  // 42 m away, and 38 m: it lies beyond those places that are looked at first.
-  EXPECT_EQ(find(-72.58965, 42.100432), u"777");
+  // 52 m away, and 46 m: it lies beyond those places that are looked at first.
+  EXPECT_EQ(find(-72.589747, 42.1005), u"777");
 }
 
 TEST(ParserTest, FindsCrossings) {
