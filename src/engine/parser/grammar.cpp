@@ -491,6 +491,7 @@ void Grammar::FillDictionaries(const std::function<bool(const Symbol&, TerminalD
     words->Build();
     symbols[i].words = std::move(words);
   }
+  look_ahead.Build(*this);
 }
 
 namespace {

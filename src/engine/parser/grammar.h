@@ -25,6 +25,7 @@
 #include <vector>
 
 #include "engine/parser/char_pattern.h"
+#include "engine/parser/look_ahead.h"
 #include "engine/parser/synonym_dict.h"
 #include "engine/parser/terminal_dict.h"
 #include "module/values/char_set.h"
@@ -171,6 +172,7 @@ class Grammar {
   std::vector<std::shared_ptr<SynonymDict>> alias_lists;
   std::vector<ResultElement> results;
   std::vector<StandardizationSelector> selectors;
+  LookAhead look_ahead;                 // built with the dictionaries
   uint32_t multiline_start = kNoIndex;  // the symbol of a request of several fields
 
  private:

@@ -16,6 +16,8 @@ void ParseLoop::Begin(const Grammar* grammar, std::vector<std::u16string_view> i
   inputs_ = std::move(inputs);
   host_ = host;
   options_ = options;
+  if (places_.size() < inputs_.size()) places_.resize(inputs_.size());
+  for (size_t i = 0; i < inputs_.size(); ++i) grammar->look_ahead.Read(inputs_[i], &places_[i]);
 }
 
 void ParseLoop::SetDisabled(uint32_t alternative, bool disabled) {
@@ -124,6 +126,7 @@ bool ParseLoop::Step() {
     CloseAlternative();
     return true;
   }
+  if (!retry_ && !MayMatch(cursor_.item, cursor_)) return false;
   const Symbol& symbol = grammar_->symbols[item.symbol];
   if (symbol.kind == Symbol::kTerminal) {
     const bool matched = MatchTerminal(item, symbol);
@@ -280,7 +283,7 @@ void ParseLoop::FindWords(const Symbol& symbol, std::u16string_view text) {
 }
 
 bool ParseLoop::EnterAlternative(const Symbol& symbol, int16_t search) {
-  const uint32_t alternative = ChooseAlternative(symbol.begin, symbol.end);
+  const uint32_t alternative = ChooseAlternative(symbol.begin, symbol.end, cursor_);
   if (alternative == symbol.end) return false;
   ParseStep step = cursor_;
   step.child = static_cast<uint32_t>(steps_.size() + 1);
@@ -340,7 +343,7 @@ bool ParseLoop::TryNextAlternative(uint32_t alternative) {
   const uint32_t frame = cursor_.frame;
   const ParseStep& step = steps_[frame];
   const uint32_t end = grammar_->symbols[grammar_->alternatives[alternative].symbol].end;
-  const uint32_t next = ChooseAlternative(alternative + 1, end);
+  const uint32_t next = ChooseAlternative(alternative + 1, end, step);
   if (next == end) return false;
   Restore(step);
   cursor_.frame = frame;
@@ -348,9 +351,10 @@ bool ParseLoop::TryNextAlternative(uint32_t alternative) {
   return true;
 }
 
-inline uint32_t ParseLoop::ChooseAlternative(uint32_t from, uint32_t end) {
+inline uint32_t ParseLoop::ChooseAlternative(uint32_t from, uint32_t end, const ParseStep& at) {
   for (; from < end; ++from) {
     const Alternative& alternative = grammar_->alternatives[from];
+    if (!MayMatch(alternative.begin, at)) continue;
     if (!alternative.enabled || (alternative.requires_search_extent && !options_.has_search_extent))
       continue;
     if (from < disabled_.size() && disabled_[from]) continue;

@@ -158,8 +158,13 @@ class ParseLoop {
   bool Backtrack();
   bool TryNextAlternative(uint32_t alternative);
 
-  // The first alternative in [from, end) that may be tried; `end` when there is none.
-  uint32_t ChooseAlternative(uint32_t from, uint32_t end);
+  // The first alternative in [from, end) that may be tried at the place of a step; `end` when there
+  // is none.
+  uint32_t ChooseAlternative(uint32_t from, uint32_t end, const ParseStep& at);
+  // Whether the item can match at the place of a step. Observers see everything tried.
+  bool MayMatch(uint32_t item, const ParseStep& at) const {
+    return options_.observer || grammar_->look_ahead.MayMatch(item, places_[at.input][at.text]);
+  }
   void UseAlternative(uint32_t alternative);
 
   // ---- Separators ------------------------------------------------------------------------------
@@ -182,6 +187,7 @@ class ParseLoop {
 
   const Grammar* grammar_ = nullptr;
   std::vector<std::u16string_view> inputs_;
+  std::vector<std::vector<UnitSet>> places_;  // of each input
   ParseHost* host_ = nullptr;
   Options options_;
   std::vector<bool> disabled_;

@@ -36,6 +36,7 @@ class WordTrie {
   std::span<const int32_t> Values(int32_t key) const {
     return std::span(values_).subspan(value_ends_[key], value_ends_[key + 1] - value_ends_[key]);
   }
+  bool HasKeyWith(char16_t first) const { return !nodes_.empty() && Child(nodes_[0], Fold(first)); }
   bool HasEmptyKey() const { return !nodes_.empty() && nodes_[0].key != kNoKey; }
 
   // The key that is the whole text, or is a spelling of it.

@@ -309,6 +309,7 @@ TEST(ParseLoopTest, FindsWhatPlainRecursionFinds) {
     Grammar grammar = ReadGrammar(definition);
     const uint32_t start = grammar.Find(u"S0", Symbol::kDefinition);
     grammar.symbols[grammar.Find(u"I0", Symbol::kDefinition)].is_indexed = true;
+    grammar.look_ahead.Build(grammar);
     for (int i = 0; i < 6; ++i) {
       const String text = maker.Text();
       Enumerator enumerator(grammar, text);
