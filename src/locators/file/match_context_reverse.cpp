@@ -12,6 +12,7 @@
 #include "locators/file/match_context.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -59,7 +60,10 @@ HRESULT MatchContext::ReverseGeocode(const double (&place)[2], const String& met
     const ReverseDistances distances = GetReverseDistances();
     LE::Configuration::ReverseMethod* const reverse =
         locator_->definition->FindReverseMethod(method);
-    if (!reverse) return E_FAIL;
+    if (!reverse) {
+      return FailWith(E_FAIL, u"The definition of this locator has no reverse_geocoding_method \"" +
+                                  method + u"\".");
+    }
     const HRESULT searched =
         parser_->ReverseGeocode(method.c_str(), place, distances.search, distances.tolerance);
     Check(searched);
