@@ -4,6 +4,7 @@
 #include <tuple>
 #include <utility>
 
+#include "index/structures/dictionary/gg_s_match.h"
 #include "index/structures/dictionary/gg_tree_writer.h"
 
 namespace Vrel {

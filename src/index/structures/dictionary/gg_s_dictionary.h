@@ -169,7 +169,7 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
 
   // The match of a text whose words must have the same letters: there is no strategy to be asked.
   CHndl<CGGSDSameWords> MatchLetters(std::u16string_view text);
-  // The match with our own words and their standardized forms: gg_s_match.cpp.
+  // The match with our own words and their standardized forms: gg_s_match.h.
   CHndl<CGGSDMatchResult> MatchWord(const CGGSMatchQuestion& question);
   void AddLeadingZeros();  // to the frontier; the others add to hits_
   // The words at which a path ends, and those that lack only one of the `end_chars`.

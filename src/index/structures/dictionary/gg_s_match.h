@@ -7,6 +7,11 @@
 //      missing there.
 //   3. Standardized forms with the same length stand for the words that they lead to.
 //   4. In prefix mode the last unit matches all words below the paths.
+//
+// Only gg_s_dictionary.cpp includes this: the dictionaries are made there, with all their members. With
+// link-time optimisation, a member that another file makes is not looked for in static libraries.
+#ifndef INDEX_STRUCTURES_DICTIONARY_GG_S_MATCH_H_
+#define INDEX_STRUCTURES_DICTIONARY_GG_S_MATCH_H_
 
 #include <algorithm>
 
@@ -194,9 +199,6 @@ void CGGSDictionary<Tree>::AddBegunWords(uint32_t end, uint32_t budget) {
   }
 }
 
-template CHndl<CGGSDSameWords> CGGSDictionary<CGGTree>::MatchLetters(std::u16string_view);
-template CHndl<CGGSDSameWords> CGGSDictionary<CGGTree_>::MatchLetters(std::u16string_view);
-template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree>::MatchWord(const CGGSMatchQuestion&);
-template CHndl<CGGSDMatchResult> CGGSDictionary<CGGTree_>::MatchWord(const CGGSMatchQuestion&);
-
 }  // namespace Vrel
+
+#endif  // INDEX_STRUCTURES_DICTIONARY_GG_S_MATCH_H_
