@@ -163,6 +163,9 @@ ComPtr<ILocator> OpenStyle(ILocatorManager* manager, const char16_t* name, ITabl
   EXPECT_EQ(S_OK, defaults->GetLocatorStyle(name, style.Out())) << ToUtf8(name);
   EXPECT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
   EXPECT_EQ(S_OK, tables->Next(table.Out()));
+  ComPtr<IArray> filters;  // which tables a user may choose
+  EXPECT_EQ(S_OK, table->Filters(filters.Out()));
+  EXPECT_EQ(1, CountOf(filters.Get())) << ToUtf8(name);
   EXPECT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets));
   return style.As<ILocator>();
 }
