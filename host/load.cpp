@@ -2,14 +2,13 @@
 #include <geos_c.h>
 
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
 #include <memory>
 #include <optional>
 
 #include "commands.h"
 #include "csv_file.h"
 #include "library.h"
+#include "other_files.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
@@ -30,36 +29,6 @@ std::optional<double> ToDegrees(std::string text, double limit) {
   return value;
 }
 
-// What makes a table of a file that is no text with columns, empty for other files.
-std::string OtherWay(const std::string& file, const TablePath& to) {
-  std::ifstream stream(file, std::ios::binary);
-  char start[16] = {};
-  if (!stream.read(start, sizeof(start)) && stream.gcount() == 0) return "";
-  const std::string_view bytes(start, sizeof(start));
-  std::filesystem::path source(file);
-  std::string ending = source.extension();
-  for (char& letter : ending) letter |= 0x20;
-  if (bytes.starts_with("SQLite format 3")) {
-    return "is a database: if it is a GeoPackage, its tables need no loading, as in " +
-           ForShell(file + "/TABLE");
-  }
-  if (ending == ".zip") return "is packed: unpack it, and load the file that it holds";
-  if (bytes.starts_with("PK\3\4") || bytes.starts_with("\xD0\xCF\x11\xE0")) {
-    return "is a workbook: save its sheet as \"CSV UTF-8\", and load that file";
-  }
-  const bool is_shapefile = ending == ".shp" || ending == ".shx" || ending == ".dbf";
-  const size_t first = bytes.find_first_not_of("\xEF\xBB\xBF \t\r\n");
-  if (!is_shapefile && (first == bytes.npos || (bytes[first] != '{' && bytes[first] != '<'))) {
-    return "";
-  }
-  if (ending == ".shx" || ending == ".dbf") source.replace_extension(".shp");
-  // Without -update this would replace a file that is there, with all its tables.
-  const std::string update = std::filesystem::exists(to.file) ? "-update " : "";
-  return "is no CSV file, but GDAL makes the table of it (on Debian: apt install gdal-bin):\n"
-         "  ogr2ogr -f GPKG " +
-         update + ForShell(to.file) + " " + ForShell(source) + " -nln " + ForShell(to.table);
-}
-
 // The first of the names that a column has.
 std::optional<size_t> FindColumn(const CsvFile::Row& columns,
                                  std::initializer_list<const char16_t*> names) {
@@ -74,12 +43,13 @@ std::optional<size_t> FindColumn(const CsvFile::Row& columns,
 // Makes shapes of the columns that hold them.
 class Shapes {
  public:
-  Shapes(const CsvFile::Row& columns, const std::string& csv) {
+  Shapes(const CsvFile::Row& columns, const std::string& csv, const TablePath& to)
+      : csv_(csv), to_(to) {
     wkt_ = FindColumn(columns, {u"wkt"});
     if (!wkt_) {
       lon_ = FindColumn(columns, {u"lon"});
       lat_ = FindColumn(columns, {u"lat"});
-      if (!lon_ || !lat_) FindDegrees(columns, csv);
+      if (!lon_ || !lat_) FindDegrees(columns);
     }
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
   }
@@ -113,19 +83,25 @@ class Shapes {
  private:
   // Finds columns with other usual names. They may mean something else, such as metres: they count
   // only when every value is a number of degrees, and stay in the table, too.
-  void FindDegrees(const CsvFile::Row& columns, const std::string& csv) {
+  void FindDegrees(const CsvFile::Row& columns) {
     lon_ = lat_ = std::nullopt;
-    const auto lon = FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x"});
-    const auto lat = FindColumn(columns, {u"lat", u"latitude", u"y"});
+    const auto lon =
+        FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x", u"point_x", u"x_coord"});
+    const auto lat = FindColumn(columns, {u"lat", u"latitude", u"y", u"point_y", u"y_coord"});
     if (!lon || !lat || FindColumn(columns, {kShape})) return;
     bool has_places = false;
-    for (CsvFile file(csv); file.NextRow();) {
+    for (CsvFile file(csv_); file.NextRow();) {
       for (const auto& [column, limit] : {std::pair(*lon, 180.0), std::pair(*lat, 90.0)}) {
         const std::string& text = file.row()[column];
         if (text.empty() || ToDegrees(text, limit)) continue;
         doubt_ = "line " + std::to_string(file.Line()) + ": \"" + text + "\" in the column " +
                  columns[column] + " is no number of degrees up to " +
                  std::to_string(static_cast<int>(limit));
+        if (ToDegrees(text, kFarthest)) {
+          doubt_ += WayForMetres(csv_, to_, "-overwrite ",
+                                 "-oo X_POSSIBLE_NAMES=" + ForShell(columns[*lon]) +
+                                     " -oo Y_POSSIBLE_NAMES=" + ForShell(columns[*lat]));
+        }
         return;
       }
       has_places |= !file.row()[*lon].empty() && !file.row()[*lat].empty();
@@ -148,6 +124,14 @@ class Shapes {
     if (!wkb || Failed(GeometryFromWkb({wkb.get(), size}, wgs84_.Get(), geometry.Out()))) {
       file.Fail("\"" + text.substr(0, 40) + "\" is no shape as well-known text");
     }
+    ComPtr<IEnvelope> box;
+    double west = 0, south = 0, east = 0, north = 0;
+    if (Succeeded(geometry->GetEnvelope(box.Out())) &&
+        Succeeded(box->GetBounds(&west, &south, &east, &north)) &&
+        (west < -360 || east > 360 || south < -90 || north > 90)) {
+      file.Fail("\"" + text.substr(0, 40) + "\" is not in degrees" +
+                WayForMetres(csv_, to_, "", "-oo GEOM_POSSIBLE_NAMES=wkt"));
+    }
     return geometry;
   }
   static double ReadDegrees(const CsvFile& file, const std::string& text, double limit) {
@@ -159,6 +143,9 @@ class Shapes {
     return *value;
   }
 
+  static constexpr double kFarthest = 1e9;  // in metres or feet
+  const std::string csv_;
+  const TablePath to_;
   std::optional<size_t> wkt_, lon_, lat_;
   bool columns_stay_ = false;
   std::string doubt_;
@@ -205,11 +192,12 @@ ComPtr<IFieldsEdit> MakeFields(const CsvFile& file, const std::string& csv, Shap
 }  // namespace
 
 void Load(const std::string& csv, const std::string& path) {
-  if (const std::string way = OtherWay(csv, TablePath(path)); !way.empty()) {
+  const TablePath to(path);
+  if (const std::string way = WayForOtherFile(csv, to); !way.empty()) {
     throw Trouble("The file " + csv + " " + way);
   }
   CsvFile file(csv);
-  Shapes shapes(file.columns(), csv);
+  Shapes shapes(file.columns(), csv, to);
   const ComPtr<IFieldsEdit> fields = MakeFields(file, csv, &shapes);
   NewTable table(path);
   table.Create(fields.Get());

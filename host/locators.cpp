@@ -262,7 +262,12 @@ void AssignTables(ILocator* style, Choices chosen) {
     const ComPtr<ITable> data = OpenTable(path);
     if (first.empty()) first = path;
     if (!std::filesystem::equivalent(TablePath(first).file, TablePath(path).file)) {
-      throw Trouble("The tables " + first + " and " + path + " have to lie in one GeoPackage");
+      const TablePath from(path);
+      throw Trouble(
+          "The tables " + first + " and " + path +
+          " have to lie in one GeoPackage; GDAL copies one to the other:\n  ogr2ogr -f GPKG "
+          "-update " +
+          ForShell(TablePath(first).file) + " " + ForShell(from.file) + " " + ForShell(from.table));
     }
     Must(table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
          "The table " + path + " does not suit the style " + NameOf(style));

@@ -45,7 +45,7 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
            {"Latitude;LONG\n43,2;-69,2\n;\n43,3;\n", with},
            {"y,x,lat\n43.2,-69.2,\n", without},  // a column `lat` comes before `y`, and is empty
            {"x,y\n-69.2,43.2\n", with},
-           {"x,y\n-69.2,43.2\n431200,5012300\n", without},  // metres
+           {"X,y\n-69.2,43.2\n431200,5012300\n", "-nln a -oo X_POSSIBLE_NAMES=X -oo Y_"},  // metres
            {"x,y,Shape\n-69.2,43.2,round\n", without},
            {"lon,lat\n,\n", without},
            {"name\nElm\n", without}}) {
@@ -107,6 +107,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("town.gpkg", "SQLite format 3\0"s);
   Write("old.csv", "name\nM\xFChle\n");
   Write("old-utf8.csv", "");  // of somebody
+  Write("metres.csv", "name,wkt\nElm,POINT (431200 5012300)\n");
   Write("wide.csv", "\xFF\xFEn\0a\0"s);
   for (const auto& [arguments, step] : std::initializer_list<std::pair<std::string, std::string>>{
            {"houses.xlsx a.gpkg/a", "save its sheet as \"CSV UTF-8\""},
@@ -118,6 +119,9 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
            {"old.csv a.gpkg/a",
             "line 2: the text is not UTF-8; this mostly helps:\n"
             "  iconv -f WINDOWS-1252 -t UTF-8 old.csv >old-utf8-2.csv\n"},
+           {"metres.csv a.gpkg/a",
+            "\n  ogr2ogr -f GPKG a.gpkg metres.csv -nln a -oo GEOM_POSSIBLE_NAMES=wkt -a_srs "
+            "EPSG:CODE\n"},
            {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >wide-utf8.csv\n"}}) {
     const HostOutput loaded = Run("load " + arguments);
     EXPECT_EQ(loaded.status, 2) << arguments;
