@@ -233,7 +233,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
       if (Failed(matched) && (!match || EndsBatch(matched))) return matched;
       ResultRow answer(fields.names.size());
       for (size_t i = 0; i < answer.size(); ++i) {
-        match->GetProperty(fields.names[i].c_str(), answer[i].Out());
+        answer[i] = BatchLocateInfo::GetResultValue(match.Get(), fields.names[i]);
       }
       Check(writer.Write(output.Get(), answer));
       rows.ReportProgress();

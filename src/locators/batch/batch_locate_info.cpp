@@ -490,14 +490,24 @@ HRESULT BatchLocateInfo::SetOutputValue(IRowBuffer* output, int32_t column,
   return output->SetValue(column, Variant::Null());
 }
 
+Variant BatchLocateInfo::GetResultValue(IPropertySet* result, const String& name) {
+  Variant value;
+  if (Succeeded(result->GetProperty(name.c_str(), value.Out()))) return value;
+  // It lies on no side of a street, nor along it.
+  for (const char16_t* of_street : {u"Side", u"Pct_along"}) {
+    if (CompareNoCase(name, of_street) == 0) return value;
+  }
+  result->GetProperty((name + u"1").c_str(), value.Out());
+  return value;
+}
+
 HRESULT BatchLocateInfo::SetResult(IRowBuffer* output, IPropertySet* result) const {
   return Guard([&] {
     Variant value;
     for (size_t i = 0; i < output_names_.size(); ++i) {
       if (output_columns_[i] < 0) continue;
       const String& name = output_names_[i];
-      value = {};
-      if (result) result->GetProperty(name.c_str(), value.Out());
+      value = result ? GetResultValue(result, name) : Variant();
       if (IsNothing(value) && CompareNoCase(name, u"Ref_ID") == 0) value = int32_t{-1};
       Check(SetOutputValue(output, output_columns_[i], value));
     }

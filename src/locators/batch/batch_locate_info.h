@@ -124,6 +124,8 @@ class BatchLocateInfo {
   // The properties of a result, into the fields that the list of output fields names. A missing
   // "Ref_ID" is -1.
   HRESULT SetResult(IRowBuffer* output, IPropertySet* result) const;
+  // One of them. A crossing has most twice, as "City1" and "City2": its first street tells the city.
+  static Variant GetResultValue(IPropertySet* result, const String& name);
   // Texts are cut to the field's length, and an empty one is no value for a number. A column below
   // 0 gives kBatchColumnMissing.
   HRESULT SetOutputValue(IRowBuffer* output, int32_t column, const VARIANT& value) const;

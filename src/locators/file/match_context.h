@@ -91,6 +91,10 @@ class MatchContext {
   };
   ReverseDistances GetReverseDistances() const;
 
+  // "Match_time", the milliseconds since the request began, when the locator tells it. Throws a
+  // StatusError.
+  void WriteElapsedTime(IPropertySet* answer) const;
+
   // The address that the request has in one line; empty for one in several fields.
   String ReadLine(IPropertySet* request) const;
 
@@ -121,7 +125,6 @@ class MatchContext {
   ComPtr<IPropertySet> WriteAnswer(ICandidate* candidate, IPropertySet* request,
                                    bool for_candidates);
   void WriteLabels(ICandidate* candidate, IPropertySet* answer);
-  void WriteElapsedTime(IPropertySet* answer) const;
 
   bool IsRankAscending();
 

@@ -135,11 +135,15 @@ class OrimundLocator::BatchRun {
     ComPtr<IPropertySet> match;
     Check(rows.GetRequest(row.input.Get(), request.Get()));
     if (category_) Check(request->SetProperty(u"category", Variant(*category_)));
+    const auto match_by = [&](MatchContext* matcher) {
+      Check(matcher->GeocodeAddress(request.Get(), match.Out()));
+      matcher->WriteElapsedTime(match.Get());  // of unmatched rows, too
+    };
     if (context) {
-      Check(context->GeocodeAddress(request.Get(), match.Out()));
+      match_by(context);
     } else {
       const Turn turn(locator_->lock_);
-      Check(locator_->context_->GeocodeAddress(request.Get(), match.Out()));
+      match_by(locator_->context_.get());
     }
     Check(rows.SetResult(row.output.Get(), match.Get()));
   }

@@ -273,6 +273,22 @@ TEST_F(LocatorTables, ObeySettingsAndCategories) {
   EXPECT_EQ(unmatched, statuses(nullptr));
   ASSERT_EQ(S_OK, settings->SetMinimumMatchScore(70));
   EXPECT_EQ(matched, statuses(NewRequest({{u"category", u"Address"}}).Get()));
+
+  // Each row tells how long it took, found or not.
+  AddStreets(u"Timed", [](String* definition) {
+    definition->insert(definition->find(u"</properties>"),
+                       u"<prop name=\"ShowElapsedTime\">true</prop>");
+  });
+  for (const int32_t score : {70, 80}) {
+    locator_ = Open(u"Timed");
+    ASSERT_EQ(S_OK, Locator<IGeocodingProperties2>()->SetMinimumMatchScore(score));
+    const ComPtr<ITable> times = CreateTable(
+        Format(u"Times%d", score).c_str(),
+        {{u"Id", kFieldIdentifier}, {u"Number", kFieldInt32}, {u"Match_time", kFieldDouble}});
+    ASSERT_EQ(S_OK, Locator()->MatchTable2(input.Get(), kLineOnly, nullptr, nullptr, times.Get(),
+                                           u"Match_time", CopyNumber().Get(), nullptr));
+    EXPECT_THAT(ReadColumn(times.Get(), 2), testing::Each(testing::Not(String())));
+  }
 }
 
 TEST_F(LocatorTables, EndWithTheFirstFailure) {
