@@ -295,7 +295,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void LookAtLimits(SearchRun* run, double score, uint32_t count);
   void PruneCandidates();
   IOrimundSearch* SearchOf(int16_t number);
-  LE::CandidateFormatter* FindRecordFormat();
+  std::pair<LE::CandidateFormatter*, String> FindRecordFormat();
 
   std::shared_ptr<ParserModel> model_ = std::make_shared<ParserModel>();
   bool preload_ = false;

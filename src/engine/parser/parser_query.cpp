@@ -68,7 +68,7 @@ HRESULT Parser::CandidateFromRecord(IDatabaseRecord* record) {
     ComPtr<ISearchResult> records;
     Check(model_->index->GetRecords(&id, 1, records.Out()));
     Check(records->Reset());
-    LE::CandidateFormatter* const format = FindRecordFormat();
+    const auto [format, type] = FindRecordFormat();
     ComPtr<IDatabaseRecord> found;
     for (int i = 0; i < kMostCandidates; ++i) {
       const HRESULT hr = records->Next(found.Out());
@@ -76,6 +76,7 @@ HRESULT Parser::CandidateFromRecord(IDatabaseRecord* record) {
       if (hr != S_OK) break;
       const ComPtr<Candidate> candidate = CreateCandidate(found, false);
       candidate->score = 1.0;
+      if (!type.empty()) Check(candidate->SetProperty(u"Addr_type", Variant(type)));
       if (format) Check(format->FormatCandidate(candidate.Get(), &candidate->match_address, false));
       candidates_->AddCandidate(candidate.Get(), false);
     }
@@ -83,19 +84,21 @@ HRESULT Parser::CandidateFromRecord(IDatabaseRecord* record) {
   }));
 }
 
-// How such a candidate writes its address: as a request of several fields would, else as the output
-// "Match_addr", else as one line would.
-LE::CandidateFormatter* Parser::FindRecordFormat() {
+// How such a candidate writes its address, and what it is: as the first result of a request of several
+// fields says, else the output "Match_addr", else the first of one line.
+std::pair<LE::CandidateFormatter*, String> Parser::FindRecordFormat() {
   const LE::OutputDef* const address = outputs_.Find(u"Match_addr");
-  if (!address) return nullptr;
-  LE::CandidateFormatter* of_line = nullptr;
+  if (!address) return {};
+  Result* of_line = nullptr;
   for (uint32_t i = 0; i < results_.size(); ++i) {
     Result* const result = GetResult(i);
     if (!result->format) continue;
-    if (grammar_->results[i].multiline) return result->format.get();
-    if (!of_line && !result->tag.empty()) of_line = result->format.get();
+    if (grammar_->results[i].multiline) return {result->format.get(), result->tag};
+    if (!of_line && !result->tag.empty()) of_line = result;
   }
-  return address->format ? address->format.get() : of_line;
+  const String type = of_line ? of_line->tag : String();
+  if (address->format) return {address->format.get(), type};
+  return {of_line ? of_line->format.get() : nullptr, type};
 }
 
 // ---- The area ----------------------------------------------------------------------------------
