@@ -40,6 +40,7 @@ HRESULT Mappings::Apply(IPropertySet* input, IPropertySet** out, const Mappings*
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!input) return S_OK;
+  if (IsEmpty() && (!first || first->IsEmpty())) return CopyPropertySet(input, out);
   return Guard([&] {
     Variant names, values;
     Check(input->GetAllProperties(names.Out(), values.Out()));

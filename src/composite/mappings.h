@@ -27,7 +27,7 @@ class Mappings {
   const char16_t* Lookup(const char16_t* name) const;
 
   // A new set with the same values under the names of the table. `first` is a table that is asked
-  // before this one, and may be null. Objects are shared unless they are to be copied.
+  // before this one, and may be null. Objects may be shared unless they are to be copied.
   HRESULT Apply(IPropertySet* input, IPropertySet** out, const Mappings* first = nullptr,
                 bool copy_objects = false) const;
 
