@@ -1,7 +1,7 @@
 // Asks a locator all queries of a file, as a program does that has loaded the library, and writes
 // the answers for score.py: one client for each process, each with a locator of its own.
 //
-//   bench_geocode LOCATOR QUERIES.csv RESULTS.csv [--clients N] [--extent METERS] [--places]
+//   bench_geocode LOCATOR QUERIES.csv RESULTS.csv [--clients N] [--extent METERS] [--near] [--places]
 //
 // What is asked depends on the columns: a text, an address in fields (Street, City, State, Zip), a
 // place, or the parts of a text. Every query is asked twice, and the second round is timed. Answers
@@ -50,10 +50,16 @@ std::string Quoted(std::string text) {
   return '"' + text + '"';
 }
 
+struct Options {
+  double extent = 0;  // addresses are looked for so many meters around the true place; 0: anywhere
+  bool near = false;  // requests name a location, 1 km north of the true place
+  bool places = false;  // towns and postal codes are answers, too
+};
+
 class Client {
  public:
-  Client(const std::string& locator, double extent, bool places)
-      : locator_(OpenLocator(locator)), extent_(extent), places_(places) {
+  Client(const std::string& locator, const Options& options)
+      : locator_(OpenLocator(locator)), options_(options) {
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
   }
 
@@ -83,13 +89,20 @@ class Client {
       const auto value = query.find(column);
       if (value != query.end()) request->SetProperty(field, Variant(ToWide(value->second)));
     }
-    if (extent_ > 0) request->SetProperty(u"searchExtent", Variant(Around(query)));
+    if (options_.extent > 0) request->SetProperty(u"searchExtent", Variant(Around(query)));
+    if (options_.near && !query.at("lon").empty()) {
+      const auto location = CreateObject<IPoint>(kPointClass);
+      location->SetSpatialReference(wgs84_.Get());
+      location->SetXY(std::atof(query.at("lon").c_str()),
+                      std::atof(query.at("lat").c_str()) + 1 / 111.195);
+      request->SetProperty(u"location", Variant(location));
+    }
     Must(locator_.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()),
          "Query " + query.at("id") + " cannot be asked");
     const std::string status = TextOf(match.Get(), u"Status");
     const std::string type = TextOf(match.Get(), u"Addr_type");
     if (status != "M" && status != "T") return "";
-    if (!places_ && (type == "Postal" || type == "Locality")) return "";
+    if (!options_.places && (type == "Postal" || type == "Locality")) return "";
     Variant shape;
     double x = 0, y = 0;
     match->GetProperty(u"Shape", shape.Out());
@@ -102,7 +115,7 @@ class Client {
 
   ComPtr<IEnvelope> Around(const Query& query) const {
     const double lon = std::atof(query.at("lon").c_str()), lat = std::atof(query.at("lat").c_str());
-    const double dy = extent_ / 111195, dx = dy / std::cos(lat * M_PI / 180);
+    const double dy = options_.extent / 111195, dx = dy / std::cos(lat * M_PI / 180);
     const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
     box->SetSpatialReference(wgs84_.Get());
     box->SetBounds(lon - dx, lat - dy, lon + dx, lat + dy);
@@ -140,8 +153,7 @@ class Client {
   }
 
   const ComPtr<ILocator> locator_;
-  const double extent_;  // in meters to each side of the true place, 0 for none
-  const bool places_;    // towns and postal codes are answers, too
+  const Options options_;
   ComPtr<ISpatialReference> wgs84_;
 };
 
@@ -151,10 +163,10 @@ struct Shared {
   std::atomic<int64_t> first, last;  // nanoseconds
 };
 
-void Run(const std::string& locator, const std::string& results, double extent, bool places,
+void Run(const std::string& locator, const std::string& results, const Options& options,
          const std::vector<Query>& queries, int client, int clients, Shared* shared) {
   LoadLibrary("");
-  Client own(locator, extent, places);
+  Client own(locator, options);
   for (size_t i = client; i < queries.size(); i += clients) own.Ask(queries[i]);
   ++shared->ready;
   while (shared->ready < clients && !shared->failed) usleep(1000);
@@ -179,14 +191,14 @@ void Run(const std::string& locator, const std::string& results, double extent, 
 int Main(int count, char** arguments) {
   if (count < 4) throw Trouble("LOCATOR QUERIES.csv RESULTS.csv are needed");
   int clients = 1;
-  double extent = 0;
-  bool places = false;
+  Options options;
   for (int i = 4; i < count; ++i) {
     const std::string option = arguments[i];
-    if (option == "--places") places = true;
+    if (option == "--places") options.places = true;
+    if (option == "--near") options.near = true;
     if (i + 1 == count) break;
     if (option == "--clients") clients = std::atoi(arguments[i + 1]);
-    if (option == "--extent") extent = std::atof(arguments[i + 1]);
+    if (option == "--extent") options.extent = std::atof(arguments[i + 1]);
   }
   const std::vector<Query> queries = ReadQueries(arguments[2]);
   void* memory =
@@ -196,7 +208,7 @@ int Main(int count, char** arguments) {
     if (fork() != 0) continue;
     int status = 0;
     try {
-      Run(arguments[1], arguments[3], extent, places, queries, client, clients, shared);
+      Run(arguments[1], arguments[3], options, queries, client, clients, shared);
     } catch (const std::exception& error) {
       std::fprintf(stderr, "%s.\n", error.what());
       ++shared->failed;
