@@ -93,7 +93,14 @@ bool IsRequired(IReferenceDataTable* table) {
   return required;
 }
 
-bool IsOfStreets(IReferenceDataTable* table) { return TableRoleName(table) == "streets"; }
+// Streets are known by their house numbers, from one to the other.
+bool NeedsLines(IReferenceDataTable* table) {
+  const std::vector<ComPtr<IReferenceDataField>> roles = RolesOf(table);
+  return std::any_of(roles.begin(), roles.end(), [](const ComPtr<IReferenceDataField>& role) {
+    const std::string name = RoleName(role.Get());
+    return name.ends_with("from") || name.ends_with("From");
+  });
+}
 
 // What the user has given to "create": the tables and columns that play a role, and the one table
 // that was named without any.
@@ -182,8 +189,8 @@ void AssignColumn(IReferenceDataField* role, ITable* data, const std::string& pa
       "The role \"" + name + "\" does not take the column \"" + ToUtf8(column) + "\"");
 }
 
-// Says which column plays which role, and what a table without towns means.
-void Tell(IReferenceDataTable* table, const std::string& path) {
+// Prints which column plays which role, and what a table without towns means.
+void PrintColumns(IReferenceDataTable* table, const std::string& path) {
   std::string played, empty, town;
   bool has_town = false;
   for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
@@ -199,9 +206,9 @@ void Tell(IReferenceDataTable* table, const std::string& path) {
   if (!empty.empty()) std::printf("  without a column: %s\n", empty.c_str());
   if (has_town || town.empty()) return;
   std::printf(
-      "  No column tells the town, so \"12 Antrim St\" will be found there, but not \"12 Antrim "
-      "St, "
-      "Cambridge\".\n  If the table has one, name it, as in %s=COLUMN\n",
+      "  No column tells the town: \"12 Antrim St\" will be found, \"12 Antrim St, Cambridge\" "
+      "not.\n"
+      "  If the table has one, name it, as in %s=COLUMN\n",
       town.c_str());
 }
 
@@ -215,9 +222,9 @@ void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& 
     role->IsGeometry(&is_shape);
     if (is_shape && !HasShapes(data)) {
       throw Trouble("The table " + path + " has no places: load it from a file with " +
-                    (IsOfStreets(table) ? "the lines of the streets in a column wkt, such as "
-                                          "LINESTRING (-71.1 42.37, -71.1 42.38)"
-                                        : "the columns lon and lat in degrees, or wkt"));
+                    (NeedsLines(table) ? "the lines of the streets in a column wkt, such as "
+                                         "LINESTRING (-71.1 42.37, -71.1 42.38)"
+                                       : "the columns lon and lat in degrees, or wkt"));
     }
     missing += (missing.empty() ? "" : ", ") + RoleName(role.Get());
   }
@@ -227,16 +234,28 @@ void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& 
                   ": name it, as in " + missing.substr(0, missing.find(',')) +
                   "=COLUMN; the table has " + ListColumns(data));
   }
-  Tell(table, path);
+  PrintColumns(table, path);
+}
+
+// Of a table that was named without one.
+std::string RoleOf(const std::vector<ComPtr<IReferenceDataTable>>& tables,
+                   const std::string& path) {
+  const bool holds_lines = tables.size() > 1 && HoldsLines(OpenTable(path).Get());
+  std::string names;
+  for (const ComPtr<IReferenceDataTable>& table : tables) {
+    const std::string name = TableRoleName(table.Get());
+    if (tables.size() == 1 || name == (holds_lines ? "streets" : "houses")) return name;
+    names += (names.empty() ? "" : " or ") + name;
+  }
+  throw Trouble("The table " + path + " needs its role, which is " + names +
+                ", as in ROLE=" + path);
 }
 
 // Gives each table role of the style its table, and the table's roles their columns.
 void AssignTables(ILocator* style, Choices chosen) {
   const std::vector<ComPtr<IReferenceDataTable>> tables = TablesOf(style);
   if (!chosen.table.empty()) {
-    const char* kind =
-        tables.size() > 1 && HoldsLines(OpenTable(chosen.table).Get()) ? "streets" : "houses";
-    const std::string role = tables.size() == 1 ? TableRoleName(tables[0].Get()) : kind;
+    const std::string role = RoleOf(tables, chosen.table);
     if (!chosen.by_role.emplace(role, chosen.table).second) {
       throw Trouble("Two tables are to play the role " + role + ": name the role of each");
     }

@@ -55,15 +55,13 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
   EXPECT_EQ(
       Run("create loc/Town" + std::string(kStyle) +
           "houses=town.gpkg/houses streets=town.gpkg/streets"),
-      "town.gpkg/houses: shape=Shape, number=House No, name=Street Name, city=Town, zip=Post "
-      "Code\n  without a column: number_suffix, prefix_dir, prefix_type, suffix_type, "
-      "suffix_dir, state\n"
-      "town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=LTOADD, "
-      "right_from=RFROMADD, right_to=RTOADD, left_zip=ZIPL, right_zip=ZIPR\n"
-      "  without a column: line_prefix_dir, line_prefix_type, line_suffix_type, "
-      "line_suffix_dir, left_city, right_city, line_state\n"
-      "  No column tells the town, so \"12 Antrim St\" will be found there, but not \"12 Antrim "
-      "St, Cambridge\".\n  If the table has one, name it, as in left_city=COLUMN\n");
+      R"(town.gpkg/houses: shape=Shape, number=House No, name=Street Name, city=Town, zip=Post Code
+  without a column: number_suffix, prefix_dir, prefix_type, suffix_type, suffix_dir, state
+town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=LTOADD, right_from=RFROMADD, right_to=RTOADD, left_zip=ZIPL, right_zip=ZIPR
+  without a column: line_prefix_dir, line_prefix_type, line_suffix_type, line_suffix_dir, left_city, right_city, line_state
+  No column tells the town: "12 Antrim St" will be found, "12 Antrim St, Cambridge" not.
+  If the table has one, name it, as in left_city=COLUMN
+)");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
             "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n");
 }
