@@ -18,6 +18,8 @@ const char16_t* TextOf(RankingClient::Outcome outcome) {
     case RankingClient::kAnswered:
       return u"";
     case RankingClient::kNoService:
+    case RankingClient::kOtherService:
+    case RankingClient::kCannotConnect:
       return u"Matching service hasn't been created";
     case RankingClient::kNoIdentity:
       return u"-UUID";

@@ -51,31 +51,38 @@ HRESULT RankingClient::SetTables(IPropertySet* properties, Log log) {
     const HmAutoLock guard(lock_);
     wanted_ = names;
     log_ = std::move(log);
+    has_waited_ = false;
   });
 }
 
 HRESULT RankingClient::Connect(IPropertySet* properties) {
   const HRESULT hr = SetTables(properties);
-  return Failed(hr) ? hr : Connect();
+  Outcome failure;
+  return Failed(hr) ? hr : Connect(waits_.for_service, &failure);
 }
 
-HRESULT RankingClient::Connect() {
+HRESULT RankingClient::Connect(uint32_t patience, Outcome* failure) {
+  *failure = kCannotConnect;
   return Guard([&] {
     using Clock = std::chrono::steady_clock;
-    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(waits_.for_service);
+    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(patience);
     // Made when it is not there, so that the serving process finds who waits for it.
     HmEvent started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent);
     const Log log = GetLog();
     LogLine(log, Geocoding::kLogNormal, u"Waiting for separate broker is ready to process.");
-    if (HmKernel::Wait(started, waits_.for_service) != 0) {
+    if (const int32_t result = HmKernel::Wait(started, patience); result != 0) {
       LogLine(log, Geocoding::kLogNormal, u"Separate broker isn't ready to process. Wait failed");
+      if (result == HmKernel::kTimeout) *failure = kNoService;
       return E_FAIL;
     }
 
     // All serving processes of a user share the event. When it tells of a stranger, the process with
     // these tables may still be starting.
     while (!Open()) {
-      if (Clock::now() >= end) return E_INVALIDARG;
+      if (Clock::now() >= end) {
+        *failure = kOtherService;
+        return E_INVALIDARG;
+      }
       std::this_thread::sleep_for(kLook);
     }
     return S_OK;
@@ -126,11 +133,15 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
     if (!wanted_) return kNoService;
     is_connected = HasTables();
   }
-  if (!is_connected && Failed(Connect())) return kNoService;
+  if (Outcome failure; !is_connected && Failed(Connect(Patience(), &failure))) {
+    has_waited_ = true;
+    return failure;
+  }
   const HmAutoLock guard(lock_);
-  if (!objects_) return kNoService;
+  if (!objects_) return kCannotConnect;
   HmEvent started(kServiceStartedEvent);
-  if (HmKernel::Wait(started, waits_.for_service) != 0) return kNoService;
+  has_waited_ = HmKernel::Wait(started, Patience()) != 0;
+  if (has_waited_) return kNoService;
   if ((!answered_ || fork_ != ForkCount()) && !RenewIdentity()) return kNoIdentity;
 
   if (HmKernel::Wait(objects_->input_mutex, waits_.for_table) != 0) return kInputIsLocked;
@@ -175,12 +186,21 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
 
 HRESULT RankingClient::StatusOf(Outcome outcome) {
   if (outcome == kAnswered) return S_OK;
-  return FailWith(
-      outcome == kNoAnswer ? E_INVALIDARG : E_FAIL,
-      outcome == kNoService
-          ? u"No process ranks the locators of this broker. \"UseSeparateBroker\" needs "
-            u"one with a BrokerMatcher."
-          : u"The process that ranks the locators of this broker has not answered.");
+  const char16_t* reason = u"The process that ranks the locators of this broker has not answered.";
+  if (outcome == kNoService) {
+    reason =
+        u"No process ranks the locators of this broker. \"UseSeparateBroker\" needs one with a "
+        u"BrokerMatcher.";
+  } else if (outcome == kOtherService) {
+    reason =
+        u"A process ranks locators, but not those of this broker: its \"InputTableName\" and the "
+        u"like are others.";
+  } else if (outcome == kCannotConnect) {
+    reason =
+        u"The shared tables of the process that ranks locators cannot be opened. Do other programs "
+        u"use the names \"InputTableName\" and the like?";
+  }
+  return FailWith(outcome == kNoAnswer ? E_INVALIDARG : E_FAIL, reason);
 }
 
 }  // namespace Vrel

@@ -9,9 +9,13 @@
 //
 // Names of locators come cut to their first 16 units. A client outlives the serving process: the
 // next one answers it, too. Any number of threads may ask; one is served after the other.
+//
+// Without a serving process only the first request waits for one. Later ones fail at once until
+// there is one.
 #ifndef BROKER_SERVICE_RANKING_CLIENT_H_
 #define BROKER_SERVICE_RANKING_CLIENT_H_
 
+#include <atomic>
 #include <memory>
 #include <optional>
 
@@ -43,6 +47,8 @@ class RankingClient {
   enum Outcome {
     kAnswered,
     kNoService,
+    kOtherService,   // none with these tables
+    kCannotConnect,  // the names of the tables belong to something else, or there is no room
     kNoIdentity,     // the system gives no event to wait for
     kInputIsLocked,  // by another process, for too long
     kTableIsFull,    // too many requests wait already
@@ -58,13 +64,15 @@ class RankingClient {
   static HRESULT StatusOf(Outcome outcome);
 
  private:
-  HRESULT Connect();
+  HRESULT Connect(uint32_t patience, Outcome* failure);
+  uint32_t Patience() const { return has_waited_ ? 0 : waits_.for_service; }
   Log GetLog();
   bool Open();  // false while no process has made the tables
   bool HasTables() const { return objects_ && wanted_->IsSame(names_); }
   bool RenewIdentity();
 
   const Waits waits_;
+  std::atomic<bool> has_waited_ = false;  // in vain, for the serving process
   HmCriticalSection lock_;
   Log log_;
   std::optional<RankingTableNames> wanted_;

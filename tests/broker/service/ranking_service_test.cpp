@@ -217,9 +217,9 @@ TEST_F(RankingServiceTest, WaitsForItsOwnServiceBesideThatOfAnother) {
   Process stranger("serve", names + " of another broker");
   HmEvent started(/*manual_reset=*/true, false, kServiceStartedEvent);
   ASSERT_EQ(0, HmKernel::Wait(started, HmKernel::kInfinite));
-  EXPECT_EQ(E_INVALIDARG, RankingClient({.for_service = 100}).Connect(properties.Get()));
-
-  RankingClient client;
+  RankingClient hasty({.for_service = 100}), client;
+  EXPECT_EQ(E_INVALIDARG, hasty.Connect(properties.Get()));
+  EXPECT_EQ(RankingClient::kOtherService, Ask(&hasty, u"Elm"));
   std::future<HRESULT> connected =
       std::async(std::launch::async, [&] { return client.Connect(properties.Get()); });
   Process server("serve", names);
@@ -231,11 +231,13 @@ TEST_F(RankingServiceTest, WaitsForItsOwnServiceBesideThatOfAnother) {
   HmMutex mutex(u"no table");
   properties->SetProperty(u"InputTableName", Variant(u"no table"));
   EXPECT_EQ(E_INVALIDARG, client.Connect(properties.Get()));
+  EXPECT_EQ(RankingClient::kCannotConnect, Ask(&client, u"Elm"));
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(4));
 }
 
 TEST_F(RankingServiceTest, TheFirstRequestWaitsForTheService) {
-  RankingClient hasty({.for_service = 100}), client;
+  constexpr std::chrono::milliseconds kPatience(500);
+  RankingClient hasty({.for_service = kPatience.count()}), client;
   LocatorRatingList ratings;
   TempFolder folder;
   RankingClient::Log log;
@@ -245,6 +247,9 @@ TEST_F(RankingServiceTest, TheFirstRequestWaitsForTheService) {
   EXPECT_EQ(RankingClient::kNoService, hasty.Ask(Request(u"Elm"), &ratings));
   EXPECT_EQ(E_FAIL, RankingClient::StatusOf(RankingClient::kNoService));
   EXPECT_NE(ReasonOfFailure(), "");
+  const auto begin = std::chrono::steady_clock::now();
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(RankingClient::kNoService, Ask(&hasty, u"Elm"));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 10 * kPatience) << "only the first one waits";
 
   std::future<RankingClient::Outcome> answered =
       std::async(std::launch::async, [&] { return client.Ask(Request(u"Elm"), &ratings); });
