@@ -58,22 +58,10 @@ HRESULT BrokerCompositeLocator::PrepareRequest(IPropertySet* values, BrokerReque
 bool BrokerCompositeLocator::SelectByName(BrokerRequest* request) const {
   String name;
   if (Failed(GetPropertySingleText(request->values.Get(), u"Loc_name", &name, u'"'))) return false;
-  size_t stop = name.find(u'.');
-  int32_t at = FindLocatorIndexByName(Current().participants, name.substr(0, stop));
-  while (at < 0 && stop != name.npos) {  // a participant's own name may have one, too
-    stop = name.find(u'.', stop + 1);
-    at = FindLocatorIndexByName(Current().participants, name.substr(0, stop));
-  }
+  ComPtr<IPropertySet> for_participant = request->values;
+  const int32_t at = FindLocatorOfRequest(Current().participants, name, &for_participant);
   if (at < 0) return false;
-  // What follows the full stop is for the participant, which has participants of its own.
-  ComPtr<IPropertySet> copy;
-  Check(CopyPropertySet(request->values.Get(), copy.Out()));
-  if (stop == name.npos) {
-    Check(copy->RemoveProperty(u"Loc_name"));
-  } else {
-    Check(copy->SetProperty(u"Loc_name", Variant(name.substr(stop + 1))));
-  }
-  request->for_participants = copy;
+  request->for_participants = for_participant;
   request->participants = {{Current().participants[at].get(), BrokerRequest::kNamed}};
   return true;
 }

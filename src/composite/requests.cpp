@@ -60,26 +60,13 @@ bool CompositeLocator::ChooseByKey(IPropertySet* request, const MagicKeyRecord& 
 
 // "Streets.Main": the participant Streets, which is asked for its own "Main".
 HRESULT CompositeLocator::ChooseByName(std::u16string_view name, Choice* out) const {
-  size_t stop = name.find(u'.');
-  int32_t at = FindLocatorIndexByName(setup_.participants, name.substr(0, stop));
-  while (at < 0 && stop != name.npos) {  // a participant's own name may have one, too
-    stop = name.find(u'.', stop + 1);
-    at = FindLocatorIndexByName(setup_.participants, name.substr(0, stop));
-  }
+  const int32_t at = FindLocatorOfRequest(setup_.participants, name, &out->request);
   if (at < 0) {
     StringArray names;
     for (const auto& participant : setup_.participants) names.push_back(participant->name);
     return FailWith(E_FAIL, u"\"Loc_name\" says \"" + String(name) +
                                 u"\", but the participants are " + Join(names, u", ") + u'.');
   }
-  ComPtr<IPropertySet> copy;
-  Check(CopyPropertySet(out->request.Get(), copy.Out()));
-  if (stop == name.npos) {
-    Check(copy->RemoveProperty(u"Loc_name"));
-  } else {
-    Check(copy->SetProperty(u"Loc_name", Variant(name.substr(stop + 1))));
-  }
-  out->request = copy;
   out->participants = {{setup_.participants[at].get()}};
   return S_OK;
 }

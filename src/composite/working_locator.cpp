@@ -61,6 +61,26 @@ int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants
   return -1;
 }
 
+int32_t FindLocatorOfRequest(std::span<const std::shared_ptr<WL>> participants,
+                             std::u16string_view name, ComPtr<IPropertySet>* request) {
+  size_t stop = name.find(u'.');
+  int32_t at = FindLocatorIndexByName(participants, name.substr(0, stop));
+  while (at < 0 && stop != name.npos) {  // a participant's own name may have one, too
+    stop = name.find(u'.', stop + 1);
+    at = FindLocatorIndexByName(participants, name.substr(0, stop));
+  }
+  if (at < 0) return at;
+  ComPtr<IPropertySet> copy;
+  Check(CopyPropertySet(request->Get(), copy.Out()));
+  if (stop == name.npos) {
+    Check(copy->RemoveProperty(u"Loc_name"));
+  } else {
+    Check(copy->SetProperty(u"Loc_name", Variant(name.substr(stop + 1))));
+  }
+  *request = copy;
+  return at;
+}
+
 String ParticipantHasFailed(const WL& participant, HRESULT status) {
   return Format(u"The participant \"%s\" has failed with the code 0x%08X.", participant.name,
                 static_cast<uint32_t>(status));

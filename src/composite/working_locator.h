@@ -84,6 +84,10 @@ using ParticipantList = std::vector<std::shared_ptr<WL>>;
 // By its configured name, in any letter case; -1 when there is none.
 int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,
                                std::u16string_view name);
+// The one that "Loc_name" names: "Town", or "Town.Streets" for a participant of its own. `request`
+// becomes a copy for it, whose "Loc_name" is what follows the full stop. -1 when there is none.
+int32_t FindLocatorOfRequest(std::span<const std::shared_ptr<WL>> participants,
+                             std::u16string_view name, ComPtr<IPropertySet>* request);
 
 // Why a request or a table has failed, for a participant that has not said it itself.
 String ParticipantHasFailed(const WL& participant, HRESULT status);

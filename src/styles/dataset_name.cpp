@@ -1,5 +1,6 @@
 #include "styles/dataset_name.h"
 
+#include "module/workspaces/workspaces.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
@@ -68,13 +69,6 @@ HRESULT CreateDatasetName(IWorkspaceName* workspace, std::u16string_view name_in
     Check(name->PutName(dataset.c_str()));
     *out = name.Detach();
   });
-}
-
-GUID GetFactoryClass(IWorkspaceName* workspace) {
-  GUID clsid;
-  ComPtr<IClassIdentifier> factory;
-  if (Succeeded(workspace->GetFactoryClass(factory.Out())) && factory) factory->Get(&clsid);
-  return clsid;
 }
 
 }  // namespace Vrel

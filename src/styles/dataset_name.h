@@ -16,8 +16,6 @@ HRESULT GetNameInWorkspace(ITableName* dataset, String* out);
 // The way back: a dataset in a workspace. Only one with shapes can lie in a container.
 HRESULT CreateDatasetName(IWorkspaceName* workspace, std::u16string_view name_in_workspace,
                           bool has_shapes, ITableName** out);
-// Zero when it cannot be told.
-GUID GetFactoryClass(IWorkspaceName* workspace);
 
 }  // namespace Vrel
 

@@ -82,34 +82,13 @@ StringArray ReadTexts(IStringList* list) {
 
 // ---- Copying -----------------------------------------------------------------------------------
 
-void CopyFile(LE::IFileStorage* source, LE::IFileStorage* target, const char* name) {
-  ComPtr<LE::ISequentialFile> from, to;
-  Check(source->OpenFile(name, "rb", from.Out()));
-  Check(target->OpenFile(name, "wb", to.Out()));
-  Check(CopyStreamData(from.Get(), to.Get()));
-  Check(to->Close());
-}
-
-// Those whose names are wanted. Nested storages are passed over.
-template <class IsWanted>
-void CopyFiles(LE::IFileStorage* source, LE::IFileStorage* target, IsWanted&& is_wanted) {
-  char name[260];
-  int32_t kind = 0;
-  uint64_t size = 0;
-  HRESULT hr = source->FindFirst(&kind, &size, name, sizeof(name));
-  for (; IsThere(hr); hr = source->FindNext(&kind, &size, name, sizeof(name))) {
-    if (kind == LE::IFileStorage::kStorage) continue;
-    if (kind != LE::IFileStorage::kFile) throw StatusError{E_INVALIDARG};
-    if (is_wanted(ToWide(name))) CopyFile(source, target, name);
-  }
-}
-
 template <class IsWanted>
 void CopyToFolder(const LocatorPlace& locator, const char16_t* folder, IsWanted&& is_wanted) {
   const ComPtr<LE::IFileStorage> source = locator.OpenStorage();
   ComPtr<LE::IFileStorage> target;
   Check(LE::FolderStorage::CreateForFolder(folder, "wb", target.Out()));
-  CopyFiles(source.Get(), target.Get(), is_wanted);
+  Check(CopyStorageFiles(source.Get(), target.Get(),
+                         [&](std::string_view name) { return is_wanted(ToWide(name)); }));
 }
 
 bool IsAnyFile(const String&) { return true; }
@@ -170,11 +149,10 @@ HRESULT LocatorBrokerDataManager::ImportFolderIntoLocatorStorage(const char16_t*
     const LocatorPlace place(locator);
     ComPtr<LE::IFileStorage> source;
     Check(LE::FolderStorage::CreateForFolder(folder, "rb", source.Out()));
-    return ReplaceLocatorStorage(place.workspace.Get(), place.name.c_str(), kSegmentSize,
-                                 [&](LE::IFileStorage* storage) {
-                                   CopyFiles(source.Get(), storage, IsAnyFile);
-                                   return S_OK;
-                                 });
+    return ReplaceLocatorStorage(
+        place.workspace.Get(), place.name.c_str(), kSegmentSize, [&](LE::IFileStorage* storage) {
+          return CopyStorageFiles(source.Get(), storage, [](std::string_view) { return true; });
+        });
   });
 }
 

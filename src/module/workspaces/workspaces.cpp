@@ -18,17 +18,6 @@
 
 namespace Vrel {
 
-namespace {
-
-HRESULT GetFactoryClass(IWorkspaceName* name, GUID* out) {
-  if (!name) return E_INVALIDARG;
-  ComPtr<IClassIdentifier> clsid;
-  HRESULT hr = name->GetFactoryClass(clsid.Out());
-  return Failed(hr) ? hr : clsid ? clsid->Get(out) : E_FAIL;
-}
-
-}  // namespace
-
 // ---- Workspaces --------------------------------------------------------------------------------
 
 bool HoldsLocatorRecords(IWorkspace* workspace) {
@@ -37,22 +26,28 @@ bool HoldsLocatorRecords(IWorkspace* workspace) {
          !QueryFor<INoLocators>(workspace);
 }
 
+GUID GetFactoryClass(IWorkspaceName* name) {
+  GUID clsid;
+  ComPtr<IClassIdentifier> factory;
+  if (name && Succeeded(name->GetFactoryClass(factory.Out())) && factory) factory->Get(&clsid);
+  return clsid;
+}
+
 HRESULT GetWorkspaceFactoryClass(IWorkspace* workspace, GUID* out) {
   *out = GUID{};
   if (!workspace) return E_INVALIDARG;
   ComPtr<IWorkspaceName> name;
-  HRESULT hr = workspace->GetWorkspaceName(name.Out());
-  return Failed(hr) ? hr : GetFactoryClass(name.Get(), out);
+  if (const HRESULT hr = workspace->GetWorkspaceName(name.Out()); Failed(hr)) return hr;
+  *out = GetFactoryClass(name.Get());
+  return *out == GUID{} ? E_FAIL : S_OK;
 }
 
 bool IsPersonalGeodatabaseWorkspace(ILocatorName* name) {
   ComPtr<ILocatorWorkspaceName> locators;
   ComPtr<IWorkspaceName> workspace;
-  GUID factory;
   return name && Succeeded(name->GetWorkspaceName(locators.Out())) && locators &&
          Succeeded(locators->GetWorkspaceName(workspace.Out())) &&
-         Succeeded(GetFactoryClass(workspace.Get(), &factory)) &&
-         factory == kPersonalWorkspaceFactoryClass;
+         GetFactoryClass(workspace.Get()) == kPersonalWorkspaceFactoryClass;
 }
 
 bool IsInPersonalGeodatabase(IUnknown* table) {

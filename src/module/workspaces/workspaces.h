@@ -14,13 +14,15 @@ namespace Vrel {
 struct IEditSession;
 struct ILocatorName;
 struct IWorkspace;
+struct IWorkspaceName;
 
 // ---- Workspaces --------------------------------------------------------------------------------
 
 // Whether locators are records of the database itself: in every enterprise database that does not
 // answer INoLocators. False for null.
 bool HoldsLocatorRecords(IWorkspace* workspace);
-// The class of the factory that opens the workspace.
+// The class of the factory that opens the workspace; zero when it cannot be told.
+GUID GetFactoryClass(IWorkspaceName* name);
 HRESULT GetWorkspaceFactoryClass(IWorkspace* workspace, GUID* out);
 // Whether the locator lies in a personal geodatabase. False for null and for what cannot be told.
 bool IsPersonalGeodatabaseWorkspace(ILocatorName* name);

@@ -1,5 +1,6 @@
 #include "module/values/objects.h"
 #include "module/workspaces/sql_names.h"
+#include "module/workspaces/workspaces.h"
 #include "platform/core/path.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
