@@ -186,6 +186,13 @@ HRESULT MinimalLocator::GetProperties(IPropertySet** out) {
   });
 }
 
+HRESULT MinimalLocator::CopySettings(IPropertySet** out) {
+  const Turn turn(lock_);
+  ComPtr<IPropertySet> own;
+  const HRESULT hr = GetProperties(own.Out());
+  return Failed(hr) ? hr : CopyPropertySet(own.Get(), out);
+}
+
 HRESULT MinimalLocator::SetProperties(IPropertySet* properties) {
   const Turn turn(lock_);
   if (!properties) return E_INVALIDARG;

@@ -22,6 +22,7 @@
 #include "interfaces/locators/locator_display_name.h"
 #include "interfaces/locators/locator_events.h"
 #include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/locator_settings_copy.h"
 #include "interfaces/locators/rul_locator.h"
 #include "locators/base/stored_locator.h"
 #include "module/workspaces/performance_properties.h"
@@ -30,9 +31,10 @@
 
 namespace Vrel {
 
-class MinimalLocator : public WithFaces<StoredLocator, IClone, ILocator2, ILocatorDisplayName,
-                                        IRulLocator, IRulLocatorImpl, ISQLPrivilege, ILocatorEvents,
-                                        CLocatorPerformancePropertiesImplMixin> {
+class MinimalLocator
+    : public WithFaces<StoredLocator, IClone, ILocator2, ILocatorDisplayName, IRulLocator,
+                       IRulLocatorImpl, ISQLPrivilege, ILocatorEvents, ILocatorSettingsCopy,
+                       CLocatorPerformancePropertiesImplMixin> {
  public:
   // Name, description, category and the contents of the properties are equal. E_INVALIDARG for what
   // is no locator. Clone and Assign are the concrete class's.
@@ -52,6 +54,7 @@ class MinimalLocator : public WithFaces<StoredLocator, IClone, ILocator2, ILocat
   HRESULT SetCategory(const char16_t* category) override;
   // The locator's own set, with the performance settings written into it.
   HRESULT GetProperties(IPropertySet** out) override;
+  HRESULT CopySettings(IPropertySet** out) override;
   // Takes only the performance settings. Derived classes call it and then keep the properties.
   HRESULT SetProperties(IPropertySet* properties) override;
 

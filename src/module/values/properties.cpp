@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/locator_settings_copy.h"
 #include "module/values/objects.h"
 #include "module/values/variants.h"
 #include "platform/core/installation.h"
@@ -253,6 +254,17 @@ HRESULT GetLocatorPropertySet(IUnknown* locator, IPropertySet** out) {
   *out = nullptr;
   const ComPtr<ILocatorImpl> face = QueryFor<ILocatorImpl>(locator);
   return face ? face->GetProperties(out) : E_NOINTERFACE;
+}
+
+HRESULT CopyLocatorPropertySet(IUnknown* locator, IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (const auto settings = QueryFor<ILocatorSettingsCopy>(locator)) {
+    return settings->CopySettings(out);
+  }
+  ComPtr<IPropertySet> properties;
+  const HRESULT hr = GetLocatorPropertySet(locator, properties.Out());
+  return Failed(hr) ? hr : CopyPropertySet(properties.Get(), out);
 }
 
 HRESULT PropertySetToLEProperties(IPropertySet* set, LE_Properties* out) {

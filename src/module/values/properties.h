@@ -115,6 +115,8 @@ HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
 // The properties of a locator, as its ILocatorImpl gives them. E_NOINTERFACE for any other object
 // and for null.
 HRESULT GetLocatorPropertySet(IUnknown* locator, IPropertySet** out);
+// A copy, to store them: other threads may go on changing the locator.
+HRESULT CopyLocatorPropertySet(IUnknown* locator, IPropertySet** out);
 // The properties as the LE_ functions take them, a pair for each text. All folders of "GeocodePath"
 // become one last property, with that of the installation behind them.
 HRESULT PropertySetToLEProperties(IPropertySet* set, std::vector<LE_Property>* out);

@@ -8,6 +8,7 @@
 #include "interfaces/locators/locator_events.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/com/module.h"
+#include "module/values/properties.h"
 #include "module/workspaces/metadata.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
@@ -198,25 +199,19 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     CheckCanModify();
     FinishChanges();
     const bool is_style = bool(QueryFor<ILocatorStyle>(locator));
-    ComPtr<ILocatorImpl> stored = QueryFor<ILocatorImpl>(locator);
-    if (!stored) throw StatusError{E_NOINTERFACE};
     BString name, description;
     ComPtr<IPropertySet> properties;
     Check(locator->GetName(name.Out()));
     Check(locator->GetDescription(description.Out()));
-    Check(stored->GetProperties(properties.Out()));
+    Check(CopyLocatorPropertySet(locator, properties.Out()));
     const auto [claim, entry] =
         ClaimEntry(is_style ? LocInfoBase::kStyle : LocInfoBase::kLocator, name.Str());
-    if (is_style) {
-      entry->SetProperties(properties.Get());
-    } else {
-      ComPtr<IPropertySet> settings;  // the set may be the locator's own
+    if (!is_style) {
       const ComPtr<IPropertySet> current = NewPropertySet();
       entry->GetProperties(current.Get());
-      Check(CopyPropertySet(properties.Get(), settings.Out()));
-      CopyBuildProperties(current.Get(), settings.Get());
-      entry->SetProperties(settings.Get());
+      CopyBuildProperties(current.Get(), properties.Get());
     }
+    entry->SetProperties(properties.Get());
     entry->SetDescription(description);
     UndoSteps undo;
     if (!is_style) KeepFiles(*entry, &undo);

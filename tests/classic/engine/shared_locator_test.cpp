@@ -98,6 +98,22 @@ TEST_F(SharedClassicLocatorThreads, ReadItsSettingsWhileOthersAsk) {
   }
 }
 
+TEST_F(SharedClassicLocatorThreads, StoreItsSettingsWhileOthersChangeThem) {
+  std::atomic<bool> is_done = false;
+  const std::jthread host([&] {
+    while (!is_done) {
+      for (const VARIANT_BOOL store : {VARIANT_TRUE, VARIANT_FALSE}) {
+        EXPECT_EQ(S_OK, locator_->SetStoreStandardizedRefData(store));
+      }
+    }
+  });
+  for (int i = 0; i < 1000; ++i) {
+    ComPtr<IPropertySet> copy;
+    EXPECT_EQ(S_OK, CopyLocatorPropertySet(locator_->Identity(), copy.Out()));
+  }
+  is_done = true;
+}
+
 TEST_F(SharedClassicLocatorThreads, WorkWhileATableRuns) {
   const std::vector<std::string> expected = MatchTable();
   ASSERT_EQ(20u, expected.size());
