@@ -26,12 +26,20 @@ namespace Vrel {
 
 inline std::atomic<int> calls_left = -1;  // until this process gets the signal; -1 for never
 inline int signal_then = SIGKILL;
+inline bool does_call_before = false;  // the signal comes after the last call, not in front of it
 inline std::string counted_folder;
 inline bool has_hard_links = true;  // false: as on file systems without them
 
 inline long CountCall(const char* path, long number, auto... arguments) {
   const bool counts = std::string_view(path).find(counted_folder) != std::string_view::npos;
   if (calls_left >= 0 && counts && calls_left-- == 0) {
+    if (does_call_before) {
+      const long result = syscall(number, arguments...);
+      const int error = errno;
+      kill(getpid(), signal_then);
+      errno = error;
+      return result;
+    }
     kill(getpid(), signal_then);
     if (signal_then == SIGKILL) pause();
   }

@@ -163,6 +163,7 @@ namespace {
 
 // A pointer, since an object would keep the library loaded until the thread ends.
 constinit thread_local IndexReplacement* replacement_of_thread = nullptr;
+constinit thread_local IndexHold* hold_of_thread = nullptr;
 
 }  // namespace
 
@@ -187,7 +188,7 @@ IndexReplacement* IndexReplacement::Find(const String& path) {
 
 String IndexReplacement::Resolve(String path) {
   const IndexReplacement* const active = Find(path);
-  return active && active->next_ ? active->next_->Scratch() : path;
+  return active && active->next_ ? active->next_->Scratch() : IndexHold::Resolve(std::move(path));
 }
 
 HRESULT IndexReplacement::Replace(const String& path,
@@ -199,6 +200,20 @@ HRESULT IndexReplacement::Replace(const String& path,
   if (!active) return next->Finish() ? S_OK : HResultFromSystemError(LastError());
   active->next_ = std::move(next);
   return S_OK;
+}
+
+IndexHold::IndexHold(const String& path)
+    : path_(path), outer_(std::exchange(hold_of_thread, this)) {
+  file_.Open(path, FileMode::kRead);
+}
+IndexHold::~IndexHold() { hold_of_thread = outer_; }
+
+String IndexHold::Resolve(String path) {
+  const IndexHold* hold = hold_of_thread;
+  while (hold && path != hold->path_) hold = hold->outer_;
+  if (!hold || !hold->file_.IsOpen()) return path;
+  String opened = Format(u"/proc/self/fd/%d", hold->file_.Descriptor());
+  return FileExists(opened) ? opened : path;
 }
 
 // ---- Opening -----------------------------------------------------------------------------------
@@ -522,6 +537,14 @@ uint64_t SizeOf(LE::IFileStorage* storage, int depth, int* items) {
 }
 
 // What was written is closed here: a release could not tell that the disk was full.
+void CopyFileItem(LE::IFileStorage* source, LE::IFileStorage* target, const char* name) {
+  ComPtr<LE::ISequentialFile> from, to;
+  Check(source->OpenFile(name, "rb", from.Out()));
+  Check(target->OpenFile(name, "wb", to.Out()));
+  Check(CopyStreamData(from.Get(), to.Get()));
+  Check(to->Close());
+}
+
 void CopyItems(LE::IFileStorage* source, LE::IFileStorage* target, IProgressIndicator* progress,
                LeaveOutItem leave_out) {
   ForEachItem(source, [&](int32_t kind, uint64_t size, const char* name) {
@@ -530,11 +553,7 @@ void CopyItems(LE::IFileStorage* source, LE::IFileStorage* target, IProgressIndi
     if (progress) Check(progress->Continue(&go_on));
     if (!go_on) throw StatusError{E_ABORT};
     if (kind == LE::IFileStorage::kFile) {
-      ComPtr<LE::ISequentialFile> from, to;
-      Check(source->OpenFile(name, "rb", from.Out()));
-      Check(target->OpenFile(name, "wb", to.Out()));
-      Check(CopyStreamData(from.Get(), to.Get()));
-      Check(to->Close());
+      CopyFileItem(source, target, name);
       if (progress) progress->Step(static_cast<int64_t>(size));
     } else if (kind == LE::IFileStorage::kStorage) {
       ComPtr<LE::IFileStorage> from, to;
@@ -581,6 +600,18 @@ HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* targ
   return Guard([&] {
     if (progress) progress->SetRange(0, static_cast<int64_t>(total), 1);
     CopyItems(source, target, progress, leave_out);
+  });
+}
+
+HRESULT CopyStorageFiles(LE::IFileStorage* source, LE::IFileStorage* target,
+                         const std::function<bool(std::string_view name)>& is_wanted) {
+  if (!source || !target) return E_INVALIDARG;
+  return Guard([&] {
+    ForEachItem(source, [&](int32_t kind, uint64_t, const char* name) {
+      if (kind == LE::IFileStorage::kStorage) return;
+      if (kind != LE::IFileStorage::kFile) throw StatusError{E_INVALIDARG};
+      if (is_wanted(name)) CopyFileItem(source, target, name);
+    });
   });
 }
 

@@ -71,6 +71,25 @@ class IndexReplacement {
   std::unique_ptr<FileReplacement> next_;
 };
 
+// Keeps the index of a locator in a folder for this thread: as long as the object lives, it finds
+// the one that was there when it was made, whatever others put in its place. Does nothing where
+// there is no such file.
+class IndexHold {
+ public:
+  explicit IndexHold(const String& path);  // of the ".lox"
+  ~IndexHold();
+  IndexHold(const IndexHold&) = delete;
+  IndexHold& operator=(const IndexHold&) = delete;
+
+  // Where this thread finds the index that belongs at the path.
+  static String Resolve(String path);
+
+ private:
+  const String path_;
+  IndexHold* const outer_;  // of this thread, too
+  CFile file_;
+};
+
 // Bytes of a new storage's segments: "StorageSegmentSizeKB", at most 1 MiB; 256 KiB when it is not
 // set or no size.
 int32_t GetStorageSegmentSize(IPropertySet* properties);
@@ -168,6 +187,9 @@ HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target)
 using LeaveOutItem = bool (*)(std::string_view name);
 HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
                                 IProgressIndicator* progress, LeaveOutItem leave_out = nullptr);
+// The files whose names are wanted; nested storages are passed over.
+HRESULT CopyStorageFiles(LE::IFileStorage* source, LE::IFileStorage* target,
+                         const std::function<bool(std::string_view name)>& is_wanted);
 
 }  // namespace Vrel
 

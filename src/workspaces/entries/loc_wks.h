@@ -19,6 +19,7 @@
 
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "interfaces/workspaces/entries/metadata_synchronization.h"
 #include "interfaces/workspaces/manager/locator_attach.h"
 #include "module/com/unknown.h"
 #include "platform/system/files.h"
@@ -30,8 +31,8 @@ class IndexReplacement;
 class UndoSteps;
 struct IWorkspace;
 
-class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceImpl, ILocatorAttach2,
-                                ILocatorAttach> {
+class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceImpl,
+                                ILocatorMetadataSynchronization, ILocatorAttach2, ILocatorAttach> {
  public:
   // ILocatorWorkspace. GetLocatorWorkspaceName is the store's.
   HRESULT GetLocatorNames(int32_t kind, const char16_t* category, IEnumLocatorName** out) override;
@@ -64,6 +65,9 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   HRESULT GetMetadataFlag(const char16_t* name, VARIANT_BOOL* can_edit) override;
   HRESULT GetMaxNameLength(int32_t* units) override;
   HRESULT GetIndexTableNameForLocator(const char16_t* name, BSTR* out) override;
+
+  // ILocatorMetadataSynchronization.
+  HRESULT SynchronizeMetadata(const char16_t* name) override;
 
   // ILocatorAttach2 and ILocatorAttach (loc_wks_attach.cpp). The tables and columns become
   // properties of the locator, and all its properties a section of the table's metadata

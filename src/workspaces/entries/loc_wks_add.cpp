@@ -3,6 +3,8 @@
 // A new locator is made in this order: all that can be refused, its index, its metadata (of which
 // its definition may be a part), and last its entry, by which it is found. Whoever fails before the
 // entry is there takes back what was made.
+#include <optional>
+
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator.h"
@@ -27,6 +29,7 @@
 #include "platform/progress/cancel_scope.h"
 #include "platform/progress/progress.h"
 #include "platform/xml/xml.h"
+#include "storage/locator/locator_storage.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/entries/reference_data.h"
 #include "workspaces/entries/stored_paths.h"
@@ -151,6 +154,13 @@ HRESULT LocWks::CopyLocator(const char16_t* name, const char16_t* new_name) {
     ClaimedEntry source = ClaimEntry(LocInfoBase::kAnyType, name);
     ComPtr<ILocatorImpl> locator = source.entry->Open();
     Addition copy{new_name, locator.Get(), source.entry->GetType(), {}};
+    // Copying a large index takes longer than others wait for a claim.
+    std::optional<IndexHold> index;
+    if (source.claim) {
+      BString path;
+      Check(GetIndexTableName(name, path.Out()));
+      index.emplace(path.Str());
+    }
     copy.source_claim = std::move(source.claim);
     GetPropertyAsString(PropertiesOf(locator.Get()).Get(), u"ConfigKeyword", &copy.keyword);
     AddObject(std::move(copy));
@@ -183,12 +193,13 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
     uses_relative_paths = MakeStoredPathsAbsolute(addition.object);
     if (uses_relative_paths) keep_original.Add([&] { UseRelativePaths(addition.object); });
   }
-  ComPtr<IPropertySet> properties = PropertiesOf(addition.object);
+  ComPtr<IPropertySet> properties;
   if (addition.is_made) {
-    ComPtr<IPropertySet> copy;
-    Check(CopyPropertySet(properties.Get(), copy.Out()));
-    properties = copy;
-  } else if (!IsLocal() && addition.tracker) {
+    Check(CopyLocatorPropertySet(addition.object, properties.Out()));
+  } else {
+    properties = PropertiesOf(addition.object);
+  }
+  if (!addition.is_made && !IsLocal() && addition.tracker) {
     ComPtr<IUnknown> progressor;
     addition.tracker->get_Progressor(progressor.Out());
     if (ComPtr<IStepProgressor> bar = progressor.As<IStepProgressor>()) bar->Hide();

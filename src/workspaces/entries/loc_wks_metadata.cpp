@@ -63,6 +63,14 @@ void LocWks::UpdateMetadata(const String& name, const ComPtr<IPropertySet>& meta
   StoreMetadata(name, updated.Get());
 }
 
+HRESULT LocWks::SynchronizeMetadata(const char16_t* name) {
+  if (!name) return E_INVALIDARG;
+  return Run([&] {
+    const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kAnyType, name);
+    UpdateMetadata(name, ReadMetadata(name), claimed.entry->Open().Get(), false);
+  });
+}
+
 // What only describes a locator to people goes into its definition, when it has one.
 HRESULT LocWks::PutMetadata(const char16_t* name, IPropertySet* metadata) {
   if (!name || !metadata) return E_INVALIDARG;

@@ -5,6 +5,7 @@
 #include "interfaces/locators/locator_metadata.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "interfaces/workspaces/entries/metadata_synchronization.h"
 #include "interfaces/workspaces/folder/local_locator_workspace.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/workspaces/metadata.h"
@@ -159,19 +160,13 @@ ComPtr<ILocatorWorkspaceImpl> LocatorName::OpenStore() {
   return store;
 }
 
-// A locator that has none yet has an empty document.
-ComPtr<IPropertySet> LocatorName::ReadStoredMetadata(ILocatorWorkspaceImpl* store) {
-  ComPtr<IPropertySet> metadata;
-  const HRESULT hr = store->GetMetadata(name_.c_str(), metadata.Out());
-  if (hr != kNoMetadata) Check(hr);
-  return metadata;
-}
-
 HRESULT LocatorName::GetMetadata(IPropertySet** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
-    const ComPtr<IPropertySet> stored = ReadStoredMetadata(OpenStore().Get());
+    ComPtr<IPropertySet> stored;  // an empty document for a locator that has none yet
+    const HRESULT hr = OpenStore()->GetMetadata(name_.c_str(), stored.Out());
+    if (hr != kNoMetadata) Check(hr);
     ComPtr<IXMLDOMNode> locator;
     if (Succeeded(LocatorMetadata::GetDocumentElement(stored.Get(), locator.Out()))) {
       return LocatorMetadata::CreateEmptyDocument(locator.Get(), out);
@@ -187,13 +182,9 @@ HRESULT LocatorName::PutMetadata(IPropertySet* metadata) {
 
 HRESULT LocatorName::Synchronize() {
   return Guard([&] {
-    const ComPtr<ILocatorWorkspaceImpl> store = OpenStore();
-    const ComPtr<IPropertySet> stored = ReadStoredMetadata(store.Get());
-    ComPtr<ILocatorMetadata> locator;
-    ComPtr<IPropertySet> updated;
-    Check(OpenName(static_cast<IName*>(this), locator.Out()));
-    Check(locator->UpdateMetadata(stored.Get(), VARIANT_FALSE, updated.Out()));
-    return store->PutMetadata(name_.c_str(), updated.Get());
+    ComPtr<ILocatorMetadataSynchronization> store;
+    Check(OpenName(workspace_.Get(), store.Out()));
+    return store->SynchronizeMetadata(name_.c_str());
   });
 }
 

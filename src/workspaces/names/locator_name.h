@@ -81,7 +81,6 @@ class LocatorName final : public WithFaces<Unknown, IName, ILocatorName, IPersis
  private:
   static HRESULT Put(const char16_t* text, String* field);
   ComPtr<ILocatorWorkspaceImpl> OpenStore();
-  ComPtr<IPropertySet> ReadStoredMetadata(ILocatorWorkspaceImpl* store);
   template <class Call>
   HRESULT WithPrivileges(Call call);
 

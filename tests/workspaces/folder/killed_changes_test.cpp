@@ -229,6 +229,12 @@ class ChangesAtOnce : public KilledChanges {
     return town->PutMetadata(u"Streets", metadata.Get());
   }
 
+  static HRESULT Synchronize(LocatorWorkspace* town) {
+    ComPtr<ILocatorName> name;
+    const HRESULT hr = town->GetLocatorName(u"Streets", name.Out());
+    return Failed(hr) ? hr : name.As<IMetadata>()->Synchronize();
+  }
+
   // What a user finds: the answers of all locators, their settings and other files.
   std::string State() {
     std::string state = Find();
@@ -338,6 +344,42 @@ TEST_F(ChangesAtOnce, LeaveWhatOneAfterTheOtherWould) {
             {"rename back", [](auto* town) { return town->RenameLocator(u"Roads", u"Streets"); }},
             {"rebuild", [](auto* town) { return town->RebuildLocator(u"Streets", nullptr); }, true},
             {"copy", [](auto* town) { return town->CopyLocator(u"Streets", u"Roads"); }}});
+}
+
+// What a locator writes into its metadata stands beside the settings that others save.
+TEST_F(ChangesAtOnce, SynchronizeTheMetadataWithoutLosingAny) {
+  AddStreets();
+  RunPairs({{"save", Save}, {"describe", Describe}, {"synchronize", Synchronize}});
+}
+
+// Another locator may get the name of the one that is being copied.
+TEST_F(ChangesAtOnce, CopyTheIndexThatBelongsToTheDefinition) {
+  AddStreets();
+  const String other = folder / u"other.gpkg";
+  CreateStreetTable(other, u"Streets", std::span(kStreets).last(1));
+  AddStreets(u"Lanes", [&](String* definition) { *definition = StreetDefinition(other); });
+  ASSERT_NE("", Answer(workspace.Get(), u"Lanes"));
+  SaveState();
+  does_call_before = true;
+  int swaps = 0;
+  bool is_stopped = true;
+  for (int calls = 0; is_stopped; ++calls) {
+    StoppedProcess copying(calls, folder.Native(), [&] {
+      const auto town = LocatorWorkspace::Open(folder / u"");
+      return Succeeded(town->CopyLocator(u"Streets", u"Copy")) ? 0 : 1;
+    });
+    is_stopped = copying.IsStopped();
+    const bool is_free = !FileExists(folder / u"Streets.saving");  // else nobody can rename it
+    if (is_free) {
+      EXPECT_EQ(S_OK, workspace->RenameLocator(u"Streets", u"Old"));
+      EXPECT_EQ(S_OK, workspace->RenameLocator(u"Lanes", u"Streets"));
+      ++swaps;
+    }
+    if (copying.Continue() == 0) EXPECT_EQ("", Answer(workspace.Get(), u"Copy")) << calls;
+    BringBackState();
+  }
+  EXPECT_GT(swaps, 0);
+  does_call_before = false;
 }
 
 TEST_F(ChangesAtOnce, LeaveTheSuggestionsOfTheirIndex) {
