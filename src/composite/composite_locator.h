@@ -188,6 +188,7 @@ class CompositeLocator
   GUID ClassIdentifier() const override { return kCompositeLocatorClass; }
   const char16_t* GetErrorSource() const override { return u"\"vrelLocation.CompositeLocator\""; }
   HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
+  bool HasParticipants() const override { return true; }
   HRESULT PrepareChange() override;  // E_ACCESSDENIED while a table runs
 
   // ---- What a derived locator does its own way -------------------------------------------------

@@ -55,7 +55,7 @@ void GeocodingOptions::HandTo(ILocator* participant) const {
     VARIANT_BOOL current = VARIANT_FALSE;
     const HRESULT hr = (properties.Get()->*kOptions[i].get)(&current);
     if (Failed(hr) || (current != 0) != (values_[i] != 0)) {
-      (properties.Get()->*kOptions[i].set)(values_[i]);
+      if (Failed((properties.Get()->*kOptions[i].set)(values_[i]))) SetErrorInfo(nullptr);
     }
   }
 }

@@ -9,6 +9,7 @@
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
 #include "module/workspaces/temp_folder_path.h"
+#include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/class_extensions.h"
 #include "workspaces/folder/locator_file.h"
@@ -99,6 +100,16 @@ TEST_F(StoredComposite, FindsThemFromACopyToo) {
     EXPECT_THAT(text, testing::HasSubstr("UseRelativePaths = True"));
     EXPECT_THAT(text, testing::HasSubstr("..\\"));
   }
+}
+
+TEST_F(StoredComposite, SaysWhatOnlyItsParticipantsHave) {
+  const auto town = Open(u"town");
+  EXPECT_EQ(HRESULT(0x80040214), town->RebuildLocator(u"Town", nullptr));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("rebuild the locators that it asks"));
+  ComPtr<ILocator> locator;
+  ASSERT_EQ(S_OK, town->GetLocator(u"Town", locator.Out()));
+  EXPECT_EQ(E_UNEXPECTED, locator.As<IGeocodingProperties>()->SetMinimumMatchScore(90));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("\"MinimumMatchScore\": each of its"));
 }
 
 TEST_F(StoredComposite, APackageNeedsNothingOfTheOriginal) {

@@ -9,6 +9,7 @@
 #include "module/values/units.h"
 #include "module/values/variants.h"
 #include "module/workspaces/metadata.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/installation.h"
 #include "platform/core/path.h"
@@ -25,9 +26,15 @@ constexpr HRESULT kFieldListsDiffer = static_cast<HRESULT>(0x8004020A);
 
 // ---- One property ------------------------------------------------------------------------------
 
-bool BareboneLocator::Has(const char16_t* name) const {
-  Variant value;
-  return properties_->GetProperty(name, value.Out()) == S_OK;
+HRESULT BareboneLocator::RequireSetting(const char16_t* name) const {
+  return Guard([&] {
+    Variant value;
+    if (properties_->GetProperty(name, value.Out()) == S_OK) return S_OK;
+    return FailWith(E_UNEXPECTED, Format(u"This locator has no setting \"%s\"%s.", name,
+                                         HasParticipants() ? u": each of its participants has its "
+                                                             u"own, which is set there"
+                                                           : u""));
+  });
 }
 
 // The value that a setting has already is no change.
@@ -50,7 +57,7 @@ HRESULT BareboneLocator::Get(const char16_t* name, int32_t* out) const {
 
 HRESULT BareboneLocator::Put(const char16_t* name, int32_t value, int32_t maximum) {
   const Turn turn(lock_);
-  if (!Has(name)) return E_UNEXPECTED;
+  if (const HRESULT hr = RequireSetting(name); Failed(hr)) return hr;
   if (value < 0 || value > maximum) return E_INVALIDARG;
   return Guard([&] { return Store(name, Variant(value)); });
 }
@@ -75,7 +82,7 @@ HRESULT BareboneLocator::Get(const char16_t* name, VARIANT_BOOL* out) const {
 
 HRESULT BareboneLocator::Put(const char16_t* name, VARIANT_BOOL value) {
   const Turn turn(lock_);
-  if (!Has(name)) return E_UNEXPECTED;
+  if (const HRESULT hr = RequireSetting(name); Failed(hr)) return hr;
   return Guard([&] { return Store(name, Variant(value ? u"True" : u"False")); });
 }
 
@@ -107,7 +114,7 @@ HRESULT BareboneLocator::PutUnits(const char16_t* name, int32_t units) {
 
 HRESULT BareboneLocator::SetSideOffset(double distance) {
   const Turn turn(lock_);
-  if (!Has(u"SideOffset")) return E_UNEXPECTED;
+  if (const HRESULT hr = RequireSetting(u"SideOffset"); Failed(hr)) return hr;
   if (!std::isfinite(distance)) return E_INVALIDARG;
   return Guard([&] { return Store(u"SideOffset", Variant(distance)); });
 }
@@ -131,7 +138,7 @@ HRESULT BareboneLocator::GetIntersectionConnectors(BSTR* out) {
 
 HRESULT BareboneLocator::SetIntersectionConnectors(const char16_t* connectors) {
   const Turn turn(lock_);
-  if (!Has(u"IntersectionConnectors")) return E_UNEXPECTED;
+  if (const HRESULT hr = RequireSetting(u"IntersectionConnectors"); Failed(hr)) return hr;
   return Guard([&] { return Store(u"IntersectionConnectors", Variant(ViewOf(connectors))); });
 }
 

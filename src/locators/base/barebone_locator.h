@@ -104,6 +104,7 @@ class BareboneLocator
   // The fields of the answers; the locator's metadata tell their spatial reference. A class that
   // answers IAddressGeocoding overrides both at once.
   virtual HRESULT GetMatchFields(IFields**) { return E_FAIL; }
+  virtual bool HasParticipants() const { return false; }
   // Before a setting gets another value. A failure refuses it.
   virtual HRESULT PrepareChange() { return S_OK; }
   // Writes the paths in the properties relative to the folder, or absolute.
@@ -127,7 +128,7 @@ class BareboneLocator
   HRESULT PutUnits(const char16_t* name, int32_t units);  // whether it was there or not
 
  private:
-  bool Has(const char16_t* name) const;
+  HRESULT RequireSetting(const char16_t* name) const;  // only what is stored can be changed
   HRESULT Store(const char16_t* name, const Variant& value);
   HRESULT FindInputFieldNames(const char16_t* field, String* name) const;
 };
