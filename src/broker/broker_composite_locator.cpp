@@ -40,7 +40,9 @@ HRESULT BrokerCompositeLocator::InternalQueryInterface(const GUID& iid, void** o
   if (!out) return E_POINTER;
   if (!DependsOnParticipants(iid)) return WithFaces::InternalQueryInterface(iid, out);
   const Turn turn(lock_);
-  if (iid == ICompleter::kIid && suggestions_) {  // whatever the participants can do
+  if (iid == ICompleter::kIid) {  // whatever the participants can do: see Suggest
+    *out = nullptr;
+    if (!suggestions_) return E_NOINTERFACE;
     static_cast<ICompleter*>(this)->AddRef();
     *out = static_cast<ICompleter*>(this);
     return S_OK;

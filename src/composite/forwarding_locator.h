@@ -16,6 +16,7 @@
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/locators/reverse_geocoding_properties.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "module/com/unknown.h"
 #include "platform/core/values.h"
@@ -25,8 +26,9 @@ namespace Vrel {
 class ForwardingLocator
     : public WithFaces<Unknown, ILocator, IAddressGeocoding, IMapExtentSupport,
                        IGeocodingProperties, IAddressCandidates2, ISingleLineAddressInput,
-                       ILocatorImpl, IReverseGeocoding> {
+                       ILocatorImpl, IReverseGeocoding, IReverseGeocodingProperties> {
   using P = IGeocodingProperties;
+  using R = IReverseGeocodingProperties;
 
  public:
   HRESULT GetName(BSTR* out) override { return Get(&ILocator::GetName, out); }
@@ -127,6 +129,17 @@ class ForwardingLocator
   }
   HRESULT SetUseRelativePaths(VARIANT_BOOL relative) override {
     return Set<&P::GetUseRelativePaths, &P::SetUseRelativePaths>(relative);
+  }
+
+  HRESULT GetReverseDistance(double* out) override { return Get(&R::GetReverseDistance, out); }
+  HRESULT SetReverseDistance(double distance) override {
+    return Set<&R::GetReverseDistance, &R::SetReverseDistance>(distance);
+  }
+  HRESULT GetReverseDistanceUnits(int32_t* out) override {
+    return Get(&R::GetReverseDistanceUnits, out);
+  }
+  HRESULT SetReverseDistanceUnits(int32_t units) override {
+    return Set<&R::GetReverseDistanceUnits, &R::SetReverseDistanceUnits>(units);
   }
 
   HRESULT GetMatchFields(IFields** out) override {

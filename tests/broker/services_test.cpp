@@ -190,6 +190,8 @@ TEST_F(BrokerServices, SuggestionsComeFromAServer) {
   });
   ComPtr<IArray> found;
   Open();
+  // So a composite that asks the broker goes on without it.
+  EXPECT_FALSE(QueryFor<ICompleter>(broker->Identity()));
   EXPECT_EQ(E_UNEXPECTED, broker->Suggest(NewSet({{u"text", Variant(u"Ul")}}).Get(), found.Out()));
   Set(u"Suggestions.LocWks", u"Type=Remote;Conn=(ConnProps=(SERVERTYPE=1;CONNECTIONTYPE=2;URL=" +
                                  server.Address(u"/x/SERVICES/y") + u"))");

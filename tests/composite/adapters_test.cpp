@@ -187,6 +187,12 @@ TEST_F(LocatorAdapterThreads, RemembersAnswersUntilASettingChangesItsValue) {
   EXPECT_EQ(1, shared.asked);
   reverse(NewPoint(1, 2, u"EPSG:3857"));
   EXPECT_EQ(2, shared.asked);
+  EXPECT_EQ(S_OK, adapter->SetReverseDistance(50));
+  reverse(NewPoint(1, 2));
+  EXPECT_EQ(3, shared.asked) << "another address may be near enough";
+  double distance = 0;
+  locator.As<IReverseGeocodingProperties>()->GetReverseDistance(&distance);
+  EXPECT_EQ(50, distance);
 }
 
 TEST_F(LocatorAdapterThreads, GivesEachCallerAnswersOfHisOwn) {
