@@ -174,9 +174,11 @@ std::shared_ptr<const RemoteSettings> TarnwellAddressLocator::CompleteSettings(
   settings->has_recalculate =
       Succeeded(GetPropertyAsBool(properties, kRecalculate, &settings->scoring.recalculates, true));
   const auto read_score = [&](const char16_t* name, int32_t* score) {
-    int32_t read = *score;
-    GetPropertyAsLong(properties, name, &read, *score);
-    if (read < 0 || read > 100) {
+    String text;
+    std::u16string_view rest;
+    if (Failed(GetPropertyAsString(properties, name, &text))) return;
+    const int32_t read = ToNumber<int32_t>(text, &rest);
+    if (text.empty() || !Trim(rest).empty() || read < 0 || read > 100) {
       throw StatusError{FailWith(E_INVALIDARG, String(name) + u" is no number from 0 to 100.")};
     }
     *score = read;

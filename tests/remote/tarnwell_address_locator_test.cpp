@@ -260,6 +260,7 @@ TEST(TarnwellAddressLocator, NeedsItsSettings) {
     EXPECT_EQ(E_FAIL, change(needed, {})) << ToUtf8(needed);
   }
   EXPECT_EQ(E_INVALIDARG, change(u"ScoreMapping", Variant(u"MinStreetName")));
+  EXPECT_EQ(E_INVALIDARG, change(u"MinimumMatchScore", Variant(u"eighty")));
   EXPECT_EQ(E_INVALIDARG,
             change(u"ScoreMapping", StringArrayToSafeArray({u"MinCandScore,1", u""})));
   ASSERT_TRUE(WriteWholeFile(web.folder / u"Web.loc.xml", "<ROOT><DirectCity NAME='x'/></ROOT>"));
