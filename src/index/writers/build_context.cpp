@@ -38,8 +38,9 @@ void BuildContext::StartStep(int64_t range) {
   tracker->SetPosition(0);
 }
 
-void BuildContext::EndStep(int64_t range) const {
-  Trace(2, u"Done. Time = %ums\n", GetTickCount() - step_start_);
+void BuildContext::EndStep(int64_t range, int32_t trace_level) const {
+  Trace(trace_level, trace_level < 3 ? u"Done. Time = %ums\n\n" : u"Done. Time = %ums\n",
+        GetTickCount() - step_start_);
   tracker->SetPosition(range);
 }
 

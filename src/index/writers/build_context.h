@@ -66,7 +66,7 @@ struct BuildContext {
 
   // The progress of a step goes from 0 to `range`.
   void StartStep(int64_t range = 1000);
-  void EndStep(int64_t range = 1000) const;
+  void EndStep(int64_t range = 1000, int32_t trace_level = 3) const;
   template <class... Values>
   void Trace(int32_t level, std::u16string_view format, const Values&... values) const {
     Vrel::Trace(*tracker, level, format, values...);

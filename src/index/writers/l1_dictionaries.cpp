@@ -95,7 +95,7 @@ void BuildL1Dictionaries(BuildContext& build, const String& field_name,
 
   if (standardizer) BuildStandardizedKeys(build, field, keys, standardizer);
   if (!word_separators.empty()) BuildWords(build, field, keys, standardizer, word_separators);
-  build.EndStep(range);
+  build.EndStep(range, /*trace_level=*/2);
 }
 
 }  // namespace Vrel

@@ -84,7 +84,7 @@ void BuildL2Dictionary(BuildContext& build, const StringArray& field_names) {
   RemoveDuplicateRecords(keys);
   StoreL2Dictionary(build, ComponentName(fields, kL2DictionaryExt), fields, keys,
                     GetKeyCount(build, fields[0]), 400);
-  build.EndStep();
+  build.EndStep(1000, /*trace_level=*/1);
 }
 
 void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {

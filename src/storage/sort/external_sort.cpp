@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "platform/system/clock.h"
 #include "storage/sort/record_orders.h"
 
 namespace Vrel {
@@ -153,6 +154,7 @@ void CRunSorter::StepTo(uint64_t units) {
 
 void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker,
                         uint32_t units) {
+  const uint32_t start = GetTickCount();
   uint32_t words = array.GetWords();
   // The C library sorts with a copy of the run.
   CRunSorter sorter(array, tracker, units, 2);
@@ -172,6 +174,7 @@ void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& 
     return CompareUIntArraysLess(reinterpret_cast<const uint32_t*>(a),
                                  reinterpret_cast<const uint32_t*>(b), words);
   });
+  if (tracker) Trace(*tracker, 3, u"nSortTime2 = %u\n", GetTickCount() - start);
 }
 
 void RemoveDuplicateRecords(CTmpFileRecordArray& array) {
