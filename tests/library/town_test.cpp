@@ -195,7 +195,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "N150,,Lake Rd,Salem,1970,3.001,5\n"
                                              "N65W1234,,Lake Rd,Salem,1970,3.002,5\n"
                                              "12,,Mill Rd,Salem,1970,4.001,5\n"
-                                             "12,,Mill Rd,Salem,1970,4.101,5.1\n";
+                                             "12,,Mill Rd,Salem,1970,4.101,5.1\n"
+                                             "8,,Hill Rd,Barre City,5641,6.001,5\n"
+                                             "9,,Hill Rd,Barre Town,5641,6.101,5\n";
   std::ofstream(Path("other_streets.csv"))
       << "left_from,left_to,right_from,right_to,name,city,zip,wkt\n"
          "37-02,37-98,37-01,37-99,Queens Blvd,Salem,1970,\"LINESTRING (1 5.1, 1.01 5.1)\"\n"
@@ -203,7 +205,10 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
          "100,198,101,199,Elm St,Salem,1970,\"LINESTRING (2 5.1, 2.01 5.1)\"\n"
          "N100,N198,N101,N199,Lake Rd,Salem,1970,\"LINESTRING (3 5.1, 3.01 5.1)\"\n"
          "2,98,1,99,Mill Rd,Salem,1970,\"LINESTRING (4 5.1, 4.01 5.1)\"\n"
-         "2,,,,Ash Ave,Salem,1970,\"LINESTRING (4 5.1, 4 5.11)\"\n";
+         "2,,,,Ash Ave,Salem,1970,\"LINESTRING (4 5.1, 4 5.11)\"\n"
+         ",,,,Bay Ave,Salem,1970,\"LINESTRING (4.2 5.1, 4.2 5.11)\"\n"
+         "12A,12F,,,Fox Ct,Salem,1970,\"LINESTRING (4.3 5.1, 4.3 5.11)\"\n"
+         "2,10,1,9,Hill Rd,Barre City,5641,\"LINESTRING (6 5.1, 6 5.11)\"\n";
   ASSERT_EQ(Run("load other_houses.csv other.gpkg/houses").status, 0);
   ASSERT_EQ(Run("load other_streets.csv other.gpkg/streets").status, 0);
   for (const char* made :
@@ -213,9 +218,6 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
         "Points 'United States and Canada - Address Points' other.gpkg/houses",
         "Streets 'United States and Canada - Streets' other.gpkg/streets"}) {
     ASSERT_EQ(Run(std::string("create numbers/") + made).status, 0) << made;
-  }
-  for (const char* asked : {"'118 Elm St, 01970'", "'118 Elm St, 1970'"}) {
-    EXPECT_EQ(Run(std::string("find numbers/Points ") + asked).status, 0) << asked;
   }
 
   const LoadedLibrary library(VREL_LIBRARY);
@@ -228,43 +230,60 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
   // nearest number (N).
   const struct {
     const char* asked;
-    const char* answers[3];
+    const char* answers[4];
   } kRows[] = {
-      {"37-50 Queens Blvd", {"P 37-50 Queens Blvd", "P 37-50 Queens Blvd", "S 37-50 Queens Blvd"}},
-      {"37-60 Queens Blvd", {"S 37-60 Queens Blvd", "N 37-52 Queens Blvd", "S 37-60 Queens Blvd"}},
-      {"112C Elm St", {"P 112C Elm St", "P 112C Elm St", "S 112 Elm St"}},
-      {"112-C Elm St", {"P 112C Elm St", "P 112C Elm St", "S 112 Elm St"}},
-      {"114½ Elm St", {"P 114 1/2 Elm St", "P 114 1/2 Elm St", "S 114 Elm St"}},
-      {"116 B Elm St", {"P 116B Elm St", "P 116B Elm St", "S 116 Elm St"}},
-      {"118 Elm St", {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
-      {"122 Elm St", {"P 122 Elm St", "P 122 Elm St", "S 122 Elm St"}},
-      {"123 Elm St", {"P 123 REAR Elm St", "P 123 REAR Elm St", "S 123 Elm St"}},
-      {"125 Rear Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
-      {"131AB Elm St", {"P 131 AB Elm St", "P 131 AB Elm St", "S 131 Elm St"}},
-      {"140-144 Elm St", {"S 140 Elm St", "N 122 Elm St", "S 140 Elm St"}},
-      {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
-      {"N160 Lake Rd", {"S N160 Lake Rd", "N N150 Lake Rd", "S N160 Lake Rd"}},
-      {"N65W1234 Lake Rd", {"P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "N N101 Lake Rd"}},
-      {"12 Mill Rd", {"T 12 Mill Rd", "T 12 Mill Rd", "S 12 Mill Rd"}},
-      {"20 Mill Rd", {"S 20 Mill Rd", "T 12 Mill Rd", "S 20 Mill Rd"}},
-      {"4 Ash Ave", {"N 2 Ash Ave", "", "N 2 Ash Ave"}},
-      {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "N 198 Elm St"}},
+      {"37-50 Queens Blvd",
+       {"P 37-50 Queens Blvd", "P 37-50 Queens Blvd", "P 37-50 Queens Blvd",
+        "S 37-50 Queens Blvd"}},
+      {"37-60 Queens Blvd",
+       {"S 37-60 Queens Blvd", "N 37-52 Queens Blvd", "", "S 37-60 Queens Blvd"}},
+      {"112 Elm St", {"T 112A Elm St", "T 112A Elm St", "T 112A Elm St", "S 112 Elm St"}},
+      {"112C Elm St", {"P 112C Elm St", "P 112C Elm St", "P 112C Elm St", "S 112 Elm St"}},
+      {"112-C Elm St", {"P 112C Elm St", "P 112C Elm St", "P 112C Elm St", "S 112 Elm St"}},
+      {"114½ Elm St", {"P 114 1/2 Elm St", "P 114 1/2 Elm St", "P 114 1/2 Elm St", "S 114 Elm St"}},
+      {"116 B Elm St", {"P 116B Elm St", "P 116B Elm St", "P 116B Elm St", "S 116 Elm St"}},
+      {"118 Elm St", {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
+      {"118 Elm St, 1970",
+       {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
+      {"122 Elm St", {"P 122 Elm St", "P 122 Elm St", "P 122 Elm St", "S 122 Elm St"}},
+      {"123 Elm St",
+       {"P 123 REAR Elm St", "P 123 REAR Elm St", "P 123 REAR Elm St", "S 123 Elm St"}},
+      {"125 Rear Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"131AB Elm St", {"P 131 AB Elm St", "P 131 AB Elm St", "P 131 AB Elm St", "S 131 Elm St"}},
+      {"140-144 Elm St", {"S 140 Elm St", "N 122 Elm St", "", "S 140 Elm St"}},
+      {"4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
+      {"N160 Lake Rd", {"S N160 Lake Rd", "N N150 Lake Rd", "", "S N160 Lake Rd"}},
+      {"N65W1234 Lake Rd",
+       {"P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "N N101 Lake Rd"}},
+      {"12 Mill Rd", {"T 12 Mill Rd", "T 12 Mill Rd", "T 12 Mill Rd", "S 12 Mill Rd"}},
+      {"20 Mill Rd", {"S 20 Mill Rd", "T 12 Mill Rd", "", "S 20 Mill Rd"}},
+      {"4-12 Mill Rd, Salem", {"T 12 Mill Rd", "T 12 Mill Rd", "T 12 Mill Rd", "S 4 Mill Rd"}},
+      {"4 Ash Ave", {"N 2 Ash Ave", "", "", "N 2 Ash Ave"}},
+      {"0 Bay Ave", {"T Bay Ave", "", "", ""}},
+      {"12C Fox Ct, Salem", {"S 12C Fox Ct", "", "", "S 12C Fox Ct"}},
+      {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
+      {"8 Hill Rd, Barre, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
+      {"9 Hill Rd, Barre", {"P 9 Hill Rd", "P 9 Hill Rd", "P 9 Hill Rd", "S 9 Hill Rd"}},
+      {"8 Hill Rd, Barre City, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
   };
-  const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
+  const char16_t* const kLocators[] = {u"Both", u"Houses", u"Points", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {
     ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, workspace->GetLocator(kLocators[i], locator.Out()));
     for (const auto& row : kRows) {
       const ComPtr<IPropertySet> request = NewPropertySet();
       ComPtr<IPropertySet> match;
-      request->SetProperty(u"Address", Variant(ToWide(row.asked) + u", Salem, MA 01970"));
+      const bool is_whole = std::string(row.asked).find(',') != std::string::npos;
+      request->SetProperty(u"Address",
+                           Variant(ToWide(row.asked) + (is_whole ? u"" : u", Salem, MA 01970")));
       ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
       const std::string status = TextOf(match.Get(), u"Status");
       std::string answer;
       if (status != "U") {
         answer = (status == "T" ? status : TextOf(match.Get(), u"Addr_type").substr(0, 1)) + " " +
                  TextOf(match.Get(), u"Match_addr");
-        answer.resize(answer.find(", Salem"));
+        answer.resize(answer.find(','));
       }
       EXPECT_EQ(answer, row.answers[i]) << ToUtf8(kLocators[i]) << ": " << row.asked;
     }
