@@ -152,8 +152,11 @@ NewTable::NewTable(const std::string& path) : path_(path) {
     if (!folder.empty() && !std::filesystem::is_directory(folder)) {
       throw Trouble("There is no folder " + folder.string());
     }
-    Must(CreateWorkspaceFile(ToWide(path_.file).c_str()),
-         "The file " + path_.file + " cannot be made");
+    const HRESULT made = CreateWorkspaceFile(ToWide(path_.file).c_str());
+    is_new_file_ = Succeeded(made);  // or else somebody has made it at this moment
+    if (!std::filesystem::exists(path_.file)) {
+      Must(made, "The file " + path_.file + " cannot be made");
+    }
   }
   try {
     store_ = OpenFile(path_.file).As<ITableStore>();

@@ -484,11 +484,17 @@ HRESULT CWorkspace::GetClientHandle(QO_Connection** out) {
 
 // ---- New files ---------------------------------------------------------------------------------
 
+// It gets its name when it is whole: another process may look for it at any time.
 HRESULT CreateWorkspaceFile(const char16_t* path) {
   return Guard([&] {
-    std::string native = NativePath(ViewOf(path));
-    if (native.empty()) return E_INVALIDARG;
-    int file = open(native.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
+    const String target(ViewOf(path));
+    if (NativePath(target).empty()) return E_INVALIDARG;
+    if (FileExists(target)) return E_FAIL;
+    GUID unique;
+    CoCreateGuid(&unique);
+    const String scratch = target + u'-' + GuidToText(unique).substr(1, 8);
+    const std::string native = NativePath(scratch);
+    const int file = open(native.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
     if (file < 0) return errno == EACCES || errno == EROFS ? E_ACCESSDENIED : E_FAIL;
     close(file);
     try {
@@ -497,7 +503,9 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
       unlink(native.c_str());
       throw;
     }
-    return S_OK;
+    if (MoveFile(scratch, target, /*replace=*/false)) return S_OK;
+    unlink(native.c_str());
+    return E_FAIL;
   });
 }
 

@@ -42,6 +42,17 @@ TEST_F(WorkspaceTest, OpensOnlyWhatIsThere) {
   EXPECT_TRUE(Failed(CreateWorkspaceFile((folder_ / kFile).c_str())));  // it exists
 }
 
+// Others may look for it at any time.
+TEST_F(WorkspaceTest, ANewFileIsWholeWhenItAppears) {
+  for (int i = 0; i < 20; ++i) {
+    const String path = folder_ / Format(u"new%d.gpkg", i);
+    std::thread maker([&] { CreateWorkspaceFile(path.c_str()); });
+    while (!FileExists(path)) std::this_thread::yield();
+    EXPECT_TRUE(Open(path)) << i;
+    maker.join();
+  }
+}
+
 TEST_F(WorkspaceTest, FileWithoutShapesTakesThemLater) {
   Sql("DROP TABLE gpkg_geometry_columns");
   ComPtr<IWorkspace> workspace = Open();
