@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <optional>
+#include <thread>
 
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
@@ -143,20 +145,45 @@ bool HasTables(ITableStore* store) {
          Failed(any->CountRows(filter.Get(), &count)) || count > 0;
 }
 
+// While it lives, no other host begins a table of the file or takes the file away.
+class Turn {
+ public:
+  explicit Turn(const std::string& file) {
+    constexpr int kLongest = 1000;  // times 10 ms: whoever has it is stuck
+    const String path = ToWide(file + ".turn");
+    for (int i = 0; i < kLongest && !claim_.emplace().Take(path); ++i) {
+      if (LastError() != kErrorSharing) break;
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+  }
+
+ private:
+  std::optional<PathClaim> claim_;
+};
+
+constexpr char kClaim[] = ".filling";
+
+// Whether other hosts have begun tables of the file.
+bool IsUsedByOthers(const std::string& file) {
+  const std::filesystem::path path = std::filesystem::absolute(file);
+  std::vector<FolderEntry> claims;
+  ListFolder(ToWide(path.parent_path().string()), ToWide(path.filename().string() + "-*" + kClaim),
+             &claims);
+  return claims.size() > 1;
+}
+
 }  // namespace
 
 NewTable::NewTable(const std::string& path) : path_(path) {
-  is_new_file_ = !std::filesystem::exists(path_.file);
-  if (is_new_file_) {
-    const std::filesystem::path folder = std::filesystem::path(path_.file).parent_path();
-    if (!folder.empty() && !std::filesystem::is_directory(folder)) {
-      throw Trouble("There is no folder " + folder.string());
-    }
-    const HRESULT made = CreateWorkspaceFile(ToWide(path_.file).c_str());
-    is_new_file_ = Succeeded(made);  // or else somebody has made it at this moment
-    if (!std::filesystem::exists(path_.file)) {
-      Must(made, "The file " + path_.file + " cannot be made");
-    }
+  const std::filesystem::path folder = std::filesystem::path(path_.file).parent_path();
+  if (!folder.empty() && !std::filesystem::is_directory(folder)) {
+    throw Trouble("There is no folder " + folder.string());
+  }
+  const Turn turn(path_.file);
+  if (!std::filesystem::exists(path_.file)) {
+    Must(CreateWorkspaceFile(ToWide(path_.file).c_str()),
+         "The file " + path_.file + " cannot be made");
+    is_new_file_ = true;
   }
   try {
     store_ = OpenFile(path_.file).As<ITableStore>();
@@ -164,7 +191,7 @@ NewTable::NewTable(const std::string& path) : path_(path) {
     if (is_new_file_) std::filesystem::remove(path_.file);
     throw;
   }
-  if (!claim_.Take(ToWide(path_.file + "-" + path_.table + ".filling")) &&
+  if (!claim_.Take(ToWide(path_.file + "-" + path_.table + kClaim)) &&
       LastError() == kErrorSharing) {
     throw Trouble("The table \"" + path_.table + "\" is being written by another program");
   }
@@ -197,13 +224,14 @@ void NewTable::Create(IFields* fields) {
 
 NewTable::~NewTable() {
   if (is_kept_) return;
+  const Turn turn(path_.file);
   if (was_there_) {
     table_->DeleteRows(nullptr);
   } else if (table_) {
     table_.As<IDataset>()->Delete();
   }
   table_.Reset();
-  const bool is_left = is_new_file_ && !HasTables(store_.Get());
+  const bool is_left = is_new_file_ && !IsUsedByOthers(path_.file) && !HasTables(store_.Get());
   store_.Reset();
   std::error_code ignored;
   if (is_left) std::filesystem::remove(path_.file, ignored);

@@ -85,13 +85,20 @@ TEST_F(HostMessages, AFailedTableTakesNoOtherAlong) {
   const std::string file = folder_.Native() + "/new.gpkg";
   const ComPtr<IFieldsEdit> fields = NewFields();
   fields->AddField(NewField(u"name", kFieldText).Get());
-  for (const bool is_other_kept : {false, true}) {
-    Host::NewTable failed(file + "/failed");
-    failed.Create(fields.Get());
-    Host::NewTable other(file + "/other");
-    other.Create(fields.Get());
-    if (is_other_kept) other.Keep();
-  }
+  const auto begin = [&](const char* table) {
+    return std::make_unique<Host::NewTable>(file + "/" + table);
+  };
+  auto failed = begin("failed");
+  failed->Create(fields.Get());
+  failed.reset();
+  EXPECT_FALSE(std::filesystem::exists(file));
+
+  failed = begin("failed");
+  failed->Create(fields.Get());
+  const auto other = begin("other");
+  failed.reset();
+  other->Create(fields.Get());
+  other->Keep();
   const ComPtr<ITableStore> store = Host::OpenFile(file).As<ITableStore>();
   ComPtr<ITable> table;
   EXPECT_EQ(store->OpenTable(u"other", table.Out()), S_OK);
