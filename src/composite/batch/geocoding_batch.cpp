@@ -249,7 +249,6 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcherBase* dispatcher,
       },
       &dealing);
   if (Failed(hr)) return hr;
-  log("Starting BatchSelectLocators thread");
   hr = CThread::Start(
       [&] {
         HRESULT status = Guard(feed);

@@ -286,6 +286,8 @@ void CompositeLocator::DescribeBatchParticipants(IPropertySet* options, const In
 
 HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
   return RunBatch(request, [this](GeocodingBatch* batch, const BatchRequestFields& fields) {
+    const auto log = GetBatchLog();
+    if (log) log->Log("Starting BatchSelectLocators thread", Geocoding::kLogNormal);
     return BatchSelectLocators(batch, fields);
   });
 }

@@ -236,13 +236,13 @@ TEST_F(BrokerTableOnThreads, TellsTheBrokersLogWhatItDoes) {
                              "Initializing batch locate info",
                              "Initializing dispatcher",
                              "Starting dispatcher",
-                             "Starting BatchSelectLocators thread",
                              "Waiting for dispatcher to complete",
                              "Waiting for selector thread to complete",
                              "Waiting for results from locators",
                              "BrokerCompositeLocator::MatchTableProcMT  <<--"}));
   EXPECT_EQ("", MissingLine(LogLines(path),
-                            {"BatchSelectLocators start", "LocatorsInfo.size = 3",
+                            {"Starting BatchSelectLocators thread", "BatchSelectLocators start",
+                             "LocatorsInfo.size = 3",
                              "One St 1 @One estimate desc: ", "BatchSelectLocators end"}));
 
   definition->SetProperty(u"UseBrokerHeuristic", Variant(u"True"));
