@@ -512,9 +512,10 @@ HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
                                                                        : 260;
     if (!ranks_elsewhere_ &&
         (version != std::exchange(settings_.matcher_version, version) || is_new)) {
-      const auto text = [&] { return Format(u"Broker matcher version: %d", version); };
-      Tell(u"Broker.InitializeMatcher", text, kLogEvent);
-      if (WritesTo(broker_log_)) LogToBroker(text(), Geocoding::kLogNormal);
+      constexpr char16_t kText[] = u"Broker matcher version: %d";
+      Tell(
+          u"Broker.InitializeMatcher", [&] { return Format(kText, version); }, kLogEvent);
+      LogToBroker(Geocoding::kLogNormal, kText, version);
     }
     *out = matcher_;
     return S_OK;

@@ -34,7 +34,7 @@
 #include "interfaces/broker/geocode_server_component.h"
 #include "interfaces/broker/locator_matcher.h"
 #include "interfaces/module/diag/locator_logger.h"
-#include "interfaces/module/diag/logger.h"
+#include "module/diag/logger.h"
 
 namespace Vrel {
 
@@ -328,8 +328,9 @@ class BrokerCompositeLocator
                     RankedTable* out);
   HRESULT FeedFirstTime(Geocoding::GeocodingBatch* batch, RankedTable* table);
   static HRESULT FeedRanked(Geocoding::GeocodingBatch* batch, RankedTable* table);
-  void LogToBroker(const String& line, int32_t level) const {
-    if (broker_log_) broker_log_->Log(line.c_str(), level);
+  template <class... Values>
+  void LogToBroker(int32_t level, std::u16string_view format, const Values&... values) const {
+    LogLine(broker_log_, level, format, values...);
   }
 
   StringArray countries_;

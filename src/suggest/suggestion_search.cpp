@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "module/diag/logger.h"
+
 namespace Vrel {
 
 namespace {
@@ -60,13 +62,15 @@ void SuggestionSearch::InitProximityFilter() {
 std::vector<SuggestionRecord> SuggestionSearch::Run() {
   constexpr double kSameRegion = 1500000;  // metres
   if (!SetCountryFilter()) {
-    timer_.Log(u"We have no candidates for input country codes: " + request_.countries);
+    LogLine(timer_.GetLogger(), Geocoding::kLogNormal,
+            u"We have no candidates for input country codes: %s", request_.countries);
     return {};
   }
   if (!request_.category.empty()) {
     categories_ = generator_.LoadCategoryNames(request_.category);
     if (!generator_.PruneRequestedCategories(&categories_)) {
-      timer_.Log(u"Not supported categories detected: " + request_.category);
+      LogLine(timer_.GetLogger(), Geocoding::kLogNormal, u"Not supported categories detected: %s",
+              request_.category);
       return {};
     }
   }

@@ -38,7 +38,7 @@ HRESULT BrokerCompositeLocator::MatchTableProcMT(const BatchRequest& request) {
       asks_for(u"useServiceDirectly")) {
     return CompositeLocator::MatchTableProcMT(request);
   }
-  LogToBroker(u"m_bUseBrokerHeuristic = true", Geocoding::kLogNormal);
+  LogToBroker(Geocoding::kLogNormal, u"m_bUseBrokerHeuristic = true");
   return MatchTableWithHeuristic(request);
 }
 
@@ -75,7 +75,7 @@ HRESULT BrokerCompositeLocator::MatchTableWithHeuristic(const BatchRequest& requ
 HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
                                           const BatchRequestFields& fields, RankedTable* out) {
   return Guard([&] {
-    LogToBroker(u"Getting top score info.", Geocoding::kLogLow);
+    LogToBroker(Geocoding::kLogLow, u"Getting top score info.");
     const ParticipantList& participants = Current().participants;
     out->first_places.resize(participants.size());
     BatchChoice choice;
@@ -91,12 +91,12 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
           if (row->ratings[i] <= 0) continue;
           line += Format(u"%s=%d ", participants[chosen[i]]->name, row->ratings[i]);
         }
-        LogToBroker(line, Geocoding::kLogLow);
+        LogToBroker(Geocoding::kLogLow, u"%s", line);
       }
       out->rows.push_back(std::move(row));
     }
 
-    String places = u"Top scores for the batch: ";
+    String places;
     bool takes_part = false;
     for (const auto& participant : participants) {
       const uint64_t own = out->first_places[participant->index];
@@ -106,7 +106,7 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
       if (KindOf(*participant) != kOrdinary) continue;
       if (!out->leader || own > out->first_places[*out->leader]) out->leader = participant->index;
     }
-    LogToBroker(places, Geocoding::kLogNormal);
+    LogToBroker(Geocoding::kLogNormal, u"Top scores for the batch: %s", places);
     const bool is_empty = out->rows.empty() && takes_part && !batch.IsStopped();
     return is_empty ? FailWith(E_FAIL, u"The table has no rows to match.") : S_OK;
   });
@@ -120,12 +120,13 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
   };
   const bool is_leading = table->leader && !table->is_of_named_countries &&
                           static_cast<double>(own) >= share_of_rows(settings_.heuristic_threshold);
-  LogToBroker(is_leading ? Format(u"%u%% heuristic. Score %u of %u", settings_.heuristic_threshold,
-                                  own, count)
-                         : Format(u"No heuristic. Score %u of %u", own, count),
-              Geocoding::kLogNormal);
-  LogToBroker(Format(u" Batch N=%u start position:%u", batch_count_, batch_rows_),
-              Geocoding::kLogDump);
+  if (is_leading) {
+    LogToBroker(Geocoding::kLogNormal, u"%u%% heuristic. Score %u of %u",
+                settings_.heuristic_threshold, own, count);
+  } else {
+    LogToBroker(Geocoding::kLogNormal, u"No heuristic. Score %u of %u", own, count);
+  }
+  LogToBroker(Geocoding::kLogDump, u" Batch N=%u start position:%u", batch_count_, batch_rows_);
   if (!is_leading) return FeedRanked(batch, table);
   table->has_leader = true;
 
@@ -138,9 +139,8 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
     });
     const double needed = share_of_rows(settings_.heuristic_minimum_match);
     table->is_given_up = needed > static_cast<double>(matched);
-    LogToBroker(Format(u"Matched < MinmatchedLimit = %d Matched=%d MinMatch=%g",
-                       table->is_given_up ? 1 : 0, matched, needed),
-                Geocoding::kLogLow);
+    LogToBroker(Geocoding::kLogLow, u"Matched < MinmatchedLimit = %d Matched=%d MinMatch=%g",
+                table->is_given_up ? 1 : 0, matched, needed);
     return !table->is_given_up;
   });
   for (const auto& ranked : table->rows) {
