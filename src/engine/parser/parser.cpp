@@ -523,6 +523,7 @@ HRESULT Parser::GetVirtualRecord(LE::VirtualRecordBase** out) {
 // ---- Requests ----------------------------------------------------------------------------------
 
 HRESULT Parser::EndRequest(HRESULT hr) {
+  CloseLists();
   if (Failed(hr)) candidates_->Reset();
   return hr;
 }

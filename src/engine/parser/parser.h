@@ -39,6 +39,7 @@
 #include "engine/parser/parse_scorer.h"
 #include "engine/parser/parse_trace.h"
 #include "engine/parser/parser_ps.h"
+#include "engine/parser/record_list.h"
 #include "engine/parser/search_clock.h"
 #include "engine/plugins/candidate.h"
 #include "interfaces/engine/definition/query.h"
@@ -275,7 +276,11 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
 
   // ---- Named searches (parser_search.cpp) ------------------------------------------------------
   struct SearchRun;
+  void BeginRun(SearchRun* run, LE::NamedSearch* search, bool original);
   void RunNamedSearch(LE::NamedSearch* search, bool original);
+  ComPtr<IArray> ListRecords(LE::NamedSearch* search);
+  void CloseLists();
+  ComPtr<IRecordBatch> OpenRecords(std::span<const uint32_t> ids);
   void FindRecords(SearchRun* run, CachedResults* results);
   void ScoreAgain(SearchRun* run, CachedResults* results);
   ComPtr<Candidate> CreateCandidate(const ComPtr<IDatabaseRecord>& record, bool original,
@@ -331,6 +336,12 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   ComPtr<LE::NamedSearchArray> searches_;
   std::unordered_map<String, SearchResultCache> search_caches_;  // by the name of the search
   std::unique_ptr<ParseScorer> spare_scorer_;  // with the memory of the last search
+  struct OpenList {
+    const LE::NamedSearch* search;
+    std::shared_ptr<SearchRun> run;
+    ComPtr<RecordList> list;
+  };
+  std::vector<OpenList> lists_;  // that methods got for the parse that is looked at
   ComPtr<LE::ParserResultArray> candidates_ = MakeObject<LE::ParserResultArray>();
   bool best_only_ = false;
   bool exact_only_ = false;

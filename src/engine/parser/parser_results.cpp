@@ -32,6 +32,7 @@ HRESULT Parser::GenerateCandidates() {
     const bool any = candidates_->size() != count_before;
     candidates_->RemoveDuplicates(!best_only_);
     if (TracesSteps()) TraceCandidates(count_before, any, score_before);
+    CloseLists();
     if (searches_) Check(searches_->ClearResult());
   });
 }

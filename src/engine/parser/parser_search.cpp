@@ -85,7 +85,8 @@ struct Parser::SearchRun {
 
   const ParseTree tree;
   LE::NamedSearch* search = nullptr;
-  bool original = false;  // the records as the index has them, all of them
+  bool original = false;    // the records as the index has them, all of them
+  bool only_lists = false;  // they become candidates later, if at all
   bool best_only = false;
   size_t most = 0;                     // candidates
   bool is_ranked = false;              // of several perfect candidates, one may come first
@@ -115,12 +116,20 @@ HRESULT Parser::GetSearchResults(std::u16string_view name, bool original, IUnkno
                name);
     return E_FAIL;
   }
+  ComPtr<IArray> found = search->results;
   if (search->results->empty()) {
-    const HRESULT hr = Guard([&] { RunNamedSearch(search, original); });
+    const HRESULT hr = Guard([&] {
+      // With an area, their places decide which count at all.
+      if (original && !search_area_ && !search_extent_) {
+        found = ListRecords(search);
+      } else {
+        RunNamedSearch(search, original);
+      }
+    });
     // E_INVALIDARG is left for what a result refuses.
     if (Failed(hr)) return hr == E_INVALIDARG ? E_FAIL : hr;
   }
-  return ComPtr<IArray>(search->results).CopyTo<IUnknown>(out);
+  return found.CopyTo<IUnknown>(out);
 }
 
 bool Parser::IsInputListed(int32_t input) {
@@ -137,17 +146,20 @@ bool Parser::GetResultText(uint32_t step, String* out) {
   return true;
 }
 
+void Parser::BeginRun(SearchRun* run, LE::NamedSearch* search, bool original) {
+  run->search = search;
+  run->original = original;
+  run->best_only = best_only_ && !original;
+  run->most = std::max<uint64_t>(model_->max_candidates, 2);
+  run->extent.SetGeometry(search_extent_.Get());
+  if (ranking_) Check(ranking_->HasRankField(&run->is_ranked));
+  if (location_) run->is_ranked = true;
+  run->scorer->Begin(run->tree, search->name, !exact_only_, spellings_.all(), this);
+}
+
 void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
   SearchRun run(Tree(), &spare_scorer_);
-  run.search = search;
-  run.original = original;
-  run.best_only = best_only_ && !original;
-  run.most = std::max<uint64_t>(model_->max_candidates, 2);
-  run.extent.SetGeometry(search_extent_.Get());
-  if (ranking_) Check(ranking_->HasRankField(&run.is_ranked));
-  if (location_) run.is_ranked = true;
-  run.scorer->Begin(run.tree, search->name, !exact_only_, spellings_.all(), this);
-
+  BeginRun(&run, search, original);
   // The same conditions were searched for an earlier parse: its records are scored anew.
   CachedResults* cached = nullptr;
   const HRESULT hr = search->search->FindInCache(&search_caches_[search->name], original, &cached);
@@ -160,12 +172,53 @@ void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
   spare_scorer_ = std::move(run.scorer);
 }
 
+// A method that wants the streets of a crossing takes few of them: the others are never scored.
+ComPtr<IArray> Parser::ListRecords(LE::NamedSearch* search) {
+  for (const OpenList& open : lists_) {
+    if (open.search == search) return open.list;
+  }
+  const auto run = std::make_shared<SearchRun>(Tree(), &spare_scorer_);
+  BeginRun(run.get(), search, true);
+  run->only_lists = true;
+  CachedResults* cached = nullptr;
+  const HRESULT hr = search->search->FindInCache(&search_caches_[search->name], true, &cached);
+  Check(hr);
+  if (hr != S_OK) FindRecords(run.get(), cached);
+  std::vector<uint32_t> ids;
+  for (const CachedResults::Found& each : cached->records) ids.push_back(each.record);
+  const auto make = [this, run = run.get(), cached](size_t place, const auto& record) {
+    CachedResults::Found found = ScoreRecord(run, record, LE::ParserResultArray::kNoScore);
+    // What the better parse made of a record counts.
+    CachedResults::Found& best = cached->records[place];
+    if (!best.candidate || found.score > best.score) best = std::move(found);
+    return ComPtr<ICandidate>(best.candidate);
+  };
+  lists_.push_back({search, run, MakeObject<RecordList>(ids, OpenRecords(ids), make)});
+  return lists_.back().list;
+}
+
+void Parser::CloseLists() {
+  for (OpenList& open : lists_) {
+    open.list->Close();
+    spare_scorer_ = std::move(open.run->scorer);
+  }
+  lists_.clear();
+}
+
+// The records of the index by their ids, of which one is needed to get there.
+ComPtr<IRecordBatch> Parser::OpenRecords(std::span<const uint32_t> ids) {
+  if (ids.empty()) return nullptr;
+  ComPtr<ISearchResult> records;
+  Check(model_->index->GetRecords(ids.data(), 1, records.Out()));
+  return records.As<IRecordBatch>();
+}
+
 void Parser::ScoreAgain(SearchRun* run, CachedResults* cached) {
   std::unordered_set<ICandidate*> replaced;
   const auto take = [&](CachedResults::Found& each, CachedResults::Found again) {
     if (again.candidate && !LiesIn(run->extent, again.candidate.Get())) return;
     if (again.candidate && !LiesIn(pruned_area_, again.candidate.Get())) return;
-    best_parse_score_ = std::max(best_parse_score_, again.score);
+    if (!run->original) best_parse_score_ = std::max(best_parse_score_, again.score);
     // What the better parse made of a record counts. One that was beaten has nothing to lose: what
     // was better may lie outside of the area that is left.
     if (!each.candidate || again.score > each.score) {
@@ -191,11 +244,7 @@ void Parser::ScoreAgain(SearchRun* run, CachedResults* cached) {
          ++end) {
       beaten.push_back(all[end].record);
     }
-    if (!records) {
-      ComPtr<ISearchResult> rows;
-      Check(model_->index->GetRecords(beaten.data(), 1, rows.Out()));
-      records = rows.As<IRecordBatch>();
-    }
+    if (!records) records = OpenRecords(beaten);
     ScoreRecords(
         run, records.Get(), beaten,
         [&](size_t place, CachedResults::Found again) { take(all[i + place], std::move(again)); },
@@ -239,7 +288,7 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
   bool improved = false;
   const auto take = [&](size_t, CachedResults::Found found) {
     if (found.candidate && !LiesIn(run->extent, found.candidate.Get())) return;
-    if (found.score > best_parse_score_) {
+    if (!run->original && found.score > best_parse_score_) {
       best_parse_score_ = found.score;
       improved = true;
     }
@@ -277,6 +326,10 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
     if (!IsDone(records->Reset())) return;
     const auto batch = records.As<IRecordBatch>();
     while (IsDone(batch->NextIds(kAtOnce, &ids))) {
+      if (run->only_lists) {
+        skip(ids);
+        continue;
+      }
       ScoreRecords(run, batch.Get(), ids, take, skip);
       if (loop_.stopped()) return;
     }

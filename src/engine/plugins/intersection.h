@@ -12,7 +12,8 @@
 // Crossings come in the order of x, y and z, at each of them streets in the order of their
 // addresses. When one of the two arrays has no line, the result is a null object.
 //
-//   1. List the ends of all streets of each array, sorted by place.
+//   1. List the ends of all streets of each array, sorted by place. An array that knows their shapes
+//      makes no street for it: few have an end in common.
 //   2. Walk both lists together; where the places are equal, there is a crossing.
 //   3. Pair the streets that meet there.
 #ifndef ENGINE_PLUGINS_INTERSECTION_H_
@@ -24,6 +25,7 @@
 #include "engine/plugins/base_plugin.h"
 #include "engine/plugins/street_settings.h"
 #include "interfaces/engine/plugins/candidate.h"
+#include "platform/data/arrays.h"
 
 namespace Vrel {
 
@@ -37,17 +39,22 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
     double x, y, z;
     bool has_z;
     bool is_start;
-    ComPtr<ICandidate> street;
+    int32_t street;  // its number in the array
+  };
+  struct Streets {
+    ComPtr<IArray> all;  // null for none
+    std::vector<StreetEnd> ends;
   };
   // One that meets others: its address and score are read only then.
   struct MeetingStreet {
     double score = 0;
     BString address;
     const StreetEnd* end;
+    ComPtr<ICandidate> street;
   };
 
-  static std::vector<StreetEnd> ReadEnds(const PluginArguments& arguments, int32_t index);
-  static std::vector<MeetingStreet> ReadMeeting(std::span<const StreetEnd> ends);
+  static Streets ReadEnds(const PluginArguments& arguments, int32_t index);
+  static std::vector<MeetingStreet> ReadMeeting(IArray* streets, std::span<const StreetEnd> ends);
   ComPtr<ICandidate> MakeCrossing(const MeetingStreet& first, const MeetingStreet& second) const;
 
   LocatorReference reference_;

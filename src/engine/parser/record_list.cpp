@@ -1,0 +1,49 @@
+#include "engine/parser/record_list.h"
+
+#include "interfaces/index/search/database_record.h"
+
+namespace Vrel {
+
+RecordList::RecordList(std::vector<uint32_t> ids, ComPtr<IRecordBatch> records, Make make)
+    : ids_(std::move(ids)),
+      candidates_(ids_.size()),
+      records_(std::move(records)),
+      make_(std::move(make)) {}
+
+HRESULT RecordList::Count(int32_t* out) { return HandOut(static_cast<int32_t>(ids_.size()), out); }
+
+HRESULT RecordList::Element(int32_t index, IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    CheckIndex(index);
+    ComPtr<ICandidate>& candidate = candidates_[index];
+    if (!candidate) {
+      if (!make_) return E_UNEXPECTED;
+      ComPtr<IDatabaseRecord> record;
+      Check(records_->GetRecord(ids_[index], record.Out()));
+      candidate = make_(index, record);
+    }
+    return candidate.CopyTo<IUnknown>(out);
+  });
+}
+
+HRESULT RecordList::GetShape(int32_t index, IPrimitiveShape** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    CheckIndex(index);
+    return records_->GetShape(ids_[index], out);
+  });
+}
+
+HRESULT RecordList::Replace(int32_t index, IUnknown* candidate) {
+  return Guard([&] {
+    CheckIndex(index);
+    auto other = QueryFor<ICandidate>(candidate);
+    if (!other) throw StatusError{E_NOINTERFACE};
+    candidates_[index] = std::move(other);
+  });
+}
+
+}  // namespace Vrel

@@ -1,0 +1,52 @@
+// The records of a search as a list of candidates, each made when somebody asks for it.
+//
+//   auto list = MakeObject<RecordList>(ids, batch, [&](size_t, const auto& record) {
+//     return CreateCandidate(record, true);
+//   });
+//   …                                                      // a method takes what it wants
+//   list->Close();                                         // it may have kept the list
+#ifndef ENGINE_PARSER_RECORD_LIST_H_
+#define ENGINE_PARSER_RECORD_LIST_H_
+
+#include <functional>
+#include <vector>
+
+#include "engine/plugins/candidate.h"
+#include "interfaces/engine/plugins/shape_list.h"
+#include "interfaces/index/search/record_batch.h"
+#include "platform/data/arrays.h"
+
+namespace Vrel {
+
+class RecordList final : public ComObject<IArray, IArrayReplace, IShapeList> {
+ public:
+  using Make =
+      std::function<ComPtr<ICandidate>(size_t place, const ComPtr<IDatabaseRecord>& record)>;
+
+  // The batch gives the records; it may be null without ids.
+  RecordList(std::vector<uint32_t> ids, ComPtr<IRecordBatch> records, Make make);
+  // Makes no more candidates.
+  void Close() { make_ = nullptr; }
+
+  HRESULT Count(int32_t* out) override;
+  HRESULT Element(int32_t index, IUnknown** out) override;
+  HRESULT GetShape(int32_t index, IPrimitiveShape** out) override;
+  HRESULT Replace(int32_t index, IUnknown* candidate) override;
+  HRESULT Add(IUnknown*) override { return E_FAIL; }
+  HRESULT Remove(int32_t) override { return E_FAIL; }
+  HRESULT RemoveAll() override { return E_FAIL; }
+
+ private:
+  void CheckIndex(int32_t index) const {
+    if (index < 0 || static_cast<size_t>(index) >= ids_.size()) throw StatusError{E_INVALIDARG};
+  }
+
+  const std::vector<uint32_t> ids_;
+  std::vector<ComPtr<ICandidate>> candidates_;  // those that were made
+  const ComPtr<IRecordBatch> records_;
+  Make make_;
+};
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PARSER_RECORD_LIST_H_
