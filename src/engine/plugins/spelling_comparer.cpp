@@ -141,8 +141,9 @@ void SpellingComparer::AddTransition(const String& from, const String& to, doubl
     letter_transitions_.push_back({from[0], to, cost});
     return;
   }
-  auto known = std::find_if(replacements_.begin(), replacements_.end(),
-                            [&](const Replacement& each) { return each.from == from; });
+  auto known =
+      std::find_if(replacements_.begin(), replacements_.end(),
+                   [&](const Replacement& each) { return each.from == from && each.cost == cost; });
   if (known == replacements_.end()) known = replacements_.insert(known, {from, {}, cost});
   known->to.push_back(to);
 }

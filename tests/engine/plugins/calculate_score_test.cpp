@@ -56,6 +56,8 @@ TEST(CalculateScoreTest, RulesOfTheCharacterTable) {
   ExpectScores(name, WithTable({Simple(u"m", u"N", 0.4, 70)}), {{u"MAIN", u"MAIM", 0.8}});
   ExpectScores(name, WithTable({{u"ÀÁ", u"ÀÁA", ITransitionItem::kGroup, 100, 0}}),
                {{u"ÀB", u"ÁB", 1}, {u"ab", u"áb", 1}, {u"ÀB", u"EB", 0.6667}});
+  ExpectScores(name, WithTable({Simple(u"PH", u"F", 0), Simple(u"PH", u"V", 0.5)}),
+               {{u"PHIL", u"FIL", 1}, {u"PHIL", u"VIL", 0.8333}});
   // A dear rule makes all others cheaper in comparison.
   ExpectScores(name, WithTable({Simple(u"M", u"N", 2)}), {{u"MAIN", u"MAIT", 0.9}});
   ExpectScores(name, WithTable({}, {{u"e", 90, 0.2}}, {{u"L", 85, 0.1}, {u"T", 95, 0.9}}),
