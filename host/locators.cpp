@@ -237,9 +237,13 @@ void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& 
   PrintColumns(table, path);
 }
 
-// Of a table that was named without one.
+// Of a table that was named without one: the only one that the style needs, else that of its kind.
 std::string RoleOf(const std::vector<ComPtr<IReferenceDataTable>>& tables,
                    const std::string& path) {
+  const auto is_required = [](const auto& table) { return IsRequired(table.Get()); };
+  if (std::ranges::count_if(tables, is_required) == 1) {
+    return TableRoleName(std::ranges::find_if(tables, is_required)->Get());
+  }
   const bool holds_lines = tables.size() > 1 && HoldsLines(OpenTable(path).Get());
   std::string names;
   for (const ComPtr<IReferenceDataTable>& table : tables) {

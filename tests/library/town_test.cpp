@@ -150,6 +150,35 @@ TEST_F(Town, OneLocatorKnowsHousesAndStreets) {
   }
 }
 
+// A second table holds other names. A place that is called as it was typed comes first.
+TEST_F(Town, KnowsPlacesByOtherNames) {
+  std::ofstream(Path("cities.csv")) << "id,name,country,population,lon,lat\n"
+                                       "1,Kyiv,UA,2800000,30.5,50.5\n"
+                                       "2,Kiel,DE,230000,10.1,54.3\n"
+                                       "3,Kielce,PL,210000,20.6,50.9\n"
+                                       "4,Köln,DE,960000,7,50.9\n"
+                                       "5,Muenster,US,1500,-97.4,33.7\n"
+                                       "6,Munster,US,23000,-87.5,41.5\n"
+                                       "7,Del Mar,US,4300,-117.3,33\n"
+                                       "8,Del,MA,90000,-6,33\n";
+  std::ofstream(Path("called.csv")) << "place_id,other_name\n1,Kiev\n3,Kiel\n4,Cologne\n";
+  ASSERT_EQ(Run("load cities.csv cities.gpkg/cities").status, 0);
+  ASSERT_EQ(Run("load called.csv cities.gpkg/called").status, 0);
+  const HostOutput made =
+      Run("create cities/All 'World - Places' places=cities.gpkg/cities names=cities.gpkg/called");
+  ASSERT_EQ(made.status, 0) << made.text;
+  for (const auto& [typed, answer] :
+       std::initializer_list<std::pair<std::string, const char*>>{{"Kiev", "Kyiv, UA"},
+                                                                  {"Cologne, Germany", "Köln, DE"},
+                                                                  {"Koeln", "Köln, DE"},
+                                                                  {"Kiel", "Kiel, DE"},
+                                                                  {"Muenster, US", "Muenster, US"},
+                                                                  {"Kiel, POL", "Kielce, PL"},
+                                                                  {"Del Mar", "Del Mar, US"}}) {
+    EXPECT_THAT(Run("find cities/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
+  }
+}
+
 // Buildings instead of points, towns and postal codes with their borders.
 TEST_F(Town, FindsAPointInEachArea) {
   const struct {
