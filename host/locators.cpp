@@ -192,13 +192,14 @@ void AssignColumn(IReferenceDataField* role, ITable* data, const std::string& pa
 // Prints which column plays which role, and what a table without towns means.
 void PrintColumns(IReferenceDataTable* table, const std::string& path) {
   std::string played, empty, town;
-  bool has_town = false;
+  bool has_town = false, has_code = false;
   for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
     const std::string name = RoleName(role.Get()), column = ColumnOf(role.Get());
     if (name.ends_with("city")) {
       if (town.empty()) town = name;
       has_town |= !column.empty();
     }
+    has_code |= name.ends_with("zip") && !column.empty();
     std::string& list = column.empty() ? empty : played;
     list += (list.empty() ? "" : ", ") + name + (column.empty() ? "" : "=" + column);
   }
@@ -206,10 +207,9 @@ void PrintColumns(IReferenceDataTable* table, const std::string& path) {
   if (!empty.empty()) std::printf("  without a column: %s\n", empty.c_str());
   if (has_town || town.empty()) return;
   std::printf(
-      "  No column tells the town: \"12 Antrim St\" will be found, \"12 Antrim St, Cambridge\" "
-      "not.\n"
+      "  No column tells the town: \"12 Antrim St, Cambridge\" will not be found%s.\n"
       "  If the table has one, name it, as in %s=COLUMN\n",
-      town.c_str());
+      has_code ? " without its postal code" : ", only \"12 Antrim St\"", town.c_str());
 }
 
 void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& path,

@@ -48,7 +48,7 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
         "FULLNAME;LFROMADD;LTOADD;RFROMADD;RTOADD;ZIPL;ZIPR;wkt\r\n"
         "Elm St;1;99;2;98;04998;04998;LINESTRING (-69.2 43.2, -69.21 43.21)\r\n");
   Write("customers.csv",
-        "Customer;Full Address\r\nA;12 Elm St, Salem\r\nB;14A Elm Street, Salem\r\n");
+        "Customer;Full Address\r\nA;12 Elm St, Salem\r\nB;14A Elm Street, Salem, ME 04998\r\n");
   EXPECT_EQ(Run("load houses.csv town.gpkg/houses"), "3 rows in town.gpkg/houses\n");
   Run("load streets.csv town.gpkg/streets");
   Run("load customers.csv in.gpkg/customers");
@@ -59,11 +59,14 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
   without a column: number_suffix, prefix_dir, prefix_type, suffix_type, suffix_dir, state
 town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=LTOADD, right_from=RFROMADD, right_to=RTOADD, left_zip=ZIPL, right_zip=ZIPR
   without a column: line_prefix_dir, line_prefix_type, line_suffix_type, line_suffix_dir, left_city, right_city, line_state
-  No column tells the town: "12 Antrim St" will be found, "12 Antrim St, Cambridge" not.
+  No column tells the town: "12 Antrim St, Cambridge" will not be found without its postal code.
   If the table has one, name it, as in left_city=COLUMN
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
             "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n");
+  Run("create loc/Streets" + std::string(kStyle) + "town.gpkg/streets");
+  EXPECT_THAT(Run("table loc/Streets in.gpkg/customers out.gpkg/coded"),
+              HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
 }
 
 TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
