@@ -617,14 +617,19 @@ TEST_F(Town, CutsAddressesIntoPartsWithoutReferenceData) {
            {"4100 Interstate 70 CO", "4100|Interstate 70|||CO|"},
            {"220 VT 15, Jericho, VT", "220|VT 15||Jericho|VT|"},
            {"220 US-50 W Apt 4, Salem", "220|US-50 W|Apt 4|Salem||"},
+           // No house: a box is none.
+           {"PO Box 12 Santa Rosa CA 92067", "||PO Box 12|Santa Rosa|CA|92067"},
+           {"Mill St, Salem, OR 97301", "|Mill St||Salem|OR|97301"},
+           {"St Paul, MN", "|||St Paul|MN|"},
            {"12 Township Road 36 Salem OR 97301", "12|Township Road 36||Salem|OR|97301"}}) {
     ComPtr<IPropertySet> found;
     ASSERT_EQ(S_OK, streets.As<ISimpleStandardization>()->StandardizeAddress(ToWide(text).c_str(),
                                                                              found.Out()));
     std::string joined;
     for (const char16_t* part : {u"House", u"Street", u"Unit", u"City", u"State", u"Zip"}) {
-      joined += (joined.empty() ? "" : "|") + TextOf(found.Get(), part);
+      joined += TextOf(found.Get(), part) + "|";
     }
+    joined.pop_back();
     EXPECT_EQ(joined, parts) << text;
   }
 }
