@@ -11,10 +11,12 @@ namespace Host {
 
 namespace {
 
-// Of a column beside that of the street. A lone "number" may be the customer's.
-const StringArray kHouseNumber = {u"house_number",   u"house_no",    u"house_num",
-                                  u"street_number",  u"street_no",   u"street_num",
-                                  u"address_number", u"addr_number", u"building_number"};
+// Of a column beside that of the street, the clearest first.
+const StringArray kHouseNumber = {
+    u"house_number", u"house_no",   u"house_num",       u"street_number",
+    u"street_no",    u"street_num", u"address_number",  u"addr:housenumber",
+    u"addr_number",  u"addr_num",   u"building_number", u"number",
+    u"no",           u"num"};
 
 std::string Joined(const StringArray& columns, const char* between) {
   std::string all;
@@ -25,9 +27,36 @@ std::string Joined(const StringArray& columns, const char* between) {
 // The first of the names that a column has, as the library compares them, else the columns alike.
 StringArray FindColumns(ITable* table, const StringArray& names) {
   for (const String& name : names) {
-    if (FindField(table, name.c_str()) >= 0) return {name};
+    const int32_t at = FindField(table, name.c_str());
+    if (at < 0) continue;
+    ComPtr<IFields> fields;
+    ComPtr<IField> field;
+    BString own;
+    if (Failed(table->get_Fields(fields.Out())) || Failed(fields->GetField(at, field.Out()))) break;
+    field->GetName(own.Out());
+    return {own.Str()};
   }
   return ColumnsLike(table, names);
+}
+
+// Whether streets are written with their houses, as in "12A Elm St", but not "5th Ave".
+bool HasNumbers(ITable* table, const String& column) {
+  constexpr int kEnough = 100;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  int with = 0, without = 0;
+  const int32_t at = FindField(table, column.c_str());
+  Must(table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()), "The streets cannot be read");
+  while (with + without < kEnough && cursor->NextRow(row.Out()) == S_OK) {
+    Variant value;
+    row->GetValue(at, value.Out());
+    const String text = ToText(value);
+    if (text.empty()) continue;
+    const size_t end = text.find_first_not_of(u"0123456789");
+    const bool is_number = end > 0 && end != text.npos && text.find(u' ', end) <= end + 1;
+    ++(is_number ? with : without);
+  }
+  return with > without;
 }
 
 // A copy of a table, without its shapes, that has one more column: some texts of each row with
@@ -193,8 +222,10 @@ bool AddressColumns::TakeParts() {
   const auto street = Street();
   if (street == PartsEnd()) return HasTown();
   if (street->columns.empty()) return false;
-  const StringArray number = ColumnsLike(table_.Get(), kHouseNumber);
-  if (number.size() == 1) street->columns.insert(street->columns.begin(), number[0]);
+  const StringArray number = FindColumns(table_.Get(), kHouseNumber);
+  if (!number.empty() && !HasNumbers(table_.Get(), street->columns[0])) {
+    street->columns.insert(street->columns.begin(), number[0]);
+  }
   return true;
 }
 

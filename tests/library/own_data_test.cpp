@@ -88,7 +88,7 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
               HasSubstr("number=number, name=street, city=city, state=region, zip=postcode\n"));
   Write("customers.csv",
         "Name,House No,Street,Town,ST,Post Code\nA,12,Elm Street,Salem,ME,04998\n");
-  Write("others.csv", "Name,Address,Town,Kind\nA,12 Elm St,Salem,new\n");
+  Write("others.csv", "Number,Address,Town\n4711,12 Elm St,Salem\n");  // the customer's
   Write("odd.csv", "Name,Where,Which\nA,12 Elm St,Salem\n");
   for (const char* name : {"customers", "others", "odd"}) {
     Run(std::string("load ") + name + ".csv in.gpkg/" + name);
