@@ -3,10 +3,12 @@
 //
 //   bench_suggestions LOCATOR LABELS.csv TYPED.csv MISSES.txt [--near] [--peer FILE.db]
 //   bench_suggestions --pick LOCATOR PICKER TYPED.txt ANSWERS.txt
+//   bench_suggestions --list LOCATOR REQUESTS.csv ROWS.txt
 //   bench_suggestions --join SETTING=VALUE…
 //
 // The second form only tells which rows are shown, and where PICKER leads who picks them. The third
-// one builds an index for several locators.
+// form writes each row with all its properties, so that the answers of two builds can be compared
+// byte for byte. The fourth form builds an index for several locators.
 //
 // Letter case does not count: labels have the types of streets as indexes do, "GOOSE POND Rd".
 //
@@ -277,6 +279,48 @@ int PickRows(const std::vector<std::string>& arguments) {
   return 0;
 }
 
+// The columns "lon" and "lat" give the location; every other column is a property of the request.
+// An empty value leaves the property out.
+int ListRows(const std::vector<std::string>& arguments) {
+  if (arguments.size() != 3) throw Trouble("LOCATOR REQUESTS.csv ROWS.txt are needed");
+  const ComPtr<ILocator> locator = OpenLocator(arguments[0]);
+  ComPtr<ISpatialReference> wgs84;
+  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  CsvFile requests(arguments[1]);
+  std::ofstream answers(arguments[2]);
+  for (size_t number = 1; requests.NextRow(); ++number) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    std::string lon, lat;
+    for (size_t i = 0; i < requests.row().size(); ++i) {
+      const std::string &name = requests.columns()[i], &value = requests.row()[i];
+      if (name == "lon" || name == "lat") {
+        (name == "lon" ? lon : lat) = value;
+      } else if (!value.empty()) {
+        request->SetProperty(ToWide(name).c_str(), Variant(ToWide(value)));
+      }
+    }
+    if (!lon.empty()) {
+      const auto point = CreateObject<IPoint>(kPointClass);
+      point->SetSpatialReference(wgs84.Get());
+      point->SetXY(std::atof(lon.c_str()), std::atof(lat.c_str()));
+      request->SetProperty(u"location", Variant(point));
+    }
+    ComPtr<IArray> rows;
+    Must(locator.As<ICompleter>()->Suggest(request.Get(), rows.Out()), "Cannot be completed");
+    answers << number << '\n';
+    for (int32_t i = 0, count = CountOf(rows.Get()); i < count; ++i) {
+      ComPtr<IUnknown> row;
+      rows->Element(i, row.Out());
+      for (const char16_t* name : {u"Text", u"SearchLabel", u"isCollection", u"IntegralScore",
+                                   u"Score", u"Rank", u"Proximity", u"magicKey"}) {
+        answers << '\t' << TextOf(row.As<IPropertySet>().Get(), name);
+      }
+      answers << '\n';
+    }
+  }
+  return 0;
+}
+
 // Lines of settings, for who reads them one by one.
 class Lines final : public ComObject<IEnumBSTR> {
  public:
@@ -298,10 +342,11 @@ class Lines final : public ComObject<IEnumBSTR> {
 
 int Main(int count, char** arguments) {
   const std::string mode = count > 1 ? arguments[1] : "";
-  if (mode == "--pick" || mode == "--join") {
+  if (mode == "--pick" || mode == "--list" || mode == "--join") {
     LoadLibrary("");
     const std::vector<std::string> others(arguments + 2, arguments + count);
     if (mode == "--pick") return PickRows(others);
+    if (mode == "--list") return ListRows(others);
     Must(CreateObject<IIndexBuilder>(kIndexBuilderClass)
              ->RunCustomSteps(MakeObject<Lines>(others).Get()),
          "The index cannot be built");
