@@ -1,53 +1,74 @@
-// Categories and business names that match the input: each is a suggestion to search for it.
+// Finds the categories and business names that begin with the input.
 
 #include <algorithm>
 
-#include "suggest/suggestion_search.h"
+#include "suggest/search_stages.h"
 
 namespace Vrel {
 
-void SuggestionSearch::SearchInCategoriesAndBusinessNames(Records* records) {
-  if (index_.categories.IsEmpty() && index_.businesses.IsEmpty()) return;
-  timer_.Start();
-  String text = JoinWords(data_.words);
-  SearchNamedCollection(text, index_.businesses, kNoDistance, nullptr, records);
-  if (categories_.empty() || IsRequested(&text)) {
+namespace {
+
+class CollectionSearch {
+ public:
+  CollectionSearch(const SearchScope& scope, const SearchData& input)
+      : scope_(scope), index_(scope.index), generator_(scope.words.generator), input_(input) {}
+
+  SuggestionRecords Run();
+
+ private:
+  bool IsWanted(String* category) const;
+  // Of several names for one category only the first is taken, if `suggested` is given.
+  void Search(const String& text, const NamedCollection& collection, double distance,
+              TextSet* suggested);
+
+  const SearchScope& scope_;
+  const SuggestionsIndex& index_;
+  const CIndexGenerator& generator_;
+  const SearchData& input_;
+  SuggestionRecords records_;
+};
+
+SuggestionRecords CollectionSearch::Run() {
+  if (index_.categories.IsEmpty() && index_.businesses.IsEmpty()) return {};
+  scope_.timer.Start();
+  String text = JoinWords(input_.words);
+  Search(text, index_.businesses, kNoDistance, nullptr);
+  if (scope_.categories.names.empty() || IsWanted(&text)) {
     TextSet suggested;
-    SearchNamedCollection(text, index_.categories, near_ ? 0 : kNoDistance, &suggested, records);
+    Search(text, index_.categories, scope_.is_near ? 0 : kNoDistance, &suggested);
   }
 
-  std::stable_sort(records->begin(), records->end(),
+  std::stable_sort(records_.begin(), records_.end(),
                    [](const SuggestionRecord& a, const SuggestionRecord& b) {
                      return a.rank != b.rank ? a.rank < b.rank : a.text < b.text;
                    });
   TextSet texts;
-  std::erase_if(*records, [&](const SuggestionRecord& record) {
-    return !texts.insert(Normalized(record.text)).second;
+  std::erase_if(records_, [&](const SuggestionRecord& record) {
+    return !texts.insert(generator_.Normalized(record.text)).second;
   });
-  if (records->size() > most_) records->resize(most_);
-  timer_.StopAndLog("_SearchInCategoriesAndBusinessNames", records->size());
+  if (records_.size() > scope_.most) records_.resize(scope_.most);
+  scope_.timer.StopAndLog("_SearchInCategoriesAndBusinessNames", records_.size());
+  return std::move(records_);
 }
 
-// Whether a category below a top one, or one above it, is among those that are wanted. An alias is
-// replaced by its category.
-bool SuggestionSearch::IsRequested(String* category) const {
+// Whether the request wants the category, which must lie below another one, or one above it. An
+// alias is replaced by its category.
+bool CollectionSearch::IsWanted(String* category) const {
   generator_.IsCategoryAlias(category);
   StringArray above;
   return generator_.FindSupportedCategory(*category, &above) &&
-         (categories_.contains(*category) ||
+         (scope_.categories.Contains(*category) ||
           std::any_of(above.begin(), above.end(),
-                      [&](const String& name) { return categories_.contains(name); }));
+                      [&](const String& name) { return scope_.categories.Contains(name); }));
 }
 
-// Of names for one category, told by `suggested`, only the first is taken.
-void SuggestionSearch::SearchNamedCollection(const String& text, const NamedCollection& collection,
-                                             double distance, TextSet* suggested,
-                                             Records* records) const {
+void CollectionSearch::Search(const String& text, const NamedCollection& collection,
+                              double distance, TextSet* suggested) {
   std::vector<CGGSDHit> hits;
   if (collection.IsEmpty() || text.empty() ||
-      !collection.dictionary->SearchIdsDefault(text.c_str(), data_.ends_with_separator,
-                                               index_.strategy, static_cast<uint32_t>(10 * most_),
-                                               &hits)) {
+      !collection.dictionary->SearchIdsDefault(text.c_str(), input_.ends_with_separator,
+                                               index_.strategy,
+                                               static_cast<uint32_t>(10 * scope_.most), &hits)) {
     return;
   }
   const CIndexGenerator::Tables& tables = generator_.tables();
@@ -63,11 +84,11 @@ void SuggestionSearch::SearchNamedCollection(const String& text, const NamedColl
     record.magic_key.y = location ? location->latitude : 0;
   }
   for (const CGGSDHit& hit : hits) {
-    if (hit.id >= collection.entries.size()) continue;  // the two files do not belong together
+    if (hit.id >= collection.entries.size()) continue;  // the dictionary is of another build
     const NamedCollection::Entry& entry = collection.entries[hit.id];
     record.text = entry.name;
     if (suggested) {
-      const String name = Normalized(entry.name);
+      const String name = generator_.Normalized(entry.name);
       const auto key = tables.category_keys.find(name);
       const auto shown = key != tables.category_keys.end() ? tables.category_texts.find(key->second)
                                                            : tables.category_texts.end();
@@ -79,8 +100,14 @@ void SuggestionSearch::SearchNamedCollection(const String& text, const NamedColl
     record.id = hit.id;
     record.rank = std::min(entry.rank, collection.default_rank);
     record.integral_score = CalcIntegralScore(record, index_.rank_scale);
-    records->push_back(record);
+    records_.push_back(record);
   }
+}
+
+}  // namespace
+
+SuggestionRecords FindCollections(const SearchScope& scope, const SearchData& input) {
+  return CollectionSearch(scope, input).Run();
 }
 
 }  // namespace Vrel

@@ -1,90 +1,175 @@
-// The search labels that hold words of the input, wherever they stand. An index has a key for any
-// two words of a label and for each single one; a label that many keys of an input lead to is
+// Looks up the search labels that hold words of the input, wherever they stand. An index has a key
+// for each word of a label and for any two of them; a label to which many keys of the input lead is
 // likely to be meant.
 
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 #include <unordered_map>
 
-#include "suggest/suggestion_search.h"
+#include "suggest/label_score.h"
+#include "suggest/search_stages.h"
+#include "suggest/typed_countries.h"
 
 namespace Vrel {
 
 namespace {
 
-constexpr size_t kMostWords = 16;
-constexpr std::u16string_view kSeparators = u" ,";
-constexpr size_t kMostCountryWords = 11, kMostPrefixWords = 2;
+constexpr size_t kWordsOfKeys = 2;  // at most
 
 uint32_t GetKeyWeight(uint32_t words) {
   constexpr uint32_t kWeights[] = {0, 1, 4, 16, 32};
   return kWeights[std::min<size_t>(words, std::size(kWeights) - 1)];
 }
 
-}  // namespace
+class KeySearch {
+ public:
+  KeySearch(const SearchScope& scope, const SearchData& input, SeenLabels* seen)
+      : scope_(scope),
+        index_(scope.index),
+        timer_(scope.timer),
+        input_(input),
+        countries_(scope, input),
+        types_(&index_.types_of_records, &scope.categories.filter),
+        has_types_(index_.types_of_records.GetCount() > 0 && types_.IsActive()),
+        seen_(seen) {}
 
-void SuggestionSearch::GetCandidatesBySearchKeys(Records* records) {
-  const SearchData& data = data_;
-  const size_t most = 10 * most_;
-  if (const String country = GetTypedCountry(); !country.empty()) {
-    return SearchInCountry(country, records);
+  SuggestionRecords Run();
+
+ private:
+  // One list of words that is looked up.
+  struct Query {
+    StringArray words;
+    bool completes_last_word = false;  // tries the words that the last one may become
+    bool is_strict = false;            // takes no key of fewer words than the query has
+    size_t most_records = 0;
+  };
+  struct Key {
+    uint32_t id;
+    uint32_t words;  // in it
+    size_t length;   // of its text
+    size_t changed;  // characters that were not typed so
+  };
+  struct Keys {
+    std::vector<Key> list;              // the most telling ones first
+    std::vector<StringArray> variants;  // the lists of words that led to them
+  };
+  // Thousands of these are sorted, so they hold only what decides.
+  struct WeightedLabel {
+    uint32_t id;
+    uint32_t weight = 0;  // of the keys that lead to it
+    uint64_t key_length = 0;
+  };
+  struct SelectedLabel {
+    CGGSDHit hit;
+    uint32_t weight;
+  };
+
+  void Search(const Query& query, const char* stage);
+  void SearchStateNames(const StringArray& words);
+  SuggestionRecords SearchLastWordAliases();
+  // Adds the `most` most important places of a country.
+  void SearchCountry(const String& code);
+
+  // ---- The steps of one query, in their order ----
+  void FindRecords(const Query& query, SuggestionRecords* records);
+  Keys MakeKeys(const Query& query) const;
+  std::vector<Key> FindKeys(const StringArray& words, size_t changed, bool is_strict) const;
+  StringArray CompleteWord(const StringArray& words, size_t* matched) const;
+  std::vector<WeightedLabel> FindLabels(const std::vector<Key>& keys);
+  std::vector<SelectedLabel> SelectLabels(const std::vector<WeightedLabel>& found) const;
+  void AddFittingLabels(const std::vector<SelectedLabel>& labels,
+                        const std::vector<StringArray>& variants, size_t most,
+                        SuggestionRecords* records);
+
+  bool IsInWantedCountry(uint32_t label) const {
+    return !index_.countries.IsActive() || index_.countries.Accepts(label);
   }
-  const auto may_grow = [&](const StringArray& words) {
-    return !data.ends_with_separator && HasSameLastWord(words);
-  };
-  const auto search = [&](KeySearch how, const char* stage) {
-    SearchByKeys(how, records);
-    timer_.StopAndLog(stage, records->size());
-  };
+  bool HasWantedType(uint32_t label) const {
+    return !has_types_ || (label < index_.types_of_records.GetCount() && types_.Accepts(label));
+  }
 
-  if (!data.split_words.empty()) {
-    search({data.split_words, may_grow(data.split_words), false, most},
+  const SearchScope& scope_;
+  SuggestionsIndex& index_;
+  StageTimer& timer_;
+  const SearchData& input_;
+  const TypedCountries countries_;
+  const CategoryFilter types_;
+  const bool has_types_;
+  SeenLabels* const seen_;
+  std::set<uint32_t> used_keys_;  // whose labels were looked at
+  SuggestionRecords records_;
+};
+
+SuggestionRecords KeySearch::Run() {
+  constexpr size_t kMostSplitWords = 8, kEnoughWithCjkTail = 10;
+  if (const String country = countries_.GetOnlyOne(); !country.empty()) {
+    SearchCountry(country);
+    return std::move(records_);
+  }
+  const size_t most = 10 * scope_.most;
+  const auto may_grow = [&](const StringArray& words) {
+    return !input_.ends_with_separator && input_.HasSameLastWord(words);
+  };
+  const StringArray& split = input_.split_words;
+  if (!split.empty()) {
+    Search({split, may_grow(split), false, most},
            "_GetCandidatesBySearchKeys replaced and street title split");
   }
-
-  Records with_aliases;
-  const StringArray& last_words = ChooseSearchWords(true);
-  if (!data.last_word_aliases.empty() && last_words.size() <= 7) {
-    for (const auto& [text, count] : data.last_word_aliases) {
-      if (count > last_words.size()) continue;
-      StringArray words(last_words.begin(), last_words.end() - static_cast<ptrdiff_t>(count));
-      for (String& word : SplitWordsCJK(text, kSeparators)) words.push_back(std::move(word));
-      if (words.size() > kMostWords) continue;
-      SearchByKeys({std::move(words), false, true, most / most_}, &with_aliases);
-    }
-    records->insert(records->end(), with_aliases.begin(), with_aliases.end());
-    timer_.StopAndLog("_GetCandidatesBySearchKeys last word as incomplete alias", records->size());
-  }
-
-  const StringArray& words = ChooseSearchWords(false);
-  if (with_aliases.empty() && &words != &data.split_words) {
-    search({words, may_grow(words), false, most},
+  const SuggestionRecords with_aliases = SearchLastWordAliases();
+  records_.insert(records_.end(), with_aliases.begin(), with_aliases.end());
+  const StringArray& words = input_.ChooseSearchWords(false);
+  if (with_aliases.empty() && &words != &split) {
+    Search({words, may_grow(words), false, most},
            "_GetCandidatesBySearchKeys by search combination");
   }
-  if (!data.split_last_word.empty() && data.split_last_word.size() <= 8) {
-    search({data.split_last_word, false, false, most},
+  if (!input_.split_last_word.empty() && input_.split_last_word.size() <= kMostSplitWords) {
+    Search({input_.split_last_word, false, false, most},
            "_GetCandidatesBySearchKeys splitted last word");
   }
-  if (records->empty() && words.size() > 1) {
-    SearchStateNames(words, *records, [&](const StringArray& replaced) {
-      SearchByKeys({replaced, false, false, most}, records);
-    });
-    timer_.StopAndLog("_GetCandidatesBySearchKeys with replaced state aliases", records->size());
+  if (records_.empty()) SearchStateNames(words);
+  if (!input_.cjk_tail.empty() && records_.size() < kEnoughWithCjkTail) {
+    FindRecords({input_.cjk_tail, false, false, most}, &records_);
   }
-  if (!data.cjk_tail.empty() && records->size() < 10) {
-    SearchByKeys({data.cjk_tail, false, false, most}, records);
-  }
+  return std::move(records_);
 }
 
-String SuggestionSearch::GetTypedCountry() const {
-  if (!index_.uses_ranks || data_.mapped_words.size() != 1) return {};
-  const StringArray countries = FindNamedCountries(data_.mapped_words);
-  return countries.empty() ? String() : countries[0];
+// ---- Which lists of words are looked up --------------------------------------------------------
+
+void KeySearch::Search(const Query& query, const char* stage) {
+  FindRecords(query, &records_);
+  timer_.StopAndLog(stage, records_.size());
 }
 
-void SuggestionSearch::SearchInCountry(const String& code, Records* records) {
-  constexpr float kScore = 0.95f;  // less than what begins with the name
-  const size_t enough = 20 * most_;
+void KeySearch::SearchStateNames(const StringArray& words) {
+  if (words.size() < 2) return;
+  for (const StringArray& replaced : ReplaceStateCode(scope_.words, words)) {
+    if (!records_.empty()) break;
+    if (timer_.Writes()) timer_.Log(u"Words with state name aliases" + FormatWordList(replaced));
+    FindRecords({replaced, false, false, 10 * scope_.most}, &records_);
+  }
+  timer_.StopAndLog("_GetCandidatesBySearchKeys with replaced state aliases", records_.size());
+}
+
+SuggestionRecords KeySearch::SearchLastWordAliases() {
+  constexpr size_t kMostWordsWithAlias = 7, kMostRecordsOfAlias = 10;
+  SuggestionRecords records;
+  const StringArray& typed = input_.ChooseSearchWords(true);
+  if (input_.last_word_aliases.empty() || typed.size() > kMostWordsWithAlias) return records;
+  for (const auto& [text, count] : input_.last_word_aliases) {
+    if (count > typed.size()) continue;
+    StringArray words(typed.begin(), typed.end() - static_cast<ptrdiff_t>(count));
+    for (String& word : SplitWordsCJK(text, kWordSeparators)) words.push_back(std::move(word));
+    if (words.size() > kMostSearchWords) continue;
+    FindRecords({std::move(words), false, true, kMostRecordsOfAlias}, &records);
+  }
+  timer_.StopAndLog("_GetCandidatesBySearchKeys last word as incomplete alias", records.size());
+  return records;
+}
+
+void KeySearch::SearchCountry(const String& code) {
+  constexpr float kScore = 0.95f;  // below that of labels that begin with the typed name
+  const size_t enough = 20 * scope_.most;
   uint32_t key;
   CHndl<CGGSearchResultI> ids;
   if (!index_.search_keys->FindIndex(code.c_str(), code.size(), &key) ||
@@ -92,15 +177,13 @@ void SuggestionSearch::SearchInCountry(const String& code, Records* records) {
     return;
   }
   timer_.Start();
-  const CategoryFilter types(&index_.types_of_records, &type_filter_);
-  const bool has_types = index_.types_of_records.GetCount() > 0 && types.IsActive();
   std::vector<std::pair<uint32_t, uint32_t>> places;  // ranks and search labels
   ids->Reset(nullptr);
   for (uint32_t id; ids->Next(&id);) {
-    if (id >= index_.ranks.GetCount() || (has_types && !types.Accepts(id))) continue;
-    places.emplace_back(index_.ranks[id], id);
+    if (id < index_.ranks.GetCount() && HasWantedType(id))
+      places.emplace_back(index_.ranks[id], id);
   }
-  std::vector<WeightedRecord> found;
+  std::vector<WeightedLabel> found;
   String label;
   // A heap gives the best ones without sorting all.
   std::make_heap(places.begin(), places.end(), std::greater<>());
@@ -108,251 +191,248 @@ void SuggestionSearch::SearchInCountry(const String& code, Records* records) {
     std::pop_heap(places.begin(), places.end(), std::greater<>());
     const uint32_t id = places.back().second;
     places.pop_back();
-    if (index_.countries.IsActive() && !index_.countries.Accepts(id)) continue;
-    if (index_.addresses->CopyWord(id, &label) && label.ends_with(u' ' + code)) {
+    if (IsInWantedCountry(id) && index_.addresses->CopyWord(id, &label) &&
+        label.ends_with(u' ' + code)) {
       found.push_back({.id = id});
     }
   }
-  Records places_there;
-  CollectRecordCandidates(found, enough, {{code}}, &places_there);
-  for (SuggestionRecord& record : places_there) {  // a long name fits no worse than a short one
-    record.score = kScore;
-    record.integral_score = CalcIntegralScore(record, index_.rank_scale);
-  }
-  std::move(places_there.begin(), places_there.end(), std::back_inserter(*records));
-  timer_.StopAndLog("_GetCandidatesBySearchKeys in a country", records->size());
-}
-
-void SuggestionSearch::SearchByKeys(const KeySearch& search, Records* records) {
-  std::vector<StringArray> variants;
-  std::vector<KeyHit> hits = GenerateSearchKeys(search, &variants);
-  if (hits.empty()) return;
-  timer_.Start();
-  CollectKeyCandidates(hits, search.most_records, variants, records);
-  timer_.StopAndLog("_GetCandidatesBySearchKeys by SK", records->size());
-
-  if (words_.misspellings.empty()) return;
-  KeySearch respelt = search;
-  for (String& word : respelt.words) {
-    for (const auto& [from, to] : words_.misspellings) ReplaceAll(&word, from, to);
-  }
-  if (respelt.words == search.words) return;
-  variants.clear();
-  used_keys_.clear();
-  hits = GenerateSearchKeys(respelt, &variants);
-  if (hits.empty()) return;
-  taken_.clear();
-  timer_.Start();
-  CollectKeyCandidates(hits, search.most_records, variants, records);
-  timer_.StopAndLog("_GetCandidatesBySearchKeys by SK(misspelling)", records->size());
-}
-
-// ---- Keys --------------------------------------------------------------------------------------
-
-std::vector<SuggestionSearch::KeyHit> SuggestionSearch::FindSearchKeys(const StringArray& words,
-                                                                       size_t changed,
-                                                                       bool is_strict) const {
-  constexpr size_t kWordsOfKeys = 2;
-  std::vector<KeyHit> hits;
-  if (is_strict && words.size() > kWordsOfKeys) return hits;  // there are no such keys
-  for (const auto& [text, count] : generator_.ExpandEntryLists(words)) {
-    if (is_strict && count < words.size()) break;
-    uint32_t key;
-    if (index_.search_keys->FindIndex(text.c_str(), text.size(), &key) &&
-        !used_keys_.contains(key)) {
-      hits.push_back({key, count, text.size(), changed});
+  for (const SelectedLabel& each : SelectLabels(found)) {
+    if (seen_->insert(each.hit.id).second && index_.addresses->CopyWord(each.hit.id, &label)) {
+      records_.push_back(scope_.MakeRecord(label, each.hit, kScore));
     }
   }
-  // A single word does not stand for a longer input.
-  if (!hits.empty() && words.size() > kWordsOfKeys && hits[0].words < kWordsOfKeys) hits.clear();
-  return hits;
+  timer_.StopAndLog("_GetCandidatesBySearchKeys in a country", records_.size());
 }
 
-StringArray SuggestionSearch::GetLastWordCandidates(const StringArray& words,
-                                                    size_t* matched) const {
-  constexpr size_t kShortest = 3, kMostCandidates = 1390, kLessForEachWord = 70;
-  String word = words.back();
-  StringArray found;
-  *matched = 0;
-  if (word.size() < kShortest) return found;
-  while ((found = FindWords(word, false, index_.words, kNoId)).empty()) {
-    if (word.size() == kShortest) return found;
-    word.pop_back();
+// ---- From a query to its keys ------------------------------------------------------------------
+
+void KeySearch::FindRecords(const Query& query, SuggestionRecords* records) {
+  Keys keys = MakeKeys(query);
+  if (keys.list.empty()) return;
+  const auto add = [&](const char* stage) {
+    timer_.Start();
+    AddFittingLabels(SelectLabels(FindLabels(keys.list)), keys.variants, query.most_records,
+                     records);
+    timer_.StopAndLog(stage, records->size());
+  };
+  add("_GetCandidatesBySearchKeys by SK");
+
+  const TextPairs& misspellings = scope_.words.misspellings;
+  if (misspellings.empty()) return;
+  Query respelt = query;
+  for (String& word : respelt.words) {
+    for (const auto& [from, to] : misspellings) ReplaceAll(&word, from, to);
   }
-  *matched = word.size();
-  if (found[0] == word) found.erase(found.begin());
-  generator_.ApplyStreetTypeMapping(&found);
-  std::sort(found.begin(), found.end(), [](const String& a, const String& b) {
-    return a.size() != b.size() ? a.size() < b.size() : a < b;
-  });
-  found.erase(std::unique(found.begin(), found.end()), found.end());
-  const size_t most = kMostCandidates - kLessForEachWord * std::min(words.size(), kMostWords);
-  if (found.size() > most) found.resize(most);
-  return found;
+  if (respelt.words == query.words) return;
+  // Labels that did not fit the words as they were typed may fit them now.
+  used_keys_.clear();
+  keys = MakeKeys(respelt);
+  if (keys.list.empty()) return;
+  seen_->clear();
+  add("_GetCandidatesBySearchKeys by SK(misspelling)");
 }
 
-// Also returns the lists of words that led to keys: found labels are held against them.
-std::vector<SuggestionSearch::KeyHit> SuggestionSearch::GenerateSearchKeys(
-    const KeySearch& search, std::vector<StringArray>* variants) {
+KeySearch::Keys KeySearch::MakeKeys(const Query& query) const {
   constexpr size_t kMostWordsToComplete = 4;
-  const StringArray& words = search.words;
+  const StringArray& words = query.words;
   std::set<String> seen;
-  std::vector<KeyHit> hits;
+  Keys keys;
   const auto look = [&](const StringArray& variant, size_t changed, bool is_strict, bool is_variant,
                         bool is_typed) {
-    const std::vector<KeyHit> found = FindSearchKeys(variant, changed, is_strict);
-    hits.insert(hits.end(), found.begin(), found.end());
+    const std::vector<Key> found = FindKeys(variant, changed, is_strict);
+    keys.list.insert(keys.list.end(), found.begin(), found.end());
     if (found.empty() || !is_variant) return;
     String text = JoinWords(variant);
     if (seen.contains(text)) return;
     if (!is_typed && timer_.Writes()) timer_.Log(u"Alternative search label: " + text);
     seen.insert(std::move(text));
-    variants->push_back(variant);
+    keys.variants.push_back(variant);
   };
 
-  look(words, 0, search.is_strict, true, true);
-  const bool is_found = !hits.empty();
-  if (!data_.house_words.empty()) {
-    StringArray with_house = data_.house_words;
+  look(words, 0, query.is_strict, true, true);
+  const bool is_found = !keys.list.empty();
+  if (!input_.house_words.empty()) {
+    StringArray with_house = input_.house_words;
     with_house.insert(with_house.end(), words.begin(), words.end());
-    look(with_house, 0, search.is_strict, true, false);
+    look(with_house, 0, query.is_strict, true, false);
   }
 
-  if (search.completes_last_word && words.size() <= kMostWordsToComplete &&
+  if (query.completes_last_word && words.size() <= kMostWordsToComplete &&
       (words.size() > 1 || !is_found)) {
     timer_.Start();
     size_t matched;
-    const StringArray candidates = GetLastWordCandidates(words, &matched);
-    timer_.StopAndLog("_GenerateSearchKeys get candidates");
-    if (timer_.Writes(Geocoding::kLogLow)) {
-      const size_t shown = std::min<size_t>(candidates.size(), 25);
-      timer_.Log("Last Word Candidates",
-                 FormatWordList({candidates.begin(), candidates.begin() + shown}),
-                 Geocoding::kLogLow);
-    }
+    const StringArray completions = CompleteWord(words, &matched);
     const size_t typed = words.back().size();
-    const CIndexGenerator::Tables& tables = generator_.tables();
-    for (const String& candidate : candidates) {
+    for (const String& completion : completions) {
       StringArray completed = words;
-      completed.back() = candidate;
-      generator_.ReplaceWordSequences(kMostCountryWords, tables.country_names, &completed);
-      generator_.ReplaceWordSequences(kMostPrefixWords, tables.street_prefixes, &completed);
-      const size_t length = matched == typed ? candidate.size() : typed;
+      completed.back() = completion;
+      scope_.words.ReplaceCountryNames(&completed);
+      scope_.words.ReplaceStreetPrefixes(&completed);
+      const size_t length = matched == typed ? completion.size() : typed;
       look(completed, length - std::min(length, matched), true, words.size() > 1, false);
     }
     timer_.StopAndLog("_GenerateSearchKeys");
   }
 
-  std::sort(hits.begin(), hits.end(), [](const KeyHit& a, const KeyHit& b) {
-    return std::tuple(b.words, a.changed, b.length, a.key) <
-           std::tuple(a.words, b.changed, a.length, b.key);
+  std::sort(keys.list.begin(), keys.list.end(), [](const Key& a, const Key& b) {
+    return std::tuple(b.words, a.changed, b.length, a.id) <
+           std::tuple(a.words, b.changed, a.length, b.id);
   });
-  std::set<uint32_t> keys;
-  std::erase_if(hits, [&](const KeyHit& hit) { return !keys.insert(hit.key).second; });
-  return hits;
+  std::set<uint32_t> ids;
+  std::erase_if(keys.list, [&](const Key& key) { return !ids.insert(key.id).second; });
+  return keys;
+}
+
+std::vector<KeySearch::Key> KeySearch::FindKeys(const StringArray& words, size_t changed,
+                                                bool is_strict) const {
+  std::vector<Key> keys;
+  if (is_strict && words.size() > kWordsOfKeys) return keys;
+  for (const auto& [text, count] : scope_.words.generator.ExpandEntryLists(words)) {
+    if (is_strict && count < words.size()) break;
+    uint32_t id;
+    if (index_.search_keys->FindIndex(text.c_str(), text.size(), &id) && !used_keys_.contains(id)) {
+      keys.push_back({id, count, text.size(), changed});
+    }
+  }
+  // A single word does not stand for a longer input.
+  if (!keys.empty() && words.size() > kWordsOfKeys && keys[0].words < kWordsOfKeys) keys.clear();
+  return keys;
+}
+
+// The words of the index that go on where the last word ends, shortest first. When there are none,
+// the last word is shortened until there are; `matched` is the length that was left of it.
+StringArray KeySearch::CompleteWord(const StringArray& words, size_t* matched) const {
+  constexpr size_t kShortest = 3;
+  // Each completion is looked up together with all other words.
+  constexpr size_t kMostCompletions = 1390, kLessForEachWord = 70;
+  String word = words.back();
+  StringArray found;
+  *matched = 0;
+  if (word.size() < kShortest) return found;
+  while ((found = index_.FindWords(index_.words, word, false, kNoId)).empty()) {
+    if (word.size() == kShortest) return found;
+    word.pop_back();
+  }
+  *matched = word.size();
+  if (found[0] == word) found.erase(found.begin());
+  scope_.words.generator.ApplyStreetTypeMapping(&found);
+  std::sort(found.begin(), found.end(), [](const String& a, const String& b) {
+    return a.size() != b.size() ? a.size() < b.size() : a < b;
+  });
+  found.erase(std::unique(found.begin(), found.end()), found.end());
+  const size_t most =
+      kMostCompletions - kLessForEachWord * std::min(words.size(), kMostSearchWords);
+  if (found.size() > most) found.resize(most);
+  if (timer_.Writes(Geocoding::kLogLow)) {
+    const auto end = found.begin() + static_cast<ptrdiff_t>(std::min<size_t>(found.size(), 25));
+    timer_.Log("Last Word Candidates", FormatWordList({found.begin(), end}), Geocoding::kLogLow);
+  }
+  return found;
 }
 
 // ---- From keys to labels -----------------------------------------------------------------------
 
-void SuggestionSearch::CollectKeyCandidates(const std::vector<KeyHit>& hits, size_t most,
-                                            const std::vector<StringArray>& variants,
-                                            Records* records) {
-  const size_t enough = (index_.uses_ranks ? 10 : 20) * most_;
-  const size_t most_of_key = 80 * most_, most_gathered = 2000 * most_, most_rated = 100 * most_;
-  const CategoryFilter types(&index_.types_of_records, &type_filter_);
-  const bool has_types = index_.types_of_records.GetCount() > 0 && types.IsActive();
-  std::vector<WeightedRecord> found;
-  std::unordered_map<uint32_t, size_t> places;
+std::vector<KeySearch::WeightedLabel> KeySearch::FindLabels(const std::vector<Key>& keys) {
+  const size_t enough = (index_.uses_ranks ? 10 : 20) * scope_.most;
+  const size_t most_of_key = 80 * scope_.most, most_gathered = 2000 * scope_.most;
+  const size_t most_rated = 100 * scope_.most;
+  std::vector<WeightedLabel> found;
+  std::unordered_map<uint32_t, size_t> places;  // of labels in `found`
   bool same_weight = true;
-  for (const KeyHit& hit : hits) {
+  for (const Key& key : keys) {
     if (found.size() >= most_gathered) break;
-    const uint32_t weight = GetKeyWeight(hit.words);
-    same_weight = same_weight && weight == GetKeyWeight(hits[0].words);
+    const uint32_t weight = GetKeyWeight(key.words);
+    same_weight = same_weight && weight == GetKeyWeight(keys[0].words);
     if (found.size() > enough && (!same_weight || weight == 1)) break;
-    if (!used_keys_.insert(hit.key).second) continue;
+    if (!used_keys_.insert(key.id).second) continue;
 
     CHndl<CGGSearchResultI> ids;
-    if (!index_.records_of_keys->GetIds(hit.key, &ids)) continue;
+    if (!index_.records_of_keys->GetIds(key.id, &ids)) continue;
     ids->Reset(nullptr);
     const size_t end = found.size() + most_of_key;
     for (uint32_t id; found.size() < end && ids->Next(&id);) {
-      if (index_.countries.IsActive() && !index_.countries.Accepts(id)) continue;
-      if (has_types && (id >= index_.types_of_records.GetCount() || !types.Accepts(id))) continue;
+      if (!IsInWantedCountry(id) || !HasWantedType(id)) continue;
       const auto [place, is_new] = places.emplace(id, found.size());
       if (is_new) found.push_back({.id = id});
-      WeightedRecord& record = found[place->second];
-      record.weight += weight;
-      record.key_length += hit.length;
+      WeightedLabel& label = found[place->second];
+      label.weight += weight;
+      label.key_length += key.length;
     }
   }
   const auto end = found.begin() + static_cast<ptrdiff_t>(std::min(most_rated, found.size()));
   std::partial_sort(
-      found.begin(), end, found.end(), [](const WeightedRecord& a, const WeightedRecord& b) {
+      found.begin(), end, found.end(), [](const WeightedLabel& a, const WeightedLabel& b) {
         return std::tuple(b.weight, b.key_length, a.id) < std::tuple(a.weight, a.key_length, b.id);
       });
   found.erase(end, found.end());
-  CollectRecordCandidates(found, most, variants, records);
+  return found;
 }
 
-void SuggestionSearch::CollectRecordCandidates(const std::vector<WeightedRecord>& found,
-                                               size_t most,
-                                               const std::vector<StringArray>& variants,
-                                               Records* records) {
+// Adds distances and ranks, and leaves out what lies outside the extent. Of many labels only the
+// first, the near and the important ones remain.
+std::vector<KeySearch::SelectedLabel> KeySearch::SelectLabels(
+    const std::vector<WeightedLabel>& found) const {
   constexpr double kNear = 25000;  // metres
-  constexpr float kLeastScore = 0.7f;
-  struct Selected {
-    CGGSDHit hit;
-    uint32_t weight;
-  };
-  std::vector<Selected> selected, aside;
-  uint32_t best_rank = kNoId;
+  const size_t most_first = 20 * scope_.most, most_important = 3 * scope_.most;
   ProximityFilter& proximity = index_.proximity;
-  for (const WeightedRecord& record : found) {
-    Selected each = {{.id = record.id}, record.weight};
-    if (proximity.GetExtent() && !proximity.FilterRecords(record.id, &each.hit.distance)) continue;
-    if (each.hit.distance == kNoDistance) {
-      proximity.MinDistanceOfRecords(record.id, &each.hit.distance);
-    }
-    if (index_.uses_ranks && record.id < index_.ranks.GetCount()) {
-      each.hit.rank = index_.ranks[record.id];
-    }
-    if (selected.size() < 20 * most_ || each.hit.distance < kNear ||
-        each.hit.rank < index_.top_rank) {
-      best_rank = std::min(best_rank, each.hit.rank);
-      selected.push_back(each);
+  std::vector<SelectedLabel> selected, aside;
+  uint32_t best_rank = kNoId;
+  for (const WeightedLabel& label : found) {
+    CGGSDHit hit = {.id = label.id};
+    if (proximity.GetExtent() && !proximity.FilterRecords(hit.id, &hit.distance)) continue;
+    if (hit.distance == kNoDistance) proximity.MinDistanceOfRecords(hit.id, &hit.distance);
+    if (index_.uses_ranks && hit.id < index_.ranks.GetCount()) hit.rank = index_.ranks[hit.id];
+    if (selected.size() < most_first || hit.distance < kNear || hit.rank < index_.top_rank) {
+      best_rank = std::min(best_rank, hit.rank);
+      selected.push_back({hit, label.weight});
     } else if (index_.uses_ranks) {
-      aside.push_back(each);
+      aside.push_back({hit, label.weight});
     }
   }
-  // A few more important ones than all that were selected.
-  std::stable_sort(aside.begin(), aside.end(),
-                   [](const Selected& a, const Selected& b) { return a.hit.rank < b.hit.rank; });
-  for (size_t i = 0; i < std::min(aside.size(), 3 * most_) && aside[i].hit.rank < best_rank; ++i) {
-    selected.push_back(aside[i]);
+  // Those set aside come back when they are more important than all that were selected.
+  std::stable_sort(aside.begin(), aside.end(), [](const SelectedLabel& a, const SelectedLabel& b) {
+    return a.hit.rank < b.hit.rank;
+  });
+  for (size_t i = 0; i < std::min(aside.size(), most_important); ++i) {
+    if (aside[i].hit.rank < best_rank) selected.push_back(aside[i]);
   }
-  std::sort(selected.begin(), selected.end(), [](const Selected& a, const Selected& b) {
+  std::sort(selected.begin(), selected.end(), [](const SelectedLabel& a, const SelectedLabel& b) {
     return std::tuple(b.weight, a.hit.rank, a.hit.distance, a.hit.id) <
            std::tuple(a.weight, b.hit.rank, b.hit.distance, b.hit.id);
   });
+  return selected;
+}
 
+// Adds at most `most` records, of labels that fit one of the variants.
+void KeySearch::AddFittingLabels(const std::vector<SelectedLabel>& labels,
+                                 const std::vector<StringArray>& variants, size_t most,
+                                 SuggestionRecords* records) {
+  constexpr float kLeastScore = 0.7f;
   std::vector<StringArray> countries;
-  for (const StringArray& words : variants) countries.push_back(FindNamedCountries(words));
-  Records added;
-  String label;
-  for (const Selected& each : selected) {
-    if (!taken_.insert(each.hit.id).second || !index_.addresses->CopyWord(each.hit.id, &label)) {
-      continue;
-    }
+  for (const StringArray& words : variants) countries.push_back(countries_.Find(words));
+  SuggestionRecords added;
+  String text;
+  for (const SelectedLabel& label : labels) {
+    const uint32_t id = label.hit.id;
+    if (!seen_->insert(id).second || !index_.addresses->CopyWord(id, &text)) continue;
     for (size_t i = 0; i < variants.size(); ++i) {
-      if (FitsCountries(countries[i], each.hit.id, label) &&
-          AddScoredCandidate(variants[i], label, data_.ends_with_number, each.hit, kLeastScore,
-                             &added)) {
-        break;
-      }
+      if (!countries_.Fit(countries[i], id, text)) continue;
+      const float score =
+          GetLabelScore(variants[i], text, {.count_missing_characters = input_.ends_with_number});
+      if (score < kLeastScore) continue;
+      added.push_back(scope_.MakeRecord(text, label.hit, score));
+      break;
     }
   }
   if (added.size() > most) KeepBestRecords(most, &added);
   std::move(added.begin(), added.end(), std::back_inserter(*records));
+}
+
+}  // namespace
+
+SuggestionRecords FindLabelsByWords(const SearchScope& scope, const SearchData& input,
+                                    SeenLabels* seen) {
+  return KeySearch(scope, input, seen).Run();
 }
 
 }  // namespace Vrel

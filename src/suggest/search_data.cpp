@@ -1,23 +1,17 @@
-// The first stage: the words of an input in all forms in which they are searched.
+#include "suggest/search_data.h"
 
 #include <algorithm>
 #include <tuple>
-
-#include "suggest/suggestion_search.h"
 
 namespace Vrel {
 
 namespace {
 
-constexpr size_t kMostWords = 16;
-constexpr std::u16string_view kSeparators = u" ,";
-constexpr size_t kMostCountryWords = 11, kMostStreetWords = 2;
-
 void LimitWords(StringArray* words) {
-  if (words->size() > kMostWords) words->resize(kMostWords);
+  if (words->size() > kMostSearchWords) words->resize(kMostSearchWords);
 }
 
-// Shorter texts first; of equal ones that for the most words stays.
+// Sorts shorter texts first. Of equal texts the one that replaces the most words stays.
 void SortAliases(AliasCandidates* aliases) {
   const auto key = [](const AliasCandidate& alias) {
     return std::tuple(alias.text.size(), std::u16string_view(alias.text), ~alias.words);
@@ -38,7 +32,294 @@ String LastWords(const StringArray& words, size_t count) {
   return JoinWords(StringArray(words.end() - static_cast<ptrdiff_t>(count), words.end()));
 }
 
+// The names of the state that a code stands for, each in words as search labels have them.
+std::vector<StringArray> GetStateNames(const SuggestionWords& definition, const String& code) {
+  std::vector<StringArray> lists;
+  StringArray names;
+  if (!definition.generator.FindState(code, &names)) return lists;
+  for (const String& name : names) {
+    StringArray words = SplitWordsCJK(name, kWordSeparators);
+    definition.ReplaceStreetPrefixes(&words);
+    definition.ReplaceCountryNames(&words);
+    lists.push_back(std::move(words));
+  }
+  return lists;
+}
+
+// Fills in a SearchData, in the order of its functions.
+class SearchDataMaker {
+ public:
+  explicit SearchDataMaker(const SearchScope& scope)
+      : scope_(scope), index_(scope.index), generator_(scope.words.generator) {}
+
+  SearchData Make();
+
+ private:
+  void SplitHouseNumber(String* text);
+  bool IsPartOfName(const String& number, const String& text) const;
+  bool IsPostalCode(const String& number) const;
+  void MakeWordLists(const String& text);
+  void SplitLastWord();
+  void CollectAliases();
+  void AddAliases(const String& text, size_t most, bool of_streets,
+                  AliasCandidates* candidates) const;
+  void AddStateNames(const String& code, AliasCandidates* candidates) const;
+  void KeepHouseWords();
+  void Log() const;
+
+  const SearchScope& scope_;
+  const SuggestionsIndex& index_;
+  const CIndexGenerator& generator_;
+  SearchData data_;
+};
+
+SearchData SearchDataMaker::Make() {
+  scope_.timer.Start();
+  String text = scope_.request.text;
+  data_.ends_with_separator =
+      !text.empty() && kWordSeparators.find(text.back()) != kWordSeparators.npos;
+  data_.has_cjk = HasCJKCharacters(text);
+  if (index_.has_postal_codes) {
+    data_.postal_tokens = FindPostalCodes(text, scope_.words.postal_code_formats);
+    for (String& token : data_.postal_tokens) generator_.NormalizeText(false, &token);
+  }
+  if (data_.has_cjk || SplitWordsCJK(text, kWordSeparators).size() > 1) SplitHouseNumber(&text);
+  if (!data_.house_tokens.empty()) data_.house_number = data_.house_tokens.front();
+
+  // Labels go through the same steps (CIndexGenerator::GetSearchWords).
+  generator_.NormalizeText(false, &text);
+  data_.words = SplitWordsCJK(text, kWordSeparators);
+  generator_.NormalizeOrdinals(&data_.words, !data_.ends_with_separator);
+  if (data_.words.empty()) return std::move(data_);
+  MakeWordLists(text);
+  SplitLastWord();
+  CollectAliases();
+  KeepHouseWords();
+  if (data_.split_words == data_.words || data_.split_words == data_.mapped_words) {
+    data_.split_words.clear();
+  }
+  if (data_.mapped_words == data_.words) data_.mapped_words.clear();
+  scope_.timer.StopAndLog("_GenerateSearchData");
+  if (scope_.timer.Writes()) Log();
+  return std::move(data_);
+}
+
+// ---- House numbers -----------------------------------------------------------------------------
+
+// Takes the house number out of the text.
+void SearchDataMaker::SplitHouseNumber(String* text) {
+  if (!index_.has_house_numbers) return;
+  StringArray& tokens = data_.house_tokens;
+  if (data_.has_cjk) {
+    String number = SplitTrailingHouseNumber(text);
+    if (!number.empty()) tokens.push_back(std::move(number));
+    return;
+  }
+  String rest = *text;
+  for (String number; !(number = ExtractHouseNumber(&rest)).empty();) {
+    // Behind the street some people type the number of the house, too.
+    if (tokens.empty() && !text->starts_with(number) &&
+        (IsPostalCode(number) || IsPartOfName(number, *text))) {
+      continue;
+    }
+    if (tokens.empty()) *text = rest;  // the others may be names of streets, or postal codes
+    tokens.push_back(std::move(number));
+  }
+  if (tokens.size() < 2 || !IsFraction(tokens[1])) return;
+  const String whole = tokens[0] + u' ' + tokens[1];
+  if (scope_.request.text.find(whole) == String::npos) return;
+  ExtractHouseNumber(text);
+  tokens[0] = whole;
+  tokens.erase(tokens.begin() + 1);
+}
+
+// "route 100" is a name when any two words of the input stand together in some label.
+bool SearchDataMaker::IsPartOfName(const String& number, const String& text) const {
+  StringArray words = generator_.GetSearchWords(text);
+  if (!data_.ends_with_separator && words.size() > 1 && !text.ends_with(number)) {
+    words.pop_back();
+  }
+  if (words.size() < 2 || words.size() > kMostSearchWords) return false;
+  const auto pairs = generator_.ExpandEntryLists(std::move(words));
+  return std::all_of(pairs.begin(), pairs.end(), [&](const CIndexGenerator::WordGroup& pair) {
+    uint32_t key;
+    return pair.weight < 2 ||
+           index_.search_keys->FindIndex(pair.text.c_str(), pair.text.size(), &key);
+  });
+}
+
+// Whether the number is a postal code of the input, or a part of one, and the index has that code.
+bool SearchDataMaker::IsPostalCode(const String& number) const {
+  const String text = generator_.Normalized(number);
+  return std::any_of(
+      data_.postal_tokens.begin(), data_.postal_tokens.end(), [&](const String& code) {
+        const StringArray parts = SplitWords(code, kWordSeparators);
+        return (code == text || std::find(parts.begin(), parts.end(), text) != parts.end()) &&
+               !index_.FindWords(index_.words, parts[0], true, 1).empty();
+      });
+}
+
+// ---- Lists of words ----------------------------------------------------------------------------
+
+void SearchDataMaker::MakeWordLists(const String& text) {
+  constexpr size_t kLongestShortNumber = 3;
+  if (data_.has_cjk) data_.cjk_tail = SplitWordsCJK(text.substr(1), kWordSeparators);
+  String input = scope_.request.text;
+  MakeUpper(&input);
+  data_.upper_words = SplitWordsCJK(input, kWordSeparators);
+  data_.is_short_number_nearby =
+      scope_.is_near && data_.house_tokens.empty() && data_.upper_words.size() == 1 &&
+      data_.upper_words[0].size() <= kLongestShortNumber && IsAllDigits(data_.upper_words[0]);
+  data_.input_words = SplitWordsCJK(generator_.Normalized(input), kWordSeparators);
+  data_.mapped_words = data_.words;
+  generator_.ApplyAllMappings(&data_.mapped_words);
+  data_.split_words = data_.words;
+  generator_.GenerateSearchData(&data_.split_words);
+  generator_.ApplyAllMappings(&data_.split_words);
+  data_.ends_with_number =
+      !data_.ends_with_separator && data_.words.size() > 1 && IsAllDigits(data_.words.back());
+  for (StringArray* words : {&data_.upper_words, &data_.input_words, &data_.words,
+                             &data_.mapped_words, &data_.split_words, &data_.cjk_tail}) {
+    LimitWords(words);
+  }
+  data_.input_text = JoinWords(data_.input_words);
+}
+
+void SearchDataMaker::SplitLastWord() {
+  constexpr size_t kShortest = 4, kShortestTitle = 2;
+  const String last = data_.words.back();
+  if (data_.ends_with_separator || !index_.street_splitters || data_.split_words.back() != last ||
+      IsAllDigits(last) || last.size() < kShortest) {
+    return;
+  }
+  StringArray words = data_.split_words;
+  for (size_t stem = kShortestTitle; stem + kShortestTitle <= last.size(); ++stem) {
+    StringArray titles = index_.FindWords(index_.street_splitters, last.substr(stem), false, 1);
+    if (titles.empty()) continue;
+    words.back().resize(stem);
+    words.push_back(std::move(titles[0]));
+    generator_.ApplyStreetTypeMapping(&words);
+    break;
+  }
+  if (words == data_.split_words) {
+    // The last character may be the first one of a street type.
+    const String stem = last.substr(0, last.size() - 1);
+    if (index_.FindWords(index_.words, stem, true, 1).empty()) return;
+    words.back() = stem;
+    words.push_back(last.substr(stem.size()));
+  }
+  LimitWords(&words);
+  if (words != data_.words && words != data_.mapped_words && words != data_.split_words) {
+    data_.split_last_word = std::move(words);
+  }
+}
+
+// The search by keys puts these words in front of the other lists, which must not exceed the limit.
+void SearchDataMaker::KeepHouseWords() {
+  if (data_.house_number.empty()) return;
+  StringArray words = SplitWordsCJK(generator_.Normalized(data_.house_number), kWordSeparators);
+  const size_t longest = std::max({data_.words.size(), data_.mapped_words.size(),
+                                   data_.split_words.size(), data_.split_last_word.size()});
+  if (longest + words.size() < kMostSearchWords) data_.house_words = std::move(words);
+}
+
+// ---- Aliases -----------------------------------------------------------------------------------
+
+void SearchDataMaker::CollectAliases() {
+  constexpr size_t kUsualAliases = 10;
+  const size_t most = index_.uses_ranks ? kNoLimit : kUsualAliases;
+  const String text = JoinWords(data_.words), &last = data_.words.back();
+  AliasCandidates &of_input = data_.input_aliases, &of_last_words = data_.last_word_aliases;
+  if (data_.house_tokens.empty() || text.size() > 2) AddAliases(text, most, true, &of_input);
+  if (of_input.empty() && index_.street_aliases) {
+    for (size_t count = 1; count < data_.words.size(); ++count) {
+      AliasCandidates found;
+      AddAliases(LastWords(data_.words, count), kUsualAliases, true, &found);
+      if (found.empty() && !of_last_words.empty()) break;
+      if (!found.empty()) of_last_words = std::move(found);
+    }
+  }
+  if (data_.mapped_words.size() == 1 && !of_input.empty() &&
+      data_.mapped_words[0] == of_input[0].text) {
+    of_input.erase(of_input.begin());
+  }
+  if (data_.words.size() > 1 || last.size() > 1) AddAliases(text, most, false, &of_input);
+  if (data_.words.size() == 1 && (last.size() == 2 || last.size() == 3)) {
+    String country = last;
+    if (generator_.FindCountryByIso2(&country)) of_input.push_back({country, 1});
+    AddStateNames(last, &of_input);
+  }
+  if (of_input.empty()) {
+    AddStateNames(last, &of_last_words);
+    if (last.size() > 1) AddAliases(last, kUsualAliases, false, &of_last_words);
+    SortAliases(&of_last_words);
+  }
+  SortAliases(&of_input);
+}
+
+// Adds what a text may be the beginning of: names of regions, or types of streets.
+void SearchDataMaker::AddAliases(const String& text, size_t most, bool of_streets,
+                                 AliasCandidates* candidates) const {
+  const StringArray found =
+      index_.FindWords(of_streets ? index_.street_aliases : index_.aliases, text, false, kNoId);
+  if (found.empty() || (!of_streets && found[0] == text)) return;
+  const auto count = static_cast<uint32_t>(SplitWordsCJK(text, kWordSeparators).size());
+  AliasCandidates aliases;
+  for (const String& alias : found) {
+    StringArray words = SplitWordsCJK(alias, kWordSeparators);
+    if (of_streets) {
+      scope_.words.ReplaceCountryNames(&words);
+    } else {
+      generator_.ApplyStreetTypeMapping(&words);
+      scope_.words.ReplaceStreetPrefixes(&words);
+    }
+    String mapped = JoinWords(words);
+    if (mapped != text) aliases.push_back({std::move(mapped), count});
+  }
+  SortAliases(&aliases);
+  if (aliases.size() > most) aliases.resize(most);
+  candidates->insert(candidates->end(), aliases.begin(), aliases.end());
+}
+
+void SearchDataMaker::AddStateNames(const String& code, AliasCandidates* candidates) const {
+  for (const StringArray& words : GetStateNames(scope_.words, code)) {
+    candidates->push_back({JoinWords(words), 1});
+  }
+}
+
+// ---- Log ---------------------------------------------------------------------------------------
+
+void SearchDataMaker::Log() const {
+  const auto log_words = [&](const char16_t* name, const StringArray& words) {
+    scope_.timer.Log(name + FormatWordList(words));
+  };
+  const auto log_aliases = [&](const char16_t* name, const AliasCandidates& aliases) {
+    StringArray texts;
+    for (const AliasCandidate& alias : aliases) texts.push_back(alias.text);
+    log_words(name, texts);
+  };
+  log_words(u"Words in input", data_.input_words);
+  log_words(u"Words in input (without HN)", data_.words);
+  log_words(u"Additional words for search (formatted HN)", data_.house_words);
+  log_words(u"Words for search", data_.mapped_words);
+  log_words(u"Words for search (street titles splitted)", data_.split_words);
+  log_words(u"Words for search (last word splitted)", data_.split_last_word);
+  log_aliases(u"Last word candidates as alias", data_.last_word_aliases);
+  log_aliases(u"Input as alias candidates", data_.input_aliases);
+  log_words(u"House tokens", data_.house_tokens);
+  log_words(u"Postal tokens", data_.postal_tokens);
+}
+
 }  // namespace
+
+SearchData MakeSearchData(const SearchScope& scope) { return SearchDataMaker(scope).Make(); }
+
+const StringArray& SearchData::ChooseSearchWords(bool with_same_last_word) const {
+  for (const StringArray* list : {&split_words, &mapped_words}) {
+    if (!list->empty() && (!with_same_last_word || HasSameLastWord(*list))) return *list;
+  }
+  return words;
+}
 
 StringArray FindPostalCodes(std::u16string_view text, const StringArray& formats) {
   String pattern(text);
@@ -67,267 +348,22 @@ StringArray FindPostalCodes(std::u16string_view text, const StringArray& formats
   return codes;
 }
 
-void SuggestionSearch::GenerateSearchData() {
-  SearchData& data = data_;
-  timer_.Start();
-  String text = request_.text;
-  data.ends_with_separator = !text.empty() && kSeparators.find(text.back()) != kSeparators.npos;
-  data.has_cjk = HasCJKCharacters(text);
-  if (index_.has_postal_codes) {
-    data.postal_tokens = FindPostalCodes(text, words_.postal_code_formats);
-    for (String& token : data.postal_tokens) generator_.NormalizeText(false, &token);
-  }
-  if (data.has_cjk || SplitWordsCJK(text, kSeparators).size() > 1) SplitHouseNumber(&text);
-  if (!data.house_tokens.empty()) data.house_number = data.house_tokens.front();
-
-  // Labels go through the same steps (CIndexGenerator::GetSearchWords).
-  generator_.NormalizeText(false, &text);
-  data.words = SplitWordsCJK(text, kSeparators);
-  generator_.NormalizeOrdinals(&data.words, !data.ends_with_separator);
-  if (data.words.empty()) return;
-  if (data.has_cjk) data.cjk_tail = SplitWordsCJK(text.substr(1), kSeparators);
-
-  String input = request_.text;
-  MakeUpper(&input);
-  data.upper_words = SplitWordsCJK(input, kSeparators);
-  data.is_short_number_nearby = near_ && data.house_tokens.empty() &&
-                                data.upper_words.size() == 1 && data.upper_words[0].size() <= 3 &&
-                                IsAllDigits(data.upper_words[0]);
-  data.input_words = SplitWordsCJK(Normalized(input), kSeparators);
-  data.mapped_words = data.words;
-  generator_.ApplyAllMappings(&data.mapped_words);
-  data.split_words = data.words;
-  generator_.GenerateSearchData(&data.split_words);
-  generator_.ApplyAllMappings(&data.split_words);
-  data.ends_with_number =
-      !data.ends_with_separator && data.words.size() > 1 && IsAllDigits(data.words.back());
-  for (StringArray* words : {&data.upper_words, &data.input_words, &data.words, &data.mapped_words,
-                             &data.split_words, &data.cjk_tail}) {
-    LimitWords(words);
-  }
-  data.input_text = JoinWords(data.input_words);
-
-  SplitLastWord();
-  CollectAliases();
-
-  if (!data.house_number.empty()) {
-    StringArray house_words = SplitWordsCJK(Normalized(data.house_number), kSeparators);
-    const size_t longest = std::max({data.words.size(), data.mapped_words.size(),
-                                     data.split_words.size(), data.split_last_word.size()});
-    if (longest + house_words.size() < kMostWords) data.house_words = std::move(house_words);
-  }
-  if (data.split_words == data.words || data.split_words == data.mapped_words) {
-    data.split_words.clear();
-  }
-  if (data.mapped_words == data.words) data.mapped_words.clear();
-
-  timer_.StopAndLog("_GenerateSearchData");
-  if (!timer_.Writes()) return;
-  const auto log_words = [&](const char16_t* name, const StringArray& words) {
-    timer_.Log(name + FormatWordList(words));
-  };
-  const auto log_aliases = [&](const char16_t* name, const AliasCandidates& aliases) {
-    StringArray texts;
-    for (const AliasCandidate& alias : aliases) texts.push_back(alias.text);
-    log_words(name, texts);
-  };
-  log_words(u"Words in input", data.input_words);
-  log_words(u"Words in input (without HN)", data.words);
-  log_words(u"Additional words for search (formatted HN)", data.house_words);
-  log_words(u"Words for search", data.mapped_words);
-  log_words(u"Words for search (street titles splitted)", data.split_words);
-  log_words(u"Words for search (last word splitted)", data.split_last_word);
-  log_aliases(u"Last word candidates as alias", data.last_word_aliases);
-  log_aliases(u"Input as alias candidates", data.input_aliases);
-  log_words(u"House tokens", data.house_tokens);
-  log_words(u"Postal tokens", data.postal_tokens);
-}
-
-void SuggestionSearch::SplitHouseNumber(String* text) {
-  if (!index_.has_house_numbers) return;
-  StringArray& tokens = data_.house_tokens;
-  if (data_.has_cjk) {
-    String number = SplitTrailingHouseNumber(text);
-    if (!number.empty()) tokens.push_back(std::move(number));
-    return;
-  }
-  String rest = *text;
-  for (String number; !(number = ExtractHouseNumber(&rest)).empty();) {
-    // Behind the street some people type the number of the house, too.
-    if (tokens.empty() && !text->starts_with(number) &&
-        (IsPostalCode(number) || IsPartOfName(number, *text))) {
-      continue;
-    }
-    if (tokens.empty()) *text = rest;  // the others may be names of streets, or postal codes
-    tokens.push_back(std::move(number));
-  }
-  if (tokens.size() < 2 || !IsFraction(tokens[1])) return;
-  const String whole = tokens[0] + u' ' + tokens[1];
-  if (request_.text.find(whole) == String::npos) return;
-  ExtractHouseNumber(text);
-  tokens[0] = whole;
-  tokens.erase(tokens.begin() + 1);
-}
-
-// "route 100": any two of the words stand together in some label.
-bool SuggestionSearch::IsPartOfName(const String& number, const String& text) const {
-  StringArray words = generator_.GetSearchWords(text);
-  if (!data_.ends_with_separator && words.size() > 1 && !text.ends_with(number)) {
-    words.pop_back();
-  }
-  if (words.size() < 2 || words.size() > kMostWords) return false;
-  const auto pairs = generator_.ExpandEntryLists(std::move(words));
-  return std::all_of(pairs.begin(), pairs.end(), [&](const CIndexGenerator::WordGroup& pair) {
-    uint32_t key;
-    return pair.weight < 2 ||
-           index_.search_keys->FindIndex(pair.text.c_str(), pair.text.size(), &key);
-  });
-}
-
-bool SuggestionSearch::IsPostalCode(const String& number) const {
-  const String text = Normalized(number);
-  return std::any_of(
-      data_.postal_tokens.begin(), data_.postal_tokens.end(), [&](const String& code) {
-        const StringArray parts = SplitWords(code, kSeparators);
-        return (code == text || std::find(parts.begin(), parts.end(), text) != parts.end()) &&
-               !FindWords(parts[0], true, index_.words, 1).empty();
-      });
-}
-
-void SuggestionSearch::SplitLastWord() {
-  constexpr size_t kShortest = 4, kShortestTitle = 2;
-  SearchData& data = data_;
-  const String last = data.words.back();
-  if (data.ends_with_separator || !index_.street_splitters || data.split_words.back() != last ||
-      IsAllDigits(last) || last.size() < kShortest) {
-    return;
-  }
-  StringArray words = data.split_words;
-  for (size_t stem = kShortestTitle; stem + kShortestTitle <= last.size(); ++stem) {
-    StringArray titles = FindWords(last.substr(stem), false, index_.street_splitters, 1);
-    if (titles.empty()) continue;
-    words.back().resize(stem);
-    words.push_back(std::move(titles[0]));
-    generator_.ApplyStreetTypeMapping(&words);
-    break;
-  }
-  if (words == data.split_words) {
-    // The last character may be the first one of a street title.
-    const String stem = last.substr(0, last.size() - 1);
-    if (FindWords(stem, true, index_.words, 1).empty()) return;
-    words.back() = stem;
-    words.push_back(last.substr(stem.size()));
-  }
-  LimitWords(&words);
-  if (words != data.words && words != data.mapped_words && words != data.split_words) {
-    data.split_last_word = std::move(words);
-  }
-}
-
-void SuggestionSearch::CollectAliases() {
-  constexpr size_t kUsualAliases = 10;
-  SearchData& data = data_;
-  const size_t most = index_.uses_ranks ? kNoLimit : kUsualAliases;
-  const String text = JoinWords(data.words), &last = data.words.back();
-  if (data.house_tokens.empty() || text.size() > 2) {
-    AddAliasCandidates(text, most, true, &data.input_aliases);
-  }
-  if (data.input_aliases.empty() && index_.street_aliases) {
-    for (size_t count = 1; count < data.words.size(); ++count) {
-      AliasCandidates found;
-      AddAliasCandidates(LastWords(data.words, count), kUsualAliases, true, &found);
-      if (found.empty() && !data.last_word_aliases.empty()) break;
-      if (!found.empty()) data.last_word_aliases = std::move(found);
-    }
-  }
-  if (data.mapped_words.size() == 1 && !data.input_aliases.empty() &&
-      data.mapped_words[0] == data.input_aliases[0].text) {
-    data.input_aliases.erase(data.input_aliases.begin());
-  }
-  if (data.words.size() > 1 || last.size() > 1) {
-    AddAliasCandidates(text, most, false, &data.input_aliases);
-  }
-  if (data.words.size() == 1 && (last.size() == 2 || last.size() == 3)) {
-    String country = last;
-    if (generator_.FindCountryByIso2(&country)) data.input_aliases.push_back({country, 1});
-    AddStateCandidates(last, &data.input_aliases);
-  }
-  if (data.input_aliases.empty()) {
-    AddStateCandidates(last, &data.last_word_aliases);
-    if (last.size() > 1) AddAliasCandidates(last, kUsualAliases, false, &data.last_word_aliases);
-    SortAliases(&data.last_word_aliases);
-  }
-  SortAliases(&data.input_aliases);
-}
-
-void SuggestionSearch::AddAliasCandidates(const String& text, size_t most, bool of_streets,
-                                          AliasCandidates* candidates) const {
-  const CHndl<CGGDictionaryI>& dictionary = of_streets ? index_.street_aliases : index_.aliases;
-  const StringArray found = FindWords(text, false, dictionary, kNoId);
-  if (found.empty() || (!of_streets && found[0] == text)) return;
-  const auto count = static_cast<uint32_t>(SplitWordsCJK(text, kSeparators).size());
-  const CIndexGenerator::Tables& tables = generator_.tables();
-  AliasCandidates aliases;
-  for (const String& alias : found) {
-    StringArray words = SplitWordsCJK(alias, kSeparators);
-    if (of_streets) {
-      generator_.ReplaceWordSequences(kMostCountryWords, tables.country_names, &words);
-    } else {
-      generator_.ApplyStreetTypeMapping(&words);
-      generator_.ReplaceWordSequences(kMostStreetWords, tables.street_prefixes, &words);
-    }
-    String mapped = JoinWords(words);
-    if (mapped != text) aliases.push_back({std::move(mapped), count});
-  }
-  SortAliases(&aliases);
-  if (aliases.size() > most) aliases.resize(most);
-  candidates->insert(candidates->end(), aliases.begin(), aliases.end());
-}
-
-std::vector<StringArray> SuggestionSearch::GetStateWords(const String& word) const {
+std::vector<StringArray> ReplaceStateCode(const SuggestionWords& definition,
+                                          const StringArray& words) {
   std::vector<StringArray> lists;
-  StringArray names;
-  if (!generator_.FindState(word, &names)) return lists;
-  const CIndexGenerator::Tables& tables = generator_.tables();
-  for (const String& name : names) {
-    StringArray words = SplitWordsCJK(name, kSeparators);
-    generator_.ReplaceWordSequences(kMostStreetWords, tables.street_prefixes, &words);
-    generator_.ReplaceWordSequences(kMostCountryWords, tables.country_names, &words);
-    lists.push_back(std::move(words));
+  if (words.size() < 2) return lists;
+  // The first of three or more words belongs to a name, as in "La Porte IN".
+  const size_t first = words.size() == 2 ? 0 : 1;
+  for (size_t i = words.size() - 1; i-- > first && lists.empty();) {
+    for (const StringArray& name : GetStateNames(definition, words[i])) {
+      StringArray replaced(words.begin(), words.begin() + static_cast<ptrdiff_t>(i));
+      replaced.insert(replaced.end(), name.begin(), name.end());
+      replaced.insert(replaced.end(), words.begin() + static_cast<ptrdiff_t>(i) + 1, words.end());
+      LimitWords(&replaced);
+      lists.push_back(std::move(replaced));
+    }
   }
   return lists;
-}
-
-void SuggestionSearch::AddStateCandidates(const String& word, AliasCandidates* candidates) const {
-  for (const StringArray& words : GetStateWords(word)) {
-    candidates->push_back({JoinWords(words), 1});
-  }
-}
-
-StringArray SuggestionSearch::FindWords(const String& text, bool is_complete,
-                                        const CHndl<CGGDictionaryI>& dictionary,
-                                        uint32_t most) const {
-  StringArray words;
-  std::vector<CGGSDHit> hits;
-  if (!dictionary ||
-      !dictionary->SearchIdsDefault(text.c_str(), is_complete, index_.strategy, most, &hits)) {
-    return words;
-  }
-  for (const CGGSDHit& hit : hits) {
-    String word;
-    if (dictionary->CopyWord(hit.id, &word)) words.push_back(std::move(word));
-  }
-  return words;
-}
-
-uint32_t SuggestionSearch::FindWord(const CHndl<CGGDictionaryI>& dictionary,
-                                    const String& text) const {
-  std::vector<CGGSDHit> hits;
-  if (!dictionary || text.empty() ||
-      !dictionary->SearchIdsDefault(text.c_str(), true, index_.strategy, 1, &hits)) {
-    return kNoId;
-  }
-  return hits.empty() ? kNoId : hits[0].id;
 }
 
 }  // namespace Vrel

@@ -4,24 +4,44 @@
 #include <iterator>
 
 #include "module/diag/logger.h"
+#include "suggest/typed_countries.h"
 
 namespace Vrel {
 
-namespace {
+SuggestionRecords SuggestionSearch::Run() {
+  if (!SetCountryFilter() || !SetCategoryFilter()) return {};
+  SetProximityFilter();
+  const SearchData input = MakeSearchData(scope_);
 
-constexpr double kMostProximity = 50000;  // metres
-
-}  // namespace
+  const WantedCategories& categories = scope_.categories;
+  const bool wants_all = categories.names.empty();
+  if (wants_all && input.words.empty()) return {};
+  const bool has_wanted_labels = wants_all || !categories.shown_types.empty() ||
+                                 (!scope_.index.types_ext && !scope_.index.uses_ranks);
+  SuggestionRecords result;
+  bool allows_other_places = !wants_all;
+  if (!input.words.empty() && has_wanted_labels) {
+    FoundLabels found = FindLabels(input);
+    allows_other_places = allows_other_places && AllowsOtherPlaces(input, found);
+    result = MergeResults(input, std::move(found));
+  }
+  if (allows_other_places) AddPlacesOfCategories(input, &result);
+  if (scope_.timer.Writes(Geocoding::kLogLow)) {
+    scope_.timer.Log("Results", FormatRecordsMultiLine(result), Geocoding::kLogLow);
+  }
+  return result;
+}
 
 // ---- Filters -----------------------------------------------------------------------------------
 
 bool SuggestionSearch::SetCountryFilter() {
-  constexpr size_t kMostCountryWords = 11;
-  RecordIdFilter& filter = index_.countries;
+  const CIndexGenerator& generator = scope_.words.generator;
+  const String& countries = scope_.request.countries;
+  RecordIdFilter& filter = scope_.index.countries;
   filter.accepted.clear();
-  StringArray codes = SplitWordsCJK(Normalized(request_.countries), u" ,");
-  generator_.ReplaceWordSequences(kMostCountryWords, generator_.tables().country_names, &codes);
-  for (String& code : codes) generator_.FindCountryByIso2(&code);
+  StringArray codes = SplitWordsCJK(generator.Normalized(countries), kWordSeparators);
+  scope_.words.ReplaceCountryNames(&codes);
+  for (String& code : codes) generator.FindCountryByIso2(&code);
   if (codes.empty() || !filter.enabled) return true;
   for (const String& code : codes) {
     CHndl<CGGSearchResultI> ids;
@@ -33,111 +53,220 @@ bool SuggestionSearch::SetCountryFilter() {
     for (uint32_t id; ids->Next(&id);) filter.accepted.push_back(id);
   }
   std::sort(filter.accepted.begin(), filter.accepted.end());
-  if (filter.accepted.empty()) return false;
-  timer_.Log("Filter by country code used. Input country codes: ", request_.countries);
+  if (filter.accepted.empty()) {
+    LogLine(scope_.timer.GetLogger(), Geocoding::kLogNormal,
+            u"We have no candidates for input country codes: %s", countries);
+    return false;
+  }
+  scope_.timer.Log("Filter by country code used. Input country codes: ", countries);
   return true;
 }
 
-void SuggestionSearch::InitProximityFilter() {
-  timer_.Start();
+bool SuggestionSearch::SetCategoryFilter() {
+  const String& wanted = scope_.request.category;
+  if (wanted.empty()) return true;
+  TextSet& names = scope_.categories.names;
+  names = scope_.words.generator.LoadCategoryNames(wanted);
+  if (!scope_.words.generator.PruneRequestedCategories(&names)) {
+    LogLine(scope_.timer.GetLogger(), Geocoding::kLogNormal,
+            u"Not supported categories detected: %s", wanted);
+    return false;
+  }
+  FindWantedTypes();
+  return true;
+}
+
+void SuggestionSearch::FindWantedTypes() {
+  StageTimer& timer = scope_.timer;
+  const SuggestionsIndex& index = scope_.index;
+  auto& [names, types, shown_types, filter] = scope_.categories;
+  timer.Start();
+  if (timer.Writes()) timer.Log("Valid categories", FormatWordList({names.begin(), names.end()}));
+  const auto find = [&](const CHndl<CGGDictionaryI>& dictionary, const String& name,
+                        uint16_t* type) {
+    const uint32_t id = index.FindWord(dictionary, name);
+    *type = static_cast<uint16_t>(id);
+    return *type == id;
+  };
+  uint16_t id;
+  for (const String& name : names) {
+    if (find(index.types_ext ? index.types_ext : index.types, name, &id))
+      types.push_back({id, name});
+  }
+  const bool has_both = index.types_ext && index.types;
+  const auto& members = scope_.words.generator.tables().category_members;
+  for (const PlaceType& type : types) {
+    if (!has_both) {
+      shown_types.emplace(type.id, type.name);
+      continue;
+    }
+    const auto [first, last] = members.equal_range(type.name);
+    for (auto member = first; member != last; ++member) {
+      if (find(index.types, member->second, &id)) shown_types.emplace(id, member->second);
+    }
+    if (find(index.types, type.name, &id)) shown_types.emplace(id, type.name);
+  }
+  for (const auto& type : shown_types) filter.insert(type.first);
+  timer.StopAndLog("_InitCategorySearchInfo");
+}
+
+void SuggestionSearch::SetProximityFilter() {
+  constexpr double kMostProximity = 50000;  // metres
+  StageTimer& timer = scope_.timer;
+  const SuggestionRequest& request = scope_.request;
+  timer.Start();
   const auto pointer = [](const auto& value) { return value ? &*value : nullptr; };
-  const GeoBox* extent = pointer(request_.extent);
-  const GeoPoint* location = pointer(request_.location);
-  near_ = index_.proximity.Setup(extent, location, request_.distance);
-  // What is far around the location is still filtered, but not searched for.
-  if (!extent && request_.distance > kMostProximity) near_ = false;
-  timer_.StopAndLog("_InitProximityFilter");
-  if (!near_ || !timer_.Writes()) return;
+  const GeoBox* extent = pointer(request.extent);
+  const GeoPoint* location = pointer(request.location);
+  scope_.is_near = scope_.index.proximity.Setup(extent, location, request.distance);
+  // Far around a location the filter still holds, but no stage looks there by itself.
+  if (!extent && request.distance > kMostProximity) scope_.is_near = false;
+  timer.StopAndLog("_InitProximityFilter");
+  if (!scope_.is_near || !timer.Writes()) return;
   if (extent) {
-    timer_.Log(Format("Search extent used: %f,%f,%f,%f", extent->min_longitude,
-                      extent->min_latitude, extent->max_longitude, extent->max_latitude));
+    timer.Log(Format("Search extent used: %f,%f,%f,%f", extent->min_longitude, extent->min_latitude,
+                     extent->max_longitude, extent->max_latitude));
   } else {
-    timer_.Log(Format("Proximity search used. Location: %f,%f Distance = %f", location->latitude,
-                      location->longitude, request_.distance));
+    timer.Log(Format("Proximity search used. Location: %f,%f Distance = %f", location->latitude,
+                     location->longitude, request.distance));
   }
 }
 
-// ---- All stages --------------------------------------------------------------------------------
+// ---- Search labels -----------------------------------------------------------------------------
 
-std::vector<SuggestionRecord> SuggestionSearch::Run() {
+SuggestionSearch::FoundLabels SuggestionSearch::FindLabels(const SearchData& input) const {
+  const SuggestionsIndex& index = scope_.index;
+  FoundLabels found;
+  SeenLabels seen;
+  found.from_root = FindLabelsByBeginning(scope_, input, &seen);
+  RateBeginnings(input, &found);
+  if (found.answer == Answer::kLittle && index.records_of_keys &&
+      (found.from_root.size() < scope_.most || input.ends_with_number)) {
+    found.by_key = FindLabelsByWords(scope_, input, &seen);
+  }
+  if (input.is_short_number_nearby && index.has_house_numbers) {
+    found.nearby = FindLabelsNearby(scope_, std::move(seen));
+  }
+  return found;
+}
+
+void SuggestionSearch::RateBeginnings(const SearchData& input, FoundLabels* found) const {
+  const ProximityFilter& proximity = scope_.index.proximity;
+  size_t nearby = 0;
+  for (const SuggestionRecord& record : found->from_root) {
+    if (record.score < 1) continue;
+    ++found->full_matches;
+    nearby += proximity.HasLocation() && record.distance <= proximity.GetDistance();
+  }
+  // A user who types a house number near a location is likely to mean a street there.
+  const bool needs_nearby = scope_.is_near && !input.house_number.empty();
+  if (found->full_matches >= scope_.most && (!needs_nearby || nearby > 0)) {
+    found->answer = Answer::kEnough;
+  } else if (scope_.index.uses_ranks && (found->full_matches > 0 || input.is_short_number_nearby) &&
+             TypedCountries(scope_, input).GetOnlyOne().empty()) {
+    found->answer = Answer::kSome;
+  }
+}
+
+SuggestionRecords FindLabelsNearby(const SearchScope& scope, SeenLabels seen) {
+  SuggestionsIndex& index = scope.index;
+  const size_t enough = 4 * scope.most;
+  SuggestionRecords records;
+  scope.timer.Start();
+  std::vector<uint32_t> ids;
+  for (const std::vector<uint32_t>& ring : index.proximity.GetRings()) {
+    if (ring.empty()) continue;
+    double distance;
+    index.proximity.DistanceToRecord(ring[0], &distance);
+    for (const uint32_t cell : ring) {
+      if (!index.records_of_cells->GetIds(cell, &ids)) continue;
+      for (const uint32_t id : ids) {
+        if (records.size() >= enough) break;
+        if (seen.insert(id).second) {
+          records.push_back(scope.MakeRecord({}, {.id = id, .distance = distance}, 1));
+        }
+      }
+    }
+  }
+  scope.timer.StopAndLog("_SpecialSearch");
+  return records;
+}
+
+// ---- Results -----------------------------------------------------------------------------------
+
+bool SuggestionSearch::AllowsOtherPlaces(const SearchData& input, const FoundLabels& found) const {
   constexpr double kSameRegion = 1500000;  // metres
-  if (!SetCountryFilter()) {
-    LogLine(timer_.GetLogger(), Geocoding::kLogNormal,
-            u"We have no candidates for input country codes: %s", request_.countries);
-    return {};
+  switch (found.answer) {
+    case Answer::kEnough:
+      return true;  // the answer may still have room, when several labels stand for one place
+    case Answer::kSome:
+      return found.full_matches == 0 || scope_.index.proximity.HasLocation() ||
+             input.input_words.empty();
+    case Answer::kLittle:
+      break;
   }
-  if (!request_.category.empty()) {
-    categories_ = generator_.LoadCategoryNames(request_.category);
-    if (!generator_.PruneRequestedCategories(&categories_)) {
-      LogLine(timer_.GetLogger(), Geocoding::kLogNormal, u"Not supported categories detected: %s",
-              request_.category);
-      return {};
-    }
-  }
-  InitProximityFilter();
-  GenerateSearchData();
+  SuggestionRecords best = found.by_key;
+  KeepBestRecords(scope_.most, &best);
+  return std::any_of(best.begin(), best.end(),
+                     [](const SuggestionRecord& record) { return record.distance < kSameRegion; });
+}
 
-  const bool wants_all = categories_.empty();
-  bool searches_category = !wants_all;
-  CandidateLists lists;
-  if (!wants_all) {
-    InitCategorySearchInfo();
-  } else if (data_.words.empty()) {
-    return {};
-  } else if (near_) {
-    SearchByType(&lists.by_type);
-  }
-
-  Records result;
-  if (!data_.words.empty()) {
-    if (wants_all || categories_.contains(u"POI")) {
-      SearchInCategoriesAndBusinessNames(&lists.collections);
+SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundLabels found) const {
+  constexpr double kFar = 50000;  // metres
+  constexpr size_t kPostalCodeLength = 5;
+  const bool wants_all = scope_.categories.names.empty();
+  SuggestionRecords by_type, collections;
+  if (wants_all && scope_.is_near) by_type = FindPlacesOfTypedType(scope_, input);
+  if (wants_all || scope_.categories.Contains(u"POI")) collections = FindCollections(scope_, input);
+  const auto log = [&](const char* name, const SuggestionRecords& records, int32_t level) {
+    if (scope_.timer.Writes(level)) {
+      scope_.timer.Log(name, FormatRecordsMultiLine(records), level);
     }
-    if (wants_all || !type_names_.empty() || (!index_.types_ext && !index_.uses_ranks)) {
-      GetCandidatesFromRoot(&lists.from_root);
-      size_t full = 0, full_nearby = 0;
-      for (const SuggestionRecord& record : lists.from_root) {
-        if (record.score < 1) continue;
-        ++full;
-        full_nearby +=
-            index_.proximity.HasLocation() && record.distance <= index_.proximity.GetDistance();
-      }
-      if (full >= most_ && (!near_ || data_.house_number.empty() || full_nearby > 0)) {
-        // There is enough.
-      } else if (index_.uses_ranks && GetTypedCountry().empty() &&
-                 (full > 0 || data_.is_short_number_nearby)) {
-        if (full > 0 && !wants_all) {
-          searches_category = index_.proximity.HasLocation() || data_.input_words.empty();
-        }
-      } else {
-        if (index_.records_of_keys && (lists.from_root.size() < most_ || data_.ends_with_number)) {
-          GetCandidatesBySearchKeys(&lists.by_key);
-        }
-        if (lists.by_key.empty()) searches_category = false;
-        if (searches_category) {
-          PartialSortRecords(most_, &lists.by_key);
-          const auto end =
-              lists.by_key.begin() + static_cast<ptrdiff_t>(std::min(most_, lists.by_key.size()));
-          searches_category = std::any_of(
-              lists.by_key.begin(), end,
-              [](const SuggestionRecord& record) { return record.distance < kSameRegion; });
-        }
-      }
-      if (data_.is_short_number_nearby && index_.has_house_numbers) SpecialSearch(&lists.nearby);
-      result = MergeCandidates(&lists);
-    }
-  }
+  };
+  log("Candidates by type", by_type, Geocoding::kLogLow);
+  log("Categories and business names", collections, Geocoding::kLogNormal);
+  log("Candidates from root", found.from_root, Geocoding::kLogLow);
+  log("Candidates by search key", found.by_key, Geocoding::kLogLow);
+  log("Candidates by spec input", found.nearby, Geocoding::kLogLow);
 
-  if (searches_category && index_.labels_of_types && !types_.empty() && result.size() < most_) {
-    SearchByCategory(&result);
-    std::stable_sort(result.begin(), result.end(), CompareRecordsByText);
-    RemoveRepeatedTexts(&result);
-    KeepBestRecords(most_, &result);
+  const auto append = [](SuggestionRecords from, SuggestionRecords* to) {
+    std::move(from.begin(), from.end(), std::back_inserter(*to));
+  };
+  SuggestionRecords labels = std::move(found.from_root);
+  append(std::move(found.by_key), &labels);
+  if (scope_.index.uses_ranks && input.is_short_number_nearby) {
+    std::erase_if(labels, [](const SuggestionRecord& record) { return record.distance > kFar; });
   }
-  if (timer_.Writes(Geocoding::kLogLow)) {
-    timer_.Log("Results", FormatRecordsMultiLine(result), Geocoding::kLogLow);
+  append(std::move(found.nearby), &labels);
+  KeepBestRecords(6 * scope_.most, &labels);
+  SuggestionRecords result = FindDisplayLabels(scope_, input, labels);
+  append(std::move(collections), &result);
+  append(std::move(by_type), &result);
+  std::stable_sort(result.begin(), result.end(), CompareRecordsByText);
+  RemoveRepeatedTexts(&result);
+  KeepBestRecords(scope_.most, &result);
+
+  // Five digits are likely to be a postal code.
+  const StringArray& words = input.upper_words;
+  if (words.size() == 1 && words[0].size() == kPostalCodeLength && IsAllDigits(words[0])) {
+    for (SuggestionRecord& record : result) {
+      if (record.score >= 1 && record.rank == kNoId) record.integral_score += 0.1f;
+    }
   }
   return result;
+}
+
+void SuggestionSearch::AddPlacesOfCategories(const SearchData& input,
+                                             SuggestionRecords* records) const {
+  if (!scope_.index.labels_of_types || scope_.categories.types.empty() ||
+      records->size() >= scope_.most) {
+    return;
+  }
+  SuggestionRecords places = FindPlacesOfCategories(scope_, input);
+  std::move(places.begin(), places.end(), std::back_inserter(*records));
+  std::stable_sort(records->begin(), records->end(), CompareRecordsByText);
+  RemoveRepeatedTexts(records);
+  KeepBestRecords(scope_.most, records);
 }
 
 }  // namespace Vrel

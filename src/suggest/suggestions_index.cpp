@@ -63,6 +63,33 @@ void ReadCollection(const char16_t* name, const CHndl<CSimpleFileFactoryI>& file
 
 }  // namespace
 
+// ---- Words -------------------------------------------------------------------------------------
+
+StringArray SuggestionsIndex::FindWords(const CHndl<CGGDictionaryI>& dictionary, const String& text,
+                                        bool is_complete, uint32_t most) const {
+  StringArray words;
+  std::vector<CGGSDHit> hits;
+  if (!dictionary ||
+      !dictionary->SearchIdsDefault(text.c_str(), is_complete, strategy, most, &hits)) {
+    return words;
+  }
+  for (const CGGSDHit& hit : hits) {
+    String word;
+    if (dictionary->CopyWord(hit.id, &word)) words.push_back(std::move(word));
+  }
+  return words;
+}
+
+uint32_t SuggestionsIndex::FindWord(const CHndl<CGGDictionaryI>& dictionary,
+                                    const String& text) const {
+  std::vector<CGGSDHit> hits;
+  if (!dictionary || text.empty() ||
+      !dictionary->SearchIdsDefault(text.c_str(), true, strategy, 1, &hits)) {
+    return kNoId;
+  }
+  return hits.empty() ? kNoId : hits[0].id;
+}
+
 // ---- Loading -----------------------------------------------------------------------------------
 
 void SuggestionsIndex::Load(const CHndl<CGGDataManagerI>& manager,

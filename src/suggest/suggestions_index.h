@@ -56,6 +56,13 @@ struct SuggestionsIndex {
   void Load(const CHndl<CGGDataManagerI>& manager, const CHndl<CSimpleFileFactoryI>& files,
             ISpatialReference* reference, const DefaultRanks& ranks, const StageTimer& log);
 
+  // The words of a dictionary that the text is, or that begin with it when it is not complete. None
+  // when the index lacks the dictionary.
+  StringArray FindWords(const CHndl<CGGDictionaryI>& dictionary, const String& text,
+                        bool is_complete, uint32_t most) const;
+  // The number of the first word that is the text or goes on after a blank; kNoId without one.
+  uint32_t FindWord(const CHndl<CGGDictionaryI>& dictionary, const String& text) const;
+
   CHndl<CGGDictionaryI> addresses;  // the search labels
   CHndl<CGGDictionaryI> words;      // of them
   CHndl<CGGDictionaryI> aliases, street_aliases, street_splitters;

@@ -1,0 +1,27 @@
+#include "suggest/search_scope.h"
+
+namespace Vrel {
+
+void SuggestionWords::ReplaceCountryNames(StringArray* words) const {
+  constexpr size_t kLongestName = 11;  // words, as in CIndexGenerator::ApplyAllMappings
+  CIndexGenerator::ReplaceWordSequences(kLongestName, generator.tables().country_names, words);
+}
+
+void SuggestionWords::ReplaceStreetPrefixes(StringArray* words) const {
+  constexpr size_t kLongestPrefix = 2;  // words, as in CIndexGenerator::ApplyAllMappings
+  CIndexGenerator::ReplaceWordSequences(kLongestPrefix, generator.tables().street_prefixes, words);
+}
+
+SuggestionRecord SearchScope::MakeRecord(const String& label, const CGGSDHit& match,
+                                         float score) const {
+  SuggestionRecord record;
+  record.text = label;
+  record.id = match.id;
+  record.score = score;
+  record.rank = match.rank;
+  record.distance = match.distance;
+  record.integral_score = CalcIntegralScore(record, index.rank_scale);
+  return record;
+}
+
+}  // namespace Vrel
