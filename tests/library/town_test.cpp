@@ -551,6 +551,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St, Larkhaven, ME 04998", u"Populated Place", "(none)"},
       {u"Elm St & 1st St, Larkhaven", u"Intersection", "Elm St & 1st St, Larkhaven, ME 04998"},
       {u"Elm St & 1st St, Larkhaven", u"Postal", "(none)"},
+      {u"43.2036, -69.2046", u"Populated Place", "(none)"},
       {u"Larkhaven, Nova Scotia", u"Postal, populated place", "Larkhaven, Nova Scotia, CA"},
       {u"12 Nowhere St, Larkhaven, ME", u"Address", "(none)"},
   };
