@@ -9,6 +9,7 @@
 // "asked.gpkg/rows" with the columns "number" and "address", and the texts that are typed in
 // "typed.txt". Prints what was done and each fault. Ends with 1 when there was any.
 #include <fcntl.h>
+#include <malloc.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -18,11 +19,13 @@
 #include <atomic>
 #include <barrier>
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <mutex>
@@ -75,9 +78,14 @@ constexpr const char* kKindNames[] = {"matches",  "candidates", "suggestions", "
 // What all processes tell each other.
 struct Shared {
   std::atomic<int64_t> second_minute_end, end;
-  // Of the first process, at these two moments. All its threads rest and have closed their locators:
-  // what is open otherwise depends on how many locators and rebuilds there are just then.
-  std::atomic<int> files_at_rest[2];
+  // What the first process has at these two moments, when all its threads rest. What is open
+  // otherwise depends on how many locators and rebuilds there are just then.
+  struct Use {
+    std::atomic<int64_t> with_composite;  // bytes while only the shared one is open
+    std::atomic<int64_t> allocated;       // and when all are closed
+    std::atomic<int64_t> held;            // the same with what the allocator cannot give back
+    std::atomic<int> files;
+  } use[2];
   // A failure is allowed while the disk is full or a locator is rebuilt. `troubles` counts those
   // that have begun, so that one within a request is noticed.
   std::atomic<int> full, troubles;
@@ -374,15 +382,40 @@ int CountOpenFiles() {
   return static_cast<int>(std::distance(begin(files), end(files)));
 }
 
-// Where the threads of a process wait for each other, and its open files are counted.
-struct CountFiles {
+// Bytes that were taken from the allocator and not given back. What it holds is more, and grows for
+// some minutes, since each thread's part of the heap stays as large as it ever was.
+int64_t CountAllocated() {
+  const struct mallinfo2 heap = mallinfo2();
+  return static_cast<int64_t>(heap.uordblks + heap.hblkhd);
+}
+
+int64_t CountHeld() {
+  malloc_trim(0);
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.starts_with("RssAnon:")) return std::atoll(line.c_str() + 8) * 1024;
+  }
+  return 0;
+}
+
+// Where the threads of a process wait for each other, and what it still has is counted: first with
+// the shared composite, then without.
+struct CountUse {
   const bool is_first_process;
   int times = 0;
   void operator()() noexcept {
-    if (is_first_process) shared->files_at_rest[times++] = CountOpenFiles();
+    if (!is_first_process) return;
+    Shared::Use& use = shared->use[times / 2];
+    if (times++ % 2 == 0) {
+      use.with_composite = CountAllocated();
+      return;
+    }
+    use.files = CountOpenFiles();
+    use.allocated = CountAllocated();
+    use.held = CountHeld();
   }
 };
-using Rest = std::barrier<CountFiles>;
+using Rest = std::barrier<CountUse>;
 
 // The composite that the threads of a process share, as those of a server do.
 class SharedComposite {
@@ -417,7 +450,9 @@ class Worker {
   void Run(Rest* rest) {
     for (const int64_t end : {shared->second_minute_end.load(), shared->end.load()}) {
       while (Now() < end) DoSomething();
+      if (thread_ == 0) FillComposite();
       locators_.clear();
+      rest->arrive_and_wait();
       shared_composite.Forget();
       rest->arrive_and_wait();
     }
@@ -439,12 +474,21 @@ class Worker {
     }
   }
 
+  // It may have been opened just now, and then it would have little to remember.
+  void FillComposite() {
+    for (size_t i = 0; i < expected_.questions.size(); ++i) {
+      if (expected_.questions[i].locator == kComposite) DoQuestion(static_cast<int>(i));
+    }
+  }
+
   int Random(int below) { return std::uniform_int_distribution(0, below - 1)(random_); }
 
   // Runs one piece of work, which answers a status. False when it failed; that is a fault unless
-  // there was trouble meanwhile.
+  // there was trouble meanwhile, or `may_fail` says that it is none.
   template <class Body>
-  bool Work(Kind kind, const std::string& what, Body body) {
+  bool Work(
+      Kind kind, const std::string& what, Body body,
+      const std::function<bool(HRESULT)>& may_fail = [](HRESULT) { return false; }) {
     const bool was_troubled = shared->IsTroubled();
     const int troubles = shared->troubles;
     state_.kind = kind;
@@ -466,7 +510,7 @@ class Worker {
     ++shared->done[kind];
     if (Succeeded(hr)) return true;
     ++shared->failed[kind];
-    if (!was_troubled && !shared->IsTroubled() && troubles == shared->troubles) {
+    if (!was_troubled && !shared->IsTroubled() && troubles == shared->troubles && !may_fail(hr)) {
       ReportFault(what + " failed: " + reason);
     }
     return false;
@@ -580,7 +624,7 @@ class Worker {
     const auto is_alone = [&] { return was_alone && shared->changes == before; };
     const std::string what = "Change " + std::to_string(change) + " of " + ToUtf8(name);
     std::string fault;
-    Work(kChange, what, [&] {
+    const auto change_it = [&] {
       const ComPtr<ILocatorWorkspace> changed = OpenLocatorFolder(ChangedFolder(folder_));
       const HRESULT hr = change == 0   ? changed->DeleteLocator(name)
                          : change == 1 ? changed->CopyLocator(kOrigin, name)
@@ -589,10 +633,10 @@ class Worker {
                                        : SaveSettings(changed.Get(), name, Random(1000));
       const String reason = TakeErrorText();  // looking at the locator forgets it
       fault = FindFault(changed.Get(), name);
-      const bool is_usual = hr == kLocatorNotFound || hr == kLocatorExists;
-      if (is_usual || Succeeded(hr) || !is_alone()) return S_OK;
-      return FailWith(hr, reason);
-    });
+      return Failed(hr) ? FailWith(hr, reason) : hr;
+    };
+    Work(kChange, what, change_it,
+         [&](HRESULT hr) { return hr == kLocatorNotFound || hr == kLocatorExists || !is_alone(); });
     if (!fault.empty() && is_alone() && !shared->IsTroubled()) {
       ReportFault(what + ": it " + fault);
     }
@@ -650,7 +694,7 @@ pid_t StartHost(const std::string& folder, int process, int threads, int seed) {
     for (int i = 0; i < threads; ++i) {  // of a killed one
       std::filesystem::remove(OutputFile(folder, process, i));
     }
-    Rest rest(threads, CountFiles{process == 0});
+    Rest rest(threads, CountUse{process == 0});
     std::vector<std::jthread> workers;
     for (int i = 0; i < threads; ++i) {
       workers.emplace_back(
@@ -659,30 +703,22 @@ pid_t StartHost(const std::string& folder, int process, int threads, int seed) {
   });
 }
 
-struct Usage {
-  int64_t time;
-  double megabytes;
-};
-
-Usage ReadUsage(pid_t process) {
-  Usage usage{Now(), 0};
-  std::ifstream status("/proc/" + std::to_string(process) + "/status");
-  for (std::string line; std::getline(status, line);) {
-    if (line.starts_with("RssAnon:")) usage.megabytes = std::atof(line.c_str() + 8) / 1024;
-  }
-  return usage;
-}
-
-// In a minute, or as long as `length` says.
-double MeanMegabytes(const std::vector<Usage>& all, int64_t from, int64_t length) {
-  double sum = 0;
-  int count = 0;
-  for (const Usage& each : all) {
-    if (each.time < from || each.time >= from + length) continue;
-    sum += each.megabytes;
-    ++count;
-  }
-  return sum / std::max(count, 1);
+// Compares what is left after two minutes with what is left in the end. By then all caches that have
+// a limit are full.
+void CompareUse(bool checks_memory) {
+  const auto compare = [](const char* what, double before, double after, double limit) {
+    std::printf("%s %.1f, then %.1f\n", what, before, after);
+    if (after > limit * before) ReportFault(std::string("There are more and more ") + what);
+  };
+  const Shared::Use &first = shared->use[0], &last = shared->use[1];
+  compare("open files:", first.files, last.files, 1.1);
+  if (!kMeasuresMemory) return;
+  constexpr double kMegabyte = 1 << 20;
+  const auto leeway = [&](double limit) { return checks_memory ? limit : HUGE_VAL; };
+  compare("MB of an open composite:", (first.with_composite - first.allocated) / kMegabyte,
+          (last.with_composite - last.allocated) / kMegabyte, leeway(1.25));
+  compare("MB allocated:", first.allocated / kMegabyte, last.allocated / kMegabyte, leeway(1.1));
+  compare("MB held:", first.held / kMegabyte, last.held / kMegabyte, leeway(1.5));
 }
 
 // Takes all the room that is left for some seconds.
@@ -724,20 +760,16 @@ int Run(const std::string& folder, double minutes, int processes, int threads, i
 
   const int64_t start = Now();
   shared->end = start + static_cast<int64_t>(minutes * 60 * kSecond);
-  // Memory and open files are compared from the second minute to the last one; of a short run,
-  // thirds.
-  const int64_t length = std::min<int64_t>(60 * kSecond, (shared->end - start) / 3);
-  shared->second_minute_end = start + 2 * length;
+  // That of a short run comes earlier.
+  shared->second_minute_end = start + std::min(120 * kSecond, (shared->end - start) * 2 / 3);
   std::mt19937 random(seed);
   std::vector<pid_t> hosts;
   for (int i = 0; i < processes; ++i) {
     hosts.push_back(StartHost(folder, i, threads, seed * kMaxProcesses + i));
   }
-  std::vector<Usage> usage;  // of the first process, which is never killed
   int kills = 0, fills = 0;
   for (int second = 1; Now() < shared->end; ++second) {
     std::this_thread::sleep_for(seconds(1));
-    usage.push_back(ReadUsage(hosts[0]));
     if (second % 60 == 25) {
       FillDisk(folder, 3);
       ++fills;
@@ -823,13 +855,7 @@ int Run(const std::string& folder, double minutes, int processes, int threads, i
   }
   std::printf("%lld tables cancelled, the disk full %d times, %d processes killed (%d files)\n",
               static_cast<long long>(shared->cancelled), fills, kills, unfinished);
-  const double second = MeanMegabytes(usage, start + length, length);
-  const double last = MeanMegabytes(usage, shared->end - length, length);
-  const int files_then = shared->files_at_rest[0], files_now = shared->files_at_rest[1];
-  std::printf("memory %.1f MB, then %.1f MB; open files at rest %d, then %d\n", second, last,
-              files_then, files_now);
-  if (kMeasuresMemory && minutes >= 5 && last > 1.1 * second) ReportFault("Memory grows");
-  if (files_now > 1.1 * files_then) ReportFault("Open files grow");
+  CompareUse(/*checks_memory=*/minutes >= 5);
   std::printf("%d faults\n", shared->faults.load());
   return shared->faults != 0;
 }
