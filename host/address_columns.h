@@ -39,8 +39,7 @@ class AddressColumns {
   bool HasTown();                        // or a postal code
   std::vector<Part>::iterator Street();  // the end without such a field
   std::vector<Part>::iterator PartsEnd() { return parts_.end() - (has_whole_ ? 1 : 0); }
-  Part* PartOf(const std::string& field);
-  String JoinedColumn(const Part& part);  // its name in the copy of the table
+  Part* PartOf(const std::string& field);  // a Trouble without one
   std::string FieldNames() const;
 
   const std::string path_;

@@ -74,9 +74,11 @@ class Shapes {
     const std::string &lon = file.row()[*lon_], &lat = file.row()[*lat_];
     if (lon.empty() && lat.empty()) return nullptr;
     if (columns_stay_ && (lon.empty() || lat.empty())) return nullptr;
+    const double x = ReadDegrees(file, lon, 180), y = ReadDegrees(file, lat, 90);
+    if (x == 0 && y == 0) return nullptr;  // in the ocean: so many programs write an unknown place
     auto point = CreateObject<IPoint>(kPointClass);
     point->SetSpatialReference(wgs84_.Get());
-    point->SetXY(ReadDegrees(file, lon, 180), ReadDegrees(file, lat, 90));
+    point->SetXY(x, y);
     return point;
   }
 
@@ -214,8 +216,7 @@ void Load(const std::string& csv, const std::string& path) {
   ComPtr<IRowBuffer> row;
   Must(table->NewRowBuffer(row.Out()), sentence);
   const Work work;  // Ctrl-C leaves no table behind
-  int64_t count = 0;
-  bool has_places = false;
+  int64_t count = 0, placed = 0;
   for (; file.NextRow(); ++count) {
     if (count % 1000 == 0 && work.IsCancelled()) throw Trouble("Cancelled: no table was made");
     for (size_t i = 0; i < places.size(); ++i) {
@@ -226,7 +227,7 @@ void Load(const std::string& csv, const std::string& path) {
     }
     if (shapes.Any()) {
       const ComPtr<IGeometry> shape = shapes.Read(file);
-      has_places |= shape != nullptr;
+      placed += shape != nullptr;
       if (Failed(row->SetValue(shape_place, shape ? Variant(shape) : Variant::Null()))) {
         file.Fail("the shape is of another kind than the first one");
       }
@@ -242,8 +243,13 @@ void Load(const std::string& csv, const std::string& path) {
   }
   Must(cursor->Flush(), sentence);
   table.Keep();
-  std::printf("%lld rows%s in %s\n", static_cast<long long>(count),
-              has_places ? "" : ", without places,", path.c_str());
+  std::string missing;
+  if (placed == 0) {
+    missing = ", without places,";
+  } else if (placed < count) {
+    missing = ", " + std::to_string(count - placed) + " of them without a place,";
+  }
+  std::printf("%lld rows%s in %s\n", static_cast<long long>(count), missing.c_str(), path.c_str());
   if (!shapes.Doubt().empty()) {
     std::printf("There are no places because of %s\n", shapes.Doubt().c_str());
   }

@@ -42,7 +42,8 @@ class HostMessages : public testing::Test {
 TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
   const std::string with = "rows in", without = "rows, without places, in";
   for (const auto& [csv, said] : std::initializer_list<std::pair<std::string, std::string>>{
-           {"Latitude;LONG\n43,2;-69,2\n;\n43,3;\n", with},
+           {"Latitude;LONG\n43,2;-69,2\n;\n43,3;\n0,0;0\n",
+            "4 rows, 3 of them without a place, in"},
            {"y,x,lat\n43.2,-69.2,\n", without},  // a column `lat` comes before `y`, and is empty
            {"x,y\n-69.2,43.2\n", with},
            {"X,y\n-69.2,43.2\n431200,5012300\n", "-nln a -oo X_POSSIBLE_NAMES=X -oo Y_"},  // metres

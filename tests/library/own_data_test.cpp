@@ -49,7 +49,8 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
         "Elm St;1;99;2;98;04998;04998;LINESTRING (-69.2 43.2, -69.21 43.21)\r\n");
   Write("customers.csv",
         "Customer;Full Address\r\nA;12 Elm St, Salem\r\nB;14A Elm Street, Salem, ME 04998\r\n");
-  EXPECT_EQ(Run("load houses.csv town.gpkg/houses"), "3 rows in town.gpkg/houses\n");
+  EXPECT_EQ(Run("load houses.csv town.gpkg/houses"),
+            "3 rows, 1 of them without a place, in town.gpkg/houses\n");
   Run("load streets.csv town.gpkg/streets");
   Run("load customers.csv in.gpkg/customers");
   EXPECT_EQ(
