@@ -92,7 +92,9 @@ class QueryWriter {
       ForEachChild(query, name, [&](IXMLDOMNode* clause) {
         ForEachChild(clause, u"field_ref", [&](IXMLDOMNode* field) {
           if (const auto role = LE::FindAttribute(field, u"field_role_ref")) {
-            Check(field->setAttribute(u"name", ColumnOf(field, *role).c_str()));
+            const String column = ColumnOf(field, *role);
+            if (column.empty()) Refuse(field, u"needs a column for the role " + *role);
+            Check(field->setAttribute(u"name", column.c_str()));
           } else if (!LE::FindAttribute(field, u"ref")) {
             RequiredAttribute(field, u"name");
           }

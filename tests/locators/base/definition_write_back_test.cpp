@@ -125,6 +125,8 @@ TEST_F(DefinitionWriteBackTest, NeedsAllTablesInOneWorkspace) {
   };
   EXPECT_EQ(E_FAIL, write());  // nobody has assigned the required one
   Assign(0, u"Streets", u"Full name", true);
+  Assign(1, u"Others", u"Other", false);
+  EXPECT_EQ(E_FAIL, write()) << "no column joins the tables";
   Assign(1, u"Names", u"Name", false);
   ASSERT_EQ(S_OK, write());
   EXPECT_THAT(Texts(u"data_source//join_clause/field_ref/@name"),
