@@ -86,7 +86,7 @@ TEST(MainIndex, HoldsTheReferenceDataOfADefinition) {
                           "1|N MAIN ST||N||MAIN|ST||MA|200|298|L|Springfield|01101|-72.588,42.1",
                           "1|N MAIN ST||N||MAIN|ST||MA|201|299|R|Springfield|01101|-72.588,42.1",
                           "2|ELM STREET||||ELM|STREET||MA|2|48|L|Springfield|01101|-72.588,42.1",
-                          "2|ELM STREET||||ELM|STREET||MA|0|0|R|Springfield|01101|-72.588,42.1"));
+                          "2|ELM STREET||||ELM|STREET||MA|||R|Springfield|01101|-72.588,42.1"));
 }
 
 // ---- Rows of the test's own --------------------------------------------------------------------
