@@ -117,6 +117,7 @@ class ParseScorer {
   struct Operation {
     enum Kind : uint8_t { kLeaf, kOpen, kClose } kind;
     double weight = 0;
+    double inside = 0;  // of an alternative: what its components weigh together
   };
 
   void ReadText(Leaf* leaf);
