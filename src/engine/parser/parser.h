@@ -208,7 +208,13 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
 
   // ---- ParseHost -------------------------------------------------------------------------------
   bool OnParse(const ParseTree& tree) override;
-  double BestScore() override { return candidates_->best_score(); }
+  // Where the street is known, its number is not, and that counts little, no other way to read the
+  // request is worth the time.
+  static constexpr double kNearlyPerfect = 0.96;
+  double BestScore() override {
+    const double best = candidates_->best_score();
+    return knows_street_ && best >= kNearlyPerfect ? 1 : best;
+  }
   double MinimumMatchScore() override { return minimum_match_score_; }
   bool IsTimeUp() override { return clock_.IsExpired(); }
   std::span<const IndexMatch> FindInIndex(const GrammarItem& item, uint16_t separator_set,
@@ -345,6 +351,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   ComPtr<LE::ParserResultArray> candidates_ = MakeObject<LE::ParserResultArray>();
   bool best_only_ = false;
   bool exact_only_ = false;
+  bool knows_street_ = false;       // a record has all that was asked for but the number
   bool unrestricted_ = false;       // records outside the area count, too
   CSearchExtent pruned_area_;       // to which candidates were cut when there were too many
   double best_parse_score_ = 0;     // of a candidate of any search

@@ -399,6 +399,11 @@ CachedResults::Found Parser::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseR
   Check(record->GetRecordId(&id));
   const double score = run->scorer->ScoreRecord(record.Get(), row_fields_,
                                                 component_scores ? &*component_scores : nullptr);
+  // With an area the record may lie elsewhere.
+  if (run->best_only && !search_area_ && score >= kNearlyPerfect &&
+      run->scorer->DiffersInNumberOnly()) {
+    knows_street_ = true;
+  }
   if (score < least) {
     // The values serve the next record, unless a method has kept them.
     constexpr uint32_t kOwners = 2;  // this run and the row
