@@ -128,22 +128,23 @@ bool IsHouseNumberToken(std::u16string_view word) {
          (IsNumericText(word) || (word.size() >= 4 && IsNumericText(word.substr(0, 4))));
 }
 
-String ExtractHouseNumber(String* text) {
+String ExtractHouseNumber(String* text, size_t* place) {
   const std::u16string_view all = *text;
-  for (size_t place = 0;;) {
-    const size_t start = SkipWhile(all, place, [](char16_t unit) { return !IsDigit(unit); });
+  for (size_t next = 0;;) {
+    const size_t start = SkipWhile(all, next, [](char16_t unit) { return !IsDigit(unit); });
     if (start == all.size()) return {};
-    place = SkipWhile(all, start, IsNumeral);
+    next = SkipWhile(all, start, IsNumeral);
     if (start > 0 && !IsOneOf(all, start - 1, u" ,.")) continue;
-    size_t end = FindHouseNumberEnd(all, place);
+    size_t end = FindHouseNumberEnd(all, next);
     if (end == 0) continue;
     String house(all.substr(start, end - start));
     if (house.size() >= 6 && IsAllDigits(house)) {
-      place = end;
+      next = end;
       continue;
     }
     if (end < all.size() && all[end] == u' ') ++end;
     text->erase(start, end - start);
+    if (place) *place = start;
     return house;
   }
 }

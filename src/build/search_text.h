@@ -39,8 +39,8 @@ bool IsHouseNumberChar(char16_t unit);
 // also "123", "12.5" and "1234A", but not "5", "12" and "123A".
 bool IsHouseNumberToken(std::u16string_view word);
 // Takes the first house number out of a text and a blank behind it, and gives it; empty when there
-// is none. "12th" is none, nor is a run of six digits.
-String ExtractHouseNumber(String* text);
+// is none. "12th" is none, nor is a run of six digits. `place` is where it stood.
+String ExtractHouseNumber(String* text, size_t* place = nullptr);
 // The same at the end of an address written in Chinese characters, or before its last "號" (which
 // stays). Letters count, so call it for such addresses only.
 String SplitTrailingHouseNumber(String* text);

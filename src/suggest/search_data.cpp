@@ -56,6 +56,7 @@ class SearchDataMaker {
 
  private:
   void SplitHouseNumber(String* text);
+  void TakeFraction(String* number, String* rest) const;
   bool IsPartOfName(const String& number, const String& text) const;
   bool IsPostalCode(const String& number) const;
   void MakeWordLists(const String& text);
@@ -106,7 +107,8 @@ SearchData SearchDataMaker::Make() {
 
 // ---- House numbers -----------------------------------------------------------------------------
 
-// Takes the house number out of the text.
+// Takes the house number out of the text. Numbers behind it stay there, since they may be names of
+// streets or postal codes, but are candidates for the house, too.
 void SearchDataMaker::SplitHouseNumber(String* text) {
   if (!index_.has_house_numbers) return;
   StringArray& tokens = data_.house_tokens;
@@ -115,22 +117,36 @@ void SearchDataMaker::SplitHouseNumber(String* text) {
     if (!number.empty()) tokens.push_back(std::move(number));
     return;
   }
-  String rest = *text;
-  for (String number; !(number = ExtractHouseNumber(&rest)).empty();) {
-    // Behind the street some people type the number of the house, too.
-    if (tokens.empty() && !text->starts_with(number) &&
-        (IsPostalCode(number) || IsPartOfName(number, *text))) {
-      continue;
+  String names, rest = *text;  // `names` ends with the last number that belongs to a name
+  for (;;) {
+    const String all = rest;
+    size_t place = 0;
+    String number = ExtractHouseNumber(&rest, &place);
+    if (number.empty()) return;
+    if (tokens.empty()) {
+      // Some people type the number of the house behind the street.
+      if (!text->starts_with(number) && (IsPostalCode(number) || IsPartOfName(number, *text))) {
+        rest.erase(0, place);
+        names += all.substr(0, all.size() - rest.size());
+        continue;
+      }
+      TakeFraction(&number, &rest);
+      *text = names + rest;
     }
-    if (tokens.empty()) *text = rest;  // the others may be names of streets, or postal codes
     tokens.push_back(std::move(number));
   }
-  if (tokens.size() < 2 || !IsFraction(tokens[1])) return;
-  const String whole = tokens[0] + u' ' + tokens[1];
-  if (scope_.request.text.find(whole) == String::npos) return;
-  ExtractHouseNumber(text);
-  tokens[0] = whole;
-  tokens.erase(tokens.begin() + 1);
+}
+
+// Adds the fraction to a number such as "47 1/2".
+void SearchDataMaker::TakeFraction(String* number, String* rest) const {
+  String behind = *rest;
+  const String whole = *number + u' ' + ExtractHouseNumber(&behind);
+  if (!IsFraction(std::u16string_view(whole).substr(number->size() + 1)) ||
+      scope_.request.text.find(whole) == String::npos) {
+    return;
+  }
+  *number = whole;
+  *rest = std::move(behind);
 }
 
 // "route 100" is a name when any two words of the input stand together in some label.

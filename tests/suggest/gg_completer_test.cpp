@@ -186,6 +186,23 @@ TEST_F(Completer, KnowsStreetsThatAreNamedByNumbers) {
   }
 }
 
+// The beginning of a postal code is taken for the house, and the 77 still names the road.
+TEST_F(Completer, KeepsTheNumberOfARoadBesideThatOfAHouse) {
+  for (int road = 1; road < 100; ++road) {
+    town_.labels.push_back({.text = Format(u"US Road %d, Ulm, VT, 89073", road),
+                            .places = {Near(1)},
+                            .house_number = 0,
+                            .postal_code = u"89073"});
+  }
+  Open();
+  for (const char16_t* text :
+       {u"us road 77, ulm vt 890", u"road 77, ulm vt 890", u"road 77 ulm 12"}) {
+    const StringArray found = Suggest(text);
+    ASSERT_FALSE(found.empty()) << ToUtf8(text);
+    EXPECT_THAT(ToUtf8(found[0]), testing::HasSubstr("US Road 77, Ulm")) << ToUtf8(text);
+  }
+}
+
 TEST_F(Completer, FindsPostalCodesByTheirFormats) {
   const StringArray formats = {u"99999", u"X9X 9X9", u"999-99"};
   const struct {
