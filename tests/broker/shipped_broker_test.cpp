@@ -41,7 +41,7 @@ TEST(ShippedBrokerThreads, AnswersInTheSampleTownWithWhateverRecognitionDataTher
 TEST(ShippedBroker, FindsRealAddressesOneByOneAndInTables) {
   if (!ShippedBroker::HasReferenceData()) GTEST_SKIP() << "the reference data are not here";
   ShippedBroker broker(kFewerReferenceParts);
-  const std::vector<KnownAddress> known = ListPlacedAddresses(broker, 50, kFewerPoints);
+  const std::vector<KnownAddress> known = ListPlacedAddresses(broker, 50);
   ASSERT_GT(known.size(), 190u);
   const double enough = 0.95 * known.size();
   const auto check = [&] {
