@@ -43,14 +43,14 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
   Write("houses.csv",
         "\xEF\xBB\xBFObjectID;House No;Street Name;Town;Post Code;Latitude;Longitude\r\n"
         "1;12;Elm St;Salem;04998;43,2001;-69,2001\r\n2;14A;Elm St;Salem;04998;43,2002;-69,2002\r\n"
-        "3;7;Oak Ave;Salem;04998;;\r\n");
+        "3;7;Oak Ave;Salem;04998;;\r\n4;9;Oak Ave;Salem;04998;43,2003;-69,2\r\n");
   Write("streets.csv",
         "FULLNAME;LFROMADD;LTOADD;RFROMADD;RTOADD;ZIPL;ZIPR;wkt\r\n"
         "Elm St;1;99;2;98;04998;04998;LINESTRING (-69.2 43.2, -69.21 43.21)\r\n");
   Write("customers.csv",
         "Customer;Full Address\r\nA;12 Elm St, Salem\r\nB;14A Elm Street, Salem, ME 04998\r\n");
   EXPECT_EQ(Run("load houses.csv town.gpkg/houses"),
-            "3 rows, 1 of them without a place, in town.gpkg/houses\n");
+            "4 rows, 1 of them without a place, in town.gpkg/houses\n");
   Run("load streets.csv town.gpkg/streets");
   Run("load customers.csv in.gpkg/customers");
   EXPECT_EQ(
@@ -65,6 +65,7 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
             "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n");
+  EXPECT_THAT(Run("find loc/Town '7 Oak Ave, Salem'"), HasSubstr("9 Oak Ave"));  // 7 has no place
   Run("create loc/Streets" + std::string(kStyle) + "town.gpkg/streets");
   EXPECT_THAT(Run("table loc/Streets in.gpkg/customers out.gpkg/coded"),
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
