@@ -503,6 +503,10 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
       unlink(native.c_str());
       throw;
     }
+    // What a killed process was changing in an earlier file of this name: SQLite would bring it back.
+    for (const char16_t* rest : {u"-journal", u"-wal", u"-shm"}) {
+      if (!FileExists(target)) DeleteFile(target + rest);
+    }
     if (MoveFile(scratch, target, /*replace=*/false)) return S_OK;
     unlink(native.c_str());
     return E_FAIL;

@@ -1,6 +1,7 @@
 #include "platform/data/workspace.h"
 
 #include <fcntl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -51,6 +52,27 @@ TEST_F(WorkspaceTest, ANewFileIsWholeWhenItAppears) {
     EXPECT_TRUE(Open(path)) << i;
     maker.join();
   }
+}
+
+TEST_F(WorkspaceTest, ANewFileHasNothingOfAnEarlierOne) {
+  const std::string file = folder_.Native() + "/town.gpkg";
+  const pid_t killed = fork();
+  if (killed == 0) {
+    sqlite3* database = nullptr;
+    sqlite3_open(file.c_str(), &database);
+    sqlite3_exec(database,
+                 "PRAGMA cache_size = 1; CREATE TABLE old (a);"
+                 "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 300)"
+                 "INSERT INTO old SELECT zeroblob(3000) FROM n;"
+                 "BEGIN; CREATE TABLE more (a); UPDATE old SET a = zeroblob(2999)",
+                 nullptr, nullptr, nullptr);
+    _exit(0);
+  }
+  waitpid(killed, nullptr, 0);
+  ASSERT_TRUE(std::filesystem::exists(file + "-journal"));
+  std::filesystem::remove(file);
+  ASSERT_EQ(S_OK, CreateWorkspaceFile((folder_ / kFile).c_str()));
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name = 'old'"));
 }
 
 TEST_F(WorkspaceTest, FileWithoutShapesTakesThemLater) {
