@@ -1,0 +1,337 @@
+// Styles: the tables and columns that they need, and which of the user's play these roles.
+#include "styles.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <map>
+
+#include "columns.h"
+#include "commands.h"
+#include "interfaces/locators/reference_data_tables.h"
+#include "interfaces/styles/enum_reference_data_table.h"
+#include "interfaces/styles/reference_data_field.h"
+#include "interfaces/styles/reference_data_table.h"
+#include "interfaces/workspaces/names/enum_locator.h"
+#include "library.h"
+#include "platform/data/fields.h"
+#include "platform/geometry/geometry.h"
+
+namespace Host {
+
+namespace {
+
+std::string NameOf(ILocator* locator) {
+  BString name;
+  Must(locator->GetName(name.Out()), "A style has no name");
+  return ToUtf8(name);
+}
+
+// The tables that a style needs. Throws a Trouble for one whose definition has a fault.
+std::vector<ComPtr<IReferenceDataTable>> TablesOf(ILocator* style) {
+  std::vector<ComPtr<IReferenceDataTable>> all;
+  const std::string sentence = "The style " + NameOf(style) + " cannot be used";
+  SetErrorInfo(nullptr);
+  const auto tables = ComPtr<ILocator>(style).As<IReferenceDataTables>();
+  ComPtr<IEnumReferenceDataTable> list;
+  if (!tables) {
+    ComPtr<IErrorInfo> fault;
+    if (GetErrorInfo(fault.Out()) != S_OK) return all;
+    SetErrorInfo(fault.Get());
+    Must(E_FAIL, sentence);
+  }
+  Must(tables->GetTables(list.Out()), sentence);
+  list->Reset();
+  for (ComPtr<IReferenceDataTable> table; list->Next(table.Out()) == S_OK;) all.push_back(table);
+  return all;
+}
+
+std::vector<ComPtr<IReferenceDataField>> RolesOf(IReferenceDataTable* table) {
+  std::vector<ComPtr<IReferenceDataField>> all;
+  ComPtr<IEnumReferenceDataField> list;
+  Must(table->Fields(list.Out()), "The roles of a table cannot be listed");
+  list->Reset();
+  for (ComPtr<IReferenceDataField> field; list->Next(field.Out()) == S_OK;) all.push_back(field);
+  return all;
+}
+
+std::string RoleName(IReferenceDataField* role) {
+  BString name;
+  role->Name(name.Out());
+  return ToUtf8(name);
+}
+bool IsRequired(IReferenceDataField* role) {
+  VARIANT_BOOL required = VARIANT_FALSE;
+  role->Required(&required);
+  return required;
+}
+
+std::string Joined(const StringArray& texts) {
+  std::string all;
+  for (const String& text : texts) all += (all.empty() ? "" : ", ") + ToUtf8(text);
+  return all;
+}
+
+std::string TableRoleName(IReferenceDataTable* table) {
+  BString name;
+  table->DisplayName(name.Out());
+  return ToUtf8(name);
+}
+bool IsRequired(IReferenceDataTable* table) {
+  VARIANT_BOOL required = VARIANT_TRUE;
+  if (const auto more = ComPtr<IReferenceDataTable>(table).As<IReferenceDataTable3>()) {
+    more->Required(&required);
+  }
+  return required;
+}
+
+// Streets are known by their house numbers, from one to the other.
+bool NeedsLines(IReferenceDataTable* table) {
+  const std::vector<ComPtr<IReferenceDataField>> roles = RolesOf(table);
+  return std::any_of(roles.begin(), roles.end(), [](const ComPtr<IReferenceDataField>& role) {
+    const std::string name = RoleName(role.Get());
+    return name.ends_with("from") || name.ends_with("From");
+  });
+}
+
+// What the user has given to "create": the tables and columns that play a role, and the one table
+// that was named without any.
+struct Choices {
+  std::map<std::string, std::string> by_role;
+  std::string table;
+};
+
+Choices ReadChoices(const std::vector<std::string>& arguments) {
+  Choices chosen;
+  for (const std::string& argument : arguments) {
+    const size_t sign = argument.find('=');
+    const std::string role = argument.substr(0, sign);
+    if (sign != std::string::npos && role.find('/') == std::string::npos) {
+      chosen.by_role[role] = argument.substr(sign + 1);
+    } else if (chosen.table.empty()) {
+      chosen.table = argument;
+    } else {
+      throw Trouble("The tables " + chosen.table + " and " + argument +
+                    " need their roles, as in streets=" + argument);
+    }
+  }
+  return chosen;
+}
+
+bool HasShapes(ITable* table) {
+  BString name;
+  const auto shapes = ComPtr<ITable>(table).As<IFeatureClass>();
+  return shapes && Succeeded(shapes->GetShapeFieldName(name.Out())) && !name.IsEmpty();
+}
+
+bool HoldsLines(ITable* table) {
+  ComPtr<IFields> fields;
+  BString name;
+  ComPtr<IField> field;
+  ComPtr<IGeometryDefinition> definition;
+  int32_t type = IGeometry::kPoint;
+  const auto shapes = ComPtr<ITable>(table).As<IFeatureClass>();
+  if (!shapes || Failed(shapes->GetShapeFieldName(name.Out())) ||
+      Failed(table->get_Fields(fields.Out())) ||
+      Failed(fields->GetField(FindField(fields.Get(), name.Str().c_str()), field.Out())) ||
+      Failed(field->GetGeometryDefinition(definition.Out())) || !definition) {
+    return false;
+  }
+  definition->GetGeometryType(&type);
+  return type == IGeometry::kLine;
+}
+
+std::string ColumnOf(IReferenceDataField* role) {
+  BString column;
+  return Succeeded(role->FieldName(column.Out())) ? ToUtf8(column) : "";
+}
+StringArray UsualNames(IReferenceDataField* role) {
+  Variant names;
+  if (const auto edit = ComPtr<IReferenceDataField>(role).As<IReferenceDataFieldEdit>()) {
+    edit->PreferredNames(names.Out());
+  }
+  return TextsOf(names);
+}
+
+// Gives a role its column: as the user says, else as the library has found it, else one alike.
+void AssignColumn(IReferenceDataField* role, ITable* data, const std::string& path,
+                  std::map<std::string, std::string>* chosen) {
+  const std::string name = RoleName(role);
+  const auto choice = chosen->extract(name);
+  String column;
+  if (choice) {
+    column = ToWide(choice.mapped());
+    if (!column.empty() && FindField(data, column.c_str()) < 0) {
+      throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
+                    "\" for the role \"" + name + "\"; it has " + ListColumns(data));
+    }
+  } else {
+    if (!ColumnOf(role).empty()) return;
+    const StringArray alike = ColumnsLike(data, UsualNames(role));
+    if (alike.empty()) return;
+    if (alike.size() > 1) {
+      throw Trouble("Several columns of " + path + " may play the role " + name + ": " +
+                    Joined(alike) + "; choose one, as in " +
+                    ForShell(name + "=" + ToUtf8(alike[0])));
+    }
+    column = alike[0];
+  }
+  Must(
+      ComPtr<IReferenceDataField>(role).As<IReferenceDataFieldEdit>()->SetFieldName(column.c_str()),
+      "The role \"" + name + "\" does not take the column \"" + ToUtf8(column) + "\"");
+}
+
+// Prints which column plays which role, and what a table without towns means.
+void PrintColumns(IReferenceDataTable* table, const std::string& path) {
+  std::string played, empty, town;
+  bool has_town = false, has_code = false;
+  for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
+    const std::string name = RoleName(role.Get()), column = ColumnOf(role.Get());
+    if (name.ends_with("city")) {
+      if (town.empty()) town = name;
+      has_town |= !column.empty();
+    }
+    has_code |= name.ends_with("zip") && !column.empty();
+    std::string& list = column.empty() ? empty : played;
+    list += (list.empty() ? "" : ", ") + name + (column.empty() ? "" : "=" + column);
+  }
+  std::printf("%s: %s\n", path.c_str(), played.c_str());
+  if (!empty.empty()) std::printf("  without a column: %s\n", empty.c_str());
+  if (has_town || town.empty()) return;
+  std::printf(
+      "  No column tells the town: \"12 Antrim St, Cambridge\" will not be found%s.\n"
+      "  If the table has one, name it, as in %s=COLUMN\n",
+      has_code ? " without its postal code" : ", only \"12 Antrim St\"", town.c_str());
+}
+
+void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& path,
+                   std::map<std::string, std::string>* chosen) {
+  std::string missing;
+  for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
+    AssignColumn(role.Get(), data, path, chosen);
+    if (!IsRequired(role.Get()) || !ColumnOf(role.Get()).empty()) continue;
+    VARIANT_BOOL is_shape = VARIANT_FALSE;
+    role->IsGeometry(&is_shape);
+    if (is_shape && !HasShapes(data)) {
+      throw Trouble("The table " + path + " has no places: load it from a file with " +
+                    (NeedsLines(table) ? "the lines of the streets in a column wkt, such as "
+                                         "LINESTRING (-71.1 42.37, -71.1 42.38)"
+                                       : "the columns lon and lat in degrees, or wkt"));
+    }
+    missing += (missing.empty() ? "" : ", ") + RoleName(role.Get());
+  }
+  SetErrorInfo(nullptr);
+  if (!missing.empty()) {
+    throw Trouble("The table " + path + " has no column that is known to play the role " + missing +
+                  ": name it, as in " + missing.substr(0, missing.find(',')) +
+                  "=COLUMN; the table has " + ListColumns(data));
+  }
+  PrintColumns(table, path);
+}
+
+// Of a table that was named without one: the only one that the style needs, else that of its kind.
+std::string RoleOf(const std::vector<ComPtr<IReferenceDataTable>>& tables,
+                   const std::string& path) {
+  const auto is_required = [](const auto& table) { return IsRequired(table.Get()); };
+  if (std::ranges::count_if(tables, is_required) == 1) {
+    return TableRoleName(std::ranges::find_if(tables, is_required)->Get());
+  }
+  const bool holds_lines = tables.size() > 1 && HoldsLines(OpenTable(path).Get());
+  std::string names;
+  for (const ComPtr<IReferenceDataTable>& table : tables) {
+    const std::string name = TableRoleName(table.Get());
+    if (tables.size() == 1 || name == (holds_lines ? "streets" : "houses")) return name;
+    names += (names.empty() ? "" : " or ") + name;
+  }
+  throw Trouble("The table " + path + " needs its role, which is " + names +
+                ", as in ROLE=" + path);
+}
+
+}  // namespace
+
+void AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
+  Choices chosen = ReadChoices(arguments);
+  const std::vector<ComPtr<IReferenceDataTable>> tables = TablesOf(style);
+  if (!chosen.table.empty()) {
+    const std::string role = RoleOf(tables, chosen.table);
+    if (!chosen.by_role.emplace(role, chosen.table).second) {
+      throw Trouble("Two tables are to play the role " + role + ": name the role of each");
+    }
+  }
+  std::string roles, first;
+  for (const ComPtr<IReferenceDataTable>& table : tables) {
+    const std::string name = TableRoleName(table.Get());
+    const auto choice = chosen.by_role.extract(name);
+    if (tables.size() > 1) roles += (roles.empty() ? "" : ", ") + name;
+    for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
+      roles += (roles.empty() ? "" : ", ") + RoleName(role.Get());
+      if (!choice && chosen.by_role.count(RoleName(role.Get()))) {
+        throw Trouble("The role \"" + RoleName(role.Get()) + "\" is one of the table " + name +
+                      ", which is missing: name it, as in " + name + "=town.gpkg/" + name);
+      }
+    }
+    if (!choice) {
+      if (!IsRequired(table.Get())) continue;
+      throw Trouble("The table " + name + " is missing: name it, as in " + name + "=town.gpkg/" +
+                    name);
+    }
+    const std::string& path = choice.mapped();
+    const ComPtr<ITable> data = OpenTable(path);
+    if (first.empty()) first = path;
+    if (!std::filesystem::equivalent(TablePath(first).file, TablePath(path).file)) {
+      const TablePath from(path);
+      throw Trouble(
+          "The tables " + first + " and " + path +
+          " have to lie in one GeoPackage; GDAL copies one to the other:\n  ogr2ogr -f GPKG "
+          "-update " +
+          ForShell(TablePath(first).file) + " " + ForShell(from.file) + " " + ForShell(from.table));
+    }
+    Must(table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
+         "The table " + path + " does not suit the style " + NameOf(style));
+    AssignColumns(table.Get(), data.Get(), path, &chosen.by_role);
+  }
+  if (!chosen.by_role.empty()) {
+    throw Trouble("The style has no role \"" + chosen.by_role.begin()->first + "\"; it has " +
+                  roles);
+  }
+  if (first.empty()) throw Trouble("No table was named");
+}
+
+void ListStyles() {
+  constexpr size_t kShownNames = 5;
+  ComPtr<IEnumLocator> styles;
+  Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
+       "The styles cannot be listed");
+  for (ComPtr<ILocator> style; styles->Next(style.Out()) == S_OK;) {
+    BString description;
+    style->GetDescription(description.Out());
+    std::printf("%s\n    %s\n", NameOf(style.Get()).c_str(), ToUtf8(description).c_str());
+    std::vector<ComPtr<IReferenceDataTable>> tables;
+    try {
+      tables = TablesOf(style.Get());
+    } catch (const Trouble& trouble) {
+      std::printf("    ! %s\n", trouble.what());
+    }
+    for (const ComPtr<IReferenceDataTable>& table : tables) {
+      if (tables.size() > 1) {
+        std::printf("    %c %s=TABLE\n", IsRequired(table.Get()) ? '*' : ' ',
+                    TableRoleName(table.Get()).c_str());
+      }
+      for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
+        StringArray names = UsualNames(role.Get());
+        if (names.size() > kShownNames) {
+          names.resize(kShownNames);
+          names.push_back(u"...");
+        }
+        std::printf("    %c %-16s %s\n", IsRequired(role.Get()) ? '*' : ' ',
+                    RoleName(role.Get()).c_str(), Joined(names).c_str());
+      }
+    }
+  }
+  std::printf(
+      "* must have a column. On the right: columns that are found without help, and others alike.\n"
+      "A style of yours that is missing here cannot be read: \"run create\" with its name says "
+      "why.\n");
+}
+
+}  // namespace Host

@@ -1,0 +1,20 @@
+// Gives a style the tables and columns of the user.
+//
+//   AssignTables(style, {"houses=town.gpkg/houses", "streets=town.gpkg/streets", "number=HNR"});
+#ifndef HOST_STYLES_H_
+#define HOST_STYLES_H_
+
+#include <string>
+#include <vector>
+
+#include "library.h"
+
+namespace Host {
+
+// "role=table" for each table, or one table without a role, and "role=column" where the columns' names do
+// not tell. Prints what it took.
+void AssignTables(ILocator* style, const std::vector<std::string>& arguments);
+
+}  // namespace Host
+
+#endif  // HOST_STYLES_H_
