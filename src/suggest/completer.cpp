@@ -24,10 +24,10 @@ using Geocoding::CThread;
 
 // ---- Threads -----------------------------------------------------------------------------------
 
-// One thread for each engine. They wait between requests and end with the object.
+// Runs one thread for each engine. The threads wait between requests and end with the object.
 class Completer::Workers {
  public:
-  // Throws a StatusError when the system gives no thread; those that run are ended.
+  // Throws a StatusError when the system starts no more threads, and ends those that run already.
   explicit Workers(std::deque<CGGCompleter>* engines) : answers_(engines->size()) {
     try {
       for (size_t i = 0; i < engines->size(); ++i) {
@@ -41,7 +41,7 @@ class Completer::Workers {
   }
   ~Workers() { Stop(); }
 
-  // The records of all engines, one after the other. A search that fails fails the request.
+  // Returns the records of all engines, in the order of the engines. Throws when one engine fails.
   std::vector<SuggestionRecord> Search(const SuggestionRequest& request) {
     std::unique_lock guard(lock_);
     request_ = &request;
@@ -89,11 +89,11 @@ class Completer::Workers {
     }
   }
 
-  std::mutex lock_;  // of all that follows
+  std::mutex lock_;  // guards the members below
   std::condition_variable begins_, ends_;
   const SuggestionRequest* request_ = nullptr;
-  uint64_t round_ = 0;  // the number of the request
-  size_t left_ = 0;     // engines that still search
+  uint64_t round_ = 0;  // counts the requests, so that each thread serves each one once
+  size_t left_ = 0;     // counts the engines that still search
   bool stops_ = false;
   std::vector<Answer> answers_;
   std::vector<CRefHandle<CThread>> threads_;
@@ -117,7 +117,7 @@ Completer::Logger Completer::OpenLog(IPropertySet* properties) {
 
 void Completer::Reset() {
   is_initialized_ = false;
-  workers_.Reset();  // before the engines that they search
+  workers_.Reset();  // the threads use the engines, so they have to end first
   engines_.clear();
   degrees_ = CreateWgs84SpatialReference();
   if (degrees_) Check(degrees_->SetXYRange(-180, 180, -90, 90));
@@ -137,7 +137,7 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
         if (log) log->Log("Couldn't load country priorities!", Geocoding::kLogCritical);
       }
     }
-    // Releasing a thread waits for its end, so none outlives the settings.
+    // The destructor of the list waits for all threads, which read the settings of this function.
     std::vector<CRefHandle<CThread>> threads;
     for (const CGGCompleter::Settings& participant : participants) {
       CGGCompleter* engine = &engines_.emplace_back();
@@ -216,7 +216,7 @@ HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
 
 namespace {
 
-// The first of the properties that is there; it has to be a text.
+// Returns the first of the named properties that the request has. Throws when it is no text.
 String ReadText(IPropertySet* request, std::initializer_list<const char16_t*> names) {
   for (const char16_t* name : names) {
     Variant value;
@@ -227,7 +227,7 @@ String ReadText(IPropertySet* request, std::initializer_list<const char16_t*> na
   return {};
 }
 
-// A copy of a geometry, in degrees. Empty when the request has none.
+// Returns a copy of a geometry in degrees, or null when the request has none.
 template <class Geometry>
 ComPtr<Geometry> ReadGeometry(IPropertySet* request, const char16_t* name,
                               ISpatialReference* degrees) {
@@ -241,7 +241,8 @@ ComPtr<Geometry> ReadGeometry(IPropertySet* request, const char16_t* name,
   return copy;
 }
 
-// Its west lies between -180 and 180, its east may exceed 180.
+// The western border of the box lies between -180 and 180. The eastern border exceeds 180 when the
+// box crosses the date line.
 GeoBox ReadBox(IEnvelope* envelope) {
   double west, south, east, north;
   Check(envelope->GetBounds(&west, &south, &east, &north));
@@ -258,14 +259,14 @@ GeoBox ReadBox(IEnvelope* envelope) {
 SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   SuggestionRequest request;
   request.text = ReadText(properties, {u"text", u"Single Line Input"});
-  // Cells of a table are pasted with tabs between them.
+  // Users paste rows of spreadsheets, which have tabs between their cells.
   std::ranges::replace_if(request.text, IsSpace, u' ');
   request.category = ReadText(properties, {u"category"});
   request.countries = ReadText(properties, {u"CountryCode", u"sourceCountry"});
   request.most_records = std::min(default_rows_, most_rows_);
   Variant value;
   if (properties->GetProperty(u"maxSuggestions", value.Out()) == S_OK) {
-    // Without a sign: below 0 is as many as there may be.
+    // A negative number becomes a very large one: the request then gets as many rows as allowed.
     const VARIANT& number = value.Get();
     if (value.Kind() != VT_I4 && value.Kind() != VT_I8) throw StatusError{E_FAIL};
     const uint64_t wanted = value.Kind() == VT_I4 ? static_cast<uint32_t>(number.lVal)
@@ -296,7 +297,7 @@ std::vector<SuggestionRecord> Completer::Search(const SuggestionRequest& request
 }
 
 HRESULT Completer::Suggest(IPropertySet* properties, IArray** out) {
-  constexpr size_t kLongestText = 128;
+  constexpr size_t kLongestText = 128;  // a longer text is no address, and would take long
   if (!properties) return E_INVALIDARG;
   if (!out) return E_POINTER;
   std::lock_guard guard(lock_);
@@ -312,7 +313,8 @@ HRESULT Completer::Suggest(IPropertySet* properties, IArray** out) {
     std::vector<SuggestionRecord> records = Search(request);
     std::stable_sort(records.begin(), records.end(),
                      SuggestionOrder{countries_ ? &*countries_ : nullptr});
-    // Of neighbours with one text the first is a row; the others take their places all the same.
+    // Of neighbours with the same text only the first becomes a row. The others still count, so the
+    // answer may have fewer rows than were asked for.
     const size_t count = std::min<size_t>(records.size(), request.most_records);
     const String* last = nullptr;
     for (uint32_t i = 0; i < count; ++i) {
@@ -360,10 +362,11 @@ HRESULT Completer::FindRecords(const char16_t* text, std::vector<uint32_t>* reco
 
 namespace {
 
-// From each category to those below it, "" to the top ones; in the order of the engines.
+// Maps each category to those below it, and "" to the top ones, in the order of the engines.
 using Categories = std::multimap<String, String>;
 
-// `path` holds the categories above: two engines may nest them in opposite ways.
+// `path` holds the categories above the parent. It ends the recursion when two engines nest the
+// same categories in opposite ways.
 ComPtr<IArray> MakeCategoryList(const Categories& categories, const String& parent,
                                 StringArray* path) {
   const ComPtr<IArray> nodes = NewArray();

@@ -7,12 +7,12 @@
 //   ComPtr<IArray> rows;                                          // of IPropertySet
 //   if (HRESULT hr = completer->Suggest(request.Get(), rows.Out()); Failed(hr)) return hr;
 //
-// A row has "Text", "SearchLabel", "isCollection" and "magicKey", with which the text is found
-// again. Over an opened index "IntegralScore", "Score", "Rank" and "Proximity" come only when the
-// request has "extendedResults".
+// A row has "Text", "SearchLabel", "isCollection" and "magicKey"; a locator finds the place again
+// by the text and the key. A row also has "IntegralScore", "Score", "Rank" and "Proximity", but an
+// object that was made from an opened index adds them only when the request has "extendedResults".
 //
-// Each index is searched by a thread of its own, one request after the other. Any number of threads
-// may ask.
+// Any number of threads may ask. The object answers one request at a time and searches each of
+// several indexes on a thread of its own.
 #ifndef SUGGEST_COMPLETER_H_
 #define SUGGEST_COMPLETER_H_
 
@@ -38,30 +38,30 @@ class Completer
  public:
   using Logger = CGGCompleter::Logger;
 
-  // Items with "CL.Locator", the path of an index, are participants; they may have "ConfigPath",
-  // "Category", "CategoryRank" and "BusinessRank". Others hold "DefaultCandidateNumber" and
-  // "MaxSuggestCandidates" for all.
+  // An item with "CL.Locator", the path of an index, is a participant. It may also have
+  // "ConfigPath", "Category", "CategoryRank" and "BusinessRank". An item without a path sets
+  // "DefaultCandidateNumber" and "MaxSuggestCandidates" for all participants.
   struct Settings {
     IArray* participants = nullptr;
-    String config_name;         // of the definition of each
-    String country_priorities;  // path of a CPriorityTable; empty: all countries are alike
+    String config_name;         // names the definition file of each participant
+    String country_priorities;  // path of a CPriorityTable; without one all countries are alike
     bool managed_dictionaries = false;
   };
 
   Completer();
   ~Completer() override;
 
-  // The log that "SuggestionLogPath" and "LogLevel" ask for; none without a path.
+  // Opens the log that "SuggestionLogPath" and "LogLevel" describe. Without a path there is none.
   static Logger OpenLog(IPropertySet* properties);
 
-  // Opens all indexes at once. E_UNEXPECTED when one of them cannot be used.
+  // Opens all indexes at the same time. Returns E_UNEXPECTED when one of them cannot be used.
   HRESULT Init(const Settings& settings, Logger log);
   HRESULT Init(const CHndl<CGGDataManagerI>& index, const CHndl<CSimpleFileFactoryI>& files,
                IConfiguration* definition, ISpatialReference* reference) override;
 
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
   HRESULT FindRecords(const char16_t* text, std::vector<uint32_t>* records) override;
-  // Nodes have "name" and, with categories below, "categories".
+  // Each node has "name" and, when there are categories below it, "categories".
   HRESULT GetCategoryHierarchy(IArray** out) override;
 
  private:
@@ -73,11 +73,11 @@ class Completer
   std::vector<SuggestionRecord> Search(const SuggestionRequest& request);
   ComPtr<IPropertySet> MakeRow(SuggestionRecord* record, bool extended) const;
 
-  std::mutex lock_;  // around each call
+  std::mutex lock_;  // held during each call
   bool is_initialized_ = false;
-  bool is_embedded_ = false;  // over an index that somebody else has opened
+  bool is_embedded_ = false;  // the index was opened by the caller
   std::deque<CGGCompleter> engines_;
-  ThreadsHolder<Workers> workers_;  // from the first request on
+  ThreadsHolder<Workers> workers_;  // started by the first request
   std::optional<CPriorityTable> countries_;
   ComPtr<ISpatialReference> degrees_;
   uint32_t default_rows_ = 5;

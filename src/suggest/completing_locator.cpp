@@ -19,7 +19,7 @@ namespace {
 constexpr char16_t kInputName[] = u"text";
 constexpr char16_t kInputAlias[] = u"Single Line Input";
 
-// The fields of a suggestion.
+// The fields of a suggestion, as GetCandidateFields describes them.
 struct OutputField {
   const char16_t* name;
   int32_t type, length, precision, scale;
@@ -58,7 +58,7 @@ String ReadRequiredText(IPropertySet* properties, const char16_t* name) {
   return ToText(value);
 }
 
-// What Completer::Settings wants to know of the participants.
+// Turns the properties of the locator into the items that Completer::Settings expects.
 ComPtr<IArray> MakeParticipants(IPropertySet* properties, const String& folder) {
   ComPtr<IArray> items = NewArray();
   const auto add = [&](const char16_t* name, const Variant& value) {

@@ -1,14 +1,14 @@
-// A locator that only completes what a user types, from suggestions indexes in folders. It answers
-// requests for candidates with its suggestions, too.
+// A locator that only completes what a user types. It reads suggestions indexes in folders and also
+// answers requests for candidates with suggestions. These properties describe it:
 //
-//   "CL.Locator" = "Streets", "Places"           the participants; none: the locator's own folder
-//   "CL.Streets.LocWks" = "streets"              folder of the index, from the locator's own one
+//   "CL.Locator" = "Streets", "Places"           its participants; by default its own folder is one
+//   "CL.Streets.LocWks" = "streets"              folder of the index, relative to its own one
 //   "CL.Streets.ConfigPath", ".Category", ".CategoryRank", ".BusinessNameRank"
 //   "UseManagedDictionaries", "MaxSuggestCandidates", "CountryPrioritiesPath",
 //   "SuggestionLogPath", "LogLevel"
 //
-// The workspace that opens it adds "DefaultPath" and "SafeLocatorName". Setting the properties
-// opens the indexes; any number of threads may ask afterwards.
+// The workspace that opens the locator adds "DefaultPath" and "SafeLocatorName". SetProperties
+// opens the indexes. Any number of threads may ask the locator afterwards.
 #ifndef SUGGEST_COMPLETING_LOCATOR_H_
 #define SUGGEST_COMPLETING_LOCATOR_H_
 
@@ -38,11 +38,11 @@ class CompletingLocator
   HRESULT GetDescription(BSTR* out) override { return HandOut(description_, out); }
   HRESULT SetDescription(const char16_t* text) override { return Keep(text, &description_); }
   HRESULT GetCategory(BSTR* out) override { return HandOut(category_, out); }
-  HRESULT CreateUserInterface(IUnknown** out) override;  // there is none
+  HRESULT CreateUserInterface(IUnknown** out) override;  // E_FAIL: there is none
 
   HRESULT SetName(const char16_t* name) override { return Keep(name, &name_); }
   HRESULT SetCategory(const char16_t* category) override { return Keep(category, &category_); }
-  HRESULT GetProperties(IPropertySet** out) override;  // a new empty set
+  HRESULT GetProperties(IPropertySet** out) override;  // returns a new empty set
   HRESULT SetProperties(IPropertySet* properties) override;
 
   HRESULT GetCandidateFields(IFields** out) override;
@@ -60,13 +60,13 @@ class CompletingLocator
   }
   HRESULT CheckLocatorValid() override { return S_OK; }
 
-  HRESULT GetAddressFields(IFields** out) override;  // none: it takes a single line
+  HRESULT GetAddressFields(IFields** out) override;  // returns none, since the input is one line
   HRESULT GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) override;
   HRESULT GetSingleLineAddressField(IField** out) override;
   HRESULT GetSingleLineFieldNames(VARIANT* out) override;
 
-  // Each row also has "Match_time", the milliseconds of the whole request. E_FAIL until the
-  // properties were set with success.
+  // Each row also has "Match_time", the milliseconds that the whole request took. Returns E_FAIL
+  // until SetProperties has succeeded.
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
   HRESULT GetCategoryHierarchy(IArray** out) override;
 

@@ -1,5 +1,5 @@
-// Turns search labels into what users see. Each search label stands for one or more display labels;
-// they get the house number that was typed, compete, and the best ones remain.
+// Turns search labels into the labels that users see. Each search label stands for one or more
+// display labels. They get the typed house number, and the best ones remain.
 
 #include <algorithm>
 #include <cmath>
@@ -12,8 +12,8 @@ namespace Vrel {
 
 namespace {
 
-constexpr uint16_t kNoPlace = 0xFFFF;
-constexpr uint32_t kMainLabel = 0x80000000;  // in the numbers of related labels
+constexpr uint16_t kNoPlace = 0xFFFF;        // the label has no postal code
+constexpr uint32_t kMainLabel = 0x80000000;  // marks one number in a list of related labels
 
 // Counts how often a word stands between blanks, commas or the ends of the text.
 ptrdiff_t CountWord(std::u16string_view text, std::u16string_view word) {
@@ -59,14 +59,16 @@ class DisplayLabels {
     String text;
     float score = 0;
     bool has_house_number = false;
-    bool may_retry = false;  // the house number was taken for the beginning of the postal code
+    // The only number of the input was taken for the beginning of the postal code. The label may
+    // fit better when the number is the house.
+    bool may_retry = false;
   };
 
-  // The postal code of a label, as far as it was typed.
+  // Tells how much of a label's postal code the user has typed.
   struct TypedCode {
-    bool is_typed = false;  // at least its beginning: the label then shows its code
+    bool is_typed = false;  // at least the beginning, so that the label shows its code
     bool is_whole = false;
-    const String* house_token = nullptr;  // what stands for the code, and so for no house
+    const String* house_token = nullptr;  // the typed number that is the code and not the house
   };
 
   // ---- One search label ----
@@ -81,7 +83,7 @@ class DisplayLabels {
   void InsertHouseNumber(uint16_t slot, const String& number, String* label) const;
   String MakeScoringText(String* label) const;
   void Add(const SuggestionRecord& candidate, const SLabelItem& item, FittedLabel label);
-  // False when the place of the label lies outside the extent.
+  // Returns false when the place of the label lies outside the extent.
   bool FillKey(uint32_t search_label, const SLabelItem& item, SuggestionRecord* record) const;
 
   // ---- One of each group ----
@@ -170,8 +172,8 @@ DisplayLabels::FittedLabel DisplayLabels::FitLabel(const SuggestionRecord& candi
   return fitted;
 }
 
-// Returns the text that is held against the input. The label shows a country under the name that was
-// begun; the state stands in the returned text as it was typed.
+// Returns the text that is compared with the input. When the user has begun to type one of several
+// names of a country, the label gets that name. The returned text has the state as it was typed.
 String DisplayLabels::MakeScoringText(String* label) const {
   String text, typed = input_.input_text, country;
   if (generator_.FindCountryName(generator_.Normalized(*label), &typed, &country)) {
@@ -241,7 +243,7 @@ DisplayLabels::TypedCode DisplayLabels::FindTypedCode(const SLabelItem& item, co
   if (code.size() != length) return typed;
   const auto matches = [&](const String& token) {
     if (token.empty() || !code.starts_with(token)) return false;
-    // The only number of the input is a house number unless at most one character of the code lacks.
+    // A single number is taken for the code only when at most one character is missing.
     if (house_tokens.size() == 1 && token.size() + 1 < code.size()) return false;
     typed.is_typed = true;
     typed.is_whole = typed.is_whole || token.size() == code.size();
@@ -261,8 +263,8 @@ DisplayLabels::TypedCode DisplayLabels::FindTypedCode(const SLabelItem& item, co
   return typed;
 }
 
-// Chinese and Japanese labels may hold the beginning of the number already. Only the rest is then
-// inserted.
+// A Chinese or Japanese label may already hold the beginning of the number. In this case only the
+// rest is inserted.
 void DisplayLabels::InsertHouseNumber(uint16_t slot, const String& number, String* label) const {
   constexpr char16_t kNumberSign = u'\u865F';
   if (slot > label->size() || label->empty()) return;
@@ -357,7 +359,7 @@ SuggestionRecords DisplayLabels::SelectBest() const {
   SuggestionRecords selected;
   std::set<uint32_t> excluded;
   std::set<String> texts;
-  // Whether a label may stand for its group. Others of the group that it beats are excluded.
+  // Returns whether a label may stand for its group, and excludes the other labels that it beats.
   const auto wins = [&](const SuggestionRecord& record, const AliasGroup& group) {
     excluded.insert(group.related.begin(), group.related.end());
     if (!excluded.insert(record.id).second) return false;

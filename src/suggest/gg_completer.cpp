@@ -142,7 +142,7 @@ HRESULT CGGCompleter::Search(const SuggestionRequest& request,
   return S_OK;
 }
 
-// A label without its postal code.
+// Returns the text of a display label without its postal code.
 String CGGCompleter::GetStreet(uint32_t label) const {
   String text;
   if (!index_.labels->GetLabelText(label, &text)) return {};
@@ -156,7 +156,7 @@ String CGGCompleter::GetStreet(uint32_t label) const {
 }
 
 std::vector<uint32_t> CGGCompleter::FindRecords(const String& text) {
-  constexpr uint32_t kMostNamesakes = 10;
+  constexpr uint32_t kMostNamesakes = 10;  // other places may come first, whatever the text says
   std::vector<uint32_t> records;
   std::vector<SuggestionRecord> shown;
   if (!index_.records_of_labels) return records;
@@ -165,7 +165,7 @@ std::vector<uint32_t> CGGCompleter::FindRecords(const String& text) {
     return record.text == text;
   });
   if (found == shown.end()) return records;
-  // Labels that only differ in their postal codes stand side by side.
+  // Labels are sorted, so those that differ only in their postal codes are neighbours.
   const String street = GetStreet(found->id);
   const auto is_same = [&](uint32_t label) {
     return !street.empty() && GetStreet(label) == street;

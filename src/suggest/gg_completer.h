@@ -5,7 +5,7 @@
 //   std::vector<SuggestionRecord> records;
 //   engine.Search({.text = u"12 main", .most_records = 5}, &records);
 //
-// One thread at a time.
+// Only one thread at a time may call an engine.
 #ifndef SUGGEST_GG_COMPLETER_H_
 #define SUGGEST_GG_COMPLETER_H_
 
@@ -18,32 +18,34 @@ class CGGCompleter {
   using Logger = StageTimer::Logger;
 
   struct Settings {
-    String path = {};           // of the index: a folder, or one with a container named like it
-    String config_folder = {};  // of the locator definition; empty: that of the index
-    String config_name = {};    // of its file, <name>.loc.xml
-    String category = {};       // the categories that the index supports
+    // The folder of the index. Its files lie there, or in a container that is called like the
+    // folder.
+    String path = {};
+    String config_folder = {};  // has the locator definition; by default the folder of the index
+    String config_name = {};    // the definition is the file <config_name>.loc.xml
+    String category = {};       // the categories that the index supports, separated by commas
     bool managed_dictionaries = false;
     SuggestionsIndex::DefaultRanks ranks = {};
-    uint32_t default_candidates = 0;  // for the log
+    uint32_t default_candidates = 0;  // is only written into the log
   };
 
-  // False when the index or its definition cannot be used; GetFailure and the log say why.
+  // Returns false when the index or its definition cannot be used. GetFailure and the log say why.
   bool Init(const Settings& settings, Logger log);
-  // Over an index that is open. A null reference: its shapes are in degrees.
+  // Uses an index that the caller has opened. Without a reference its shapes are in degrees.
   bool Init(const CHndl<CGGDataManagerI>& manager, const CHndl<CSimpleFileFactoryI>& files,
             IConfiguration* definition, ISpatialReference* reference, Logger log);
 
   const String& GetFailure() const { return failure_; }
 
-  // Each supported category and the one above it; "" for none.
+  // Maps each supported category to the one above it, or to "".
   const TextMap& GetCategoryHierarchy() const {
     return words_.generator.tables().supported_categories;
   }
 
-  // At most 50 records, not in their order. E_UNEXPECTED without an index. Throws when the index
-  // cannot be read.
+  // Finds at most 50 records, which the caller has to sort. Returns E_UNEXPECTED before Init has
+  // succeeded, and throws when the index cannot be read.
   HRESULT Search(const SuggestionRequest& request, std::vector<SuggestionRecord>* records);
-  // As ISuggestionRecords has it.
+  // See ISuggestionRecords::FindRecords.
   std::vector<uint32_t> FindRecords(const String& text);
 
  private:
@@ -58,7 +60,7 @@ class CGGCompleter {
   SuggestionWords words_;
   SuggestionsIndex index_;
   StageTimer timer_;
-  uint32_t most_records_ = 5;  // of the last request, for the log
+  uint32_t most_records_ = 5;  // of the last request; the log tells when the number changes
 };
 
 }  // namespace Vrel

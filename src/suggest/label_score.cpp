@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t kMostWords = 16;
 
-// Where the typed words stand in the label, and the lengths of both.
+// Tells which typed words match which words of the label, and how long all of them are.
 struct WordMatches {
   struct Lengths {
     size_t size() const { return count; }
@@ -24,8 +24,9 @@ struct WordMatches {
     size_t count = 0;
   };
   Lengths typed, label;
-  std::array<uint32_t, kMostWords> found = {};  // for each typed word a bit for each label word
-  // For each word of the label what the last typed word lacks of it; 0 where that does not count.
+  std::array<uint32_t, kMostWords> found = {};  // one bit for each word of the label, by typed word
+  // By word of the label: the number of its characters that the last typed word lacks, or 0 when
+  // missing characters do not count.
   std::array<uint32_t, kMostWords> missing = {};
 
   bool Match(size_t typed_word, size_t label_word) const {
@@ -33,13 +34,14 @@ struct WordMatches {
   }
 };
 
-// What some choice of the typed words covers, and what it passed over on its way.
+// A choice of typed words that stand in the label in their order: the number of characters that it
+// covers, and the number of characters in the label that lie between them.
 struct Coverage {
   uint32_t matched;
   uint32_t skipped;
 };
 
-// Keeps only what no other coverage beats.
+// Adds a coverage to the list, which keeps only those that no other one beats.
 void AddCoverage(const Coverage& added, std::vector<Coverage>* best) {
   for (const Coverage& each : *best) {
     if (each.matched >= added.matched && each.skipped <= added.skipped) return;
@@ -50,9 +52,10 @@ void AddCoverage(const Coverage& added, std::vector<Coverage>* best) {
   best->push_back(added);
 }
 
-// The least that some non-empty choice of the typed words loses for what it does not cover and for
-// what it passes over. Goes through the typed words once: for each place in the label it keeps the
-// best coverages that end there, in place of all 65,535 choices among 16 words.
+// Finds the choice of typed words with the best score. A choice loses for the typed characters that
+// it does not cover and for the characters of the label that it passes over. There are 65,535
+// choices among 16 words; to avoid trying them all, this class goes through the typed words once
+// and keeps the best coverages by the place in the label where they end.
 class BestChoice {
  public:
   explicit BestChoice(const WordMatches& words) : words_(words) {
@@ -61,7 +64,7 @@ class BestChoice {
     for (const uint32_t length : words.label) label_length_ += length;
   }
 
-  // `penalty` is what all choices lose.
+  // Each choice loses the penalty, too.
   float Find(float penalty) {
     float score = 0;
     const size_t last = words_.typed.size() - 1;
@@ -80,8 +83,8 @@ class BestChoice {
   }
 
  private:
-  // From the last place to the first, since each coverage only adds to places behind its own: none
-  // takes a word twice.
+  // The loop runs from the last place to the first. A new coverage ends behind the one that it
+  // continues, so the loop does not meet it, and no coverage takes the same word twice.
   template <class Add>
   void Take(size_t word, Add&& add) const {
     for (size_t place = best_.size(); place-- > 0;) {
@@ -90,7 +93,7 @@ class BestChoice {
         TakeFrom(word, place, each, add);
       }
     }
-    TakeFrom(word, 0, {0, 0}, add);  // as the first one that is chosen
+    TakeFrom(word, 0, {0, 0}, add);  // here the word is the first one of its choice
   }
   template <class Add>
   void TakeFrom(size_t word, size_t place, Coverage coverage, Add& add) const {
@@ -105,7 +108,7 @@ class BestChoice {
     }
     add(place, coverage, 0u);
   }
-  // `more`: by how much the typed text would be longer if its last word were complete.
+  // `more` is the number of characters that the last typed word lacks.
   float Rate(float penalty, const Coverage& coverage, uint32_t more) const {
     const float uncovered =
         1 - static_cast<float>(coverage.matched) / static_cast<float>(typed_length_ + more);
@@ -114,7 +117,7 @@ class BestChoice {
   }
 
   const WordMatches& words_;
-  std::vector<std::vector<Coverage>> best_;  // by the place in the label behind the last match
+  std::vector<std::vector<Coverage>> best_;  // by the place behind their last matching word
   uint32_t typed_length_ = 0, label_length_ = 0;
 };
 

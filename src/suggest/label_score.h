@@ -1,4 +1,4 @@
-// How well a label covers what was typed.
+// Rates how well a label covers the words that a user has typed.
 //
 //   GetLabelScore({u"MAIN", u"ST"}, u"MAIN ST", {});                            // 1
 //   GetLabelScore({u"MAI"}, u"MAIN", {.count_missing_characters = true});       // 0.975
@@ -13,11 +13,11 @@
 namespace Vrel {
 
 struct LabelScoreOptions {
-  bool count_missing_characters = false;  // of the last word, until it is complete
-  bool keep_weak_matches = false;         // else a label that misses too much has score 0
+  bool count_missing_characters = false;  // an incomplete last word lowers the score
+  bool keep_weak_matches = false;         // by default a label that lacks too much has the score 0
 };
 
-// 0 to 1. Of both sides the first 16 words count.
+// Returns 0 to 1. Only the first 16 words of the input and of the label count.
 float GetLabelScore(const StringArray& words, std::u16string_view label,
                     const LabelScoreOptions& options);
 

@@ -19,14 +19,14 @@ namespace Vrel {
 
 class CPriorityTable {
  public:
-  // Adds the entries of a file; of two with one name the first counts. False when the file cannot
-  // be read, or when a line, also an empty one, is neither a remark nor a name and a number other
-  // than 0; what stands in front of it is kept.
+  // Adds the entries of a file. When a name occurs twice, its first entry counts. Each line has to
+  // be a remark, or a name and a number other than 0; even an empty line is an error. Returns false
+  // at an error, and when the file cannot be read. The entries before the error stay.
   bool Load(const String& path);
-  // Letter case counts. 1 for what is not listed, unless a file says otherwise.
+  // Letter case counts. A name that is not listed has the default priority of the file, or 1.
   double GetPriority(std::u16string_view name) const;
 
-  const String& path() const { return path_; }  // of the last file that was loaded
+  const String& path() const { return path_; }  // the file that was loaded last
 
  private:
   String path_;

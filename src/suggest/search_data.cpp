@@ -32,7 +32,7 @@ String LastWords(const StringArray& words, size_t count) {
   return JoinWords(StringArray(words.end() - static_cast<ptrdiff_t>(count), words.end()));
 }
 
-// The names of the state that a code stands for, each in words as search labels have them.
+// Returns the names of the state that a code stands for, each in words as search labels have them.
 std::vector<StringArray> GetStateNames(const SuggestionWords& definition, const String& code) {
   std::vector<StringArray> lists;
   StringArray names;
@@ -87,7 +87,8 @@ SearchData SearchDataMaker::Make() {
   if (data_.has_cjk || SplitWordsCJK(text, kWordSeparators).size() > 1) SplitHouseNumber(&text);
   if (!data_.house_tokens.empty()) data_.house_number = data_.house_tokens.front();
 
-  // Labels go through the same steps (CIndexGenerator::GetSearchWords).
+  // These have to be the same steps as in CIndexGenerator::GetSearchWords, which prepares the
+  // labels.
   generator_.NormalizeText(false, &text);
   data_.words = SplitWordsCJK(text, kWordSeparators);
   generator_.NormalizeOrdinals(&data_.words, !data_.ends_with_separator);
@@ -117,7 +118,8 @@ void SearchDataMaker::SplitHouseNumber(String* text) {
     if (!number.empty()) tokens.push_back(std::move(number));
     return;
   }
-  String names, rest = *text;  // `names` ends with the last number that belongs to a name
+  // `names` is the part of the text up to the last number that belongs to a name.
+  String names, rest = *text;
   for (;;) {
     const String all = rest;
     size_t place = 0;
@@ -137,7 +139,7 @@ void SearchDataMaker::SplitHouseNumber(String* text) {
   }
 }
 
-// Adds the fraction to a number such as "47 1/2".
+// Moves a fraction from the rest of the text to the house number, as in "47 1/2 Main St".
 void SearchDataMaker::TakeFraction(String* number, String* rest) const {
   String behind = *rest;
   const String whole = *number + u' ' + ExtractHouseNumber(&behind);
@@ -149,7 +151,8 @@ void SearchDataMaker::TakeFraction(String* number, String* rest) const {
   *rest = std::move(behind);
 }
 
-// "route 100" is a name when any two words of the input stand together in some label.
+// Whether the number belongs to the name of a street, as in "route 100". It does when for any two
+// words of the input there is a label that has both.
 bool SearchDataMaker::IsPartOfName(const String& number, const String& text) const {
   StringArray words = generator_.GetSearchWords(text);
   if (!data_.ends_with_separator && words.size() > 1 && !text.ends_with(number)) {
@@ -202,7 +205,7 @@ void SearchDataMaker::MakeWordLists(const String& text) {
 }
 
 void SearchDataMaker::SplitLastWord() {
-  constexpr size_t kShortest = 4, kShortestTitle = 2;
+  constexpr size_t kShortestTitle = 2, kShortest = 2 * kShortestTitle;
   const String last = data_.words.back();
   if (data_.ends_with_separator || !index_.street_splitters || data_.split_words.back() != last ||
       IsAllDigits(last) || last.size() < kShortest) {
@@ -230,7 +233,8 @@ void SearchDataMaker::SplitLastWord() {
   }
 }
 
-// The search by keys puts these words in front of the other lists, which must not exceed the limit.
+// The search by keys puts the house number in front of each list, which must not get too long by
+// it.
 void SearchDataMaker::KeepHouseWords() {
   if (data_.house_number.empty()) return;
   StringArray words = SplitWordsCJK(generator_.Normalized(data_.house_number), kWordSeparators);
@@ -242,7 +246,7 @@ void SearchDataMaker::KeepHouseWords() {
 // ---- Aliases -----------------------------------------------------------------------------------
 
 void SearchDataMaker::CollectAliases() {
-  constexpr size_t kUsualAliases = 10;
+  constexpr size_t kUsualAliases = 10;  // each one costs a search of its own
   const size_t most = index_.uses_ranks ? kNoLimit : kUsualAliases;
   const String text = JoinWords(data_.words), &last = data_.words.back();
   AliasCandidates &of_input = data_.input_aliases, &of_last_words = data_.last_word_aliases;
@@ -273,7 +277,7 @@ void SearchDataMaker::CollectAliases() {
   SortAliases(&of_input);
 }
 
-// Adds what a text may be the beginning of: names of regions, or types of streets.
+// Adds the names of regions, or the types of streets, that begin with the text.
 void SearchDataMaker::AddAliases(const String& text, size_t most, bool of_streets,
                                  AliasCandidates* candidates) const {
   const StringArray found =

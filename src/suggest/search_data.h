@@ -24,28 +24,31 @@ struct AliasCandidate {
 using AliasCandidates = std::vector<AliasCandidate>;
 
 struct SearchData {
-  StringArray words;            // without the house number
-  StringArray mapped_words;     // as reference data write them; empty when that changes nothing
-  StringArray split_words;      // with street types as words of their own; empty likewise
-  StringArray split_last_word;  // with the beginning of a street type split off at the end
-  StringArray house_words;      // of the house number; empty when the other lists are full
-  StringArray cjk_tail;         // without the first character, of Chinese and Japanese inputs
+  // ---- Lists of words, each searched by itself; one that would repeat another list is empty ----
+  StringArray words;            // the input as typed, without the house number
+  StringArray mapped_words;     // the same as reference data write it: N MAIN RD
+  StringArray split_words;      // the same with endings such as WEG as words of their own
+  StringArray split_last_word;  // the same with a begun street type split off at the end
+  StringArray cjk_tail;         // a Chinese or Japanese input without its first character
+  StringArray house_words;      // the house number, which the search by keys adds to each list
   AliasCandidates input_aliases, last_word_aliases;
 
-  bool ends_with_separator = false;  // so the last word is complete
+  bool ends_with_separator = false;  // the last word is complete
   bool has_cjk = false;
-  bool ends_with_number = false;        // which stands behind other words and may go on
-  bool is_short_number_nearby = false;  // the input is up to three digits, typed near a location
+  bool ends_with_number = false;        // other words precede the number, and it may be incomplete
+  bool is_short_number_nearby = false;  // the whole input is one to three digits, near a location
   String house_number;                  // the first one of `house_tokens`
-  StringArray house_tokens, postal_tokens;
-  StringArray upper_words, input_words;  // of the whole input: in upper case, and normalized
-  String input_text;                     // `input_words` in one text
+  StringArray house_tokens, postal_tokens;  // numbers that may be the house or its postal code
+  StringArray upper_words, input_words;     // the whole input in upper case, and normalized
+  String input_text;                        // `input_words` in one text
 
-  // A search may complete only a last word that stands as it was typed.
+  // Whether a list ends with the last word as it was typed. Only then may a search complete the
+  // word.
   bool HasSameLastWord(const StringArray& list) const {
     return !list.empty() && list.back() == words.back();
   }
-  // The list that comes closest to reference data: split, else mapped, else as typed.
+  // Returns the list that comes closest to reference data: `split_words`, `mapped_words` or
+  // `words`.
   const StringArray& ChooseSearchWords(bool with_same_last_word) const;
 };
 
@@ -54,8 +57,9 @@ SearchData MakeSearchData(const SearchScope& scope);
 // Returns the parts of a text that look like one of the formats.
 StringArray FindPostalCodes(std::u16string_view text, const StringArray& formats);
 
-// Replaces a code such as VT by the names of its state. There is one list for each name of the last
-// such word, and none without a code; the last word of all is left as it is, since it may go on.
+// Replaces the last code of a state, such as VT, by the name of the state. Returns one list for
+// each name that the state has, and none when there is no code. The last word of the input is not
+// replaced, since it may be incomplete.
 std::vector<StringArray> ReplaceStateCode(const SuggestionWords& definition,
                                           const StringArray& words);
 

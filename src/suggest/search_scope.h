@@ -1,6 +1,6 @@
-// What every stage of a search for suggestions reads: the request, the index with its filters, and
-// what the locator's definition says of the words. SuggestionSearch fills it in before the first
-// stage; the stages change nothing in it.
+// Everything that each stage of a search for suggestions reads: the request, the index with its
+// filters, and the tables of words from the locator's definition. SuggestionSearch fills the scope
+// in before the first stage, and the stages do not change it.
 #ifndef SUGGEST_SEARCH_SCOPE_H_
 #define SUGGEST_SEARCH_SCOPE_H_
 
@@ -22,7 +22,7 @@ struct SuggestionWords {
   TextPairs misspellings;           // upper case; the second text replaces the first one
   String category;  // upper case; the category of all records when the request wants none
 
-  // Names of countries become their codes, "NORTH" becomes "N".
+  // These replace names of countries by their codes, and "NORTH" by "N".
   void ReplaceCountryNames(StringArray* words) const;
   void ReplaceStreetPrefixes(StringArray* words) const;
 };
@@ -35,7 +35,7 @@ struct PlaceType {
 // The categories that the request wants. All members are empty when it wants any record.
 struct WantedCategories {
   TextSet names;
-  std::vector<PlaceType> types;            // of these names
+  std::vector<PlaceType> types;            // the types of these names
   std::map<uint16_t, String> shown_types;  // these types and all below them, by their numbers
   std::set<uint16_t> filter;               // the numbers of `shown_types`
 
@@ -47,7 +47,7 @@ struct SearchScope {
   SuggestionsIndex& index;  // its filters by country and place are set for the request
   StageTimer& timer;
   const SuggestionRequest& request;
-  size_t most;           // records of the answer; the limits of the stages are multiples of it
+  size_t most;           // records in the answer; each stage collects a multiple of it
   bool is_near = false;  // the search runs around a location or within an extent
   WantedCategories categories = {};
 

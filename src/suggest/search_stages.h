@@ -1,6 +1,8 @@
 // The stages of a search for suggestions, in the order in which SuggestionSearch calls them. Each
-// one takes what earlier stages have found and returns its own result. A stage that can look
-// nothing up returns nothing; an index that cannot be read makes it throw.
+// one takes what earlier stages have found and returns its own result. A stage returns nothing when
+// the index lacks what it would look up, and throws when the index cannot be read.
+//
+// The first stage is MakeSearchData (suggest/search_data.h).
 #ifndef SUGGEST_SEARCH_STAGES_H_
 #define SUGGEST_SEARCH_STAGES_H_
 
@@ -9,34 +11,37 @@
 
 namespace Vrel {
 
-// The search labels that a search has already looked at, by their numbers in the index.
+// The numbers of the search labels that were looked at. The stages that find search labels share
+// them, so that each label is looked at once.
 using SeenLabels = std::set<uint32_t>;
 
-// Search labels that begin with the input or with one of its variants (root_candidates.cpp).
+// Finds search labels that begin with the input or with one of its variants (beginning_search.cpp).
 SuggestionRecords FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
                                         SeenLabels* seen);
 
-// Search labels that hold words of the input in any order (key_candidates.cpp).
+// Finds search labels that hold words of the input in any order (key_search.cpp).
 SuggestionRecords FindLabelsByWords(const SearchScope& scope, const SearchData& input,
                                     SeenLabels* seen);
 
-// Search labels around the location, nearest first, for an input that is only the beginning of a
-// house number. Their texts stay empty.
+// Finds search labels around the location, nearest first, for an input that is only a short number.
+// The texts of the records stay empty (suggestion_search.cpp).
 SuggestionRecords FindLabelsNearby(const SearchScope& scope, SeenLabels seen);
 
-// The display labels of the best search labels, with the typed house number in them: at most
-// `scope.most`, best first (display_labels.cpp).
+// Finds places near the location when the input begins with their type, as in "cafe blue"
+// (type_search.cpp).
+SuggestionRecords FindPlacesOfTypedType(const SearchScope& scope, const SearchData& input);
+
+// Finds categories and business names that begin with the input. Users may search for them
+// (collection_search.cpp).
+SuggestionRecords FindCollections(const SearchScope& scope, const SearchData& input);
+
+// Returns the display labels of the search labels, with the typed house number in them: the best
+// `scope.most` ones, best first (display_labels.cpp).
 SuggestionRecords FindDisplayLabels(const SearchScope& scope, const SearchData& input,
                                     const SuggestionRecords& search_labels);
 
-// Categories and business names that begin with the input: each one suggests to search for it
-// (collections.cpp).
-SuggestionRecords FindCollections(const SearchScope& scope, const SearchData& input);
-
-// Places near the location whose type the input begins with, as in "cafe blue" (types.cpp).
-SuggestionRecords FindPlacesOfTypedType(const SearchScope& scope, const SearchData& input);
-
-// Places of the wanted categories, whose names need not begin with the input (types.cpp).
+// Finds places of the wanted categories that hold the words of the input, or any places of them
+// without an input (type_search.cpp).
 SuggestionRecords FindPlacesOfCategories(const SearchScope& scope, const SearchData& input);
 
 }  // namespace Vrel

@@ -35,7 +35,7 @@ String FormatWordList(const StringArray& words) {
 
 namespace {
 
-// Six digits, whatever the process's locale.
+// Writes six digits. Unlike printf it does not depend on the locale of the process.
 String NumberText(double value) {
   char text[32];
   const auto end = std::to_chars(text, std::end(text), value, std::chars_format::general, 6).ptr;

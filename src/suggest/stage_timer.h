@@ -1,12 +1,12 @@
-// What a suggestion search writes into its log: how long each stage took, which words it searched
-// and what it found.
+// Writes into the log of a suggestion search how long each stage took, which words it searched, and
+// what it found.
 //
 //   timer.Start();
 //   …
 //   timer.StopAndLog("_SearchByType", records.size());   // "_SearchByType [elems=3]  12 ms"
 //   if (timer.Writes()) timer.Log(u"Words for search", FormatWordList(words));
 //
-// Without a log nothing is measured and nothing written.
+// Without a log it measures and writes nothing.
 #ifndef SUGGEST_STAGE_TIMER_H_
 #define SUGGEST_STAGE_TIMER_H_
 
@@ -24,7 +24,7 @@ class StageTimer {
 
   void SetLogger(Logger log) { log_ = std::move(log); }
   const Logger& GetLogger() const { return log_; }
-  // Ask before a long text is put together.
+  // Whether the log takes messages of this level. Callers ask before they build a long text.
   bool Writes(int32_t level = Geocoding::kLogNormal) const {
     return log_ && log_->GetLevel() <= level;
   }
@@ -34,7 +34,7 @@ class StageTimer {
   void StopAndLog(std::string_view stage, size_t count);
 
   void Log(std::u16string_view text, int32_t level = Geocoding::kLogNormal) const;
-  // "name = value"
+  // Writes "name = value".
   void Log(const char* name, const String& value, int32_t level = Geocoding::kLogNormal) const;
 
  private:
@@ -43,7 +43,8 @@ class StageTimer {
 };
 
 String FormatWordList(const StringArray& words);  // "{ A, B, }"
-// All in one line, or each in its own when there are several.
+// FormatRecords writes all records in one line. The other function gives each record a line of its
+// own, unless there is only one.
 String FormatRecords(const std::vector<SuggestionRecord>& records);
 String FormatRecordsMultiLine(const std::vector<SuggestionRecord>& records);
 

@@ -24,7 +24,7 @@ float CalcIntegralScore(const SuggestionRecord& record, uint32_t rank_scale) {
 
 namespace {
 
-// A number that is none equals nothing and comes before nothing.
+// NaN differs from every number and comes before none, so the comparison ends there.
 template <class T>
 bool Differ(T a, T b) {
   return !(a == b);
@@ -49,13 +49,14 @@ bool CompareRecordsByText(const SuggestionRecord& a, const SuggestionRecord& b) 
 
 namespace {
 
-// False when neither the label nor its locator names a country, or when that has no priority.
+// Returns false when neither the label nor its locator names a country, or when the country has the
+// priority 0.
 bool GetLabelCountryPriority(const CPriorityTable& countries, const SuggestionRecord& record,
                              double* priority) {
   constexpr size_t kCodeLength = 3;
   const std::u16string_view label = record.search_label;
   std::u16string_view code = record.magic_key.source_name;
-  // Two letters in a label say too little: CA is California, too.
+  // Codes of two letters are not read from labels, since CA may be Canada or California.
   if (label.size() > kCodeLength && label[label.size() - kCodeLength - 1] == u' ') {
     code = label.substr(label.size() - kCodeLength);
   }

@@ -1,5 +1,5 @@
-// What a suggestion search is asked, and what it finds: one record for each address, place or
-// category that it may suggest, and the orders in which they compete.
+// The request of a suggestion search, its records, and the orders in which records compete. There
+// is one record for each address, place or category that the search may suggest.
 //
 //   PartialSortRecords(10, &records);                    // the ten best ones lead, in their order
 //   records.resize(std::min<size_t>(records.size(), 10));
@@ -18,65 +18,67 @@ namespace Vrel {
 
 class CPriorityTable;
 
-// Degrees on WGS 1984, metres.
+// Coordinates are degrees on WGS 1984, distances are metres.
 struct SuggestionRequest {
-  String text = {};       // what was typed
-  String category = {};   // those that are wanted, separated by commas
-  String countries = {};  // names or codes, separated by blanks or commas
+  String text = {};       // the text that the user has typed
+  String category = {};   // the wanted categories, separated by commas; empty for all
+  String countries = {};  // names or codes of the wanted countries, separated by blanks or commas
   std::optional<GeoPoint> location = {};
-  std::optional<GeoBox> extent = {};  // its eastern border may exceed 180
-  double distance = 0;                // around the location
+  std::optional<GeoBox> extent = {};  // the eastern border may exceed 180
+  double distance = 0;                // the radius around the location
   uint32_t most_records = 0;
 };
 
 struct SuggestionRecord {
   enum Kind : int32_t {
     kPlace = 0,
-    kCollection = 1,       // a category or business name, to search for
-    kPlaceOfCategory = 2,  // found through its type
+    kCollection = 1,       // a category or business name: the user may search for it
+    kPlaceOfCategory = 2,  // a place that was found by its type
   };
 
-  String text;                  // the label, as users see it
-  String search_label;          // under what it was found
-  uint32_t id = kNoId;          // of a search label, a display label or a record, by stage
-  float score = 0;              // of the search label, 0 to 1
-  uint32_t rank = kNoId;        // smaller is more important
-  uint32_t alias_rank = kNoId;  // that of the display label, also where `rank` is not used
+  String text;          // the label that the user sees
+  String search_label;  // the normalized label under which the index has it
+  // First the number of the search label, then that of the display label. For a place that was
+  // found by its type it is the number of a record.
+  uint32_t id = kNoId;
+  float score = 0;              // how well the search label fits the input, 0 to 1
+  uint32_t rank = kNoId;        // a smaller rank is more important
+  uint32_t alias_rank = kNoId;  // rank of the display label; stays when `rank` is taken away
   double distance = kNoDistance;
   MagicKeyRecord magic_key;
-  float score_input = 0;     // of what is shown
-  float integral_score = 0;  // all of them together
+  float score_input = 0;     // how well the display label fits the input, 0 to 1
+  float integral_score = 0;  // see CalcIntegralScore
   bool house_number_inserted = false;
   Kind kind = kPlace;
 };
 
-// How good a record is altogether: how well it fits, how near it is, how important. Ranks are
-// divided by `rank_scale`.
+// Combines how well a record fits, how near it is and how important it is. The two scores make up
+// 0.8 of the result, distance and rank 0.1 each. Ranks are divided by `rank_scale` first.
 float CalcIntegralScore(const SuggestionRecord& record, uint32_t rank_scale);
 
-// ---- Orders: does `a` come before `b`?
-// -----------------------------------------------------------
+// ---- Orders: each function tells whether `a` comes before `b` ----------------------------------
 
-// The best first.
+// Puts the best record first.
 bool CompareSuggestionRecords(const SuggestionRecord& a, const SuggestionRecord& b);
-// By text; of equal texts the best first.
+// Sorts by text, and records with equal texts by quality.
 bool CompareRecordsByText(const SuggestionRecord& a, const SuggestionRecord& b);
 
-// The best first, but of two that are nearly as good the one in the more important country. Its
-// code stands at the end of the search label, "MAIN ST SPRINGFIELD USA"; where that does not end
-// with three letters, it is the source's name in the key. This order may run in a circle: sort with
-// std::stable_sort, which ends whatever it is told.
+// Puts the best record first, but of two records that are nearly as good the one in the more
+// important country. The code of the country stands at the end of the search label, as in "MAIN ST
+// SPRINGFIELD USA". When the label does not end with three letters, the source name in the key is
+// the code. This is no strict order, since A may come before B, B before C, and C before A. Sort
+// with std::stable_sort, which ends all the same.
 struct SuggestionOrder {
-  const CPriorityTable* countries = nullptr;  // null: all are alike
+  const CPriorityTable* countries = nullptr;  // without a table all countries are alike
 
   bool operator()(const SuggestionRecord& a, const SuggestionRecord& b) const;
 };
 
-// Brings the `count` best records to the front, in their order; the others keep theirs.
+// Sorts the `count` best records to the front. The others stay in the order that they have.
 void PartialSortRecords(size_t count, std::vector<SuggestionRecord>* records);
-// Of neighbours with the same text the first one stays.
+// Removes each record that has the same text as the one before it.
 void RemoveRepeatedTexts(std::vector<SuggestionRecord>* records);
-// As PartialSortRecords, and drops the others.
+// Sorts the `count` best records and removes the others.
 void KeepBestRecords(size_t count, std::vector<SuggestionRecord>* records);
 
 }  // namespace Vrel

@@ -111,7 +111,7 @@ void SuggestionSearch::FindWantedTypes() {
 }
 
 void SuggestionSearch::SetProximityFilter() {
-  constexpr double kMostProximity = 50000;  // metres
+  constexpr double kMostProximity = 50000;  // metres, the largest radius of the filter
   StageTimer& timer = scope_.timer;
   const SuggestionRequest& request = scope_.request;
   timer.Start();
@@ -119,7 +119,7 @@ void SuggestionSearch::SetProximityFilter() {
   const GeoBox* extent = pointer(request.extent);
   const GeoPoint* location = pointer(request.location);
   scope_.is_near = scope_.index.proximity.Setup(extent, location, request.distance);
-  // Far around a location the filter still holds, but no stage looks there by itself.
+  // With a larger radius the filter still applies, but no stage starts a search of its own there.
   if (!extent && request.distance > kMostProximity) scope_.is_near = false;
   timer.StopAndLog("_InitProximityFilter");
   if (!scope_.is_near || !timer.Writes()) return;
@@ -138,10 +138,10 @@ SuggestionSearch::FoundLabels SuggestionSearch::FindLabels(const SearchData& inp
   const SuggestionsIndex& index = scope_.index;
   FoundLabels found;
   SeenLabels seen;
-  found.from_root = FindLabelsByBeginning(scope_, input, &seen);
+  found.by_beginning = FindLabelsByBeginning(scope_, input, &seen);
   RateBeginnings(input, &found);
   if (found.answer == Answer::kLittle && index.records_of_keys &&
-      (found.from_root.size() < scope_.most || input.ends_with_number)) {
+      (found.by_beginning.size() < scope_.most || input.ends_with_number)) {
     found.by_key = FindLabelsByWords(scope_, input, &seen);
   }
   if (input.is_short_number_nearby && index.has_house_numbers) {
@@ -153,12 +153,12 @@ SuggestionSearch::FoundLabels SuggestionSearch::FindLabels(const SearchData& inp
 void SuggestionSearch::RateBeginnings(const SearchData& input, FoundLabels* found) const {
   const ProximityFilter& proximity = scope_.index.proximity;
   size_t nearby = 0;
-  for (const SuggestionRecord& record : found->from_root) {
+  for (const SuggestionRecord& record : found->by_beginning) {
     if (record.score < 1) continue;
     ++found->full_matches;
     nearby += proximity.HasLocation() && record.distance <= proximity.GetDistance();
   }
-  // A user who types a house number near a location is likely to mean a street there.
+  // Whoever types a house number near a location is likely to mean a street there.
   const bool needs_nearby = scope_.is_near && !input.house_number.empty();
   if (found->full_matches >= scope_.most && (!needs_nearby || nearby > 0)) {
     found->answer = Answer::kEnough;
@@ -198,7 +198,7 @@ bool SuggestionSearch::AllowsOtherPlaces(const SearchData& input, const FoundLab
   constexpr double kSameRegion = 1500000;  // metres
   switch (found.answer) {
     case Answer::kEnough:
-      return true;  // the answer may still have room, when several labels stand for one place
+      return true;  // there is still room when several labels show the same place
     case Answer::kSome:
       return found.full_matches == 0 || scope_.index.proximity.HasLocation() ||
              input.input_words.empty();
@@ -212,7 +212,7 @@ bool SuggestionSearch::AllowsOtherPlaces(const SearchData& input, const FoundLab
 }
 
 SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundLabels found) const {
-  constexpr double kFar = 50000;  // metres
+  constexpr double kFar = 50000;  // metres, the largest radius of the proximity filter
   constexpr size_t kPostalCodeLength = 5;
   const bool wants_all = scope_.categories.names.empty();
   SuggestionRecords by_type, collections;
@@ -225,20 +225,20 @@ SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundL
   };
   log("Candidates by type", by_type, Geocoding::kLogLow);
   log("Categories and business names", collections, Geocoding::kLogNormal);
-  log("Candidates from root", found.from_root, Geocoding::kLogLow);
+  log("Candidates from root", found.by_beginning, Geocoding::kLogLow);
   log("Candidates by search key", found.by_key, Geocoding::kLogLow);
   log("Candidates by spec input", found.nearby, Geocoding::kLogLow);
 
   const auto append = [](SuggestionRecords from, SuggestionRecords* to) {
     std::move(from.begin(), from.end(), std::back_inserter(*to));
   };
-  SuggestionRecords labels = std::move(found.from_root);
+  SuggestionRecords labels = std::move(found.by_beginning);
   append(std::move(found.by_key), &labels);
   if (scope_.index.uses_ranks && input.is_short_number_nearby) {
     std::erase_if(labels, [](const SuggestionRecord& record) { return record.distance > kFar; });
   }
   append(std::move(found.nearby), &labels);
-  KeepBestRecords(6 * scope_.most, &labels);
+  KeepBestRecords(6 * scope_.most, &labels);  // several of them may show the same place
   SuggestionRecords result = FindDisplayLabels(scope_, input, labels);
   append(std::move(collections), &result);
   append(std::move(by_type), &result);
@@ -246,7 +246,7 @@ SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundL
   RemoveRepeatedTexts(&result);
   KeepBestRecords(scope_.most, &result);
 
-  // Five digits are likely to be a postal code.
+  // Five digits are likely to be a postal code, so a label that begins with them comes first.
   const StringArray& words = input.upper_words;
   if (words.size() == 1 && words[0].size() == kPostalCodeLength && IsAllDigits(words[0])) {
     for (SuggestionRecord& record : result) {

@@ -1,14 +1,18 @@
-// One search for suggestions in one index. An input becomes several lists of words: as typed, with
-// the words that reference data use, with street types cut off. Each of them is looked up, first as
-// the beginning of a search label, then, when that gives too little, through the keys that two or
-// one of its words are. What was found competes by how well its display label fits the input, how
-// near it is and how important.
+// Runs one search for suggestions in one index:
+//
+// 1. The input becomes several lists of words: as typed, as reference data write them, and with
+//    street types split off.
+// 2. Search labels that begin with one of these lists are looked up.
+// 3. When there are too few, the index is asked for labels that hold words of the input, by keys of
+//    one or two words.
+// 4. The labels are shown as users write them, with the typed house number. They compete by how
+//    well they fit the input, how near they are and how important.
 //
 //   SuggestionSearch search(words, index, timer, request);
 //   records = search.Run();
 //
-// The stages themselves stand in suggest/search_stages.h; this class sets the filters, decides which
-// stages are needed, and puts their results together.
+// The stages themselves are the functions of suggest/search_stages.h. This class sets the filters,
+// decides which stages are needed, and puts their results together.
 #ifndef SUGGEST_SUGGESTION_SEARCH_H_
 #define SUGGEST_SUGGESTION_SEARCH_H_
 
@@ -29,17 +33,17 @@ class SuggestionSearch {
  private:
   // How well the search labels that begin with the input answer it.
   enum class Answer {
-    kEnough,  // as many as are wanted fit fully
-    kSome,    // among places, where the name alone decides, one full match is an answer
-    kLittle,  // the words have to be looked up one by one
+    kEnough,  // as many labels as wanted match fully
+    kSome,    // among places a single full match is an answer
+    kLittle,  // the words have to be looked up by keys
   };
   struct FoundLabels {
-    SuggestionRecords from_root, by_key, nearby;
-    size_t full_matches = 0;  // in `from_root`
+    SuggestionRecords by_beginning, by_key, nearby;
+    size_t full_matches = 0;  // in `by_beginning`
     Answer answer = Answer::kLittle;
   };
 
-  // ---- Filters: these fill in the scope. False: nothing in the index can fit ----
+  // ---- Filters: these fill in the scope. False means that nothing in the index can fit ----
   bool SetCountryFilter();
   bool SetCategoryFilter();
   void FindWantedTypes();
@@ -48,7 +52,7 @@ class SuggestionSearch {
   // ---- Stages ----
   FoundLabels FindLabels(const SearchData& input) const;
   void RateBeginnings(const SearchData& input, FoundLabels* found) const;
-  // Whether places of the wanted categories may fill up the answer, whatever their names are.
+  // Whether other places of the wanted categories may fill up the answer.
   bool AllowsOtherPlaces(const SearchData& input, const FoundLabels& found) const;
   SuggestionRecords MergeResults(const SearchData& input, FoundLabels found) const;
   void AddPlacesOfCategories(const SearchData& input, SuggestionRecords* records) const;

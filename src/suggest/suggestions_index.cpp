@@ -31,8 +31,8 @@ constexpr uint32_t kReadWords = 2048;
 
 String ReadText(ComponentReader& in) { return in.ReadText(in.Read<uint32_t>()); }
 
-// Reads the entries of a file by `read`. False, and no entries, for a file that is missing or
-// damaged; another version has none.
+// Reads each entry of a file by `read`. Returns false and no entries when the file is missing or
+// damaged. A file of another version counts as empty.
 template <class Entry, class Read>
 bool ReadEntries(const char16_t* name, const CHndl<CSimpleFileFactoryI>& files,
                  std::vector<Entry>* entries, Read&& read) {
@@ -156,7 +156,7 @@ void SuggestionsIndex::LoadDictionaries(CGGDataManagerI& manager, CHndl<CGGDicti
   }
   if (!addresses || !words) Fail("SearchLablesDict | WordsDict load failed");
 
-  // The first search shall not wait for what all searches need.
+  // The first lookup in a dictionary is slow. It happens here, so that no user waits for it.
   for (const auto& place : places) {
     CHndl<CGGDictionaryI>& dictionary = *place.dictionary;
     if (!dictionary || &dictionary == &countries.dictionary) continue;
@@ -249,7 +249,7 @@ void SuggestionsIndex::LoadLabels(CGGDataManagerI& manager, const CHndl<CSimpleF
   }
 }
 
-// In a container the ranks lie beside the labels, ready to be mapped:
+// A container has a file with the ranks and types, which is mapped into memory:
 //
 //   uint32 unused, uint32 number of labels, uint32 rank of each
 //   StreamCellArray of their types
@@ -322,7 +322,7 @@ bool OpenFiles(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files) {
   return true;
 }
 
-// When an index was written: another build gives other values.
+// The time and size of an index file. They tell whether the index was built again.
 struct IndexState {
   std::filesystem::file_time_type time;
   uintmax_t size = 0;
@@ -353,13 +353,14 @@ struct OpenedIndexes {
 bool OpenSuggestionsIndex(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files,
                           CHndl<CGGDataManagerI>* manager) {
   static OpenedIndexes opened;
-  // The lock is held while an index is read: whoever wants the same one waits for it.
+  // The lock is held while an index is read, so that a second caller waits and shares the copy.
   HmAutoLock guard(opened.lock);
   if (!OpenFiles(path, files)) return false;
   OpenedIndex& entry = opened.by_path[{path.path, path.managed_dictionaries}];
   const IndexState state = ReadState(path);
   if (!entry.manager || entry.state != state) {
-    CHndl<CSimpleFileFactoryI> own;  // of the index: each factory serves one caller at a time
+    // The shared index needs files of its own, since they serve one caller at a time.
+    CHndl<CSimpleFileFactoryI> own;
     if (!OpenFiles(path, &own)) return false;
     auto loaded = MakeEngineObject<CGGDataManager>();
     IndexOptions options;

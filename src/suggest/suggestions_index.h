@@ -1,11 +1,11 @@
-// An opened suggestions index: everything that a search of suggestions reads.
+// An opened suggestions index, with everything that a search for suggestions reads.
 //
 //   SuggestionsIndex index;
 //   index.strategy = strategy;
 //   index.Load(manager, files, reference, {}, timer);
 //
-// Its numbers meet in the search labels: the word id of a label in `addresses` is its label number
-// in `labels`, the key of the relationships and the index into `ranks` and `types_of_records`.
+// A search label has the same number everywhere: it is the id of the word in `addresses`, the label
+// in `labels`, the key in the relationships, and the index into `ranks` and `types_of_records`.
 //
 // Files beside the components (LocsInfo.dat, Categories.labels, Business.labels):
 //
@@ -28,7 +28,8 @@
 
 namespace Vrel {
 
-// Names to search for: categories or businesses. Entry i belongs to word i of the dictionary.
+// Names of categories or businesses that a user may search for. Entry i belongs to word i of the
+// dictionary.
 struct NamedCollection {
   struct Entry {
     String name;
@@ -36,35 +37,37 @@ struct NamedCollection {
   };
   CHndl<CGGDictionaryI> dictionary;
   std::vector<Entry> entries;
-  uint32_t default_rank = kNoId;  // no entry counts as less important
+  uint32_t default_rank = kNoId;  // replaces the rank of entries that are less important
 
   bool IsEmpty() const { return !dictionary || entries.empty(); }
 };
 
 struct SuggestionsIndex {
-  // As configured; kNoId: not at all. They are scaled into the range of the labels' ranks.
+  // The configured ranks, kNoId where none is configured. Load scales them into the range of the
+  // labels' ranks.
   struct DefaultRanks {
     uint32_t categories = kNoId;
     uint32_t businesses = kNoId;
   };
 
-  // Set before loading. Who asks for words accepts what it accepts.
+  // Tells which characters count as alike when words are looked up. Set it before Load.
   CHndl<CGGSearchStrategyI> strategy;
 
-  // Throws std::runtime_error or CException when something that a search needs is missing or
-  // damaged. What is optional then stays empty. A null reference: shapes are in degrees.
+  // Throws std::runtime_error or CException when a part that every search needs is missing or
+  // damaged. An optional part that cannot be read stays empty. Without a reference the shapes are
+  // in degrees.
   void Load(const CHndl<CGGDataManagerI>& manager, const CHndl<CSimpleFileFactoryI>& files,
             ISpatialReference* reference, const DefaultRanks& ranks, const StageTimer& log);
 
-  // The words of a dictionary that the text is, or that begin with it when it is not complete. None
-  // when the index lacks the dictionary.
+  // Returns the word that is the text or, when the text is not complete, all words that begin with
+  // it. Returns none when the index lacks the dictionary.
   StringArray FindWords(const CHndl<CGGDictionaryI>& dictionary, const String& text,
                         bool is_complete, uint32_t most) const;
-  // The number of the first word that is the text or goes on after a blank; kNoId without one.
+  // Returns the number of the first word that is the text or continues it after a blank, or kNoId.
   uint32_t FindWord(const CHndl<CGGDictionaryI>& dictionary, const String& text) const;
 
   CHndl<CGGDictionaryI> addresses;  // the search labels
-  CHndl<CGGDictionaryI> words;      // of them
+  CHndl<CGGDictionaryI> words;      // the single words of the search labels
   CHndl<CGGDictionaryI> aliases, street_aliases, street_splitters;
   CHndl<CGGDictionaryI> types, types_ext;
   NamedCollection categories, businesses;
@@ -79,19 +82,20 @@ struct SuggestionsIndex {
   bool has_proximity = false;
   RecordIdFilter countries;
 
-  // What the display labels can hold.
+  // Whether display labels have a place for a house number, postal codes, and cells for keys.
   bool has_house_numbers = false;
   bool has_postal_codes = false;
   bool has_geohash_keys = false;
 
-  StreamArray<uint32_t> ranks;       // the best one of each search label; empty without ranks
-  StreamCellArray types_of_records;  // ascending
-  bool uses_ranks = false;           // they decide what is found: labels are places, not addresses
+  StreamArray<uint32_t> ranks;       // the best rank of each search label; empty without ranks
+  StreamCellArray types_of_records;  // the types of each search label, ascending
+  bool uses_ranks = false;  // the labels are places, not addresses: ranks choose among them
   bool ranks_differ = false;
   uint32_t rank_scale = 1;
-  uint32_t top_rank = kNoId;  // from here on a rank is nothing special
+  uint32_t top_rank = kNoId;  // labels with a smaller rank stay, however many others are found
 
-  // Locators that the index was made of; a label item tells which one.
+  // The locators from which the index was made, by source and source inside it. The `label_code` of
+  // a label item is an index into them.
   std::vector<std::pair<String, String>> locators;
 
  private:
@@ -105,12 +109,14 @@ struct SuggestionsIndex {
   void ScaleRanks(const DefaultRanks& defaults);
 };
 
-// A rank within the range of those of an index: 10 times as high until it is not below the smallest
-// one, then a tenth until it is not above the largest. 0 counts as the smallest.
+// Brings a rank into the range of an index. The rank is multiplied by 10 until it reaches the
+// smallest rank of the index, then divided by 10 until it does not exceed the largest. 0 becomes
+// the smallest.
 uint32_t ScaleDefaultRank(uint32_t rank, uint32_t smallest, uint32_t largest);
 
-// Opens the index in a folder, or in a container file. All who open one path share what is in
-// memory; after the index has changed it is read anew. False when it cannot be read.
+// Opens the index in a folder or in a container file. All callers that open the same path share one
+// copy in memory. The function reads the index again when its files have changed, and returns false
+// when it cannot be read.
 struct SuggestionsPath {
   String path;
   bool is_container = false;

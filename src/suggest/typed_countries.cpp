@@ -26,7 +26,7 @@ String TypedCountries::GetOnlyOne() const {
 
 bool TypedCountries::Fit(const StringArray& codes, uint32_t id, const String& label) const {
   if (codes.empty()) return true;
-  size_t end = label.size();  // without a postal code
+  size_t end = label.size();  // a postal code may follow the country
   while (end > 0 && (IsDigit(label[end - 1]) || label[end - 1] == u' ')) --end;
   const std::u16string_view last = std::u16string_view(label).substr(0, end);
   return std::all_of(codes.begin(), codes.end(), [&](const String& code) {
@@ -34,8 +34,8 @@ bool TypedCountries::Fit(const StringArray& codes, uint32_t id, const String& la
   });
 }
 
-// In an index of places the beginning of the name is enough. Streets have other words that look
-// like codes: ST is a street, and an island.
+// In an index of places the beginning of the name is enough. Among streets it is not, since many
+// words look like codes: ST is a street, and the code of an island.
 bool TypedCountries::IsNameTyped(const String& name) const {
   const String input = u' ' + input_.input_text + u' ';
   return input.find(u' ' + name + u' ') != String::npos ||

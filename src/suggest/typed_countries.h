@@ -1,10 +1,10 @@
-// The countries whose names were typed. Inputs and search labels have the codes of countries in
-// place of their names, and words of a label may look like such a code: "germany" is searched as
-// DE, which DELHI begins with. So a code that stands for a typed name must stand for the country in
-// the label, too.
+// Finds the countries whose names a user has typed. A search replaces such a name by the code of
+// the country, and then also finds labels with words that only begin like the code: "germany"
+// becomes DE, and DELHI begins with it. This class tells whether the code stands for the country in
+// a label.
 //
 //   const TypedCountries countries(scope, input);
-//   const StringArray codes = countries.Find(words);            // of one list of words
+//   const StringArray codes = countries.Find(words);            // "DE"
 //   if (countries.Fit(codes, id, label)) …
 #ifndef SUGGEST_TYPED_COUNTRIES_H_
 #define SUGGEST_TYPED_COUNTRIES_H_
@@ -19,12 +19,13 @@ class TypedCountries {
   TypedCountries(const SearchScope& scope, const SearchData& input)
       : index_(scope.index), generator_(scope.words.generator), input_(input) {}
 
-  // The codes in a list of words whose countries were typed by name.
+  // Returns the codes in a list of words that stand for a typed name.
   StringArray Find(const StringArray& words) const;
-  // The code of the country when its name is the whole input and the index holds places; else "".
+  // Returns the code when the name of a country is the whole input and the index holds places.
+  // Otherwise the text is empty.
   String GetOnlyOne() const;
-  // Whether all codes stand at the end of a search label, or one of its display labels shows the
-  // typed name.
+  // Whether each code stands at the end of a search label, where labels have the country, or one of
+  // its display labels shows the typed name.
   bool Fit(const StringArray& codes, uint32_t id, const String& label) const;
 
  private:

@@ -10,16 +10,16 @@ namespace Vrel {
 
 namespace {
 
-// What may stand in front of a name without being typed.
+// Users leave out the direction in front of a name: "main st" also finds N MAIN ST.
 constexpr std::u16string_view kDirections[] = {u"", u"N", u"S", u"E", u"W"};
 
 StringArray FirstWords(const StringArray& words, size_t count) {
   return StringArray(words.begin(), words.begin() + static_cast<ptrdiff_t>(count));
 }
 
-class RootSearch {
+class BeginningSearch {
  public:
-  RootSearch(const SearchScope& scope, const SearchData& input, SeenLabels* seen)
+  BeginningSearch(const SearchScope& scope, const SearchData& input, SeenLabels* seen)
       : scope_(scope),
         index_(scope.index),
         timer_(scope.timer),
@@ -35,7 +35,7 @@ class RootSearch {
     bool score_labels = false;  // otherwise each label that is found counts as a full match
     bool last_word_complete = false;
     uint32_t most_word_matches = 0, most_text_matches = 0;
-    bool by_words = false;                  // looks around the location, too
+    bool by_words = false;                  // also looks for labels around the location
     const StringArray* rated_by = nullptr;  // labels are compared with these words instead
   };
   Lookup MakeLookup(bool score_labels) const;
@@ -66,7 +66,7 @@ class RootSearch {
   SuggestionRecords records_;
 };
 
-SuggestionRecords RootSearch::Run() {
+SuggestionRecords BeginningSearch::Run() {
   SearchTypedWords();
   SearchWithHouseNumber();
   SearchMappedWords();
@@ -79,8 +79,9 @@ SuggestionRecords RootSearch::Run() {
 
 // ---- The forms of the input --------------------------------------------------------------------
 
-RootSearch::Lookup RootSearch::MakeLookup(bool score_labels) const {
-  // Scores put ROUTE 2 before ROUTE 215.
+BeginningSearch::Lookup BeginningSearch::MakeLookup(bool score_labels) const {
+  // For "route 2" the score puts ROUTE 2 before ROUTE 215. The limits exceed the number of
+  // wanted records, since several labels may show the same place.
   return {.score_labels = score_labels || input_.ends_with_number,
           .last_word_complete = input_.ends_with_separator,
           .most_word_matches = static_cast<uint32_t>(4 * scope_.most),
@@ -88,14 +89,14 @@ RootSearch::Lookup RootSearch::MakeLookup(bool score_labels) const {
           .by_words = scope_.is_near};
 }
 
-void RootSearch::SearchTypedWords() {
+void BeginningSearch::SearchTypedWords() {
   Search(input_.words, MakeLookup(false), "_GetCandidatesFromRoot user's input(without HN)");
   SearchCityAliases(input_.words, "Words in input (without HN) with City alias",
                     "_GetCandidatesFromRoot user's input(without HN) with City alias");
 }
 
 // The number may belong to the name, as in "US ROUTE 7".
-void RootSearch::SearchWithHouseNumber() {
+void BeginningSearch::SearchWithHouseNumber() {
   if (input_.house_number.empty()) return;
   const CIndexGenerator& generator = scope_.words.generator;
   StringArray words = input_.input_words;
@@ -108,7 +109,7 @@ void RootSearch::SearchWithHouseNumber() {
          "_GetCandidatesFromRoot full user's input(with HN) replaced");
 }
 
-void RootSearch::SearchMappedWords() {
+void BeginningSearch::SearchMappedWords() {
   const StringArray& words = input_.mapped_words;
   if (words.empty()) return;
   Search(words, MakeLookup(!input_.HasSameLastWord(words)), "_GetCandidatesFromRoot replaced");
@@ -124,7 +125,7 @@ void RootSearch::SearchMappedWords() {
          "_GetCandidatesFromRoot replaced without last digits");
 }
 
-void RootSearch::SearchInputAliases() {
+void BeginningSearch::SearchInputAliases() {
   if (input_.input_aliases.empty()) return;
   Lookup how = MakeLookup(true);
   how.last_word_complete = true;
@@ -136,8 +137,8 @@ void RootSearch::SearchInputAliases() {
   timer_.StopAndLog("_GetCandidatesFromRoot input as incomplete alias", records_.size());
 }
 
-void RootSearch::SearchSplitWords() {
-  constexpr size_t kMostWordsWithAlias = 7;
+void BeginningSearch::SearchSplitWords() {
+  constexpr size_t kMostWordsWithAlias = 7;  // each alias costs a search over all words
   if (!input_.split_words.empty()) {
     Search(input_.split_words, MakeLookup(!input_.HasSameLastWord(input_.split_words)),
            "_GetCandidatesFromRoot replaced and split street titles");
@@ -158,8 +159,8 @@ void RootSearch::SearchSplitWords() {
 }
 
 // Completes the only word of the input to words of the index.
-void RootSearch::SearchIncompleteWord() {
-  constexpr uint32_t kMostCompletions = 128;
+void BeginningSearch::SearchIncompleteWord() {
+  constexpr uint32_t kMostCompletions = 128;  // a single letter has thousands
   const String* word = nullptr;
   for (const StringArray* list : {&input_.split_words, &input_.mapped_words, &input_.words}) {
     if (!word && list->size() == 1) word = &list->front();
@@ -182,7 +183,7 @@ void RootSearch::SearchIncompleteWord() {
   timer_.StopAndLog("_GetCandidatesFromRoot one incomplete word", records_.size());
 }
 
-void RootSearch::SearchStateNames() {
+void BeginningSearch::SearchStateNames() {
   const StringArray& words = input_.ChooseSearchWords(false);
   if (words.size() < 2) return;
   const Lookup how = MakeLookup(!input_.HasSameLastWord(words));
@@ -198,13 +199,14 @@ void RootSearch::SearchStateNames() {
 
 // ---- One list of words -------------------------------------------------------------------------
 
-void RootSearch::Search(const StringArray& words, const Lookup& how, const char* stage) {
+void BeginningSearch::Search(const StringArray& words, const Lookup& how, const char* stage) {
   timer_.Start();
   SearchAddresses(words, how);
   timer_.StopAndLog(stage, records_.size());
 }
 
-void RootSearch::SearchCityAliases(const StringArray& words, const char* name, const char* stage) {
+void BeginningSearch::SearchCityAliases(const StringArray& words, const char* name,
+                                        const char* stage) {
   StringArray replaced = words;
   scope_.words.generator.ApplyCityAliases(&replaced);
   if (replaced == words) return;
@@ -212,7 +214,7 @@ void RootSearch::SearchCityAliases(const StringArray& words, const char* name, c
   Search(replaced, MakeLookup(!input_.HasSameLastWord(replaced)), stage);
 }
 
-void RootSearch::SearchLastWordAliases(const StringArray& words) {
+void BeginningSearch::SearchLastWordAliases(const StringArray& words) {
   for (const auto& [text, count] : input_.last_word_aliases) {
     if (count > words.size()) continue;
     StringArray replaced = FirstWords(words, words.size() - count);
@@ -226,7 +228,7 @@ void RootSearch::SearchLastWordAliases(const StringArray& words) {
   }
 }
 
-void RootSearch::SearchAddresses(const StringArray& words, const Lookup& how) {
+void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& how) {
   const std::set<uint16_t>& type_filter = scope_.categories.filter;
   const bool has_location = index_.proximity.HasLocation();
   const bool has_types = index_.types_of_records.GetCount() > 0 && !type_filter.empty();
@@ -257,9 +259,9 @@ void RootSearch::SearchAddresses(const StringArray& words, const Lookup& how) {
   }
 }
 
-void RootSearch::AddMatches(const StringArray& words, const std::vector<CGGSDHit>& matches,
-                            bool score_labels, bool count_missing) {
-  constexpr float kLeastScore = 0.75f;
+void BeginningSearch::AddMatches(const StringArray& words, const std::vector<CGGSDHit>& matches,
+                                 bool score_labels, bool count_missing) {
+  constexpr float kLeastScore = 0.75f;  // a label may lack one of three typed words, not one of two
   const StringArray countries = countries_.Find(words);
   String label;
   for (const CGGSDHit& match : matches) {
@@ -279,7 +281,7 @@ void RootSearch::AddMatches(const StringArray& words, const std::vector<CGGSDHit
 
 SuggestionRecords FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
                                         SeenLabels* seen) {
-  return RootSearch(scope, input, seen).Run();
+  return BeginningSearch(scope, input, seen).Run();
 }
 
 }  // namespace Vrel

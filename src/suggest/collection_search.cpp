@@ -17,7 +17,8 @@ class CollectionSearch {
 
  private:
   bool IsWanted(String* category) const;
-  // Of several names for one category only the first is taken, if `suggested` is given.
+  // `suggested` holds the categories that have a record already. With it, a category that has
+  // several names is suggested only once.
   void Search(const String& text, const NamedCollection& collection, double distance,
               TextSet* suggested);
 
@@ -51,8 +52,8 @@ SuggestionRecords CollectionSearch::Run() {
   return std::move(records_);
 }
 
-// Whether the request wants the category, which must lie below another one, or one above it. An
-// alias is replaced by its category.
+// Whether the request wants a category or one of those above it. Top categories do not count. The
+// function replaces an alias by its category.
 bool CollectionSearch::IsWanted(String* category) const {
   generator_.IsCategoryAlias(category);
   StringArray above;
@@ -84,7 +85,7 @@ void CollectionSearch::Search(const String& text, const NamedCollection& collect
     record.magic_key.y = location ? location->latitude : 0;
   }
   for (const CGGSDHit& hit : hits) {
-    if (hit.id >= collection.entries.size()) continue;  // the dictionary is of another build
+    if (hit.id >= collection.entries.size()) continue;  // the files are of different builds
     const NamedCollection::Entry& entry = collection.entries[hit.id];
     record.text = entry.name;
     if (suggested) {

@@ -21,7 +21,7 @@ class TypeSearch {
 
  private:
   bool IsPlaceType(const String& name) const;
-  // False when there are enough records.
+  // Returns false when there are enough records.
   bool SearchWantedType(const PlaceType& type, const std::vector<uint32_t>* cells);
   std::vector<LabelHit> GetLabelsInCells(uint16_t type, const std::vector<uint32_t>& cells) const;
   // Adds a record for each display label that holds the words.
@@ -33,13 +33,14 @@ class TypeSearch {
   SuggestionsIndex& index_;
   const CIndexGenerator& generator_;
   const SearchData& input_;
-  std::set<uint32_t> suggested_;  // records of the locator
+  std::set<uint32_t> suggested_;  // the locator's records that are in `records_`
   SuggestionRecords records_;
 };
 
 // ---- A type at the beginning of the input ------------------------------------------------------
 
-// Takes the longest beginning of the input that names a type of which there is a place.
+// Uses the longest beginning of the input that is a type and for which the index has a place
+// nearby.
 SuggestionRecords TypeSearch::FindTypedType() {
   constexpr size_t kMostTypeWords = 3;
   const CHndl<CGGDictionaryI>& types = index_.types_ext ? index_.types_ext : index_.types;
@@ -118,11 +119,11 @@ void TypeSearch::AddRecords(const std::vector<LabelHit>& labels, const StringArr
   }
 }
 
-// Fills in the nearest record of a display label, with its place and its rank, and marks all labels of
-// its group as seen. False when none of them has a record.
+// Fills in the nearest record of a display label, with its place and its rank, and adds all labels
+// of its group to `seen`. Returns false when the label has no record.
 bool TypeSearch::FindBestPlace(uint32_t label, SuggestionRecord* record,
                                std::set<uint32_t>* seen) const {
-  std::vector<uint64_t> places;  // search label, then the item of it in the upper half
+  std::vector<uint64_t> places;  // lower half: a search label; upper half: the number of its item
   if (!index_.labels->GetPairs(label, &places)) return false;
   std::vector<SLabelItem> items;
   for (const uint64_t place : places) {

@@ -1,6 +1,6 @@
 // Looks up the search labels that hold words of the input, wherever they stand. An index has a key
-// for each word of a label and for any two of them; a label to which many keys of the input lead is
-// likely to be meant.
+// for each word of a label and for any two of its words. The user is likely to mean a label to
+// which many keys of the input lead.
 
 #include <algorithm>
 #include <iterator>
@@ -15,8 +15,9 @@ namespace Vrel {
 
 namespace {
 
-constexpr size_t kWordsOfKeys = 2;  // at most
+constexpr size_t kWordsOfKeys = 2;  // no key has more
 
+// A pair of words weighs more than the same words alone, since fewer labels have both.
 uint32_t GetKeyWeight(uint32_t words) {
   constexpr uint32_t kWeights[] = {0, 1, 4, 16, 32};
   return kWeights[std::min<size_t>(words, std::size(kWeights) - 1)];
@@ -37,7 +38,7 @@ class KeySearch {
   SuggestionRecords Run();
 
  private:
-  // One list of words that is looked up.
+  // Describes how one list of words is looked up.
   struct Query {
     StringArray words;
     bool completes_last_word = false;  // tries the words that the last one may become
@@ -46,18 +47,18 @@ class KeySearch {
   };
   struct Key {
     uint32_t id;
-    uint32_t words;  // in it
-    size_t length;   // of its text
-    size_t changed;  // characters that were not typed so
+    uint32_t words;  // the number of its words
+    size_t length;   // the length of its text
+    size_t changed;  // the number of characters that differ from the input
   };
   struct Keys {
-    std::vector<Key> list;              // the most telling ones first
-    std::vector<StringArray> variants;  // the lists of words that led to them
+    std::vector<Key> list;              // keys of many words first, then those closest to the input
+    std::vector<StringArray> variants;  // the lists of words to which the keys belong
   };
-  // Thousands of these are sorted, so they hold only what decides.
+  // The search sorts thousands of these, so they hold only what the order depends on.
   struct WeightedLabel {
     uint32_t id;
-    uint32_t weight = 0;  // of the keys that lead to it
+    uint32_t weight = 0;  // the sum over all keys that lead to the label
     uint64_t key_length = 0;
   };
   struct SelectedLabel {
@@ -68,7 +69,7 @@ class KeySearch {
   void Search(const Query& query, const char* stage);
   void SearchStateNames(const StringArray& words);
   SuggestionRecords SearchLastWordAliases();
-  // Adds the `most` most important places of a country.
+  // Adds the most important places of a country.
   void SearchCountry(const String& code);
 
   // ---- The steps of one query, in their order ----
@@ -97,7 +98,7 @@ class KeySearch {
   const CategoryFilter types_;
   const bool has_types_;
   SeenLabels* const seen_;
-  std::set<uint32_t> used_keys_;  // whose labels were looked at
+  std::set<uint32_t> used_keys_;  // the labels of these keys were looked at already
   SuggestionRecords records_;
 };
 
@@ -152,6 +153,7 @@ void KeySearch::SearchStateNames(const StringArray& words) {
 }
 
 SuggestionRecords KeySearch::SearchLastWordAliases() {
+  // Each alias costs a search over all words, and there may be many aliases.
   constexpr size_t kMostWordsWithAlias = 7, kMostRecordsOfAlias = 10;
   SuggestionRecords records;
   const StringArray& typed = input_.ChooseSearchWords(true);
@@ -168,7 +170,7 @@ SuggestionRecords KeySearch::SearchLastWordAliases() {
 }
 
 void KeySearch::SearchCountry(const String& code) {
-  constexpr float kScore = 0.95f;  // below that of labels that begin with the typed name
+  constexpr float kScore = 0.95f;  // labels that begin with the typed name have 1 and come first
   const size_t enough = 20 * scope_.most;
   uint32_t key;
   CHndl<CGGSearchResultI> ids;
@@ -185,7 +187,7 @@ void KeySearch::SearchCountry(const String& code) {
   }
   std::vector<WeightedLabel> found;
   String label;
-  // A heap gives the best ones without sorting all.
+  // The heap yields the most important places first without sorting all places of the country.
   std::make_heap(places.begin(), places.end(), std::greater<>());
   while (!places.empty() && found.size() < enough) {
     std::pop_heap(places.begin(), places.end(), std::greater<>());
@@ -224,7 +226,8 @@ void KeySearch::FindRecords(const Query& query, SuggestionRecords* records) {
     for (const auto& [from, to] : misspellings) ReplaceAll(&word, from, to);
   }
   if (respelt.words == query.words) return;
-  // Labels that did not fit the words as they were typed may fit them now.
+  // Labels that did not fit the typed words may fit the corrected ones, so they are looked at
+  // again.
   used_keys_.clear();
   keys = MakeKeys(respelt);
   if (keys.list.empty()) return;
@@ -294,16 +297,17 @@ std::vector<KeySearch::Key> KeySearch::FindKeys(const StringArray& words, size_t
       keys.push_back({id, count, text.size(), changed});
     }
   }
-  // A single word does not stand for a longer input.
+  // One word is too little to stand for an input of three or more.
   if (!keys.empty() && words.size() > kWordsOfKeys && keys[0].words < kWordsOfKeys) keys.clear();
   return keys;
 }
 
-// The words of the index that go on where the last word ends, shortest first. When there are none,
-// the last word is shortened until there are; `matched` is the length that was left of it.
+// Returns the words of the index that begin with the last word, shortest first. When there are
+// none, the function shortens the last word until there are some; `matched` is the length that
+// remains.
 StringArray KeySearch::CompleteWord(const StringArray& words, size_t* matched) const {
   constexpr size_t kShortest = 3;
-  // Each completion is looked up together with all other words.
+  // Each completion is looked up together with all other words, so long inputs get fewer of them.
   constexpr size_t kMostCompletions = 1390, kLessForEachWord = 70;
   String word = words.back();
   StringArray found;
@@ -337,7 +341,7 @@ std::vector<KeySearch::WeightedLabel> KeySearch::FindLabels(const std::vector<Ke
   const size_t most_of_key = 80 * scope_.most, most_gathered = 2000 * scope_.most;
   const size_t most_rated = 100 * scope_.most;
   std::vector<WeightedLabel> found;
-  std::unordered_map<uint32_t, size_t> places;  // of labels in `found`
+  std::unordered_map<uint32_t, size_t> places;  // where each label stands in `found`
   bool same_weight = true;
   for (const Key& key : keys) {
     if (found.size() >= most_gathered) break;
@@ -368,8 +372,8 @@ std::vector<KeySearch::WeightedLabel> KeySearch::FindLabels(const std::vector<Ke
   return found;
 }
 
-// Adds distances and ranks, and leaves out what lies outside the extent. Of many labels only the
-// first, the near and the important ones remain.
+// Adds distances and ranks to the labels, and removes those outside the extent. Of many labels only
+// the first ones, near ones and important ones remain.
 std::vector<KeySearch::SelectedLabel> KeySearch::SelectLabels(
     const std::vector<WeightedLabel>& found) const {
   constexpr double kNear = 25000;  // metres
@@ -389,7 +393,7 @@ std::vector<KeySearch::SelectedLabel> KeySearch::SelectLabels(
       aside.push_back({hit, label.weight});
     }
   }
-  // Those set aside come back when they are more important than all that were selected.
+  // A label that was set aside comes back when it is more important than all selected ones.
   std::stable_sort(aside.begin(), aside.end(), [](const SelectedLabel& a, const SelectedLabel& b) {
     return a.hit.rank < b.hit.rank;
   });
@@ -403,11 +407,11 @@ std::vector<KeySearch::SelectedLabel> KeySearch::SelectLabels(
   return selected;
 }
 
-// Adds at most `most` records, of labels that fit one of the variants.
+// Adds records for the labels that fit one of the variants, at most `most` of them.
 void KeySearch::AddFittingLabels(const std::vector<SelectedLabel>& labels,
                                  const std::vector<StringArray>& variants, size_t most,
                                  SuggestionRecords* records) {
-  constexpr float kLeastScore = 0.7f;
+  constexpr float kLeastScore = 0.7f;  // a label may lack one of three typed words, not one of two
   std::vector<StringArray> countries;
   for (const StringArray& words : variants) countries.push_back(countries_.Find(words));
   SuggestionRecords added;
