@@ -266,8 +266,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void FindNearest(IOrimundSearch* search, IPluginMethod* method, const double* point,
                    double search_distance, double maximum_distance);
   // How far the nearest of these records is, or its address.
-  double MeasureRecords(IPluginMethod* method, const double* point, double maximum_distance,
-                        ISearchResult* records);
+  double MeasureRecords(IPluginMethod* method, const double* point, double handicap,
+                        double maximum_distance, ISearchResult* records);
   ComPtr<IVirtualField> FindLanguageField();
 
   // ---- Labels (parser_labels.cpp) --------------------------------------------------------------

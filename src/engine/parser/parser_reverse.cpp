@@ -233,6 +233,8 @@ void Parser::FindNearest(IOrimundSearch* search, IPluginMethod* method, const do
   Check(GetSpatialReferenceInfo(model_->result_reference.Get(), &unit));
   const auto nearby = ComPtr<IPluginMethod>(method).As<INearbyPluginMethod>();
   const double reach = nearby ? nearby->GetReach() : 0;
+  const double handicap =
+      method ? DistanceToMapUnits(kComputedHandicap, DistanceUnit::kMeters, unit) : 0;
   double distance = method && !nearby ? maximum_distance  // its answer may lie anywhere
                                       : DistanceToMapUnits(kFirst, DistanceUnit::kMeters, unit);
   for (bool is_last = false; !is_last; distance *= 4) {
@@ -241,21 +243,19 @@ void Parser::FindNearest(IOrimundSearch* search, IPluginMethod* method, const do
     Check(search->FindNear(point, is_last ? search_distance : distance + reach, records.Out()));
     Check(records->Reset());
     candidates_->Reset();
-    if (MeasureRecords(method, point, maximum_distance, records.Get()) <= distance) return;
+    const double best = MeasureRecords(method, point, handicap, maximum_distance, records.Get());
+    // Houses beyond these records are farther away by the reach. Others are by their handicap.
+    if (best <= distance + std::min(reach, handicap)) return;
   }
 }
 
-double Parser::MeasureRecords(IPluginMethod* method, const double* point, double maximum_distance,
-                              ISearchResult* records) {
+double Parser::MeasureRecords(IPluginMethod* method, const double* point, double handicap,
+                              double maximum_distance, ISearchResult* records) {
   ISpatialReference* const reference = model_->result_reference.Get();
   const DistanceMeter meter(point, reference);
   const auto arguments =
       MakeObject<Arguments>(std::vector<Variant>{Variant(MakePoint(point, reference)), {}, {}});
   const ComPtr<IVirtualField> language = FindLanguageField();
-  MapUnit unit;
-  Check(GetSpatialReferenceInfo(reference, &unit));
-  const double handicap =
-      method ? DistanceToMapUnits(kComputedHandicap, DistanceUnit::kMeters, unit) : 0;
   double best = maximum_distance + handicap;
   ForEachRecord(records, [&](const ComPtr<IDatabaseRecord>& record) {
     const double own_handicap = method && !IsHouse(record.Get()) ? handicap : 0;
