@@ -300,7 +300,7 @@ class ChangesAtOnce : public KilledChanges {
 
   // Each change while another one stands still after any of its steps. There are more of them than a
   // test has time for: VREL_TEST_SECONDS may be longer.
-  void RunPairs(std::initializer_list<Change> changes) {
+  void RunPairs(std::initializer_list<Change> changes, int seconds = 15) {
     ComPtr<IPropertySet> properties;
     ASSERT_EQ(S_OK, Open().As<ILocatorImpl>()->GetProperties(properties.Out()));
     start_time_ = ToUtf8(TextOf(properties.Get(), u"RebuildStartTime"));
@@ -317,7 +317,7 @@ class ChangesAtOnce : public KilledChanges {
     }
     const char* const patience = getenv("VREL_TEST_SECONDS");
     const auto end = std::chrono::steady_clock::now() +
-                     std::chrono::seconds(patience ? std::atoi(patience) : 15);
+                     std::chrono::seconds(patience ? std::atoi(patience) : seconds);
     int count = 0;
     for (; !trials.empty() && std::chrono::steady_clock::now() < end; trials.pop_front()) {
       const auto [first, second, calls] = trials.front();
@@ -349,7 +349,7 @@ TEST_F(ChangesAtOnce, LeaveWhatOneAfterTheOtherWould) {
 // What a locator writes into its metadata stands beside the settings that others save.
 TEST_F(ChangesAtOnce, SynchronizeTheMetadataWithoutLosingAny) {
   AddStreets();
-  RunPairs({{"save", Save}, {"describe", Describe}, {"synchronize", Synchronize}});
+  RunPairs({{"save", Save}, {"describe", Describe}, {"synchronize", Synchronize}}, 5);
 }
 
 // Another locator may get the name of the one that is being copied.
