@@ -74,6 +74,12 @@ void PrintNothing(const char* sentence, ILocator* locator) {
       "what it said.\n");
 }
 
+ComPtr<ISpatialReference> Wgs84() {
+  ComPtr<ISpatialReference> wgs84;
+  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  return wgs84;
+}
+
 void Print(IPropertySet* answer) {
   std::printf("%s\n", AddressOf(answer).c_str());
   Variant shape;
@@ -81,6 +87,7 @@ void Print(IPropertySet* answer) {
   const ComPtr<IPoint> point =
       shape.Kind() == VT_UNKNOWN ? QueryFor<IPoint>(shape.Get().punkVal) : nullptr;
   double x = 0, y = 0;
+  if (point) point->Project(Wgs84().Get());  // as "reverse" takes them
   if (point && point->GetXY(&x, &y) == S_OK) std::printf("  %.6f %.6f", x, y);
   for (const char16_t* name : {u"Addr_type", u"Status", u"Score"}) {
     const std::string text = TextOf(answer, name);
@@ -123,10 +130,8 @@ Status Find(const std::string& path, const std::string& text, bool all) {
 
 Status Reverse(const std::string& path, double lon, double lat) {
   const ComPtr<ILocator> locator = OpenLocator(path);
-  ComPtr<ISpatialReference> wgs84;
-  MakeSpatialReference(kWgs84Text, wgs84.Out());
   const auto point = CreateObject<IPoint>(kPointClass);
-  point->SetSpatialReference(wgs84.Get());
+  point->SetSpatialReference(Wgs84().Get());
   point->SetXY(lon, lat);
   ComPtr<IPropertySet> address;
   const HRESULT hr = Ask<IReverseGeocoding>(locator.Get(), "tell the address of a place")

@@ -8,6 +8,7 @@
 #include "http_server.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
+#include "library/console_host.h"
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
 #include "paths.h"
@@ -192,6 +193,9 @@ class EveryKindOfLocator : public testing::Test {
 };
 
 TEST_F(EveryKindOfLocator, AnswersATableAsItAnswersEachRow) {
+  // At the terminal places are in degrees, whatever the reference data have.
+  EXPECT_THAT(RunHostIn(folder_.Native(), "find loc/Meters '150 Harbor Rd'").text,
+              testing::HasSubstr("\n  -69."));
   const LoadedLibrary library(VREL_LIBRARY);
   ComPtr<ILocatorManager> manager;
   ComPtr<ILocatorWorkspace> workspace;
