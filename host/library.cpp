@@ -111,8 +111,12 @@ ComPtr<ITable> OpenTable(const std::string& path) {
   const TablePath at(path);
   if (!std::filesystem::exists(at.file)) throw Trouble("There is no file " + at.file);
   ComPtr<ITable> table;
-  Must(OpenFile(at.file).As<ITableStore>()->OpenTable(ToWide(at.table).c_str(), table.Out()),
-       "The file " + at.file + " has no table \"" + at.table + "\"");
+  const HRESULT hr =
+      OpenFile(at.file).As<ITableStore>()->OpenTable(ToWide(at.table).c_str(), table.Out());
+  if (hr == kTableNotFound) {
+    throw Trouble("The file " + at.file + " has no table \"" + at.table + "\"");
+  }
+  Must(hr, "The table " + path + " cannot be opened");
   return table;
 }
 
