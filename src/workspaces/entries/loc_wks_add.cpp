@@ -154,13 +154,6 @@ HRESULT LocWks::CopyLocator(const char16_t* name, const char16_t* new_name) {
     ClaimedEntry source = ClaimEntry(LocInfoBase::kAnyType, name);
     ComPtr<ILocatorImpl> locator = source.entry->Open();
     Addition copy{new_name, locator.Get(), source.entry->GetType(), {}};
-    // Copying a large index takes longer than others wait for a claim.
-    std::optional<IndexHold> index;
-    if (source.claim) {
-      BString path;
-      Check(GetIndexTableName(name, path.Out()));
-      index.emplace(path.Str());
-    }
     copy.source_claim = std::move(source.claim);
     GetPropertyAsString(PropertiesOf(locator.Get()).Get(), u"ConfigKeyword", &copy.keyword);
     AddObject(std::move(copy));
@@ -293,10 +286,13 @@ void LocWks::CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IProperty
     }
   }
   ComPtr<IPropertySet> metadata;
+  std::optional<IndexHold> index;  // that belongs to them: copying it takes long
   if (ComPtr<ILocatorWorkspaceImpl> store = source.As<ILocatorWorkspaceImpl>()) {
-    BString source_name;
+    BString source_name, path;
     Check(QueryFor<ILocator>(addition->object)->GetName(source_name.Out()));
     if (!source_name.IsEmpty()) {  // a host has just made one without: it was never stored
+      Check(store->GetIndexTableName(source_name.c_str(), path.Out()));
+      if (path.View().ends_with(u".lox")) index.emplace(path.Str());  // else it is a table
       const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());
       if (hr != kNoMetadata) Check(hr);
       MoveDefinition(metadata.Get(), FolderOf(PropertiesOf(addition->object).Get()),
