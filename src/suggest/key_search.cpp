@@ -17,12 +17,6 @@ namespace {
 
 constexpr size_t kWordsOfKeys = 2;  // no key has more
 
-// A pair of words weighs more than the same words alone, since fewer labels have both.
-uint32_t GetKeyWeight(uint32_t words) {
-  constexpr uint32_t kWeights[] = {0, 1, 4, 16, 32};
-  return kWeights[std::min<size_t>(words, std::size(kWeights) - 1)];
-}
-
 class KeySearch {
  public:
   KeySearch(const SearchScope& scope, const SearchData& input, SeenLabels* seen)
@@ -41,9 +35,8 @@ class KeySearch {
   // Describes how one list of words is looked up.
   struct Query {
     StringArray words;
-    bool completes_last_word = false;  // tries the words that the last one may become
-    bool is_strict = false;            // takes no key of fewer words than the query has
-    size_t most_records = 0;
+    bool completes_last_word = false;  // also looks up the words that the last one may become
+    bool is_alias = false;             // there are many of them: only keys with all words count
   };
   struct Key {
     uint32_t id;
@@ -54,6 +47,7 @@ class KeySearch {
   struct Keys {
     std::vector<Key> list;              // keys of many words first, then those closest to the input
     std::vector<StringArray> variants;  // the lists of words to which the keys belong
+    std::set<String> texts;             // of the variants, so that none comes twice
   };
   // The search sorts thousands of these, so they hold only what the order depends on.
   struct WeightedLabel {
@@ -66,7 +60,11 @@ class KeySearch {
     uint32_t weight;
   };
 
-  void Search(const Query& query, const char* stage);
+  // ---- Which lists of words are looked up ----
+  bool MayGrow(const StringArray& words) const {
+    return !input_.ends_with_separator && input_.HasSameLastWord(words);
+  }
+  void Search(const StringArray& words, bool completes_last_word, const char* stage);
   void SearchStateNames(const StringArray& words);
   SuggestionRecords SearchLastWordAliases();
   // Adds the most important places of a country.
@@ -75,7 +73,8 @@ class KeySearch {
   // ---- The steps of one query, in their order ----
   void FindRecords(const Query& query, SuggestionRecords* records);
   Keys MakeKeys(const Query& query) const;
-  std::vector<Key> FindKeys(const StringArray& words, size_t changed, bool is_strict) const;
+  void AddKeys(const StringArray& words, size_t changed, bool is_strict, Keys* keys) const;
+  void AddCompletions(const StringArray& words, Keys* keys) const;
   StringArray CompleteWord(const StringArray& words, size_t* matched) const;
   std::vector<WeightedLabel> FindLabels(const std::vector<Key>& keys);
   std::vector<SelectedLabel> SelectLabels(const std::vector<WeightedLabel>& found) const;
@@ -108,37 +107,30 @@ SuggestionRecords KeySearch::Run() {
     SearchCountry(country);
     return std::move(records_);
   }
-  const size_t most = 10 * scope_.most;
-  const auto may_grow = [&](const StringArray& words) {
-    return !input_.ends_with_separator && input_.HasSameLastWord(words);
-  };
   const StringArray& split = input_.split_words;
   if (!split.empty()) {
-    Search({split, may_grow(split), false, most},
-           "_GetCandidatesBySearchKeys replaced and street title split");
+    Search(split, MayGrow(split), "_GetCandidatesBySearchKeys replaced and street title split");
   }
   const SuggestionRecords with_aliases = SearchLastWordAliases();
   records_.insert(records_.end(), with_aliases.begin(), with_aliases.end());
   const StringArray& words = input_.ChooseSearchWords(false);
   if (with_aliases.empty() && &words != &split) {
-    Search({words, may_grow(words), false, most},
-           "_GetCandidatesBySearchKeys by search combination");
+    Search(words, MayGrow(words), "_GetCandidatesBySearchKeys by search combination");
   }
   if (!input_.split_last_word.empty() && input_.split_last_word.size() <= kMostSplitWords) {
-    Search({input_.split_last_word, false, false, most},
-           "_GetCandidatesBySearchKeys splitted last word");
+    Search(input_.split_last_word, false, "_GetCandidatesBySearchKeys splitted last word");
   }
   if (records_.empty()) SearchStateNames(words);
   if (!input_.cjk_tail.empty() && records_.size() < kEnoughWithCjkTail) {
-    FindRecords({input_.cjk_tail, false, false, most}, &records_);
+    FindRecords({.words = input_.cjk_tail}, &records_);
   }
   return std::move(records_);
 }
 
 // ---- Which lists of words are looked up --------------------------------------------------------
 
-void KeySearch::Search(const Query& query, const char* stage) {
-  FindRecords(query, &records_);
+void KeySearch::Search(const StringArray& words, bool completes_last_word, const char* stage) {
+  FindRecords({.words = words, .completes_last_word = completes_last_word}, &records_);
   timer_.StopAndLog(stage, records_.size());
 }
 
@@ -147,14 +139,13 @@ void KeySearch::SearchStateNames(const StringArray& words) {
   for (const StringArray& replaced : ReplaceStateCode(scope_.words, words)) {
     if (!records_.empty()) break;
     if (timer_.Writes()) timer_.Log(u"Words with state name aliases" + FormatWordList(replaced));
-    FindRecords({replaced, false, false, 10 * scope_.most}, &records_);
+    FindRecords({.words = replaced}, &records_);
   }
   timer_.StopAndLog("_GetCandidatesBySearchKeys with replaced state aliases", records_.size());
 }
 
 SuggestionRecords KeySearch::SearchLastWordAliases() {
-  // Each alias costs a search over all words, and there may be many aliases.
-  constexpr size_t kMostWordsWithAlias = 7, kMostRecordsOfAlias = 10;
+  constexpr size_t kMostWordsWithAlias = 7;  // each alias costs a search over all words
   SuggestionRecords records;
   const StringArray& typed = input_.ChooseSearchWords(true);
   if (input_.last_word_aliases.empty() || typed.size() > kMostWordsWithAlias) return records;
@@ -163,7 +154,7 @@ SuggestionRecords KeySearch::SearchLastWordAliases() {
     StringArray words(typed.begin(), typed.end() - static_cast<ptrdiff_t>(count));
     for (String& word : SplitWordsCJK(text, kWordSeparators)) words.push_back(std::move(word));
     if (words.size() > kMostSearchWords) continue;
-    FindRecords({std::move(words), false, true, kMostRecordsOfAlias}, &records);
+    FindRecords({.words = std::move(words), .is_alias = true}, &records);
   }
   timer_.StopAndLog("_GetCandidatesBySearchKeys last word as incomplete alias", records.size());
   return records;
@@ -209,12 +200,13 @@ void KeySearch::SearchCountry(const String& code) {
 // ---- From a query to its keys ------------------------------------------------------------------
 
 void KeySearch::FindRecords(const Query& query, SuggestionRecords* records) {
+  constexpr size_t kMostRecordsOfAlias = 10;
+  const size_t most = query.is_alias ? kMostRecordsOfAlias : 10 * scope_.most;
   Keys keys = MakeKeys(query);
   if (keys.list.empty()) return;
   const auto add = [&](const char* stage) {
     timer_.Start();
-    AddFittingLabels(SelectLabels(FindLabels(keys.list)), keys.variants, query.most_records,
-                     records);
+    AddFittingLabels(SelectLabels(FindLabels(keys.list)), keys.variants, most, records);
     timer_.StopAndLog(stage, records->size());
   };
   add("_GetCandidatesBySearchKeys by SK");
@@ -238,45 +230,16 @@ void KeySearch::FindRecords(const Query& query, SuggestionRecords* records) {
 KeySearch::Keys KeySearch::MakeKeys(const Query& query) const {
   constexpr size_t kMostWordsToComplete = 4;
   const StringArray& words = query.words;
-  std::set<String> seen;
   Keys keys;
-  const auto look = [&](const StringArray& variant, size_t changed, bool is_strict, bool is_variant,
-                        bool is_typed) {
-    const std::vector<Key> found = FindKeys(variant, changed, is_strict);
-    keys.list.insert(keys.list.end(), found.begin(), found.end());
-    if (found.empty() || !is_variant) return;
-    String text = JoinWords(variant);
-    if (seen.contains(text)) return;
-    if (!is_typed && timer_.Writes()) timer_.Log(u"Alternative search label: " + text);
-    seen.insert(std::move(text));
-    keys.variants.push_back(variant);
-  };
-
-  look(words, 0, query.is_strict, true, true);
-  const bool is_found = !keys.list.empty();
+  AddKeys(words, 0, query.is_alias, &keys);
   if (!input_.house_words.empty()) {
     StringArray with_house = input_.house_words;
     with_house.insert(with_house.end(), words.begin(), words.end());
-    look(with_house, 0, query.is_strict, true, false);
+    AddKeys(with_house, 0, query.is_alias, &keys);
   }
-
-  if (query.completes_last_word && words.size() <= kMostWordsToComplete &&
-      (words.size() > 1 || !is_found)) {
-    timer_.Start();
-    size_t matched;
-    const StringArray completions = CompleteWord(words, &matched);
-    const size_t typed = words.back().size();
-    for (const String& completion : completions) {
-      StringArray completed = words;
-      completed.back() = completion;
-      scope_.words.ReplaceCountryNames(&completed);
-      scope_.words.ReplaceStreetPrefixes(&completed);
-      const size_t length = matched == typed ? completion.size() : typed;
-      look(completed, length - std::min(length, matched), true, words.size() > 1, false);
-    }
-    timer_.StopAndLog("_GenerateSearchKeys");
+  if (query.completes_last_word && words.size() > 1 && words.size() <= kMostWordsToComplete) {
+    AddCompletions(words, &keys);
   }
-
   std::sort(keys.list.begin(), keys.list.end(), [](const Key& a, const Key& b) {
     return std::tuple(b.words, a.changed, b.length, a.id) <
            std::tuple(a.words, b.changed, a.length, b.id);
@@ -286,20 +249,42 @@ KeySearch::Keys KeySearch::MakeKeys(const Query& query) const {
   return keys;
 }
 
-std::vector<KeySearch::Key> KeySearch::FindKeys(const StringArray& words, size_t changed,
-                                                bool is_strict) const {
-  std::vector<Key> keys;
-  if (is_strict && words.size() > kWordsOfKeys) return keys;
+// Adds the keys of a list of words, and the list itself when there are any. `changed` is the number
+// of its characters that differ from the input.
+void KeySearch::AddKeys(const StringArray& words, size_t changed, bool is_strict,
+                        Keys* keys) const {
+  if (is_strict && words.size() > kWordsOfKeys) return;
+  std::vector<Key> found;
   for (const auto& [text, count] : scope_.words.generator.ExpandEntryLists(words)) {
     if (is_strict && count < words.size()) break;
     uint32_t id;
     if (index_.search_keys->FindIndex(text.c_str(), text.size(), &id) && !used_keys_.contains(id)) {
-      keys.push_back({id, count, text.size(), changed});
+      found.push_back({id, count, text.size(), changed});
     }
   }
   // One word is too little to stand for an input of three or more.
-  if (!keys.empty() && words.size() > kWordsOfKeys && keys[0].words < kWordsOfKeys) keys.clear();
-  return keys;
+  if (found.empty() || (words.size() > kWordsOfKeys && found[0].words < kWordsOfKeys)) return;
+  keys->list.insert(keys->list.end(), found.begin(), found.end());
+  String text = JoinWords(words);
+  if (timer_.Writes()) timer_.Log(u"Alternative search label: " + text);
+  if (keys->texts.insert(std::move(text)).second) keys->variants.push_back(words);
+}
+
+// Adds keys for the words that the last one may become.
+void KeySearch::AddCompletions(const StringArray& words, Keys* keys) const {
+  timer_.Start();
+  size_t matched;
+  const StringArray completions = CompleteWord(words, &matched);
+  const size_t typed = words.back().size();
+  for (const String& completion : completions) {
+    StringArray completed = words;
+    completed.back() = completion;
+    scope_.words.ReplaceCountryNames(&completed);
+    scope_.words.ReplaceStreetPrefixes(&completed);
+    const size_t length = matched == typed ? completion.size() : typed;
+    AddKeys(completed, length - std::min(length, matched), true, keys);
+  }
+  timer_.StopAndLog("_GenerateSearchKeys");
 }
 
 // Returns the words of the index that begin with the last word, shortest first. When there are
@@ -324,8 +309,7 @@ StringArray KeySearch::CompleteWord(const StringArray& words, size_t* matched) c
     return a.size() != b.size() ? a.size() < b.size() : a < b;
   });
   found.erase(std::unique(found.begin(), found.end()), found.end());
-  const size_t most =
-      kMostCompletions - kLessForEachWord * std::min(words.size(), kMostSearchWords);
+  const size_t most = kMostCompletions - kLessForEachWord * words.size();
   if (found.size() > most) found.resize(most);
   if (timer_.Writes(Geocoding::kLogLow)) {
     const auto end = found.begin() + static_cast<ptrdiff_t>(std::min<size_t>(found.size(), 25));
@@ -337,17 +321,17 @@ StringArray KeySearch::CompleteWord(const StringArray& words, size_t* matched) c
 // ---- From keys to labels -----------------------------------------------------------------------
 
 std::vector<KeySearch::WeightedLabel> KeySearch::FindLabels(const std::vector<Key>& keys) {
+  // A pair weighs more than its words alone, since it is rarer.
+  constexpr uint32_t kWeightOfPair = 4;
   const size_t enough = (index_.uses_ranks ? 10 : 20) * scope_.most;
   const size_t most_of_key = 80 * scope_.most, most_gathered = 2000 * scope_.most;
   const size_t most_rated = 100 * scope_.most;
   std::vector<WeightedLabel> found;
   std::unordered_map<uint32_t, size_t> places;  // where each label stands in `found`
-  bool same_weight = true;
   for (const Key& key : keys) {
     if (found.size() >= most_gathered) break;
-    const uint32_t weight = GetKeyWeight(key.words);
-    same_weight = same_weight && weight == GetKeyWeight(keys[0].words);
-    if (found.size() > enough && (!same_weight || weight == 1)) break;
+    const bool is_pair = key.words == kWordsOfKeys;
+    if (found.size() > enough && !is_pair) break;
     if (!used_keys_.insert(key.id).second) continue;
 
     CHndl<CGGSearchResultI> ids;
@@ -359,7 +343,7 @@ std::vector<KeySearch::WeightedLabel> KeySearch::FindLabels(const std::vector<Ke
       const auto [place, is_new] = places.emplace(id, found.size());
       if (is_new) found.push_back({.id = id});
       WeightedLabel& label = found[place->second];
-      label.weight += weight;
+      label.weight += is_pair ? kWeightOfPair : 1;
       label.key_length += key.length;
     }
   }

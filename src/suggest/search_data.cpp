@@ -126,8 +126,10 @@ void SearchDataMaker::SplitHouseNumber(String* text) {
     String number = ExtractHouseNumber(&rest, &place);
     if (number.empty()) return;
     if (tokens.empty()) {
-      // Some people type the number of the house behind the street.
-      if (!text->starts_with(number) && (IsPostalCode(number) || IsPartOfName(number, *text))) {
+      // Some people type the number of the house behind the street, or behind the postal code.
+      const bool comes_first = text->starts_with(number);
+      if (!comes_first && IsPostalCode(number)) continue;
+      if (!comes_first && IsPartOfName(number, *text)) {
         rest.erase(0, place);
         names += all.substr(0, all.size() - rest.size());
         continue;

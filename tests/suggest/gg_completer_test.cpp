@@ -318,11 +318,17 @@ TEST_F(Completer, OffersCategoriesAndPlacesOfThem) {
 }
 
 TEST_F(Completer, TakesAShortNumberForAHouseNearby) {
-  town_.labels = {{.text = u"Elm Rd, Avon", .places = {Near(1)}, .house_number = 0},
+  town_.labels = {{.text = u"Elm Rd, Avon, 04966",
+                   .places = {Near(1)},
+                   .house_number = 0,
+                   .postal_code = u"04966"},
                   {.text = u"Oak Rd, Avon", .places = {Near(90)}, .house_number = 0}};
   Open();
-  EXPECT_THAT(Suggest({.text = u"12", .location = kTown, .distance = 5000}),
-              ElementsAre(u"12 Elm Rd, Avon"));
+  // Also when the postal code begins with it.
+  for (const char16_t* text : {u"12", u"049"}) {
+    EXPECT_THAT(Suggest({.text = text, .location = kTown, .distance = 5000}),
+                ElementsAre(String(text) + u" Elm Rd, Avon"));
+  }
   EXPECT_THAT(Suggest(u"12"), IsEmpty());
 }
 
