@@ -101,7 +101,7 @@ ComPtr<IArray> MakeParticipants(IPropertySet* properties, const String& folder) 
 
 }  // namespace
 
-// ---- Who it is ---------------------------------------------------------------------------------
+// ---- Name and description ----------------------------------------------------------------------
 
 HRESULT CompletingLocator::Keep(const char16_t* text, String* out) {
   if (!text) return E_INVALIDARG;

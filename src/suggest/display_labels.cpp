@@ -263,8 +263,8 @@ DisplayLabels::TypedCode DisplayLabels::FindTypedCode(const SLabelItem& item, co
   return typed;
 }
 
-// A Chinese or Japanese label may already hold the beginning of the number. In this case only the
-// rest is inserted.
+// A Chinese or Japanese label may already hold the beginning of the number. Only the rest is then
+// inserted.
 void DisplayLabels::InsertHouseNumber(uint16_t slot, const String& number, String* label) const {
   constexpr char16_t kNumberSign = u'\u865F';
   if (slot > label->size() || label->empty()) return;

@@ -18,8 +18,7 @@ class CGGCompleter {
   using Logger = StageTimer::Logger;
 
   struct Settings {
-    // The folder of the index. Its files lie there, or in a container that is called like the
-    // folder.
+    // The folder of the index. Its files lie there, or in a container with the folder's name.
     String path = {};
     String config_folder = {};  // has the locator definition; by default the folder of the index
     String config_name = {};    // the definition is the file <config_name>.loc.xml

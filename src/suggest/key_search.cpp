@@ -218,8 +218,7 @@ void KeySearch::FindRecords(const Query& query, SuggestionRecords* records) {
     for (const auto& [from, to] : misspellings) ReplaceAll(&word, from, to);
   }
   if (respelt.words == query.words) return;
-  // Labels that did not fit the typed words may fit the corrected ones, so they are looked at
-  // again.
+  // Labels that did not fit the typed words may fit the corrected ones. All are looked at again.
   used_keys_.clear();
   keys = MakeKeys(respelt);
   if (keys.list.empty()) return;
@@ -288,8 +287,7 @@ void KeySearch::AddCompletions(const StringArray& words, Keys* keys) const {
 }
 
 // Returns the words of the index that begin with the last word, shortest first. When there are
-// none, the function shortens the last word until there are some; `matched` is the length that
-// remains.
+// none, the function shortens the last word until there are some; `matched` is its length then.
 StringArray KeySearch::CompleteWord(const StringArray& words, size_t* matched) const {
   constexpr size_t kShortest = 3;
   // Each completion is looked up together with all other words, so long inputs get fewer of them.

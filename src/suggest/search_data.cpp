@@ -87,8 +87,7 @@ SearchData SearchDataMaker::Make() {
   if (data_.has_cjk || SplitWordsCJK(text, kWordSeparators).size() > 1) SplitHouseNumber(&text);
   if (!data_.house_tokens.empty()) data_.house_number = data_.house_tokens.front();
 
-  // These have to be the same steps as in CIndexGenerator::GetSearchWords, which prepares the
-  // labels.
+  // CIndexGenerator::GetSearchWords prepares the labels by the same steps.
   generator_.NormalizeText(false, &text);
   data_.words = SplitWordsCJK(text, kWordSeparators);
   generator_.NormalizeOrdinals(&data_.words, !data_.ends_with_separator);
@@ -235,8 +234,7 @@ void SearchDataMaker::SplitLastWord() {
   }
 }
 
-// The search by keys puts the house number in front of each list, which must not get too long by
-// it.
+// The search by keys puts the house number in front of each list, so all lists need room for it.
 void SearchDataMaker::KeepHouseWords() {
   if (data_.house_number.empty()) return;
   StringArray words = SplitWordsCJK(generator_.Normalized(data_.house_number), kWordSeparators);

@@ -42,13 +42,11 @@ struct SearchData {
   StringArray upper_words, input_words;     // the whole input in upper case, and normalized
   String input_text;                        // `input_words` in one text
 
-  // Whether a list ends with the last word as it was typed. Only then may a search complete the
-  // word.
+  // Whether a list ends with the last word as it was typed. A search may complete only that word.
   bool HasSameLastWord(const StringArray& list) const {
     return !list.empty() && list.back() == words.back();
   }
-  // Returns the list that comes closest to reference data: `split_words`, `mapped_words` or
-  // `words`.
+  // Returns the list that is closest to reference data: split, mapped, or the words as typed.
   const StringArray& ChooseSearchWords(bool with_same_last_word) const;
 };
 

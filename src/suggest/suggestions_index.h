@@ -72,11 +72,11 @@ struct SuggestionsIndex {
   CHndl<CGGDictionaryI> types, types_ext;
   NamedCollection categories, businesses;
   CHndl<CGGHashedDictionaryI> search_keys;      // one or two words that occur in a label
-  CHndl<CGGRelationshipI> records_of_keys;      // from there to the search labels
-  CHndl<CFlatRelationshipI> records_of_cells;   // from cells to search labels
-  CHndl<CGGL2RelationshipI> labels_of_types;    // from types through cells to display labels
-  CHndl<CGGAddressLabelsCollectionI> labels;    // from search labels to display labels
-  CHndl<CFlatRelationshipI> records_of_labels;  // from display labels to the locator's own records
+  CHndl<CGGRelationshipI> records_of_keys;      // leads from these keys to search labels
+  CHndl<CFlatRelationshipI> records_of_cells;   // leads from cells to search labels
+  CHndl<CGGL2RelationshipI> labels_of_types;    // leads from types through cells to display labels
+  CHndl<CGGAddressLabelsCollectionI> labels;    // leads from search labels to display labels
+  CHndl<CFlatRelationshipI> records_of_labels;  // leads from display labels to records
 
   ProximityFilter proximity;
   bool has_proximity = false;

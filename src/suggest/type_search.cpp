@@ -39,8 +39,7 @@ class TypeSearch {
 
 // ---- A type at the beginning of the input ------------------------------------------------------
 
-// Uses the longest beginning of the input that is a type and for which the index has a place
-// nearby.
+// Uses the longest beginning of the input that is a type with a place nearby.
 SuggestionRecords TypeSearch::FindTypedType() {
   constexpr size_t kMostTypeWords = 3;
   const CHndl<CGGDictionaryI>& types = index_.types_ext ? index_.types_ext : index_.types;
