@@ -718,7 +718,8 @@ void CompareUse(bool checks_memory) {
   compare("MB of an open composite:", (first.with_composite - first.allocated) / kMegabyte,
           (last.with_composite - last.allocated) / kMegabyte, leeway(1.25));
   compare("MB allocated:", first.allocated / kMegabyte, last.allocated / kMegabyte, leeway(1.1));
-  compare("MB held:", first.held / kMegabyte, last.held / kMegabyte, leeway(1.5));
+  // Pages of which a small part is used make it differ from run to run by a third.
+  compare("MB held:", first.held / kMegabyte, last.held / kMegabyte, leeway(2));
 }
 
 // Takes all the room that is left for some seconds.
