@@ -116,20 +116,17 @@ HRESULT Parser::GetSearchResults(std::u16string_view name, bool original, IUnkno
                name);
     return E_FAIL;
   }
-  ComPtr<IArray> found = search->results;
+  ComPtr<IArray> listed;
   if (search->results->empty()) {
     const HRESULT hr = Guard([&] {
-      // With an area, their places decide which count at all.
-      if (original && !search_area_ && !search_extent_) {
-        found = ListRecords(search);
-      } else {
-        RunNamedSearch(search, original);
-      }
+      // Within an extent, their places decide which count at all.
+      if (original && !search_extent_) listed = ListRecords(search);
+      if (!listed) RunNamedSearch(search, original);
     });
     // E_INVALIDARG is left for what a result refuses.
     if (Failed(hr)) return hr == E_INVALIDARG ? E_FAIL : hr;
   }
-  return found.CopyTo<IUnknown>(out);
+  return (listed ? listed : ComPtr<IArray>(search->results)).CopyTo<IUnknown>(out);
 }
 
 bool Parser::IsInputListed(int32_t input) {
@@ -172,7 +169,8 @@ void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
   spare_scorer_ = std::move(run.scorer);
 }
 
-// A method that wants the streets of a crossing takes few of them: the others are never scored.
+// A method that wants the streets of a crossing takes few of them: the others are never scored. Null
+// when there are so many that only those near a place count.
 ComPtr<IArray> Parser::ListRecords(LE::NamedSearch* search) {
   for (const OpenList& open : lists_) {
     if (open.search == search) return open.list;
@@ -184,6 +182,7 @@ ComPtr<IArray> Parser::ListRecords(LE::NamedSearch* search) {
   const HRESULT hr = search->search->FindInCache(&search_caches_[search->name], true, &cached);
   Check(hr);
   if (hr != S_OK) FindRecords(run.get(), cached);
+  if (pruned_area_.IsValid()) return nullptr;
   std::vector<uint32_t> ids;
   for (const CachedResults::Found& each : cached->records) ids.push_back(each.record);
   const auto make = [this, run = run.get(), cached](size_t place, const auto& record) {
