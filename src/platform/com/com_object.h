@@ -17,6 +17,7 @@
 #include <tuple>
 
 #include "platform/com/com.h"
+#include "platform/core/small_memory.h"
 
 namespace Vrel {
 
@@ -53,7 +54,7 @@ struct OnDemand : I {
 };
 
 template <class... Interfaces>
-class ComObject : public Interfaces... {
+class ComObject : public Interfaces..., public ObjectMemory {
  public:
   ComObject(const ComObject&) = delete;
   ComObject& operator=(const ComObject&) = delete;

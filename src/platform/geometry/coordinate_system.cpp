@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "platform/core/text.h"
+#include "platform/core/thread_variable.h"
 #include "platform/geometry/geometry.h"
-#include "platform/geometry/thread_variable.h"
 
 namespace Vrel {
 

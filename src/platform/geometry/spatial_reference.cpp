@@ -6,9 +6,9 @@
 #include "platform/com/failure.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/text.h"
+#include "platform/core/thread_variable.h"
 #include "platform/core/values.h"
 #include "platform/geometry/creators.h"
-#include "platform/geometry/thread_variable.h"
 
 namespace Vrel {
 

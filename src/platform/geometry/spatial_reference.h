@@ -5,9 +5,9 @@
 #include <typeinfo>
 
 #include "platform/com/value_object.h"
+#include "platform/core/thread_variable.h"
 #include "platform/geometry/coordinate_system.h"
 #include "platform/geometry/geometry.h"
-#include "platform/geometry/thread_variable.h"
 
 namespace Vrel {
 

@@ -15,6 +15,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "platform/core/small_memory.h"
+
 namespace Vrel {
 
 // The counter of an object. Plain interfaces hand it out by GetUnknown, without a reference added.
@@ -78,7 +80,7 @@ class CHndl {
 
 // Base of the classes behind plain interfaces: count and GetUnknown.
 template <class... Interfaces>
-class EngineObject : public Interfaces..., public CMyUnknownI {
+class EngineObject : public Interfaces..., public CMyUnknownI, public ObjectMemory {
  public:
   EngineObject(const EngineObject&) = delete;
   EngineObject& operator=(const EngineObject&) = delete;

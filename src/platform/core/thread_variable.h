@@ -1,8 +1,8 @@
 // A plain variable of each thread at a fixed place of the thread's memory, which costs no call to
-// find: `THREAD_VARIABLE Purse purses[2] = {};`. For a few bytes on the road of every point, since
+// find: `THREAD_VARIABLE Purse purses[2] = {};`. For a few bytes on the road of every point or object, since
 // that place is small.
-#ifndef PLATFORM_GEOMETRY_THREAD_VARIABLE_H_
-#define PLATFORM_GEOMETRY_THREAD_VARIABLE_H_
+#ifndef PLATFORM_CORE_THREAD_VARIABLE_H_
+#define PLATFORM_CORE_THREAD_VARIABLE_H_
 
 namespace Vrel {
 
@@ -10,4 +10,4 @@ namespace Vrel {
 
 }  // namespace Vrel
 
-#endif  // PLATFORM_GEOMETRY_THREAD_VARIABLE_H_
+#endif  // PLATFORM_CORE_THREAD_VARIABLE_H_
