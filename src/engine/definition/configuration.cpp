@@ -194,6 +194,7 @@ void Configuration::BindDataSource(const char16_t* style) {
 }
 
 void Configuration::ReadProperties(bool with_schema) {
+  ForgetMethodProperties();
   const ComPtr<IPropertySet> definition = NewPropertySet();
   ReadPropertyList(locator_.Get(), u"properties", definition.Get());
   if (with_schema) {
@@ -319,6 +320,7 @@ HRESULT Configuration::Prepare() {
 // Hosts that look farther and farther change the distance with each request. Our own methods get it
 // with the request, so only those of foreign classes hear of it.
 HRESULT Configuration::TellMethods() {
+  ForgetMethodProperties();
   const bool only_distance =
       !settings_.locator.IsChanged() &&
       std::ranges::all_of(settings_.definition.changes(), [&](const String& name) {
@@ -330,7 +332,20 @@ HRESULT Configuration::TellMethods() {
   return Guard([&] { return plugins_.Configure(GetMethodProperties().Get(), true); });
 }
 
+// An opened locator makes more than a hundred methods, and they share one set.
 ComPtr<IPropertySet> Configuration::GetMethodProperties() {
+  std::lock_guard guard(method_properties_lock_);
+  const bool is_settled = !settings_.definition.IsChanged() && !settings_.locator.IsChanged();
+  if (!is_settled || !method_properties_) method_properties_ = MergeMethodProperties();
+  return method_properties_;
+}
+
+void Configuration::ForgetMethodProperties() {
+  std::lock_guard guard(method_properties_lock_);
+  method_properties_.Reset();
+}
+
+ComPtr<IPropertySet> Configuration::MergeMethodProperties() {
   const ComPtr<IPropertySet> merged = NewPropertySet();
   if (settings_.definition.Get()) {
     LE::MergeProperties(merged.Get(), settings_.definition.Get());
@@ -357,6 +372,7 @@ HRESULT Configuration::SetProperties(IPropertySet* properties) {
   return Guard([&] {
     if (properties) {
       if (!settings_.definition.Get()) return E_UNEXPECTED;
+      ForgetMethodProperties();
       PropertySetIterator all;
       Check(all.Load(properties));
       for (size_t i = 0; i < all.Names().size(); ++i) {

@@ -123,6 +123,8 @@ class Configuration final : public ComObject<IConfiguration> {
   HRESULT TellMethods();  // what has changed since the last Prepare
   String GetBaseFolder();
   ComPtr<IPropertySet> GetMethodProperties();  // what plug-in methods see of the locator's
+  ComPtr<IPropertySet> MergeMethodProperties();
+  void ForgetMethodProperties();  // whenever one of them changes
   // A list with one text for each field, made from its dictionary, or `without` one.
   HRESULT ListPerField(String FieldReference::*member, const char16_t* without, IStringEnum** out);
   // The fields whose dictionary is searched, or is not.
@@ -136,6 +138,8 @@ class Configuration final : public ComObject<IConfiguration> {
   ComPtr<IXMLDOMNode> locator_;  // locators/locator
   std::vector<CharacterTable> character_tables_;
   PluginMethods plugins_;
+  std::mutex method_properties_lock_;
+  ComPtr<IPropertySet> method_properties_;  // null until it is asked for
   std::deque<MappingSchema> schemas_;
   std::unique_ptr<DataSource> source_;  // there once a load was tried
   std::vector<FieldEntry> fields_;

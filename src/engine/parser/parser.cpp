@@ -285,8 +285,11 @@ void Parser::BindSymbols(Grammar* grammar) {
     }
     grammar->symbols[symbol].is_indexed = true;
   }
-  model_->searched = BindFields(grammar, searched);
-  model_->known = BindFields(grammar, read_refs(false));
+  ComPtr<IVirtualRow> row;
+  Check(model_->definition->CreateVirtualRow(row.Out()));
+  if (!row) throw StatusError{E_POINTER};
+  model_->searched = BindFields(grammar, row.Get(), searched);
+  model_->known = BindFields(grammar, row.Get(), read_refs(false));
 
   for (Symbol& symbol : grammar->symbols) {
     if (symbol.kind != Symbol::kDefinition || symbol.display_name == symbol.name) continue;
@@ -320,11 +323,8 @@ void Parser::BindSymbols(Grammar* grammar) {
 }
 
 // Symbols bear the name by which a field refers to the grammar, else that of the field itself.
-std::vector<ParserModel::DictionaryField> Parser::BindFields(Grammar* grammar,
+std::vector<ParserModel::DictionaryField> Parser::BindFields(Grammar* grammar, IVirtualRow* row,
                                                              const StringArray& refs) {
-  ComPtr<IVirtualRow> row;
-  Check(model_->definition->CreateVirtualRow(row.Out()));
-  if (!row) throw StatusError{E_POINTER};
   uint32_t count = 0;
   Check(row->GetFieldCount(&count));
   std::vector<ParserModel::DictionaryField> bound;

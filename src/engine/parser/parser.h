@@ -230,7 +230,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
 
   // ---- Opening ---------------------------------------------------------------------------------
   void BindSymbols(Grammar* grammar);
-  std::vector<ParserModel::DictionaryField> BindFields(Grammar* grammar, const StringArray& refs);
+  std::vector<ParserModel::DictionaryField> BindFields(Grammar* grammar, IVirtualRow* row,
+                                                       const StringArray& refs);
   void CreateResultFields();
   void HideConstantInputs();
   // What every parser has of its own: strategies, rows, outputs, dictionaries.

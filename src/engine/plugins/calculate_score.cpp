@@ -17,8 +17,8 @@ void CalculateScore::ReadParameters(IPropertySet* set) {
   GetPropertyAsString(set, u"CompareMode", &mode);
   Variant table;
   GetPropertyAsVariant(set, (u"TransitionList::" + name).c_str(), &table);
-  comparer_.Configure(ObjectOf<ICharacterEquivalencyTable>(table).Get(), sensitivity,
-                      CompareNoCase(mode, u"TryIntegers") == 0);
+  rules_ = {ObjectOf<ICharacterEquivalencyTable>(table), sensitivity,
+            CompareNoCase(mode, u"TryIntegers") == 0};
 }
 
 void CalculateScore::Run(const PluginArguments& arguments, IPropertySet*, Variant* out) {
@@ -45,6 +45,8 @@ void CalculateScore::Run(const PluginArguments& arguments, IPropertySet*, Varian
     mask = {static_cast<const uint8_t*>(replaced.byref), (is_first ? first_ : second_).size()};
   }
   VariantClear(&replaced);
+  // Only now, for most methods of an opened locator are never run.
+  comparer_.Configure(rules_.table.Get(), rules_.sensitivity, rules_.try_integers);
   comparer_.BeginRequest();
   *out = Compare(first_, second_, mask);
 }

@@ -31,6 +31,12 @@ class CalculateScore : public BasePlugin<IRepeatablePluginMethod, IBoundedPlugin
   SpellingComparer comparer_;
 
  private:
+  struct Rules {
+    ComPtr<ICharacterEquivalencyTable> table;
+    double sensitivity = 0;
+    bool try_integers = false;
+  };
+  Rules rules_;  // of the comparer
   String first_, second_;
 };
 
