@@ -294,6 +294,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
       {"150 Eml St, Salem", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
       {"8 Hill Rd, Barre, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
+      {"8 Hill Rd, West End, Barre, VT",
+       {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
       {"9 Hill Rd, Barre", {"P 9 Hill Rd", "P 9 Hill Rd", "P 9 Hill Rd", "S 9 Hill Rd"}},
       {"8 Hill Rd, Barre City, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
   };
