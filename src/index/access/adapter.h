@@ -29,12 +29,12 @@ class Adapter : public ComObject<Interfaces...> {
   const CHndl<T> object_;
 };
 
-// An operation that may fail, and the next item of a list.
+// Answer tells whether an operation succeeded, AnswerNext whether a list had a next item.
 inline HRESULT Answer(bool done) { return done ? S_OK : E_FAIL; }
 inline HRESULT AnswerNext(bool found) { return found ? S_OK : S_FALSE; }
 
-// The body of a member that reads the index. It returns a status code or nothing. After a failure
-// to read, that is the answer, whatever the body found or took for the end.
+// Runs the body of a member that reads the index; it returns a status code or nothing. When a read
+// fails meanwhile, that failure is the answer, whatever the body returned.
 template <class Body>
 HRESULT ReadIndex(Body&& body) {
   const CaughtFailures caught;
@@ -42,7 +42,7 @@ HRESULT ReadIndex(Body&& body) {
   return !caught.Any() ? hr : caught.WereOfMemory() ? E_OUTOFMEMORY : kIndexUnreadable;
 }
 
-// The same for one that hands out an object.
+// The same for a member that hands out an object.
 template <class Interface, class Body>
 HRESULT ReadIndex(Interface** out, Body&& body) {
   if (!out) return E_POINTER;

@@ -21,8 +21,8 @@ HRESULT Wrap(const CHndl<CGGRelationshipI>& relationship, IIndexRelationship** o
 HRESULT Wrap(const CHndl<CGGShapeStorageI>& shapes, IShapeStorage** out);
 HRESULT Wrap(const CHndl<CDataFieldsInfoI>& fields, IDataFieldsInfo** out);
 
-// The records as rows, without those that lie outside of the area (null: everywhere). A search has
-// rows of one result at a time; as long as they are held, no one else gets the search.
+// Hands out the records as rows, without those outside of the area (null: everywhere). A search
+// makes rows of one result at a time; while they are held, nobody else gets the search.
 HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResultI>& records,
                     const XYExtent* area, ISearchResult** out);
 

@@ -233,10 +233,10 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
     if (Failed(hr)) return hr;
     return completer->QueryInterface(ICompleter::kIid, reinterpret_cast<void**>(out));
   }
-  HRESULT Reserved() override { return E_NOTIMPL; }  // of both faces
+  HRESULT Reserved() override { return E_NOTIMPL; }  // of both interfaces
 
  private:
-  // The part that one of the index's getters gives.
+  // Hands out the component that a getter of the index gives.
   template <class T, class Interface>
   HRESULT HandOutPart(bool (CGGDataManagerI::*get)(uint32_t, CHndl<T>*), uint32_t index,
                       Interface** out) {
@@ -245,7 +245,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
       return ((*index_).*get)(index, &part) ? Wrap(part, out) : E_FAIL;
     });
   }
-  // Rows are made by a search, which is ready for it.
+  // Only a search makes rows, so one is taken from the index.
   HRESULT HandOutRows(const CHndl<CGGSearchResultI>& records, ISearchResult** out) {
     CHndl<CGGSearchI> search;
     if (!index_->CreateSearch(nullptr, &search)) return E_FAIL;
@@ -261,11 +261,11 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
 
 class CachedDataManager;
 
-// What is open under one key. Whoever opens or looks up holds the lock, so that others wait for the
-// same index only.
+// The index that is open under one key. Opening it and looking it up take the lock, so that callers
+// wait only for others that want the same index.
 struct SharedIndex {
   HmCriticalSection lock;
-  CachedDataManager* open = nullptr;  // not counted; it may be on its way out
+  CachedDataManager* open = nullptr;  // holds no reference: it may be in its destructor
 };
 
 class CachedDataManager final : public DataManager {
@@ -294,7 +294,7 @@ class SharedIndexes {
     return index;
   }
 
-  // Those that nobody has or opens.
+  // Removes the entries that nobody uses.
   void ReleaseUnused() {
     HmAutoLock guard(lock_);
     std::erase_if(indexes_, [](const auto& item) { return item.second.use_count() == 1; });

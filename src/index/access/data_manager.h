@@ -29,13 +29,13 @@ struct IndexSource {
 
 // The object also answers IDataManagerImpl.
 HRESULT CreateDataManager(const IndexSource& source, IDataManager** out);
-// The one that is open under this key, in any thread of the process; else it is opened. Letter case
-// counts in keys.
+// Hands out the index that the process has open under this key, or opens it. Keys are
+// case-sensitive.
 HRESULT GetSharedDataManager(const IndexSource& source, const char16_t* key, IDataManager** out);
 
-// A dictionary of its own, in memory. Of words that differ at most in letter case the first one is
-// taken. `positions`, as long as the list, tells for each key which word it is; behind the last key
-// it holds 0xFFFFFFFF.
+// Makes a dictionary in memory. Of words that differ only in letter case it keeps the first one.
+// `positions`, as long as the list, gets for each key the position of its word in the list; the
+// rest of it is filled with 0xFFFFFFFF.
 HRESULT CreateMemoryDictionary(const char16_t* const* words, uint32_t count, uint32_t* positions,
                                IDictionary** out);
 

@@ -79,12 +79,12 @@ class SearchResultWrp final
     return shapes && shapes->GetCoordref(&coordref);
   }
 
-  const CHndl<CGGSearchI> search_;  // back at the index, it would make rows for someone else
+  const CHndl<CGGSearchI> search_;  // held: once returned, it would make rows for another request
 };
 
 // ---- Searches ----------------------------------------------------------------------------------
 
-// Keys that another one than a dictionary of the index has found.
+// Keys of a match that does not come from a dictionary of the index.
 class WrapperIMatchResult final : public EngineObject<CGGSearchResultI> {
  public:
   explicit WrapperIMatchResult(IMatch* match) : match_(match) {}

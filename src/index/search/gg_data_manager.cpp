@@ -679,7 +679,7 @@ bool CGGDataManager::GetProximityIndex(uint32_t field, SpatIndexI** out) {
   return true;
 }
 
-// The index that is the cheapest to ask leads.
+// The query goes to the index with the lowest cost.
 bool CGGDataManager::ProximitySearch(const std::vector<SearchCondition>& conditions, double x,
                                      double y, CHndl<CGGSearchResultI>* out) {
   return GuardBool([&] {

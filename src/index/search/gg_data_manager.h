@@ -31,9 +31,9 @@ class CGGL2Relationship;
 
 // How an index is opened.
 struct IndexOptions {
-  // By field, each list as long as it likes.
-  StringArray separators = {};    // what parts the field's texts into words; a blank
-  StringArray search_modes = {};  // "TryIntegers", "OnlyIntegers" or "CHNBrokering"; none
+  // Indexed by field number. Missing and empty entries stand for the default.
+  StringArray separators = {};    // separate the words of the field's texts; default: a blank
+  StringArray search_modes = {};  // "TryIntegers", "OnlyIntegers" or "CHNBrokering"; default: none
 
   // Trees of dictionaries are read block by block and share the memory budget. Else each is whole
   // in memory from its first search on, which is faster and takes what it takes.
@@ -203,7 +203,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   uint32_t Count(const List<T>& list);
   template <class T>
   bool Get(const List<T>& list, uint32_t index, CHndl<T>* out);
-  // The same component, read once more.
+  // Reads the component once more, for one caller.
   template <class T, class Interface>
   bool GetOwn(const List<Interface>& list, uint32_t index, CHndl<Interface>* out);
   bool HasOwnCopies() const { return options_.copy_per_caller && !IsMapped(); }
@@ -226,7 +226,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
 
   HmCriticalSection search_lock_;
   std::deque<std::unique_ptr<CGGSearch>> idle_searches_;  // the oldest first
-  uint64_t opening_ = 0;  // counts what was opened: searches over an earlier index go away
+  uint64_t opening_ = 0;  // counts the openings; searches of an earlier one are not used again
 };
 
 }  // namespace Vrel

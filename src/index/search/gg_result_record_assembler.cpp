@@ -43,7 +43,7 @@ class CGGResRecord final : public EngineObject<CGGDatabaseRecordI> {
   CHndl<CGGResultRecordAssembler> rows_;
   uint32_t id_;
   uint32_t shape_id_;
-  uint64_t text_field_ = kNoText;  // whose text was read last: a house is both ends of its range
+  uint64_t text_field_ = kNoText;  // field of text_, often read twice: as both ends of a range
   String text_;
   ComPtr<IPrimitiveShape> shape_;  // once asked for
 };

@@ -71,9 +71,9 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   uint32_t shape_column_ = kNoId;
 
   CHndl<CGGSearchResultI> ids_;
-  bool is_first_ = true;  // the next record; mostly only its values are read
+  bool is_first_ = true;  // only the first record is prefetched: mostly no other is read
   bool has_area_ = false;
-  bool test_shapes_ = false;  // the result does not look at the area itself
+  bool test_shapes_ = false;  // the area is tested here, since the result does not
   XYExtent area_;
 };
 

@@ -69,13 +69,13 @@ struct CGGSearchI {
   ~CGGSearchI() = default;
 };
 
-// A set of record ids: a list, or another set that is read as far as its reader goes.
+// A set of record ids: a list, or another set that is read on demand.
 class CGGSearchResult final : public EngineObject<CGGSearchResultI> {
  public:
   static constexpr uint32_t kMostCounted = 10001;  // stands for any larger number
 
   void Add(uint32_t id) { ids_.push_back(id); }
-  // In place of the list.
+  // Replaces the list by another set.
   void Take(CHndl<CGGSearchResultI> set, uint32_t count) {
     ids_.clear();
     set_ = std::move(set);
@@ -99,7 +99,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
  public:
   // For the index as it is open now. Throws CException when a component cannot be read.
   CGGSearch(CGGDataManagerI& index, uint64_t opening);
-  uint64_t GetOpening() const { return opening_; }  // a number of the index
+  uint64_t GetOpening() const { return opening_; }  // which opening of the index it belongs to
   // The first reference is the caller's; the last one returns the search to the index.
   CHndl<CGGSearchI> HandOut(const CHndl<CGGDataManagerI>& index, SearchBudget* budget);
 
@@ -137,7 +137,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
 
   // The path that covers the most conditions, and of those the one with the fewest other fields.
   const Path* ChoosePath() const;
-  // Its part of each condition; false when one has none.
+  // Finds each condition's component of the compound key; false when the path lacks one.
   bool FindComponents();
   // Fills pending_keys_ for the next combination.
   bool FindKeys();
@@ -168,7 +168,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   uint32_t only_ = kNoId;       // the condition that the path covers, when it is for one field
   KeyCombinations combinations_;
   std::vector<uint32_t> compound_key_;  // kNoId for fields without a condition
-  std::vector<uint32_t> components_;    // the place of each condition in it
+  std::vector<uint32_t> components_;    // of each condition, its index in compound_key_
   std::vector<uint32_t> pending_keys_;
   size_t next_key_ = 0;
   CHndl<CGGSearchResult> result_;

@@ -7,7 +7,7 @@ namespace Vrel {
 
 namespace {
 
-// One or two units, which every text holds without memory of its own: this cannot fail.
+// Stores one or two units, which fit into any string without allocating: this cannot fail.
 void AcceptOnly(char16_t first, char16_t second, CharAlternatives* out) {
   out->chars.assign(1, first);
   if (first != second) out->chars += second;

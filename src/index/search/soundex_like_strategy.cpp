@@ -363,7 +363,7 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
     }
   }
 
-  // Those at 0 are held for the next strategy of the same tables, which begins with them.
+  // Rules and costs at threshold 0 are held for the next strategy of these tables: it starts there.
   std::shared_ptr<const SpellingRules> first_rules_, rules_;
   std::shared_ptr<const CostModel> first_costs_, costs_;  // null: every step costs 1.0
   WordSubstitutions::Search word_search_;

@@ -19,7 +19,7 @@ namespace Vrel {
 
 namespace {
 
-// Those of an earlier build, which would give its keys to the records of this one.
+// Deletes the caches of an earlier build: their keys would be taken for those of these records.
 bool DeleteHelpingCaches(const String& folder) {
   std::vector<FolderEntry> files;
   return !FolderExists(folder) || (ListFolder(folder, String(u"*") + kHelpingCacheExt, &files) &&
@@ -36,7 +36,7 @@ CGGIdxBuilder::CGGIdxBuilder() = default;
 CGGIdxBuilder::~CGGIdxBuilder() {
   if (!is_half_) return;
   build_.shape_saver.Reset();  // closes its files
-  // An empty one: no index opens with it.
+  // Leaves this file empty, so that no index can be opened with it.
   GuardBool([&] {
     build_.CreateComponent(kDataFieldsFile)->Close();
     return true;

@@ -9,7 +9,7 @@ namespace {
 
 class L2KeyTree {
  public:
-  // Of the keys, into the empty array.
+  // Builds the tree of the keys in the empty array.
   L2KeyTree(CTmpFileRecordArray& keys, CTmpFileArray<uint32_t>& tree)
       : keys_(keys), tree_(tree), width_(keys.GetWords()) {}
 
@@ -29,7 +29,7 @@ class L2KeyTree {
   }
 
  private:
-  // Behind those keys from `begin` on that have this one in the field.
+  // The end of the run of keys, from `begin` on, that have `key` in the field.
   uint64_t FindEnd(uint64_t begin, uint64_t end, uint32_t field, uint32_t key) {
     while (begin < end && keys_.At(begin)[field] == key) ++begin;
     return begin;

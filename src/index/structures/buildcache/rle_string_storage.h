@@ -68,8 +68,8 @@ class CRLEStringStorage final : public EngineObject<CRLEStringStorageI> {
   uint32_t texts_ = 0;       // in the runs
   uint64_t read_count_ = 0;  // values in the runs read so far
 
-  // The run that is gathered, where one more a may have come than b, or what is left of the one
-  // that is read, where one more b may be left than a. Without a b it is a single run.
+  // The current run: what is gathered of it while writing, what is left of it while reading. Its
+  // values a and b take turns, so their counts differ by one at most. Without a b only a repeats.
   String a_;
   String b_;
   uint32_t a_count_ = 0;

@@ -1,6 +1,5 @@
-// Which of the words that a text can grow into are the best ones, near a place, of a country or of
-// a category? Before it comes the walk through the text, which leaves ranges of words: they are
-// never listed as a whole.
+// Chooses the best completions of a text, also near a place, in a country or of a category. The
+// walk through the word tree gives them as ranges of word ids, which are never listed as a whole.
 //
 //   CGGFilteredSearch search(max_count);
 //   search.proximity = filter;                             // all conditions may be left out
@@ -38,10 +37,10 @@ class CGGFilteredSearch {
   CategoryFilter categories{nullptr, nullptr};
   const StreamArray<uint32_t>* ranks = nullptr;  // of all words
 
-  // Through the words. `by_rank` looks at all of them and so finds the best-ranked ones, else only
-  // the first ones of each range count.
+  // Looks at the words one by one: with `by_rank` at all of them, to find the best-ranked ones,
+  // else only at the first ones of each range.
   void Collect(const std::vector<CGGWordRange>& ranges, bool by_rank);
-  // Through the cells around the filter's location.
+  // Looks only at the words of the cells around the filter's location.
   void CollectNear(const std::vector<CGGWordRange>& ranges);
 
   std::vector<CGGSDHit> Finish();
@@ -51,7 +50,7 @@ class CGGFilteredSearch {
 
   struct Candidate {
     CGGSDHit hit;
-    uint64_t place;  // among all that came
+    uint64_t place;  // in the order in which hits were added
   };
   static bool IsBetter(const Candidate& a, const Candidate& b);
 
@@ -63,7 +62,7 @@ class CGGFilteredSearch {
 
   const uint32_t max_count_;
   std::vector<Candidate> best_;  // once there are enough, a heap with the worst one on top
-  uint64_t count_ = 0;           // of all that came
+  uint64_t count_ = 0;           // hits passed to Add
 };
 
 }  // namespace Vrel

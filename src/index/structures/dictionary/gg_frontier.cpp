@@ -11,7 +11,7 @@ namespace Vrel {
 
 namespace {
 
-// Of ascending units. The steps depend on their number alone, so none is guessed wrongly.
+// The units ascend. Their number alone decides the steps, so that no branch is mispredicted.
 bool HasUnit(const String& units, char16_t unit) {
   const char16_t* place = units.data();
   for (size_t left = units.size(); left > 1;) {
@@ -65,7 +65,7 @@ void CGGFrontier<Node>::Advance(const char16_t* text, uint32_t length, uint32_t 
   }
 }
 
-// A path that arrives so has no errors, whatever it had before.
+// A path that takes another spelling has no errors afterwards, whatever it had before.
 template <class Node>
 void CGGFrontier<Node>::Substitute(const WordSubstitution& spelling, CGGSearchStrategyI& strategy) {
   const uint32_t count = static_cast<uint32_t>(spelling.text.size());
@@ -97,7 +97,7 @@ void CGGFrontier<Node>::Substitute(const WordSubstitution& spelling, CGGSearchSt
   }
 }
 
-// Of the paths that stand at one node and go on at once, the one with the fewest errors stays.
+// Of the paths at one node without pending units, only that with the fewest errors stays.
 template <class Node>
 void CGGFrontier<Node>::RemoveRepeated() {
   known_.assign(std::bit_ceil(before_.size() * 2), 0);

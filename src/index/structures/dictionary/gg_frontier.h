@@ -43,22 +43,22 @@ class CGGFrontier {
 
   void Start(const Node& root);  // leaves one path, at the root
   void Add(const Path& path) { paths_.push_back(path); }
-  // The order says nothing. Nodes may come several times.
+  // The paths are in no particular order, and several may end at the same node.
   const std::vector<Path>& GetPaths() const { return paths_; }
 
   uint64_t GetMemory() const { return memory_; }  // in bytes, at the last start; from any thread
 
-  // Takes the unit at `position` of the text, whose alternatives `chosen` knows. Budgets and costs
-  // are those of `current`, mostly the same strategy. Throws CException.
+  // Extends the paths by the unit at `position` of the text. `chosen` gives the alternatives to it,
+  // `current`, mostly the same strategy, the allowed errors and the costs. Throws CException.
   void Advance(const char16_t* text, uint32_t length, uint32_t position, CGGSearchStrategyI& chosen,
                CGGSearchStrategyI& current);
 
  private:
   using Children = typename Node::Children;
-  static constexpr uint32_t kRemoved = 0xFFFFFFFF;  // as errors: a better path is at the same node
-  static constexpr size_t kFewPaths = 100;          // not worth looking for such
+  static constexpr uint32_t kRemoved = 0xFFFFFFFF;  // errors of a path that a better one replaces
+  static constexpr size_t kFewPaths = 100;          // too few to look for such
 
-  // In this order:
+  // The steps of Advance, in this order:
   void Substitute(const WordSubstitution& spelling, CGGSearchStrategyI& strategy);
   void RemoveRepeated();
   void TakeUnit(char16_t unit);
@@ -70,10 +70,10 @@ class CGGFrontier {
   std::vector<Path> before_;       // those that the current unit continues
   char16_t unit_ = 0;              // the current one
   CharAlternatives alternatives_;  // to it
-  // Those of them that are no error: the same letter in either case.
+  // The alternatives that are no error: the same letter in either case.
   std::array<char16_t, 3> same_letters_;
   uint32_t same_letter_count_ = 0;
-  std::vector<uint32_t> known_;  // places of paths, + 1, by a hash of their nodes
+  std::vector<uint32_t> known_;  // by a hash of the node, the path's index in before_ + 1
   Children children_;
   Children grandchildren_;
   std::atomic<uint64_t> memory_{0};

@@ -171,8 +171,8 @@ bool CGGSDictionary<Tree>::Search(const char16_t* text, uint32_t length,
   });
 }
 
-// Does the strategy want the text exactly as it is? So an index build looks up its keys, one for
-// each record and field: measured, without a frontier that takes a third less time.
+// Tells whether the strategy accepts nothing but the text itself. An index build looks up its keys
+// that way, one for each record and field: without the frontier that takes a third less time.
 template <class Tree>
 bool CGGSDictionary<Tree>::AcceptsOnly(const char16_t* text, uint32_t length,
                                        CGGSearchStrategyI& strategy) {
@@ -242,7 +242,7 @@ uint16_t CGGSDictionary<Tree>::NextKnownWord() {
   return next;
 }
 
-// Neighbouring ids have most of their way in common.
+// Starts from the nodes of the word read last: neighbouring ids share most of them.
 template <class Tree>
 void CGGSDictionary<Tree>::ReadWord(uint32_t id, String* out) {
   const auto holds = [&](const Node& node) {

@@ -137,7 +137,7 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   void SetMaxRank(uint32_t rank) override { max_rank_ = rank; }
 
  private:
-  struct Linked {  // another dictionary, and the way from its words to ours
+  struct Linked {  // another dictionary, and the relationship from its words to ours
     bool Get(CHndl<CGGDictionaryI>* words_out, CHndl<CGGRelationshipI>* links_out) const {
       if (!words) return false;
       *words_out = words;
@@ -164,20 +164,20 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   // Adds the words at which a path of the frontier ends.
   void CollectWords(uint32_t most_errors, std::vector<CGGSDSearchResult::Range>* found) const;
   const String& KnowWord(uint32_t id);
-  uint16_t NextKnownWord();  // its place in the ring
+  uint16_t NextKnownWord();  // the index in known_words_ to fill next
   void ReadWord(uint32_t id, String* out);
 
-  // The match of a text whose words must have the same letters: there is no strategy to be asked.
+  // Matches words with the same letters, in either case, without asking a strategy.
   CHndl<CGGSDSameWords> MatchLetters(std::u16string_view text);
   // The match with our own words and their standardized forms: gg_s_match.h.
   CHndl<CGGSDMatchResult> MatchWord(const CGGSMatchQuestion& question);
-  void AddLeadingZeros();  // to the frontier; the others add to hits_
+  void AddLeadingZeros();  // adds to the frontier; the next two add to hits_
   // The words at which a path ends, and those that lack only one of the `end_chars`.
   void AddEndedWords(const Node& root, uint32_t position, uint32_t end, uint32_t budget,
                      std::u16string_view end_chars);
   void AddBegunWords(uint32_t end, uint32_t budget);  // all words below the paths
 
-  // The words that the text can grow into, those with the fewest errors first.
+  // The completions of the text, those with the fewest errors first.
   std::vector<CGGWordRange> FindCompletions(std::u16string_view text, bool last_word_complete,
                                             CGGSearchStrategyI& strategy);
   // `collect` chooses from them. True when there are hits.
@@ -207,22 +207,22 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   HmCriticalSection lock_;  // of all that follows; taken before those of the linked dictionaries
   const CHndl<CGGSearchStrategyI> alias_strategy_ = MakeEngineObject<CAliasStrategy>();
   CGGFrontier<Node> frontier_;
-  struct Way {  // to where the text is still to be followed
+  struct Way {  // a node, and where in the text the search goes on from it
     Node node;
     uint32_t position;
   };
   std::vector<Way> ways_;
   CharAlternatives alternatives_;
-  std::vector<CGGSDSearchResultM::Run> hits_;  // of one length in a match
+  std::vector<CGGSDSearchResultM::Run> hits_;  // of the current length in a match
   CGGWordIntersection intersection_;
   CGGSMatchCache matches_;
 
-  // The words asked for last, in a ring; those in use do not move. An id finds its word through the
-  // last bits.
+  // The words read last, in a ring buffer. A deque, since callers use its texts while it grows. The
+  // low bits of an id select its entry in known_word_places_.
   std::deque<KnownWord> known_words_;
   uint16_t oldest_known_word_ = 0;
-  std::vector<uint16_t> known_word_places_;  // + 1; 0: none
-  // The way to the word read last, from the root on, and its units.
+  std::vector<uint16_t> known_word_places_;  // index in known_words_ + 1; 0: none
+  // The nodes from the root to the word read last, and their units.
   std::vector<Node> way_;
   String way_text_;
   typename Node::Children children_;

@@ -8,8 +8,8 @@
 //   3. Standardized forms with the same length stand for the words that they lead to.
 //   4. In prefix mode the last unit matches all words below the paths.
 //
-// Only gg_s_dictionary.cpp includes this: the dictionaries are made there, with all their members. With
-// link-time optimisation, a member that another file makes is not looked for in static libraries.
+// Only gg_s_dictionary.cpp includes this file, and so instantiates all members of the dictionaries:
+// with link-time optimisation, static libraries are not searched for a member from another file.
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_S_MATCH_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_S_MATCH_H_
 
@@ -49,7 +49,7 @@ void AddWordsOfForms(const FormsOfLength& match, CGGRelationshipI& links, std::v
     CHndl<CGGSearchResultI> words;
     if (!links.GetIds(form.id, &words)) throw CNotSupportedException();
     words->Reset(nullptr);
-    // Before words of the tree with the same score.
+    // Rank 0 and distance 0 put these words before words of the tree with the same score.
     for (uint32_t id; words->Next(&id);) {
       hits->push_back({{id, form.exact, form.score, 0, 0.0}, id});
     }
@@ -134,7 +134,7 @@ CHndl<CGGSDMatchResult> CGGSDictionary<Tree>::MatchWord(const CGGSMatchQuestion&
   return result;
 }
 
-// The walk may begin behind any number of zeros that words begin with.
+// Adds a path behind each run of zeros that words begin with, so that these are passed over.
 template <class Tree>
 void CGGSDictionary<Tree>::AddLeadingZeros() {
   for (;;) {
@@ -170,8 +170,8 @@ void CGGSDictionary<Tree>::AddEndedWords(const Node& root, uint32_t position, ui
   }
 }
 
-// Subtrees lie within each other. So first each word finds its cheapest path; then only those with
-// a cost are read, for their lengths.
+// Subtrees of several paths may overlap, so KeepBestHits first finds the cheapest path of each
+// word. Then only words with a cost are read: their score depends on their length.
 template <class Tree>
 void CGGSDictionary<Tree>::AddBegunWords(uint32_t end, uint32_t budget) {
   for (const CGGSDPath<Node>& path : frontier_.GetPaths()) {

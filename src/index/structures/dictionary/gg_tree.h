@@ -60,7 +60,7 @@ class ManagedTreeNodeP::Children {
  public:
   void Load(const ManagedTreeNodeP& node);
 
-  bool FollowText(std::u16string_view, uint32_t*) const { return true; }  // ways may part here
+  bool FollowText(std::u16string_view, uint32_t*) const { return true; }  // consumes no units
   bool EndsWord() const { return node_.EndsWord(); }
   uint32_t GetCount() const { return count_; }
   char16_t GetUnit(uint32_t i) const { return static_cast<char16_t>(units_[i]); }

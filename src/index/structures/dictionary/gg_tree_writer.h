@@ -70,8 +70,8 @@ class GGTreeWriter {
     std::vector<uint32_t> positions;
   };
 
-  // Writes the last word below the node of its first `branch` units, where it leaves its
-  // neighbours. Then those nodes end that share more than `stay` units with it.
+  // Writes the last word below the node of its first `branch` units, the most that it shares with a
+  // neighbour. Then writes the records of all open nodes with more than `stay` units.
   void Place(size_t stay, size_t branch) {
     const uint32_t id = count_ - 1;
     while (depth_ <= branch) {

@@ -145,8 +145,8 @@ class UnmanagedTreeNodeP::Children {
     if (!in_text_) return parent_.GetChild(parts_, i + end_);
     return UnmanagedTreeNodeP(parent_.node_, parent_.position_ + 1, parent_.first_, parent_.last_);
   }
-  // Goes on along the text from `position` on, in either case, to where ways part or a word ends.
-  // False when the text differs before.
+  // Follows the text from `position` on, in either case, to the next node with several children or
+  // the end of a word. False when the text differs before that.
   bool FollowText(std::u16string_view text, uint32_t* position);
   bool EndsWord() const { return !in_text_ && (parts_.count == 0 || end_ == 1); }  // of the node
   uint32_t Find(char16_t unit) const {
@@ -168,8 +168,8 @@ inline bool UnmanagedTreeNodeP::EndsWord() const {
   return position_ == parts.length && (parts.count == 0 || parts.GetEnd() == 1);
 }
 
-// Few branches, for none of them could be foretold: eight units are compared in any case, be they
-// units or what comes behind them.
+// Has few branches, since they could not be predicted: it always compares eight units, even where
+// some of them lie behind the last one.
 inline uint32_t UnmanagedTreeNodeP::Parts::Find(char16_t unit) const {
   uint32_t first = 0, left = count, found = 8;
   if (units.shift > 0) {
@@ -185,7 +185,7 @@ inline uint32_t UnmanagedTreeNodeP::Parts::Find(char16_t unit) const {
       half = left / 2;
       first += units.data[first + half] <= unit ? half : 0;
     }
-    // The lowest byte that becomes 0 is the first unit that equals: carries only spoil those above.
+    // The lowest byte that becomes 0 is the first equal unit: borrows only spoil higher bytes.
     constexpr uint64_t kOnes = 0x0101010101010101, kTops = kOnes << 7;
     uint64_t eight;
     std::memcpy(&eight, units.data + first, sizeof(eight));

@@ -102,10 +102,10 @@ struct ProximityFilter {
   void Reset();
   bool SetLocation(const GeoPoint& location, double distance);  // false outside the world
   void SetExtent(const GeoBox& extent);
-  void CoverExtent();                        // with the smallest cells of which few are enough
-  void BuildRings(bool is_cover);            // the rings of a location alone are the cover too
-  std::vector<uint32_t> CountRings() const;  // of each stage
-  void CoverRings(const std::vector<String>& cells);  // with what their names have in common
+  void CoverExtent();                                 // with the smallest cells that are still few
+  void BuildRings(bool is_cover);                     // `is_cover`: the rings also become the cover
+  std::vector<uint32_t> CountRings() const;           // of each stage
+  void CoverRings(const std::vector<String>& cells);  // with the common beginning of their names
   uint32_t FindCell(std::u16string_view text) const;  // kNoId when no record lies there
 
   std::u16string_view GetCell(uint32_t id) const;  // empty when there is none

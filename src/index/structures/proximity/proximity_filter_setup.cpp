@@ -32,7 +32,7 @@ bool IsKnown(const GeoBox& box) {
   return !std::isnan(box.Centre().latitude) && !std::isnan(box.Centre().longitude);
 }
 
-// Also for what is not a number.
+// Gives the smallest distance for a not-a-number.
 double ClampDistance(double distance) {
   return distance > kSmallestDistance ? std::min(distance, kLargestDistance) : kSmallestDistance;
 }
@@ -126,7 +126,7 @@ void ProximityFilter::SetExtent(const GeoBox& extent) {
 
 namespace {
 
-// Also of a box that crosses the 180th meridian: both sides may lie in the same cells.
+// Also covers a box that crosses the 180th meridian: cells that both parts share come once.
 bool CoverBox(const GeoBox& box, size_t length, size_t most, std::vector<String>* out) {
   const GeoPoint south_west = {box.min_latitude, box.min_longitude};
   if (box.max_longitude <= 180) {
@@ -147,7 +147,7 @@ bool CoverBox(const GeoBox& box, size_t length, size_t most, std::vector<String>
 
 }  // namespace
 
-// Ever smaller cells, as long as they do not become more.
+// Tries ever smaller cells as long as their number does not grow.
 void ProximityFilter::CoverExtent() {
   constexpr size_t kTooMany = 10, kLongest = 4, kTightCount = 5;
   for (size_t length = 1; length <= kLongest; ++length) {
@@ -205,7 +205,7 @@ void ProximityFilter::BuildRings(bool is_cover) {
 }
 
 void ProximityFilter::CoverRings(const std::vector<String>& cells) {
-  // A single letter in common is not shortened further: the cover then has several.
+  // A common beginning of one letter is not shortened further: the cover then has several cells.
   std::u16string_view common = cells[0];
   for (const String& cell : cells) {
     if (common.size() < 2) break;

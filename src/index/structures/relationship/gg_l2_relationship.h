@@ -32,7 +32,7 @@ namespace Vrel {
 
 class CGGL2Relationship final : public Component<CGGL2RelationshipI> {
  public:
-  CGGL2Relationship() { fixed_memory_ = 1; }  // told as next to nothing, whatever it takes
+  CGGL2Relationship() { fixed_memory_ = 1; }  // always reports 1 byte, whatever it takes
 
   // From the start of the component.
   bool Load(const CHndl<IStreamAdapter>& stream);

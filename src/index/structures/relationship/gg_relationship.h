@@ -34,8 +34,8 @@
 
 namespace Vrel {
 
-// Where each key's list begins in a compressed component. A long storage has starts that do not fit
-// in their 32 bits: they grow with the keys, so each time they fall 2^32 is to be added.
+// Where each key's list begins in a compressed component. Starts grow with the keys but are stored
+// modulo 2^32, so 2^32 is added for each time they fall.
 class ListStarts {
  public:
   ListStarts() = default;
@@ -45,7 +45,7 @@ class ListStarts {
   uint64_t operator[](uint32_t key) const;  // throws CNotSupportedException beyond the keys
 
  private:
-  static constexpr uint64_t kMostUnwrapped = 0x7FFFFFFF;  // values in a storage without a fall
+  static constexpr uint64_t kMostUnwrapped = 0x7FFFFFFF;  // up to so many values no start falls
 
   CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> values_;
   uint32_t key_count_ = 0;

@@ -61,7 +61,7 @@ struct ShapeBox {
     x_max = std::max(x_max, other.x_max);
     y_max = std::max(y_max, other.y_max);
   }
-  // With the step beyond it.
+  // Adds the point's own box, which is one step wide and high.
   void Add(SIntPoint point) { Add({point.x, point.y, point.x + int64_t{1}, point.y + int64_t{1}}); }
   bool operator==(const ShapeBox&) const = default;
 };
@@ -87,7 +87,7 @@ struct ShapeGrid {
   ShapeGrid(uint32_t x_span, uint32_t y_span, uint32_t cells);
 
   uint64_t GetCellCount() const { return uint64_t{columns} * rows; }
-  // Of a place in steps from the smallest one; of one outside the nearest.
+  // Takes steps from the smallest x or y. A place outside the grid gets the nearest column or row.
   uint32_t Column(int64_t x) const { return Nearest(x / cell_width, columns); }
   uint32_t Row(int64_t y) const { return Nearest(y / cell_height, rows); }
 
@@ -151,9 +151,9 @@ struct SShapeHeader {
   uint32_t block_count = 0;
 };
 
-// Everything behind the blocks, and the first word of the file. Of the header, what the blocks tell
-// is filled in. The grid has about so many cells; `wide` is the index's 64-bit flag. Throws
-// CNotSupportedException from 4 GiB on.
+// Writes everything behind the blocks, and the first word of the file. Fills in the members of the
+// header that follow from the blocks. The grid has about `cells` cells; `wide` is the index's
+// 64-bit flag. Throws CNotSupportedException from 4 GiB on.
 void WriteShapeTables(SShapeHeader header, std::span<const SShapeBlock> blocks, uint32_t cells,
                       bool wide, CCompFileStream& out);
 

@@ -26,7 +26,7 @@ ShapeDirectory::ShapeDirectory(const CHndl<IStreamAdapter>& stream, const SShape
   if (end != header.shape_count) throw CArchiveException();
 }
 
-// Without branches, since none could be foretold.
+// Has no branches, since they could not be predicted.
 uint32_t ShapeDirectory::FindBlock(uint32_t id) const {
   uint32_t block = 0;
   for (uint32_t left = count_, half; left > 1; left -= half) {
@@ -48,8 +48,8 @@ ShapeBox GetBox(const PackedValues<SIntPoint>& points) {
   return box;
 }
 
-// `first` and the places of those points, at most a group of them, whose boxes meet this one.
-// Without a branch for each, since hardly any does.
+// Adds `first` + the index of each point, of one group at most, whose box meets this one. The tests
+// need no branches, and mostly no point passes them.
 void FindPoints(const PackedValues<SIntPoint>& points, const ShapeBox& box, uint32_t first,
                 std::vector<uint32_t>* ids) {
   const auto limit = [](int64_t step) {
@@ -97,14 +97,14 @@ class CodedShapes {
     }
   }
 
-  // Almost everything takes bits. Of what does not, because all values are equal, there may be so
-  // many; else a few damaged bytes could ask for any memory.
+  // The most points or parts that a block of this size may claim. Equal values take no bits, so
+  // there is an allowance for them; without a limit a few damaged bytes could demand any memory.
   static uint32_t Most(uint32_t bytes) {
     return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{bytes} * 8 + (1 << 20), UINT32_MAX));
   }
 
   const SShpBlockHeader& GetHeader() const { return reader_->shapes.GetHeader(); }
-  // After Restart; else this is the next shape anyway.
+  // Only has an effect after Restart: otherwise the reader is at this shape already.
   void GoTo(uint32_t index) {
     if (reader_) return;
     words_.Reset();
@@ -147,7 +147,7 @@ class ShapeBlock {
   // True when nothing is left to decode and the block takes less memory.
   bool Decode(uint32_t index);
   StoredShape Get(uint32_t index) const;  // of a shape that it has
-  // When it has all shapes: `first` and their indexes, of those whose boxes meet this one.
+  // Only once all shapes are decoded. Adds `first` + the index of each whose box meets this one.
   void Find(const ShapeBox& box, uint32_t first, std::vector<uint32_t>* ids) const;
   uint64_t GetMemory() const { return memory_; }
 
@@ -190,10 +190,10 @@ class ShapeBlock {
   std::atomic<uint32_t> decoded_{0};      // shapes
   std::atomic<uint64_t> memory_;          // in bytes
 
-  bool points_so_far_ = true;            // each shape decoded has one
-  std::atomic<bool> are_points_{false};  // all have
+  bool points_so_far_ = true;            // each shape decoded so far is one point
+  std::atomic<bool> are_points_{false};  // all shapes are
   std::vector<uint32_t> point_ends_;     // by shape
-  std::vector<ShapeBox> group_boxes_;    // of so many shapes each
+  std::vector<ShapeBox> group_boxes_;    // of kGroup shapes each
   std::vector<uint32_t> part_ends_;      // empty when all have one part
   Values<SIntPoint> points_, zm_points_;
   Values<uint32_t> parts_;

@@ -1,4 +1,4 @@
-// Shapes by id where a shape storage keeps them: the one thing in which its two forms differ.
+// Reads the shapes of a storage by id. Only this differs between compressed and mapped storages.
 //
 //   const CHndl<CGGShapeReaderI> reader = MakeShapeReader(stream, header, &caches);
 //   ShapeKeeper keeper;
@@ -64,7 +64,7 @@ class ShapeDirectory {
 
 class ShapeBlock;
 
-// Keeps the last shape readable, and makes the next one of its block quick. One thread.
+// Holds the block read last: its shapes stay valid, and others of it are found at once. One thread.
 struct ShapeKeeper {
   std::shared_ptr<ShapeBlock> block;
   uint32_t begin = 0;  // its ids

@@ -142,11 +142,11 @@ ShapeExtent CGGShapeStorage::GetExtent() const {
 
 namespace {
 
-// Places are stored up to a step nearer to the centre than they are. So what is asked for reaches a
-// step beyond its upper end; at the lower one the boxes of what is stored do.
+// Coordinates are stored rounded toward the centre, by up to a step. So a searched box is extended
+// by one step at its upper end; at the lower end the stored boxes reach a step further already.
 constexpr int64_t kBeyond = 1;
 
-// From `origin` on. So far away that nothing is there, all places are one.
+// The steps from `origin`. Coordinates far away from all shapes are clamped.
 int64_t Steps(double coordinate, const ShapeAxis& axis, int64_t origin) {
   constexpr double kFar = int64_t{1} << 40;
   if (std::isnan(coordinate)) throw CRefusedException();

@@ -49,7 +49,7 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   // Boxes count steps from the smallest x and y, as the file does.
 
   ShapeBox GetBlockBox(uint32_t block) const;
-  // With a second one when it reaches over the date line. A not-a-number throws.
+  // Gives a second box when the extent crosses the date line. Throws for a not-a-number.
   std::array<ShapeBox, 2> ToSteps(const XYExtent& extent) const;
   std::vector<uint32_t> FindBlocks(const ShapeBox& box) const;
   double WidenToEast(double distance, double y) const;
@@ -69,7 +69,7 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   CHndl<CGGShapeReaderI> reader_;
   uint32_t beyond_ = 0;  // how many steps a box reaches beyond the largest coordinate
   mutable std::once_flag asked_;
-  mutable bool geographic_ = false;  // once asked
+  mutable bool geographic_ = false;  // set by the first IsGeographic
 };
 
 }  // namespace Vrel

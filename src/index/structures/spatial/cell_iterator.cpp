@@ -27,7 +27,7 @@ bool SpatialGrid::IsSound() const {
 uint32_t SpatialGrid::GetColumn(double x) const {
   double column = (x - x_min) / cell_width;
   if (column < 0 || column > columns) {
-    // Whole turns away the same place may lie nearer, or inside.
+    // The same place, shifted by a multiple of 360 degrees, may lie nearer or inside the grid.
     const double turn = 360 / cell_width;
     column -= turn * std::round((column - columns / 2.0) / turn);
   }
@@ -51,7 +51,7 @@ std::vector<CellRange> SpatialGrid::FindCells(const XYExtent& extent) const {
     add(0, columns);
     return ranges;
   }
-  // The extent as it is and whole turns away, wherever it may meet the grid.
+  // Tries the extent itself and shifted by multiples of 360 degrees, wherever it may meet the grid.
   const double first = std::floor((west - x_min - columns * cell_width) / 360);
   const int count = static_cast<int>(std::ceil((east - x_min) / 360) - first) + 1;
   for (int i = 0; i < count; ++i) {
@@ -98,7 +98,7 @@ int64_t CellIterator::GetColumnOffset(uint32_t column) const {
 CellIterator::Reach CellIterator::GetReach(const CellRange& range) const {
   const int64_t first = GetColumnOffset(range.first_column);
   const int64_t last = GetColumnOffset(range.last_column);
-  // A range that goes on behind the farthest column has the farthest.
+  // A range across the column opposite to the centre contains the farthest column.
   const bool is_parted = last - first != int64_t{range.last_column} - range.first_column;
   return {
       is_parted ? std::max(west_, east_) : std::max(std::abs(first), std::abs(last)),
@@ -179,8 +179,8 @@ void CellIterator::KeepOnly(std::span<const uint32_t> cells) {
   next_in_order_ = 128;
 }
 
-// Often the first cells have all that is wanted: among the places of the world the nearest 20 of a
-// country come so in a third of the time.
+// Sorts only as many cells as may be needed, since the first ones often have all that is wanted:
+// the nearest 20 places of a country, among those of the world, then take a third of the time.
 void CellIterator::SortNearest() {
   in_order_ = std::min(next_in_order_, kept_.size());
   next_in_order_ *= 2;

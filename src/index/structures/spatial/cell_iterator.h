@@ -72,11 +72,11 @@ class CellIterator {
   void Restart();
   // False when none is left. `unrestricted`: this one may lie outside the ranges.
   bool Next(bool unrestricted, uint32_t* cell);
-  // Of the cells to come only these, until the next start. They come in the same order.
+  // Leaves only these of the cells to come, until the next start. Their order stays the same.
   void KeepOnly(std::span<const uint32_t> cells);
 
  private:
-  // The last rings that have cells beside the centre and above or below it.
+  // The numbers of the last rings with cells beside the centre, and above or below it.
   struct Reach {
     int64_t columns = -1;
     int64_t rows = -1;
@@ -85,7 +85,7 @@ class CellIterator {
   struct Offset {
     int64_t columns, rows;
   };
-  // When a cell comes.
+  // The position of a cell in the order of iteration.
   struct Step {
     int64_t ring = 0;
     int64_t number = 0;  // in the ring
@@ -104,14 +104,14 @@ class CellIterator {
   Reach grid_reach_, ranges_reach_;
   int64_t centre_column_ = 0;
   int64_t centre_row_ = 0;
-  int64_t west_ = 0;  // columns on this side of the centre; a full circle is parted behind it
+  int64_t west_ = 0;  // columns west of the centre: in a full circle half of the others
   int64_t east_ = 0;
   Step next_;
-  bool has_kept_ = false;  // then the steps between the kept cells are left out
-  // The cells to come. So many at the end are in order, the next one last; the others come later.
+  bool has_kept_ = false;  // KeepOnly was called: only kept_ counts
+  // The cells to come. The last in_order_ ones are sorted, the next one last; others come later.
   std::vector<std::pair<Step, uint32_t>> kept_;
   size_t in_order_ = 0;
-  size_t next_in_order_ = 0;  // when those are through
+  size_t next_in_order_ = 0;  // how many to sort when those are used up
 };
 
 }  // namespace Vrel

@@ -17,8 +17,8 @@ SpatIndexCursor::SpatIndexCursor(std::vector<SpatialCondition> conditions, doubl
   Reset(nullptr);
 }
 
-// Cells of the first grid where the rarest condition may be met, unless that is the first one. They
-// make a search for a street in a state one for the street: 0.2 ms in place of 2.7.
+// Finds the cells of the first grid where the rarest condition may be met, unless that is the first
+// one. A search for a street in a state then visits only the cells of the street: 0.2 ms, not 2.7.
 void SpatIndexCursor::FindPlaces() {
   const SpatialCondition* rarest = nullptr;
   uint64_t fewest = UINT64_MAX;
@@ -82,10 +82,10 @@ bool SpatIndexCursor::Next(uint32_t* id) {
   return true;
 }
 
-// The next cell where the key occurs. A common key is soon met on a walk through the cells, a rare
-// one perhaps never. So after as many cells as the key has, which took about as long as putting
-// those in order takes, the walk goes on over them alone. All addresses of a street come so in 6 us
-// in place of 900.
+// Finds the next cell where the key occurs. A walk through all cells soon meets a common key, but a
+// rare one perhaps never. So after as many cells as the key has, which costs about as much as
+// sorting those, it goes on over them alone. All addresses of a street then take 6 us in place of
+// 900.
 bool SpatIndexCursor::FindCell() {
   const auto& [index, keys] = conditions_[0];
   for (; key_ < keys.size(); ++key_, StartKey()) {

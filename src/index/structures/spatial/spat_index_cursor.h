@@ -40,7 +40,7 @@ class SpatIndexCursor final : public EngineObject<CGGSearchResultI> {
   bool IsSpatial() override { return true; }
 
  private:
-  static constexpr uint32_t kUnrestricted = 10;  // records that an extent does not keep away
+  static constexpr uint32_t kUnrestricted = 10;  // records that come whatever the extent is
 
   void FindPlaces();
   void StartKey();
@@ -53,7 +53,7 @@ class SpatIndexCursor final : public EngineObject<CGGSearchResultI> {
   std::optional<std::vector<uint32_t>> places_;  // the only cells with something to find, if known
   size_t key_ = 0;                               // of the first condition
   std::span<const uint32_t> cells_of_key_;
-  uint64_t patience_ = 0;  // cells to walk through before those are put in order
+  uint64_t patience_ = 0;  // cells to visit before those of the key are sorted
   uint32_t delivered_ = 0;
   std::vector<uint32_t> found_;  // in the last cell
   size_t next_ = 0;              // among them

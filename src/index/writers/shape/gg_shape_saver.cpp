@@ -41,7 +41,7 @@ bool CGGShapeSaver::Init(const ShapeAxes& axes, const SCoordref& coordref,
 
 namespace {
 
-// A point without one says so by coordinates that are not numbers.
+// A point without a place has coordinates that are not numbers.
 bool HasPlace(const SShpSourceShape& shape) {
   return !shape.is_null && !shape.points.empty() &&
          std::none_of(shape.points.begin(), shape.points.end(), [](const SShapePoint& point) {
@@ -57,7 +57,7 @@ bool CGGShapeSaver::AddShape(const SShpSourceShape& shape) {
     SPolyShape xy, zm;
     xy.is_null = zm.is_null = !HasPlace(shape);
     if (!xy.is_null) {
-      // Steps of a whole unit would lose all but the degrees.
+      // Without an extent a step is a whole unit, which would lose all but the degrees.
       if (!has_extent_) return false;
       xy = ToSteps(shape, axes_.x, &SShapePoint::x, axes_.y, &SShapePoint::y);
       if (shapes_->HasZM()) {
@@ -75,7 +75,7 @@ bool CGGShapeSaver::AddShape(const SShpSourceShape& shape) {
 SPolyShape CGGShapeSaver::ToSteps(const SShpSourceShape& shape, const ShapeAxis& x_axis,
                                   double SShapePoint::*x, const ShapeAxis& y_axis,
                                   double SShapePoint::*y) const {
-  // What is cut off a coordinate that lies half a step further out rounds it.
+  // ToSteps cuts off toward the centre, so half a step more makes it round.
   const auto to_steps = [this](const ShapeAxis& axis, double coordinate) {
     if (are_steps_) coordinate += std::copysign(axis.scale / 2, coordinate - axis.centre);
     return axis.ToSteps(coordinate);

@@ -42,7 +42,7 @@ struct CompareAcross {
 
 // ---- Equal shapes ------------------------------------------------------------------------------
 
-// Two signatures say all of a shape: with the centre the point is known.
+// These two signatures describe a shape completely: of a point the centre is all there is.
 enum : uint32_t { kNull = 0, kPoint = 1 };
 
 // Depends on all that is stored of a shape.
@@ -104,9 +104,9 @@ std::vector<uint32_t> CShpCellMerger::Run(CProgressStepper& progress) {
 // 2 cells longer than wide; of equally full ones the lowest, then the narrowest. Cells are taken in
 // their order, so one that is taken already can only stand in the first row.
 //
-// Larger rectangles hold no less. So of those that are equally much wider than high, the fullest is
-// found by halves: one stray place leaves most cells empty, and a look at all their rectangles took
-// minutes.
+// A larger rectangle holds at least as many shapes. So among those with the same difference of
+// width and height, a binary search finds the fullest. Looking at all rectangles took minutes when
+// one stray place left most cells empty.
 void CShpCellMerger::Absorb(uint32_t row, uint32_t column, uint32_t most_columns) {
   constexpr int64_t kWider = 2;
   const int64_t most_rows = rows_ - row;
@@ -289,7 +289,7 @@ void ShapeBlocks::Split(std::span<SShpCellRec> cell, const Area& area) {
   Split(cell.subspan(half), area.GetPart(cell[half], cell.back()));
 }
 
-// In the place of shapes that have been read.
+// Writes over entries that have been read already.
 void ShapeBlocks::AddBlock(std::span<SShpCellRec> shapes) {
   std::sort(shapes.begin(), shapes.end(),
             [](const SShpCellRec& a, const SShpCellRec& b) { return a.shape < b.shape; });

@@ -1,5 +1,5 @@
-// One opened index as the engine sees it, in two faces. Several requests may use it at once; each
-// makes a search of its own.
+// One opened index as the engine sees it, in two interfaces. Several requests may use it at once;
+// each makes a search of its own.
 //
 //   ComPtr<IOrimundSearch> search;
 //   if (HRESULT hr = index->CreateSearch(&budget, search.Out()); Failed(hr)) return hr;

@@ -1,4 +1,4 @@
-// One field's dictionary as the engine sees it, in two faces, and the ids that it finds. The
+// One field's dictionary as the engine sees it, in two interfaces, and the ids that it finds. The
 // members do what those of CGGDictionaryI do.
 #ifndef INTERFACES_INDEX_SEARCH_FIND_RESULT_H_
 #define INTERFACES_INDEX_SEARCH_FIND_RESULT_H_
@@ -36,7 +36,7 @@ struct IDictionaryEx : IUnknown {
                        IFindResult** out) = 0;
   virtual HRESULT GetKeyCount(uint32_t* out) = 0;
   virtual HRESULT GetKeyText(uint32_t key, BSTR* out) = 0;
-  // Null gives E_INVALIDARG, any entry E_NOINTERFACE: no class has the face that is asked for.
+  // Null gives E_INVALIDARG, any entry E_NOINTERFACE: no class implements what is asked for.
   virtual HRESULT CheckEntries(IUnknownEnum* entries) = 0;
   virtual HRESULT GetKeyFrequency(uint32_t key, uint32_t* out) = 0;    // 0 beyond the table
   virtual HRESULT GetCharFrequency(char16_t unit, uint32_t* out) = 0;  // the same

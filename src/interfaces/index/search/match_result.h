@@ -33,7 +33,7 @@ struct IMatchResult : IUnknown {
   virtual HRESULT Next(IMatch** out) = 0;  // S_FALSE at the end
 };
 
-// Another face of the index's own candidates: their keys, without a detour.
+// A second interface of the index's own candidates, which gives their keys directly.
 struct IMatchResultItemImpl : IUnknown {
   static constexpr GUID kIid = Uuid("DC89703C-6B65-440F-B33F-E512E19AE595");
   virtual void GetKeys(CHndl<CGGSearchResultI>* out) = 0;

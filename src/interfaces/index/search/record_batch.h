@@ -1,5 +1,5 @@
 // The records of a search result by their ids, for whoever looks at many and wants few of them as
-// rows. Results of the index have this face beside ISearchResult.
+// rows. Results of the index have this interface beside ISearchResult.
 //
 //   const auto batch = records.As<IRecordBatch>();
 //   std::vector<uint32_t> ids;

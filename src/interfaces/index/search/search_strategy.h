@@ -45,13 +45,13 @@ struct ISearchStrategy : IUnknown {
   virtual HRESULT SetThreshold(double threshold, bool* changed) = 0;
 };
 
-// Nothing but a promise of the strategy that also answers to this one: it allows no errors, and
-// takes the same letters in either case.
+// Has no members. A strategy that also implements it promises to allow no errors and to take the
+// same letters in either case.
 struct ISameLettersStrategy : IUnknown {
   static constexpr GUID kIid = Uuid("5E0C1B52-3D0B-4C5C-9E35-7A0D5B1F6C28");
 };
 
-// Strategies that allow no errors keep all bodies that are here.
+// Strategies that allow no errors inherit all default bodies.
 struct CGGSearchStrategyI {
   // False when the position is not below the length.
   virtual bool GetCharAlternatives(const char16_t* text, uint32_t length, uint32_t position,
@@ -66,7 +66,7 @@ struct CGGSearchStrategyI {
   // Whether a word must have the same letters as the text, in either case, and no more: such words
   // are found without asking for each letter.
   virtual bool AcceptsSameLettersOnly() { return false; }
-  // Who answers: the same for all wrappers of one strategy. Dictionaries remember results by it.
+  // Identifies the strategy, also through its wrappers. Dictionaries remember results by it.
   virtual const void* GetIdentity() { return this; }
   virtual CMyUnknownI* GetUnknown() = 0;
 

@@ -14,8 +14,8 @@ struct XYExtent {
   bool operator==(const XYExtent&) const = default;
 };
 
-// Of a shape. Without z or m their numbers are 0. Eight numbers always, so that whoever fills one
-// never writes behind the caller's.
+// The extent of a shape, with zeros for a missing z or m. It always has all eight numbers, so that
+// whoever fills it in never writes beyond the caller's memory.
 struct ShapeExtent : XYExtent {
   double z_min = 0;
   double z_max = 0;
