@@ -10,9 +10,10 @@ namespace Host {
 
 enum Status : int { kFound = 0, kNothingFound = 1, kTrouble = 2 };
 
-// A CSV file becomes a table. Every column stays a text, so that 02458 keeps its zero. A column
-// "wkt", or "lon" and "lat", becomes the shape, in WGS 1984. Columns such as "longitude" and "y" make
-// it, too, when they hold degrees and nothing else; they stay in the table.
+// A CSV file becomes a table. Every column stays a text, so that 02458 keeps its zero; where one holds
+// nothing but numbers such as 12.0, they become 12. A column "wkt", or "lon" and "lat", becomes the
+// shape, in WGS 1984. Columns such as "longitude" and "y" make it, too, when they hold degrees and
+// nothing else; they stay in the table.
 void Load(const std::string& csv, const std::string& table);
 
 void ListStyles();

@@ -66,7 +66,9 @@ bool CsvFile::NextRow() {
   if (!Read()) return false;
   if (row_.size() != columns_.size()) {
     Fail("there are " + std::to_string(row_.size()) + " values for " +
-         std::to_string(columns_.size()) + " columns");
+         std::to_string(columns_.size()) + " columns" +
+         (row_.size() > columns_.size() ? "; one that holds a separator itself is put in quotes"
+                                        : ""));
   }
   return true;
 }

@@ -51,6 +51,8 @@ class Shapes {
       lat_ = FindColumn(columns, {u"lat"});
       if (!lon_ || !lat_) FindDegrees(columns);
     }
+    // Asked before the table's file is made, which goes again when a shape cannot be stored.
+    if (wkt_) for_metres_ = WayForMetres(csv_, to_, "", "-oo GEOM_POSSIBLE_NAMES=wkt");
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
   }
   ~Shapes() {
@@ -131,8 +133,7 @@ class Shapes {
     if (Succeeded(geometry->GetEnvelope(box.Out())) &&
         Succeeded(box->GetBounds(&west, &south, &east, &north)) &&
         (west < -360 || east > 360 || south < -90 || north > 90)) {
-      file.Fail("\"" + text.substr(0, 40) + "\" is not in degrees" +
-                WayForMetres(csv_, to_, "", "-oo GEOM_POSSIBLE_NAMES=wkt"));
+      file.Fail("\"" + text.substr(0, 40) + "\" is not in degrees" + for_metres_);
     }
     return geometry;
   }
@@ -150,7 +151,7 @@ class Shapes {
   const TablePath to_;
   std::optional<size_t> wkt_, lon_, lat_;
   bool columns_stay_ = false;
-  std::string doubt_;
+  std::string doubt_, for_metres_;
   ComPtr<ISpatialReference> wgs84_;
   GEOSContextHandle_t geos_ = GEOS_init_r();
   GEOSWKTReader* reader_ = GEOSWKTReader_create_r(geos_);
@@ -181,7 +182,8 @@ ComPtr<IFieldsEdit> MakeFields(const CsvFile& file, const std::string& csv, Shap
   }
   for (size_t i = 0; i < file.columns().size(); ++i) {
     const String name = ToWide(file.columns()[i]);
-    if (name.empty()) file.Fail("column " + std::to_string(i + 1) + " has no name");
+    if (name.empty())
+      file.Fail("column " + std::to_string(i + 1) + " has no name: give it one there");
     if (shapes->Replaces(i)) continue;
     if (FindField(fields.Get(), name.c_str()) >= 0) {
       file.Fail("two columns are named \"" + file.columns()[i] + "\"");
@@ -189,6 +191,28 @@ ComPtr<IFieldsEdit> MakeFields(const CsvFile& file, const std::string& csv, Shap
     fields->AddField(NewField(name.c_str(), kFieldText).Get());
   }
   return fields;
+}
+
+// Where the fraction of "12.0" or "12,0" begins, 0 for all other texts.
+size_t EmptyFraction(const std::string& text) {
+  const size_t end = text.find_first_not_of("0123456789");
+  const bool is_empty = end != text.npos && end + 2 == text.size() && text[end + 1] == '0' &&
+                        (text[end] == '.' || text[end] == ',');
+  return is_empty ? end : 0;
+}
+
+// Tells the columns that hold nothing but whole numbers written as "12.0". Many programs write house
+// numbers and postal codes so when some rows have none.
+std::vector<bool> FindEmptyFractions(const std::string& csv) {
+  CsvFile file(csv);
+  std::vector<bool> found(file.columns().size(), true);
+  while (std::ranges::count(found, true) > 0 && file.NextRow()) {
+    for (size_t i = 0; i < found.size(); ++i) {
+      const std::string& text = file.row()[i];
+      if (!text.empty() && EmptyFraction(text) == 0) found[i] = false;
+    }
+  }
+  return found;
 }
 
 }  // namespace
@@ -210,6 +234,7 @@ void Load(const std::string& csv, const std::string& path) {
         shapes.Replaces(i) ? -1 : FindField(table.Get(), ToWide(file.columns()[i]).c_str()));
   }
   const int32_t shape_place = FindField(table.Get(), kShape);
+  const std::vector<bool> has_empty_fractions = FindEmptyFractions(csv);
   const std::string sentence = "The table " + path + " cannot be written";
   ComPtr<ICursor> cursor;
   Must(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()), sentence);
@@ -221,7 +246,8 @@ void Load(const std::string& csv, const std::string& path) {
     if (count % 1000 == 0 && work.IsCancelled()) throw Trouble("Cancelled: no table was made");
     for (size_t i = 0; i < places.size(); ++i) {
       if (places[i] < 0) continue;
-      const std::string& text = file.row()[i];
+      std::string text = file.row()[i];
+      if (has_empty_fractions[i]) text.resize(EmptyFraction(text));
       Must(row->SetValue(places[i], text.empty() ? Variant::Null() : Variant(ToWide(text))),
            sentence);
     }

@@ -92,7 +92,8 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
         "Name,House No,Street,Town,ST,Post Code\nA,12,Elm Street,Salem,ME,04998\n");
   Write("others.csv", "Number,Address,Town\n4711,12 Elm St,Salem\n");  // the customer's
   Write("odd.csv", "Name,Where,Which\nA,12 Elm St,Salem\n");
-  for (const char* name : {"customers", "others", "odd"}) {
+  Write("fractions.csv", "No,Street,Town,Zip\n,Oak Ave,Salem,\n12.0,Elm St,Salem,4998.0\n");
+  for (const char* name : {"customers", "others", "odd", "fractions"}) {
     Run(std::string("load ") + name + ".csv in.gpkg/" + name);
   }
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/a"),
@@ -100,6 +101,8 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
             "1 matched, 0 tied, 0 unmatched\n");
   EXPECT_EQ(Run("table loc/Town in.gpkg/others out.gpkg/b"),
             "Street from Address, City from Town\n1 matched, 0 tied, 0 unmatched\n");
+  EXPECT_THAT(Run("table loc/Town in.gpkg/fractions out.gpkg/d"),
+              HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c", 2),
               AllOf(HasSubstr("--column FIELD=NAME for each of Street, City, State, Zip"),
                     HasSubstr("the table has Name, Where, Which")));
@@ -126,6 +129,13 @@ TEST_F(OwnData, OfAShapefile) {
               HasSubstr("left_city=MUNICIPALI, right_city=MUNICIPALI, left_zip=POSTCODE_L\n"));
   EXPECT_THAT(Run("find loc/Town '12 Elm St, Salem'"), HasSubstr("12 Elm St, Salem\n"));
   EXPECT_LT(std::filesystem::file_size(folder_.Native() + "/loc/Town.lox"), 500'000u);
+}
+
+// The new file has gone when the command is copied, which can then add nothing to it.
+TEST_F(OwnData, OfShapesInMetres) {
+  Write("a.csv", "number,wkt\n1,POINT (1 2)\n2,POINT (500000 4300000)\n");
+  EXPECT_THAT(Run("load a.csv a.gpkg/a", 2), HasSubstr("\n  ogr2ogr -f GPKG a.gpkg a.csv -nln a "));
+  EXPECT_FALSE(std::filesystem::exists(folder_.Native() + "/a.gpkg"));
 }
 
 // What a person has to decide.
