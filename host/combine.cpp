@@ -49,22 +49,18 @@ String FieldLike(IFields* fields, const String& wanted) {
 }
 
 // The participants' properties, and the composite's own inputs: those of the first participant that
-// reads streets.
+// reads streets, then what only others ask for, such as the postal code.
 class CompositeDefinition {
  public:
-  CompositeDefinition(const std::string& folder, const std::vector<std::string>& participants)
+  CompositeDefinition(const std::string& folder, std::vector<std::string> participants)
       : folder_(folder) {
-    for (const std::string& path : participants) {
-      const ComPtr<ILocator> locator = OpenLocator(path);
-      const ComPtr<IFields> fields = InputsOf(path, locator.Get());
-      const bool has_street = !FieldLike(fields.Get(), u"Street").empty();
-      if (!inputs_ || has_street) {
-        inputs_ = fields;
-        first_ = path;
-      }
-      if (has_street) break;
-    }
-    if (inputs_) TakeInputs(OpenLocator(first_).Get());
+    const auto first =
+        std::find_if(participants.begin(), participants.end(), [](const std::string& path) {
+          return !FieldLike(InputsOf(path, OpenLocator(path).Get()).Get(), u"Street").empty();
+        });
+    if (first != participants.end()) std::rotate(participants.begin(), first, first + 1);
+    for (const std::string& path : participants) AddInputs(path);
+    TakeInputs(OpenLocator(participants.front()).Get());
   }
 
   // The name that the participant has here.
@@ -85,23 +81,12 @@ class CompositeDefinition {
     set_->SetProperty((key + u".Name").c_str(), Variant(name));
     set_->SetProperty((key + u".LocWks").c_str(),
                       Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
-    // A town is no answer for a house: who cannot read the street gets no requests with one.
-    const String street = FieldLike(inputs_.Get(), u"Street");
-    if (!street.empty() && FieldLike(fields.Get(), u"Street").empty()) {
-      set_->SetProperty((key + u".Select").c_str(),
-                        Variant(street + u" = '' OR " + street + u" IS NULL"));
-    }
+    const String requests = RequestsFor(fields.Get());
+    if (!requests.empty()) set_->SetProperty((key + u".Select").c_str(), Variant(requests));
     TextList input;
-    ForEachField(fields.Get(), [&](IField* field, const String& name, int32_t) {
-      const String from =
-          FindField(inputs_.Get(), name.c_str()) >= 0 ? name : FieldLike(inputs_.Get(), name);
-      VARIANT_BOOL is_required = VARIANT_FALSE;
-      field->IsRequired(&is_required);
-      if (from.empty() && is_required) {
-        throw Trouble("The locator " + path + " needs the field " + ToUtf8(name) + ", which " +
-                      first_ + " does not have: name " + path + " first");
-      }
-      input.Add(from);
+    ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
+      input.Add(FindField(inputs_.Get(), name.c_str()) >= 0 ? name
+                                                            : FieldLike(inputs_.Get(), name));
     });
     set_->SetProperty((key + u".Input").c_str(), input.Get());
     return own;
@@ -117,21 +102,51 @@ class CompositeDefinition {
   }
 
  private:
+  // Adds the fields of a locator that mean something new, with the names that columns for them have.
+  void AddInputs(const std::string& path) {
+    const ComPtr<ILocator> locator = OpenLocator(path);
+    std::vector<ComPtr<IField>> added;
+    ForEachField(InputsOf(path, locator.Get()).Get(),
+                 [&](IField* field, const String& name, int32_t) {
+                   if (FieldLike(inputs_.Get(), name).empty()) added.emplace_back(field);
+                 });
+    for (const ComPtr<IField>& field : added) {
+      int32_t place = 0;
+      BString name;
+      Variant known;
+      inputs_->GetCount(&place);
+      field->GetName(name.Out());
+      if (Succeeded(locator.As<IAddressInputs>()->GetDefaultInputFieldNames(name.Str().c_str(),
+                                                                            known.Out()))) {
+        set_->SetProperty(Format(u"FieldNames.%d", place).c_str(), known);
+      }
+      inputs_->AddField(field.Get());
+    }
+  }
+
+  // Tells which requests a participant with these fields can answer, as a condition; empty for all.
+  String RequestsFor(IFields* fields) const {
+    const auto is_unread = [&](const String& own, const char16_t* meaning) {
+      return !own.empty() && FieldLike(fields, meaning).empty();
+    };
+    const auto is_empty = [](const String& own) { return own + u" = '' OR " + own + u" IS NULL"; };
+    const String street = FieldLike(inputs_.Get(), u"Street"),
+                 code = FieldLike(inputs_.Get(), u"Zip"), town = FieldLike(inputs_.Get(), u"City");
+    // A town is no answer for a house.
+    if (is_unread(street, u"Street")) return is_empty(street);
+    // Without its postal code and a town, a street may be found anywhere.
+    if (is_unread(code, u"Zip") && !town.empty()) return town + u" <> '' OR " + is_empty(code);
+    return {};
+  }
+
   void TakeInputs(ILocator* locator) {
-    const auto address = ComPtr<ILocator>(locator).As<IAddressInputs>();
     TextList names, required, sizes;
-    int32_t count = 0;
     ForEachField(inputs_.Get(), [&](IField* field, const String& name, int32_t) {
       int32_t length = 0;
       field->GetLength(&length);
       names.Add(name);
       required.Add(u"False");
       sizes.Add(Format(u"%d", length));
-      Variant known;
-      if (Succeeded(address->GetDefaultInputFieldNames(name.c_str(), known.Out()))) {
-        set_->SetProperty(Format(u"FieldNames.%d", count).c_str(), known);
-      }
-      ++count;
     });
     set_->SetProperty(u"Fields", names.Get());
     set_->SetProperty(u"FieldAliases", names.Get());
@@ -157,8 +172,7 @@ class CompositeDefinition {
   const std::string folder_;
   const ComPtr<IPropertySet> set_ = NewPropertySet();
   TextList names_;
-  std::string first_;  // whose inputs these are
-  ComPtr<IFields> inputs_;
+  const ComPtr<IFieldsEdit> inputs_ = NewFields();
 };
 
 }  // namespace

@@ -185,6 +185,22 @@ TEST_F(HostMessages, CombinedLocatorsGetTheWholeAddress) {
               HasSubstr("The locator Web has no words that could be written down"));
 }
 
+// Many tables of houses have no postal codes.
+TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
+  Write("a.csv", "number,street,city,lon,lat\n12,Elm St,Salem,1,2\n");
+  Write("b.csv", "zip,city,lon,lat\n04998,Salem,1,2\n");
+  Write("c.csv", "Street,Town,Post Code\n12 Elm St,Salem,04998\n,,04998\n12 Elm St,,90210\n");
+  for (const std::string name : {"a", "b", "c"}) {
+    ASSERT_EQ(Run("load " + name + ".csv a.gpkg/" + name).status, 0);
+  }
+  ASSERT_EQ(Run("create Town 'United States and Canada - Houses and Streets' a.gpkg/a").status, 0);
+  ASSERT_EQ(Run("create Codes 'United States and Canada - Postal Codes' a.gpkg/b").status, 0);
+  ASSERT_EQ(Run("combine All Town Codes").status, 0);
+  EXPECT_EQ(Run("table All a.gpkg/c a.gpkg/d").text,
+            "Street from Street, City from Town, Zip from Post Code\n"
+            "2 matched, 0 tied, 1 unmatched\n");
+}
+
 // A service without an answer looks like one that has found nothing.
 TEST_F(HostMessages, WebLocatorsMayHaveHadNoAnswer) {
   const HttpServer service([](const std::string&) { return HttpServer::Answer(500, ""); });
