@@ -165,7 +165,7 @@ void NumLenDecompDisp<T, kLayout>::DecodeBlock(T* out, size_t count) {
     const LookUp table{table_.get(), table_mask_};
     T current = current_;
     for (size_t i = 0; i < count; ++i) {
-      // Measured: 20 % faster than before each value.
+      // Measured: 20 % faster than filling before each value.
       if (i % 2 == 0) window.Fill();
       current += ReadDifference(window, table);
       out[i] = current;

@@ -1,5 +1,5 @@
-// Blocks of shapes of integer coordinates: lines, polygons and points. Each point is stored as the
-// way from the one before it, from shape to shape too, so neighbours cost little.
+// Blocks of shapes of integer coordinates: lines, polygons and points. Each point is stored as its
+// difference from the one before, from shape to shape too, so neighbours cost little.
 //
 //   CShpPolyCompDispatcher2 out(stream, {.skip_repeated_start = true});
 //   out.BeginScan();
@@ -18,12 +18,12 @@
 //             1 bit each: skip_repeated_start, reset_origin, all have one part
 //             x and y of the origin, 32 bits each; all points and the most of a shape, G5 each;
 //             all parts and the most of a shape, G5 each, left out when all have one
-//   heads     of three sequences in the second layout (num_len.h): ways, numbers of parts (left out
-//             when all have one), numbers of points
+//   heads     of three sequences in the second layout (num_len.h): differences, numbers of parts
+//             (left out when all have one), numbers of points
 //   shapes    with null ones 1 bit: this is one, which ends it
 //             its number of parts, unless all have one; the number of points of each part
 //             with skip_repeated_start 1 bit: the first point is the one before and not stored
-//             the way to each point, x and y, modulo 2^32
+//             the difference of each point from the one before, x and y, modulo 2^32
 //
 // Several readers can take turns in one stream, each going on at its own place.
 #ifndef STORAGE_CODERS_SHP_POLY_DISPATCHERS_H_

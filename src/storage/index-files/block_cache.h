@@ -73,8 +73,8 @@ class BlockCache : public BlockCacheI {
   // stay, at least one, until a memory limit is set.
   void StartCache(uint32_t block_count, uint64_t fixed_memory, uint32_t most_blocks,
                   uint64_t usual_memory);
-  // Calls use(view) unless the block is not cached: false. Meanwhile no other one can be loaded,
-  // so it only copies.
+  // Calls use(view) if the block is cached, else returns false. No other block can be loaded during
+  // the call, so `use` only copies.
   template <class Use>
   bool UseCached(uint32_t number, Use&& use) {
     Reader& reader = GetReader();
@@ -83,8 +83,8 @@ class BlockCache : public BlockCacheI {
       ReportUse(reader, false);
     return untold > 0;
   }
-  // Lets the processor fetch a value of a cached block. Who needs values from several caches so
-  // waits for memory once. Without a lock: where the block goes meanwhile, nothing is gained.
+  // Prefetches a value of a cached block, so that whoever needs values from several caches waits
+  // for memory once. Takes no lock: if the block goes meanwhile, the prefetch is merely useless.
   void PrefetchCached(uint32_t number, size_t place) const {
     if (const Data data = entries_[number].GetData()) {
       __builtin_prefetch(static_cast<const char*>(GetAddress(data)) + (place << GetShift(data)));
@@ -94,7 +94,7 @@ class BlockCache : public BlockCacheI {
   // memory can be used again.
   template <class Load, class Use>
   void UseLoaded(uint32_t number, HmCriticalSection& loading, Load&& load, Use&& use);
-  // For a block that takes more or less than before.
+  // To be called when a block has come to take more or less memory.
   void UpdateMemory(uint32_t number);
 
  private:
@@ -125,14 +125,14 @@ class BlockCache : public BlockCacheI {
     uint64_t memory = 0;
   };
   struct Known {
-    uint64_t last_use;  // as far as it is known: the entry's may be later
+    uint64_t last_use;  // as last seen: the entry may have a later one
     uint32_t number;
     uint32_t loaded;  // misses_ at that time: decides between equal ones
   };
   // What a cached block takes beside its values, with what the system adds to an allocation.
   static constexpr uint64_t kCachedMemory = sizeof(Known) + sizeof(Cached) + 72;
   static constexpr uint32_t kFewestBlocks = 10;
-  static constexpr uint64_t kMostUntold = 1000;  // hits
+  static constexpr uint64_t kMostUntold = 1000;  // hits between two reports
   static constexpr uint64_t kNoBudget = ~uint64_t{0};
 
   // Threads that only read do not wait for each other, nor for each other's cache lines: each has
@@ -140,7 +140,7 @@ class BlockCache : public BlockCacheI {
   // search one index get a third more done.
   struct alignas(64) Reader {
     ShortLock lock;
-    uint64_t untold_hits = 0;  // that the manager does not know of
+    uint64_t untold_hits = 0;  // not yet reported to the manager
   };
   class AllReaders {
    public:
@@ -156,7 +156,7 @@ class BlockCache : public BlockCacheI {
   };
   Reader& GetReader() { return readers_[GetThreadNumber() % readers_.size()]; }
 
-  // How many hits of the reader are untold, this one included; 0 when it is none.
+  // Returns the unreported hits of the reader, this one included; 0 when the block is not cached.
   template <class Use>
   uint64_t UseUntold(Reader& reader, uint32_t number, Use&& use);
   // Removes the blocks used longest ago until there is room for `more` others. The last one is
@@ -169,7 +169,7 @@ class BlockCache : public BlockCacheI {
   void Insert(uint32_t number, std::unique_ptr<Cached> cached);
   std::unique_ptr<Cached> RemoveOldest();
 
-  // ---- Without them ----
+  // ---- With no lock held ----
 
   bool HasRoom(uint32_t more) const;
   uint64_t GetAverage() const;  // what a cached block takes, in bytes

@@ -35,7 +35,7 @@ class CCompoundFileFactory final : public EngineObject<CSimpleFileFactoryI> {
   ComPtr<LE::IFileStorageOpener> opener_;
   ComPtr<LE::IFileStorage> storage_;
   bool close_after_open_ = false;
-  HmCriticalSection list_lock_;  // a storage has one list for all
+  HmCriticalSection list_lock_;  // a storage has only one listing at a time
 };
 
 }  // namespace Vrel

@@ -126,8 +126,8 @@ void MemoryManager::Shares::NoteMiss(uint32_t consumer) {
 }
 
 void MemoryManager::Shares::Rebalance() {
-  // One that misses though it is not full may have full caches beside others that nobody reads. It
-  // divides its share anew.
+  // A component that misses though it is not full may have full caches beside others that nobody
+  // reads. Setting its limit again makes it divide its share anew.
   for (const Record& record : records_) {
     CGGMemoryConsumerI& consumer = *record.consumer;
     const uint64_t limit = consumer.GetMemoryLimit();
@@ -168,7 +168,7 @@ void MemoryManager::Shares::GiveToFull(int64_t free, int64_t step) {
   }
 }
 
-// Those that miss often get what is then free. Without any, only an exceeded budget is a reason.
+// Gives what becomes free to those that miss often; without any it only mends an exceeded budget.
 void MemoryManager::Shares::TakeFromGood(int64_t free) {
   const auto is_poor = [](const Record& record) { return record.GetHitsPerMiss() < kGoodRatio; };
   const int64_t poor = std::count_if(records_.begin(), records_.end(), is_poor);

@@ -43,7 +43,7 @@ class MemoryManager {
  private:
   class Shares;
 
-  // Apart, since caches that were just about to report keep it alive for a moment.
+  // A separate object, since a cache that is about to report keeps it alive for a moment.
   CHndl<Shares> shares_;
 };
 

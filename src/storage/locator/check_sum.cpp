@@ -28,7 +28,7 @@ uint64_t Mix(uint64_t sum, uint64_t value) {
 }  // namespace
 
 // Eight sums side by side, which the compiler computes at once: 33 us for 256 KiB, where the CRC of
-// zlib takes 260. In each word both halves are factors of the other, and its place is in them.
+// zlib takes 260. Each word adds the product of its halves, mixed with a key for its position.
 uint64_t CheckSum(const void* data, size_t size) {
   constexpr int kLanes = 8;
   const char* bytes = static_cast<const char*>(data);

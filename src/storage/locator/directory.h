@@ -15,8 +15,7 @@
 //   for each segment (file): i32 next of its item or of the free ones, below 0 at the end
 //                            i64 offset in the file    u32 length
 //
-// Behind it, where other readers find nothing that they know and other writers leave zeros, a
-// storage file says how its bytes were:
+// Behind it a storage file has check sums; other readers ignore them, other writers leave zeros:
 //
 //   u32 "SUMS"              for each segment: u64 check sum of its bytes (check_sum.h), 0 for unknown
 //   u64 check sum of all before it
@@ -46,7 +45,7 @@ struct Directory {
     uint64_t sum = 0;
   };
   struct Item {
-    // False when bytes are missing that a file has taken: its release could not tell.
+    // False when bytes that a file has accepted could not be written: its release cannot tell.
     bool IsWhole() const { return unwritten < 0; }
 
     std::string_view name;  // with a zero behind

@@ -163,12 +163,12 @@ HRESULT FileStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length
   });
 }
 
-// Until Commit the directory in the file leads to it.
+// Whether the directory in the file still leads to the segment, as it does until Commit.
 bool FileStorage::IsKept(int32_t segment) const {
   return static_cast<size_t>(segment) < kept_.size() && kept_[segment];
 }
 
-// Another segment in the place of the item's `index`-th one, or behind the last.
+// Puts another segment in the place of the item's `index`-th one, or behind the last.
 void FileStorage::PutSegment(Directory::Item* item, size_t index) {
   const int32_t added = TakeSegment();
   std::vector<Directory::Segment>& segments = directory_.segments;
@@ -211,8 +211,8 @@ int32_t FileStorage::TakeSegment() {
 
 // ---- The directory -----------------------------------------------------------------------------
 
-// Page 0 reaches the file in two parts, and a process can end between them: then its link is that
-// of the other directory. A change of the link leaves both at the end of the file.
+// When a process ends while it writes page 0, the page may have the link of the other directory,
+// old or new. Both links were written to the end of the file before, so each of them is tried.
 void FileStorage::LoadSound() {
   const auto load = [&] {
     return Guard([&] {
@@ -256,8 +256,8 @@ HRESULT FileStorage::ReadDirectory(IMemFile** out) {
   });
 }
 
-// Page 0 comes last and finds all on the disk that it leads to. The pages of the old directory are
-// left alone for that long, so the others get new places unless they have not changed.
+// Page 0 is written last, when all that it leads to is on the disk. Until then the pages of the old
+// directory are left alone, so pages that have changed get new places.
 HRESULT FileStorage::WriteDirectory(const void* image, uint32_t length) {
   if (!image) return E_POINTER;
   if (!writable_ || !file_.IsOpen()) return E_UNEXPECTED;
@@ -307,7 +307,7 @@ void FileStorage::WriteAt(int64_t offset, const void* bytes, uint32_t count) {
   file_.Write(bytes, count);
 }
 
-// Where it cannot be done, the file is only longer than it needs to be.
+// A failure does no harm: the file is then only longer than it needs to be.
 void FileStorage::CutAt(int64_t end) {
   Guard([&] {
     if (static_cast<int64_t>(file_.GetLength()) <= end) return;

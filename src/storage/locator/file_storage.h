@@ -17,8 +17,8 @@
 // the next one who writes cuts that off.
 //
 // While a storage is written, nobody else opens the file. Whenever the process ends, the file has
-// the items of the last Commit, and without one it cannot be opened. So it is, too, when bytes of
-// an item could not be written: Commit fails then.
+// the items of the last Commit, and without one it cannot be opened. The same holds when bytes of
+// an item could not be written: Commit then fails.
 //
 // Bytes that have changed since then, on a failing disk or in a bad copy, cannot be read: each
 // segment is checked when the first of its bytes are read from a storage opened with "rb".
@@ -72,7 +72,7 @@ class FileStorage final : public FTblStorage {
   std::vector<int64_t> pages_;               // where the directory's pages lie
   int64_t end_ = 0;                          // of all that the file holds or is promised to hold
   int64_t kept_end_ = 0;                     // of what was there at the opening
-  std::optional<int64_t> second_page_;       // where it lies, when page 0 says it wrong
+  std::optional<int64_t> second_page_;       // where it really is, when page 0 has a wrong link
   bool is_update_ = false;                   // there are old items to keep until Commit
   std::vector<bool> kept_;                   // their segments
   std::vector<int32_t> replaced_;            // those of them that no item needs any more

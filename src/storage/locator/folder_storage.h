@@ -21,8 +21,8 @@ namespace Vrel {
 
 namespace LE {
 
-// An item's name as a name that every file system takes: each byte becomes one unit, those that
-// mean something in paths the unit 256 above: "a:b" is the file "aĺb". Null gives E_INVALIDARG.
+// Turns an item's name into one that every file system takes: each byte becomes one unit, and 256
+// is added to those with a meaning in paths: "a:b" is the file "aĺb". Null gives E_INVALIDARG.
 HRESULT MakeFileNameSafe(const char* name, String* file_name);
 
 class FolderStorage final : public ComObject<IFileStorage> {
@@ -46,7 +46,7 @@ class FolderStorage final : public ComObject<IFileStorage> {
   bool is_listing_ = false;
 };
 
-// Opens a folder so, or a storage file, which can only be read.
+// Opens a folder as a storage, or a storage file, which can only be read.
 class FolderStorageOpener final : public ComObject<IFileStorageOpener> {
  public:
   FolderStorageOpener(std::u16string_view path, std::string_view mode) : path_(path), mode_(mode) {}

@@ -49,8 +49,8 @@ class FTblStorage : public ComObject<IFileStorage, IStorageImpl> {
   explicit FTblStorage(bool segmented) : directory_(segmented) {}
 
   Directory::Item& ItemAt(int32_t id);  // E_FAIL is thrown for a number that no item has
-  // Hands the segment at the cursor to the derived class and moves behind it. One that fails is
-  // noted until it or the whole item is written anew.
+  // Hands the segment at the cursor to the derived class and moves behind it. A failed one is noted
+  // until it or the whole item is written anew.
   template <class Write>
   HRESULT WriteAtCursor(int32_t id, uint32_t length, Write write) {
     return Guard([&] {
@@ -69,8 +69,7 @@ class FTblStorage : public ComObject<IFileStorage, IStorageImpl> {
 
   Directory directory_;
   bool writable_ = false;  // there is a directory to be saved
-  // What an exception has interrupted is half written: the release of a storage commits, this does
-  // not.
+  // Set while an exception unwinds: the destructor then does not commit.
   const Unwinding is_abandoned_;
 
  private:

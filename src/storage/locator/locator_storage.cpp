@@ -177,7 +177,7 @@ bool IndexReplacement::Finish() {
   return true;
 }
 
-// Both paths lead to it: callers keep what Resolve has told them.
+// Finds it by either of its paths, since callers keep the one that Resolve gave them.
 IndexReplacement* IndexReplacement::Find(const String& path) {
   IndexReplacement* active = replacement_of_thread;
   while (active && path != active->path_ && !(active->next_ && path == active->next_->Scratch())) {

@@ -67,7 +67,7 @@ class IndexReplacement {
   static IndexReplacement* Find(const String& path);
 
   const String path_;
-  IndexReplacement* const outer_;  // of this thread, too
+  IndexReplacement* const outer_;  // the enclosing one of this thread
   std::unique_ptr<FileReplacement> next_;
 };
 
@@ -86,7 +86,7 @@ class IndexHold {
 
  private:
   const String path_;
-  IndexHold* const outer_;  // of this thread, too
+  IndexHold* const outer_;  // the enclosing one of this thread
   CFile file_;
 };
 
@@ -135,10 +135,10 @@ class CFileStorageOpener final : public ComObject<IFileStorageOpener> {
 // Gets an empty storage and fills it. Any answer but S_OK means that the old one stays.
 using FillStorage = std::function<HRESULT(LE::IFileStorage* storage)>;
 
-// The one way to write a storage anew while somebody may need the old one: it is filled beside it
-// and then takes its place, whole and saved. Who has the old one open goes on with it. In a
-// database, where only a new locator gets a storage, the table is written at once and removed when
-// that fails.
+// Replaces a storage that others may still use: the new one is written beside the old one and takes
+// its place once it is complete and saved. Whoever has the old one open keeps it. In a database,
+// where only a new locator gets a storage, the table is written directly and removed when that
+// fails.
 //
 //   hr = ReplaceLocatorStorage(workspace, properties, [&](LE::IFileStorage* storage) {
 //     return CopyStorageWithProgress(source, storage, progress);

@@ -203,7 +203,7 @@ HRESULT ItemFile::CloseItem() {
 // ---- Reading and writing by segments -----------------------------------------------------------
 
 SubFile::~SubFile() {
-  // Who was told of a failure and lets go has given up: half an item must not pass for a whole one.
+  // After a reported failure a release gives up: half an item must not pass for a whole one.
   if (is_open_ && !has_failed_) Flush();
   CloseItem();
 }
@@ -330,7 +330,7 @@ HRESULT ROSubFile::Read(void* buffer, uint32_t size, uint32_t count) {
   auto* to = static_cast<uint8_t*>(buffer);
   while (left > 0) {
     uint32_t done;
-    const uint64_t within = position_ - cache_start_;  // huge before the cache
+    const uint64_t within = position_ - cache_start_;  // wraps to a huge number before the cache
     if (within < cache_.size()) {
       done = std::min<uint64_t>(left, cache_.size() - within);
       std::memcpy(to, cache_.data() + within, done);

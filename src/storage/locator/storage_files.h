@@ -102,7 +102,7 @@ class SubFile final : public ItemFile {
 
   bool read_only_ = false;
   bool has_changes_ = false;   // the buffer is newer than the storage
-  bool has_failed_ = false;    // to bring them there, and nobody has tried again
+  bool has_failed_ = false;    // the last attempt to write them failed
   int64_t segment_ = -1;       // the one in the buffer
   uint32_t segment_size_ = 0;  // in bytes
   std::vector<uint8_t> buffer_;

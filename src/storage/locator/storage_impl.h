@@ -1,4 +1,4 @@
-// What a storage is to its own files and nested storages: items by number, their bytes in segments
+// How a storage serves its own files and nested storages: items by number, their bytes in segments
 // of one size. Nobody else calls it.
 //
 //   hr = storage->ReadAt(id, offset, length, &read, buffer);

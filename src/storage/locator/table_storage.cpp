@@ -29,7 +29,7 @@ constexpr int64_t kWholeItem = -1;  // in place of an offset
 // processes have to wait for the database.
 constexpr uint64_t kBatch = 16 << 20;
 
-// The first of the columns.
+// The first `count` columns.
 ComPtr<IFieldsEdit> MakeFields(int32_t count) {
   ComPtr<IFieldsEdit> fields = NewFields();
   for (int32_t i = 0; i < count; ++i) {
@@ -63,8 +63,8 @@ String ShortIndexName(const String& name) {
 
 // ---- The table ---------------------------------------------------------------------------------
 
-// The old bytes of an item that was begun anew cannot be had back. New ones must not pass for them
-// under the length that the directory still says, so reading the item fails.
+// Items begun anew since the last Commit have lost their old bytes. Their new ones must not be read
+// with the length that the saved directory has, so they are deleted: reading such an item fails.
 TableStorage::~TableStorage() {
   if (!is_abandoned_) Commit();
   for (const int32_t id : dropped_) Guard([&] { DeleteBytes(id); });
@@ -240,8 +240,8 @@ HRESULT TableStorage::WriteSegment(int32_t id, const void* bytes, uint32_t lengt
       id, length, [&](const Directory::Item& item) { WriteRow(id, item.cursor, bytes, length); });
 }
 
-// At once: the saved directory still has the old length, and where a new row is missing reading
-// fails instead of going on with an old one.
+// Deletes the old rows at once: the saved directory still has the old length, and where a new row
+// is missing, reading must fail instead of going on with an old one.
 void TableStorage::DropBytes(int32_t id) {
   dropped_.push_back(id);
   DeleteBytes(id);

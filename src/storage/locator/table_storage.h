@@ -58,10 +58,10 @@ class TableStorage final : public FTblStorage {
   ComPtr<IWorkspace> workspace_;
   String name_;
   ComPtr<ITable> table_;
-  ComPtr<ICursor> inserter_;  // with the first new row
+  ComPtr<ICursor> inserter_;  // made with the first new row
   ComPtr<IRowBuffer> new_row_;
   uint64_t unflushed_ = 0;        // bytes inserted since the last flush
-  bool has_lost_rows_ = false;    // that counted as written
+  bool has_lost_rows_ = false;    // rows that had been reported as written
   std::vector<int32_t> dropped_;  // items whose old bytes are gone, since the last Commit
   std::string saved_;             // the directory as it was written last
 };

@@ -48,7 +48,7 @@ void CTmpFileBlocks::Forget() {
 }
 
 void CTmpFileBlocks::OpenLastBlock() {
-  last_ = nullptr;  // may now make room itself
+  last_ = nullptr;  // so that Get may reuse its memory
   next_ = next_end_ = nullptr;
   Block& block = Get(count_ >> shift_);
   block.is_changed = true;

@@ -1,4 +1,4 @@
-// Says again and again which of several sorted sequences goes on: the heart of a merge.
+// Finds, again and again, which of several sorted sequences has the next record of a merge.
 //
 //   Tournament tournament(count, less);        // less(a, b): the head of a goes before that of b
 //   for (;;) {
@@ -39,7 +39,7 @@ class Tournament {
 
  private:
   void Play(uint32_t& loser, uint32_t& winner) const {
-    // Nothing foresees the winner: without a branch a merge takes a fifth less time.
+    // The winner cannot be predicted: without a branch a merge takes a fifth less time.
     const uint32_t changed = (loser ^ winner) & -uint32_t{less_(loser, winner)};
     loser ^= changed;
     winner ^= changed;

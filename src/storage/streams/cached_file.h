@@ -17,8 +17,8 @@ namespace Vrel {
 
 namespace QBIndex {
 
-// Keeps one window of the file in memory; what is larger passes it by. The last handle closes the
-// file.
+// Keeps one window of the file in memory, which larger reads and writes bypass. The last handle
+// closes the file.
 class CCachedFile final : public CFileBase, public EngineObject<> {
  public:
   static constexpr uint32_t kWindow = 0x10000;
@@ -31,7 +31,7 @@ class CCachedFile final : public CFileBase, public EngineObject<> {
   const String& Path() const { return file_.Path(); }
 
   uint32_t Read(void* buffer, uint32_t count) override;
-  // From elsewhere, when nothing else is wanted there: leaves the window and the position alone.
+  // For a single read at another place: leaves the window and the position alone.
   uint32_t ReadAt(uint64_t offset, void* buffer, uint32_t count) {
     WriteBack();
     return file_.ReadAt(offset, buffer, count);

@@ -111,7 +111,7 @@ class CZWordFileStream final : public CZWordStream {
     placed_ = false;
     Reset();
   }
-  // Around a transfer at `position`: one that fails leaves the file who knows where.
+  // Prepares a transfer at `position`. Only a successful one sets placed_ again.
   void Place(uint64_t position) {
     if (!placed_) CheckFile(file_->Seek(position));
     placed_ = false;

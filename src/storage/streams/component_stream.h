@@ -1,4 +1,4 @@
-// The one door to the components of an index, for whoever reads them as values.
+// Opens the components of an index for whoever reads them as values.
 //
 //   CHndl<IStreamAdapter> stream;
 //   if (!CreateIndexComponentStream(u"labels.lfo", 4096, true, factory, &stream)) return false;

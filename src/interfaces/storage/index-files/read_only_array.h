@@ -18,8 +18,8 @@ struct CReadOnlyArrayI {
   virtual T GetAt(uint64_t index) = 0;  // throws CNotSupportedException from GetCount() on
   // `count` neighbouring values. Whoever reads more than one or two of them saves most of the time.
   virtual void GetRange(uint64_t first, size_t count, T* out) = 0;
-  // Tells that this value will be asked for soon: who needs one from each of several arrays so
-  // waits for memory once. An index beyond the count does no harm.
+  // Announces a read of this value. Whoever needs one from each of several arrays then waits for
+  // memory only once. An index beyond the count does no harm.
   virtual void Prefetch(uint64_t /*index*/) {}
   virtual CMyUnknownI* GetUnknown() = 0;
 

@@ -1,4 +1,4 @@
-// One file of a locator's storage: bytes in order, and a second face for jumping about in them.
+// One file of a locator's storage: bytes in order, and a second interface for random access.
 //
 //   ComPtr<LE::ISequentialFile> file;
 //   if (HRESULT hr = storage->OpenFile("3.ggd", "rb", file.Out()); Failed(hr)) return hr;
@@ -40,7 +40,7 @@ struct ISubFileImpl : ISequentialFile {
   virtual HRESULT AttachOwner(IUnknown* storage, int32_t id) = 0;
 };
 
-// Another face of every file.
+// Every file has this interface, too.
 struct IRandomAccessFile : IUnknown {
   static constexpr GUID kIid = Uuid("FD278955-28F7-44FE-8D42-0ED35C71A9C0");
   // Origin 0 start, 1 position, 2 end; another one gives E_FAIL (a file in memory takes it as 0).
