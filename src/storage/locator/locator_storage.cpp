@@ -202,16 +202,17 @@ HRESULT IndexReplacement::Replace(const String& path,
   return S_OK;
 }
 
-IndexHold::IndexHold(const String& path)
-    : path_(path), outer_(std::exchange(hold_of_thread, this)) {
+IndexHold::IndexHold(const String& path) : path_(path), outer_(hold_of_thread) {
   file_.Open(path, FileMode::kRead);
+  hold_of_thread = this;  // last: without memory there is no object
 }
 IndexHold::~IndexHold() { hold_of_thread = outer_; }
 
 String IndexHold::Resolve(String path) {
-  const IndexHold* hold = hold_of_thread;
-  while (hold && path != hold->path_) hold = hold->outer_;
+  IndexHold* hold = hold_of_thread;
+  while (hold && (hold->is_found_ || path != hold->path_)) hold = hold->outer_;
   if (!hold || !hold->file_.IsOpen()) return path;
+  hold->is_found_ = true;
   String opened = Format(u"/proc/self/fd/%d", hold->file_.Descriptor());
   return FileExists(opened) ? opened : path;
 }

@@ -71,9 +71,10 @@ class IndexReplacement {
   std::unique_ptr<FileReplacement> next_;
 };
 
-// Keeps the index of a locator in a folder for this thread: as long as the object lives, it finds
-// the one that was there when it was made, whatever others put in its place. Does nothing where
-// there is no such file.
+// Keeps the index of a locator in a folder for this thread: the next time that it looks for it, it
+// finds the one that was there when the object was made, whatever others have put in its place.
+// Only the next time, since a host may change the locator when it is told of the progress. Does
+// nothing where there is no such file.
 class IndexHold {
  public:
   explicit IndexHold(const String& path);  // of the ".lox"
@@ -88,6 +89,7 @@ class IndexHold {
   const String path_;
   IndexHold* const outer_;  // the enclosing one of this thread
   CFile file_;
+  bool is_found_ = false;
 };
 
 // Bytes of a new storage's segments: "StorageSegmentSizeKB", at most 1 MiB; 256 KiB when it is not

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "full_disk.h"
 #include "interfaces/engine/definition/progress_indicator.h"
@@ -181,6 +182,23 @@ TEST_P(LocatorStorages, AreReplacedInStepsWithinEachOther) {
     ASSERT_EQ(S_OK, storage->Open(nullptr, nullptr, nullptr, path.c_str(), "rb", 0));
     EXPECT_EQ(*locator == u'T' ? "whole" : "new", ReadItem(storage.Get(), "a"));
   }
+}
+
+// Whoever copies a locator gets the index that belonged to its definition. A host that changes the
+// locator when it is told of the progress finds the present one.
+TEST_P(LocatorStorages, AreHeldForTheirCopyOnly) {
+  if (!GetParam()) return;  // in a database nothing is ever replaced
+  const auto replace = [&](const char* text) {
+    return ReplaceLocatorStorage(name_.Get(), NamedLocator(u"Town").Get(),
+                                 [&](IFileStorage* to) { return WriteItem(to, "a", text); });
+  };
+  ASSERT_EQ(S_OK, replace("old"));
+  const IndexHold hold(store_.folder / u"Town.lox");
+  std::thread([&] { EXPECT_EQ(S_OK, replace("new")); }).join();
+  EXPECT_EQ("old", ReadItem(Open(u"Town").Get(), "a"));
+  EXPECT_EQ(S_OK, replace("newest"));
+  EXPECT_EQ("newest", ReadItem(Open(u"Town").Get(), "a"));
+  std::thread([&] { EXPECT_EQ("newest", ReadItem(Open(u"Town").Get(), "a")); }).join();
 }
 
 // A table of the user's that happens to have the name of a locator's storage.
