@@ -23,6 +23,7 @@
 #include "platform/data/rows.h"
 #include "platform/data/tables.h"
 #include "platform/geometry/geometry.h"
+#include "platform/http/http_client.h"
 #include "platform/system/files.h"
 
 namespace Vrel {
@@ -176,15 +177,28 @@ String HotFixService::FindService() const {
   return NormalizePath(&path, folder_) && FileExists(path) ? path : service_;
 }
 
+namespace {
+
+// What a log may tell: an address on the web and a connection text may hold a login.
+String WithoutLogin(const String& service) {
+  if (FileExists(service)) return service;
+  const bool is_address = service.find(u"://") != service.npos;
+  return is_address ? ServerOfUrl(service) : service.substr(0, service.find(u';'));
+}
+
+}  // namespace
+
 void HotFixService::Load() {
   std::shared_ptr<const HotFixList> list;
   SetErrorInfo(nullptr);
   const String service = FindService();
   const HRESULT hr = Guard([&] { list = std::make_shared<HotFixList>(service, name_field_); });
-  const String reason = TakeErrorText();
+  String reason = TakeErrorText();
   const HmAutoLock guard(lock_);
-  if (Failed(hr)) {
-    LocatorLogW(u"The ready answers cannot be read from %s (0x%08X)%s%s %s\n", service, hr,
+  if (Failed(hr) && LocatorLogIsOn()) {
+    const String shown = WithoutLogin(service);
+    ReplaceAll(&reason, service, shown);
+    LocatorLogW(u"The ready answers cannot be read from %s (0x%08X)%s%s %s\n", shown, hr,
                 reason.empty() ? u"." : u": ", reason,
                 list_ ? u"Those from before stay." : u"There are none.");
   }

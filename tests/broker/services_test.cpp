@@ -17,6 +17,7 @@ namespace Vrel {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 class BrokerServices : public CompositeTest {
  protected:
@@ -147,6 +148,21 @@ TEST_F(HotFixes, AreReadAgainAndKeptWhileTheyCannotBe) {
   EXPECT_EQ(Ask(u"Elm"), "-: fixed");
   std::filesystem::remove(ToUtf8(file));
   EXPECT_EQ(Ask(u"Elm"), "-: fixed");
+}
+
+TEST_F(HotFixes, TellNoLogHowToLogIn) {
+  const auto logger = MakeObject<RecordingLogger>();
+  PushLocatorLogger(logger.Get());
+  for (const char16_t* service :
+       {u"https://ann:secret@maps.example/x/FeatureServer?token=secret",
+        u"https://maps.example/x/FeatureServer?f=json&token=secret", u"fixes;PASSWORD=secret"}) {
+    Set(u"HotFix.FeatureService", service);
+    Open();
+  }
+  PopLocatorLogger();
+  for (const auto& message : logger->Take()) {
+    EXPECT_THAT(ToUtf8(message.text), Not(HasSubstr("secret")));
+  }
 }
 
 // Wherever the program was started.
