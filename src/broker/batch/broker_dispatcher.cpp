@@ -54,7 +54,8 @@ void CBatchGeocodingDispatcherBroker::Send(CMemRowInfo* row, CMemRowInfo::Tier t
   static constexpr const char16_t* kOperations[] = {
       u"_SendToCountryService", u"_SendToGazetteerService", u"_SendToGeoCoordinateService",
       u"_SendToGeoNameService"};
-  if (broker_log_) {
+  // The host's log gets the line only beside the broker's, but then at any level.
+  if (host_log_ ? bool(broker_log_) : WritesTo(broker_log_, kLogLow)) {
     const CMemRowInfo::Services& services = row->services[tier];
     const size_t index = services.participants.at(services.next);
     const String& name = Batch().setup().participants[index].participant->name;
