@@ -198,8 +198,7 @@ std::shared_ptr<const RemoteSettings> TarnwellAddressLocator::CompleteSettings(
   if (!name_.empty() && !settings->uses_version_210 && settings->divisions->codes.empty()) {
     LocatorLogW(
         u"The locator %s has no cities in its file %s.loc.xml, and asks only for addresses whose "
-        u"city "
-        u"is known: it finds none.\n",
+        u"city is known: it finds none.\n",
         name_, name_);
   }
   return settings;
