@@ -28,7 +28,7 @@ class CGGDatabaseWrp final : public EngineObject<CGGDatabaseI, CGGDatabaseRecord
   // field "Shape". The folder is there and empty, or holds what may be overwritten.
   bool Init(const ComPtr<IQuery>& query, const String& folder, const CHndl<CTrackCancelI>& tracker);
 
-  // A cancel ends it like the end of the records: the tracker tells.
+  // A cancel ends it as the last record does: only the tracker tells them apart.
   bool CacheData(const CHndl<CGGShapeSaverI>& shapes) override;
   uint32_t FindField(const char16_t* name) override;
   uint32_t GetFieldCount() override { return static_cast<uint32_t>(fields_.size()); }
@@ -66,10 +66,10 @@ class CGGDatabaseWrp final : public EngineObject<CGGDatabaseI, CGGDatabaseRecord
   uint32_t shape_field_ = 0;
   ShapeExtent extent_;
   SCoordref coordref_;
-  // No place has an x or y beyond these, on either side. One such place in the extent would take the
-  // digits of all others.
+  // The largest x and y of a real place, whatever the sign. One place farther out would widen the
+  // extent so much that all others lose digits.
   double farthest_x_ = 0, farthest_y_ = 0;
-  uint32_t outside_count_ = 0;  // records that have none for that reason
+  uint32_t outside_count_ = 0;  // records without a shape for that reason
   uint32_t record_count_ = 0;
   uint32_t current_ = 0;   // records read since the last Rewind
   SShpSourceShape shape_;  // of the record that is cached: keeps its room for the next one

@@ -21,9 +21,9 @@ class IndexBuilder : public ComObject<IIndexBuilder> {
   HRESULT BuildIndex(IConfiguration* definition, LE::IFileStorageOpener* storage,
                      const char16_t* empty_folder, IProgressIndicator* progress) override;
 
-  // What completes inputs, for a stored locator whose index is there; it goes into the same
-  // storage, in place of older suggestions. The folder is for intermediate files and the log of the
-  // build. Until this answers S_OK the locator is as it was. E_ABORT when the user cancelled.
+  // Builds the suggestions of a stored locator that has its index, into the same storage and in
+  // place of older ones. The folder is for intermediate files and the log of the build. Until this
+  // answers S_OK the locator is as it was. E_ABORT when the user cancelled.
   HRESULT BuildSuggestionsIndex(ILocator* locator, const char16_t* folder,
                                 IProgressIndicator* progress) override;
 

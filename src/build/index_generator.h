@@ -77,7 +77,7 @@ class CIndexGenerator {
   // ---- Setting up, in this order ---------------------------------------------------------------
 
   void Init(Log log);
-  // For who never calls ExpandEntryLists, which then finds nothing.
+  // For callers that never use ExpandEntryLists, which then finds nothing.
   void InitUnsorted(Log log);
   // `categories` are separated by commas, "" for none. Without `read_ordinals` 21ST stays 21ST.
   // After a failure the object is of no use. E_INVALIDARG without a definition or its document,
@@ -106,7 +106,7 @@ class CIndexGenerator {
 
   // ---- Lists of words --------------------------------------------------------------------------
 
-  // 21ST: 21. Of a last word that is still being typed, 21S is enough.
+  // Turns 21ST into 21. When the last word is still being typed, 21S is enough.
   void NormalizeOrdinals(StringArray* words, bool is_typing = false) const;
   // Cuts off endings such as WEG. With a dictionary only where what stands in front is a word in
   // it.

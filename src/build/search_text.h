@@ -38,8 +38,8 @@ bool IsHouseNumberChar(char16_t unit);
 // Whether a word looks like a house number with something beside its digits: "12A", "1-3", "A1";
 // also "123", "12.5" and "1234A", but not "5", "12" and "123A".
 bool IsHouseNumberToken(std::u16string_view word);
-// Takes the first house number out of a text and a blank behind it, and gives it; empty when there
-// is none. "12th" is none, nor is a run of six digits. `place` is where it stood.
+// Removes the first house number, and a blank behind it, from the text and returns it; empty when
+// there is none. "12th" is none, nor is a run of six digits. `place` is where it stood.
 String ExtractHouseNumber(String* text, size_t* place = nullptr);
 // The same at the end of an address written in Chinese characters, or before its last "號" (which
 // stays). Letters count, so call it for such addresses only.

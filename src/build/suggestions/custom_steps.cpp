@@ -160,7 +160,7 @@ void CustomStepsBuild::BuildGazetteerLabels() {
 
 void CustomStepsBuild::ProcessLocator(SLocatorInfo* locator) {
   LocatorSteps steps(locator, words_, log_.Get(), nullptr);
-  if (!locator->is_gazetteer) steps.DumpLabels(labels_);  // a gazetteer's are there
+  if (!locator->is_gazetteer) steps.DumpLabels(labels_);  // a gazetteer's are written already
   steps.DumpGeohashes();
   steps.BuildIntermediateSource();
 }
@@ -235,7 +235,7 @@ void CustomStepsBuild::TakeOver(const String& folder) {
   const auto check = [](bool is_done) {
     if (!is_done) throw StatusError{HResultFromSystemError(LastError())};
   };
-  // Once it is on the disk: a crash of the machine would leave an empty file.
+  // Moves a file once it is on the disk: after a crash of the machine it could be empty otherwise.
   const auto take = [&](const String& name) {
     CFile file;
     check(file.Open(JoinPath(folder, name), FileMode::kRead));
@@ -248,8 +248,8 @@ void CustomStepsBuild::TakeOver(const String& folder) {
   for (const FolderEntry& file : files) {
     if (!file.is_folder) names.insert(file.name);
   }
-  // Who has the index open sees by its items that it has changed: they come last. Nobody opens it
-  // without them, so old and new files never answer together, though this process may be killed.
+  // The items go first and come last: nobody opens an index without them, so old and new files
+  // never answer together, even if this process is killed. Open indexes notice the change by them.
   const String items = SuggestionFiles::kLabels;
   if (FileExists(JoinPath(folder_, items))) check(DeleteFile(JoinPath(folder_, items)));
   for (const String& name : names) {

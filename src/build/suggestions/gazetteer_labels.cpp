@@ -177,7 +177,7 @@ struct DisplayLabel {
   String text;
   uint32_t record = 0;
   uint32_t shape = 0;       // records with one shape are one place
-  uint32_t name_units = 0;  // of the text, in front of what is added to it
+  uint32_t name_units = 0;  // length of the name, with which the text begins
   bool has_address = false, has_type = false;
   const String* type = nullptr;
   const String* city = nullptr;
@@ -207,7 +207,7 @@ void DisambiguateByCity(DisplayLabels labels) {
       if (!label.city->empty() && !label.has_address) label.text += u", " + *label.city;
     }
   }
-  // A type that does not help is only a longer text.
+  // Removes types that do not tell the places apart.
   ForEachRun(labels, [](DisplayLabels run) {
     if (AreOnePlace(run)) return;
     for (DisplayLabel& label : run) {

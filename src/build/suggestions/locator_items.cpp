@@ -239,7 +239,7 @@ void LocatorSteps::StoreRelatedLabels(std::span<const SLabelRecord> labels,
     std::erase_if(related,
                   [&](uint32_t label) { return first_units_[label] != first_units_[own]; });
   }
-  // A best label keeps itself, by which the search knows it.
+  // The mark also keeps a best label in its own list, by which the search recognises it.
   if (!is_best_.empty()) {
     for (uint32_t& label : related) {
       if (is_best_[label]) label |= kBestMark;

@@ -229,7 +229,7 @@ void LocatorSteps::StoreUniqueSearchLabels() {
   for (SLabelRecord& label : labels_) label.text = nullptr;
 }
 
-// House numbers stand in no label: which houses a street has is known by its records.
+// Labels have no house numbers: the records tell which houses a street has.
 void LocatorSteps::StoreRecordsOfLabels() {
   if (!locator_.store_house_numbers) return;
   CIntermediateWriter file(locator_.GetIntermediatePath(u"records"), 1);
@@ -274,13 +274,13 @@ void LocatorSteps::NumberRecordSources() {
 
 namespace {
 
-// The keys of a label with the order in which its label comes among all of a key; the first choice
-// of words comes first.
+// The keys of a label, each with a number that orders the labels of one key: those whose first
+// choice of words gives the key come first.
 class LabelKeys {
  public:
   explicit LabelKeys(const CIndexGenerator& words) : words_(words) {}
 
-  // `rank` takes the place of that order when the locator is a gazetteer.
+  // For a gazetteer `rank` takes the place of that number.
   const std::vector<UInt64Pair>& Make(const StringArray& label_words, uint32_t label,
                                       const uint32_t* rank) {
     keys_.clear();

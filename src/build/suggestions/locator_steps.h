@@ -29,7 +29,7 @@ struct SLabelRecord {
   uint32_t search_label = 0;
   uint32_t display_label = 0;
   bool is_second = false;    // the record has one more label
-  bool is_repeated = false;  // as the label before, the postal code aside
+  bool is_repeated = false;  // equals the label before, the postal code aside
 };
 
 class LocatorSteps {

@@ -240,7 +240,7 @@ void SuggestionsMerge::MergeSearchItems() {
   items.WriteUInt32(static_cast<uint32_t>(label_sources_.size()));
   uint64_t offset = 0;
   for (const uint16_t tag : label_sources_) {
-    // The merged order has the labels of each locator in their own order.
+    // Merging has kept the order of each locator's labels.
     if (!readers[tag].Next()) throw StatusError{E_UNEXPECTED};
     const std::vector<uint8_t>& item = readers[tag].GetBytes();
     offsets.WriteUInt64(offset);

@@ -39,7 +39,7 @@ class SuggestionsMerge {
   void StoreLocatorInfo();
   // Appends the labels of each locator.
   void MergeDisplayLabels();
-  // Sorts those of all locators, and notes which became which.
+  // Sorts the search labels of all locators, and notes the new number of each.
   void MergeSearchLabels();
   // Stores what each search label leads to.
   void MergeSearchItems();
@@ -63,8 +63,8 @@ class SuggestionsMerge {
 
   std::vector<uint32_t> display_bases_;  // of each locator: its first display label
   std::vector<uint16_t> label_sources_;  // of each search label: the tag
-  std::vector<uint32_t> search_bases_;   // of each locator: where its search labels begin in
-  std::vector<uint32_t> merged_labels_;  // the list of their merged numbers
+  std::vector<uint32_t> search_bases_;   // of each locator: its first element in the next
+  std::vector<uint32_t> merged_labels_;  // of each locator's search labels: the merged number
 };
 
 }  // namespace Vrel
