@@ -8,8 +8,8 @@
 
 namespace Vrel {
 
-// "Springfield, Illinois, USA": the place with what names of its type are told apart by. Also
-// writes which records are one place, when they have identifiers.
+// "Springfield, Illinois, USA": the name of a place and the areas by which names of its type are
+// told apart. Also writes which records are one place, when they have identifiers.
 void BuildGazetteerSearchLabels(const SLocatorInfo& locator, CGGDataManager& index,
                                 bool trim_spaces, const BuildLog& log);
 

@@ -13,8 +13,8 @@ struct LocatorQueue {
   uint64_t weight = 0;  // records of all of them
 };
 
-// Each locator goes to the queue that has the least; then the longest queue gives to the shortest
-// what brings both nearest to each other, as long as that helps.
+// Each locator goes to the queue with the fewest records. Then the longest queue hands locators to
+// the shortest one as long as that makes the two more equal.
 inline std::vector<LocatorQueue> DealOutLocators(const std::vector<uint64_t>& weights,
                                                  size_t count) {
   std::vector<LocatorQueue> queues(count);

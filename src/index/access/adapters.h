@@ -1,5 +1,5 @@
-// The parts of an opened index as the engine sees them. Each stands on an object of the index,
-// hands its calls on and turns the answers into status codes:
+// The parts of an opened index as the engine sees them. Each wraps an object of the index, forwards
+// its calls and turns the answers into status codes:
 //
 //   CHndl<CGGDictionaryI> streets;
 //   if (!index->GetDictionary(0, &streets)) return E_FAIL;

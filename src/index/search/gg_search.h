@@ -122,7 +122,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   CMyUnknownI* GetUnknown() override { return this; }
 
  private:
-  // The way from keys to records that the index has for some fields.
+  // How the index leads from the keys of some fields to their records.
   struct Path {
     std::vector<uint32_t> fields;
     CHndl<CGGRelationshipI> records;

@@ -56,7 +56,7 @@ class MemoryManager::Shares final : public EngineObject<CGGMemoryManagerI> {
 // Some components are opened anew for every caller. One that only this list still holds leaves its
 // place to the next.
 void MemoryManager::Shares::Register(CHndl<CGGMemoryConsumerI> consumer) {
-  Record record{std::move(consumer), {}, {}};  // then the one that goes, released outside the lock
+  Record record{std::move(consumer), {}, {}};  // becomes the old one, released without the lock
   HmAutoLock guard(lock_);
   auto place = std::find_if(records_.begin(), records_.end(), [](const Record& other) {
     return other.consumer.Counter()->GetRefCount() == 1;
@@ -71,7 +71,7 @@ void MemoryManager::Shares::ReleaseAll() {
   HmAutoLock guard(lock_);
   for (const Record& record : records_) record.consumer->AttachMemoryManager(0, nullptr);
   released.swap(records_);
-  budget_ = 0;  // those that come next have no shares yet
+  budget_ = 0;  // components registered next have no shares yet
 }
 
 MemoryManager::Usage MemoryManager::Shares::GetUsage() {
@@ -108,7 +108,7 @@ void MemoryManager::Shares::SetBudget(uint64_t bytes) {
   }
 }
 
-// One that is gone may still tell what its last reads were.
+// A component that is no longer registered may still report its last hits.
 void MemoryManager::Shares::NoteHit(uint32_t consumer, uint32_t count) {
   HmAutoLock guard(lock_);
   if (consumer >= records_.size()) return;

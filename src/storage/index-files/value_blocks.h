@@ -49,7 +49,7 @@ class ValueBlock {
   uint8_t GetDataShift() const { return shift_; }
 
  private:
-  std::vector<uint8_t> bytes_;  // and so many behind them that a whole T can be read
+  std::vector<uint8_t> bytes_;  // padded, so that a whole T can be read at each value
   uint8_t shift_ = 0;           // 1 << shift_ bytes each
 };
 

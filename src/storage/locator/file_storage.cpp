@@ -84,7 +84,7 @@ HRESULT FileStorage::Commit() {
   for (const int32_t segment : std::exchange(replaced_, {})) {
     directory_.segments[segment].next = std::exchange(directory_.first_free, segment);
   }
-  // What is not whole never takes the place of what was there, nor the room that somebody needs.
+  // An incomplete storage never replaces the old one, and gives back the disk space that it took.
   const bool is_whole = std::ranges::all_of(directory_.items, &Directory::Item::IsWhole);
   if (!is_whole) CutAt(kept_end_);
   const HRESULT saved = is_whole ? SaveDirectory() : E_FAIL;

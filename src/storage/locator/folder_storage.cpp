@@ -20,7 +20,7 @@ bool IsMoved(uint32_t byte) {
                             std::u16string_view::npos);
 }
 
-// The way back. A name that no item can have made, given by another program, comes as UTF-8.
+// The reverse. Another program may have made a name that no item leads to: it comes as UTF-8.
 std::string ItemName(std::u16string_view file_name) {
   std::string name;
   for (const char16_t unit : file_name) {

@@ -33,7 +33,7 @@ class SubStorage final : public ComObject<IFileStorage, IStorageImpl> {
   // Writes the table and closes its file.
   HRESULT Commit() override;
 
-  // A name in another letter case is found too, but by a file that is written anew: a folder may
+  // A name in another letter case is found too, except when a file is written anew: a folder may
   // hold both.
   HRESULT OpenFile(const char* name, const char* mode, ISequentialFile** out) override;
   HRESULT OpenStorage(const char* name, const char* mode, IFileStorage** out) override;

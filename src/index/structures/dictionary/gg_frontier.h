@@ -25,7 +25,7 @@
 
 namespace Vrel {
 
-// A way through the tree that fits the input so far.
+// A path through the tree that fits the input so far.
 template <class Node>
 struct CGGSDPath {
   Node node;

@@ -44,8 +44,8 @@ void CGGTree::ReadRoot() {
 
 // ---- ManagedTreeNodeP --------------------------------------------------------------------------
 
-// The record lies before `below`, where that of the parent begins, so that no way leads in a
-// circle. Its words are among those of the parent.
+// The record lies before `below`, where that of the parent begins, so that a damaged tree has no
+// cycles either. Its words are among those of the parent.
 ManagedTreeNodeP::ManagedTreeNodeP(const CGGTree* tree, uint32_t record, uint32_t below,
                                    uint32_t first, uint32_t last)
     : tree_(tree), record_(record) {

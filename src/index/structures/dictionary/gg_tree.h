@@ -33,8 +33,8 @@ class ManagedTreeNodeP {
   // When only one word is left: what follows in it.
   bool HasOneWord() const { return first_ == last_; }
   void AppendRest(String* text) const;
-  // Goes on along the text, by one unit or by several, and removes them from it. False when no word
-  // goes on so. `children` is only room for some.
+  // Follows the text by one unit or several and removes these from it. False when no word goes on
+  // like that. `children` is only scratch memory.
   bool Follow(std::u16string_view* text, Children* children);
   bool operator==(const ManagedTreeNodeP& other) const = default;
 

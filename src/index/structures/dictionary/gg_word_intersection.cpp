@@ -48,7 +48,7 @@ CHndl<CGGSDMatchResult> CGGWordIntersection::Match(const CGGSMatchQuestion& ques
     MatchWords(question, words, alias, true, &entries);
   }
   if (entries.empty()) return whole;
-  // One word of several tells little.
+  // What the first of several words matches by itself is of little use.
   if (entries.size() > 2) entries.erase(entries.begin());
   if (!whole->IsEmpty()) {
     const Entry& longest = whole->GetLongest();

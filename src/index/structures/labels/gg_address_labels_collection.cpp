@@ -12,7 +12,7 @@ bool CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
   constexpr uint32_t kWithoutFields = 0x00010000, kSecondForm = 0x00010002;
   constexpr uint32_t kUsualFields =
       kRank | kPairs | kTag | kLabelCode | kHouseNumber | kPostalCode | kExtra;
-  constexpr uint64_t kItemSize = 72, kPairSize = 8, kFixedSize = 24;  // as told, in bytes
+  constexpr uint64_t kItemSize = 72, kPairSize = 8, kFixedSize = 24;  // as reported, in bytes
   return GuardBool([&] {
     if (pairs) {
       ComponentReader in(pairs);

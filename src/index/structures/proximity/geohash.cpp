@@ -119,7 +119,7 @@ bool GeohashNextRing(const std::vector<String>& cells, std::vector<String>* out)
     for (size_t side = 0; side < 4; ++side) {
       GeohashNeighbour(cells[0], kSides[side], &ring[2 * side + 1]);
     }
-    // Each corner from the side behind it.
+    // Each corner is a neighbour of the side that follows it.
     for (size_t side = 0; side < 4; ++side) {
       GeohashNeighbour(ring[2 * side + 1], kSides[(side + 3) % 4], &ring[2 * side]);
     }

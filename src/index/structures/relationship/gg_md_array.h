@@ -1,4 +1,4 @@
-// The array in which a level-2 dictionary keeps its compound keys, and the ways through it.
+// The array in which a level-2 dictionary keeps its compound keys, and how it is searched.
 //
 //   CGGMDArray array(numbers);
 //   uint32_t id;
@@ -100,8 +100,8 @@ struct CGGMDArray::Node {
 // Visits, in their order, the keys that match one in which kNoId stands for any component.
 class KeyWalk {
  public:
-  // Of those whose first component is one from `begin` to `end` - 1; that of `key` does not count.
-  // Array and key outlive the walk.
+  // Visits only keys whose first component is one from `begin` to `end` - 1, whatever that of `key`
+  // is. Array and key outlive the walk.
   KeyWalk(const CGGMDArray& array, const uint32_t* key, uint32_t begin, uint32_t end);
 
   // The next ones that differ only in their last component; false at the end. Throws CException for

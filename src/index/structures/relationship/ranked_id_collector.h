@@ -7,8 +7,8 @@
 //   for (uint32_t key : keys) relationship->CollectRanked(key, &collector);
 //   … collector.ranked, collector.nearest …
 //
-// Both lists are cut whenever the best ones are enough; those that equal the last one all stay.
-// What is worse than that is not looked at any more.
+// Each list is cut once it has enough good members; those that tie with its last one stay. From
+// then on worse ones are skipped.
 #ifndef INDEX_STRUCTURES_RELATIONSHIP_RANKED_ID_COLLECTOR_H_
 #define INDEX_STRUCTURES_RELATIONSHIP_RANKED_ID_COLLECTOR_H_
 

@@ -11,7 +11,7 @@ namespace Vrel {
 
 namespace {
 
-// 0 also for a not-a-number, which comes of places beyond all measure.
+// Also gives 0 for a not-a-number, which infinite coordinates lead to.
 uint32_t Nearest(double place, uint32_t count) {
   return place > 0 ? static_cast<uint32_t>(std::min(place, count - 1.0)) : 0;
 }

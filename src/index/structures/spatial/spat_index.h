@@ -120,7 +120,7 @@ class SpatIndex final : public SpatIndexI {
   std::vector<uint32_t> cells_;
   StreamArray<Value> values_;
   StreamArray<uint32_t> records_;
-  // For each key the cells where it occurs, and by keys where those begin.
+  // The cells where each key occurs, key by key, and for each key where its cells begin.
   std::vector<uint32_t> cells_of_keys_, starts_;
 };
 

@@ -1,4 +1,4 @@
-// Where a broker index goes, and who is told how it gets on.
+// Where a broker index is written, and the log of its progress.
 //
 //   output.Step("  save key values in text ...", [&] { SaveKeyFrequencies(…); });
 #ifndef INDEX_WRITERS_BROKER_BROKER_OUTPUT_H_
@@ -21,7 +21,7 @@ struct BrokerOutput {
     if (!Geocoding::WritesTo(log)) return;
     log->Log((log_prefix + Format(format, values...)).c_str(), Geocoding::kLogNormal);
   }
-  // Also tells the diagnostic log.
+  // Runs a step and names it in this log and in the diagnostic log.
   template <class Body>
   void Step(const char* name, Body&& body) const {
     LocatorLog("%s\n", name);

@@ -1,4 +1,4 @@
-// What whoever orders a broker index may add to it.
+// Optional settings for the build of a broker index.
 #ifndef INDEX_WRITERS_BROKER_BROKER_SETTINGS_H_
 #define INDEX_WRITERS_BROKER_BROKER_SETTINGS_H_
 
@@ -28,7 +28,7 @@ struct CGGSynonymGroupsI {
 struct CGGBrokerSettingsI {
   virtual String GetName() = 0;  // becomes a part of the reports' names
 
-  // All keys get the fixed frequency; those that one of the dictionaries has, none.
+  // All keys get the fixed frequency, but those in one of the exclusion dictionaries get 0.
   virtual bool UsesFixedFrequency() = 0;
   virtual uint32_t GetFixedFrequency() = 0;
   virtual std::vector<CHndl<CGGDictionaryI>> GetExclusionDictionaries() = 0;

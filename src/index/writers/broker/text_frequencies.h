@@ -42,7 +42,7 @@ struct KeyWords : TextFrequencies {
   CTmpFileArray<UIntPair> keys_of_words;
 };
 
-// The words of several fields, and of each the sum of what it was given, as above.
+// Adds up the frequencies of the words of several fields, within the same limits.
 class WordsTally {
  public:
   explicit WordsTally(const String& folder) : folder_(folder), words_(folder) {}
@@ -70,8 +70,8 @@ void StoreWordDictionary(TextFrequencies& words, uint32_t field, const BrokerOut
 
 // ---- Reports -----------------------------------------------------------------------------------
 
-// UTF-16 texts for people with a line for each key, below `head`, or for each word. Of the words of
-// compound keys the logs hear, too.
+// Write a report for people in UTF-16, with a line for each key, below `head`, or for each word.
+// `are_compound` only changes what the logs say.
 void SaveKeyFrequencies(TextFrequencies& keys, const String& head, const String& path,
                         bool are_compound, const BrokerOutput& output);
 void SaveWordFrequencies(KeyWords& words, TextFrequencies& keys, const String& path,

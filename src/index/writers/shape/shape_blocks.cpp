@@ -30,7 +30,7 @@ struct CompareByPosition {
   }
 };
 
-// From one end of an area to the other, across its longer side.
+// Orders shapes by their centres, along the longer side of an area.
 struct CompareAcross {
   bool is_high;
   bool operator()(const SShpCellRec& a, const SShpCellRec& b) const {

@@ -43,7 +43,7 @@ struct SShpCellRec {
 class CShpCellMerger {
  public:
   CShpCellMerger(std::vector<uint32_t> counts, uint32_t columns, uint32_t block_size);
-  // For each cell the one that stands for its rectangle, itself when it is alone.
+  // Returns for each cell the first cell of its rectangle: itself when it was not merged.
   std::vector<uint32_t> Run(CProgressStepper& progress);
 
  private:

@@ -12,7 +12,7 @@
 //     Check(search->GetResult(nullptr, &unfiltered, rows.Out()));
 //   }
 //
-// E_FAIL says of AddCondition that nothing is left, and of Prepare that the index has no way from
+// E_FAIL from AddCondition means that nothing is left, from Prepare that no relationship leads from
 // these fields to records. kIndexUnreadable (data_manager.h) is no such answer: the request fails.
 #ifndef INTERFACES_INDEX_SEARCH_ORIMUND_SEARCH_H_
 #define INTERFACES_INDEX_SEARCH_ORIMUND_SEARCH_H_

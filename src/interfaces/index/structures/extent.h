@@ -24,7 +24,7 @@ struct ShapeExtent : XYExtent {
   bool operator==(const ShapeExtent&) const = default;
 };
 
-// Of nothing: any extent that is joined to it stays as it is.
+// The extent of nothing: any extent that is joined to it stays as it is.
 inline constexpr double kMostExtent = std::numeric_limits<double>::max();
 inline constexpr ShapeExtent kEmptyExtent = {{kMostExtent, kMostExtent, -kMostExtent, -kMostExtent},
                                              kMostExtent,
