@@ -58,7 +58,7 @@ class CIntermediateReader {
   uint64_t ReadUInt64() { return Read<uint64_t>(); }
   void ReadLine(String* out);  // without its line feed
   uint32_t ReadSome(void* buffer, uint32_t size) { return file_->Read(buffer, size); }
-  // So many items of at least `size` bytes each may still come.
+  // Throws unless `count` items of at least `size` bytes each can still follow.
   void CheckRoom(uint64_t count, uint64_t size) const;
   [[noreturn]] void Refuse() const;
 

@@ -63,7 +63,7 @@ struct SLocatorInfo {
 // Fills in what the locator's index says and the paths that are still empty. Throws what fails.
 void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, const String& folder,
                      const String& suffix, SLocatorInfo* locator);
-// From the options of a line. What the line does not say of what is kept stays as it is.
+// Reads the options of a line. Where it lacks one, what the locator keeps stays as it is.
 void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locator);
 
 // The index by which the locator finds addresses. Throws what fails.

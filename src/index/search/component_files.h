@@ -56,7 +56,7 @@ inline constexpr char16_t kCountersExt[] = u".cntrs";
 String ComponentName(uint32_t field, std::u16string_view extension);
 String ComponentName(const std::vector<uint32_t>& fields, std::u16string_view extension);
 
-// That of the same component outside of an uncompressed container: 3.ggd for 3.uggd.
+// The name of the same component outside of an uncompressed container: 3.ggd for 3.uggd.
 String CompressedName(std::u16string_view name);
 
 inline constexpr char16_t kDataFieldsFile[] = u"datafieldsinfo.fld";

@@ -364,7 +364,7 @@ void CGGDataManager::AttachWords() {
   }
 }
 
-// Only the file of a locator has them, and only for shapes that lie somewhere.
+// Only the storage file of a locator has spatial indexes, and only when it has shapes.
 void CGGDataManager::LoadSpatialIndexes() {
   const std::u16string_view path = ViewOf(files_->GetPath());
   if (!path.ends_with(u".lox") || components_.shape_storages.empty()) return;
@@ -537,7 +537,7 @@ bool CGGDataManager::GetL2DictionaryByFields(const std::vector<uint32_t>& fields
 
 uint32_t CGGDataManager::GetRelationshipCount() { return Count(components_.relationships); }
 
-// One without a cache copies itself.
+// A relationship that can clone itself does so; any other is read anew.
 bool CGGDataManager::GetRelationship(uint32_t index, CHndl<CGGRelationshipI>* out) {
   CHndl<CGGRelationshipI> relationship;
   if (!Get(components_.relationships, index, &relationship)) return false;
@@ -704,7 +704,7 @@ bool CGGDataManager::SearchProximityIndex(uint32_t field, uint32_t key, double x
          GuardBool([&] { return components_.spatial_indexes[field]->Query(key, x, y, out) == 1; });
 }
 
-// So that an index built from them has cells of the same size.
+// An index that is built from these descriptions has cells of the same size.
 bool CGGDataManager::GetSpatialIndexDescriptions(IUnknownEnum** out) {
   if (!out) return false;
   return GuardBool(lock_, [&] {

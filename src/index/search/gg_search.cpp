@@ -18,7 +18,7 @@ std::vector<KeyCandidate> ReadCandidates(CGGSearchResultI& keys) {
   return candidates;
 }
 
-// Those that are among `others`, best first.
+// The candidates that are among `others`, best first.
 std::vector<KeyCandidate> Intersect(std::vector<KeyCandidate> candidates,
                                     std::vector<KeyCandidate> others) {
   std::ranges::sort(others, {}, &KeyCandidate::id);

@@ -21,8 +21,8 @@ void StoreDictionary(const BuildContext& build, const String& name, uint32_t fie
 // The same as a plain file in a folder, where the scratch file lies, too.
 void StoreDictionary(const String& folder, const String& name, uint32_t field,
                      CFileStringStorage& keys);
-// Only the tree, to any stream that stands behind the header. `scratch` is a path for the array
-// while it is made.
+// Writes only the tree, to a stream that stands behind the header. `scratch` is a path for the
+// array while it is made.
 void StoreGGTree(CCompFileStream& stream, const String& scratch, CFileStringStorage& keys,
                  bool wide, const CHndl<CTrackCancelI>& tracker = {}, uint32_t units = 0);
 

@@ -40,9 +40,9 @@ class IdLists {
   void Add(uint32_t key, uint32_t begin, uint32_t end);
   // By key, then by id. Without it a key's ids stay in the order in which they came.
   void Sort(const CHndl<CTrackCancelI>& tracker, uint32_t units);
-  // Only the value storage, at the stream's next word. A key without ids gets an empty list. Throws
-  // CNotSupportedException for keys that do not ascend or reach the count, CException when the
-  // build is cancelled.
+  // Writes only the value storage, at the stream's next word. A key without ids gets an empty list.
+  // Throws CNotSupportedException for keys that do not ascend or reach the count, CException when
+  // the build is cancelled.
   void Store(uint32_t key_count, CCompFileStream& stream, uint32_t values_per_block, bool wide,
              const CHndl<CTrackCancelI>& tracker = {}, uint32_t units = 0);
 

@@ -35,8 +35,8 @@ class CRevRelColumnsWriter {
  public:
   using Type = CGGReverseRelationshipI::FieldType;
 
-  // To the start of the stream, which outlives the writer. Throws CNotSupportedException for a
-  // column of doubles.
+  // Writes to the start of the stream, which outlives the writer. Throws CNotSupportedException for
+  // a column of doubles.
   CRevRelColumnsWriter(CCompFileStream& stream, const std::vector<uint32_t>& fields,
                        const std::vector<Type>& types, uint32_t record_count,
                        uint32_t values_per_block, bool wide);

@@ -48,7 +48,7 @@ class OpenNodes {
   uint32_t size_ = 0;
 };
 
-// Of a child's number.
+// The number of bits that a child's number takes.
 uint32_t NodeBits(uint32_t leaf_count) {
   return leaf_count == 1 ? 1 : static_cast<uint32_t>(std::bit_width(2 * (leaf_count - 1)));
 }

@@ -100,7 +100,7 @@ class NumLenCompDisp {
   };
   static constexpr uint32_t kNone = 0xFFFFFFFF;
 
-  // From the value before, which `value` then becomes.
+  // The difference from the value before. `value`, scaled, becomes that for the next one.
   T Difference(T& value) {
     if (rule_.has_scale) value = Scaled(value);
     T difference = value - (rule_.has_base ? rule_.base : previous_);

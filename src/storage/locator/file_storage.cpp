@@ -34,7 +34,7 @@ HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const cha
   const bool creates = kind == "wb", reads = kind == "rb";
   if (!creates && !reads && kind != "r+b") return E_FAIL;
   if (file_.IsOpen()) return E_UNEXPECTED;
-  // Before the old file is emptied.
+  // Checked before the old file is emptied.
   if (creates && !Directory::IsSegmentSize(segment_size)) return E_INVALIDARG;
   return Guard([&] {
     if (!file_.Open(path, creates ? FileMode::kCreate

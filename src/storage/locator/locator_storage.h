@@ -158,7 +158,7 @@ bool IsSuggestionsItem(std::string_view name);
 
 // The path of the ".lox" file, or the table's name.
 HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* properties, String* out);
-// That of a locator of another name.
+// The same for a locator of another name.
 HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,
                                   String* out);
 // Fails for the default workspace, which is none of the framework's.

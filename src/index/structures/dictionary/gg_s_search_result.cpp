@@ -43,7 +43,7 @@ void KeepBestHits(std::vector<Run>* runs) {
   const auto overlap = [](const Run& a, const Run& b) { return a.last >= b.hit.id; };
   if (std::adjacent_find(runs->begin(), runs->end(), overlap) == runs->end()) return;
 
-  // From id to id, with all runs that have begun in a heap, the best one on top.
+  // Goes from id to id. A heap holds the runs that have begun, the best one on top.
   const auto is_worse = [](const Run& a, const Run& b) {
     return std::tuple(a.hit.score, -a.hit.distance, b.hit.rank, a.hit.exact) <
            std::tuple(b.hit.score, -b.hit.distance, a.hit.rank, b.hit.exact);

@@ -79,7 +79,7 @@ class CGGSDSearchResultM final : public EngineObject<CGGSearchResultI> {
 // Leaves the best hit of each id, the ids ascending.
 void KeepBestHits(std::vector<CGGSDSearchResultM::Run>* runs);
 
-// What errors of this cost leave of the full score. `length`: of the text or the word, the longer.
+// The score that is left after errors of this cost. `length`: the longer one of text and word.
 inline double GetScore(double cost, uint32_t length) { return 1.0 - cost / (length + 1.0); }
 
 // Candidates for each length of the input that matches. Each caller of Next gets its own.

@@ -23,10 +23,10 @@ uint64_t HashUnits(Text text) {
   return hash;
 }
 inline uint64_t HashText(std::u16string_view text) { return HashUnits<char16_t>(text); }
-// As the UTF-16 text for ASCII; a byte from 0x80 on counts as a negative number.
+// For ASCII the same hash as of the UTF-16 text; bytes from 0x80 on count as negative numbers.
 inline uint64_t HashText(std::string_view bytes) { return HashUnits<int8_t>(bytes); }
 
-// For those who are handed a calculator.
+// The same hash as an object.
 class CGGStdHashCalculator final : public EngineObject<CGGHashCalculatorI> {
  public:
   uint64_t HashWide(const char16_t* text, uint64_t length) override {

@@ -30,7 +30,7 @@ class ManagedTreeNodeP {
   uint32_t GetLastId() const { return last_; }
   // The beginning is itself a word: the one with the first id.
   bool EndsWord() const { return next_ == 0; }
-  // When only one word is left: what follows in it.
+  // When only one word is left, AppendRest gives what follows in it.
   bool HasOneWord() const { return first_ == last_; }
   void AppendRest(String* text) const;
   // Follows the text by one unit or several and removes these from it. False when no word goes on
@@ -65,9 +65,9 @@ class ManagedTreeNodeP::Children {
   uint32_t GetCount() const { return count_; }
   char16_t GetUnit(uint32_t i) const { return static_cast<char16_t>(units_[i]); }
   ManagedTreeNodeP GetChild(uint32_t i) const;
-  // Of the child with this unit, or GetCount().
+  // The index of the child with this unit, or GetCount().
   uint32_t Find(char16_t unit) const;
-  // Of the child that has this word below it, or GetCount().
+  // The index of the child that has this word below it, or GetCount().
   uint32_t FindId(uint32_t id) const;
 
  private:

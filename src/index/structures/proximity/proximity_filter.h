@@ -89,8 +89,8 @@ struct ProximityFilter {
   // These answer whether there is a distance.
   bool MinDistanceOfRecords(uint32_t word, double* distance);
   bool DistanceToRecord(uint32_t cell, double* distance) const;
-  // Of pairs of a record and its shape, which must be a point, the nearest one; without a location
-  // the first. False without shapes.
+  // Finds the nearest of these pairs of a record and its shape, which must be a point; without a
+  // location the first one. False without shapes.
   bool FindNearest(const std::vector<std::pair<uint32_t, uint32_t>>& records, uint32_t* id,
                    NearestPoint* point, double* distance);
   bool CollectCellCandidates(uint32_t word, CellSummary* out);

@@ -23,7 +23,7 @@ CFURowStorage::CFURowStorage(const CHndl<IStreamAdapter>& stream, uint64_t start
 
 void CFURowStorage::Read(uint64_t row, uint32_t column, String* out) const {
   const uint64_t start = GetStart(row);
-  // From the last column whose place is known to this one.
+  // Starts at the last column before this one whose place is known.
   uint32_t known = column;
   while (columns_[known].first_bit == kFollows) {
     if (known == 0) throw CArchiveException();

@@ -109,7 +109,7 @@ class KeyWalk {
   bool Next();
   uint32_t GetFirstId() const { return first_id_; }
   uint32_t GetCount() const { return count_; }
-  // Of the i-th of these keys.
+  // Gives the i-th of these keys.
   void GetKey(uint32_t i, uint32_t* key);
 
  private:
@@ -127,8 +127,8 @@ class KeyWalk {
   const uint32_t* key_;
   SimpleArray<Level, 3> levels_;
   uint32_t depth_ = 0;  // of the node that the walk is in
-  // Of the nodes entered. The next one begins behind them, so that the walk ends in a damaged array
-  // as well.
+  // The end of the last node entered. The next one must begin behind it, so that the walk ends even
+  // in a damaged array.
   uint64_t end_;
   uint32_t first_id_ = 0;
   uint32_t count_ = 0;

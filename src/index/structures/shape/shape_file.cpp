@@ -18,7 +18,7 @@ constexpr uint32_t kGridBlock = 200;  // values
 
 int32_t Negated(int32_t value) { return static_cast<int32_t>(0 - static_cast<uint32_t>(value)); }
 
-// Of what begins in the file, where offsets have 32 bits.
+// Checks that an offset fits in the 32 bits that it has in the file.
 uint32_t Offset(uint64_t position) {
   if (position > UINT32_MAX) throw CNotSupportedException();
   return static_cast<uint32_t>(position);

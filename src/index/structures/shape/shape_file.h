@@ -77,7 +77,7 @@ struct SShapeBlock {
   ShapeBox box = {};   // empty when all shapes are null
 };
 
-// At the next whole word. `zm` has the same shapes with (z, m) for points, or none.
+// Writes at the next whole word. `zm` has the same shapes with (z, m) for points, or none.
 SShapeBlock WriteShapeBlock(std::span<const SPolyShape> xy, std::span<const SPolyShape> zm,
                             CCompFileStream& out);
 
@@ -127,7 +127,7 @@ struct SShapeHeader {
 
   bool HasZM() const { return coordref.has_z || coordref.has_m; }
   uint32_t GetDirectoryEntrySize() const { return HasZM() ? 3 : 2; }  // in 32-bit values
-  // Of a place in steps from the smallest x and y.
+  // Turn steps from the smallest x and y into coordinates.
   double XToWorld(int64_t x) const { return axes.x.ToWorld(static_cast<double>(x + low.x)); }
   double YToWorld(int64_t y) const { return axes.y.ToWorld(static_cast<double>(y + low.y)); }
 

@@ -30,7 +30,7 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   int32_t GetShape(uint32_t id, IPrimitiveShape** out) override;
   bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) override;
 
-  // Those whose boxes meet the square with this half-side; of degrees, a square on the ground.
+  // Shapes whose boxes meet the square with this half-side (for degrees, a square on the ground).
   bool FindShapesNear(double x, double y, double distance, std::vector<uint32_t>* ids) override;
   bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) override;
   bool GetBlocksInExtent(const XYExtent& extent, std::vector<uint32_t>* flags) override;

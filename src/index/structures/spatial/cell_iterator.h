@@ -28,12 +28,12 @@ struct SpatialGrid {
   static constexpr uint32_t kMostCells = 0x7FFFFFFF;
   static constexpr double kFarthest = 400;  // no place lies farther from 0
 
-  // Else nothing below may be asked.
+  // When it is false, none of the members below may be called.
   bool IsSound() const;
   uint32_t GetCellCount() const { return columns * rows; }
   // The last column has the first one for a neighbour.
   bool IsFullCircle() const { return columns * cell_width > 360 - 1e-6; }
-  // Of a place; of one outside the grid the nearest.
+  // The column or row of a place; for one outside the grid the nearest.
   uint32_t GetColumn(double x) const;
   uint32_t GetRow(double y) const;
   // The cells that the extent touches. It may reach over the date line.

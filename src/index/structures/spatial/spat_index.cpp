@@ -16,7 +16,7 @@ using Geocoding::CRefHandle;
 
 namespace {
 
-// Of a query: 1, or a failure, which CaughtFailures then tells of.
+// Gives the result of a query: 1, or a failure code, which CaughtFailures learns of, too.
 template <class Body>
 int32_t Answer(Body&& body) {
   const HRESULT hr = Guard([&] { NoteFailures(body); });

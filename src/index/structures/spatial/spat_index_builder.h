@@ -66,7 +66,7 @@ class SpatIndexBuilder {
   const CHndl<CTrackCancelI> tracker_;  // never null
 
   CTmpFileArray<Place> places_;  // in the order of the records
-  // Of all places, and of the grids of the fields so far.
+  // The bounds of all places, and of the fields' grids so far.
   double x_min_ = std::numeric_limits<double>::max();
   double y_min_ = std::numeric_limits<double>::max();
   double x_max_ = -std::numeric_limits<double>::max();

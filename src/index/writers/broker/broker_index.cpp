@@ -189,7 +189,7 @@ bool StoreCountryAbbreviationDictionary(CGGDataManagerI& index, const BrokerOutp
     std::sort(abbreviations.begin(), abbreviations.end());
     abbreviations.erase(std::unique(abbreviations.begin(), abbreviations.end()),
                         abbreviations.end());
-    // They hold for every record.
+    // The abbreviations of the country hold for every record.
     TextFrequencies keys(output.folder);
     for (const String& key : abbreviations) keys.Add(key, records->GetRecordCount());
     KeyWords words(keys, output.separators, {}, output.folder);

@@ -11,7 +11,7 @@ namespace Vrel {
 
 namespace {
 
-// Where the records store the field. Throws when they do not.
+// The column in which the records store the field. Throws when they do not.
 uint32_t FindColumn(CGGReverseRelationshipI& records, uint32_t field) {
   for (uint32_t column = 0; column < records.GetFieldCount(); ++column) {
     if (records.GetDataFieldIndex(column) == field) return column;

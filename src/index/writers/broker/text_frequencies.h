@@ -60,8 +60,8 @@ class WordsTally {
 
 // ---- Components --------------------------------------------------------------------------------
 
-// Of one field: the dictionary of the words (dictionary_file.h), their frequencies, and in the same
-// form those of all 65536 units in them, with a report.
+// Writes, for one field, the dictionary of the words (dictionary_file.h) and their frequencies; in
+// the same form the frequencies of all 65536 units in them, with a report.
 //
 //   uint32 version            0x00010000
 //   uint32 field

@@ -17,7 +17,7 @@ namespace Vrel {
 
 namespace {
 
-// Of the shape saver. Deleted with the object.
+// A scratch file of the shape saver, deleted with the object.
 struct ScratchFile {
   ~ScratchFile() { DeleteFile(path); }
   const String path;

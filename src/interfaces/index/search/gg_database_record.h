@@ -15,7 +15,7 @@ struct CGGDatabaseRecordI {
   // "" for a field that is not stored. The text stays until the record's next call.
   virtual bool GetFieldValue(uint32_t field, const char16_t** out) = 0;
   virtual bool GetShape(IPrimitiveShape** out) = 0;
-  // As IDatabaseRecord does.
+  // As IDatabaseRecord::GetFieldKeys.
   virtual bool GetFieldKeys(const uint32_t* fields, uint32_t count, uint32_t* out) {
     (void)fields, (void)count, (void)out;
     return false;

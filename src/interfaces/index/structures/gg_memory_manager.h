@@ -19,7 +19,7 @@ namespace Vrel {
 struct CGGMemoryManagerI {
   // `consumer` is the index under which the component is registered; one that is gone is ignored.
   virtual void NoteMiss(uint32_t consumer) = 0;  // data had to be loaded
-  // So many times data was in the cache. Told now and then: a hit must cost next to nothing.
+  // Reports `count` hits at once, since a single hit must cost next to nothing.
   virtual void NoteHit(uint32_t consumer, uint32_t count) = 0;
   // A cache that is just about to report holds a reference, for the index may be closed meanwhile.
   virtual CMyUnknownI* GetUnknown() = 0;

@@ -34,8 +34,8 @@ struct IStreamAdapter {
   // stream is not mapped.
   virtual const uint8_t* GetMappedBase() = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
-  // Of the whole component. Readers hold every count and offset against it before they take memory
-  // or form an address.
+  // The size of the whole component. Readers check every count and offset against it before they
+  // take memory or form an address.
   virtual uint64_t GetSize() = 0;
 
  protected:

@@ -23,7 +23,7 @@ struct KeyCandidate {
   double score = 0.0;
 };
 
-// What one field of a request may be.
+// The keys that one field of a request may have.
 struct SearchCondition {
   uint32_t field = 0;
   std::vector<KeyCandidate> candidates;
@@ -52,7 +52,7 @@ class SpatIndexI : public Geocoding::CReferenceCountedBase {
   virtual void WriteCells(CCompFileStream* stream) = 0;
   virtual void WriteValues(CCompFileStream* stream) = 0;
   virtual void WriteRecords(CCompFileStream* stream) = 0;
-  // In degrees. The grid need not span the globe, so columns and rows do not tell it.
+  // In degrees. Columns and rows do not tell the size, since the grid need not span the globe.
   virtual void GetCellSize(double* width, double* height) = 0;
 };
 
