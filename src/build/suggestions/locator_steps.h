@@ -24,7 +24,7 @@ struct IProgressIndicator;
 
 // One label of a record.
 struct SLabelRecord {
-  const char16_t* text;  // the label, or what is shown or searched of it, step by step
+  const char16_t* text;  // the label, later its display text, then its search text
   uint32_t record;
   uint32_t search_label = 0;
   uint32_t display_label = 0;
@@ -55,7 +55,7 @@ class LocatorSteps {
  private:
   // The steps of BuildIntermediateSource, in this order.
   void ReadLabels();
-  void PrepareSearchLabels();     // writes the texts of distinct labels, numbers still of these
+  void PrepareSearchLabels();     // writes one text for each label; equal texts are joined later
   void CombineStreetGeohashes();  // records of one street get the cells of all of them
   void SwitchToDisplayTexts();
   void PrepareDisplayLabels();

@@ -18,7 +18,7 @@
 namespace Vrel {
 
 struct IndexSource {
-  IConfiguration* definition = nullptr;       // how texts part into words, and some settings
+  IConfiguration* definition = nullptr;       // how texts are split into words, and some settings
   LE::IFileStorageOpener* storage = nullptr;  // a locator's storage, or an uncompressed container
   // Components may also lie as plain files in the folder <name>.tmp. Null or empty: none do.
   const char16_t* name = nullptr;

@@ -433,7 +433,7 @@ std::unique_ptr<CGGSearch> CGGDataManager::TakeIdleSearch() {
 }
 
 void CGGDataManager::ReturnSearch(CGGSearch* search) {
-  std::unique_ptr<CGGSearch> returned(search);  // goes away after the lock, unless it is kept
+  std::unique_ptr<CGGSearch> returned(search);  // deleted without the lock, unless it is kept
   GuardBool(search_lock_, [&] {
     if (returned->GetOpening() == opening_) idle_searches_.push_back(std::move(returned));
   });

@@ -70,12 +70,12 @@ class FileStorage final : public FTblStorage {
   CFile file_;
   std::vector<std::atomic<bool>> is_sound_;  // segments that were checked
   std::vector<int64_t> pages_;               // where the directory's pages lie
-  int64_t end_ = 0;                          // of all that the file holds or is promised to hold
-  int64_t kept_end_ = 0;                     // of what was there at the opening
-  std::optional<int64_t> second_page_;       // where it really is, when page 0 has a wrong link
-  bool is_update_ = false;                   // there are old items to keep until Commit
-  std::vector<bool> kept_;                   // their segments
-  std::vector<int32_t> replaced_;            // those of them that no item needs any more
+  int64_t end_ = 0;       // where the next bytes go: behind all written and reserved ones
+  int64_t kept_end_ = 0;  // of what was there at the opening
+  std::optional<int64_t> second_page_;  // where it really is, when page 0 has a wrong link
+  bool is_update_ = false;              // there are old items to keep until Commit
+  std::vector<bool> kept_;              // their segments
+  std::vector<int32_t> replaced_;       // those of them that no item needs any more
 };
 
 }  // namespace LE

@@ -110,7 +110,7 @@ void SpatIndex::OpenCells(const CHndl<IStreamAdapter>& stream) {
       grid.cell_height = -grid.cell_height;
     }
   } else {
-    constexpr double kSmallest = 1e-6;  // far below that the cells were too many
+    constexpr double kSmallest = 1e-6;  // with cells far smaller there were too many
     if (!(grid.cell_width > kSmallest && grid.cell_height > kSmallest)) throw CArchiveException();
     grid.columns = static_cast<uint32_t>(360 / grid.cell_width);
     grid.rows = static_cast<uint32_t>(180 / grid.cell_height);

@@ -11,7 +11,7 @@ namespace Vrel {
 
 struct BrokerOutput {
   String folder;      // of all files, those for the time of the build included
-  String separators;  // each unit parts the keys into words
+  String separators;  // each of its units separates the words of the keys
 
   Geocoding::CRefHandle<Geocoding::CLoggerI> log = {};  // may be empty
   String log_prefix = {};                               // of each line
