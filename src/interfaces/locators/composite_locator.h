@@ -1,5 +1,5 @@
-// The locators that a composite asks in turn, by the names that it gives them. The two faces are
-// independent.
+// The locators that a composite asks in turn, by the names that it gives them. A locator may
+// implement either interface without the other.
 #ifndef INTERFACES_LOCATORS_COMPOSITE_LOCATOR_H_
 #define INTERFACES_LOCATORS_COMPOSITE_LOCATOR_H_
 

@@ -9,7 +9,7 @@ namespace Vrel {
 struct IFields;
 struct ILocatorImpl;
 
-// A face of a class factory, not of a locator: the style that belongs to the class.
+// Implemented by a class factory, not by a locator: creates the style that belongs to the class.
 struct ICreateLocStyle : IUnknown {
   static constexpr GUID kIid = Uuid("B959DDB9-A759-47C6-869A-72882C27CDA9");
   virtual HRESULT CreateLocatorStyle(ILocatorImpl** out) = 0;

@@ -8,7 +8,7 @@ namespace Vrel {
 
 struct IPropertySet;
 
-// Face of locators whose ILocatorImpl::GetProperties hands out the set that they work with.
+// Implemented by locators whose ILocatorImpl::GetProperties hands out the set that they work with.
 struct ILocatorSettingsCopy : IUnknown {
   static constexpr GUID kIid = Uuid("2F6D91B4-7A0C-4E53-9C18-D4B06A85E7F2");
   virtual HRESULT CopySettings(IPropertySet** out) = 0;

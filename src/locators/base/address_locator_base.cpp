@@ -85,7 +85,8 @@ HRESULT AddressLocatorBase::ChooseLibrary() {
     library_ = CreateObject<ILocatorLib>(kLocalLocatorLibClass);
     return MakeReferenceDataTables();
   }
-  // A database that cannot be had now is no failure: the library will say so when it is asked.
+  // A database that cannot be opened now is no failure here: the library reports it with each
+  // request.
   Variant description;
   if (properties_->GetProperty(u"LocatorWorkspaceString", description.Out()) != S_OK) return S_OK;
   ComPtr<IWorkspace> workspace;
@@ -408,7 +409,7 @@ HRESULT AddressLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
 HRESULT AddressLocatorBase::OnCreate(int32_t reason, int32_t, const char16_t* keyword,
                                      ITrackCancel* tracker) {
   return Guard([&] {
-    // Others need not wait until the index is built.
+    // The lock is not held during the build, so that other threads need not wait for it.
     ComPtr<ILocatorLib> library;
     ComPtr<IPropertySet> properties;
     {

@@ -6,11 +6,11 @@
 //   RD.Table = …                           or tables (reference_data_tables.h)
 //   PlacenameAlias.Table = Landmarks       a table of place names
 //
-// A locator answers IReferenceDataFile or IReferenceDataTables, and the faces of database locators
-// only when it is one. Without a library, requests give E_UNEXPECTED.
+// A locator answers IReferenceDataFile or IReferenceDataTables, and the interfaces of database
+// locators only when it is one. Without a library, requests give E_UNEXPECTED.
 //
-// The library reads in the locator's properties how it is to match: derived classes ask it within
-// WithMatchMode. So one locator makes one call at a time: threads take turns, see StoredLocator.
+// The library reads the match mode from the locator's properties, so derived classes call it within
+// WithMatchMode, and a locator serves one call at a time (see StoredLocator).
 #ifndef LOCATORS_BASE_ADDRESS_LOCATOR_BASE_H_
 #define LOCATORS_BASE_ADDRESS_LOCATOR_BASE_H_
 
@@ -86,7 +86,7 @@ class AddressLocatorBase
 
  protected:
   using WithFaces::WithFaces;
-  // Without library, tables and workspace until the copy gets its properties.
+  // The copy has no library, tables or workspace until it gets its properties.
   AddressLocatorBase(const AddressLocatorBase& other)
       : WithFaces(other), is_database_locator_(other.is_database_locator_), owner_(other.owner_) {}
 
@@ -108,8 +108,8 @@ class AddressLocatorBase
     int32_t input_address_type = kAddress;
     std::optional<bool> candidates;
   };
-  // Calls `ask(library, locator)` while the mode stands in the properties. Within it the library
-  // may ask the locator for its fields, which needs another mode for a moment.
+  // Calls `ask(library, locator)` with the mode set in the properties. During the call the library
+  // may ask the locator for its fields, which sets another mode for that time.
   template <class Ask>
   HRESULT WithMatchMode(const MatchMode& mode, Ask ask) {
     const Turn turn(lock_);

@@ -1,5 +1,5 @@
-// The settings of geocoding that classic and composite locators share. Each is a property of the
-// locator and stands nowhere else: a setting that a locator was not stored with cannot be set.
+// The settings of geocoding that classic and composite locators share. Each is kept only as a
+// property of the locator: a setting that the locator was not stored with cannot be set.
 //
 //   "MinimumMatchScore" = 85                 "SideOffsetUnits" = "Feet"
 //   "WriteXYCoordFields" = "True"            "FieldNames.1" = "City", "Town"

@@ -16,7 +16,7 @@ constexpr std::string_view KeyTextAlphabet =
     "q7Zt-Hc2XoRb5NeVi0KaSw9JmEu4GyTl_Dp6Fj1BxQh8LgWk3CzMvOsArPdInfUY";
 constexpr uint8_t kMask = 0xFF;  // no byte of UTF-8, so no coded byte is 0
 constexpr size_t kMostGeohashes = 5;
-constexpr char16_t kBetweenNames = u'\x1F';  // in none
+constexpr char16_t kBetweenNames = u'\x1F';  // occurs in no name
 
 constexpr std::array<int8_t, 128> kValues = [] {
   std::array<int8_t, 128> values;
@@ -55,7 +55,7 @@ String DecodeKeyText64(std::u16string_view key) {
     if (i % 4 != 3) continue;
     for (int shift = 16; shift >= 0; shift -= 8) {
       const uint8_t byte = group >> shift;
-      if (byte != 0) bytes += static_cast<char>(byte ^ kMask);  // else it only fills the group
+      if (byte != 0) bytes += static_cast<char>(byte ^ kMask);  // 0 only pads the last group
     }
   }
   return ToWide(bytes);

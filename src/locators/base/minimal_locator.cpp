@@ -70,7 +70,7 @@ HRESULT MinimalLocator::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
         return S_OK;
       }
     }
-    // Both ways of asking write the performance settings into the set.
+    // Both sets come from GetProperties, which writes the performance settings into them.
     ComPtr<IPropertySet> mine, others;
     Check(GetProperties(mine.Out()));
     Check(implementation->GetProperties(others.Out()));
@@ -249,7 +249,7 @@ HRESULT IsDatabase(ILocatorWorkspaceName* workspace, bool* out) {
   return kind == ILocatorWorkspaceName::kOther ? S_OK : hr;
 }
 
-// Takes the holder, not the pointer: opening may fill it after the arguments were read.
+// Takes the ComPtr, not its pointer: the call that fills it may be evaluated after this argument.
 HRESULT IsEmptyStorageMade(HRESULT opened, const ComPtr<LE::IFileStorage>& storage) {
   return Failed(opened) ? opened : storage->Commit();
 }

@@ -12,7 +12,7 @@
 // name, its own name, category, description and properties. Whatever a locator needs later stands
 // in its properties.
 //
-// The faces IRulLocator, IRulLocatorImpl and ISQLPrivilege belong to locators in an enterprise
+// The interfaces IRulLocator, IRulLocatorImpl and ISQLPrivilege belong to locators in an enterprise
 // database: others do not answer them, see LiesInDatabase. A class that answers further ones only
 // at times overrides InternalQueryInterface.
 #ifndef LOCATORS_BASE_MINIMAL_LOCATOR_H_

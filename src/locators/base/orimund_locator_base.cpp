@@ -365,7 +365,7 @@ HRESULT OrimundLocatorBase::StandardizeAddress(const char16_t* address, IPropert
   return Failed(hr) ? hr : tool_standardizer_->Standardize(address, out);
 }
 
-// Rows with the same address in a row are common: it is standardized once.
+// Successive rows often have the same address, which is then standardized only once.
 HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* address_fields,
                                              const char16_t* filter, IUnknown* output,
                                              const char16_t* output_fields,

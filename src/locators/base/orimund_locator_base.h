@@ -202,10 +202,10 @@ class OrimundLocatorBase
   using Settings = LE::LocatorSettings;
   using WithFaces::WithFaces;
 
-  // Makes `engine_` and what goes with it. A failure is the answer of whoever needed it, and the
-  // next one tries again.
+  // Makes `engine_` and what goes with it. The call that needed it returns its failure, and the
+  // next call tries again.
   virtual HRESULT Initialize() = 0;
-  // Before anything changes that a running table reads. Answers a failure while there is one.
+  // Called before a change to anything that a running table reads. Fails while a table is running.
   virtual HRESULT PrepareChange() { return S_OK; }
   // Drops the definition: the next use initializes anew. Input fields, table roles and place names
   // stay, since hosts change them.

@@ -19,7 +19,7 @@ namespace Vrel {
 
 namespace {
 
-// A row of a host, whose cursor may use it again.
+// A copy of a host's row, since the host's cursor may reuse the row itself.
 class CopiedRow final : public ComObject<IRow> {
  public:
   CopiedRow(IRow* row, const ComPtr<IFields>& fields, const std::vector<int32_t>& columns)
@@ -54,7 +54,8 @@ size_t CutLength(std::u16string_view text, size_t limit) {
       FailWith(kBatchFieldMissing, Format(u"The %s has no field \"%s\".", table, field))};
 }
 
-// All its rows are there. Others may still be filled, by somebody who waits for the first answers.
+// A stored table has all its rows. Others may still be filled by a writer that waits for the first
+// answers.
 bool IsStored(IUnknown* table) {
   return QueryFor<IDataset>(table) || QueryFor<ITableCreation>(table);
 }
@@ -389,7 +390,8 @@ HRESULT BatchLocateInfo::NextInputRows(size_t most, std::vector<Row>* rows) {
         if (hr != S_OK) break;
         rows->push_back(std::move(row));
       }
-      // What ended the reading is the answer of the next call.
+      // Rows that were read before the end or a failure are returned first; the next call reports
+      // it.
       if (rows->empty()) return hr;
     }
     for (Row& row : *rows) Check(PrepareOutputRow(&row));
@@ -445,7 +447,7 @@ HRESULT BatchLocateInfo::PrepareNewOutputRow(Row* prepared) const {
   for (const Copy& copy : copies_) {
     Variant value;
     Check(input->GetValue(copy.input, value.Out()));
-    // As text at once, so that it is cut to the field.
+    // Converted to text here, so that SetOutputValue cuts it to the length of the field.
     if (output_fields_[copy.output].kind == VT_BSTR && !IsNothing(value)) {
       VARIANT text = value.Detach();
       VariantChangeType(&text, &text, VT_BSTR);
@@ -493,7 +495,7 @@ HRESULT BatchLocateInfo::SetOutputValue(IRowBuffer* output, int32_t column,
 Variant BatchLocateInfo::GetResultValue(IPropertySet* result, const String& name) {
   Variant value;
   if (Succeeded(result->GetProperty(name.c_str(), value.Out()))) return value;
-  // It lies on no side of a street, nor along it.
+  // A crossing lies on no side of a street, and at no distance along it.
   for (const char16_t* of_street : {u"Side", u"Pct_along"}) {
     if (CompareNoCase(name, of_street) == 0) return value;
   }
@@ -511,7 +513,7 @@ HRESULT BatchLocateInfo::SetResult(IRowBuffer* output, IPropertySet* result) con
       if (IsNothing(value) && CompareNoCase(name, u"Ref_ID") == 0) value = int32_t{-1};
       Check(SetOutputValue(output, output_columns_[i], value));
     }
-    // Whoever looks for it in the output finds it, listed or not.
+    // Written whenever the output has the column, even if the output fields do not list it.
     if (locator_name_column_ >= 0 && result &&
         result->GetProperty(u"Loc_name", value.Out()) == S_OK) {
       Check(SetOutputValue(output, locator_name_column_, value));
@@ -526,7 +528,7 @@ HRESULT BatchLocateInfo::StoreRow(IRowBuffer* output) {
   return output_cursor_->UpdateRow(QueryFor<IRow>(output).Get());
 }
 
-// Read before the row is stored: from then on it may belong to whoever reads the output.
+// Read before the row is stored: afterwards a reader of the output may own it.
 BatchLocateInfo::Report BatchLocateInfo::FinishRow(IRowBuffer* output) const {
   if (match_type_column_ >= 0) Check(SetOutputValue(output, match_type_column_, Variant(u"A")));
   Report report;

@@ -54,7 +54,7 @@ ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, IT
 // fields, then that of the whole line, if it takes one. Throws a StatusError.
 StringArray ReadInputNames(IUnknown* locator);
 
-// Of which of these fields of an answer each column of an output gets the value; empty for none. A
+// For each column of an output, the field of an answer whose value it gets; empty for none. A
 // column gets the field that it is named like. One with another name gets the field of its place,
 // if no column is named like that one, in a list that has a column for each field or only columns
 // with other names.
@@ -72,10 +72,10 @@ class BatchLocateInfo {
 
   // ---- Before the first row --------------------------------------------------------------------
 
-  // Of output fields, by their place in the list: the output may then lack them. Null: all must be
-  // there. To be set before Init.
+  // Describes the output fields in the order of their list, so that the output may lack some of
+  // them. When it is null, the output must have all. Set it before Init.
   ComPtr<IFields> output_field_descriptions;
-  // Those of the run, such as "category". The batch only keeps them for its users.
+  // The options of the run, such as "category". The batch only keeps them for its users.
   ComPtr<IPropertySet> options;
 
   // Where the answers go:
@@ -124,7 +124,8 @@ class BatchLocateInfo {
   // The properties of a result, into the fields that the list of output fields names. A missing
   // "Ref_ID" is -1.
   HRESULT SetResult(IRowBuffer* output, IPropertySet* result) const;
-  // One of them. A crossing has most twice, as "City1" and "City2": its first street tells the city.
+  // One property of a result. A crossing has most properties twice, as "City1" and "City2"; "City"
+  // then gives that of its first street.
   static Variant GetResultValue(IPropertySet* result, const String& name);
   // Texts are cut to the field's length, and an empty one is no value for a number. A column below
   // 0 gives kBatchColumnMissing.
@@ -133,9 +134,9 @@ class BatchLocateInfo {
   // The row is done: it is stored, and counted by its "Status".
   virtual HRESULT WriteOutputRow(IRowBuffer* output);
 
-  // Many rows in one turn, for threads that would wait for one another more than they match. One at
-  // a time, unless they go from a stored table into new rows of another one: where rows are still
-  // to come, somebody may wait for the answers to those that are there.
+  // Reads and writes several rows under one lock, since threads would otherwise wait for the lock
+  // more than they match. Only rows that go from one stored table into new rows of another come in
+  // blocks: where the input is still being filled, its writer may be waiting for earlier answers.
   struct Row {
     ComPtr<IRow> input;
     ComPtr<IRowBuffer> output;
@@ -199,7 +200,7 @@ class BatchLocateInfo {
   int32_t input_count_ = 0;
   std::vector<Copy> copies_;
   ComPtr<IFields> input_fields_;
-  std::vector<int32_t> lasting_columns_;    // of a host's rows: what is copied from each
+  std::vector<int32_t> lasting_columns_;    // columns that are copied from each row of a host
   std::vector<OutputField> output_fields_;  // all of the output, by column
   int32_t status_column_ = -1, match_type_column_ = -1, locator_name_column_ = -1;
   int32_t shape_column_ = -1;

@@ -10,7 +10,7 @@ namespace Vrel {
 
 namespace {
 
-constexpr int32_t kLongestText = 65535;  // as stored tables say of one without limit
+constexpr int32_t kLongestText = 65535;  // the length that stored tables give a text without limit
 constexpr int32_t kBytesOfUnit = 3;      // at most, in UTF-8
 
 template <class T>

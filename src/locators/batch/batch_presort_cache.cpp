@@ -66,7 +66,7 @@ HRESULT BatchPresortCache::NextRow(BatchInput& input, IRow** out, int32_t* numbe
   return S_OK;
 }
 
-// What ended the reading is the answer; the input keeps it for the next call.
+// Returns what ended the reading; the input repeats it at the next call.
 HRESULT BatchPresortCache::ReadBlock(BatchInput& input) {
   block_.clear();
   next_ = 0;

@@ -25,7 +25,8 @@ String Quoted(String text) {
       FailWith(E_FAIL, u"A row of the input has no value for the output's key " + name + u'.')};
 }
 
-// The condition that a field has this value. A key that is missing or no number would find any row.
+// The condition that a field has this value. Throws for a key that is missing or not finite, which
+// would find any row.
 String IsEqual(const String& name, const VARIANT& value) {
   switch (value.vt) {
     case VT_EMPTY:
@@ -110,7 +111,7 @@ HRESULT RowsByKey::Find(const std::vector<Variant>& key, ICursor** cursor, IRow*
     for (size_t i = 0; i < key.size(); ++i) {
       condition += (condition.empty() ? u"" : u" AND ") + IsEqual(sql_names_[i], key[i]);
     }
-    if (condition.empty()) {  // it would be any row
+    if (condition.empty()) {  // an empty condition would find any row
       return FailWith(E_FAIL, u"No key field tells which row of the output an answer is for.");
     }
     if (has_keys_) {
@@ -122,7 +123,7 @@ HRESULT RowsByKey::Find(const std::vector<Variant>& key, ICursor** cursor, IRow*
         if (hr != S_FALSE) return hr;
       }
     }
-    // Also for keys that are equal and written in another way.
+    // The search also finds keys that are equal but written differently.
     const Clock::time_point start = Clock::now();
     const HRESULT hr = Open(condition, cursor, row);
     if (hr == S_FALSE) {

@@ -20,13 +20,13 @@ void BatchWorkers::Run(const std::function<void()>& meanwhile) {
     const bool all_match = readers_ == 0;
     lock.unlock();
     meanwhile();
-    if (all_match && busy_ < processors_) Start();  // rows may be waiting since they began
+    if (all_match && busy_ < processors_) Start();  // rows may have arrived while all match
     lock.lock();
   }
 }
 
-// A thread takes its time to begin on a busy machine: meanwhile the others go on, and nobody starts
-// another one.
+// On a busy machine a thread is slow to start: meanwhile the other workers go on, and none of them
+// starts another one.
 HRESULT BatchWorkers::Start() {
   const std::unique_lock starting(starting_, std::try_to_lock);
   if (!starting) return S_OK;
@@ -58,7 +58,7 @@ void BatchWorkers::Work(size_t number) {
   if (free_.size() == threads_.size()) ends_.notify_one();
 }
 
-// Who goes leaves others behind who read: the last of them to get a row stays.
+// A worker ends only while others are reading, so the last one always stays.
 bool BatchWorkers::Worker::TakeRow(const std::function<bool()>& read) {
   const Clock::time_point start = Clock::now();
   if (is_spare_ || !all_->BeginReading(start)) return false;
@@ -70,7 +70,7 @@ bool BatchWorkers::Worker::TakeRow(const std::function<bool()>& read) {
   waited_ += end - start;
   is_spare_ = MostlyWaits(end) && others_wait;
   if (has_row && end - start < kWait && !others_wait && busy < all_->processors_) {
-    all_->Start();  // the workers who are there can do without
+    all_->Start();  // a failure is ignored: the batch goes on with the workers it has
   }
   return has_row;
 }

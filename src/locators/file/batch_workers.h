@@ -1,6 +1,6 @@
-// The threads of one batch: as many as its rows keep busy. Each thread of a process has a heap of
-// its own, which stays large when the thread is gone, so a worker is only started when a row is
-// there at once for whoever reads it, and one who mostly waits beside others goes.
+// The threads of one batch: as many as its rows keep busy. The heap of a thread stays large after
+// the thread has ended, so a new worker starts only when rows arrive without a wait, and a worker
+// ends when it mostly waits while others do, too.
 //
 //   BatchWorkers workers(8, [&](BatchWorkers::Worker& worker) {
 //     while (worker.TakeRow([&] { return ReadRow(); })) … match it with context `worker.number` …
@@ -27,9 +27,8 @@ class BatchWorkers {
    public:
     const size_t number;  // from 0 on; no two at a time have the same
 
-    // Answers what `read` does: whether there is a row. False also when this worker is to go. May
-    // start another one, unless as many as there are processors are busy in the process, in
-    // whichever batches.
+    // Returns whether `read` has found a row, and false also when this worker should end. May start
+    // another worker, unless the batches of this process keep all processors busy.
     bool TakeRow(const std::function<bool()>& read);
 
    private:
@@ -56,8 +55,9 @@ class BatchWorkers {
   using Clock = std::chrono::steady_clock;
   static constexpr std::chrono::milliseconds kWait{1};  // far longer than it takes to read a row
   static constexpr std::chrono::milliseconds kLongWait{100};
-  // Over how long a worker's waiting is held against its work. Tables are read in pages of many
-  // rows, for which all wait: whoever went for that would be started again at once.
+  // The shortest period over which a worker's waiting is compared with its work. All workers wait
+  // while a table reads its next page of rows: one that ended for that would be started again at
+  // once.
   static constexpr std::chrono::milliseconds kSpell{20};
 
   static std::atomic<uint32_t> busy_;  // workers of all batches that have a row
@@ -77,7 +77,8 @@ class BatchWorkers {
   uint32_t readers_ = 0;
   Clock::time_point waiting_since_;  // when the first of them came, or the last row
   std::vector<size_t> free_;         // numbers
-  // By number, also of workers who are gone; changed by whoever starts one. Waits for all at its end.
+  // By the workers' numbers, those that have ended included. Changed only under `starting_`. The
+  // destructor waits for all.
   std::vector<Geocoding::CRefHandle<Geocoding::CThread>> threads_;
 };
 

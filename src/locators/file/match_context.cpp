@@ -21,8 +21,8 @@ namespace {
 constexpr HRESULT kInputTooLong = static_cast<HRESULT>(0x80041000);
 constexpr double kUsualDistance = 50000;  // meters around the place of a request
 
-// An address that is not found is an answer, unless it may only be hidden behind one of these: then
-// nobody knows whether it is there.
+// The failures that leave open whether the address exists. After any other one the request is
+// answered as "not found".
 bool EndsRequest(HRESULT hr) { return IsReadFailure(hr) || hr == E_ACCESSDENIED; }
 
 // False when the request has no such property, or a list.
@@ -89,7 +89,8 @@ bool NormalizeCategoryProperty(IPropertySet* request) {
   return true;
 }
 
-// A box of degrees may cross the 180th meridian: it keeps its width and begins in the world.
+// Moves the western edge of a box in degrees between -180 and 180 and keeps its width, so that it
+// may cross the 180th meridian.
 void ShiftIntoWorld(IEnvelope* box) {
   double x_min = 0, y_min = 0, x_max = 0, y_max = 0;
   Check(box->GetBounds(&x_min, &y_min, &x_max, &y_max));

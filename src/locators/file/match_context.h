@@ -37,12 +37,12 @@
 
 namespace Vrel {
 
-// All that hangs on the opening of a locator. It is made whole, dropped whole, and never changed.
+// Everything that is made when a locator opens. It is replaced as a whole and never changed.
 struct OpenedLocator {
   ComPtr<LE::Configuration> definition;
-  const CategorySupportMixin* categories = nullptr;  // this and the next one are the locator's own
+  const CategorySupportMixin* categories = nullptr;  // owned by the locator, as `aliases` is
   LE::PlaceNameAliasSupport* aliases = nullptr;
-  String name, build;            // by which the keys of its suggestions know it and its index
+  String name, build;            // identify it and its index in the keys of suggestions
   ComPtr<IDataManager> index;    // null for a definition without reference data
   ComPtr<ICompleter> completer;  // null without suggestions
   bool shows_elapsed_time = false;
@@ -84,8 +84,8 @@ class MatchContext {
   HRESULT ReverseGeocode(const double (&place)[2], const String& method,
                          std::u16string_view language, IPropertySet** out);
 
-  // A place between `search` and `tolerance` is no answer, yet the street that leads to one may lie
-  // there. In units of the locator's coordinates.
+  // An address may lie up to `tolerance` from the place, and its street up to `search`. In units of
+  // the locator's coordinates.
   struct ReverseDistances {
     double search, tolerance;
   };
@@ -109,7 +109,7 @@ class MatchContext {
     String line;
     bool is_line = false;        // no other field has a value
     MagicKeyRecord key;          // of a suggestion that was picked
-    bool is_for_others = false;  // it leads to a record of another locator, which will be asked
+    bool is_for_others = false;  // the key names a record of another locator
   };
 
   // These throw a StatusError.
@@ -130,7 +130,7 @@ class MatchContext {
 
   const std::shared_ptr<const OpenedLocator> locator_;
   const ComPtr<IParserQuery> parser_;
-  const ComPtr<IQuery> query_;         // its other face
+  const ComPtr<IQuery> query_;         // the same object
   LE::OutputDefs* outputs_ = nullptr;  // the parser's
   std::optional<ScopedMatchTimer> timer_;
   std::optional<bool> is_rank_ascending_;

@@ -160,7 +160,7 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
   const Turn turn(lock_);
   return Guard([&] {
     Check(BeginRequest());
-    ComPtr<IPoint> copy;  // the host's point stays where it is
+    ComPtr<IPoint> copy;  // projecting it must not change the host's point
     double place[2];
     Check(CloneAs(point, copy.Out()));
     Check(copy->Project(opened_->reference.Get()));

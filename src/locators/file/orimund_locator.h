@@ -19,9 +19,8 @@
 //   orimund_locator_extent.cpp    metadata, memory, extents, extraction, suggestion data
 //   match_context.h               one request
 //
-// Threads take turns with a locator. Tables run beside other requests: the first worker takes its
-// turn for each row, the others only read the opened locator. So what they read cannot be changed
-// until the last table is done.
+// Each call locks the locator. Tables run beside other requests: the first worker locks it for each
+// row, the others only read the opened locator, which cannot change until the last table is done.
 #ifndef LOCATORS_FILE_ORIMUND_LOCATOR_H_
 #define LOCATORS_FILE_ORIMUND_LOCATOR_H_
 
@@ -158,9 +157,8 @@ class OrimundLocator
   HRESULT ReleaseEngine() override;
   HRESULT PrepareAliasTableChange() override { return EnsureInitialized(); }
 
-  // The door of every request, in whose turn it is called: opens the locator when it is not, and
-  // takes over its settings.
-  // Afterwards `opened_` and `context_` are there.
+  // Every request calls this first, under the lock: it opens the locator if necessary and takes
+  // over its settings. Afterwards `opened_` and `context_` are set.
   HRESULT BeginRequest();
 
   // The text of a suggestion that was picked, and whose key leads to no record. An answer has to begin
@@ -171,13 +169,14 @@ class OrimundLocator
     bool IsAnsweredBy(IPropertySet* answer) const;
   };
   PickedText ReadPickedText(IPropertySet* request) const;
-  // A suggestion may show a number that its street does not have. These lead the request for it to
-  // the house with the nearest number (orimund_locator_suggest.cpp). Null for any other request.
+  // A suggestion may show a number that its street does not have. This makes the request for the
+  // house with the nearest number instead (orimund_locator_suggest.cpp). Null for any other
+  // request.
   ComPtr<IPropertySet> FollowSuggestion(IPropertySet* request, const PickedText& picked);
   ICompleter* GetCompleter();  // null without suggestions
 
   std::shared_ptr<const OpenedLocator> opened_;  // null while the locator is closed
-  std::unique_ptr<MatchContext> context_;        // of whoever has its turn
+  std::unique_ptr<MatchContext> context_;        // used under the lock
   ComPtr<ICompleter> completer_;  // made by the first request, when the opening has made none
 
   // From the definition. They stay when the locator is closed.
@@ -226,7 +225,7 @@ class OrimundLocator
   HRESULT ReverseGeocode(IPoint* point, const String& method, std::u16string_view language,
                          IPropertySet** out);
 
-  // The locator whose tables, place names and input fields are held.
+  // Tells from which locator the tables, place names and input fields were read.
   std::optional<String> reference_data_of_;
   size_t running_tables_ = 0;  // the opened locator stays as it is until they are done
 };

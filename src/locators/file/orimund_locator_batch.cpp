@@ -103,9 +103,9 @@ class OrimundLocator::BatchRun {
     --locator_->running_tables_;
   }
 
-  // Until the input ends, the host stops the batch or anyone fails. Without a worker, on the host's
-  // own thread, the host is asked after every row. There, and on the first worker, each row takes
-  // its turn with the context of the locator.
+  // Matches rows until the input ends, the host stops the batch or a thread fails. Without a worker
+  // it runs on the host's own thread and asks the host after every row. There, and on the first
+  // worker, the locator's own context matches each row, under the lock.
   void MatchRows(BatchWorkers::Worker* worker) {
     const HRESULT hr = Guard([&] {
       MatchContext* const context = worker && worker->number > 0 ? GetContext(*worker) : nullptr;

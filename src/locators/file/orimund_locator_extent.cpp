@@ -134,7 +134,7 @@ HRESULT OrimundLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
   });
 }
 
-// What all of it would take; composites deal their memory out by it.
+// The size of the whole index, by which composites divide their memory among participants.
 HRESULT OrimundLocator::GetIndexSizeKB(int32_t* out) {
   const Turn turn(lock_);
   if (!out) return E_POINTER;

@@ -292,7 +292,7 @@ int32_t OrimundLocator::GetDataSourceMode() {
     Check(engine_->GetDataSourceMode(&mode));
     return mode;
   }
-  // A definition that cannot be loaded tells it as well.
+  // The XML tells the mode even when the engine cannot load the definition.
   const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition().Get());
   ComPtr<IXMLDOMNode> schemas, schema, data, source;
   FindChildElement(locator.Get(), u"mapping_schemas", schemas.Out(), false);

@@ -61,7 +61,7 @@ OrimundLocator::PickedText OrimundLocator::ReadPickedText(IPropertySet* request)
   if (Failed(GetPropertyAsString(request, u"magicKey", &text)) || text.empty()) return picked;
   MagicKeyRecord key;
   MagicKey::Decode(text, &key);
-  if (key.record_id != MagicKeyRecord::kNone) return picked;  // which says enough
+  if (key.record_id != MagicKeyRecord::kNone) return picked;  // the record identifies the answer
   picked.text = context_->ReadLine(request);
   int32_t wanted = 0;
   GetPropertyAsLong(request, kPickedAnswer, &wanted);

@@ -175,7 +175,8 @@ void CheckDefinition(IXMLDOMNode* document, IPropertySet* settings) {
   const ComPtr<IXMLDOMNode> plugins = FindUniqueChild(locator.Get(), u"plugins");
   const auto check_plugin = [](IXMLDOMNode* plugin) {
     if (FindUniqueChild(plugin, u"com_clsid") || FindUniqueChild(plugin, u"com_progid")) {
-      // Classes of others may be missing on the machine that builds: a method of ours stands in.
+      // Third-party classes may be missing on the machine that builds: a built-in method replaces
+      // them for this check.
       for (const char16_t* name : {u"com_clsid", u"com_progid", u"builtin"}) {
         Check(RemoveXmlChildElements(plugin, name));
       }

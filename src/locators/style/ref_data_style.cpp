@@ -49,7 +49,7 @@ HRESULT ReadRefDataStyles(IXMLDOMNode* document, IUnknownEnum** out) {
     const ComPtr<IXMLDOMNode> locator = FindLocatorElement(document);
     const String name = ChildText(locator.Get(), u"name");
     const ComPtr<IXMLDOMNode> styles = FindUniqueChild(locator.Get(), u"ref_data_styles");
-    if (!styles) return E_FAIL;  // any locator's definition, no template
+    if (!styles) return E_FAIL;  // the definition of a locator, not a template
     auto list = MakeObject<BasicEnumerator<IUnknownEnum>>();
     size_t place = 0;
     ForEachChild(styles.Get(), u"ref_data_style", [&](IXMLDOMNode* element) {

@@ -59,7 +59,7 @@ class RefDataStyle final : public WithFaces<OrimundLocatorBase, ILocatorStyle, I
   // column of a required field is missing. May be called again, for another locator.
   HRESULT OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
                    ITrackCancel* tracker) override;
-  // Nothing of these: a style stores nothing beside its entry.
+  // These do nothing: a style stores nothing beside its entry.
   HRESULT OnDelete(int32_t) override { return S_OK; }
   HRESULT OnRename(const char16_t*, int32_t) override { return S_OK; }
   HRESULT OnCopy(ILocatorWorkspace*, const char16_t*, IPropertySet*, const char16_t*,
