@@ -161,7 +161,7 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
                                        "6,Munster,US,23000,-87.5,41.5\n"
                                        "7,Del Mar,US,4300,-117.3,33\n"
                                        "8,Del,MA,90000,-6,33\n";
-  std::ofstream(Path("called.csv")) << "place_id,other_name\n1,Kiev\n3,Kiel\n4,Cologne\n";
+  std::ofstream(Path("called.csv")) << "place_id,other_name\n1,Kiev\n3,Kiel\n4,Cologne\n4,Köln\n";
   ASSERT_EQ(Run("load cities.csv cities.gpkg/cities").status, 0);
   ASSERT_EQ(Run("load called.csv cities.gpkg/called").status, 0);
   const HostOutput made =
@@ -177,6 +177,8 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
                                                                   {"Del Mar", "Del Mar, US"}}) {
     EXPECT_THAT(Run("find cities/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
   }
+  // A place is no rival of itself.
+  EXPECT_THAT(Run("find cities/All Koeln").text, testing::HasSubstr("Status M"));
 }
 
 // Buildings instead of points, towns and postal codes with their borders.
@@ -221,6 +223,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "123 REAR,,Elm St,Salem,1970,2.006,5\n"
                                              "125,,Elm St,Salem,1970,2.008,5\n"
                                              "131AB,,Elm St,Salem,1970,2.007,5\n"
+                                             "135,,Elm St,Salem,1970,2.0071,5\n"
+                                             "135,M1,Elm St,Salem,1970,2.0072,5\n"
+                                             "135,Lot 2,Elm St,Salem,1970,2.0073,5\n"
                                              "N150,,Lake Rd,Salem,1970,3.001,5\n"
                                              "N65W1234,,Lake Rd,Salem,1970,3.002,5\n"
                                              "12,,Mill Rd,Salem,1970,4.001,5\n"
@@ -237,6 +242,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
          "2,,,,Ash Ave,Salem,1970,\"LINESTRING (4 5.1, 4 5.11)\"\n"
          ",,,,Bay Ave,Salem,1970,\"LINESTRING (4.2 5.1, 4.2 5.11)\"\n"
          "12A,12F,,,Fox Ct,Salem,1970,\"LINESTRING (4.3 5.1, 4.3 5.11)\"\n"
+         "2,98,1,99,E Oak St,Salem,1970,\"LINESTRING (5 5.1, 5.01 5.1)\"\n"
+         "2,98,1,99,Oak St W,Salem,1970,\"LINESTRING (5 5.1, 4.99 5.1)\"\n"
          "2,10,1,9,Hill Rd,Barre City,5641,\"LINESTRING (6 5.1, 6 5.11)\"\n";
   ASSERT_EQ(Run("load other_houses.csv other.gpkg/houses").status, 0);
   ASSERT_EQ(Run("load other_streets.csv other.gpkg/streets").status, 0);
@@ -279,6 +286,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
        {"P 123 REAR Elm St", "P 123 REAR Elm St", "P 123 REAR Elm St", "S 123 Elm St"}},
       {"125 Rear Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"131AB Elm St", {"P 131 AB Elm St", "P 131 AB Elm St", "P 131 AB Elm St", "S 131 Elm St"}},
+      {"135 Elm St", {"P 135 Elm St", "P 135 Elm St", "P 135 Elm St", "S 135 Elm St"}},
+      {"135 M1 Elm St", {"P 135 M1 Elm St", "P 135 M1 Elm St", "P 135 M1 Elm St", "S 135 Elm St"}},
       {"140-144 Elm St", {"S 140 Elm St", "N 122 Elm St", "", "S 140 Elm St"}},
       {"4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
@@ -290,6 +299,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"4-12 Mill Rd, Salem", {"T 12 Mill Rd", "T 12 Mill Rd", "T 12 Mill Rd", "S 4 Mill Rd"}},
       {"4 Ash Ave", {"N 2 Ash Ave", "", "", "N 2 Ash Ave"}},
       {"0 Bay Ave", {"T Bay Ave", "", "", ""}},
+      {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
       {"12C Fox Ct, Salem", {"S 12C Fox Ct", "", "", "S 12C Fox Ct"}},
       {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
       {"150 Eml St, Salem", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},

@@ -1,6 +1,7 @@
 #include "engine/parser/parse_scorer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <limits>
 #include <ranges>
@@ -236,7 +237,9 @@ double ParseScorer::AddScores() {
     sum->score += operation.weight * score;
     sum->weight += operation.weight;
   }
-  return sum->Mean();
+  // The order of the components must not decide between records that fit equally well.
+  constexpr double kSteps = 1e12;
+  return std::round(sum->Mean() * kSteps) / kSteps;
 }
 
 namespace {

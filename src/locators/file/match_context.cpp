@@ -75,6 +75,19 @@ bool HasPlace(const ComPtr<ICandidate>& candidate) {
   return !shape || Failed(shape->IsEmpty(&is_empty)) || !is_empty;
 }
 
+// A place that is known by several names is one answer.
+bool ArePlacesEqual(ICandidate* first, ICandidate* second) {
+  double places[2][2] = {};
+  for (ICandidate* const each : {first, second}) {
+    ComPtr<IGeometry> shape;
+    Check(each->GetShape(shape.Out()));
+    const auto point = shape.As<IPoint>();
+    double* const xy = places[each == second];
+    if (!point || point->GetXY(&xy[0], &xy[1]) != S_OK) return false;
+  }
+  return std::ranges::equal(places[0], places[1]);
+}
+
 // Puts a clean list into the place of the request's categories. False when there are none.
 bool NormalizeCategoryProperty(IPropertySet* request) {
   String text;
@@ -173,7 +186,9 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
     const Candidates found = Find(request, kMinimumMatchScore, /*best_only=*/true);
     const auto best = std::find_if(found.begin(), found.end(), HasPlace);
     const bool is_tied =
-        best != found.end() && std::find_if(best + 1, found.end(), HasPlace) != found.end();
+        best != found.end() && std::any_of(best + 1, found.end(), [&](const auto& other) {
+          return HasPlace(other) && !ArePlacesEqual(other.Get(), best->Get());
+        });
     if (best == found.end() || (is_tied && !match_if_scores_tie_)) return MakeUnmatchedResult(out);
     ComPtr<IPropertySet> answer = WriteAnswer(best->Get(), request, /*for_candidates=*/false);
     if (!rule.Accepts(answer.Get())) return MakeUnmatchedResult(out);
