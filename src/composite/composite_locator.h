@@ -16,9 +16,9 @@
 // all work at the same time, each on a thread of its own, when candidates, suggestions or the rows
 // of a table are wanted.
 //
-// Threads may share the locator: whole calls take turns (see StoredLocator). What works for a call
-// on other threads, the participants' workers and the dealing of a table, never takes one. Only a
-// table runs beside other calls, and what it uses stays as it is until it is done.
+// Threads may share the locator: each call holds its lock (see StoredLocator). The threads that
+// work for a call, such as the participants' workers, never take that lock. Only a table runs
+// beside other calls, and what it uses does not change until it is done.
 #ifndef COMPOSITE_COMPOSITE_LOCATOR_H_
 #define COMPOSITE_COMPOSITE_LOCATOR_H_
 
@@ -79,7 +79,7 @@ class CompositeLocator
   HRESULT Clone(IUnknown** out) override;
   HRESULT Assign(IUnknown* source) override;  // E_INVALIDARG for what is no locator
   HRESULT SetProperties(IPropertySet* properties) override;
-  // Never asked for: a composite does not show that it lies in a database.
+  // Never called: a composite does not offer the interfaces of database locators.
   HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
   HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
   HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
@@ -206,7 +206,7 @@ class CompositeLocator
                                      bool* skip_location_test);
   // The point is in the participant's coordinates. Any value but S_OK leaves the participant out.
   virtual HRESULT CheckParticipantLocation(const WL&, IPoint*) { return S_OK; }
-  // The first candidate that a participant has added to a result.
+  // Called with the first candidate that a participant has added to a result.
   virtual HRESULT LogMatchResult(IPropertySet*, const String& /*locator_name*/) { return S_OK; }
 
   // ---- Being ready -----------------------------------------------------------------------------
@@ -299,7 +299,7 @@ class CompositeLocator
                                            IPropertySet* options, Geocoding::BatchParticipant* out);
   // Whether the option "category" leaves out participants that do not list it themselves.
   virtual bool ChoosesBatchByOwnCategories() const { return true; }
-  // Hears of the steps; may be empty.
+  // Gets a line for each step; may be empty.
   virtual Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const { return {}; }
   // On a thread of its own: reads all rows, chooses the participants of each and adds it.
   virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,

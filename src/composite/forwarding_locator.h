@@ -1,8 +1,8 @@
 // A locator that stands in front of another one and hands every call on to it. The adapters of a
 // broker's participants change what they need and keep the rest.
 //
-// An object answers only the interfaces that the wrapped locator answers too, so whoever asks what
-// a participant can do is told the truth.
+// It answers only the interfaces that the wrapped locator answers too, so callers see what the
+// participant can really do.
 #ifndef COMPOSITE_FORWARDING_LOCATOR_H_
 #define COMPOSITE_FORWARDING_LOCATOR_H_
 

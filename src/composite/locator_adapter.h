@@ -1,14 +1,14 @@
-// One locator for all brokers of a process: repeated questions are answered from memory, and up to
+// One locator for all brokers of a process: repeated requests are answered from a cache, and up to
 // ten matches run at once, each on a copy of the locator.
 //
 //   ComPtr<ILocator> locator;
 //   HRESULT hr = LocatorAdapter::GetSharedAdapter(workspace, u"World", u"world", nullptr,
 //                                                 locator.Out());
 //
-// Whoever asks for the same key gets the same adapter, whatever locator he names. Keys and answers
-// are copied in and out of the memory, so a caller may change what he gets.
+// All calls with the same key get the same adapter, whatever locator they name. Requests and
+// answers are copied into and out of the cache, so a caller may change what it gets.
 //
-// A setting that changes its value, and new properties, empty the memory and reach each copy before
+// A setting that changes its value, and new properties, empty the cache and reach each copy before
 // its next match. Setting the same value again costs nothing.
 #ifndef COMPOSITE_LOCATOR_ADAPTER_H_
 #define COMPOSITE_LOCATOR_ADAPTER_H_

@@ -20,7 +20,7 @@ int32_t ToKilobytes(uint64_t bytes) {
   return static_cast<int32_t>(std::min<uint64_t>(bytes >> 10, std::numeric_limits<int32_t>::max()));
 }
 
-// False for a participant that does not tell.
+// False for a participant that does not tell its size.
 bool GetIndexSize(const WL& participant, ComPtr<ILocatorMemMgr>* memory, int32_t* kilobytes) {
   *memory = participant.locator.As<ILocatorMemMgr>();
   *kilobytes = 0;

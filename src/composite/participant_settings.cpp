@@ -115,7 +115,7 @@ bool SupportsMultithreading(IUnknown* participant) {
     default:
       return false;
   }
-  if (QueryFor<ILocatorMatcher>(participant)) return true;  // brokers see to it themselves
+  if (QueryFor<ILocatorMatcher>(participant)) return true;  // a broker can always do so
   if (const auto composite = QueryFor<ICompositeLocator>(participant)) {
     return AllParticipantsDo(composite.Get());
   }

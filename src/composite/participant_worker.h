@@ -43,7 +43,7 @@ class CGeocodingTaskI {
 class ParticipantWorker {
  public:
   ParticipantWorker() = default;
-  ~ParticipantWorker();  // when the tasks that were posted have run
+  ~ParticipantWorker();  // waits until all posted tasks have run
   ParticipantWorker(const ParticipantWorker&) = delete;
   ParticipantWorker& operator=(const ParticipantWorker&) = delete;
 

@@ -46,7 +46,7 @@ thread_local Reading reading;
 
 class [[nodiscard]] ReadingScope {
  public:
-  // An analysis reads the participants alone, a request does so within its own scope.
+  // Scopes of one composite may nest: then only the outer one counts.
   explicit ReadingScope(CompositeLocator* composite)
       : is_new_(reading.composites.empty() || reading.composites.back() != composite) {
     if (!is_new_) return;
@@ -78,7 +78,7 @@ HRESULT ReadLongText(IPropertySet* properties, const String& key, String* out) {
   return Failed(hr) ? hr : VariantToString(value, out);
 }
 
-// For a property without which there is no composite: hosts hear which one it is.
+// Throws a StatusError that names the required property when `hr` is a failure.
 void Require(HRESULT hr, const char16_t* property) {
   if (Succeeded(hr)) return;
   throw StatusError{FailWith(hr, String(u"The composite locator has no valid ") + property + u'.')};
@@ -97,8 +97,8 @@ HRESULT CompositeLocator::EnsureInitialized(bool hand_settings) {
   });
 }
 
-// Whoever opens a composite as its participant asks it several times. When it cannot be read, only
-// the first time tries: on each level below the next one, the tries would multiply.
+// An outer composite calls this several times while it opens a composite as its participant. After
+// a failure only the first call tries: with each further level the tries would multiply.
 HRESULT CompositeLocator::TryToRead() {
   const bool is_below = !reading.composites.empty();
   if (is_below && failure_.reading == reading.number) {
@@ -196,7 +196,7 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
 
 HRESULT CompositeLocator::ReadParticipant(const String& name, const Setup& setup,
                                           std::shared_ptr<WL>* out) {
-  // Of what was said before, only the list of other participants stays.
+  // Drops earlier error information, but keeps the list of other participants' failures.
   ComPtr<IErrorInfo> said;
   GetErrorInfo(said.Out());
   if (said.As<IErrorList>()) SetErrorInfo(said.Get());

@@ -7,8 +7,8 @@
 //     … answers[i].candidates …
 //   }
 //
-// Nobody looks at the answers here: the composite takes the first match or all candidates, a broker
-// goes on by its own rules.
+// This file does not judge the answers: the composite takes the first match or all candidates, a
+// broker goes on by its own rules.
 #ifndef COMPOSITE_REQUEST_KINDS_H_
 #define COMPOSITE_REQUEST_KINDS_H_
 
@@ -71,7 +71,8 @@ struct ParticipantRequest {
 HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant,
                             const ParticipantRequest& request, IPropertySet** out);
 
-// Asks one participant on the calling thread. Why there is no copy is the answer's status too.
+// Asks one participant on the calling thread. The status also tells why a request could not be
+// copied.
 ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
                                  const ParticipantRequest& request);
 

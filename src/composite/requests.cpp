@@ -246,8 +246,9 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
   });
 }
 
-// A suggestion that was picked: who knows the very house comes before who only has its street, and
-// whoever finds the text comes last. A composite within another one is asked as often as that says.
+// For a picked suggestion, asks first for the very house, then for the nearest house of its street,
+// and last for whatever the text finds. A request that has kPickedAnswer already comes from an
+// outer composite.
 HRESULT CompositeLocator::Ask(const RequestKind& kind, IPropertySet* request,
                               ParticipantAnswer* answer) {
   String text;
@@ -264,7 +265,7 @@ HRESULT CompositeLocator::Ask(const RequestKind& kind, IPropertySet* request,
   ComPtr<IPropertySet> copy;
   Check(CopyPropertySet(request, copy.Out()));
   for (const PickedAnswer each : {PickedAnswer::kItself, PickedAnswer::kNearest}) {
-    if (has_record && each == PickedAnswer::kNearest) break;  // it stands for one place
+    if (has_record && each == PickedAnswer::kNearest) break;  // a record is one place
     Check(copy->SetProperty(kPickedAnswer, Variant(static_cast<int32_t>(each))));
     const HRESULT hr = AskOnce(kind, copy.Get(), answer, &is_answered);
     if (Failed(hr) || is_answered) return hr;

@@ -54,7 +54,7 @@ void RewriteKey(const WL& participant, IPropertySet* suggestion, const String& s
   Check(suggestion->SetProperty(u"magicKey", Variant(MagicKey::Encode(record))));
 }
 
-// What only the ranking needs.
+// Removes the fields that only the ranking needs.
 void StripExtendedFields(IPropertySet* suggestion) {
   for (const char16_t* name : {u"SearchLabel", u"IntegralScore", u"Score", u"Rank", u"Proximity",
                                u"Match_time", u"Priority"}) {

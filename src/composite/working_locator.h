@@ -72,11 +72,11 @@ struct WL {
 
   std::shared_ptr<const ParticipantSelection> selection;  // null: takes every request
 
-  // How the last handing over of the composite's settings went; the result of a batch that starts
-  // after a failure.
+  // The status of the last handing over of the composite's settings. After a failure, a batch that
+  // starts returns it.
   std::atomic<HRESULT> settings_status = S_OK;
 
-  ThreadsHolder<ParticipantWorker> worker;  // null without threads; the first member to go
+  ThreadsHolder<ParticipantWorker> worker;  // null without threads; destroyed first
 };
 
 using ParticipantList = std::vector<std::shared_ptr<WL>>;

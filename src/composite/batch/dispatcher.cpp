@@ -10,7 +10,7 @@ namespace Vrel {
 
 namespace Geocoding {
 
-// ---- The walk ----------------------------------------------------------------------------------
+// ---- Routing -----------------------------------------------------------------------------------
 
 HRESULT CBatchGeocodingDispatcherBase::Run(GeocodingBatch* batch) {
   batch_ = batch;
@@ -56,7 +56,7 @@ void CBatchGeocodingDispatcherBase::Walk() {
     if (hr == S_FALSE) {
       // Participants may answer only when they have seen their last row, or not at all. While such
       // rows hold back new ones, or each of two participants has a row that the other one may still
-      // get, nobody would ever see his last one.
+      // get, neither would ever see its last row.
       if ((input_has_ended_ || batch_->brake_->HoldsBack()) && ++idle_waits == kPatience) {
         for (size_t i = 0; i < participants_.size(); ++i) TellEnd(i);
         idle_waits = 0;
@@ -130,8 +130,8 @@ void CBatchGeocodingDispatcherBase::TellEnd(size_t participant) {
   }
 }
 
-// It may hold back answers until it has seen its last row, so it hears of the end as soon as no
-// open row can come to it any more.
+// A participant may hold back answers until it has seen its last row, so it is told of the end as
+// soon as no open row can come to it any more.
 void CBatchGeocodingDispatcherBase::TellEndIfDone(size_t participant) {
   if (input_has_ended_ && participants_[participant].open_rows == 0) TellEnd(participant);
 }

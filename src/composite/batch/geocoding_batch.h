@@ -53,7 +53,7 @@ struct BatchSetup {
   ComPtr<IFields> match_fields;          // of the locator whose batch this is
   std::vector<BatchParticipant> participants;
   const CAllowedAddressTypesCollection* allowed_types = nullptr;
-  // Into the coordinates of the output. A failure is as good as no answer. Any thread.
+  // Converts a shape to the output's coordinates, on any thread. A failure voids the answer.
   std::function<HRESULT(IGeometry*)> conform_shape;
   ITrackCancel* tracker = nullptr;  // the host's; may be null
   ComPtr<IPropertySet> options;     // the same
@@ -67,7 +67,7 @@ class GeocodingBatch {
   GeocodingBatch(const GeocodingBatch&) = delete;
   GeocodingBatch& operator=(const GeocodingBatch&) = delete;
 
-  // Once. `feed` adds all rows; S_FALSE and S_OK are its end. A cancel by the host is a success.
+  // Called once. `feed` adds all rows and ends with S_OK or S_FALSE. A host's cancel is a success.
   HRESULT Run(CBatchGeocodingDispatcherBase* dispatcher, const std::function<HRESULT()>& feed);
 
   // For the feeding thread. Waits while too many rows are on their way. S_FALSE: no more rows, the
@@ -85,8 +85,8 @@ class GeocodingBatch {
     return !setup_.participants[participant].columns.empty();
   }
   bool IsStopped() const { return *is_stopped_; }
-  const ResultRow& unmatched() const { return unmatched_; }  // the answer of nobody
-  size_t CountTexts(IRowBuffer* row) const;                  // address columns that say something
+  const ResultRow& unmatched() const { return unmatched_; }  // for a row without a match
+  size_t CountTexts(IRowBuffer* row) const;                  // address columns with a text
 
  private:
   friend class CBatchGeocodingDispatcherBase;
@@ -108,7 +108,7 @@ class GeocodingBatch {
   HRESULT SendEnd(size_t run);
   size_t ParticipantOf(size_t run) const;
 
-  // The first one counts, unless the host has cancelled before.
+  // Stops the batch. Only the first failure is kept, and none after the host has cancelled.
   void Fail(HRESULT hr);
   void Stop();
   void AskHost();
@@ -120,7 +120,7 @@ class GeocodingBatch {
   BString key_name_;  // of the participants' input field with a row's key
   int32_t key_column_ = 0;
 
-  // What the participants ask, and what the batch's own threads look at for every row.
+  // The participants ask this tracker; the batch's own threads read the flag for every row.
   const ComPtr<CEventCancellationTracker> stop_ = MakeObject<CEventCancellationTracker>();
   const std::shared_ptr<std::atomic<bool>> is_stopped_ = std::make_shared<std::atomic<bool>>(false);
   HmCriticalSection lock_;  // of the next two
@@ -135,7 +135,7 @@ class GeocodingBatch {
   std::function<bool(const std::vector<BatchResultWriter::Row>&)> is_good_;
 
   std::vector<std::unique_ptr<Job>> runs_;  // of the participants' tables
-  STaskCompletion completion_;              // waits for the runs, so it goes before them
+  STaskCompletion completion_;              // destroyed before `runs_`, since it waits for them
 };
 
 }  // namespace Geocoding

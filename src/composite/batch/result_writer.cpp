@@ -68,7 +68,7 @@ HRESULT BatchResultWriter::Flush(const std::function<void()>& look_around) {
   }
   for (Row& row : rows) {
     if (Succeeded(failure_)) failure_ = Write(row.output.Get(), row.answer);
-    row = {};  // the memory goes with the row, not with the last one
+    row = {};  // frees the row now, not after the last one
     if (--unwritten_ == kMostRows / 2) has_room_.Set();
     if (Clock::now() - looked < kStep) continue;
     look_around();

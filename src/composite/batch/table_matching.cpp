@@ -1,4 +1,4 @@
-// Whole tables: the calls of hosts, and the two roads that an address can take.
+// Whole tables: the calls of hosts, and the two ways in which the rows are matched.
 //
 //   row by row      on the caller's thread, as a single request: without multithreading, with one
 //                   participant, and for rows that are changed in place
@@ -30,13 +30,13 @@ using Geocoding::GeocodingBatch;
 namespace {
 
 TrackCancelHelper ShowProgress(const BatchRequest& request) {
-  if (!request.input) return TrackCancelHelper(request.tracker);  // rows that nobody can count
+  if (!request.input) return TrackCancelHelper(request.tracker);  // a cursor has no row count
   return TrackCancelHelper::InitWithProgressor(request.tracker, request.input, request.where);
 }
 
 }  // namespace
 
-// Takes part in the turns only while a table begins and ends.
+// Counts the running tables. It locks the composite only while a table begins and ends.
 class CompositeLocator::RunningTable {
  public:
   explicit RunningTable(CompositeLocator* composite) : composite_(composite) {
@@ -95,7 +95,7 @@ HRESULT CompositeLocator::MatchTable2(ITable* input, const char16_t* address_fie
     const bool use_threads =
         CanUseThreads() && !IsInPersonalGeodatabase(input) && !IsInPersonalGeodatabase(output);
     for (const auto& participant : setup_.participants) {
-      if (!table.IsAlone()) break;  // the others have set it
+      if (!table.IsAlone()) break;  // a table that already runs has set it
       SetParticipantMultithreading(participant->locator.Get(), share_data_managers_, use_threads);
     }
     const BatchRequest request = {.input = input,
@@ -154,7 +154,7 @@ HRESULT CompositeLocator::MatchRecordBatch(ITable* input, const char16_t* addres
   });
 }
 
-// ---- What both roads need ----------------------------------------------------------------------
+// ---- What both ways need -----------------------------------------------------------------------
 
 HRESULT CompositeLocator::OpenBatch(const BatchRequest& request, BatchLocateInfo* rows) {
   rows->options = ComPtr(request.options);
@@ -229,7 +229,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
       if (!category.empty()) Check(address->SetProperty(u"category", Variant(category)));
       ComPtr<IPropertySet> match;
       const HRESULT matched = MatchAddress(address.Get(), /*hand_settings=*/false, match.Out());
-      // With a participant's failure comes what the ones before it gave.
+      // After a participant's failure, `match` may still hold what an earlier participant gave.
       if (Failed(matched) && (!match || EndsBatch(matched))) return matched;
       ResultRow answer(fields.names.size());
       for (size_t i = 0; i < answer.size(); ++i) {
@@ -268,7 +268,7 @@ HRESULT CompositeLocator::DescribeBatchParticipant(const WL& participant, const 
 void CompositeLocator::DescribeBatchParticipants(IPropertySet* options, const InputColumns& columns,
                                                  std::vector<BatchParticipant>* out) {
   const Turn turn(lock_);
-  // A category that nobody has leaves nobody out.
+  // A category that no participant has excludes none.
   String category;
   if (options && ChoosesBatchByOwnCategories()) {
     GetPropertySingleText(options, u"category", &category);
