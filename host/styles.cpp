@@ -227,6 +227,9 @@ void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& 
                   "=COLUMN; the table has " + ListColumns(data));
   }
   PrintColumns(table, path);
+  int32_t rows = 0;
+  Must(data->CountRows(nullptr, &rows), "The table " + path + " cannot be read");
+  if (rows == 0) std::printf("  The table is empty: nothing of it will be found.\n");
 }
 
 // Of a table that was named without one: the only one that the style needs, else that of its kind.

@@ -145,6 +145,10 @@ TEST_F(OwnData, AsksWhichOfTwoColumnsIsMeant) {
   const std::string create = "create loc/A" + std::string(kStyle) + "a.gpkg/a";
   EXPECT_THAT(Run(create, 2), HasSubstr("House No, HOUSENO; choose one, as in 'number=House No'"));
   EXPECT_THAT(Run(create + " 'number=House No'"), HasSubstr("number=House No, name=Street\n"));
+  Write("none.csv", "number,street,lon,lat\n");
+  Run("load none.csv a.gpkg/none");
+  EXPECT_THAT(Run("create loc/None" + std::string(kStyle) + "a.gpkg/none"),
+              HasSubstr("The table is empty"));
 }
 
 }  // namespace
