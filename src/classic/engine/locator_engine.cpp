@@ -10,6 +10,7 @@
 #include "platform/core/path.h"
 #include "platform/progress/progress.h"
 #include "platform/system/files.h"
+#include "storage/locator/locator_storage.h"
 #include "styles/dataset_name.h"
 #include "styles/place_name_alias_index.h"
 
@@ -398,7 +399,7 @@ int32_t LE_delete_locator(const LE_Properties& properties, IUnknown*) {
 int32_t LE_copy_locator_by_props(const LE_Properties& source, const LE_Properties& target,
                                  IUnknown* cancel) {
   return GuardEngine([&] {
-    const String from = FindOwnFile(source);
+    const String from = IndexHold::Resolve(FindOwnFile(source));
     const IndexPlace to = FindIndexPlace(EngineProperties(target));
     if (!to.is_own) return;
     if ((from.empty() || DescribeData(source) != DescribeData(target)) && HasData(target)) {

@@ -9,6 +9,7 @@
 #include "platform/com/failure.h"
 #include "platform/data/sqlite.h"
 #include "platform/engine/errors.h"
+#include "storage/locator/locator_storage.h"
 
 namespace Vrel {
 namespace {
@@ -65,6 +66,22 @@ TEST(IndexFileTest, LivesWithItsLocator) {
   EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
   EXPECT_FALSE(FileExists(engine.folder / u"City.lox"));
   EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
+}
+
+// Meanwhile another locator may have got the name of the copied one.
+TEST(IndexFileTest, IsCopiedAsItWasWhenTheCopyBegan) {
+  EngineClient engine;
+  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  std::string index, copied;
+  ASSERT_TRUE(ReadWholeFile(engine.IndexFile(), &index, 1 << 20));
+  const IndexHold hold(engine.IndexFile());
+  ASSERT_TRUE(WriteWholeFile(engine.IndexFile(), index + "other"));
+  LE_Properties copy = engine.properties;
+  std::erase_if(copy, [](const LE_Property& property) { return property.value == "Town"; });
+  copy.push_back({"SafeLocatorName", "Copy"});
+  EXPECT_EQ(0, LE_copy_locator_by_props(engine.properties, copy, nullptr));
+  ASSERT_TRUE(ReadWholeFile(engine.folder / u"Copy.lox", &copied, 1 << 20));
+  EXPECT_TRUE(copied == index);
 }
 
 TEST(IndexFileTest, KnowsNewRowsAfterARefresh) {
