@@ -25,7 +25,7 @@ ComPtr<IFieldEdit> CreateInputField(const AddressInput& input) {
 
 void AddressInput::ReadXml(IXMLDOMNode* element) {
   name = RequiredAttribute(element, u"name");
-  // What of these cannot be read is not there.
+  // A text that cannot be read counts as absent.
   caption.ReadXml(element, u"caption");
   standard_element.ReadXml(element, u"std_elt");
   ReadAttribute(element, u"length", &length);

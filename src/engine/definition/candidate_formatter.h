@@ -32,7 +32,7 @@ class CandidateFormatter : public VirtualRecordBase {
   // A copy to bind and use. Of a format that refers to another one the copy is that other format.
   CandidateFormatter(const CandidateFormatter& shared);
 
-  // The content of the element. What is no value is left out. Throws a StatusError.
+  // The content of the element. Elements that are not values are skipped. Throws a StatusError.
   void ReadXml(IXMLDOMNode* element);
 
   // The definition's own formats refer to each other: <referred to="one"/>.
@@ -43,8 +43,8 @@ class CandidateFormatter : public VirtualRecordBase {
   const CandidateFormatter* linked() const { return linked_; }
   const CandidateFormatter& Target() const;  // the end of the links
 
-  // In place of BindValues where styles share a format: a value whose field the definition does not
-  // have is empty in every text, and the log names it.
+  // Used in place of BindValues for a format that styles share: a value whose field the definition
+  // does not have stays empty, and the log names it.
   void BindWhatIsThere(IConfiguration* definition, const StringArray& field_names);
 
   // The last item that is one of these fields of the record, letter case aside, by its number in

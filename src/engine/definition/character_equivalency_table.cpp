@@ -87,7 +87,7 @@ ComPtr<ITransitionItem> ReadTransition(IXMLDOMNode* element) {
   return MakeObject<TransitionItem>(std::move(row));
 }
 
-// Repeated letters do no harm.
+// Letters may be repeated.
 constexpr const char16_t* kDefaultTransitions[][2] = {
     {u"áÁàÀâÂäÄăĂāĀãÃåÅąĄαΑάΆ", u"aA"},
     {u"Bß", u"Bß"},

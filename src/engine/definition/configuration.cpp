@@ -50,7 +50,7 @@ ComPtr<IXMLDOMNode> FindStyle(IXMLDOMNode* locator, std::u16string_view name) {
   ForEachChild(locator, u"ref_data_styles", [&](IXMLDOMNode* styles) {
     ForEachChild(styles, u"ref_data_style", [&](IXMLDOMNode* style) {
       StringArray names = ChildTexts(style, u"name");
-      if (names.empty()) names.emplace_back();  // one without a name is found by the empty one
+      if (names.empty()) names.emplace_back();  // a style without a name is found by the empty name
       if (!found && std::find(names.begin(), names.end(), name) != names.end()) {
         found = ComPtr<IXMLDOMNode>(style);
       }
@@ -138,7 +138,7 @@ void Configuration::ReadMappingSchemas() {
   }
 }
 
-// The base's own base first, so that a schema takes over the fields of its whole chain.
+// Resolves the base's own base first, so that a schema inherits the fields of its whole chain.
 void Configuration::ResolveBase(MappingSchema* schema, size_t depth) {
   if (schema->base() || schema->base_name.empty()) return;
   MappingSchema* base = FindByName(schemas_, &MappingSchema::name, schema->base_name);
@@ -249,7 +249,7 @@ void Configuration::ReadReverseMethods() {
 
 void Configuration::ReadReverseMethods(IXMLDOMNode* element) {
   const HRESULT hr = Guard([&] {
-    reverse_methods_.emplace_back();  // who asks for no name gets the plain nearest records
+    reverse_methods_.emplace_back();  // the method without a name finds the plain nearest records
     ForEachChild(element, u"reverse_geocoding_method", [&](IXMLDOMNode* child) {
       ReadReverseMethod(child, &reverse_methods_.emplace_back());
     });
@@ -273,8 +273,8 @@ void Configuration::ReadReverseMethod(IXMLDOMNode* element, ReverseMethod* metho
   }
 }
 
-// Reference data may name no system: the outputs tell it then. Those of the locator come before
-// those of its reverse methods. An index that names one replaces it (Parser::Open).
+// Where the reference data names no coordinate system, the outputs do: those of the locator before
+// those of its reverse methods. One that the index names replaces it (Parser::Open).
 void Configuration::TakeNamedReference() {
   ComPtr<ICoordref> named = FindNamedReference(FindOutputs().Get());
   if (!named) named = std::exchange(reference_, nullptr);
@@ -317,8 +317,8 @@ HRESULT Configuration::Prepare() {
   });
 }
 
-// Hosts that look farther and farther change the distance with each request. Our own methods get it
-// with the request, so only those of foreign classes hear of it.
+// Hosts may change the search distance with each request, to look farther and farther. Built-in
+// methods get it with the request, so then only those of foreign classes are configured again.
 HRESULT Configuration::TellMethods() {
   ForgetMethodProperties();
   const bool only_distance =
@@ -332,7 +332,7 @@ HRESULT Configuration::TellMethods() {
   return Guard([&] { return plugins_.Configure(GetMethodProperties().Get(), true); });
 }
 
-// An opened locator makes more than a hundred methods, and they share one set.
+// One set for all methods: an opened locator has more than a hundred of them.
 ComPtr<IPropertySet> Configuration::GetMethodProperties() {
   std::lock_guard guard(method_properties_lock_);
   const bool is_settled = !settings_.definition.IsChanged() && !settings_.locator.IsChanged();
@@ -351,7 +351,7 @@ ComPtr<IPropertySet> Configuration::MergeMethodProperties() {
     LE::MergeProperties(merged.Get(), settings_.definition.Get());
     LE::MergeProperties(merged.Get(), settings_.locator.Get());
   }
-  // Methods know no defaults but this one.
+  // Methods get no other default value.
   const CachedProperty<int32_t>& spelling = settings_.spelling_sensitivity;
   Variant value;
   if (Failed(merged->GetProperty(spelling.Name().c_str(), value.Out()))) {

@@ -7,8 +7,8 @@
 //   definition->MergeProperties();                        // tells the plug-in methods
 //
 // A definition that cannot be loaded leaves a line in the diagnostic log; discard the object then.
-// Threads: whoever loads it or changes properties is alone. Afterwards many may ask; what they get
-// is theirs, but for the reverse methods, which serve one parser at a time.
+// Threads: loading and changing properties need exclusive use. Afterwards many threads may read;
+// each owns what it gets, except the reverse methods, which serve one parser at a time.
 #ifndef ENGINE_DEFINITION_CONFIGURATION_H_
 #define ENGINE_DEFINITION_CONFIGURATION_H_
 
@@ -40,7 +40,7 @@ class Configuration final : public ComObject<IConfiguration> {
   std::vector<int32_t> ListStoredFields() const;  // of each record of the index, and its shape
   // Whether a plug-in method was made that the engine does not bring with it.
   bool HasCustomPlugins() const { return plugins_.HasCustom(); }
-  // After settings were changed: does nothing when none was.
+  // Tells the plug-in methods which settings have changed, if any have.
   HRESULT Prepare();
   // Gives the current properties to all plug-in methods.
   HRESULT MergeProperties();
@@ -122,10 +122,10 @@ class Configuration final : public ComObject<IConfiguration> {
   const MappingSchema* first_schema() const { return source_ ? source_->schema() : nullptr; }
   HRESULT TellMethods();  // what has changed since the last Prepare
   String GetBaseFolder();
-  ComPtr<IPropertySet> GetMethodProperties();  // what plug-in methods see of the locator's
+  ComPtr<IPropertySet> GetMethodProperties();  // the locator's, as methods see them
   ComPtr<IPropertySet> MergeMethodProperties();
-  void ForgetMethodProperties();  // whenever one of them changes
-  // A list with one text for each field, made from its dictionary, or `without` one.
+  void ForgetMethodProperties();  // called whenever one of them changes
+  // One text for each field: the member of its dictionary, or `without` when it has none.
   HRESULT ListPerField(String FieldReference::*member, const char16_t* without, IStringEnum** out);
   // The fields whose dictionary is searched, or is not.
   StringArray ListDictionaryRefs(bool searchable) const;
@@ -141,7 +141,7 @@ class Configuration final : public ComObject<IConfiguration> {
   std::mutex method_properties_lock_;
   ComPtr<IPropertySet> method_properties_;  // null until it is asked for
   std::deque<MappingSchema> schemas_;
-  std::unique_ptr<DataSource> source_;  // there once a load was tried
+  std::unique_ptr<DataSource> source_;  // set by the first attempt to load
   std::vector<FieldEntry> fields_;
   StringArray field_names_;
   RankingStrategy ranking_;

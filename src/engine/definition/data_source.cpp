@@ -173,8 +173,8 @@ HRESULT DataSource::OpenWorkspace(const String& base_folder, IWorkspace** out) c
 
 namespace {
 
-// Names as a query takes them. In a query of one table a name stands for itself, whatever its
-// letters; in others the workspace has to find where it ends.
+// Names as a query takes them. A query of one table takes a name with any characters; in a join the
+// workspace must be able to tell where the name ends.
 StringArray MakeNames(const StringArray& names, bool is_joined, ISqlSyntax* syntax) {
   StringArray valid;
   for (String name : names) {

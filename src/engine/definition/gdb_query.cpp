@@ -36,7 +36,7 @@ int32_t FindColumn(Owner* owner, const String& column, String* bare) {
 }
 
 void Enlarge(double* minimum, double* maximum, double other_minimum, double other_maximum) {
-  // A range that is not known does not count.
+  // Unknown bounds are NaN, which fmin and fmax ignore.
   *minimum = std::fmin(*minimum, other_minimum);
   *maximum = std::fmax(*maximum, other_maximum);
 }
@@ -53,7 +53,7 @@ String AndConditions(const String& a, const String& b) {
 HRESULT GDBQuery::Execute(const char16_t* condition, IRealRecordsProgressor* progressor) {
   progressor_ = ComPtr<IRealRecordsProgressor>(progressor);
   record_count_ = 0;
-  // A join has read all its records already.
+  // Executing a join reads all its records, which is not done twice.
   if (is_unread_ && condition_ == ViewOf(condition)) return S_OK;
   is_unread_ = false;
   row_.Reset();
@@ -122,7 +122,7 @@ void GDBQuery::ReadExtent(ITableStore* store, const String& column) {
     if (FindColumn(table.Get(), column, &bare) < 0) continue;
     BString own_name;
     if (const auto dataset = table.As<IDataset>()) Check(dataset->GetName(own_name.Out()));
-    // Without the table's name in front the first one counts that has such a column.
+    // A column name without a table belongs to the first table that has such a column.
     if (bare != column && !IsSameName(own_name.Str() + u"." + bare, column)) continue;
     const ComPtr<ITableExtent> extent = table.As<ITableExtent>();
     if (!extent) throw StatusError{E_NOINTERFACE};
@@ -132,7 +132,7 @@ void GDBQuery::ReadExtent(ITableStore* store, const String& column) {
 }
 
 HRESULT GDBQuery::NextRecord() {
-  if (!cursor_) return E_UNEXPECTED;  // after a failure: another condition would give other records
+  if (!cursor_) return E_UNEXPECTED;  // the last Execute has failed
   is_unread_ = false;
   const HRESULT hr = cursor_->NextRow(row_.Out());
   if (hr != S_OK) return hr;
@@ -214,7 +214,7 @@ HRESULT GDBQuery::GetExtent(ShapeExtent* out) {
 
 namespace {
 
-// Texts that differ may mean the same system: shapes then stay as they are when they are projected.
+// Different texts may describe the same system: projecting then does not change the shapes.
 bool HaveOneText(ISpatialReference* first, ISpatialReference* second) {
   BString texts[2];
   Check(first->GetText(texts[0].Out()));
@@ -322,7 +322,7 @@ HRESULT MultiQuery::GetCoordref(ICoordref** out) {
   return parts_.empty() ? E_UNEXPECTED : parts_[0].query->GetCoordref(out);
 }
 
-// The border of a box bulges when it is projected, and no shape may lie outside.
+// The sides of a projected box are curved, so the result gets a margin: no shape may lie outside.
 HRESULT MultiQuery::GetProjectedExtent(const Part& part, ShapeExtent* out) const {
   if (HRESULT hr = part.query->GetExtent(out); Failed(hr) || !part.is_projected) return hr;
   return Guard([&] {

@@ -29,7 +29,7 @@ class GDBQuery final : public ComObject<IQuery> {
     StringArray columns;  // the fields of the query
     String where;
   };
-  // To be executed before records are read.
+  // Call Execute before reading records.
   explicit GDBQuery(Definition definition) : definition_(std::move(definition)) {}
 
   HRESULT NextRecord() override;
@@ -49,7 +49,7 @@ class GDBQuery final : public ComObject<IQuery> {
 
   ComPtr<ISpatialReference> GetSpatialReference() const;  // null: none
 
-  // What the progressor hears: the records read since the last Execute, and those before them.
+  // What the progressor is told: the records read since the last Execute, and those before them.
   uint32_t record_count() const { return record_count_; }
   void CountFrom(uint32_t records_before) { record_count_ = records_before; }
 
@@ -76,7 +76,7 @@ class GDBQuery final : public ComObject<IQuery> {
 // query.
 class MultiQuery final : public ComObject<IQuery> {
  public:
-  // The query was executed already, and is not read twice.
+  // The query must have been executed, and is not executed again.
   void Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns);
 
   HRESULT NextRecord() override;

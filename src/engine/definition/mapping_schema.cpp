@@ -229,7 +229,7 @@ HRESULT MappingSchema::OneToMultipleRow::Next() {
     ++current_;
     return S_OK;
   }
-  SkipRemainingConversions();  // so it stays at the end and after a failure
+  SkipRemainingConversions();  // so that a call after the end or a failure reads on in the source
   const HRESULT hr = ConversionRow::Next();
   if (hr != S_OK) return hr;
   for (const Conversion& mappings : conversions_) {

@@ -49,7 +49,7 @@ inline StringArray ReadNames(IStringEnum* list) {
   Check(hr);
   return names;
 }
-// Of one that a definition hands out.
+// The texts of a list that a member of the definition returns.
 inline StringArray ReadNames(IConfiguration* definition,
                              HRESULT (IConfiguration::*get)(IStringEnum**)) {
   ComPtr<IStringEnum> list;

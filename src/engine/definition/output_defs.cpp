@@ -79,7 +79,7 @@ void OutputDefs::ReadOutput(IXMLDOMNode* element, IConfiguration* definition, Ou
     output->value_type = VT_UNKNOWN;
     output->ref = ref;
     ReadAttribute(element, u"length", &output->length);
-    if (output->length < 1) output->length = 200;  // as the fields of the index
+    if (output->length < 1) output->length = 200;  // the length of the index's text fields
   } else {
     const std::optional<int32_t> field_type = FieldTypeFromName(type);
     if (!field_type) Refuse(element, u"has an unknown type: " + type);
@@ -280,8 +280,8 @@ HRESULT OutputDefs::WriteValues(Candidate* candidate, bool for_candidates, Filte
 
 namespace {
 
-// The candidate keeps its shape: the others who read it want the coordinates of the index. What
-// cannot be said in the other ones is no place.
+// A copy, since others read the candidate's own shape in the coordinates of the index. It is empty
+// when the shape cannot be projected.
 ComPtr<IGeometry> ProjectedCopy(const ComPtr<IGeometry>& shape, IGeometryDefinition* geometry) {
   ComPtr<IGeometry> copy;
   ComPtr<ISpatialReference> reference;

@@ -34,7 +34,7 @@ struct OutputDef {
 
   bool batch_mode = true;      // whether batches write the field
   bool candidate_mode = true;  // whether single requests do
-  bool enabled = true;         // no row and no description has the field without it
+  bool enabled = true;         // when false, rows and descriptions leave the field out
   String name;
   String alias;
   String ref;                       // the reference field of kFromData
@@ -42,11 +42,11 @@ struct OutputDef {
   int32_t length = 50;
   uint16_t value_type = VT_BSTR;
   bool from_reference_data = false;
-  VirtualValue* value = nullptr;  // hosted by the list; null: the format's text
+  VirtualValue* value = nullptr;  // owned by the list; null: the text of the format
   std::unique_ptr<CandidateFormatter> format;
   String selector;              // a boolean property of the locator that switches the field on
   int32_t decimal_digits = -1;  // -1: all
-  // Of shapes that are written in coordinates of their own; null: in those of the index.
+  // For shapes that are written in other coordinates than those of the index; else null.
   ComPtr<IGeometryDefinition> geometry;
 
   // `suffix` goes behind both names.
@@ -107,8 +107,8 @@ class OutputDefs : public VirtualRecordBase {
   std::deque<OutputDef> outputs_;
 };
 
-// As an output writes it: rounded to `digits` (-1: not), converted to `kind`, empty when it does
-// not convert.
+// Rounds a value to `digits` (-1: not) and converts it to `kind`, as an output writes it. It
+// becomes empty when it does not convert.
 void FormatOutputValue(int32_t digits, uint16_t kind, Variant* value);
 // Halves away from zero.
 double RoundToDigits(double value, int32_t digits);

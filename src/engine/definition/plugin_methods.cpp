@@ -61,7 +61,7 @@ void PluginMethods::Declaration::ReadXml(IXMLDOMNode* element) {
     const HRESULT hr = CLSIDFromString(text.c_str(), &class_id);
     if (Failed(hr)) Refuse(source.Get(), u"is no class identifier: " + text, hr);
   } else if (find(u"com_progid")) {
-    // One that is not registered here fails when the method is made.
+    // A class that is not registered here fails when the method is made.
     CLSIDFromProgID(ElementText(source.Get()).c_str(), &class_id);
   } else if (find(u"builtin")) {
     builtin = ElementText(source.Get());
@@ -118,7 +118,7 @@ HRESULT PluginMethods::Configure(IPropertySet* of_locator, bool only_custom) {
 }
 
 void PluginMethods::Configure(const Made& made, IPropertySet* of_locator) {
-  // Our own methods only read what they are given: those without properties share the locator's.
+  // Built-in methods do not change their properties: those without any share the locator's.
   int32_t own_count = 0;
   if (made.own) Check(made.own->Count(&own_count));
   if (made.is_builtin && own_count == 0) return Check(made.method->Configure(of_locator));
@@ -129,7 +129,7 @@ void PluginMethods::Configure(const Made& made, IPropertySet* of_locator) {
 }
 
 void PluginMethods::DropUnused() {
-  // Nobody but this list leads to a method, so one that only the list holds stays so.
+  // A method with a single reference is held by this list alone, and stays so.
   std::erase_if(made_, [](const Made& made) {
     made.method->AddRef();
     return made.method->Release() == 1;

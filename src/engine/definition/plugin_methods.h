@@ -34,7 +34,7 @@ class ProtectedPluginMethod final : public ComObject<IPluginMethod, OnDemand<IPl
   HRESULT EndSession(IValueBuffer* unused, VARIANT* out) override;
 
  private:
-  void* QueryMore(const GUID& iid) override;  // the faces that the method has
+  void* QueryMore(const GUID& iid) override;  // the interfaces that the method has
 
   const ComPtr<IPluginMethod> method_;
   const ComPtr<IPluginMethodSession> session_;
@@ -48,8 +48,8 @@ class PluginMethods {
   // The `plugins` element. Throws a StatusError.
   void ReadXml(IXMLDOMNode* element);
 
-  // A new method. It sees its own properties, then those of the locator that it has not. An unknown
-  // name gives E_FAIL. Any thread may ask.
+  // A new method. It sees its own properties, and those of the locator that it does not have
+  // itself. An unknown name gives E_FAIL. Any thread may ask.
   HRESULT Create(const char16_t* name, IPropertySet* own, IPropertySet* of_locator,
                  IPluginMethod** out);
   // Configures all methods again that somebody else holds, or only those of foreign classes.
@@ -75,7 +75,7 @@ class PluginMethods {
   std::atomic<bool> has_custom_ = false;
   std::mutex lock_;  // of those below
   std::vector<Made> made_;
-  size_t sweep_at_ = 64;  // when so many are made, those without a user are dropped
+  size_t sweep_at_ = 64;  // the count at which unused methods are dropped
 };
 
 }  // namespace LE

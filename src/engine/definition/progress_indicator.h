@@ -4,7 +4,7 @@
 //   if (HRESULT hr = LE::ProgressIndicator::Create(tracker, progress.Out()); Failed(hr)) return hr;
 //   HRESULT hr = builder->BuildIndex(definition, storage, folder, progress.Get());
 //
-// While it lives the tracker has no bar of its own, so that nobody else moves it.
+// While it exists the tracker has no bar, so that nothing else moves the bar.
 #ifndef ENGINE_DEFINITION_PROGRESS_INDICATOR_H_
 #define ENGINE_DEFINITION_PROGRESS_INDICATOR_H_
 
@@ -39,7 +39,7 @@ class ProgressIndicator final : public ComObject<IProgressIndicator> {
   int64_t position_ = 0;
   int64_t minimum_ = 0;
   int64_t maximum_ = 0;
-  double scale_ = 1;  // units of the bar for one of the range
+  double scale_ = 1;  // bar units per unit of the range
 };
 
 }  // namespace LE

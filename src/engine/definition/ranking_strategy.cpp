@@ -39,7 +39,7 @@ HRESULT GetPlace(IGeometry* shape, ISpatialReference* wgs84, double* x, double* 
   return S_OK;
 }
 
-// In degrees of arc, the shorter way round the globe.
+// The distance in degrees of arc, the shorter way round the globe.
 double Distance(double x0, double y0, double x1, double y1) {
   const double dy = y0 - y1;
   double dx = std::fmod(x0 - x1, 360);
@@ -87,8 +87,8 @@ HRESULT LocationBasedRankingStrategy::GetFieldRank(IDatabaseRecord* record, doub
   return S_OK;
 }
 
-// Within the radius the score counts a hundred times as much as outside, and distances less; both
-// grow with the field's rank.
+// Within the radius the score has a hundred times the weight that it has outside, and the distance
+// has less. The result grows with the field's rank.
 HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, double rank) {
   double score = 0;
   if (HRESULT hr = candidate->GetScore(&score); Failed(hr)) return hr;
@@ -150,7 +150,7 @@ HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance
     Location location;
     const HRESULT hr = GetPlace(point, wgs84_.Get(), &location.x, &location.y);
     if (hr == E_OUTOFMEMORY) return hr;
-    if (Failed(hr)) return S_OK;  // a place that is none orders nothing
+    if (Failed(hr)) return S_OK;  // a point that cannot be converted is ignored
     location.radius =
         unit.IsGeographic() ? distance : unit.size * distance * 180 / kMetersPerHalfTurn;
     location_ = location;

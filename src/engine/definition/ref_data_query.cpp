@@ -58,7 +58,7 @@ std::unique_ptr<ConversionRow> CreateReferenceRow(const DataSource& source,
     row = std::make_unique<MappingSchema::OneToMultipleRow>(*schema, definition, std::move(row));
   }
 
-  // The index numbers its fields as the field list does, so not one may be missing.
+  // The index numbers its fields as the field list does, so none may be missing.
   std::vector<Value*> values;
   for (const FieldEntry& field : ListFields(source.schema())) {
     if (field.state != FieldEntry::kStored) continue;
@@ -97,7 +97,7 @@ void TransformedRDQuery::ListRelationships(const MappingSchema* first) {
         Refuse(nullptr, u"a relationship of mapping schema " + schema.name + u" names no field");
       }
       std::vector<int32_t> positions;
-      bool is_virtual = false;  // one with a computed field has no place in the index
+      bool is_virtual = false;  // a relationship with a computed field is not in the index
       for (const FieldReference& reference : relationship) {
         positions.push_back(FindPosition(reference.ref));
         if (positions.back() >= 0) {

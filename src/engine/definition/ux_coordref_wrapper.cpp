@@ -4,7 +4,7 @@ namespace Vrel {
 
 namespace {
 
-// A range that the shapes have, else E_UNEXPECTED.
+// Reads a range of the shapes' coordinates; E_UNEXPECTED when the definition has none.
 template <class Get>
 HRESULT GetDomain(HRESULT (IGeometryDefinition::*has)(VARIANT_BOOL*),
                   IGeometryDefinition* definition, Get get) {

@@ -42,7 +42,7 @@ class Value {
   // The same for the first child of an element whose `base_ref` names the value.
   static std::unique_ptr<Value> ReadNamed(IXMLDOMNode* element);
 
-  // Where the current value stands, until the next Refresh.
+  // The current value. The reference is valid until the next Refresh.
   virtual const VARIANT& GetValueRef() const { return value_; }
   HRESULT GetValue(VARIANT* out);          // a copy
   HRESULT GetOriginalValue(VARIANT* out);  // S_FALSE and empty
@@ -150,7 +150,7 @@ class ConversionRow {
   std::vector<std::unique_ptr<Value>> owned_;
 };
 
-// The records of a query; its values are refreshed with each.
+// The records of a query. Its values are refreshed for each record.
 class QueryRow final : public ConversionRow {
  public:
   explicit QueryRow(IQuery* query) : query_(query) {}

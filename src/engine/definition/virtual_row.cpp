@@ -260,7 +260,7 @@ Candidate* CandidateBehind(IUnknown* object) {
 HRESULT VirtualRecordBase::EvaluateOn(Candidate* candidate, VirtualValue* value, Variant* out) {
   Attach(candidate->source_record.Get(), candidate);
   const HRESULT hr = value->GetValue(out->Out());
-  Detach();  // a list of values keeps no candidate alive
+  Detach();  // so that the values do not keep the candidate alive
   return hr;
 }
 

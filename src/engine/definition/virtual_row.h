@@ -115,12 +115,12 @@ class GetVirtualGeometryMethod final : public IGetGeometryMethod {
 
 // ---- Rows --------------------------------------------------------------------------------------
 
-// Also the record of its fields: texts by number, the shape that was made.
+// As a record it gives the texts of its fields by number, and the shape that was made.
 class VirtualRow : public ComObject<IVirtualRow, IDatabaseRecord> {
  public:
   VirtualRow();
 
-  // While it is built. Each hosts and binds what it takes, and throws a StatusError.
+  // For building the row. Each of these hosts and binds its argument, and throws a StatusError.
   void AddField(ComPtr<VirtualFieldBase> field, IConfiguration* definition,
                 const StringArray& field_names);
   void SetGeometryMethod(std::unique_ptr<IGetGeometryMethod> method, IConfiguration* definition,
@@ -157,7 +157,7 @@ class VirtualReverseRow final : public VirtualRow {
 
 // ---- Lists of values ---------------------------------------------------------------------------
 
-// The candidate behind one of its faces; null for any other object. No reference added.
+// The candidate that implements this interface; null for any other object. Adds no reference.
 Candidate* CandidateBehind(IUnknown* object);
 
 // A host with values of its own, without fields: formats and outputs.
@@ -170,7 +170,7 @@ class VirtualRecordBase : public VirtualValueHost {
   void BindValues(IConfiguration* definition, const StringArray& field_names);
 
  protected:
-  // On the record that the candidate was found from, and on all its properties.
+  // Evaluates the value on the candidate's source record and properties.
   HRESULT EvaluateOn(Candidate* candidate, VirtualValue* value, Variant* out);
 
   std::vector<std::unique_ptr<VirtualValue>> values_;

@@ -36,11 +36,11 @@ namespace LE {
 class VirtualValueHost {
  public:
   VirtualValueHost() = default;
-  // Values know their host by its place.
+  // Values keep a pointer to their host.
   VirtualValueHost(const VirtualValueHost&) = delete;
   VirtualValueHost& operator=(const VirtualValueHost&) = delete;
 
-  // Null for none. Counted until the next call.
+  // Either may be null. References to both are held until the next call.
   void Attach(IDatabaseRecord* record, IPropertySet* properties);
   void Detach() { Attach(nullptr, nullptr); }
   // The text is not copied: it stays until the next input. `original` is what it was before it was
@@ -68,7 +68,7 @@ class VirtualValueHost {
   bool input_is_shape_ = false;
 };
 
-// What lives on a host: values, fields, geometry methods.
+// The base of values, fields and geometry methods, which are evaluated on a host.
 class VirtualValueHostClient {
  public:
   virtual ~VirtualValueHostClient() = default;
@@ -80,7 +80,7 @@ class VirtualValueHostClient {
 
  protected:
   VirtualValueHostClient() = default;
-  // A copy is to be hosted anew.
+  // A copy gets a host of its own.
   VirtualValueHostClient(const VirtualValueHostClient&) {}
   VirtualValueHostClient& operator=(const VirtualValueHostClient&) = delete;
 
@@ -96,7 +96,7 @@ class VirtualValue : public VirtualValueHostClient {
   // As text, which stays until the next call. Null, objects and what does not convert are empty; an
   // array gives E_FAIL.
   virtual HRESULT GetText(const char16_t** out);
-  // As IValueBuffer has it.
+  // See IValueBuffer::GetReadyText.
   virtual HRESULT GetReadyText(const char16_t** out) { return (void)out, S_FALSE; }
   // Before it was standardized; S_FALSE and empty for all but the input.
   virtual HRESULT GetOriginalValue(VARIANT* out);
