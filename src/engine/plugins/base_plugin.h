@@ -64,8 +64,8 @@ class PluginArguments {
   }
   // What does not convert is the empty text or 0; an array is E_FAIL.
   String Text(int32_t index) const { return VariantToText(Single(index)); }
-  // The same without a copy where the text lies ready, else in `copy`. Until the next argument is
-  // read.
+  // The same without a copy when the argument is stored as a text, else in `copy`. Valid until the
+  // next argument is read.
   std::u16string_view ViewText(int32_t index, String* copy) const {
     const char16_t* text = nullptr;
     const HRESULT hr = buffer_ ? buffer_->GetReadyText(index, &text) : S_FALSE;
@@ -87,7 +87,7 @@ class PluginArguments {
   int32_t count_ = 0;
 };
 
-// Faces are what the method offers beside IPluginMethod.
+// `Faces` are the interfaces that the method offers beside IPluginMethod.
 template <class... Faces>
 class BasePlugin : public ComObject<IPluginMethod, Faces...> {
  public:
@@ -107,7 +107,7 @@ class BasePlugin : public ComObject<IPluginMethod, Faces...> {
  protected:
   // Replaces everything that was read before.
   virtual void ReadParameters(IPropertySet* parameters) { (void)parameters; }
-  // `results` may be null. What is in `out` when the method throws is handed out all the same.
+  // `results` may be null. The caller gets `out` even when the method throws.
   virtual void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) = 0;
 };
 

@@ -35,7 +35,8 @@ void CalculateScore::Run(const PluginArguments& arguments, IPropertySet*, Varian
   read(0, &first_);
   read(1, &second_);
 
-  // The text that the request gave may tell which of its letters were replaced already.
+  // In place of an original text, the request may give a mask of the letters that were replaced
+  // already.
   SpellingComparer::Mask mask;
   VARIANT replaced;
   VariantInit(&replaced);
@@ -45,7 +46,7 @@ void CalculateScore::Run(const PluginArguments& arguments, IPropertySet*, Varian
     mask = {static_cast<const uint8_t*>(replaced.byref), (is_first ? first_ : second_).size()};
   }
   VariantClear(&replaced);
-  // Only now, for most methods of an opened locator are never run.
+  // Done here, since most methods of an opened locator never run.
   comparer_.Configure(rules_.table.Get(), rules_.sensitivity, rules_.try_integers);
   comparer_.BeginRequest();
   *out = Compare(first_, second_, mask);

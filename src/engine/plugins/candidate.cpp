@@ -101,7 +101,7 @@ HRESULT Candidate::SetMatchAddress(const char16_t* address) {
 
 void Candidate::WriteAddress() {
   if (!address_format) return;
-  // A format may contain the address that was there before.
+  // Reset first, since the format may itself read the address.
   const auto format = std::exchange(address_format, nullptr);
   String address;
   const HRESULT hr = format->FormatCandidate(this, &address, false);

@@ -1,5 +1,5 @@
-// One answer to a request, as the engine sees it: its parts lie open and are filled in by whoever
-// makes it.
+// One answer to a request, as the engine sees it: its members are public, and the code that makes
+// it fills them in.
 //
 //   auto candidate = MakeObject<Candidate>();
 //   candidate->score = 1;
@@ -9,7 +9,7 @@
 //   candidate->values = NewPropertySet();
 //
 // Nothing is computed before it is asked for. The virtual row is shared by all candidates of a
-// parser: each read binds it to the candidate's own record and values, and lets go again.
+// parser: each read binds it to the candidate's own record and values, and then releases them.
 //
 // The property view gives, in this order: the values; "component_score.<name>" in percent; "Shape",
 // "Match_addr", "Score" in percent, "X", "Y", "Z", "Rank", "DBID"; "input_component.<path>" and
@@ -61,7 +61,8 @@ class Candidate : public ComObject<ICandidate, ICandidateImpl, IPropertySet> {
   bool values_bound = false;
   std::optional<ScoredTextList> component_scores;
   String match_address;
-  // Writes that address when somebody asks for it, since most candidates are beaten before; or null.
+  // Writes `match_address` when it is first read: most candidates are dropped before that. May be
+  // null.
   std::shared_ptr<LE::CandidateFormatter> address_format;
   double score = -1;  // 1 is perfect
   double rank = 0;
@@ -112,7 +113,7 @@ class Candidate : public ComObject<ICandidate, ICandidateImpl, IPropertySet> {
 
   std::vector<ComPtr<IUnknown>> related_;
   BString aux_text_;
-  bool row_is_bound_ = false;  // by a read that is going on
+  bool row_is_bound_ = false;  // while a value is read
   bool makes_shape_ = false;
 };
 

@@ -22,7 +22,7 @@ void GenerateHousesFromRange::ReadParameters(IPropertySet* set) {
                                                        {&side_, u"SideField"},
                                                        {&parity_, u"ParityField"}};
   for (auto [field, name] : fields) {
-    *field = {};  // the next street says where the fields are
+    *field = {};  // FindFields looks them up with the next street
     GetPropertyAsString(set, name, &field->name);
   }
 }
@@ -70,7 +70,7 @@ GenerateHousesFromRange::Houses GenerateHousesFromRange::ReadRange(const HouseNu
                                                                    const HouseNumber& to) const {
   Houses houses;
   if (ReadGroups(from, to, &houses)) return houses;
-  // One house: its first number, with what stands before and behind it.
+  // Only one house: the first number in it, with the texts before and behind that.
   houses = {};
   bool found = false;
   for (size_t i = 0; i < from.group_count(); ++i) {

@@ -36,7 +36,7 @@ void CreatePointMGRS::ReadParameters(IPropertySet* set) {
     configured_.band = designation[2];
   }
   GetPropertyAsString(set, u"HundredKmIDDefaultValue", &configured_.square, u"AA");
-  bool write_coordinates = false;  // must be there, though the place is always written
+  bool write_coordinates = false;  // required, though its value is not used
   Check(GetPropertyAsBool(set, u"WriteXYCoordFields", &write_coordinates));
 }
 

@@ -19,7 +19,7 @@ namespace Vrel {
 //   1  "GZDDefaultValue" (32U) and "HundredKmIDDefaultValue" (AA)
 //   2  the last reference that any of these methods has found in this process
 //
-// It, "GZDDefaultValue" and "WriteXYCoordFields" must be there.
+// This property, "GZDDefaultValue" and "WriteXYCoordFields" are required.
 class CreatePointMGRS : public BasePlugin<> {
  public:
   HRESULT Configure(IPropertySet* parameters) override {

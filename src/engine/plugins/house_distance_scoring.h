@@ -25,7 +25,7 @@ class HouseDistanceScoringMethod {
   void ReadParameters(IPropertySet* set);
 
   double Score(double house, double end) const;
-  // The same but for the last bits, for very many houses.
+  // A faster Score for very many houses, which may differ in the last bits.
   double Estimate(int32_t house, int32_t end);
 
  private:
@@ -34,8 +34,8 @@ class HouseDistanceScoringMethod {
   int32_t delta_ = 0;
   double delta_score_ = 0;
   double most_ = 0;
-  // Exponential scores by distance, and what each further kMostKnown numbers leave of them: the power
-  // takes most of the time, and the houses of a street are compared by the thousand.
+  // Exponential scores by distance, and the factor for each further kMostKnown numbers. They save
+  // computing a power for each of the thousands of houses on a street.
   static constexpr int32_t kMostKnown = 1024;
   static constexpr size_t kMostShares = 64;
   std::vector<double> known_, shares_;

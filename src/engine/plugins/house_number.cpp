@@ -24,7 +24,7 @@ constexpr VulgarFraction kVulgarFractions[] = {
 
 bool IsOdd(int64_t number) { return number % 2 != 0; }
 
-// By the last character, as a clerk reads it; what is no digit counts as even.
+// Looks at the last character only: one that is not a digit counts as even.
 bool EndsOdd(std::u16string_view digits) { return IsWideDigit(digits.back()) && digits.back() & 1; }
 
 }  // namespace
@@ -48,7 +48,7 @@ bool HouseNumber::Parse() {
   bool dot_seen = false, dash_seen = false;
   for (uint8_t i = start_; i < end_; ++i) {
     if (text_[i] == u' ') {
-      while (IsSpace(text_[i])) ++i;  // the text does not end with one
+      while (IsSpace(text_[i])) ++i;  // ends, since the text has no trailing space
       if (IsWideDigit(text_[i]) && group_count_ > 0) return ParseTail(i);
     }
     const char16_t unit = text_[i] = ToUpper(text_[i]);
@@ -155,7 +155,7 @@ RangeEnds CompareRangeEnds(const HouseNumber& from, const HouseNumber& to, Parit
       from.numerator() != to.numerator() || from.denominator() != to.denominator();
   const bool letters_differ = from.letter() != to.letter();
   RangeEnds ends;
-  bool no_more = false;  // differences are allowed
+  bool no_more = false;  // no further difference is allowed
   size_t count = from.group_count();
   if (strict) {
     if (count != to.group_count() || (fractions_differ && letters_differ)) return ends;
@@ -268,7 +268,7 @@ std::optional<HouseRange> HouseRange::Enumerate(const HouseNumber& from, const H
     range.levels_.push_back(std::move(level));
   }
 
-  // From the last group on: how many numbers each place leaves open.
+  // From the last group to the first: counts the numbers that each place leaves open.
   int64_t below[kPlaces] = {1, 1, 1, 1};
   for (auto level = range.levels_.rbegin(); level != range.levels_.rend(); ++level) {
     std::copy(std::begin(below), std::end(below), level->below);

@@ -81,19 +81,18 @@ bool IsNullRange(const HouseNumber& from, const HouseNumber& to);
 
 // How much alike the ends of a range are.
 struct RangeEnds {
-  bool alike = false;  // all groups go together
-  size_t count = 0;    // of the groups that do, counted from the last one
+  bool alike = false;  // the groups of both ends correspond
+  size_t count = 0;    // of the groups that correspond, counted from the last one
   double factor = 1;   // what a score in the range is worth
 };
-// Strict, for ranges that have to be right: the ends differ in one place only. Otherwise each
-// difference lowers the factor, and so does `penalty` for each group that one end has more; -1: by
-// the ratio of the counts.
+// `strict` accepts only ends that differ in one place. Otherwise each difference lowers the factor,
+// and so does `penalty` for each group that one end has more; -1: by the ratio of the counts.
 RangeEnds CompareRangeEnds(const HouseNumber& from, const HouseNumber& to, ParityMode parity,
                            bool strict, double penalty = -1);
 
 // All numbers of a range whose ends differ in two or more groups, in their order: 1-2 to 3-5 has
-// 1-2 … 1-99, 2-0 … 2-99, 3-0 … 3-5. Nothing is written down, so a range may be as long as it
-// likes.
+// 1-2 … 1-99, 2-0 … 2-99, 3-0 … 3-5. The numbers are computed, not stored, so a long range takes no
+// more memory.
 class HouseRange {
  public:
   // None when fewer groups differ or the ends have different kinds of groups.

@@ -48,7 +48,7 @@ class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring
   void ReadParameters(IPropertySet* parameters) override { settings_.Read(parameters); }
   void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
 
-  // All numbers of the range, for those that are looked up in a list.
+  // All numbers of the range, for methods that look the house up in a list of them.
   virtual std::optional<HouseRange> Enumerate(const HouseNumber&, const HouseNumber&, ParityMode) {
     return {};
   }
@@ -56,7 +56,7 @@ class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring
  private:
   void MatchText(HouseNumber* house, HouseNumber* from, HouseNumber* to, std::u16string_view parity,
                  Match* out);
-  // Whether the house lies in the range. `count` groups go together at both ends.
+  // Whether the house lies in the range. `count` groups of both ends correspond.
   bool MatchGroups(const HouseNumber& house, const HouseNumber& from, const HouseNumber& to,
                    ParityMode parity, size_t count, Match* out) const;
   bool MatchGroup(const HouseNumber& house, const HouseNumber& from, const HouseNumber& to,
@@ -64,7 +64,7 @@ class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring
   bool MatchFraction(const HouseNumber& house, const HouseNumber& from, const HouseNumber& to,
                      Match* out) const;
 
-  // What all of this gives for plain numbers.
+  // The score of a plain number in a range of plain numbers.
   double ScorePlainNumber(int32_t house, int32_t from, int32_t to);
 
   // Parses the house that is looked for, which is the same for all records of a request.

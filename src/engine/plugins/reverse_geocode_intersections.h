@@ -29,7 +29,7 @@ namespace Vrel {
 
 class ReverseGeocodeIntersections : public BasePlugin<IPluginMethodSession> {
  public:
-  // Gives no result: that is the session's.
+  // Gives no result: EndSession does.
   HRESULT Execute(IValueBuffer* arguments, IPropertySet* results, VARIANT*) override {
     Variant none;
     return BasePlugin::Execute(arguments, results, none.Out());
@@ -80,7 +80,7 @@ class ReverseGeocodeIntersections : public BasePlugin<IPluginMethodSession> {
   double x_scale_ = 1;
   double search_distance_ = 0;
   Junctions junctions_;
-  const Junctions::value_type* nearest_ = nullptr;  // that is a crossing
+  const Junctions::value_type* nearest_ = nullptr;  // the nearest crossing
   double best_distance_ = kFar;
 };
 

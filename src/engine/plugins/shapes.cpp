@@ -186,7 +186,7 @@ HRESULT WrapFrameworkGeometry(IUnknown* object, IPrimitiveShape** out) {
 }
 
 double TurnTowards(double x, double x_min, double x_max) {
-  if (std::abs(x) > 360) return x;  // the data name no system, and are in meters
+  if (std::abs(x) > 360) return x;  // no degrees: the data names no system and is in meters
   return x_min - x > 180 ? x + 360 : x - x_max > 180 ? x - 360 : x;
 }
 

@@ -106,7 +106,7 @@ void SpellingComparer::Configure(ICharacterEquivalencyTable* table, double sensi
     ReadTransitions(table, sensitivity);
   }
   BuildCosts(noise, doubles);
-  std::vector<LetterTransition>().swap(letter_transitions_);  // the costs say it all
+  std::vector<LetterTransition>().swap(letter_transitions_);  // frees the memory
   table_ = ComPtr<ICharacterEquivalencyTable>(table);
   sensitivity_ = sensitivity;
   is_configured_ = true;
@@ -136,7 +136,7 @@ void SpellingComparer::ReadTransitions(ICharacterEquivalencyTable* table, double
 }
 
 void SpellingComparer::AddTransition(const String& from, const String& to, double cost) {
-  if (from.empty()) return;  // would be found everywhere
+  if (from.empty()) return;  // an empty text would be found everywhere
   if (from.size() == 1 && to.size() == 1) {
     letter_transitions_.push_back({from[0], to, cost});
     return;
@@ -264,7 +264,7 @@ double SpellingComparer::CompareAnew(std::u16string_view first, std::u16string_v
   return ReplaceAndCompare(String(first), 0);
 }
 
-// What follows `start` is still as it was given; only there texts are replaced.
+// Replaces texts only from `start` on, where `text` is still as it was given.
 double SpellingComparer::ReplaceAndCompare(const String& text, size_t start) {
   double best = EditSimilarity(text);
   for (const Replacement* replacement : replacements_here_) {

@@ -109,7 +109,7 @@ class SpellingComparer {
   int32_t default_cost_ = kWholeCost;
   int32_t double_cost_ = 0;
 
-  // The comparison that is going on.
+  // The state of the current comparison.
   std::vector<Letter> first_, second_;
   std::vector<int32_t> distances_;                     // one row of the edit distance
   std::vector<const Replacement*> replacements_here_;  // whose text occurs in the first one

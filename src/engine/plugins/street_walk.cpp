@@ -124,7 +124,7 @@ void StreetWalk::Follow(const Start& start, int32_t end, double distance, double
       Reach(start, exit, walked - distance, bearing);
     } else {
       Junction& junction = junctions_[streets_[exit.street].junctions[exit.end]];
-      // Degrees are no exact measure of distance.
+      // Distances in degrees are not exact, so the bound gets a margin.
       const double reach =
           1.001 * (DistanceFrom(start, junction.x, junction.y) + distance - walked);
       if (!junction.is_passed && !(found_ && reach <= farthest_)) {

@@ -60,7 +60,7 @@ class StreetWalk {
     bool has_z = false;
     double length = 0;
     int32_t junctions[2] = {-1, -1};  // at its two ends
-    bool is_joined = false;           // it is no double
+    bool is_joined = false;           // false for a second street between the same ends
   };
   // A way out of a junction.
   struct Exit {

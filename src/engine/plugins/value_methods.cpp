@@ -194,7 +194,7 @@ Variant Combine(T left, T right, Arithmetic operation) {
 
 Variant Calculate(const PluginArguments& arguments, Arithmetic operation) {
   Variant result = 0;
-  bool is_undefined = false;  // since a division by 0
+  bool is_undefined = false;  // after a division by 0
   for (int32_t i = 0; i < arguments.count(); ++i) {
     Variant value;
     if (!arguments.Find(i, &value) || is_undefined) continue;

@@ -35,7 +35,7 @@ struct IQuery : IUnknown {
   virtual HRESULT GetFieldName(int32_t field, BSTR* out) = 0;
   // "string", "Int", "float", "dateTime", "oid", "uuid" or "geometry".
   virtual HRESULT GetFieldTypeName(int32_t field, BSTR* out) = 0;
-  // Starts again, with a condition in SQL or null. The progressor, or null, hears of every record
+  // Starts again, with a condition in SQL or null. The progressor, or null, is told of every record
   // that is read. A parser answers E_NOTIMPL.
   virtual HRESULT Execute(const char16_t* condition, IRealRecordsProgressor* progressor) = 0;
   virtual HRESULT GetCoordref(ICoordref** out) = 0;

@@ -1,6 +1,6 @@
 // What the index of a locator definition consists of: which fields get a dictionary, which are
 // looked up together, which are stored, which get a spatial index. The query of the reference data
-// answers it as its second face; positions are those of the query's fields.
+// implements this interface, too; positions are those of the query's fields.
 #ifndef INTERFACES_ENGINE_DEFINITION_REF_DATA_DESCRIPTION_H_
 #define INTERFACES_ENGINE_DEFINITION_REF_DATA_DESCRIPTION_H_
 

@@ -15,7 +15,7 @@
 
 namespace Vrel {
 
-// The members that all of them have; each gives them an identifier.
+// The members that all lists have. Each list adds its interface identifier.
 template <class T>
 struct EnumOf : IUnknown {
   using Item = T;

@@ -19,8 +19,8 @@ struct IValueBuffer : IUnknown {
   virtual HRESULT GetName(int32_t index, BSTR* out) = 0;  // no such argument: E_FAIL
   // As it was before standardizing. S_FALSE and VT_EMPTY when only one form is known.
   virtual HRESULT GetOriginalValue(int32_t index, VARIANT* out) = 0;
-  // The value without a copy, where it is a text that lies ready: it stays until the buffer is asked
-  // again. S_FALSE for all others, which GetValue knows.
+  // The value without a copy when it is stored as a text, which is valid until the next call.
+  // S_FALSE for all others: use GetValue.
   virtual HRESULT GetReadyText(int32_t index, const char16_t** out) {
     (void)index, (void)out;
     return S_FALSE;

@@ -2,7 +2,7 @@
 // computed from the properties of a candidate.
 //
 //   row->Bind(record, candidate_values);
-//   row.As<IDatabaseRecord>()->GetFieldValue(2, &city);           // the row's other face
+//   row.As<IDatabaseRecord>()->GetFieldValue(2, &city);           // the row is also a record
 //   row->Bind(nullptr, nullptr);                                  // lets go of both
 #ifndef INTERFACES_ENGINE_DEFINITION_VIRTUAL_ROW_H_
 #define INTERFACES_ENGINE_DEFINITION_VIRTUAL_ROW_H_
@@ -21,8 +21,8 @@ struct IPropertySet;
 // What is known of a field's scores before a record is read.
 struct FieldScoring {
   bool is_bounded = false;  // no text scores more than 1
-  // What compares an input with the numbers in two fields of the record; null where there is more to
-  // the score. The field's.
+  // Compares an input with the numbers in two fields of the record. Null when the score depends on
+  // more than these. Owned by the field.
   INumberScoring* numbers = nullptr;
   uint32_t from = 0, to = 0;
 };
@@ -37,8 +37,8 @@ struct IVirtualField : IUnknown {
   // The field's value for a place that was asked for, and the shape that it was read from.
   virtual HRESULT GetReverseValue(IPrimitiveShape* place, IPrimitiveShape** shape,
                                   VARIANT* out) = 0;
-  // The field of the record whose value alone decides the text and the scores; S_FALSE when there is
-  // more to it.
+  // The field of the record on whose value alone the text and the scores depend; S_FALSE when there
+  // is none.
   virtual HRESULT GetDecidingField(uint32_t* out) {
     (void)out;
     return S_FALSE;

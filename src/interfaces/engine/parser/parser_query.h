@@ -1,5 +1,5 @@
 // The parser of one locator definition: it takes a request, and hands out candidates through its
-// third face, IQuery.
+// interface IQuery.
 //
 //   HRESULT hr = parser->ParseText(u"150 Main St, Newton", VARIANT_FALSE, VARIANT_FALSE);
 //   if (Failed(hr)) return hr;
@@ -58,7 +58,7 @@ struct IParserQuery : IUnknown {
                                       uint32_t* empty_labels) = 0;
   virtual HRESULT BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t record,
                                         VARIANT_BOOL formatter_mode, IPropertySet** out) = 0;
-  virtual HRESULT GenerateCandidates() = 0;  // an inner step, for a complete parse
+  virtual HRESULT GenerateCandidates() = 0;  // called by the parser for each complete parse
 };
 
 struct IParserPersist : IUnknown {

@@ -23,7 +23,7 @@ struct IPropertySet;
 
 struct ICandidate : IRowBuffer {
   static constexpr GUID kIid = Uuid("B2EF1B8C-1A97-4815-B7A1-0A8DF1408894");
-  using Extends = ICandidate;  // a candidate is no row to whoever asks for IRowBuffer
+  using Extends = ICandidate;  // so a query for IRowBuffer fails
   virtual HRESULT GetScore(double* out) = 0;
   virtual HRESULT SetScore(double score) = 0;
   virtual HRESULT GetMatchAddress(BSTR* out) = 0;

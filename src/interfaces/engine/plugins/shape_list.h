@@ -15,7 +15,7 @@ struct IPrimitiveShape;
 
 struct IShapeList : IUnknown {
   static constexpr GUID kIid = Uuid("E2B7C0D4-6F19-4A83-8D5E-3B0C9A71F264");
-  // As IDatabaseRecord has it.
+  // See IDatabaseRecord::GetShape.
   virtual HRESULT GetShape(int32_t index, IPrimitiveShape** out) = 0;
 };
 
