@@ -278,6 +278,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"112-C Elm St", {"P 112C Elm St", "P 112C Elm St", "P 112C Elm St", "S 112 Elm St"}},
       {"114½ Elm St", {"P 114 1/2 Elm St", "P 114 1/2 Elm St", "P 114 1/2 Elm St", "S 114 Elm St"}},
       {"116 B Elm St", {"P 116B Elm St", "P 116B Elm St", "P 116B Elm St", "S 116 Elm St"}},
+      {"Elm St 116B", {"P 116B Elm St", "P 116B Elm St", "P 116B Elm St", "S 116 Elm St"}},
       {"118 Elm St", {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
       {"118 Elm St, 1970",
        {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
