@@ -131,8 +131,8 @@ class CompositeLocator
 
   // ---- Requests --------------------------------------------------------------------------------
 
-  // A participant's failure ends the request with its status. What the participants before it gave
-  // is handed out all the same, or the answer of nobody: "U", or no candidate.
+  // A participant's failure ends the request with its status. The caller still gets what earlier
+  // participants gave, or else "U" or no candidate.
   HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override;
   HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
   HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
@@ -250,7 +250,7 @@ class CompositeLocator
   };
   // E_FAIL when "Loc_name" names none.
   HRESULT ChooseParticipants(IPropertySet* request, Choice* out);
-  // Those of the request's "category", else all. S_FALSE for a category of nobody.
+  // Those of the request's "category", else all. S_FALSE for a category that none has.
   HRESULT ParticipantsForRequest(IPropertySet* request, ChosenParticipants* out) const;
   std::vector<size_t> ParticipantIndicesForCategories(std::u16string_view categories) const;
   // The columns of a batch's input: for each address field, and behind them for the composite's own

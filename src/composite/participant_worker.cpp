@@ -46,7 +46,7 @@ HRESULT ParticipantWorker::Work() {
   } while (hr == S_OK);
   if (hr == S_FALSE) return S_OK;
 
-  // The queue has failed. Whoever waits for a task gets an answer, and nothing new comes in.
+  // The queue has failed. All waiting tasks are refused, and no new ones are taken.
   queue_->Close();
   while (queue_->Pop(0, &task) == S_OK) run(hr);
   return hr;

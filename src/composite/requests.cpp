@@ -196,8 +196,8 @@ HRESULT CompositeLocator::AddParticipantCandidates(const WL& participant, const 
   });
 }
 
-// Returns whether the next participant counts too. A match without a place gives way to whatever
-// comes after it.
+// Returns whether the next participant's answer is wanted, too: it replaces a match without a
+// place.
 bool CompositeLocator::MergeAnswer(const RequestKind& kind, const WL& participant,
                                    const ParticipantAnswer& answer, ParticipantAnswer* result) {
   if (kind.result == RequestKind::kFlag) {

@@ -1,4 +1,4 @@
-// What stands for a request that nobody matched, and the field by which a batch knows its rows.
+// The answer to a request without a match, and the field by which a batch identifies its rows.
 #ifndef COMPOSITE_UNMATCHED_RESULT_H_
 #define COMPOSITE_UNMATCHED_RESULT_H_
 

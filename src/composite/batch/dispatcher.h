@@ -45,7 +45,7 @@ class CBatchGeocodingDispatcherBase {
   virtual bool StartsAllAtOnce() const { return true; }
   // The address goes on with SendToNext, once or several times, or ends with Finish. With neither
   // it waits for answers that are still to come. `answer` is empty for a participant that has ended
-  // without one. A new address comes with the answer of nobody.
+  // without one. A new address comes with GeocodingBatch::unmatched().
   virtual void Route(CMemRowInfo* row, ResultRow answer) = 0;
 
   enum Event { kStarted, kTaken, kNothingCame, kAllRead, kCancelled, kEnded };

@@ -75,8 +75,8 @@ class GeocodingBatch {
   HRESULT Add(std::unique_ptr<CMemRowInfo> row);
 
   // For the feeding thread, before its first row: nothing is written until all rows have their
-  // answers, and then only when `is_good` says so, on the caller's thread. After a cancel nobody
-  // asks, and what was finished is written; after a failure it is not.
+  // answers, and then only when `is_good` says so, on the caller's thread. After a cancel the
+  // finished rows are written without asking; after a failure they are not.
   void HoldAnswers(std::function<bool(const std::vector<BatchResultWriter::Row>&)> is_good);
 
   const BatchSetup& setup() const { return setup_; }

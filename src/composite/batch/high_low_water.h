@@ -6,7 +6,7 @@
 //   brake->OnItemConsumed();                                    // one row is finished
 //
 // A producer that waits goes on when the count has fallen below the low mark, or when the batch is
-// cancelled. Each such row lets one producer go.
+// cancelled. Each row that is finished then releases one producer.
 #ifndef COMPOSITE_BATCH_HIGH_LOW_WATER_H_
 #define COMPOSITE_BATCH_HIGH_LOW_WATER_H_
 

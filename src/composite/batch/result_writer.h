@@ -55,7 +55,7 @@ class BatchResultWriter {
   // Release has thrown them away or lets it write them.
   void Hold() { is_holding_ = true; }
   bool IsHolding() const { return is_holding_; }
-  const std::vector<Row>& held() const { return added_; }  // when nobody adds any more
+  const std::vector<Row>& held() const { return added_; }  // only after the last Add
   void Release(bool is_written);
 
   // One answer, without a report. A row that nobody matches gets the score 0, as a single request

@@ -22,7 +22,7 @@ namespace LE {
 
 // Throws `code`, and says why in the log and to the host, with the element, its name and its place.
 [[noreturn]] void Refuse(IXMLDOMNode* element, std::u16string_view why, HRESULT code = E_FAIL);
-// Reads what a definition can do without: false when it cannot be read, which only the log tells.
+// Reads an optional part of a definition: false when it cannot be read, which is only logged.
 template <class Read>
 bool TryRead(Read&& read) {
   const HRESULT hr = Guard(read);
@@ -35,7 +35,7 @@ bool TryRead(Read&& read) {
 
 // The only child of that name, null when there is none; a second one is refused.
 ComPtr<IXMLDOMNode> FindUniqueChild(IXMLDOMNode* node, const char16_t* name);
-// The same where a second one counts as none.
+// The same, but null when there is a second one.
 ComPtr<IXMLDOMNode> FindOnlyChild(IXMLDOMNode* node, const char16_t* name);
 // The first child that is no comment; null when there is none.
 ComPtr<IXMLDOMNode> FirstChild(IXMLDOMNode* node);

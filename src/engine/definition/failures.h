@@ -9,8 +9,8 @@
 
 namespace Vrel {
 
-// The index could not be read, or memory ran out. Nothing may take that for a missing value: the
-// answer would look complete and would not be.
+// The index could not be read, or memory ran out. It must not be taken for a missing value, or an
+// incomplete answer would look complete.
 inline bool IsReadFailure(HRESULT hr) { return hr == kIndexUnreadable || hr == E_OUTOFMEMORY; }
 
 // The answer of value buffers, virtual rows and candidates to a position beyond their last item.

@@ -113,7 +113,7 @@ void GDBQuery::BindFields(ITableStore* store) {
   }
 }
 
-// Of the table whose column it is.
+// Reads the extent of the table that has the column.
 void GDBQuery::ReadExtent(ITableStore* store, const String& column) {
   for (const String& name : definition_.tables) {
     ComPtr<ITable> table;

@@ -110,7 +110,7 @@ class OutputDefs : public VirtualRecordBase {
 // Rounds a value to `digits` (-1: not) and converts it to `kind`, as an output writes it. It
 // becomes empty when it does not convert.
 void FormatOutputValue(int32_t digits, uint16_t kind, Variant* value);
-// Halves away from zero.
+// Rounds halves away from zero.
 double RoundToDigits(double value, int32_t digits);
 
 }  // namespace LE

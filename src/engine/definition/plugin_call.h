@@ -107,7 +107,7 @@ class PluginCall {
 
  private:
   String name_;
-  ComPtr<IPropertySet> properties_;  // only read once they are there: copies share them
+  ComPtr<IPropertySet> properties_;  // never changed, so copies share them
   // The method may keep it beyond the call.
   ComPtr<ParameterList<V>> parameters_ = MakeObject<ParameterList<V>>();
   ComPtr<IPluginMethod> method_;

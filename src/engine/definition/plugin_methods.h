@@ -52,7 +52,7 @@ class PluginMethods {
   // itself. An unknown name gives E_FAIL. Any thread may ask.
   HRESULT Create(const char16_t* name, IPropertySet* own, IPropertySet* of_locator,
                  IPluginMethod** out);
-  // Configures all methods again that somebody else holds, or only those of foreign classes.
+  // Configures all methods again that are still in use, or only those of foreign classes.
   HRESULT Configure(IPropertySet* of_locator, bool only_custom = false);
   bool HasCustom() const { return has_custom_; }  // a method of a foreign class was made
 

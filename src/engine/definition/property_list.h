@@ -26,7 +26,7 @@ namespace LE {
 std::optional<uint16_t> TypeNameToVarType(std::u16string_view type);
 // "Boolean" and "long" have none.
 std::optional<int32_t> FieldTypeFromName(std::u16string_view type);
-// The way back: "string" for types without a name of their own.
+// The reverse: "string" for types without a name of their own.
 const char16_t* FieldTypeName(int32_t field_type);
 
 // The text of the element as its attribute `type` says; an unknown one means a text. Throws a

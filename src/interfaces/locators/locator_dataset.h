@@ -19,7 +19,7 @@ struct ILocatorDataset : IUnknown {
 
 struct ILocatorDatasetImpl : IUnknown {
   static constexpr GUID kIid = Uuid("D8323FBD-789E-43FB-BB8D-0E0FFA4C1F4C");
-  // Comes first: ILocatorImpl::SetProperties needs it. Null gives E_INVALIDARG.
+  // Call it first: ILocatorImpl::SetProperties needs the name. Null gives E_INVALIDARG.
   virtual HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) = 0;
 };
 

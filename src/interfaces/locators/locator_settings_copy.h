@@ -1,4 +1,4 @@
-// What a locator is stored with, for whoever stores it while other threads use the locator.
+// Copies the settings that are stored with a locator while other threads use it.
 #ifndef INTERFACES_LOCATORS_LOCATOR_SETTINGS_COPY_H_
 #define INTERFACES_LOCATORS_LOCATOR_SETTINGS_COPY_H_
 

@@ -93,8 +93,8 @@ class AddressLocatorBase
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
   bool LiesInDatabase() const override { return is_database_locator_; }
   HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
-  // The workspace of the alias table, by "PlacenameAlias.WorkspaceString". Null gives E_FAIL to
-  // whoever wants the table.
+  // The workspace of the alias table, by "PlacenameAlias.WorkspaceString". When it is null, reading
+  // the table gives E_FAIL.
   virtual HRESULT GetPlaceNameAliasWorkspaceName(IWorkspaceName** out);
   // Takes over which fields hosts have chosen in the tables of another locator or style.
   HRESULT CopyReferenceDataTables(IUnknown* source);

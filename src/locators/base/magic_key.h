@@ -40,10 +40,10 @@ struct MagicKeyRecord {
   String source_name;          // of the locator that made the suggestion
   String sub_source_name;      // of the source inside it that holds the record
   uint32_t record_id = kNone;  // in that source
-  // Of which build of the source's index the record is; empty in keys that do not tell.
+  // The build of the source's index that holds the record; empty in keys without it.
   String build;
-  // By which name the composite that made the suggestion knows the source, and behind it, when that
-  // is a composite too, by which name that one does. Empty: the sub-source's name has to do.
+  // The participant of the composite that made the suggestion, then that participant's own one if
+  // it is a composite, too. When empty, the sub-source's name is used.
   StringArray participants;
   double x = kNoCoordinate;   // longitude and latitude, written with six digits and only
   double y = kNoCoordinate;   // without a record

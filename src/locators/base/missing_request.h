@@ -1,4 +1,4 @@
-// What a host hears that leaves out an argument of a single request.
+// The error of a single request that lacks an argument.
 #ifndef LOCATORS_BASE_MISSING_REQUEST_H_
 #define LOCATORS_BASE_MISSING_REQUEST_H_
 

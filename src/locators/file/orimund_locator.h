@@ -93,8 +93,8 @@ class OrimundLocator
 
   // ---- What happens to it in its workspace -----------------------------------------------------
 
-  // Builds the index. Whoever has an older one open goes on with it, and a build that fails or is
-  // cancelled leaves it in its place.
+  // Builds the index. Locators that have the old one open keep using it, and it stays in place when
+  // the build fails or is cancelled.
   HRESULT OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
                    ITrackCancel* tracker) override;
   HRESULT OnDelete(int32_t reserved) override;
