@@ -166,7 +166,7 @@ class CompositeLocator
   HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
                       const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
                       IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
-  // Into the rows of the output that have the keys of the input's; by identifier without a name.
+  // Writes into the output rows with the same keys: their identifiers when no key is named.
   HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
                            ITable* output, const char16_t* output_fields,
                            const char16_t* output_key, const char16_t* where_clause,
@@ -283,7 +283,7 @@ class CompositeLocator
   HRESULT AddParticipantCandidates(const WL& participant, const Mappings& output,
                                    IArray* candidates, ComPtr<IArray>* result, int32_t* count);
   bool IsAllowedType(IPropertySet* answer) const;
-  // Into the reference of the answers, with heights where those have them.
+  // Converts a shape to the reference of the answers, with heights where those have them.
   HRESULT ConformShape(IGeometry* shape) const;
   // "Main" of the participant Streets becomes "Streets.Main".
   static void PrefixLocatorName(const String& participant, IPropertySet* answer);

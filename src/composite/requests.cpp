@@ -136,7 +136,6 @@ bool CompositeLocator::IsAllowedType(IPropertySet* answer) const {
   return allowed_types_.IsAllowed(VariantToText(type));
 }
 
-// Into the coordinates of the composite's answers, with as many of them as these have.
 HRESULT CompositeLocator::ConformShape(IGeometry* shape) const {
   HRESULT hr = shape->Project(setup_.reference.Get());
   if (Succeeded(hr)) hr = shape->SetHasZ(setup_.has_z ? VARIANT_TRUE : VARIANT_FALSE);

@@ -81,7 +81,7 @@ struct WL {
 
 using ParticipantList = std::vector<std::shared_ptr<WL>>;
 
-// By its configured name, in any letter case; -1 when there is none.
+// Finds a participant by its configured name, in any letter case; -1 when there is none.
 int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,
                                std::u16string_view name);
 // The one that "Loc_name" names: "Town", or "Town.Streets" for a participant of its own. `request`

@@ -78,7 +78,7 @@ class CBatchGeocodingDispatcherBase {
     std::optional<size_t> run;  // that takes its rows
     bool has_ended = false;     // before it was told to: it takes no more rows
   };
-  // By what answers are compared, the weightiest first.
+  // The criteria by which answers are compared, the most important first.
   struct Worth {
     bool is_accepted = false, is_within_country = false, is_address = false;
     double score = 0;

@@ -35,8 +35,7 @@ void CalculateScore::Run(const PluginArguments& arguments, IPropertySet*, Varian
   read(0, &first_);
   read(1, &second_);
 
-  // In place of an original text, the request may give a mask of the letters that were replaced
-  // already.
+  // In place of an original text there may be a mask of letters that were replaced already.
   SpellingComparer::Mask mask;
   VARIANT replaced;
   VariantInit(&replaced);

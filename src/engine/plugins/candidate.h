@@ -61,8 +61,7 @@ class Candidate : public ComObject<ICandidate, ICandidateImpl, IPropertySet> {
   bool values_bound = false;
   std::optional<ScoredTextList> component_scores;
   String match_address;
-  // Writes `match_address` when it is first read: most candidates are dropped before that. May be
-  // null.
+  // Writes `match_address` when it is first read: most candidates are dropped before; or null.
   std::shared_ptr<LE::CandidateFormatter> address_format;
   double score = -1;  // 1 is perfect
   double rank = 0;

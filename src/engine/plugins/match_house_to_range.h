@@ -34,7 +34,7 @@ struct HouseRangeSettings {
 
 class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring> {
  public:
-  // Of records whose parity the ends of the range decide.
+  // Scores records whose parity follows from the ends of the range.
   HRESULT ScoreNumbers(const char16_t* house, const int32_t* from, const int32_t* to, size_t count,
                        double* out) override;
 

@@ -92,7 +92,7 @@ class SpellingComparer {
   double ReplaceAndCompare(const String& text, size_t start);
   double CompareAnew(std::u16string_view first, std::u16string_view second, Mask mask);
 
-  // Of the rules in force.
+  // Set by Configure.
   bool is_configured_ = false;
   ComPtr<ICharacterEquivalencyTable> table_;
   double sensitivity_ = 0;

@@ -104,7 +104,7 @@ void OpNot::Run(const PluginArguments& arguments, IPropertySet*, Variant* out) {
 
 namespace {
 
-// Of two kinds of numbers the one with the higher rank holds both.
+// Ranks the kinds of numbers: of two, the higher one is used for both.
 int RankOf(uint16_t kind) {
   constexpr uint16_t kKinds[] = {VT_EMPTY, VT_NULL, VT_BOOL, VT_I1,  VT_UI1, VT_I2, VT_UI2,
                                  VT_I4,    VT_UI4,  VT_I8,   VT_UI8, VT_R4,  VT_R8, VT_BSTR};

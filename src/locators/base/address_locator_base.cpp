@@ -85,8 +85,7 @@ HRESULT AddressLocatorBase::ChooseLibrary() {
     library_ = CreateObject<ILocatorLib>(kLocalLocatorLibClass);
     return MakeReferenceDataTables();
   }
-  // A database that cannot be opened now is no failure here: the library reports it with each
-  // request.
+  // A database that cannot be opened now fails the requests, not this call.
   Variant description;
   if (properties_->GetProperty(u"LocatorWorkspaceString", description.Out()) != S_OK) return S_OK;
   ComPtr<IWorkspace> workspace;

@@ -219,14 +219,14 @@ class OrimundLocatorBase
   // elements may belong to another document than the engine's. After a failure some of them are
   // written and some not: work on a copy.
 
-  // Into `locator`: the properties, the table of place names, and by which names the columns of a
-  // host's table are recognized as inputs.
+  // Writes into `locator` the properties, the table of place names, and the names by which columns
+  // of a host's table are recognized as inputs.
   HRESULT WriteLocatorSettings(IXMLDOMNode* locator);
-  // Into a `table_role` of the element `table_roles`: the names of its table and fields.
+  // Writes the names of its table and fields into a `table_role` of the element `table_roles`.
   HRESULT WriteTableRole(IXMLDOMNode* table_role);
-  // Into `data_source`: the tables and columns of its queries, and the workspace that holds them.
-  // A query over an optional table that nobody has assigned is removed. E_FAIL when a required one
-  // is not there, or when the tables lie in different workspaces.
+  // Writes into `data_source` the tables and columns of its queries, and their workspace. A query
+  // over an optional table that nobody has assigned is removed. E_FAIL when a required one is not
+  // there, or when the tables lie in different workspaces.
   HRESULT WriteQueries(IXMLDOMNode* data_source);
 
   bool HasReferenceDataTables() {

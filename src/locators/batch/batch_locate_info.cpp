@@ -54,8 +54,7 @@ size_t CutLength(std::u16string_view text, size_t limit) {
       FailWith(kBatchFieldMissing, Format(u"The %s has no field \"%s\".", table, field))};
 }
 
-// A stored table has all its rows. Others may still be filled by a writer that waits for the first
-// answers.
+// Stored tables are complete. Others may still be filled by a writer that waits for answers.
 bool IsStored(IUnknown* table) {
   return QueryFor<IDataset>(table) || QueryFor<ITableCreation>(table);
 }
@@ -390,8 +389,7 @@ HRESULT BatchLocateInfo::NextInputRows(size_t most, std::vector<Row>* rows) {
         if (hr != S_OK) break;
         rows->push_back(std::move(row));
       }
-      // Rows that were read before the end or a failure are returned first; the next call reports
-      // it.
+      // Returns the rows that were read; the next call reports the end or the failure.
       if (rows->empty()) return hr;
     }
     for (Row& row : *rows) Check(PrepareOutputRow(&row));

@@ -25,8 +25,7 @@ String Quoted(String text) {
       FailWith(E_FAIL, u"A row of the input has no value for the output's key " + name + u'.')};
 }
 
-// The condition that a field has this value. Throws for a key that is missing or not finite, which
-// would find any row.
+// The condition that a field has this value. Throws for a missing key: it would find any row.
 String IsEqual(const String& name, const VARIANT& value) {
   switch (value.vt) {
     case VT_EMPTY:

@@ -55,9 +55,8 @@ class BatchWorkers {
   using Clock = std::chrono::steady_clock;
   static constexpr std::chrono::milliseconds kWait{1};  // far longer than it takes to read a row
   static constexpr std::chrono::milliseconds kLongWait{100};
-  // The shortest period over which a worker's waiting is compared with its work. All workers wait
-  // while a table reads its next page of rows: one that ended for that would be started again at
-  // once.
+  // The shortest period over which waiting is compared with work. All workers wait while a table
+  // reads its next page of rows: one that ended for that would be started again at once.
   static constexpr std::chrono::milliseconds kSpell{20};
 
   static std::atomic<uint32_t> busy_;  // workers of all batches that have a row

@@ -169,9 +169,8 @@ class OrimundLocator
     bool IsAnsweredBy(IPropertySet* answer) const;
   };
   PickedText ReadPickedText(IPropertySet* request) const;
-  // A suggestion may show a number that its street does not have. This makes the request for the
-  // house with the nearest number instead (orimund_locator_suggest.cpp). Null for any other
-  // request.
+  // For a suggestion with a number that its street does not have: makes a request for the house
+  // with the nearest one (orimund_locator_suggest.cpp). Null for any other request.
   ComPtr<IPropertySet> FollowSuggestion(IPropertySet* request, const PickedText& picked);
   ICompleter* GetCompleter();  // null without suggestions
 

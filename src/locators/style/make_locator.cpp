@@ -31,7 +31,7 @@ ComPtr<IXMLDOMNode> TakeChild(IXMLDOMNode* parent, const char16_t* name) {
   return child;
 }
 
-// On a line of its own.
+// Appends the child on a line of its own.
 void Append(IXMLDOMNode* parent, IXMLDOMNode* child) {
   Check(AppendXmlText(parent, kLine));
   Check(parent->insertBefore(child, nullptr));
@@ -175,8 +175,7 @@ void CheckDefinition(IXMLDOMNode* document, IPropertySet* settings) {
   const ComPtr<IXMLDOMNode> plugins = FindUniqueChild(locator.Get(), u"plugins");
   const auto check_plugin = [](IXMLDOMNode* plugin) {
     if (FindUniqueChild(plugin, u"com_clsid") || FindUniqueChild(plugin, u"com_progid")) {
-      // Third-party classes may be missing on the machine that builds: a built-in method replaces
-      // them for this check.
+      // Third-party classes may be missing here: a built-in method replaces them for this check.
       for (const char16_t* name : {u"com_clsid", u"com_progid", u"builtin"}) {
         Check(RemoveXmlChildElements(plugin, name));
       }
