@@ -299,7 +299,7 @@ class ChangesAtOnce : public KilledChanges {
   }
 
   // Each change while another one stands still after any of its steps. There are more of them than a
-  // test has time for: VREL_TEST_SECONDS may be longer.
+  // test has time for: VREL_TEST_SECONDS may be longer. A busy machine gets the time for two trials.
   void RunPairs(std::initializer_list<Change> changes, int seconds = 15) {
     ComPtr<IPropertySet> properties;
     ASSERT_EQ(S_OK, Open().As<ILocatorImpl>()->GetProperties(properties.Out()));
@@ -319,7 +319,8 @@ class ChangesAtOnce : public KilledChanges {
     const auto end = std::chrono::steady_clock::now() +
                      std::chrono::seconds(patience ? std::atoi(patience) : seconds);
     int count = 0;
-    for (; !trials.empty() && std::chrono::steady_clock::now() < end; trials.pop_front()) {
+    for (; !trials.empty() && (count < 2 || std::chrono::steady_clock::now() < end);
+         trials.pop_front()) {
       const auto [first, second, calls] = trials.front();
       std::string result;
       if (!AtOnce(*first, *second, calls, &result)) continue;
