@@ -10,11 +10,11 @@ namespace {
 
 constexpr size_t kMaxDescription = 127;
 
-// A category: its description under the number of the language, in hexadecimal digits.
+// The key of a category. Each value is a description, named by its language in hexadecimal digits.
 String CategoryKey(const GUID& category) {
   return u"Component Categories\\" + GuidToText(category);
 }
-// That a class is in it: below the class key, so it goes with the class.
+// The key that puts a class into a category. It lies below the class's key and is removed with it.
 String MemberKey(const GUID& clsid, const GUID& category) {
   return u"CLSID\\" + GuidToText(clsid) + u"\\Implemented Categories\\" + GuidToText(category);
 }

@@ -74,8 +74,8 @@ bool AskSources(std::atomic<Function> Source::*function, Ask&& ask) {
   for (Source* source = first_source.load(std::memory_order_acquire); source;
        source = source->next) {
     if (!source->get_class_object.load()) continue;
-    // Count in first, then read the function: RemoveClassSource writes and reads the other way
-    // round, so one of the two sees the other.
+    // The call is counted before the function is read, and RemoveClassSource clears the function
+    // before it reads the count: so one of the two sees the other.
     source->calls.fetch_add(1);
     Function call = (source->*function).load();
     bool found = call && ask(call);
@@ -89,9 +89,9 @@ bool AskSources(std::atomic<Function> Source::*function, Ask&& ask) {
 
 // ---- Registered modules ------------------------------------------------------------------------
 
-// Asks the module that the registry names for the class. The module is opened once, since opening
-// it again only counts, and stays: nobody knows when its last object goes. No lock is held here:
-// while it opens, the module may announce itself.
+// Asks the module that the registry names for the class. The module stays loaded, since nobody
+// knows when its last object is destroyed. No lock is held here: while it loads, the module may
+// call AddClassSource.
 HRESULT AskModule(const GUID& clsid, const GUID& iid, void** out) {
   String path;
   String key = u"CLSID\\" + GuidToText(clsid) + u"\\InprocServer32";

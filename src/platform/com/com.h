@@ -4,7 +4,7 @@
 //
 //   ComPtr<IPropertySet> set;
 //   if (HRESULT hr = CreateInstance(kPropertySetClass, set.Out()); Failed(hr)) return hr;
-//   ComPtr<IClone> clone = set.As<IClone>();      // empty when the object has no such face
+//   ComPtr<IClone> clone = set.As<IClone>();      // empty when the object lacks it
 //
 // Owning: what a call hands out belongs to the receiver: an interface carries one reference, a
 // text is freed with SysFreeString, a variant with VariantClear. Arguments are borrowed for the
@@ -102,14 +102,14 @@ consteval GUID Uuid(const char (&text)[37]) {
 
 // ---- IUnknown, ComPtr --------------------------------------------------------------------------
 
-// Counting, and the way from one face of an object to another. Every interface type carries its
+// Counts references and finds the other interfaces of an object. Every interface type carries its
 // identifier as kIid; one that extends another interface than IUnknown also says
 // `using Extends = IThatOne;`, so that objects answer the base without listing it.
 struct IUnknown {
   static constexpr GUID kIid = Uuid("00000000-0000-0000-C000-000000000046");
 
   // Success adds one reference; an interface that is not offered gives E_NOINTERFACE and null.
-  // Asked for IUnknown, every face of one object gives the same pointer, two objects never do.
+  // Asked for IUnknown, all interfaces of one object give the same pointer, two objects never do.
   virtual HRESULT QueryInterface(const GUID& iid, void** out) = 0;
   virtual uint32_t AddRef() = 0;
   // The call whose own decrement gives 0 destroys the object, on whatever thread it runs.
@@ -166,7 +166,7 @@ class ComPtr {
   explicit operator bool() const { return object_ != nullptr; }
   bool operator==(const ComPtr& other) const { return object_ == other.object_; }
 
-  // Another face of the object, or an empty holder when it has none (or this one is empty).
+  // Another interface of the object; empty when the object lacks it or this holder is empty.
   template <class U>
   ComPtr<U> As() const {
     ComPtr<U> face;
@@ -186,7 +186,7 @@ class ComPtr {
   T* object_ = nullptr;
 };
 
-// Another face of a borrowed object, null allowed.
+// Another interface of a borrowed object, null allowed.
 template <class U, class T>
 ComPtr<U> QueryFor(T* object) {
   ComPtr<U> face;
@@ -194,7 +194,7 @@ ComPtr<U> QueryFor(T* object) {
   return face;
 }
 
-// One object? Compares what both answer to IUnknown; two nulls are one.
+// Whether both pointers lead to one object, by its IUnknown. Two nulls are equal.
 bool IsSameObject(IUnknown* a, IUnknown* b);
 
 // ---- Texts -------------------------------------------------------------------------------------
@@ -394,9 +394,10 @@ struct IErrorInfo : IUnknown {
 // Texts may be null. Null when memory runs out.
 ComPtr<IErrorInfo> MakeErrorInfo(const GUID& iid, const char16_t* source,
                                  const char16_t* description, const char16_t* help_file);
-// Puts the object in the calling thread's one place, null empties it. No lock, no allocation.
+// Sets the calling thread's error information; null clears it. No lock, no allocation.
 void SetErrorInfo(IErrorInfo* info);
-// Takes the object out of the place: S_OK, or S_FALSE and null. Who goes on with it sets it again.
+// Hands out the thread's error information and clears it; S_FALSE and null when there is none. A
+// caller that passes the failure on sets it again.
 HRESULT GetErrorInfo(IErrorInfo** out);
 
 // Error information with several records. The object also answers IErrorInfo: identifier and

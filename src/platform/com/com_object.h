@@ -4,10 +4,10 @@
 //   return MakeObject<CArray>(arguments…);       // ComPtr<CArray>, count 1
 //
 // The object answers every interface of the list, what those extend, and IUnknown (the first
-// one's). A class that offers more, or other faces from case to case, overrides QueryMore.
-// Interfaces of the list must stand in it once: list the most extended one only.
+// one's). A class whose objects differ in their interfaces, or have more, overrides QueryMore.
+// An interface may be in the list only once: list the most extended one.
 //
-// A class that can also be a part of another object, under one identity with it, stands on
+// A class that can also be part of another object, and share its identity, derives from
 // AggregableObject instead.
 #ifndef PLATFORM_COM_COM_OBJECT_H_
 #define PLATFORM_COM_COM_OBJECT_H_
@@ -68,9 +68,9 @@ class ComObject : public Interfaces..., public ObjectMemory {
   }
   uint32_t AddRef() final { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
   uint32_t Release() final { return DropReferences(1); }
-  // For a list that finds living objects without holding them: false when the last reference is
-  // gone already. The destructor takes the object out of the list, under the list's lock, and the
-  // constructor says CountToZero.
+  // For a list that finds living objects without holding them: false when the last reference was
+  // released already. The object's constructor has to call CountToZero, and its destructor to
+  // remove it from the list under the list's lock.
   bool AddRefIfAlive() {
     uint32_t count = count_.load(std::memory_order_relaxed);
     while (count && !count_.compare_exchange_weak(count, count + 1, std::memory_order_relaxed)) {
@@ -94,11 +94,11 @@ class ComObject : public Interfaces..., public ObjectMemory {
  protected:
   ComObject() = default;
   virtual ~ComObject() = default;
-  // Several references at once, for a holder that deals them out without touching the count.
+  // Adds several references at once, for a holder that hands them out without changing the count.
   void AddReferences(uint32_t count) { count_.fetch_add(count, std::memory_order_relaxed); }
   uint32_t DropReferences(uint32_t count) {
-    // Who holds all references is alone with the object and need not subtract, which is most of the
-    // cost of counting a short-lived object.
+    // A caller that holds all references is the object's only user. It skips the subtraction, which
+    // is most of the cost of counting a short-lived object.
     if (counts_to_zero_ || count_.load(std::memory_order_acquire) != count) {
       uint32_t left = count_.fetch_sub(count, std::memory_order_acq_rel) - count;
       if (left != 0) return left;
@@ -107,7 +107,7 @@ class ComObject : public Interfaces..., public ObjectMemory {
     return 0;
   }
   void CountToZero() { counts_to_zero_ = true; }
-  // A further face for `iid`, without a reference added, or null.
+  // A further interface for `iid`, without a reference added, or null.
   virtual void* QueryMore(const GUID& iid) {
     (void)iid;
     return nullptr;
@@ -118,9 +118,9 @@ class ComObject : public Interfaces..., public ObjectMemory {
   bool counts_to_zero_ = false;
 };
 
-// A ComObject that may also be made inside a controlling object: its faces then answer and count as
-// the outer object says. The outer one holds the part by the IUnknown that the creation hands out,
-// and releases itself once for each other face of the part that it keeps.
+// A ComObject that may also be made inside a controlling object: its interfaces then pass queries
+// and counts on to that. The outer object holds the part by the IUnknown that the creation hands
+// out, and releases itself once for each other interface of the part that it keeps.
 //
 //   class CFeature final : public AggregableObject<IFeature, IRelatedObjectEvents> {
 //    public:
@@ -139,7 +139,7 @@ class AggregableObject : public Interfaces... {
   uint32_t AddRef() final { return outer_->AddRef(); }
   uint32_t Release() final { return outer_->Release(); }
 
-  // The part's own IUnknown, the one face that never goes to the controlling object.
+  // The part's own IUnknown, the only interface that passes nothing on to the controlling object.
   IUnknown* Identity() { return &part_; }
 
  protected:
@@ -165,7 +165,7 @@ class AggregableObject : public Interfaces... {
       ((*out = com_detail::MatchFace<Interfaces>(object_, iid)) || ...);
       if (!*out) *out = object_->QueryMore(iid);
       if (!*out) return E_NOINTERFACE;
-      object_->AddRef();  // every face but this one counts on the controlling object
+      object_->AddRef();  // all interfaces but this one count on the controlling object
       return S_OK;
     }
     uint32_t AddRef() override { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
@@ -190,7 +190,7 @@ ComPtr<T> MakeObject(Args&&... args) {
   return ComPtr<T>::Attach(new T(std::forward<Args>(args)...));
 }
 
-// A status code on its way out of a long body: Guard returns it.
+// Thrown to leave a long body with a status code, which Guard returns.
 struct StatusError {
   HRESULT code;
 };

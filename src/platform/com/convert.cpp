@@ -1,5 +1,5 @@
-// Conversion of values. One way for everybody, whatever the locale: the texts are parsed again and
-// become keys that other processes read.
+// Converts values without regard to the locale: the texts are parsed again and become keys that
+// other processes read.
 #include <charconv>
 #include <chrono>
 #include <cmath>
@@ -96,8 +96,8 @@ HRESULT NumberFromText(std::u16string_view text, Number* out) {
   text = Trim(text);
   if (text.empty()) return DISP_E_TYPEMISMATCH;
   if (WholeFromText(text, out)) return S_OK;
-  // Beyond the range of double the nearest one: the largest double, written with 15 digits, lies
-  // there and must come back.
+  // A number beyond the range of double becomes the nearest one: the largest double, written with
+  // 15 digits, lies beyond it and must be read back.
   *out = ToNumber<double>(text, &text);
   return text.empty() ? S_OK : DISP_E_TYPEMISMATCH;
 }
@@ -217,7 +217,7 @@ String Print(Arguments... arguments) {
 
 HRESULT RealToText(double value, int digits, String* out) {
   if (!std::isfinite(value)) return DISP_E_OVERFLOW;  // no text that could be read back
-  // + 0.0: the negative zero is no other value.
+  // Adding 0.0 makes the negative zero a plain one.
   *out = Print(value + 0.0, std::chars_format::general, digits);
   return S_OK;
 }

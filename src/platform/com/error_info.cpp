@@ -78,10 +78,10 @@ class CErrorList final : public ErrorBase<IErrorList> {
   bool has_record_ = false;
 };
 
-// ---- The place of the thread -------------------------------------------------------------------
+// ---- Error information of the thread -----------------------------------------------------------
 
-// A plain pointer, so that emptying an empty place costs one read. The object beside it is made by
-// the first thread-wide error and releases the last one when the thread ends.
+// A plain pointer, so that clearing it when it is null costs one read. `thread_end` is made with the
+// thread's first error and releases the last one when the thread ends.
 constinit thread_local IErrorInfo* thread_error = nullptr;
 
 struct ThreadEnd {

@@ -86,14 +86,14 @@ BSTR StringFromGUID2(const GUID& id) {
 HRESULT CoCreateGuid(GUID* out) {
   if (!out) return E_POINTER;
   *out = GUID{};
-  // Straight from the system, no generator of our own: its state would be doubled by fork().
+  // The system makes the bytes: fork() would copy the state of a generator in this process.
   ShownBytes shown;
   ssize_t got;
   do {
     got = getrandom(shown.bytes, sizeof(shown.bytes), 0);
   } while (got < 0 && errno == EINTR);
   if (got != sizeof(shown.bytes)) return E_FAIL;
-  shown.bytes[6] = (shown.bytes[6] & 0x0F) | 0x40;  // marked as random, as is the custom
+  shown.bytes[6] = (shown.bytes[6] & 0x0F) | 0x40;  // version 4: random
   shown.bytes[8] = (shown.bytes[8] & 0x3F) | 0x80;
   *out = Hide(shown);
   return S_OK;
