@@ -1,4 +1,4 @@
-// One way to every component object, the framework's or the library's own.
+// Creates component objects, the framework's and the library's own.
 #ifndef PLATFORM_CORE_CREATE_H_
 #define PLATFORM_CORE_CREATE_H_
 

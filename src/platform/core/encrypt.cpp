@@ -34,8 +34,8 @@ constexpr size_t kTextOffset = 1 + kNonceSize;
 
 using Key = std::array<uint8_t, 32>;
 
-// An existing key file of the right size that nobody else can read or write: whoever can has the
-// passwords, or chooses the key.
+// Reads an existing key file. One of another size is refused, and one that others can read or
+// write: they would have the passwords, or choose the key.
 std::optional<Key> ReadKey(const String& path) {
   CFile file;
   Key key;

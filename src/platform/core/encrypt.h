@@ -1,8 +1,8 @@
 // Passwords in stored definitions: AES-256-GCM with a key file of the user, made at first use and
 // readable by its owner only.
 //
-// One that is for a server names it, and is read again only for the same: who is given a file with
-// it, changes the address there and gives the file back does not get the password.
+// A password for a server can be decrypted only for that server: whoever changes the address in a
+// definition does not get the password sent there.
 #ifndef PLATFORM_CORE_ENCRYPT_H_
 #define PLATFORM_CORE_ENCRYPT_H_
 

@@ -19,7 +19,7 @@ FormatValue::FormatValue(const char16_t* text)
 
 namespace {
 
-// A wider field is no format but a slip or an attack: its placeholder stays.
+// A wider field is taken for a mistake or an attack: its placeholder stays in the text.
 constexpr int32_t kMaxFieldWidth = 0xFFFF;
 
 struct Placeholder {

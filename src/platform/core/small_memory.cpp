@@ -23,7 +23,7 @@ constexpr size_t kStep = 16;  // sizes up to the same multiple share a list
 
 size_t RoundUp(size_t size) { return (size + kStep - 1) / kStep * kStep; }
 
-// What a thread keeps. A free place holds the way to the next one.
+// The memory that a thread keeps. Each free place points to the next one of its size.
 class FreeLists {
  public:
   struct Place {

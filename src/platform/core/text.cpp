@@ -46,7 +46,7 @@ int CompareNoCase(std::u16string_view a, std::u16string_view b) {
     int difference = ToUpper(a[i]) - ToUpper(b[i]);
     if (difference) return difference;
   }
-  // Against the end of the shorter text, as if a zero stood there; a zero unit counts too.
+  // The longer text is greater, even when its next unit is zero.
   if (a.size() > common) return std::max<int>(ToUpper(a[common]), 1);
   if (b.size() > common) return -std::max<int>(ToUpper(b[common]), 1);
   return 0;

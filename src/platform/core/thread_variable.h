@@ -1,6 +1,5 @@
-// A plain variable of each thread at a fixed place of the thread's memory, which costs no call to
-// find: `THREAD_VARIABLE Purse purses[2] = {};`. For a few bytes on the road of every point or object, since
-// that place is small.
+// A thread-local variable that is accessed without a call: `THREAD_VARIABLE Purse purses[2] = {};`.
+// Only for a few bytes that every point or object needs: the room for such variables is small.
 #ifndef PLATFORM_CORE_THREAD_VARIABLE_H_
 #define PLATFORM_CORE_THREAD_VARIABLE_H_
 

@@ -116,7 +116,7 @@ inline void CheckDone(bool done) {
 }
 
 // Operations of the engine answer false both when there is nothing and when it could not be read.
-// Who has to tell one from the other asks what was caught meanwhile:
+// A caller that has to know which asks whether an exception was caught meanwhile:
 //
 //   const CaughtFailures caught;
 //   const bool found = dictionary->Match(…);           // GuardBool inside

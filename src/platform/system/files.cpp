@@ -188,10 +188,10 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
     return Done(rename(source.c_str(), target.c_str()));
   }
   if (errno != EINVAL) return Done(-1);
-  // A file system that cannot refuse by itself: a second name is never given over an existing one.
+  // This file system cannot rename without replacing; a hard link never replaces a file.
   if (link(source.c_str(), target.c_str()) == 0) return Done(unlink(source.c_str()));
   if (errno != EPERM) return Done(-1);
-  // A folder, or no second names either.
+  // Folders have no hard links, and some file systems have none at all.
   struct stat status;
   if (lstat(target.c_str(), &status) == 0) return Fail(kErrorAlreadyExists);
   return Done(rename(source.c_str(), target.c_str()));
@@ -447,8 +447,8 @@ bool WriteWholeFile(std::u16string_view path, std::string_view bytes) {
 bool PathClaim::Take(std::u16string_view path) { return Take(path, O_CREAT); }
 bool PathClaim::TakeOver(std::u16string_view path) { return Take(path, 0); }
 
-// The lock alone says nothing when its file was removed, by the last holder, between opening and
-// locking it: then another one may have the path. Network file systems lock only what is open for
+// The last holder may remove the file between its opening and its locking here; another file may
+// then have the path, so both are compared. Network file systems lock only what is open for
 // writing, which another user's file may refuse.
 bool PathClaim::Take(std::u16string_view path, int flags) {
   native_ = NativePath(path);
@@ -526,10 +526,9 @@ bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
 
 namespace {
 
-// Many steps lie between a full disk and the host, and most of them know only that something has
-// failed. So the sentence for him is left here, where the file is known; whoever goes on without
-// what could not be written takes it away (SetErrorInfo). Of a file that is not whole yet it names
-// the folder.
+// Leaves the host a sentence about the full disk as error information, since most callers between
+// here and the host know only that something failed. A caller that can do without the file clears
+// it (SetErrorInfo). For a temporary file the sentence names the folder.
 void TellNoRoom(const String& path) {
   Guard([&] {
     const FileSystemPath place(path);
@@ -720,7 +719,7 @@ void CFile::SetEndOfFile() {
 
 void CFile::Flush() {
   CheckOpen(file_, path_);
-  // Nothing waits behind a device that answers EINVAL.
+  // A device that answers EINVAL has nothing to flush.
   if (Retry([&] { return fdatasync(file_); }) != 0 && errno != EINVAL) {
     ThrowFileError(errno, path_);
   }

@@ -46,9 +46,9 @@ bool CanWriteWholeFile(std::u16string_view path);
 // the other, which somebody still has open.
 bool GetFileIdentity(std::u16string_view path, String* out);
 
-// What a process has for itself for a time, under a name that ends in 32 hexadecimal digits: a file
-// that is not whole yet, a folder to work in. The hold is a lock that hinders nobody who opens it. By
-// that the next one who works in the same place finds what a killed process has left.
+// Marks a temporary file or folder as in use, by a lock that keeps nobody from opening it. Its name
+// ends in 32 hexadecimal digits. What has such a name and no lock was left by a killed process, and
+// the next process that works in the same folder removes it.
 //
 //   ScratchHold::ForEachLeftover(folder, [](const String& path) { DeleteFile(path); });
 //   const String path = ScratchHold::NewPath(folder);
@@ -56,8 +56,8 @@ bool GetFileIdentity(std::u16string_view path, String* out);
 //   ScratchHold hold;
 //   if (!hold.Take(path)) …            // make it again, under another name
 //
-// On file systems that several machines share a lock may say nothing of the other machines. There
-// nothing counts as left behind.
+// On file systems that several machines share, locks of other machines may be invisible. There
+// nothing counts as a leftover.
 class ScratchHold {
  public:
   ScratchHold() = default;
@@ -66,11 +66,11 @@ class ScratchHold {
   ScratchHold& operator=(const ScratchHold&) = delete;
 
   static String NewPath(std::u16string_view folder);
-  static bool IsPossible(std::u16string_view folder);  // whether what is left there is found
-  // False when it is gone, since somebody has taken it for a leftover before this call.
+  static bool IsPossible(std::u16string_view folder);  // whether leftovers are found there
+  // False when another process took the path for a leftover and removed it before this call.
   bool Take(const String& path);
   void Release();
-  // Calls remove(path) for each, and nobody else does so meanwhile.
+  // Calls remove(path) for each leftover; no other process does so meanwhile.
   static void ForEachLeftover(std::u16string_view folder,
                               const std::function<void(const String&)>& remove);
 
@@ -80,14 +80,13 @@ class ScratchHold {
 
 class CFile;
 
-// The same for a file that is written in pieces, by whoever takes a path.
+// Replaces a file as WriteWholeFile does, for writers that need a path or write in pieces.
 //
 //   FileReplacement next;
 //   if (!next.Begin(path) || !WriteIndex(next.Scratch()) || !next.Finish()) return LastError();
 //
-// Nothing but Finish changes the old file; whoever has it open goes on reading it. Without Finish
-// the new one goes with this object; that of a killed process, with the next replacement in the
-// folder.
+// Only Finish replaces the old file; whoever has that open goes on reading it. Without Finish the
+// new file is deleted with this object, or after a kill by the next replacement in the folder.
 class FileReplacement {
  public:
   FileReplacement() = default;
@@ -105,14 +104,14 @@ class FileReplacement {
   ScratchHold hold_;
 };
 
-// Keeps what will take long to make under some name from being made twice at a time, by any
-// process: whoever has the claim is the only one at work.
+// A lock between threads and processes for work that takes long, so that only one of them does it
+// at a time.
 //
 //   PathClaim claim;
 //   if (!claim.Take(path) && LastError() == kErrorSharing) …   // somebody else is at it
 //
-// The path is that of a small file for this alone, which goes with this object. After a process was
-// killed the file stays, and the next one takes it over.
+// The path names a lock file of its own, which is deleted with this object. That of a killed
+// process stays, and the next claim takes it over.
 class PathClaim {
  public:
   PathClaim() = default;
@@ -121,9 +120,9 @@ class PathClaim {
   PathClaim& operator=(const PathClaim&) = delete;
 
   bool Take(std::u16string_view path);  // once
-  // Only what somebody has left there.
+  // Takes only a lock file that exists already.
   bool TakeOver(std::u16string_view path);
-  // Gives the claim up and leaves the file, for the next one to take it over.
+  // Gives the claim up and keeps the lock file for the next claim.
   void Leave();
 
  private:

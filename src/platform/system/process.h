@@ -9,8 +9,8 @@ namespace Vrel {
 String LibraryPath(const void* address);  // file of the library that holds the address
 String HostPath();                        // file of the host program
 uint32_t ProcessId();
-// How many forks lie between the process and the first of its ancestors that had this library. Threads
-// live only where the number is that of their start.
+// Counts the forks since the library was loaded, those of parent processes included. A thread runs
+// only in the process that started it, which is where this number is still the same.
 uint32_t ForkCount();
 String GetEnvironment(const char* name);            // unset reads as empty
 void OutputDebugStringW(std::u16string_view text);  // to standard error

@@ -20,9 +20,10 @@ namespace Vrel {
 namespace waits_detail {
 
 // How it works: one lock guards the state of all events and threads and the lists of those who wait
-// for them. Who sets an object looks at its waiters in the order in which they came and ends each
-// wait that can end now: takes what it waits for, takes it off all lists and wakes it. So nothing
-// is lost when an event is reset at once, and a waiter that returns has nobody left who knows it.
+// for them. The thread that sets an object goes through its waiters in the order in which they came
+// and ends each wait that can end: it consumes the objects, removes the waiter from all lists and
+// wakes it. So no signal is lost when an event is reset at once, and no list holds a waiter that
+// has returned.
 
 struct Waiter {
   std::span<const std::shared_ptr<Core>> objects;
@@ -56,7 +57,7 @@ struct ThreadCore : Core {
 namespace {
 
 std::mutex all_objects;  // the lock
-// No thread that is not in the child process holds it there.
+// The lock is taken during a fork, so that in the child no thread that is missing there holds it.
 [[maybe_unused]] const int free_after_forks = pthread_atfork(
     [] { all_objects.lock(); }, [] { all_objects.unlock(); }, [] { all_objects.unlock(); });
 
@@ -94,7 +95,7 @@ void SignalLocked(Core& object) {
     Waiter& waiter = *object.waiters[i];
     if (Take(waiter)) {
       Leave(waiter);
-      waiter.wake.notify_one();  // under the lock: the waiter goes when it has returned
+      waiter.wake.notify_one();  // under the lock: the waiter is destroyed when its wait returns
     } else {
       ++i;
     }
