@@ -23,7 +23,7 @@ class AddressLocatorWorkspaceExtension final
  public:
   explicit AddressLocatorWorkspaceExtension(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
-  // What needs the workspace gives E_UNEXPECTED outside of these two.
+  // Before Init and after Shutdown, members that need the workspace return E_UNEXPECTED.
   HRESULT Init(IWorkspaceHost* host) override;
   HRESULT Shutdown() override;
 
@@ -45,7 +45,7 @@ class AddressLocatorWorkspaceExtension final
 
  private:
   ComPtr<ILocatorWorkspace> OpenLocatorWorkspace();
-  // The host's answer to a failure that ends the registration, else none.
+  // Returns the host's status when a failure ends the registration, else nothing.
   std::optional<HRESULT> Register(ILocator* locator, ILocatorWorkspace* locators,
                                   ICatalogContainer* catalog, IRegistrationReport* report);
 

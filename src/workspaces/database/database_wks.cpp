@@ -101,7 +101,7 @@ std::unique_ptr<PathClaim> DatabaseWks::ClaimName(const String& qualified_name) 
   return claim;
 }
 
-// No entry is ever found by its name.
+// Never reached, since FindEntry always throws.
 void DatabaseWks::RenameEntry(LocInfoBase*, const String&) { throw StatusError{E_NOTIMPL}; }
 
 void DatabaseWks::DeleteDependents(const String& qualified_name) {

@@ -1,5 +1,5 @@
-// What the locator workspaces of databases have in common. They list and open their locators
-// together; a single one by its name they refuse, and with it nearly all that changes one.
+// The base of the locator workspaces over databases. They list and open all their locators at once;
+// they refuse to look one up by its name, and so nearly every change.
 #ifndef WORKSPACES_DATABASE_DATABASE_WKS_H_
 #define WORKSPACES_DATABASE_DATABASE_WKS_H_
 
@@ -22,13 +22,13 @@ class DatabaseWks : public WithFaces<LocWks, IDatabaseLocatorWorkspace> {
   virtual Entries ReadEntries(int32_t kind, std::u16string_view category) = 0;
   virtual StringArray ListIndexTables();
 
-  // Hosts see no names here, only opened locators.
+  // Empty unless `with_properties`: hosts get opened locators here, no list of names.
   Entries ListEntries(int32_t kind, std::u16string_view category, bool with_properties) final;
   Entry FindEntry(int32_t type, const String& qualified_name) final;
   // Whether a record has the name under which a new one would store its index.
   bool Exists(const String& qualified_name, const LocInfoBase* renamed) final;
-  // By a file beside that of the database: the index is a table, and a second one of its name would
-  // empty the first.
+  // Claims the name by a file beside the database: making an index table under a name that exists
+  // would empty the old table.
   std::unique_ptr<PathClaim> ClaimName(const String& qualified_name) final;
   void RenameEntry(LocInfoBase* entry, const String& new_name) final;
   // The metadata and the index table.
@@ -38,11 +38,11 @@ class DatabaseWks : public WithFaces<LocWks, IDatabaseLocatorWorkspace> {
   const ComPtr<IWorkspace> workspace_;
 
  private:
-  // As the store would write the name of a new locator.
+  // The form in which the store would write the name of a new locator.
   String GetNewSafeName(const String& qualified_name);
 };
 
-// As locators store it; empty when the name has no such form.
+// The description of the database that its locators store. Throws when its name has no such form.
 String DescribeDatabase(ILocatorWorkspace* workspace);
 
 }  // namespace Vrel

@@ -132,7 +132,7 @@ void DeleteRows(IWorkspace* workspace, const TableForm& form, const char16_t* co
   Check(table->DeleteRows(filter.Get()));
 }
 
-// All of it or nothing, also within the host's own edit session.
+// Runs the body as one edit operation, which a failure aborts.
 template <class Body>
 void Edit(IWorkspace* workspace, Body body) {
   const auto session = QueryFor<IEditSession>(workspace);

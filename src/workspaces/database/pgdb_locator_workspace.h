@@ -18,7 +18,7 @@ class PGDBLocatorWorkspace final : public DatabaseWks {
   HRESULT GetIndexTableNameForLocator(const char16_t* name, BSTR* out) override;
   HRESULT GetMaxNameLength(int32_t* units) override;
 
-  // For those who write the tables all the same; a StoreLocator does.
+  // The entry writes the two tables although the workspace itself refuses changes.
   Entry NewEntry() override;
 
  protected:

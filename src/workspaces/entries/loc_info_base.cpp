@@ -90,8 +90,8 @@ void LocInfoBase::ApplyPlatformProperties(IPropertySet* properties) const {
   Check(GetPrefixedProperties(properties, u"Tolvane", GetPlatformWord()));
 }
 
-// A class that comes with styles makes its own, and a definition says what its style is; all others
-// share one class of styles. An entry whose type is not known is a locator.
+// A style is made by its class if that can make styles, else read from its definition, else of the
+// generic style class. An entry of unknown type is opened as a locator.
 ComPtr<ILocatorImpl> LocInfoBase::MakeLocator(IPropertySet* properties) const {
   GUID clsid;
   if (const HRESULT hr = GetPropertyClsid(properties, u"CLSID", &clsid); Failed(hr)) {

@@ -47,15 +47,15 @@ class LocInfoBase {
   // Name, category and description of an object.
   void SetFromLocator(IUnknown* locator);
 
-  // What is stored with it. Both copy; a store that fetches the properties only when they are asked
-  // for overrides the first one.
+  // The stored properties; both members copy them. A store that loads them only on demand overrides
+  // GetProperties.
   virtual void GetProperties(IPropertySet* out);
   void SetProperties(IPropertySet* properties);
 
   // ---- The stored form -------------------------------------------------------------------------
 
-  // Refuses, before anything is built or moved, what could not be read back, and any change of an
-  // entry that can only be read.
+  // Called before anything is built or moved. Throws for properties that could not be read back,
+  // and for an entry that is read-only.
   virtual void CheckCanStore() {}
   virtual void Create() = 0;  // 0x8004020E when there is one of this name
   virtual void Save() = 0;
@@ -70,7 +70,7 @@ class LocInfoBase {
   // Where the locator is, for its properties: "LocatorWorkspaceString", "DefaultPath" and, unless
   // it stays, "SafeLocatorName".
   void AddWorkspaceProperties(IPropertySet* properties, bool with_safe_name = true) const;
-  // Properties that are given for each kind of workspace, "Tolvane::CLSID", take their places.
+  // A property for one kind of workspace, such as "Tolvane::CLSID", replaces the general one.
   void ApplyPlatformProperties(IPropertySet* properties) const;
   // A name as the store writes it.
   virtual String GetSafeName(const String& name) const { return name; }
@@ -78,7 +78,7 @@ class LocInfoBase {
  protected:
   // The workspace as locators store it (module/workspaces/workspace_description.h).
   virtual String GetWorkspaceDescription() const = 0;
-  // To which relative paths of the locator lead; may be empty.
+  // The folder to which the locator's paths are relative; may be empty.
   virtual String GetDefaultPath() const = 0;
   virtual const char16_t* GetPlatformWord() const { return u"Tolvane"; }
   // A style whose definition is stored with it; null for all others.

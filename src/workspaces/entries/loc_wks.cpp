@@ -95,7 +95,7 @@ LocWks::ClaimedEntry LocWks::ClaimEntry(int32_t type, const String& qualified_na
     if (entry->GetType() == found->GetType() && entry->GetName() == found->GetName()) {
       return {std::move(claim), std::move(entry)};
     }
-    found = std::move(entry);  // another spelling, which has a claim of its own
+    found = std::move(entry);  // another spelling of the name, which needs its own claim
   }
 }
 
@@ -223,8 +223,8 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
       LocatorMetadata::GetDocumentElement(metadata.Get(), definition.Out());
       UpdateMetadata(name.Str(), metadata, locator, false);
     });
-    // A definition holds the settings that the host has changed. What else describes the locator to
-    // people is no reason to fail.
+    // A failure counts only when the metadata hold a definition, and so the settings that the host
+    // has changed.
     if (definition) Check(hr);
     undo.Keep();
   });

@@ -92,20 +92,19 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // Null when there is none. `type` is a LocInfoBase::Type, with kAnyType for both.
   virtual Entry FindEntry(int32_t type, const String& qualified_name) = 0;
   virtual Entry NewEntry() = 0;
-  // Whether a new locator of that name would write over anything that another one needs. An entry
-  // that gets another name does not stand in its own way.
+  // Whether a new locator of that name would overwrite files or tables of another one. `renamed` is
+  // the entry that is to get the name; its own files do not count.
   virtual bool Exists(const String& qualified_name, const LocInfoBase* renamed = nullptr);
-  // Keeps a new name for this operation alone, as long as the result lives. Fails as for a name
-  // that exists while another one is making a locator of it, in whatever process. A store without
-  // such a place gives null.
+  // Reserves a new name while the result lives. Fails like a name that exists when another thread
+  // or process is making a locator of that name. Null in a store without such claims.
   virtual std::unique_ptr<PathClaim> ClaimName(const String&) { return nullptr; }
-  // Called before each change of what is stored: ends what a killed process has half done.
+  // Called before each change: finishes or undoes changes that a killed process left half done.
   virtual void FinishChanges() {}
   // While the result lives, nobody else changes the locator, and nobody makes one of the new name,
   // unless that is empty. Waits for others, but not for long: then it fails with E_ACCESSDENIED.
   // Null when the store cannot do that.
   virtual std::shared_ptr<void> ClaimChange(const LocInfoBase&, const String&) { return nullptr; }
-  // A failure brings back the entry and the metadata, both or none of which have to change.
+  // Adds the step that restores both the entry and the metadata after a failure.
   virtual void KeepFiles(const LocInfoBase&, UndoSteps*) {}
   // While the result lives, the locator's files have both names; afterwards that of its entry. Null
   // when the store cannot do that.
@@ -124,14 +123,14 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
 
   virtual void CheckCanModify() {}
   virtual bool IsLocal() const { return true; }
-  // Whose new locators are, and who alone may be named in a qualified name.
+  // The owner of new locators, and the only owner that a qualified name may give.
   virtual String GetOwnerName() = 0;
-  // At the dot. More than one gives kBadLocatorName.
+  // Splits at the dot. More than one dot gives kBadLocatorName.
   virtual void SplitQualifiedName(std::u16string_view text, String* owner, String* name) const;
 
   // The framework's workspace around the locators; null when it cannot be had.
   virtual ComPtr<IWorkspace> GetWorkspace() = 0;
-  // The same for the metadata of one locator; `name` becomes the one under which they are kept.
+  // The workspace that keeps the metadata of one locator; `name` becomes their name in it.
   virtual ComPtr<IWorkspace> GetMetadataWorkspace(String* name);
 
   // ---- For the stores --------------------------------------------------------------------------
@@ -151,7 +150,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
     std::shared_ptr<void> claim;
     Entry entry;  // as it is stored now
   };
-  // The same for a change of what is stored.
+  // GetEntry for a change: claims the locator, then looks it up again.
   ClaimedEntry ClaimEntry(int32_t type, const String& qualified_name, const String& new_name = {});
   ComPtr<ILocatorName> MakeLocatorName(const LocInfoBase& entry);
   void AttachWorkspaceName(IUnknown* locator);
@@ -165,7 +164,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   template <class I>
   HRESULT OpenEntry(int32_t type, const char16_t* name, I** out);
   void ValidateLocatorName(const String& qualified_name);
-  // The bare name of one that must not name another owner.
+  // The name without its owner. Throws when it names another owner.
   String CheckOwner(const String& qualified_name);
   // What builds set, and nobody else: their time, and whether there are suggestions.
   static void CopyBuildProperties(IPropertySet* from, IPropertySet* to);

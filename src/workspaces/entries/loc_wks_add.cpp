@@ -51,7 +51,7 @@ ComPtr<IPropertySet> PropertiesOf(IUnknown* locator) {
   return properties;
 }
 
-// A style, also one that a host has just filled in, says so in its name.
+// False for a style, even one that a host has just filled in: the style flag of its name tells.
 bool IsMadeLocator(IUnknown* object) {
   ComPtr<ILocatorDataset> dataset = QueryFor<ILocatorDataset>(object);
   if (!dataset) return false;
@@ -88,7 +88,7 @@ void UseRelativePaths(IUnknown* locator) {
   Check(QueryFor<IGeocodingProperties>(locator)->SetUseRelativePaths(VARIANT_TRUE));
 }
 
-// A style lies elsewhere: only now is there a folder to which its paths can be relative.
+// The paths of a style become relative only here, where the folder of the new locator is known.
 void MakePathsRelative(IPropertySet* properties) {
   bool is_relative = false;
   const String folder = FolderOf(properties);
@@ -96,8 +96,8 @@ void MakePathsRelative(IPropertySet* properties) {
   if (is_relative && !folder.empty()) ConvertStoredWorkspaces(true, folder, properties);
 }
 
-// The copy finds its reference data where the original has them. Metadata without a definition are
-// none of this.
+// Adjusts relative paths in the definition, so that the copy finds the reference data of the
+// original. Metadata without a definition need nothing.
 void MoveDefinition(IPropertySet* metadata, const String& from, const String& to) {
   ComPtr<IXMLDOMNode> definition;
   if (!metadata || from.empty() || from == to) return;
@@ -115,7 +115,7 @@ struct LocWks::Addition {
   ITrackCancel* tracker = nullptr;
   bool with_suggestions = false;
   bool is_made = false;  // the object is a stored locator, not a style
-  // Until its metadata are read, which belong to the entry from which the object was made.
+  // Held until the metadata of the source entry are read.
   std::shared_ptr<void> source_claim = {};
 };
 
@@ -175,11 +175,11 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   entry->SetType(addition.type);
   entry->SetOwner(GetOwnerName());
   entry->SetName(bare_name);
-  // Whoever has just deleted or renamed a locator of this name may still be at its last step.
+  // Waits for a deletion or renaming of an older locator of this name to finish.
   std::shared_ptr<void> change = ClaimChange(*entry, {});
   const bool is_locator = addition.type != LocInfoBase::kStyle;
   if (is_locator) ApplyReferenceDataDefinitions(addition.object);
-  // What the locator names by the way from its folder, the copy has to find from another one.
+  // Paths relative to the original's folder would lead nowhere from the copy's.
   bool uses_relative_paths = false;
   UndoSteps keep_original;
   if (is_locator && addition.is_made && LeavesItsFolder(addition.object, *entry)) {
@@ -243,7 +243,7 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   return stored;
 }
 
-// Without one a file-based locator would fail at every request. Others need none.
+// Throws for a file-based locator without a definition: it would fail at every request.
 void LocWks::CheckDefinition(const String& name, IPropertySet* properties) {
   GUID clsid;
   ComPtr<IXMLDOMNode> definition;
@@ -270,8 +270,8 @@ void LocWks::BuildFromStyle(const Addition& addition, LocInfoBase* entry,
   }
 }
 
-// The locator copies its index, and its metadata come from the workspace where it is stored. It
-// keeps that workspace: the copy is another object.
+// The locator copies its index; its metadata are read from the workspace where it is stored. The
+// locator itself stays in that workspace.
 void LocWks::CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IPropertySet* properties) {
   ComPtr<ILocatorWorkspace> source;
   Check(QueryFor<ILocatorDataset>(addition->object)->GetLocatorWorkspace(source.Out()));
@@ -286,11 +286,11 @@ void LocWks::CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IProperty
     }
   }
   ComPtr<IPropertySet> metadata;
-  std::optional<IndexHold> index;  // that belongs to them: copying it takes long
+  std::optional<IndexHold> index;  // keeps the index that belongs to the metadata
   if (ComPtr<ILocatorWorkspaceImpl> store = source.As<ILocatorWorkspaceImpl>()) {
     BString source_name, path;
     Check(QueryFor<ILocator>(addition->object)->GetName(source_name.Out()));
-    if (!source_name.IsEmpty()) {  // a host has just made one without: it was never stored
+    if (!source_name.IsEmpty()) {  // without a name it was never stored
       Check(store->GetIndexTableName(source_name.c_str(), path.Out()));
       if (path.View().ends_with(u".lox")) index.emplace(path.Str());  // else it is a table
       const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());

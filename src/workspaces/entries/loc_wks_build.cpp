@@ -86,7 +86,7 @@ bool LocWks::RunBuild(LocInfoBase* entry, const std::function<void(Build*)>& run
   build.index = ReplaceIndex(*entry);
   const HRESULT hr = Guard([&] { run(&build); });
   if (hr == E_ABORT) throw StatusError{hr};
-  // Without its locator a build may fail at any step, and for a reason that says nothing.
+  // When the locator was deleted or rebuilt meanwhile, that is reported, not the build's error.
   if (Failed(hr)) CheckBuild(build, FindEntry(LocInfoBase::kLocator, build.name).get());
   Check(hr);
   FinishBuild(&build);
@@ -105,7 +105,7 @@ void LocWks::CheckBuild(const Build& build, LocInfoBase* entry) const {
   }
 }
 
-// Nobody looks for suggestions while they are not there, wherever this is stopped.
+// The entry never announces suggestions that the index lacks, even if this is interrupted.
 void LocWks::FinishBuild(Build* build) {
   CheckBuild(*build, FindEntry(LocInfoBase::kLocator, build->name).get());
   const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kLocator, build->name);
@@ -118,7 +118,7 @@ void LocWks::FinishBuild(Build* build) {
     entry->Save();
   };
   const bool had_suggestions = HasSuggestions(old.Get());
-  // Somebody has removed them while this rebuild made new ones.
+  // The suggestions were removed while this rebuild made new ones.
   if (build->is_rebuilt && !had_suggestions) {
     Check(build->properties->RemoveProperty(kUseSuggestions));
   }
@@ -136,7 +136,7 @@ void LocWks::FinishBuild(Build* build) {
   CopyBuildProperties(build->properties.Get(), properties.Get());
   if (!build->is_rebuilt) return store(properties.Get());
 
-  // The locator as it is set now, with what its reference data say.
+  // Opens the locator with its current settings and the definitions of its reference data.
   entry->SetProperties(properties.Get());
   const ComPtr<ILocatorImpl> locator = entry->Open();
   ApplyReferenceDataDefinitions(locator.Get());
@@ -174,7 +174,7 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
       }
       if (with_suggestions) BuildSuggestionsIndex(locator.Get(), tracker);
     });
-    // Somebody has built them while this rebuild made an index without.
+    // Suggestions were added while this rebuild made an index without them.
     if (lost_suggestions) AddSuggestions(name, tracker);
   });
 }

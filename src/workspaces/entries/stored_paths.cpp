@@ -12,8 +12,8 @@ namespace Vrel {
 
 namespace {
 
-// An index that belongs to the reference data, not to one locator. False when there is none, and for
-// a path that is absolute already.
+// Handles "RD.IndexFileName", an index that belongs to the reference data. False when there is none
+// or its path is absolute.
 bool MakeIndexPathAbsolute(IPropertySet* properties) {
   String path, folder;
   GetPropertyAsString(properties, u"RD.IndexFileName", &path);
@@ -36,7 +36,7 @@ bool MakeStoredPathsAbsolute(IUnknown* locator) {
   if (!settings) return false;
   if (properties->GetProperty(u"UseRelativePaths", value.Out()) != S_OK) {
     if (!QueryFor<ICompositeLocatorImpl>(locator)) return false;
-    // Composites write relative paths whatever they say, or do not say.
+    // Without the property a composite would write relative paths.
     Check(SetPropertyBoolText(properties.Get(), u"UseRelativePaths", false));
     Check(stored->SetProperties(properties.Get()));
   }

@@ -7,9 +7,9 @@
 
 namespace Vrel {
 
-// Changes the opened locator, not what is stored of it. True when it uses relative paths: a copy
-// may go back to them. A locator with a definition has its paths there, and every copy keeps them
-// right by itself. Throws a StatusError.
+// Changes the opened locator, not its stored entry. True when it used relative paths, which a copy
+// may then restore. Paths within a definition are left alone: copying adjusts them. Throws a
+// StatusError.
 bool MakeStoredPathsAbsolute(IUnknown* locator);
 
 }  // namespace Vrel

@@ -29,7 +29,7 @@ FileLocInfo::FileLocInfo(LocWks* workspace, const LocatorFolders& folders, const
 }
 
 void FileLocInfo::UpdateOwner() {
-  // A user without a folder is given that of the machine, where nothing is his.
+  // A user without a folder gets the machine's, whose locators have no owner.
   const bool is_own = !folders_.user.empty() && folders_.user != folders_.system &&
                       FileSystemPath::EqualNoCase(folder_, folders_.user);
   SetOwner(is_own ? GetUserName() : String());
@@ -102,7 +102,7 @@ void FileLocInfo::Delete() {
   }
 }
 
-// The document of other styles describes them to people.
+// Null for a style whose document holds no definition, only a description for people.
 ComPtr<ILocatorImpl> FileLocInfo::ReadStyle() const {
   const FileSystemPath entry(GetPath());
   const String definition = entry.GetPath(true) + entry.GetBaseName() + u".loc.xml";
@@ -116,14 +116,14 @@ ComPtr<ILocatorImpl> FileLocInfo::ReadStyle() const {
   return style.As<ILocatorImpl>();
 }
 
-// Empty for a folder whose name the form cannot hold: the locator opens all the same.
+// Empty when the description cannot hold the folder's name; the locator opens without it.
 String FileLocInfo::GetWorkspaceDescription() const {
   String text;
   FormatWorkspaceDescription(u"vrelTassvirn.ShapefileWorkspaceFactory", folder_, &text);
   return text;
 }
 
-// A style of the default workspace is none of its folder's: locators are made from it elsewhere.
+// Empty for a style of the default workspace, since its locators are made in other folders.
 String FileLocInfo::GetDefaultPath() const {
   return folders_.workspace.empty() && IsStyle() ? String() : folder_;
 }

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::u16string_view kSaving = u".saving";
 
-// No longer than the names of the files themselves.
+// The kept names are no longer than that of the definition, so they fit wherever it does.
 struct KeptFile {
   const char16_t *extension, *kept;
 };
@@ -27,7 +27,7 @@ bool Keep(const String& path, const KeptFile& file) {
   return !error || CopyFile(from, to);
 }
 
-// The entry comes last: as long as it is kept, the next one can do this again.
+// The entry is restored last: while its kept copy exists, an interrupted restore can be repeated.
 void BringBack(const String& path) {
   if (!FileExists(path + kEntry.kept)) return;
   for (const KeptFile& file : {kDefinition, kEntry}) {
@@ -61,7 +61,7 @@ LocatorClaim::LocatorClaim(const String& folder, const String& name) {
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
-  // Whoever was killed while this one waited has left a half-done change.
+  // A process that was killed while this one waited may have left a half-done change.
   if (ScratchHold::IsPossible(folder)) FinishSave(folder + name);
 }
 
@@ -70,7 +70,7 @@ KeptFiles::KeptFiles(const String& folder, const String& name) : path_(folder + 
   if (Keep(path_, kDefinition) && Keep(path_, kEntry)) return;
   const uint32_t error = LastError();
   Forget(path_);
-  // What may not be written here may not be changed either, and the change says it in its words.
+  // In a read-only folder the change itself will fail and report that.
   if (error != kErrorAccessDenied) throw StatusError{HResultFromSystemError(error)};
 }
 

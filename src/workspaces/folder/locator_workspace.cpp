@@ -50,14 +50,14 @@ std::u16string_view StripOwnerPrefix(std::u16string_view name) {
 ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
   LocatorFolders folders;
   if (path.empty()) {
-    // They are given even when they do not exist: then nothing is found in them.
+    // Either folder may not exist; then nothing is found in it.
     GetDefaultLocatorFolder(/*per_machine=*/false, &folders.user);
     GetLocatorFolderPath(/*per_machine=*/true, &folders.system);
   } else {
     if (!FolderExists(path)) {
       throw StatusError{FailWith(E_FAIL, u"There is no folder " + String(path) + u".")};
     }
-    // Locators and the tables that they are attached to store where they lie.
+    // The path is made absolute, since locators and attached tables store it.
     FileSystemPath folder(path);
     folder.MakeAbsolute();
     folders.workspace = JoinPath(folder.Text(), u"");
@@ -154,7 +154,7 @@ HRESULT LocatorWorkspace::GetLocatorStyle(const char16_t* name, ILocatorStyle** 
     StyleFiles files(folders_.system, read_styles_);
     const ComPtr<ILocator> style = files.Find(ViewOf(name));
     if (!style) {
-      // It may stand in a file that cannot be read. Else the first search has left its sentence.
+      // A file that could not be read may define it. Else the first search has set the error.
       String faults;
       for (const String& fault : files.Faults()) faults += (faults.empty() ? u"" : u" ") + fault;
       return faults.empty() ? kLocatorNotFound : FailWith(kLocatorNotFound, faults);
@@ -181,7 +181,7 @@ String LocatorWorkspace::GetOwnerName() { return GetUserName(); }
 void LocatorWorkspace::SplitQualifiedName(std::u16string_view text, String* owner,
                                           String* name) const {
   LocWks::SplitQualifiedName(text, owner, name);
-  // Only folders have them: in the default workspace this is the user's locator "mxs".
+  // Only folders hold older locators: in the default workspace the user "Old" owns this "mxs".
   if (!folders_.workspace.empty() && !owner->empty() && IsLegacyIndexFile(text)) {
     owner->clear();
     *name = text;
@@ -214,7 +214,7 @@ String LocatorWorkspace::FindWhole(int32_t kind, const String& qualified_name) {
   return files.FindNamed(kind, qualified_name);
 }
 
-// A style is not hidden by a locator of its name.
+// A search for a style ignores a locator of the same name.
 LocWks::Entry LocatorWorkspace::FindEntry(int32_t type, const String& qualified_name) {
   const String path = FindWhole(type == LocInfoBase::kStyle ? kStyles : kBoth, qualified_name);
   if (path.empty()) return nullptr;
@@ -232,7 +232,7 @@ bool LocatorWorkspace::Exists(const String& qualified_name, const LocInfoBase* r
   return !path.empty() && !(renamed && path == static_cast<const FileLocInfo*>(renamed)->GetPath());
 }
 
-// A folder that cannot be written refuses the locator later, for its own reason.
+// Ignores a folder that cannot be written: storing the locator reports that.
 std::unique_ptr<PathClaim> LocatorWorkspace::ClaimName(const String& qualified_name) {
   String owner, name;
   SplitQualifiedName(qualified_name, &owner, &name);
@@ -249,7 +249,7 @@ std::unique_ptr<PathClaim> LocatorWorkspace::ClaimName(const String& qualified_n
 LocatorWorkspace::Files LocatorWorkspace::FindFiles(const String& qualified_name) const {
   const FileSystemPath entry(LocatorFileSet(folders_).FindNamed(kBoth, qualified_name));
   if (entry.IsEmpty()) return {folders_.OfNew(), String(StripOwnerPrefix(qualified_name))};
-  // What "Old.loc" has beside it is not that of the older locator "Old.mxs".
+  // "Old.mxs" keeps its extension, since the files of "Old.loc" are not its own.
   return {entry.GetPath(true),
           IsLegacyIndexFile(entry.Text()) ? entry.GetName() : entry.GetBaseName()};
 }
@@ -276,7 +276,7 @@ void FinishReplacement(const String& folder, const String& file) {
   const HRESULT hr = is_free ? workspace->RenameLocator(aside.c_str(), name.c_str())
                              : DeleteWithOwnFolders(folder, aside);
   if (Failed(hr) && hr != kLocatorNotFound) claim.Leave();  // the next one tries again
-  SetErrorInfo(nullptr);                                    // the host has asked for something else
+  SetErrorInfo(nullptr);                                    // not an error of the host's request
 }
 
 }  // namespace
@@ -289,7 +289,7 @@ void LocatorWorkspace::FinishChanges() {
       SecondNames::Finish(folder, file);
       KeptFiles::Finish(folder, file);
       FinishReplacement(folder, file);
-      // The claim on a name that is free waits for whoever gives it.
+      // A leftover claim on a free name stays: the next ClaimName takes it over.
       if (!file.ends_with(kClaim)) continue;
       const String name = file.substr(0, file.size() - kClaim.size());
       if (!LocatorFileSet({folder, u"", u""}).FindNamed(kBoth, name).empty()) {
@@ -303,8 +303,8 @@ std::shared_ptr<void> LocatorWorkspace::ClaimChange(const LocInfoBase& entry,
                                                     const String& new_name) {
   const FileSystemPath path(static_cast<const FileLocInfo&>(entry).GetPath());
   const String folder = path.GetPath(true);
-  std::set<String> names = {path.GetBaseName()};  // in one order for all who take two
-  // Another spelling may be the same file, and nobody can wait for himself.
+  std::set<String> names = {path.GetBaseName()};  // sorted, so no two renames deadlock
+  // Two spellings may be one file, and a second claim on it would wait for the first.
   if (!new_name.empty() && CompareNoCase(new_name, path.GetBaseName()) != 0) names.insert(new_name);
   const auto claims = std::make_shared<std::list<LocatorClaim>>();
   for (const String& name : names) claims->emplace_back(folder, name);
@@ -335,7 +335,7 @@ namespace {
 
 }  // namespace
 
-// The entry goes last: as long as it is there, nobody else gets its name.
+// The entry is renamed last: as long as it exists, its old name stays taken.
 void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
   const FileSystemPath old_path(static_cast<FileLocInfo*>(entry)->GetPath());
   FileSystemPath path = old_path;
@@ -354,7 +354,7 @@ void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
 
 void LocatorWorkspace::DeleteDependents(const String& qualified_name) {
   const Files files = FindFiles(qualified_name);
-  // The definition goes last: with it the index can be built anew.
+  // The definition is deleted last: the index can be rebuilt from it.
   for (const char16_t* extension : {u".lox", u".locb", kDefinition}) {
     const String path = files + extension;
     if (DeleteFile(path) || LastError() == kErrorNotFound) continue;

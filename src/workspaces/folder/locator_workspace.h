@@ -44,16 +44,15 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   HRESULT HasCompleterFormat(const char16_t* name, VARIANT_BOOL* out) override;
 
   std::unique_ptr<PathClaim> ClaimName(const String& qualified_name) override;
-  // To be claimed while a locator has the name `aside`: after a process was killed it gets its own
-  // name back, unless another one has that by then.
+  // The path to claim while the locator `name` is renamed to `aside`. After a process was killed,
+  // FinishChanges renames it back, or deletes it when `name` is taken again.
   static String GetReplacementPath(const String& folder, const String& name, const String& aside);
 
  protected:
   Entries ListEntries(int32_t kind, std::u16string_view category, bool with_properties) override;
   Entry FindEntry(int32_t type, const String& qualified_name) override;
   Entry NewEntry() override;
-  // An entry file that cannot be read counts too, and in the default workspace the bare name in
-  // either folder.
+  // Unreadable entry files count, too. The default workspace checks the bare name in both folders.
   bool Exists(const String& qualified_name, const LocInfoBase* renamed) override;
   void FinishChanges() override;
   std::shared_ptr<void> ClaimChange(const LocInfoBase& entry, const String& new_name) override;
@@ -71,7 +70,7 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   const char16_t* GetErrorSource() const override { return u"\"vrelLocation.LocatorWorkspace\""; }
 
  private:
-  // What a killed process has left in place of the locator, if any, is brought in order first.
+  // The path of the entry, empty when there is none. Finishes changes of a killed process first.
   String FindWhole(int32_t kind, const String& qualified_name);
   // Where the files of a locator lie: beside its entry, under the entry's spelling of the name;
   // those of one without an entry where a new one would be.

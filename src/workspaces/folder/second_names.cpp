@@ -16,7 +16,7 @@ bool HasEntry(const String& path) {
   return FileExists(path + u".loc") || FileExists(path + u".lot");
 }
 
-// Deletes names only of files that have another one there.
+// Deletes a name only when the file has another one.
 void KeepOneName(const String& old_path, const String& new_path) {
   const bool is_new = HasEntry(new_path);
   if (HasEntry(old_path) == is_new) return;
@@ -28,7 +28,7 @@ void KeepOneName(const String& old_path, const String& new_path) {
       continue;
     }
     std::error_code error;
-    // One file that is found by both spellings has one name.
+    // On a file system that ignores letter case both spellings may find the file's only name.
     if (fs::equivalent(NativePath(needed), NativePath(other), error) &&
         fs::hard_link_count(NativePath(needed), error) > 1) {
       DeleteFile(other);
@@ -40,11 +40,11 @@ void KeepOneName(const String& old_path, const String& new_path) {
 
 SecondNames::SecondNames(const String& folder, const String& old_name, const String& new_name)
     : folder_(folder), old_name_(old_name), new_name_(new_name) {
-  // Left over from another locator: Finish would take them for files of this one.
+  // Deletes leftovers under the new name, which Finish would take for this locator's files.
   for (const char16_t* extension : kFiles) {
     if (!FileExists(folder + old_name + extension)) DeleteFile(folder + new_name + extension);
   }
-  // Two long names have no room in one: then second names stay after a kill.
+  // Two long names may not fit into one file name: then the second names stay after a kill.
   claim_.Take(folder + old_name + kBecomes + new_name + String(kRenaming));
   for (const char16_t* extension : kFiles) {
     std::error_code error;  // also where there is no such file

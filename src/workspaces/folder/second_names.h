@@ -1,13 +1,12 @@
-// The files of a locator under two names while it gets another one. So it is whole at every moment:
-// by the old name until its entry is renamed, by the new one from then on.
+// Gives the files of a locator a second name while it is renamed. So it is always complete: by its
+// old name until its entry is renamed, by the new one from then on.
 //
 //   const SecondNames names(folder, u"Streets", u"Roads");
 //   … rename the index and the definition, then the entry …
 //
-// At the end, whatever has happened, the files have the name that the entry has. After a process was
-// killed Finish does that: "Streets=Roads.renaming" is what it has left. On file systems without
-// second names, and where a file of another locator has been left under the new name, others miss
-// the files between their renaming and that of the entry.
+// The destructor keeps the names that match the entry; after a process was killed Finish does that,
+// told by the file "Streets=Roads.renaming". On file systems without hard links, and where a file
+// of another locator has the new name, the files are missing for others until the entry is renamed.
 #ifndef WORKSPACES_FOLDER_SECOND_NAMES_H_
 #define WORKSPACES_FOLDER_SECOND_NAMES_H_
 

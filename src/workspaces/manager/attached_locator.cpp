@@ -51,7 +51,7 @@ void AttachedLocator::Side::Read(const String& side, IPropertySet* record,
   GetPropertyAsString(record, key_name.c_str(), &key);
   const PropertyValue list = GetPropertyVariant(record, columns_name.c_str());
   Check(list.status);
-  columns = Join(list.texts, u", ");  // an empty one, of a field without a column, keeps its place
+  columns = Join(list.texts, u", ");  // a field without a column stays as an empty name
   for (const String& read : {table_name, key_name, columns_name}) {
     Check(properties->RemoveProperty(read.c_str()));
   }

@@ -21,8 +21,8 @@ struct IPropertySet;
 
 class AttachedLocator final : public WithFaces<Unknown, IAttachedLocator> {
  public:
-  // `record` tells of the tables; null: the locator's own properties do. They are taken out of
-  // these. Throws a StatusError when the matched table or the properties cannot be read.
+  // `record` describes the tables; null: the locator's own properties do, and lose these entries.
+  // Throws a StatusError when the matched table or the properties cannot be read.
   AttachedLocator(ComPtr<ILocator> locator, ITable* matched, ComPtr<IPropertySet> record);
 
   // Null with S_OK for a table that cannot be opened.
@@ -44,7 +44,7 @@ class AttachedLocator final : public WithFaces<Unknown, IAttachedLocator> {
     String name, key, columns;
     ComPtr<ITable> table;
 
-    // Takes the names that are read out of the other properties.
+    // Reads the side from `record` and removes its entries from `properties`.
     void Read(const String& side, IPropertySet* record, IPropertySet* properties);
     HRESULT GetTable(const AttachedLocator& owner, ITable** out);
     HRESULT GetKey(const AttachedLocator& owner, BSTR* out);

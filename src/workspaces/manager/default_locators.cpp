@@ -163,7 +163,7 @@ std::vector<ComPtr<Item>> ReadDefaultLocators(ILocatorManager2* manager, bool fr
   bool append_system = false;
   if (ReadList(users_file, manager, from_portal, &items, &append_system) != S_OK) {
     append_system = true;
-    // A folder that cannot be written is no reason to find nothing.
+    // When the user's file cannot be written, the installation's locators are still found.
     if (!FileExists(users_file)) {
       Guard([&] {
         WriteExplanation(users_file, systems_file, systems_folder + u"DefaultLocators.xsd");
@@ -173,7 +173,7 @@ std::vector<ComPtr<Item>> ReadDefaultLocators(ILocatorManager2* manager, bool fr
   }
   bool ignored = false;
   if (append_system) Check(ReadList(systems_file, manager, from_portal, &items, &ignored));
-  // What the portal calls a service is what is shown of it.
+  // Services of the portal are shown by the names that the portal gives them.
   for (const ComPtr<Item>& item : items) {
     const auto on_portal = item.template As<IPortalLocatorDisplayName>();
     const auto shown = item.template As<ILocatorDisplayName>();

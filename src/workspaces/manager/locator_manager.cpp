@@ -39,7 +39,7 @@ namespace {
 constexpr uint32_t kCopyingMessage = 1022, kCopyMessage = 1029, kMovingMessage = 1034,
                    kNotInDatabasesMessage = 1200;
 
-// The index of an older locator is deleted with it, though a copy may still read it.
+// Whether the copy of an older locator reads the original's index, which must then stay.
 bool SharesOlderIndex(const BString& original, ILocator* copy) {
   ComPtr<IPropertySet> properties;
   String index;

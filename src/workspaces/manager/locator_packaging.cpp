@@ -83,7 +83,7 @@ std::vector<Participant> ParticipantsOf(ICompositeLocator* composite) {
   return participants;
 }
 
-// What can be reached in place stays there; composites and personal geodatabases never do.
+// Composites and personal geodatabases are always copied, others unless reachable in place.
 bool HasToBeCopied(ILocatorName* name, bool is_composite, IServerContext* server,
                    bool copy_from_databases) {
   bool is_registered = false;
@@ -117,8 +117,8 @@ class PartTracker final : public ComObject<ITrackCancel> {
   ComPtr<IStepProgressor> progressor_;
 };
 
-// A table of place names does not come along: the locator does without it while it is written, and
-// so does the copy of a definition that names one.
+// Removes the table of place names from the locator while it is written, since packages do not
+// include that table. RemoveFrom does the same for a copy whose definition names one.
 class WithoutPlaceNames {
  public:
   explicit WithoutPlaceNames(IUnknown* locator) : locator_(QueryFor<IPlaceNameAlias>(locator)) {
@@ -144,7 +144,7 @@ class WithoutPlaceNames {
   }
 
  private:
-  // What was opened for the package is given up after it, and nothing of this is stored.
+  // Failures are ignored: the locator was opened for the package only and is not stored.
   void Restore() {
     if (table_) Put(locator_.Get(), table_.Get(), column_.c_str(), address_columns_.c_str());
   }
@@ -203,7 +203,7 @@ class Packager {
 
   const PackageOptions& options_;
   const UnknownErrorBase& owner_;
-  std::map<String, PathClaim> claims_;  // by folder, until the composites are there
+  std::map<String, PathClaim> claims_;  // by folder; held until the composites are written
   UndoSteps undo_;
 };
 
@@ -251,7 +251,7 @@ std::optional<String> Packager::Package(ILocator* locator, const String& folder,
   const ComPtr<LocatorWorkspace> target = LocatorWorkspace::Open(folder);
   BString owner, name;
   Check(target->SplitName(NameOf(locator).c_str(), owner.Out(), name.Out()));
-  // Asked first: the participants may take long, and a cut would not ask.
+  // Checked first: copying the participants can take long, and an extraction does not check.
   CheckFree(name.Str(), folder);
   if (const auto composite = QueryFor<ICompositeLocator>(locator)) {
     const bool has_any =
@@ -381,7 +381,7 @@ bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* ta
     without_place_names.RemoveFrom(target, name);
     return true;
   }
-  if (hr == kLocatorExists) throw StatusError{hr};  // of files that are not ours
+  if (hr == kLocatorExists) throw StatusError{hr};  // the files belong to another locator
   DeleteFiles(folder, name);
   claim.reset();
   if (hr == S_FALSE) {

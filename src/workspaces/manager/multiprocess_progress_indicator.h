@@ -63,7 +63,7 @@ class MultiprocessProgressIndicator final : public ComObject<IStepProgressor> {
   static int32_t Sum(int64_t a, int64_t b) {
     return static_cast<int32_t>(std::clamp<int64_t>(a + b, INT32_MIN, INT32_MAX));
   }
-  // Of the host's bar, from the beginning of the part to its position. 0 for an empty range.
+  // The length on the host's bar from the start of this part to its position. 0 for an empty range.
   int32_t Width() const {
     const double range = static_cast<double>(maximum_) - minimum_;
     if (part_ == 0 || range == 0) return 0;

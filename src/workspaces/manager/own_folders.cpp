@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::u16string_view kMarker = u".packaging", kFiles = u" files";
 
-// What a locator stores, but for lists of texts that are read as one each; nothing without one.
+// The properties in an entry file; none when there is no such file.
 std::vector<NameValuePair> ReadEntry(const String& path) {
   LocatorFileHeader header;
   std::vector<NameValuePair> pairs;
@@ -29,8 +29,8 @@ std::vector<NameValuePair> ReadEntry(const String& path) {
   return pairs;
 }
 
-// Whether a path among the properties leads through a folder of this name, in `parent` unless that
-// is empty.
+// Whether a property holds a path through a folder of this name. With `parent`, the folder has to
+// lie directly in it.
 bool NamesFolder(const std::vector<NameValuePair>& entry, const String& name,
                  const String& parent = {}) {
   constexpr std::u16string_view kSeparators = u"/\\", kStarts = u"\"'(=", kEnds = u"/\\\"';)";
@@ -54,7 +54,7 @@ bool NamesFolder(const std::vector<NameValuePair>& entry, const String& name,
 
 bool IsNumber(const String& name) { return name.size() == 2 && std::ranges::all_of(name, IsDigit); }
 
-// Calls visit(composite) for each marker that a killed process has left, which goes then.
+// Calls visit(composite) for each marker that a killed process has left, then deletes the marker.
 void ForEachLeftMarker(const String& folder, const std::function<void(const String&)>& visit) {
   std::vector<FolderEntry> markers;
   if (!ScratchHold::IsPossible(folder) || !ListFolder(folder, u"*.packaging", &markers)) return;
@@ -70,9 +70,9 @@ void ForEachLeftMarker(const String& folder, const std::function<void(const Stri
 bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim) {
   const String folder = FileSystemPath(path).GetPath(true);
   ForEachLeftMarker(path, [&](const String& left) {
-    // The composite was never written, or not with this folder.
+    // A composite that names the folder was written completely: the folder stays.
     if (NamesFolder(ReadEntry(folder + left + u".loc"), FileSystemPath(path).GetName())) return;
-    // Under another name first: without its marker nobody could tell what the rest is.
+    // Renamed before it is deleted: half deleted and without a marker it would block the name.
     const String gone = ScratchHold::NewPath(folder);
     DeleteFolderTree(MoveFile(path, gone, /*replace=*/false) ? gone : path);
   });
@@ -111,7 +111,7 @@ HRESULT DeleteWithOwnFolders(const String& folder, const String& name) {
           Check(DeleteWithOwnFolders(path, value));
         }
       }
-      // A listing takes away what is left of a change there.
+      // Listing finishes interrupted changes, whose files would keep the folder from removal.
       ComPtr<IEnumLocatorName> rest;
       LocatorWorkspace::Open(path)->GetLocatorNames(ILocatorWorkspace::kBoth, nullptr, rest.Out());
       RemoveFolder(path);

@@ -6,8 +6,8 @@
 //   … fill it, and write Town.loc, which names it …
 //   DeleteWithOwnFolders(folder, u"Town");
 //
-// While the composite is written, its new folders hold a file "Town.packaging". By that the next one
-// who wants their place finds what a killed process has left.
+// While the composite is written, each new folder holds a marker file "Town.packaging". A marker
+// whose process was killed tells the next MakeOwnFolder that the folder can be replaced.
 #ifndef WORKSPACES_MANAGER_OWN_FOLDERS_H_
 #define WORKSPACES_MANAGER_OWN_FOLDERS_H_
 
@@ -17,7 +17,7 @@
 
 namespace Vrel {
 
-// False when somebody needs the folder that is there, or for a reason in LastError.
+// False when the folder exists and is in use, or when it cannot be made; LastError has the reason.
 bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim);
 
 // Deletes a locator of the folder, and first those of its own folders that no other locator there

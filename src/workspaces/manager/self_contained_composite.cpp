@@ -88,7 +88,7 @@ class Copier {
     });
     undo_.Keep();
     own_folders_.clear();
-    // Only now: until here a failure brings it back.
+    // The replaced composite is deleted last: until here a failure renames it back.
     if (!replaced_.empty()) Check(DeleteWithOwnFolders(folder, replaced_));
     return written;
   }
@@ -98,7 +98,7 @@ class Copier {
   ComPtr<ILocatorName> Copy(ILocatorName* name, int depth,
                             const std::function<String()>& make_folder);
   void MapToServer(ILocatorName* name);
-  // The first one that is free: an older composite of the name keeps its own until the end.
+  // Makes the first free folder: a composite that is replaced keeps its own until the end.
   String MakeFolderOf(const String& composite, const std::function<String(int32_t)>& name_path);
   void TakeFilesAlong(ILocator* composite, const String& name, const String& folder);
   ComPtr<ILocatorName> Write(ILocator* composite, ILocatorName* name, const String& folder);
@@ -109,7 +109,7 @@ class Copier {
   std::set<String> needed_;  // entries of all participants, here and as the server has them
   String replaced_;          // the name that the replaced one has meanwhile
   PathClaim replaced_claim_;
-  std::list<PathClaim> own_folders_;  // until the composite is there that names them
+  std::list<PathClaim> own_folders_;  // held until the composite is written
   UndoSteps undo_;
 };
 
@@ -189,7 +189,7 @@ void Copier::TakeFilesAlong(ILocator* composite, const String& name, const Strin
   if (has_any) Check(stored->SetProperties(properties.Get()));
 }
 
-// In place of one of its name, which keeps another one until all is written.
+// Saves the composite in `folder`. A locator that it replaces is renamed until all is written.
 ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, const String& folder) {
   ComPtr<ILocatorWorkspace> source, target;
   ComPtr<ILocatorName> written;
@@ -242,7 +242,7 @@ ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, int depth,
     if (folder.empty()) folder = make_folder();
     MapToServer(each);
     const ComPtr<ILocatorName> copy = Copy(each, depth + 1, [&] {
-      // What was copied before is saved in place.
+      // A composite that already lies in a folder below this one is saved there.
       BString path;
       Check(WorkspaceNameOf(each)->GetPath(path.Out()));
       const String current = FileSystemPath(path.Str()).GetPath(false);
@@ -253,7 +253,7 @@ ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, int depth,
     Check(composite->SetParticipantLocatorName(participant.c_str(), copy ? copy.Get() : each));
   });
   if (folder.empty()) return nullptr;
-  MakeStoredPathsAbsolute(locator.Get());  // those that were just set, too
+  MakeStoredPathsAbsolute(locator.Get());  // includes the participants set above
   return Write(locator.Get(), name, folder);
 }
 

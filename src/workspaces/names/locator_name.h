@@ -59,14 +59,14 @@ class LocatorName final : public WithFaces<Unknown, IName, ILocatorName, IPersis
   HRESULT Save(IStream* stream, VARIANT_BOOL clear_dirty) override;
   HRESULT GetSizeMax(uint64_t* out) override;
 
-  // What describes the locator to people. It may stand within the locator's definition, which then
-  // stays as it is around it.
+  // The metadata that describe the locator to people. Where they are part of its definition,
+  // PutMetadata leaves the rest of the definition as it is.
   HRESULT GetMetadata(IPropertySet** out) override;
   HRESULT PutMetadata(IPropertySet* metadata) override;
   HRESULT Synchronize() override;  // the locator writes its own entries
   HRESULT CanEdit(VARIANT_BOOL* out) override;
 
-  // Those of the opened locator. Styles have none and do not answer the interface.
+  // The privileges on the opened locator. Styles have none and lack the interface.
   HRESULT GetPrivileges(int32_t* out) override;
   HRESULT Grant(const char16_t* user, int32_t bits, VARIANT_BOOL with_grant) override;
   HRESULT Revoke(const char16_t* user, int32_t bits) override;

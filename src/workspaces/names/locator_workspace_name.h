@@ -31,7 +31,7 @@ class LocatorWorkspaceName final : public WithFaces<Unknown, IName, ILocatorWork
   HRESULT GetNameString(BSTR* out) override;
   HRESULT Open(IUnknown** out) override;  // through the thread's locator manager
 
-  // A local geodatabase answers its file, an enterprise database and a server the empty text.
+  // The file of a local geodatabase; empty for an enterprise database and a server.
   HRESULT GetPath(BSTR* out) override;
   HRESULT SetPath(const char16_t* path) override;
   HRESULT GetWorkspaceName(IWorkspaceName** out) override;  // a folder's too; null for a server

@@ -9,7 +9,7 @@ namespace Vrel {
 // Workspaces have it.
 struct ILocatorMetadataSynchronization : IUnknown {
   static constexpr GUID kIid = Uuid("6B0E3C5A-94D7-4F1B-8A52-C7D31E60F98B");
-  // Nobody else changes the locator meanwhile, so no setting that is just being saved is lost.
+  // The locator is claimed meanwhile, so no setting that is just being saved is lost.
   virtual HRESULT SynchronizeMetadata(const char16_t* name) = 0;
 };
 

@@ -1,4 +1,4 @@
-// The kind of a locator workspace: a folder answers the first face, a database the second.
+// The kind of a locator workspace: a folder has the first interface, a database the second.
 #ifndef INTERFACES_WORKSPACES_FOLDER_LOCAL_LOCATOR_WORKSPACE_H_
 #define INTERFACES_WORKSPACES_FOLDER_LOCAL_LOCATOR_WORKSPACE_H_
 

@@ -11,7 +11,7 @@ namespace Vrel {
 struct ILocator;
 struct ITable;
 
-// Two faces of a locator workspace.
+// Locator workspaces implement these two interfaces.
 struct ILocatorAttach : IUnknown {
   static constexpr GUID kIid = Uuid("D12B2DCA-775A-11D3-9F5E-00C04F6BDF06");
   virtual HRESULT AttachLocator(ILocator* locator, ITable* table, ITable* input,
