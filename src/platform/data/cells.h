@@ -1,4 +1,4 @@
-// Values of one row as they are stored, and their way to variants and back.
+// Values of one row as they are stored, and their conversion to variants and back.
 //
 // A record is what a cursor reads and writes:
 //   Cell[columns]       numbers as they are, texts and blobs as places in the bytes behind
@@ -29,8 +29,8 @@ struct Cell {
 };
 static_assert(sizeof(Cell) == 16);
 
-// A value of the column's kind; one that does not have it, in a file of another tool, comes as what
-// it is. E_FAIL for a blob that should be a shape and is none. `out` is overwritten, not cleared.
+// Gives a value of the column's kind, or of its own where another tool stored another kind. E_FAIL
+// for a blob that should be a shape and is none. `out` is overwritten, not cleared.
 HRESULT ValueFromCell(const Column& column, const Cell& cell, const char* bytes, VARIANT* out);
 
 // Converts to the column's type, or throws StatusError for a value that does not convert. Appends

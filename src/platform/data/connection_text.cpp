@@ -112,8 +112,8 @@ HRESULT ReadItems(std::u16string_view rest, IPropertySet* set) {
   return S_OK;
 }
 
-// A file lies in a folder of any name: "DATABASE=(/data/1) Towns/town.gpkg)". A single text whose
-// parentheses do not match is all between the first and the last one of the item.
+// Folder names may hold single parentheses: "DATABASE=(/data/1) Towns/town.gpkg)". For a text of
+// one item, the value is then all between its first and its last parenthesis.
 HRESULT ReadUnpairedItem(std::u16string_view text, IPropertySet* set) {
   constexpr std::u16string_view kBegin = u"=(";
   const size_t at = text.find(kBegin);

@@ -92,8 +92,8 @@ void PageReader::AppendRow(Page* page) {
   if (fetched_.size() < info_->columns.size()) std::memset(cells, 0, cells_size);
   sqlite3_stmt* select = select_.handle();
   int64_t row_id = sqlite3_column_int64(select, 0);
-  // Only a damaged file has its rows in another order. Whoever went on behind such a row would read
-  // those between again and again.
+  // Only a damaged file has its rows in another order. A page that began behind such a row would
+  // give the same rows again, without end.
   if (row_id <= (page->rows.empty() ? last_ : page->rows.back().row_id)) {
     is_damaged_ = true;
     throw StatusError{E_FAIL};
@@ -215,8 +215,8 @@ HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
   if (identifier) VariantInit(identifier);
   if (!row) return E_INVALIDARG;
   return Guard([&] {
-    // A row of another make may compute its values, under locks of its own and from tables of this
-    // file: it is asked before the store is locked.
+    // A host's own row class may compute its values, under its own locks and from tables of this
+    // file, so it is asked before the store is locked.
     ComPtr<IStoredValues> stored = QueryFor<IStoredValues>(row);
     if (!stored) stored = CopyOf(row);
     Store& store = table_->store();

@@ -8,15 +8,15 @@
 
 namespace Vrel {
 
+// The failure of a row whose number no identifier field can hold.
+HRESULT FailForLargeNumber(const TableInfo& table, int64_t row_id);
+
 // Reads the rows of one table page by page, in the order of their numbers.
 //
 // Between two pages no statement is open and the next page begins behind the last row, so the table
 // may change meanwhile. The first pages are small: many callers want one row. When the file has to
 // sort the chosen rows anew for every page, because an index finds them in another order, pages
 // grow; when that does not suffice, the rest is read in the order of the table without the index.
-// The failure of a row whose number no identifier field can hold.
-HRESULT FailForLargeNumber(const TableInfo& table, int64_t row_id);
-
 class PageReader {
  public:
   // Needs the store's lock. `end` is the number of the last row to read, `condition` SQL or empty
@@ -43,7 +43,7 @@ class PageReader {
   bool is_damaged_ = false;  // its rows are not in their order
 };
 
-// Common to all cursors of the layer: one object with two faces.
+// What all cursors of the layer share: one object answers both interfaces.
 class CursorBase : public ComObject<ICursor, IFeatureCursor> {
  public:
   HRESULT FindField(const char16_t* name, int32_t* out) override;

@@ -1,4 +1,4 @@
-// Ready answers that somebody keeps for a broker: here the first layer of a GeoPackage.
+// A table of ready answers for a broker: here the first layer of a GeoPackage.
 //
 //   auto factory = CreateObject<IFeatureServiceFactory>(kFeatureServiceFactoryClass);
 //   ComPtr<IWorkspace> service;
@@ -18,12 +18,12 @@ struct IFeatureServiceFactory : IUnknown {
   // All behind the first "=" is the path. Any text that does not begin with "DATABASE" fails.
   virtual HRESULT OpenFromText(const char16_t* text, IWorkspace** out) = 0;
 };
-// Another face of the factory.
+// Another interface of the factory.
 struct IServiceFactory : IUnknown {
   static constexpr GUID kIid = Uuid("A5E6E3FC-3A5C-42E4-B058-273F3BC57734");
 };
 
-// A mark of the opened service, whose table "0" is its first layer. The others have their names.
+// Marks the opened service. Its table "0" is the first layer; the others are opened by name.
 struct IFeatureService : IUnknown {
   static constexpr GUID kIid = Uuid("B2759D56-E24D-43C3-B86F-BEA6BCCF9D52");
 };

@@ -382,7 +382,7 @@ std::string FindRowId(Store& store, const TableInfo& table) {
   return {};
 }
 
-// Tables that hold shapes of any kind: the first shape speaks for all.
+// The type of a column that takes shapes of any kind is that of its first shape.
 int32_t LookAtFirstShape(Store& store, const TableInfo& table, const Column& column) {
   Statement first = store.Prepare("SELECT " + column.quoted + " FROM " + table.quoted + " WHERE " +
                                   column.quoted + " IS NOT NULL LIMIT 1");

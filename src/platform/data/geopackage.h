@@ -13,7 +13,7 @@
 
 namespace Vrel {
 
-// Every whole number up to here is a real one too.
+// A double holds every whole number up to here exactly.
 inline constexpr int64_t kMostExactInteger = int64_t{1} << 53;
 
 struct Column {

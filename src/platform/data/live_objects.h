@@ -3,9 +3,9 @@
 //   if (ComPtr<CTable> table = tables.Find([&](const CTable& t) { return t.IsCalled(name); })) …
 //   tables.Add(table);
 //
-// The object's constructor says CountToZero, its destructor begins with tables.Remove(this).
+// The object's constructor calls CountToZero, its destructor begins with tables.Remove(this).
 //
-// Who must not make two objects for one thing keeps a lock of his own from Find to Add.
+// A caller that must not make two objects for one thing holds a lock of its own from Find to Add.
 #ifndef PLATFORM_DATA_LIVE_OBJECTS_H_
 #define PLATFORM_DATA_LIVE_OBJECTS_H_
 
@@ -19,7 +19,7 @@ namespace Vrel {
 template <class Object>
 class LiveObjects {
  public:
-  // `test` gets objects that may be on their way out: it reads fields and calls nothing virtual.
+  // `test` may get objects that are being destroyed: it reads fields and calls nothing virtual.
   template <class Test>
   ComPtr<Object> Find(Test&& test) {
     std::lock_guard guard(lock_);

@@ -131,7 +131,7 @@ std::vector<Node> FindAll(Node from, std::u16string_view path) {
   return found;
 }
 
-// Makes what is missing on the way. An element that would leave a gap in its list fails.
+// Makes the missing elements of the path. One that would leave a gap in its list fails.
 Node FindOrMake(Node from, std::u16string_view path, bool add) {
   const std::vector<Step> steps = ReadPath(path);
   for (const Step& step : steps) {

@@ -25,7 +25,7 @@ struct IXMLDOMNode;
 // "N[1]" are the first and second element of one name, "N" is the first. Names count letter case.
 //   GetProperty     the element's own text, without that of elements in it. When the path ends in a
 //                   plain name that several elements have: an array of all their texts.
-//   SetProperty     makes the elements on the way, "N[1]" too when there is one N. The value
+//   SetProperty     makes missing elements of the path, "N[1]" too when there is one N. The value
 //                   becomes text; elements in it stay.
 //   RemoveProperty  the element with all that it holds.
 // The other members of IPropertySet, but for IsEqual, are E_NOTIMPL.
@@ -65,14 +65,14 @@ struct IXmlPropertySetTags : IUnknown {
 
 // ---- Metadata of datasets ----------------------------------------------------------------------
 
-// Face of stored tables and their names, and of the library's locator names.
+// Answered by stored tables and their names, and by the library's locator names.
 struct IMetadata : IUnknown {
   static constexpr GUID kIid = Uuid("5DE04A82-24E4-11D3-A641-0008C7D3AE50");
   virtual HRESULT GetMetadata(IPropertySet** out) = 0;  // a copy, or a new document
   virtual HRESULT PutMetadata(IPropertySet* metadata) = 0;
   virtual HRESULT Synchronize() = 0;  // nothing to do for tables
 };
-// Another face of the library's locator names.
+// Answered by the library's locator names.
 struct IMetadataEdit : IUnknown {
   static constexpr GUID kIid = Uuid("97FDB978-62A4-49C5-8252-B07837B33EE9");
   virtual HRESULT CanEdit(VARIANT_BOOL* out) = 0;
@@ -80,8 +80,8 @@ struct IMetadataEdit : IUnknown {
 
 inline constexpr HRESULT kNoMetadata = static_cast<HRESULT>(0x80070002);
 
-// Face of workspaces. A GeoPackage keeps the documents in a table of its own. In a folder those of
-// tables stand in the tables' files, and the document of the locator N is its definition N.loc.xml.
+// Answered by workspaces. A GeoPackage keeps the documents in a table of its own. In a folder those
+// of tables are in the tables' files, and that of the locator N is its definition N.loc.xml.
 struct IWorkspaceMetadata : IUnknown {
   static constexpr GUID kIid = Uuid("C2B10C03-24F7-11D3-A641-0008C7D3AE50");
   enum DatasetType : int32_t { kTable = 10, kLocator = 24 };
@@ -103,8 +103,7 @@ HRESULT RenameUserMetadata(IWorkspace* workspace, const char16_t* old_name, int3
 
 // ---- What fills metadata -----------------------------------------------------------------------
 
-// There is nothing to synchronize here: no metadata need a first filling, and the others do
-// nothing.
+// Metadata need no synchronizing here: NeedsFirstFilling answers false, the others do nothing.
 inline constexpr GUID kMetadataSynchronizerClass = Uuid("7002C8B6-1D00-11D3-A63B-0008C7D3AE50");
 struct IMetadataSynchronizer : IUnknown {
   static constexpr GUID kIid = Uuid("7002C8B5-1D00-11D3-A63B-0008C7D3AE50");

@@ -152,7 +152,7 @@ class CWorkspaceName final
 
 // ---- Names of tables, feature classes and containers -------------------------------------------
 
-// Every dataset name has a name and a workspace; `Faces` begins with the face that shows them.
+// The base of dataset names. `Faces` begins with the interface that gives name and workspace.
 template <class Self, class... Faces>
 class DatasetName : public ValueObject<Self, Faces..., IName> {
  public:

@@ -113,8 +113,8 @@ std::optional<String> ServersOfConnection(IPropertySet* properties);
 // PASSWORD becomes ENCRYPTED_PASSWORD, for a set that will be stored. Without a usable key it
 // fails. That of a server belongs to its ServersOfConnection.
 HRESULT HidePassword(IPropertySet* properties);
-// The way back. What cannot be decrypted, with another user's key or for another server, stays as it
-// is and gives E_FAIL.
+// ENCRYPTED_PASSWORD becomes PASSWORD again. One of another user or for another server cannot be
+// decrypted: it stays as it is and gives E_FAIL.
 HRESULT OpenPassword(IPropertySet* properties);
 // The properties of a connection in a stream, where the password is encrypted, and back.
 HRESULT SaveConnection(IStream* stream, IPropertySet* properties);

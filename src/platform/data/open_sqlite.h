@@ -13,12 +13,12 @@ namespace Vrel {
 // is a connection to be closed unless memory ran out.
 int OpenSqlite(const char* path, int flags, sqlite3** db);
 
-// The journal of a change of several files at once names one more file, which SQLite deletes when it
-// takes the change back. Whoever hands on a file with a journal could name any file of the user, and
-// this library never writes such a journal: it is refused, with a sentence. Another program has one
-// for a moment, while it commits, so this waits a while for its end.
+// Refuses a journal that names another file, and leaves a sentence as error information. SQLite
+// writes such a journal when it changes several files at once, and deletes the named file when it
+// rolls back: a file from a stranger could name any file of the user. This library never writes
+// one; another program has one briefly while it commits, so this first waits a while.
 //
-// OpenSqlite does this for every file. Call it before when others must not wait, too.
+// OpenSqlite does this for every file. Call it before taking a lock for which others would wait.
 int WaitForOwnJournal(const std::string& journal);
 
 }  // namespace Vrel

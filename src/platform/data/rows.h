@@ -32,9 +32,9 @@ struct IRowBuffer : IUnknown {
   virtual HRESULT GetFields(IFields** out) = 0;
 };
 
-// What a table's new buffers answer too, for threads that share a cursor and insert their rows as
-// they are done: with places the rows stand in this order all the same, behind those that the table
-// had. Whoever else adds rows meanwhile may come between them.
+// Answered by a table's new buffers, for threads that share a cursor and insert rows as they finish
+// them: the table then has the rows in the order of their places, behind those that it had. Rows
+// that others add meanwhile may come between them.
 struct IPlacedRow : IUnknown {
   static constexpr GUID kIid = Uuid("2F7A0C94-6B1D-4E38-9A55-C3E80D17B64F");
   virtual HRESULT SetPlace(int32_t place) = 0;  // from 1 on, each once

@@ -43,8 +43,8 @@ std::shared_ptr<Store> Connect(const char* path, int flags) {
   return store;
 }
 
-// A file that is written with a log cannot be read where no log may be made, not even when there is
-// none to be read.
+// Whether SQLite cannot read the file because it is in WAL mode, its log is missing or empty, and
+// none may be made there.
 bool LacksItsLog(Store& store) {
   sqlite3_busy_timeout(store.db(), 0);  // other files are being opened meanwhile
   const int result =
@@ -113,7 +113,7 @@ Store::~Store() { sqlite3_close_v2(db_); }
 
 std::shared_ptr<Store> Store::Open(const std::string& path) {
   std::string key = FileKey(path);
-  // Here only who wants this file waits.
+  // No lock is held yet, so only callers that open this file wait.
   if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");
       result != SQLITE_OK) {
     throw StatusError{HResultFromSqlite(result)};
@@ -133,7 +133,7 @@ std::shared_ptr<Store> Store::Open(const std::string& path) {
     }
   }
   if (!store->is_checked_) {
-    // The first look into the file may have to wait for another process, though not everybody else.
+    // The first reading may wait for another process, so the lock of all stores is released by now.
     StoreLock lock(*store);
     CheckGeoPackage(*store);
     store->is_checked_ = true;

@@ -35,8 +35,8 @@ struct Bounds {
 struct Transaction {
   bool is_session = false;
   bool has_operation = false;
-  // SQLite had to undo all of it, because the disk is full or the file cannot be written. Whoever
-  // wrote in it learns that at his flush or at the end of the session.
+  // Set when SQLite had to undo the transaction, because the disk is full or the file cannot be
+  // written. The flush of each cursor that wrote in it, or the end of the session, then fails.
   bool is_lost = false;
 
   // What is due in the contents list at the commit, by table.
@@ -57,7 +57,7 @@ class Store {
   static void Make(const std::string& path);
   // An empty temporary file that goes with the store.
   static std::shared_ptr<Store> OpenTemporary();
-  // Names a file by what it is, whatever leads to it. Throws for a missing one.
+  // Names a file by its number and its path without links. Throws for a missing file.
   static std::string FileKey(const std::string& path);
 
   explicit Store(sqlite3* db);  // takes the connection over

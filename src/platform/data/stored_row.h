@@ -46,9 +46,9 @@ class RowValues {
  public:
   // A new row.
   void Bind(ComPtr<CTable> table, TableInfoPtr info);
-  // A row of a page, which stays alive as long: for a row object that is used again and again.
+  // Shows a row of a page and keeps the page alive, for a row object that serves many rows.
   void Show(const std::shared_ptr<const Page>& page, const Page::Entry& entry);
-  // The same with a record of its own, so that one row does not keep hundreds.
+  // Copies the row's record instead, so that one row does not keep a page of hundreds alive.
   void Copy(const Page& page, const Page::Entry& entry);
 
   CTable* table() const { return table_.Get(); }

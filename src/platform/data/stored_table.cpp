@@ -255,7 +255,7 @@ std::string CTable::Condition(IQueryFilter* filter) const {
 
 namespace {
 
-// A condition is written by people: they hear that it may be the reason.
+// Names the condition in the error text: people write conditions, and it may be the cause.
 HRESULT NameCondition(HRESULT hr, IQueryFilter* filter) {
   BString text;
   if (hr != E_FAIL || !filter || filter->GetWhere(text.Out()) != S_OK || text.IsEmpty()) return hr;
@@ -325,7 +325,7 @@ HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, 
       return at >= 0;
     };
     for (const String& name : ReadNameList(names)) {
-      // Who adds several names at once has them taken for one.
+      // AddSubField quotes several names that are added at once as one.
       if (!fetch(name)) std::ranges::for_each(DelimitedList(name, u",", true, true), fetch);
     }
     if (fetched.empty()) {

@@ -87,7 +87,7 @@ struct ICursor : IUnknown {
   virtual HRESULT Flush() = 0;
 };
 
-// Another face of the same cursor.
+// Another interface of the same cursor.
 struct IFeatureCursor : IUnknown {
   static constexpr GUID kIid = Uuid("D4803EF8-79F4-11D0-97FC-0080C7F79481");
   virtual HRESULT FindField(const char16_t* name, int32_t* out) = 0;
@@ -166,8 +166,8 @@ struct ISQLPrivilege : IUnknown {
 
 // ---- The tables of a workspace -----------------------------------------------------------------
 
-// The answer of the next interface, a face of every workspace, for a table that is not there, unlike
-// one that cannot be read.
+// What ITableStore, which every workspace answers, returns for a missing table. A table that cannot
+// be read gives another code.
 inline constexpr HRESULT kTableNotFound = static_cast<HRESULT>(0x80070002);
 
 struct ITableStore : IUnknown {

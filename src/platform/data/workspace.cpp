@@ -484,7 +484,7 @@ HRESULT CWorkspace::GetClientHandle(QO_Connection** out) {
 
 // ---- New files ---------------------------------------------------------------------------------
 
-// It gets its name when it is whole: another process may look for it at any time.
+// The file gets its name when it is complete: another process may look for it at any time.
 HRESULT CreateWorkspaceFile(const char16_t* path) {
   return Guard([&] {
     const String target(ViewOf(path));
@@ -503,7 +503,7 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
       unlink(native.c_str());
       throw;
     }
-    // What a killed process was changing in an earlier file of this name: SQLite would bring it back.
+    // Journals of an earlier file of this name, left by a killed process: SQLite would apply them.
     for (const char16_t* rest : {u"-journal", u"-wal", u"-shm"}) {
       if (!FileExists(target)) DeleteFile(target + rest);
     }

@@ -33,7 +33,7 @@ struct IWorkspace : IUnknown {
   virtual HRESULT GetType(int32_t* out) = 0;
 };
 
-// Face of workspaces and tables.
+// Answered by workspaces and tables.
 struct IDataset : IUnknown {
   static constexpr GUID kIid = Uuid("2D04C042-7766-11D0-B77D-00805F7CED21");
   virtual HRESULT GetName(BSTR* out) = 0;  // of a table, without database and owner
@@ -76,7 +76,7 @@ struct IEditSession : IUnknown {
   virtual HRESULT AbortOperation() = 0;  // undoes the operation's writes
 };
 
-// Face of the tables of types 1 and 2: a batch that writes into them starts a session.
+// Answered by tables of types 1 and 2: a batch that writes into them starts a session.
 struct INeedsEditSession : IUnknown {
   static constexpr GUID kIid = Uuid("4A1FB361-B863-11D1-9CE7-0000F8780619");
   virtual HRESULT NeedsSession(VARIANT_BOOL* out) = 0;
@@ -123,7 +123,7 @@ struct IWorkspaceFactory : IUnknown {
   virtual HRESULT GetType(int32_t* out) = 0;
 };
 
-// Another face of the factories.
+// Another interface of the factories.
 struct IConnectionTextReader : IUnknown {
   static constexpr GUID kIid = Uuid("F173FC17-D63A-11D1-AA81-00C04FA33A15");
   // Reads back what IWorkspaceName2::GetConnectionText wrote.
