@@ -20,8 +20,8 @@ void LE_set_res_str(int32_t code, std::string_view text);
 // successful call and in a new thread.
 std::string LE_last_error();
 
-// How an LE_ function ended, 0 or a negative code, which is returned. `detail` is what it failed
-// on: a table, a field, a file.
+// Notes how an LE_ function ended and returns the code: 0 or negative. `detail` names the table,
+// field or file that failed.
 int32_t LE_set_last_error(int32_t code, std::string_view detail = {});
 
 }  // namespace Vrel

@@ -45,8 +45,8 @@ SystemPtr FindSystem(std::u16string_view text);
 // The axis order of geographic systems does not count.
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b);
 
-// Does a text that others wrote mean the system of a code? The same as AreEquivalent, but axes that
-// it leaves out and its own way to WGS 1984 make no difference.
+// Whether a text that others wrote means the system of a code. Compares as AreEquivalent, but
+// ignores axes that the text leaves out and its own conversion to WGS 1984.
 bool MeansSame(const SystemPtr& text, const SystemPtr& coded);
 
 // Version 1 or 2, as other tools read it; empty when PROJ cannot say it so.

@@ -98,8 +98,8 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
   // system cannot hold are left out.
   bool Convert(const Conversion& conversion) override {
     if (bounds_.IsEmpty()) return true;
-    // For a geographic target the box stays in one piece across the 180th meridian: every x comes
-    // within half a turn of the centre's.
+    // For a geographic target the box stays in one piece across the 180th meridian: every x is
+    // moved to within 180 degrees of the centre's.
     Position centre = Centre();
     bool has_centre = conversion.Convert(&centre.x, &centre.y);
     const double half_turn = conversion.half_turn();

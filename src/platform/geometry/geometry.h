@@ -83,7 +83,7 @@ HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out);
 HRESULT WellKnownText(ISpatialReference* reference, int version, BSTR* out);
 // For files that describe a system twice, by a text and by an EPSG code: the reference of the code
 // when both mean the same, or when there is none of the text, else that of the text. Null when
-// there is neither. Axes that the text leaves out and its own way to WGS 1984 make no difference.
+// there is neither. Axes that the text leaves out and its own conversion to WGS 1984 do not count.
 ComPtr<ISpatialReference> ChooseReference(ISpatialReference* of_text, int32_t code);
 
 // ---- Geometries --------------------------------------------------------------------------------

@@ -209,7 +209,7 @@ bool GeosForm::Covers(const Shape& other) const {
 
 bool GeosForm::Meets(const Shape& other) const {
   Session session;
-  // A box may be endless; its part near this shape is enough.
+  // A box may be infinite; its part near this shape is enough.
   Geometry geometry = other.form() ? session.FromShape(other)
                                    : session.FromBox(other.GetBox().CommonPart(points_.box()));
   std::lock_guard guard(lock_);

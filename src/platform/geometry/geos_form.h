@@ -1,5 +1,5 @@
-// The points of one geometry as GEOS sees them, made at the first question and kept until Reset:
-// one shape is asked about many others. Any number of threads may ask.
+// The points of one geometry in the form of GEOS, made by the first test and kept until Reset:
+// one shape is tested against many others. Any number of threads may use it.
 #ifndef PLATFORM_GEOMETRY_GEOS_FORM_H_
 #define PLATFORM_GEOMETRY_GEOS_FORM_H_
 
@@ -47,7 +47,7 @@ class GeosForm {
 
   const Points& points_;
   const IGeometry::Type type_;
-  mutable std::atomic<int> loops_{0};  // questions that Holds answered without an index
+  mutable std::atomic<int> loops_{0};  // calls of Holds that were answered without an index
   mutable std::mutex lock_;
   mutable Prepared prepared_;
   mutable Prepared edges_;  // the rings as they are, for Holds

@@ -65,7 +65,7 @@ class GeosForm;
 
 class Shape {
  public:
-  // What a geometry answers to this identifier; a cast at run time would take five times as long.
+  // Geometries answer this identifier with their Shape; dynamic_cast would take five times as long.
   static constexpr GUID kIid = Uuid("5D1B7C36-8E0A-4B7E-9C55-2F6A41D3E9B8");
 
   // Null for null; a geometry of another make throws E_INVALIDARG.

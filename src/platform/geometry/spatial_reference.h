@@ -71,12 +71,12 @@ class SpatialReference final : public ValueObject<SpatialReference, ISpatialRefe
   Axis m_ = z_;
 };
 
-// How a geometry holds its reference. An index build makes and projects points on all processors,
-// all with the same two references; were each point to count on them, the processors would wait for
-// those two counts: a million points took 8 threads as long as one, now a quarter of that. So each
-// thread keeps a purse of counts for the references that it used last, fetched many at a time, and
-// deals them out to its geometries. A reference may therefore outlive its last holder until the
-// thread ends or turns to others.
+// How a geometry holds its spatial reference. An index build makes points on all processors, all
+// with the same two references. If each point changed their counts, the processors would wait for
+// each other: a million points took 8 threads as long as one, now a quarter of that. So each thread
+// adds many counts at once for the references that it used last, keeps them in a purse and hands
+// them to its geometries. A reference may therefore outlive its last geometry until the thread ends
+// or uses other references.
 class HeldReference {
  public:
   HeldReference() = default;
@@ -102,7 +102,7 @@ class HeldReference {
  private:
   struct Purse {
     SpatialReference* reference;
-    uint32_t count;  // one always stays, so that the reference does
+    uint32_t count;  // at least 1, which keeps the reference alive
   };
   struct PurseReturn;
   static constexpr uint32_t kFetched = 1024;  // counts at a time
@@ -124,7 +124,7 @@ class HeldReference {
     if (!purse) {
       reference->Release();
     } else if (++purse->count > 2 * kFetched) {
-      // Geometries that other threads made end on this one.
+      // This thread destroys geometries that other threads made.
       purse->count -= kFetched;
       reference->DropReferences(kFetched);
     }

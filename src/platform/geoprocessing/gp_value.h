@@ -165,8 +165,7 @@ class DataElement : public GPValue<Self, Face, IDataElement, More...> {
   String name_, catalog_path_;
 };
 
-// The data element of a table, and nothing more. The second interface is the mark by which it is
-// known.
+// The data element of a table. Its second interface has no members and only marks it.
 inline constexpr GUID kTableElementClass = Uuid("4C1D7A52-93E8-4F06-B5B1-6E2A0F8D9C37");
 struct IDETable : IUnknown {
   static constexpr GUID kIid = Uuid("4C1D7A53-93E8-4F06-B5B1-6E2A0F8D9C37");

@@ -103,8 +103,8 @@ class HttpClient::Transfer {
   size_t Take(const char* bytes, size_t size);
   void MakeHeaderList();
 
-  // Belongs to the process that made it: a forked one, which would share its connections and take
-  // the other's answers, leaves it alone and makes its own.
+  // Belongs to the process that made it. A forked process makes its own, since it would share the
+  // connections of this one and take its answers.
   CURL* handle_;
   uint32_t fork_;
   curl_slist* header_list_ = nullptr;

@@ -8,8 +8,8 @@
 #include <cstdlib>
 #include <cstring>
 
-// Its templates are no business of who loads the library. The functions of C that it uses are
-// declared above, for those are outside.
+// Keeps the templates of the JSON library out of the symbols that this library exports. The C
+// headers come first, since C functions must stay visible.
 #pragma GCC visibility push(hidden)
 #include <nlohmann/json.hpp>
 #pragma GCC visibility pop

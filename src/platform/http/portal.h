@@ -17,14 +17,14 @@ struct IPortal : IUnknown {
   virtual HRESULT GetBaseAddress(BSTR* out) = 0;  // ends in "/"; empty: no portal
 };
 
-// Another face of the same object.
+// Another interface of the same object.
 struct IPortalIdentity : IUnknown {
   static constexpr GUID kIid = Uuid("E916BBB7-5417-4B19-8425-37BE13DE9AFE");
   virtual HRESULT GetSecondSignInText(BSTR* out) = 0;  // signed in: this and the token
   virtual HRESULT UseSecureAddresses(VARIANT_BOOL* out) = 0;
 };
 
-// A face of locators that came from a portal; none of the framework's has it.
+// Answered by locators that came from a portal; none of the framework's does.
 struct IPortalLocator : IUnknown {
   static constexpr GUID kIid = Uuid("4EADBB2E-8DC1-45D1-B771-C17DF0B4CF15");
   virtual HRESULT GetText(BSTR* out) = 0;

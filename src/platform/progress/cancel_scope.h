@@ -1,5 +1,5 @@
-// Lets a host stop what has no tracker of its own, such as a table that is read in one go: a view can
-// be without an end.
+// Lets a host cancel calls that take no tracker, such as reading a whole table: a view may never
+// end.
 //
 //   const CancelScope scope(tracker);
 //   hr = table->OpenCursor(filter, VARIANT_TRUE, cursor.Out());    // E_ABORT once the host cancels

@@ -6,7 +6,7 @@
 namespace Vrel {
 
 double ProgressState::Share() const {
-  // Nobody moves the bar of a table: its rows do.
+  // A table batch does not set the position; the finished rows give it.
   if (row_count > 0) {
     return std::min(1.0, static_cast<double>(int64_t{matched} + tied + unmatched) / row_count);
   }

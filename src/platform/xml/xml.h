@@ -12,8 +12,8 @@
 // Walking: `node->nextSibling(node.Out())` drops the node before it is asked; take a second holder.
 // Owning: a document lives as long as any object for one of its nodes, and a removed node as long
 // as its document. Two questions for one node may give two objects.
-// Threads: many threads may read one document at a time, selections and copies included; who edits
-// it is alone.
+// Threads: many threads may read one document at a time, selections and copies included; a thread
+// that edits it must be the only one.
 // Loading follows no reference to another file or to the net and validates nothing. A document that
 // declares entities is refused, its other type declarations are dropped; so is one with more than
 // 256 levels.
@@ -50,8 +50,8 @@ struct IXMLDOMNode : IUnknown {
   // The content of a text, comment or attribute; of an element or document all text and character
   // data below it, joined. Never trimmed.
   virtual HRESULT getText(BSTR* out) = 0;
-  // An element's children give way to one text, to none for an empty one. E_FAIL for documents and
-  // processing instructions.
+  // Replaces an element's children by one text, or by nothing for an empty one. E_FAIL for
+  // documents and processing instructions.
   virtual HRESULT putText(const char16_t* text) = 0;
 
   // Comments count as nodes.

@@ -24,8 +24,8 @@ HRESULT HandOutDocument(const Tree& tree, IXMLDOMDocument** out);
 
 // ---- Names and texts ---------------------------------------------------------------------------
 
-// Some faults that libxml2 finds in names and selections it prints through a function that belongs
-// to the thread. While this lives, nobody hears of them; then it is the host's again.
+// libxml2 prints some errors in names and selections through a function that is set per thread.
+// While this object lives they are dropped; then the host's function is back.
 class Quiet {
  public:
   Quiet() { xmlSetGenericErrorFunc(nullptr, Drop); }
@@ -45,7 +45,7 @@ bool IsName(const std::string& text) {
   return xmlValidateName(XmlChars(text), 0) == 0;
 }
 
-// Does a name with this prefix read so?
+// Whether a name with this prefix is written as `wanted`.
 bool IsWritten(const xmlChar* prefix, const xmlChar* name, std::string_view wanted) {
   if (prefix) {
     const std::string_view before = ViewOf(prefix);

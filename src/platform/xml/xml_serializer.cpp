@@ -136,7 +136,7 @@ constexpr Type kTypes[] = {
     {u"Field", IField::kIid, kFieldClass},
     {u"PropertySet", IPropertySet::kIid, kPropertySetClass},
     {u"DETable", IDETable::kIid, kTableElementClass},
-    // Of the library, which brings the classes: their faces are named here by their identifiers.
+    // These classes are the library's own, so their interfaces are known here by identifier only.
     {u"DEAddressLocator", Uuid("438EF066-D70C-4FF0-95BD-E026B1E27070"),
      Uuid("69175164-88EB-446D-8291-AAF0ACA3E9D8")},
     {u"GPAddressLocatorStyle", Uuid("2F0B6C8E-51D7-4A39-9E64-B8D03C7A15F1"),
