@@ -211,13 +211,13 @@ TEST_F(MatchContextTest, TheStatusSaysHowManyAreGoodEnough) {
   const auto request = Request({{u"Line", u"7 Elm"}});
   parser_->found = {{0.95}};
   EXPECT_EQ(u"M", StatusOf(request));
-  parser_->found = {{0.95}, {0.95}, {0.5}};
+  parser_->found = {{0.95}, {.score = 0.95, .x = 1}, {0.5}};
   EXPECT_EQ(u"T", StatusOf(request));
   parser_->found = {{0.89}};
   EXPECT_EQ(u"U", StatusOf(request));
 
   Open(u"<properties><prop name=\"MatchIfScoresTie\">false</prop></properties>");
-  parser_->found = {{0.95}, {0.95}};
+  parser_->found = {{0.95}, {.score = 0.95, .x = 1}};
   const auto answer = Geocode(request);
   int32_t count = 0;
   answer->Count(&count);
