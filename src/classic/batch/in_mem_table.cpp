@@ -139,7 +139,7 @@ HRESULT InMemTable::AddResultRow(IRowBuffer* row) {
         Check(row->SetValue(name_column_,
                             Variant(name.empty() ? output_.name : output_.name + u'.' + name)));
         const HRESULT hr = output_.take(row);
-        // A writer that uses the row again must not find the table's name in it.
+        // Restores the value, since the writer may reuse the row.
         Check(row->SetValue(name_column_, own));
         return hr;
       }

@@ -59,7 +59,7 @@ class InMemTable final : public ComObject<ITable, IFeatureClass> {
   // S_OK with a row; E_PENDING when none came within 50 ms: ask again; S_FALSE once at the end, and
   // E_FAIL from then on. E_UNEXPECTED for an output. Any thread.
   HRESULT NextRow(IRow** out);
-  // Sees to "Loc_name" and hands the row on.
+  // Sets "Loc_name" and passes the row on.
   HRESULT AddResultRow(IRowBuffer* row);
 
   // ---- ITable and IFeatureClass: what is missing here answers E_NOTIMPL ------------------------

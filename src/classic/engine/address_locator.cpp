@@ -322,7 +322,7 @@ ComPtr<AddressLocator> AddressLocator::CopyForTable() {
   const Turn turn(lock_);
   auto copy = ComPtr<AddressLocator>::Attach(new AddressLocator(*this));
   ComPtr<IPropertySet> properties;
-  Check(GetProperties(properties.Out()));  // also those for the performance
+  Check(GetProperties(properties.Out()));  // including those that only affect performance
   Check(CopyPropertySet(properties.Get(), copy->properties_.Out()));
   Check(copy->MinimalLocator::SetProperties(copy->properties_.Get()));
   copy->workspace_name_ = workspace_name_;

@@ -11,8 +11,8 @@
 // The matching is its library's (interfaces/classic/engine/locator_lib.h). A locator in an
 // enterprise database has the same class with another "CLSID".
 //
-// Threads may share it: their calls take turns, see StoredLocator. A table runs beside them with the
-// settings that it began with.
+// Threads may share it; a lock runs their calls one after the other (StoredLocator). Matching a
+// table runs beside them, with the settings that it began with.
 #ifndef CLASSIC_ENGINE_ADDRESS_LOCATOR_H_
 #define CLASSIC_ENGINE_ADDRESS_LOCATOR_H_
 
@@ -70,7 +70,7 @@ class AddressLocator final
   HRESULT StandardizeTable(ITable* input, const char16_t* address_fields, const char16_t* filter,
                            IUnknown* output, const char16_t* output_fields,
                            IPropertySet* properties, ITrackCancel* tracker) override;
-  // In between, settings stay as they were at the first request.
+  // Between these two, the settings of the first request apply.
   HRESULT OnBatchStart() override;
   HRESULT OnBatchEnd() override;
 
@@ -93,7 +93,7 @@ class AddressLocator final
   HRESULT GetLocatorName(ILocatorName** out) override;  // "owner.name" in a database
 
   HRESULT Clone(IUnknown** out) override;
-  // From a classic locator only; any other source leaves this one as it is, with E_INVALIDARG.
+  // Copies a classic locator. Any other source gives E_INVALIDARG and changes nothing.
   HRESULT Assign(IUnknown* source) override;
   HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override;
   HRESULT SetProperties(IPropertySet* properties) override;

@@ -94,7 +94,7 @@ HRESULT AddressLocator::GetLocatorName(ILocatorName** out) {
 
 // ---- Place names -------------------------------------------------------------------------------
 
-// In a database the table is one of the database's own, wherever the properties leave it out.
+// Without a stored workspace, the table of a database locator lies in the locator's own database.
 HRESULT AddressLocator::GetPlaceNameAliasWorkspaceName(IWorkspaceName** out) {
   const Turn turn(lock_);
   const HRESULT hr = WithFaces::GetPlaceNameAliasWorkspaceName(out);
@@ -137,7 +137,7 @@ ComPtr<IXMLDOMNode> RootOf(IUnknown* metadata) {
   return root;
 }
 
-// What is known of a dataset becomes part of the locator's own document.
+// Moves the metadata of a dataset into the locator's document.
 void MoveMetadata(IUnknown* dataset, IXMLDOMNode* to) {
   const auto described = QueryFor<IMetadata>(dataset);
   if (!described) throw StatusError{E_NOINTERFACE};

@@ -85,7 +85,7 @@ bool AddressMatcher::Score(const AddressParts& request, const ReferenceRow& row,
   for (size_t part = 0; part < request.size(); ++part) {
     if (part == key || request[part].empty()) continue;
     const String& value = row.parts[part];
-    // A field that the table lacks may still have been found in the name.
+    // A part without a field of its own only counts when it was found in the street name.
     if (value.empty() && !table_.HasField(part)) continue;
     double similarity = kMissing;
     if (!value.empty()) {
@@ -100,7 +100,7 @@ bool AddressMatcher::Score(const AddressParts& request, const ReferenceRow& row,
   return true;
 }
 
-// The better side of a street counts, the left one of equals.
+// Scores the better side of the street, the left one when both are equal.
 double AddressMatcher::ScoreSides(const AddressParts& request, const ReferenceRow& row,
                                   double* weight, EngineMatch* match) {
   const bool has_house = table_.HasRanges() && !request[kHouse].empty();
@@ -354,7 +354,7 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestOnRow(const Refere
   match.side = side == 0 ? u'L' : u'R';
   if (table_.HasSideZones()) match.parts[kZone] = row.sides[side].zone;
   if (!has_range(side)) {
-    if (table_.HasRanges()) return {};  // nobody lives there
+    if (table_.HasRanges()) return {};  // no houses on this side
     match.point = NewPoint(on_line.x, on_line.y);
     return nearest;
   }

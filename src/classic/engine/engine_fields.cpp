@@ -16,8 +16,8 @@ constexpr int32_t kPartLength = 60;
 // The components of a street, which an intersection has twice.
 bool IsOfStreet(size_t part) { return part >= kPreDir && part <= kSufDir; }
 
-// Calls `add` for each component of an address, or for those of both streets of an intersection:
-// with the number of the street behind the name.
+// Calls `add` for each component of an address. For an intersection it calls it for both streets,
+// with their number, "1" or "2", to go behind the name.
 template <class Add>
 void ForEachComponent(const EngineSettings& settings, bool intersection, Add&& add) {
   for (const bool second : {false, true}) {
@@ -95,7 +95,7 @@ bool IsAnyGiven(const AddressParts& parts) {
   return std::any_of(parts.begin(), parts.end(), [](const String& part) { return !part.empty(); });
 }
 
-// The line as the parts that are not given by themselves.
+// Fills the parts that have no value of their own from the line.
 AddressParts ReadLine(const EngineSettings& settings, const String& line, AddressParts parts,
                       bool has_house = true) {
   if (settings.Knows(kStreetName)) {
@@ -105,7 +105,7 @@ AddressParts ReadLine(const EngineSettings& settings, const String& line, Addres
     }
     return parts;
   }
-  // Places that have no streets: the line is their name.
+  // The table has places without streets: the line is their name.
   for (const AddressComponent& component : settings.components) {
     if (component.part == kHouse || !parts[component.part].empty()) continue;
     parts[component.part] = StandardizeText(line);
@@ -154,20 +154,20 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
   auto add_intersection = [&] {
     add(ReadLine(settings, of_first, parts, false), ReadLine(settings, of_second, parts, false));
   };
-  // "12 Black and White Rd" is rather a house.
+  // A house number makes a street more likely than an intersection: "12 Black and White Rd".
   const bool has_house = may_cross && !StandardizeLine(of_first)[kHouse].empty();
   if (may_cross && (!has_house || only_intersections)) add_intersection();
   if (only_intersections) return readings;
   AddressParts address = ReadLine(settings, line, parts);
   AddressParts with_zone;
   if (settings.Knows(kZone) && parts[kZone].empty() && EndsWithZone(address)) {
-    const String words = StandardizeText(line);  // commas may stand between them, too
+    const String words = StandardizeText(line);  // without commas between the words
     const size_t at = words.rfind(u' ');
     with_zone = parts;
     with_zone[kZone] = words.substr(at + 1);
     with_zone = ReadLine(settings, words.substr(0, at), std::move(with_zone));
   }
-  // Where there is a field for the zone, a number at the end is rather the street's: "County Road 5".
+  // With a zone field, a number at the end is more likely the street's: "County Road 5".
   if (!is_whole_line) add(address, {});
   add(std::move(with_zone), {});
   if (is_whole_line) add(std::move(address), {});

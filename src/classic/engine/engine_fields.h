@@ -80,11 +80,11 @@ struct EngineOutput {
 std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings);
 
 using EngineValue = std::variant<std::monostate, int32_t, double, String, DuvoShape>;
-// Nothing for what the match does not have. An unmatched one has a status and a score only.
+// Empty when the match lacks the value. An unmatched one has a status and a score only.
 EngineValue ValueOf(const EngineSettings& settings, const EngineMatch& match,
                     const EngineOutput& output);
-// Converted to the type, texts cut between characters. The result is the indicator of the value: 1
-// for none, also when it does not convert or there is no place; 0 for the empty text; 2.
+// Writes the value as this type; a text is cut between characters. Returns the indicator: 1 for no
+// value (none given, not convertible, or no place), 0 for the empty text, else 2.
 int16_t WriteValue(const EngineValue& value, const LE_Type& type, void* place);
 // A text for each input.
 std::vector<std::string> InputsOf(const EngineSettings& settings, const EngineMatch& match,

@@ -1,4 +1,4 @@
-// The border of the engine: its functions return codes, and what is thrown within becomes one.
+// Turns exceptions within the engine into the codes that its functions return.
 //
 //   int32_t LE_locator_validate(LE_Locator* locator) {
 //     return GuardEngine([&] { locator->Table(); });
@@ -13,7 +13,7 @@
 
 namespace Vrel {
 
-// The body returns a code, or nothing for 0. The code is the thread's last error, with a text.
+// The body returns a code or nothing. A failure becomes the thread's last error, with a text.
 template <class Body>
 int32_t GuardEngine(Body&& body) noexcept {
   try {

@@ -150,7 +150,7 @@ EngineSettings::EngineSettings(const LE_Properties& list) {
   if (!entry.empty()) table = properties.Text("RD.Val." + entry);
   for (const String& text : properties.Texts("RD." + entry + ".Column")) {
     FieldRole role = ReadRole(text);
-    // Until a table is chosen the preferred names of the field stand there.
+    // Without a table this property holds the preferred names, not the field.
     if (!table.empty()) role.field = properties.Text("RD.Val." + entry + "." + ToUtf8(role.role));
     if (role.part == FieldRole::kNoPart && !IsStructural(role.role)) role.part = part_count++;
     roles.push_back(std::move(role));
@@ -167,7 +167,7 @@ EngineSettings::EngineSettings(const LE_Properties& list) {
                           (part == kZone && (FindRole(u"LeftZone") || FindRole(u"RightZone")));
     if (is_known) components.push_back({part, kPartNames[part], kPartAliases[part]});
   }
-  // Where users see the same part as an input, it keeps that name.
+  // A part that is an input, too, gets the alias of that input.
   for (AddressComponent& component : components) {
     for (const LE_InputField& field : fields) {
       const String alias = ToWide(field.alias);

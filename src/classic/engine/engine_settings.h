@@ -22,8 +22,8 @@ struct EngineError {
   std::string detail;  // a table, a field, a file
 };
 
-// The properties, found by name in one step, since every request passes all of them. The list must
-// stay.
+// Finds properties by name through a hash table, since every request passes all of them. Keeps
+// references: the list must outlive it.
 class EngineProperties {
  public:
   explicit EngineProperties(const LE_Properties& properties);

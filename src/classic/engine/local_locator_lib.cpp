@@ -22,7 +22,7 @@ constexpr HRESULT kBadValue = static_cast<HRESULT>(0x8004020B);
 constexpr HRESULT kUnknownFieldType = static_cast<HRESULT>(0x80040655);
 constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
 
-// What a locator sets for a single call: it reaches the engine during a batch, too.
+// Properties that a locator changes for a single call; they take effect even during a batch.
 constexpr const char16_t* kLiveProperties[] = {u"Mode", u"CandidateMode", u"InputAddressType",
                                                u"MinimumCandidateScore"};
 
@@ -57,7 +57,7 @@ bool AreEqual(const LE_Properties& a, const LE_Properties& b) {
 
 // ---- Values of a request -----------------------------------------------------------------------
 
-// As the engine takes them. Numbers stay where they are, in the value of the caller.
+// The values of a request in the engine's form. Numbers stay in the caller's value.
 class RequestValues {
  public:
   explicit RequestValues(const VARIANT& values) {
@@ -299,7 +299,7 @@ HRESULT LocalLocatorLib::FindCandidates(ILocator* locator, const VARIANT& values
     LE_Locator* const engine = Open(locator);
     const RequestValues request(values);
     double box[4];
-    // An empty one is no condition, as for other locators.
+    // An empty extent does not restrict the search, as for other locators.
     const bool has_extent =
         extent && Succeeded(extent->GetBounds(&box[0], &box[1], &box[2], &box[3]));
     const ComPtr<IArray> found = NewArray();
@@ -383,7 +383,7 @@ HRESULT LocalLocatorLib::GetOutputFields(ILocator* locator, IFields** out) {
 
 // ---- Index files -------------------------------------------------------------------------------
 
-// The engine's locator is given back first: the next request opens the data as they are then.
+// Closes the engine's locator first, so that the next request opens the changed data.
 template <class Call>
 HRESULT LocalLocatorLib::ChangeIndex(IPropertySet* properties, Call call) {
   if (!properties) return E_INVALIDARG;

@@ -87,19 +87,19 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
 
   // The engine's locator with the locator's current properties. Throws a StatusError.
   LE_Locator* Open(ILocator* locator);
-  // The same with these properties. It is opened anew when they need other data.
+  // The same with these properties. Opens a new engine locator when they need other data.
   LE_Locator* OpenWith(const LE_Properties& properties);
   HRESULT Run(ILocator* locator, BatchLocateInfoCallbacks* rows, ITrackCancel* tracker);
   template <class Call>
   HRESULT ChangeIndex(IPropertySet* properties, Call call);
 
-  std::recursive_mutex lock_;  // of all that follows, and held while the engine works
-  // Null until the first request. A table keeps the one that it began with.
+  std::recursive_mutex lock_;  // guards the members below and each engine call
+  // Null until the first request. A running batch keeps the engine locator that it began with.
   std::shared_ptr<LE_Locator> engine_;
-  uint64_t changes_ = 0;  // how often an engine's locator got properties
+  uint64_t changes_ = 0;  // counts how often properties were set
   enum { kNone, kAnnounced, kFrozen } batch_ = kNone;
-  LE_Properties frozen_, live_;  // of the batch, and of its last request
-  uint64_t live_change_ = 0;     // which gave them to the engine
+  LE_Properties frozen_, live_;  // the batch's properties, and those of its last request
+  uint64_t live_change_ = 0;     // the value of changes_ when live_ was set
 };
 
 }  // namespace Vrel

@@ -6,8 +6,8 @@
 //   3. The engine runs; a row that cannot be read or written ends it (TableRows).
 //   4. What was written becomes part of the output, also after a cancel, but not after a failure.
 //
-// Other threads may use the library meanwhile: the batch has its turn from the moment a row was read
-// until its answer is there.
+// Other threads may use the library meanwhile: the batch holds the lock only from the moment a row
+// was read until its answer is there.
 #include <algorithm>
 #include <optional>
 
@@ -22,8 +22,8 @@ namespace Vrel {
 
 namespace {
 
-// The outputs as the engine fills them: one for each field of its answers, in their order. Those
-// that the batch wants lie in the batch's own buffers.
+// The buffers that the engine fills, one for each field of its answers. For fields that the batch
+// wants they are the batch's own.
 class Columns {
  public:
   Columns(const std::vector<LE_OutputField>& fields, BatchLocateInfoCallbacks* rows)
@@ -43,7 +43,7 @@ class Columns {
     indicators.assign(places_.size(), 0);
   }
 
-  // What nobody filled has no value.
+  // Outputs that the engine did not fill have no value.
   void ToBatch() const {
     std::ranges::fill(rows_->indicators, int16_t{1});
     for (size_t i = 0; i < places_.size(); ++i) {
@@ -64,7 +64,7 @@ class Columns {
 
 }  // namespace
 
-// What the engine calls for each row. It knows only that a call failed, this also why.
+// The engine's callbacks for each row. They keep the reason of a failure for the caller.
 class LocalLocatorLib::TableRows {
  public:
   TableRows(LocalLocatorLib* library, ILocator* locator, BatchLocateInfoCallbacks* batch)
@@ -99,7 +99,7 @@ class LocalLocatorLib::TableRows {
     ComPtr<IRowBuffer> output;
     int32_t code = self->Answer([&] { return self->batch_->FillInputRow(output.Out()); });
     if (code == 0) code = self->TakeTurn();
-    if (code == 0) *row = output.Detach();  // otherwise nobody gives it back
+    if (code == 0) *row = output.Detach();  // after a failure the engine does not return the row
     return code;
   }
   static int32_t Store(void* context, void* row, int32_t status) {
@@ -113,7 +113,7 @@ class LocalLocatorLib::TableRows {
     });
   }
 
-  // Until the row is stored. Others may have used the engine with their own properties.
+  // Locks the library until the row is stored; restores the batch's properties if needed.
   int32_t TakeTurn() {
     turn_.lock();
     if (library_->changes_ == change_) return 0;
@@ -145,7 +145,7 @@ class LocalLocatorLib::TableRows {
 
 HRESULT LocalLocatorLib::Run(ILocator* locator, BatchLocateInfoCallbacks* batch,
                              ITrackCancel* tracker) {
-  // Only now: while it was made ready, the batch asked the locator for its fields.
+  // The engine is set up last, since Init asks the locator for its fields.
   return TableRows(this, locator, batch).Match(tracker);
 }
 

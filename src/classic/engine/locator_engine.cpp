@@ -41,7 +41,7 @@ class LE_Locator {
   const std::vector<EngineInput>& inputs() const { return inputs_; }
   const std::vector<EngineOutput>& outputs() const { return outputs_; }
 
-  // Opened by the first who needs it.
+  // Opens the table on first use.
   ReferenceTable& Table() {
     if (!table_) table_ = std::make_unique<ReferenceTable>(settings_);
     return *table_;
@@ -69,8 +69,8 @@ class LE_Locator {
     return 0;
   }
   const EngineMatch* NextMatch() { return next_ < matches_.size() ? &matches_[next_++] : nullptr; }
-  // Before each search. An index that was built anew belongs to the data as they are now, and these
-  // may be in a new file: then everything is opened again.
+  // Called before each search. When the index was rebuilt, the reference data may be in a new file,
+  // too: everything is opened again.
   void FollowIndex() {
     String path = FindIndexPlace(EngineProperties(properties_)).path;
     if (!path.empty() && !StreetIndex::IsIndexFile(path)) path.clear();
@@ -343,7 +343,7 @@ String FindOwnFile(const LE_Properties& properties) {
   return place.is_own && StreetIndex::IsIndexFile(place.path) ? place.path : String();
 }
 
-// Data that the host still has to bring along cannot be opened yet.
+// Whether the reference data can be opened. A host may still have to copy them.
 bool HasData(const LE_Properties& properties) {
   try {
     ReferenceTable table{EngineSettings(properties)};
@@ -353,7 +353,7 @@ bool HasData(const LE_Properties& properties) {
   }
 }
 
-// Where the reference data are, whatever folder the locator stands in.
+// The place of the reference data with an absolute path, to compare locators in different folders.
 String DescribeData(const LE_Properties& properties) {
   const EngineSettings settings(properties);
   Variant workspace(settings.workspace);
@@ -382,7 +382,7 @@ int32_t LE_rename_locator(const LE_Properties& properties, std::string_view new_
     const String path = JoinPath(FileSystemPath(file).GetPath(false), name);
     const String target = path + u".lox";
     if (HasForeignFile(target)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(target)};
-    // An index without an entry is what a killed process has left there.
+    // An index without an entry file was left by a killed process and is replaced.
     if (!MoveFile(file, target, /*replace=*/!FileExists(path + u".loc"))) {
       throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(target)};
     }

@@ -28,7 +28,7 @@
 
 namespace Vrel {
 
-// What callers tell apart. Others have a text only.
+// The codes that callers distinguish. All others only have a text.
 enum LE_Code : int32_t {
   LE_END = -4,  // of a batch's rows; no address near the point
   LE_NO_MEMORY = -501,

@@ -25,10 +25,10 @@ struct StreetSide {
 };
 
 struct ReferenceRow {
-  int64_t id = 0;                      // by which the table finds the row
+  int64_t id = 0;                      // the table's own identifier, or "ID"
   std::optional<double> reference_id;  // what the column "ID" says, if that is a number
-  AddressParts parts;   // in standard form; the zone of both sides, the house of a point
-  StreetSide sides[2];  // left and right
+  AddressParts parts;                  // in standard form, with a zone that holds for both sides
+  StreetSide sides[2];                 // left and right
   IRow* source = nullptr;
 };
 
@@ -48,8 +48,8 @@ class ReferenceTable {
   // The field of the key, for telling indexes apart.
   const String& key_field() const { return key_field_; }
 
-  // The rows with these identifiers, in their order; the others are gone. Ends when `row` answers
-  // false. The row is the same object each time.
+  // Reads the rows with these identifiers in their order, without those that are gone, until `row`
+  // returns false. The row is the same object each time.
   using OnRow = std::function<bool(const ReferenceRow& row)>;
   void Read(std::span<const int64_t> ids, const OnRow& row) const;
   void ReadAll(const OnRow& row) const;

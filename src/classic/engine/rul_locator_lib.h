@@ -18,7 +18,7 @@ class RulLocatorLib final : public WithFaces<LocalLocatorLib, IRulLocatorLibrary
   HRESULT SetConnection(IWorkspace* workspace) override;
   HRESULT ChangePrivileges(IPropertySet* properties, VARIANT_BOOL grant,
                            const char16_t* user) override;
-  // Those on the table that holds the locator's index. E_INVALIDARG for a locator without one.
+  // The privileges on the table that holds the locator's index. E_INVALIDARG without such a table.
   HRESULT GetPrivileges(IPropertySet* properties, int32_t* out) override;
 
  protected:

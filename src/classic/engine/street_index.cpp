@@ -16,8 +16,8 @@ namespace {
 constexpr uint32_t kMark = 0x56524C58;  // "VRLX"
 constexpr int32_t kVersion = 2;         // the first knew rows by the column "ID"
 
-// Runs a body that uses the database; its failures become the code. Why an index cannot be written is
-// known there: the disk may be full.
+// Runs a body that uses the database and turns its failures into the code. When an index cannot be
+// written, the error has the reason of the database, such as a full disk.
 template <class Body>
 auto WithCode(int32_t code, std::string_view detail, Body&& body) {
   if (code == LE_INDEX_NOT_WRITTEN) SetErrorInfo(nullptr);
@@ -166,7 +166,7 @@ void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackC
   const HRESULT hr = IndexReplacement::Replace(path, [&](const String& scratch) {
     WithCode(LE_INDEX_NOT_WRITTEN, detail, [&] {
       const Database db = Open(NativePath(scratch), SQLITE_OPEN_READWRITE);
-      // The scratch file goes when anything fails: nothing has to be taken back.
+      // No journal: after a failure the whole scratch file is deleted.
       Run(db.get(), "PRAGMA journal_mode = OFF");
       Fill(db.get(), table, cancel);
     });

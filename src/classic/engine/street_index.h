@@ -54,7 +54,7 @@ class StreetIndex {
   void PrepareSearches();
 
   Database db_;
-  Statement find_code_, find_in_box_;  // go before the database
+  Statement find_code_, find_in_box_;  // destroyed before the database
 };
 
 // Throws LE_CANCELLED when the host wants the work to end.

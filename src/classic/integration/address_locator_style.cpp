@@ -10,7 +10,7 @@ HRESULT AddressLocatorStyle::AsStyle(Call call) {
                             kRules[] = u"EmbedGeocodingRules";
   return Guard([&] {
     Variant value;
-    // Whoever reads a style later finds the class of its query, be it empty.
+    // The property stays in the style, though empty: readers expect it.
     if (properties_->GetProperty(kQuery, value.Out()) != S_OK) {
       Check(properties_->SetProperty(kQuery, Variant()));
     }
@@ -69,7 +69,7 @@ HRESULT AddressLocatorStyle::Assign(IUnknown* source) {
     Check(implementation->GetProperties(properties.Out()));
     if (Failed(SetProperties(properties.Get()))) return E_FAIL;
     CopyIdentity(identity.Get());
-    // The preferred names of the fields; a locator does not know them any more.
+    // Takes over the preferred field names, which the properties of a locator no longer hold.
     CopyReferenceDataTables(source);
     return S_OK;
   });

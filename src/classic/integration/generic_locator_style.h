@@ -14,7 +14,7 @@ class GenericLocatorStyle final : public WithFaces<MinimalLocator, ILocatorStyle
 
   HRESULT Clone(IUnknown** out) override;
   HRESULT Assign(IUnknown* source) override;  // from any locator, else E_INVALIDARG
-  // As a style. As a property set it compares so too: both interfaces have the same member.
+  // ILocatorStyle and IPropertySet share this member: it always compares styles.
   HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override {
     return MinimalLocator::IsEqual(other, out);
   }

@@ -31,7 +31,7 @@ void GeocodedFeatureClassExtension::ReadSettings(IPropertySet* properties) {
   }
   GetPropertyAsBool(properties, u"UpdateOnEdit", &update_on_edit_, true);
   GetPropertyAsBool(properties, u"UnmatchOnly", &unmatch_only_, true);
-  has_settings_ = true;  // a broken locator is told of again, by each address
+  has_settings_ = true;  // LoadInputNames may fail; then each address reports that
   LoadInputNames();
 }
 
@@ -47,9 +47,9 @@ bool GeocodedFeatureClassExtension::FindLocator() {
   }
   const auto geocoding = locator.As<IAddressGeocoding>();
   if (!geocoding || !locator.As<IAddressInputs>()) return false;
-  geocoding->CheckLocatorValid();  // opens its data; a broken one is told of by its matches
+  geocoding->CheckLocatorValid();  // opens its data; matching reports a failure
   column_names_ = DelimitedList(columns, u",", true, false);
-  locator_ = geocoding;  // and not `attached`, which may hold this table
+  locator_ = geocoding;  // not `attached`, which may hold this table
   return true;
 }
 
@@ -98,7 +98,7 @@ void GeocodedFeatureClassExtension::FillRow(IRow* address, IRow* feature) {
   const ComPtr<IFields> fields = FieldsOf(feature);
   for (const String& name : names) {
     const int32_t column = FindField(fields.Get(), name.c_str());
-    // A column that holds the address keeps it, whatever the locator calls its own fields.
+    // Columns with the address keep it, even if an output field has the same name.
     if (column < 0 || std::find(columns_.begin(), columns_.end(), column) != columns_.end()) {
       continue;
     }
@@ -112,7 +112,7 @@ void GeocodedFeatureClassExtension::CopyAddress(IRow* address, IRow* feature,
                                                 IPropertySet* request) const {
   const ComPtr<IFields> fields = FieldsOf(address);
   for (size_t i = 0; i < columns_.size(); ++i) {
-    // The lists come from three sources: what one lacks counts as an empty name.
+    // The three lists may differ in length; a missing name counts as empty.
     const String name = i < address_fields_.size() ? address_fields_[i] : String();
     Variant value;
     if (!name.empty() && Failed(address->GetValue(RequireField(fields.Get(), name), value.Out()))) {
@@ -131,7 +131,7 @@ bool GeocodedFeature::Follow(IClassExtension* extension, IRow* address, IRow* fe
   const auto features = QueryFor<IGeocodedFeatureClass>(extension);
   if (!features) return false;
   VARIANT_BOOL has_changed = VARIANT_FALSE;
-  // Who cannot tell may not leave the feature at the old address's place without a word.
+  // A failure here is reported: otherwise the feature would silently stay at the old place.
   Check(features->HasAddressChanged(address, feature, &has_changed));
   if (!has_changed) return false;
   Check(features->RematchFeature(address, feature));

@@ -14,7 +14,7 @@ constexpr size_t kNameLength = 4, kZoneLength = 5;
 
 bool GeocodingIndexClassExtension::ReadCode(IPropertySet* properties, const String& part,
                                             size_t length, Code* out) const {
-  // The name of a street has no prefix in front of its code's field.
+  // The code field of the street name is "SoundexFieldName", without a prefix.
   const String code = part == u"StreetName" ? String() : part;
   String column;
   if (Failed(GetPropertyAsString(properties, (part + u"FieldName").c_str(), &out->field)) ||

@@ -1,5 +1,5 @@
-// What keeps a derived table in step with the rows that it is made from. A host relates the two
-// tables and tells of new and changed rows:
+// Keeps a derived table up to date with the rows that it is made from. A host relates the two
+// tables and reports new and changed rows:
 //
 //   new row of the source      the extension of the derived table (TableExtension) makes a row,
 //                              relates it, fills it from the new one and stores it
@@ -35,7 +35,7 @@ class TableExtension
  public:
   HRESULT Init(IClassHelper* helper, IPropertySet* properties) override;
   HRESULT Shutdown() override { return table_ = nullptr, S_OK; }
-  // A failure on the way stores nothing. So does an extension whose Init failed.
+  // After a failure nothing is stored. Fails when Init has failed.
   HRESULT OnRelatedObjectCreated(IRelationshipClass* relationship, IRow* created) override;
 
  protected:
@@ -49,10 +49,10 @@ class TableExtension
   ITable* table_ = nullptr;  // not counted: the table holds its extension
 };
 
-// A row object that wraps the framework's own one, and is it for all else.
+// A row object that wraps the framework's own one and passes on its other interfaces.
 class RelatedRow : public WithFaces<Unknown, IRelatedObjectEvents> {
  public:
-  // Ends with the same news for the wrapped row.
+  // Then passes the call on to the wrapped row.
   HRESULT OnRelatedObjectChanged(IRelationshipClass* relationship, IRow* changed) override;
 
  protected:
@@ -65,7 +65,7 @@ class RelatedRow : public WithFaces<Unknown, IRelatedObjectEvents> {
 
  private:
   ComPtr<IUnknown> inner_;  // the wrapped row's own
-  // Its faces count on the controlling object, so they are held without a reference.
+  // Interfaces of inner_. A reference to them would count on this object and keep it alive.
   IStoredObject* row_ = nullptr;
   IRelatedObjectEvents* events_ = nullptr;
   ComPtr<IClassExtension> extension_;  // once it was needed

@@ -27,8 +27,7 @@ namespace Vrel {
 
 // ---- Members -----------------------------------------------------------------------------------
 
-// An object that belongs to a value: a copy of the holder has a copy of the object. Without a type
-// it is the data element of a table.
+// An object that is copied with its holder: fields, a field or the data element of a table.
 template <class T>
 class Owned {
  public:
@@ -93,7 +92,7 @@ class DefaultFieldNames {
   void Set(const char16_t* field, const VARIANT& names) {
     names_[String(ViewOf(field))] = Variant(names);
   }
-  // As stored: a property set takes names that differ in letter case only for one.
+  // The number of names in the stored property set, which ignores letter case.
   int32_t GetStoredCount() const;
 
   void Save(IStream* stream, int) const {
