@@ -21,8 +21,8 @@ class ModuleHold {
   ~ModuleHold() { UnlockModule(); }
 };
 
-// What a cache of the process keeps though nobody uses it. It goes when a host asks whether the
-// library may be unloaded.
+// Drops the unused objects of a process-wide cache when a host asks whether the library may be
+// unloaded.
 //
 //   const UnusedObjects unused([] { … });     // a static object of the cache's file
 class UnusedObjects {
@@ -40,8 +40,8 @@ class UnusedObjects {
   static const UnusedObjects* first_;
 };
 
-// Of a cache that threads may use until the process ends: it is never destroyed. When the library is
-// unloaded its content has to be gone.
+// A static object that is never destroyed, for a cache that threads may use until the process ends.
+// The cache has to be empty when the library is unloaded.
 template <class T>
 union Lasting {
   constexpr Lasting() : value() {}

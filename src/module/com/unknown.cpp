@@ -22,12 +22,12 @@ HRESULT UnknownErrorBase::SetError(HRESULT code, const char16_t* text,
   return code;
 }
 
-// ---- Faces that are made on demand -------------------------------------------------------------
+// ---- Interfaces that are made on demand --------------------------------------------------------
 
 namespace {
 
-// A face with a count of its own, made anew for each request: few hosts ask, and the objects need
-// not carry it. It holds the controlling object, which holds its parts.
+// An interface in an object of its own, made for each request: few hosts ask, so the main objects
+// stay smaller. It holds the controlling object, which holds its parts.
 template <class I>
 class TearOff : public I {
  public:
@@ -96,8 +96,8 @@ HRESULT Unknown::InternalQueryInterface(const GUID& iid, void** out) {
 uint32_t Unknown::Own::Release() {
   uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
   if (left == 0) {
-    // On its way out the object may still take and drop references on itself: the rule for faces of
-    // a part that it controls. They must not end it a second time.
+    // The destructor may still add and release references on the object, as controlling objects do
+    // for the interfaces of their parts. These must not destroy it a second time.
     constexpr uint32_t kDying = 1u << 30;
     count_.store(kDying, std::memory_order_relaxed);
     delete object_;

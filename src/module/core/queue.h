@@ -28,15 +28,15 @@ namespace Vrel {
 
 namespace Geocoding {
 
-// Both sides of a brake: producers report to it before each push, the consumer after each item that
-// it has finished.
+// Can slow producers down: they report to it before each push, the consumer after each item that it
+// has finished.
 class CDataFlowControllerI : public CProducerDataFlowControllerI,
                              public CConsumerDataFlowControllerI {
  public:
   virtual ~CDataFlowControllerI() = default;
 };
 
-// Holds nobody back.
+// Never makes a producer wait.
 class CNullDataFlowController final : public CDataFlowControllerI {
  public:
   void OnItemProduced() override {}

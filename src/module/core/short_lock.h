@@ -26,8 +26,8 @@ class ShortLock {
   std::atomic<bool> taken_{false};
 };
 
-// Neighbouring numbers for threads that start one after the other, from 1 on: for data that is kept
-// once for some threads each, so that they do not slow each other down.
+// The number of the calling thread, counted from 1 in the order of first calls. It spreads threads
+// over several copies of the same data, so that they do not slow each other down.
 inline uint32_t GetThreadNumber() {
   static std::atomic<uint32_t> last{0};
   static constinit thread_local uint32_t number = 0;

@@ -53,7 +53,7 @@ class CEventCancellationTracker final : public ComObject<ITrackCancel> {
 // the bar. Without a progress object Continue is E_UNEXPECTED.
 class TrackCancelStub final : public ComObject<ITrackCancel> {
  public:
-  // One that is no IStepProgressor leaves none, with S_OK.
+  // An object without IStepProgressor detaches the old one, with S_OK.
   HRESULT put_Progressor(IUnknown* progressor) override;
   HRESULT get_Progressor(IUnknown** out) override;
   HRESULT Cancel() override { return E_NOTIMPL; }
@@ -65,8 +65,8 @@ class TrackCancelStub final : public ComObject<ITrackCancel> {
 };
 HRESULT CreateCancelTrackerStub(ITrackCancel** out);
 
-// A host's tracker and its other faces for the time of a batch. At the end it closes the report of
-// the rows. Everything may be missing, the tracker too.
+// Holds a host's tracker and its progress object during a batch, and closes the report of the rows
+// at its end. Everything may be missing, the tracker too.
 class [[nodiscard]] TrackCancelHelper {
  public:
   explicit TrackCancelHelper(ITrackCancel* tracker);

@@ -43,7 +43,7 @@ void LocatorLogReadSettings() {
   if (CompareNoCase(verbose, u"TRUE") != 0 && verbose != u"1") return;
   String path = GetEnvironment("LOCATION_ERRLOG");
   if (path.empty()) path = JoinPath(FileSystemPath(HostPath()).GetPath(true), u"location.errlog");
-  // The system opens no longer one.
+  // The system cannot open a longer path.
   if (path.size() < std::size(log_path)) std::copy(path.begin(), path.end(), log_path);
   locator_log_detail::is_on = is_verbose = true;
 }

@@ -172,7 +172,7 @@ class CLogger final : public CLoggerI {
   }
 
   void Append(std::u16string_view text) {
-    // What the caller does may succeed, or has failed for a reason of its own.
+    // A failed write to the log must not replace the error information of the caller.
     struct KeptError {
       KeptError() { GetErrorInfo(info.Out()); }
       ~KeptError() { SetErrorInfo(info.Get()); }

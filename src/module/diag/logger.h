@@ -31,7 +31,7 @@ namespace Geocoding {
 // because another process writes it, or that may not be written is silent; of the latter the
 // diagnostic log tells. False and an empty handle when memory ran out.
 bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out);
-// For the log of one task, in a folder that goes with it: closes it with its last handle.
+// Lets a log close with its last handle: for that of one task, whose folder is deleted afterwards.
 void ForgetLogger(std::u16string_view path);
 
 // "dump", "low", "normal", "abovenormal", "high" or "critical" in any letter case. False, and

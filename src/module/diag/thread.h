@@ -1,4 +1,4 @@
-// A worker thread that is waited for on every way out.
+// A worker thread whose end is always waited for, also when an owner leaves by an exception.
 //
 //   CRefHandle<CThread> worker;
 //   HRESULT hr = CThread::Start([this] { return LoadIndex(); }, &worker);

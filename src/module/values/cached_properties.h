@@ -10,7 +10,8 @@
 //
 // What is written into the set itself, past this class, counts only for values that were not read
 // yet.
-// Threads: many may call Get at a time, without a lock; who changes anything is alone.
+// Threads: many may call Get at a time, without a lock; a thread that changes anything must be the
+// only one.
 #ifndef MODULE_VALUES_CACHED_PROPERTIES_H_
 #define MODULE_VALUES_CACHED_PROPERTIES_H_
 
@@ -47,7 +48,7 @@ class CachedPropertySet {
   friend CachedPropertyBase;
   ComPtr<IPropertySet> set_;
   StringArray changes_;
-  std::vector<CachedPropertyBase*> properties_;  // they enter and leave by themselves
+  std::vector<CachedPropertyBase*> properties_;  // each adds and removes itself
 };
 
 class CachedPropertyBase {
@@ -84,7 +85,7 @@ class CachedProperty final : public CachedPropertyBase {
     if (state_.load(std::memory_order_acquire) == kRead) return value_;
     T value{};
     if (Failed(Read(&value))) return value_;
-    // Others may be reading it as well: one of them keeps what all have found.
+    // Several threads may read the same value at once: only the first one stores it.
     State stale = kStale;
     if (state_.compare_exchange_strong(stale, kFilling, std::memory_order_acquire)) {
       value_ = value;

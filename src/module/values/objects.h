@@ -11,7 +11,7 @@
 
 namespace Vrel {
 
-// E_FAIL when the object cannot be copied (null too), E_NOINTERFACE when the copy has no such face.
+// E_FAIL when the object cannot be copied (null too), E_NOINTERFACE when the copy lacks I.
 template <class I>
 HRESULT CloneAs(IUnknown* object, I** out) {
   if (!out) return E_POINTER;

@@ -22,7 +22,7 @@ bool SplitPath(std::u16string_view path, String* root, String* folder);
 // Makes a relative path absolute. False, with the path left relative, when it is empty or climbs
 // above the root. Without a base folder the current one counts.
 bool NormalizePath(String* path, std::u16string_view base_folder);
-// The way back. A path on another drive or share stays as it is, and so does every path without a
+// The reverse. A path on another drive or share stays as it is, and so does every path without a
 // base folder. False for an empty path and for one that cannot be split.
 bool MakeRelativePath(String* path, std::u16string_view base_folder);
 

@@ -81,9 +81,9 @@ HRESULT ParseDelimitedToSafeArray(IPropertySet* set, const char16_t* name,
 // order given, under the last spelling.
 using NameValuePair = std::pair<String, String>;
 HRESULT PropertySetFromNameValuePairs(std::span<const NameValuePair> pairs, IPropertySet* set);
-// The way back, for stores that hold texts only: a pair for each text of each property, in the
-// order of the set. Flags are "true" or "false"; empty values, objects and lists of anything but
-// texts give no pair.
+// The reverse, for stores that hold texts only: a pair for each text of each property, in the order
+// of the set. Flags are "true" or "false"; empty values, objects and lists of anything but texts
+// give no pair.
 HRESULT PropertySetToNameValuePairs(IPropertySet* set, std::vector<NameValuePair>* out);
 
 // ---- All values --------------------------------------------------------------------------------

@@ -22,9 +22,9 @@ bool IsSecret(std::u16string_view name);
 // Encrypts all secrets of a set that will be stored, empty ones excepted. Long ones become several
 // texts, as StringToVariantChunked makes them. E_FAIL without a usable key: then store nothing.
 HRESULT EncryptSecrets(IPropertySet* set);
-// The way back. A value that is not encrypted, as in files written by hand, stays as it is. So does
-// one that needs another user's key: the log names the property, and EncryptSecrets leaves it
-// alone. The credentials of services on the web belong to the server whose address the set has; when
+// Decrypts them again. A value that is not encrypted, as in files written by hand, stays as it is.
+// So does one that needs another user's key: the log names the property, and EncryptSecrets leaves
+// it alone. The credentials of web services belong to the server whose address the set has; when
 // that has changed, they count as another user's.
 HRESULT DecryptSecrets(IPropertySet* set);
 

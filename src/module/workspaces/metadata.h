@@ -22,7 +22,7 @@ struct IPropertySet;
 struct IXMLDOMNode;
 struct IXmlPropertySetText;  // platform/data/metadata.h
 
-// Documents are given as any face of an object that answers IXmlPropertySet, else E_NOINTERFACE.
+// Documents are objects that answer IXmlPropertySet; all others give E_NOINTERFACE.
 namespace LocatorMetadata {
 // The element "locator" of a definition; E_FAIL when the document is none.
 HRESULT GetDocumentElement(IUnknown* definition, IXMLDOMNode** locator);

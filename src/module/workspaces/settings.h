@@ -11,9 +11,8 @@ struct IVrelLocatorReleaseInfo;
 
 // The folder of the user or of the machine, with a separator at its end. It comes from the registry
 // value "LocatorDirectory" below Software\Vrel\<product>\Kovrantel\Locator\Settings, else it is
-// "Vrel/Locators" in the user's data or, for the machine, "Locators" below VREL_HOME or else beside the
-// library. A folder is always given;
-// E_FAIL says that the one of the registry could not be made.
+// "Vrel/Locators" in the user's data or, for the machine, "Locators" below VREL_HOME or else beside
+// the library. A folder is always given; E_FAIL says that the registry's could not be made.
 HRESULT GetDefaultLocatorFolder(bool per_machine, String* folder);
 // The same, or its subfolder for the language of the messages when there is one.
 HRESULT GetLocatorFolderPath(bool per_machine, String* folder);

@@ -38,8 +38,8 @@ enum AnalyzerCode : int32_t {
 HRESULT AddAnalyzerMessage(IMessageCollection* messages, int32_t code, ILocatorName* name,
                            uint32_t flag = 0, IUnknown* extra = nullptr);
 
-// The findings that all classes of locators share: will the data be copied to the server, does a
-// table of place names stand in the way? With a flag other than 0 only the latter.
+// The findings that all classes of locators share: that the data will be copied to the server, and
+// that a table of place names is not supported. With a flag other than 0 only the latter.
 HRESULT AnalyzeLocator(IMessageCollection* messages, uint32_t flag, ILocator* locator,
                        IUnknown* extra);
 

@@ -46,9 +46,9 @@ HRESULT StartEditSession(IUnknown* table, IEditSession** out);
 HRESULT EditTable(IUnknown* table, const std::function<HRESULT()>& write);
 
 inline constexpr HRESULT kWorkspaceIsClosed = static_cast<HRESULT>(0x8004150B);
-// Gives a locator in an enterprise database its workspace anew when the host says that it is still
-// current, else none. kWorkspaceIsClosed when the host has closed it, E_NOINTERFACE when the host
-// keeps no such states or the locator has no database.
+// Asks the host for the state of a locator's enterprise database. Sets the locator's workspace
+// again when it is current, else to none. kWorkspaceIsClosed when the host has closed it,
+// E_NOINTERFACE when the host keeps no such states or the locator has no database.
 HRESULT CheckWorkspaceEditState(IUnknown* locator);
 
 }  // namespace Vrel

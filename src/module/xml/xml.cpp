@@ -66,7 +66,7 @@ bool Item(IXMLDOMNodeList* list, int32_t index, ComPtr<IXMLDOMNode>* out) {
 // exceptions (Guard).
 class IncludeResolver {
  public:
-  // A document on the way from the first one to the innermost include.
+  // A document whose includes are being resolved; `outer` is the one that includes it.
   struct Level {
     const Level* outer;
     String path;  // empty for a text
@@ -193,7 +193,7 @@ HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict) {
 
 String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference) {
   if (base.empty() || IsAbsolute(reference)) return String(reference);
-  // A last separator of the scheme is none: a base without a folder stands in the empty one.
+  // The slashes of "scheme://" end no folder, and a base without a separator has an empty folder.
   const size_t scheme = SchemeLength(base);
   const size_t separator = base.find_last_of(u"/\\");
   const size_t folder = separator == String::npos ? 0 : std::max(separator + 1, scheme);

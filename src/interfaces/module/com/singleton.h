@@ -6,7 +6,7 @@
 
 namespace Vrel {
 
-// A face of the factory, not of its objects.
+// An interface of the factory, not of its objects.
 struct ISingleton : IUnknown {
   static constexpr GUID kIid = Uuid("932AB930-A190-11D1-8467-0000F875B9C6");
   // Lets the calling thread's object go when nobody but the factory holds it. Always S_OK.

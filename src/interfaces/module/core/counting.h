@@ -87,7 +87,7 @@ class EngineObject : public Interfaces..., public CMyUnknownI, public ObjectMemo
 
   void AddRef() final { count_.fetch_add(1, std::memory_order_relaxed); }
   void Release() final {
-    // The last holder is alone with the object and need not subtract, which is most of the cost.
+    // The last holder is the object's only user and skips the subtraction, most of the cost.
     if (count_.load(std::memory_order_acquire) == 1 ||
         count_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
       delete this;
