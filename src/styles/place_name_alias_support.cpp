@@ -150,8 +150,8 @@ HRESULT PlaceNameAliasSupport::EnsureAliasTableLoaded() {
         Check(index->Load(table_.Get(), alias_field_, address_fields_));
         index_ = std::move(index);
       });
-      // What another process has locked is there again later: without its names, requests would
-      // be answered wrongly.
+      // A table that another process has locked is read again by the next request: without its
+      // names, requests would be answered wrongly.
       const bool may_pass = hr == E_ACCESSDENIED || hr == E_OUTOFMEMORY;
       state_.store(may_pass ? kUnread : Failed(hr) ? kFailed : kLoaded, std::memory_order_release);
       if (Failed(hr) && !may_pass) {  // requests go on without them

@@ -14,8 +14,8 @@
 //   aliases.ReadAliasTable(locator_element, folder);
 //   if (aliases.FindAliases(u"City Hall", fields, request) == S_OK) …    // now an address
 //
-// Threads: many may call FindAliases, and the first one loads the table. Who changes the table or
-// its description is alone.
+// Threads: many may call FindAliases, and the first one loads the table. Changes of the table or
+// its description must not run beside any other call.
 #ifndef STYLES_PLACE_NAME_ALIAS_SUPPORT_H_
 #define STYLES_PLACE_NAME_ALIAS_SUPPORT_H_
 
@@ -42,10 +42,10 @@ class PlaceNameAliasSupport {
 
   // ---- The table and its description -----------------------------------------------------------
 
-  // From the locator element of a definition, in place of all that was known. What cannot be read
+  // Replaces the description by that in the locator element of a definition. What cannot be read
   // stays empty. Relative paths count from the base folder.
   void ReadAliasTable(IXMLDOMNode* locator, std::u16string_view base_folder);
-  // Back into the element, in place of the old description.
+  // Writes the description into the element, in place of the old one.
   HRESULT WriteAliasTableXml(IXMLDOMNode* locator, std::u16string_view base_folder,
                              bool relative_paths) const;
 
@@ -55,8 +55,8 @@ class PlaceNameAliasSupport {
   // The input fields in which a place name is expected: texts, or whatever a host has set.
   const Variant& DefaultFieldNames() const { return default_field_names_; }
 
-  // Takes an opened table, too, and keeps its name. A table that is equal to the old one by its name
-  // keeps what was loaded. Fails when the locator does.
+  // Accepts an opened table, too, and keeps only its name. Loaded rows stay when the name is equal
+  // to the old one. Fails when PrepareAliasTableChange does.
   HRESULT ReplaceAliasTable(ITableName* table);
   void SetAliasField(std::u16string_view name);
   void SetAddressFields(StringArray names);
@@ -77,7 +77,7 @@ class PlaceNameAliasSupport {
 
  protected:
   ~PlaceNameAliasSupport() = default;
-  // Before a host's table takes the place of the old one: the locator reads its definition here, so
+  // Called before a host's table replaces the old one: the locator reads its definition here, so
   // that a later reading does not bring the old table back.
   virtual HRESULT PrepareAliasTableChange() { return S_OK; }
 

@@ -130,7 +130,7 @@ HRESULT TableRoleInfo::SetDataset(IUnknown* dataset) {
     Check(GetNameInWorkspace(name.Get(), &table_name));
     for (const auto& field : role_.fields) field->AssignField(table.Get());
     const std::lock_guard guard(lock_);
-    std::swap(role_.dataset, name);  // the old one goes after the lock
+    std::swap(role_.dataset, name);  // the old one is released outside the lock
     role_.table_name = std::move(table_name);
     role_.has_shapes = static_cast<bool>(table.As<IFeatureClass>());
   });

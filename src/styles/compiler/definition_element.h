@@ -24,8 +24,7 @@ struct Element {
   String name;  // "#text" for a text
   ComPtr<IXMLDOMNode> node;
   const Element* parent = nullptr;
-  // The elements that end in front of this one. Elements without a name of their own are told apart
-  // by it.
+  // How many elements end before this one begins. It identifies elements without a name.
   size_t preceding = 0;
   std::vector<const Element*> children;  // elements and texts, without remarks
 };
@@ -59,9 +58,9 @@ Elements Grandchildren(const Element* element, std::u16string_view name,
 
 // ---- Texts and attributes ----------------------------------------------------------------------
 
-String TextOf(const Element* element);  // with that of the elements in it, as it stands
+String TextOf(const Element* element);  // includes the text of inner elements, untrimmed
 String TrimmedText(const Element* element);
-String OwnText(const Element* element);  // its first text alone
+String OwnText(const Element* element);  // only its first text node
 
 std::optional<String> FindAttribute(const Element* element, const char16_t* name);
 String Attribute(const Element* element, const char16_t* name);

@@ -23,7 +23,7 @@
 
 namespace Vrel {
 
-// A list, a text or a place that two bytes do not count.
+// The size of a list or text, or a place, does not fit into two bytes.
 inline constexpr HRESULT kTooLargeForRules = static_cast<HRESULT>(0x8002000A);
 
 class RulesBytes {
@@ -77,7 +77,7 @@ class FlaggedRecord {
     Flag(bit, number.has_value());
     if (number) fields_.F32(*number);
   }
-  RulesBytes& fields() { return fields_; }  // for one that is always there, or of another form
+  RulesBytes& fields() { return fields_; }  // for fields without a flag, or of another form
 
   template <class Flags>
   void WriteTo(RulesBytes* out) const {

@@ -105,7 +105,7 @@ std::string RulesCompiler::Compile() {
     offsets[number - 1] = kHeaderSize + sections.size();
     return &sections;
   };
-  // Who refers to a stored field comes behind the outputs, which number them.
+  // The outputs number the stored fields, so the sections that refer to these come later.
   WriteInputs(begin(2));
   WriteOutputs(begin(3));
   WriteProperties(begin(1), Child(locator_, u"properties"));

@@ -52,8 +52,8 @@ class LatestByName {
   std::unordered_map<String, size_t> places_;
 };
 
-// The places of the elements of one list. One without a name is found by its kind, and only by who
-// has as many elements in front of it.
+// Finds the places of the elements of one list by name. An element without a name is found by its
+// kind, and only from an element with the same `preceding`.
 class ElementPlaces {
  public:
   explicit ElementPlaces(const Elements& list);
@@ -89,8 +89,8 @@ class RulesCompiler {
   // ---- Inputs and outputs (rules_outputs.cpp) --------------------------------------------------
   void WriteInputs(RulesBytes* out) const;
   void WriteOutputs(RulesBytes* out);
-  // The first is for a locator with mapping schemas: the one of its data, then those it is based
-  // on.
+  // The first serves locators with mapping schemas: it reads the schema of the data, then its
+  // bases.
   void WriteSchemaOutputs(RulesBytes* out);
   void WritePlainOutputs(RulesBytes* out) const;
   void WriteOutputsOf(RulesBytes* out, const Elements& chain) const;
@@ -102,7 +102,7 @@ class RulesCompiler {
   void WriteRelationships(RulesBytes* out, const Elements& relationships) const;
   void WriteRanking(RulesBytes* out, const Element* ranking) const;
   void WriteReverseMethods(RulesBytes* out, const Elements& chain) const;
-  void WriteField(RulesBytes* out, const Element* element) const;  // that its `ref` names
+  void WriteField(RulesBytes* out, const Element* element) const;  // the field in its `ref`
 
   // ---- Values and formats (rules_values.cpp) ---------------------------------------------------
   void WriteValue(RulesBytes* out, const Element* value) const;

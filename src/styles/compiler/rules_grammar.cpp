@@ -88,8 +88,8 @@ void RulesCompiler::WriteCharacterTables(RulesBytes* out) const {
 
 namespace {
 
-// What the lists of a grammar hold, with what they take from each other. Few short lists can refer
-// to each other so often that no file holds them: that ends the work in time.
+// Resolves the references between the alias lists of a grammar. A few short lists can refer to each
+// other so often that the result fits into no file: kMostSteps ends that in time.
 class AliasLists {
  public:
   explicit AliasLists(const Elements& lists) {
@@ -113,7 +113,7 @@ class AliasLists {
   void Add(const Element* list, int depth, Elements* out) {
     const Elements own = Children(list, {u"alias_def"});
     steps_ += 1 + own.size();
-    // A circle has no end.
+    // Lists that refer to each other in a circle end here, too.
     if (depth > kDeepest || steps_ > kMostSteps) throw StatusError{kTooLargeForRules};
     out->insert(out->end(), own.begin(), own.end());
     for (const Element* reference : Children(list, {u"alias_list_ref"})) {

@@ -58,7 +58,7 @@ uint8_t GeometryCode(const Elements& chain) {
   throw StatusError{E_UNEXPECTED};
 }
 
-// What the index of the chain consists of, down to the schema that replaces the index of its base.
+// The index elements of all schemas, up to the first one that overrides its base.
 Elements GatherIndex(const Elements& chain, std::u16string_view name) {
   Elements found;
   for (const Element* schema : chain) {
@@ -92,7 +92,7 @@ void RulesCompiler::WriteInputs(RulesBytes* out) const {
 
 // ---- Outputs -----------------------------------------------------------------------------------
 
-// A locator without mapping schemas, or with ones that do not serve, has outputs of its own.
+// Without usable mapping schemas the locator's own outputs are written.
 void RulesCompiler::WriteOutputs(RulesBytes* out) {
   RulesBytes outputs;
   const HRESULT hr = Guard([&] { WriteSchemaOutputs(&outputs); });
@@ -231,7 +231,7 @@ void RulesCompiler::WriteOutput(RulesBytes* out, const Element* output) const {
     kind = kField;
     field = fields_.Find(ref);
     if (!field) throw StatusError{E_UNEXPECTED};
-    // A field that is spelt otherwise keeps its own name.
+    // When `ref` is spelled differently, the stored field's name is used.
     if (name.empty() || fields_[*field] != ref) name = fields_[*field];
   } else if (name.empty()) {
     throw StatusError{E_UNEXPECTED};

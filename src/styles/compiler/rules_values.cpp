@@ -88,7 +88,7 @@ void RulesCompiler::WriteMethodName(RulesBytes* out, const Element* method) cons
   WriteProperties(out, Child(method, u"init_properties"));
 }
 
-// The file is given to others: passwords stay out of it.
+// Passwords are left out, since the file is given to others.
 void RulesCompiler::WriteProperties(RulesBytes* out, const Element* element) const {
   LatestByName<StringArray> properties;
   for (const Element* property : Children(element, {u"prop", u"prop_list"})) {

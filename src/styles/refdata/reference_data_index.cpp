@@ -146,7 +146,7 @@ HRESULT ReferenceDataIndex::Exists(VARIANT_BOOL* out) {
     Check(context_->OpenWorkspace(workspace.Out()));
     Check(OpenName(workspace.Get(), tables.Out()));
     const HRESULT hr = tables->OpenTable(name.c_str(), table.Out());
-    // Whoever takes an index that is locked for a missing one would build it anew.
+    // A locked index is not reported as missing: the caller would build it anew.
     if (hr == E_ACCESSDENIED || hr == E_OUTOFMEMORY) return hr;
     *out = Succeeded(hr) && table ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;

@@ -125,7 +125,7 @@ HRESULT ReferenceDataTable::AddIndex(ReferenceDataIndex::Kind kind, const String
   return S_OK;
 }
 
-// Hosts find the list of fields standing behind that role, or at its end.
+// Hosts get the list of fields positioned behind the geometry role, or at its end.
 void ReferenceDataTable::FindGeometryRole() {
   ComPtr<IReferenceDataField> passed;
   for (const auto& field : fields_) {

@@ -48,7 +48,7 @@ class ReferenceDataField final : public WithFaces<Unknown, IReferenceDataFieldEd
   // The field of a dataset that plays the role: null when the table has none of the preferred
   // names.
   HRESULT FindIn(ITable* table, BString* field_name);
-  // Takes the one preferred name as the field, and then those of the other.
+  // Takes the preferred name as the field if there is only one, then takes over those of the other.
   HRESULT CopyFrom(IReferenceDataFieldEdit* other);
   bool IsRequired() const { return required_; }
   bool IsShape() const { return CompareNoCase(role_, u"SHAPE") == 0; }
@@ -72,7 +72,7 @@ class ReferenceDataField final : public WithFaces<Unknown, IReferenceDataFieldEd
  private:
   const ReferenceDataContextPtr context_;
   String key_, role_, display_name_;
-  Variant preferred_names_;  // what stood under the key at first: one text or several
+  Variant preferred_names_;  // the key's first value: one text or several
   bool required_ = true;
 };
 
