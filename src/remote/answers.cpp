@@ -16,7 +16,7 @@ class FieldWalk {
  public:
   FieldWalk(const AnswerFormat& format, IPropertySet* out) : format_(format), out_(out) {}
 
-  // A node and those behind it. The path is that of their parent, before and after.
+  // Reads a node and its later siblings. Before and after, path_ is that of their parent.
   void ReadNodes(ComPtr<IXMLDOMNode> node) {
     const size_t parent_length = path_.size();
     for (; node; node = NextXmlSibling(node.Get())) {
@@ -69,8 +69,8 @@ class FieldWalk {
     }
   }
 
-  // Only a score is 0 without a number: as a coordinate, 0 is a place. An empty value keeps the
-  // field from being filled by a leaf of another position, until the result is read.
+  // A score without a number is 0. A coordinate gets an empty value instead, since 0 is a place:
+  // until the result is read, it keeps leaves of another position out of the field.
   Variant ReadNumber(const ResponseFieldDef& field, std::u16string_view text) {
     std::u16string_view rest;
     const double number = ToNumber<double>(text, &rest);

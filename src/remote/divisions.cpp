@@ -25,8 +25,8 @@ constexpr std::u16string_view kDistrict = u"区";
 constexpr std::u16string_view kAutonomousRegion = u"自治区";
 constexpr std::u16string_view kUnitMarkers[] = {kDistrict, u"县", u"自治州", u"市"};
 
-// The city 吉林市 must not be taken for its province, so it goes by an older name; without it, the
-// province says nothing that the city does not say.
+// The city 吉林市 gets an older name, so that it is not taken for its province. In an address without
+// the city, the province is removed: it adds nothing.
 String Prepare(std::u16string_view address) {
   String text(address);
   if (text.find(u"吉林市") != kNone) {
@@ -151,7 +151,7 @@ class Divisions::Search {
     return false;
   }
 
-  // A city spelled like a part of the province before it, which the address names only as that.
+  // Whether the city's name was only found within the name of its province.
   bool IsProvinceItself(const Place& city) const {
     return province_.name && province_.name->find(*city.name) != kNone &&
            city.at + 1 < province_.at + province_.name->size();

@@ -152,7 +152,7 @@ HRESULT RemoteLocator::SetProperties(IPropertySet* properties) {
       };
       std::visit(read_into, row.place);
     }
-    if (client_) {  // it stays as it was opened
+    if (client_) {  // the open connection keeps its settings
       read.timeout = settings_->timeout;
       read.referer = settings_->referer;
     }

@@ -17,8 +17,8 @@
 // participant; the log says why. Before the first successful SetProperties a request gives
 // E_UNEXPECTED.
 //
-// Threads: one at a time, unlike other locators. Each locator has a connection of its own; who wants
-// several requests under way at once clones it.
+// Threads: one at a time, unlike other locators. Each locator has its own connection: clone it to
+// send several requests at once.
 #ifndef REMOTE_REMOTE_LOCATOR_H_
 #define REMOTE_REMOTE_LOCATOR_H_
 
@@ -53,9 +53,9 @@ class WebServiceClient;
 struct RemoteSettings {
   virtual ~RemoteSettings() = default;
 
-  String url;                         // of the service, up to where each request goes on
+  String url;                         // of the service; each request appends to it
   String credential;                  // goes into the URL as it is
-  String service_name, reverse_name;  // what the URL goes on with
+  String service_name, reverse_name;  // appended to the URL
   int32_t timeout = 1;                // seconds
   Variant user_interface, workspace, in_columns, out_columns;  // only kept
 
@@ -72,8 +72,8 @@ struct RemoteSettingDef {
   std::variant<String RemoteSettings::*, Variant RemoteSettings::*, int32_t RemoteSettings::*,
                bool RemoteSettings::*>
       place;
-  // What a text is without the property. Null: the loading fails, for a kept value too. Flags are
-  // then false and numbers 1.
+  // The value of a missing text. Null: SetProperties fails without the text or kept value. Missing
+  // flags are false, missing numbers 1.
   const char16_t* absent = nullptr;
 };
 
@@ -205,8 +205,8 @@ class RemoteLocator : public WithFaces<StoredLocator, ILocator, ILocatorImpl, IA
   // WGS 1984 with x from -180 to 180 and y from -90 to 90.
   ISpatialReference* degrees() const { return degrees_.Get(); }
 
-  // The text of the answer to a request, whose URL is that of the service and the rest; empty when
-  // none came. E_INVALIDARG, and nothing is sent, when the rest would change the server's name: it
+  // Requests the URL `service_url` + `rest` and returns the text of the answer, empty when none
+  // came. Throws E_INVALIDARG, and sends nothing, when `rest` would change the server's name: it
   // may begin with a credential.
   String Fetch(const String& service_url, const String& rest);
   // "searchExtent" of an address as a box in degrees, null when there is none. E_FAIL for a value

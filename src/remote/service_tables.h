@@ -24,7 +24,7 @@ struct ResponseFieldDef {
   int32_t type;          // a FieldType
   int32_t length, precision, scale;
   double factor = 1;   // for numbers
-  uint32_t level = 0;  // the row counts only while this is below the limit of the reading
+  uint32_t level = 0;  // the row is used only when this is below level_limit
 };
 
 // A service's word for how exact an answer is, its short form, and the address type it stands for.

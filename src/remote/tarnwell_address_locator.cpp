@@ -112,8 +112,8 @@ std::u16string_view CityPart(std::u16string_view address) {
   return words[is_second];
 }
 
-// Whether a candidate lies in the city. Once a candidate does not say the city's whole name, its
-// last unit no longer counts, also for the candidates after it.
+// Whether a candidate lies in the city. When it lacks the city's whole name, the last unit of
+// `city` is removed, for this candidate and all later ones.
 bool LiesIn(String* city, IPropertySet* candidate) {
   Variant value;
   if (candidate->GetProperty(u"City", value.Out()) != S_OK || value.Kind() != VT_BSTR) {
@@ -162,7 +162,7 @@ ComPtr<RemoteLocator> TarnwellAddressLocator::Copy() const {
 
 std::shared_ptr<const RemoteSettings> TarnwellAddressLocator::CompleteSettings(
     RemoteSettings read, IPropertySet* properties) const {
-  // Scores, rules and divisions stay where the properties say nothing of them.
+  // Scores, rules and divisions that the properties do not name keep their values.
   const auto settings = std::make_shared<TarnwellSettings>(Own());
   static_cast<RemoteSettings&>(*settings) = std::move(read);
   Variant value;
@@ -210,8 +210,8 @@ void TarnwellAddressLocator::SaveMore(IPropertySet* properties) const {
     Check(properties->SetProperty(kRecalculate, Variant(scoring.recalculates)));
   }
   Check(properties->SetProperty(kMatchScore, Variant(scoring.minimum_match_score)));
-  // Who reads the properties and sets them again, as composites do, must not undo a minimum that has
-  // changed since the rules were read. They hold it where they have done so before.
+  // The rules get the current minimum if they held one before: setting the saved properties again,
+  // as composites do, must not bring an older minimum back.
   StringArray mapping = Own().score_mapping;
   bool is_in_mapping = false;
   for (String& text : mapping) {

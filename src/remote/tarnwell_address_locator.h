@@ -29,7 +29,7 @@ inline constexpr GUID kTarnwellAddressLocatorClass = Uuid("B14A53FF-BA8A-4115-88
 
 struct TarnwellSettings : RemoteSettings {
   TarnwellScoring scoring;
-  // Only what was among the properties is among them again.
+  // These two are saved only when the properties had them.
   bool has_recalculate = false;
   StringArray score_mapping;
   std::shared_ptr<const Divisions> divisions;  // never null

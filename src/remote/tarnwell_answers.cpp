@@ -36,7 +36,7 @@ void Set(IPropertySet* result, const char16_t* name, const Variant& value) {
   Check(result->SetProperty(name, value));
 }
 
-// Only a field that the answer can fill, too.
+// Sets the value only if `fields` has a field of this name.
 void SetKnown(IPropertySet* result, std::span<const ResponseFieldDef> fields, const char16_t* name,
               const Variant& value) {
   const auto has_name = [&](const ResponseFieldDef& field) {
@@ -45,7 +45,7 @@ void SetKnown(IPropertySet* result, std::span<const ResponseFieldDef> fields, co
   if (std::ranges::any_of(fields, has_name)) Set(result, name, value);
 }
 
-// What the service does not say, but the position tells.
+// Fills in what follows from the position alone.
 void SetFromPosition(IPropertySet* result, std::span<const ResponseFieldDef> fields,
                      const Position& at) {
   constexpr double kAround = 0.001;
@@ -93,7 +93,7 @@ void SetAddressType(IPropertySet* result) {
   }
 }
 
-// The score that the candidate has then.
+// Applies the first rule that fits, and returns the candidate's new score.
 double ApplyRules(IPropertySet* result, const TarnwellScoring& scoring, double score) {
   if (!scoring.recalculates) return score;
   for (const ScoreRule& rule : scoring.rules) {
@@ -142,7 +142,7 @@ Candidates ReadTarnwellResults(ComPtr<IXMLDOMNode> node, const TarnwellReading& 
       if (!SetPoint(result.Get(), *position, reading.extent, reading.degrees)) continue;
       SetFromPosition(result.Get(), reading.format.fields, *position);
     }
-    CompleteDivisions(result.Get(), reading.divisions);  // whoever asked needs the city of each
+    CompleteDivisions(result.Get(), reading.divisions);  // callers need the city of each candidate
     SetAddressType(result.Get());
     if (std::optional<double> score = ScoreOf(result.Get())) {
       score = ApplyRules(result.Get(), reading.scoring, *score);
