@@ -24,8 +24,8 @@ void GiveEngineItsTexts() {
   }
 }
 
-// Before anything else is done for a host, but not while the library is being loaded: then static
-// objects of other files may not stand yet.
+// Runs when a host first asks for a class, not while the library is being loaded: static objects of
+// other files may not be constructed then.
 void AttachModule() { [[maybe_unused]] static const bool attached = (GiveEngineItsTexts(), true); }
 
 }  // namespace
@@ -39,8 +39,8 @@ VREL_ENTRY DllGetClassObject(const GUID& clsid, const GUID& iid, void** out) {
   });
 }
 
-// S_OK when no object of the library lives and no host has locked it, else S_FALSE. What the
-// factories keep for the calling thread goes first, and what caches keep that nobody uses.
+// S_OK when no object of the library lives and no host has locked it, else S_FALSE. Releases first
+// what factories keep for the calling thread, and cached objects that nobody uses.
 VREL_ENTRY DllCanUnloadNow() {
   for (const ObjectMapEntry& entry : ObjectMap()) {
     if (!entry.is_live) continue;
@@ -52,8 +52,7 @@ VREL_ENTRY DllCanUnloadNow() {
   return ModuleLockCount() > 0 ? S_FALSE : S_OK;
 }
 
-// These do nothing: the library enters its classes into the registry only when it is asked by the
-// names of its own below.
+// These do nothing: only the library's own entry points below write its classes into the registry.
 VREL_ENTRY DllRegisterServer() { return S_OK; }
 VREL_ENTRY DllUnregisterServer() { return S_OK; }
 

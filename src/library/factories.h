@@ -14,7 +14,7 @@
 
 namespace Vrel {
 
-// Makes a new T for each request. Faces are what the factory itself offers beside IClassFactory.
+// Makes a new T for each request. Faces are interfaces of the factory beside IClassFactory.
 template <class T, class... Faces>
 class ClassFactory : public IClassFactory, public Faces... {
  public:
@@ -84,8 +84,8 @@ class SingletonClassFactory final : public ClassFactory<T, ISingleton> {
 
  private:
   static inline thread_local ComPtr<IUnknown> thread_instance;
-  // Once a thread has touched the holder, the system keeps the library loaded until that thread
-  // ends. So this is asked first.
+  // Checked before thread_instance: once a thread has used that, the system keeps the library
+  // loaded until the thread ends.
   static inline thread_local bool has_instance = false;
 };
 

@@ -43,7 +43,7 @@ void ForEachCategory(const ObjectMapEntry& entry, Change&& change) {
 
 // ---- One class ---------------------------------------------------------------------------------
 
-// What is there may have been written under another prefix: it is found by the class.
+// An older registration may have another prefix, so its name is looked up by the class identifier.
 bool DeleteClassKeys(const ObjectMapEntry& entry) {
   BString registered;
   if (Failed(ProgIDFromCLSID(entry.clsid, registered.Out()))) return true;
@@ -58,7 +58,7 @@ bool DeleteClassKeys(const ObjectMapEntry& entry) {
 }
 
 void WriteClassKeys(const ObjectMapEntry& entry) {
-  static const char here = 0;  // in the library's file
+  static const char here = 0;  // its address leads to the library's file
   const String id = GuidToText(entry.clsid), key = ClassKey(entry.clsid);
   const String name = ProgIdOf(entry), versioned = name + u".1";
 
