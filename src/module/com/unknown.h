@@ -18,7 +18,7 @@
 // ILocatorMatcher>. One that offers an interface only at times overrides InternalQueryInterface.
 //
 // Every object keeps the library loaded while it lives, and can be a part of a controlling object.
-// The engine's own small objects do neither: they stand on ComObject (platform/com/com_object.h).
+// The engine's own small objects do neither: their base is ComObject (platform/com/com_object.h).
 #ifndef MODULE_COM_UNKNOWN_H_
 #define MODULE_COM_UNKNOWN_H_
 
@@ -90,8 +90,8 @@ class Unknown : public UnknownErrorBase {
   IUnknown* outer_;  // borrowed: the controlling object outlives its parts
 };
 
-// Base, which is Unknown or stands on it, with further interfaces. An interface stands once in the
-// whole chain, the most extended one only.
+// Adds interfaces to Base, which is Unknown or derives from it. An interface may be listed only
+// once in the whole chain: list the most extended one.
 template <class Base, class... Interfaces>
 class WithFaces : public Base, public Interfaces... {
  public:

@@ -6,7 +6,7 @@
 //
 // A text goes to the logger that a host has installed. With LOCATION_VERBOSE set to TRUE or 1 when
 // the library is loaded, it also goes to standard error and to the file that LOCATION_ERRLOG names,
-// by default location.errlog beside the host program. Who wants a line end writes "\n".
+// by default location.errlog beside the host program. Line ends have to be in the text.
 //
 // Any thread may log; nothing ever fails for the caller. While nobody listens, a call costs the
 // reading of one flag, beside what its arguments cost: where those are dear, ask LocatorLogIsOn.

@@ -37,7 +37,7 @@ class CThread final : public CReferenceCountedBase {
     return Start([=] { return routine(argument); }, out);
   }
 
-  // Waits for the end; again it returns at once, as it does for a thread that a fork left behind.
+  // Waits for the end. Returns at once when called again, and for a thread that a fork left behind.
   HRESULT Join();
   // To wait for several threads, or for a thread and an event: HmKernel::WaitAny.
   HmWaitable& Handle() { return thread_; }

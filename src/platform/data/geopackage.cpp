@@ -420,9 +420,9 @@ void ReadShapeColumn(Store& store, TableInfo* table) {
   if (name == "GEOMETRYCOLLECTION") column.form = Column::kCollection;
 }
 
-// Columns whose numbers a real one cannot hold, such as keys that were made from other keys, are
-// read as texts: two of them would become one. The first and the last rows speak for all, so that a
-// large table opens at once; a number elsewhere comes as it is.
+// Columns whose numbers a double cannot hold exactly, such as keys that were made from other keys,
+// are read as texts: two keys would become one. Only the first and the last rows are checked, so
+// that a large table opens at once; a number elsewhere comes as it is.
 void ReadLongNumbersAsTexts(Store& store, TableInfo* table) {
   constexpr const char* kRows = " LIMIT 10000)";
   for (Column& column : table->columns) {

@@ -55,7 +55,7 @@ class Store {
   static std::shared_ptr<Store> Open(const std::string& path);
   // Makes a GeoPackage of an empty file.
   static void Make(const std::string& path);
-  // An empty temporary file that goes with the store.
+  // An empty temporary file that is deleted with the store.
   static std::shared_ptr<Store> OpenTemporary();
   // Names a file by its number and its path without links. Throws for a missing file.
   static std::string FileKey(const std::string& path);

@@ -209,8 +209,8 @@ struct IRowSink : IUnknown {
   virtual HRESULT GetTable(ITable** out) = 0;           // its fields are those of the output
 };
 
-// A table in a temporary file that goes with the object. Answers IRowSink, ITableCreation, ITable
-// and IFeatureClass.
+// A table in a temporary file, which is deleted with the object. Answers IRowSink, ITableCreation,
+// ITable and IFeatureClass.
 inline constexpr GUID kScratchTableClass = Uuid("0A6D2E94-F15B-4C73-9B8E-D7413C60A2F5");
 struct ITableCreation : IUnknown {
   static constexpr GUID kIid = Uuid("4510A65B-ACD1-4046-B8B0-10F9D0DA673F");

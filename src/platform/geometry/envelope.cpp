@@ -113,8 +113,8 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
         has_centre = true;
       }
       if (half_turn > 0) {
-        // Two datums differ by some seconds, which would exchange the ends of a box round the whole
-        // earth: each half of the box leans to its own side.
+        // A change of datum may carry the ends of a box round the whole earth across the limit and
+        // exchange them, so the limits are shifted a little towards the end that is nearer.
         const double lean = (2 * across - 1) * half_turn / 1000;
         if (x > centre.x + half_turn + lean) x -= 2 * half_turn;
         if (x < centre.x - half_turn + lean) x += 2 * half_turn;
@@ -122,7 +122,7 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
       box.Add(x, y);
     };
     constexpr double kSteps = 20;
-    constexpr double kBesideEnd = 1e-4;  // where a projected target does not exchange them
+    constexpr double kBesideEnd = 1e-4;  // projected targets may exchange the ends themselves
     for (double row = 0; row <= kSteps; ++row) {
       for (double column = 0; column <= kSteps; ++column) add(column / kSteps, row / kSteps);
       add(kBesideEnd, row / kSteps);

@@ -18,8 +18,8 @@
 // coordinates and shares the spatial reference; IPersistStream::Save keeps everything, the numbers
 // to the last bit.
 // Threads: one thread may change an object, or several may read it. No object belongs to a thread.
-// Only the classes of this layer implement these interfaces; a geometry or reference of another
-// make is refused.
+// Only the classes of this layer implement these interfaces; geometries and references of other
+// classes are refused.
 #ifndef PLATFORM_GEOMETRY_GEOMETRY_H_
 #define PLATFORM_GEOMETRY_GEOMETRY_H_
 

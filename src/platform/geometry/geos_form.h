@@ -40,7 +40,7 @@ class GeosForm {
   class Session;
   struct Prepared {
     Geometry geometry;
-    std::unique_ptr<const GEOSPrepGeom_t, Destroy> questions;  // leans on the geometry
+    std::unique_ptr<const GEOSPrepGeom_t, Destroy> questions;  // refers to the geometry
   };
   // Ready for questions; the lock is held.
   const GEOSPrepGeom_t* Prepare(Session& session) const;

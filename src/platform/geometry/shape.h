@@ -68,7 +68,7 @@ class Shape {
   // Geometries answer this identifier with their Shape; dynamic_cast would take five times as long.
   static constexpr GUID kIid = Uuid("5D1B7C36-8E0A-4B7E-9C55-2F6A41D3E9B8");
 
-  // Null for null; a geometry of another make throws E_INVALIDARG.
+  // Null for null; a geometry of another implementation throws E_INVALIDARG.
   static const Shape* Behind(IGeometry* geometry);
 
   virtual IGeometry::Type type() const = 0;

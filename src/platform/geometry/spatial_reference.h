@@ -18,7 +18,7 @@ class SpatialReference final : public ValueObject<SpatialReference, ISpatialRefe
   SpatialReference() = default;  // the unknown reference
   explicit SpatialReference(SystemPtr system);
 
-  // The object behind the interface, for hot paths; null for null and for another make.
+  // The object behind the interface, for hot paths; null for null and for other classes.
   static SpatialReference* Behind(ISpatialReference* reference) {
     return reference && typeid(*reference) == typeid(SpatialReference)
                ? static_cast<SpatialReference*>(reference)

@@ -284,7 +284,7 @@ void FlushFolder(const std::string& folder) {
   close(file);
 }
 
-// Only root may give a file to somebody, but whoever is in its group may leave it to that.
+// Only root may change the owner of a file, but a user may give it to a group that he is in.
 void TakeOwnerAndRights(int file, const struct stat& old) {
   [[maybe_unused]] const bool is_kept =
       fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, -1, old.st_gid) == 0;

@@ -71,7 +71,7 @@ struct MutexCore : NamedCore {
   ~MutexCore() override {
     while (taken > 0 && Release(1)) {
     }
-    // Another thread still holds it: the system's list of what that thread holds leads here.
+    // Another thread still holds it, and the system's list of that thread's mutexes points here.
     if (taken > 0) area.Abandon();
   }
 
@@ -140,7 +140,7 @@ int32_t WaitOn(Word& word, uint32_t milliseconds, Attempt attempt) {
 }
 
 // The lowest bit says whether the event is set; the others count how often it was set, so that a
-// waiter of a manual event learns of a signal that was taken back at once.
+// waiter of a manual event notices that it was set, even when it was reset at once.
 struct SharedEvent {
   Word state;
   uint32_t manual_reset;
