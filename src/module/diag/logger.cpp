@@ -49,9 +49,9 @@ void ReadTimeOrigin(std::u16string_view log_path, TimeOrigin* origin) {
   file.SetEndOfFile();
 }
 
-// The setting that names a log may come from somebody else, and so may texts that are written there.
-// So no file gets lines but one that is a log already, or a new one that is named like a log: never
-// a start-up file of the shell. `refused` tells that one was kept from being written.
+// The setting that names a log may come from a stranger, and so may the texts that are written. So
+// only a file that is a log already gets lines, or a new one that is named like a log: never a
+// start-up file of the shell. `refused` tells that a file was refused for this reason.
 bool OpenLog(std::u16string_view path, CFile* file, bool* refused) {
   constexpr char kMark[] = {'\xFF', '\xFE'};
   const String extension = FileSystemPath(path).GetExtension();

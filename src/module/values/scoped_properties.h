@@ -1,5 +1,5 @@
-// Properties that count for one call: meanwhile a changed copy stands in the place of the set, which
-// itself stays as it is for whoever reads it.
+// Properties that count for one call only: a changed copy replaces the set meanwhile, and threads
+// that read the set itself see no change.
 //
 //   ScopedProperties mode(&properties_);
 //   mode.Set(u"Mode", int32_t{1});

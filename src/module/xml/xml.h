@@ -25,8 +25,8 @@ namespace Vrel {
 
 // ---- Documents ---------------------------------------------------------------------------------
 
-// E_FAIL for a file that is missing or no XML, and for an include that cannot be resolved; the error
-// information says which file it is, and what is wrong with it.
+// E_FAIL for a file that is missing or no XML, and for an include that cannot be resolved; the
+// error information says which file it is, and what is wrong with it.
 HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocument** out);
 // Opens nothing that the text names, for it may come from the network: include elements stay. For a
 // text of your own call ResolveXmlIncludes.

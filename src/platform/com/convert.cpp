@@ -97,7 +97,7 @@ HRESULT NumberFromText(std::u16string_view text, Number* out) {
   if (text.empty()) return DISP_E_TYPEMISMATCH;
   if (WholeFromText(text, out)) return S_OK;
   // A number beyond the range of double becomes the nearest one: the largest double, written with
-  // 15 digits, lies beyond it and must be read back.
+  // 15 digits, lies beyond the range and must be read back.
   *out = ToNumber<double>(text, &text);
   return text.empty() ? S_OK : DISP_E_TYPEMISMATCH;
 }

@@ -80,8 +80,8 @@ class CErrorList final : public ErrorBase<IErrorList> {
 
 // ---- Error information of the thread -----------------------------------------------------------
 
-// A plain pointer, so that clearing it when it is null costs one read. `thread_end` is made with the
-// thread's first error and releases the last one when the thread ends.
+// A plain pointer, so that clearing it when it is null costs one read. `thread_end` is made with
+// the thread's first error and releases the last one when the thread ends.
 constinit thread_local IErrorInfo* thread_error = nullptr;
 
 struct ThreadEnd {

@@ -2,8 +2,8 @@
 //
 //   version:8 | nonce:96 | text, in 16-bit little-endian units | tag:128
 //
-// The tag covers the version, too, and in version 2 the server behind it, in UTF-8. Version 1 is for
-// no server.
+// The tag also covers the version and, in version 2, the name of the server in UTF-8. Version 1 is
+// for no server.
 #include "platform/core/encrypt.h"
 
 #include <openssl/evp.h>

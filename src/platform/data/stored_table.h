@@ -31,8 +31,8 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   CTable(std::shared_ptr<Store> store, TableInfoPtr info, IWorkspace* workspace, TableOwner* owner);
   ~CTable() override;
 
-  // Needs the store's lock, as all that writes. Info does not, so that rows can be made while others
-  // write.
+  // Needs the store's lock, as all that writes. Info does not, so that rows can be made while
+  // others write.
   const TableInfoPtr& info() const { return info_; }
   TableInfoPtr Info() const;
   Store& store() const { return *store_; }
@@ -44,8 +44,8 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
   int64_t LastRow();
   // Fetches one row; a missing one fails.
   void Read(int64_t row_id, RowValues* row);
-  // Within a transaction. Gives the new row's number, which is the wanted one unless another row has
-  // it; a number beyond 32 bits fails.
+  // Within a transaction. Gives the new row's number, which is the wanted one unless another row
+  // has it; a number beyond 32 bits fails.
   int64_t Insert(const RowValues& row, std::optional<int64_t> wanted = {});
   // Writes what was set since the row was fetched; a row that is gone fails.
   void Update(RowValues& row);

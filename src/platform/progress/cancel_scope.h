@@ -4,7 +4,7 @@
 //   const CancelScope scope(tracker);
 //   hr = table->OpenCursor(filter, VARIANT_TRUE, cursor.Out());    // E_ABORT once the host cancels
 //
-// It holds for this thread. The tracker is asked while the table's file is locked for other threads.
+// It serves this thread. The tracker is asked while the table's file is locked for other threads.
 #ifndef PLATFORM_PROGRESS_CANCEL_SCOPE_H_
 #define PLATFORM_PROGRESS_CANCEL_SCOPE_H_
 

@@ -9,7 +9,7 @@ namespace Vrel {
 String LibraryPath(const void* address);  // file of the library that holds the address
 String HostPath();                        // file of the host program
 uint32_t ProcessId();
-// Counts the forks since the library was loaded, those of parent processes included. A thread runs
+// Counts the forks that lead from the process that loaded the library to this one. A thread runs
 // only in the process that started it, which is where this number is still the same.
 uint32_t ForkCount();
 String GetEnvironment(const char* name);            // unset reads as empty

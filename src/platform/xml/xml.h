@@ -144,8 +144,8 @@ struct IXMLDOMDocument2 : IXMLDOMDocument {
 
 // An empty document; throws std::bad_alloc.
 ComPtr<IXMLDOMDocument> NewXmlDocument();
-// A document from the bytes of a file, as `load` reads them; `path` becomes its address. E_FAIL, with
-// the same error information, when they are no XML.
+// A document from the bytes of a file, as `load` reads them; `path` becomes its address. E_FAIL,
+// with the same error information, when they are no XML.
 HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out);
 // How many nodes a copy of the node has: itself, its attributes and all below it. A long text
 // counts once for every 128 bytes.
