@@ -183,7 +183,7 @@ class Grammar::Reader {
     Check(FindChildElement(def, u"alias_list_ref", aliases.Out(), false));
     if (aliases) {
       const std::optional<String> ref = LE::FindAttribute(aliases.Get(), u"ref");
-      if (!ref) return;  // such a def has no alternatives
+      if (!ref) return;  // without it the def has no alternatives
       grammar_.symbols[number].alias_list = grammar_.FindOrAddAliasList(*ref);
     }
 
@@ -243,7 +243,7 @@ class Grammar::Reader {
     return read;
   }
 
-  // It begins with the value whose text chooses among the alternatives.
+  // The selector must begin with the value whose text chooses among the alternatives.
   static void CheckSelector(IXMLDOMNode* selector) {
     ComPtr<IXMLDOMNode> value;
     Check(GetFirstChildElement(selector, value.Out()));
@@ -532,7 +532,7 @@ class PhraseWalk {
 
 bool PhraseWalk::Enter(uint32_t number, uint32_t next, uint32_t value, const Frame* up) {
   for (const Frame* frame = up; frame; frame = frame->up) {
-    if (frame->symbol == number) return false;  // it derives itself
+    if (frame->symbol == number) return false;  // the symbol contains itself
   }
   const Symbol& symbol = grammar_.symbols[number];
   if (symbol.is_value && value == kNoIndex) value = number;

@@ -58,8 +58,8 @@ uint32_t IndexWords::AliasesOf(const GrammarItem& item) const {
   return static_cast<uint32_t>(item.aliases);
 }
 
-// Elements that ask the same have the same number. An alias list that takes the text word by word
-// asks for each set of separators otherwise: such an element has as many numbers as there are sets.
+// Elements with the same look-up have the same number. With an alias list that matches whole words
+// the answer depends on the separators, so there is a number for each set of them.
 void IndexWords::NumberLookUps() {
   std::map<LookUp, uint32_t> known;
   numbers_.assign(grammar_->items.size(), {});

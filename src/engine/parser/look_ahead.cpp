@@ -8,7 +8,7 @@ namespace {
 
 struct Beginning {
   UnitSet units;
-  bool may_be_empty = false;  // then it is what follows that counts
+  bool may_be_empty = false;  // then what follows may begin here, too
   bool operator==(const Beginning&) const = default;
 };
 

@@ -77,7 +77,7 @@ HRESULT PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::
       uint32_t length = 0;
       Check(match->GetValue(&length));
       if (length > 0 && !ends.empty()) {
-        // What the match leaves of the variant's last word, it leaves of the text's, too.
+        // Where a match ends within a segment, as many units of the text's segment stay unmatched.
         const auto end = std::ranges::find_if(
             ends, [&](const SynonymMatcher::SegmentEnd& each) { return each.variant >= length; });
         if (end == ends.end() || end->text < end->variant - length) continue;

@@ -1,5 +1,5 @@
-// The searches that a grammar names. While the parse loop walks, they take notes; the index is
-// asked only when somebody wants what a search has found.
+// The searches that a grammar names. While the parse loop runs, they collect conditions; the index
+// is searched only when the results of a search are needed.
 //
 //   const auto searches = MakeObject<LE::NamedSearchArray>(index, &budget);
 //   int16_t number = searches->GetOrAdd(u"second", ranking);         // an element opens it
@@ -7,10 +7,10 @@
 //   searches->AddCondition(street, 3);                               // goes to all that are open
 //   crossing.search->AddCondition(other_street, 3);                  // to this one alone
 //   …
-//   Check(crossing.search->Prepare());                               // now the index hears of it
+//   Check(crossing.search->Prepare());                               // passes them to the index
 //   crossing.results->AddCandidate(…);
 //   …
-//   searches->Close(number);                                         // the loop goes back
+//   searches->Close(number);                                         // the loop steps back
 //
 // The same conditions come up again and again in a parse. A SearchResultCache knows what the searches
 // of one name have found for a request, by the matches that led to it:
@@ -66,8 +66,8 @@ class SearchResultCache {
 
 namespace LE {
 
-// Keeps its conditions to itself until Prepare. A search of the index is made when it is needed for
-// the first time, and kept. Members that this class does not explain do what IOrimundSearch says.
+// Collects conditions until Prepare passes them to the index. A search of the index is made when it
+// is needed for the first time, and kept. For other members see IOrimundSearch.
 class DelayedSearch final : public ComObject<IOrimundSearch> {
  public:
   // The budget may be null.
@@ -83,7 +83,7 @@ class DelayedSearch final : public ComObject<IOrimundSearch> {
   HRESULT SetThreshold(double score) override;
   HRESULT Undo() override;
   HRESULT HasConditions() override { return S_OK; }
-  // Tells the index all conditions anew, whatever it was asked before.
+  // Replaces the conditions of the index's search by those collected.
   HRESULT Prepare() override;
   HRESULT FindNext() override;
   HRESULT GetResult(IGeometry* area, bool* unfiltered, ISearchResult** out) override;

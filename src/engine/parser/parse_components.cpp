@@ -22,7 +22,7 @@ ParseComponents::ParseComponents(std::shared_ptr<const Grammar> grammar, const P
       texts_(tree.inputs().begin(), tree.inputs().end()),
       inputs_(texts_.begin(), texts_.end()),
       tree_(*grammar_, steps_, inputs_) {
-  // The spellings belong to the parser, so this cannot wait.
+  // Done now, since the spellings belong to the parser, which may be gone later.
   for (uint32_t i = ParseTree::kTop; i < steps_.size(); ++i) {
     const Symbol* symbol = tree_.SymbolOf(i);
     const TerminalDict* words = symbol ? grammar_->WordsOf(*symbol) : nullptr;

@@ -6,8 +6,8 @@
 namespace Vrel {
 
 namespace {
-constexpr size_t kMostSteps = 100'000;  // on the stack: more are a definition that has no end
-constexpr uint32_t kLookEvery = 32;     // reading the clock takes as long as a step
+constexpr size_t kMostSteps = 100'000;  // on the stack: more mean endless recursion
+constexpr uint32_t kLookEvery = 32;     // steps; reading the clock takes as long as one
 }  // namespace
 
 void ParseLoop::Begin(const Grammar* grammar, std::vector<std::u16string_view> inputs,
@@ -51,7 +51,7 @@ void ParseLoop::Run(uint32_t start, bool at_end) {
     if (Step()) continue;
     if (stopped_) return;
     if (options_.observer && complete_count == complete_count_) {
-      // Nonterminals that were complete before and are open again still know what stood behind them.
+      // Nonterminals that are open again after a step back still refer to the step behind them.
       for (uint32_t frame = cursor_.frame; frame != 0; frame = steps_[frame].frame) {
         steps_[frame].next = ParseStep::kNoStep;
       }
@@ -339,7 +339,7 @@ bool ParseLoop::TryNextAlternative(uint32_t alternative) {
     final_starts_.pop_back();
     if (final_parse_) return false;
   }
-  // All as it was when the symbol was entered.
+  // Restores the state in which the symbol was entered.
   const uint32_t frame = cursor_.frame;
   const ParseStep& step = steps_[frame];
   const uint32_t end = grammar_->symbols[grammar_->alternatives[alternative].symbol].end;

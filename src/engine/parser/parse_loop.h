@@ -34,7 +34,7 @@ struct IndexMatch {
   IMatch* keys = nullptr;  // borrowed
 };
 
-// What a loop asks of the parser that runs it. Members may throw; the loop then ends.
+// The callbacks of a loop to the parser that runs it. They may throw; the loop then ends.
 class ParseHost {
  public:
   // A complete parse; the tree lasts until the answer. True when the parse counts for "final"
@@ -200,7 +200,7 @@ class ParseLoop {
   bool final_parse_ = false;
   bool stopped_ = false;
   uint32_t step_count_ = 0;
-  uint32_t steps_to_look_ = 0;          // at the clock
+  uint32_t steps_to_look_ = 0;          // until the clock is read
   uint32_t complete_count_ = 0;         // parses
   uint32_t parse_count_ = 0;            // those that count for final alternatives
   std::vector<uint32_t> final_starts_;  // the count when each final alternative was entered

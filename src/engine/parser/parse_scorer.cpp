@@ -26,7 +26,7 @@ void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool 
   leaves_.clear();
   leaves_.reserve(kUsualLeaves);
   operations_.clear();
-  // Components behind a field of the request count when the field is one that is asked for.
+  // Components behind a field of the request count only when that field is a listed input.
   std::vector<bool> counts{true};
   const auto enter = [&](uint32_t step) {
     const Symbol* symbol = tree.SymbolOf(step);
@@ -151,10 +151,10 @@ void ParseScorer::FindShares() {
     if (operation.kind == Operation::kClose) operation.inside = (sum--)->weight;
     sum->weight += operation.weight;
   }
-  // Backwards, so that each alternative comes before its leaves. The sum holds its share now.
+  // Walks backwards, so that each alternative comes before its leaves. `score` now holds its share.
   const auto enter = [&](double share, double weight) {
     *sum = {share, weight};
-    if (weight == 0) *sum = {0, 1};  // whatever is inside, it counts as 1
+    if (weight == 0) *sum = {0, 1};  // without weights it always scores 1
   };
   enter(1, sum->weight);
   size_t leaf = leaves_.size();
@@ -237,7 +237,7 @@ double ParseScorer::AddScores() {
     sum->score += operation.weight * score;
     sum->weight += operation.weight;
   }
-  // The order of the components must not decide between records that fit equally well.
+  // Rounded, since the last bits of the sum depend on the order of the components.
   constexpr double kSteps = 1e12;
   return std::round(sum->Mean() * kSteps) / kSteps;
 }

@@ -153,7 +153,7 @@ class ParseScorer {
 
   // ---- Of many records ----
   bool has_limits_ = false;            // no leaf scores more than 1
-  std::vector<const Leaf*> by_share_;  // those first that decide most; none before they are needed
+  std::vector<const Leaf*> by_share_;  // the largest share first; filled when needed
   const Leaf* number_leaf_ = nullptr;  // the one that is compared with numbers; null for none
   FieldScoring number_scoring_;
   std::vector<int32_t> from_, to_;

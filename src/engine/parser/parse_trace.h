@@ -7,7 +7,7 @@
 //
 //   ParseTrace trace;
 //   trace.Reset(address);
-//   loop.Begin(grammar, inputs, host, {.observer = &trace});        // null: nobody wants to know
+//   loop.Begin(grammar, inputs, host, {.observer = &trace});        // null: no trace
 //   loop.Run(start); trace.Dump();
 //
 // A parse comes back to the same steps again and again. Equal ones are kept once, and loops that

@@ -125,7 +125,7 @@ void ParserModel::UpdateGrammar(std::shared_ptr<const Grammar>* grammar, uint32_
   if (*version == version_.load(std::memory_order_acquire)) return;
   std::lock_guard guard(lock_);
   if (!filled_) {
-    // A copy only when a parser still reads this one.
+    // Copies the grammar only when a parser still reads it.
     const auto filled = grammar_.use_count() == 1 ? std::const_pointer_cast<Grammar>(grammar_)
                                                   : std::make_shared<Grammar>(*grammar_);
     FillGrammar(filled.get());
@@ -229,7 +229,7 @@ void ParserModel::Read(IConfiguration* source, IXMLDOMNode* own_def, const char1
     if (symbol.kind != Symbol::kField) continue;
     const int32_t input = inputs.Find(symbol.name);
     if (input < 0) LocatorLog("The grammar reads an input that is not there: '%s'\n", symbol.name);
-    // The line stands in front of the inputs, and an empty text behind them.
+    // Input 0 is the whole line, and the one behind the last is an empty text.
     symbol.input = 1 + (input < 0 ? static_cast<int32_t>(inputs.size()) : input);
   }
   for (Alternative& alternative : grammar->alternatives) {
@@ -311,7 +311,7 @@ void Parser::BindSymbols(Grammar* grammar) {
     symbol.dictionary_field = field->field;
   }
 
-  // It is no fault: a host may define the symbol later, and styles share files.
+  // Only logged: a host may define the symbol later, and styles share files.
   for (uint32_t i = 0; i < grammar->symbols.size(); ++i) {
     const Symbol& symbol = grammar->symbols[i];
     const auto refers = [i](const GrammarItem& item) { return item.symbol == i; };
@@ -369,7 +369,7 @@ void Parser::Open(IDataManager* index) {
   if (index) {
     CreateResultFields();
     HideConstantInputs();
-    // Now, and not when somebody types an address that is read so.
+    // Made now, so that a fault shows on opening and not with the first request that needs it.
     for (size_t i = 0; i < results_.size(); ++i) {
       results_[i] = CreateResult(model_->grammar_->results[i]);
     }
@@ -492,7 +492,7 @@ HRESULT Parser::Clone(IParserQuery** out) {
     copy->model_ = model_;
     copy->preload_ = preload_;
     copy->index_is_loaded_ = index_is_loaded_.load();
-    // This parser may be answering a request, and fill the grammar for it.
+    // Another thread may be filling the grammar for a request.
     std::lock_guard guard(model_->lock_);
     copy->Connect();
     return copy.CopyTo<IParserQuery>(out);

@@ -63,7 +63,7 @@ HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileSto
                                         const char16_t* index_path, const char16_t* index_location,
                                         IQuery** out, IDataManager** index);
 
-// Fails as opening a locator of this definition would, whatever its index holds, and where requests
+// Fails where opening a locator of this definition would fail with any index, and where requests
 // would fail or find nothing. `stored` are the fields that the index keeps of each record.
 HRESULT CheckParser(IConfiguration* definition, std::span<const int32_t> stored);
 
@@ -208,8 +208,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
 
   // ---- ParseHost -------------------------------------------------------------------------------
   bool OnParse(const ParseTree& tree) override;
-  // Where the street is known, its number is not, and that counts little, no other way to read the
-  // request is worth the time.
+  // When a record scores this much and differs from the request only in its house number, other
+  // parses are not worth the time.
   static constexpr double kNearlyPerfect = 0.96;
   double BestScore() override {
     const double best = candidates_->best_score();
@@ -303,7 +303,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void RankCandidate(IDatabaseRecord* record, Candidate* candidate);
   // Adds a candidate to the results of its search.
   void Collect(SearchRun* run, const CachedResults::Found& found);
-  // Ends the parse when so many records more were enough, or took too long; the last had this score.
+  // Counts more records, the last with this score; ends the parse when they are enough or time is
+  // up.
   void LookAtLimits(SearchRun* run, double score, uint32_t count);
   void PruneCandidates();
   IOrimundSearch* SearchOf(int16_t number);
@@ -358,7 +359,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   double best_parse_score_ = 0;     // of a candidate of any search
   double minimum_match_score_ = 1;  // from 0 to 1
   std::vector<std::pair<uint32_t, Variant>> step_values_;  // of the parse that is looked at
-  // Those that have their address. Held, so that no other one gets the place of one that has gone.
+  // Those that have their address. They are held, so that no new one gets the memory address of a
+  // deleted one.
   std::unordered_map<ICandidate*, ComPtr<ICandidate>> finished_;
   uint32_t collected_ = 0;  // candidates of this request, kept or not
   int32_t cursor_ = -1;

@@ -33,8 +33,8 @@ class StoredRecord final : public ComObject<IDatabaseRecord> {
 
 }  // namespace
 
-// A field belongs to the symbol that it refers to, else to one of its own name. The second may have
-// happened by chance: the text of the symbol then fits no record, or all requests fail.
+// A field belongs to the symbol that it refers to, else to one of its own name. The same name may
+// be a coincidence: the symbol's text then fits no record, or all requests fail.
 void Parser::CheckFields(std::span<const int32_t> stored) const {
   const Grammar& grammar = *model_->grammar_;
   const auto has_field = [](const Symbol& symbol) { return symbol.row_field >= 0; };

@@ -26,7 +26,7 @@ class ParserPS final : public ComObject<IPropertySet> {
   };
 
   explicit ParserPS(Parser* parser) : parser_(parser) {}
-  // A method may keep the set for longer than its parser lives.
+  // Called at the end of the parser: a method may hold the set for longer.
   void Detach() {
     parser_ = nullptr;
     scope_ = {};

@@ -84,8 +84,8 @@ HRESULT Parser::CandidateFromRecord(IDatabaseRecord* record) {
   }));
 }
 
-// How such a candidate writes its address, and what it is: as the first result of a request of several
-// fields says, else the output "Match_addr", else the first of one line.
+// The address format and type of a candidate made from a record: those of the first result for
+// several fields, else the output "Match_addr", else the first result for one line.
 std::pair<LE::CandidateFormatter*, String> Parser::FindRecordFormat() {
   const LE::OutputDef* const address = outputs_.Find(u"Match_addr");
   if (!address) return {};

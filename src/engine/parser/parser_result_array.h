@@ -34,7 +34,7 @@ ComPtr<IGeometry> ShapeOf(ICandidate& candidate);
 class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
  public:
   static constexpr double kNoScore = std::numeric_limits<double>::lowest();
-  static constexpr HRESULT kBadIndex = 1413;  // a success code: look at what came out
+  static constexpr HRESULT kBadIndex = 1413;  // a success code: check the object
 
   explicit ParserResultArray(ComPtr<IRankingStrategy> ranking = nullptr)
       : ranking_(std::move(ranking)) {}
@@ -85,7 +85,7 @@ class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
   Answer Describe(ICandidate& candidate, const CandidateOrder& order, bool compare_addresses) const;
   void Append(ComPtr<ICandidate> candidate, double score);
   void ForgetAnswers();
-  // Takes candidates that it had before, in this order.
+  // Replaces the candidates by some of them, in this order.
   void Refill(std::vector<ComPtr<ICandidate>> kept);
   bool Has(int32_t index) const {
     return index >= 0 && static_cast<size_t>(index) < candidates_.size();
@@ -96,7 +96,7 @@ class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
   double best_score_ = kNoScore;
   size_t perfect_count_ = 0;
 
-  size_t distinct_count_ = 0;  // of the first candidates no two are the same answer
+  size_t distinct_count_ = 0;  // so many of the first candidates are distinct
   bool addresses_compared_ = false;
   std::unordered_set<Answer, Hash> answers_;  // of these
 };

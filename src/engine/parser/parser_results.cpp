@@ -24,8 +24,8 @@ HRESULT Parser::GenerateCandidates() {
     uint32_t step = ParseTree::kTop;
     const uint32_t result = FindResult(&step);
     Variant value;
-    // What a method refuses, such as a coordinate beyond the world, was no such thing: there may be
-    // another way to read it.
+    // A method refuses a text that it cannot mean, such as a longitude of 200 degrees, with
+    // E_INVALIDARG: the request may have another parse.
     const HRESULT hr = result != kNoIndex ? ComputeResult(result, step, &value) : S_OK;
     if (hr != E_INVALIDARG) Check(hr);
     if (value.Kind() == VT_UNKNOWN) AddCandidates(value.Get().punkVal);
@@ -105,7 +105,7 @@ HRESULT Parser::GetStepValue(uint32_t step, Variant* out) {
 
 HRESULT Parser::ComputeResult(uint32_t number, uint32_t step, Variant* out) {
   Result* const own = GetResult(number);
-  // A symbol that is part of itself needs its result twice.
+  // A symbol that contains itself needs a second result object.
   const std::unique_ptr<Result> further =
       own->in_use ? CreateResult(grammar_->results[number]) : nullptr;
   Result* const result = further ? further.get() : own;
@@ -176,7 +176,7 @@ void ForEachCandidate(IUnknown* value, Visit&& visit) {
 
 void Parser::FinishCandidates(Result* result, IUnknown* value) {
   ForEachCandidate(value, [&](Candidate* candidate) {
-    // One that an earlier parse found keeps what that parse made of it.
+    // A candidate that an earlier parse has finished is not changed.
     ICandidate* const face = candidate;
     if (finished_.try_emplace(face, ComPtr<ICandidate>(face)).second) {
       FinishCandidate(result, candidate);

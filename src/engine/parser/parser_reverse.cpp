@@ -143,8 +143,8 @@ class DistanceMeter {
   bool is_projected_ = false;
 };
 
-// In meters, for a house that is computed from a range. Measured 10 m from 3,000 houses of a dense
-// town: 46 of 100 are named, and without this 36.
+// Meters added to the distance of a house that is computed from a range. Measured 10 m from 3,000
+// houses of a dense town: 46 of 100 are named, and without this 36.
 constexpr double kComputedHandicap = 10;
 
 // Houses are points, whatever kind of shapes the first table has.
@@ -173,7 +173,7 @@ HRESULT Parser::ReverseGeocode(const char16_t* name, const double* point, double
     candidates_->Reset();
     cursor_ = -1;
     clock_.Restart();
-    if (ranking_) Check(ranking_->SetLocation(nullptr, 0));  // that of the last request by text
+    if (ranking_) Check(ranking_->SetLocation(nullptr, 0));  // that of the last text request
     ISpatialReference* const reference = model_->result_reference.Get();
     const auto request = MakeObject<Arguments>(
         std::vector<Variant>{Variant(MakePoint(point, reference)), Variant(search_distance)});
@@ -225,7 +225,7 @@ void Parser::AskSession(IPluginMethod* method, IPluginMethodSession* session, IV
   candidates_->AddCandidate(CandidateOf(answer).Get(), false);
 }
 
-// Most places have an address at hand: what lies farther away is looked at when none is near.
+// Most places have an address nearby: the search radius grows only while nothing is found.
 void Parser::FindNearest(IOrimundSearch* search, IPluginMethod* method, const double* point,
                          double search_distance, double maximum_distance) {
   constexpr double kFirst = 40;  // meters
@@ -235,7 +235,7 @@ void Parser::FindNearest(IOrimundSearch* search, IPluginMethod* method, const do
   const double reach = nearby ? nearby->GetReach() : 0;
   const double handicap =
       method ? DistanceToMapUnits(kComputedHandicap, DistanceUnit::kMeters, unit) : 0;
-  double distance = method && !nearby ? maximum_distance  // its answer may lie anywhere
+  double distance = method && !nearby ? maximum_distance  // its answers may be far away
                                       : DistanceToMapUnits(kFirst, DistanceUnit::kMeters, unit);
   for (bool is_last = false; !is_last; distance *= 4) {
     is_last = !(distance + reach < search_distance && distance < maximum_distance);
@@ -244,7 +244,8 @@ void Parser::FindNearest(IOrimundSearch* search, IPluginMethod* method, const do
     Check(records->Reset());
     candidates_->Reset();
     const double best = MeasureRecords(method, point, handicap, maximum_distance, records.Get());
-    // Houses beyond these records are farther away by the reach. Others are by their handicap.
+    // Beyond these records, houses are farther away than `distance + reach`, and computed ones,
+    // with their handicap, than `distance + handicap`.
     if (best <= distance + std::min(reach, handicap)) return;
   }
 }

@@ -60,8 +60,8 @@ ComPtr<Candidate> Parser::CreateCandidate(const ComPtr<IDatabaseRecord>& record,
 
 namespace {
 
-// Whether a step of a search went well. An index that cannot be read ends the request: the best
-// record may be among those that are missing.
+// Whether a step of a search succeeded. Throws when the index cannot be read: the best record may
+// be among those that are missing.
 bool IsDone(HRESULT hr) {
   if (IsReadFailure(hr)) throw StatusError{hr};
   return hr == S_OK;
@@ -86,7 +86,7 @@ struct Parser::SearchRun {
   const ParseTree tree;
   LE::NamedSearch* search = nullptr;
   bool original = false;    // the records as the index has them, all of them
-  bool only_lists = false;  // they become candidates later, if at all
+  bool only_lists = false;  // candidates are made when they are read
   bool best_only = false;
   size_t most = 0;                     // candidates
   bool is_ranked = false;              // of several perfect candidates, one may come first
@@ -96,12 +96,12 @@ struct Parser::SearchRun {
   ComPtr<IPropertySet> values;         // of the next candidate
   std::unique_ptr<ParseScorer> scorer;
 
-  // Records that score less are beaten by another one, and have no candidate.
+  // Records that score less get no candidate.
   double LeastScore() const {
     const LE::ParserResultArray& results = *search->results;
     if (!best_only) return LE::ParserResultArray::kNoScore;
-    // Of thousands that are as good, such as the houses of a street far from the number, no more count
-    // than are handed out. One that is better still does.
+    // Thousands may be equally good, such as the houses of a street far from the number. Once there
+    // are as many as are handed out, only better ones become candidates.
     constexpr double kBetter = 2 * ParseScorer::kRounding;
     return results.best_score() + (results.size() >= most && !is_ranked ? kBetter : 0);
   }
@@ -119,11 +119,11 @@ HRESULT Parser::GetSearchResults(std::u16string_view name, bool original, IUnkno
   ComPtr<IArray> listed;
   if (search->results->empty()) {
     const HRESULT hr = Guard([&] {
-      // Within an extent, their places decide which count at all.
+      // With a search extent, the places of all records are needed at once.
       if (original && !search_extent_) listed = ListRecords(search);
       if (!listed) RunNamedSearch(search, original);
     });
-    // E_INVALIDARG is left for what a result refuses.
+    // E_INVALIDARG is reserved for values that a result refuses.
     if (Failed(hr)) return hr == E_INVALIDARG ? E_FAIL : hr;
   }
   return (listed ? listed : ComPtr<IArray>(search->results)).CopyTo<IUnknown>(out);
@@ -169,8 +169,8 @@ void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
   spare_scorer_ = std::move(run.scorer);
 }
 
-// A method that wants the streets of a crossing takes few of them: the others are never scored. Null
-// when there are so many that only those near a place count.
+// The records of a search, each scored when it is read: a method that looks for a crossing reads
+// few streets. Null when there are so many that only those near a place count.
 ComPtr<IArray> Parser::ListRecords(LE::NamedSearch* search) {
   for (const OpenList& open : lists_) {
     if (open.search == search) return open.list;
@@ -218,15 +218,15 @@ void Parser::ScoreAgain(SearchRun* run, CachedResults* cached) {
     if (again.candidate && !LiesIn(run->extent, again.candidate.Get())) return;
     if (again.candidate && !LiesIn(pruned_area_, again.candidate.Get())) return;
     if (!run->original) best_parse_score_ = std::max(best_parse_score_, again.score);
-    // What the better parse made of a record counts. One that was beaten has nothing to lose: what
-    // was better may lie outside of the area that is left.
+    // What the better parse made of a record counts. One without a candidate always takes the new
+    // parse: the better record may lie outside the remaining area.
     if (!each.candidate || again.score > each.score) {
       if (each.candidate) replaced.insert(each.candidate.Get());
       each = std::move(again);
     }
     Collect(run, each);
   };
-  // Those that were beaten are passed over by their numbers, as when they were found.
+  // Records without a candidate are scored in blocks, so that most are skipped by their numbers.
   std::vector<uint32_t> beaten;
   ComPtr<IRecordBatch> records;
   std::vector<CachedResults::Found>& all = cached->records;
@@ -316,7 +316,7 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
     if (unrestricted_ != unrestricted && search_area_) {
       PruneCandidates();
       if (run->best_only) {
-        // Those that were beaten from afar may be the best now.
+        // Records outside the area may have ruled out others: all are scored again.
         run->search->results->Reset();
         ScoreAgain(run, cached);
         if (!IsDone(search->SetThreshold(best_parse_score_ - rest))) return;
@@ -340,8 +340,8 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
 
 // ---- Scoring -----------------------------------------------------------------------------------
 
-// Of the houses of a street few can be the best. The one that promises most is compared first; most
-// others are then told by their numbers, and are never made into rows.
+// Few houses of a street can be the best. The one with the highest possible score is compared
+// first; most others are then ruled out by their numbers, and never read.
 template <class Take, class Skip>
 void Parser::ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const uint32_t> ids,
                           Take&& take, Skip&& skip) {
@@ -363,7 +363,7 @@ void Parser::ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const
       first = score(place, least);
       first_place = place;
       Candidate* const candidate = first->candidate.Get();
-      // What lies outside of the extent, or of the area that is left, beats nobody.
+      // A record outside the extent or the remaining area does not rule out others.
       if (candidate && LiesIn(run->extent, candidate) && LiesIn(pruned_area_, candidate)) {
         least = std::max(least, first->score);
       }
@@ -381,7 +381,7 @@ void Parser::ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const
     if (i == ids.size() || loop_.stopped()) break;
     take(i, i == first_place ? std::move(*first) : score(i, least));
   }
-  // Those before it were passed over for its sake.
+  // Records before this one were skipped because of it, so it counts even when time is up.
   if (i <= first_place && first && clock_.has_expired()) take(first_place, std::move(*first));
 }
 
@@ -398,13 +398,13 @@ CachedResults::Found Parser::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseR
   Check(record->GetRecordId(&id));
   const double score = run->scorer->ScoreRecord(record.Get(), row_fields_,
                                                 component_scores ? &*component_scores : nullptr);
-  // With an area the record may lie elsewhere.
+  // With a search area the record may lie outside it.
   if (run->best_only && !search_area_ && score >= kNearlyPerfect &&
       run->scorer->DiffersInNumberOnly()) {
     knows_street_ = true;
   }
   if (score < least) {
-    // The values serve the next record, unless a method has kept them.
+    // The next record reuses the property set, unless a method still holds it.
     constexpr uint32_t kOwners = 2;  // this run and the row
     run->values->AddRef();
     if (run->values->Release() > kOwners) run->values.Reset();
@@ -423,7 +423,7 @@ void Parser::RankCandidate(IDatabaseRecord* record, Candidate* candidate) {
   if (ranking_) Check(ranking_->Rank(record, candidate));
 }
 
-// Among so many records only those near the area count, those found before included.
+// With too many records, only those near the area count, and earlier ones are removed.
 void Parser::PruneCandidates() {
   constexpr double kMargin = 50'000;  // meters
   ComPtr<IEnvelope> area;
@@ -438,7 +438,7 @@ void Parser::PruneCandidates() {
     (*searches_)[i].results->FilterByExtent(pruned_area_);
   }
   candidates_->FilterByExtent(pruned_area_);
-  best_parse_score_ = 0;  // it may be that of a record that has gone
+  best_parse_score_ = 0;  // its record may have been removed
 }
 
 void Parser::Collect(SearchRun* run, const CachedResults::Found& found) {

@@ -6,7 +6,7 @@
 //   clock.Restart();                                      // for each request
 //   if (clock.IsExpired()) …
 //
-// Once expired it stays so until the next request. Without a limit nobody reads a clock.
+// Once expired it stays so until the next request. Without a limit the clock is never read.
 #ifndef ENGINE_PARSER_SEARCH_CLOCK_H_
 #define ENGINE_PARSER_SEARCH_CLOCK_H_
 
@@ -42,7 +42,7 @@ class SearchClock {
     budget_.counter = 0;
     if (timer_) timer_->Restart(budget_.timer_id, nullptr);
   }
-  bool has_expired() const { return budget_.stopped; }  // when somebody looked last
+  bool has_expired() const { return budget_.stopped; }  // when the clock was last read
   bool IsExpired() {
     if (!HasLimit() || budget_.stopped) return budget_.stopped;
     double elapsed = 0;

@@ -12,8 +12,8 @@ namespace Vrel {
 
 LetterSpellings::LetterSpellings(ComPtr<ISearchStrategy> strategy)
     : strategy_(std::move(strategy)) {
-  // A word's first letters have to be right where no error is allowed; here each letter counts as
-  // one behind them.
+  // The strategy may allow no errors in a word's first letters, so each letter is asked for at the
+  // first position behind them.
   std::vector<uint32_t> errors;
   Check(strategy_->GetErrorsByLength(&errors));
   const auto first = std::find_if(errors.begin(), errors.end(), [](uint32_t n) { return n > 0; });

@@ -52,7 +52,7 @@ void StanParser::CheckParts(IXMLDOMNode* element) const {
 void StanParser::ReadFormat(IXMLDOMNode* element) {
   LE::ForEachChild(element, [&](IXMLDOMNode* child, const String&) {
     FormatItem item;
-    if (!LE::TryRead([&] { item.value = LE::Value::Read(child); })) return;  // it says nothing
+    if (!LE::TryRead([&] { item.value = LE::Value::Read(child); })) return;  // not a value
     item.pre_separator = LE::Attribute(child, u"pre_separator");
     item.nulls = LE::Attribute(child, u"nulls");
     format_.push_back(std::move(item));
@@ -167,7 +167,7 @@ bool StanParser::OnParse(const ParseTree& tree) {
     }
     return true;
   });
-  return false;  // "final" is for requests: here the best parse may still come
+  return false;  // "final" must not end the search: a better parse may come
 }
 
 String StanParser::StandardForm(const ParseTree& tree, uint32_t step) const {

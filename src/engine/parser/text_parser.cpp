@@ -66,7 +66,7 @@ bool MatchParser::Match(const String& text) {
   last_text_.reset();
   matched_ = false;
   const bool fits = Parse(text);
-  if (fits && !has_run_out_of_time()) last_text_ = text;  // what was refused is no answer
+  if (fits && !has_run_out_of_time()) last_text_ = text;  // else the result is not certain
   return matched_;
 }
 

@@ -7,7 +7,7 @@
 //   parser.Open(definition, element, u"##house");       // parses begin at its `grammar` child
 //   parser.Parse(u"12 Main St");
 //
-// It knows no index: symbols that a request looks up there match by their alternatives.
+// It uses no index: symbols that a request looks up there match by their alternatives.
 #ifndef ENGINE_PARSER_TEXT_PARSER_H_
 #define ENGINE_PARSER_TEXT_PARSER_H_
 
