@@ -40,7 +40,7 @@ HRESULT BrokerCompositeLocator::InternalQueryInterface(const GUID& iid, void** o
   if (!out) return E_POINTER;
   if (!DependsOnParticipants(iid)) return WithFaces::InternalQueryInterface(iid, out);
   const Turn turn(lock_);
-  if (iid == ICompleter::kIid) {  // whatever the participants can do: see Suggest
+  if (iid == ICompleter::kIid) {  // depends on the suggestion service alone
     *out = nullptr;
     if (!suggestions_) return E_NOINTERFACE;
     static_cast<ICompleter*>(this)->AddRef();
@@ -421,7 +421,7 @@ void BrokerCompositeLocator::OpenLocatorCache() {
   cache_ = cache;
 }
 
-// A cache that cannot be written costs time, not answers.
+// A failure is only logged: without a cache the participants open more slowly.
 void BrokerCompositeLocator::SaveLocatorCache() {
   if (!cache_) return;
   constexpr char16_t kSource[] = u"Broker.ReloadWLs";
@@ -661,7 +661,7 @@ HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, uint32_t kind,
     RatingDetailList details;
     ComPtr<CLocatorMatcherI> matcher;
     if (ranks_elsewhere_) {
-      Check(EnsureInitialized(/*hand_settings=*/false));  // the answer tells only parts of names
+      Check(EnsureInitialized(/*hand_settings=*/false));  // the answer has cut names
       const bool has_details = kind == SharedRequestRow::kRateWithWords;
       Check(AskRankingService(kind, prepared, &ratings, has_details ? &details : nullptr));
     } else if (Check(GetMatcher(&matcher)); kind == SharedRequestRow::kRateByWords) {
@@ -710,7 +710,7 @@ HRESULT BrokerCompositeLocator::GetLocatorNames(IStringList* names) {
 
 // ---- The process that ranks for many brokers ---------------------------------------------------
 
-// The first request that needs the ranks waits for the process: whoever lists a folder does not.
+// Does not wait for the process, which would delay listing a folder: the first request does.
 void BrokerCompositeLocator::ChooseWhoRanks() {
   const Geocoding::CallTrace trace("BrokerCompositeLocator::_ProcessSeparateBrokerSettings",
                                    broker_log_);
@@ -753,7 +753,7 @@ HRESULT BrokerCompositeLocator::AskRankingService(uint32_t kind, const BrokerReq
   });
 }
 
-// Names come cut to their first units. A cut one stands for all participants that begin so.
+// The names come cut to kCutLength units. A cut one stands for all participants that begin so.
 void BrokerCompositeLocator::CompleteNames(LocatorRatingList* ratings) const {
   constexpr size_t kCutLength = std::size(SharedRatingsRow::Entry{}.name);
   LocatorRatingList whole;
@@ -814,7 +814,7 @@ HRESULT BrokerCompositeLocator::Suggest(IPropertySet* request, IArray** out) {
         reference = Current().reference;
       }
     }
-    return service->Suggest(request, reference.Get(), out);  // others need not wait for the server
+    return service->Suggest(request, reference.Get(), out);  // unlocked: the server may be slow
   });
 }
 

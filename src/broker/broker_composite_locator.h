@@ -40,7 +40,7 @@ namespace Vrel {
 
 inline constexpr GUID kBrokerCompositeLocatorClass = Uuid("D5B5313F-308A-4E55-B422-5694A9981CD8");
 
-// What the recognition data are loaded for. A matcher is used as long as this stays the same.
+// What the matcher was made from. A change of any of these replaces the matcher.
 struct MatcherSource {
   String folder;
   String country_priorities_path;  // may be empty
@@ -48,8 +48,8 @@ struct MatcherSource {
   std::vector<MatcherParticipant> participants;
 };
 
-// What a broker knows of one request while it answers it. Nothing of a request stays in the broker,
-// so a batch can rank its rows on a thread of its own.
+// The state of one request. The broker itself keeps nothing of it, so a batch can rank its rows on
+// a thread of its own.
 struct BrokerRequest {
   ComPtr<IPropertySet> values;  // under the broker's names; never changed by the steps
   StringArray inputs;           // the texts of its input fields
@@ -83,12 +83,12 @@ class BrokerCompositeLocator
   // ---- Settings --------------------------------------------------------------------------------
 
   HRESULT Clone(IUnknown** out) override;  // a broker without properties
-  // Loads the recognition data; the participants are read by the next request. A failure leaves the
-  // settings before it changed.
+  // Loads the recognition data; the next request reads the participants. After a failure some
+  // settings may have changed.
   HRESULT SetProperties(IPropertySet* properties) override;
   HRESULT SetAllowedAddressTypes(const char16_t* types) override;
   HRESULT SetLocatorLogger(ILocatorLogger* logger) override;
-  // What the documents of "CL.Localization" say. A field that they do not name has no names.
+  // From the documents of "CL.Localization". A field that they do not name has no names.
   HRESULT GetSupportedCountries(IStringList** out) override;
   HRESULT GetLocalizedFieldNames(const char16_t* field, IEnumLocalizedFieldNames** out) override;
   HRESULT GetRecognizedFieldNames(const char16_t* field, IEnumRecognizedFieldNames** out) override;
@@ -111,8 +111,8 @@ class BrokerCompositeLocator
                                     IPropertySet** out) override;
   HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
 
-  // Those of a service on a server, see suggestion_service.h. E_UNEXPECTED without one: brokers do
-  // not collect the suggestions of their participants.
+  // Suggestions of a service on a server (suggestion_service.h). E_UNEXPECTED without one: brokers
+  // do not collect the suggestions of their participants.
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
 
   HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
@@ -185,7 +185,7 @@ class BrokerCompositeLocator
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
   HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
                              bool* skip_location_test) override;
-  // S_FALSE: its area is farther away than a reverse request may look.
+  // S_FALSE when the participant's area is beyond the search distance of a reverse request.
   HRESULT CheckParticipantLocation(const WL& participant, IPoint* point) override;
 
   bool ChoosesBatchByOwnCategories() const override { return false; }
@@ -201,23 +201,23 @@ class BrokerCompositeLocator
 
   // ---- Choosing participants -------------------------------------------------------------------
 
-  // Reads the texts of the input fields. The location is left empty: SetCandidateDistance knows it.
+  // Reads the texts of the input fields. SetCandidateDistance reads the location later.
   HRESULT PrepareRequest(IPropertySet* values, BrokerRequest* out) const;
-  // By "Loc_name", by a country code that one participant alone accepts, or by rank.
+  // Chooses by "Loc_name", by a country code that only one participant accepts, or by rank.
   HRESULT ChooseForRequest(BrokerRequest* request);
-  // Those of one class, in the same way. `with_interest`: points of interest are asked for too, so
-  // gazetteers are no populated places.
+  // Chooses those that serve one class of categories. `with_interest`: the request asks for points
+  // of interest, too; then gazetteers do not serve populated places.
   HRESULT ChooseForCategory(int32_t category_class, bool with_interest, BrokerRequest* request);
-  // The classes of a comma list of categories, the largest first. False for a name that is not in
-  // the settings. A request that looks like an address asks for no points of interest beside.
+  // The classes of a comma list of categories, the largest first. False for a name that the
+  // settings lack. For an address, points of interest are left out beside other classes.
   bool SelectLocatorsByCategory(const BrokerRequest* request, std::u16string_view categories,
                                 std::vector<int32_t>* classes);
   // Leaves the message for a category that the settings do not name, and returns its code.
   HRESULT RefuseCategory(const GUID& interface) const;
-  // The rank of each participant, by its position; 0 for one that is not concerned.
+  // The rank of each participant, by its index; 0 for one that does not fit the request.
   HRESULT RankLocators(BrokerRequest* request, std::vector<int32_t>* ranks);
 
-  // Takes out the candidates that are districts or whole countries and do not fit the text, neither
+  // Removes districts and whole countries whose names do not fit the text of the request, neither
   // with nor without the words that name their country.
   HRESULT EstimateArrayResultByCountry(const BrokerRequest& request, IArray* candidates);
 
@@ -232,7 +232,7 @@ class BrokerCompositeLocator
 
   enum ParticipantKind { kOrdinary, kGazetteer, kGeoCoordinate, kGeoName };
   static ParticipantKind KindOf(const WL& participant);
-  // In their order and with tier 0.
+  // The participants of a kind in their order, with tier 0.
   ChosenParticipants ParticipantsOfKind(ParticipantKind kind, bool for_batch) const;
 
   // Writes who took part into an answer, "_L0_Streets" = 1, when the locator shows that.
@@ -241,8 +241,8 @@ class BrokerCompositeLocator
 
   // ---- Recognition data ------------------------------------------------------------------------
 
-  // Loads them when they are not those of the settings and the participants. Also where another
-  // process ranks, which answers no other questions.
+  // Loads the data at first, and again when the settings or participants have changed. Needed even
+  // if another process ranks: that one answers no other questions.
   HRESULT GetMatcher(ComPtr<CLocatorMatcherI>* out);
   bool HasMatcherFor(const String& folder) const;
   void GetLocatorsInfo(std::vector<MatcherParticipant>* out) const;
@@ -253,8 +253,8 @@ class BrokerCompositeLocator
   // ---- Logs ------------------------------------------------------------------------------------
 
   bool WillLog(int32_t level) const;
-  // To the host's log. `make_text` is called only when somebody reads it. A log that refuses the
-  // message is a failure, which Check throws.
+  // Writes to the host's log. `make_text` is called only when the line is written. A log that
+  // refuses the message is a failure, which Check throws.
   static constexpr int32_t kLogFailure = 1, kLogEvent = 3, kLogTrace = 4;
   static constexpr int32_t kUsualCode = 70047;
   template <class MakeText>
@@ -292,7 +292,7 @@ class BrokerCompositeLocator
   void ReadCategories();
   void ReadCategoryDocument(const String& path);
   void ReadLocalization();
-  // Those of its own data, too.
+  // Also converts the paths of the broker's own data.
   HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
   void ReadInputFieldNames();
   void OpenLocatorCache();
@@ -314,7 +314,7 @@ class BrokerCompositeLocator
                             RatingDetailList* details = nullptr);
   void CompleteNames(LocatorRatingList* ratings) const;
 
-  // What the host says of all rows of a batch, and whom that leaves for them. See
+  // The host's options for all rows of a batch, and the participants that these leave. See
   // row_selection.cpp.
   struct BatchChoice;
   HRESULT ReadBatchChoice(const Geocoding::GeocodingBatch& batch, BatchChoice* out);
@@ -339,7 +339,7 @@ class BrokerCompositeLocator
   Geocoding::CRefHandle<CLocatorCache> cache_;      // empty: remote participants are always asked
   bool has_known_participants_ = false;             // from the cache
   std::map<String, ComPtr<ILocator>> shared_;       // by the participant's name: its LocatorAdapter
-  std::unique_ptr<RankingClient> ranking_service_;  // null until it is wanted
+  std::unique_ptr<RankingClient> ranking_service_;  // null until used
   std::unique_ptr<HotFixService> hot_fixes_;        // null without settings
   std::shared_ptr<SuggestionService> suggestions_;  // the same
   bool ranks_elsewhere_ = false;

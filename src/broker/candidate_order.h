@@ -30,7 +30,7 @@ struct LessNoCase {
 
 struct AddressTypeRank {
   int32_t priority = 0;  // 0 for a type that is not listed
-  int32_t number = -1;   // unsigned: a type without one comes after all others
+  int32_t number = -1;   // compared unsigned, so that -1 comes last
 };
 using AddressTypeRanks = std::map<String, AddressTypeRank, LessNoCase>;
 

@@ -10,9 +10,8 @@
 //   HRESULT hr = ReadInputFieldDefinitions(inputs, &names);
 //   names.localized[u"City"]->Next(language.Out(), caption.Out());
 //
-// Element and attribute names count by letter case. A missing attribute and an empty text fail.
-// The dictionaries are filled before they are read. Who shares an enumerator shares its position, so
-// callers get copies.
+// Names of elements and attributes are case-sensitive. A missing attribute and an empty text fail.
+// Fill the dictionaries before reading them. An enumerator has one position, so callers get copies.
 #ifndef BROKER_FIELD_NAMES_H_
 #define BROKER_FIELD_NAMES_H_
 
@@ -43,7 +42,7 @@ class FieldNamesByLanguage : public ComObject<Interface> {
   void CopyNames(const FieldNamesByLanguage& other) { names_ = other.names_; }
 
  protected:
-  // Null at the end. The position moves on with Pass.
+  // The entry at the position, null at the end. Pass moves on.
   const std::pair<const String, Names>* Current() const {
     const auto at = last_ ? names_.upper_bound(*last_) : names_.begin();
     return at == names_.end() ? nullptr : &*at;

@@ -27,13 +27,12 @@ class HotFixService {
   HotFixService();
   ~HotFixService();
 
-  // A failure when a setting is missing. That the service cannot be read is none; the log tells.
+  // Fails when a setting is missing. A service that cannot be read is only logged.
   HRESULT ReadSettings(IPropertySet* properties, const String& folder);
 
-  // The feature whose name sounds like the text, which then says nothing beside it. Separators
-  // and letter case do not count. With several, those whose names are written so go first, then
-  // those that come first in the service. With a "searchExtent" only what lies in it. The answer is
-  // the caller's own. S_FALSE without one.
+  // Finds the feature whose name sounds like the whole text; separators and letter case do not
+  // count. Of several, exactly spelled names come first, then the order of the service decides. A
+  // "searchExtent" excludes features outside of it. The answer is a copy. S_FALSE without one.
   HRESULT Match(const String& text, IPropertySet* request, IPropertySet** out);
 
  private:
@@ -45,7 +44,7 @@ class HotFixService {
   String service_, folder_, name_field_;
   std::chrono::duration<double> interval_{3600};
 
-  HmCriticalSection lock_;  // of the next two
+  HmCriticalSection lock_;  // guards the next two
   Clock::time_point loaded_;
   std::shared_ptr<const HotFixList> list_;  // null before a first success
 };

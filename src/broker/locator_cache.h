@@ -61,9 +61,9 @@ struct SRemoteAddressLocatorCache : Geocoding::CReferenceCountedBase {
 
 class CLocatorCache : public Geocoding::CReferenceCountedBase {
  public:
-  // A file that cannot be read, or is of another version, gives an empty cache. The latter is replaced
-  // later; what is no cache is not, for settings of somebody else may name any file. A damaged entry
-  // fails.
+  // A file that cannot be read, or is of another version, gives an empty cache. Save replaces an
+  // old version, but no file that is not a cache, since settings may name any file. Fails for a
+  // damaged entry.
   HRESULT Load(const String& path);
 
   // A locator that stands for the participant. `was_known` says that no server was asked for it.
@@ -81,7 +81,7 @@ class CLocatorCache : public Geocoding::CReferenceCountedBase {
   String path_;
   SRemoteAddressLocatorCache::Records locators_;
   bool is_changed_ = false;
-  bool is_of_others_ = false;  // the file
+  bool is_of_others_ = false;  // the file is no cache and is never written
   String message_;
 };
 

@@ -33,7 +33,7 @@ std::vector<size_t> Best(const std::vector<Record>& records, size_t places) {
   return order;
 }
 
-// All others get 0.
+// Sets the scores of all other records to 0.
 void KeepOnly(const std::vector<size_t>& kept, std::vector<Record>* records) {
   std::vector<bool> stays(records->size());
   for (const size_t at : kept) stays[at] = true;
@@ -115,7 +115,7 @@ HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& words,
           record.score = weak;
         }
       }
-      // A far locator whose phrases are far ahead of all others is meant all the same.
+      // A distant locator is strong, too, when its phrases are far ahead of all others.
       if (best_phrase > 0 && !near_location[phrase_leader]) {
         bool is_far_ahead = true;
         for (size_t i = 0; i < count; ++i) {

@@ -1,4 +1,4 @@
-// Makes one rank of all that speaks for a locator: words of the text, phrases, and places.
+// Combines the ratings of a locator by words, phrases and places into one rank.
 //
 //   4096         leads in words by 6 or more
 //   2049 – 3072  strong: its phrases are almost as good as the best

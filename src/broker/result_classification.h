@@ -21,9 +21,9 @@ struct IArray;
 struct IPropertySet;
 
 HRESULT IsAddressLevelResult(IPropertySet* result, bool* out);
-// Whether one of them is; null holds none.
+// Whether a candidate is at address level. False for null.
 HRESULT HasAddressLevelCandidate(IArray* candidates, bool* out);
-// The same for places that also have this "Score". E_INVALIDARG when that is no VT_R8.
+// Whether it is at address level with at least this "Score". E_INVALIDARG if that is no VT_R8.
 HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out);
 HRESULT HasHighScoreAddressCandidate(IArray* candidates, double threshold, bool* out);
 // "Score" is 0 or less. Stays true after a failure.
@@ -38,7 +38,7 @@ struct WordCount {
   // As short as the name of a place.
   bool IsShort() const { return !has_digit && words < 3; }
 };
-// No word runs on from one value into the next.
+// Counts the words of all values. Each value begins a new word.
 WordCount CountInputWords(std::span<const String> values, std::u16string_view separators);
 
 }  // namespace Vrel

@@ -95,8 +95,8 @@ HRESULT SuggestionService::ReadSettings(IPropertySet* properties, const String& 
   });
 }
 
-// Who logs in has to know where. One thread asks for all that wait for it, also when it asks in
-// vain; the next request asks again.
+// A login needs the address of the token service. One thread asks for it while others wait and
+// share the result, even a failure; the next request asks again.
 void SuggestionService::FindTokenService() {
   if (!needs_token_service_) return;
   const uint32_t before = searches_;
@@ -106,7 +106,7 @@ void SuggestionService::FindTokenService() {
   ++searches_;
 }
 
-// False without an answer. A server that does not say it may need no login.
+// False when the server does not answer. One that names no token service may need no login.
 bool SuggestionService::AskForTokenService() {
   const ComPtr<IPropertySet> connection = NewPropertySet();
   if (timeout_) Check(connection->SetProperty(u"HTTPTIMEOUT", Variant(timeout_)));

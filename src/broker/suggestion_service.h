@@ -17,8 +17,8 @@ struct ISpatialReference;
 
 class SuggestionService {
  public:
-  // S_FALSE without "Suggestions.LocWks". Paths are relative to the folder. Asks nobody: who lists a
-  // folder of locators does not wait for their servers.
+  // S_FALSE without "Suggestions.LocWks". Paths are relative to the folder. Sends no request, so
+  // that listing a folder of locators does not wait for their servers.
   HRESULT ReadSettings(IPropertySet* properties, const String& folder);
 
   // The request needs "text" or "Single Line Input", and may have "category", "CountryCode" or
@@ -40,7 +40,7 @@ class SuggestionService {
   // The first request of a login asks the server for its token service.
   std::mutex login_lock_;
   std::atomic<bool> needs_token_service_ = false;
-  std::atomic<uint32_t> searches_ = 0;  // that have ended
+  std::atomic<uint32_t> searches_ = 0;  // finished requests for the token service
 };
 
 }  // namespace Vrel

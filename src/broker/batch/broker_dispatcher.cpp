@@ -54,7 +54,7 @@ void CBatchGeocodingDispatcherBroker::Send(CMemRowInfo* row, CMemRowInfo::Tier t
   static constexpr const char16_t* kOperations[] = {
       u"_SendToCountryService", u"_SendToGazetteerService", u"_SendToGeoCoordinateService",
       u"_SendToGeoNameService"};
-  // The host's log gets the line only beside the broker's, but then at any level.
+  // The host's log gets the line if there is a broker's log, whatever the level of that.
   if (host_log_ ? bool(broker_log_) : WritesTo(broker_log_, kLogLow)) {
     const CMemRowInfo::Services& services = row->services[tier];
     const size_t index = services.participants.at(services.next);
@@ -146,7 +146,7 @@ void CBrokerDispatcher250::Return(CMemRowInfo* row) {
   Finish(row);
 }
 
-// Among the row's country services; behind all of them for any other participant.
+// The answer's place among the row's country services; their number if it is of none.
 size_t CBrokerDispatcher250::PlaceOf(const CMemRowInfo& row, const ResultRow& answer) const {
   const String locator = TextOf(answer, Batch().fields().locator_name);
   const std::u16string_view name = std::u16string_view(locator).substr(0, locator.find(u'.'));

@@ -18,7 +18,7 @@ namespace Geocoding {
 
 class CBatchGeocodingDispatcherBroker : public CBatchGeocodingDispatcherBase {
  public:
-  // Both may be missing. Only a failure of the host's log ends the batch.
+  // Both logs may be missing. Only a failure of the host's log ends the batch.
   CBatchGeocodingDispatcherBroker(CRefHandle<CLoggerI> broker_log, ILocatorLogger* host_log)
       : broker_log_(std::move(broker_log)), host_log_(host_log) {}
 
@@ -27,7 +27,7 @@ class CBatchGeocodingDispatcherBroker : public CBatchGeocodingDispatcherBase {
   void OnEvent(Event event) override;
   void Route(CMemRowInfo* row, ResultRow answer) override;
 
-  // Keeps the better one. Returns whether that is the new one.
+  // Keeps the better answer of the row. True when that is the new one.
   bool KeepBetter(CMemRowInfo* row, ResultRow answer);
   void Send(CMemRowInfo* row, CMemRowInfo::Tier tier);  // SendToNext, with a line in both logs
   template <class... Values>

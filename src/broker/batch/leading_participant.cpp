@@ -33,7 +33,7 @@ HRESULT BrokerCompositeLocator::MatchTableProcMT(const BatchRequest& request) {
     Variant value;
     return request.options && Succeeded(request.options->GetProperty(name, value.Out()));
   };
-  // What the host says of all rows has to count for each of them.
+  // These options must apply to each row, also when one participant would get them all.
   if (!settings_.use_heuristic || asks_for(u"category") || asks_for(u"sourceCountry") ||
       asks_for(u"useServiceDirectly")) {
     return CompositeLocator::MatchTableProcMT(request);

@@ -135,7 +135,7 @@ bool CAddressRecognizer::FindStreetType(const StringArray& keys, String* descrip
   return false;
 }
 
-// Where one and two digits are a postal code, they are a house number all the same.
+// One or two digits are taken for a house number, even where they are a postal code.
 bool CAddressRecognizer::FindPostCode(const StringArray& keys, String* description) const {
   const auto is_code = [&](const String& text) {
     return Contains(postal_codes_, text) && !(text.size() <= 2 && IsNumericText(text));

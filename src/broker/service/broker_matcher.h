@@ -53,7 +53,7 @@ class BrokerMatcher final : public ServiceDefinitionMinimalLocator {
 
   void Log(const char* text) const;
   Geocoding::CRefHandle<Geocoding::CLoggerI> log_;  // may be empty
-  // Held between two services, so that clients know of the next one.
+  // Kept open while the service restarts, so that clients still find it announced.
   std::unique_ptr<HmEvent> started_;
   std::unique_ptr<Cleaner> cleaner_;
   std::unique_ptr<Service> service_;  // null while nothing runs

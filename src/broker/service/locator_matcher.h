@@ -33,8 +33,7 @@ namespace Vrel {
 struct ISpatialReference;
 struct LocatorMatcherData;
 
-// A locator of the broker. A folder below Freq that has no locator's name is one all the same,
-// without a reference.
+// A locator of the broker. Other folders below Freq count as locators without a reference.
 struct MatcherParticipant {
   String name;                          // letter case counts
   ComPtr<ISpatialReference> reference;  // of its extent; may be empty

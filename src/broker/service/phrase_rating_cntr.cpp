@@ -24,7 +24,7 @@ uint32_t CountNames(const String& list) {
   return static_cast<uint32_t>(std::ranges::count(list, u',')) + 1;
 }
 
-// What a group of so many words adds to each of the locators that know it.
+// The score that a group of words adds to each locator that knows it.
 uint32_t WeighGroup(const String& text, uint32_t words, uint32_t locators) {
   constexpr uint32_t kFactors[] = {1, 1, 2, 4, 8, 16};
   if (words > 5) return 1600 / locators;
@@ -256,8 +256,7 @@ std::vector<uint32_t> CPhraseRatingCntr::MakeRatings(Scores scores,
   return ratings;
 }
 
-// By how much each of the tied locators is ahead: its shares of the words, weighted by their
-// lengths.
+// The weight of each tied locator: its shares of the words, weighted by their lengths.
 std::vector<uint64_t> CPhraseRatingCntr::BreakTie(const Score* tied, size_t count,
                                                   const StringArray& words) const {
   size_t longest = 0;

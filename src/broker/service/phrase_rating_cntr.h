@@ -3,7 +3,7 @@
 //   const CPhraseRatingCntr counter(global, locators, 10, u"priorities.txt");
 //   const std::vector<uint32_t> ratings = counter.RateWords(u"12 Main St, Guelph", u" ,", nullptr);
 //
-// The data say of single words and of groups which locators know them. A rating goes so:
+// The data list the locators that know a word or a group of words. The steps of a rating:
 //
 //   1. The text is folded, its postal code and the countries that it names are found, and it is cut
 //      into words and known phrases.
@@ -67,7 +67,7 @@ class CPhraseRatingCntr {
   std::vector<WordGroup> ListGroups(const Request& request) const;
   // Appends groups of a country and a house number that several countries have.
   Scores ScoreGroups(const StringArray& countries, std::vector<WordGroup>* groups) const;
-  // One house number that several locators know goes by their priorities. False: none decides.
+  // Rates a text that is only a house number by the locators' priorities. False: none decides.
   bool ScoreByPriority(const std::vector<WordGroup>& groups, Scores* scores) const;
   std::vector<uint32_t> MakeRatings(Scores scores, std::u16string_view text) const;
   std::vector<uint64_t> BreakTie(const Score* tied, size_t count, const StringArray& words) const;

@@ -66,7 +66,7 @@ HRESULT RankingClient::Connect(uint32_t patience, Outcome* failure) {
   return Guard([&] {
     using Clock = std::chrono::steady_clock;
     const Clock::time_point end = Clock::now() + std::chrono::milliseconds(patience);
-    // Made when it is not there, so that the serving process finds who waits for it.
+    // Creates the event if needed: a serving process that starts later then sets this one.
     HmEvent started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent);
     const Log log = GetLog();
     LogLine(log, Geocoding::kLogNormal, u"Waiting for separate broker is ready to process.");
@@ -76,8 +76,8 @@ HRESULT RankingClient::Connect(uint32_t patience, Outcome* failure) {
       return E_FAIL;
     }
 
-    // All serving processes of a user share the event. When it tells of a stranger, the process with
-    // these tables may still be starting.
+    // All serving processes of a user share the event. One with other tables may have set it, while
+    // the one with these tables is still starting.
     while (!Open()) {
       if (Clock::now() >= end) {
         *failure = kOtherService;
@@ -150,15 +150,15 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
   objects_->input_mutex.Release();
   if (!has_row) return kTableIsFull;
 
-  // Whoever gives up from here on may still be answered, so it asks under another identity next
-  // time.
+  // After giving up from here on, the answer may still come. So the next request uses a new
+  // identity.
   struct GiveUp {
     RankingClient* client;
     ~GiveUp() {
       if (client) client->answered_.reset();
     }
   } give_up{this};
-  // A semaphore that is full wakes the serving process just as well.
+  // A full semaphore is no failure: the serving process wakes anyway.
   if (!objects_->requests.Release(1) && LastError() != kErrorInvalidParameter) return kCannotWake;
   if (HmKernel::Wait(*answered_, waits_.for_answer) != 0) return kNoAnswerInTime;
   if (HmKernel::Wait(objects_->output_mutex, waits_.for_table) != 0) return kOutputIsLocked;

@@ -1,4 +1,4 @@
-// Asks another process how strongly the locators of a broker are concerned by a request.
+// Asks another process how well each locator of a broker fits a request.
 //
 //   RankingClient client;
 //   HRESULT hr = client.SetTables(properties);
@@ -36,12 +36,12 @@ class RankingClient {
   RankingClient() = default;
   explicit RankingClient(const Waits& waits) : waits_(waits) {}
 
-  // The names of the tables are those of the properties, which get the defaults of missing ones.
-  // Waits for nobody: the first request does. The log, which may be empty, hears of it.
+  // Reads the names of the tables from the properties, and writes missing ones into them. Does not
+  // wait for the serving process: the first request does, and `log`, which may be empty, says so.
   using Log = Geocoding::CRefHandle<Geocoding::CLoggerI>;
   HRESULT SetTables(IPropertySet* properties, Log log = {});
-  // The same, and waits until a process serves. E_FAIL when none does in time, E_INVALIDARG when
-  // others do but none with these tables. Nothing happens while the same tables are open.
+  // SetTables, and waits for a serving process. E_FAIL when none comes in time, E_INVALIDARG when
+  // there are only some with other tables. Does nothing while the same tables are open.
   HRESULT Connect(IPropertySet* properties);
 
   enum Outcome {
@@ -72,7 +72,7 @@ class RankingClient {
   bool RenewIdentity();
 
   const Waits waits_;
-  std::atomic<bool> has_waited_ = false;  // in vain, for the serving process
+  std::atomic<bool> has_waited_ = false;  // the last wait for the process has failed
   HmCriticalSection lock_;
   Log log_;
   std::optional<RankingTableNames> wanted_;
@@ -88,8 +88,8 @@ class RankingClient {
     HmMutex output_mutex;
   };
   std::unique_ptr<Objects> objects_;  // null until connected
-  // The event by which the answer is told has the identifier's text for its name. It is there
-  // before a request is, and as long as an answer can come.
+  // Its text names the event that signals an answer. The event exists before the request does, and
+  // as long as an answer can come.
   GUID identity_ = {};
   uint32_t fork_ = 0;  // a forked process asks under an identity of its own
   std::unique_ptr<HmEvent> answered_;

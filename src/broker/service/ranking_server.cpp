@@ -101,7 +101,7 @@ void RankingServer::Serve(const Work& work) {
   std::vector<Request> requests;
   while (!is_stopped_ && TakeRequests(&requests)) {
     for (const Request& request : requests) AnswerRequest(request, work);
-    // Stop wakes one server of these tables, and that may be another one.
+    // Stop may wake another server of these tables, so this one also looks at its flag.
     int32_t result = HmKernel::kTimeout;
     while (!is_stopped_ && result == HmKernel::kTimeout) {
       result = HmKernel::Wait(objects_->requests, kLook);
@@ -146,7 +146,7 @@ void RankingServer::AnswerRequest(const Request& request, const Work& work) {
     Check(work(request.row, &answer));
     Write(request.client, answer);
   });
-  // A client that finds no answer learns so at once.
+  // Set after a failure, too: the client then finds no answer, and need not wait for it.
   answered.Set();
 }
 

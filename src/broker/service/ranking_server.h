@@ -57,7 +57,7 @@ class RankingServer {
   // hold it for ever.
   bool Lock(HmMutex& mutex);
 
-  // The traces write their second line when all is made, and when all is gone.
+  // A trace logs its end when destroyed: after all objects are made, and after all are closed.
   struct InputObjects {
     InputObjects(const RankingTableNames& names, const Log& log, const Geocoding::CallTrace&);
     ~InputObjects();

@@ -34,13 +34,13 @@ struct RankingTableNames {
   bool IsSame(const RankingTableNames& other) const;  // without letter case
 };
 
-// The name of an object that is about to be made for a table, of which the log hears.
+// Logs that an object is about to be made for a table, and returns the object's name.
 const char16_t* NameOfNew(const Geocoding::CRefHandle<Geocoding::CLoggerI>& log, const char* kind,
                           const String& name, const char* table);
 
 // ---- Records -----------------------------------------------------------------------------------
 
-// All zero, or of no width or height: there is none.
+// One that is all zero, or has no width or height, stands for no extent.
 struct SharedExtent {
   double x_max, y_max, x_min, y_min;
   bool IsThere() const { return x_max != x_min && y_max != y_min; }

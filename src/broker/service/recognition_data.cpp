@@ -30,7 +30,7 @@ std::vector<ComPtr<Face>> ListComponents(IDataManagerImpl* index,
   return components;
 }
 
-// Differs for data that have taken the place of others, which somebody may still have open.
+// The key changes with the files, since the replaced data may still be open under the old one.
 String KeyOf(const String& path, const String& storage) {
   String key = path, identity;
   const auto add = [&](const String& file) {

@@ -40,8 +40,8 @@ struct RecognitionDataSet {
 
 // ---- Looking words up --------------------------------------------------------------------------
 
-// A tolerant strategy whose tolerance can be switched off: what a position may carry stays, but no
-// errors are allowed there.
+// Wraps a tolerant strategy. Without `allows_errors` it keeps the alternatives of each character,
+// but allows no errors.
 class ConfigurableSearchStrategy final : public ComObject<ISearchStrategy> {
  public:
   ConfigurableSearchStrategy(ComPtr<ISearchStrategy> inner, bool allows_errors)
@@ -85,7 +85,7 @@ std::vector<uint32_t> FindKeys(IDictionaryEx* dictionary, std::u16string_view te
 struct LocatorFreqData {
   static LocatorFreqData Load(const String& folder, ComPtr<ISpatialReference> reference);
 
-  // Of each dictionary the most frequent word that matches, summed. 0 for an unknown word.
+  // The frequency of the most frequent match in each dictionary, summed. 0 for an unknown word.
   uint64_t GetWordFrequency(std::u16string_view word) const;
   uint64_t GetLetterFrequency(char16_t letter) const;  // in either case
 

@@ -44,7 +44,7 @@ class SlotTable {
 
   explicit SlotTable(void* memory) : memory_(static_cast<uint8_t*>(memory)) {}
 
-  // For peers that find free rows by it.
+  // Writes the first 256 bytes, by which other programs find free rows.
   void WriteLowestBits() {
     for (int i = 0; i < 256; ++i) memory_[i] = static_cast<uint8_t>(std::countr_one(uint8_t(i)));
   }
@@ -59,7 +59,7 @@ class SlotTable {
       std::memcpy(RowAt(row) + sizeof(GUID), &record, sizeof(Record));
       std::memcpy(RowAt(row), &owner, sizeof(GUID));
       std::memcpy(memory_ + kDirectory + row * sizeof(GUID), &owner, sizeof(GUID));
-      // Not before the row is whole, also for whoever finds it after this process was killed.
+      // Nobody may see the bit before the row is complete, even if this process is killed here.
       std::atomic_thread_fence(std::memory_order_release);
       in_use |= static_cast<uint8_t>(1 << bit);
       return true;

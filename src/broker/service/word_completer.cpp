@@ -54,7 +54,7 @@ StringArray CWordCompleter::Complete(std::u16string_view word, const StringArray
 
 namespace {
 
-// Only the first place behind a blank is looked at.
+// Looks at the beginning and at the first occurrence behind a blank only.
 bool HoldsWord(std::u16string_view phrase, const String& word) {
   if (phrase.size() > word.size() && phrase.starts_with(word) && phrase[word.size()] == u' ') {
     return true;

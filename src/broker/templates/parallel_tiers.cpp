@@ -129,7 +129,7 @@ void RequestRoad::MatchInParallel() {
   Check(broker_.StartWorkerThreads());
   if (!broker_.ranks_elsewhere_) {
     ComPtr<CLocatorMatcherI> matcher;
-    Check(broker_.GetMatcher(&matcher));  // knows which data there are
+    Check(broker_.GetMatcher(&matcher));  // sets matcher_version
   }
   const Step step = broker_.settings_.matcher_version == 260 ? Match260() : Match210();
   if (step == Step::kDone) return;

@@ -1,5 +1,5 @@
-// The steps of every request, and the road on which participants are asked in turn. The tiers stand
-// in parallel_tiers.cpp.
+// The steps of every request, and those that ask participants one after the other. The tiers are in
+// parallel_tiers.cpp.
 #include "broker/templates/request_road.h"
 
 #include <algorithm>
@@ -80,8 +80,8 @@ HRESULT RequestRoad::Explain(const WL& participant, HRESULT status) {
                         : status;
 }
 
-// An answer that does not count, say a match without a place, never takes the place of one that
-// does, and no answer takes the place of any.
+// An answer that does not count, such as a match without a place, never replaces one that does. A
+// missing answer replaces nothing.
 bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
   bool counts = true;
   if (kind_.result == RequestKind::kFlag) {
@@ -300,7 +300,7 @@ void RequestRoad::MatchByCategory(const String& categories) {
 
 // ---- Names of countries ------------------------------------------------------------------------
 
-// A country cannot answer a request that says more than its country: 0, else 100.
+// The score of a country as the answer: 0 when the request says more than a country, else 100.
 double RequestRoad::CountryOnlyScore() const {
   const auto has_text = [&](const String& name) {
     Variant value;
@@ -334,7 +334,7 @@ void RequestRoad::RescoreByCountry(double score) {
     if (score < 100) Check(result_.match->SetProperty(u"Status", Variant(u"U")));
   }
   if (kind_.result != RequestKind::kCandidates) return;
-  // One country is meant: the first.
+  // Only the first country is kept.
   const int32_t count = CountOf(result_.candidates.Get());
   ComPtr<IUnknown> first;
   if (count > 0) Check(result_.candidates->Element(0, first.Out()));

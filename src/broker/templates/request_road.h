@@ -1,4 +1,4 @@
-// The way of one request through a broker. Each step answers "done" or "go on":
+// Runs one request through the steps of a broker. Each step returns kDone or kGoOn:
 //
 //   1. the participant that a suggestion names
 //   2. the participants of a category, when the request names one
@@ -12,16 +12,16 @@
 //   HRESULT hr = road.Run(request, /*hand_settings=*/true);
 //   road.result().candidates …
 //
-// The same steps serve all kinds of requests. What an answer is worth differs only between matches,
-// candidates and flags:
+// The same steps serve all kinds of requests. Matches, candidates and flags differ only in how
+// answers are taken:
 //
 //                     match                    candidates            flag
 //   an answer counts  when it has a place      when one is allowed   always
 //   it joins others   the last one that counts appended              the first one stays
 //   nobody answers    "U"                      an empty array        false
 //
-// With threads, a tier's participants are asked at once, and after two tiers it is over; without,
-// one after the other until somebody finds an address.
+// With threads, the participants of a tier are asked at once, and at most two tiers; without, one
+// after the other until somebody finds an address.
 #ifndef BROKER_TEMPLATES_REQUEST_ROAD_H_
 #define BROKER_TEMPLATES_REQUEST_ROAD_H_
 
@@ -39,8 +39,8 @@ class RequestRoad {
   RequestRoad(BrokerCompositeLocator* broker, const RequestKind& kind)
       : broker_(*broker), kind_(kind) {}
 
-  // A failure comes with what was found before it, if anything. After S_OK, and after the failure of
-  // a participant that was asked in its turn, there always is a property set or an array.
+  // After a failure, result() holds what was found before it, if anything. After S_OK, and when a
+  // participant that Walk has asked fails, it always has a property set or an array.
   HRESULT Run(IPropertySet* values, bool hand_settings);
   ParticipantAnswer& result() { return result_; }
 
@@ -50,8 +50,8 @@ class RequestRoad {
 
   void Answer(IPropertySet* values, bool hand_settings);
   Step MatchByMagicKey();
-  // The key of a suggestion that names no participant: a suggestion may show a number that its street
-  // does not have, and by the key a participant finds the nearest house.
+  // Asks again with a suggestion's key that names no participant. The suggestion may show a number
+  // that its street lacks: by the key, a participant finds the nearest house.
   void FollowPickedKey();
   Step MatchByHotFix();
   Step MatchByCoordinates(bool with_grids);
@@ -68,7 +68,7 @@ class RequestRoad {
   void MatchCategoryInParallel(int32_t category_class, bool stops_at_match);
   Step AskCountryServices();
   void AskGazetteers();
-  // Two at most. `stops` hears whether a tier answered.
+  // Asks up to two tiers. `stops` gets whether a tier has answered, and returns true to end this.
   void SendTiers(const std::function<void(int32_t tier)>& before,
                  const std::function<bool(bool has_answered)>& stops);
   bool Send(std::span<const ChosenParticipant> group);
@@ -77,13 +77,13 @@ class RequestRoad {
   double CountryOnlyScore() const;
   void RescoreByCountry(double score);
 
-  // Whether the request asks how the broker decides; then that is its answer.
+  // Answers a request that asks how the broker decides.
   Step TryBrokeringTest();
 
   // Adds an answer to the result and tells whether it counts.
   bool Take(const WL& participant, const ParticipantAnswer& answer);
   ParticipantAnswer Ask(const WL& participant, const ParticipantRequest& request) const;
-  // The status, with a sentence when the participant has failed without one.
+  // Returns the status. A failure without an error text gets one.
   static HRESULT Explain(const WL& participant, HRESULT status);
   ParticipantRequest RequestFor() const;
   bool Offers(const WL& participant) const;
@@ -97,7 +97,7 @@ class RequestRoad {
   BrokerCompositeLocator& broker_;
   const RequestKind& kind_;
   BrokerRequest request_;
-  String picked_key_;  // it names no participant
+  String picked_key_;  // a suggestion's key that names no participant
   ParticipantAnswer result_;
   bool has_match_ = false;      // an answer counts
   HRESULT last_status_ = S_OK;  // of the last participant that was asked in its turn

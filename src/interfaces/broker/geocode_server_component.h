@@ -1,4 +1,4 @@
-// Smaller faces of the broker: its logger, its countries, the names of its input fields.
+// Smaller interfaces of the broker: its logger, its countries, the names of its input fields.
 #ifndef INTERFACES_BROKER_GEOCODE_SERVER_COMPONENT_H_
 #define INTERFACES_BROKER_GEOCODE_SERVER_COMPONENT_H_
 

@@ -1,4 +1,4 @@
-// How strongly each locator of a broker is concerned by a request, for hosts.
+// Tells hosts how well each locator of a broker fits a request.
 //
 //   ComPtr<IMatchesCollection> matches;
 //   HRESULT hr = matcher->RateLocators(request.Get(), matches.Out());
@@ -17,7 +17,7 @@ struct IAddressEstimateInfo;
 struct IPropertySet;
 struct IStringList;
 
-// The second face of an IMatchesCollection: what each word of the request says about the locators.
+// The second interface of an IMatchesCollection: what each word says about the locators.
 struct ITokensInfo : IUnknown {
   static constexpr GUID kIid = Uuid("1A48A889-E212-4895-A0B9-5A37897715CA");
   virtual HRESULT GetTokenCount(int32_t* out) = 0;

@@ -1,5 +1,4 @@
-// The brake between the two ends of a batch's queue, and the rows that are still alive when a batch
-// ends.
+// Slows down whoever fills a batch's queue, and knows the rows that are alive when a batch ends.
 #ifndef INTERFACES_BROKER_BATCH_DATA_FLOW_CONTROLLER_H_
 #define INTERFACES_BROKER_BATCH_DATA_FLOW_CONTROLLER_H_
 
