@@ -128,7 +128,7 @@ class Grammar {
   // The "grammar/section/alias_list" elements that some def refers to. The configuration must have
   // their character tables.
   void LoadAliasLists(IConfiguration* configuration, IXMLDOMNode* document);
-  // One alias list, whoever refers to it, with those that it refers to.
+  // One alias list, even if no def refers to it, with those that it refers to.
   void LoadAliasList(IConfiguration* configuration, IXMLDOMNode* element, SynonymDict* list);
   // Null for a name that no alias list has; a second one of that name is refused.
   static ComPtr<IXMLDOMNode> FindAliasList(IXMLDOMNode* document, const String& name);

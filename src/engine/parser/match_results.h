@@ -60,11 +60,11 @@ class PIMatchResult final : public ComObject<IMatchResult> {
 };
 
 // One cell for each look-up at each place of a text, so that nothing is looked up twice however
-// often a parse comes back. Whoever uses the table numbers the look-ups: a dictionary with
-// everything else that its answer depends on.
+// often a parse comes back. The caller numbers the look-ups: a dictionary with everything else that
+// its answer depends on.
 //
 //   table.SetText(text.size(), look_up_count);
-//   const PIMatchResult* found = table.Find(0, look_up);           // null: nobody has looked yet
+//   const PIMatchResult* found = table.Find(0, look_up);           // null: not looked up yet
 //   if (!found) found = table.Keep(0, look_up, LookUp(…));
 class DictionaryMatchTable {
  public:

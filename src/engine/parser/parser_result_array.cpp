@@ -78,7 +78,7 @@ void ParserResultArray::Clear() {
 }
 
 void ParserResultArray::Refill(std::vector<ComPtr<ICandidate>> kept) {
-  Reset();  // the best one may have gone
+  Reset();  // the best one may be missing now
   for (ComPtr<ICandidate>& each : kept) {
     const double score = ScoreOf(*each);
     Append(std::move(each), score);

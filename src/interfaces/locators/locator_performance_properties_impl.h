@@ -18,8 +18,8 @@ struct ILocatorPerformancePropertiesImpl : IUnknown {
   virtual HRESULT SetNumThreads(int32_t threads) = 0;
   virtual HRESULT GetBatchPresortCacheSize(int32_t* out) = 0;
   virtual HRESULT SetBatchPresortCacheSize(int32_t size) = 0;
-  // Both are false at the start. The first opens the index through the process-wide cache; the
-  // second then leaves out the suggestion step of the first opening.
+  // Both are false at the start. `share` opens the index through the process-wide cache and,
+  // without `skip`, prepares suggestions on opening.
   virtual HRESULT SetShareDataManagers(VARIANT_BOOL share) = 0;
   virtual HRESULT SetSkipSuggestionSetup(VARIANT_BOOL skip) = 0;
 };

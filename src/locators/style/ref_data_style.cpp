@@ -92,7 +92,7 @@ void RefDataStyle::ReadXml(IXMLDOMNode* document, const String& template_name, I
 HRESULT RefDataStyle::Initialize() {
   return Guard([&] {
     if (!template_) return E_INVALIDARG;
-    ComPtr<IXMLDOMNode> document;  // hosts may get nodes of the engine's
+    ComPtr<IXMLDOMNode> document;  // a copy, since hosts may get its nodes
     Check(template_->cloneNode(document.Out()));
     engine_ = MakeObject<Configuration>();
     Check(engine_->LoadFromDocument(document.Get(), style_name_.c_str()));
