@@ -7,9 +7,9 @@
 // them and drops them.
 //
 // None of the operations may lose a locator. What could fail comes before what is final, and what a
-// failed operation has written is taken back (undo_steps.h). Those that change a locator take turns,
-// in whatever process they run: each claims it and then looks it up again. A build claims it only at
-// its end, to put what it has made in place.
+// failed operation has written is taken back (undo_steps.h). Changes of a locator never run at the
+// same time, in whatever process: each claims the locator and then looks it up again. A build
+// claims it only at its end, to put what it has made in place.
 #ifndef WORKSPACES_ENTRIES_LOC_WKS_H_
 #define WORKSPACES_ENTRIES_LOC_WKS_H_
 
@@ -135,7 +135,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
 
   // ---- For the stores --------------------------------------------------------------------------
 
-  // The frame of every public operation: no error information of an earlier call, no exception.
+  // Runs a public operation: clears old error information and turns exceptions into codes.
   template <class Body>
   static HRESULT Run(Body body) {
     SetErrorInfo(nullptr);
@@ -166,7 +166,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   void ValidateLocatorName(const String& qualified_name);
   // The name without its owner. Throws when it names another owner.
   String CheckOwner(const String& qualified_name);
-  // What builds set, and nobody else: their time, and whether there are suggestions.
+  // Copies what only builds may set: their time, and whether there are suggestions.
   static void CopyBuildProperties(IPropertySet* from, IPropertySet* to);
 
   // Adding (loc_wks_add.cpp).

@@ -64,7 +64,7 @@ ComPtr<IPropertySet> ToStoredProperties(IPropertySet* properties, ITable* table)
   return stored;
 }
 
-// The three texts stand among the properties, and under these names they are found again.
+// Whether the property is copied. The name, category and description are written separately.
 bool IsStoredWithTable(std::u16string_view name) {
   for (const char16_t* other : {u"Name", u"Category", u"Description", u"DefaultPath"}) {
     if (CompareNoCase(name, other) == 0) return false;

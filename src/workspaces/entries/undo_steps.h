@@ -1,9 +1,9 @@
-// What takes a half-done change back: each step that worked leaves one that undoes it.
+// Reverts a change that fails half way: each step that worked adds one that undoes it.
 //
 //   UndoSteps undo;
 //   Move(old_file, new_file);
 //   undo.Add([=] { Move(new_file, old_file); });
-//   …                                             // whoever throws here leaves the old file
+//   …                                             // an exception here restores the old file
 //   undo.Keep();                                  // all is done
 #ifndef WORKSPACES_ENTRIES_UNDO_STEPS_H_
 #define WORKSPACES_ENTRIES_UNDO_STEPS_H_

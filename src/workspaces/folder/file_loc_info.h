@@ -39,7 +39,7 @@ class FileLocInfo final : public LocInfoBase {
 
  private:
   void Write();
-  // Locators in the user's folder are the user's, all others nobody's.
+  // Locators in the user's folder belong to the user, all others have no owner.
   void UpdateOwner();
 
   const LocWks* const workspace_;

@@ -1,4 +1,4 @@
-// Changes of a locator take turns, and those of its entry and its definition belong together: the
+// Changes of a locator run one after the other. Its entry and its definition change together: the
 // locator has the old ones or the new ones, never one of each.
 //
 //   const LocatorClaim claim(folder, u"Streets");
@@ -43,7 +43,7 @@ class KeptFiles {
 
   void Restore();
 
-  // Ends the change that a file of the folder tells of, unless its process is still at it.
+  // Undoes the change for which `file` is the claim, unless its process still runs.
   static void Finish(const String& folder, const String& file);
 
  private:

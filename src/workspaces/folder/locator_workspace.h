@@ -8,7 +8,7 @@
 //   N.loc        its entry (locator_file.h); N.lot is that of a style
 //   N.loc.xml    its definition and metadata
 //   N.lox        its index, N.locb what was compiled from its definition
-//   n.adding     only while it is being made: nobody else gives the name meanwhile
+//   n.adding     only while it is being made: reserves the name
 //   N.saving     only while somebody changes it (kept_files.h)
 //   N=M.renaming only while it gets the name M (second_names.h)
 //   N=M.replacing only while another locator takes its place and it waits under the name M

@@ -23,7 +23,7 @@ class SecondNames {
   SecondNames(const SecondNames&) = delete;
   SecondNames& operator=(const SecondNames&) = delete;
 
-  // Ends the rename that a file of the folder tells of, unless its process is still at it.
+  // Ends the rename for which `file` is the claim, unless its process still runs.
   static void Finish(const String& folder, const String& file);
 
  private:

@@ -125,7 +125,7 @@ ComPtr<ILocatorImpl> MakeLocator(IPropertySet* properties, const LocatorManager&
       manager.SetError(kUnsupportedClass, kUnsupportedClassMessage, ILocatorManager::kIid)};
 }
 
-// The metadata of a table, or of its name, when they tell of a locator.
+// The metadata of a table or its name; null when they name no locator.
 ComPtr<IPropertySet> FindMetadata(IUnknown* table) {
   const auto store = QueryFor<IMetadata>(table);
   if (!store) return nullptr;

@@ -1,5 +1,5 @@
-// The way in for hosts: leads from folders, workspaces and paths to locators, copies them, and
-// keeps the host's logger. Each thread has one manager, which remembers nothing.
+// The entry point for hosts: finds locators by folder, workspace or path, copies them, and keeps
+// the host's logger. Each thread has one manager, which remembers nothing.
 //
 //   const auto manager = CreateObject<ILocatorManager2>(kLocatorManagerClass);
 //   ComPtr<ILocatorWorkspace> folder;

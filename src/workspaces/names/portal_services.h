@@ -1,4 +1,4 @@
-// The geocoding services of the user's online portal as locators. The portal tells them when it is
+// The geocoding services of the user's online portal as locators. The portal lists them when it is
 // asked to describe itself:
 //
 //   …/sharing/rest/portals/self?f=json

@@ -1,4 +1,4 @@
-// The way in for hosts: finds locators wherever they are stored.
+// The entry point for hosts: finds locators wherever they are stored.
 //
 //   auto manager = CreateObject<ILocatorManager>(kLocatorManagerClass);
 //   ComPtr<ILocatorWorkspace> folder;
