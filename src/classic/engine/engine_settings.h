@@ -1,4 +1,4 @@
-// What the properties of a classic locator say to the engine.
+// The settings of the engine, as the properties of a classic locator give them.
 //
 //   EngineSettings settings(properties);
 //   for (const AddressComponent& component : settings.components) … component.name …

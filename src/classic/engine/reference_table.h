@@ -19,7 +19,7 @@
 
 namespace Vrel {
 
-// What a street line says of one of its sides.
+// The house numbers and the zone on one side of a street line.
 struct StreetSide {
   String from, to, zone;
 };

@@ -28,7 +28,7 @@ enum AddressPart : size_t {
   kZone,
   kAddressParts,
 };
-// One text for each part; what a locator compares beyond them stands behind.
+// One text for each part of an address, then one for each further role of the locator.
 using AddressParts = StringArray;
 
 // Upper case, without "," and "." and with one blank between words.

@@ -187,7 +187,7 @@ void DEAddressLocator::ReadContent(XmlSerializer* document) {
   ReadBase(document);
   XmlReader form{document, VersionOf(*document)};
   List(form, members_);
-  // The documents do not say it.
+  // Documents do not store this flag.
   members_.is_complete = members_.address_fields.Get() || members_.match_fields.Get();
 }
 
