@@ -19,8 +19,8 @@
 //   13 how the definitions are searched, in step with 5
 //
 // A record is its fields without gaps. A text is u16 bytes and its UTF-8; a list is u16 items and
-// the items. An element that another one names stands there as u16 place in its list, from 1 on; 0
-// is none. Stored fields count from 0.
+// the items. A reference to an element is its u16 place in its list, from 1 on; 0 is none. Stored
+// fields count from 0.
 //
 // The order of a list is that of the document, so one definition always gives the same bytes.
 #ifndef STYLES_COMPILER_RULES_COMPILER_H_
