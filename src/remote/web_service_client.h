@@ -21,9 +21,9 @@ class WebServiceClient {
   // The time for a whole answer, at least one second, and the header "Referer"; an empty one is not
   // sent. E_INVALIDARG for one with a line break.
   HRESULT Open(uint32_t seconds, std::u16string_view referer);
-  // The body, whatever the status of the answer; the log tells of one that means a failure. No
-  // whole answer: S_FALSE and the empty text; the log says why. E_INVALIDARG for what is no address
-  // of a web server, E_FAIL for a body that is not UTF-8.
+  // Returns the body, whatever the status; one that means a failure is logged. Without a whole
+  // answer: S_FALSE and the empty text; the log has the reason. E_INVALIDARG when `url` is no
+  // address of a web server, E_FAIL for a body that is not UTF-8.
   HRESULT SendRequest(std::u16string_view url, String* out);
 
  private:
