@@ -28,7 +28,7 @@ namespace Vrel {
 
 struct IXMLDOMNode;
 
-// What stands for each language, in the order of the languages' codes.
+// Names by language, in the order of the languages' codes.
 template <class Interface, class Names>
 class FieldNamesByLanguage : public ComObject<Interface> {
  public:

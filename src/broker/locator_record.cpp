@@ -53,7 +53,7 @@ void WriteObject(IXMLDOMNode* parent, const char16_t* name, IUnknown* object) {
   Check(element->insertBefore(content.Get(), nullptr));
 }
 
-// A copy without what belongs to the connection or is nobody else's business.
+// A copy without secrets and without the addresses of the connection.
 ComPtr<IPropertySet> MakePublicCopy(IPropertySet* set) {
   const ComPtr<IPropertySet> copy = NewPropertySet();
   PropertySetIterator all;

@@ -27,7 +27,7 @@ class CMatchesCollection final : public ComObject<IMatchesCollection, ITokensInf
 
   HRESULT GetTokenCount(int32_t* out) override;
   HRESULT GetTokenText(int32_t token, BSTR* out) override;
-  // An entry says how often a locator has the word, and its tag which percentage of all that is.
+  // An entry's value is how often one locator has the word; its tag is its share in percent.
   HRESULT GetTokenEntryCount(int32_t token, int32_t* out) override;
   HRESULT GetTokenEntryValue(int32_t token, int32_t entry, int32_t* out) override;
   HRESULT GetTokenEntryTag(int32_t token, int32_t entry, int32_t* out) override;

@@ -14,7 +14,7 @@
 
 namespace Vrel {
 
-// What the properties "CL.<name>.…" say of a participant's use.
+// Reads from the properties "CL.<name>.…" how a participant is used.
 ParticipantFlags ReadParticipantFlags(IPropertySet* properties, const String& name);
 
 // The cache "<ServedLocatorName>.cache" in the folder "RemoteLocatorCacheLocation", by default the

@@ -26,7 +26,7 @@ class BrokerClient final : public WithFaces<ServiceDefinitionMinimalLocator, IAd
  public:
   explicit BrokerClient(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
-  // Waits for nobody. The first request waits up to five minutes for a matcher.
+  // Does not wait for a matcher. The first request does, for up to five minutes.
   HRESULT SetProperties(IPropertySet* properties) override;
 
   HRESULT GetCandidateFields(IFields** out) override;

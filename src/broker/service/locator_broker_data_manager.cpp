@@ -172,7 +172,7 @@ HRESULT LocatorBrokerDataManager::StoreWords(const char16_t* locator, const char
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     const auto index = MakeEngineObject<CGGDataManager>();
     CheckDone(files->Init(storage.Get(), false) && index->LoadIndexDirectory(files));
-    // Some fields are only shown in answers: nobody finds anything by their words.
+    // Fields that are only shown in answers have no dictionary of words.
     std::erase_if(positions, [&](uint32_t field) {
       CHndl<CGGDictionaryI> words;
       return !index->GetDictionaryByField(field, &words);

@@ -43,14 +43,14 @@ class CPhraseRatingCntr {
 
  private:
   using WordGroup = CIndexGenerator::WordGroup;
-  // What a text says.
+  // The parts of a text.
   struct Request {
     StringArray words;      // with known phrases, sorted unless nothing was found in them
     String postal_code;     // empty when no locator knows it
     StringArray countries;  // codes
     bool is_corrected = false;
   };
-  // What the groups say of the locators.
+  // The score of a locator by the groups that it knows.
   struct Score {
     uint32_t score = 0;
     uint32_t locator = 0;

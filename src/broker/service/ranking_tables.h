@@ -1,5 +1,5 @@
-// What a process that rates locators and its clients say to each other, and under which names they
-// meet. Both sides agree on every byte.
+// The tables through which a process that rates locators and its clients communicate, and the names
+// by which they find them. Both sides agree on every byte.
 #ifndef BROKER_SERVICE_RANKING_TABLES_H_
 #define BROKER_SERVICE_RANKING_TABLES_H_
 

@@ -100,7 +100,7 @@ class RequestRoad {
   String picked_key_;  // a suggestion's key that names no participant
   ParticipantAnswer result_;
   bool has_match_ = false;      // an answer counts
-  HRESULT last_status_ = S_OK;  // of the last participant that was asked in its turn
+  HRESULT last_status_ = S_OK;  // of the last participant that Walk has asked
   BitSet marks_;                // participants that took part
   std::array<int64_t, 6> times_{};
   Stopwatch watch_;
