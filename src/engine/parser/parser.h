@@ -209,11 +209,11 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   // ---- ParseHost -------------------------------------------------------------------------------
   bool OnParse(const ParseTree& tree) override;
   // When a record scores this much and differs from the request only in its house number, other
-  // parses are not worth the time.
+  // parses are not worth the time, unless only better scores are matches.
   static constexpr double kNearlyPerfect = 0.96;
   double BestScore() override {
     const double best = candidates_->best_score();
-    return knows_street_ && best >= kNearlyPerfect ? 1 : best;
+    return knows_street_ && best >= std::max(kNearlyPerfect, minimum_match_score_) ? 1 : best;
   }
   double MinimumMatchScore() override { return minimum_match_score_; }
   bool IsTimeUp() override { return clock_.IsExpired(); }

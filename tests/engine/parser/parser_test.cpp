@@ -260,6 +260,32 @@ TEST(ParserTest, LooksAgainAtHousesNearAPlace) {
               ElementsAre(u"?4445 N MAIN ST, Springfield, MA 01101"));
 }
 
+// "5 Mile Rd" is another number of Mile Rd, unless only better answers count: then it is the street
+// of that name.
+TEST(ParserTest, ReadsOnWhereAnUnknownNumberIsNotEnough) {
+  Street streets[] = {kStreets[2], kStreets[2]};
+  for (Street& street : streets) street.suffix_type = u"RD";
+  streets[0].name = u"MILE";
+  streets[0].full_name = u"MILE RD";
+  streets[0].left_from = 100;
+  streets[0].left_to = 198;
+  streets[1].name = u"5 MILE";
+  streets[1].full_name = u"5 MILE ROAD";
+  for (const auto& [minimum, answer] : {std::pair{u"75", u"?100 MILE RD, Springfield, MA 01101"},
+                                        std::pair{u"100", u"5 MILE ROAD, Springfield, MA 01101"}}) {
+    StreetLocator town(
+        [&](String* xml) {
+          ReplaceAll(xml, u"\"MinimumMatchScore\">75", u"\"MinimumMatchScore\">" + String(minimum));
+          ReplaceAll(xml, u"<elt ref=\"House\" weight=\"15\"/>",
+                     u"<elt ref=\"House\" weight=\"0.5\"/>");
+        },
+        false, 0, streets);
+    // Both sides of a street may answer.
+    EXPECT_THAT(Best(town.OpenParser(), u"5 Mile Rd, Springfield"),
+                testing::AllOf(testing::Not(IsEmpty()), testing::Each(answer)));
+  }
+}
+
 TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   // Each word can be read in two ways, and no text of them parses.
   StreetLocator town([](String* xml) {
