@@ -18,12 +18,6 @@ const StringArray kHouseNumber = {
     u"addr_number",  u"addr_num",   u"building_number", u"number",
     u"no",           u"num"};
 
-std::string Joined(const StringArray& columns, const char* between) {
-  std::string all;
-  for (const String& column : columns) all += (all.empty() ? "" : between) + ToUtf8(column);
-  return all;
-}
-
 // The first of the names that a column has, as the library compares them, else the columns alike.
 StringArray FindColumns(ITable* table, const StringArray& names) {
   for (const String& name : names) {
@@ -40,22 +34,32 @@ StringArray FindColumns(ITable* table, const StringArray& names) {
 }
 
 // Whether streets are written with their houses, as in "12A Elm St", but not "5th Ave".
-bool HasNumbers(ITable* table, const String& column) {
+bool HasNumbers(ITable* table, const String& column, const String& number) {
   constexpr int kEnough = 100;
+  // A column with one of these names may count the customers: then the look of the street decides.
+  const bool is_certain =
+      !std::ranges::any_of(StringArray{u"number", u"no", u"num"},
+                           [&](const String& name) { return CompareNoCase(name, number) == 0; });
+  const std::string sentence = "The streets cannot be read";
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   int with = 0, without = 0;
-  const int32_t at = FindField(table, column.c_str());
-  Must(table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()), "The streets cannot be read");
-  while (with + without < kEnough && cursor->NextRow(row.Out()) == S_OK) {
-    Variant value;
-    row->GetValue(at, value.Out());
-    const String text = ToText(value);
-    if (text.empty()) continue;
+  const int32_t at = FindField(table, column.c_str()), house_at = FindField(table, number.c_str());
+  Must(table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()), sentence);
+  HRESULT hr = S_OK;
+  while (with + without < kEnough && (hr = cursor->NextRow(row.Out())) == S_OK) {
+    Variant value, house_value;
+    Must(row->GetValue(at, value.Out()), sentence);
+    Must(row->GetValue(house_at, house_value.Out()), sentence);
+    const String text = ToText(value), house = ToText(house_value);
+    if (text.empty() || (is_certain && house.empty())) continue;
     const size_t end = text.find_first_not_of(u"0123456789");
-    const bool is_number = end > 0 && end != text.npos && text.find(u' ', end) <= end + 1;
+    const bool is_number = is_certain
+                               ? text.starts_with(house) && end != house.npos && end <= house.size()
+                               : end > 0 && end != text.npos && text.find(u' ', end) <= end + 1;
     ++(is_number ? with : without);
   }
+  Must(hr, sentence);
   return with > without;
 }
 
@@ -223,7 +227,7 @@ bool AddressColumns::TakeParts() {
   if (street == PartsEnd()) return HasTown();
   if (street->columns.empty()) return false;
   const StringArray number = FindColumns(table_.Get(), kHouseNumber);
-  if (!number.empty() && !HasNumbers(table_.Get(), street->columns[0])) {
+  if (!number.empty() && !HasNumbers(table_.Get(), street->columns[0], number[0])) {
     street->columns.insert(street->columns.begin(), number[0]);
   }
   return true;

@@ -327,6 +327,12 @@ std::string TextOf(IPropertySet* set, const char16_t* name) {
   return ToUtf8(ToText(value));
 }
 
+std::string Joined(const StringArray& texts, const char* between) {
+  std::string all;
+  for (const String& text : texts) all += (all.empty() ? "" : between) + ToUtf8(text);
+  return all;
+}
+
 StringArray TextsOf(const VARIANT& value) {
   StringArray texts;
   if (value.vt == VT_BSTR) {

@@ -100,6 +100,7 @@ class NewLocatorFolder {
 std::string TextOf(IPropertySet* set, const char16_t* name);
 // The texts that a variant holds: none, one or an array.
 StringArray TextsOf(const VARIANT& value);
+std::string Joined(const StringArray& texts, const char* between = ", ");
 
 // Visits each column: visit(IField*, name, type).
 template <class Visit>

@@ -6,7 +6,6 @@
 #include "interfaces/locators/address_geocoding.h"
 #include "library.h"
 #include "platform/data/fields.h"
-#include "platform/geometry/geometry.h"
 #include "progress.h"
 
 namespace Host {

@@ -66,12 +66,6 @@ bool IsRequired(IReferenceDataField* role) {
   return required;
 }
 
-std::string Joined(const StringArray& texts) {
-  std::string all;
-  for (const String& text : texts) all += (all.empty() ? "" : ", ") + ToUtf8(text);
-  return all;
-}
-
 std::string TableRoleName(IReferenceDataTable* table) {
   BString name;
   table->DisplayName(name.Out());

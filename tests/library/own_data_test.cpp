@@ -93,7 +93,8 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   Write("others.csv", "Number,Address,Town\n4711,12 Elm St,Salem\n");  // the customer's
   Write("odd.csv", "Name,Where,Which\nA,12 Elm St,Salem\n");
   Write("fractions.csv", "No,Street,Town,Zip\n,Oak Ave,Salem,\n12.0,Elm St,Salem,4998.0\n");
-  for (const char* name : {"customers", "others", "odd", "fractions"}) {
+  Write("numbered.csv", "House No,Street,Town\n12,104 St,Salem\n14,5 Ave,Salem\n");
+  for (const char* name : {"customers", "others", "odd", "fractions", "numbered"}) {
     Run(std::string("load ") + name + ".csv in.gpkg/" + name);
   }
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/a"),
@@ -103,6 +104,8 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
             "Street from Address, City from Town\n1 matched, 0 tied, 0 unmatched\n");
   EXPECT_THAT(Run("table loc/Town in.gpkg/fractions out.gpkg/d"),
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
+  EXPECT_THAT(Run("table loc/Town in.gpkg/numbered out.gpkg/e"),
+              HasSubstr("Street from House No and Street, City from Town\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c", 2),
               AllOf(HasSubstr("--column FIELD=NAME for each of Street, City, State, Zip"),
                     HasSubstr("the table has Name, Where, Which")));
