@@ -156,7 +156,8 @@ SuggestionRecords KeySearch::SearchLastWordAliases() {
     if (words.size() > kMostSearchWords) continue;
     FindRecords({.words = std::move(words), .is_alias = true}, &records);
   }
-  timer_.StopAndLog("_GetCandidatesBySearchKeys last word as incomplete alias", records.size());
+  timer_.StopAndLog("_GetCandidatesBySearchKeys last word as incomplete alias",
+                    records_.size() + records.size());
   return records;
 }
 
@@ -402,10 +403,9 @@ void KeySearch::AddFittingLabels(const std::vector<SelectedLabel>& labels,
     const uint32_t id = label.hit.id;
     if (!seen_->insert(id).second || !index_.addresses->CopyWord(id, &text)) continue;
     for (size_t i = 0; i < variants.size(); ++i) {
-      if (!countries_.Fit(countries[i], id, text)) continue;
       const float score =
           GetLabelScore(variants[i], text, {.count_missing_characters = input_.ends_with_number});
-      if (score < kLeastScore) continue;
+      if (score < kLeastScore || !countries_.Fit(countries[i], id, text)) continue;
       added.push_back(scope_.MakeRecord(text, label.hit, score));
       break;
     }

@@ -13,7 +13,7 @@
 #include <chrono>
 #include <vector>
 
-#include "interfaces/module/diag/logger.h"
+#include "module/diag/logger.h"
 #include "suggest/suggestion_record.h"
 
 namespace Vrel {
@@ -26,7 +26,7 @@ class StageTimer {
   const Logger& GetLogger() const { return log_; }
   // Whether the log takes messages of this level. Callers ask before they build a long text.
   bool Writes(int32_t level = Geocoding::kLogNormal) const {
-    return log_ && log_->GetLevel() <= level;
+    return Geocoding::WritesTo(log_, level);
   }
 
   void Start();
