@@ -36,9 +36,9 @@ class RankingClient {
   RankingClient() = default;
   explicit RankingClient(const Waits& waits) : waits_(waits) {}
 
+  using Log = Geocoding::CRefHandle<Geocoding::CLoggerI>;
   // Reads the names of the tables from the properties, and writes missing ones into them. Does not
   // wait for the serving process: the first request does, and `log`, which may be empty, says so.
-  using Log = Geocoding::CRefHandle<Geocoding::CLoggerI>;
   HRESULT SetTables(IPropertySet* properties, Log log = {});
   // SetTables, and waits for a serving process. E_FAIL when none comes in time, E_INVALIDARG when
   // there are only some with other tables. Does nothing while the same tables are open.

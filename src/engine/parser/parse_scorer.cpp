@@ -13,6 +13,9 @@
 
 namespace Vrel {
 
+// What is wrong in a piece counts three times: a piece that is two thirds right is worth nothing.
+static constexpr double kLeafSlope = 3;
+
 // ---- The parse as a row of additions -----------------------------------------------------------
 
 void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool use_aliases,
@@ -166,7 +169,7 @@ void ParseScorer::FindShares() {
       ++sum;
       enter(share, operation.inside);
     } else {
-      leaves_[--leaf].share = 3 * share;
+      leaves_[--leaf].share = kLeafSlope * share;
       if (share < 0) has_limits_ = false;  // a weight below 0
     }
   }
@@ -229,7 +232,7 @@ double ParseScorer::AddScores() {
       continue;
     }
     if (operation.kind == Operation::kLeaf) {
-      score = 3 * *leaf++ - 2;
+      score = kLeafSlope * *leaf++ - (kLeafSlope - 1);
     } else {
       score = sum->Mean();
       --sum;

@@ -191,11 +191,11 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
     Check(CopyLocatorPropertySet(addition.object, properties.Out()));
   } else {
     properties = PropertiesOf(addition.object);
-  }
-  if (!addition.is_made && !IsLocal() && addition.tracker) {
-    ComPtr<IUnknown> progressor;
-    addition.tracker->get_Progressor(progressor.Out());
-    if (ComPtr<IStepProgressor> bar = progressor.As<IStepProgressor>()) bar->Hide();
+    if (!IsLocal() && addition.tracker) {
+      ComPtr<IUnknown> progressor;
+      addition.tracker->get_Progressor(progressor.Out());
+      if (ComPtr<IStepProgressor> bar = progressor.As<IStepProgressor>()) bar->Hide();
+    }
   }
   if (is_locator) Check(SetConfigKeyword(properties.Get(), addition.keyword.c_str()));
 
