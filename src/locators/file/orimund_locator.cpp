@@ -82,8 +82,13 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
     const PickedText picked = ReadPickedText(address);
     if (status == u"U" || !picked.IsAnsweredBy(found.Get())) {
       const ComPtr<IPropertySet> other = FollowSuggestion(address, picked);
+      ComPtr<IPropertySet> house;
       if (other) {
-        Check(context_->GeocodeAddress(other.Get(), found.Out()));
+        Check(context_->GeocodeAddress(other.Get(), house.Out()));
+        GetPropertyAsString(house.Get(), u"Status", &status);
+      }
+      if (house && status != u"U") {
+        found = house;
       } else if (picked.wanted != PickedAnswer::kAny) {
         Check(MakeUnmatchedResult(found.Out()));
       }
@@ -110,8 +115,10 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
     }
     if (!is_answered) {
       const ComPtr<IPropertySet> other = FollowSuggestion(address, picked);
-      if (other) {
-        Check(context_->FindCandidates(other.Get(), threshold, found.Out()));
+      ComPtr<IArray> houses;
+      if (other) Check(context_->FindCandidates(other.Get(), threshold, houses.Out()));
+      if (CountOf(houses.Get()) > 0) {
+        found = houses;
       } else if (picked.wanted != PickedAnswer::kAny) {
         found = NewArray();
       }

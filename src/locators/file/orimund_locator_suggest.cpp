@@ -99,7 +99,7 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
   Check(asked->RemoveProperty(u"magicKey"));
   if (CompareNoCase(find_address().substr(0, line.size()), line) == 0) return asked;
   MagicKeyRecord house_key;
-  house_key.sub_source_name = name_;
+  house_key.sub_source_name = opened_->name;
   const auto ask_for = [&](uint32_t record) {
     house_key.record_id = record;
     Check(asked->SetProperty(u"magicKey", Variant(MagicKey::Encode(house_key))));
@@ -141,7 +141,7 @@ HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
       MagicKeyRecord key;
       MagicKey::Decode(text, &key);
       if (!key.sub_source_name.empty()) {
-        key.sub_source_name = name_;
+        key.sub_source_name = opened_->name;
         key.build = opened_->build;
         Check(row->SetProperty(u"magicKey", Variant(MagicKey::Encode(key))));
       }

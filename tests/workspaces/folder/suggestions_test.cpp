@@ -160,6 +160,45 @@ TEST(Suggestions, FindEveryHouseOfAStreet) {
   EXPECT_EQ(Pick(&town, u"50 oa"), u"50 OAK ST, Springfield, MA 01101");
 }
 
+// The picked street has neither the house nor a place, so what the text finds is all there is.
+TEST(Suggestions, OfAStreetWithoutAPlaceLeadToWhatTheirTextFinds) {
+  FileLocators town;
+  const ClassForTest<Completer, kCompleterClass> completers;
+  const String file = town.folder / u"town.gpkg";
+  CreateStreetTable(file);
+  constexpr Street kFir[] = {
+      {u"FIR ST", u"", u"FIR", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}},
+      {u"N FIR ST", u"N", u"FIR", u"ST", 2, 98, 0, 0, {-72.586, 42.100, -72.586, 42.102}}};
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, OpenStreetFile(file)->OpenTable(u"Streets", table.Out()));
+  InsertStreets(table.Get(), kFir);
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->OpenUpdateCursor(nullptr, VARIANT_FALSE, rows.Out()));
+  while (rows->NextRow(row.Out()) == S_OK) {
+    Variant name;
+    row->GetValue(FindField(table.Get(), u"full_name"), name.Out());
+    if (ToText(name) != u"FIR ST") continue;
+    ASSERT_EQ(S_OK, row->SetValue(FindField(table.Get(), u"wkt"), Variant::Null()));
+    ASSERT_EQ(S_OK, rows->UpdateRow(row.Get()));
+  }
+  town.AddStreets(u"Streets", AddSuggestionWords);
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+
+  MagicKeyRecord key;
+  key.source_name = u"Streets";
+  const String text = MagicKey::Encode(key);
+  const auto picked =
+      NewRequest({{u"Line", u"60 FIR ST, Springfield, MA"}, {u"magicKey", text.c_str()}});
+  EXPECT_EQ(
+      u"60 N FIR ST, Springfield, MA 01101",
+      TextOf(Geocode(town.OpenAs<IAddressGeocoding>().Get(), picked.Get()).Get(), u"Match_addr"));
+  ComPtr<IArray> candidates;
+  ASSERT_EQ(S_OK, town.OpenAs<IAddressCandidates2>()->FindMatchingCandidates(picked.Get(),
+                                                                             candidates.Out()));
+  EXPECT_GT(CountOf(candidates.Get()), 0);
+}
+
 TEST(Suggestions, TellWhatTheirBuildIsDoing) {
   Town town;
   TempFolder scratch;
@@ -241,6 +280,23 @@ TEST(Suggestions, OfPlacesKnowTheirRanksAndShapes) {
   for (const auto& pair : items[0].pairs) records.push_back(pair.first);
   EXPECT_THAT(records, testing::UnorderedElementsAre(0, 1, 4, 5));
   EXPECT_THAT(records[0], testing::AnyOf(4, 5));
+
+  // A key leads to its record, also when the host has given the open locator another name.
+  const ClassForTest<Completer, kCompleterClass> completers;
+  const ComPtr<ILocator> locator = town.Open(u"Places");
+  ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->CheckLocatorValid());
+  ASSERT_EQ(S_OK, locator.As<ILocatorImpl>()->SetName(u"Other"));
+  ComPtr<IArray> rows;
+  ComPtr<IUnknown> row;
+  ASSERT_EQ(S_OK,
+            locator.As<ICompleter>()->Suggest(NewRequest({{u"text", u"oak"}}).Get(), rows.Out()));
+  ASSERT_EQ(CountOf(rows.Get()), 1);
+  ASSERT_EQ(S_OK, rows->Element(0, row.Out()));
+  const String key = TextOf(row.As<IPropertySet>().Get(), u"magicKey");
+  EXPECT_EQ(u"M", TextOf(Geocode(locator.As<IAddressGeocoding>().Get(),
+                                 NewRequest({{u"Line", u"?"}, {u"magicKey", key.c_str()}}).Get())
+                             .Get(),
+                         u"Status"));
 }
 
 // Cancels when it has been asked so many times.
