@@ -16,8 +16,8 @@
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
-#include "module/workspaces/temp_folder_path.h"
 #include "platform/data/store_fixture.h"
+#include "platform/system/temp_folder_path.h"
 #include "recognition_data.h"
 #include "workspaces/folder/locator_file.h"
 

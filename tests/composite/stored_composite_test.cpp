@@ -8,10 +8,10 @@
 #include "file_locators.h"
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
-#include "module/workspaces/temp_folder_path.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/class_extensions.h"
+#include "platform/system/temp_folder_path.h"
 #include "workspaces/folder/locator_file.h"
 
 namespace Vrel {

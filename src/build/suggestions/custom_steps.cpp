@@ -23,9 +23,9 @@
 #include "engine/definition/configuration.h"
 #include "index/search/component_files.h"
 #include "module/diag/thread.h"
-#include "module/workspaces/temp_folder_path.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
+#include "platform/system/temp_folder_path.h"
 
 namespace Vrel {
 

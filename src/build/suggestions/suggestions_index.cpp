@@ -19,10 +19,10 @@
 #include "module/com/module.h"
 #include "module/diag/logger.h"
 #include "module/shapes/geometry_fields.h"
-#include "module/workspaces/temp_folder_path.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/data/metadata.h"
+#include "platform/system/temp_folder_path.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
 

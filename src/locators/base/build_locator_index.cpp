@@ -2,10 +2,10 @@
 
 #include "engine/definition/progress_indicator.h"
 #include "interfaces/build/index_builder.h"
-#include "module/workspaces/temp_folder_path.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
 #include "platform/system/clock.h"
+#include "platform/system/temp_folder_path.h"
 #include "storage/locator/locator_storage.h"
 
 namespace Vrel {

@@ -9,11 +9,11 @@
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/workspaces/metadata.h"
-#include "module/workspaces/temp_folder_path.h"
 #include "module/workspaces/workspace_properties.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
+#include "platform/system/temp_folder_path.h"
 #include "storage/locator/locator_storage.h"
 
 namespace Vrel {

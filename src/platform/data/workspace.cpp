@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
@@ -14,6 +13,7 @@
 #include "platform/data/stored_workspace.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
+#include "platform/system/temp_folder_path.h"
 #include "platform/xml/xml.h"
 
 namespace Vrel {
@@ -490,26 +490,22 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
     const String target(ViewOf(path));
     if (NativePath(target).empty()) return E_INVALIDARG;
     if (FileExists(target)) return E_FAIL;
-    GUID unique;
-    CoCreateGuid(&unique);
-    const String scratch = target + u'-' + GuidToText(unique).substr(1, 8);
-    const std::string native = NativePath(scratch);
-    const int file = open(native.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
-    if (file < 0) return errno == EACCES || errno == EROFS ? E_ACCESSDENIED : E_FAIL;
+    CTempFolderPath folder(FileSystemPath(target).GetPath(/*keep_separator=*/true));
+    if (!folder.Create()) return LastError() == kErrorAccessDenied ? E_ACCESSDENIED : E_FAIL;
+    const String made = JoinPath(folder.Text(), u"made.gpkg");
+    const int file = open(NativePath(made).c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
+    if (file < 0) return E_FAIL;
     close(file);
-    try {
-      Store::Make(native);
-    } catch (...) {
-      unlink(native.c_str());
-      throw;
+    Store::Make(NativePath(made));
+    // A killed process may have left journals of an earlier file of this name: SQLite would apply
+    // them. The claim keeps others from giving the name to a file whose own journal would go.
+    const String rests[] = {target + u"-shm", target + u"-wal", target + u"-journal"};
+    PathClaim claim;
+    if (std::ranges::any_of(rests, [](const String& rest) { return FileExists(rest); })) {
+      if (!claim.Take(target + u"-naming") || FileExists(target)) return E_FAIL;
+      for (const String& rest : rests) DeleteFile(rest);
     }
-    // Journals of an earlier file of this name, left by a killed process: SQLite would apply them.
-    for (const char16_t* rest : {u"-journal", u"-wal", u"-shm"}) {
-      if (!FileExists(target)) DeleteFile(target + rest);
-    }
-    if (MoveFile(scratch, target, /*replace=*/false)) return S_OK;
-    unlink(native.c_str());
-    return E_FAIL;
+    return MoveFile(made, target, /*replace=*/false) ? S_OK : E_FAIL;
   });
 }
 

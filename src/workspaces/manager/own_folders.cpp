@@ -5,10 +5,10 @@
 
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "module/values/properties.h"
-#include "module/workspaces/temp_folder_path.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/data/property_set.h"
+#include "platform/system/temp_folder_path.h"
 #include "workspaces/folder/locator_file.h"
 #include "workspaces/folder/locator_workspace.h"
 

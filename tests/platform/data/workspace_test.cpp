@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "in_child.h"
+#include "killed_process.h"
 #include "platform/data/client_connection.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
@@ -51,6 +52,39 @@ TEST_F(WorkspaceTest, ANewFileIsWholeWhenItAppears) {
     while (!FileExists(path)) std::this_thread::yield();
     EXPECT_TRUE(Open(path)) << i;
     maker.join();
+  }
+}
+
+TEST_F(WorkspaceTest, ANewFileTakesAwayWhatAKilledProcessHasLeft) {
+  if (!ScratchHold::IsPossible(folder_ / u"")) GTEST_SKIP() << "on this file system it stays";
+  const String file = folder_ / u"new.gpkg", next = folder_ / u"next.gpkg";
+  int calls = 0;
+  while (IsKilledAfter(calls, folder_.Native(), [&] { CreateWorkspaceFile(file.c_str()); })) {
+    if (FileExists(file)) EXPECT_TRUE(Open(file)) << calls;
+    DeleteFile(file);
+    ASSERT_EQ(S_OK, CreateWorkspaceFile(next.c_str())) << calls;
+    ASSERT_TRUE(DeleteFile(next));
+    const std::filesystem::directory_iterator entries(folder_.Native());
+    EXPECT_EQ(1, std::distance(entries, {})) << calls << ": more than " << ToUtf8(kFile);
+    ++calls;
+  }
+  EXPECT_GT(calls, 2);
+}
+
+// Two make the same file at once: one of them does, and the journal of its first changes stays.
+TEST_F(WorkspaceTest, ANewFileKeepsItsOwnJournal) {
+  const String file = folder_ / u"new.gpkg";
+  const std::string journal = NativePath(file) + "-journal";
+  for (int calls = 0;; ++calls) {
+    std::ofstream(journal) << "old";
+    StoppedProcess other(calls, folder_.Native(),
+                         [&] { return Succeeded(CreateWorkspaceFile(file.c_str())) ? 0 : 1; });
+    if (!other.IsStopped()) break;
+    const bool is_ours = Succeeded(CreateWorkspaceFile(file.c_str()));
+    if (is_ours) std::ofstream(journal) << "new";
+    EXPECT_EQ(is_ours ? 1 : 0, other.Continue()) << calls;
+    EXPECT_EQ(is_ours, std::filesystem::exists(journal)) << calls;
+    DeleteFile(file);
   }
 }
 

@@ -3,7 +3,7 @@
 #define TESTS_WORKSPACES_FOLDER_FOLDER_TEST_H_
 
 #include "interfaces/workspaces/names/enum_locator.h"
-#include "module/workspaces/temp_folder_path.h"
+#include "platform/system/temp_folder_path.h"
 #include "workspaces/entries/test_store.h"
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/locator_manager.h"

@@ -1,4 +1,4 @@
-#include "module/workspaces/temp_folder_path.h"
+#include "platform/system/temp_folder_path.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>

@@ -4,8 +4,8 @@
 //   CTempFolderPath folder;
 //   if (!folder.Create()) return E_FAIL;
 //   … JoinPath(folder.Text(), u"labels.dat") …
-#ifndef MODULE_WORKSPACES_TEMP_FOLDER_PATH_H_
-#define MODULE_WORKSPACES_TEMP_FOLDER_PATH_H_
+#ifndef PLATFORM_SYSTEM_TEMP_FOLDER_PATH_H_
+#define PLATFORM_SYSTEM_TEMP_FOLDER_PATH_H_
 
 #include "platform/core/text.h"
 #include "platform/system/files.h"
@@ -38,4 +38,4 @@ void DeleteFolderTree(std::u16string_view folder);
 
 }  // namespace Vrel
 
-#endif  // MODULE_WORKSPACES_TEMP_FOLDER_PATH_H_
+#endif  // PLATFORM_SYSTEM_TEMP_FOLDER_PATH_H_
