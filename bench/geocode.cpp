@@ -4,8 +4,8 @@
 //   bench_geocode LOCATOR QUERIES.csv RESULTS.csv [--clients N] [--extent METERS] [--near] [--places]
 //
 // What is asked depends on the columns: a text, an address in fields (Street, City, State, Zip), a
-// place, or the parts of a text. Every query is asked twice, and the second round is timed. Answers
-// that are no house and no street count with --places only.
+// place, or the parts of a text. Every query is asked once, and then ten times while the clock runs.
+// Answers that are no house and no street count with --places only.
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -157,6 +157,11 @@ class Client {
   ComPtr<ISpatialReference> wgs84_;
 };
 
+// How often each query is asked while the clock runs. Eight clients finish a single round in 10 ms,
+// and one that begins a millisecond late, or waits for its processor, would decide the figure. Ten
+// rounds take about as long as one of the other geocoder.
+constexpr int kRounds = 10;
+
 // What the processes tell each other.
 struct Shared {
   std::atomic<int> ready, failed;
@@ -173,9 +178,12 @@ void Run(const std::string& locator, const std::string& results, const Options& 
   const auto now = [] { return Clock::now().time_since_epoch().count(); };
   const int64_t begin = now();
   std::vector<std::string> lines;
-  for (size_t i = client; i < queries.size(); i += clients) {
-    const std::string answer = own.Ask(queries[i]);
-    if (!answer.empty()) lines.push_back(queries[i].at("id") + "," + answer);
+  for (int round = 0; round < kRounds; ++round) {
+    lines.clear();
+    for (size_t i = client; i < queries.size(); i += clients) {
+      const std::string answer = own.Ask(queries[i]);
+      if (!answer.empty()) lines.push_back(queries[i].at("id") + "," + answer);
+    }
   }
   const int64_t end = now();
   for (int64_t old = shared->first;
@@ -231,7 +239,7 @@ int Main(int count, char** arguments) {
     if (std::ifstream in(part); in.peek() != EOF) file << in.rdbuf();
     std::remove(part.c_str());
   }
-  std::printf("%.0f\n", 1e9 * static_cast<double>(queries.size()) /
+  std::printf("%.0f\n", 1e9 * kRounds * static_cast<double>(queries.size()) /
                             static_cast<double>(shared->last - shared->first));
   return 0;
 }
