@@ -38,6 +38,17 @@ function(vrel_precompiled target kind)
   endif()
 endfunction()
 
+# A library that the target loads when it first calls one of its functions, in place of being linked
+# to it (platform/system/late_function.h). VREL_LIBRARY_<name> is how the dynamic linker knows it.
+function(vrel_late target name library)
+  execute_process(COMMAND ${CMAKE_OBJDUMP} -p ${library} OUTPUT_VARIABLE headers
+                  COMMAND_ERROR_IS_FATAL ANY)
+  if(NOT headers MATCHES "SONAME +([^ \n]+)")
+    message(FATAL_ERROR "${library} is no shared library.")
+  endif()
+  target_compile_definitions(${target} PRIVATE VREL_LIBRARY_${name}="${CMAKE_MATCH_1}")
+endfunction()
+
 # vrel_folder(index/search USES targets...): target vrel_index_search from src/index/search/**.cpp.
 function(vrel_folder path)
   cmake_parse_arguments(ARG "" "" "USES" ${ARGN})
@@ -84,7 +95,8 @@ function(vrel_host)
   file(GLOB sources CONFIGURE_DEPENDS host/*.cpp)
   find_library(CSV csv REQUIRED)
   add_executable(vrelhost ${sources})
-  target_link_libraries(vrelhost PRIVATE vrelplatform ${CSV} ${GEOS_C})
+  target_link_libraries(vrelhost PRIVATE vrelplatform ${CSV})
+  vrel_late(vrelhost GEOS ${GEOS_C})
   target_compile_definitions(vrelhost PRIVATE VREL_VERSION="${PROJECT_VERSION}"
     VREL_LIBRARY_NAME="$<TARGET_SONAME_FILE_NAME:vrellocation>")
 endfunction()

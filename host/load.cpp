@@ -12,9 +12,21 @@
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
+#include "platform/system/late_function.h"
 #include "progress.h"
 
 namespace Host {
+
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSFree_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_destroy_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSWKBWriter_create_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSWKBWriter_destroy_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSWKBWriter_write_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSWKTReader_create_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSWKTReader_destroy_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSWKTReader_read_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOS_finish_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOS_init_r);
 
 namespace {
 

@@ -24,14 +24,14 @@ class CommaLocale {
         "cd '" + folder_.Native() + "' && localedef -c --no-archive -i comma ./xx_XX >log 2>&1";
     if (std::system(command.c_str()) < 0) return;
     setenv("LOCPATH", folder_.Native().c_str(), 1);
+    const char* const made = std::setlocale(LC_NUMERIC, "xx_XX");
+    // With a path the C library leaks in newlocale, which libraries call when they are loaded.
+    unsetenv("LOCPATH");
     char text[8] = {};
-    if (std::setlocale(LC_NUMERIC, "xx_XX")) std::snprintf(text, sizeof(text), "%.1f", 0.5);
+    if (made) std::snprintf(text, sizeof(text), "%.1f", 0.5);
     is_set_ = text[1] == ',';
   }
-  ~CommaLocale() {
-    std::setlocale(LC_NUMERIC, "C");
-    unsetenv("LOCPATH");
-  }
+  ~CommaLocale() { std::setlocale(LC_NUMERIC, "C"); }
   bool IsSet() const { return is_set_; }
 
  private:

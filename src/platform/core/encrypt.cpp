@@ -23,8 +23,18 @@
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
+#include "platform/system/late_function.h"
 
 namespace Vrel {
+
+VREL_LATE(VREL_LIBRARY_CRYPTO, EVP_CIPHER_CTX_ctrl);
+VREL_LATE(VREL_LIBRARY_CRYPTO, EVP_CIPHER_CTX_free);
+VREL_LATE(VREL_LIBRARY_CRYPTO, EVP_CIPHER_CTX_new);
+VREL_LATE(VREL_LIBRARY_CRYPTO, EVP_CipherFinal_ex);
+VREL_LATE(VREL_LIBRARY_CRYPTO, EVP_CipherInit_ex);
+VREL_LATE(VREL_LIBRARY_CRYPTO, EVP_CipherUpdate);
+VREL_LATE(VREL_LIBRARY_CRYPTO, EVP_aes_256_gcm);
+VREL_LATE(VREL_LIBRARY_CRYPTO, RAND_bytes);
 
 namespace {
 

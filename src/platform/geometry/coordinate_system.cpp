@@ -13,8 +13,34 @@
 #include "platform/core/text.h"
 #include "platform/core/thread_variable.h"
 #include "platform/geometry/geometry.h"
+#include "platform/system/late_function.h"
 
 namespace Vrel {
+
+VREL_LATE(VREL_LIBRARY_PROJ, proj_as_wkt);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_context_create);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_context_destroy);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_context_guess_wkt_dialect);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_context_set_enable_network);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_create);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_create_crs_to_crs_from_pj);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_crs_get_coordinate_system);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_crs_get_sub_crs);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_cs_get_axis_info);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_destroy);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_get_id_code);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_get_source_crs);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_get_type);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_identify);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_int_list_destroy);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_is_crs);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_is_equivalent_to_with_ctx);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_list_destroy);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_list_get);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_list_get_count);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_log_level);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_normalize_for_visualization);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_trans);
 
 namespace {
 
@@ -50,7 +76,6 @@ class ProjStore {
   }
 
   bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {
-    if (a->is_wgs84 && b->is_wgs84) return true;
     MakeRoom();
     PJ* first = ObjectOf(a);
     PJ* second = ObjectOf(b);
@@ -328,7 +353,7 @@ SystemPtr FindSystem(std::u16string_view text) {
 }
 
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {
-  return a == b || (a && b && ThreadStore().AreEquivalent(a, b));
+  return AreSame(a, b) || (a && b && ThreadStore().AreEquivalent(a, b));
 }
 
 bool MeansSame(const SystemPtr& text, const SystemPtr& coded) {

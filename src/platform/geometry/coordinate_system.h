@@ -42,6 +42,11 @@ using SystemPtr = std::shared_ptr<const CoordinateSystem>;
 // Null when the text describes no coordinate system.
 SystemPtr FindSystem(std::u16string_view text);
 
+// Whether they are equivalent at first sight, without PROJ.
+inline bool AreSame(const SystemPtr& a, const SystemPtr& b) {
+  return a == b || (a && b && a->is_wgs84 && b->is_wgs84);
+}
+
 // The axis order of geographic systems does not count.
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b);
 

@@ -6,7 +6,37 @@
 #include <new>
 #include <stdexcept>
 
+#include "platform/system/late_function.h"
+
 namespace Vrel {
+
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSCoordSeq_copyFromBuffer_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeomGetX_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeomGetY_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeomTypeId_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_clone_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_createCollection_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_createLineString_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_createLinearRing_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_createPointFromXY_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_createPolygon_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_createRectangle_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_destroy_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGeom_getDimensions_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGetCentroid_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGetGeometryN_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSGetNumGeometries_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSIntersects_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSMakeValid_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSPointOnSurface_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSPrepare_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSPreparedContains_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSPreparedCovers_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSPreparedGeom_destroy_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSPreparedIntersects_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOS_finish_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOS_init_r);
+VREL_LATE(VREL_LIBRARY_GEOS, GEOSisValid_r);
 
 // One piece of work with GEOS: its handle serves one thread at a time, and making one is cheap.
 // A failure inside GEOS becomes an exception.

@@ -18,7 +18,7 @@ HRESULT Shape::ProjectTo(ISpatialReference* target) {
   if (!to) return E_INVALIDARG;
   if (!to->system()) return S_OK;
   const SystemPtr* from = reference_ ? &reference_->system() : nullptr;
-  if (from && *from && *from != to->system()) {
+  if (from && *from && !AreSame(*from, to->system())) {
     HRESULT hr = Guard([&] {
       const Conversion* conversion = FindConversion(*from, to->system());
       return conversion->ChangesNothing() || Convert(*conversion) ? S_OK : E_FAIL;

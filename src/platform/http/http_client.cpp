@@ -9,9 +9,25 @@
 #include <optional>
 
 #include "platform/com/com_object.h"
+#include "platform/system/late_function.h"
 #include "platform/system/process.h"
 
 namespace Vrel {
+
+VREL_LATE(VREL_LIBRARY_CURL, curl_easy_cleanup);
+VREL_LATE(VREL_LIBRARY_CURL, curl_easy_getinfo);
+VREL_LATE(VREL_LIBRARY_CURL, curl_easy_init);
+VREL_LATE(VREL_LIBRARY_CURL, curl_easy_perform);
+VREL_LATE(VREL_LIBRARY_CURL, curl_easy_setopt);
+VREL_LATE(VREL_LIBRARY_CURL, curl_easy_strerror);
+VREL_LATE(VREL_LIBRARY_CURL, curl_free);
+VREL_LATE(VREL_LIBRARY_CURL, curl_global_init);
+VREL_LATE(VREL_LIBRARY_CURL, curl_slist_append);
+VREL_LATE(VREL_LIBRARY_CURL, curl_slist_free_all);
+VREL_LATE(VREL_LIBRARY_CURL, curl_url);
+VREL_LATE(VREL_LIBRARY_CURL, curl_url_cleanup);
+VREL_LATE(VREL_LIBRARY_CURL, curl_url_get);
+VREL_LATE(VREL_LIBRARY_CURL, curl_url_set);
 
 namespace {
 

@@ -14,9 +14,13 @@
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
 #include "platform/geoprocessing/gp_value.h"
+#include "platform/system/late_function.h"
 #include "platform/xml/creators.h"
 
 namespace Vrel {
+
+VREL_LATE(VREL_LIBRARY_CRYPTO, EVP_DecodeBlock);
+VREL_LATE(VREL_LIBRARY_CRYPTO, EVP_EncodeBlock);
 
 namespace {
 

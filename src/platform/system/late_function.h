@@ -1,0 +1,48 @@
+// Functions of libraries that few processes need: a library is loaded when one of them is called
+// first. PROJ, GEOS, libcurl and libcrypto bring thirty others with them. Linking all these took 30
+// million instructions, a quarter of what a program needs that asks for one address.
+//
+//   namespace Vrel {
+//   VREL_LATE(VREL_LIBRARY_GEOS, GEOS_init_r);  // the name of the file, and a function declared outside
+//   …
+//   GEOSContextHandle_t handle = GEOS_init_r();  // means the one above
+//
+// The file's name comes from the build, as if it had been linked (vrel_late in cmake/folders.cmake).
+#ifndef PLATFORM_SYSTEM_LATE_FUNCTION_H_
+#define PLATFORM_SYSTEM_LATE_FUNCTION_H_
+
+#include <atomic>
+
+namespace Vrel {
+
+// Loads the library unless it is there, for as long as the process lives. Throws a StatusError that
+// tells the linker's reason when it lacks the library or the function.
+void* FindLateFunction(const char* library, const char* name);
+
+template <class Function>
+class LateFunction {
+ public:
+  constexpr LateFunction(const char* library, const char* name) : library_(library), name_(name) {}
+
+  // Also lets the object be called as the function is.
+  operator Function*() const {
+    void* found = found_.load(std::memory_order_acquire);
+    if (!found) {
+      found = FindLateFunction(library_, name_);
+      found_.store(found, std::memory_order_release);
+    }
+    return reinterpret_cast<Function*>(found);
+  }
+
+ private:
+  const char* library_;
+  const char* name_;
+  mutable std::atomic<void*> found_{nullptr};
+};
+
+#define VREL_LATE(library, name) \
+  static constinit const Vrel::LateFunction<decltype(::name)> name { library, #name }
+
+}  // namespace Vrel
+
+#endif  // PLATFORM_SYSTEM_LATE_FUNCTION_H_
