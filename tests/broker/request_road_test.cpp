@@ -170,6 +170,10 @@ TEST_P(RequestRoadTest, ARequestCanNameWhomItWants) {
 
 // The text of a suggestion may have a number that its street lacks. By the key, One knows a house.
 TEST_P(RequestRoadTest, APickThatTheTextDoesNotFindIsFoundByItsKey) {
+  const String path = folder / u"Categories.xml";
+  ASSERT_TRUE(WriteWholeFile(path, "<categories><category name=\"Address\"/></categories>"));
+  Set(u"CategoryPath", path.c_str());
+  Set(u"Category.Address", u"Address");
   Open();
   At(u"One").find = [](IPropertySet* request) {
     Variant key;
@@ -178,8 +182,11 @@ TEST_P(RequestRoadTest, APickThatTheTextDoesNotFindIsFoundByItsKey) {
   };
   MagicKeyRecord record;
   record.source_name = u"USA";
-  const std::vector<std::pair<const char16_t*, Variant>> picked = {
+  std::vector<std::pair<const char16_t*, Variant>> picked = {
       {u"Street", Variant(u"12 Elm St")}, {u"magicKey", Variant(MagicKey::Encode(record))}};
+  picked.emplace_back(u"category", Variant(u"Address"));
+  EXPECT_EQ(Geocode(picked), "One: nearest");
+  picked.pop_back();
   EXPECT_EQ(Geocode(picked), "One: nearest");
   ComPtr<IArray> found;
   ASSERT_EQ(S_OK, broker->FindCandidates(NewSet(picked).Get(), found.Out()));

@@ -5,7 +5,6 @@
 #include "module/diag/logger.h"
 #include "module/diag/thread.h"
 #include "module/values/properties.h"
-#include "platform/core/lock.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
@@ -15,37 +14,7 @@ using Geocoding::CLoggerI;
 using Geocoding::CRefHandle;
 using Geocoding::CThread;
 
-// ---- Threads -----------------------------------------------------------------------------------
-
-// Waits for objects that are no longer used, and frees them.
-class BrokerMatcher::Cleaner {
- public:
-  Cleaner() {
-    Check(CThread::Start([this] { return Clean(); }, &thread_));
-  }
-  ~Cleaner() {
-    stop_.Set();
-    thread_->Join();
-  }
-
- private:
-  int32_t Clean() {
-    constexpr uint32_t kPause = 100;  // milliseconds
-    do {
-      const HmAutoLock guard(lock_);
-      while (!unused_.empty()) {
-        HmKernel::Wait(*unused_.back(), HmKernel::kInfinite);
-        unused_.pop_back();
-      }
-    } while (HmKernel::Wait(stop_, kPause) != 0);
-    return S_OK;
-  }
-
-  HmEvent stop_{/*manual_reset=*/true};
-  HmCriticalSection lock_;
-  std::vector<std::unique_ptr<HmWaitable>> unused_;
-  CRefHandle<CThread> thread_;
-};
+// ---- The service -------------------------------------------------------------------------------
 
 struct BrokerMatcher::Service {
   ~Service() {
@@ -115,11 +84,6 @@ HRESULT BrokerMatcher::SetProperties(IPropertySet* properties) {
 
 void BrokerMatcher::Start() {
   const CallTrace trace("BrokerMatcher::_StartSharedMemoryServer", log_);
-  Log("Creating cleaning thread mutex...");
-  Log("Creating cleaning thread handler...");
-  Log("Creating cleaning thread...");
-  Log("Launching cleaning thread...");
-  cleaner_ = std::make_unique<Cleaner>();
   Log("Creating matching thread handler...");
   auto service = std::make_unique<Service>();
   const std::vector<MatcherParticipant> participants = ExtractLocatorInfo();
@@ -153,7 +117,6 @@ void BrokerMatcher::Start() {
 void BrokerMatcher::Stop() {
   const CallTrace trace("BrokerMatcher::_StopSharedMemoryServer", log_);
   service_.reset();
-  cleaner_.reset();
 }
 
 // ---- Locators ----------------------------------------------------------------------------------

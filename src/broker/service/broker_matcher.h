@@ -43,7 +43,6 @@ class BrokerMatcher final : public ServiceDefinitionMinimalLocator {
   const char16_t* GetErrorSource() const override { return u"\"vrelLocation.BrokerMatcher\""; }
 
  private:
-  class Cleaner;
   struct Service;
 
   void Start();
@@ -55,7 +54,6 @@ class BrokerMatcher final : public ServiceDefinitionMinimalLocator {
   Geocoding::CRefHandle<Geocoding::CLoggerI> log_;  // may be empty
   // Kept open while the service restarts, so that clients still find it announced.
   std::unique_ptr<HmEvent> started_;
-  std::unique_ptr<Cleaner> cleaner_;
   std::unique_ptr<Service> service_;  // null while nothing runs
 };
 

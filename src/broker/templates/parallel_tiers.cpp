@@ -269,6 +269,7 @@ void RequestRoad::MatchCategoryInParallel(int32_t category_class, bool stops_at_
                      [&] { return Format(u"Trying tier # %d", tier); });
       },
       [&](bool has_answered) { return has_answered && (stops_at_match || HasAddress()); });
+  FollowPickedKey();
   Finish();
   times_[0] = watch_.ElapsedMs();
   Report();

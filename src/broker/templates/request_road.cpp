@@ -291,6 +291,7 @@ void RequestRoad::MatchByCategory(const String& categories) {
     } else {
       Check(broker_.ChooseForCategory(category_class, asks_for(kPointsOfInterest), &request_));
       Walk(request_.participants);
+      FollowPickedKey();
       if (has_match_) break;
     }
   }
