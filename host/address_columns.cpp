@@ -1,6 +1,7 @@
 #include "address_columns.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "columns.h"
 #include "interfaces/locators/address_inputs.h"
@@ -128,11 +129,18 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     if (part.columns.size() > 1) {
       column = part.field;
       while (FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
-      table_ = WithJoined(table_.Get(), part.columns, column);
+      joins_.emplace_back(column, part.columns);
     }
     if (&part != &parts_[0]) list_ += u',';
     if (!column.empty()) list_ += ListedName(column);
   }
+}
+
+ITable* AddressColumns::Table() {
+  for (const auto& [name, columns] : std::exchange(joins_, {})) {
+    table_ = WithJoined(table_.Get(), columns, name);
+  }
+  return table_.Get();
 }
 
 void AddressColumns::ReadFields(ILocator* locator) {

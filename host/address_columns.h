@@ -19,8 +19,8 @@ class AddressColumns {
   AddressColumns(ILocator* locator, const ComPtr<ITable>& table, const std::string& path,
                  const std::vector<std::string>& chosen);
 
-  // The given table, or a copy of it in which joined columns are one.
-  ITable* Table() const { return table_.Get(); }
+  // The given table, or a copy of it in which joined columns are one. The first call makes the copy.
+  ITable* Table();
   const String& List() const { return list_; }  // as MatchTable takes it
   // For the user: "Street from Address, City from Town".
   std::string Sentence() const;
@@ -45,7 +45,8 @@ class AddressColumns {
   const std::string path_;
   ComPtr<ITable> table_;
   std::vector<Part> parts_;  // one for each field, then one for a whole address
-  bool has_whole_ = false;   // else the first field takes whole addresses
+  std::vector<std::pair<String, StringArray>> joins_;  // columns yet to be made, of which ones
+  bool has_whole_ = false;                             // else the first field takes whole addresses
   String list_;
 };
 

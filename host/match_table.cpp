@@ -28,7 +28,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   const auto geocoding = locator.As<IAddressGeocoding>();
   if (!geocoding) throw Trouble("The locator " + path + " finds no addresses");
   const ComPtr<ITable> input = OpenTable(input_path);
-  const AddressColumns addresses(locator.Get(), input, input_path, chosen);
+  AddressColumns addresses(locator.Get(), input, input_path, chosen);
 
   // The answer's fields, then the columns of the input, but not its shape.
   const ComPtr<IFieldsEdit> fields = NewFields();
