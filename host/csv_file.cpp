@@ -28,6 +28,12 @@ char SeparatorOf(const std::string& line) {
   return best;
 }
 
+// Some spreadsheets write the separator in front of the column names, as in "sep=;".
+bool NamesSeparator(const std::string& line) {
+  const size_t size = line.size() - (line.ends_with('\r') ? 1 : 0);
+  return size == 5 && CompareNoCase(ToWide(line.substr(0, 4)), u"sep=") == 0;
+}
+
 // What mostly makes a text readable that is not UTF-8.
 std::string Remedy(const std::string& path, std::string_view first_line) {
   const bool is_wide = first_line.starts_with("\xFF\xFE") || first_line.starts_with("\xFE\xFF");
@@ -91,8 +97,14 @@ bool CsvFile::Read() {
         first_line_ = line_;
         Fail("the text is not UTF-8; this mostly helps:" + Remedy(path_, line_ == 1 ? line : ""));
       }
+      if (line_ == 1 && NamesSeparator(line)) {
+        separator_ = line[4];
+        line.clear();
+      }
       if (row_.empty() && line.empty()) first_line_ = line_ + 1;
-      if (columns_.empty() && first_line_ == line_) csv_set_delim(&parser_, SeparatorOf(line));
+      if (columns_.empty() && first_line_ == line_) {
+        csv_set_delim(&parser_, separator_ ? separator_ : SeparatorOf(line));
+      }
       line += '\n';
       if (csv_parse(&parser_, line.data(), line.size(), add_value, end_row, this) != line.size()) {
         const int error = csv_error(&parser_);

@@ -2,12 +2,16 @@
 #ifndef TESTS_LIBRARY_CONSOLE_HOST_H_
 #define TESTS_LIBRARY_CONSOLE_HOST_H_
 
+#include <gtest/gtest.h>
 #include <sys/wait.h>
 
 #include <cstdio>
+#include <cstdlib>
+#include <fstream>
 #include <string>
 
 #include "paths.h"
+#include "temp_folder.h"
 
 namespace Vrel {
 
@@ -24,6 +28,22 @@ inline HostOutput RunHostIn(const std::string& folder, const std::string& argume
   output.status = WEXITSTATUS(pclose(host));
   return output;
 }
+
+// Somebody with data of their own, in a folder of their own.
+class ConsoleHostTest : public testing::Test {
+ protected:
+  void SetUp() override { setenv("VREL_HOME", VREL_STYLES, 1); }  // for the host
+  void TearDown() override { unsetenv("VREL_HOME"); }
+
+  void Write(const std::string& name, const std::string& text) const {
+    std::ofstream(folder_.Native() + '/' + name) << text;
+  }
+  HostOutput Run(const std::string& arguments) const {
+    return RunHostIn(folder_.Native(), arguments);
+  }
+
+  const TempFolder folder_;
+};
 
 }  // namespace Vrel
 

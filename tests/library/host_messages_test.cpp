@@ -9,7 +9,6 @@
 #include "library.h"
 #include "library/console_host.h"
 #include "street_style.h"
-#include "temp_folder.h"
 
 namespace Vrel {
 
@@ -17,14 +16,8 @@ namespace {
 
 using testing::HasSubstr;
 
-class HostMessages : public testing::Test {
+class HostMessages : public ConsoleHostTest {
  protected:
-  void SetUp() override { setenv("VREL_HOME", VREL_STYLES, 1); }  // for the host
-  void TearDown() override { unsetenv("VREL_HOME"); }
-
-  void Write(const std::string& name, const std::string& text) const {
-    std::ofstream(folder_.Native() + '/' + name) << text;
-  }
   void WriteWebLocator(const HttpServer& service) const {
     Write("Web.loc",
           "Category = Address\nCLSID = {85C5AFF4-4C67-4CE1-A3D6-2A64DAA9EF7F}\nUICLSID =\n"
@@ -32,11 +25,6 @@ class HostMessages : public testing::Test {
               std::to_string(service.Port()) +
               "/\nServerCredential =\nFindServiceName = find.xml\nRequestTimeout = 10\n");
   }
-  HostOutput Run(const std::string& arguments) const {
-    return RunHostIn(folder_.Native(), arguments);
-  }
-
-  const TempFolder folder_;
 };
 
 TEST_F(HostMessages, PlacesAreFoundByUsualNames) {

@@ -4,10 +4,8 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 
 #include "library/console_host.h"
-#include "temp_folder.h"
 
 namespace Vrel {
 
@@ -18,16 +16,10 @@ using testing::HasSubstr;
 
 constexpr char kStyle[] = " 'United States and Canada - Houses and Streets' ";
 
-class OwnData : public testing::Test {
+class OwnData : public ConsoleHostTest {
  protected:
-  void SetUp() override { setenv("VREL_HOME", VREL_STYLES, 1); }  // for the host
-  void TearDown() override { unsetenv("VREL_HOME"); }
-
-  void Write(const std::string& name, const std::string& text) const {
-    std::ofstream(folder_.Native() + '/' + name) << text;
-  }
   std::string Run(const std::string& arguments, int status = 0) const {
-    const HostOutput output = RunHostIn(folder_.Native(), arguments);
+    const HostOutput output = ConsoleHostTest::Run(arguments);
     EXPECT_EQ(output.status, status) << arguments << '\n' << output.text;
     return output.text;
   }
@@ -35,8 +27,6 @@ class OwnData : public testing::Test {
   void RunGdal(const std::string& command) const {
     ASSERT_EQ(std::system(("cd " + folder_.Native() + " && " + command).c_str()), 0) << command;
   }
-
-  const TempFolder folder_;
 };
 
 TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
@@ -45,7 +35,7 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
         "1;12;Elm St;Salem;04998;43,2001;-69,2001\r\n2;14A;Elm St;Salem;04998;43,2002;-69,2002\r\n"
         "3;7;Oak Ave;Salem;04998;;\r\n4;9;Oak Ave;Salem;04998;43,2003;-69,2\r\n");
   Write("streets.csv",
-        "FULLNAME;LFROMADD;LTOADD;RFROMADD;RTOADD;ZIPL;ZIPR;wkt\r\n"
+        "sep=;\r\nFULLNAME;LFROMADD;LTOADD;RFROMADD;RTOADD;ZIPL;ZIPR;wkt\r\n"
         "Elm St;1;99;2;98;04998;04998;LINESTRING (-69.2 43.2, -69.21 43.21)\r\n");
   Write("customers.csv",
         "Customer;Full Address\r\nA;12 Elm St, Salem\r\nB;14A Elm Street, Salem, ME 04998\r\n");

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "library/console_host.h"
 #include "library/loaded_library.h"
 #include "library_classes/test_classes.h"
 #include "paths.h"
@@ -131,27 +132,17 @@ TEST(Registration, LeavesClassesWithoutANameAlone) {
 
 // ---- The console host --------------------------------------------------------------------------
 
-struct Output {
-  int status;
-  std::string text;
-};
-Output RunHost(const std::string& arguments) {
-  FILE* host = popen((VREL_HOST " classes " + arguments + " 2>&1").c_str(), "r");
-  Output output;
-  for (char unit; fread(&unit, 1, 1, host) == 1;) output.text += unit;
-  output.status = pclose(host);
-  return output;
-}
+HostOutput RunHost(const std::string& arguments) { return RunHostIn(".", "classes " + arguments); }
 
 TEST(Host, MakesClassesByNameWithTheLibrarysFileOrTheRegistry) {
   const std::string load = "--library " VREL_TEST_CLASSES " ";
   const std::string plain =
       "vrelLocation.Plain\n  class       " + ToUtf8(GuidToText(kPlainClass)) + "\n";
-  Output made = RunHost(load + "vrelLocation.Plain");
+  HostOutput made = RunHost(load + "vrelLocation.Plain");
   EXPECT_EQ(made.text, plain + "  registered  no\n  errors      explained\n");
   EXPECT_EQ(made.status, 0);
 
-  Output unknown = RunHost("vrelLocation.Plain");
+  HostOutput unknown = RunHost("vrelLocation.Plain");
   EXPECT_EQ(unknown.text, "There is no class vrelLocation.Plain (error 0x800401F3).\n");
   EXPECT_NE(unknown.status, 0);
   EXPECT_EQ(RunHost(load + "--register").status, 0);

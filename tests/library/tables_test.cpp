@@ -23,7 +23,8 @@ constexpr const char16_t *kRoad = u"Road, \"no.\"", *kZip = u" zip", *kKey = u"K
                          *kNobodys = u"Country, code", *kMeters = u"EPSG:3857";
 
 void RunHost(const std::string& arguments) {
-  ASSERT_EQ(0, std::system((VREL_HOST " " + arguments + " >/dev/null").c_str())) << arguments;
+  const HostOutput output = RunHostIn(".", arguments);
+  ASSERT_EQ(0, output.status) << arguments << '\n' << output.text;
 }
 
 // Knows every house, each at its own longitude.
