@@ -1,10 +1,12 @@
 #include "composite/request_kinds.h"
 
+#include "composite/unmatched_result.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/advanced_geocoding.h"
 #include "interfaces/locators/completer.h"
 #include "interfaces/locators/intersection_geocoding.h"
+#include "module/values/properties.h"
 
 namespace Vrel {
 
@@ -159,6 +161,22 @@ ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
   answer.status = MakeParticipantCopy(kind, participant, request, copy.Out());
   if (Succeeded(answer.status)) kind.ask(participant.locator.Get(), copy.Get(), &answer);
   return answer;
+}
+
+namespace {
+constexpr char16_t kTimeoutExpired[] = u"Timeout_expired";
+}  // namespace
+
+void AddTimeout(const ParticipantAnswer& answer, ParticipantAnswer* result) {
+  bool has_timed_out = false;
+  if (answer.match) GetPropertyAsBool(answer.match.Get(), kTimeoutExpired, &has_timed_out);
+  result->has_timed_out |= has_timed_out;
+}
+
+HRESULT FinishMatch(ParticipantAnswer* result) {
+  const HRESULT hr = CreateUnmatchedResultSet(&result->match);
+  if (Failed(hr) || !result->has_timed_out) return hr;
+  return result->match->SetProperty(kTimeoutExpired, Variant(true));
 }
 
 HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenParticipant> group,

@@ -27,7 +27,8 @@ struct ParticipantAnswer {
   ComPtr<IPropertySet> match;
   ComPtr<IArray> candidates;
   VARIANT_BOOL flag = VARIANT_FALSE;
-  ComPtr<IErrorInfo> error;  // left by a failure on the participant's own thread
+  bool has_timed_out = false;  // a participant that has no match may have one with more time
+  ComPtr<IErrorInfo> error;    // left by a failure on the participant's own thread
 };
 
 inline constexpr HRESULT kNotOffered = static_cast<HRESULT>(0x80040212);    // no such requests
@@ -75,6 +76,11 @@ HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant,
 // copied.
 ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
                                  const ParticipantRequest& request);
+
+// Takes over from a participant's match whether it ran out of time.
+void AddTimeout(const ParticipantAnswer& answer, ParticipantAnswer* result);
+// Completes the match for the host, which also tells of the others' timeouts.
+HRESULT FinishMatch(ParticipantAnswer* result);
 
 // Asks all at once, each on its own worker but the last one, which answers on the calling thread
 // when it can, and waits for the slowest one. Answers come in the order of the group. A failure,

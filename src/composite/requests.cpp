@@ -206,6 +206,7 @@ bool CompositeLocator::MergeAnswer(const RequestKind& kind, const WL& participan
   const Mappings& names = participant.*kind.output;
   if (kind.result == RequestKind::kMatch) {
     bool is_accepted;
+    AddTimeout(answer, result);
     Check(ConvertMatch(participant, names, answer.match.Get(), &result->match, &is_accepted));
     return !is_accepted;
   }
@@ -297,7 +298,7 @@ HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request
     Check(EnsureInitialized(hand_settings));
     ParticipantAnswer answer;
     const HRESULT hr = Ask(kind, request, &answer);
-    if (kind.result == RequestKind::kMatch) Check(CreateUnmatchedResultSet(&answer.match));
+    if (kind.result == RequestKind::kMatch) Check(FinishMatch(&answer));
     if (kind.result == RequestKind::kCandidates && !answer.candidates) {
       answer.candidates = NewArray();
     }

@@ -94,6 +94,16 @@ TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
   EXPECT_EQ(Ask(address), "Two: PointAddress (Grid Two )");
 }
 
+TEST_P(RequestRoadTest, AnAnswerTellsThatAnEarlierParticipantRanOutOfTime) {
+  Open();
+  answers = {{u"One", {TimedOut()}}};
+  EXPECT_TRUE(HasTimedOut(u"12 Elm St"));
+  answers[u"Two"] = {Found(u"PointAddress")};
+  EXPECT_TRUE(HasTimedOut(u"12 Elm St"));
+  answers[u"One"] = {};
+  EXPECT_FALSE(HasTimedOut(u"12 Elm St"));
+}
+
 TEST_P(RequestRoadTest, HostsMayBeginOnSeveralThreads) {
   Open();
   std::latch all_there(4);

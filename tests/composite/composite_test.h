@@ -370,6 +370,17 @@ class CompositeTest : public testing::Test {
     if (TextOf(match.Get(), u"Status") == u"U") return "U";
     return ToUtf8(TextOf(match.Get(), u"Loc_name") + u": " + TextOf(match.Get(), u"Match_addr"));
   }
+  // Whether the answer says that somebody ran out of time.
+  bool HasTimedOut(const char16_t* street) {
+    ComPtr<IPropertySet> match;
+    bool has_timed_out = false;
+    composite->GeocodeAddress(NewSet({{u"Street", Variant(street)}}).Get(), match.Out());
+    GetPropertyAsBool(match.Get(), u"Timeout_expired", &has_timed_out);
+    return has_timed_out;
+  }
+  static ComPtr<IPropertySet> TimedOut() {
+    return NewSet({{u"Status", Variant(u"U")}, {u"Timeout_expired", Variant(true)}});
+  }
   static std::string ErrorText() {
     ComPtr<IErrorInfo> info;
     BString text;

@@ -389,6 +389,18 @@ TEST_P(Requests, ACompositeCanBeAParticipant) {
   EXPECT_EQ(Geocode({}), "Inner.Points: Elm");
 }
 
+// With more time it might have had the match.
+TEST_P(Requests, AnAnswerTellsThatAnEarlierParticipantRanOutOfTime) {
+  Define({u"Roads", u"Points"});
+  At(u"Roads").find = [](IPropertySet*) { return Answers{TimedOut()}; };
+  EXPECT_TRUE(HasTimedOut(u"12 Elm St"));
+  Answer(u"Points", {u"12 Elm St"});
+  EXPECT_TRUE(HasTimedOut(u"12 Elm St"));
+  EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "Points: 12 Elm St");
+  Answer(u"Roads", {});
+  EXPECT_FALSE(HasTimedOut(u"12 Elm St"));
+}
+
 // ---- Suggestions -------------------------------------------------------------------------------
 
 // A suggestion that was picked. Roads finds another street by the text, and Points only has the street,

@@ -3,6 +3,7 @@
 #include "broker/templates/request_road.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "composite/unmatched_result.h"
 #include "locators/base/category_support.h"
@@ -17,7 +18,7 @@ namespace Vrel {
 HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
   return Guard([&] {
     Answer(values, hand_settings);
-    if (kind_.result == RequestKind::kMatch) Check(CreateUnmatchedResultSet(&result_.match));
+    if (kind_.result == RequestKind::kMatch) Check(FinishMatch(&result_));
     if (kind_.result == RequestKind::kCandidates && !result_.candidates) {
       result_.candidates = NewArray();
     }
@@ -93,6 +94,7 @@ bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
     counts = count > 0;
   } else {
     ComPtr<IPropertySet> match;
+    AddTimeout(answer, &result_);
     Check(broker_.ConvertMatch(participant, participant.*kind_.output, answer.match.Get(), &match,
                                &counts));
     if (counts || (match && !has_match_)) result_.match = match;
@@ -316,7 +318,7 @@ double RequestRoad::CountryOnlyScore() const {
 
 void RequestRoad::MatchByGeoNames() {
   Tell(u"_BrokerLocatorMatch", u"No result from Country Services. Trying CountryName locator");
-  result_ = {};
+  result_.has_timed_out = std::exchange(result_, {}).has_timed_out;
   has_match_ = false;
   const double score = CountryOnlyScore();
   for (const auto& [each, tier] : broker_.ParticipantsOfKind(Kind::kGeoName, false)) {

@@ -184,14 +184,19 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
     if (rule.WantsCoordinates()) Check(request->RemoveProperty(u"category"));
 
     const Candidates found = Find(request, kMinimumMatchScore, /*best_only=*/true);
+    const auto make_unmatched = [&] {
+      Check(MakeUnmatchedResult(out));
+      WriteTimes(*out);
+      return S_OK;
+    };
     const auto best = std::find_if(found.begin(), found.end(), HasPlace);
     const bool is_tied =
         best != found.end() && std::any_of(best + 1, found.end(), [&](const auto& other) {
           return HasPlace(other) && !ArePlacesEqual(other.Get(), best->Get());
         });
-    if (best == found.end() || (is_tied && !match_if_scores_tie_)) return MakeUnmatchedResult(out);
+    if (best == found.end() || (is_tied && !match_if_scores_tie_)) return make_unmatched();
     ComPtr<IPropertySet> answer = WriteAnswer(best->Get(), request, /*for_candidates=*/false);
-    if (!rule.Accepts(answer.Get())) return MakeUnmatchedResult(out);
+    if (!rule.Accepts(answer.Get())) return make_unmatched();
     Check(answer->SetProperty(u"Status", Variant(is_tied ? u"T" : u"M")));
     *out = answer.Detach();
     return S_OK;
@@ -427,17 +432,20 @@ ComPtr<IPropertySet> MatchContext::WriteAnswer(ICandidate* candidate, IPropertyS
                                                bool for_candidates) {
   ComPtr<IPropertySet> answer = NewPropertySet();
   Check(outputs_->WriteCandidateValues(candidate, for_candidates, answer.Get()));
-  if (timer_) {
-    Variant timed_out;
-    Check(query_->GetValue(IQuery::kTimedOut, timed_out.Out()));
-    Check(answer->SetProperty(u"Timeout_expired", timed_out));
-    WriteElapsedTime(answer.Get());
-  }
+  WriteTimes(answer.Get());
   Variant wanted;
   if (Succeeded(request->GetProperty(u"Suggestion_label", wanted.Out()))) {
     WriteLabels(candidate, answer.Get());
   }
   return answer;
+}
+
+void MatchContext::WriteTimes(IPropertySet* answer) const {
+  if (!timer_) return;
+  Variant timed_out;
+  Check(query_->GetValue(IQuery::kTimedOut, timed_out.Out()));
+  Check(answer->SetProperty(u"Timeout_expired", timed_out));
+  WriteElapsedTime(answer);
 }
 
 void MatchContext::WriteElapsedTime(IPropertySet* answer) const {

@@ -124,6 +124,8 @@ class MatchContext {
   bool LiesInCells(ICandidate* candidate, const MagicKeyLocation& location) const;
   ComPtr<IPropertySet> WriteAnswer(ICandidate* candidate, IPropertySet* request,
                                    bool for_candidates);
+  // Whether the search ran out of time, too.
+  void WriteTimes(IPropertySet* answer) const;
   void WriteLabels(ICandidate* candidate, IPropertySet* answer);
 
   bool IsRankAscending();

@@ -184,6 +184,22 @@ TEST_F(FileLocatorTest, AnAnswerIsFoundAgainByItsRecord) {
   EXPECT_EQ(u"U", TextOf(by_key().Get(), u"Status"));
 }
 
+// Then a better answer may exist, or one at all.
+TEST_F(FileLocatorTest, TellsThatItsSearchRanOutOfTime) {
+  AddStreets();
+  const ComPtr<ILocator> locator = Open();
+  ComPtr<IPropertySet> settings;
+  ASSERT_EQ(S_OK, locator.As<ILocatorImpl>()->GetProperties(settings.Out()));
+  settings->SetProperty(u"ShowElapsedTime", Variant(u"True"));
+  for (const auto& [limit, told] : {std::pair(u"10000", u"False"), {u"0", u"True"}}) {
+    settings->SetProperty(u"SearchTimeout", Variant(limit));
+    ASSERT_EQ(S_OK, locator.As<ILocatorImpl>()->SetProperties(settings.Get()));
+    const auto answer = Geocode(locator.As<IAddressGeocoding>().Get(), u"7 Nowhere Ave");
+    EXPECT_EQ(u"U", TextOf(answer.Get(), u"Status"));
+    EXPECT_EQ(told, TextOf(answer.Get(), u"Timeout_expired"));
+  }
+}
+
 TEST_F(FileLocatorTest, FindsTheAddressAtAPlace) {
   AddStreets();
   const auto locator = OpenAs<IReverseGeocoding>();
