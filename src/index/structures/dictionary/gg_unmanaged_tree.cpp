@@ -48,56 +48,73 @@ class NodeWriter {
  public:
   // Both return where the node begins.
   size_t AddWord(const uint32_t* rest, const uint32_t* end) {
-    const uint32_t shift =
-        end - rest > 0xFF || std::any_of(rest, end, [](uint32_t unit) { return unit > 0xFF; });
-    size_t place = nodes_.size();
-    nodes_.push_back(static_cast<uint8_t>(shift << 2));
-    Append(0, shift);
-    Append(0, shift);
+    uint32_t all = 0;
+    for (const uint32_t* unit = rest; unit != end; ++unit) all |= *unit;
+    if (all > 0xFFFF) throw CArchiveException();
+    const size_t length = std::min<size_t>(end - rest, 0xFFFF);
+    const uint32_t shift = length > 0xFF || all > 0xFF;
+    size_t place = size_;
+    uint8_t* to = MakeRoom(3 + length);
+    *to++ = static_cast<uint8_t>(shift << 2);
+    to = Put(0, shift, to);
+    to = Put(length, shift, to);
+    for (const uint32_t* first = end - length; end != first;) to = Put(*--end, shift, to);
+    size_ = to - nodes_.data();
     while (end != rest) place = AddUnit(*--end, {.place = place});
     return place;
   }
   size_t AddBranch(const uint32_t* units, std::span<const OpenNode> children) {
-    const size_t place = nodes_.size(), count = children.size();
+    const size_t place = size_, count = children.size();
     const uint32_t first = children.front().first;
     const size_t most =
         std::max(place - children.front().place, size_t{children.back().first} - first);
     if (most > 0xFFFFFFFF) throw CNotSupportedException();
     const uint32_t number_shift = (most > 0xFF) + (most > 0xFFFF);
     const uint32_t unit_shift = count > 0xFF || units[count - 1] > 0xFF;
-    nodes_.push_back(static_cast<uint8_t>(unit_shift << 2 | number_shift));
-    Append(count, unit_shift);
-    Append(0, unit_shift);
-    for (size_t i = 0; i < count; ++i) Append(units[i], unit_shift);
-    for (const OpenNode& child : children) Append(place - child.place, number_shift);
-    for (const OpenNode& child : children) Append(child.first - first, number_shift);
+    uint8_t* to = MakeRoom(3 + 3 * count);
+    *to++ = static_cast<uint8_t>(unit_shift << 2 | number_shift);
+    to = Put(count, unit_shift, to);
+    to = Put(0, unit_shift, to);
+    for (size_t i = 0; i < count; ++i) to = Put(units[i], unit_shift, to);
+    for (const OpenNode& child : children) to = Put(place - child.place, number_shift, to);
+    for (const OpenNode& child : children) to = Put(child.first - first, number_shift, to);
+    size_ = to - nodes_.data();
     return place;
   }
   // Lets the words of the node written last begin with one more unit; returns where it begins then.
   size_t AddUnit(uint32_t unit, const OpenNode& node) {
+    uint8_t* to = MakeRoom(1);
     const uint32_t shift = nodes_[node.place] >> 2, most = shift > 0 ? 0xFFFF : 0xFF;
     uint8_t* length = &nodes_[node.place + 1 + (size_t{1} << shift)];
     const uint32_t next = length[0] + (shift > 0 ? length[1] << 8 : 0) + 1;
     if (unit > most || next > most) return AddBranch(&unit, {&node, 1});
     length[0] = static_cast<uint8_t>(next);
     if (shift > 0) length[1] = static_cast<uint8_t>(next >> 8);
-    Append(unit, shift);
+    size_ = Put(unit, shift, to) - nodes_.data();
     return node.place;
   }
   std::vector<uint8_t> Finish() {
-    nodes_.resize(nodes_.size() + 20);  // as far as a search reads
+    nodes_.resize(size_ + 20);  // as far as a search reads
     nodes_.shrink_to_fit();
     return std::move(nodes_);
   }
 
  private:
-  void Append(size_t number, uint32_t shift) {
-    for (uint32_t i = 0; i < 1u << shift; ++i, number >>= 8) {
-      nodes_.push_back(static_cast<uint8_t>(number));
-    }
+  // For so many numbers behind the nodes.
+  uint8_t* MakeRoom(size_t count) {
+    const size_t size = size_ + (count + 1) * sizeof(uint32_t);
+    if (size > nodes_.size()) nodes_.resize(size + 4096);  // the vector doubles its own memory
+    return nodes_.data() + size_;
+  }
+  // Returns where the next number goes; writes four bytes in any case.
+  static uint8_t* Put(size_t number, uint32_t shift, uint8_t* to) {
+    const auto bytes = static_cast<uint32_t>(number);
+    std::memcpy(to, &bytes, sizeof(bytes));
+    return to + (size_t{1} << shift);
   }
 
   std::vector<uint8_t> nodes_;
+  size_t size_ = 0;  // of the nodes; what lies behind them is room
 };
 
 }  // namespace
