@@ -288,10 +288,15 @@ HRESULT GetXmlAttributeText(IXMLDOMNode* node, const char16_t* name, String* out
 }
 
 HRESULT GetXmlAttributeBool(IXMLDOMNode* node, const char16_t* name, bool* out) {
+  if (!node) return E_NOINTERFACE;
+  BString text;
+  HRESULT hr = node->getAttribute(name, text.Out());
+  if (hr != S_OK) return Failed(hr) ? hr : S_OK;
+  const Variant written(std::move(text));
   Variant value;
-  const HRESULT hr = GetXmlAttribute(node, name, value.Out(), VT_BOOL);
-  if (hr == S_OK) *out = value.Get().boolVal != VARIANT_FALSE;
-  return Failed(hr) ? hr : S_OK;
+  hr = VariantChangeType(value.Out(), &written.Get(), VT_BOOL);
+  if (Succeeded(hr)) *out = value.Get().boolVal != VARIANT_FALSE;
+  return hr;
 }
 
 HRESULT GetXmlAttributeInt(IXMLDOMNode* node, const char16_t* name, int32_t* out) {

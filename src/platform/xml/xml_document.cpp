@@ -45,17 +45,21 @@ bool IsName(const std::string& text) {
   return xmlValidateName(XmlChars(text), 0) == 0;
 }
 
-// Whether a name with this prefix is written as `wanted`.
-bool IsWritten(const xmlChar* prefix, const xmlChar* name, std::string_view wanted) {
+// Whether a name with this prefix is written as `wanted`. Definitions are read by some ten thousand
+// such questions, so a name is converted only when it is not ASCII.
+bool IsWritten(const xmlChar* prefix, const xmlChar* name, std::u16string_view wanted) {
   if (prefix) {
-    const std::string_view before = ViewOf(prefix);
-    if (!wanted.starts_with(before) || wanted.substr(before.size(), 1) != ":") return false;
-    wanted.remove_prefix(before.size() + 1);
+    const size_t colon = wanted.find(u':');
+    return colon != wanted.npos && IsWritten(nullptr, prefix, wanted.substr(0, colon)) &&
+           IsWritten(nullptr, name, wanted.substr(colon + 1));
   }
-  return ViewOf(name) == wanted;
+  size_t same = 0;
+  while (same < wanted.size() && wanted[same] < 0x80 && wanted[same] == name[same]) ++same;
+  if (same == wanted.size()) return name[same] == 0;
+  return wanted[same] >= 0x80 && ViewOf(name + same) == ToUtf8(wanted.substr(same));
 }
 
-xmlAttr* FindAttribute(const xmlNode* element, std::string_view name) {
+xmlAttr* FindAttribute(const xmlNode* element, std::u16string_view name) {
   xmlAttr* each = element->properties;
   while (each && !IsWritten(each->ns ? each->ns->prefix : nullptr, each->name, name)) {
     each = each->next;
@@ -64,51 +68,64 @@ xmlAttr* FindAttribute(const xmlNode* element, std::string_view name) {
 }
 
 // Loading takes declarations of namespaces out of the attributes.
-xmlNs* FindDeclaration(const xmlNode* element, std::string_view name) {
-  if (!name.starts_with("xmlns")) return nullptr;
+xmlNs* FindDeclaration(const xmlNode* element, std::u16string_view name) {
+  if (!name.starts_with(u"xmlns")) return nullptr;
   const xmlChar* xmlns = reinterpret_cast<const xmlChar*>("xmlns");
   xmlNs* each = element->nsDef;
-  while (each && !(each->prefix ? IsWritten(xmlns, each->prefix, name) : name == "xmlns")) {
+  while (each && !(each->prefix ? IsWritten(xmlns, each->prefix, name) : name == u"xmlns")) {
     each = each->next;
   }
   return each;
 }
 
-String NameOf(const xmlNode* node) {
+// Nearly all texts are ASCII and need no other copy.
+HRESULT HandOutUtf8(std::string_view text, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  uint8_t all = 0;
+  for (const char byte : text) all |= static_cast<uint8_t>(byte);
+  if (all >= 0x80 || text.size() > UINT32_MAX) return HandOut(ToWide(text), out);
+  *out = SysAllocStringLen(nullptr, static_cast<uint32_t>(text.size()));
+  if (!*out) return E_OUTOFMEMORY;
+  std::copy(text.begin(), text.end(), *out);
+  return S_OK;
+}
+
+HRESULT HandOutName(const xmlNode* node, BSTR* out) {
   switch (node->type) {
     case XML_ELEMENT_NODE:
     case XML_ATTRIBUTE_NODE:
-      if (node->ns && node->ns->prefix) {
-        return ToWide(std::string(ViewOf(node->ns->prefix)).append(":").append(ViewOf(node->name)));
-      }
-      return ToWide(ViewOf(node->name));
+      if (!node->ns || !node->ns->prefix) break;
+      return HandOutUtf8(
+          std::string(ViewOf(node->ns->prefix)).append(":").append(ViewOf(node->name)), out);
     case XML_TEXT_NODE:
-      return u"#text";
+      return HandOut(u"#text", out);
     case XML_CDATA_SECTION_NODE:
-      return u"#cdata-section";
+      return HandOut(u"#cdata-section", out);
     case XML_COMMENT_NODE:
-      return u"#comment";
+      return HandOut(u"#comment", out);
     case XML_DOCUMENT_NODE:
-      return u"#document";
+      return HandOut(u"#document", out);
     default:
-      return ToWide(ViewOf(node->name));
+      break;
   }
+  return HandOutUtf8(ViewOf(node->name), out);
 }
 
 bool IsText(const xmlNode* node) {
   return node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE;
 }
 
-String TextOf(xmlNode* node) {
+HRESULT HandOutText(xmlNode* node, BSTR* out) {
   if (IsText(node) || node->type == XML_COMMENT_NODE || node->type == XML_PI_NODE) {
-    return ToWide(ViewOf(node->content));
+    return HandOutUtf8(ViewOf(node->content), out);
   }
   // Nearly all that is asked for: an attribute, or an element with one text.
   const xmlNode* only = node->children;
-  if (!only) return {};
-  if (!only->next && IsText(only)) return ToWide(ViewOf(only->content));
+  if (!only) return HandOutUtf8({}, out);
+  if (!only->next && IsText(only)) return HandOutUtf8(ViewOf(only->content), out);
   const std::unique_ptr<xmlChar, decltype(xmlFree)> joined(xmlNodeGetContent(node), xmlFree);
-  return ToWide(ViewOf(joined.get()));
+  return HandOutUtf8(ViewOf(joined.get()), out);
 }
 
 // A comment may hold no two hyphens in a row and none at its end.
@@ -207,10 +224,10 @@ class NodeObject : public ComObject<Face>, public NodePlace {
     return S_OK;
   }
   HRESULT nodeName(BSTR* out) override {
-    return Guard([&] { return HandOut(NameOf(node), out); });
+    return Guard([&] { return HandOutName(node, out); });
   }
   HRESULT getText(BSTR* out) override {
-    return Guard([&] { return HandOut(TextOf(node), out); });
+    return Guard([&] { return HandOutText(node, out); });
   }
   HRESULT putText(const char16_t* text) override {
     return Guard([&] { return SetText(ViewOf(text)); });
@@ -240,17 +257,16 @@ class NodeObject : public ComObject<Face>, public NodePlace {
     if (node->type != XML_ELEMENT_NODE) return S_FALSE;
     if (!node->properties && !node->nsDef) return S_FALSE;  // most elements of a definition
     return Guard([&] {
-      const std::string wanted = ToUtf8(ViewOf(name));
-      if (xmlAttr* found = FindAttribute(node, wanted)) {
-        return HandOut(TextOf(reinterpret_cast<xmlNode*>(found)), out);
+      if (xmlAttr* found = FindAttribute(node, ViewOf(name))) {
+        return HandOutText(reinterpret_cast<xmlNode*>(found), out);
       }
-      const xmlNs* declared = FindDeclaration(node, wanted);
-      return declared ? HandOut(ToWide(ViewOf(declared->href)), out) : S_FALSE;
+      const xmlNs* declared = FindDeclaration(node, ViewOf(name));
+      return declared ? HandOutUtf8(ViewOf(declared->href), out) : S_FALSE;
     });
   }
   HRESULT setAttribute(const char16_t* name, const char16_t* text) override {
     if (node->type != XML_ELEMENT_NODE) return E_FAIL;
-    return Guard([&] { return PutAttribute(ToUtf8(ViewOf(name)), ToXmlText(ViewOf(text))); });
+    return Guard([&] { return PutAttribute(ViewOf(name), ToXmlText(ViewOf(text))); });
   }
 
   HRESULT insertBefore(IXMLDOMNode* new_node, IXMLDOMNode* before) override {
@@ -323,11 +339,12 @@ class NodeObject : public ComObject<Face>, public NodePlace {
     }
   }
 
-  HRESULT PutAttribute(const std::string& name, const std::string& value) {
+  HRESULT PutAttribute(std::u16string_view written, const std::string& value) {
+    const std::string name = ToUtf8(written);
     if (!IsName(name)) return E_INVALIDARG;
-    if (const xmlAttr* known = FindAttribute(node, name)) {
+    if (const xmlAttr* known = FindAttribute(node, written)) {
       Made(xmlSetNsProp(node, known->ns, known->name, XmlChars(value)));
-    } else if (xmlNs* declared = FindDeclaration(node, name)) {
+    } else if (xmlNs* declared = FindDeclaration(node, written)) {
       xmlChar* address = Made(xmlStrdup(XmlChars(value)));
       xmlFree(const_cast<xmlChar*>(std::exchange(declared->href, address)));
     } else if (name.starts_with("xml:")) {
