@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "classic/engine/locator_engine.h"
+#include "classic/engine/row_scorer.h"
 #include "classic/engine/soundex.h"
 #include "engine/plugins/shapes.h"
 #include "module/shapes/polyline.h"
@@ -14,31 +15,13 @@ namespace Vrel {
 
 namespace {
 
-constexpr double kMissing = 0.5;  // what a part is worth that the reference data leave empty
-constexpr double kHouseWeight = 30, kZoneWeight = 10;
-
-double WeightOf(size_t part) {
-  switch (part) {
-    case kHouse:
-      return kHouseWeight;
-    case kZone:
-      return kZoneWeight;
-    case kStreetType:
-      return 8;
-    case kPreDir:
-    case kPreType:
-    case kSufDir:
-      return 4;
-    default:
-      return 40;
-  }
-}
-
 bool Contains(const double* extent, IPoint* point) {
   double x, y;
   return Succeeded(point->GetXY(&x, &y)) && x >= extent[0] && y >= extent[1] && x <= extent[2] &&
          y <= extent[3];
 }
+
+int32_t Round(double score) { return static_cast<int32_t>(std::lround(score)); }
 
 ComPtr<IPrimitiveShape> EngineShape(IGeometry* geometry) {
   ComPtr<IPrimitiveShape> shape;
@@ -49,86 +32,14 @@ ComPtr<IPrimitiveShape> EngineShape(IGeometry* geometry) {
 }  // namespace
 
 AddressMatcher::AddressMatcher(const EngineSettings& settings, const ReferenceTable& table,
-                               StreetIndex* index)
+                               StreetIndex* index, SoundAlikesCache* streets)
     : settings_(settings),
       table_(table),
       index_(index),
+      streets_(streets),
       side_offset_(
           DistanceToMapUnits(settings.side_offset, settings.side_offset_unit, table.unit())) {
   spelling_.Configure(nullptr, settings.spelling_sensitivity, false);
-}
-
-// ---- What a row is worth -----------------------------------------------------------------------
-
-template <class OnScored>
-void AddressMatcher::ForEachScored(const AddressParts& request, OnScored&& row) {
-  const String& key = request[table_.key_part()];
-  if (key.empty()) return;
-  spelling_.BeginRequest();
-  const std::vector<int64_t> ids = index_->FindCode(SoundexCode(key));
-  table_.Read(ids, [&](const ReferenceRow& next) {
-    Scored scored;
-    if (Score(request, next, &scored)) row(next, std::move(scored));
-    return true;
-  });
-}
-
-bool AddressMatcher::Score(const AddressParts& request, const ReferenceRow& row, Scored* out) {
-  const size_t key = table_.key_part();
-  const double spelling = Compare(request[key], row.parts[key]);
-  if (spelling * 100 < settings_.spelling_sensitivity) return false;
-
-  out->match.id = row.id;
-  out->match.reference_id = row.reference_id;
-  out->match.parts = row.parts;
-  double weight = WeightOf(key), sum = weight * spelling;
-  for (size_t part = 0; part < request.size(); ++part) {
-    if (part == key || request[part].empty()) continue;
-    const String& value = row.parts[part];
-    // A part without a field of its own only counts when it was found in the street name.
-    if (value.empty() && !table_.HasField(part)) continue;
-    double similarity = kMissing;
-    if (!value.empty()) {
-      similarity = part == kHouse ? houses_.Match(request[part], value, value).score
-                                  : Compare(request[part], value);
-    }
-    weight += WeightOf(part);
-    sum += WeightOf(part) * similarity;
-  }
-  sum += ScoreSides(request, row, &weight, &out->match);
-  out->score = 100 * sum / weight;
-  return true;
-}
-
-// Scores the better side of the street, the left one when both are equal.
-double AddressMatcher::ScoreSides(const AddressParts& request, const ReferenceRow& row,
-                                  double* weight, EngineMatch* match) {
-  const bool has_house = table_.HasRanges() && !request[kHouse].empty();
-  const bool has_zone = table_.HasSideZones() && !request[kZone].empty();
-  auto has_range = [&](const StreetSide& side) { return !side.from.empty() || !side.to.empty(); };
-  const bool has_any_range = has_range(row.sides[0]) || has_range(row.sides[1]);
-  double best = -1;
-  for (const StreetSide& side : row.sides) {
-    if (has_house && has_any_range && !has_range(side)) continue;
-    HouseFit house{kMissing, 0.5, {}};
-    if (has_house && has_range(side)) {
-      house = houses_.Match(request[kHouse], side.from.empty() ? side.to : side.from,
-                            side.to.empty() ? side.from : side.to);
-    }
-    double zone = kMissing;
-    if (has_zone && !side.zone.empty()) zone = Compare(request[kZone], side.zone);
-    const double sum =
-        (has_house ? kHouseWeight * house.score : 0) + (has_zone ? kZoneWeight * zone : 0);
-    if (sum <= best) continue;
-    best = sum;
-    match->percent = 100 * house.position;
-    match->side = !has_house ? 0 : &side == row.sides ? u'L' : u'R';
-    if (has_house) match->parts[kHouse] = house.house;
-    if (table_.HasSideZones()) match->parts[kZone] = side.zone;
-  }
-  if (has_house) *weight += kHouseWeight;
-  if (has_zone) *weight += kZoneWeight;
-  return std::max(best, 0.0);
 }
 
 // ---- Finding -----------------------------------------------------------------------------------
@@ -139,9 +50,9 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
   int32_t code = LE_NO_MATCH;
   for (const AddressReading& reading : readings) {
     std::vector<EngineMatch> found;
-    const int32_t of_reading =
-        Choose(reading.IsIntersection() ? FindIntersections(reading) : FindAddresses(reading.parts),
-               extent, &found);
+    const int32_t of_reading = reading.IsIntersection()
+                                   ? FindIntersections(reading, extent, &found)
+                                   : FindAddresses(reading.parts, extent, &found);
     if (!found.empty() && (matches->empty() || found[0].score > matches->front().score)) {
       *matches = std::move(found);
     }
@@ -150,70 +61,165 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
   return matches->empty() ? code : 0;
 }
 
-std::vector<AddressMatcher::Scored> AddressMatcher::FindAddresses(const AddressParts& request) {
-  std::vector<Scored> found;
-  ForEachScored(request, [&](const ReferenceRow& row, Scored scored) {
-    scored.shape = table_.GetShape(row);
-    if (scored.shape) found.push_back(std::move(scored));
-  });
-  return found;
+std::shared_ptr<SoundAlikes> AddressMatcher::FindStreets(const AddressParts& request) {
+  const String& key = request[table_.key_part()];
+  return key.empty() ? nullptr : streets_->Find(SoundexCode(key));
 }
 
-AddressMatcher::Ends AddressMatcher::FindEnds(const AddressParts& street) {
-  Ends ends;
-  ForEachScored(street, [&](const ReferenceRow& row, Scored scored) {
-    const ComPtr<IGeometry> shape = table_.GetShape(row);
-    for (const Place& place : EndsOf(shape.Get())) {
-      const auto [end, is_new] = ends.try_emplace(place, scored);
-      if (!is_new && scored.score > end->second.score) end->second = scored;
+namespace {
+
+// The rows of a name, best first. Rows wait with the most that they can be worth; only when such a
+// row is the next one, its score is computed.
+class RankedRows {
+ public:
+  RankedRows(const SoundAlikes& rows, RowScorer* scorer) : scorer_(scorer) {
+    for (uint32_t row = 0; row < rows.size(); ++row) {
+      if (!scorer->IsAlike(row)) continue;
+      Entry entry{0, row, false};
+      entry.score = Round(scorer->Estimate(row, &entry.is_exact));
+      waiting_.push_back(entry);
     }
-  });
-  return ends;
+    std::ranges::make_heap(waiting_, ComesLater);
+  }
+
+  struct Entry {
+    int32_t score;  // rounded
+    uint32_t row;
+    bool is_exact;
+  };
+  // Of equal ones the row that stands first in the table.
+  std::optional<Entry> Next() {
+    while (!waiting_.empty()) {
+      std::ranges::pop_heap(waiting_, ComesLater);
+      Entry& last = waiting_.back();
+      if (last.is_exact) {
+        const Entry next = last;
+        waiting_.pop_back();
+        return next;
+      }
+      last.score = Round(scorer_->Score(last.row, nullptr));
+      last.is_exact = true;
+      std::ranges::push_heap(waiting_, ComesLater);
+    }
+    return {};
+  }
+
+ private:
+  static bool ComesLater(const Entry& a, const Entry& b) {
+    return a.score != b.score ? a.score < b.score : a.row > b.row;
+  }
+
+  RowScorer* const scorer_;
+  std::vector<Entry> waiting_;  // a heap
+};
+
+}  // namespace
+
+int32_t AddressMatcher::FindAddresses(const AddressParts& request, const double* extent,
+                                      std::vector<EngineMatch>* matches) {
+  const std::shared_ptr<SoundAlikes> streets = FindStreets(request);
+  if (!streets) return LE_NO_MATCH;
+  RowScorer scorer(settings_, table_, request, *streets, &spelling_, &houses_);
+  RankedRows ranked(*streets, &scorer);
+  Choice choice(*this, extent, matches);
+  // Two rows tell the best one and whether another is as good. More are needed where rows have no
+  // shape or lie outside the extent.
+  for (size_t count = settings_.all_candidates ? streets->size() : 2;; count *= 4) {
+    std::vector<size_t> rows;
+    std::vector<int32_t> scores;
+    while (rows.size() < count && (rows.empty() || choice.IsGoodEnough(scores.back()))) {
+      const auto next = ranked.Next();
+      if (!next) break;
+      rows.push_back(next->row);
+      scores.push_back(next->score);
+    }
+    if (rows.empty()) return choice.Finish();
+    const std::vector<ComPtr<IGeometry>> shapes = streets->ReadShapes(table_, rows);
+    for (size_t i = 0; i < rows.size(); ++i) {
+      if (!shapes[i]) continue;
+      EngineMatch match;
+      scorer.Score(rows[i], &match);
+      match.score = scores[i];
+      if (!choice.Add(std::move(match), shapes[i])) return choice.Finish();
+    }
+  }
 }
 
-std::vector<AddressMatcher::Scored> AddressMatcher::FindIntersections(
-    const AddressReading& reading) {
-  std::vector<Scored> found;
-  const Ends first = FindEnds(reading.parts);
-  if (first.empty()) return found;
-  for (auto& [place, second] : FindEnds(reading.second)) {
-    const auto meets = first.find(place);
-    if (meets == first.end()) continue;
-    Scored crossing = meets->second;
+AddressMatcher::CrossedStreet AddressMatcher::FindEnds(const AddressParts& request) {
+  CrossedStreet street{FindStreets(request), nullptr, {}};
+  if (!street.rows) return street;
+  street.scorer =
+      std::make_unique<RowScorer>(settings_, table_, request, *street.rows, &spelling_, &houses_);
+  for (const auto& [row, place] : street.rows->GetEnds(table_)) {
+    if (!street.scorer->IsAlike(row)) continue;
+    const double score = street.scorer->Score(row, nullptr);
+    const auto [end, is_new] = street.ends.try_emplace(place, score, row);
+    if (!is_new && score > end->second.first) end->second = {score, row};
+  }
+  return street;
+}
+
+int32_t AddressMatcher::FindIntersections(const AddressReading& reading, const double* extent,
+                                          std::vector<EngineMatch>* matches) {
+  std::vector<EngineMatch> found;
+  const CrossedStreet first = FindEnds(reading.parts);
+  if (first.ends.empty()) return LE_NO_MATCH;
+  const CrossedStreet second = FindEnds(reading.second);
+  for (const auto& [place, end] : second.ends) {
+    const auto meets = first.ends.find(place);
+    if (meets == first.ends.end()) continue;
+    EngineMatch crossing, other;
+    const double score = first.scorer->Score(meets->second.second, &crossing);
+    second.scorer->Score(end.second, &other);
     // Two rows of one street do not cross.
-    if (JoinParts(crossing.match.parts) == JoinParts(second.match.parts)) continue;
-    crossing.score = (crossing.score + second.score) / 2;
-    crossing.match.second = second.match.parts;
-    crossing.match.percent.reset();
-    crossing.match.point = NewPoint(place.first, place.second);
+    if (JoinParts(crossing.parts) == JoinParts(other.parts)) continue;
+    crossing.score = Round((score + end.first) / 2);
+    crossing.second = std::move(other.parts);
+    crossing.percent.reset();
+    crossing.point = NewPoint(place.first, place.second);
     found.push_back(std::move(crossing));
   }
-  return found;
+  std::sort(found.begin(), found.end(), [](const EngineMatch& a, const EngineMatch& b) {
+    return a.score != b.score ? a.score > b.score : a.id < b.id;
+  });
+  Choice choice(*this, extent, matches);
+  for (EngineMatch& match : found) {
+    if (!choice.Add(std::move(match), nullptr)) break;
+  }
+  return choice.Finish();
 }
 
-int32_t AddressMatcher::Choose(std::vector<Scored> found, const double* extent,
-                               std::vector<EngineMatch>* matches) const {
-  for (Scored& scored : found) scored.match.score = std::lround(scored.score);
-  std::sort(found.begin(), found.end(), [](const Scored& a, const Scored& b) {
-    return a.match.score != b.match.score ? a.match.score > b.match.score : a.match.id < b.match.id;
-  });
-  const bool all = settings_.all_candidates;
-  const double least = all ? settings_.min_candidate_score : settings_.min_match_score;
-  if (!found.empty() && found[0].match.score < least) return LE_LOW_SCORE;
-  for (Scored& scored : found) {
-    EngineMatch& match = scored.match;
-    if (match.score < least) break;
-    if (!all && !matches->empty() && match.score < matches->front().score) break;
-    if (!match.point) PlaceOnRow(scored.shape, &match);
-    if (!match.point || (extent && !Contains(extent, match.point.Get()))) continue;
-    match.status = u'M';
-    matches->push_back(std::move(match));
+// ---- Choosing ----------------------------------------------------------------------------------
+
+AddressMatcher::Choice::Choice(const AddressMatcher& matcher, const double* extent,
+                               std::vector<EngineMatch>* matches)
+    : matcher_(matcher),
+      all_(matcher.settings_.all_candidates),
+      least_(all_ ? matcher.settings_.min_candidate_score : matcher.settings_.min_match_score),
+      extent_(extent),
+      matches_(matches) {}
+
+bool AddressMatcher::Choice::Add(EngineMatch match, const ComPtr<IGeometry>& shape) {
+  if (!IsGoodEnough(match.score)) {
+    is_low_ = !has_good_;
+    return false;
   }
-  if (!all && matches->size() > 1) {
-    matches->resize(settings_.match_if_tie ? 1 : 0);
-    if (!matches->empty()) matches->front().status = u'T';
+  has_good_ = true;
+  if (!all_ && !matches_->empty() && match.score < matches_->front().score) return false;
+  if (!match.point) matcher_.PlaceOnRow(shape, &match);
+  if (!match.point || (extent_ && !Contains(extent_, match.point.Get()))) return true;
+  match.status = u'M';
+  matches_->push_back(std::move(match));
+  return all_ || matches_->size() < 2;
+}
+
+int32_t AddressMatcher::Choice::Finish() {
+  if (is_low_) return LE_LOW_SCORE;
+  if (!all_ && matches_->size() > 1) {
+    matches_->resize(matcher_.settings_.match_if_tie ? 1 : 0);
+    if (!matches_->empty()) matches_->front().status = u'T';
   }
-  return matches->empty() ? LE_NO_MATCH : 0;
+  return matches_->empty() ? LE_NO_MATCH : 0;
 }
 
 // ---- Places ------------------------------------------------------------------------------------
@@ -259,15 +265,6 @@ void AddressMatcher::PlaceOnRow(const ComPtr<IGeometry>& shape, EngineMatch* mat
   match->point = NewPoint(x, y);
 }
 
-std::vector<AddressMatcher::Place> AddressMatcher::EndsOf(IGeometry* line) {
-  const auto points = QueryFor<IPointCollection>(line);
-  uint32_t parts = 0, vertices = 0;
-  if (!points || Failed(points->GetCounts(&parts, &vertices)) || vertices == 0) return {};
-  std::vector<double> xy(size_t{2} * vertices);
-  Check(points->GetPoints(nullptr, xy.data(), nullptr, nullptr));
-  return {{xy[0], xy[1]}, {xy[xy.size() - 2], xy.back()}};
-}
-
 // ---- From places to addresses ------------------------------------------------------------------
 
 double AddressMatcher::XScale(double y) const {
@@ -300,7 +297,7 @@ std::optional<EngineMatch> AddressMatcher::FindNearest(double x, double y, bool 
 std::optional<AddressMatcher::Nearest> AddressMatcher::NearestAddress(
     const std::vector<int64_t>& ids, Place place) {
   std::optional<Nearest> nearest;
-  table_.Read(ids, [&](const ReferenceRow& row) {
+  table_.Read(ids, ReferenceTable::kAll, [&](const ReferenceRow& row) {
     std::optional<Nearest> next = NearestOnRow(row, place);
     if (next && (!nearest || next->distance < nearest->distance)) nearest = std::move(next);
     return true;
@@ -382,7 +379,7 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestIntersection(
     const std::vector<int64_t>& ids, Place place) {
   // The first street at each end, and the first other one.
   std::map<Place, EngineMatch> ends;
-  table_.Read(ids, [&](const ReferenceRow& row) {
+  table_.Read(ids, ReferenceTable::kAll, [&](const ReferenceRow& row) {
     for (const Place& end : EndsOf(table_.GetShape(row).Get())) {
       EngineMatch& match = ends[end];
       if (match.parts.empty()) {

@@ -4,27 +4,27 @@
 //   std::vector<EngineMatch> matches;
 //   const int32_t code = matcher.Find(ReadRequest(…), extent, &matches);
 //
-// The steps: rows whose names sound alike; what each is worth, as the weighted mean over the parts
-// that the request gives; the best of them that are good enough, each with its place. Streets of an
-// intersection are found in the same way; they meet where their ends are equal.
+// The steps: rows whose names sound alike (SoundAlikesCache); what each is worth (RowScorer); the
+// best of them that are good enough, each with its place. Streets of an intersection are found in the
+// same way; they meet where their ends are equal.
 //
 // The reverse way begins with the rows around a place and takes the nearest.
 #ifndef CLASSIC_ENGINE_ADDRESS_MATCHER_H_
 #define CLASSIC_ENGINE_ADDRESS_MATCHER_H_
 
 #include <map>
+#include <memory>
 
 #include "classic/engine/engine_fields.h"
-#include "classic/engine/house_matcher.h"
-#include "classic/engine/street_index.h"
-#include "engine/plugins/spelling_comparer.h"
+#include "classic/engine/row_scorer.h"
 
 namespace Vrel {
 
 class AddressMatcher {
  public:
-  // All three stay with the caller.
-  AddressMatcher(const EngineSettings& settings, const ReferenceTable& table, StreetIndex* index);
+  // All of them stay with the caller.
+  AddressMatcher(const EngineSettings& settings, const ReferenceTable& table, StreetIndex* index,
+                 SoundAlikesCache* streets);
 
   // Best first. 0, or LE_NO_MATCH or LE_LOW_SCORE without matches. The reading that fits best
   // counts. `extent` may be null: x min, y min, x max, y max.
@@ -36,34 +36,42 @@ class AddressMatcher {
   std::optional<EngineMatch> FindNearest(double x, double y, bool intersection);
 
  private:
-  struct Scored {
-    double score;  // 0 to 100
-    EngineMatch match;
-    ComPtr<IGeometry> shape;
+  // One of the streets of an intersection.
+  struct CrossedStreet {
+    std::shared_ptr<SoundAlikes> rows;
+    std::unique_ptr<RowScorer> scorer;
+    // Where its rows end: the best score there, and the row that has it.
+    std::map<Place, std::pair<double, size_t>> ends;
   };
-  using Place = std::pair<double, double>;
-  // Where the streets of a name end: the best row at each place.
-  using Ends = std::map<Place, Scored>;
 
-  bool Score(const AddressParts& request, const ReferenceRow& row, Scored* out);
-  double ScoreSides(const AddressParts& request, const ReferenceRow& row, double* weight,
-                    EngineMatch* match);
-  double Compare(const String& a, const String& b) {
-    return a == b ? 1 : spelling_.Compare(a, b, {});
-  }
-  // Calls `row` for each row that sounds like the address and is spelled alike.
-  template <class OnScored>
-  void ForEachScored(const AddressParts& request, OnScored&& row);
+  // Takes matches, best first, and keeps those that the settings ask for.
+  class Choice {
+   public:
+    Choice(const AddressMatcher& matcher, const double* extent, std::vector<EngineMatch>* matches);
+    bool IsGoodEnough(int32_t score) const { return score >= least_; }
+    // False: no further match counts. The shape is needed for a match without a point.
+    bool Add(EngineMatch match, const ComPtr<IGeometry>& shape);
+    int32_t Finish();  // as Find
 
-  std::vector<Scored> FindAddresses(const AddressParts& request);
-  std::vector<Scored> FindIntersections(const AddressReading& reading);
-  Ends FindEnds(const AddressParts& street);
-  int32_t Choose(std::vector<Scored> found, const double* extent,
-                 std::vector<EngineMatch>* matches) const;
+   private:
+    const AddressMatcher& matcher_;
+    const bool all_;
+    const double least_;
+    const double* const extent_;
+    std::vector<EngineMatch>* const matches_;
+    bool has_good_ = false, is_low_ = false;
+  };
+
+  int32_t FindAddresses(const AddressParts& request, const double* extent,
+                        std::vector<EngineMatch>* matches);
+  int32_t FindIntersections(const AddressReading& reading, const double* extent,
+                            std::vector<EngineMatch>* matches);
+  CrossedStreet FindEnds(const AddressParts& request);
+  // Null without a name.
+  std::shared_ptr<SoundAlikes> FindStreets(const AddressParts& request);
 
   void PlaceOnRow(const ComPtr<IGeometry>& shape, EngineMatch* match) const;
   ComPtr<IPoint> NewPoint(double x, double y) const;
-  static std::vector<Place> EndsOf(IGeometry* line);
 
   struct Nearest {
     double distance;
@@ -77,6 +85,7 @@ class AddressMatcher {
   const EngineSettings& settings_;
   const ReferenceTable& table_;
   StreetIndex* const index_;
+  SoundAlikesCache* const streets_;
   double side_offset_;  // in units of the map
   SpellingComparer spelling_;
   HouseMatcher houses_;

@@ -212,6 +212,12 @@ IndexPlace FindIndexPlace(const EngineProperties& properties) {
   return {JoinPath(folder, name + u".lox"), true};
 }
 
+bool AreEqual(const LE_Properties& a, const LE_Properties& b) {
+  return std::ranges::equal(a, b, [](const LE_Property& left, const LE_Property& right) {
+    return left.name == right.name && left.value == right.value;
+  });
+}
+
 bool HaveSameData(const LE_Properties& a, const LE_Properties& b) {
   auto concerns_data = [](const LE_Property& property) {
     const std::string name = FoldName(property.name);

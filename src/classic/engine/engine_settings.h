@@ -109,6 +109,7 @@ struct EngineSettings {
 // LE_NOT_POSSIBLE when the locator's name is no plain name.
 IndexPlace FindIndexPlace(const EngineProperties& properties);
 
+bool AreEqual(const LE_Properties& a, const LE_Properties& b);
 // Whether both serve with the same reference data and index open.
 bool HaveSameData(const LE_Properties& a, const LE_Properties& b);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "classic/engine/engine_settings.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "locators/batch/batch_locate_info_callbacks.h"
@@ -46,12 +47,6 @@ LE_Properties ReadLiveProperties(IPropertySet* set) {
 bool IsLive(const LE_Property& property) {
   return std::ranges::any_of(kLiveProperties, [&](const char16_t* name) {
     return CompareNoCase(ToWide(property.name), name) == 0;
-  });
-}
-
-bool AreEqual(const LE_Properties& a, const LE_Properties& b) {
-  return std::ranges::equal(a, b, [](const LE_Property& left, const LE_Property& right) {
-    return left.name == right.name && left.value == right.value;
   });
 }
 
@@ -240,10 +235,19 @@ LE_Locator* LocalLocatorLib::Open(ILocator* locator) {
     properties.insert(properties.end(), live.begin(), live.end());
     live_ = std::move(live);
   } else {
+    // Most requests have the properties of the last one. Comparing them takes a tenth of the time
+    // of reading them.
+    VARIANT_BOOL is_known = VARIANT_FALSE;
+    if (engine_ && known_ && changes_ == live_change_ && batch_ == kNone) {
+      Check(known_->IsEqual(set.Get(), &is_known));
+    }
+    if (is_known) return engine_.get();
     properties = ReadProperties(set.Get());
   }
+  known_.Reset();
   OpenWith(properties);
   live_change_ = changes_;
+  if (batch_ == kNone) Check(CopyPropertySet(set.Get(), known_.Out()));
   if (batch_ == kAnnounced) {
     live_ = ReadLiveProperties(set.Get());
     std::erase_if(properties, IsLive);

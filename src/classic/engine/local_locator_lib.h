@@ -17,6 +17,7 @@
 #include "classic/engine/locator_engine.h"
 #include "interfaces/classic/engine/locator_lib.h"
 #include "module/com/unknown.h"
+#include "platform/data/property_set.h"
 
 namespace Vrel {
 
@@ -99,7 +100,8 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
   uint64_t changes_ = 0;  // counts how often properties were set
   enum { kNone, kAnnounced, kFrozen } batch_ = kNone;
   LE_Properties frozen_, live_;  // the batch's properties, and those of its last request
-  uint64_t live_change_ = 0;     // the value of changes_ when live_ was set
+  uint64_t live_change_ = 0;     // the value of changes_ when live_ or known_ was set
+  ComPtr<IPropertySet> known_;   // what the engine's locator was opened with, outside of batches
 };
 
 }  // namespace Vrel

@@ -30,11 +30,12 @@ class LE_Locator {
   explicit LE_Locator(const LE_Properties& properties) { SetProperties(properties); }
 
   void SetProperties(const LE_Properties& properties) {
-    properties_ = properties;
-    settings_ = EngineSettings(properties_);
+    matcher_.reset();
+    index_place_.reset();
+    settings_ = EngineSettings(properties);
     inputs_ = DescribeInputs(settings_);
     outputs_ = DescribeOutputs(settings_);
-    matcher_.reset();
+    properties_ = properties;
   }
   const LE_Properties& properties() const { return properties_; }
   const EngineSettings& settings() const { return settings_; }
@@ -72,7 +73,8 @@ class LE_Locator {
   // Called before each search. When the index was rebuilt, the reference data may be in a new file,
   // too: everything is opened again.
   void FollowIndex() {
-    String path = FindIndexPlace(EngineProperties(properties_)).path;
+    if (!index_place_) index_place_ = FindIndexPlace(EngineProperties(properties_)).path;
+    String path = *index_place_;
     if (!path.empty() && !StreetIndex::IsIndexFile(path)) path.clear();
     String state;
     if (path.empty()) {
@@ -82,6 +84,7 @@ class LE_Locator {
     }
     if (path == index_path_ && state == index_state_) return;
     matcher_.reset();
+    streets_.reset();
     index_.reset();
     table_.reset();
     aliases_.reset();
@@ -94,7 +97,10 @@ class LE_Locator {
                                    : std::make_unique<StreetIndex>(index_path_, Table());
       if (cache_size_ > 0) index_->SetCacheSize(cache_size_);
     }
-    if (!matcher_) matcher_ = std::make_unique<AddressMatcher>(settings_, Table(), index_.get());
+    if (!streets_) streets_ = std::make_unique<SoundAlikesCache>(Table(), index_.get());
+    if (!matcher_) {
+      matcher_ = std::make_unique<AddressMatcher>(settings_, Table(), index_.get(), streets_.get());
+    }
     return *matcher_;
   }
 
@@ -141,10 +147,12 @@ class LE_Locator {
 
   std::unique_ptr<ReferenceTable> table_;
   std::unique_ptr<StreetIndex> index_;
-  String index_path_;   // empty: it is in memory
-  String index_state_;  // of the file, or of the data in memory
+  std::optional<String> index_place_;  // where the properties want it; none until it is needed
+  String index_path_;                  // empty: it is in memory
+  String index_state_;                 // of the file, or of the data in memory
   int32_t cache_size_ = 0;
-  std::unique_ptr<AddressMatcher> matcher_;  // for the settings, the table and the index
+  std::unique_ptr<SoundAlikesCache> streets_;  // of the table and the index
+  std::unique_ptr<AddressMatcher> matcher_;    // for the settings, the table and the index
   std::unique_ptr<LE::PlaceNameAliasIndex> aliases_;
 
   std::vector<EngineMatch> matches_;  // of the last search
@@ -163,7 +171,9 @@ int32_t LE_locator_reusable(LE_Locator* locator, const LE_Properties& properties
 }
 
 int32_t LE_locator_set_property(LE_Locator* locator, const LE_Properties& properties) {
-  return GuardEngine([&] { locator->SetProperties(properties); });
+  return GuardEngine([&] {
+    if (!AreEqual(locator->properties(), properties)) locator->SetProperties(properties);
+  });
 }
 
 int32_t LE_locator_validate(LE_Locator* locator) {

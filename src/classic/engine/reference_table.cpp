@@ -31,6 +31,15 @@ constexpr SideRole kSideRoles[] = {
 
 }  // namespace
 
+std::vector<Place> EndsOf(IGeometry* shape) {
+  const auto points = QueryFor<IPointCollection>(shape);
+  uint32_t parts = 0, vertices = 0;
+  if (!points || Failed(points->GetCounts(&parts, &vertices)) || vertices == 0) return {};
+  std::vector<double> xy(size_t{2} * vertices);
+  Check(points->GetPoints(nullptr, xy.data(), nullptr, nullptr));
+  return {{xy[0], xy[1]}, {xy[xy.size() - 2], xy.back()}};
+}
+
 void ReferenceTable::CheckData(HRESULT hr) const {
   if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
   if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, ToUtf8(name_)};
@@ -55,6 +64,7 @@ void ReferenceTable::Open(const EngineSettings& settings) {
   const ComPtr<IName> opener = name.As<IName>();
   CheckData(opener ? opener->Open(table.Out()) : E_NOINTERFACE);
   table_ = table.As<ITable>();
+  changes_ = table_.As<ITableChanges>();
   ComPtr<IFields> fields;
   CheckData(table_ ? table_->get_Fields(fields.Out()) : E_NOINTERFACE);
   GetGeometryFieldDefinition(fields.Get(), reference_.Out());  // none is no failure
@@ -70,7 +80,6 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
     }
     const int32_t index = FindField(table_.Get(), role.field.c_str());
     if (index < 0) throw EngineError{LE_NO_FIELD, ToUtf8(role.field)};
-    field_names_.push_back(role.field);
     if (role.part != FieldRole::kNoPart) {
       has_part_[role.part] = true;
       columns_.push_back({index, role.part, 0, nullptr});
@@ -79,7 +88,10 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
       key_name_ = role.field;
     } else if (CompareNoCase(role.role, u"Shape") == 0) {
       shape_column_ = index;
+      shape_name_ = role.field;
+      continue;
     }
+    text_fields_.push_back(role.field);
     for (const SideRole& side : kSideRoles) {
       if (CompareNoCase(role.role, side.role) != 0) continue;
       columns_.push_back({index, role.part, side.side, side.member});
@@ -88,9 +100,10 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
   }
   if (id_column_ < 0) throw EngineError{LE_NO_FIELD, "ID"};
   if (shape_column_ < 0) throw EngineError{LE_NO_FIELD, "Shape"};
-  if (BString own; Succeeded(table_->GetIdentifierFieldName(own.Out()))) key_name_ = own.Str();
+  BString own;
+  has_identifier_ = Succeeded(table_->GetIdentifierFieldName(own.Out()));
+  if (has_identifier_) key_name_ = own.Str();
   key_column_ = FindField(table_.Get(), key_name_.c_str());
-  if (key_column_ != id_column_) field_names_.push_back(key_name_);
 }
 
 void ReferenceTable::ChooseKey(const EngineSettings& settings) {
@@ -117,23 +130,36 @@ void ReferenceTable::ChooseKey(const EngineSettings& settings) {
 
 // ---- Reading -----------------------------------------------------------------------------------
 
-void ReferenceTable::Read(std::span<const int64_t> ids, const OnRow& row) const {
+TableState ReferenceTable::GetState() const {
+  TableState state;
+  if (changes_) {
+    state.may_keep = changes_->GetChanges(&state.own_changes, &state.other_changes) == S_OK;
+  }
+  return state;
+}
+
+void ReferenceTable::Read(std::span<const int64_t> ids, Columns columns, const OnRow& row) const {
   bool goes_on = true;
   while (!ids.empty() && goes_on) {
     const size_t count = std::min(ids.size(), kMostIds);
     std::string where = QuoteColumn(ToUtf8(key_name_)) + " IN (";
     for (size_t i = 0; i < count; ++i) where += (i > 0 ? "," : "") + std::to_string(ids[i]);
-    ReadRows(ToWide(where + ")"), [&](const ReferenceRow& next) { return goes_on = row(next); });
+    ReadRows(ToWide(where + ")"), columns,
+             [&](const ReferenceRow& next) { return goes_on = row(next); });
     ids = ids.subspan(count);
   }
 }
 
-void ReferenceTable::ReadAll(const OnRow& row) const { ReadRows({}, row); }
+void ReferenceTable::ReadAll(const OnRow& row) const { ReadRows({}, kAll, row); }
 
-void ReferenceTable::ReadRows(const String& where, const OnRow& row) const {
+void ReferenceTable::ReadRows(const String& where, Columns columns, const OnRow& row) const {
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
   CheckData(filter ? filter->PutWhere(where.c_str()) : E_OUTOFMEMORY);
-  for (const String& name : field_names_) CheckData(filter->AddSubField(name.c_str()));
+  CheckData(filter->AddSubField(key_name_.c_str()));
+  if (columns != kTexts) CheckData(filter->AddSubField(shape_name_.c_str()));
+  if (columns != kShapes) {
+    for (const String& name : text_fields_) CheckData(filter->AddSubField(name.c_str()));
+  }
   ComPtr<ICursor> cursor;
   CheckData(table_->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()));
   ComPtr<IRow> source;
@@ -143,20 +169,25 @@ void ReferenceTable::ReadRows(const String& where, const OnRow& row) const {
     if (hr == E_PENDING) continue;
     CheckData(hr);
     if (hr != S_OK) return;
-    Fill(source.Get(), &next);
+    next.source = source.Get();
+    FillId(source.Get(), &next);
+    if (columns != kShapes) FillTexts(source.Get(), &next);
     if (!row(next)) return;
   }
 }
 
-void ReferenceTable::Fill(IRow* source, ReferenceRow* row) const {
+void ReferenceTable::FillId(IRow* source, ReferenceRow* row) const {
   Variant value;
   CheckData(source->GetValue(key_column_, value.Out()));
   row->id = ToKind(value, VT_I8).llVal;
-  if (id_column_ != key_column_) CheckData(source->GetValue(id_column_, value.Out()));
+}
+
+void ReferenceTable::FillTexts(IRow* source, ReferenceRow* row) const {
+  Variant value;
+  CheckData(source->GetValue(id_column_, value.Out()));
   const VARIANT number = ToKind(value, VT_R8);
   row->reference_id = number.vt == VT_R8 ? std::optional(number.dblVal) : std::nullopt;
   row->parts.assign(has_part_.size(), {});
-  row->source = source;
   for (const Column& column : columns_) {
     CheckData(source->GetValue(column.index, value.Out()));
     const String text = VariantToText(value);

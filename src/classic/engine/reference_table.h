@@ -2,7 +2,10 @@
 // or of polygons, whose fields play the roles that the locator names.
 //
 //   ReferenceTable table(settings);
-//   table.Read({3, 17}, [&](const ReferenceRow& row) { … row.parts[kStreetName] …; return true; });
+//   table.Read({3, 17}, ReferenceTable::kTexts, [&](const ReferenceRow& row) {
+//     … row.parts[kStreetName] …
+//     return true;
+//   });
 //
 // Failures throw an EngineError.
 #ifndef CLASSIC_ENGINE_REFERENCE_TABLE_H_
@@ -24,6 +27,15 @@ struct StreetSide {
   String from, to, zone;
 };
 
+// Two of them are equal as long as nobody has changed a row.
+struct TableState {
+  int64_t own_changes = -1, other_changes = -1;
+  bool may_keep = false;  // what is read now
+  bool IsEqual(const TableState& other) const {
+    return own_changes == other.own_changes && other_changes == other.other_changes;
+  }
+};
+
 struct ReferenceRow {
   int64_t id = 0;                      // the table's own identifier, or "ID"
   std::optional<double> reference_id;  // what the column "ID" says, if that is a number
@@ -31,6 +43,10 @@ struct ReferenceRow {
   StreetSide sides[2];                 // left and right
   IRow* source = nullptr;
 };
+
+using Place = std::pair<double, double>;
+// The first and the last point of a shape with several; nothing for others.
+std::vector<Place> EndsOf(IGeometry* shape);
 
 class ReferenceTable {
  public:
@@ -48,10 +64,16 @@ class ReferenceTable {
   // The field of the key, for telling indexes apart.
   const String& key_field() const { return key_field_; }
 
+  TableState GetState() const;
+  // Whether each row has an identifier of its own. Else rows are known by the column "ID", in which
+  // values may repeat.
+  bool HasIdentifier() const { return has_identifier_; }
+
+  enum Columns { kTexts, kShapes, kAll };
   // Reads the rows with these identifiers in their order, without those that are gone, until `row`
-  // returns false. The row is the same object each time.
+  // returns false. The row is the same object each time; what was not asked for is empty.
   using OnRow = std::function<bool(const ReferenceRow& row)>;
-  void Read(std::span<const int64_t> ids, const OnRow& row) const;
+  void Read(std::span<const int64_t> ids, Columns columns, const OnRow& row) const;
   void ReadAll(const OnRow& row) const;
   // Null when the row has none.
   ComPtr<IGeometry> GetShape(const ReferenceRow& row) const;
@@ -68,21 +90,23 @@ class ReferenceTable {
   void Open(const EngineSettings& settings);
   void FindFields(const EngineSettings& settings);
   void ChooseKey(const EngineSettings& settings);
-  void ReadRows(const String& where, const OnRow& row) const;
-  void Fill(IRow* source, ReferenceRow* row) const;
+  void ReadRows(const String& where, Columns columns, const OnRow& row) const;
+  void FillId(IRow* source, ReferenceRow* row) const;
+  void FillTexts(IRow* source, ReferenceRow* row) const;
   void CheckData(HRESULT hr) const;
 
   String name_;
   ComPtr<ITable> table_;
+  ComPtr<ITableChanges> changes_;  // null for tables that do not tell
   ComPtr<ISpatialReference> reference_;
   MapUnit unit_;
-  StringArray field_names_;  // all that are read
+  StringArray text_fields_;  // the columns that are no shape and not the key
   std::vector<Column> columns_;
-  // Rows are found by the table's own identifier. The column "ID" may repeat or hold texts; only a
-  // table without an identifier is searched by it.
+  // Rows are found by the table's own identifier, else by the column "ID".
   int32_t key_column_ = -1, id_column_ = -1, shape_column_ = -1;
-  String key_name_;
+  String key_name_, shape_name_;
   std::vector<bool> has_part_;
+  bool has_identifier_ = false;
   bool has_ranges_ = false, has_side_zones_ = false;
   size_t key_part_ = kStreetName;
   String key_field_;

@@ -99,10 +99,13 @@ const Word* FindWord(std::u16string_view word, WordKind kind) {
   return found && found->kind == kind ? found : nullptr;
 }
 
+bool IsBetweenWords(char16_t unit) {
+  return unit == u' ' || unit == u',' || unit == u'.' || unit == u'\t' || unit == u'\r' ||
+         unit == u'\n' || unit == u'\u00a0';
+}
+
 StringArray SplitWords(std::u16string_view text) {
-  String upper(text);
-  MakeUpper(&upper);
-  return DelimitedList(upper, u" ,.\t\r\n\u00a0", false, true);
+  return DelimitedList(StandardizeText(text), u" ", false, true);
 }
 
 String JoinWords(const StringArray& words) {
@@ -178,7 +181,20 @@ void SplitStreet(StringArray words, AddressParts* parts) {
 
 }  // namespace
 
-String StandardizeText(std::u16string_view text) { return JoinWords(SplitWords(text)); }
+String StandardizeText(std::u16string_view text) {
+  String standard;
+  standard.reserve(text.size());
+  bool is_between = false;
+  for (const char16_t unit : text) {
+    if (IsBetweenWords(unit)) {
+      is_between = !standard.empty();
+      continue;
+    }
+    if (std::exchange(is_between, false)) standard += u' ';
+    standard += ToUpper(unit);
+  }
+  return standard;
+}
 
 String StandardizePart(size_t part, std::u16string_view text) {
   const String plain = StandardizeText(text);

@@ -55,6 +55,7 @@ void PageReader::FailForDamage() const {
 void PageReader::Read(Store& store, Page* page) {
   page->Clear();
   if (is_damaged_) FailForDamage();
+  if (is_at_end_) return;
   if (sorts_ == kMostSorts) {
     Prepare(store, " NOT INDEXED");
     ++sorts_;
@@ -62,8 +63,9 @@ void PageReader::Read(Store& store, Page* page) {
   select_.Bind(1, last_);
   const CancellableReading reading(store);
   try {
-    while (page->rows.size() < page_rows_ && page->size < page_bytes_ && select_.Step()) {
-      AppendRow(page);
+    while (!is_at_end_ && page->rows.size() < page_rows_ && page->size < page_bytes_) {
+      is_at_end_ = !select_.Step();
+      if (!is_at_end_) AppendRow(page);
     }
   } catch (...) {
     select_.Reset();

@@ -40,6 +40,7 @@ class PageReader {
   size_t page_rows_ = 1;
   size_t page_bytes_;
   int sorts_ = 0;
+  bool is_at_end_ = false;
   bool is_damaged_ = false;  // its rows are not in their order
 };
 

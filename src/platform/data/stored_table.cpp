@@ -431,11 +431,25 @@ HRESULT CTable::GetExtent(IEnvelope** out) {
   });
 }
 
+HRESULT CTable::GetChanges(int64_t* own, int64_t* others) {
+  if (!own || !others) return E_POINTER;
+  return Guard([&] {
+    StoreLock lock(*store_);
+    if (!data_version_) data_version_ = store_->Prepare("PRAGMA data_version");
+    data_version_.Step();
+    *own = sqlite3_total_changes64(store_->db());
+    *others = data_version_.Integer(0);
+    data_version_.Reset();
+    // What a transaction undoes does not count as a change.
+    return sqlite3_get_autocommit(store_->db()) ? S_OK : S_FALSE;
+  });
+}
+
 // Not-a-number without any shape.
 Bounds CTable::MeasureExtent() {
-  Statement version = store_->Prepare("PRAGMA data_version");
-  version.Step();
-  int64_t now[2] = {sqlite3_total_changes64(store_->db()), version.Integer(0)};
+  int64_t now[2];
+  const HRESULT may_keep = GetChanges(&now[0], &now[1]);
+  Check(may_keep);
   if (std::ranges::equal(now, measured_at_)) return measured_;
   Statement measure = store_->Prepare(
       "SELECT min(ST_MinX(s)), min(ST_MinY(s)), max(ST_MaxX(s)), max(ST_MaxY(s)) FROM (SELECT " +
@@ -446,8 +460,7 @@ Bounds CTable::MeasureExtent() {
   if (!measure.IsNull(0)) {
     measured_ = {measure.Real(0), measure.Real(1), measure.Real(2), measure.Real(3)};
   }
-  // What a transaction undoes does not count as a change.
-  if (sqlite3_get_autocommit(store_->db())) std::ranges::copy(now, measured_at_);
+  if (may_keep == S_OK) std::ranges::copy(now, measured_at_);
   return measured_;
 }
 

@@ -23,9 +23,10 @@ struct TableOwner {
   LiveObjects<CTable> tables;
 };
 
-class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName, ISQLPrivilege,
-                                      OnDemand<IFeatureClass>, OnDemand<ITableExtent>,
-                                      OnDemand<INeedsEditSession>, OnDemand<IMetadata>> {
+class CTable final
+    : public ComObject<ITable, IObjectClass, IDataset, ITableName, ISQLPrivilege, ITableChanges,
+                       OnDemand<IFeatureClass>, OnDemand<ITableExtent>, OnDemand<INeedsEditSession>,
+                       OnDemand<IMetadata>> {
  public:
   // `workspace` keeps `owner` alive; both may be null.
   CTable(std::shared_ptr<Store> store, TableInfoPtr info, IWorkspace* workspace, TableOwner* owner);
@@ -75,6 +76,7 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
                                   IFeatureCursor** out) override;
   HRESULT OpenFeatureInsertCursor(VARIANT_BOOL buffering, IFeatureCursor** out) override;
   HRESULT GetExtent(IEnvelope** out) override;
+  HRESULT GetChanges(int64_t* own, int64_t* others) override;
 
   HRESULT GetName(BSTR* out) override;
   HRESULT GetFullName(IName** out) override;
@@ -114,9 +116,10 @@ class CTable final : public ComObject<ITable, IObjectClass, IDataset, ITableName
 
   // The extent of a table whose file does not tell it, for as long as nobody writes.
   Bounds measured_{};
-  int64_t measured_at_[2] = {-1, -1};  // own changes, those of others
+  int64_t measured_at_[2] = {-1, -1};  // as GetChanges gives them
 
   // Kept for the next call.
+  Statement data_version_;
   Statement last_row_;
   Statement insert_;
   std::string update_sql_;

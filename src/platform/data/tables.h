@@ -154,6 +154,14 @@ struct ITableExtent : IUnknown {
   virtual HRESULT GetExtent(IEnvelope** out) = 0;
 };
 
+// Tells callers how long they may keep what they have read. Stored tables answer it.
+struct ITableChanges : IUnknown {
+  static constexpr GUID kIid = Uuid("41B93E75-D064-4C23-AFD4-2553B231B518");
+  // Two numbers, of this process's changes and of those of others. While both stay the same, so do
+  // the rows. S_FALSE: a transaction is open and may be undone; what is read now must not be kept.
+  virtual HRESULT GetChanges(int64_t* own, int64_t* others) = 0;
+};
+
 // Rights on a table, of the table or of its name.
 struct ISQLPrivilege : IUnknown {
   static constexpr GUID kIid = Uuid("A867A185-C5CB-11D2-AAE2-00C04FA37849");

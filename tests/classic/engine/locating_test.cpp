@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include "classic/engine/engine_client.h"
 #include "classic/engine/engine_fields.h"
+#include "platform/data/workspace.h"
 
 namespace Vrel {
 namespace {
@@ -209,6 +211,41 @@ TEST(LocatingTest, FindsWhatWasTakenApart) {
                                                     : "");
   }
   EXPECT_EQ("100 50", engine.Find(address)[0]["Shape"]);
+}
+
+// The rows of a name are kept, but only until somebody changes the table.
+TEST(LocatingTest, EditedNumbersCountAtOnce) {
+  EngineClient engine;
+  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  const auto score = [&] { return engine.Find({"250 Main St"})[0]["Score"]; };
+  const auto move_houses = [&](int32_t first) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_EQ(S_OK, engine.table->OpenUpdateCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+    ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+    row->SetValue(FindField(engine.table.Get(), u"L_FROM"), Variant(first));
+    row->SetValue(FindField(engine.table.Get(), u"L_TO"), Variant(first + 98));
+    ASSERT_EQ(S_OK, cursor->UpdateRow(row.Get()));
+  };
+  EXPECT_EQ("71", score());
+  move_houses(200);
+  EXPECT_EQ("100", score());
+
+  ComPtr<IWorkspace> workspace;
+  ASSERT_EQ(S_OK, engine.table.As<IDataset>()->GetWorkspace(workspace.Out()));
+  const auto session = workspace.As<IEditSession>();
+  ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+  move_houses(100);
+  EXPECT_EQ("71", score());
+  ASSERT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
+  EXPECT_EQ("100", score()) << "the edit was undone";
+
+  sqlite3* other = nullptr;  // another program
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(engine.File()).c_str(), &other));
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(other, "UPDATE Streets SET L_FROM = 100, L_TO = 198", nullptr,
+                                    nullptr, nullptr));
+  sqlite3_close(other);
+  EXPECT_EQ("71", score());
 }
 
 TEST(LocatingTest, GivesTheAddressOfAPlace) {

@@ -1,0 +1,124 @@
+#include "classic/engine/row_scorer.h"
+
+#include <algorithm>
+
+namespace Vrel {
+
+namespace {
+
+constexpr double kMissing = 0.5;  // what a part is worth that the reference data leave empty
+constexpr double kHouseWeight = 30, kZoneWeight = 10;
+
+double WeightOf(size_t part) {
+  switch (part) {
+    case kHouse:
+      return kHouseWeight;
+    case kZone:
+      return kZoneWeight;
+    case kStreetType:
+      return 8;
+    case kPreDir:
+    case kPreType:
+    case kSufDir:
+      return 4;
+    default:
+      return 40;
+  }
+}
+
+}  // namespace
+
+RowScorer::RowScorer(const EngineSettings& settings, const ReferenceTable& table,
+                     const AddressParts& request, const SoundAlikes& rows,
+                     SpellingComparer* spelling, HouseMatcher* houses)
+    : settings_(settings),
+      table_(table),
+      request_(request),
+      rows_(rows),
+      spelling_(spelling),
+      houses_(houses),
+      key_(table.key_part()),
+      similarities_(request.size()) {
+  spelling->BeginRequest();
+}
+
+double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
+  std::vector<double>& known = similarities_[part];
+  if (known.empty()) known.resize(rows_.text_count(), -1);
+  double& similarity = known[text];
+  if (similarity >= 0) return similarity;
+  const String &asked = request_[part], &value = rows_.Text(text);
+  if (estimates && part == kZone && asked != value) {
+    ++guesses_;
+    return 1;
+  }
+  return similarity = asked == value ? 1 : spelling_->Compare(asked, value, {});
+}
+
+const HouseFit& RowScorer::FitHouse(uint32_t from, uint32_t to) {
+  const auto [found, is_new] = house_fits_.try_emplace(uint64_t{from} << 32 | to);
+  if (is_new) {
+    found->second = houses_->Match(request_[kHouse], rows_.Text(from), rows_.Text(to));
+  }
+  return found->second;
+}
+
+double RowScorer::Sum(size_t row, bool estimates, EngineMatch* match) {
+  if (match) {
+    match->id = rows_.Id(row);
+    match->reference_id = rows_.ReferenceId(row);
+    match->parts = rows_.Parts(row);
+  }
+  double weight = WeightOf(key_), sum = weight * SpellingOf(row);
+  for (size_t part = 0; part < request_.size(); ++part) {
+    if (part == key_ || request_[part].empty()) continue;
+    const uint32_t value = rows_.Number(row, part);
+    const bool is_missing = rows_.Text(value).empty();
+    // A part without a field of its own only counts when it was found in the street name.
+    if (is_missing && !table_.HasField(part)) continue;
+    const double similarity = is_missing       ? kMissing
+                              : part == kHouse ? FitHouse(value, value).score
+                                               : Compare(part, value, estimates);
+    weight += WeightOf(part);
+    sum += WeightOf(part) * similarity;
+  }
+  sum += SumSides(row, estimates, &weight, match);
+  return 100 * sum / weight;
+}
+
+// Scores the better side of the street, the left one when both are equal.
+double RowScorer::SumSides(size_t row, bool estimates, double* weight, EngineMatch* match) {
+  const bool has_house = table_.HasRanges() && !request_[kHouse].empty();
+  const bool has_zone = table_.HasSideZones() && !request_[kZone].empty();
+  const SoundAlikes::Side sides[] = {rows_.GetSide(row, 0), rows_.GetSide(row, 1)};
+  const auto is_given = [&](uint32_t text) { return !rows_.Text(text).empty(); };
+  const auto has_range = [&](const SoundAlikes::Side& side) {
+    return is_given(side.from) || is_given(side.to);
+  };
+  const bool has_any_range = has_range(sides[0]) || has_range(sides[1]);
+  double best = -1;
+  for (const SoundAlikes::Side& side : sides) {
+    if (has_house && has_any_range && !has_range(side)) continue;
+    static const HouseFit kUnknown{kMissing, 0.5, {}};
+    const HouseFit& house = has_house && has_range(side)
+                                ? FitHouse(is_given(side.from) ? side.from : side.to,
+                                           is_given(side.to) ? side.to : side.from)
+                                : kUnknown;
+    const double zone =
+        has_zone && is_given(side.zone) ? Compare(kZone, side.zone, estimates) : kMissing;
+    const double sum =
+        (has_house ? kHouseWeight * house.score : 0) + (has_zone ? kZoneWeight * zone : 0);
+    if (sum <= best) continue;
+    best = sum;
+    if (!match) continue;
+    match->percent = 100 * house.position;
+    match->side = !has_house ? 0 : &side == sides ? u'L' : u'R';
+    if (has_house) match->parts[kHouse] = house.house;
+    if (table_.HasSideZones()) match->parts[kZone] = rows_.Text(side.zone);
+  }
+  if (has_house) *weight += kHouseWeight;
+  if (has_zone) *weight += kZoneWeight;
+  return std::max(best, 0.0);
+}
+
+}  // namespace Vrel

@@ -1,0 +1,62 @@
+// What the rows of a name are worth for one address.
+//
+//   RowScorer scorer(settings, table, request, *rows, &spelling, &houses);
+//   if (scorer.IsAlike(row)) … scorer.Score(row, nullptr) …
+//
+// A score is the weighted mean over the parts that the address gives. Equal texts are compared
+// once. Since many streets of one name have as many postal codes, and comparing their letters would
+// take most of the time, Estimate leaves that out.
+#ifndef CLASSIC_ENGINE_ROW_SCORER_H_
+#define CLASSIC_ENGINE_ROW_SCORER_H_
+
+#include "classic/engine/engine_fields.h"
+#include "classic/engine/house_matcher.h"
+#include "classic/engine/sound_alikes.h"
+#include "engine/plugins/spelling_comparer.h"
+
+namespace Vrel {
+
+class RowScorer {
+ public:
+  // All of them stay with the caller.
+  RowScorer(const EngineSettings& settings, const ReferenceTable& table,
+            const AddressParts& request, const SoundAlikes& rows, SpellingComparer* spelling,
+            HouseMatcher* houses);
+
+  // Whether the name is spelled like that of the address. The following need it.
+  bool IsAlike(size_t row) { return SpellingOf(row) * 100 >= settings_.spelling_sensitivity; }
+  // From 0 to 100. `match`, which may be null, gets the row with the house and side that fit best,
+  // but no place.
+  double Score(size_t row, EngineMatch* match) { return Sum(row, false, match); }
+  // The score with equal zones, where it is not known yet how alike they are: no row is worth more
+  // than that. `is_exact` tells whether it is the score.
+  double Estimate(size_t row, bool* is_exact) {
+    guesses_ = 0;
+    const double most = Sum(row, true, nullptr);
+    *is_exact = guesses_ == 0;
+    return most;
+  }
+
+ private:
+  double SpellingOf(size_t row) { return Compare(key_, rows_.Number(row, key_), false); }
+  double Sum(size_t row, bool estimates, EngineMatch* match);
+  double SumSides(size_t row, bool estimates, double* weight, EngineMatch* match);
+  // How alike a part of the address is to a text of the rows.
+  double Compare(size_t part, uint32_t text, bool estimates);
+  const HouseFit& FitHouse(uint32_t from, uint32_t to);
+
+  const EngineSettings& settings_;
+  const ReferenceTable& table_;
+  const AddressParts& request_;
+  const SoundAlikes& rows_;
+  SpellingComparer* const spelling_;
+  HouseMatcher* const houses_;
+  const size_t key_;
+  std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
+  std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends
+  int guesses_ = 0;                                    // of the last estimate
+};
+
+}  // namespace Vrel
+
+#endif  // CLASSIC_ENGINE_ROW_SCORER_H_

@@ -1,0 +1,92 @@
+// The rows of a reference table whose names have one sound-alike code.
+//
+//   SoundAlikesCache cache(table, &index);
+//   const std::shared_ptr<SoundAlikes> rows = cache.Find(SoundexCode(u"MAIN"));
+//   for (size_t row = 0; row < rows->size(); ++row) … rows->Text(rows->Number(row, kStreetName)) …
+//
+// The cache keeps what it has read until somebody changes the table: in a table of addresses,
+// thousands of rows ask for "Main St". Of shapes only the ends are kept, once a crossing needs them.
+#ifndef CLASSIC_ENGINE_SOUND_ALIKES_H_
+#define CLASSIC_ENGINE_SOUND_ALIKES_H_
+
+#include <memory>
+#include <unordered_map>
+
+#include "classic/engine/reference_table.h"
+#include "classic/engine/street_index.h"
+
+namespace Vrel {
+
+// Each text is there once and has a number, so that equal ones are compared with a request once.
+class SoundAlikes {
+ public:
+  SoundAlikes(const ReferenceTable& table, std::span<const int64_t> ids);
+
+  size_t size() const { return ids_.size(); }
+  int64_t Id(size_t row) const { return ids_[row]; }
+  bool HoldsShapes() const { return !shapes_.empty(); }
+  // In bytes, about, with the ends of all rows.
+  size_t Memory() const;
+  std::optional<double> ReferenceId(size_t row) const { return reference_ids_[row]; }
+
+  // The numbers of a row's texts.
+  struct Side {
+    uint32_t from, to, zone;
+  };
+  uint32_t Number(size_t row, size_t part) const { return Numbers(row)[part]; }
+  Side GetSide(size_t row, size_t side) const {
+    const uint32_t* numbers = Numbers(row) + part_count_ + kSideTexts * side;
+    return {numbers[0], numbers[1], numbers[2]};
+  }
+  const String& Text(uint32_t number) const { return texts_[number]; }
+  size_t text_count() const { return texts_.size(); }
+  AddressParts Parts(size_t row) const;
+
+  // The shape of each of these rows, null for none.
+  std::vector<ComPtr<IGeometry>> ReadShapes(const ReferenceTable& table,
+                                            std::span<const size_t> rows) const;
+  // Each end of each row, in the order of the rows.
+  struct End {
+    size_t row;
+    Place place;
+  };
+  const std::vector<End>& GetEnds(const ReferenceTable& table);
+
+ private:
+  static constexpr size_t kSideTexts = 3;
+  const uint32_t* Numbers(size_t row) const { return &numbers_[row * stride_]; }
+
+  size_t part_count_ = 0, stride_ = 0;
+  std::vector<int64_t> ids_;
+  std::vector<std::optional<double>> reference_ids_;
+  std::vector<uint32_t> numbers_;  // stride_ for each row: its parts, then both sides
+  StringArray texts_;
+  // Of tables in which an identifier may stand for several rows; else empty.
+  std::vector<ComPtr<IGeometry>> shapes_;
+  std::optional<std::vector<End>> ends_;  // none until somebody asks
+};
+
+class SoundAlikesCache {
+ public:
+  // Both stay with the caller.
+  SoundAlikesCache(const ReferenceTable& table, StreetIndex* index)
+      : table_(table), index_(index) {}
+
+  // In the order of their identifiers.
+  std::shared_ptr<SoundAlikes> Find(const String& code);
+
+ private:
+  void Clear();
+
+  static constexpr size_t kMostMemory = 16 * 1024 * 1024;
+
+  const ReferenceTable& table_;
+  StreetIndex* const index_;
+  TableState state_;  // of the table when the rows were read
+  std::unordered_map<String, std::shared_ptr<SoundAlikes>> by_code_;
+  size_t memory_ = 0;
+};
+
+}  // namespace Vrel
+
+#endif  // CLASSIC_ENGINE_SOUND_ALIKES_H_
