@@ -23,6 +23,7 @@
 
 #include <deque>
 #include <memory>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -64,6 +65,21 @@ class SearchResultCache {
   std::unordered_multimap<size_t, Entry*> by_hash_;
 };
 
+// Matches that no record has together: whatever else a search asks for, it finds nothing.
+class EmptyCombinations {
+ public:
+  using Matches = std::span<const ComPtr<IMatch>>;
+
+  void Add(Matches matches) { all_.emplace_back(matches.begin(), matches.end()); }
+  // Whether the next match makes one of these complete.
+  bool IsCompleted(Matches matches, IMatch* next) const;
+  bool empty() const { return all_.empty(); }
+  void Clear() { all_.clear(); }
+
+ private:
+  std::vector<SearchResultCache::Matches> all_;
+};
+
 namespace LE {
 
 // Collects conditions until Prepare passes them to the index. A search of the index is made when it
@@ -90,7 +106,12 @@ class DelayedSearch final : public ComObject<IOrimundSearch> {
   HRESULT ClearResult() override;
   HRESULT FindNear(const double* point, double radius, ISearchResult** out) override;
 
+  const SearchResultCache::Matches& matches() const { return matches_; }
+  // S_FALSE when no record meets the first conditions, so many of them. Ends the search.
+  HRESULT HasRecords(size_t count);
+
  private:
+  HRESULT Prepare(size_t count);
   template <class... Parameters, class... Arguments>
   HRESULT Ask(HRESULT (IOrimundSearch::*member)(Parameters...), Arguments... arguments);
 
@@ -102,6 +123,7 @@ class DelayedSearch final : public ComObject<IOrimundSearch> {
 };
 
 struct NamedSearch {
+  int16_t number = 0;  // among all
   String name;
   uint32_t use_count = 0;
   ComPtr<DelayedSearch> search;

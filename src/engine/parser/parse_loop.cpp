@@ -32,6 +32,7 @@ void ParseLoop::Run(uint32_t start, bool at_end) {
   word_lengths_.clear();
   word_begins_.clear();
   retry_ = final_parse_ = stopped_ = false;
+  kept_steps_ = SIZE_MAX;
   step_count_ = parse_count_ = complete_count_ = 0;
   steps_to_look_ = 1;
   cursor_ = ParseStep{.item = start};
@@ -309,6 +310,17 @@ void ParseLoop::CloseAlternative() {
 
 // ---- Back --------------------------------------------------------------------------------------
 
+void ParseLoop::LeaveOut(int16_t search, size_t behind_it, uint32_t step) {
+  for (size_t i = steps_.size(); --i > step;) {
+    const uint32_t symbol = grammar_->items[steps_[i].item].symbol;
+    if (symbol == kNoIndex || !grammar_->symbols[symbol].is_indexed) continue;
+    if (steps_[i].search != search && steps_[i].search != ParseStep::kAllSearches) continue;
+    if (behind_it-- > 0) continue;
+    kept_steps_ = i + 1;
+    return;
+  }
+}
+
 bool ParseLoop::Backtrack() {
   for (;;) {
     const GrammarItem& item = grammar_->items[--cursor_.item];
@@ -323,14 +335,27 @@ bool ParseLoop::Backtrack() {
     }
     const Symbol& symbol = grammar_->symbols[item.symbol];
     const int16_t search = steps_.back().search;
+    const bool is_left_out = IsLeftOut();
     Pop();
     if (symbol.kind != Symbol::kDefinition) continue;
     if (!symbol.is_indexed && !symbol.is_optimized) continue;  // now at the end of its alternative
     if (symbol.is_indexed) host_->RemoveLastCondition(search);
+    if (is_left_out) {
+      ForgetMatches(symbol);
+      if (item.search_context) host_->CloseSearch(search);
+      continue;
+    }
+    kept_steps_ = SIZE_MAX;
     retry_ = true;
     retry_search_ = search;
     return true;
   }
+}
+
+void ParseLoop::ForgetMatches(const Symbol& symbol) {
+  if (symbol.is_indexed) return index_matches_.pop_back();
+  word_lengths_.resize(word_begins_.back());
+  word_begins_.pop_back();
 }
 
 bool ParseLoop::TryNextAlternative(uint32_t alternative) {
@@ -339,6 +364,7 @@ bool ParseLoop::TryNextAlternative(uint32_t alternative) {
     final_starts_.pop_back();
     if (final_parse_) return false;
   }
+  if (IsLeftOut()) return false;
   // Restores the state in which the symbol was entered.
   const uint32_t frame = cursor_.frame;
   const ParseStep& step = steps_[frame];

@@ -129,6 +129,14 @@ class ParseLoop {
   void Stop() { stopped_ = true; }
   void GoOn() { stopped_ = false; }
   bool stopped() const { return stopped_; }  // by time, or by Stop
+  // For a host that knows of parses which give nothing: whether they may be left out. Observers see
+  // all of them, and a final alternative is waiting for its first one.
+  bool MayLeaveOut() const {
+    return !options_.observer && (final_starts_.empty() || parse_count_ > final_starts_.back());
+  }
+  // In OnParse: goes back to a condition of this search, the last one or one before it, and leaves
+  // out all parses that have the same ones up to there. It has to stand inside the step.
+  void LeaveOut(int16_t search, size_t behind_it, uint32_t step);
 
   // An alternative that is not to be tried for now, whatever the grammar says.
   void SetDisabled(uint32_t alternative, bool disabled);
@@ -157,6 +165,8 @@ class ParseLoop {
   // ---- Back: true when the cursor stands on something to try -----------------------------------
   bool Backtrack();
   bool TryNextAlternative(uint32_t alternative);
+  bool IsLeftOut() const { return steps_.size() > kept_steps_; }  // the step on top of the stack
+  void ForgetMatches(const Symbol& symbol);  // those not tried yet of the last one
 
   // The first alternative in [from, end) that may be tried at the place of a step; `end` when there
   // is none.
@@ -196,7 +206,8 @@ class ParseLoop {
   std::u16string_view text_;              // of the cursor's input
   const CCharSet* separators_ = nullptr;  // of the cursor's set
   std::vector<ParseStep> steps_;
-  bool retry_ = false;  // the element at the cursor matched before: take its next match
+  size_t kept_steps_ = SIZE_MAX;  // those above are taken back, and nothing else is tried for them
+  bool retry_ = false;            // the element at the cursor matched before: take its next match
   bool final_parse_ = false;
   bool stopped_ = false;
   uint32_t step_count_ = 0;

@@ -567,6 +567,7 @@ void Parser::ResetParseState() {
   collected_ = 0;
   step_values_.clear();
   for (auto& [name, cache] : search_caches_) cache.Clear();
+  empty_combinations_.Clear();
   pruned_area_.SetGeometry(nullptr);
   if (searches_) searches_->CloseAll();
   if (model_->index && !index_is_loaded_) {

@@ -200,6 +200,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   // What an alternative gives when it is complete. Each parser has values and formats of its own.
   struct Result {
     String tag;                         // becomes the Addr_type of its candidates
+    String search;                      // whose candidates are the value; empty for another value
     LE::VirtualRecordBase row;          // holds the value
     LE::VirtualValue* value = nullptr;  // null: none
     std::shared_ptr<LE::CandidateFormatter> format;
@@ -287,6 +288,11 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void RunNamedSearch(LE::NamedSearch* search, bool original);
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
   void CloseLists();
+  void NoteEmptySearch(LE::DelayedSearch* search);
+  const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
+  // Whether a search finds nothing once it has this condition, too.
+  bool IsHopeless(int16_t search, const IndexMatch& next) const;
+  void LeaveOutHopelessParses(uint32_t result, uint32_t step);
   ComPtr<IRecordBatch> OpenRecords(std::span<const uint32_t> ids);
   void FindRecords(SearchRun* run, CachedResults* results);
   void ScoreAgain(SearchRun* run, CachedResults* results);
@@ -343,6 +349,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   IndexWords words_;
   ComPtr<LE::NamedSearchArray> searches_;
   std::unordered_map<String, SearchResultCache> search_caches_;  // by the name of the search
+  EmptyCombinations empty_combinations_;
   std::unique_ptr<ParseScorer> spare_scorer_;  // with the memory of the last search
   struct OpenList {
     const LE::NamedSearch* search;

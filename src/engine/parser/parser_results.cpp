@@ -32,6 +32,7 @@ HRESULT Parser::GenerateCandidates() {
     candidates_->RemoveDuplicates(!best_only_);
     if (TracesSteps()) TraceCandidates(count_before, any, score_before);
     CloseLists();
+    LeaveOutHopelessParses(result, step);
     if (searches_) Check(searches_->ClearResult());
   });
 }
@@ -132,6 +133,9 @@ std::unique_ptr<Parser::Result> Parser::CreateResult(const ResultElement& source
   result->tag = LE::Attribute(source.element.Get(), u"tag");
   LE::ForEachChild(source.element.Get(), [&](IXMLDOMNode* child, const String& name) {
     if (result->value || name == u"format" || name == u"format_ref") return;
+    if (name == u"search_value" && LE::Attribute(child, u"original_values").empty()) {
+      result->search = LE::Attribute(child, u"ref");
+    }
     result->value = result->row.AddValue(LE::VirtualValue::Read(child));
   });
   result->row.BindValues(definition);

@@ -13,6 +13,17 @@
 
 namespace Vrel {
 
+namespace {
+
+// Whether a step of a search succeeded. Throws when the index cannot be read: the best record may
+// be among those that are missing.
+bool IsDone(HRESULT hr) {
+  if (IsReadFailure(hr)) throw StatusError{hr};
+  return hr == S_OK;
+}
+
+}  // namespace
+
 // ---- Conditions --------------------------------------------------------------------------------
 
 std::span<const IndexMatch> Parser::FindInIndex(const GrammarItem& item, uint16_t separator_set,
@@ -36,12 +47,50 @@ bool Parser::AddCondition(int16_t search, const IndexMatch& match, const Symbol&
   if (TracesSteps()) {
     trace_.AddMessage(loop_, words_.Describe(symbol, match, TrimLeft(loop_.Rest())));
   }
+  if (IsHopeless(search, match)) return false;
   const auto field = static_cast<uint32_t>(symbol.dictionary_field);
   const HRESULT hr = SearchOf(search)->AddCondition(match.keys, field);
   if (IsReadFailure(hr)) throw StatusError{hr};
   return Succeeded(hr);
 }
 void Parser::RemoveLastCondition(int16_t search) { Check(SearchOf(search)->Undo()); }
+
+// ---- Searches that find nothing ----------------------------------------------------------------
+
+// A street that its town lacks has a hundred parses, but few combinations of keys.
+void Parser::NoteEmptySearch(LE::DelayedSearch* search) {
+  const EmptyCombinations::Matches matches = search->matches();
+  size_t count = matches.size();
+  if (count < 2) return;  // with more conditions the index may take another way
+  while (count > 2 && !IsDone(search->HasRecords(count - 1)) && !clock_.IsExpired()) --count;
+  if (!clock_.has_expired()) empty_combinations_.Add(matches.first(count));
+}
+
+// The search whose candidates are all that a parse with this result gives, when parses without
+// candidates can be left out; else null.
+const LE::NamedSearch* Parser::FindDecidingSearch(uint32_t result) const {
+  if (empty_combinations_.empty() || model_->trace || !loop_.MayLeaveOut()) return nullptr;
+  if (result == kNoIndex || !results_[result] || results_[result]->search.empty()) return nullptr;
+  return searches_->Find(results_[result]->search);
+}
+
+bool Parser::IsHopeless(int16_t search, const IndexMatch& next) const {
+  if (empty_combinations_.empty()) return false;
+  uint32_t step = ParseTree::kTop;
+  const LE::NamedSearch* const deciding = FindDecidingSearch(FindResult(&step));
+  return deciding && (search == ParseStep::kAllSearches || search == deciding->number) &&
+         empty_combinations_.IsCompleted(deciding->search->matches(), next.keys);
+}
+
+void Parser::LeaveOutHopelessParses(uint32_t result, uint32_t step) {
+  const LE::NamedSearch* const deciding = FindDecidingSearch(result);
+  if (!deciding) return;
+  const EmptyCombinations::Matches matches = deciding->search->matches();
+  for (size_t i = 1; i < matches.size(); ++i) {
+    if (!empty_combinations_.IsCompleted(matches.first(i), matches[i].Get())) continue;
+    return loop_.LeaveOut(deciding->number, matches.size() - 1 - i, step);
+  }
+}
 
 // ---- Candidates --------------------------------------------------------------------------------
 
@@ -59,13 +108,6 @@ ComPtr<Candidate> Parser::CreateCandidate(const ComPtr<IDatabaseRecord>& record,
 }
 
 namespace {
-
-// Whether a step of a search succeeded. Throws when the index cannot be read: the best record may
-// be among those that are missing.
-bool IsDone(HRESULT hr) {
-  if (IsReadFailure(hr)) throw StatusError{hr};
-  return hr == S_OK;
-}
 
 // A candidate without a shape lies nowhere. Without an extent it lies in it.
 bool LiesIn(const CSearchExtent& extent, Candidate* candidate) {
@@ -307,7 +349,10 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
     }
   };
   std::vector<uint32_t> ids;
+  // With a threshold above 0 the index leaves out some combinations of keys.
+  bool is_empty = !run->best_only || best_parse_score_ <= rest;
   while (IsDone(search->FindNext())) {
+    is_empty = false;
     if (clock_.IsExpired()) return loop_.Stop();
     loop_.GoOn();
     const bool unrestricted = unrestricted_;
@@ -336,6 +381,7 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
       return;
     }
   }
+  if (is_empty) NoteEmptySearch(run->search->search.Get());
 }
 
 // ---- Scoring -----------------------------------------------------------------------------------

@@ -102,6 +102,29 @@ TEST_F(NamedSearches, HearOfWhatHappensWhileTheyAreOpen) {
               IsEmpty());  // and nothing of "b"
 }
 
+TEST_F(NamedSearches, KnowWhatNoRecordHasTogether) {
+  const auto search = MakeObject<LE::DelayedSearch>(index, nullptr);
+  const ComPtr<IMatch> oak = MakeObject<OtherMatch>(Ids{2});
+  search->AddCondition(oak.Get(), 0);
+  search->AddCondition(wien.Get(), 1);
+  EXPECT_EQ(search->HasRecords(1), S_OK);
+  EXPECT_EQ(search->HasRecords(2), S_FALSE);
+  EXPECT_EQ(search->HasRecords(0), S_OK);  // there is no index for this
+
+  EmptyCombinations empty;
+  empty.Add(search->matches());
+  const struct {
+    SearchResultCache::Matches matches;
+    ComPtr<IMatch> next;
+    bool is_completed;
+  } kCases[] = {{{oak}, wien, true},       {{wien}, oak, true},  {{oak, ulm}, wien, true},
+                {{oak, wien}, ulm, false}, {{fir}, wien, false}, {{}, wien, false}};
+  for (const auto& each : kCases) {
+    EXPECT_EQ(empty.IsCompleted(each.matches, each.next.Get()), each.is_completed)
+        << &each - kCases;
+  }
+}
+
 TEST_F(NamedSearches, KnowTheirAnswersByTheMatches) {
   SearchResultCache cache;
   const auto search = MakeObject<LE::DelayedSearch>(index, nullptr);

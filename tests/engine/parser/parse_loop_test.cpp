@@ -323,6 +323,56 @@ TEST(ParseLoopTest, FindsWhatPlainRecursionFinds) {
   EXPECT_GT(parses, 1000u);  // the grammars are worth trying
 }
 
+// Behind each parse all others are left out that are the same up to its last condition.
+TEST(ParseLoopTest, LeavesOutWhatItIsTold) {
+  const auto last_condition = [](const ParseTree& tree) {
+    uint32_t step = static_cast<uint32_t>(tree.size()) - 1;
+    while (step > 0 && !(tree.SymbolOf(step) && tree.SymbolOf(step)->is_indexed)) --step;
+    return step;
+  };
+  constexpr size_t kMostParses = 100;
+  size_t left_out = 0;
+  for (uint32_t seed = 0; seed < 2000; ++seed) {
+    GrammarMaker maker(seed);
+    const String definition = maker.Make(), text = maker.Text();
+    Grammar grammar = ReadGrammar(definition);
+    const uint32_t start = grammar.AddStart(grammar.Find(u"S0", Symbol::kDefinition));
+    grammar.symbols[grammar.Find(u"I0", Symbol::kDefinition)].is_indexed = true;
+    grammar.look_ahead.Build(grammar);
+    ParseLoop loop;
+    std::vector<ParseStep> last;  // up to the condition, and the step behind it
+    StringArray expected;
+    Collector all({text}), some({text});
+    all.on_parse = [&] {
+      if (all.parses.size() == kMostParses) loop.Stop();
+      const std::span<const ParseStep> steps = loop.Tree().steps();
+      const auto is_same = [&](const ParseStep& a, const ParseStep& b) {
+        return a.text == b.text && (a.item == b.item || &a == &last.back());
+      };
+      if (!last.empty() && steps.size() >= last.size() &&
+          std::ranges::equal(last, steps.first(last.size()), is_same)) {
+        return;
+      }
+      expected.push_back(all.parses.back());
+      const uint32_t condition = last_condition(loop.Tree());
+      last.assign(steps.begin(), steps.begin() + (condition > 0 ? condition + 2 : 0));
+    };
+    loop.Begin(&grammar, {text}, &all, {});
+    loop.Run(start);
+    if (loop.stopped()) continue;
+    some.on_parse = [&] {
+      const ParseTree tree = loop.Tree();
+      if (const uint32_t step = last_condition(tree)) loop.LeaveOut(tree[step].search, 0, 0);
+    };
+    loop.Begin(&grammar, {text}, &some, {});
+    loop.Run(start);
+    ASSERT_EQ(some.parses, expected)
+        << "seed " << seed << ", '" << ToUtf8(text) << "' by " << ToUtf8(definition);
+    left_out += all.parses.size() - expected.size();
+  }
+  EXPECT_GT(left_out, 5u);
+}
+
 TEST(ParseLoopTest, GoesFromFieldToField) {
   Grammar grammar = ReadGrammar(
       u"<def name='Word'><alt>`[a-z]+`</alt></def><def name='City'><alt ref='Word'/><alt/></def>",

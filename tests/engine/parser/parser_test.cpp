@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <random>
 #include <thread>
 
 #include "stand_in_methods.h"
@@ -286,6 +287,65 @@ TEST(ParserTest, ReadsOnWhereAnUnknownNumberIsNotEnough) {
   }
 }
 
+// Each text can be read in two ways, of which the second one takes the second number for that of the
+// house. Both find the same records, by searches of these names.
+void ReadInTwoWays(String* xml, const char16_t* first = u"a", const char16_t* second = u"a") {
+  const String house = u"<elt ref=\"House\" weight=\"15\"/>",
+               other = u"<elt ref=\"Digits\" weight=\"0\"/>";
+  const auto search = [](const char16_t* name, const char16_t* tag) {
+    return Format(
+        u"<elt ref=\"Road\" weight=\"40\" search_context=\"%s\"/><result tag=\"%s\">"
+        u"<search_value ref=\"%s\"/><format_ref ref=\"one\"/></result></alt>",
+        name, tag, name);
+  };
+  ReplaceAll(xml, u"<def name=\"Forms\">",
+             u"<def name=\"Forms\"><alt>" + house + other + search(first, u"First") + u"<alt>" +
+                 other + house + search(second, u"Second"));
+}
+
+// Parses that can find nothing are left out, unless all of them are logged: the answers are the same.
+TEST(ParserTest, LosesNothingWithHopelessParses) {
+  const auto change = [](String* xml) {
+    ReadInTwoWays(xml, u"a", u"b");
+    // Errors are forgiven later.
+    ReplaceAll(xml, u"<def name=\"Road\">",
+               u"<def name=\"Road\"><alt><elt ref=\"Name\" search_exact=\"true\" weight=\"30\" "
+               u"post_separator=\"required\"/><elt ref=\"Type2\" weight=\"4\"/></alt>");
+  };
+  // Each town lacks streets that the other one has, or has one of a similar name.
+  std::vector<Street> streets(kStreets, std::end(kStreets));
+  for (const auto& [name, full_name] :
+       {std::pair{u"ELMA", u"ELMA STREET"}, {u"MAIN", u"MAIN STREET"}, {u"OAK", u"OAK STREET"}}) {
+    streets.push_back(kStreets[2]);
+    streets.back().name = name;
+    streets.back().full_name = full_name;
+    streets.back().city = u"Easton";
+  }
+  StreetLocator town(change, false, 0, streets);
+  StreetLocator logged(
+      [&](String* xml) {
+        change(xml);
+        ReplaceAll(xml, u"<grammar>", u"<debug>true</debug><grammar>");
+      },
+      false, 0, streets);
+  const ComPtr<IParserQuery> parser = town.OpenParser(), slow = logged.OpenParser();
+  constexpr const char16_t* kWords[] = {u"120",   u"4",   u"N",      u"Main",        u"Mian",
+                                        u"Elm",   u"St",  u"Easton", u"Springfield", u"Eastn",
+                                        u"01101", u"Oak", u"&",      u"MA"};
+  std::mt19937 random(1);
+  size_t found = 0;
+  for (int i = 0; i < 500; ++i) {
+    String text;
+    for (int words = 3 + random() % 4; words > 0; --words) {
+      text += String(kWords[random() % std::size(kWords)]) + u" ";
+    }
+    const StringArray answers = Best(parser, text.c_str());
+    EXPECT_EQ(answers, Best(slow, text.c_str())) << ToUtf8(text);
+    found += answers.size();
+  }
+  EXPECT_GT(found, 50u);
+}
+
 TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   // Each word can be read in two ways, and no text of them parses.
   StreetLocator town([](String* xml) {
@@ -354,22 +414,6 @@ TEST(ParserTest, KeepsTheBestHouseWhenTimeIsUp) {
   // On a busy machine time may be up before anything is compared.
   for (int i = 0; i < 10 && found.empty(); ++i) found = Best(parser, u"1598 N Main St");
   EXPECT_THAT(found, ElementsAre(u"1598 N MAIN ST, Springfield, MA 01101"));
-}
-
-// Each text can be read in two ways, of which the second one takes the second number for that of the
-// house. Both find the same records, by searches of these names.
-void ReadInTwoWays(String* xml, const char16_t* first = u"a", const char16_t* second = u"a") {
-  const String house = u"<elt ref=\"House\" weight=\"15\"/>",
-               other = u"<elt ref=\"Digits\" weight=\"0\"/>";
-  const auto search = [](const char16_t* name, const char16_t* tag) {
-    return Format(
-        u"<elt ref=\"Road\" weight=\"40\" search_context=\"%s\"/><result tag=\"%s\">"
-        u"<search_value ref=\"%s\"/><format_ref ref=\"one\"/></result></alt>",
-        name, tag, name);
-  };
-  ReplaceAll(xml, u"<def name=\"Forms\">",
-             u"<def name=\"Forms\"><alt>" + house + other + search(first, u"First") + u"<alt>" +
-                 other + house + search(second, u"Second"));
 }
 
 // Each way to read the text keeps what the better one made of a record.
