@@ -154,6 +154,7 @@ HRESULT CompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
     const char16_t* const old = allowed_types_.Text().Get();
     if (running_tables_ > 0 && !types == !old && ViewOf(types) == ViewOf(old)) return S_OK;
     Check(PrepareChange());
+    if (!types != !old || ViewOf(types) != ViewOf(old)) ++setting_changes_;
     allowed_types_.Parse(types);
     for (const auto& participant : setup_.participants) {
       if (const auto face = participant->locator.As<IGeocodingPropertiesImpl>()) {

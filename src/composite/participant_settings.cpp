@@ -20,44 +20,30 @@
 
 namespace Vrel {
 
-namespace {
-
-struct Option {
-  HRESULT (IGeocodingProperties::*get)(VARIANT_BOOL*);
-  HRESULT (IGeocodingProperties::*set)(VARIANT_BOOL);
-};
-constexpr Option kOptions[] = {
-    {&IGeocodingProperties::GetUseRelativePaths, &IGeocodingProperties::SetUseRelativePaths},
-    {&IGeocodingProperties::GetWriteXYCoordFields, &IGeocodingProperties::SetWriteXYCoordFields},
-    {&IGeocodingProperties::GetWriteStandardizedAddressField,
-     &IGeocodingProperties::SetWriteStandardizedAddressField},
-    {&IGeocodingProperties::GetWriteReferenceIDField,
-     &IGeocodingProperties::SetWriteReferenceIDField},
-    {&IGeocodingProperties::GetWritePercentAlongField,
-     &IGeocodingProperties::SetWritePercentAlongField},
-};
-
-}  // namespace
-
-GeocodingOptions::GeocodingOptions(IGeocodingProperties* composite) {
-  static_assert(std::size(kOptions) == kCount);
-  for (size_t i = 0; i < kCount; ++i) {
-    is_known_[i] = Succeeded((composite->*kOptions[i].get)(&values_[i]));
+SharedSettings::SharedSettings(IUnknown* composite) {
+  for (const LocatorSetting* setting : kLocatorSettings) {
+    Variant value;
+    if (setting->owner == LocatorSetting::kComposite &&
+        Succeeded(setting->get(composite, &value))) {
+      values_.emplace_back(setting, std::move(value));
+    }
   }
 }
 
-void GeocodingOptions::HandTo(ILocator* participant) const {
-  const auto properties = QueryFor<IGeocodingProperties>(participant);
-  if (!properties) return;
-  for (size_t i = 0; i < kCount; ++i) {
-    if (!is_known_[i]) continue;
-    // Some setters do more than store a flag: that of the paths writes all of them anew.
-    VARIANT_BOOL current = VARIANT_FALSE;
-    const HRESULT hr = (properties.Get()->*kOptions[i].get)(&current);
-    if (Failed(hr) || (current != 0) != (values_[i] != 0)) {
-      if (Failed((properties.Get()->*kOptions[i].set)(values_[i]))) SetErrorInfo(nullptr);
+bool SharedSettings::HandTo(ILocator* participant) const {
+  bool is_done = true;
+  for (const auto& [setting, value] : values_) {
+    // Setting a flag can do more than store it: that of the paths writes all of them anew.
+    Variant old;
+    if (setting->values.kind == LocatorSetting::kFlag &&
+        Succeeded(setting->get(participant, &old)) && old == value) {
+      continue;
     }
+    const HRESULT hr = setting->set(participant, value);
+    if (Failed(hr)) SetErrorInfo(nullptr);
+    is_done = is_done && hr != E_ACCESSDENIED;
   }
+  return is_done;
 }
 
 HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use) {

@@ -2,22 +2,23 @@
 #ifndef COMPOSITE_PARTICIPANT_SETTINGS_H_
 #define COMPOSITE_PARTICIPANT_SETTINGS_H_
 
-#include "interfaces/locators/address_inputs.h"
+#include <vector>
+
 #include "interfaces/locators/locator.h"
+#include "locators/base/locator_setting.h"
 
 namespace Vrel {
 
-// The composite's options for the fields of an answer, read once for all participants.
-class GeocodingOptions {
+// The settings that a composite sets on its participants, read once for all of them.
+class SharedSettings {
  public:
-  explicit GeocodingOptions(IGeocodingProperties* composite);
-  // Sets what differs. A participant without such options keeps its own.
-  void HandTo(ILocator* participant) const;
+  explicit SharedSettings(IUnknown* composite);
+  // A participant that lacks or refuses a setting keeps its own. False when one has to be set again
+  // later, since the participant is matching a table.
+  bool HandTo(ILocator* participant) const;
 
  private:
-  static constexpr size_t kCount = 5;
-  bool is_known_[kCount] = {};
-  VARIANT_BOOL values_[kCount] = {};
+  std::vector<std::pair<const LocatorSetting*, Variant>> values_;
 };
 
 // S_FALSE for a participant that has no such setting.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <limits>
+#include <optional>
 
 #include "composite/composite_locator.h"
 #include "composite/participant_settings.h"
@@ -140,6 +141,7 @@ void CompositeLocator::Initialise() {
                           });
   if (!setup.can_use_threads) use_multithreading_ = false;
   for (const auto& participant : setup.participants) {
+    participant->settings_handed = {};
     SetParticipantMultithreading(participant->locator.Get(), share_data_managers_,
                                  use_multithreading_);
     const auto types = participant->locator.As<IGeocodingPropertiesImpl>();
@@ -464,29 +466,31 @@ String CompositeLocator::MapParticipantInputFields(const WL& participant,
 
 // ---- Settings and workers ----------------------------------------------------------------------
 
+// Hosts and other composites can change a participant, so the settings are handed over again as soon
+// as its own or the composite's have changed. Its changes are counted before: those that come while
+// it gets the settings are seen by the next request.
 void CompositeLocator::HandSettings() {
-  const GeocodingOptions options(this);
-  double distance;
-  int32_t units;
-  const HRESULT distance_status = GetReverseDistance(&distance);
-  const HRESULT units_status = GetReverseDistanceUnits(&units);
+  const uint64_t own_changes = CountSettingChanges();
+  std::optional<SharedSettings> settings;
   for (const auto& participant : setup_.participants) {
+    const std::pair changes(own_changes, participant->setting_changes
+                                             ? participant->setting_changes->CountSettingChanges()
+                                             : 0);
+    if (changes.first && changes.second && changes == participant->settings_handed) continue;
     ILocator* locator = participant->locator.Get();
-    options.HandTo(locator);
-    if (const auto reverse = QueryFor<IReverseGeocodingProperties>(locator)) {
-      if (Succeeded(distance_status)) reverse->SetReverseDistance(distance);
-      if (Succeeded(units_status)) reverse->SetReverseDistanceUnits(units);
-    }
+    if (!settings) settings.emplace(Identity());
+    const bool is_done = settings->HandTo(locator);
     HRESULT status = S_OK;
     if (CanUseThreads()) {
-      if (const auto settings = QueryFor<ILocatorPerformancePropertiesImpl>(locator)) {
-        settings->SetUseMultithreading(VARIANT_TRUE);
+      if (const auto performance = QueryFor<ILocatorPerformancePropertiesImpl>(locator)) {
+        performance->SetUseMultithreading(VARIANT_TRUE);
       }
       if (const auto types = QueryFor<IGeocodingPropertiesImpl>(locator)) {
         status = types->SetAllowedAddressTypes(allowed_types_.Text().Get());
       }
     }
     participant->settings_status = status;
+    participant->settings_handed = is_done && Succeeded(status) ? changes : std::pair(0ul, 0ul);
   }
 }
 

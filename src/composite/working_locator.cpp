@@ -51,6 +51,8 @@ void WL::SetLocator(ILocator* new_locator) {
   single_line_name = FindSingleLineName(new_locator);
   has_single_line_field = !!QueryFor<ISingleLineAddressInput>(new_locator);
   is_composite = !!QueryFor<ICompositeLocator>(new_locator);
+  setting_changes = QueryFor<ISettingChanges>(new_locator);
+  settings_handed = {};
 }
 
 int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,

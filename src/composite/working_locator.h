@@ -19,6 +19,7 @@
 #include "composite/participant_selection.h"
 #include "composite/participant_worker.h"
 #include "interfaces/locators/locator.h"
+#include "interfaces/locators/setting_changes.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -75,6 +76,9 @@ struct WL {
   // The status of the last handing over of the composite's settings. After a failure, a batch that
   // starts returns it.
   std::atomic<HRESULT> settings_status = S_OK;
+  // How often the settings of the composite and of the participant had changed before it.
+  std::pair<uint64_t, uint64_t> settings_handed;
+  ComPtr<ISettingChanges> setting_changes;  // null for a participant that does not count them
 
   ThreadsHolder<ParticipantWorker> worker;  // null without threads; destroyed first
 };

@@ -138,6 +138,8 @@ struct Script {
   std::thread::id thread;
   int32_t memory_kilobytes = -1;
   int32_t minimum_score = 10;
+  int distances_set = 0;
+  bool is_matching_a_table = false;
   std::string types;
 };
 
@@ -164,6 +166,10 @@ class ScriptedLocator final
     return S_OK;
   }
   HRESULT GetMinimumMatchScore(int32_t* out) override { return HandOut(85, out); }
+  HRESULT SetReverseDistance(double distance) override {
+    ++Mine().distances_set;
+    return BareboneLocator::SetReverseDistance(distance);
+  }
 
   HRESULT GetAddressFields(IFields** out) override {
     const ComPtr<IFieldsEdit> fields = NewFields();
@@ -266,6 +272,7 @@ class ScriptedLocator final
   HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
   HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ConvertStoredPaths(bool, const String&) override { return S_OK; }
+  HRESULT PrepareChange() override { return Mine().is_matching_a_table ? E_ACCESSDENIED : S_OK; }
   HRESULT MatchTable(ITable* input, const char16_t* columns, const char16_t*, IUnknown* output,
                      const char16_t* output_fields, IPropertySet* copies,
                      ITrackCancel* tracker) override {

@@ -626,6 +626,56 @@ TEST_F(CompositeTest, HandsItsSettingsOnWithEachRequest) {
   EXPECT_EQ(TextOf(own.Get(), u"ReverseDistanceUnits"), u"Meters");
 }
 
+TEST_P(Requests, SettingsAreHandedOnWhenSomebodyHasChangedThem) {
+  Define({u"Points"});
+  const ComPtr<CompositeLocator> other = composite;
+  ComPtr<ILocator> participant;
+  other->FindParticipantLocator(u"Points", participant.Out());
+  Define({u"Points"});
+  ASSERT_EQ(composite->SetParticipantLocator(u"Points", participant.Get()), S_OK);
+  const auto settings = participant.As<IReverseGeocodingProperties>();
+  double distance = 0;  // with which the participant was asked
+  At(u"Points").find = [&](IPropertySet*) {
+    settings->GetReverseDistance(&distance);
+    return Answers();
+  };
+  const auto expect = [&](double expected, const char* after) {
+    Geocode({});
+    EXPECT_EQ(distance, expected) << after;
+    Geocode({});
+    At(u"Points").distances_set = 0;
+    Geocode({});
+    EXPECT_EQ(At(u"Points").distances_set, 0) << after << ": nothing has changed since";
+  };
+  composite->SetReverseDistance(50);
+  expect(50, "a change of the composite");
+  settings->SetReverseDistance(60);
+  expect(50, "a change of the participant");
+  {
+    ComPtr<IPropertySet> own;
+    participant.As<ILocatorImpl>()->GetProperties(own.Out());
+    own->SetProperty(u"ReverseDistance", Variant(70));
+  }
+  expect(50, "a change of the participant's properties");
+  {
+    ComPtr<IPropertySet> own;
+    composite->GetProperties(own.Out());
+    own->SetProperty(u"ReverseDistance", Variant(80));
+  }
+  expect(80, "a change of the composite's properties");
+  ComPtr<IPropertySet> match;
+  other->GeocodeAddress(NewPropertySet().Get(), match.Out());
+  EXPECT_EQ(distance, 20);
+  expect(80, "a request of another composite");
+  At(u"Points").is_matching_a_table = true;
+  composite->SetReverseDistance(90);
+  Geocode({});
+  Geocode({});
+  EXPECT_EQ(distance, 80);
+  At(u"Points").is_matching_a_table = false;
+  expect(90, "a table");
+}
+
 }  // namespace
 
 }  // namespace Vrel

@@ -37,16 +37,25 @@ HRESULT BareboneLocator::RequireSetting(const char16_t* name) const {
   });
 }
 
+// Whoever has got the properties can write into them.
+uint64_t BareboneLocator::CountSettingChanges() {
+  const Turn turn(lock_);
+  properties_->AddRef();
+  return properties_->Release() > 1 ? 0 : setting_changes_.load();
+}
+
 // The value that a setting has already is no change.
 HRESULT BareboneLocator::Store(const char16_t* name, const Variant& value) {
-  const HRESULT hr = PrepareChange();
-  if (Succeeded(hr)) return properties_->SetProperty(name, value);
   Variant old;
-  const bool is_same = properties_->GetProperty(name, old.Out()) == S_OK &&
-                       VariantToText(old) == VariantToText(value);
-  if (!is_same) return hr;
-  SetErrorInfo(nullptr);
-  return S_OK;
+  const bool is_there = properties_->GetProperty(name, old.Out()) == S_OK;
+  if (is_there && old == value) return S_OK;
+  if (const HRESULT hr = PrepareChange(); Failed(hr)) {
+    if (!is_there || VariantToText(old) != VariantToText(value)) return hr;
+    SetErrorInfo(nullptr);
+    return S_OK;
+  }
+  ++setting_changes_;
+  return properties_->SetProperty(name, value);
 }
 
 HRESULT BareboneLocator::Get(const char16_t* name, int32_t* out) const {

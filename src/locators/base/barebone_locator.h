@@ -91,6 +91,7 @@ class BareboneLocator
     return PutUnits(u"ReverseDistanceUnits", units);
   }
 
+  uint64_t CountSettingChanges() override;
   HRESULT GetVersion(BSTR* out) override;
   // All properties but secrets, below "Vrel/Locator/Properties": that of "RD.1st.Field" is
   // "RD/_1st/Field" there.

@@ -182,6 +182,7 @@ HRESULT MinimalLocator::GetProperties(IPropertySet** out) {
   *out = nullptr;
   return Guard([&] {
     WritePerformanceSettings(properties_.Get());
+    ++setting_changes_;  // the caller may write into it
     return properties_.CopyTo(out);
   });
 }
@@ -206,6 +207,7 @@ HRESULT MinimalLocator::SetProperties(IPropertySet* properties) {
       GetPropertyAsLong(properties, name, &value, /*absent=*/value);
       *setting = value;
     }
+    ++setting_changes_;
   });
 }
 

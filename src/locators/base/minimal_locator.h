@@ -24,6 +24,7 @@
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/locator_settings_copy.h"
 #include "interfaces/locators/rul_locator.h"
+#include "interfaces/locators/setting_changes.h"
 #include "locators/base/stored_locator.h"
 #include "module/workspaces/performance_properties.h"
 #include "platform/data/property_set.h"
@@ -34,7 +35,7 @@ namespace Vrel {
 class MinimalLocator
     : public WithFaces<StoredLocator, IClone, ILocator2, ILocatorDisplayName, IRulLocator,
                        IRulLocatorImpl, ISQLPrivilege, ILocatorEvents, ILocatorSettingsCopy,
-                       CLocatorPerformancePropertiesImplMixin> {
+                       ISettingChanges, CLocatorPerformancePropertiesImplMixin> {
  public:
   // Name, description, category and the contents of the properties are equal. E_INVALIDARG for what
   // is no locator. Clone and Assign are the concrete class's.
@@ -57,6 +58,7 @@ class MinimalLocator
   HRESULT CopySettings(IPropertySet** out) override;
   // Takes only the performance settings. Derived classes call it and then keep the properties.
   HRESULT SetProperties(IPropertySet* properties) override;
+  uint64_t CountSettingChanges() override { return setting_changes_; }
 
   // Forwarded to the table that is the locator's storage in a database.
   HRESULT GetPrivileges(int32_t* out) override;

@@ -41,6 +41,7 @@ HRESULT OrimundLocatorBase::EnsureInitialized(bool prepare) {
 }
 
 HRESULT OrimundLocatorBase::ReleaseEngine() {
+  ++setting_changes_;
   engine_.Reset();
   tool_standardizer_.Reset();
   is_initialized_ = false;

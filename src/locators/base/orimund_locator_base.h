@@ -289,6 +289,7 @@ HRESULT OrimundLocatorBase::Set(CachedProperty<T> Settings::*setting, const T& v
         stored.Get() != value) {
       Check(PrepareChange());
       Check(stored.Set(value));
+      ++setting_changes_;
     }
     // The definition of a style is its template's. A locator that is made from it gets what hosts
     // have set by the properties.

@@ -43,11 +43,13 @@ class CLocatorPerformancePropertiesImplMixin : public ILocatorPerformancePropert
   std::atomic<int32_t> batch_presort_cache_size_ = -1;  // the same
   std::atomic<bool> share_data_managers_ = false;
   std::atomic<bool> skip_suggestion_setup_ = false;
+  // Counts the changes of these and of the locator's other settings.
+  std::atomic<uint64_t> setting_changes_ = 1;
 
  private:
   template <class T>
-  static HRESULT Store(T value, std::atomic<T>* setting) {
-    *setting = value;
+  HRESULT Store(T value, std::atomic<T>* setting) {
+    if (setting->exchange(value) != value) ++setting_changes_;
     return S_OK;
   }
   static HRESULT GetCount(int32_t value, int32_t* out) {
