@@ -226,6 +226,10 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "135,,Elm St,Salem,1970,2.0071,5\n"
                                              "135,M1,Elm St,Salem,1970,2.0072,5\n"
                                              "135,Lot 2,Elm St,Salem,1970,2.0073,5\n"
+                                             "135,15,Elm St,Salem,1970,2.0074,5\n"
+                                             "137D1-8,,Elm St,Salem,1970,2.0075,5\n"
+                                             "22W365,,Grid Rd,Salem,1970,2.5,5\n"
+                                             "22W371,,Grid Rd,Salem,1970,2.5001,5\n"
                                              "N150,,Lake Rd,Salem,1970,3.001,5\n"
                                              "N65W1234,,Lake Rd,Salem,1970,3.002,5\n"
                                              "12,,Mill Rd,Salem,1970,4.001,5\n"
@@ -271,6 +275,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"37-50 Queens Blvd",
        {"P 37-50 Queens Blvd", "P 37-50 Queens Blvd", "P 37-50 Queens Blvd",
         "S 37-50 Queens Blvd"}},
+      {"3752 Queens Blvd",
+       {"P 37-52 Queens Blvd", "P 37-52 Queens Blvd", "", "S 37-52 Queens Blvd"}},
       {"37-60 Queens Blvd",
        {"S 37-60 Queens Blvd", "N 37-52 Queens Blvd", "", "S 37-60 Queens Blvd"}},
       {"112 Elm St", {"T 112A Elm St", "T 112A Elm St", "T 112A Elm St", "S 112 Elm St"}},
@@ -289,6 +295,12 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"131AB Elm St", {"P 131 AB Elm St", "P 131 AB Elm St", "P 131 AB Elm St", "S 131 Elm St"}},
       {"135 Elm St", {"P 135 Elm St", "P 135 Elm St", "P 135 Elm St", "S 135 Elm St"}},
       {"135 M1 Elm St", {"P 135 M1 Elm St", "P 135 M1 Elm St", "P 135 M1 Elm St", "S 135 Elm St"}},
+      {"135 Lot 2 Elm St", {"P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", ""}},
+      {"135 15 Elm St", {"P 135 15 Elm St", "P 135 15 Elm St", "P 135 15 Elm St", ""}},
+      {"135 16 Elm St", {"", "", "", ""}},
+      {"137D1-8 Elm St", {"P 137D1-8 Elm St", "P 137D1-8 Elm St", "P 137D1-8 Elm St", ""}},
+      {"22W365 Grid Rd", {"P 22W365 Grid Rd", "P 22W365 Grid Rd", "P 22W365 Grid Rd", ""}},
+      {"22W367 Grid Rd", {"", "", "", ""}},
       {"140-144 Elm St", {"S 140 Elm St", "N 122 Elm St", "", "S 140 Elm St"}},
       {"4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
@@ -297,7 +309,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
        {"P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "N N101 Lake Rd"}},
       {"12 Mill Rd", {"T 12 Mill Rd", "T 12 Mill Rd", "T 12 Mill Rd", "S 12 Mill Rd"}},
       {"20 Mill Rd", {"S 20 Mill Rd", "T 12 Mill Rd", "", "S 20 Mill Rd"}},
-      {"4-12 Mill Rd, Salem", {"T 12 Mill Rd", "T 12 Mill Rd", "T 12 Mill Rd", "S 4 Mill Rd"}},
+      {"4-12 Mill Rd, Salem", {"T 12 Mill Rd", "T 12 Mill Rd", "T 12 Mill Rd", "S 12 Mill Rd"}},
+      {"4-16 Mill Rd", {"S 16 Mill Rd", "T 12 Mill Rd", "", "S 16 Mill Rd"}},
       {"4 Ash Ave", {"N 2 Ash Ave", "", "", "N 2 Ash Ave"}},
       {"0 Bay Ave", {"T Bay Ave", "", "", ""}},
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
@@ -305,6 +318,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
       {"150 Eml St, Salem", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
       {"8 Hill Rd, Barre, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
+      {"2-8 Hill Rd, Barre", {"S 2 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 2 Hill Rd"}},
       {"8 Hill Rd, West End, Barre, VT",
        {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
       {"9 Hill Rd, Barre", {"P 9 Hill Rd", "P 9 Hill Rd", "P 9 Hill Rd", "S 9 Hill Rd"}},

@@ -48,6 +48,7 @@ void HouseRangeSettings::Read(IPropertySet* set) {
   GetPropertyAsDouble(set, u"MatchHouseToRange:GroupsMismatchNumPenalty", &penalty, -1);
   if (penalty != -1 && !(penalty >= 0 && penalty <= 1)) throw StatusError{E_FAIL};
   groups_mismatch_penalty = penalty;
+  GetPropertyAsBool(set, u"MatchHouseToRange:OptionalHyphen", &hyphen_is_optional, false);
 }
 
 bool HouseRangeSettings::ClassifyParity(std::u16string_view text, ParityMode* out) const {
@@ -66,6 +67,20 @@ bool HouseRangeSettings::ClassifyParity(std::u16string_view text, ParityMode* ou
 
 // ---- MatchHouseToRange -------------------------------------------------------------------------
 
+namespace {
+
+// Puts a hyphen into "3752" where the numbers of the range have theirs. False when they have none, or another length.
+bool AddHyphen(std::u16string_view range, HouseNumber* house) {
+  const std::u16string_view digits = house->text();
+  const size_t hyphen = range.find(u'-');
+  if (hyphen == range.npos || digits.empty() || digits.size() + 1 != range.size()) return false;
+  if (!std::all_of(digits.begin(), digits.end(), IsWideDigit)) return false;
+  *house = HouseNumber(String(digits.substr(0, hyphen)) + u'-' + String(digits.substr(hyphen)));
+  return true;
+}
+
+}  // namespace
+
 void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) {
   arguments.Expect(3, 4);
   String copy;
@@ -74,6 +89,8 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
   const std::u16string_view parity =
       arguments.count() > 3 ? arguments.ViewText(3, &copy) : std::u16string_view();
 
+  // A little less, so that a house 3752 comes first.
+  const double worth = settings_.hyphen_is_optional && AddHyphen(from.text(), &house) ? 0.99 : 1;
   Match match;
   const bool is_from = LE::IsSameName(house.text(), from.text());
   const bool is_to = LE::IsSameName(house.text(), to.text());
@@ -82,7 +99,7 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
   } else {
     MatchText(&house, &from, &to, parity, &match);
   }
-  *out = match.score;
+  *out = match.score * worth;
   if (results) {
     results->SetProperty(u"Pct_along", Variant(match.position * 100));
     results->SetProperty(u"House", Variant(match.house));

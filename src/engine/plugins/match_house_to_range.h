@@ -30,6 +30,7 @@ struct HouseRangeSettings {
   String even = u"E", odd = u"O", both = u"B", undecided = u"D";
   HouseDistanceScoringMethod scoring;
   double groups_mismatch_penalty = -1;
+  bool hyphen_is_optional = false;  // "3752" is also 37-52
 };
 
 class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring> {

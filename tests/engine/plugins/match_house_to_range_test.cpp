@@ -139,6 +139,14 @@ TEST(MatchHouseToRange, ReadsItsParameters) {
                     {u"150", u"100", u"200A", nullptr, 0.75, 50, u"150"},
                 });
 
+  // "3752" is 37-52, but a house 3752 fits better.
+  ExpectMatches(u"MatchHouseToRange", {{u"MatchHouseToRange:OptionalHyphen", true}},
+                {
+                    {u"3752", u"37-52", u"37-52", nullptr, 0.99, 50, u"37-52"},
+                    {u"3752", u"37-02", u"37-98", nullptr, 0.99, 52.0833, u"37-52"},
+                    {u"3752", u"3752", u"3752", nullptr, 1, 50, u"3752"},
+                });
+
   TestMethod match(u"MatchHouseToRange");
   const std::vector<TestMethod::Properties> refused = {
       {{u"MatchHouseToRange:DistanceScoring:Method", u"linear"}},
