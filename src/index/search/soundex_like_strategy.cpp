@@ -148,6 +148,11 @@ String ErrorTableAt(double threshold, const std::vector<CharsRule>& rules) {
   return best ? best->list : String();
 }
 
+void Accept(char16_t unit, String* ascending) {
+  const auto place = std::lower_bound(ascending->begin(), ascending->end(), unit);
+  if (place == ascending->end() || *place != unit) ascending->insert(place, unit);
+}
+
 void AddTransition(const Transition& rule, StrategyParams* params) {
   const bool one_letter = rule.from.size() == 1 && rule.to.size() == 1;
   if (rule.type == ITransitionItem::kSimple && !one_letter) {
@@ -179,8 +184,9 @@ struct SpellingRules {
       params.SetDefaults();
     }
     for (auto& [unit, entry] : params.chars) {
-      entry.substitutes += {ToUpper(unit), ToLower(unit)};
       SortUnits(&entry.substitutes);
+      Accept(ToUpper(unit), &entry.substitutes);
+      Accept(ToLower(unit), &entry.substitutes);
       entry.substitutes.shrink_to_fit();
     }
     const auto& errors = params.errors_by_length;
@@ -271,11 +277,6 @@ std::shared_ptr<const Rules> Share(const Table& table, double threshold) {
 
 bool Contains(const String& ascending, char16_t unit) {
   return std::binary_search(ascending.begin(), ascending.end(), unit);
-}
-
-void Accept(char16_t unit, String* ascending) {
-  const auto place = std::lower_bound(ascending->begin(), ascending->end(), unit);
-  if (place == ascending->end() || *place != unit) ascending->insert(place, unit);
 }
 
 class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {

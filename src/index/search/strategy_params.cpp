@@ -1,6 +1,7 @@
 #include "index/search/strategy_params.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "module/values/texts.h"
 
@@ -22,7 +23,12 @@ void SortUnique(List* list) {
 
 }  // namespace
 
-void SortUnits(String* units) { SortUnique(units); }
+void SortUnits(String* units) {
+  // Most letters are in one group only, whose letters come in order.
+  if (std::adjacent_find(units->begin(), units->end(), std::greater_equal()) != units->end()) {
+    SortUnique(units);
+  }
+}
 
 void StrategyParams::AddCharSubstitutes(std::u16string_view units,
                                         std::u16string_view substitutes) {
