@@ -1,10 +1,16 @@
 #include "platform/system/clock.h"
 
-#include <unicode/datefmt.h>
+#include <unicode/udat.h>
 
-#include <memory>
+#include <iterator>
+
+#include "platform/system/late_function.h"
 
 namespace Vrel {
+
+VREL_LATE(VREL_LIBRARY_ICU_I18N, udat_close);
+VREL_LATE(VREL_LIBRARY_ICU_I18N, udat_format);
+VREL_LATE(VREL_LIBRARY_ICU_I18N, udat_open);
 
 namespace {
 
@@ -48,13 +54,16 @@ bool FileTimeToLocalTime(int64_t file_time, std::tm* out) {
 }
 
 String FormatTime(const std::tm& time) {
-  const std::unique_ptr<icu::DateFormat> format(
-      icu::DateFormat::createTimeInstance(icu::DateFormat::kMedium, icu::Locale(UserLocale())));
-  if (!format) return {};
-  format->setTimeZone(*icu::TimeZone::getGMT());
-  icu::UnicodeString text;
-  format->format(((time.tm_hour * 60 + time.tm_min) * 60 + time.tm_sec) * 1000.0, text);
-  return {text.getBuffer(), static_cast<size_t>(text.length())};
+  UErrorCode status = U_ZERO_ERROR;
+  UDateFormat* const format =
+      udat_open(UDAT_MEDIUM, UDAT_NONE, UserLocale(), u"GMT", -1, nullptr, 0, &status);
+  if (U_FAILURE(status)) return {};
+  char16_t text[64];
+  const int32_t length =
+      udat_format(format, ((time.tm_hour * 60 + time.tm_min) * 60 + time.tm_sec) * 1000.0, text,
+                  std::size(text), nullptr, &status);
+  udat_close(format);
+  return U_FAILURE(status) ? String() : String(text, length);
 }
 
 }  // namespace Vrel

@@ -40,7 +40,8 @@ class LateFunction {
   mutable std::atomic<void*> found_{nullptr};
 };
 
-#define VREL_LATE(library, name) \
+#define VREL_LATE(library, name) VREL_LATE_AS_NAMED(library, name)  // ICU's names are macros
+#define VREL_LATE_AS_NAMED(library, name) \
   static constinit const Vrel::LateFunction<decltype(::name)> name { library, #name }
 
 }  // namespace Vrel
