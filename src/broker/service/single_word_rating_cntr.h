@@ -4,7 +4,8 @@
 //   const std::vector<uint32_t> ratings = counter.RateWords(u"12 Main St", u" ,", nullptr);
 //
 // Of each word a locator gets its share of all records that have it, in all locators; its rating is
-// the average share in percent. Words that no locator knows do not count.
+// the average share in percent. Words that no locator knows do not count, and a locator that knows
+// all others gets at least 1.
 //
 // Ratings are in the order of the locators. Functions throw a StatusError when the data cannot be
 // read.

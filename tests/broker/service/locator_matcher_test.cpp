@@ -97,6 +97,18 @@ TEST_F(LocatorMatcher, SharesEachWordAmongTheLocatorsThatKnowIt) {
   EXPECT_EQ(u"B", first.Str());
 }
 
+// A town is one place, but stands in the address of each of its houses.
+TEST_F(LocatorMatcher, KeepsALocatorThatRarelyHasTheWholeText) {
+  data_.AddLocator(u"Houses", Records({{u"Ulm", 500}, {u"Elm", 300}}));
+  data_.AddLocator(u"Places", Records({{u"Ulm", 1}}));
+  ASSERT_EQ(S_OK, Create());
+  const auto ratings = [](int houses, int places) {
+    return ElementsAre(LocatorRating{u"Houses", houses}, LocatorRating{u"Places", places});
+  };
+  EXPECT_THAT(Words(u"Ulm"), ratings(100, 1));
+  EXPECT_THAT(Words(u"Elm, Ulm"), ratings(100, 0));
+}
+
 TEST_F(LocatorMatcher, TellsAlphabetsApart) {
   data_.AddLocator(u"A", Records({{u"Ёж", 3}, {u"Ab", 1}}));
   data_.AddLocator(u"B", Records({{u"Ax", 9}}));
