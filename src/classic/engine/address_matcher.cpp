@@ -63,7 +63,13 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
 
 std::shared_ptr<SoundAlikes> AddressMatcher::FindStreets(const AddressParts& request) {
   const String& key = request[table_.key_part()];
-  return key.empty() ? nullptr : streets_->Find(SoundexCode(key));
+  if (key.empty()) return nullptr;
+  StringArray codes;
+  for (const String& name :
+       table_.key_part() == kStreetName ? SpellingsOf(key) : StringArray{key}) {
+    codes.push_back(SoundexCode(name));
+  }
+  return streets_->Find(std::move(codes));
 }
 
 namespace {

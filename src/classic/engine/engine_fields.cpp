@@ -65,12 +65,6 @@ std::vector<EngineInput> DescribeInputs(const EngineSettings& settings) {
 
 namespace {
 
-// A zone at the end of a whole address stays with the name: "MAIN ST 94501".
-bool EndsWithZone(const AddressParts& parts) {
-  const size_t at = parts[kStreetName].rfind(u' ');
-  return at != String::npos && IsDigit(parts[kStreetName][at + 1]);
-}
-
 // "Main St & Oak St", "Main St&Oak St", "Main St and Oak St".
 bool SplitAtConnector(const EngineSettings& settings, const String& line, String* first,
                       String* second) {
@@ -100,6 +94,12 @@ AddressParts ReadLine(const EngineSettings& settings, const String& line, Addres
                       bool has_house = true) {
   if (settings.Knows(kStreetName)) {
     AddressParts of_line = StandardizeLine(line, has_house);
+    // Without a field for it, the "RTE" of "Route 15" would be lost.
+    String& type = of_line[kPreType];
+    if (settings.mode == EngineSettings::kStandardize && !settings.Knows(kPreType) &&
+        !type.empty()) {
+      of_line[kStreetName] = std::exchange(type, {}) + u' ' + of_line[kStreetName];
+    }
     for (size_t part = 0; part < kAddressParts; ++part) {
       if (parts[part].empty()) parts[part] = std::move(of_line[part]);
     }
@@ -112,6 +112,29 @@ AddressParts ReadLine(const EngineSettings& settings, const String& line, Addres
     break;
   }
   return parts;
+}
+
+// A street with what is known of its zone.
+struct ZonedStreet {
+  String street, zone;
+};
+
+// The ways to read a line with a zone and a town behind the street, likeliest first. `zone` is that
+// of a field of its own, or empty.
+std::vector<ZonedStreet> ReadZones(const EngineSettings& settings, const String& line,
+                                   const String& zone, bool has_house) {
+  if (!settings.Knows(kZone) || !settings.Knows(kStreetName)) return {{line, zone}};
+  std::vector<ZonedStreet> ways;
+  const LineEnd end = ReadLineEnd(line, has_house);
+  const String& known = zone.empty() && end.is_code ? end.zone : zone;
+  // The engine knows no towns. Only a code tells that the street is in the right one.
+  const bool may_drop_town = !known.empty() || settings.mode == EngineSettings::kStandardize;
+  if (!end.before_town.empty() && may_drop_town) ways.push_back({end.before_town, known});
+  if (end.is_code) ways.push_back({end.without_zone, known});
+  ways.push_back({line, zone});
+  // "Interstate 70" is the name of a street, but zones may have short numbers, too.
+  if (!end.zone.empty() && known.empty()) ways.push_back({end.without_zone, end.zone});
+  return ways;
 }
 
 }  // namespace
@@ -151,26 +174,24 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
   const bool may_cross = settings.supports_intersections &&
                          settings.input_type != EngineSettings::kAddress &&
                          SplitAtConnector(settings, line, &of_first, &of_second);
+  const auto with_zone = [&](const String& zone) {
+    AddressParts known = parts;
+    known[kZone] = zone;
+    return known;
+  };
   auto add_intersection = [&] {
-    add(ReadLine(settings, of_first, parts, false), ReadLine(settings, of_second, parts, false));
+    for (const auto& [street, zone] : ReadZones(settings, of_second, parts[kZone], false)) {
+      const AddressParts known = with_zone(zone);
+      add(ReadLine(settings, of_first, known, false), ReadLine(settings, street, known, false));
+    }
   };
   // A house number makes a street more likely than an intersection: "12 Black and White Rd".
   const bool has_house = may_cross && !StandardizeLine(of_first)[kHouse].empty();
   if (may_cross && (!has_house || only_intersections)) add_intersection();
   if (only_intersections) return readings;
-  AddressParts address = ReadLine(settings, line, parts);
-  AddressParts with_zone;
-  if (settings.Knows(kZone) && parts[kZone].empty() && EndsWithZone(address)) {
-    const String words = StandardizeText(line);  // without commas between the words
-    const size_t at = words.rfind(u' ');
-    with_zone = parts;
-    with_zone[kZone] = words.substr(at + 1);
-    with_zone = ReadLine(settings, words.substr(0, at), std::move(with_zone));
+  for (const auto& [street, zone] : ReadZones(settings, line, parts[kZone], true)) {
+    add(ReadLine(settings, street, with_zone(zone)), {});
   }
-  // With a zone field, a number at the end is more likely the street's: "County Road 5".
-  if (!is_whole_line) add(address, {});
-  add(std::move(with_zone), {});
-  if (is_whole_line) add(std::move(address), {});
   if (has_house) add_intersection();
   return readings;
 }

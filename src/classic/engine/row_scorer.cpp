@@ -6,7 +6,8 @@ namespace Vrel {
 
 namespace {
 
-constexpr double kMissing = 0.5;  // what a part is worth that the reference data leave empty
+constexpr double kMissing = 0.5;    // what a part is worth that the reference data leave empty
+constexpr double kSameRoad = 0.95;  // "US 40" for "US HWY 40": a row with the very name is better
 constexpr double kHouseWeight = 30, kZoneWeight = 10;
 
 double WeightOf(size_t part) {
@@ -38,6 +39,7 @@ RowScorer::RowScorer(const EngineSettings& settings, const ReferenceTable& table
       spelling_(spelling),
       houses_(houses),
       key_(table.key_part()),
+      spellings_(SpellingsOf(request[kStreetName])),
       similarities_(request.size()) {
   spelling->BeginRequest();
 }
@@ -52,7 +54,12 @@ double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
     ++guesses_;
     return 1;
   }
-  return similarity = asked == value ? 1 : spelling_->Compare(asked, value, {});
+  if (asked == value) return similarity = 1;
+  if (part == kStreetName) {
+    if (std::ranges::find(spellings_, value) != spellings_.end()) return similarity = kSameRoad;
+    if (!HaveSameNumbers(asked, value)) return similarity = 0;
+  }
+  return similarity = spelling_->Compare(asked, value, {});
 }
 
 const HouseFit& RowScorer::FitHouse(uint32_t from, uint32_t to) {

@@ -52,6 +52,7 @@ class RowScorer {
   SpellingComparer* const spelling_;
   HouseMatcher* const houses_;
   const size_t key_;
+  const StringArray spellings_;                    // of the name
   std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
   std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends
   int guesses_ = 0;                                    // of the last estimate

@@ -77,23 +77,33 @@ size_t SoundAlikes::Memory() const {
 }
 
 void SoundAlikesCache::Clear() {
-  by_code_.clear();
+  by_codes_.clear();
   memory_ = 0;
 }
 
-std::shared_ptr<SoundAlikes> SoundAlikesCache::Find(const String& code) {
+std::shared_ptr<SoundAlikes> SoundAlikesCache::Find(StringArray codes) {
+  std::ranges::sort(codes);
+  codes.erase(std::unique(codes.begin(), codes.end()), codes.end());
+  String all;
+  for (const String& code : codes) all += code;
   const TableState state = table_.GetState();
   if (!state.IsEqual(state_)) {
     Clear();
     state_ = state;
   }
-  if (const auto known = by_code_.find(code); known != by_code_.end()) return known->second;
-  auto rows = std::make_shared<SoundAlikes>(table_, index_->FindCode(code));
+  if (const auto known = by_codes_.find(all); known != by_codes_.end()) return known->second;
+  std::vector<int64_t> ids;
+  for (const String& code : codes) {
+    const std::vector<int64_t> found = index_->FindCode(code);
+    ids.insert(ids.end(), found.begin(), found.end());
+  }
+  if (codes.size() > 1) std::ranges::sort(ids);
+  auto rows = std::make_shared<SoundAlikes>(table_, ids);
   const size_t memory = rows->Memory();
   if (!state.may_keep || rows->HoldsShapes() || memory > kMostMemory) return rows;
   if (memory_ + memory > kMostMemory) Clear();
   memory_ += memory;
-  by_code_.emplace(code, rows);
+  by_codes_.emplace(std::move(all), rows);
   return rows;
 }
 

@@ -1,7 +1,7 @@
-// The rows of a reference table whose names have one sound-alike code.
+// The rows of a reference table whose names have the same sound-alike code.
 //
 //   SoundAlikesCache cache(table, &index);
-//   const std::shared_ptr<SoundAlikes> rows = cache.Find(SoundexCode(u"MAIN"));
+//   const std::shared_ptr<SoundAlikes> rows = cache.Find({SoundexCode(u"MAIN")});
 //   for (size_t row = 0; row < rows->size(); ++row) … rows->Text(rows->Number(row, kStreetName)) …
 //
 // The cache keeps what it has read until somebody changes the table: in a table of addresses,
@@ -72,8 +72,8 @@ class SoundAlikesCache {
   SoundAlikesCache(const ReferenceTable& table, StreetIndex* index)
       : table_(table), index_(index) {}
 
-  // In the order of their identifiers.
-  std::shared_ptr<SoundAlikes> Find(const String& code);
+  // The rows that have one of the codes, in the order of their identifiers.
+  std::shared_ptr<SoundAlikes> Find(StringArray codes);
 
  private:
   void Clear();
@@ -83,7 +83,7 @@ class SoundAlikesCache {
   const ReferenceTable& table_;
   StreetIndex* const index_;
   TableState state_;  // of the table when the rows were read
-  std::unordered_map<String, std::shared_ptr<SoundAlikes>> by_code_;
+  std::unordered_map<String, std::shared_ptr<SoundAlikes>> by_codes_;
   size_t memory_ = 0;
 };
 

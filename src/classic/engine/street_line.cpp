@@ -213,8 +213,125 @@ AddressParts StandardizeLine(std::u16string_view line, bool has_house) {
   return parts;
 }
 
+namespace {
+
+// Highways and the like have a number for a name.
+bool IsNumberedRoad(const StringArray& words, size_t end) {
+  constexpr std::u16string_view kRoads[] = {u"HWY", u"HIGHWAY", u"RTE", u"ROUTE", u"INTERSTATE",
+                                            u"US",  u"SR",      u"CR",  u"FM"};
+  return std::ranges::find(kRoads, words[end - 1]) != std::end(kRoads) ||
+         (end > 1 && words[end - 2] == u"COUNTY");
+}
+
+// The second half of "K1A 0B1" or "SW1A 1AA".
+bool EndsCodeOfTwoWords(const StringArray& words) {
+  const size_t count = words.size();
+  if (count < 3 || words[count - 1].size() != 3 || IsOrdinal(words[count - 1])) return false;
+  const String &first = words[count - 2], &second = words[count - 1];
+  return !IsDigit(second[1]) && first.size() <= 4 && !IsDigit(first[0]) &&
+         std::ranges::any_of(first, IsDigit);
+}
+
+// How many words of a street's name may be a zone: those at its end that begin with a digit.
+size_t CountZoneWords(const StringArray& words, bool* is_code) {
+  *is_code = false;
+  if (words.size() < 2 || !IsDigit(words.back()[0])) return 0;
+  *is_code = EndsCodeOfTwoWords(words);
+  if (*is_code) return 2;
+  const String& last = words.back();
+  const bool is_number = last.find_first_not_of(u"0123456789-") == String::npos;
+  *is_code = is_number && last.size() > 4;
+  if (!*is_code && IsNumberedRoad(words, words.size() - 1)) return 0;
+  *is_code = is_number && last.size() >= 4;  // "2139" has lost its zero
+  return 1;
+}
+
+// Whether a piece between commas names a town, and no flat or part of the street.
+bool IsTown(std::u16string_view piece) {
+  StringArray words = SplitWords(piece);
+  words.insert(words.begin(), String());  // the first word is no flat
+  DropUnits(&words);
+  return std::any_of(words.begin() + 1, words.end(),
+                     [](const String& word) { return !IsDigit(word[0]) && !FindWord(word); });
+}
+
+}  // namespace
+
+LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
+  LineEnd end;
+  const StringArray name = SplitWords(StandardizeLine(line, has_house)[kStreetName]);
+  if (const size_t count = CountZoneWords(name, &end.is_code)) {
+    end.zone = JoinWords({name.end() - count, name.end()});
+    // A flat may stand behind it.
+    StringArray words = SplitWords(line);
+    const auto zone = std::find_end(words.begin(), words.end(), name.end() - count, name.end());
+    words.erase(zone, zone + count);
+    end.without_zone = JoinWords(words);
+  }
+  for (size_t comma = line.find(u','); comma != line.npos;) {
+    const size_t next = std::min(line.find(u',', comma + 1), line.size());
+    const AddressParts street = StandardizeLine(line.substr(0, comma), has_house);
+    const bool is_street = !street[kStreetName].empty() && !IsDigit(street[kStreetName][0]);
+    if (IsTown(line.substr(comma + 1, next - comma - 1))) {
+      if (is_street || !street[kHouse].empty()) end.before_town = line.substr(0, comma);
+      break;
+    }
+    comma = next == line.size() ? line.npos : next;
+  }
+  return end;
+}
+
 void SplitStreetName(AddressParts* parts) {
   SplitStreet(SplitWords(std::exchange((*parts)[kStreetName], {})), parts);
+}
+
+namespace {
+
+// The next number with the letters behind it, without an ending as in "5TH". Takes it off the text.
+std::u16string_view TakeNumber(std::u16string_view* text) {
+  text->remove_prefix(std::min(text->find_first_of(u"0123456789"), text->size()));
+  const auto end = std::ranges::find_if_not(*text, IsAlnum);
+  const std::u16string_view number(text->begin(), end);
+  text->remove_prefix(number.size());
+  return IsOrdinal(number) ? number.substr(0, number.size() - 2) : number;
+}
+
+constexpr std::u16string_view kRoadTypes[] = {u"HWY", u"HIGHWAY", u"RTE", u"ROUTE"};
+
+}  // namespace
+
+StringArray SpellingsOf(const String& name) {
+  StringArray spellings = {name};
+  StringArray words = DelimitedList(name, u" -", false, true);
+  if (words.size() < 2 || !IsDigit(words.back()[0])) return spellings;
+  const String number = u' ' + words.back();
+  words.pop_back();
+  const bool has_type = std::ranges::find(kRoadTypes, words.back()) != std::end(kRoadTypes);
+  if (has_type) words.pop_back();
+  // "US", "VT" or "STATE"; any other word may be the name of a street.
+  if (words.size() != 1 || (!has_type && words[0].size() > 2 && words[0] != u"INTERSTATE")) {
+    return spellings;
+  }
+  const bool is_interstate = words[0] == u"I" || words[0] == u"INTERSTATE";
+  const StringArray systems = is_interstate ? StringArray{u"I", u"INTERSTATE"} : words;
+  for (const String& system : systems) {
+    spellings.push_back(system + number);
+    spellings.push_back(system + u'-' + number.substr(1));
+    for (const auto type : kRoadTypes) spellings.push_back(system + u' ' + String(type) + number);
+  }
+  // Not for interstates: there is a US highway with the same number.
+  if (!is_interstate) spellings.push_back(number.substr(1));
+  return spellings;
+}
+
+bool HaveSameNumbers(std::u16string_view name, std::u16string_view other) {
+  std::u16string_view number = TakeNumber(&name), other_number = TakeNumber(&other);
+  if (number.empty() || other_number.empty()) return true;
+  while (number == other_number && !number.empty()) {
+    number = TakeNumber(&name);
+    other_number = TakeNumber(&other);
+  }
+  return number == other_number;
 }
 
 String JoinParts(const AddressParts& parts) {

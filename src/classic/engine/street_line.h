@@ -41,6 +41,23 @@ AddressParts StandardizeLine(std::u16string_view line, bool has_house = true);
 // Moves directions and types out of the name into the parts that are still empty.
 void SplitStreetName(AddressParts* parts);
 
+// What stands behind the street in a line: "12 Elm St, Springfield, IL 62701".
+struct LineEnd {
+  String zone;          // "62701", or the "3" of "12 Elm St 3"; empty for "Interstate 70"
+  bool is_code;         // whether the zone is surely a postal code
+  String without_zone;  // "12 ELM ST SPRINGFIELD IL"
+  String before_town;   // "12 Elm St"; empty without a comma and a town behind it
+};
+LineEnd ReadLineEnd(std::u16string_view line, bool has_house = true);
+
+// The name, and for a numbered road the other ways to write it: tables have "US HWY 40", "US ROUTE
+// 40" or only "40" for what people call "US 40".
+StringArray SpellingsOf(const String& name);
+
+// False for "VT ROUTE 15" and "VT ROUTE 16", which are spelled alike. Names without numbers are all
+// the same to it.
+bool HaveSameNumbers(std::u16string_view name, std::u16string_view other);
+
 // House and street with blanks between them.
 String JoinParts(const AddressParts& parts);
 

@@ -141,9 +141,56 @@ TEST(LocatingTest, ReadsAWholeLine) {
     EXPECT_EQ("150 MAIN ST", engine.Find({line})[0]["Match_addr"]) << line;
   }
   EXPECT_EQ(LE_LOW_SCORE, engine.Locate({"150 Main St 99999"}));
-  // So do some people in the field for the street.
-  EXPECT_EQ("150 MAIN ST", engine.Find({"150 Main St 94501", ""})[0]["Match_addr"]);
-  EXPECT_EQ(LE_LOW_SCORE, engine.Locate({"150 Main St 99999", " "}));
+}
+
+// People write all they know into the field for the street.
+TEST(LocatingTest, ReadsTownAndCodeBehindTheStreet) {
+  EngineClient engine;
+  engine.Set("MinimumMatchScore", "100");
+  const struct {
+    const char *street, *zone, *found;
+  } kCases[] = {
+      {"150 Main St 94501", "", "150 MAIN ST"},
+      {"150 Main St 94501 Apt 3", " ", "150 MAIN ST"},
+      {"150 Main St 94501", "94501", "150 MAIN ST"},
+      {"150 Main St, Alameda, CA 94501", "", "150 MAIN ST"},
+      {"150 Main St, Apt 3, Alameda", "94501", "150 MAIN ST"},
+      {"Main St & Oak St 94501", "", "MAIN ST & OAK ST"},
+      {"Main St & Oak St, Alameda, CA 94501", "", "MAIN ST & OAK ST"},
+      {"150 Main St 99999", "", ""},
+      {"150 Main St, Alameda", "", ""},  // the table may be that of another town
+  };
+  for (const auto& [street, zone, address] : kCases) {
+    std::vector<Answer> found = engine.Find({street, zone});
+    EXPECT_EQ(address, found.empty() ? "" : found[0]["Match_addr"]) << street << "; " << zone;
+  }
+}
+
+TEST(LocatingTest, FindsNumberedRoads) {
+  constexpr ClassicStreet kRoads[] = {
+      {u"INTERSTATE 70", u"", {0, 0, 100, 0}}, {u"US HWY 40", u"", {0, 10, 100, 10}},
+      {u"VT ROUTE 15", u"", {0, 20, 100, 20}}, {u"VT ROUTE 16", u"", {0, 30, 100, 30}},
+      {u"ROUTE 9", u"", {0, 40, 100, 40}},     {u"STATE", u"ST", {0, 50, 100, 50}},
+  };
+  EngineClient engine(kRoads);
+  engine.Set("MinimumMatchScore", "80");
+  const std::pair<const char*, const char*> kCases[] = {
+      {"150 Interstate 70", "150 INTERSTATE 70"},
+      {"150 I-70", "150 INTERSTATE 70"},
+      {"150 US Highway 40", "150 US HWY 40"},
+      {"150 US 40", "150 US HWY 40"},
+      {"150 VT 15", "150 VT ROUTE 15"},
+      {"150 VT Rte 16", "150 VT ROUTE 16"},
+      {"150 Route 9", "150 RTE 9"},
+      {"150 VT Route 17", ""},
+      {"150 State Route 15", ""},
+  };
+  for (const auto& [street, address] : kCases) {
+    for (const char* behind : {"", " 94501", ", Jericho, VT 94501"}) {
+      std::vector<Answer> found = engine.Find({std::string(street) + behind, ""});
+      EXPECT_EQ(address, found.empty() ? "" : found[0]["Match_addr"]) << street << behind;
+    }
+  }
 }
 
 TEST(LocatingTest, TakesAddressesApartWithoutData) {
@@ -160,6 +207,12 @@ TEST(LocatingTest, TakesAddressesApartWithoutData) {
       {"5th Street South",
        {{"Addr_type", "A"}, {"StreetName", "5TH"}, {"StreetType", "ST"}, {"SufDir", "S"}}},
       {"7", {{"Addr_type", "A"}, {"StreetName", "7"}}},
+      {"4100 Interstate 70",
+       {{"Addr_type", "A"}, {"House", "4100"}, {"StreetName", "INTERSTATE 70"}}},
+      {"220 Route 15, Jericho, VT",
+       {{"Addr_type", "A"}, {"House", "220"}, {"StreetName", "RTE 15"}}},
+      {"220 VT 15, Jericho, VT 05465",
+       {{"Addr_type", "A"}, {"House", "220"}, {"StreetName", "VT 15"}, {"Zone", "05465"}}},
       {"12 St Johns Ave",
        {{"Addr_type", "A"}, {"House", "12"}, {"StreetName", "ST JOHNS"}, {"StreetType", "AVE"}}},
       {"1 Black and White Rd",
