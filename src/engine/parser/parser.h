@@ -243,6 +243,9 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void SetInput(size_t number, std::u16string_view text, const LE::AddressInput& input);
   void RunParse(uint32_t start, bool of_fields, bool best_only, bool exact_only);
   void SortCandidates();
+  // Leaves the best ones, or where all of these are far from the location the best ones near it.
+  void ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const;
+  bool IsNear(ICandidate* candidate) const;
   // A request that fails has no candidates: the best may be among those that were not found.
   HRESULT EndRequest(HRESULT hr);
 
@@ -336,6 +339,11 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   SearchClock clock_;
   ParseTrace trace_;
   String parse_text_;  // of the parse that is looked at, while the trace is on
+
+  // With a location, a house far away may be a little better than the same number on a street nearby
+  // that has no such house. So close scores only tell kinds of records apart.
+  static constexpr double kNearMargin = 0.005;
+  double GetMargin() const { return best_only_ && location_ ? kNearMargin : 0; }
 
   // The area of the requests to come.
   ComPtr<IEnvelope> search_extent_;

@@ -37,16 +37,17 @@ ComPtr<IGeometry> ShapeOf(ICandidate& candidate) {
 
 // ---- Content -----------------------------------------------------------------------------------
 
-bool ParserResultArray::AddCandidate(ICandidate* candidate, bool best_only) {
+bool ParserResultArray::AddCandidate(ICandidate* candidate, bool best_only, double margin) {
   if (!candidate) return false;
   const double score = ScoreOf(*candidate);
-  if (best_only) {
-    if (score > best_score_) {
-      best_score_ = score;
-      Clear();
-    }
-    if (score != best_score_) return false;
+  if (best_only && score > best_score_) {
+    std::vector<ComPtr<ICandidate>> kept;
+    if (margin > 0) kept = std::move(candidates_);
+    std::erase_if(kept, [&](const auto& each) { return ScoreOf(*each) < score - margin; });
+    Refill(std::move(kept));
+    best_score_ = score;
   }
+  if (best_only && score < best_score_ - margin) return false;
   Append(ComPtr<ICandidate>(candidate), score);
   return true;
 }

@@ -194,14 +194,36 @@ void Parser::FinishCandidate(Result* result, Candidate* candidate) {
 
 void Parser::AddCandidates(IUnknown* value) {
   ForEachCandidate(value, [&](Candidate* candidate) {
-    if (!candidates_->AddCandidate(candidate, best_only_) || !model_->trace) return;
+    if (!candidates_->AddCandidate(candidate, best_only_, GetMargin()) || !model_->trace) return;
     Check(candidate->SetProperty(u"Parse_res", Variant(parse_text_)));
+  });
+}
+
+void Parser::ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const {
+  constexpr double kNone = LE::ParserResultArray::kNoScore;
+  struct Found {
+    double score = kNone;
+    bool is_near = false;
+  };
+  std::vector<Found> found(all->size());
+  double best = kNone, best_near = kNone;
+  for (size_t i = 0; i < all->size(); ++i) {
+    Check((*all)[i]->GetScore(&found[i].score));
+    found[i].is_near = IsNear((*all)[i].Get());
+    best = std::max(best, found[i].score);
+    if (found[i].is_near) best_near = std::max(best_near, found[i].score);
+  }
+  const bool is_best = best_near == best || best_near == kNone;
+  std::erase_if(*all, [&](const ComPtr<ICandidate>& each) {
+    const Found& own = found[&each - all->data()];
+    return is_best ? own.score != best : own.score != best_near || !own.is_near;
   });
 }
 
 void Parser::SortCandidates() {
   const CandidateOrder order(ranking_.Get());
   std::vector<ComPtr<ICandidate>> all = candidates_->Take();
+  if (GetMargin() > 0) ChooseNearest(&all);
   std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {
     return CompareCandidates(order, a.Get(), b.Get()) < 0;
   });

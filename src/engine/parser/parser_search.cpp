@@ -130,6 +130,7 @@ struct Parser::SearchRun {
   bool original = false;    // the records as the index has them, all of them
   bool only_lists = false;  // candidates are made when they are read
   bool best_only = false;
+  double margin = 0;                   // by which candidates near the location may be worse
   size_t most = 0;                     // candidates
   bool is_ranked = false;              // of several perfect candidates, one may come first
   CSearchExtent extent;                // where records must lie
@@ -142,6 +143,7 @@ struct Parser::SearchRun {
   double LeastScore() const {
     const LE::ParserResultArray& results = *search->results;
     if (!best_only) return LE::ParserResultArray::kNoScore;
+    if (margin > 0) return results.best_score() - margin;
     // Thousands may be equally good, such as the houses of a street far from the number. Once there
     // are as many as are handed out, only better ones become candidates.
     constexpr double kBetter = 2 * ParseScorer::kRounding;
@@ -189,6 +191,7 @@ void Parser::BeginRun(SearchRun* run, LE::NamedSearch* search, bool original) {
   run->search = search;
   run->original = original;
   run->best_only = best_only_ && !original;
+  run->margin = run->best_only ? GetMargin() : 0;
   run->most = std::max<uint64_t>(model_->max_candidates, 2);
   run->extent.SetGeometry(search_extent_.Get());
   if (ranking_) Check(ranking_->HasRankField(&run->is_ranked));
@@ -335,8 +338,12 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
     }
     if (run->best_only && found.candidate) {
       if (found.score > run->search->results->best_score()) {
-        for (const size_t beaten : run->best) cached->records[beaten].candidate.Reset();
-        run->best.clear();
+        std::erase_if(run->best, [&](size_t place) {
+          CachedResults::Found& other = cached->records[place];
+          const bool is_beaten = other.score < found.score - run->margin;
+          if (is_beaten) other.candidate.Reset();
+          return is_beaten;
+        });
       }
       run->best.push_back(cached->records.size());
     }
@@ -411,7 +418,7 @@ void Parser::ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const
       Candidate* const candidate = first->candidate.Get();
       // A record outside the extent or the remaining area does not rule out others.
       if (candidate && LiesIn(run->extent, candidate) && LiesIn(pruned_area_, candidate)) {
-        least = std::max(least, first->score);
+        least = std::max(least, first->score - run->margin);
       }
     }
   }
@@ -461,8 +468,18 @@ CachedResults::Found Parser::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseR
   candidate->parse_components = run->components;
   candidate->component_scores = std::move(component_scores);
   candidate->score = score;
+  // Thousands of streets may have the number, and one house: most of them lie far away.
+  const bool is_best = score > least + run->margin - ParseScorer::kRounding;
+  if (!is_best && run->margin > 0 && !IsNear(candidate.Get())) return {id, score, nullptr};
   RankCandidate(record.Get(), candidate.Get());
   return {id, score, std::move(candidate)};
+}
+
+bool Parser::IsNear(ICandidate* candidate) const {
+  CSearchExtent area;
+  area.SetGeometry(search_area_.Get());
+  const ComPtr<IGeometry> shape = LE::ShapeOf(*candidate);
+  return shape && area.Intersects(shape.Get());
 }
 
 void Parser::RankCandidate(IDatabaseRecord* record, Candidate* candidate) {
@@ -488,7 +505,7 @@ void Parser::PruneCandidates() {
 }
 
 void Parser::Collect(SearchRun* run, const CachedResults::Found& found) {
-  run->search->results->AddCandidate(found.candidate.Get(), run->best_only);
+  run->search->results->AddCandidate(found.candidate.Get(), run->best_only, run->margin);
   LookAtLimits(run, found.score, 1);
 }
 

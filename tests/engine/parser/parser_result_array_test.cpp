@@ -72,6 +72,19 @@ TEST(ParserResultArray, KeepsOnlyTheBestWhenAsked) {
   array->Reset();
   EXPECT_TRUE(array->AddCandidate(MakeCandidate({0.8}).Get(), true));
   EXPECT_FALSE(array->AddCandidate(nullptr, false));
+
+  const auto close = MakeObject<LE::ParserResultArray>();
+  for (const Found& each : std::vector<Found>{{0.8, 0, u"a"},
+                                              {0.97, 0, u"b"},
+                                              {0.99, 0, u"c"},
+                                              {1, 0, u"d"},
+                                              {0.97, 0, u"e"},
+                                              {0.98, 0, u"f"}}) {
+    close->AddCandidate(MakeCandidate(each).Get(), true, 0.025);
+  }
+  EXPECT_THAT(Addresses(*close), ElementsAre(u"c", u"d", u"f"));
+  EXPECT_EQ(close->best_score(), 1);
+  EXPECT_EQ(close->perfect_count(), 1);
 }
 
 TEST(ParserResultArray, DropsWhatItHasAlready) {

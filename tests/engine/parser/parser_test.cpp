@@ -700,6 +700,41 @@ TEST(ParserTest, FindsTheNearestOfManyThatArePerfect) {
   }
 }
 
+// Near a place a street without its direction comes before the street itself far away, but not
+// before the street itself, nor one with an error.
+TEST(ParserTest, TakesTheNearestOfCloseScores) {
+  std::vector<Street> streets(4, kStreets[0]);
+  const auto set = [&](size_t i, double x, const char16_t* full_name, const char16_t* name) {
+    streets[i].line[0] += x;
+    streets[i].line[2] += x;
+    streets[i].full_name = full_name;
+    streets[i].prefix_dir = u"";
+    streets[i].name = name;
+  };
+  set(1, 2, u"MAIN ST", u"MAIN");
+  set(2, 4, u"MIAN ST", u"MIAN");
+  set(3, 0.001, u"MAIN ST", u"MAIN");
+  StreetLocator town(
+      [](String* xml) {
+        ReplaceAll(xml, u"<elt ref=\"Dir1\" weight=\"2\"", u"<elt ref=\"Dir1\" weight=\"0.1\"");
+      },
+      false, 0, streets);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  const auto find = [&](double x) {
+    const auto place = CreateObject<IPoint>(kPointClass);
+    place->SetXY(-72.589 + x, 42.1);
+    EXPECT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.5));
+    return Best(parser, u"120 N Main St");
+  };
+  const String own = u"120 N MAIN ST, Springfield, MA 01101";
+  EXPECT_THAT(find(0), ElementsAre(own));
+  EXPECT_THAT(find(2), ElementsAre(u"?120 MAIN ST, Springfield, MA 01101"));
+  EXPECT_THAT(find(4), ElementsAre(own));
+  EXPECT_THAT(find(9), ElementsAre(own));
+  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, nullptr, 0));
+  EXPECT_THAT(Best(parser, u"120 N Main St"), ElementsAre(own));
+}
+
 // ---- Places ------------------------------------------------------------------------------------
 
 struct Found {
