@@ -4,6 +4,9 @@
 include(CMakePackageConfigHelpers)
 
 set(major ${PROJECT_VERSION_MAJOR})
+# The path that CMake gives a program before it is installed ends with an empty folder, which means
+# the one where the program is called: it would load libraries that lie there.
+set_target_properties(vrelplatform vrellocation vrelhost PROPERTIES BUILD_WITH_INSTALL_RPATH ON)
 set_target_properties(vrelplatform vrellocation PROPERTIES
   VERSION ${PROJECT_VERSION} SOVERSION ${major} INSTALL_RPATH "$ORIGIN")
 set_target_properties(vrelplatform PROPERTIES EXPORT_NAME platform)
@@ -14,7 +17,7 @@ target_link_libraries(vrellocation INTERFACE vrelplatform)
 target_link_options(vrellocation INTERFACE LINKER:--no-as-needed)
 
 file(RELATIVE_PATH libraries ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR})
-set_target_properties(vrelhost PROPERTIES INSTALL_RPATH "$ORIGIN/${libraries}")
+set_target_properties(vrelhost PROPERTIES INSTALL_RPATH "$ORIGIN/${libraries};$ORIGIN")
 
 install(TARGETS vrelplatform vrellocation vrelhost EXPORT vrelLocation
   RUNTIME DESTINATION ${CMAKE_INSTALL_BINDIR} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})

@@ -27,6 +27,11 @@ class HostMessages : public ConsoleHostTest {
   }
 };
 
+TEST_F(HostMessages, LibrariesInTheFolderOfTheCallAreNotLoaded) {
+  Write("libcsv.so.3", "");
+  EXPECT_EQ(Run("--help").status, 0);
+}
+
 TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
   const std::string with = "rows in", without = "rows, without places, in";
   for (const auto& [csv, said] : std::initializer_list<std::pair<std::string, std::string>>{
