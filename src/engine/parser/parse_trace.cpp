@@ -175,23 +175,38 @@ void ParseTrace::OnAlternative(const Alternative& alternative, bool used, double
   AddMessage(loop, text);
 }
 
-// ---- Without steps -----------------------------------------------------------------------------
+// ---- One request -------------------------------------------------------------------------------
 
-ParseObserver* FailureTrace() {
-  struct Failures final : ParseObserver {
-    void OnStep(StepOutcome, const ParseLoop&) override {}
-    void OnAlternative(const Alternative&, bool, double, double, const ParseLoop&) override {}
-    void OnFailure(const ParseLoop& loop) override {
-      LocatorLog("xxxxxxxxx Failed Parse xxxxxxxxxxxxxxxxxxxx\n");
-      LocatorLog("%s\n", DescribeParse(loop.Tree()));
-      LocatorLog("xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx\n");
-    }
-  };
+namespace {
+
+struct Failures final : ParseObserver {
+  void OnStep(StepOutcome, const ParseLoop&) override {}
+  void OnAlternative(const Alternative&, bool, double, double, const ParseLoop&) override {}
+  void OnFailure(const ParseLoop& loop) override {
+    LocatorLog("xxxxxxxxx Failed Parse xxxxxxxxxxxxxxxxxxxx\n");
+    LocatorLog("%s\n", DescribeParse(loop.Tree()));
+    LocatorLog("xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx\n");
+  }
+};
+
+}  // namespace
+
+ParseObserver* ParseTrace::Begin(Kind kind, std::span<const String> texts) {
   static Failures failures;  // has no state
-  return &failures;
+  kind_ = kind;
+  if (kind != kSteps) return kind == kFailedParsesToo ? &failures : nullptr;
+  String request;
+  for (const String& text : texts) request += text.empty() ? text : text + u" ";
+  Reset(TrimRight(request));
+  return this;
 }
 
-void LogParse(std::u16string_view description) {
+void ParseTrace::End() const {
+  if (kind_ == kSteps) Dump();
+}
+
+void ParseTrace::AddParse(std::u16string_view description) {
+  if (kind_ == kSteps) return AddMessageLines(description);
   LocatorLog("===== Parse variant =======================\n");
   LocatorLog("%s\n", description);
   LocatorLog("===========================================\n");

@@ -6,15 +6,15 @@
 //        9 to 20 repeat 4 to 15
 //
 //   ParseTrace trace;
-//   trace.Reset(address);
-//   loop.Begin(grammar, inputs, host, {.observer = &trace});        // null: no trace
-//   loop.Run(start); trace.Dump();
+//   loop.Begin(grammar, inputs, host, {.observer = trace.Begin(ParseTrace::kSteps, texts)});
+//   loop.Run(start);
+//   trace.End();
 //
 // A parse comes back to the same steps again and again. Equal ones are kept once, and loops that
 // repeat a row of earlier ones are printed as one line.
 //
-// Without the steps, FailureTrace() prints each parse that cannot go on, and LogParse one that is
-// complete.
+// Without the steps, each parse that is complete is printed at once, and if wanted each one that cannot
+// go on.
 #ifndef ENGINE_PARSER_PARSE_TRACE_H_
 #define ENGINE_PARSER_PARSE_TRACE_H_
 
@@ -30,6 +30,12 @@ namespace Vrel {
 class ParseTrace final : public ParseObserver {
  public:
   static constexpr uint32_t kLastLoop = 10000;  // later ones are only counted
+  enum Kind : uint8_t { kNone, kParses, kFailedParsesToo, kSteps };
+
+  // Before the texts of a request are parsed: gives what observes the loop, or null.
+  ParseObserver* Begin(Kind kind, std::span<const String> texts);
+  void AddParse(std::u16string_view description);  // a complete one, by DescribeParse
+  void End() const;                                // prints what is not printed yet
 
   void Reset(std::u16string_view address);
   // The description of a complete parse, to be printed before the next step.
@@ -89,6 +95,7 @@ class ParseTrace final : public ParseObserver {
   std::vector<Row> JoinRepeats() const;
   void DumpStep(uint32_t loop, const Info& info) const;
 
+  Kind kind_ = kNone;
   uint32_t loop_count_ = 0;
   String address_;
   Names names_, texts_;
@@ -98,9 +105,6 @@ class ParseTrace final : public ParseObserver {
   std::map<Key, uint32_t> by_key_;
   String pending_block_;
 };
-
-ParseObserver* FailureTrace();
-void LogParse(std::u16string_view description);  // what DescribeParse gives
 
 }  // namespace Vrel
 

@@ -253,10 +253,12 @@ void ParserModel::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {
     const auto flag = [&](const char16_t* name, bool missing) {
       return ReadXmlBoolean(LE::Attribute(debug.Get(), name)).value_or(missing);
     };
-    trace =
+    const bool is_on =
         ReadXmlBoolean(LE::ElementText(debug.Get())).value_or(false) && flag(u"report_parse", true);
-    trace_failed_parses = flag(u"report_failed_parse", false);
-    trace_steps = flag(u"report_parse_steps", false);
+    trace = !is_on                                ? ParseTrace::kNone
+            : flag(u"report_parse_steps", false)  ? ParseTrace::kSteps
+            : flag(u"report_failed_parse", false) ? ParseTrace::kFailedParsesToo
+                                                  : ParseTrace::kParses;
   }
   if (!properties) return;
   GetPropertyAsBool(properties, u"reportScorePerComponent", &report_component_scores);
@@ -608,9 +610,9 @@ void Parser::RunParse(uint32_t start, bool of_fields, bool best_only, bool exact
               {.has_search_extent = static_cast<bool>(search_extent_),
                .has_time_limit = clock_.HasLimit(),
                .spellings = spellings_.all(),
-               .observer = GetObserver()});
+               .observer = trace_.Begin(model_->trace, texts_)});
   const HRESULT hr = Guard([&] { loop_.Run(start, of_fields); });
-  if (TracesSteps()) trace_.Dump();
+  trace_.End();
   Check(hr);
   SortCandidates();
 }

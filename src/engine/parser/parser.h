@@ -100,9 +100,7 @@ struct ParserModel {
   uint64_t max_candidates = 0;
   double search_timeout = std::numeric_limits<double>::max();
   bool report_component_scores = false;
-  bool trace = false;  // the "debug" element of the definition
-  bool trace_failed_parses = false;
-  bool trace_steps = false;
+  ParseTrace::Kind trace = ParseTrace::kNone;  // the "debug" element of the definition
 
   ComPtr<ISpatialReference> result_reference;
   ComPtr<IFields> result_fields;
@@ -259,9 +257,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void FinishCandidates(Result* result, IUnknown* value);
   void FinishCandidate(Result* result, Candidate* candidate);
   void AddCandidates(IUnknown* value);
-  bool TracesSteps() const { return model_->trace && model_->trace_steps; }
-  ParseObserver* GetObserver();  // of this request; null when the trace is off
-  void TraceParse();
+  bool TracesSteps() const { return model_->trace == ParseTrace::kSteps; }
   void TraceCandidates(size_t count_before, bool any, double score_before);
 
   // ---- Places (parser_reverse.cpp) --------------------------------------------------------------

@@ -19,7 +19,7 @@ HRESULT Parser::GenerateCandidates() {
   return Guard([&] {
     const size_t count_before = candidates_->size();
     const double score_before = candidates_->best_score();
-    if (model_->trace) TraceParse();
+    if (model_->trace) trace_.AddParse(parse_text_ = DescribeParse(Tree()));
     uint32_t step = ParseTree::kTop;
     const uint32_t result = FindResult(&step);
     Variant value;
@@ -38,22 +38,6 @@ HRESULT Parser::GenerateCandidates() {
 }
 
 // ---- Traces ------------------------------------------------------------------------------------
-
-ParseObserver* Parser::GetObserver() {
-  if (!TracesSteps()) {
-    return model_->trace && model_->trace_failed_parses ? FailureTrace() : nullptr;
-  }
-  String request;
-  for (const String& text : texts_) request += text.empty() ? text : text + u" ";
-  trace_.Reset(TrimRight(request));
-  return &trace_;
-}
-
-void Parser::TraceParse() {
-  parse_text_ = DescribeParse(Tree());
-  if (TracesSteps()) return trace_.AddMessageLines(parse_text_);
-  LogParse(parse_text_);
-}
 
 // What the parse added: `any` before duplicates were removed.
 void Parser::TraceCandidates(size_t count_before, bool any, double score_before) {

@@ -149,7 +149,7 @@ double CountWordCharacters(std::u16string_view text) {
 }  // namespace
 
 bool StanParser::OnParse(const ParseTree& tree) {
-  if (is_tracing()) TraceParse(tree);
+  if (is_tracing()) trace_.AddParse(DescribeParse(tree));
   double score = 0;
   tree.Walk([&](uint32_t step) {
     const double weight = tree.ItemOf(step).stan_weight;

@@ -32,33 +32,18 @@ bool TextParser::Parse(std::u16string_view text) {
   std::vector<std::u16string_view> inputs(model_.inputs.size() + 2);
   inputs[0] = text_;
   clock_.Restart();
-  const bool traces_steps = is_tracing() && model_.trace_steps;
-  ParseObserver* observer = nullptr;
-  if (traces_steps) {
-    trace_.Reset(text);
-    observer = &trace_;
-  } else if (is_tracing() && model_.trace_failed_parses) {
-    observer = FailureTrace();
-  }
-  loop_.Begin(
-      grammar_.get(), std::move(inputs), this,
-      {.has_time_limit = clock_.HasLimit(), .spellings = spellings_.all(), .observer = observer});
+  loop_.Begin(grammar_.get(), std::move(inputs), this,
+              {.has_time_limit = clock_.HasLimit(),
+               .spellings = spellings_.all(),
+               .observer = trace_.Begin(is_tracing() ? model_.trace : ParseTrace::kNone,
+                                        std::span(&text_, 1))});
   const HRESULT hr = Guard([&] { loop_.Run(model_.line_start); });
-  if (traces_steps) trace_.Dump();
+  trace_.End();
   Check(hr);
   if (clock_.has_expired()) {
     LocatorLog("The time was over before this text was parsed in every way: '%s'\n", text);
   }
   return true;
-}
-
-void TextParser::TraceParse(const ParseTree& tree) {
-  const String text = DescribeParse(tree);
-  if (model_.trace_steps) {
-    trace_.AddMessageLines(text);
-  } else {
-    LogParse(text);
-  }
 }
 
 bool MatchParser::Match(const String& text) {
@@ -71,7 +56,7 @@ bool MatchParser::Match(const String& text) {
 }
 
 bool MatchParser::OnParse(const ParseTree& tree) {
-  if (is_tracing()) TraceParse(tree);
+  if (is_tracing()) trace_.AddParse(DescribeParse(tree));
   matched_ = true;
   loop_.Stop();
   return false;

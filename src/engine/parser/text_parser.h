@@ -30,9 +30,9 @@ class TextParser : protected ParseHost {
   const Grammar& grammar() const { return *grammar_; }
   std::span<LetterSpellings* const> spellings() const { return spellings_.all(); }
   bool is_tracing() const { return model_.trace && LocatorLogIsOn(); }
-  void TraceParse(const ParseTree& tree);  // only while it is tracing
 
   ParseLoop loop_;
+  ParseTrace trace_;
 
  private:
   bool IsTimeUp() override { return clock_.IsExpired(); }
@@ -42,7 +42,6 @@ class TextParser : protected ParseHost {
   std::shared_ptr<const Grammar> grammar_;
   GrammarSpellings spellings_;
   String text_;
-  ParseTrace trace_;
 };
 
 // Whether a text is what a `grammar` element says.
