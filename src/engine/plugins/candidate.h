@@ -8,8 +8,10 @@
 //   candidate->virtual_row = row;
 //   candidate->values = NewPropertySet();
 //
-// Nothing is computed before it is asked for. The virtual row is shared by all candidates of a
-// parser: each read binds it to the candidate's own record and values, and then releases them.
+// Nothing is computed before it is asked for. The virtual row and the address formats are shared by
+// all candidates of a parser: each read binds them to the candidate's own record and values, and then
+// releases these. So only the thread that has the parser may read a candidate; hosts get property
+// sets with its values.
 //
 // The property view gives, in this order: the values; "component_score.<name>" in percent; "Shape",
 // "Match_addr", "Score" in percent, "X", "Y", "Z", "Rank", "DBID"; "input_component.<path>" and
