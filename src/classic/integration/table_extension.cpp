@@ -30,8 +30,9 @@ HRESULT TableExtension::OnRelatedObjectCreated(IRelationshipClass* relationship,
     Check(table_->CreateRow(row.Out()));
     const auto stored = row.As<IStoredObject>();
     if (!stored) throw StatusError{E_NOINTERFACE};
-    Check(relationship->CreateRelationship(created, row.Get()));
+    // First what can fail: a relationship cannot be taken back. It may write into the row.
     FillRow(created, row.Get());
+    Check(relationship->CreateRelationship(created, row.Get()));
     Check(stored->Store());
   });
 }

@@ -191,6 +191,8 @@ TEST_F(GeocodedFeatureClassTest, RefusesWhatDoesNotFit) {
   EXPECT_EQ(S_OK, host_.Extend<GeocodedFeatureClassExtension>(settings.Get()));
   EXPECT_EQ(kRelatedFieldMissing, host_.Change(matched, u"Address", u"198 Main St"));
 
+  settings->SetProperty(u"OriginalAddressFieldNames", Variant(u"Address"));
+  EXPECT_EQ(S_OK, host_.Extend<GeocodedFeatureClassExtension>(settings.Get()));
   host_.relationship->result = E_ACCESSDENIED;
   host_.Add({{u"Address", u"198 Main St"}}, E_ACCESSDENIED);
   EXPECT_EQ(1, host_.Count());

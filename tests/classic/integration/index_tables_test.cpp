@@ -59,7 +59,9 @@ TEST_F(IndexTablesTest, CodesFollowTheirStreets) {
   ASSERT_EQ(S_OK, host.Extend<GeocodingIndexClassExtension>(settings.Get()));
   EXPECT_EQ(kRelatedFieldMissing, host.Change(street, u"Name", u"Lee"));
   EXPECT_EQ("P236", host.StoredText(u"Code"));
+  const size_t related = host.relationship->pairs.size();
   host.Add({{u"Name", u"Lee"}}, kRelatedFieldMissing);
+  EXPECT_EQ(related, host.relationship->pairs.size()) << "to a row that is not there";
   EXPECT_EQ(2, host.Count());
 
   settings->SetProperty(u"SoundexFieldName", Variant(u"Gone"));
