@@ -138,7 +138,6 @@ void BeginningSearch::SearchInputAliases() {
 }
 
 void BeginningSearch::SearchSplitWords() {
-  constexpr size_t kMostWordsWithAlias = 7;  // each alias costs a search over all words
   if (!input_.split_words.empty()) {
     Search(input_.split_words, MakeLookup(!input_.HasSameLastWord(input_.split_words)),
            "_GetCandidatesFromRoot replaced and split street titles");
@@ -215,11 +214,7 @@ void BeginningSearch::SearchCityAliases(const StringArray& words, const char* na
 }
 
 void BeginningSearch::SearchLastWordAliases(const StringArray& words) {
-  for (const auto& [text, count] : input_.last_word_aliases) {
-    if (count > words.size()) continue;
-    StringArray replaced = FirstWords(words, words.size() - count);
-    for (String& word : SplitWordsCJK(text, kWordSeparators)) replaced.push_back(std::move(word));
-    if (replaced.size() > kMostSearchWords) continue;
+  for (const StringArray& replaced : input_.ReplaceLastWords(words)) {
     SearchAddresses(replaced, {.score_labels = true,
                                .last_word_complete = true,
                                .most_word_matches = 1,

@@ -145,15 +145,10 @@ void KeySearch::SearchStateNames(const StringArray& words) {
 }
 
 SuggestionRecords KeySearch::SearchLastWordAliases() {
-  constexpr size_t kMostWordsWithAlias = 7;  // each alias costs a search over all words
   SuggestionRecords records;
   const StringArray& typed = input_.ChooseSearchWords(true);
   if (input_.last_word_aliases.empty() || typed.size() > kMostWordsWithAlias) return records;
-  for (const auto& [text, count] : input_.last_word_aliases) {
-    if (count > typed.size()) continue;
-    StringArray words(typed.begin(), typed.end() - static_cast<ptrdiff_t>(count));
-    for (String& word : SplitWordsCJK(text, kWordSeparators)) words.push_back(std::move(word));
-    if (words.size() > kMostSearchWords) continue;
+  for (StringArray& words : input_.ReplaceLastWords(typed)) {
     FindRecords({.words = std::move(words), .is_alias = true}, &records);
   }
   timer_.StopAndLog("_GetCandidatesBySearchKeys last word as incomplete alias",

@@ -341,6 +341,17 @@ const StringArray& SearchData::ChooseSearchWords(bool with_same_last_word) const
   return words;
 }
 
+std::vector<StringArray> SearchData::ReplaceLastWords(const StringArray& words) const {
+  std::vector<StringArray> lists;
+  for (const auto& [text, count] : last_word_aliases) {
+    if (count > words.size()) continue;
+    StringArray list(words.begin(), words.end() - static_cast<ptrdiff_t>(count));
+    for (String& word : SplitWordsCJK(text, kWordSeparators)) list.push_back(std::move(word));
+    if (list.size() <= kMostSearchWords) lists.push_back(std::move(list));
+  }
+  return lists;
+}
+
 StringArray FindPostalCodes(std::u16string_view text, const StringArray& formats) {
   String pattern(text);
   for (char16_t& unit : pattern) {

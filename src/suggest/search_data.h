@@ -14,6 +14,7 @@ namespace Vrel {
 
 // Longer inputs are cut, since the score of a label counts no more words either.
 inline constexpr size_t kMostSearchWords = 16;
+inline constexpr size_t kMostWordsWithAlias = 7;  // each alias costs a search over all words
 inline constexpr std::u16string_view kWordSeparators = u" ,";
 
 // A text that may be meant by the last `words` words of the input.
@@ -48,6 +49,8 @@ struct SearchData {
   }
   // Returns the list that is closest to reference data: split, mapped, or the words as typed.
   const StringArray& ChooseSearchWords(bool with_same_last_word) const;
+  // Returns the words with their last ones replaced, one list for each of `last_word_aliases`.
+  std::vector<StringArray> ReplaceLastWords(const StringArray& words) const;
 };
 
 SearchData MakeSearchData(const SearchScope& scope);
