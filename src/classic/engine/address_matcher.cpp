@@ -61,7 +61,8 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
   return matches->empty() ? code : 0;
 }
 
-std::shared_ptr<SoundAlikes> AddressMatcher::FindStreets(const AddressParts& request) {
+std::shared_ptr<SoundAlikes> AddressMatcher::FindStreets(const AddressParts& request,
+                                                         SoundAlikesCache::Source source) {
   const String& key = request[table_.key_part()];
   if (key.empty()) return nullptr;
   StringArray codes;
@@ -69,7 +70,7 @@ std::shared_ptr<SoundAlikes> AddressMatcher::FindStreets(const AddressParts& req
        table_.key_part() == kStreetName ? SpellingsOf(key) : StringArray{key}) {
     codes.push_back(SoundexCode(name));
   }
-  return streets_->Find(std::move(codes));
+  return streets_->Find(std::move(codes), source);
 }
 
 namespace {
@@ -123,8 +124,25 @@ class RankedRows {
 
 int32_t AddressMatcher::FindAddresses(const AddressParts& request, const double* extent,
                                       std::vector<EngineMatch>* matches) {
-  const std::shared_ptr<SoundAlikes> streets = FindStreets(request);
-  if (!streets) return LE_NO_MATCH;
+  constexpr int32_t kPerfect = 100;
+  if (!settings_.all_candidates) {
+    const auto streets = FindStreets(request, SoundAlikesCache::kTableOrIndex);
+    if (!streets) return LE_NO_MATCH;
+    const std::optional<int32_t> code = ChooseRows(request, streets.get(), extent, matches);
+    // Where the index remembers no perfect row, somebody may have edited another one into it.
+    if (code &&
+        (!streets->IsRemembered() || (!matches->empty() && matches->front().score == kPerfect))) {
+      return *code;
+    }
+    matches->clear();
+  }
+  const auto streets = FindStreets(request, SoundAlikesCache::kTable);
+  return streets ? ChooseRows(request, streets.get(), extent, matches).value() : LE_NO_MATCH;
+}
+
+std::optional<int32_t> AddressMatcher::ChooseRows(const AddressParts& request, SoundAlikes* streets,
+                                                  const double* extent,
+                                                  std::vector<EngineMatch>* matches) {
   RowScorer scorer(settings_, table_, request, *streets, &spelling_, &houses_);
   RankedRows ranked(*streets, &scorer);
   Choice choice(*this, extent, matches);
@@ -140,7 +158,8 @@ int32_t AddressMatcher::FindAddresses(const AddressParts& request, const double*
       scores.push_back(next->score);
     }
     if (rows.empty()) return choice.Finish();
-    const std::vector<ComPtr<IGeometry>> shapes = streets->ReadShapes(table_, rows);
+    std::vector<ComPtr<IGeometry>> shapes;
+    if (!streets->ReadShapes(table_, rows, &shapes)) return {};
     for (size_t i = 0; i < rows.size(); ++i) {
       if (!shapes[i]) continue;
       EngineMatch match;
@@ -152,7 +171,7 @@ int32_t AddressMatcher::FindAddresses(const AddressParts& request, const double*
 }
 
 AddressMatcher::CrossedStreet AddressMatcher::FindEnds(const AddressParts& request) {
-  CrossedStreet street{FindStreets(request), nullptr, {}};
+  CrossedStreet street{FindStreets(request, SoundAlikesCache::kTable), nullptr, {}};
   if (!street.rows) return street;
   street.scorer =
       std::make_unique<RowScorer>(settings_, table_, request, *street.rows, &spelling_, &houses_);

@@ -36,22 +36,102 @@ AddressParts SoundAlikes::Parts(size_t row) const {
   return parts;
 }
 
-std::vector<ComPtr<IGeometry>> SoundAlikes::ReadShapes(const ReferenceTable& table,
-                                                       std::span<const size_t> rows) const {
-  std::vector<ComPtr<IGeometry>> shapes;
+// ---- What an index remembers -------------------------------------------------------------------
+
+namespace {
+
+constexpr char kBetweenTexts = '\x1f';
+
+void AppendNumber(uint32_t number, std::string* bytes) {
+  for (int shift = 0; shift < 32; shift += 8) *bytes += static_cast<char>(number >> shift);
+}
+
+uint32_t ReadNumber(const char* bytes) {
+  uint32_t number = 0;
+  for (int i = 3; i >= 0; --i) number = number << 8 | static_cast<uint8_t>(bytes[i]);
+  return number;
+}
+
+}  // namespace
+
+RememberedRows SoundAlikes::Remember() const {
+  RememberedRows rows;
+  for (const String& text : texts_) rows.texts += ToUtf8(text) + kBetweenTexts;
+  for (size_t row = 0; row < size(); ++row) {
+    AppendNumber(static_cast<uint32_t>(ids_[row]), &rows.numbers);
+    for (size_t i = 0; i < stride_; ++i) AppendNumber(Numbers(row)[i], &rows.numbers);
+  }
+  return rows;
+}
+
+SoundAlikes::SoundAlikes(const ReferenceTable& table, const RememberedRows& rows)
+    : part_count_(table.part_count()), stride_(part_count_ + 2 * kSideTexts), is_remembered_(true) {
+  for (size_t at = 0; at < rows.texts.size();) {
+    const size_t end = std::min(rows.texts.find(kBetweenTexts, at), rows.texts.size());
+    texts_.push_back(ToWide(std::string_view(rows.texts).substr(at, end - at)));
+    at = end + 1;
+  }
+  constexpr size_t kNumberSize = sizeof(uint32_t);
+  const size_t row_size = (1 + stride_) * kNumberSize, count = rows.numbers.size() / row_size;
+  reference_ids_.resize(count);
+  ids_.reserve(count);
+  numbers_.reserve(count * stride_);
+  for (size_t row = 0; row < count; ++row) {
+    const char* bytes = rows.numbers.data() + row * row_size;
+    ids_.push_back(static_cast<int32_t>(ReadNumber(bytes)));
+    for (size_t i = 1; i <= stride_; ++i) {
+      numbers_.push_back(ReadNumber(bytes + i * kNumberSize));
+      if (numbers_.back() >= texts_.size()) {
+        ids_.clear();
+        return;
+      }
+    }
+  }
+}
+
+bool SoundAlikes::IsAsRemembered(size_t row, const ReferenceRow& now) const {
+  for (size_t part = 0; part < part_count_; ++part) {
+    if (Text(Number(row, part)) != now.parts[part]) return false;
+  }
+  for (size_t i = 0; i < std::size(now.sides); ++i) {
+    const Side side = GetSide(row, i);
+    if (Text(side.from) != now.sides[i].from || Text(side.to) != now.sides[i].to ||
+        Text(side.zone) != now.sides[i].zone) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// ---- Shapes ------------------------------------------------------------------------------------
+
+bool SoundAlikes::ReadShapes(const ReferenceTable& table, std::span<const size_t> rows,
+                             std::vector<ComPtr<IGeometry>>* shapes) {
+  shapes->clear();
   if (HoldsShapes()) {
-    for (const size_t row : rows) shapes.push_back(shapes_[row]);
-    return shapes;
+    for (const size_t row : rows) shapes->push_back(shapes_[row]);
+    return true;
   }
   std::vector<int64_t> ids;
-  for (const size_t row : rows) ids.push_back(ids_[row]);
-  std::unordered_map<int64_t, ComPtr<IGeometry>> by_id;
-  table.Read(ids, ReferenceTable::kShapes, [&](const ReferenceRow& row) {
-    by_id[row.id] = table.GetShape(row);
+  std::unordered_map<int64_t, size_t> places;
+  for (const size_t row : rows) {
+    places.emplace(ids_[row], ids.size());
+    ids.push_back(ids_[row]);
+  }
+  shapes->resize(rows.size());
+  size_t found = 0;
+  const auto columns = is_remembered_ ? ReferenceTable::kAll : ReferenceTable::kShapes;
+  table.Read(ids, columns, [&](const ReferenceRow& next) {
+    const size_t place = places.at(next.id), row = rows[place];
+    if (is_remembered_) {
+      if (!IsAsRemembered(row, next)) return false;
+      reference_ids_[row] = next.reference_id;
+    }
+    (*shapes)[place] = table.GetShape(next);
+    ++found;
     return true;
   });
-  for (const int64_t id : ids) shapes.push_back(by_id[id]);
-  return shapes;
+  return !is_remembered_ || found == rows.size();
 }
 
 const std::vector<SoundAlikes::End>& SoundAlikes::GetEnds(const ReferenceTable& table) {
@@ -59,10 +139,11 @@ const std::vector<SoundAlikes::End>& SoundAlikes::GetEnds(const ReferenceTable& 
   constexpr size_t kRowsAtOnce = 1000;  // shapes may be large
   std::vector<End> ends;
   std::vector<size_t> rows;
+  std::vector<ComPtr<IGeometry>> shapes;
   for (size_t begin = 0; begin < size(); begin += rows.size()) {
     rows.resize(std::min(size() - begin, kRowsAtOnce));
     std::iota(rows.begin(), rows.end(), begin);
-    const std::vector<ComPtr<IGeometry>> shapes = ReadShapes(table, rows);
+    ReadShapes(table, rows, &shapes);
     for (size_t i = 0; i < rows.size(); ++i) {
       for (const Place& place : EndsOf(shapes[i].Get())) ends.push_back({rows[i], place});
     }
@@ -76,34 +157,47 @@ size_t SoundAlikes::Memory() const {
   return sizeof(*this) + size() * of_row + texts_.size() * sizeof(texts_[0]);
 }
 
-void SoundAlikesCache::Clear() {
-  by_codes_.clear();
-  memory_ = 0;
+// ---- SoundAlikesCache --------------------------------------------------------------------------
+
+void SoundAlikesCache::Kept::Add(const String& codes, const std::shared_ptr<SoundAlikes>& rows) {
+  const size_t more = rows->Memory();
+  if (more > kMostMemory) return;
+  if (memory + more > kMostMemory) *this = {};
+  memory += more;
+  by_codes.emplace(codes, rows);
 }
 
-std::shared_ptr<SoundAlikes> SoundAlikesCache::Find(StringArray codes) {
+std::shared_ptr<SoundAlikes> SoundAlikesCache::Find(StringArray codes, Source source) {
+  const TableState state = table_.GetState();
+  if (!state.IsEqual(state_)) {
+    read_ = {};
+    state_ = state;
+  }
   std::ranges::sort(codes);
   codes.erase(std::unique(codes.begin(), codes.end()), codes.end());
   String all;
   for (const String& code : codes) all += code;
-  const TableState state = table_.GetState();
-  if (!state.IsEqual(state_)) {
-    Clear();
-    state_ = state;
+  const auto find = [&](const Kept& kept) {
+    const auto known = kept.by_codes.find(all);
+    return known == kept.by_codes.end() ? nullptr : known->second;
+  };
+  if (const auto known = find(read_)) return known;
+  if (source == kTableOrIndex && codes.size() == 1) {
+    if (const auto known = find(remembered_)) return known;
+    if (const std::optional<RememberedRows> common = index_->FindCommonName(codes[0])) {
+      const auto rows = std::make_shared<SoundAlikes>(table_, *common);
+      remembered_.Add(all, rows);
+      return rows;
+    }
   }
-  if (const auto known = by_codes_.find(all); known != by_codes_.end()) return known->second;
   std::vector<int64_t> ids;
   for (const String& code : codes) {
     const std::vector<int64_t> found = index_->FindCode(code);
     ids.insert(ids.end(), found.begin(), found.end());
   }
   if (codes.size() > 1) std::ranges::sort(ids);
-  auto rows = std::make_shared<SoundAlikes>(table_, ids);
-  const size_t memory = rows->Memory();
-  if (!state.may_keep || rows->HoldsShapes() || memory > kMostMemory) return rows;
-  if (memory_ + memory > kMostMemory) Clear();
-  memory_ += memory;
-  by_codes_.emplace(std::move(all), rows);
+  const auto rows = std::make_shared<SoundAlikes>(table_, ids);
+  if (state.may_keep && !rows->HoldsShapes()) read_.Add(all, rows);
   return rows;
 }
 

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "classic/engine/locator_engine.h"
+#include "classic/engine/sound_alikes.h"
 #include "classic/engine/soundex.h"
 #include "platform/com/failure.h"
 #include "platform/progress/progress.h"
@@ -91,6 +92,11 @@ void StreetIndex::PrepareSearches() {
   find_in_box_ = Statement(db_.get(),
                            "SELECT id FROM extents WHERE x_max >= ?1 AND y_max >= ?2 AND "
                            "x_min <= ?3 AND y_min <= ?4");
+  Statement has_common_names(db_.get(), "SELECT 1 FROM sqlite_master WHERE name = 'common_names'");
+  if (has_common_names.Step()) {
+    find_common_name_ =
+        Statement(db_.get(), "SELECT texts, numbers FROM common_names WHERE code = ?1");
+  }
 }
 
 std::vector<int64_t> StreetIndex::FindCode(std::u16string_view code) {
@@ -98,6 +104,20 @@ std::vector<int64_t> StreetIndex::FindCode(std::u16string_view code) {
     const std::string text = ToUtf8(code);
     find_code_.Bind(1, text);
     return ReadIds(&find_code_);
+  });
+}
+
+std::optional<RememberedRows> StreetIndex::FindCommonName(std::u16string_view code) {
+  if (!find_common_name_) return {};
+  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+    const std::string text = ToUtf8(code);
+    find_common_name_.Bind(1, text);
+    std::optional<RememberedRows> rows;
+    if (find_common_name_.Step()) {
+      rows = {std::string(find_common_name_.Text(0)), std::string(find_common_name_.Text(1))};
+    }
+    find_common_name_.Reset();
+    return rows;
   });
 }
 
@@ -161,6 +181,30 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
   Run(db, "COMMIT");
 }
 
+void StreetIndex::AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel) {
+  if (!table.HasIdentifier()) return;
+  constexpr int64_t kManyRows = 250;  // fewer are read in some milliseconds
+  Run(db, "CREATE TABLE common_names (code TEXT PRIMARY KEY, texts TEXT, numbers BLOB)");
+  Statement list(db, "SELECT code FROM codes GROUP BY code HAVING count(*) > ?1");
+  list.Bind(1, kManyRows);
+  StringArray codes;
+  while (list.Step()) codes.push_back(ToWide(list.Text(0)));
+  Statement find(db, "SELECT id FROM codes WHERE code = ?1 ORDER BY id");
+  Statement add(db, "INSERT INTO common_names VALUES (?1, ?2, ?3)");
+  Run(db, "BEGIN");
+  for (const String& name : codes) {
+    CheckCancel(cancel);
+    const std::string code = ToUtf8(name);
+    find.Bind(1, code);
+    const RememberedRows rows = SoundAlikes(table, ReadIds(&find)).Remember();
+    add.Bind(1, code);
+    add.Bind(2, rows.texts);
+    add.BindBlob(3, rows.numbers);
+    add.Run();
+  }
+  Run(db, "COMMIT");
+}
+
 void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackCancel* cancel) {
   const std::string detail = ToUtf8(path);
   const HRESULT hr = IndexReplacement::Replace(path, [&](const String& scratch) {
@@ -169,6 +213,7 @@ void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackC
       // No journal: after a failure the whole scratch file is deleted.
       Run(db.get(), "PRAGMA journal_mode = OFF");
       Fill(db.get(), table, cancel);
+      AddCommonNames(db.get(), table, cancel);
     });
     return S_OK;
   });

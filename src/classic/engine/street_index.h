@@ -12,6 +12,11 @@
 //   about           (name, value)               "Table" and "Field" that were indexed
 //   codes           (code, id)                  the sound-alike code of every row
 //   extents         R-tree (id, x, y)           of every row with a shape
+//   common_names    (code, texts, numbers)      what the rows of a code held that very many have
+//
+// `texts` are the different ones of all rows, each with the unit 0x1F behind it. `numbers` are 32
+// bits each, little-endian, for each row: its identifier, then the places of its texts. Indexes in
+// memory, and the files of older programs, lack this table.
 //
 // Failures throw an EngineError.
 #ifndef CLASSIC_ENGINE_STREET_INDEX_H_
@@ -26,6 +31,11 @@ namespace Vrel {
 
 struct ITrackCancel;
 
+// A row of common_names.
+struct RememberedRows {
+  std::string texts, numbers;
+};
+
 class StreetIndex {
  public:
   // Opens a file. LE_INDEX_OF_OTHER_KIND when it is damaged, of another version, or made for
@@ -35,6 +45,8 @@ class StreetIndex {
   StreetIndex(const ReferenceTable& table, ITrackCancel* cancel);
 
   std::vector<int64_t> FindCode(std::u16string_view code);
+  // None for a name that few rows have.
+  std::optional<RememberedRows> FindCommonName(std::u16string_view code);
   // Whose extents touch the box.
   std::vector<int64_t> FindInBox(double x_min, double y_min, double x_max, double y_max);
   void SetCacheSize(int32_t kilobytes);
@@ -51,10 +63,12 @@ class StreetIndex {
   using Database = std::unique_ptr<sqlite3, CloseDatabase>;
   static Database Open(const std::string& path, int flags);
   static void Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel);
+  static void AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel);
   void PrepareSearches();
 
   Database db_;
-  Statement find_code_, find_in_box_;  // destroyed before the database
+  // Destroyed before the database. The second one is empty without the table.
+  Statement find_code_, find_common_name_, find_in_box_;
 };
 
 // Throws LE_CANCELLED when the host wants the work to end.

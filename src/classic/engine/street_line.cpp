@@ -282,6 +282,7 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
 }
 
 void SplitStreetName(AddressParts* parts) {
+  if ((*parts)[kStreetName].find(u' ') == String::npos) return;  // a single word stays
   SplitStreet(SplitWords(std::exchange((*parts)[kStreetName], {})), parts);
 }
 

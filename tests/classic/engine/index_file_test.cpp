@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include <filesystem>
 
@@ -31,6 +32,51 @@ class CancelAfter final : public ComObject<ITrackCancel> {
 std::string FirstOf(EngineClient* engine, const char* line) {
   std::vector<EngineAnswer> answers = engine->Find({line});
   return answers.empty() ? std::string() : answers[0]["Match_addr"] + ": " + answers[0]["Shape"];
+}
+
+// The index remembers the numbers of very common names, to read the likely rows first. It must not
+// matter what it remembers.
+TEST(IndexFileTest, EditsCountOnStreetsWithACommonName) {
+  EngineClient engine;
+  const auto run = [](const String& file, const char* sql) {
+    sqlite3* db = nullptr;
+    EXPECT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(file).c_str(), &db));
+    EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, sql, nullptr, nullptr, nullptr)) << sql;
+    sqlite3_close(db);
+  };
+  // The row, its score and whether it is a tie.
+  const auto find = [&](const char* line) {
+    EngineAnswer answer = engine.Find({line})[0];
+    return answer["Ref_ID"] + " " + answer["Score"] + " " + answer["Status"];
+  };
+  run(engine.File(),
+      "WITH RECURSIVE n (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 300) "
+      "INSERT INTO Streets (SHAPE, NAME, TYPE, ZIPL, ZIPR) "
+      "SELECT SHAPE, NAME, TYPE, ZIPL, ZIPR FROM Streets, n WHERE OBJECTID = 1");
+  run(engine.File(),
+      "UPDATE Streets SET L_FROM = 100 * OBJECTID, L_TO = 100 * OBJECTID + 98, "
+      "R_FROM = 100 * OBJECTID + 1, R_TO = 100 * OBJECTID + 99");
+  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  const std::vector<std::pair<const char*, const char*>> steps = {
+      {"SELECT 1", "7 100 M"},
+      {"UPDATE Streets SET L_FROM = 90000, L_TO = 90098 WHERE OBJECTID = 7", "7 81 M"},
+      {"UPDATE Streets SET L_FROM = 700, L_TO = 798 WHERE OBJECTID = 250", "250 100 M"},
+      {"UPDATE Streets SET L_FROM = 5, L_TO = 7 WHERE OBJECTID = 250", "7 81 M"},
+      {"DELETE FROM Streets WHERE OBJECTID = 7", "1 71 T"},
+      {"UPDATE Streets SET L_FROM = 700, L_TO = 798 WHERE OBJECTID = 250", "250 100 M"},
+  };
+  for (const auto& [edit, found] : steps) {
+    run(engine.File(), edit);
+    EXPECT_EQ(found, find("750 Main St")) << edit;
+  }
+  // Indexes of older programs remember nothing, damaged ones nonsense.
+  for (const char* damage : {"UPDATE common_names SET numbers = substr(numbers, 3)",
+                             "UPDATE common_names SET texts = ''", "DROP TABLE common_names"}) {
+    engine.Close();
+    run(engine.IndexFile(), damage);
+    EXPECT_EQ("9 100 M", find("950 Main St")) << damage;
+    EXPECT_EQ("250 100 M", find("750 Main St")) << damage;
+  }
 }
 
 TEST(IndexFileTest, LivesWithItsLocator) {
