@@ -50,6 +50,7 @@ class LE_Locator {
   void SetCacheSize(int32_t kilobytes) {
     cache_size_ = std::max(kilobytes, kLeastCache);
     if (index_) index_->SetCacheSize(cache_size_);
+    if (streets_) streets_->SetMostMemory(size_t{1024} * cache_size_);
   }
 
   int32_t Locate(StringArray values, const double* extent) {
@@ -58,11 +59,10 @@ class LE_Locator {
     if (settings_.mode != EngineSettings::kStandardize) FollowIndex();
     ReplaceAlias(&values);
     const std::vector<AddressReading> readings = ReadRequest(settings_, inputs_, values);
+    if (readings.empty()) return LE_NO_MATCH;
     if (settings_.mode != EngineSettings::kStandardize) {
-      if (readings.empty()) return LE_NO_MATCH;
       return Matcher().Find(readings, extent, &matches_);
     }
-    if (readings.empty()) return LE_NO_MATCH;
     EngineMatch& match = matches_.emplace_back();
     match.status = u'M';
     match.parts = readings[0].parts;
@@ -97,7 +97,10 @@ class LE_Locator {
                                    : std::make_unique<StreetIndex>(index_path_, Table());
       if (cache_size_ > 0) index_->SetCacheSize(cache_size_);
     }
-    if (!streets_) streets_ = std::make_unique<SoundAlikesCache>(Table(), index_.get());
+    if (!streets_) {
+      streets_ = std::make_unique<SoundAlikesCache>(Table(), index_.get());
+      if (cache_size_ > 0) streets_->SetMostMemory(size_t{1024} * cache_size_);
+    }
     if (!matcher_) {
       matcher_ = std::make_unique<AddressMatcher>(settings_, Table(), index_.get(), streets_.get());
     }

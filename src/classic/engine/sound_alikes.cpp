@@ -159,10 +159,11 @@ size_t SoundAlikes::Memory() const {
 
 // ---- SoundAlikesCache --------------------------------------------------------------------------
 
-void SoundAlikesCache::Kept::Add(const String& codes, const std::shared_ptr<SoundAlikes>& rows) {
+void SoundAlikesCache::Kept::Add(const String& codes, const std::shared_ptr<SoundAlikes>& rows,
+                                 size_t most_memory) {
   const size_t more = rows->Memory();
-  if (more > kMostMemory) return;
-  if (memory + more > kMostMemory) *this = {};
+  if (more > most_memory) return;
+  if (memory + more > most_memory) *this = {};
   memory += more;
   by_codes.emplace(codes, rows);
 }
@@ -186,7 +187,7 @@ std::shared_ptr<SoundAlikes> SoundAlikesCache::Find(StringArray codes, Source so
     if (const auto known = find(remembered_)) return known;
     if (const std::optional<RememberedRows> common = index_->FindCommonName(codes[0])) {
       const auto rows = std::make_shared<SoundAlikes>(table_, *common);
-      remembered_.Add(all, rows);
+      remembered_.Add(all, rows, most_memory_ / 2);
       return rows;
     }
   }
@@ -197,7 +198,7 @@ std::shared_ptr<SoundAlikes> SoundAlikesCache::Find(StringArray codes, Source so
   }
   if (codes.size() > 1) std::ranges::sort(ids);
   const auto rows = std::make_shared<SoundAlikes>(table_, ids);
-  if (state.may_keep && !rows->HoldsShapes()) read_.Add(all, rows);
+  if (state.may_keep && !rows->HoldsShapes()) read_.Add(all, rows, most_memory_ / 2);
   return rows;
 }
 

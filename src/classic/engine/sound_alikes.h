@@ -87,20 +87,22 @@ class SoundAlikesCache {
   // be read may be those that the index remembers.
   enum Source { kTable, kTableOrIndex };
   std::shared_ptr<SoundAlikes> Find(StringArray codes, Source source);
+  // How many bytes may be kept, by default 32 MB. Counts for what is read from now on.
+  void SetMostMemory(size_t bytes) { most_memory_ = bytes; }
 
  private:
   struct Kept {
-    void Add(const String& codes, const std::shared_ptr<SoundAlikes>& rows);
+    void Add(const String& codes, const std::shared_ptr<SoundAlikes>& rows, size_t most_memory);
 
     std::unordered_map<String, std::shared_ptr<SoundAlikes>> by_codes;
     size_t memory = 0;
   };
-  static constexpr size_t kMostMemory = 16 * 1024 * 1024;  // of each of the two
 
   const ReferenceTable& table_;
   StreetIndex* const index_;
-  TableState state_;  // of the table when the rows were read
-  Kept read_, remembered_;
+  TableState state_;        // of the table when the rows were read
+  Kept read_, remembered_;  // each has half of the memory
+  size_t most_memory_ = 32 * 1024 * 1024;
 };
 
 }  // namespace Vrel
