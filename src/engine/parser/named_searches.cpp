@@ -9,6 +9,13 @@ namespace Vrel {
 
 // ---- Results of the same request ---------------------------------------------------------------
 
+CachedResults::Found& CachedResults::At(size_t place) {
+  const auto next =
+      std::ranges::lower_bound(candidates, place, {}, &decltype(candidates)::value_type::first);
+  if (next != candidates.end() && next->first == place) return next->second;
+  return candidates.insert(next, {place, {}})->second;
+}
+
 CachedResults* SearchResultCache::Find(bool double_dot, const Matches& matches, bool* is_new) {
   size_t hash = double_dot;
   for (const ComPtr<IMatch>& match : matches) {

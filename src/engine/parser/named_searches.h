@@ -35,15 +35,19 @@
 
 namespace Vrel {
 
-// What a search of the current request has found.
+// What a search of the current request has found: maybe thousands of records, and the few that are
+// good enough for a candidate.
 class CachedResults {
  public:
   struct Found {
-    uint32_t record;
-    double score;                 // in the parse that it fits best
-    ComPtr<Candidate> candidate;  // null once another record of the search is better
+    double score = 0;                  // in the parse that it fits best
+    ComPtr<Candidate> candidate = {};  // null when another record of the search is better
   };
-  std::vector<Found> records;
+  std::vector<uint32_t> records;
+  std::vector<std::pair<size_t, Found>>
+      candidates;  // each with its place among the records, ascending
+
+  Found& At(size_t place);  // a new one for a record that has none
 };
 
 class SearchResultCache {

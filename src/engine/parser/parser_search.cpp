@@ -134,7 +134,6 @@ struct Parser::SearchRun {
   size_t most = 0;                     // candidates
   bool is_ranked = false;              // of several perfect candidates, one may come first
   CSearchExtent extent;                // where records must lie
-  std::vector<size_t> best;            // then the others, by their places among those found
   ComPtr<ParseComponents> components;  // made for the first record
   ComPtr<IPropertySet> values;         // of the next candidate
   std::unique_ptr<ParseScorer> scorer;
@@ -228,12 +227,11 @@ ComPtr<IArray> Parser::ListRecords(LE::NamedSearch* search) {
   Check(hr);
   if (hr != S_OK) FindRecords(run.get(), cached);
   if (pruned_area_.IsValid()) return nullptr;
-  std::vector<uint32_t> ids;
-  for (const CachedResults::Found& each : cached->records) ids.push_back(each.record);
+  const std::vector<uint32_t>& ids = cached->records;
   const auto make = [this, run = run.get(), cached](size_t place, const auto& record) {
     CachedResults::Found found = ScoreRecord(run, record, LE::ParserResultArray::kNoScore);
     // What the better parse made of a record counts.
-    CachedResults::Found& best = cached->records[place];
+    CachedResults::Found& best = cached->At(place);
     if (!best.candidate || found.score > best.score) best = std::move(found);
     return ComPtr<ICandidate>(best.candidate);
   };
@@ -259,42 +257,46 @@ ComPtr<IRecordBatch> Parser::OpenRecords(std::span<const uint32_t> ids) {
 
 void Parser::ScoreAgain(SearchRun* run, CachedResults* cached) {
   std::unordered_set<ICandidate*> replaced;
-  const auto take = [&](CachedResults::Found& each, CachedResults::Found again) {
-    if (again.candidate && !LiesIn(run->extent, again.candidate.Get())) return;
-    if (again.candidate && !LiesIn(pruned_area_, again.candidate.Get())) return;
-    if (!run->original) best_parse_score_ = std::max(best_parse_score_, again.score);
+  const auto before = std::exchange(cached->candidates, {});
+  const auto take = [&](size_t place, const CachedResults::Found& known,
+                        CachedResults::Found again) {
+    const bool counts = !again.candidate || (LiesIn(run->extent, again.candidate.Get()) &&
+                                             LiesIn(pruned_area_, again.candidate.Get()));
+    if (counts && !run->original) best_parse_score_ = std::max(best_parse_score_, again.score);
     // What the better parse made of a record counts. One without a candidate always takes the new
     // parse: the better record may lie outside the remaining area.
-    if (!each.candidate || again.score > each.score) {
-      if (each.candidate) replaced.insert(each.candidate.Get());
-      each = std::move(again);
-    }
-    Collect(run, each);
+    const bool is_better = counts && (!known.candidate || again.score > known.score);
+    if (is_better && known.candidate) replaced.insert(known.candidate.Get());
+    const CachedResults::Found& best = is_better ? again : known;
+    if (best.candidate) cached->candidates.push_back({place, best});
+    if (counts) Collect(run, best);
   };
   // Records without a candidate are scored in blocks, so that most are skipped by their numbers.
-  std::vector<uint32_t> beaten;
   ComPtr<IRecordBatch> records;
-  std::vector<CachedResults::Found>& all = cached->records;
+  const std::span<const uint32_t> all = cached->records;
+  auto next = before.begin();
   for (size_t i = 0; i < all.size() && !loop_.stopped();) {
-    if (all[i].candidate) {
-      if (LiesIn(pruned_area_, all[i].candidate.Get())) {
-        take(all[i], ScoreRecord(run, all[i].candidate->source_record, run->LeastScore()));
+    if (next != before.end() && next->first == i) {
+      const CachedResults::Found& known = next->second;
+      if (LiesIn(pruned_area_, known.candidate.Get())) {
+        take(i, known, ScoreRecord(run, known.candidate->source_record, run->LeastScore()));
+      } else {
+        cached->candidates.push_back(*next);
       }
+      ++next;
       ++i;
       continue;
     }
-    beaten.clear();
-    for (size_t end = i; end < all.size() && !all[end].candidate && beaten.size() < kAtOnce;
-         ++end) {
-      beaten.push_back(all[end].record);
-    }
+    const size_t end = std::min(next != before.end() ? next->first : all.size(), i + kAtOnce);
+    const std::span<const uint32_t> beaten = all.subspan(i, end - i);
     if (!records) records = OpenRecords(beaten);
     ScoreRecords(
         run, records.Get(), beaten,
-        [&](size_t place, CachedResults::Found again) { take(all[i + place], std::move(again)); },
+        [&](size_t place, CachedResults::Found again) { take(i + place, {}, std::move(again)); },
         [](std::span<const uint32_t>) {});
-    i += beaten.size();
+    i = end;
   }
+  cached->candidates.insert(cached->candidates.end(), next, before.end());
   candidates_->Remove(replaced);
 }
 
@@ -330,32 +332,25 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
     }
   }
   bool improved = false;
-  const auto take = [&](size_t, CachedResults::Found found) {
+  std::vector<uint32_t> ids;
+  const auto take = [&](size_t place, const CachedResults::Found& found) {
     if (found.candidate && !LiesIn(run->extent, found.candidate.Get())) return;
     if (!run->original && found.score > best_parse_score_) {
       best_parse_score_ = found.score;
       improved = true;
     }
-    if (run->best_only && found.candidate) {
-      if (found.score > run->search->results->best_score()) {
-        std::erase_if(run->best, [&](size_t place) {
-          CachedResults::Found& other = cached->records[place];
-          const bool is_beaten = other.score < found.score - run->margin;
-          if (is_beaten) other.candidate.Reset();
-          return is_beaten;
-        });
-      }
-      run->best.push_back(cached->records.size());
+    if (run->best_only && found.candidate && found.score > run->search->results->best_score()) {
+      std::erase_if(cached->candidates, [&](const auto& each) {
+        return each.second.score < found.score - run->margin;
+      });
     }
-    cached->records.push_back(std::move(found));
-    Collect(run, cached->records.back());
+    if (found.candidate) cached->candidates.push_back({cached->records.size(), found});
+    cached->records.push_back(ids[place]);
+    Collect(run, found);
   };
   const auto skip = [&](std::span<const uint32_t> beaten) {
-    for (const uint32_t id : beaten) {
-      cached->records.push_back({id, LE::ParserResultArray::kNoScore, nullptr});
-    }
+    cached->records.insert(cached->records.end(), beaten.begin(), beaten.end());
   };
-  std::vector<uint32_t> ids;
   // With a threshold above 0 the index leaves out some combinations of keys.
   bool is_empty = !run->best_only || best_parse_score_ <= rest;
   while (IsDone(search->FindNext())) {
@@ -447,8 +442,6 @@ CachedResults::Found Parser::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseR
   std::optional<ScoredTextList> component_scores;
   if (model_->report_component_scores) component_scores.emplace();
   Check(virtual_row_->Bind(record.Get(), run->values.Get()));
-  uint32_t id = 0;
-  Check(record->GetRecordId(&id));
   const double score = run->scorer->ScoreRecord(record.Get(), row_fields_,
                                                 component_scores ? &*component_scores : nullptr);
   // With a search area the record may lie outside it.
@@ -462,7 +455,7 @@ CachedResults::Found Parser::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseR
     run->values->AddRef();
     if (run->values->Release() > kOwners) run->values.Reset();
     if (run->values) Check(run->values->SetProperties(Variant(), Variant()));
-    return {id, score, nullptr};
+    return {score};
   }
   ComPtr<Candidate> candidate = CreateCandidate(record, run->original, std::move(run->values));
   candidate->parse_components = run->components;
@@ -470,9 +463,9 @@ CachedResults::Found Parser::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseR
   candidate->score = score;
   // Thousands of streets may have the number, and one house: most of them lie far away.
   const bool is_best = score > least + run->margin - ParseScorer::kRounding;
-  if (!is_best && run->margin > 0 && !IsNear(candidate.Get())) return {id, score, nullptr};
+  if (!is_best && run->margin > 0 && !IsNear(candidate.Get())) return {score};
   RankCandidate(record.Get(), candidate.Get());
-  return {id, score, std::move(candidate)};
+  return {score, std::move(candidate)};
 }
 
 bool Parser::IsNear(ICandidate* candidate) const {

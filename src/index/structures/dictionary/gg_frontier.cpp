@@ -131,6 +131,15 @@ void CGGFrontier<Node>::TakeUnit(char16_t unit) {
       same_letters_[same_letter_count_++] = same;
     }
   }
+  accepted_ = {};
+  for (char16_t each : chars) {
+    if (each < 128) accepted_[each / 64] |= uint64_t{1} << each % 64;
+  }
+}
+
+template <class Node>
+inline bool CGGFrontier<Node>::IsAccepted(char16_t unit) const {
+  return unit < 128 ? accepted_[unit / 64] >> unit % 64 & 1 : HasUnit(alternatives_.chars, unit);
 }
 
 // Adds the children of the path's node that the current unit can stand for without an error.
@@ -156,7 +165,7 @@ void CGGFrontier<Node>::FollowOtherLetters(const Path& from, const Children& chi
   if (alternatives_.fuzzyPosition && children.GetCount() < accepted.size()) {
     for (uint32_t i = 0; i < children.GetCount(); ++i) {
       const char16_t unit = children.GetUnit(i);
-      if (HasUnit(accepted, unit)) add(i, unit);
+      if (IsAccepted(unit)) add(i, unit);
     }
   } else {
     for (char16_t unit : accepted) {

@@ -62,14 +62,16 @@ class CGGFrontier {
   void Substitute(const WordSubstitution& spelling, CGGSearchStrategyI& strategy);
   void RemoveRepeated();
   void TakeUnit(char16_t unit);
+  bool IsAccepted(char16_t unit) const;
   void FollowSameLetters(const Path& from, const Children& children);
   void FollowOtherLetters(const Path& from, const Children& children, CGGSearchStrategyI& strategy);
   void FollowBehindOneMore(const Path& path, uint32_t budget, CGGSearchStrategyI& strategy);
 
   std::vector<Path> paths_;
-  std::vector<Path> before_;       // those that the current unit continues
-  char16_t unit_ = 0;              // the current one
-  CharAlternatives alternatives_;  // to it
+  std::vector<Path> before_;          // those that the current unit continues
+  char16_t unit_ = 0;                 // the current one
+  CharAlternatives alternatives_;     // to it
+  std::array<uint64_t, 2> accepted_;  // a bit for each of them below 128: most are
   // The alternatives that are no error: the same letter in either case.
   std::array<char16_t, 3> same_letters_;
   uint32_t same_letter_count_ = 0;
