@@ -849,6 +849,11 @@ TEST_F(Town, LeadsEveryPickToAHouse) {
                 .status,
             0);
   ASSERT_EQ(
+      Run("create " + Path("picks/Houses") + " 'United States and Canada - Houses and Streets' " +
+          Path("town.gpkg/address_points") + " --suggestions")
+          .status,
+      0);
+  ASSERT_EQ(
       Run("combine " + Path("picks/Both") + " " + Path("picks/Points") + " " + Path("loc/Streets"))
           .status,
       0);
@@ -870,7 +875,9 @@ TEST_F(Town, LeadsEveryPickToAHouse) {
       // The other locator knows the number.
       {u"Both", u"62 elm", "62 Elm St, Larkhaven, ME", "62 Elm St, Larkhaven, ME 04998"},
       // Neither does.
-      {u"Both", u"9000 1st", "9000 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"}};
+      {u"Both", u"9000 1st", "9000 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"},
+      // This one tells a neighbour, whether its suggestion was picked or typed.
+      {u"Houses", u"700 1st", "700 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"}};
   for (const auto& pick : kPicks) {
     ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, workspace->GetLocator(pick.locator, locator.Out()));
@@ -890,14 +897,21 @@ TEST_F(Town, LeadsEveryPickToAHouse) {
     ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(asked.Get(), match.Out()));
     EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), pick.house) << pick.text;
     EXPECT_EQ(TextOf(match.Get(), u"House"), std::string(pick.house, strcspn(pick.house, " ")));
-    EXPECT_THAT(TextOf(match.Get(), u"Addr_type"), testing::AnyOf("PointAddress", "StreetAddress"));
+    const bool tells_neighbours = pick.locator == String(u"Houses");
+    const std::string type = TextOf(match.Get(), u"Addr_type");
+    if (tells_neighbours) {
+      EXPECT_EQ(type, "NearestAddress");
+    } else {
+      EXPECT_THAT(type, testing::AnyOf("PointAddress", "StreetAddress"));
+    }
     ASSERT_EQ(S_OK,
               locator.As<IAddressCandidates>()->FindCandidates(asked.Get(), candidates.Out()));
     EXPECT_GT(CountOf(candidates.Get()), 0) << pick.text;
     // The text alone is no pick.
     asked->RemoveProperty(u"magicKey");
     ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(asked.Get(), match.Out()));
-    EXPECT_EQ(TextOf(match.Get(), u"Status") == "M", std::string(pick.house).starts_with(pick.text))
+    EXPECT_EQ(TextOf(match.Get(), u"Status") == "M",
+              tells_neighbours || std::string(pick.house).starts_with(pick.text))
         << pick.text;
   }
 }

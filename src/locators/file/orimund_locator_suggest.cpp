@@ -97,7 +97,8 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
   };
   // The house may be there and lie just outside the cells of its street.
   Check(asked->RemoveProperty(u"magicKey"));
-  if (CompareNoCase(find_address().substr(0, line.size()), line) == 0) return asked;
+  const String by_text = find_address();
+  if (CompareNoCase(by_text.substr(0, line.size()), line) == 0) return asked;
   MagicKeyRecord house_key;
   house_key.sub_source_name = opened_->name;
   const auto ask_for = [&](uint32_t record) {
@@ -106,6 +107,7 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
   };
   uint64_t least = UINT64_MAX;
   uint32_t nearest = records[0];
+  String nearest_address;
   for (const uint32_t record : records) {
     ask_for(record);
     const String address = find_address();
@@ -114,8 +116,13 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
     if (distance >= least) continue;
     least = distance;
     nearest = record;
+    nearest_address = address;
   }
-  ask_for(nearest);
+  if (!by_text.empty() && CompareNoCase(by_text, nearest_address) == 0) {
+    Check(asked->RemoveProperty(u"magicKey"));  // the text's answer tells that it is a neighbour
+  } else {
+    ask_for(nearest);
+  }
   return asked;
 }
 
