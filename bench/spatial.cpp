@@ -171,9 +171,9 @@ struct Addresses {
   // ---- Answers of both: the distance of the nearest one in degrees, and how many there are ----
 
   double Nearest(int field, uint32_t key, double x, double y) const {
-    CHndl<CGGSearchResultI> ids;
+    const CHndl<CGGSearchResultI> ids = indexes[field]->Query(key, x, y);
     uint32_t id;
-    if (indexes[field]->Query(key, x, y, &ids) != 1 || !ids->Next(&id)) std::abort();
+    if (!ids->Next(&id)) std::abort();
     double nearest = std::hypot(xs[id] - x, ys[id] - y);
     const XYExtent near = {x - nearest, y - nearest, x + nearest, y + nearest};
     ids->Reset(&near);
@@ -199,8 +199,7 @@ struct Addresses {
     }
   }
   double All(int field, uint32_t key, double x, double y) const {
-    CHndl<CGGSearchResultI> ids;
-    if (indexes[field]->Query(key, x, y, &ids) != 1) std::abort();
+    const CHndl<CGGSearchResultI> ids = indexes[field]->Query(key, x, y);
     double count = 0;
     for (uint32_t id; ids->Next(&id);) ++count;
     return count;

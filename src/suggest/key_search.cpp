@@ -162,7 +162,7 @@ void KeySearch::SearchCountry(const String& code) {
   uint32_t key;
   CHndl<CGGSearchResultI> ids;
   if (!index_.search_keys->FindIndex(code.c_str(), code.size(), &key) ||
-      !index_.records_of_keys->GetIds(key, &ids)) {
+      !GuardBool([&] { ids = index_.records_of_keys->GetIds(key); })) {
     return;
   }
   timer_.Start();
@@ -329,7 +329,7 @@ std::vector<KeySearch::WeightedLabel> KeySearch::FindLabels(const std::vector<Ke
     if (!used_keys_.insert(key.id).second) continue;
 
     CHndl<CGGSearchResultI> ids;
-    if (!index_.records_of_keys->GetIds(key.id, &ids)) continue;
+    if (!GuardBool([&] { ids = index_.records_of_keys->GetIds(key.id); })) continue;
     ids->Reset(nullptr);
     const size_t end = found.size() + most_of_key;
     for (uint32_t id; found.size() < end && ids->Next(&id);) {

@@ -194,9 +194,8 @@ class RelationWrp final : public Adapter<CGGRelationshipI, IIndexRelationship> {
   using Adapter::Adapter;
   HRESULT Lookup(uint32_t key, IFindResult** out) override {
     return ReadIndex(out, [&] {
-      CHndl<CGGSearchResultI> ids;
       if (key >= object_->GetKeyCount()) return S_FALSE;
-      if (!object_->GetIds(key, &ids)) return E_FAIL;
+      const CHndl<CGGSearchResultI> ids = object_->GetIds(key);
       if (ids->GetCount() == 0) return S_FALSE;
       return HandOutNew<FindResultWrp>(out, ids);
     });

@@ -104,9 +104,12 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
   using Adapter::Adapter;
 
   HRESULT Reset() override {
-    return ReadIndex([&] { return Answer(object_->Reset()); });
+    return ReadIndex([&] { object_->Reset(); });
   }
-  HRESULT SetLocation(double x, double y) override { return Answer(object_->SetLocation(x, y)); }
+  HRESULT SetLocation(double x, double y) override {
+    object_->SetLocation(x, y);
+    return S_OK;
+  }
   HRESULT FindInCache(SearchResultCache*, bool, CachedResults**) override { return S_FALSE; }
 
   HRESULT AddCondition(IMatch* match, uint32_t field) override {
@@ -148,10 +151,9 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
   HRESULT GetResult(IGeometry* area, bool* unfiltered, ISearchResult** out) override {
     if (!unfiltered || !out) return E_POINTER;
     *out = nullptr;
-    CHndl<CGGSearchResultI> records;
-    uint32_t pending = 0;
-    if (!object_->GetResult(&records) || !object_->GetPendingCount(&pending)) return E_FAIL;
-    if (std::max(pending, records->GetCount()) >= CGGSearchResult::kMostCounted) {
+    const CHndl<CGGSearchResultI> records = object_->GetResult();
+    if (std::max(object_->GetPendingCount(), records->GetCount()) >=
+        CGGSearchResult::kMostCounted) {
       *unfiltered = false;
     }
     if (!area || *unfiltered) return WrapRecords(object_, records, nullptr, out);
@@ -173,11 +175,8 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
     if (!out) return E_POINTER;
     *out = nullptr;
     if (!point) return E_INVALIDARG;
-    return ReadIndex(out, [&] {
-      CHndl<CGGSearchResultI> records;
-      if (!object_->FindNear(point, radius, &records)) return E_FAIL;
-      return WrapRecords(object_, records, nullptr, out);
-    });
+    return ReadIndex(
+        out, [&] { return WrapRecords(object_, object_->FindNear(point, radius), nullptr, out); });
   }
 };
 
@@ -190,8 +189,7 @@ HRESULT Wrap(const CHndl<CGGSearchI>& search, IOrimundSearch** out) {
 HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResultI>& records,
                     const XYExtent* area, ISearchResult** out) {
   return ReadIndex(out, [&] {
-    CHndl<CGGResultRecordAssembler> rows;
-    if (!search->GetRecordAssembler(&rows)) return E_FAIL;
+    const CHndl<CGGResultRecordAssembler>& rows = search->GetRecordAssembler();
     rows->SetResult(records, area);
     return HandOutNew<SearchResultWrp>(out, rows, search);
   });

@@ -420,6 +420,7 @@ bool CGGDataManager::CreateSearch(SearchBudget* budget, CHndl<CGGSearchI>* out) 
       HmAutoLock guard(lock_);
       search = std::make_unique<CGGSearch>(*this, opening_);
     }
+    search->Reset();
     *out = search.release()->HandOut(CHndl<CGGDataManagerI>(this), budget);
   });
 }
@@ -680,28 +681,26 @@ bool CGGDataManager::GetProximityIndex(uint32_t field, SpatIndexI** out) {
 }
 
 // The query goes to the index with the lowest cost.
-bool CGGDataManager::ProximitySearch(const std::vector<SearchCondition>& conditions, double x,
-                                     double y, CHndl<CGGSearchResultI>* out) {
-  return GuardBool([&] {
-    std::vector<SpatIndexI*> indexes;
-    std::vector<uint32_t> order;
-    for (const SearchCondition& condition : conditions) {
-      if (!HasProximityIndex(condition.field)) return false;
-      order.push_back(static_cast<uint32_t>(indexes.size()));
-      indexes.push_back(components_.spatial_indexes[condition.field].Get());
-    }
-    if (indexes.empty()) return false;
-    std::stable_sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) {
-      return GetCost(*indexes[a]) < GetCost(*indexes[b]);
-    });
-    return indexes[order[0]]->QueryMulti(conditions, indexes, order, x, y, out) == 1;
+CHndl<CGGSearchResultI> CGGDataManager::ProximitySearch(
+    const std::vector<SearchCondition>& conditions, double x, double y) {
+  std::vector<SpatIndexI*> indexes;
+  std::vector<uint32_t> order;
+  for (const SearchCondition& condition : conditions) {
+    if (!HasProximityIndex(condition.field)) return {};
+    order.push_back(static_cast<uint32_t>(indexes.size()));
+    indexes.push_back(components_.spatial_indexes[condition.field].Get());
+  }
+  if (indexes.empty()) return {};
+  std::stable_sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) {
+    return GetCost(*indexes[a]) < GetCost(*indexes[b]);
   });
+  return indexes[order[0]]->QueryMulti(conditions, indexes, order, x, y);
 }
 
-bool CGGDataManager::SearchProximityIndex(uint32_t field, uint32_t key, double x, double y,
-                                          CHndl<CGGSearchResultI>* out) {
-  return HasProximityIndex(field) &&
-         GuardBool([&] { return components_.spatial_indexes[field]->Query(key, x, y, out) == 1; });
+CHndl<CGGSearchResultI> CGGDataManager::SearchProximityIndex(uint32_t field, uint32_t key, double x,
+                                                             double y) {
+  if (!HasProximityIndex(field)) return {};
+  return components_.spatial_indexes[field]->Query(key, x, y);
 }
 
 // An index that is built from these descriptions has cells of the same size.

@@ -109,10 +109,10 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   bool TestGeometryCoverage(IGeometry* geometry, uint32_t* out) override;
 
   bool HasProximityIndex(uint32_t field) override;
-  bool ProximitySearch(const std::vector<SearchCondition>& conditions, double x, double y,
-                       CHndl<CGGSearchResultI>* out) override;
-  bool SearchProximityIndex(uint32_t field, uint32_t key, double x, double y,
-                            CHndl<CGGSearchResultI>* out) override;
+  CHndl<CGGSearchResultI> ProximitySearch(const std::vector<SearchCondition>& conditions, double x,
+                                          double y) override;
+  CHndl<CGGSearchResultI> SearchProximityIndex(uint32_t field, uint32_t key, double x,
+                                               double y) override;
   uint64_t GetProximityIndexCount() override;
   bool GetProximityIndex(uint32_t field, SpatIndexI** out) override;
   bool GetSpatialIndexDescriptions(IUnknownEnum** out) override;

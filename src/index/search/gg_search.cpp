@@ -75,7 +75,8 @@ CHndl<CGGSearchI> CGGSearch::HandOut(const CHndl<CGGDataManagerI>& index, Search
 
 void CGGSearch::Release() {
   if (reference_count_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
-  Reset();
+  conditions_.clear();
+  result_.Reset();
   rows_->SetResult({}, nullptr);
   // The index may go with this reference, and the search with it.
   const CHndl<CGGDataManagerI> index = std::exchange(index_, {});
@@ -84,52 +85,45 @@ void CGGSearch::Release() {
 
 // ---- The request -------------------------------------------------------------------------------
 
-bool CGGSearch::Reset() {
-  return GuardBool([&] {
-    conditions_.clear();
-    steps_.clear();
-    has_conditions_ = has_location_ = false;
-    threshold_ = -1;
-    is_prepared_ = false;
-    result_ = MakeEngineObject<CGGSearchResult>();  // someone may still read the one before
-  });
+void CGGSearch::Reset() {
+  conditions_.clear();
+  steps_.clear();
+  has_conditions_ = has_location_ = false;
+  threshold_ = -1;
+  is_prepared_ = false;
+  result_ = MakeEngineObject<CGGSearchResult>();  // someone may still read the one before
 }
 
-bool CGGSearch::SetLocation(double x, double y) {
+void CGGSearch::SetLocation(double x, double y) {
   threshold_ = -1;
   has_location_ = true;
   x_ = x;
   y_ = y;
-  return true;
 }
 
 bool CGGSearch::AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) {
-  return GuardBool([&] {
-    if (!keys) return false;
-    std::vector<KeyCandidate> candidates = ReadCandidates(*keys);
-    const auto condition = std::ranges::find(conditions_, field, &SearchCondition::field);
-    const bool is_new = condition == conditions_.end();
-    steps_.reserve(steps_.size() + 1);
-    if (is_new) {
-      conditions_.push_back({field, std::move(candidates)});
-    } else {
-      candidates = Intersect(condition->candidates, std::move(candidates));
-      if (candidates.empty()) return false;
-      condition->candidates = std::move(candidates);
-    }
-    steps_.push_back(is_new);
-    has_conditions_ = true;
-    is_prepared_ = false;
-    return true;
-  });
+  std::vector<KeyCandidate> candidates = ReadCandidates(*keys);
+  const auto condition = std::ranges::find(conditions_, field, &SearchCondition::field);
+  const bool is_new = condition == conditions_.end();
+  steps_.reserve(steps_.size() + 1);
+  if (is_new) {
+    conditions_.push_back({field, std::move(candidates)});
+  } else {
+    candidates = Intersect(condition->candidates, std::move(candidates));
+    if (candidates.empty()) return false;
+    condition->candidates = std::move(candidates);
+  }
+  steps_.push_back(is_new);
+  has_conditions_ = true;
+  is_prepared_ = false;
+  return true;
 }
 
-bool CGGSearch::Undo() {
-  if (steps_.empty()) return true;
+void CGGSearch::Undo() {
+  if (steps_.empty()) return;
   if (steps_.back()) conditions_.pop_back();
   steps_.pop_back();
   is_prepared_ = false;
-  return true;
 }
 
 bool CGGSearch::GetCondition(uint32_t index, uint32_t* field, double* score) {
@@ -142,38 +136,30 @@ bool CGGSearch::GetCondition(uint32_t index, uint32_t* field, double* score) {
   return true;
 }
 
-bool CGGSearch::SetWeights(const double* weights, uint32_t count) {
+void CGGSearch::SetWeights(const double* weights, uint32_t count) {
   for (uint32_t i = 0; i < std::min<size_t>(count, conditions_.size()); ++i) {
     conditions_[i].weight = weights[i];
   }
   if (is_prepared_) combinations_.Weigh();
-  return true;
-}
-
-bool CGGSearch::SetThreshold(double score) {
-  threshold_ = score;
-  return true;
 }
 
 // ---- Choosing an index -------------------------------------------------------------------------
 
 bool CGGSearch::Prepare() {
-  return GuardBool([&] {
-    pending_keys_.clear();
-    next_key_ = 0;
-    is_prepared_ = true;
-    path_ = ChoosePath();
-    only_ = kNoId;
-    if (path_ && path_->fields.size() == 1) {
-      const auto condition =
-          std::ranges::find(conditions_, path_->fields[0], &SearchCondition::field);
-      only_ = static_cast<uint32_t>(condition - conditions_.begin());
-    } else if (path_ && !FindComponents()) {
-      path_ = nullptr;
-    }
-    combinations_.Start(&conditions_, only_);
-    return path_ != nullptr;
-  });
+  pending_keys_.clear();
+  next_key_ = 0;
+  is_prepared_ = true;
+  path_ = ChoosePath();
+  only_ = kNoId;
+  if (path_ && path_->fields.size() == 1) {
+    const auto condition =
+        std::ranges::find(conditions_, path_->fields[0], &SearchCondition::field);
+    only_ = static_cast<uint32_t>(condition - conditions_.begin());
+  } else if (path_ && !FindComponents()) {
+    path_ = nullptr;
+  }
+  combinations_.Start(&conditions_, only_);
+  return path_ != nullptr;
 }
 
 const CGGSearch::Path* CGGSearch::ChoosePath() const {
@@ -207,30 +193,26 @@ bool CGGSearch::FindComponents() {
 // ---- Finding records ---------------------------------------------------------------------------
 
 bool CGGSearch::FindNext() {
-  return GuardBool([&] {
-    if (!result_) return false;
-    result_->Clear();
-    if (!is_prepared_) Prepare();
-    if (has_location_ && std::ranges::all_of(conditions_, [&](const SearchCondition& condition) {
-          return index_->HasProximityIndex(condition.field);
-        })) {
-      return FindAroundLocation();
-    }
-    if (!path_) return false;
-    for (;;) {
-      while (next_key_ < pending_keys_.size()) {
-        CHndl<CGGSearchResultI> records;
-        if (!path_->records->GetIds(pending_keys_[next_key_++], &records)) return false;
-        const uint32_t count = records->GetCount();
-        if (count > 0) {
-          records->Reset(nullptr);
-          result_->Take(std::move(records), count);
-        }
-        if (IsStopped() || count > 0) return count > 0;
+  result_->Clear();
+  if (!is_prepared_) Prepare();
+  if (has_location_ && std::ranges::all_of(conditions_, [&](const SearchCondition& condition) {
+        return index_->HasProximityIndex(condition.field);
+      })) {
+    return FindAroundLocation();
+  }
+  if (!path_) return false;
+  for (;;) {
+    while (next_key_ < pending_keys_.size()) {
+      CHndl<CGGSearchResultI> records = path_->records->GetIds(pending_keys_[next_key_++]);
+      const uint32_t count = records->GetCount();
+      if (count > 0) {
+        records->Reset(nullptr);
+        result_->Take(std::move(records), count);
       }
-      if (!FindKeys()) return false;
+      if (IsStopped() || count > 0) return count > 0;
     }
-  });
+    if (!FindKeys()) return false;
+  }
 }
 
 bool CGGSearch::FindKeys() {
@@ -256,8 +238,8 @@ bool CGGSearch::FindKeys() {
 bool CGGSearch::FindAroundLocation() {
   if (conditions_.empty() || combinations_.HasEnded()) return false;
   combinations_.End();
-  CHndl<CGGSearchResultI> records;
-  if (!index_->ProximitySearch(conditions_, x_, y_, &records)) return false;
+  CHndl<CGGSearchResultI> records = index_->ProximitySearch(conditions_, x_, y_);
+  if (!records) return false;
   records->Reset(nullptr);
   uint32_t count = 0;
   for (uint32_t id; records->Next(&id);) {
@@ -283,61 +265,28 @@ bool CGGSearch::IsStopped() {
   return budget_->stopped;
 }
 
-bool CGGSearch::FindNear(const double* point, double radius, CHndl<CGGSearchResultI>* out) {
-  return GuardBool([&] {
-    const CHndl<CGGShapeStorageI>& shapes = rows_->GetShapeStorage();
-    std::vector<uint32_t> keys;
-    if (!shapes || !shapes->FindShapesNear(point[0], point[1], radius, &keys)) return false;
-    const std::vector<uint32_t> fields{shapes->GetShapeFieldNumber()};
-    const auto path = std::ranges::find(paths_, fields, &Path::fields);
-    if (path == paths_.end()) return false;
-    // Each record has one shape. A damaged run could claim billions of them; an index that stores
-    // no values does not tell how many there are.
-    const uint32_t known = index_->GetRecordCount();
-    uint32_t left = known > 0 ? known : kNoId;
-    auto result = MakeEngineObject<CGGSearchResult>();
-    for (uint32_t key : keys) {
-      CHndl<CGGSearchResultI> records;
-      if (!path->records->GetIds(key, &records)) return false;
-      records->Reset(nullptr);
-      for (uint32_t id; records->Next(&id);) {
-        if (left-- == 0) throw CArchiveException();
-        rows_->Prefetch(id);
-        result->Add(id);
-      }
+CHndl<CGGSearchResultI> CGGSearch::FindNear(const double* point, double radius) {
+  const CHndl<CGGShapeStorageI>& shapes = rows_->GetShapeStorage();
+  if (!shapes) throw CRefusedException();
+  const std::vector<uint32_t> keys = shapes->FindShapesNear(point[0], point[1], radius);
+  const std::vector<uint32_t> fields{shapes->GetShapeFieldNumber()};
+  const auto path = std::ranges::find(paths_, fields, &Path::fields);
+  if (path == paths_.end()) throw CRefusedException();
+  // Each record has one shape. A damaged run could claim billions of them; an index that stores no
+  // values does not tell how many there are.
+  const uint32_t known = index_->GetRecordCount();
+  uint32_t left = known > 0 ? known : kNoId;
+  auto result = MakeEngineObject<CGGSearchResult>();
+  for (uint32_t key : keys) {
+    const CHndl<CGGSearchResultI> records = path->records->GetIds(key);
+    records->Reset(nullptr);
+    for (uint32_t id; records->Next(&id);) {
+      if (left-- == 0) throw CArchiveException();
+      rows_->Prefetch(id);
+      result->Add(id);
     }
-    *out = std::move(result);
-    return true;
-  });
-}
-
-// ---- What belongs to the search ----------------------------------------------------------------
-
-namespace {
-
-template <class From, class To>
-bool CopyHandle(const CHndl<From>& object, CHndl<To>* out) {
-  if (!object) return false;
-  *out = object;
-  return true;
-}
-
-}  // namespace
-
-bool CGGSearch::GetResult(CHndl<CGGSearchResultI>* out) { return CopyHandle(result_, out); }
-bool CGGSearch::GetDataManager(CHndl<CGGDataManagerI>* out) { return CopyHandle(index_, out); }
-bool CGGSearch::GetRecordAssembler(CHndl<CGGResultRecordAssembler>* out) {
-  return CopyHandle(rows_, out);
-}
-
-bool CGGSearch::ClearResult() {
-  if (result_) result_->Clear();
-  return true;
-}
-
-bool CGGSearch::GetPendingCount(uint32_t* out) {
-  *out = path_ && path_->keys ? static_cast<uint32_t>(pending_keys_.size()) : 0;
-  return true;
+  }
+  return result;
 }
 
 }  // namespace Vrel

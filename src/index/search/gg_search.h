@@ -2,18 +2,14 @@
 //
 //   CHndl<CGGSearchI> search;
 //   if (!index->CreateSearch(nullptr, &search)) return false;
-//   search->Reset();
 //   search->AddCondition(streets, 3);              // keys of the dictionary of field 3
 //   search->AddCondition(cities, 5);
 //   search->SetWeights(weights, 2);
 //   if (!search->Prepare()) return false;          // no index over these fields
-//   const CaughtFailures caught;
 //   while (search->FindNext()) {                   // the records of one combination of keys
-//     CHndl<CGGSearchResultI> records;
-//     search->GetResult(&records);
+//     const CHndl<CGGSearchResultI> records = search->GetResult();
 //     …
 //   }
-//   if (caught.Any()) …                          // there may be more
 //
 // Combinations are tried in the order of KeyCombinations, and their records looked up in a
 // relationship: of one field by the key itself, of several fields by the number that the dictionary
@@ -36,33 +32,35 @@
 
 namespace Vrel {
 
-// All answer false after a failure.
+// Members throw what they cannot read: false never stands for a failure. After one, Reset or Prepare
+// begins anew.
 struct CGGSearchI {
-  virtual bool Reset() = 0;
-  virtual bool SetLocation(double x, double y) = 0;  // resets the threshold, too
+  virtual void Reset() = 0;
+  virtual void SetLocation(double x, double y) = 0;  // resets the threshold, too
   // Keys for a field that has a condition narrow it; false when none would be left.
   virtual bool AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) = 0;
   // Takes the last AddCondition back. Keys that it narrowed stay so.
-  virtual bool Undo() = 0;
+  virtual void Undo() = 0;
   virtual bool HasConditions() = 0;  // since the last Reset, whether undone or not
-  // The next batch of records.
+  // The next batch of records; false when there are no more.
   virtual bool FindNext() = 0;
   // The current batch: the same object until Reset.
-  virtual bool GetResult(CHndl<CGGSearchResultI>* out) = 0;
-  virtual bool ClearResult() = 0;
-  // All records near a point, whatever the conditions are.
-  virtual bool FindNear(const double* point, double radius, CHndl<CGGSearchResultI>* out) = 0;
-  virtual bool GetDataManager(CHndl<CGGDataManagerI>* out) = 0;
+  virtual CHndl<CGGSearchResultI> GetResult() = 0;
+  virtual void ClearResult() = 0;
+  // All records near a point, whatever the conditions are. Throws CRefusedException when the index
+  // has no shapes, or the point no place.
+  virtual CHndl<CGGSearchResultI> FindNear(const double* point, double radius) = 0;
+  virtual const CHndl<CGGDataManagerI>& GetDataManager() = 0;
   // Of this search only: it turns one result at a time into rows.
-  virtual bool GetRecordAssembler(CHndl<CGGResultRecordAssembler>* out) = 0;
+  virtual const CHndl<CGGResultRecordAssembler>& GetRecordAssembler() = 0;
   // A condition's field and the score of its current key.
   virtual bool GetCondition(uint32_t index, uint32_t* field, double* score) = 0;
-  virtual bool SetWeights(const double* weights, uint32_t count) = 0;
-  virtual bool SetThreshold(double score) = 0;
+  virtual void SetWeights(const double* weights, uint32_t count) = 0;
+  virtual void SetThreshold(double score) = 0;
   // Starts with the first combination. True also when only one of the fields has an index: the
   // records then meet that condition alone.
   virtual bool Prepare() = 0;
-  virtual bool GetPendingCount(uint32_t* out) = 0;  // compound keys of the current combination
+  virtual uint32_t GetPendingCount() = 0;  // compound keys of the current combination
   virtual CMyUnknownI* GetUnknown() = 0;
 
  protected:
@@ -103,22 +101,24 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   // The first reference is the caller's; the last one returns the search to the index.
   CHndl<CGGSearchI> HandOut(const CHndl<CGGDataManagerI>& index, SearchBudget* budget);
 
-  bool Reset() override;
-  bool SetLocation(double x, double y) override;
+  void Reset() override;
+  void SetLocation(double x, double y) override;
   bool AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) override;
-  bool Undo() override;
+  void Undo() override;
   bool HasConditions() override { return has_conditions_; }
   bool FindNext() override;
-  bool GetResult(CHndl<CGGSearchResultI>* out) override;
-  bool ClearResult() override;
-  bool FindNear(const double* point, double radius, CHndl<CGGSearchResultI>* out) override;
-  bool GetDataManager(CHndl<CGGDataManagerI>* out) override;
-  bool GetRecordAssembler(CHndl<CGGResultRecordAssembler>* out) override;
+  CHndl<CGGSearchResultI> GetResult() override { return result_; }
+  void ClearResult() override { result_->Clear(); }
+  CHndl<CGGSearchResultI> FindNear(const double* point, double radius) override;
+  const CHndl<CGGDataManagerI>& GetDataManager() override { return index_; }
+  const CHndl<CGGResultRecordAssembler>& GetRecordAssembler() override { return rows_; }
   bool GetCondition(uint32_t index, uint32_t* field, double* score) override;
-  bool SetWeights(const double* weights, uint32_t count) override;
-  bool SetThreshold(double score) override;
+  void SetWeights(const double* weights, uint32_t count) override;
+  void SetThreshold(double score) override { threshold_ = score; }
   bool Prepare() override;
-  bool GetPendingCount(uint32_t* out) override;
+  uint32_t GetPendingCount() override {
+    return path_ && path_->keys ? static_cast<uint32_t>(pending_keys_.size()) : 0;
+  }
   CMyUnknownI* GetUnknown() override { return this; }
 
  private:
@@ -133,7 +133,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   void Release() override;
   uint32_t GetRefCount() const override { return reference_count_.load(std::memory_order_relaxed); }
 
-  // ---- The steps of a search; they throw ----
+  // ---- The steps of a search ----
 
   // The path that covers the most conditions, and of those the one with the fewest other fields.
   const Path* ChoosePath() const;

@@ -11,10 +11,7 @@
 //         values_ = this->OpenValues<uint32_t>(stream, in.Tell());
 //       });
 //     }
-//     bool GetIdCount(uint32_t key, uint32_t* out) override {
-//       *out = 0;
-//       return GuardBool([&] { *out = values_->GetAt(values_->GetAt(1 + key)); });
-//     }
+//     uint32_t GetIdCount(uint32_t key) override { return values_->GetAt(values_->GetAt(1 + key)); }
 //     …
 //     CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> values_;
 //   };

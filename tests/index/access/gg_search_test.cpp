@@ -49,7 +49,7 @@ class Search : public testing::Test {
   }
   static void TearDownTestSuite() { delete std::exchange(town_, nullptr); }
 
-  Search() { EXPECT_TRUE(index_->CreateSearch(nullptr, &search_) && search_->Reset()); }
+  Search() { EXPECT_TRUE(index_->CreateSearch(nullptr, &search_)); }
 
   // Keys of a field with their scores.
   CHndl<CGGSearchResultI> Keys(uint32_t field,
@@ -70,8 +70,7 @@ class Search : public testing::Test {
   }
 
   Ids GetBatch() {
-    CHndl<CGGSearchResultI> result;
-    EXPECT_TRUE(search_->GetResult(&result));
+    const CHndl<CGGSearchResultI> result = search_->GetResult();
     result->Reset(nullptr);
     Ids ids;
     for (uint32_t id; result->Next(&id);) ids.push_back(id);
@@ -110,7 +109,9 @@ TEST_F(Search, GivesTheRecordsOfOneKeyAfterTheOther) {
   EXPECT_FALSE(search_->FindNext());
 
   const double weight = 1;
-  ASSERT_TRUE(search_->SetWeights(&weight, 1) && search_->SetThreshold(0.75) && search_->Prepare());
+  search_->SetWeights(&weight, 1);
+  search_->SetThreshold(0.75);
+  ASSERT_TRUE(search_->Prepare());
   EXPECT_THAT(FindAll(), ElementsAre(one, two));
 }
 
@@ -124,10 +125,10 @@ TEST_F(Search, FindsWhatMeetsAllConditions) {
   EXPECT_THAT(FindAll(), ElementsAre(all));
 
   // Only the largest index has these two: a batch for each street.
-  ASSERT_TRUE(search_->Reset() && Add(kCity, {{u"City 4", 1}}) && Add(kZip, {{zip, 1}}));
+  search_->Reset();
+  ASSERT_TRUE(Add(kCity, {{u"City 4", 1}}) && Add(kZip, {{zip, 1}}));
   ASSERT_TRUE(search_->Prepare() && search_->FindNext());
-  uint32_t pending = 0;
-  ASSERT_TRUE(search_->GetPendingCount(&pending));
+  uint32_t pending = search_->GetPendingCount();
   Ids found = GetBatch();
   for (const Ids& batch : FindAll()) {
     found.insert(found.end(), batch.begin(), batch.end());
@@ -159,7 +160,8 @@ TEST_F(Search, TriesTheBestKeysFirst) {
   EXPECT_FALSE(search_->GetCondition(2, &field, &score));
 
   const double weights[] = {0.5, 0.5, 9};
-  ASSERT_TRUE(search_->SetWeights(weights, 3) && search_->SetThreshold(0.9));
+  search_->SetWeights(weights, 3);
+  search_->SetThreshold(0.9);
   EXPECT_EQ(FindAll(), std::vector<Ids>(expected.begin(), expected.begin() + 1));
 }
 
@@ -172,9 +174,11 @@ TEST_F(Search, NarrowsAndTakesBackConditions) {
   ASSERT_TRUE(search_->Prepare());
   EXPECT_EQ(FindAll(), narrowed);
 
-  ASSERT_TRUE(Add(kZip, {}) && search_->Undo() && search_->Undo() && search_->Prepare());
+  ASSERT_TRUE(Add(kZip, {}));
+  for (int i = 0; i < 2; ++i) search_->Undo();
+  ASSERT_TRUE(search_->Prepare());
   EXPECT_EQ(FindAll(), narrowed);
-  ASSERT_TRUE(search_->Undo() && search_->Undo());
+  for (int i = 0; i < 2; ++i) search_->Undo();
   EXPECT_FALSE(search_->Prepare());
   EXPECT_FALSE(search_->FindNext());
   EXPECT_TRUE(search_->HasConditions());
@@ -189,14 +193,14 @@ TEST_F(Search, NeedsAnIndexOverTheFields) {
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}));
   EXPECT_FALSE(search_->Prepare());
   EXPECT_FALSE(search_->FindNext());
-  ASSERT_TRUE(search_->Reset() && search_->AddCondition(Keys(kZip, {}), kNote));
+  search_->Reset();
+  ASSERT_TRUE(search_->AddCondition(Keys(kZip, {}), kNote));
   EXPECT_FALSE(search_->Prepare());
 }
 
 TEST_F(Search, DoesNotCopyALargeSet) {
   ASSERT_TRUE(Add(kCity, {{u"City 0", 1}}) && search_->Prepare() && search_->FindNext());
-  CHndl<CGGSearchResultI> result;
-  ASSERT_TRUE(search_->GetResult(&result));
+  const CHndl<CGGSearchResultI> result = search_->GetResult();
   const Ids expected = Having({{kCity, u"City 0"}});
   ASSERT_GT(expected.size(), 10001);
   EXPECT_EQ(result->GetCount(), 10001);
@@ -227,7 +231,7 @@ TEST_F(Search, StopsWhenTheTimeIsUp) {
   budget.limit = 5;
   budget.period = 2;
   budget.timer = clock.Get();
-  ASSERT_TRUE(index_->CreateSearch(&budget, &search_) && search_->Reset());
+  ASSERT_TRUE(index_->CreateSearch(&budget, &search_));
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}, {u"City 2", 0}, {u"City 3", 0}, {u"City 4", 1}}));
   ASSERT_TRUE(search_->Prepare() && search_->FindNext() && search_->FindNext());
   EXPECT_EQ(clock->asked, 1);
@@ -240,7 +244,9 @@ TEST_F(Search, StopsWhenTheTimeIsUp) {
   // Keys that are passed over take time, too.
   budget.stopped = false;
   const double weight = 1;
-  ASSERT_TRUE(search_->SetWeights(&weight, 1) && search_->SetThreshold(2) && search_->Prepare());
+  search_->SetWeights(&weight, 1);
+  search_->SetThreshold(2);
+  ASSERT_TRUE(search_->Prepare());
   EXPECT_FALSE(search_->FindNext());
   EXPECT_TRUE(budget.stopped);
 }
@@ -258,14 +264,14 @@ TEST(SearchOverTwins, TakesTheKeysOfTheIndexThatItChose) {
   const CHndl<CGGDataManager> index = town.Open();
   for (uint32_t i = 0; i < 15; ++i) {
     CHndl<CGGSearchI> search;
-    CHndl<CGGSearchResultI> result;
-    ASSERT_TRUE(index->CreateSearch(nullptr, &search) && search->Reset());
+    ASSERT_TRUE(index->CreateSearch(nullptr, &search));
     for (const uint32_t field : {0, 1}) {
       const auto keys = MakeEngineObject<CGGSDSearchResultM>();
       keys->Add({.id = i % (field == 0 ? 5 : 3)});
       ASSERT_TRUE(search->AddCondition(keys, field));
     }
-    ASSERT_TRUE(search->Prepare() && search->FindNext() && search->GetResult(&result));
+    ASSERT_TRUE(search->Prepare() && search->FindNext());
+    const CHndl<CGGSearchResultI> result = search->GetResult();
     Ids found;
     for (uint32_t id; result->Next(&id);) found.push_back(id);
     EXPECT_THAT(found, ElementsAre(i, i + 15, i + 30, i + 45));
@@ -276,8 +282,7 @@ TEST(SearchOverTwins, TakesTheKeysOfTheIndexThatItChose) {
 
 TEST_F(Search, FindsWhatLiesNearAPoint) {
   const double point[] = {7.2, 3.1};
-  CHndl<CGGSearchResultI> result;
-  ASSERT_TRUE(search_->FindNear(point, 0.5, &result));
+  const CHndl<CGGSearchResultI> result = search_->FindNear(point, 0.5);
   Ids found, expected;
   for (uint32_t id; result->Next(&id);) found.push_back(id);
   for (uint32_t i = 0; i < kRecordCount; ++i) {
@@ -302,15 +307,14 @@ TEST(SearchOverDamage, TakesNoMoreRecordsThanThereAre) {
   CHndl<CGGSearchI> search;
   ASSERT_TRUE(index->CreateSearch(nullptr, &search));
   const double point[] = {1, 1};
-  CHndl<CGGSearchResultI> result;
-  EXPECT_FALSE(search->FindNear(point, 3, &result));
+  EXPECT_THROW(search->FindNear(point, 3), CArchiveException);
 }
 
 TEST_F(Search, BeginsAtALocation) {
   const auto distance = [](uint32_t id) {
     return std::abs(town_->records[id].shape.points[0].x - 40.5);
   };
-  ASSERT_TRUE(search_->SetLocation(40.5, 0));
+  search_->SetLocation(40.5, 0);
   ASSERT_TRUE(Add(kStreet, {{u"Street 3", 1}}) && Add(kCity, {{u"City 0", 1}, {u"City 4", 0}}));
   search_->Prepare();
   const std::vector<Ids> batches = FindAll();
@@ -325,10 +329,11 @@ TEST_F(Search, BeginsAtALocation) {
   EXPECT_EQ(found, expected);
 
   // A large set is read where it lies, and only near the extent that is asked for.
-  ASSERT_TRUE(search_->Reset() && search_->SetLocation(40.5, 0) && Add(kCity, {{u"City 0", 1}}));
-  ASSERT_TRUE(search_->FindNext());
-  CHndl<CGGSearchResultI> result;
-  ASSERT_TRUE(search_->GetResult(&result) && result->IsSpatial());
+  search_->Reset();
+  search_->SetLocation(40.5, 0);
+  ASSERT_TRUE(Add(kCity, {{u"City 0", 1}}) && search_->FindNext());
+  const CHndl<CGGSearchResultI> result = search_->GetResult();
+  ASSERT_TRUE(result->IsSpatial());
   EXPECT_EQ(result->GetCount(), 10001);
   EXPECT_EQ(GetBatch().size(), Having({{kCity, u"City 0"}}).size());
   const XYExtent near = {38.5, -1, 42.5, 1};
@@ -347,8 +352,7 @@ TEST_F(Search, IsUsedAgainByOthers) {
   EXPECT_NE(second.Get(), first);
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}) && search_->Prepare() && search_->FindNext());
   const Ids found = GetBatch();
-  CHndl<CGGSearchResultI> result;
-  ASSERT_TRUE(search_->GetResult(&result));
+  const CHndl<CGGSearchResultI> result = search_->GetResult();
 
   CGGSearchI* const other = second.Get();
   search_.Reset();

@@ -95,9 +95,8 @@ const std::string kCounters = NumberBytes(kComponentVersion, 1, -1, 1234);
 const std::string kLists = NumberBytes(kComponentVersion, 1, 0x80000007);
 
 uint32_t FirstId(CGGRelationshipI& relationship) {
-  CHndl<CGGSearchResultI> ids;
   uint32_t id = kNoId;
-  if (relationship.GetIds(0, &ids)) ids->Next(&id);
+  relationship.GetIds(0)->Next(&id);
   return id;
 }
 
@@ -395,18 +394,15 @@ TEST_F(DataManager, FindsRecordsNearAPoint) {
   AddSpatialIndex(5, 0, 0, 5, 10, 15, 1, {8, 9}, &storage_->files);
   ASSERT_TRUE(Open());
 
-  CHndl<CGGSearchResultI> found;
-  ASSERT_TRUE(index_->SearchProximityIndex(2, 0, 10, 50, &found));
-  EXPECT_THAT(Ids(*found), ElementsAre(7, 8));
+  EXPECT_THAT(Ids(*index_->SearchProximityIndex(2, 0, 10, 50)), ElementsAre(7, 8));
   const SearchCondition city{.field = 2, .candidates = {{0, 1.0}}};
   const SearchCondition street{.field = 5, .candidates = {{0, 1.0}, {1, 1.0}}};
   const SearchCondition other{.field = 3, .candidates = {{0, 1.0}}};
   for (const auto& conditions : {std::vector{city, street}, {street, city}}) {
-    ASSERT_TRUE(index_->ProximitySearch(conditions, 10, 50, &found));
-    EXPECT_THAT(Ids(*found), ElementsAre(8));
+    EXPECT_THAT(Ids(*index_->ProximitySearch(conditions, 10, 50)), ElementsAre(8));
   }
-  EXPECT_FALSE(index_->ProximitySearch({city, other}, 10, 50, &found));
-  EXPECT_FALSE(index_->ProximitySearch({}, 10, 50, &found));
+  EXPECT_FALSE(index_->ProximitySearch({city, other}, 10, 50));
+  EXPECT_FALSE(index_->ProximitySearch({}, 10, 50));
 
   EXPECT_EQ(index_->GetProximityIndexCount(), 6);
   for (const auto& [field, is_known, has_one] :
@@ -415,7 +411,7 @@ TEST_F(DataManager, FindsRecordsNearAPoint) {
     EXPECT_EQ(index_->GetProximityIndex(field, &index), is_known);
     EXPECT_EQ(index != nullptr, has_one);
     EXPECT_EQ(index_->HasProximityIndex(field), has_one);
-    EXPECT_EQ(index_->SearchProximityIndex(field, 0, 10, 50, &found), has_one);
+    EXPECT_EQ(bool(index_->SearchProximityIndex(field, 0, 10, 50)), has_one);
   }
 
   // As many cells on the globe, however small the grid is.

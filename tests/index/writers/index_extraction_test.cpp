@@ -146,8 +146,7 @@ void ExpectEqualRecords(CGGDataManager& index, CGGDataManager& expected) {
   ASSERT_EQ(records_of_shapes->GetKeyCount(), found.shapes->GetShapeCount());
   uint32_t count = 0;
   for (uint32_t shape = 0; shape < found.shapes->GetShapeCount(); ++shape) {
-    CHndl<CGGSearchResultI> records;
-    ASSERT_TRUE(records_of_shapes->GetIds(shape, &records));
+    const CHndl<CGGSearchResultI> records = records_of_shapes->GetIds(shape);
     for (uint32_t record, id; records->Next(&record); ++count) {
       ASSERT_TRUE(found.values->GetUInt32(record, 0, &id));
       ASSERT_EQ(id, shape);

@@ -82,8 +82,7 @@ TEST(RelationshipFile, HoldsWhatWasAddedInAnyOrder) {
   const auto relationship = output.Load<CGGRelationship>(u"7.rel");
   ASSERT_EQ(relationship->GetKeyCount(), 1400);
   for (uint32_t key = 0; key < 1400; ++key) {
-    CHndl<CGGSearchResultI> ids;
-    ASSERT_TRUE(relationship->GetIds(key, &ids));
+    const CHndl<CGGSearchResultI> ids = relationship->GetIds(key);
     std::vector<uint32_t> read;
     for (uint32_t id; ids->Next(&id);) read.push_back(id);
     ASSERT_EQ(read, Numbers(expected[key].begin(), expected[key].end())) << key;

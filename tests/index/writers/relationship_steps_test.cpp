@@ -44,10 +44,9 @@ struct Build : BuildOutput {
 };
 
 Ids GetIds(CGGRelationshipI& relationship, uint32_t key) {
-  CHndl<CGGSearchResultI> result;
-  EXPECT_TRUE(relationship.GetIds(key, &result));
+  const CHndl<CGGSearchResultI> result = relationship.GetIds(key);
   Ids ids;
-  for (uint32_t id; result && result->Next(&id);) ids.push_back(id);
+  for (uint32_t id; result->Next(&id);) ids.push_back(id);
   return ids;
 }
 

@@ -59,13 +59,12 @@ TEST(SpatialIndexStep, LetsSearchesFindTheNearestRecords) {
       MakeList({MakeDescription(0, 360, 180), MakeDescription(1, 720, 180)})));
   trees.builder.Reset();
   ASSERT_TRUE(trees.Open());
-  CHndl<CGGSearchResultI> ids;
-  ASSERT_TRUE(trees.index->SearchProximityIndex(0, 1, 10.4, 50, &ids));
-  EXPECT_THAT(trees.Nearest(3, ids), ElementsAre(9, 12, 6));
+  EXPECT_THAT(trees.Nearest(3, trees.index->SearchProximityIndex(0, 1, 10.4, 50)),
+              ElementsAre(9, 12, 6));
   const std::vector<SearchCondition> old_oaks = {{.field = 0, .candidates = {{.id = 1}}},
                                                  {.field = 1, .candidates = {{.id = 0}}}};
-  ASSERT_TRUE(trees.index->ProximitySearch(old_oaks, 10.4, 50, &ids));
-  EXPECT_THAT(trees.Nearest(9, ids), ElementsAre(9, 15, 3, 21));
+  EXPECT_THAT(trees.Nearest(9, trees.index->ProximitySearch(old_oaks, 10.4, 50)),
+              ElementsAre(9, 15, 3, 21));
   EXPECT_EQ(trees.index->GetProximityIndexCount(), 2);
   EXPECT_FALSE(trees.index->HasProximityIndex(2));
 

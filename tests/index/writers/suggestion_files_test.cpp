@@ -79,12 +79,9 @@ TEST_F(SuggestionWriters, LeadFromKeysToAddresses) {
 
   const auto index = Open();
   CHndl<CGGRelationshipI> addresses;
-  CHndl<CGGSearchResultI> ids;
   ASSERT_TRUE(index->GetRelationshipByName(u"KeyToAddresses.rel", &addresses));
-  ASSERT_TRUE(addresses->GetIds(0, &ids));
-  EXPECT_THAT(Ids(*ids), ElementsAre(5, 6, 7));
-  ASSERT_TRUE(addresses->GetIds(2, &ids));
-  EXPECT_THAT(Ids(*ids), ElementsAre(8, 3));  // the order is a ranking
+  EXPECT_THAT(Ids(*addresses->GetIds(0)), ElementsAre(5, 6, 7));
+  EXPECT_THAT(Ids(*addresses->GetIds(2)), ElementsAre(8, 3));  // the order is a ranking
   CHndl<CFlatRelationshipI> near;
   Numbers near_ids;
   ASSERT_TRUE(index->GetFlatRelationshipByName(u"Near.flrel", &near));

@@ -46,8 +46,7 @@ std::vector<FormsOfLength> MatchForms(CGGDictionaryI& dictionary,
 void AddWordsOfForms(const FormsOfLength& match, CGGRelationshipI& links, std::vector<Run>* hits) {
   match.forms->Reset(nullptr);
   for (CGGSDHit form; match.forms->NextItem(&form);) {
-    CHndl<CGGSearchResultI> words;
-    if (!links.GetIds(form.id, &words)) throw CNotSupportedException();
+    const CHndl<CGGSearchResultI> words = links.GetIds(form.id);
     words->Reset(nullptr);
     // Rank 0 and distance 0 put these words before words of the tree with the same score.
     for (uint32_t id; words->Next(&id);) {

@@ -91,20 +91,20 @@ bool CGGWordIntersection::MatchWords(const CGGSMatchQuestion& question, const Wo
 
 bool CGGWordIntersection::MarkTexts(std::u16string_view word, const Words& words,
                                     const CHndl<CGGSearchStrategyI>& strategy, bool take_common) {
-  CHndl<CGGSearchResultI> found, texts;
+  CHndl<CGGSearchResultI> found;
   if (!words.dictionary.Search(word.data(), static_cast<uint32_t>(word.size()), strategy, &found)) {
     throw CNotSupportedException();
   }
   if (!take_common) {
     found->Reset(nullptr);
-    for (uint32_t id, count; found->Next(&id);) {
-      if (words.texts.GetIdCount(id, &count) && count > kManyTexts) return false;
+    for (uint32_t id; found->Next(&id);) {
+      if (words.texts.GetIdCount(id) > kManyTexts) return false;
     }
   }
   marks_.assign(words.text_count / 64 + 1, 0);
   found->Reset(nullptr);
   for (uint32_t id; found->Next(&id);) {
-    if (!words.texts.GetIds(id, &texts)) throw CNotSupportedException();
+    const CHndl<CGGSearchResultI> texts = words.texts.GetIds(id);
     texts->Reset(nullptr);
     for (uint32_t text; texts->Next(&text);) {
       if (text >= words.text_count) throw CArchiveException();

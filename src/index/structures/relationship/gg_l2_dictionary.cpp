@@ -59,17 +59,13 @@ bool CGGL2Dictionary::Load(const CHndl<IStreamAdapter>& stream, bool use_cache, 
 }
 
 bool CGGL2Dictionary::Lookup(const uint32_t* key, uint32_t, uint32_t* id) {
-  return GuardBool([&] { return array_->Lookup(key, id); });
+  return array_->Lookup(key, id);
 }
 
 bool CGGL2Dictionary::Find(const uint32_t* key, uint32_t, std::vector<uint32_t>* ids) {
   const size_t before = ids->size();
-  const bool found = GuardBool([&] {
-    Search(key, ids);
-    return ids->size() > before;
-  });
-  if (!found) ids->resize(before);
-  return found;
+  Search(key, ids);
+  return ids->size() > before;
 }
 
 void CGGL2Dictionary::Search(const uint32_t* key, std::vector<uint32_t>* ids) {
@@ -126,22 +122,20 @@ uint32_t CGGL2Dictionary::ResetEnumeration() {
 }
 
 bool CGGL2Dictionary::NextKey(uint32_t* id, const uint32_t** key) {
-  return GuardBool([&] {
-    if (!walk_) {
-      any_.assign(fields_.size(), kNoId);
-      key_ = any_;
-      next_ = 0;
-      walk_.emplace(*array_, any_.data(), 0, array_->GetFirstCount());
-    }
-    if (next_ == walk_->GetCount()) {
-      next_ = 0;
-      if (!walk_->Next()) return false;
-    }
-    walk_->GetKey(next_, key_.data());
-    *id = walk_->GetFirstId() + next_++;
-    *key = key_.data();
-    return true;
-  });
+  if (!walk_) {
+    any_.assign(fields_.size(), kNoId);
+    key_ = any_;
+    next_ = 0;
+    walk_.emplace(*array_, any_.data(), 0, array_->GetFirstCount());
+  }
+  if (next_ == walk_->GetCount()) {
+    next_ = 0;
+    if (!walk_->Next()) return false;
+  }
+  walk_->GetKey(next_, key_.data());
+  *id = walk_->GetFirstId() + next_++;
+  *key = key_.data();
+  return true;
 }
 
 }  // namespace Vrel

@@ -24,20 +24,15 @@ bool CGGOne2OneRelationship::Load(const CHndl<IStreamAdapter>& stream) {
   });
 }
 
-bool CGGOne2OneRelationship::GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) {
-  if (key >= key_count_) return false;
-  return GuardBool([&] {
-    if (mapped_) {
-      *out = MakeEngineObject<CURIDEnum>(mapped_, ids_start_ + uint64_t{key} * 4, 1);
-    } else {
-      *out = MakeEngineObject<CCompIDEnum>(*entries_, uint64_t{key} + 1, 1);
-    }
-  });
+CHndl<CGGSearchResultI> CGGOne2OneRelationship::GetIds(uint32_t key) {
+  const uint32_t count = GetIdCount(key);
+  if (!mapped_) return MakeEngineObject<CCompIDEnum>(*entries_, uint64_t{key} + 1, count);
+  return MakeEngineObject<CURIDEnum>(mapped_, ids_start_ + uint64_t{key} * 4, count);
 }
 
-bool CGGOne2OneRelationship::GetIdCount(uint32_t key, uint32_t* out) {
-  *out = key < key_count_;
-  return key < key_count_;
+uint32_t CGGOne2OneRelationship::GetIdCount(uint32_t key) {
+  if (key >= key_count_) throw CNotSupportedException();
+  return 1;
 }
 
 bool CGGOne2OneRelationship::Clone(CHndl<CGGRelationshipI>* out) {

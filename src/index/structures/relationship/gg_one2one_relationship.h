@@ -26,8 +26,8 @@ class CGGOne2OneRelationship final : public Component<CGGRelationshipI> {
   // From the stream's position on.
   bool Load(const CHndl<IStreamAdapter>& stream);
 
-  bool GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) override;
-  bool GetIdCount(uint32_t key, uint32_t* out) override;
+  CHndl<CGGSearchResultI> GetIds(uint32_t key) override;
+  uint32_t GetIdCount(uint32_t key) override;
   uint32_t GetKeyCount() override { return key_count_; }
   uint32_t GetFieldCount() override { return 0; }
   uint32_t GetField(uint32_t) override { return kNoId; }

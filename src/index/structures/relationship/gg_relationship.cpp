@@ -51,20 +51,10 @@ bool CGGRelationship::Load(const CHndl<IStreamAdapter>& stream) {
   });
 }
 
-bool CGGRelationship::GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) {
-  return GuardBool([&] {
-    if (mapped_) {
-      const List list = FindList(key);
-      *out = MakeEngineObject<CURIDEnum>(mapped_, list.start, list.count);
-    } else {
-      *out = MakeEngineObject<CCompIDEnum>(*values_, starts_[key]);
-    }
-  });
-}
-
-bool CGGRelationship::GetIdCount(uint32_t key, uint32_t* out) {
-  *out = 0;
-  return GuardBool([&] { *out = FindList(key).count; });
+CHndl<CGGSearchResultI> CGGRelationship::GetIds(uint32_t key) {
+  if (!mapped_) return MakeEngineObject<CCompIDEnum>(*values_, starts_[key]);
+  const List list = FindList(key);
+  return MakeEngineObject<CURIDEnum>(mapped_, list.start, list.count);
 }
 
 CGGRelationship::List CGGRelationship::FindList(uint32_t key) const {

@@ -3,8 +3,7 @@
 //
 //   auto relationship = MakeEngineObject<CGGRelationship>();
 //   if (!relationship->Load(stream)) …
-//   CHndl<CGGSearchResultI> ids;
-//   if (!relationship->GetIds(key, &ids)) …           // no such key, or damaged
+//   const CHndl<CGGSearchResultI> ids = relationship->GetIds(key);
 //   for (uint32_t id; ids->Next(&id);) …
 //
 // Compressed components (.rel, .wdr, .str):
@@ -57,8 +56,8 @@ class CGGRelationship final : public Component<CGGRelationshipI> {
   // From the start of the component.
   bool Load(const CHndl<IStreamAdapter>& stream);
 
-  bool GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) override;
-  bool GetIdCount(uint32_t key, uint32_t* out) override;
+  CHndl<CGGSearchResultI> GetIds(uint32_t key) override;
+  uint32_t GetIdCount(uint32_t key) override { return FindList(key).count; }
   uint32_t GetKeyCount() override { return key_count_; }
   uint32_t GetFieldCount() override { return static_cast<uint32_t>(fields_.size()); }
   uint32_t GetField(uint32_t position) override {

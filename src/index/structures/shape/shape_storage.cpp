@@ -219,34 +219,29 @@ bool CGGShapeStorage::GetBlocksInExtent(const XYExtent& extent, std::vector<uint
   });
 }
 
-bool CGGShapeStorage::FindShapesNear(double x, double y, double distance,
-                                     std::vector<uint32_t>* ids) {
-  if (!ids) return false;
-  ids->clear();
-  if (std::isnan(x) || std::isnan(y) || !(distance >= 0)) return false;
+std::vector<uint32_t> CGGShapeStorage::FindShapesNear(double x, double y, double distance) {
+  if (std::isnan(x) || std::isnan(y) || !(distance >= 0)) throw CRefusedException();
   const ShapeExtent all = GetExtent();
   const double beyond = kBeyond * header_.axes.x.scale;
-  const bool found = GuardBool([&] {
-    if (y + distance + beyond < all.y_min || y - distance - beyond > all.y_max) return;
-    const double x_distance = WidenToEast(distance, y);
-    const auto add = [&](double from_x) {
-      const double reach = x_distance + beyond;
-      if (from_x + reach < all.x_min || from_x - reach > all.x_max) return;
-      AddShapesNear(from_x, y, x_distance, distance, ids);
-    };
-    add(x);
-    const double turn = GetTurn(x - x_distance, x + x_distance);
-    if (turn == 0) return;
-    const size_t first = ids->size();
-    add(x + turn);
-    const auto middle = ids->begin() + first;
-    ids->erase(
-        std::remove_if(middle, ids->end(),
-                       [&](uint32_t id) { return std::binary_search(ids->begin(), middle, id); }),
-        ids->end());
-  });
-  if (!found) ids->clear();
-  return found;
+  if (y + distance + beyond < all.y_min || y - distance - beyond > all.y_max) return {};
+  const double x_distance = WidenToEast(distance, y);
+  std::vector<uint32_t> ids;
+  const auto add = [&](double from_x) {
+    const double reach = x_distance + beyond;
+    if (from_x + reach < all.x_min || from_x - reach > all.x_max) return;
+    AddShapesNear(from_x, y, x_distance, distance, &ids);
+  };
+  add(x);
+  const double turn = GetTurn(x - x_distance, x + x_distance);
+  if (turn == 0) return ids;
+  const size_t first = ids.size();
+  add(x + turn);
+  const auto middle = ids.begin() + first;
+  ids.erase(
+      std::remove_if(middle, ids.end(),
+                     [&](uint32_t id) { return std::binary_search(ids.begin(), middle, id); }),
+      ids.end());
+  return ids;
 }
 
 // Degrees of longitude are shorter the nearer they are to a pole.

@@ -31,7 +31,7 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) override;
 
   // Shapes whose boxes meet the square with this half-side (for degrees, a square on the ground).
-  bool FindShapesNear(double x, double y, double distance, std::vector<uint32_t>* ids) override;
+  std::vector<uint32_t> FindShapesNear(double x, double y, double distance) override;
   bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) override;
   bool GetBlocksInExtent(const XYExtent& extent, std::vector<uint32_t>* flags) override;
   bool TestGeometry(IGeometry* geometry, uint32_t* out) override;

@@ -14,17 +14,6 @@ namespace Vrel {
 
 using Geocoding::CRefHandle;
 
-namespace {
-
-// Gives the result of a query: 1, or a failure code, which CaughtFailures learns of, too.
-template <class Body>
-int32_t Answer(Body&& body) {
-  const HRESULT hr = Guard([&] { NoteFailures(body); });
-  return Failed(hr) ? hr : 1;
-}
-
-}  // namespace
-
 String SpatialIndexFileName(std::u16string_view part, uint32_t field, bool is_mapped) {
   return Format(u"spandex_%s_%u%s", part, field, is_mapped ? u".ubin" : u".bin");
 }
@@ -205,12 +194,8 @@ SpatIndex::Range SpatIndex::FindValues(uint32_t cell) const {
 }
 
 uint32_t SpatIndex::GetValueCount(uint32_t cell) {
-  uint32_t count = 0;
-  Answer([&] {
-    LoadLists();
-    count = FindValues(cell).GetCount();
-  });
-  return count;
+  LoadLists();
+  return FindValues(cell).GetCount();
 }
 
 SpatIndex::Range SpatIndex::FindRecords(Range values, uint32_t key) const {
@@ -253,32 +238,27 @@ void SpatIndex::GetCellSize(double* width, double* height) {
 CHndl<CGGSearchResultI> SpatIndex::MakeCursor(std::vector<SpatialCondition> conditions, double x,
                                               double y) const {
   for (const SpatialCondition& condition : conditions) condition.index->LoadLists();
-  if (!projection_.Project(&x, &y)) throw StatusError{E_FAIL};
+  if (!projection_.Project(&x, &y)) return {};
   return MakeEngineObject<SpatIndexCursor>(std::move(conditions), x, y);
 }
 
-int32_t SpatIndex::Query(uint32_t key, double x, double y, CHndl<CGGSearchResultI>* out) {
-  if (!out) return E_POINTER;
-  return Answer([&] { *out = MakeCursor({{CRefHandle<SpatIndex>(this), {key}}}, x, y); });
+CHndl<CGGSearchResultI> SpatIndex::Query(uint32_t key, double x, double y) {
+  return MakeCursor({{CRefHandle<SpatIndex>(this), {key}}}, x, y);
 }
 
-int32_t SpatIndex::QueryMulti(const std::vector<SearchCondition>& conditions,
-                              const std::vector<SpatIndexI*>& indexes,
-                              const std::vector<uint32_t>& order, double x, double y,
-                              CHndl<CGGSearchResultI>* out) {
-  if (!out) return E_POINTER;
-  return Answer([&] {
-    std::vector<SpatialCondition> ordered;
-    for (uint32_t i : order) {
-      auto* index = dynamic_cast<SpatIndex*>(indexes.at(i));
-      if (!index) throw StatusError{E_INVALIDARG};
-      std::vector<uint32_t> keys;
-      for (const KeyCandidate& candidate : conditions.at(i).candidates)
-        keys.push_back(candidate.id);
-      ordered.push_back({CRefHandle<SpatIndex>(index), std::move(keys)});
-    }
-    *out = MakeCursor(std::move(ordered), x, y);
-  });
+CHndl<CGGSearchResultI> SpatIndex::QueryMulti(const std::vector<SearchCondition>& conditions,
+                                              const std::vector<SpatIndexI*>& indexes,
+                                              const std::vector<uint32_t>& order, double x,
+                                              double y) {
+  std::vector<SpatialCondition> ordered;
+  for (uint32_t i : order) {
+    auto* index = dynamic_cast<SpatIndex*>(indexes.at(i));
+    if (!index) throw StatusError{E_INVALIDARG};
+    std::vector<uint32_t> keys;
+    for (const KeyCandidate& candidate : conditions.at(i).candidates) keys.push_back(candidate.id);
+    ordered.push_back({CRefHandle<SpatIndex>(index), std::move(keys)});
+  }
+  return MakeCursor(std::move(ordered), x, y);
 }
 
 // ---- The mapped form ---------------------------------------------------------------------------

@@ -2,8 +2,7 @@
 //
 //   auto index = MakeCounted<SpatIndex>();
 //   if (HRESULT hr = index->Open(files, 3, *coordref); Failed(hr)) return hr;
-//   CHndl<CGGSearchResultI> ids;
-//   if (index->Query(key, x, y, &ids) != 1) return E_FAIL;
+//   const CHndl<CGGSearchResultI> ids = index->Query(key, x, y);
 //   for (uint32_t id; ids->Next(&id);) …                       // spat_index_cursor.h
 //
 // Records lie in the cells of a grid over longitude and latitude; each cell lists the keys that
@@ -60,10 +59,11 @@ class SpatIndex final : public SpatIndexI {
   bool GetCell(double x, double y, uint32_t* cell) override;
   bool HasValues(uint32_t cell) override { return GetValueCount(cell) > 0; }
   uint32_t GetValueCount(uint32_t cell) override;
-  int32_t QueryMulti(const std::vector<SearchCondition>& conditions,
-                     const std::vector<SpatIndexI*>& indexes, const std::vector<uint32_t>& order,
-                     double x, double y, CHndl<CGGSearchResultI>* out) override;
-  int32_t Query(uint32_t key, double x, double y, CHndl<CGGSearchResultI>* out) override;
+  CHndl<CGGSearchResultI> QueryMulti(const std::vector<SearchCondition>& conditions,
+                                     const std::vector<SpatIndexI*>& indexes,
+                                     const std::vector<uint32_t>& order, double x,
+                                     double y) override;
+  CHndl<CGGSearchResultI> Query(uint32_t key, double x, double y) override;
   uint64_t GetColumnCount() override { return grid_.columns; }
   uint64_t GetRowCount() override { return grid_.rows; }
   void WriteCells(CCompFileStream* stream) override;

@@ -134,8 +134,7 @@ Renumbering IndexExtraction::SelectKeys(CGGRelationshipI& from, const Renumberin
   CProgressStepper progress(build_.tracker, 500, keys.GetSize());
   uint32_t next = 0;
   for (uint32_t key = 0; key < keys.GetSize(); ++key) {
-    CHndl<CGGSearchResultI> list;
-    CheckDone(from.GetIds(key, &list));
+    const CHndl<CGGSearchResultI> list = from.GetIds(key);
     bool stays = false;
     for (uint32_t id; list->Next(&id);) {
       const uint32_t number = ids[id];

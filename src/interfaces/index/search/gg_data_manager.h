@@ -107,11 +107,12 @@ struct CGGDataManagerI {
 
   // Records near a point, which comes in the coordinates of the shapes.
   virtual bool HasProximityIndex(uint32_t field) = 0;
-  // The records that meet every condition; each of their fields needs a proximity index.
-  virtual bool ProximitySearch(const std::vector<SearchCondition>& conditions, double x, double y,
-                               CHndl<CGGSearchResultI>* out) = 0;
-  virtual bool SearchProximityIndex(uint32_t field, uint32_t key, double x, double y,
-                                    CHndl<CGGSearchResultI>* out) = 0;
+  // The records that meet every condition. These two give nothing when a field has no proximity
+  // index or the point no place on the globe, and throw what they cannot read.
+  virtual CHndl<CGGSearchResultI> ProximitySearch(const std::vector<SearchCondition>& conditions,
+                                                  double x, double y) = 0;
+  virtual CHndl<CGGSearchResultI> SearchProximityIndex(uint32_t field, uint32_t key, double x,
+                                                       double y) = 0;
   virtual uint64_t GetProximityIndexCount() = 0;  // 1 + the largest field that has one
   // No reference added; true and null for a field below the count that has none.
   virtual bool GetProximityIndex(uint32_t field, SpatIndexI** out) = 0;

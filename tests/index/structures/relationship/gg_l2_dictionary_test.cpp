@@ -234,7 +234,7 @@ TEST(L2DictionaryThreads, ShareLongSearchesAndKeepTheOrder) {
   const auto broken = Make(damaged, {true, true, 4});
   Ids ids = {5};
   const Key missing = {kNoId, 12};
-  EXPECT_FALSE(broken->Find(missing.data(), 2, &ids));
+  EXPECT_THROW(broken->Find(missing.data(), 2, &ids), CException);
   EXPECT_THAT(ids, ElementsAre(5));
 }
 
@@ -269,9 +269,9 @@ TEST(L2Dictionary, RefusesDamageOrAnswersCleanly) {
       if (!dictionary) return;
       uint32_t id;
       const Key key = {5, 23, 117};
-      dictionary->Lookup(key.data(), 3, &id);
+      GuardBool([&] { dictionary->Lookup(key.data(), 3, &id); });
       for (const Key& wanted : {Key{5, 23, 117}, {5, kNoId, 117}, {kNoId, kNoId, kNoId}}) {
-        ASSERT_LE(Find(*dictionary, wanted).size(), damaged.size() * 100);
+        GuardBool([&] { ASSERT_LE(Find(*dictionary, wanted).size(), damaged.size() * 100); });
       }
     });
   }
@@ -289,7 +289,7 @@ TEST(L2Dictionary, RefusesArraysThatNoKeysHave) {
 
   // Nodes that lead in a circle, or from many parents to one.
   for (const Ids& array : {Ids{4, 1, 3, 1, 6, 3, 1, 6, 3}, {3, 3, 5, 5, 5, 1, 4, 8, 0, 1, 6}}) {
-    EXPECT_THAT(Find(*Make(array, {true}), Key(array[0], kNoId)), IsEmpty());
+    EXPECT_THROW(Find(*Make(array, {true}), Key(array[0], kNoId)), CException);
   }
 }
 

@@ -27,9 +27,7 @@ Ids ReadAll(CGGSearchResultI& result) {
 }
 
 Ids GetIds(CGGRelationshipI& relationship, uint32_t key) {
-  CHndl<CGGSearchResultI> result;
-  EXPECT_TRUE(relationship.GetIds(key, &result)) << key;
-  return result ? ReadAll(*result) : Ids{};
+  return ReadAll(*relationship.GetIds(key));
 }
 
 CHndl<IStreamAdapter> Compressed(const std::vector<Ids>& entries) {
@@ -70,20 +68,15 @@ TEST(Relationship, AnswersTheSameInBothForms) {
     ASSERT_EQ(relationship->GetKeyCount(), ids.size());
     for (uint32_t key = 0; key < ids.size(); ++key) {
       EXPECT_EQ(GetIds(*relationship, key), ids[key]);
-      uint32_t count;
-      ASSERT_TRUE(relationship->GetIdCount(key, &count));
-      EXPECT_EQ(count, (stream->IsMapped() ? ids : entries)[key].size());
+      EXPECT_EQ(relationship->GetIdCount(key), (stream->IsMapped() ? ids : entries)[key].size());
     }
     EXPECT_EQ(relationship->GetFieldCount(), 2);
     EXPECT_EQ(relationship->GetField(1), 7);
     EXPECT_EQ(relationship->GetField(2), kNoId);
     EXPECT_EQ(relationship->IsTrimmable(), !stream->IsMapped());
 
-    CHndl<CGGSearchResultI> result;
-    uint32_t count = 1;
-    EXPECT_FALSE(relationship->GetIds(ids.size(), &result));
-    EXPECT_FALSE(relationship->GetIdCount(ids.size(), &count));
-    EXPECT_EQ(count, 0);
+    EXPECT_THROW(relationship->GetIds(ids.size()), CException);
+    EXPECT_THROW(relationship->GetIdCount(ids.size()), CException);
   }
 }
 
@@ -93,7 +86,7 @@ TEST(Relationship, ResultsStandOnTheirOwn) {
     {
       const auto relationship = Load(is_mapped ? MappedRelationship({{7, 8, 9, 10, 20}})
                                                : Compressed({{kRun, 7, 4, 20}}));
-      ASSERT_TRUE(relationship->GetIds(0, &result));
+      result = relationship->GetIds(0);
     }
     uint32_t id;
     ASSERT_TRUE(result->Next(&id) && result->Next(&id));
@@ -114,8 +107,7 @@ TEST(Relationship, RefusesEntriesThatAreNoIds) {
                                              {kRun, 0x7FFFFFFF, 2},
                                              {kRun, 0, 0x7FFFFFFF, kRun, 0, 0x7FFFFFFF},
                                              {kRun, 0x7FFFFFFE, 2}}));
-  CHndl<CGGSearchResultI> result;
-  for (uint32_t key = 0; key < 5; ++key) EXPECT_FALSE(relationship->GetIds(key, &result)) << key;
+  for (uint32_t key = 0; key < 5; ++key) EXPECT_THROW(relationship->GetIds(key), CException) << key;
   EXPECT_THAT(GetIds(*relationship, 5), ElementsAre(0x7FFFFFFE, 0x7FFFFFFF));
 }
 
@@ -145,7 +137,8 @@ TEST(Relationship, AnswersOrFailsCleanlyWhenDamaged) {
       }
       for (uint32_t key = 0; key < 40; ++key) {
         CHndl<CGGSearchResultI> result;
-        if (!relationship->GetIds(key, &result) || result->GetCount() > 10000) continue;
+        if (!GuardBool([&] { result = relationship->GetIds(key); })) continue;
+        if (result->GetCount() > 10000) continue;
         EXPECT_EQ(ReadAll(*result).size(), result->GetCount());
       }
     });
@@ -217,12 +210,9 @@ TEST(One2OneRelationship, GivesOneEntryForEachKey) {
     EXPECT_EQ(relationship->GetKeyCount(), 3);
     EXPECT_THAT(GetIds(*relationship, 0), ElementsAre(9));
     EXPECT_THAT(GetIds(*relationship, 1), stream->IsMapped() ? Ids{kPair | 16} : (Ids{16, 17}));
-    uint32_t count;
-    EXPECT_TRUE(relationship->GetIdCount(2, &count));
-    EXPECT_EQ(count, 1);
-    EXPECT_FALSE(relationship->GetIdCount(3, &count));
-    CHndl<CGGSearchResultI> result;
-    EXPECT_FALSE(relationship->GetIds(3, &result));
+    EXPECT_EQ(relationship->GetIdCount(2), 1);
+    EXPECT_THROW(relationship->GetIdCount(3), CException);
+    EXPECT_THROW(relationship->GetIds(3), CException);
     EXPECT_EQ(relationship->GetFieldCount(), 0);
     EXPECT_EQ(relationship->GetField(0), kNoId);
   }

@@ -57,8 +57,8 @@ TEST(ShapePlaces, AreFoundAsByLookingAtAll) {
       // Of degrees, a square on the ground.
       const double x_half = half / std::cos((y + half) * 0.017453292519943295);
       const XYExtent square{x - x_half, y - half, x + x_half, y + half};
-      std::vector<uint32_t> found, flags;
-      ASSERT_TRUE(shapes->FindShapesNear(x, y, half, &found));
+      const std::vector<uint32_t> found = shapes->FindShapesNear(x, y, half);
+      std::vector<uint32_t> flags;
       ASSERT_TRUE(shapes->GetBlocksInExtent(square, &flags));
       ASSERT_EQ(flags.size(), 100);
       ASSERT_TRUE(std::is_sorted(found.begin(), found.end(), std::less_equal<>()));
@@ -85,9 +85,7 @@ TEST(ShapePlaces, AreFoundWhereTheirSourceHasThem) {
   for (const auto& shapes : fixture.Load()) {
     for (uint32_t id = 0; id < 300; ++id) {
       const auto& [x, y, z, m] = fixture.shapes[id].points[0];
-      std::vector<uint32_t> found;
-      ASSERT_TRUE(shapes->FindShapesNear(x, y, 0, &found));
-      EXPECT_THAT(found, ElementsAre(id));
+      EXPECT_THAT(shapes->FindShapesNear(x, y, 0), ElementsAre(id));
       EXPECT_TRUE(shapes->IsShapeBlockInExtent(id, {x, y, x, y}));
     }
   }
@@ -107,8 +105,8 @@ TEST(ShapePlaces, GoOnBeyondTheDateLineOnlyInDegrees) {
            {Case{179.9, 0.2, {2, 0}, {2}}, Case{-179.9, 0.2, {0, 2}, {0}}, Case{180, 0.01, {}, {}},
             Case{-180, 0.06, {0, 2}, {0}}, Case{-180.01, 0.05, {2}, {}},
             Case{0, 500, {0, 1, 2}, {0, 1, 2}}, Case{0, 10, {1}, {1}}, Case{-190, 9, {}, {}}}) {
-        std::vector<uint32_t> found, flags;
-        ASSERT_TRUE(shapes->FindShapesNear(c.x, 10, c.distance, &found));
+        const std::vector<uint32_t> found = shapes->FindShapesNear(c.x, 10, c.distance);
+        std::vector<uint32_t> flags;
         EXPECT_EQ(found, degrees ? c.in_degrees : c.in_meters) << c.x;
         shapes->GetBlocksInExtent({c.x - c.distance, 9, c.x + c.distance, 11}, &flags);
         for (uint32_t id : {0, 1, 2}) {
@@ -125,21 +123,19 @@ TEST(ShapePlaces, MayBeAskedForFarAwayAndRefuseNoNumber) {
   fixture.coordref.text = u"EPSG:3857";
   for (int i = 0; i < 5; ++i) fixture.Add({{{i * 0.001, 0}}});
   for (const auto& shapes : fixture.Load()) {
-    std::vector<uint32_t> found{7};
     // 2^32 steps away: the same place in 32 bits.
-    EXPECT_TRUE(
-        shapes->FindShapesNear(shapes->GetAxes().x.ToWorld(4294967296.0), 0, 0.001, &found));
-    EXPECT_THAT(found, IsEmpty());
+    EXPECT_THAT(shapes->FindShapesNear(shapes->GetAxes().x.ToWorld(4294967296.0), 0, 0.001),
+                IsEmpty());
     for (double distance : {1e9, 1e300, infinite}) {
-      EXPECT_TRUE(shapes->FindShapesNear(1, 1, distance, &found));
-      EXPECT_THAT(found, ElementsAre(0, 1, 2, 3, 4));
+      EXPECT_THAT(shapes->FindShapesNear(1, 1, distance), ElementsAre(0, 1, 2, 3, 4));
       EXPECT_TRUE(shapes->IsShapeBlockInExtent(4, {-distance, -distance, distance, distance}));
       EXPECT_FALSE(shapes->IsShapeBlockInExtent(4, {1, 1, distance, distance}));
     }
-    EXPECT_FALSE(shapes->FindShapesNear(nan, 0, 1, &found));
-    EXPECT_FALSE(shapes->FindShapesNear(0, 0, nan, &found));
+    EXPECT_THROW(shapes->FindShapesNear(nan, 0, 1), CRefusedException);
+    EXPECT_THROW(shapes->FindShapesNear(0, 0, nan), CRefusedException);
     EXPECT_FALSE(shapes->IsShapeBlockInExtent(0, {nan, -1, 1, 1}));
     EXPECT_FALSE(shapes->IsShapeBlockInExtent(5, {-1, -1, 1, 1}));
+    std::vector<uint32_t> found;
     EXPECT_FALSE(shapes->GetBlocksInExtent({-1, -1, nan, 1}, &found));
     EXPECT_THAT(found, ElementsAre(0, 0, 0));
   }

@@ -180,12 +180,10 @@ TEST(ShapeStorage, LoadsWhenTheAxisOfMIsNotANumber) {
 
 TEST(ShapeStorage, LoadsWithoutShapes) {
   SShapeData shape;
-  std::vector<uint32_t> found;
   for (const auto& shapes : ShapeFixture().Load()) {
     EXPECT_EQ(shapes->GetShapeCount(), 0);
     EXPECT_FALSE(shapes->GetShapeData(0, &shape));
-    EXPECT_TRUE(shapes->FindShapesNear(0, 0, 10, &found));
-    EXPECT_THAT(found, IsEmpty());
+    EXPECT_THAT(shapes->FindShapesNear(0, 0, 10), IsEmpty());
   }
   const auto unloaded = MakeEngineObject<CGGShapeStorage>();
   EXPECT_FALSE(unloaded->Load(nullptr));
@@ -274,19 +272,17 @@ TEST(ShapeStorageThreads, AnswerAsOne) {
     for (uint32_t id = 0; id < 400; ++id) {
       points.push_back(fixture.shapes[id].points.size());
     }
-    std::vector<uint32_t> expected;
-    EXPECT_TRUE(shapes->FindShapesNear(10, 50, 1, &expected));
+    const std::vector<uint32_t> expected = shapes->FindShapesNear(10, 50, 1);
     std::atomic<int> wrong{0};
     std::vector<std::thread> threads;
     for (int seed = 0; seed < 8; ++seed) {
       threads.emplace_back([&, seed] {
         std::mt19937 random(seed);
         SShapeData shape;
-        std::vector<uint32_t> found;
         for (int i = 0; i < 200; ++i) {
           const uint32_t id = random() % 400;
           wrong += !shapes->GetShapeData(id, &shape) || shape.points.size() != points[id];
-          if (i % 50 == 0) wrong += !shapes->FindShapesNear(10, 50, 1, &found) || found != expected;
+          if (i % 50 == 0) wrong += shapes->FindShapesNear(10, 50, 1) != expected;
         }
       });
     }
@@ -308,7 +304,7 @@ void AskEverything(const CHndl<IStreamAdapter>& stream) {
     EXPECT_LE(shape.points.size(), shapes->GetMaxPointCount());
     shapes->IsShapeBlockInExtent(id, {9, 49, 10, 50});
   }
-  shapes->FindShapesNear(10, 50, 0.5, &found);
+  GuardBool([&] { found = shapes->FindShapesNear(10, 50, 0.5); });
   for (uint32_t id : found) EXPECT_LT(id, shapes->GetShapeCount());
   shapes->GetBlocksInExtent({9, 49, 10, 50}, &found);
 }

@@ -138,8 +138,7 @@ Ids Read(CGGSearchResultI& result) {
 }
 
 Ids Query(SpatIndex& index, uint32_t key, double x, double y, const XYExtent* extent = nullptr) {
-  CHndl<CGGSearchResultI> result;
-  if (index.Query(key, x, y, &result) != 1) return {kNoId};
+  const CHndl<CGGSearchResultI> result = index.Query(key, x, y);
   if (extent) result->Reset(extent);
   return Read(*result);
 }
@@ -208,8 +207,7 @@ TEST(SpatialIndex, GivesAllRecordsOfAnExtent) {
       // The nearest record, as it is searched for.
       const auto& [x, y, z, m] = made.records[1 + i].place.value_or(SShapePoint{179.5, 1});
       const uint32_t key = i % 7;
-      CHndl<CGGSearchResultI> ids;
-      ASSERT_EQ(index->Query(key, x, y, &ids), 1);
+      const CHndl<CGGSearchResultI> ids = index->Query(key, x, y);
       uint32_t id;
       ASSERT_TRUE(ids->Next(&id));
       double nearest = GetDistance(*made.records[id].place, x, y);
@@ -262,10 +260,8 @@ TEST(SpatialIndex, FindsRecordsThatMeetEveryCondition) {
       if (place && (keys[0] == 2 || keys[0] == 6 || keys[0] == 0) && keys[1] < 2) all.push_back(id);
     }
     for (const std::vector<uint32_t>& order : {Ids{0, 1}, Ids{1, 0}}) {
-      CHndl<CGGSearchResultI> ids;
-      ASSERT_EQ(indexes[order[0]]->QueryMulti(conditions, {indexes[0].Get(), indexes[1].Get()},
-                                              order, -71.5, 42.5, &ids),
-                1);
+      const CHndl<CGGSearchResultI> ids = indexes[order[0]]->QueryMulti(
+          conditions, {indexes[0].Get(), indexes[1].Get()}, order, -71.5, 42.5);
       const Ids found = Read(*ids);
       EXPECT_EQ(Sorted(found), all);
       // Key after key of the leading condition.
@@ -288,11 +284,9 @@ TEST(SpatialIndex, ProjectsPlacesAndQueries) {
   made.Build(3600, 1800);
   const Index index = made.Open(3);
   EXPECT_THAT(Query(*index, 1, -1.5e6, -1e6), ElementsAre(3, 0, 2));
-  CHndl<CGGSearchResultI> ids;
-  EXPECT_EQ(index->Query(1, 7e6, 0, &ids), E_FAIL);
-  EXPECT_EQ(index->Query(1, NAN, 0, &ids), E_FAIL);
-  EXPECT_EQ(index->Query(1, 0, 0, nullptr), E_POINTER);
-  ASSERT_EQ(index->Query(1, 0, 0, &ids), 1);
+  EXPECT_FALSE(index->Query(1, 7e6, 0));
+  EXPECT_FALSE(index->Query(1, NAN, 0));
+  const CHndl<CGGSearchResultI> ids = index->Query(1, 0, 0);
   const XYExtent beyond = {8e6, 8e6, 9e6, 9e6};
   EXPECT_THROW(ids->Reset(&beyond), CNotSupportedException);
 }
@@ -429,7 +423,9 @@ TEST_F(SpatialIndexFiles, AreRefusedWhenDamaged) {
     ForDamagedBytes(kept, 300, [&](const std::string& damaged) {
       bytes = damaged;
       if (sound.Open(3, &index) == S_OK) {
-        for (uint32_t key = 0; key < 7; ++key) Query(*index, key, -72, 42.5);
+        for (uint32_t key = 0; key < 7; ++key) {
+          GuardBool([&] { Query(*index, key, -72, 42.5); });
+        }
       }
     });
     bytes = kept;

@@ -14,6 +14,7 @@
 
 namespace Vrel {
 
+// Members throw what they cannot read; false means that there is no such key, or no more.
 struct CGGL2DictionaryI : CGGMemoryConsumerI {
   // A component of 0xFFFFFFFF matches any value. The ids are APPENDED: empty the list first.
   virtual bool Find(const uint32_t* key, uint32_t components, std::vector<uint32_t>* ids) = 0;

@@ -1,4 +1,7 @@
 // From the keys of a field, or of several fields together, to the records that carry them.
+//
+//   const CHndl<CGGSearchResultI> ids = relationship->GetIds(key);
+//   for (uint32_t id; ids->Next(&id);) …
 #ifndef INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_RELATIONSHIP_H_
 #define INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_RELATIONSHIP_H_
 
@@ -11,9 +14,9 @@
 namespace Vrel {
 
 struct CGGRelationshipI : CGGMemoryConsumerI {
-  virtual bool GetIds(uint32_t key, CHndl<CGGSearchResultI>* out) = 0;
-  // Stored entries, not ids: a run of ids counts as its entries.
-  virtual bool GetIdCount(uint32_t key, uint32_t* out) = 0;
+  // These two throw CException beyond the keys, and when the list cannot be read.
+  virtual CHndl<CGGSearchResultI> GetIds(uint32_t key) = 0;
+  virtual uint32_t GetIdCount(uint32_t key) = 0;  // stored entries: a run of ids counts as these
   virtual uint32_t GetKeyCount() = 0;
   // The data fields whose values form the key. GetField gives 0xFFFFFFFF beyond the count.
   virtual uint32_t GetFieldCount() = 0;

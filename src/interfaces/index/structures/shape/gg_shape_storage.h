@@ -84,7 +84,8 @@ struct CGGShapeStorageI : CGGMemoryConsumerI {
   // ONLY 1 is success: 0 (no such shape, or damaged) and failure codes are not.
   virtual int32_t GetShape(uint32_t id, IPrimitiveShape** out) = 0;
   virtual bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) = 0;
-  virtual bool FindShapesNear(double x, double y, double distance, std::vector<uint32_t>* ids) = 0;
+  // Throws what it cannot read, and CRefusedException without a place or distance.
+  virtual std::vector<uint32_t> FindShapesNear(double x, double y, double distance) = 0;
   // Does the block of this shape meet the extent?
   virtual bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) = 0;
   // 1 or 0 for each block, not block numbers.

@@ -39,13 +39,13 @@ class SpatIndexI : public Geocoding::CReferenceCountedBase {
   virtual bool HasValues(uint32_t cell) = 0;
   virtual uint32_t GetValueCount(uint32_t cell) = 0;
   // The records that meet every condition. `indexes` are those of the conditions' fields; `order`
-  // lists positions in both, and the call goes to the index that stands first in it. 1 or a failure
-  // code.
-  virtual int32_t QueryMulti(const std::vector<SearchCondition>& conditions,
-                             const std::vector<SpatIndexI*>& indexes,
-                             const std::vector<uint32_t>& order, double x, double y,
-                             CHndl<CGGSearchResultI>* out) = 0;
-  virtual int32_t Query(uint32_t key, double x, double y, CHndl<CGGSearchResultI>* out) = 0;
+  // lists positions in both, and the call goes to the index that stands first in it. Queries throw
+  // what they cannot read; they give nothing for a point that lies nowhere on the globe.
+  virtual CHndl<CGGSearchResultI> QueryMulti(const std::vector<SearchCondition>& conditions,
+                                             const std::vector<SpatIndexI*>& indexes,
+                                             const std::vector<uint32_t>& order, double x,
+                                             double y) = 0;
+  virtual CHndl<CGGSearchResultI> Query(uint32_t key, double x, double y) = 0;
   virtual uint64_t GetColumnCount() = 0;
   virtual uint64_t GetRowCount() = 0;
   // The three files of the mapped form.
