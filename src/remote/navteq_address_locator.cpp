@@ -82,10 +82,8 @@ ComPtr<RemoteLocator> NAVTEQAddressLocator::Copy() const {
 }
 
 HRESULT NAVTEQAddressLocator::GetWorkspaceName(ILocatorWorkspaceName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!IsOpen()) return E_UNEXPECTED;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!IsOpen()) return E_UNEXPECTED;
     const ComPtr<IPropertySet> server = NewPropertySet();
     Check(server->SetProperty(u"URL", Variant(settings().url)));
     ComPtr<IServerConnection> connection;

@@ -169,9 +169,7 @@ std::shared_ptr<const RemoteSettings> RemoteLocator::CompleteSettings(RemoteSett
 }
 
 HRESULT RemoteLocator::GetProperties(IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IPropertySet> properties = NewPropertySet();
     Check(properties->SetProperty(u"CLSID", Variant(GuidToText(service_.clsid))));
     for (const RemoteSettingDef& row : service_.settings) {
@@ -188,9 +186,7 @@ HRESULT RemoteLocator::GetProperties(IPropertySet** out) {
 // ---- Fields ------------------------------------------------------------------------------------
 
 HRESULT RemoteLocator::GetAddressFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFieldsEdit> fields = NewFields();
     for (const InputFieldDef& row : service_.inputs.subspan(1)) {
       const ComPtr<IFieldEdit> field = NewField(row.name, kFieldText, row.length);
@@ -216,9 +212,7 @@ HRESULT RemoteLocator::GetDefaultInputFieldNames(const char16_t* field, VARIANT*
 }
 
 HRESULT RemoteLocator::GetSingleLineAddressField(IField** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFieldEdit> field = NewField(service_.inputs[0].name, kFieldText, 100);
     Check(field->PutAlias(service_.inputs[0].alias));
     Check(field->PutRequired(VARIANT_TRUE));
@@ -251,15 +245,11 @@ ComPtr<IFieldsEdit> RemoteLocator::MakeCandidateFields() const {
 }
 
 HRESULT RemoteLocator::GetCandidateFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return MakeCandidateFields().CopyTo(out); });
+  return GuardOut(out, [&] { return MakeCandidateFields().CopyTo(out); });
 }
 
 HRESULT RemoteLocator::GetMatchFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFieldsEdit> fields = MakeCandidateFields();
     Check(fields->AddField(NewField(u"Status", kFieldText, 1).Get()));
     return fields.CopyTo(out);

@@ -55,9 +55,7 @@ HRESULT ReadIndex(Interface** out, Body&& body) {
 // A new adapter for an out-pointer.
 template <class A, class Interface, class... Args>
 HRESULT HandOutNew(Interface** out, const Args&... args) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = MakeObject<A>(args...).Detach(); });
+  return GuardOut(out, [&] { *out = MakeObject<A>(args...).Detach(); });
 }
 
 }  // namespace Vrel

@@ -91,10 +91,8 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
     });
   }
   HRESULT GetRecords(const uint32_t* ids, uint32_t count, ISearchResult** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!ids) return E_INVALIDARG;
     return ReadIndex(out, [&] {
+      if (!ids) return E_INVALIDARG;
       const uint32_t record_count = index_->GetRecordCount();
       auto records = MakeEngineObject<CGGSearchResult>();
       for (uint32_t i = 0; i < count; ++i) {
@@ -128,20 +126,18 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   }
   HRESULT CreateExtendedDictionary(uint32_t index, const char16_t* const* words, uint32_t count,
                                    IDictionary** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (index >= index_->GetDictionaryCount() || !words) return E_INVALIDARG;
     return ReadIndex(out, [&] {
+      if (index >= index_->GetDictionaryCount() || !words) return E_INVALIDARG;
       CHndl<CGGDictionaryI> dictionary;
       if (!index_->CreateExtendedDictionary(index, words, count, &dictionary)) return E_FAIL;
       return Wrap(dictionary, out);
     });
   }
   HRESULT GetDataFieldsInfo(IDataFieldsInfo** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    CHndl<CDataFieldsInfoI> fields;
-    return index_->GetDataFieldsInfo(&fields) ? Wrap(fields, out) : E_FAIL;
+    return ReadIndex(out, [&] {
+      CHndl<CDataFieldsInfoI> fields;
+      return index_->GetDataFieldsInfo(&fields) ? Wrap(fields, out) : E_FAIL;
+    });
   }
   HRESULT GetExtent(ShapeExtent* out) override {
     return out ? ReadIndex([&] { return Answer(index_->GetExtent(out)); }) : E_POINTER;
@@ -224,14 +220,13 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   }
   HRESULT CreateCompleter(IConfiguration* definition, ISpatialReference* reference,
                           ICompleter** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!definition) return E_NOINTERFACE;
-    ComPtr<ICompleterInit> completer;
-    HRESULT hr = CreateInstance(kCompleterClass, completer.Out());
-    if (Succeeded(hr)) hr = completer->Init(index_, files_, definition, reference);
-    if (Failed(hr)) return hr;
-    return completer->QueryInterface(ICompleter::kIid, reinterpret_cast<void**>(out));
+    return GuardOut(out, [&] {
+      if (!definition) return E_NOINTERFACE;
+      ComPtr<ICompleterInit> completer;
+      Check(CreateInstance(kCompleterClass, completer.Out()));
+      Check(completer->Init(index_, files_, definition, reference));
+      return completer->QueryInterface(ICompleter::kIid, reinterpret_cast<void**>(out));
+    });
   }
   HRESULT Reserved() override { return E_NOTIMPL; }  // of both interfaces
 
@@ -315,10 +310,8 @@ HRESULT CreateDataManager(const IndexSource& source, IDataManager** out) {
 }
 
 HRESULT GetSharedDataManager(const IndexSource& source, const char16_t* key, IDataManager** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!source.definition || !source.storage || !key) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!source.definition || !source.storage || !key) return E_INVALIDARG;
     const std::shared_ptr<SharedIndex> shared = shared_indexes->Get(key);
     HmAutoLock guard(shared->lock);
     if (shared->open && shared->open->AddRefIfAlive()) {

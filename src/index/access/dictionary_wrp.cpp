@@ -92,10 +92,8 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
   HRESULT Match(const char16_t* text, uint32_t length, const uint8_t* exact_positions,
                 bool own_words_only, ISearchStrategy* strategy, bool prefix_mode,
                 IMatchResult** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!text || !strategy) return E_INVALIDARG;
     return ReadIndex(out, [&] {
+      if (!text || !strategy) return E_INVALIDARG;
       CHndl<CGGMatchResultI> matches;
       if (!object_->Match(text, length, exact_positions, own_words_only, ForEngine(strategy),
                           prefix_mode, &matches)) {
@@ -106,10 +104,8 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
   }
   HRESULT Find(const char16_t* text, uint32_t length, ISearchStrategy* strategy,
                IFindResult** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!text || !strategy) return E_INVALIDARG;
     return ReadIndex(out, [&] {
+      if (!text || !strategy) return E_INVALIDARG;
       CHndl<CGGSearchResultI> keys;
       if (!object_->Search(text, length, ForEngine(strategy), &keys)) {
         return E_FAIL;

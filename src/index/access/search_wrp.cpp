@@ -172,11 +172,10 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
     return S_OK;
   }
   HRESULT FindNear(const double* point, double radius, ISearchResult** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!point) return E_INVALIDARG;
-    return ReadIndex(
-        out, [&] { return WrapRecords(object_, object_->FindNear(point, radius), nullptr, out); });
+    return ReadIndex(out, [&] {
+      if (!point) return E_INVALIDARG;
+      return WrapRecords(object_, object_->FindNear(point, radius), nullptr, out);
+    });
   }
 };
 

@@ -21,10 +21,8 @@ class ShapeStorage final : public Adapter<CGGShapeStorageI, IShapeStorage> {
   }
 
   HRESULT GetShape(int32_t key, IGeometry** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (key < 0) return E_INVALIDARG;
     return ReadIndex(out, [&] {
+      if (key < 0) return E_INVALIDARG;
       ComPtr<IPrimitiveShape> shape;
       if (object_->GetShape(static_cast<uint32_t>(key), shape.Out()) != 1) return E_FAIL;
       return ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.Get(), out);

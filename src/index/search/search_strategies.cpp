@@ -48,9 +48,7 @@ class ExactStrategy final : public ComObject<ISearchStrategy, ISameLettersStrate
 }  // namespace
 
 HRESULT CreateExactStrategy(ISearchStrategy** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = MakeObject<ExactStrategy>().Detach(); });
+  return GuardOut(out, [&] { *out = MakeObject<ExactStrategy>().Detach(); });
 }
 
 bool CGGExactStrategy::GetCharAlternatives(const char16_t* text, uint32_t length, uint32_t position,

@@ -374,9 +374,7 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
 
 HRESULT CreateSoundexLikeStrategy(ICharacterEquivalencyTable* spelling,
                                   ICharacterEquivalencyTable* scoring, ISearchStrategy** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = MakeObject<SoundexLikeStrategy>(spelling, scoring).Detach(); });
+  return GuardOut(out, [&] { *out = MakeObject<SoundexLikeStrategy>(spelling, scoring).Detach(); });
 }
 
 }  // namespace Vrel

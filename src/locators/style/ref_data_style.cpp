@@ -32,9 +32,7 @@ String FolderOf(IXMLDOMNode* document) {
 // ---- Reading -----------------------------------------------------------------------------------
 
 HRESULT ParseLocatorXml(const char16_t* path, IUnknownEnum** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IXMLDOMDocument> document;
     Check(LoadXmlDocument(path, /*resolve_includes=*/true, document.Out()));
     return ReadRefDataStyles(document.Get(), out);
@@ -42,10 +40,8 @@ HRESULT ParseLocatorXml(const char16_t* path, IUnknownEnum** out) {
 }
 
 HRESULT ReadRefDataStyles(IXMLDOMNode* document, IUnknownEnum** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!document) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!document) return E_INVALIDARG;
     const ComPtr<IXMLDOMNode> locator = FindLocatorElement(document);
     const String name = ChildText(locator.Get(), u"name");
     const ComPtr<IXMLDOMNode> styles = FindUniqueChild(locator.Get(), u"ref_data_styles");
@@ -110,9 +106,7 @@ HRESULT RefDataStyle::SetDescription(const char16_t* text) {
 }
 
 HRESULT RefDataStyle::GetOutputFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Check(EnsureInitialized());
     OutputDefs outputs;
     Check(engine_->ReadOutputs(&outputs));
@@ -138,9 +132,7 @@ ComPtr<IXMLDOMNode> RefDataStyle::MakeOwnTemplate() const {
 }
 
 HRESULT RefDataStyle::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL, IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IXmlPropertySet> copy;
     ComPtr<IXMLDOMDocument> document;
     ComPtr<IXMLDOMNode> root, definition;

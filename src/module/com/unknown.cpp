@@ -78,9 +78,7 @@ class Unknown::ClassIDImpl final : public TearOff<IClassID> {
 };
 
 HRESULT Unknown::InternalQueryInterface(const GUID& iid, void** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     if (iid == IUnknown::kIid) {
       own_.AddRef();
       *out = static_cast<IUnknown*>(&own_);

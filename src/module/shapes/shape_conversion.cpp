@@ -40,9 +40,7 @@ ComPtr<IGeometry> MakeLineOrPolygon(const ShapePoints& points, bool polygon) {
 
 HRESULT ShapeConversion::ToFrameworkGeometry(IPrimitiveShape* shape, ISpatialReference* reference,
                                              IGeometry** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ShapePoints points;
     Check(points.Read(shape, true));
     bool polygon = false;

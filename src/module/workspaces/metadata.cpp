@@ -39,9 +39,7 @@ HRESULT GetDocumentElement(IUnknown* definition, IXMLDOMNode** locator) {
 }
 
 HRESULT CreateEmptyDocument(IXMLDOMNode* locator, IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IXmlPropertySet> document;
     ComPtr<IXMLDOMNode> root, metadata, child, copy;
     Check(CreateInstance(kXmlPropertySetClass, document.Out()));

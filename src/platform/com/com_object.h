@@ -230,6 +230,19 @@ HRESULT Guard(Body&& body) noexcept {
   }
 }
 
+// The same for a member that hands out an object, or a text: first the pointer is checked and what it
+// points to cleared.
+//
+//   HRESULT GetField(int32_t index, IField** out) override {
+//     return GuardOut(out, [&] { return fields_.at(index).CopyTo(out); });
+//   }
+template <class T, class Body>
+HRESULT GuardOut(T** out, Body&& body) noexcept {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard(body);
+}
+
 // What a class factory does for one object: makes a T and hands out one of its interfaces. Only an
 // AggregableObject takes a controlling object, and then only its own IUnknown may be asked for.
 template <class T>

@@ -66,9 +66,7 @@ class ValueObject : public ComObject<Face, MoreFaces..., IClone, IPersistStream>
   static Self* From(IUnknown* object) { return dynamic_cast<Self*>(QueryFor<Face>(object).Get()); }
 
   HRESULT Clone(IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       ValueDepth depth;
       ComPtr<Self> copy = MakeObject<Self>();
       copy->CopyFrom(self());

@@ -200,10 +200,8 @@ HRESULT SaveObject(IStream* stream, IUnknown* object, bool clear_dirty) {
 }
 
 HRESULT LoadObject(IStream* stream, const GUID& iid, void** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!stream) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!stream) return E_INVALIDARG;
     Level level;
     GUID clsid;
     ReadBytes(stream, &clsid, sizeof(clsid));

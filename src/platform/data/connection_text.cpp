@@ -130,9 +130,7 @@ HRESULT ReadUnpairedItem(std::u16string_view text, IPropertySet* set) {
 }  // namespace
 
 HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IPropertySet> set;
     Variant names, values;
     HRESULT hr = CopyPropertySet(properties, set.Out());
@@ -159,9 +157,7 @@ HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out) {
 }
 
 HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IPropertySet> set = NewPropertySet();
     if (HRESULT hr = ReadItems(ViewOf(text), set.Get()); Failed(hr)) {
       set = NewPropertySet();
@@ -173,9 +169,7 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out) {
 }
 
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const OpenedStores stores;
     CFile file;
     if (!FileExists(ViewOf(path)) || stores.Hold(NativePath(ViewOf(path))) ||

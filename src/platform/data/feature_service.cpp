@@ -58,9 +58,7 @@ class FeatureService final : public ComObject<IWorkspace, ITableStore, IFeatureS
 class FeatureServiceFactory final : public ComObject<IFeatureServiceFactory, IServiceFactory> {
  public:
   HRESULT OpenFromText(const char16_t* text, IWorkspace** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       const std::u16string_view whole = ViewOf(text);
       const size_t equals = whole.find(u'=');
       if (equals == whole.npos || CompareNoCase(Trim(whole.substr(0, equals)), u"DATABASE") != 0) {

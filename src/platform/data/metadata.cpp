@@ -247,9 +247,7 @@ class CXmlPropertySet final : public ComObject<IPropertySet, IXmlPropertySet, IX
   }
 
   HRESULT Clone(IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       auto copy = MakeObject<CXmlPropertySet>();
       Check(copy->Assign(Identity()));
       *out = copy.Detach()->Identity();

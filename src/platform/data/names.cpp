@@ -30,9 +30,7 @@ class CWorkspaceName final
   }
   HRESULT GetNameString(BSTR* out) override { return HandOut(name_string_, out); }
   HRESULT Open(IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       ComPtr<IWorkspaceFactory> factory;
       ComPtr<IPropertySet> properties;
       ComPtr<IWorkspace> workspace;
@@ -228,9 +226,7 @@ template <class Self, class... Faces>
 class TableNameBase : public DatasetName<Self, ITableName, ISQLPrivilege, IMetadata, Faces...> {
  public:
   HRESULT Open(IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       ComPtr<IUnknown> workspace;
       ComPtr<ITable> table;
       HRESULT hr = OpenContainer(this->workspace_.Get(), static_cast<Self*>(this)->Container(),
@@ -330,9 +326,7 @@ template <class Self, class... Faces>
 class ContainerNameBase : public DatasetName<Self, IDatasetName, Faces...> {
  public:
   HRESULT Open(IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] { return OpenContainer(this->workspace_.Get(), this, out); });
+    return GuardOut(out, [&] { return OpenContainer(this->workspace_.Get(), this, out); });
   }
 };
 class CContainerName final : public ContainerNameBase<CContainerName> {

@@ -427,9 +427,7 @@ HRESULT CreatePropertySet(IUnknown* outer, const GUID& iid, void** out) {
 }
 
 HRESULT CopyPropertySet(IPropertySet* source, IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<CPropertySet> copy = MakeObject<CPropertySet>();
     HRESULT hr = copy->Assign(source);
     if (Succeeded(hr)) *out = copy.Detach();

@@ -80,9 +80,7 @@ class CQueryDefinition final : public ComObject<IQueryDefinition> {
 };
 
 HRESULT CQueryDefinition::Evaluate(ICursor** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     std::vector<ComPtr<CTable>> opened;
     bool in_one_file = true;
     for (const String& name : DelimitedList(tables_, u",", true, true)) {

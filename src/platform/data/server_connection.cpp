@@ -66,9 +66,7 @@ class CServerConnection final
 class CConnectionFiles final : public ComObject<IConnectionFiles, IConnectionTexts> {
  public:
   HRESULT ReadFile(const char16_t* path, IPropertySet** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       ComPtr<IPropertySet> set;
       Variant names, values;
       HRESULT hr = ReadConnectionFile(path, set.Out());

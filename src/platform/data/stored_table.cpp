@@ -113,9 +113,7 @@ HRESULT CTable::AddIndex(IIndex* index) {
 
 template <class Face>
 HRESULT CTable::NewRow(CRow::Kind kind, Face** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto row = MakeObject<CRow>(kind);
     row->Values().Bind(ComPtr<CTable>(this), Info());
     return row->QueryInterface(Face::kIid, reinterpret_cast<void**>(out));
@@ -359,9 +357,7 @@ HRESULT CTable::OpenUpdateCursor(IQueryFilter* filter, VARIANT_BOOL recycling, I
   return OpenReading(filter, recycling, true, out);
 }
 HRESULT CTable::OpenInsertCursor(VARIANT_BOOL, ICursor** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     StoreLock lock(*store_);
     *out = MakeObject<CInsertCursor>(this).Detach();
   });
@@ -409,9 +405,7 @@ HRESULT CTable::PutExtension(IClassExtension* extension) {
 }
 
 HRESULT CTable::GetExtent(IEnvelope** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     StoreLock lock(*store_);
     store_->WriteChanges();
     Statement read = store_->Prepare(
@@ -473,9 +467,7 @@ HRESULT CTable::GetWorkspaceName(IWorkspaceName** out) {
 }
 
 HRESULT CTable::GetFullName(IName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     TableInfoPtr info = Info();
     ComPtr<IWorkspaceName> workspace_name;
     Check(GetWorkspaceName(workspace_name.Out()));
@@ -540,9 +532,7 @@ HRESULT CTable::NeedsSession(VARIANT_BOOL* out) {
 }
 
 HRESULT CTable::GetMetadata(IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     StoreLock lock(*store_);
     ComPtr<IPropertySet> metadata =
         ReadStoredMetadata(*store_, IWorkspaceMetadata::kTable, info_->name);

@@ -118,9 +118,7 @@ void* CWorkspace::QueryMore(const GUID& iid) {
 // ---- Workspace and dataset ---------------------------------------------------------------------
 
 HRESULT CWorkspace::GetWorkspaceName(IWorkspaceName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto name = CreateObject<IWorkspaceNameInit>(kWorkspaceNameClass);
     auto factory = CreateObject<IWorkspaceFactory>(factory_);
     if (!name || !factory) return E_FAIL;
@@ -217,16 +215,12 @@ ComPtr<CTable> CWorkspace::FindTable(std::u16string_view name) {
 }
 
 HRESULT CWorkspace::OpenTable(const char16_t* name, ITable** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = FindTable(ViewOf(name)).Detach(); });
+  return GuardOut(out, [&] { *out = FindTable(ViewOf(name)).Detach(); });
 }
 
 HRESULT CWorkspace::CreateTable(const char16_t* name, IFields* fields, const GUID*, const GUID*,
                                 const char16_t*, ITable** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     String local = LocalTableName(ViewOf(name), owner_.user);
     std::shared_ptr<Store> store = StoreOf(local, true);
     StoreLock lock(*store);
@@ -238,9 +232,7 @@ HRESULT CWorkspace::CreateTable(const char16_t* name, IFields* fields, const GUI
 }
 
 HRESULT CWorkspace::CreateQuery(IQueryDefinition** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = NewQueryDefinition(this).Detach(); });
+  return GuardOut(out, [&] { *out = NewQueryDefinition(this).Detach(); });
 }
 
 // ---- Metadata ----------------------------------------------------------------------------------
@@ -401,9 +393,7 @@ HRESULT CWorkspace::SplitTableName(const char16_t* name, BSTR* database, BSTR* o
 
 HRESULT CWorkspace::SplitColumnName(const char16_t* name, BSTR* database, BSTR* owner, BSTR* table,
                                     BSTR* column) {
-  if (!column) return E_POINTER;
-  *column = nullptr;
-  return Guard([&] {
+  return GuardOut(column, [&] {
     std::u16string_view text = ViewOf(name);
     size_t dot = text.rfind(u'.');
     // A quoted column may hold dots itself.
@@ -532,9 +522,7 @@ class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextRead
     });
   }
   HRESULT OpenFromPath(const char16_t* path, int32_t window, IWorkspace** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       ComPtr<IPropertySet> properties = NewPropertySet();
       Check(properties->SetProperty(kDatabase, Variant(ViewOf(path))));
       return OpenFromProperties(properties.Get(), window, out);

@@ -21,9 +21,7 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
     return S_OK;
   }
   HRESULT GetEnvelope(IEnvelope** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] { *out = MakeEnvelope(bounds_, reference_).Detach(); });
+    return GuardOut(out, [&] { *out = MakeEnvelope(bounds_, reference_).Detach(); });
   }
   // It has no z of its own.
   HRESULT IsZComplete(VARIANT_BOOL* out) override {

@@ -83,10 +83,8 @@ std::string PlainAngle(std::u16string_view text) {
 }  // namespace
 
 HRESULT GridReferenceFromPoint(IPoint* point, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!point) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!point) return E_INVALIDARG;
     Position position;
     HRESULT hr = point->GetXY(&position.x, &position.y);
     if (Succeeded(hr)) hr = ProjectPosition(&position, ReferenceOf(point), Wgs84().Get());

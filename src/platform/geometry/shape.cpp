@@ -30,10 +30,8 @@ HRESULT Shape::ProjectTo(ISpatialReference* target) {
 }
 
 HRESULT Shape::FindNearest(IPoint* query, IPoint** out, double* distance) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!query) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!query) return E_INVALIDARG;
     Position from;
     HRESULT hr = query->GetXY(&from.x, &from.y);
     if (Failed(hr) || GetBox().IsEmpty()) return E_FAIL;

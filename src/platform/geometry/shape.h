@@ -134,9 +134,7 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
     return S_OK;
   }
   HRESULT GetEnvelope(IEnvelope** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] { *out = MakeEnvelope(GetBox(), reference_).Detach(); });
+    return GuardOut(out, [&] { *out = MakeEnvelope(GetBox(), reference_).Detach(); });
   }
   HRESULT GetHasZ(VARIANT_BOOL* out) override { return HandOut(has_z_, out); }
   HRESULT SetHasZ(VARIANT_BOOL value) override {

@@ -29,10 +29,8 @@ bool IsUnknownText(std::u16string_view text) {
 }  // namespace
 
 HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!text) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!text) return E_INVALIDARG;
     SystemPtr system;
     if (!IsUnknownText(text)) {
       system = FindSystem(text);

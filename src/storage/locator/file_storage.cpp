@@ -235,9 +235,7 @@ void FileStorage::LoadSound() {
 }
 
 HRESULT FileStorage::ReadDirectory(IMemFile** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto image = MakeObject<MemFile>();
     uint64_t left = file_.GetLength() / (kPage + kLink);  // a damaged link may lead back
     std::vector<int64_t> pages;

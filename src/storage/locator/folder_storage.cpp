@@ -47,9 +47,7 @@ HRESULT MakeFileNameSafe(const char* name, String* file_name) {
 // ---- FolderStorage -----------------------------------------------------------------------------
 
 HRESULT FolderStorage::CreateForFolder(const char16_t* path, const char* mode, IFileStorage** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto storage = MakeObject<FolderStorage>();
     Check(storage->SetFolder(path, mode));
     *out = storage.Detach();
@@ -66,9 +64,7 @@ HRESULT FolderStorage::SetFolder(const char16_t* path, const char* mode) {
 }
 
 HRESULT FolderStorage::OpenFile(const char* name, const char* mode, ISequentialFile** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     String file_name;
     Check(MakeFileNameSafe(name, &file_name));
     auto file = MakeObject<PlainFile>();
@@ -78,9 +74,7 @@ HRESULT FolderStorage::OpenFile(const char* name, const char* mode, ISequentialF
 }
 
 HRESULT FolderStorage::OpenStorage(const char* name, const char* mode, IFileStorage** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     String folder_name;
     Check(MakeFileNameSafe(name, &folder_name));
     return CreateForFolder(JoinPath(folder_, folder_name).c_str(), mode, out);
@@ -112,9 +106,7 @@ HRESULT FolderStorage::FindNext(int32_t* kind, uint64_t* size, char* name, uint3
 // ---- FolderStorageOpener -----------------------------------------------------------------------
 
 HRESULT FolderStorageOpener::OpenStorage(IFileStorage** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     if (mode_ != "rb" || !FileExists(path_)) {
       return FolderStorage::CreateForFolder(path_.c_str(), mode_.c_str(), out);
     }

@@ -228,9 +228,7 @@ int32_t GetStorageSegmentSize(IPropertySet* properties) {
 
 HRESULT OpenLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                            StorageMode mode, LE::IFileStorage** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { OpenStorage(PlaceOf(workspace, properties), mode, out); });
+  return GuardOut(out, [&] { OpenStorage(PlaceOf(workspace, properties), mode, out); });
 }
 
 HRESULT OpenLocatorStorageInWorkspace(ILocatorWorkspace* workspace, IPropertySet* properties,
@@ -258,9 +256,7 @@ namespace LE {
 
 template <class Open, class Locate>
 HRESULT CFileStorageOpener::Create(Open open, Locate locate, IFileStorageOpener** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto opener = MakeObject<CFileStorageOpener>();
     opener->open_ = std::move(open);
     opener->locate_ = std::move(locate);
@@ -324,9 +320,7 @@ HRESULT CFileStorageOpener::CreateForStorage(IFileStorage* storage, IFileStorage
 }
 
 HRESULT CFileStorageOpener::GetStoragePath(const char16_t** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Check(locate_(&path_));
     *out = path_.c_str();
   });
@@ -419,9 +413,7 @@ HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16
 
 HRESULT GetLocatorWorkspaceAndName(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                                    IWorkspace** out, String* storage_name) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IWorkspace> place = OpenWorkspace(workspace);
     Check(GetLocatorFilePath(workspace, properties, storage_name));
     *out = place.Detach();
@@ -430,9 +422,7 @@ HRESULT GetLocatorWorkspaceAndName(ILocatorWorkspaceName* workspace, IPropertySe
 
 HRESULT OpenLocatorWorkspaceItem(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                                  IDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IWorkspace> place;
     String name;
     Check(GetLocatorWorkspaceAndName(workspace, properties, place.Out(), &name));

@@ -100,10 +100,9 @@ int32_t SubStorage::Find(std::string_view name, std::string_view mode) const {
 
 template <class Out>
 HRESULT SubStorage::OpenByName(const char* name, const char* mode, Out** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!root_ || !name || !mode || std::string_view(name).size() > kLongestName) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!root_ || !name || !mode) return E_INVALIDARG;
+    if (std::string_view(name).size() > kLongestName) return E_INVALIDARG;
     int32_t item = Find(name, mode);
     const bool is_new = item < 0;
     if (is_new && !writable_) return std::string_view(mode) == "rb" ? E_FAIL : E_UNEXPECTED;

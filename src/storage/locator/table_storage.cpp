@@ -271,9 +271,7 @@ HRESULT TableStorage::WriteDirectory(const void* image, uint32_t length) {
 }
 
 HRESULT TableStorage::ReadDirectory(IMemFile** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto image = MakeObject<MemFile>();
     uint64_t offset = 0;
     while (const ComPtr<IMemoryBlob> row = ReadRow(kDirectoryId, offset)) {

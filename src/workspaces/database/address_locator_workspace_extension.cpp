@@ -55,9 +55,7 @@ HRESULT AddressLocatorWorkspaceExtension::get_Name(BSTR* out) {
 }
 
 HRESULT AddressLocatorWorkspaceExtension::get_GUID(IClassIdentifier** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IClassIdentifier> identifier;
     Check(CreateInstance(kClassIdentifierClass, identifier.Out()));
     Check(identifier->Put(ClassIdentifier()));
@@ -72,9 +70,7 @@ HRESULT AddressLocatorWorkspaceExtension::get_PrivateDatasetNames(IEnumBSTR** ou
 }
 
 HRESULT AddressLocatorWorkspaceExtension::get_DataDictionaryTableNames(IEnumBSTR** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto tables = OpenLocatorWorkspace().As<ILocatorWorkspaceImpl>();
     return tables ? tables->GetIndexTableNames(out) : S_OK;
   });
@@ -102,10 +98,8 @@ HRESULT AddressLocatorWorkspaceExtension::GetDatasetNames(IEnumDatasetName** fir
 }
 
 HRESULT AddressLocatorWorkspaceExtension::GetName(IDataElement* element, IName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!element) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!element) return E_INVALIDARG;
     BString text;
     ComPtr<ILocatorName> name;
     Check(element->GetName(text.Out()));

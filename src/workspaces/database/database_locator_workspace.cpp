@@ -136,9 +136,7 @@ String DatabaseLocatorWorkspace::QualifyName(std::u16string_view name) const {
 
 HRESULT DatabaseLocatorWorkspace::GetIndexTableName(const char16_t* name, BSTR* out) {
   if (!name) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return HandOut(QualifyName(String(name) + u"_lox"), out); });
+  return GuardOut(out, [&] { return HandOut(QualifyName(String(name) + u"_lox"), out); });
 }
 
 HRESULT DatabaseLocatorWorkspace::GetMaxNameLength(int32_t* units) {

@@ -32,9 +32,7 @@ HRESULT DatabaseWks::GetDatabaseWorkspace(IWorkspace** out) {
 }
 
 HRESULT DatabaseWks::GetLocatorWorkspaceName(ILocatorWorkspaceName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto dataset = workspace_.As<IDataset>();
     if (!dataset) throw StatusError{E_NOINTERFACE};
     ComPtr<IName> full_name;
@@ -56,9 +54,7 @@ StringArray DatabaseWks::ListIndexTables() {
 }
 
 HRESULT DatabaseWks::GetIndexTableNames(IEnumBSTR** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     StringArray tables = ListIndexTables();
     if (!tables.empty()) *out = MakeObject<EnumString>(std::move(tables)).Detach();
   });

@@ -91,9 +91,7 @@ HRESULT LocWks::PutMetadata(const char16_t* name, IPropertySet* metadata) {
 // A failure comes with an empty document, for callers that go on.
 HRESULT LocWks::GetMetadata(const char16_t* name, IPropertySet** out) {
   if (!name) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const MetadataPlace place = FindMetadata(name);
     ComPtr<IWorkspaceMetadata> store = place.workspace.As<IWorkspaceMetadata>();
     if (!store) return S_OK;
@@ -129,9 +127,7 @@ HRESULT LocWks::GetIndexTableName(const char16_t* name, BSTR* out) {
 
 HRESULT LocWks::GetIndexTableNameForLocator(const char16_t* name, BSTR* out) {
   if (!name) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<ISqlSyntax> syntax = GetWorkspace().As<ISqlSyntax>();
     if (!syntax) return GetIndexTableName(MakeValidName(name).c_str(), out);
     BString database, owner, table, qualified;

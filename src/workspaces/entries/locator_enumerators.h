@@ -39,9 +39,7 @@ class ItemEnumerator final : public WithFaces<Unknown, Interface> {
     return S_OK;
   }
   HRESULT Clone(Interface** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] { *out = MakeObject<ItemEnumerator>(items_).Detach(); });
+    return GuardOut(out, [&] { *out = MakeObject<ItemEnumerator>(items_).Detach(); });
   }
   HRESULT Count(int32_t* out) override {
     if (!out) return E_POINTER;

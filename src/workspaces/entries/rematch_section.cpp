@@ -93,9 +93,7 @@ RematchSection::RematchSection(IPropertySet* metadata)
 }
 
 HRESULT RematchSection::GetSectionText(BSTR* out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Variant value;
     if (properties_->GetProperty(kSection, value.Out()) != S_OK) return E_FAIL;
     if (value.Kind() & VT_ARRAY) {  // several sections: the first one counts

@@ -70,9 +70,7 @@ ComPtr<LocatorWorkspace> LocatorWorkspace::Open(std::u16string_view path) {
 HRESULT LocatorWorkspace::GetFolderPath(BSTR* out) { return HandOut(folders_.workspace, out); }
 
 HRESULT LocatorWorkspace::GetLocatorWorkspaceName(ILocatorWorkspaceName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto name = MakeObject<LocatorWorkspaceName>();
     Check(name->SetPath(folders_.workspace.c_str()));
     *out = name.Detach();
@@ -80,9 +78,7 @@ HRESULT LocatorWorkspace::GetLocatorWorkspaceName(ILocatorWorkspaceName** out) {
 }
 
 HRESULT LocatorWorkspace::GetIndexTableName(const char16_t* name, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return HandOut(FindFiles(String(ViewOf(name))) + u".lox", out); });
+  return GuardOut(out, [&] { return HandOut(FindFiles(String(ViewOf(name))) + u".lox", out); });
 }
 
 // ---- Style files -------------------------------------------------------------------------------

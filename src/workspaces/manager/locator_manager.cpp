@@ -55,9 +55,7 @@ bool SharesOlderIndex(const BString& original, ILocator* copy) {
 // ---- Workspaces --------------------------------------------------------------------------------
 
 HRESULT LocatorManager::GetLocatorWorkspace(IWorkspace* workspace, ILocatorWorkspace** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     BString path;
     if (workspace) {
       if (QueryFor<INoLocators>(workspace)) throw StatusError{E_FAIL};
@@ -79,9 +77,7 @@ HRESULT LocatorManager::GetLocatorWorkspace(IWorkspace* workspace, ILocatorWorks
 }
 
 HRESULT LocatorManager::GetLocatorWorkspaceFromPath(const char16_t* path, ILocatorWorkspace** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const String place(ViewOf(path));
     const ComPtr<ILocatorWorkspaceName> name =
         place.empty() ? nullptr : NameDatabaseOrServer(place, /*ask_host=*/false);
@@ -227,19 +223,15 @@ HRESULT LocatorManager::PackageLocatorStrings(ILocatorName* name, const char16_t
 
 HRESULT LocatorManager::GetLocatorsToPackage(ILocatorName* name, IServerContext* server,
                                              IEnumLocatorName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     *out = MakeObject<LocatorNameEnumerator>(ListLocatorsToPackage(name, server)).Detach();
   });
 }
 
 HRESULT LocatorManager::CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
                                                   const char16_t* base_path, ILocatorName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!name || !server || !base_path) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!name || !server || !base_path) return E_INVALIDARG;
     *out = Vrel::CopyCompositeParticipants(name, server, base_path, this, *this).Detach();
     return *out ? S_OK : S_FALSE;
   });
@@ -296,17 +288,13 @@ HRESULT LocatorManager::GetDefaultLocators(IEnumLocator** out) {
 }
 
 HRESULT LocatorManager::GetDefaultLocatorNames(IEnumLocatorName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     *out = MakeObject<LocatorNameEnumerator>(ReadDefaultLocators<ILocatorName>(this)).Detach();
   });
 }
 
 HRESULT LocatorManager::GetPortalDefaultLocators(IEnumLocator** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     *out = MakeObject<LocatorEnumerator>(ReadDefaultLocators<ILocator>(this, /*from_portal=*/true))
                .Detach();
   });

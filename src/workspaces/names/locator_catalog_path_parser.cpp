@@ -317,10 +317,8 @@ void DescribeInputs(IUnknown* locator, IDEAddressLocator* element) {
 
 HRESULT LocatorCatalogPathParser::MakeDataElement(IUnknown* object, IBrowseOptions* options,
                                                   IDataElement** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!object) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!object) return E_INVALIDARG;
     ComPtr<ILocator> locator = QueryFor<ILocator>(object);
     if (!locator && QueryFor<ILocatorName>(object)) Check(OpenName(object, locator.Out()));
     if (const auto item = QueryFor<IPortalItem>(object); !locator && item) {

@@ -82,10 +82,8 @@ HRESULT LocatorName::SetPortalDisplayName(const char16_t* text) {
 // ---- Opening -----------------------------------------------------------------------------------
 
 HRESULT LocatorName::Open(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!workspace_) return E_UNEXPECTED;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!workspace_) return E_UNEXPECTED;
     ComPtr<ILocatorWorkspace> workspace;
     Check(OpenName(workspace_.Get(), workspace.Out()));
     if (workspace.As<IDatabaseLocatorWorkspace>()) {
@@ -161,9 +159,7 @@ ComPtr<ILocatorWorkspaceImpl> LocatorName::OpenStore() {
 }
 
 HRESULT LocatorName::GetMetadata(IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IPropertySet> stored;  // an empty document for a locator that has none yet
     const HRESULT hr = OpenStore()->GetMetadata(name_.c_str(), stored.Out());
     if (hr != kNoMetadata) Check(hr);

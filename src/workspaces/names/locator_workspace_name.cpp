@@ -49,9 +49,7 @@ HRESULT LocatorWorkspaceName::PutNameString(const char16_t* text) {
 HRESULT LocatorWorkspaceName::GetNameString(BSTR* out) { return HandOut(name_string_, out); }
 
 HRESULT LocatorWorkspaceName::Open(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<ILocatorManager2> manager;
     ComPtr<ILocatorWorkspace> locators;
     Check(CreateInstance(kLocatorManagerClass, manager.Out()));

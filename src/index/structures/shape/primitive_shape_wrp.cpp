@@ -8,9 +8,8 @@ namespace Vrel {
 
 HRESULT PrimitiveShapeWrp::CreateInstance(SShapeData shape, ICoordref* coordref,
                                           IPrimitiveShape** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = MakeObject<PrimitiveShapeWrp>(std::move(shape), coordref).Detach(); });
+  return GuardOut(
+      out, [&] { *out = MakeObject<PrimitiveShapeWrp>(std::move(shape), coordref).Detach(); });
 }
 
 PrimitiveShapeWrp::PrimitiveShapeWrp(SShapeData shape, ICoordref* coordref)
