@@ -62,6 +62,16 @@ HRESULT PlaceNameAliasIndex::Load(IUnknown* table_name, const String& alias_fiel
   return S_OK;
 }
 
+namespace {
+
+// Postal codes lose their leading zeros where a table keeps them as numbers.
+std::u16string_view WithoutZeros(std::u16string_view text) {
+  if (!std::all_of(text.begin(), text.end(), IsDigit)) return text;
+  return text.substr(std::min(text.find_first_not_of(u'0'), text.size()));
+}
+
+}  // namespace
+
 bool PlaceNameAliasIndex::Find(std::span<const String> keys,
                                std::vector<std::u16string_view>* address) const {
   address->clear();
@@ -73,8 +83,8 @@ bool PlaceNameAliasIndex::Find(std::span<const String> keys,
   for (; row != sorted_.end() && CompareNoCase(Text(*row, 0), keys[0]) == 0; ++row) {
     bool agrees = true;
     for (size_t i = 1; i < keys.size() && agrees; ++i) {
-      agrees =
-          keys[i].empty() || !has_column_[i + 1] || CompareNoCase(Text(*row, i + 1), keys[i]) == 0;
+      agrees = keys[i].empty() || !has_column_[i + 1] ||
+               CompareNoCase(WithoutZeros(Text(*row, i + 1)), WithoutZeros(keys[i])) == 0;
     }
     if (!agrees) continue;
     if (found != sorted_.end()) return false;

@@ -28,9 +28,10 @@ class PlaceNameAliasIndex {
   HRESULT Load(IUnknown* table_name, const String& alias_field, const StringArray& address_fields);
 
   // The address texts, one for each address field, of the one row that has keys[0] as its alias and
-  // agrees with the further keys: keys[i] is compared with address field i + 1. An empty key agrees
-  // with everything, and so does a field that the table lacks. False when no row or more than one
-  // agrees, and with more keys than address fields. The texts live as long as the list.
+  // agrees with the further keys: keys[i] is compared with address field i + 1, numbers without
+  // their leading zeros. An empty key agrees with everything, and so does a field that the table
+  // lacks. False when no row or more than one agrees, and with more keys than address fields. The
+  // texts live as long as the list.
   bool Find(std::span<const String> keys, std::vector<std::u16string_view>* address) const;
 
  private:

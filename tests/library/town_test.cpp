@@ -288,6 +288,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"118 Elm St", {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
       {"118 Elm St, 1970",
        {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
+      {"118 Elm St, 01970-1234",
+       {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
       {"122 Elm St", {"P 122 Elm St", "P 122 Elm St", "P 122 Elm St", "S 122 Elm St"}},
       {"123 Elm St",
        {"P 123 REAR Elm St", "P 123 REAR Elm St", "P 123 REAR Elm St", "S 123 Elm St"}},

@@ -104,6 +104,7 @@ TEST_F(PlaceNameAliasTest, PutTheirAddressIntoTheRequest) {
       {nullptr, {u" city hall ", u"newford"}, "found: 7 Main St|Newford"},
       {nullptr, {u"City Hall", u"Oldford", u""}, "found: 1 Market Sq|Oldford|12"},
       {nullptr, {u"City Hall", u"Oldford", nullptr}, "found: 1 Market Sq|Oldford|12"},
+      {nullptr, {u"City Hall", u"", u"00012"}, "found: 1 Market Sq|Oldford|12"},
       {nullptr, {u"City Hall", nullptr}, "none: City Hall|-"},  // which one?
       {nullptr, {u"City Hall", u"Elsewhere"}, "none: City Hall|Elsewhere"},
       {nullptr, {u"Old Mill", u"Oldford"}, "none: Old Mill|Oldford"},        // its city is empty
