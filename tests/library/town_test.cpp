@@ -290,6 +290,10 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
        {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
       {"118 Elm St, 01970-1234",
        {"P 118 1/2 Elm St", "P 118 1/2 Elm St", "P 118 1/2 Elm St", "S 118 Elm St"}},
+      // An unknown village; a town that is known may have such a street, too.
+      {"125 Elm St, Oak Village, MA 01970",
+       {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"125 Elm St, Barre City, MA 01970", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
       {"122 Elm St", {"P 122 Elm St", "P 122 Elm St", "P 122 Elm St", "S 122 Elm St"}},
       {"123 Elm St",
        {"P 123 REAR Elm St", "P 123 REAR Elm St", "P 123 REAR Elm St", "S 123 Elm St"}},
