@@ -209,17 +209,26 @@ class Grammar::Reader {
 
   Read ReadAlternative(IXMLDOMNode* alt) {
     Read read;
-    if (!LE::FindAttribute(alt, u"ref") || TrimmedAttribute(alt, u"ref").empty()) {
-      LE::ForEachChild(alt, [&](IXMLDOMNode* child, const String& name) {
-        if (name == u"field_ref") {
-          read.elements.push_back(ReadFieldRef(child));
-        } else if (name == u"elt" || name.starts_with(u'#')) {  // a text
-          read.elements.push_back(ReadElement(child));
-        }
-      });
-    } else {
-      read.elements.push_back(ReadElement(alt));
-    }
+    const bool is_reference = !TrimmedAttribute(alt, u"ref").empty();
+    if (is_reference) read.elements.push_back(ReadElement(alt));
+    ComPtr<IXMLDOMNode> result;
+    const auto keep = [&](IXMLDOMNode* child, const String& name, ComPtr<IXMLDOMNode>* kept) {
+      if (*kept) LE::Refuse(alt, u"holds more than one " + name);
+      *kept = ComPtr<IXMLDOMNode>(child);
+    };
+    LE::ForEachChild(alt, [&](IXMLDOMNode* child, const String& name) {
+      if (name == u"result") {
+        keep(child, name, &result);
+      } else if (name == u"standardization_selector") {
+        keep(child, name, &read.selector);
+      } else if (is_reference) {
+        return;
+      } else if (name == u"field_ref") {
+        read.elements.push_back(ReadFieldRef(child));
+      } else if (name == u"elt" || name.starts_with(u'#')) {  // a text
+        read.elements.push_back(ReadElement(child));
+      }
+    });
 
     Alternative& alternative = read.alternative;
     alternative.selector = TrimmedAttribute(alt, u"selector");
@@ -233,12 +242,11 @@ class Grammar::Reader {
       alternative.fallback_score = score > 0.0 ? score / 100.0 : kMinimumMatchScore;
     }
     alternative.requires_search_extent = ReadFlag(alt, u"requires_search_extent");
-    if (ComPtr<IXMLDOMNode> result = LE::FindUniqueChild(alt, u"result")) {
+    if (result) {
       alternative.is_final = ReadFlag(result.Get(), u"final");
       alternative.result = static_cast<uint32_t>(grammar_.results.size());
       grammar_.results.push_back({std::move(result), multiline_});
     }
-    read.selector = LE::FindUniqueChild(alt, u"standardization_selector");
     if (read.selector) CheckSelector(read.selector.Get());
     return read;
   }

@@ -44,8 +44,13 @@ Beginning BeginningOf(const Symbol& symbol, bool is_end) {
     return {UnitsThat([&](char16_t unit) { return symbol.pattern->MayBeginWith(unit); }),
             symbol.pattern->Match(u"") != CharPattern::kNoMatch};
   }
-  return {UnitsThat([&](char16_t unit) { return symbol.text.starts_with(ToUpper(unit)); }),
-          symbol.text.empty()};
+  UnitSet units;
+  units.Add(UnitSet::kBeyondAscii);
+  if (symbol.text.empty()) return {units, true};
+  for (const char16_t unit : {symbol.text[0], ToLower(symbol.text[0])}) {
+    units.Add(UnitSet::MemberOf(unit));
+  }
+  return {units};
 }
 
 // Of an item and what follows it.

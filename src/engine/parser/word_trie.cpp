@@ -4,20 +4,26 @@ namespace Vrel {
 
 void WordTrie::Add(std::u16string_view key, int32_t value) {
   String folded;
+  folded.reserve(key.size());
   for (size_t i = 0; i < key.size(); i = Skip(key, i)) folded += Fold(key[i]);
-  std::vector<int32_t>& values = adding_[std::move(folded)];
-  if (value == kNoValue || std::find(values.begin(), values.end(), value) != values.end()) return;
-  values.push_back(value);
+  adding_.emplace_back(std::move(folded), value);
 }
 
 void WordTrie::Build() {
   std::vector<const String*> keys;
   value_ends_.assign(1, 0);
   values_.clear();
-  for (const auto& [key, values] : adding_) {
-    keys.push_back(&key);
-    values_.insert(values_.end(), values.begin(), values.end());
-    value_ends_.push_back(static_cast<uint32_t>(values_.size()));
+  std::stable_sort(adding_.begin(), adding_.end(),
+                   [](const auto& a, const auto& b) { return a.first < b.first; });
+  for (const auto& [key, value] : adding_) {
+    if (keys.empty() || *keys.back() != key) {
+      keys.push_back(&key);
+      value_ends_.push_back(value_ends_.back());
+    }
+    const auto known = values_.begin() + value_ends_.end()[-2];
+    if (value == kNoValue || std::find(known, values_.end(), value) != values_.end()) continue;
+    values_.push_back(value);
+    ++value_ends_.back();
   }
 
   // Level by level: the keys [first, last) share the letters on the way to a node.
@@ -40,7 +46,7 @@ void WordTrie::Build() {
       first = next;
     }
   }
-  adding_.clear();
+  adding_ = {};
 }
 
 }  // namespace Vrel

@@ -14,8 +14,8 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <map>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "engine/parser/spellings.h"
@@ -106,7 +106,7 @@ class WordTrie {
     }
   }
 
-  std::map<String, std::vector<int32_t>> adding_;
+  std::vector<std::pair<String, int32_t>> adding_;
   std::vector<Node> nodes_;  // the root first
   std::vector<int32_t> values_;
   std::vector<uint32_t> value_ends_;  // of each key, with a 0 in front

@@ -1,5 +1,7 @@
 #include "platform/core/small_memory.h"
 
+#include <unistd.h>
+
 #include <utility>
 
 #include "platform/core/thread_variable.h"
@@ -50,6 +52,7 @@ THREAD_VARIABLE bool is_thread_ending = false;
 FreeLists::~FreeLists() {
   is_thread_ending = true;
   lists_of_thread = nullptr;
+  if (gettid() == getpid()) return;  // the process ends with its first thread
   for (List& list : lists_) {
     while (list.first) ::operator delete(std::exchange(list.first, list.first->next));
   }

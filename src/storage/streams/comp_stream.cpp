@@ -7,7 +7,7 @@ namespace Vrel {
 CZWordStream::CZWordStream(Mode mode, uint32_t capacity)
     : CZStream(mode), capacity_(capacity), count_(capacity) {
   if (capacity == 0) throw CMemoryException();
-  buffer_ = std::make_unique<uint32_t[]>(capacity);
+  buffer_ = std::make_unique_for_overwrite<uint32_t[]>(capacity);
 }
 
 void CZWordStream::Retract(uint32_t count) {
