@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "classic/engine/engine_settings.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "locators/batch/batch_locate_info_callbacks.h"
@@ -227,29 +226,26 @@ LE_Locator* LocalLocatorLib::Open(ILocator* locator) {
   if (!locator) throw StatusError{E_POINTER};
   ComPtr<IPropertySet> set;
   Check(GetLocatorPropertySet(locator, set.Out()));
-  LE_Properties properties;
-  if (batch_ == kFrozen) {
-    LE_Properties live = ReadLiveProperties(set.Get());
-    if (engine_ && changes_ == live_change_ && AreEqual(live, live_)) return engine_.get();
-    properties = frozen_;
-    properties.insert(properties.end(), live.begin(), live.end());
-    live_ = std::move(live);
-  } else {
-    // Most requests have the properties of the last one. Comparing them takes a tenth of the time
-    // of reading them.
+  // Most requests have the properties of the last one. Comparing them takes a tenth of the time of
+  // reading them.
+  if (engine_ && known_ && changes_ == known_change_ && batch_ != kAnnounced) {
     VARIANT_BOOL is_known = VARIANT_FALSE;
-    if (engine_ && known_ && changes_ == live_change_ && batch_ == kNone) {
-      Check(known_->IsEqual(set.Get(), &is_known));
-    }
+    Check(known_->IsEqual(set.Get(), &is_known));
     if (is_known) return engine_.get();
-    properties = ReadProperties(set.Get());
   }
   known_.Reset();
+  LE_Properties properties;
+  if (batch_ == kFrozen) {
+    properties = frozen_;
+    const LE_Properties live = ReadLiveProperties(set.Get());
+    properties.insert(properties.end(), live.begin(), live.end());
+  } else {
+    properties = ReadProperties(set.Get());
+  }
   OpenWith(properties);
-  live_change_ = changes_;
-  if (batch_ == kNone) Check(CopyPropertySet(set.Get(), known_.Out()));
+  Check(CopyPropertySet(set.Get(), known_.Out()));
+  known_change_ = changes_;
   if (batch_ == kAnnounced) {
-    live_ = ReadLiveProperties(set.Get());
     std::erase_if(properties, IsLive);
     frozen_ = std::move(properties);
     batch_ = kFrozen;
@@ -266,6 +262,7 @@ HRESULT LocalLocatorLib::BeginBatchLocate() {
 HRESULT LocalLocatorLib::EndBatchLocate() {
   const Turn turn(lock_);
   batch_ = kNone;
+  known_.Reset();  // the engine may have older properties
   return S_OK;
 }
 

@@ -99,9 +99,9 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
   std::shared_ptr<LE_Locator> engine_;
   uint64_t changes_ = 0;  // counts how often properties were set
   enum { kNone, kAnnounced, kFrozen } batch_ = kNone;
-  LE_Properties frozen_, live_;  // the batch's properties, and those of its last request
-  uint64_t live_change_ = 0;     // the value of changes_ when live_ or known_ was set
-  ComPtr<IPropertySet> known_;   // what the engine's locator was opened with, outside of batches
+  LE_Properties frozen_;        // those of a batch
+  ComPtr<IPropertySet> known_;  // the locator's properties at the last request
+  uint64_t known_change_ = 0;   // the value of changes_ after it
 };
 
 }  // namespace Vrel

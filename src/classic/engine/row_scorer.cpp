@@ -40,6 +40,7 @@ RowScorer::RowScorer(const EngineSettings& settings, const ReferenceTable& table
       houses_(houses),
       key_(table.key_part()),
       spellings_(SpellingsOf(request[kStreetName])),
+      has_number_(std::ranges::any_of(request[kStreetName], IsDigit)),
       similarities_(request.size()) {
   spelling->BeginRequest();
 }
@@ -57,7 +58,7 @@ double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
   if (asked == value) return similarity = 1;
   if (part == kStreetName) {
     if (std::ranges::find(spellings_, value) != spellings_.end()) return similarity = kSameRoad;
-    if (!HaveSameNumbers(asked, value)) return similarity = 0;
+    if (has_number_ && !HaveSameNumbers(asked, value)) return similarity = 0;
   }
   return similarity = spelling_->Compare(asked, value, {});
 }

@@ -53,6 +53,7 @@ class RowScorer {
   HouseMatcher* const houses_;
   const size_t key_;
   const StringArray spellings_;                    // of the name
+  const bool has_number_;                          // in the name
   std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
   std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends
   int guesses_ = 0;                                    // of the last estimate
