@@ -53,6 +53,11 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
     const int32_t of_reading = reading.IsIntersection()
                                    ? FindIntersections(reading, extent, &found)
                                    : FindAddresses(reading.parts, extent, &found);
+    if (reading.needs_zone) {
+      std::erase_if(found, [&](const EngineMatch& match) {
+        return !IsSameCode(match.parts[kZone], reading.parts[kZone]);
+      });
+    }
     if (!found.empty() && (matches->empty() || found[0].score > matches->front().score)) {
       *matches = std::move(found);
     }

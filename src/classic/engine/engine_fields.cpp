@@ -117,6 +117,7 @@ AddressParts ReadLine(const EngineSettings& settings, const String& line, Addres
 // A street with what is known of its zone.
 struct ZonedStreet {
   String street, zone;
+  bool lacks_town = false;  // there was one behind it
 };
 
 // The ways to read a line with a zone and a town behind the street, likeliest first. `zone` is that
@@ -124,16 +125,21 @@ struct ZonedStreet {
 std::vector<ZonedStreet> ReadZones(const EngineSettings& settings, const String& line,
                                    const String& zone, bool has_house) {
   if (!settings.Knows(kZone) || !settings.Knows(kStreetName)) return {{line, zone}};
-  std::vector<ZonedStreet> ways;
+  const bool standardizes = settings.mode == EngineSettings::kStandardize;
   const LineEnd end = ReadLineEnd(line, has_house);
   const String& known = zone.empty() && end.is_code ? end.zone : zone;
-  // The engine knows no towns. Only a code tells that the street is in the right one.
-  const bool may_drop_town = !known.empty() || settings.mode == EngineSettings::kStandardize;
-  if (!end.before_town.empty() && may_drop_town) ways.push_back({end.before_town, known});
+  std::vector<ZonedStreet> ways;
+  const auto add_without_town = [&](const String& street) {
+    if (street.empty() || (known.empty() && !standardizes)) return;
+    ways.push_back({street, known, true});
+  };
+  add_without_town(end.before_town);
+  if (standardizes && end.has_state) add_without_town(end.likely_street);
   if (end.is_code) ways.push_back({end.without_zone, known});
   ways.push_back({line, zone});
   // "Interstate 70" is the name of a street, but zones may have short numbers, too.
   if (!end.zone.empty() && known.empty()) ways.push_back({end.without_zone, end.zone});
+  if (!standardizes) add_without_town(end.likely_street);
   return ways;
 }
 
@@ -143,8 +149,8 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
                                         const std::vector<EngineInput>& inputs,
                                         const StringArray& values) {
   std::vector<AddressReading> readings;
-  auto add = [&](AddressParts parts, AddressParts second) {
-    if (IsAnyGiven(parts)) readings.push_back({std::move(parts), std::move(second)});
+  auto add = [&](AddressParts parts, AddressParts second, bool needs_zone = false) {
+    if (IsAnyGiven(parts)) readings.push_back({std::move(parts), std::move(second), needs_zone});
   };
   const bool is_whole_line = values.size() == 1 && inputs.size() > 1;
   AddressParts parts(settings.part_count), second(settings.part_count);
@@ -180,17 +186,19 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
     return known;
   };
   auto add_intersection = [&] {
-    for (const auto& [street, zone] : ReadZones(settings, of_second, parts[kZone], false)) {
-      const AddressParts known = with_zone(zone);
-      add(ReadLine(settings, of_first, known, false), ReadLine(settings, street, known, false));
+    for (const ZonedStreet& way : ReadZones(settings, of_second, parts[kZone], false)) {
+      const AddressParts known = with_zone(way.zone);
+      add(ReadLine(settings, of_first, known, false), ReadLine(settings, way.street, known, false),
+          way.lacks_town);
     }
   };
   // A house number makes a street more likely than an intersection: "12 Black and White Rd".
   const bool has_house = may_cross && !StandardizeLine(of_first)[kHouse].empty();
   if (may_cross && (!has_house || only_intersections)) add_intersection();
   if (only_intersections) return readings;
-  for (const auto& [street, zone] : ReadZones(settings, line, parts[kZone], true)) {
-    add(ReadLine(settings, street, with_zone(zone)), {});
+  for (const ZonedStreet& way : ReadZones(settings, line, parts[kZone], true)) {
+    if (way.lacks_town && may_cross && !has_house) continue;  // it is the other street
+    add(ReadLine(settings, way.street, with_zone(way.zone)), {}, way.lacks_town);
   }
   if (has_house) add_intersection();
   return readings;

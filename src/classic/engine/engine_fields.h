@@ -32,6 +32,8 @@ std::vector<EngineInput> DescribeInputs(const EngineSettings& settings);
 struct AddressReading {
   AddressParts parts;
   AddressParts second;  // the other street of an intersection, else empty
+  // Set when a town was left out. Only the zone then tells whether a street is the right one.
+  bool needs_zone = false;
   bool IsIntersection() const { return !second.empty(); }
 };
 // One value for each input, or a single one for the whole address. All ways to read it, the

@@ -246,37 +246,80 @@ size_t CountZoneWords(const StringArray& words, bool* is_code) {
   return 1;
 }
 
-// Whether a piece between commas names a town, and no flat or part of the street.
-bool IsTown(std::u16string_view piece) {
-  StringArray words = SplitWords(piece);
+bool IsCountry(std::u16string_view word) {
+  return word == u"USA" || word == u"US" || word == u"CANADA";
+}
+
+// Whether the words name a town, and no flat or part of the street.
+bool IsTown(StringArray words) {
   words.insert(words.begin(), String());  // the first word is no flat
   DropUnits(&words);
-  return std::any_of(words.begin() + 1, words.end(),
-                     [](const String& word) { return !IsDigit(word[0]) && !FindWord(word); });
+  return std::any_of(words.begin() + 1, words.end(), [](const String& word) {
+    return !IsDigit(word[0]) && !FindWord(word) && !IsCountry(word);
+  });
+}
+
+// Up to the comma in front of the town; empty without one.
+std::u16string_view FindStreetBeforeTown(std::u16string_view line, bool has_house) {
+  for (size_t comma = line.find(u','); comma != line.npos;) {
+    const size_t next = line.find(u',', comma + 1);
+    if (IsTown(SplitWords(line.substr(comma + 1, next - comma - 1)))) {
+      const AddressParts street = StandardizeLine(line.substr(0, comma), has_house);
+      const String& name = street[kStreetName];
+      const bool is_street = !name.empty() && (!IsDigit(name[0]) || !street[kHouse].empty());
+      return line.substr(0, is_street ? comma : 0);
+    }
+    comma = next;
+  }
+  return {};
+}
+
+// Where a town may begin: behind the type of the street, or the number of the road.
+size_t FindEndOfStreet(const StringArray& words) {
+  const auto is_type = [&](size_t at) { return at < words.size() && FindWord(words[at], kType); };
+  const auto is_number = [&](size_t at) { return at < words.size() && IsDigit(words[at][0]); };
+  for (size_t at = 1; at < words.size(); ++at) {
+    if (is_number(at)) return at + 1;
+    if (!is_type(at)) continue;
+    while (is_type(at + 1)) ++at;
+    if (is_number(at + 1)) return at + 2;
+    // "Park Ave S, New York", but "Main St, South Boston".
+    const Word* next = at + 1 < words.size() ? FindWord(words[at + 1], kDirection) : nullptr;
+    return at + (next && next->standard == words[at + 1] ? 2 : 1);
+  }
+  return words.size();
 }
 
 }  // namespace
 
 LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
   LineEnd end;
-  const StringArray name = SplitWords(StandardizeLine(line, has_house)[kStreetName]);
-  if (const size_t count = CountZoneWords(name, &end.is_code)) {
-    end.zone = JoinWords({name.end() - count, name.end()});
-    // A flat may stand behind it.
-    StringArray words = SplitWords(line);
-    const auto zone = std::find_end(words.begin(), words.end(), name.end() - count, name.end());
-    words.erase(zone, zone + count);
-    end.without_zone = JoinWords(words);
+  String house;
+  StringArray words = SplitWords(line);
+  if (has_house) TakeHouse(&words, &house);
+  DropUnits(&words);
+  if (words.size() > 2 && IsCountry(words.back()) && IsDigit(words[words.size() - 2][0])) {
+    words.pop_back();
   }
-  for (size_t comma = line.find(u','); comma != line.npos;) {
-    const size_t next = std::min(line.find(u',', comma + 1), line.size());
-    const AddressParts street = StandardizeLine(line.substr(0, comma), has_house);
-    const bool is_street = !street[kStreetName].empty() && !IsDigit(street[kStreetName][0]);
-    if (IsTown(line.substr(comma + 1, next - comma - 1))) {
-      if (is_street || !street[kHouse].empty()) end.before_town = line.substr(0, comma);
-      break;
-    }
-    comma = next == line.size() ? line.npos : next;
+  const auto join = [&](size_t count) {
+    StringArray some(words.begin(), words.begin() + count);
+    some.insert(some.begin(), house);
+    return JoinWords(some);
+  };
+  const size_t count = CountZoneWords(words, &end.is_code);
+  // "Avenue 5" is a name.
+  if (end.is_code ||
+      (count > 0 && StandardizeLine(line, has_house)[kStreetName].find(u' ') != String::npos)) {
+    end.zone = JoinWords({words.end() - count, words.end()});
+    words.resize(words.size() - count);
+    end.without_zone = join(words.size());
+  }
+  end.before_town = FindStreetBeforeTown(line, has_house);
+  const size_t street = FindEndOfStreet(words);
+  if (IsTown({words.begin() + street, words.end()})) {
+    end.likely_street = join(street);
+    end.has_state =
+        words.back().size() == 2 && !IsDigit(words.back()[0]) && !FindWord(words.back());
   }
   return end;
 }
@@ -297,9 +340,18 @@ std::u16string_view TakeNumber(std::u16string_view* text) {
   return IsOrdinal(number) ? number.substr(0, number.size() - 2) : number;
 }
 
+std::u16string_view PlainCode(std::u16string_view code) {
+  code = code.substr(0, code.find(u'-'));
+  return code.substr(std::min(code.find_first_not_of(u'0'), code.size()));
+}
+
 constexpr std::u16string_view kRoadTypes[] = {u"HWY", u"HIGHWAY", u"RTE", u"ROUTE"};
 
 }  // namespace
+
+bool IsSameCode(std::u16string_view code, std::u16string_view other) {
+  return PlainCode(code) == PlainCode(other);
+}
 
 StringArray SpellingsOf(const String& name) {
   StringArray spellings = {name};

@@ -43,12 +43,20 @@ void SplitStreetName(AddressParts* parts);
 
 // What stands behind the street in a line: "12 Elm St, Springfield, IL 62701".
 struct LineEnd {
-  String zone;          // "62701", or the "3" of "12 Elm St 3"; empty for "Interstate 70"
-  bool is_code;         // whether the zone is surely a postal code
-  String without_zone;  // "12 ELM ST SPRINGFIELD IL"
-  String before_town;   // "12 Elm St"; empty without a comma and a town behind it
+  String zone;           // "62701", or the "3" of "12 Elm St 3"; empty for "Interstate 70"
+  bool is_code = false;  // whether the zone is surely a postal code
+  String without_zone;   // "12 ELM ST SPRINGFIELD IL"
+  // "12 Elm St": what stands before the comma in front of the town, else empty.
+  String before_town;
+  // The same in a line without commas: up to the first type of street, else empty. With a state at its
+  // end the rest surely is a town.
+  String likely_street;
+  bool has_state = false;
 };
 LineEnd ReadLineEnd(std::u16string_view line, bool has_house = true);
+
+// Whether both are one postal code, with or without leading zeros and what stands behind a hyphen.
+bool IsSameCode(std::u16string_view code, std::u16string_view other);
 
 // The name, and for a numbered road the other ways to write it: tables have "US HWY 40", "US ROUTE
 // 40" or only "40" for what people call "US 40".

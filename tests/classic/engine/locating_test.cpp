@@ -155,6 +155,8 @@ TEST(LocatingTest, ReadsTownAndCodeBehindTheStreet) {
       {"150 Main St 94501", "94501", "150 MAIN ST"},
       {"150 Main St, Alameda, CA 94501", "", "150 MAIN ST"},
       {"150 Main St, Apt 3, Alameda", "94501", "150 MAIN ST"},
+      {"150 Main St, Alameda, CA 94501, USA", "", "150 MAIN ST"},
+      {"150 Main St Alameda CA 94501", "", "150 MAIN ST"},
       {"Main St & Oak St 94501", "", "MAIN ST & OAK ST"},
       {"Main St & Oak St, Alameda, CA 94501", "", "MAIN ST & OAK ST"},
       {"150 Main St 99999", "", ""},
@@ -164,6 +166,8 @@ TEST(LocatingTest, ReadsTownAndCodeBehindTheStreet) {
     std::vector<Answer> found = engine.Find({street, zone});
     EXPECT_EQ(address, found.empty() ? "" : found[0]["Match_addr"]) << street << "; " << zone;
   }
+  engine.Set("MinimumMatchScore", "60");
+  EXPECT_TRUE(engine.Find({"150 Main St, Norwalk, CT 06851", ""}).empty()) << "another town";
 }
 
 TEST(LocatingTest, FindsNumberedRoads) {
@@ -171,6 +175,7 @@ TEST(LocatingTest, FindsNumberedRoads) {
       {u"INTERSTATE 70", u"", {0, 0, 100, 0}}, {u"US HWY 40", u"", {0, 10, 100, 10}},
       {u"VT ROUTE 15", u"", {0, 20, 100, 20}}, {u"VT ROUTE 16", u"", {0, 30, 100, 30}},
       {u"ROUTE 9", u"", {0, 40, 100, 40}},     {u"STATE", u"ST", {0, 50, 100, 50}},
+      {u"EAST", u"ST", {0, 60, 100, 60}},
   };
   EngineClient engine(kRoads);
   engine.Set("MinimumMatchScore", "80");
@@ -182,6 +187,7 @@ TEST(LocatingTest, FindsNumberedRoads) {
       {"150 VT 15", "150 VT ROUTE 15"},
       {"150 VT Rte 16", "150 VT ROUTE 16"},
       {"150 Route 9", "150 RTE 9"},
+      {"150 East St", "150 EAST ST"},
       {"150 VT Route 17", ""},
       {"150 State Route 15", ""},
   };
@@ -207,7 +213,7 @@ TEST(LocatingTest, TakesAddressesApartWithoutData) {
       {"5th Street South",
        {{"Addr_type", "A"}, {"StreetName", "5TH"}, {"StreetType", "ST"}, {"SufDir", "S"}}},
       {"7", {{"Addr_type", "A"}, {"StreetName", "7"}}},
-      {"4100 Interstate 70",
+      {"4100 Interstate 70 CO",
        {{"Addr_type", "A"}, {"House", "4100"}, {"StreetName", "INTERSTATE 70"}}},
       {"220 Route 15, Jericho, VT",
        {{"Addr_type", "A"}, {"House", "220"}, {"StreetName", "RTE 15"}}},
