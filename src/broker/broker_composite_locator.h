@@ -88,6 +88,10 @@ class BrokerCompositeLocator
   HRESULT SetProperties(IPropertySet* properties) override;
   HRESULT SetAllowedAddressTypes(const char16_t* types) override;
   HRESULT SetLocatorLogger(ILocatorLogger* logger) override;
+  // Those of "CategoryPath", which is read with the properties.
+  HRESULT GetCategoryHierarchy(IArray** out) override {
+    return CategorySupportMixin::GetCategoryHierarchy(out);
+  }
   // From the documents of "CL.Localization". A field that they do not name has no names.
   HRESULT GetSupportedCountries(IStringList** out) override;
   HRESULT GetLocalizedFieldNames(const char16_t* field, IEnumLocalizedFieldNames** out) override;

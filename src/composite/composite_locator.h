@@ -60,7 +60,9 @@ inline constexpr GUID kCompositeLocatorClass = Uuid("29B85A89-D2CE-4AEB-BC3F-661
 class CompositeCategoryMixin : public CategorySupportMixin {
  public:
   using Table = std::map<String, std::vector<size_t>>;  // positions in order, each once
-  static HRESULT LoadParticipantCategories(const ParticipantList& participants, Table* out);
+  // Also joins the participants' hierarchies.
+  static HRESULT LoadParticipantCategories(const ParticipantList& participants, Table* out,
+                                           ComPtr<IArray>* hierarchy);
 };
 
 class CompositeLocator
@@ -116,6 +118,8 @@ class CompositeLocator
   // Each gets its part of the limit by the size of its index, but 10 MB at least.
   HRESULT SetMaxIndexCacheMemoryKB(int32_t kilobytes) override;
   HRESULT GetIndexSizeKB(int32_t* out) override;
+  // Of all participants: another composite sends it the requests for these.
+  HRESULT GetCategoryHierarchy(IArray** out) override;
 
   HRESULT AnalyzeForServerSharing(IMessageCollection* messages, int32_t flags,
                                   IUnknown* options) override;
@@ -230,6 +234,7 @@ class CompositeLocator
   struct Setup {
     ParticipantList participants;
     CompositeCategoryMixin::Table categories;
+    ComPtr<IArray> category_hierarchy;
     ComPtr<IFields> address_fields;
     ComPtr<ISpatialReference> reference;  // of the answers
     bool has_z = false, has_m = false;    // of their shapes

@@ -134,7 +134,8 @@ void CompositeLocator::Initialise() {
             KeyOf(participant->name, u"Select").c_str());
   }
   PrepareSingleLineInput(&setup);
-  Check(CompositeCategoryMixin::LoadParticipantCategories(setup.participants, &setup.categories));
+  Check(CompositeCategoryMixin::LoadParticipantCategories(setup.participants, &setup.categories,
+                                                          &setup.category_hierarchy));
   setup.can_use_threads = QueryFor<ILocatorMatcher>(Outer()) ||
                           std::ranges::all_of(setup.participants, [](const auto& participant) {
                             return SupportsMultithreading(participant->locator.Get());
@@ -630,7 +631,25 @@ HRESULT CompositeLocator::CheckLocatorValid() {
 
 namespace {
 
-void AddCategories(IArray* nodes, size_t participant, CompositeCategoryMixin::Table* table) {
+// The node of that name in a list, which gets a copy when it has none.
+ComPtr<IPropertySet> OwnNode(const String& name, IPropertySet* node, IArray* list) {
+  for (int32_t i = 0, count = CountOf(list); i < count; ++i) {
+    ComPtr<IUnknown> item;
+    Check(list->Element(i, item.Out()));
+    auto each = item.As<IPropertySet>();
+    String known;
+    Check(GetPropertyAsString(each.Get(), u"name", &known));
+    if (CompareNoCase(known, name) == 0) return each;
+  }
+  ComPtr<IPropertySet> copy;
+  Check(CopyPropertySet(node, copy.Out()));
+  Check(copy->SetProperty(u"categories", Variant(NewArray())));
+  Check(list->Add(copy.Get()));
+  return copy;
+}
+
+void AddCategories(IArray* nodes, size_t participant, CompositeCategoryMixin::Table* table,
+                   IArray* hierarchy) {
   int32_t count = 0;
   Check(nodes->Count(&count));
   for (int32_t i = 0; i < count; ++i) {
@@ -640,6 +659,7 @@ void AddCategories(IArray* nodes, size_t participant, CompositeCategoryMixin::Ta
     if (!node) throw StatusError{E_NOINTERFACE};
     String name;
     Check(GetPropertyAsString(node.Get(), u"name", &name));
+    const ComPtr<IPropertySet> own = OwnNode(name, node.Get(), hierarchy);
     MakeUpper(&name);
     std::vector<size_t>& those = (*table)[name];
     if (those.empty() || those.back() != participant) those.push_back(participant);
@@ -649,23 +669,34 @@ void AddCategories(IArray* nodes, size_t participant, CompositeCategoryMixin::Ta
     }
     const auto below = ObjectOf<IArray>(value);
     if (!below) throw StatusError{E_NOINTERFACE};
-    AddCategories(below.Get(), participant, table);
+    Variant own_below;
+    Check(own->GetProperty(u"categories", own_below.Out()));
+    AddCategories(below.Get(), participant, table, ObjectOf<IArray>(own_below).Get());
   }
 }
 
 }  // namespace
 
 HRESULT CompositeCategoryMixin::LoadParticipantCategories(const ParticipantList& participants,
-                                                          Table* out) {
+                                                          Table* out, ComPtr<IArray>* hierarchy) {
   return Guard([&] {
+    *hierarchy = NewArray();
     for (size_t i = 0; i < participants.size(); ++i) {
       const auto reader = participants[i]->locator.As<ICategoryHierarchyReader>();
       if (!reader) continue;
       ComPtr<IArray> categories;
       Check(reader->GetCategoryHierarchy(categories.Out()));
-      if (categories) AddCategories(categories.Get(), i, out);
+      if (categories) AddCategories(categories.Get(), i, out, hierarchy->Get());
     }
   });
+}
+
+HRESULT CompositeLocator::GetCategoryHierarchy(IArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const Turn turn(lock_);
+  const HRESULT hr = EnsureInitialized(/*hand_settings=*/false);
+  return Failed(hr) ? hr : setup_.category_hierarchy.CopyTo(out);
 }
 
 }  // namespace Vrel

@@ -374,6 +374,8 @@ TEST_F(CompositeTest, OldParticipantsKeepEverybodyOnOneThread) {
 TEST_P(Requests, ACompositeCanBeAParticipant) {
   Answer(u"Points", {u"Elm"});
   Answer(u"Streets", {u"Oak"});
+  At(u"Points").categories = {u"Address", u"Point Address"};
+  At(u"Streets").categories = {u"address"};
   const ComPtr<IPropertySet> inner = Definition({u"Points", u"Streets"});
   Store(u"Inner", inner.Get());
   At(u"Inner").fields = {u"Street", u"City"};
@@ -383,6 +385,10 @@ TEST_P(Requests, ACompositeCanBeAParticipant) {
   EXPECT_EQ(Candidates({{u"Loc_name", Variant(u"Inner")}}),
             "Inner.Points: Elm | Inner.Streets: Oak");
   EXPECT_EQ(Candidates({{u"magicKey", KeyOf(u"Town", u"Streets")}}), "Inner.Streets: Oak");
+  EXPECT_EQ(Candidates({{u"category", Variant(u"point address")}}), "Inner.Points: Elm");
+  ComPtr<IArray> categories;
+  ASSERT_EQ(S_OK, composite->GetCategoryHierarchy(categories.Out()));
+  EXPECT_EQ(2, CountOf(categories.Get()));
   At(u"Points").status = E_FAIL;
   EXPECT_EQ(Geocode({}), "80004005");
   At(u"Points").status = S_OK;
