@@ -154,7 +154,7 @@ HRESULT CompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
     const char16_t* const old = allowed_types_.Text().Get();
     if (running_tables_ > 0 && !types == !old && ViewOf(types) == ViewOf(old)) return S_OK;
     Check(PrepareChange());
-    if (!types != !old || ViewOf(types) != ViewOf(old)) ++setting_changes_;
+    if (!types != !old || ViewOf(types) != ViewOf(old)) CountSettingChange();
     allowed_types_.Parse(types);
     for (const auto& participant : setup_.participants) {
       if (const auto face = participant->locator.As<IGeocodingPropertiesImpl>()) {
@@ -196,24 +196,24 @@ HRESULT CompositeLocator::PrepareChange() {
   });
 }
 
-HRESULT CompositeLocator::GetReverseDistance(double* out) {
+HRESULT CompositeLocator::ReadSetting(const LocatorSetting& setting, Variant* out) {
   const Turn turn(lock_);
   if (!out) return E_POINTER;
-  constexpr double kUsual = 20;
-  return Guard([&] { GetPropertyAsDouble(properties_.Get(), u"ReverseDistance", out, kUsual); });
+  if (&setting == &settings::kReverseDistance) {
+    double distance;
+    GetPropertyAsDouble(properties_.Get(), setting.name, &distance, /*absent=*/20);
+    *out = Variant(distance);
+  } else if (&setting == &settings::kReverseDistanceUnits) {
+    *out = Variant(static_cast<int32_t>(GetPropertyAsUnits(properties_.Get(), setting.name)));
+  } else {
+    return BareboneLocator::ReadSetting(setting, out);
+  }
+  return S_OK;
 }
 
 HRESULT CompositeLocator::SetReverseDistance(double distance) {
   constexpr double kGreatest = 15000;
   return BareboneLocator::SetReverseDistance(distance > kGreatest ? kGreatest : distance);
-}
-
-HRESULT CompositeLocator::GetReverseDistanceUnits(int32_t* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  return Guard([&] {
-    *out = static_cast<int32_t>(GetPropertyAsUnits(properties_.Get(), u"ReverseDistanceUnits"));
-  });
 }
 
 // ---- Failures ----------------------------------------------------------------------------------

@@ -99,10 +99,7 @@ class CompositeLocator
   HRESULT GetOutputTimingInfo(VARIANT_BOOL* out) override;
   HRESULT SetOutputTimingInfo(VARIANT_BOOL output) override;
 
-  // 20 meters where nothing is set. At most 15000, whatever the unit.
-  HRESULT GetReverseDistance(double* out) override;
-  HRESULT SetReverseDistance(double distance) override;
-  HRESULT GetReverseDistanceUnits(int32_t* out) override;
+  HRESULT SetReverseDistance(double distance) override;  // at most 15000, whatever the unit
 
   // ---- Participants ----------------------------------------------------------------------------
 
@@ -194,6 +191,8 @@ class CompositeLocator
   HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
   bool HasParticipants() const override { return true; }
   HRESULT PrepareChange() override;  // E_ACCESSDENIED while a table runs
+  // The reverse distance is 20 meters where nothing is set.
+  HRESULT ReadSetting(const LocatorSetting& setting, Variant* out) override;
 
   // ---- What a derived locator does its own way -------------------------------------------------
 
@@ -363,6 +362,11 @@ class CompositeLocator
   void PrepareSingleLineInput(Setup* setup) const;
   static void MapSingleLineInput(const InputName& input, WL* participant);
   static bool IsBeingRead(ILocatorWorkspace* workspace, const String& name);
+
+  // The composite's settings that all participants get, with their values.
+  using SharedSettings = std::vector<std::pair<const LocatorSetting*, Variant>>;
+  SharedSettings ReadSharedSettings();
+  bool SetOnParticipant(const SharedSettings& settings, WL* participant) const;
   void HandSettings();
 
   class RunningTable;

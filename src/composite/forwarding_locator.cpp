@@ -15,11 +15,12 @@ HRESULT ForwardingLocator::InternalQueryInterface(const GUID& iid, void** out) {
 }
 
 HRESULT ForwardingLocator::SetDefaultInputFieldNames(const char16_t* field, const VARIANT& names) {
+  static constexpr char kName = 0;
   return Guard([&] {
     const BString field_text(field);  // null stays null
-    return Change({&kNameOf<&P::SetDefaultInputFieldNames>, field_text.Str(),
+    return Change({&kName, field_text.Str(),
                    [field_text, names = Variant(names)](IUnknown* locator) {
-                     return Call(locator, &P::SetDefaultInputFieldNames,
+                     return Call(locator, &IGeocodingProperties::SetDefaultInputFieldNames,
                                  static_cast<const char16_t*>(field_text.Get()), names);
                    },
                    [field_text](IUnknown* locator) {

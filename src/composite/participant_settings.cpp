@@ -20,32 +20,6 @@
 
 namespace Vrel {
 
-SharedSettings::SharedSettings(IUnknown* composite) {
-  for (const LocatorSetting* setting : kLocatorSettings) {
-    Variant value;
-    if (setting->owner == LocatorSetting::kComposite &&
-        Succeeded(setting->get(composite, &value))) {
-      values_.emplace_back(setting, std::move(value));
-    }
-  }
-}
-
-bool SharedSettings::HandTo(ILocator* participant) const {
-  bool is_done = true;
-  for (const auto& [setting, value] : values_) {
-    // Setting a flag can do more than store it: that of the paths writes all of them anew.
-    Variant old;
-    if (setting->values.kind == LocatorSetting::kFlag &&
-        Succeeded(setting->get(participant, &old)) && old == value) {
-      continue;
-    }
-    const HRESULT hr = setting->set(participant, value);
-    if (Failed(hr)) SetErrorInfo(nullptr);
-    is_done = is_done && hr != E_ACCESSDENIED;
-  }
-  return is_done;
-}
-
 HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use) {
   const VARIANT_BOOL flag = use ? VARIANT_TRUE : VARIANT_FALSE;
   if (const auto settings = QueryFor<ILocatorPerformancePropertiesImpl>(participant)) {

@@ -2,24 +2,9 @@
 #ifndef COMPOSITE_PARTICIPANT_SETTINGS_H_
 #define COMPOSITE_PARTICIPANT_SETTINGS_H_
 
-#include <vector>
-
 #include "interfaces/locators/locator.h"
-#include "locators/base/locator_setting.h"
 
 namespace Vrel {
-
-// The settings that a composite sets on its participants, read once for all of them.
-class SharedSettings {
- public:
-  explicit SharedSettings(IUnknown* composite);
-  // A participant that lacks or refuses a setting keeps its own. False when one has to be set again
-  // later, since the participant is matching a table.
-  bool HandTo(ILocator* participant) const;
-
- private:
-  std::vector<std::pair<const LocatorSetting*, Variant>> values_;
-};
 
 // S_FALSE for a participant that has no such setting.
 HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use);

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <atomic>
 #include <limits>
-#include <optional>
 
 #include "composite/composite_locator.h"
 #include "composite/participant_settings.h"
@@ -467,31 +466,62 @@ String CompositeLocator::MapParticipantInputFields(const WL& participant,
 
 // ---- Settings and workers ----------------------------------------------------------------------
 
-// Hosts and other composites can change a participant, so the settings are handed over again as soon
-// as its own or the composite's have changed. Its changes are counted before: those that come while
-// it gets the settings are seen by the next request.
+CompositeLocator::SharedSettings CompositeLocator::ReadSharedSettings() {
+  SharedSettings settings;
+  for (const LocatorSetting* setting : kLocatorSettings) {
+    Variant value;
+    if (setting->owner == LocatorSetting::kComposite && Succeeded(ReadSetting(*setting, &value))) {
+      settings.emplace_back(setting, std::move(value));
+    }
+  }
+  return settings;
+}
+
+// A participant that lacks or refuses a setting keeps its own. False when one has to be set again
+// later, since the participant is matching a table.
+bool CompositeLocator::SetOnParticipant(const SharedSettings& settings, WL* participant) const {
+  ILocator* const locator = participant->locator.Get();
+  bool is_done = true;
+  for (const auto& [setting, value] : settings) {
+    // Setting a flag can do more than store it: that of the paths writes all of them anew.
+    Variant old;
+    if (setting->values.kind == LocatorSetting::kFlag && Succeeded(setting->get(locator, &old)) &&
+        old == value) {
+      continue;
+    }
+    const HRESULT hr = setting->set(locator, value);
+    if (Failed(hr)) SetErrorInfo(nullptr);
+    is_done = is_done && hr != E_ACCESSDENIED;
+  }
+  HRESULT status = S_OK;
+  if (CanUseThreads()) {
+    if (const auto performance = QueryFor<ILocatorPerformancePropertiesImpl>(locator)) {
+      performance->SetUseMultithreading(VARIANT_TRUE);
+    }
+    if (const auto types = QueryFor<IGeocodingPropertiesImpl>(locator)) {
+      status = types->SetAllowedAddressTypes(allowed_types_.Text().Get());
+    }
+  }
+  participant->settings_status = status;
+  return is_done && Succeeded(status);
+}
+
+// Hosts and other composites can change a participant, too. So it gets the settings again when its
+// own or the composite's have changed since the last time, or when somebody else was changing it
+// meanwhile.
 void CompositeLocator::HandSettings() {
   const uint64_t own_changes = CountSettingChanges();
-  std::optional<SharedSettings> settings;
+  SharedSettings settings;
   for (const auto& participant : setup_.participants) {
-    const std::pair changes(own_changes, participant->setting_changes
-                                             ? participant->setting_changes->CountSettingChanges()
-                                             : 0);
-    if (changes.first && changes.second && changes == participant->settings_handed) continue;
-    ILocator* locator = participant->locator.Get();
-    if (!settings) settings.emplace(Identity());
-    const bool is_done = settings->HandTo(locator);
-    HRESULT status = S_OK;
-    if (CanUseThreads()) {
-      if (const auto performance = QueryFor<ILocatorPerformancePropertiesImpl>(locator)) {
-        performance->SetUseMultithreading(VARIANT_TRUE);
-      }
-      if (const auto types = QueryFor<IGeocodingPropertiesImpl>(locator)) {
-        status = types->SetAllowedAddressTypes(allowed_types_.Text().Get());
-      }
-    }
-    participant->settings_status = status;
-    participant->settings_handed = is_done && Succeeded(status) ? changes : std::pair(0ul, 0ul);
+    const uint64_t before = participant->CountSettingChanges();
+    const bool is_counted = own_changes != 0 && before != 0;
+    if (is_counted && participant->settings_handed == std::pair(own_changes, before)) continue;
+    if (settings.empty()) settings = ReadSharedSettings();
+    const uint64_t others = before - changes_by_thread_;
+    const bool is_done = SetOnParticipant(settings, participant.get());
+    const uint64_t after = participant->CountSettingChanges();
+    const bool is_alone = after - changes_by_thread_ == others;
+    participant->settings_handed = {is_done && is_alone ? own_changes : 0, after};
   }
 }
 

@@ -76,9 +76,12 @@ struct WL {
   // The status of the last handing over of the composite's settings. After a failure, a batch that
   // starts returns it.
   std::atomic<HRESULT> settings_status = S_OK;
-  // How often the settings of the composite and of the participant had changed before it.
+  // How often the settings of the composite and those of the participant had changed by then.
   std::pair<uint64_t, uint64_t> settings_handed;
   ComPtr<ISettingChanges> setting_changes;  // null for a participant that does not count them
+  uint64_t CountSettingChanges() const {
+    return setting_changes ? setting_changes->CountSettingChanges() : 0;
+  }
 
   ThreadsHolder<ParticipantWorker> worker;  // null without threads; destroyed first
 };

@@ -28,7 +28,6 @@
 
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
-#include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/batch_geocoding.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_display_name.h"
@@ -36,6 +35,7 @@
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/single_line_address_input.h"
+#include "locators/base/locator_setting.h"
 #include "locators/base/stored_locator.h"
 #include "module/values/properties.h"
 #include "platform/core/values.h"
@@ -86,10 +86,11 @@ struct RemoteService {
   bool converts_texts;  // a number may stand for a text among the properties
 };
 
-class RemoteLocator : public WithFaces<StoredLocator, ILocator, ILocatorImpl, IAddressCandidates2,
-                                       ISingleLineAddressInput, IAddressGeocoding,
-                                       ILocatorDisplayName, IBatchGeocoding, IGeocodingProperties,
-                                       IMapExtentSupport, IReverseGeocoding, IClone> {
+class RemoteLocator
+    : public SettingMembers<WithFaces<StoredLocator, ILocator, ILocatorImpl, IAddressCandidates2,
+                                      ISingleLineAddressInput, IAddressGeocoding,
+                                      ILocatorDisplayName, IBatchGeocoding, IGeocodingProperties,
+                                      IMapExtentSupport, IReverseGeocoding, IClone>> {
  public:
   HRESULT GetName(BSTR* out) override;
   HRESULT GetDescription(BSTR* out) override;
@@ -140,34 +141,7 @@ class RemoteLocator : public WithFaces<StoredLocator, ILocator, ILocatorImpl, IA
                         const char16_t* output_fields, IPropertySet* fields_to_copy,
                         ITrackCancel* tracker) override;
 
-  // Tarnwell overrides the first four. Everything else: E_NOTIMPL.
-  HRESULT GetMinimumMatchScore(int32_t*) override { return E_NOTIMPL; }
-  HRESULT SetMinimumMatchScore(int32_t) override { return E_NOTIMPL; }
-  HRESULT GetMinimumCandidateScore(int32_t*) override { return E_NOTIMPL; }
-  HRESULT SetMinimumCandidateScore(int32_t) override { return E_NOTIMPL; }
-  HRESULT GetSpellingSensitivity(int32_t*) final { return E_NOTIMPL; }
-  HRESULT SetSpellingSensitivity(int32_t) final { return E_NOTIMPL; }
-  HRESULT GetEndOffset(int32_t*) final { return E_NOTIMPL; }
-  HRESULT SetEndOffset(int32_t) final { return E_NOTIMPL; }
-  HRESULT GetSideOffset(double*) final { return E_NOTIMPL; }
-  HRESULT SetSideOffset(double) final { return E_NOTIMPL; }
-  HRESULT GetSideOffsetUnits(int32_t*) final { return E_NOTIMPL; }
-  HRESULT SetSideOffsetUnits(int32_t) final { return E_NOTIMPL; }
-  HRESULT GetWriteXYCoordFields(VARIANT_BOOL*) final { return E_NOTIMPL; }
-  HRESULT SetWriteXYCoordFields(VARIANT_BOOL) final { return E_NOTIMPL; }
-  HRESULT GetWriteStandardizedAddressField(VARIANT_BOOL*) final { return E_NOTIMPL; }
-  HRESULT SetWriteStandardizedAddressField(VARIANT_BOOL) final { return E_NOTIMPL; }
-  HRESULT GetWriteReferenceIDField(VARIANT_BOOL*) final { return E_NOTIMPL; }
-  HRESULT SetWriteReferenceIDField(VARIANT_BOOL) final { return E_NOTIMPL; }
-  HRESULT GetWritePercentAlongField(VARIANT_BOOL*) final { return E_NOTIMPL; }
-  HRESULT SetWritePercentAlongField(VARIANT_BOOL) final { return E_NOTIMPL; }
-  HRESULT GetMatchIfScoresTie(VARIANT_BOOL*) final { return E_NOTIMPL; }
-  HRESULT SetMatchIfScoresTie(VARIANT_BOOL) final { return E_NOTIMPL; }
   HRESULT SetDefaultInputFieldNames(const char16_t*, const VARIANT&) final { return E_NOTIMPL; }
-  HRESULT GetIntersectionConnectors(BSTR*) final { return E_NOTIMPL; }
-  HRESULT SetIntersectionConnectors(const char16_t*) final { return E_NOTIMPL; }
-  HRESULT GetUseRelativePaths(VARIANT_BOOL*) final { return E_NOTIMPL; }
-  HRESULT SetUseRelativePaths(VARIANT_BOOL) final { return E_NOTIMPL; }
 
  protected:
   // `settings`: what holds until properties are set, of the type that CompleteSettings makes.
@@ -179,6 +153,10 @@ class RemoteLocator : public WithFaces<StoredLocator, ILocator, ILocatorImpl, IA
 
   GUID ClassIdentifier() const override { return service_.clsid; }
   const char16_t* GetErrorSource() const override { return service_.source; }
+
+  // No setting: E_NOTIMPL. Tarnwell has two.
+  HRESULT ReadSetting(const LocatorSetting&, Variant*) override { return E_NOTIMPL; }
+  HRESULT WriteSetting(const LocatorSetting&, const Variant&) override { return E_NOTIMPL; }
 
   // ---- What each service does itself; all throw a StatusError ----------------------------------
 

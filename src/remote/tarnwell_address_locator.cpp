@@ -230,25 +230,31 @@ int32_t TarnwellAddressLocator::ServiceVersion() const {
   return settings().uses_version_100 ? 100 : settings().uses_version_210 ? 210 : 230;
 }
 
-HRESULT TarnwellAddressLocator::SetScore(int32_t TarnwellScoring::*place, int32_t score) {
-  if (score < 0 || score > 100) return E_INVALIDARG;
-  return Guard([&] {
-    const auto settings = std::make_shared<TarnwellSettings>(Own());
-    settings->scoring.*place = score;
-    Replace(settings);
-  });
+namespace {
+
+int32_t* FindScore(TarnwellScoring* scoring, const LocatorSetting& setting) {
+  if (&setting == &settings::kMinimumMatchScore) return &scoring->minimum_match_score;
+  if (&setting == &settings::kMinimumCandidateScore) return &scoring->minimum_candidate_score;
+  return nullptr;
 }
-HRESULT TarnwellAddressLocator::GetMinimumMatchScore(int32_t* out) {
-  return HandOut(Own().scoring.minimum_match_score, out);
+
+}  // namespace
+
+HRESULT TarnwellAddressLocator::ReadSetting(const LocatorSetting& setting, Variant* out) {
+  TarnwellScoring scoring = Own().scoring;
+  const int32_t* const score = FindScore(&scoring, setting);
+  if (!score) return E_NOTIMPL;
+  return out ? (*out = Variant(*score), S_OK) : E_POINTER;
 }
-HRESULT TarnwellAddressLocator::SetMinimumMatchScore(int32_t score) {
-  return SetScore(&TarnwellScoring::minimum_match_score, score);
-}
-HRESULT TarnwellAddressLocator::GetMinimumCandidateScore(int32_t* out) {
-  return HandOut(Own().scoring.minimum_candidate_score, out);
-}
-HRESULT TarnwellAddressLocator::SetMinimumCandidateScore(int32_t score) {
-  return SetScore(&TarnwellScoring::minimum_candidate_score, score);
+
+HRESULT TarnwellAddressLocator::WriteSetting(const LocatorSetting& setting, const Variant& value) {
+  const auto changed = std::make_shared<TarnwellSettings>(Own());
+  int32_t* const score = FindScore(&changed->scoring, setting);
+  if (!score) return E_NOTIMPL;
+  if (value.Get().lVal < 0 || value.Get().lVal > 100) return E_INVALIDARG;
+  *score = value.Get().lVal;
+  Replace(changed);
+  return S_OK;
 }
 
 // ---- From an address to candidates -------------------------------------------------------------

@@ -39,13 +39,10 @@ class TarnwellAddressLocator final : public RemoteLocator {
  public:
   explicit TarnwellAddressLocator(IUnknown* outer = nullptr);
 
-  // From 0 to 100, else E_INVALIDARG.
-  HRESULT GetMinimumMatchScore(int32_t* out) override;
-  HRESULT SetMinimumMatchScore(int32_t score) override;
-  HRESULT GetMinimumCandidateScore(int32_t* out) override;
-  HRESULT SetMinimumCandidateScore(int32_t score) override;
-
  protected:
+  // The two scores, from 0 to 100: else E_INVALIDARG.
+  HRESULT ReadSetting(const LocatorSetting& setting, Variant* out) override;
+  HRESULT WriteSetting(const LocatorSetting& setting, const Variant& value) override;
   ComPtr<RemoteLocator> Copy() const override;
   std::shared_ptr<const RemoteSettings> CompleteSettings(RemoteSettings read,
                                                          IPropertySet* properties) const override;
@@ -57,7 +54,6 @@ class TarnwellAddressLocator final : public RemoteLocator {
   const TarnwellSettings& Own() const { return static_cast<const TarnwellSettings&>(settings()); }
   // 230, 210 or 100.
   int32_t ServiceVersion() const;
-  HRESULT SetScore(int32_t TarnwellScoring::*place, int32_t score);
   // The code of the city that the point lies in; empty when it is not known.
   String FetchCityCode(double longitude, double latitude);
 };

@@ -617,17 +617,28 @@ TEST_F(CompositeTest, SharesItsMemoryByTheSizeOfTheIndexes) {
 
 TEST_F(CompositeTest, HandsItsSettingsOnWithEachRequest) {
   const ComPtr<IPropertySet> definition = Definition({u"Points"});
-  definition->SetProperty(u"WriteXYCoordFields", Variant(u"True"));
+  const auto set_flags = [](IPropertySet* properties, const char16_t* value) {
+    for (const LocatorSetting* setting : kLocatorSettings) {
+      if (setting->values.kind != LocatorSetting::kFlag) continue;
+      properties->SetProperty(setting->name, Variant(value));
+    }
+  };
+  set_flags(definition.Get(), u"True");
   Use(definition.Get());
   ComPtr<ILocator> participant;
   composite->FindParticipantLocator(u"Points", participant.Out());
   ComPtr<IPropertySet> own;
   participant.As<ILocatorImpl>()->GetProperties(own.Out());
-  own->SetProperty(u"WriteXYCoordFields", Variant(u"False"));  // as a host can
+  set_flags(own.Get(), u"False");  // as a host can
   composite->SetReverseDistance(20000);
   EXPECT_EQ(composite->SetReverseDistance(-1), E_INVALIDARG);
   Geocode({});
-  EXPECT_EQ(TextOf(own.Get(), u"WriteXYCoordFields"), u"True");
+  for (const LocatorSetting* setting : kLocatorSettings) {
+    if (setting->values.kind != LocatorSetting::kFlag) continue;
+    EXPECT_EQ(TextOf(own.Get(), setting->name) == u"True",
+              setting->owner == LocatorSetting::kComposite)
+        << ToUtf8(setting->name);
+  }
   EXPECT_EQ(TextOf(own.Get(), u"ReverseDistance"), u"15000");
   EXPECT_EQ(TextOf(own.Get(), u"ReverseDistanceUnits"), u"Meters");
 }
@@ -648,7 +659,6 @@ TEST_P(Requests, SettingsAreHandedOnWhenSomebodyHasChangedThem) {
   const auto expect = [&](double expected, const char* after) {
     Geocode({});
     EXPECT_EQ(distance, expected) << after;
-    Geocode({});
     At(u"Points").distances_set = 0;
     Geocode({});
     EXPECT_EQ(At(u"Points").distances_set, 0) << after << ": nothing has changed since";

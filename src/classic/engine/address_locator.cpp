@@ -112,46 +112,31 @@ HRESULT AddressLocator::GetStandardizedIntersectionFields(IFields** out) {
   return CopyVisibleFields(kStandardizedIntersectionFields, out);
 }
 
-HRESULT AddressLocator::ForgetOutputs(HRESULT hr) {
+HRESULT AddressLocator::ReadSetting(const LocatorSetting& setting, Variant* out) {
   const Turn turn(lock_);
-  if (Succeeded(hr)) {
-    for (FieldList list : {kMatchFields, kCandidateFields, kIntersectionFields}) {
-      fields_[list].Reset();
-    }
-  }
-  return hr;
+  const bool is_missing =
+      &setting == &settings::kIntersectionConnectors && !supports_intersections_;
+  return out && is_missing ? E_UNEXPECTED : WithFaces::ReadSetting(setting, out);
 }
 
-HRESULT AddressLocator::SetWriteXYCoordFields(VARIANT_BOOL write) {
-  return ForgetOutputs(WithFaces::SetWriteXYCoordFields(write));
-}
-HRESULT AddressLocator::SetWriteStandardizedAddressField(VARIANT_BOOL write) {
-  return ForgetOutputs(WithFaces::SetWriteStandardizedAddressField(write));
-}
-HRESULT AddressLocator::SetWriteReferenceIDField(VARIANT_BOOL write) {
-  return ForgetOutputs(WithFaces::SetWriteReferenceIDField(write));
-}
-HRESULT AddressLocator::SetWritePercentAlongField(VARIANT_BOOL write) {
-  return ForgetOutputs(WithFaces::SetWritePercentAlongField(write));
+HRESULT AddressLocator::WriteSetting(const LocatorSetting& setting, const Variant& value) {
+  const Turn turn(lock_);
+  if (&setting == &settings::kIntersectionConnectors) {
+    if (!supports_intersections_) return E_UNEXPECTED;
+    if (!value.Get().bstrVal) return E_POINTER;
+  }
+  const HRESULT hr = WithFaces::WriteSetting(setting, value);
+  if (Failed(hr) || setting.values.kind != LocatorSetting::kFlag) return hr;
+  for (FieldList list : {kMatchFields, kCandidateFields, kIntersectionFields}) {
+    fields_[list].Reset();  // a flag may say which fields an answer has
+  }
+  return hr;
 }
 
 HRESULT AddressLocator::SetProperties(IPropertySet* properties) {
   const Turn turn(lock_);
   for (ComPtr<IFields>& fields : fields_) fields.Reset();
   return WithFaces::SetProperties(properties);
-}
-
-HRESULT AddressLocator::GetIntersectionConnectors(BSTR* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return supports_intersections_ ? WithFaces::GetIntersectionConnectors(out) : E_UNEXPECTED;
-}
-
-HRESULT AddressLocator::SetIntersectionConnectors(const char16_t* connectors) {
-  const Turn turn(lock_);
-  if (!supports_intersections_) return E_UNEXPECTED;
-  return connectors ? WithFaces::SetIntersectionConnectors(connectors) : E_POINTER;
 }
 
 // ---- Single requests ---------------------------------------------------------------------------

@@ -99,15 +99,11 @@ class AddressLocator final
   HRESULT SetProperties(IPropertySet* properties) override;
   HRESULT SetAliasTable(ITableName* table) override;  // in a database: one of its own tables
 
-  HRESULT SetWriteXYCoordFields(VARIANT_BOOL write) override;
-  HRESULT SetWriteStandardizedAddressField(VARIANT_BOOL write) override;
-  HRESULT SetWriteReferenceIDField(VARIANT_BOOL write) override;
-  HRESULT SetWritePercentAlongField(VARIANT_BOOL write) override;
-  HRESULT GetIntersectionConnectors(BSTR* out) override;
-  HRESULT SetIntersectionConnectors(const char16_t* connectors) override;
-
  protected:
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
+  // E_UNEXPECTED for the words between two streets when it knows no crossings.
+  HRESULT ReadSetting(const LocatorSetting& setting, Variant* out) override;
+  HRESULT WriteSetting(const LocatorSetting& setting, const Variant& value) override;
   GUID ClassIdentifier() const override {
     return LiesInDatabase() ? kRulAddressLocatorClass : kLocalAddressLocatorClass;
   }
@@ -133,7 +129,6 @@ class AddressLocator final
   const ComPtr<IFields>& Fields(FieldList list);
   HRESULT CopyFields(FieldList list, IFields** out);
   HRESULT CopyVisibleFields(FieldList list, IFields** out);
-  HRESULT ForgetOutputs(HRESULT hr);  // unless it failed
   // Null for a shape field without one.
   ComPtr<ISpatialReference> ShapeReference();
 

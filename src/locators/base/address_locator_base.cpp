@@ -383,17 +383,6 @@ HRESULT AddressLocatorBase::StandardizeAddress(const char16_t* address, IPropert
 
 // ---- Build options -----------------------------------------------------------------------------
 
-HRESULT AddressLocatorBase::SetStoreStandardizedRefData(VARIANT_BOOL store) {
-  const Turn turn(lock_);
-  return Guard([&] {
-    return SetPropertyBoolText(properties_.Get(), u"StoreStandardizedRefData", store != 0);
-  });
-}
-HRESULT AddressLocatorBase::SetEmbedGeocodingRules(VARIANT_BOOL embed) {
-  const Turn turn(lock_);
-  return Guard(
-      [&] { return SetPropertyBoolText(properties_.Get(), u"EmbedGeocodingRules", embed != 0); });
-}
 HRESULT AddressLocatorBase::GetGeodatabaseVersion(BSTR* out) {
   const Turn turn(lock_);
   return GetTextOrNull(properties_.Get(), kGeodatabaseVersion, out);

@@ -66,13 +66,17 @@ class AddressLocatorBase
   HRESULT StandardizeAddress(const char16_t* address, IPropertySet** out) override;
 
   HRESULT GetStoreStandardizedRefData(VARIANT_BOOL* out) override {
-    return Get(u"StoreStandardizedRefData", out);
+    return BareboneLocator::GetStoreStandardizedRefData(out);
   }
-  HRESULT SetStoreStandardizedRefData(VARIANT_BOOL store) override;
+  HRESULT SetStoreStandardizedRefData(VARIANT_BOOL store) override {
+    return BareboneLocator::SetStoreStandardizedRefData(store);
+  }
   HRESULT GetEmbedGeocodingRules(VARIANT_BOOL* out) override {
-    return Get(u"EmbedGeocodingRules", out);
+    return BareboneLocator::GetEmbedGeocodingRules(out);
   }
-  HRESULT SetEmbedGeocodingRules(VARIANT_BOOL embed) override;
+  HRESULT SetEmbedGeocodingRules(VARIANT_BOOL embed) override {
+    return BareboneLocator::SetEmbedGeocodingRules(embed);
+  }
   HRESULT GetGeodatabaseVersion(BSTR* out) override;
   HRESULT SetGeodatabaseVersion(const char16_t* version) override;
 

@@ -1,7 +1,5 @@
 #include "locators/base/barebone_locator.h"
 
-#include <cmath>
-
 #include "locators/base/dataset_metadata.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/properties.h"
@@ -54,108 +52,66 @@ HRESULT BareboneLocator::Store(const char16_t* name, const Variant& value) {
     SetErrorInfo(nullptr);
     return S_OK;
   }
-  ++setting_changes_;
+  CountSettingChange();
   return properties_->SetProperty(name, value);
 }
 
-HRESULT BareboneLocator::Get(const char16_t* name, int32_t* out) const {
+HRESULT BareboneLocator::ReadSetting(const LocatorSetting& setting, Variant* out) {
   const Turn turn(lock_);
   if (!out) return E_POINTER;
-  return Guard([&] { return GetPropertyAsLong(properties_.Get(), name, out); });
-}
-
-HRESULT BareboneLocator::Put(const char16_t* name, int32_t value, int32_t maximum) {
-  const Turn turn(lock_);
-  if (const HRESULT hr = RequireSetting(name); Failed(hr)) return hr;
-  if (value < 0 || value > maximum) return E_INVALIDARG;
-  return Guard([&] { return Store(name, Variant(value)); });
-}
-
-HRESULT BareboneLocator::Get(const char16_t* name, double* out) const {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  return Guard([&] { return GetPropertyAsDouble(properties_.Get(), name, out); });
-}
-
-HRESULT BareboneLocator::Get(const char16_t* name, VARIANT_BOOL* out) const {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = VARIANT_FALSE;
-  return Guard([&] {
-    String text;
-    const HRESULT hr = GetPropertyAsString(properties_.Get(), name, &text);
-    if (CompareNoCase(text, u"true") == 0) *out = VARIANT_TRUE;
+  const auto read = [&](auto reader, auto value) {
+    const HRESULT hr = reader(properties_.Get(), setting.name, &value, {});
+    *out = Variant(value);
     return hr;
-  });
-}
-
-HRESULT BareboneLocator::Put(const char16_t* name, VARIANT_BOOL value) {
-  const Turn turn(lock_);
-  if (const HRESULT hr = RequireSetting(name); Failed(hr)) return hr;
-  return Guard([&] { return Store(name, Variant(value ? u"True" : u"False")); });
-}
-
-HRESULT BareboneLocator::GetUnits(const char16_t* name, int32_t* out) const {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = 0;
-  return Guard([&] {
-    String text;
+  };
+  const LocatorSetting::Kind kind = setting.values.kind;
+  if (kind == LocatorSetting::kNumber) return read(GetPropertyAsLong, int32_t{0});
+  if (kind == LocatorSetting::kDistance) return read(GetPropertyAsDouble, 0.0);
+  String text;
+  const HRESULT hr = GetPropertyAsString(properties_.Get(), setting.name, &text);
+  if (kind == LocatorSetting::kText) {
+    if (Failed(hr)) return E_UNEXPECTED;
+    *out = Variant(text);
+  } else if (kind == LocatorSetting::kFlag) {
+    *out = Variant(CompareNoCase(text, u"true") == 0);
+  } else {
     DistanceUnit unit;
-    const HRESULT hr = GetPropertyAsString(properties_.Get(), name, &text);
     UnitsFromName(text, &unit);
-    if (unit != DistanceUnit::kDecimeters) *out = static_cast<int32_t>(unit);
-    return hr;
-  });
+    *out = Variant(unit == DistanceUnit::kDecimeters ? 0 : static_cast<int32_t>(unit));
+  }
+  return hr;
 }
 
-HRESULT BareboneLocator::PutUnits(const char16_t* name, int32_t units) {
+HRESULT BareboneLocator::WriteSetting(const LocatorSetting& setting, const Variant& value) {
   const Turn turn(lock_);
-  const auto unit = static_cast<DistanceUnit>(units);
-  return Guard([&] {
-    return Store(
-        name, Variant(NameOfUnits(
-                  unit == DistanceUnit::kDecimeters ? DistanceUnit::kReferenceDataUnits : unit)));
-  });
-}
-
-// ---- Settings with rules of their own ----------------------------------------------------------
-
-HRESULT BareboneLocator::SetSideOffset(double distance) {
-  const Turn turn(lock_);
-  if (const HRESULT hr = RequireSetting(u"SideOffset"); Failed(hr)) return hr;
-  if (!std::isfinite(distance)) return E_INVALIDARG;
-  return Guard([&] { return Store(u"SideOffset", Variant(distance)); });
-}
-
-HRESULT BareboneLocator::SetReverseDistance(double distance) {
-  const Turn turn(lock_);
-  if (!std::isfinite(distance) || distance < 0) return E_INVALIDARG;
-  return Guard([&] { return Store(u"ReverseDistance", Variant(distance)); });
-}
-
-HRESULT BareboneLocator::GetIntersectionConnectors(BSTR* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
-    String text;
-    const HRESULT hr = GetPropertyAsString(properties_.Get(), u"IntersectionConnectors", &text);
-    return Failed(hr) ? E_UNEXPECTED : HandOut(text, out);
-  });
-}
-
-HRESULT BareboneLocator::SetIntersectionConnectors(const char16_t* connectors) {
-  const Turn turn(lock_);
-  if (const HRESULT hr = RequireSetting(u"IntersectionConnectors"); Failed(hr)) return hr;
-  return Guard([&] { return Store(u"IntersectionConnectors", Variant(ViewOf(connectors))); });
+  const auto& [kind, least, most, is_always_there] = setting.values;
+  if (!is_always_there) Check(RequireSetting(setting.name));
+  const auto is_allowed = [&](double number) { return number >= least && number <= most; };
+  const VARIANT& given = value;
+  switch (kind) {
+    case LocatorSetting::kNumber:
+      return is_allowed(given.lVal) ? Store(setting.name, value) : E_INVALIDARG;
+    case LocatorSetting::kDistance:
+      return is_allowed(given.dblVal) ? Store(setting.name, value) : E_INVALIDARG;
+    case LocatorSetting::kFlag:
+      return Store(setting.name, Variant(given.boolVal ? u"True" : u"False"));
+    case LocatorSetting::kUnits: {
+      const auto unit = static_cast<DistanceUnit>(given.lVal);
+      return Store(setting.name, Variant(NameOfUnits(unit == DistanceUnit::kDecimeters
+                                                         ? DistanceUnit::kReferenceDataUnits
+                                                         : unit)));
+    }
+    case LocatorSetting::kText:
+      return Store(setting.name, Variant(ViewOfText(given.bstrVal)));
+  }
+  return E_UNEXPECTED;
 }
 
 HRESULT BareboneLocator::SetUseRelativePaths(VARIANT_BOOL relative) {
   const Turn turn(lock_);
   return Guard([&] {
     String folder;
-    Check(Put(u"UseRelativePaths", relative));
+    Check(WithFaces::SetUseRelativePaths(relative));
     Check(GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder));
     return ConvertStoredPaths(relative != 0, folder);
   });

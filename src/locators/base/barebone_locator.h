@@ -11,85 +11,22 @@
 #ifndef LOCATORS_BASE_BAREBONE_LOCATOR_H_
 #define LOCATORS_BASE_BAREBONE_LOCATOR_H_
 
-#include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/locator_metadata.h"
-#include "interfaces/locators/reverse_geocoding_properties.h"
+#include "locators/base/locator_setting.h"
 #include "locators/base/minimal_locator.h"
 #include "platform/core/values.h"
 
 namespace Vrel {
 
-class BareboneLocator
-    : public WithFaces<MinimalLocator, IGeocodingProperties, IReverseGeocodingProperties,
-                       IVrelLocatorReleaseInfo, ILocatorMetadata> {
+class BareboneLocator : public WithSettings<MinimalLocator, IGeocodingProperties,
+                                            IVrelLocatorReleaseInfo, ILocatorMetadata> {
  public:
   // GetAddressFields is the concrete class's; most answer CreateAddressFields.
   HRESULT GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) override;
   HRESULT SetDefaultInputFieldNames(const char16_t* field, const VARIANT& names) override;
 
-  HRESULT GetMinimumMatchScore(int32_t* out) override { return Get(u"MinimumMatchScore", out); }
-  HRESULT SetMinimumMatchScore(int32_t score) override {
-    return Put(u"MinimumMatchScore", score, 100);
-  }
-  HRESULT GetMinimumCandidateScore(int32_t* out) override {
-    return Get(u"MinimumCandidateScore", out);
-  }
-  HRESULT SetMinimumCandidateScore(int32_t score) override {
-    return Put(u"MinimumCandidateScore", score, 100);
-  }
-  HRESULT GetSpellingSensitivity(int32_t* out) override { return Get(u"SpellingSensitivity", out); }
-  HRESULT SetSpellingSensitivity(int32_t sensitivity) override {
-    return Put(u"SpellingSensitivity", sensitivity, 100);
-  }
-  HRESULT GetEndOffset(int32_t* out) override { return Get(u"EndOffset", out); }
-  HRESULT SetEndOffset(int32_t percent) override { return Put(u"EndOffset", percent, 50); }
-  HRESULT GetSideOffset(double* out) override { return Get(u"SideOffset", out); }
-  HRESULT SetSideOffset(double distance) override;
-  HRESULT GetSideOffsetUnits(int32_t* out) override { return GetUnits(u"SideOffsetUnits", out); }
-  HRESULT SetSideOffsetUnits(int32_t units) override { return PutUnits(u"SideOffsetUnits", units); }
-
-  HRESULT GetWriteXYCoordFields(VARIANT_BOOL* out) override {
-    return Get(u"WriteXYCoordFields", out);
-  }
-  HRESULT SetWriteXYCoordFields(VARIANT_BOOL write) override {
-    return Put(u"WriteXYCoordFields", write);
-  }
-  HRESULT GetWriteStandardizedAddressField(VARIANT_BOOL* out) override {
-    return Get(u"WriteStandardizedAddressField", out);
-  }
-  HRESULT SetWriteStandardizedAddressField(VARIANT_BOOL write) override {
-    return Put(u"WriteStandardizedAddressField", write);
-  }
-  HRESULT GetWriteReferenceIDField(VARIANT_BOOL* out) override {
-    return Get(u"WriteReferenceIDField", out);
-  }
-  HRESULT SetWriteReferenceIDField(VARIANT_BOOL write) override {
-    return Put(u"WriteReferenceIDField", write);
-  }
-  HRESULT GetWritePercentAlongField(VARIANT_BOOL* out) override {
-    return Get(u"WritePercentAlongField", out);
-  }
-  HRESULT SetWritePercentAlongField(VARIANT_BOOL write) override {
-    return Put(u"WritePercentAlongField", write);
-  }
-  HRESULT GetMatchIfScoresTie(VARIANT_BOOL* out) override { return Get(u"MatchIfScoresTie", out); }
-  HRESULT SetMatchIfScoresTie(VARIANT_BOOL match) override {
-    return Put(u"MatchIfScoresTie", match);
-  }
-  HRESULT GetIntersectionConnectors(BSTR* out) override;
-  HRESULT SetIntersectionConnectors(const char16_t* connectors) override;
-  HRESULT GetUseRelativePaths(VARIANT_BOOL* out) override { return Get(u"UseRelativePaths", out); }
   // Stores the paths in the properties anew.
   HRESULT SetUseRelativePaths(VARIANT_BOOL relative) override;
-
-  HRESULT GetReverseDistance(double* out) override { return Get(u"ReverseDistance", out); }
-  HRESULT SetReverseDistance(double distance) override;  // also when it was not there
-  HRESULT GetReverseDistanceUnits(int32_t* out) override {
-    return GetUnits(u"ReverseDistanceUnits", out);
-  }
-  HRESULT SetReverseDistanceUnits(int32_t units) override {
-    return PutUnits(u"ReverseDistanceUnits", units);
-  }
 
   uint64_t CountSettingChanges() override;
   HRESULT GetVersion(BSTR* out) override;
@@ -118,15 +55,10 @@ class BareboneLocator
   // The address fields as the properties describe them. 0x8004020A when the lists do not fit.
   HRESULT CreateAddressFields(IFields** out);
 
-  // One property. A getter answers 0 or false and the property set's failure for an absent one. A
-  // setter answers E_UNEXPECTED for it, and E_INVALIDARG for a value below 0 or above the maximum.
-  HRESULT Get(const char16_t* name, int32_t* out) const;
-  HRESULT Put(const char16_t* name, int32_t value, int32_t maximum);
-  HRESULT Get(const char16_t* name, double* out) const;
-  HRESULT Get(const char16_t* name, VARIANT_BOOL* out) const;  // true only for the text "true"
-  HRESULT Put(const char16_t* name, VARIANT_BOOL value);
-  HRESULT GetUnits(const char16_t* name, int32_t* out) const;
-  HRESULT PutUnits(const char16_t* name, int32_t units);  // whether it was there or not
+  // A property is read as 0, false or empty when it is absent, with the property set's failure.
+  // E_UNEXPECTED for setting one that is absent, and E_INVALIDARG for a value out of range.
+  HRESULT ReadSetting(const LocatorSetting& setting, Variant* out) override;
+  HRESULT WriteSetting(const LocatorSetting& setting, const Variant& value) override;
 
  private:
   HRESULT RequireSetting(const char16_t* name) const;  // only what is stored can be changed

@@ -1,31 +1,45 @@
-// The settings of geocoding. Hosts read and change each of them by two members of an interface; here
-// it is one row of a table. doc/code.md tells how to add a setting.
+// The settings of geocoding. Hosts read and change each of them by two members of an interface. Here
+// it is one row of a table, from which all kinds of locators get both members:
+//
+//   class BareboneLocator : public WithSettings<MinimalLocator, IGeocodingProperties, …> {
+//    protected:
+//     HRESULT ReadSetting(const LocatorSetting& setting, Variant* out) override;
+//     HRESULT WriteSetting(const LocatorSetting& setting, const Variant& value) override;
+//   };
+//
+// A class with a rule of its own for one setting overrides that member. doc/code.md tells how to add
+// a setting.
 #ifndef LOCATORS_BASE_LOCATOR_SETTING_H_
 #define LOCATORS_BASE_LOCATOR_SETTING_H_
 
 #include <limits>
 
 #include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/locator_build_options.h"
 #include "interfaces/locators/reverse_geocoding_properties.h"
 #include "module/com/unknown.h"
 #include "platform/core/values.h"
 
 // interface, name, values, owner
-#define VREL_SETTINGS(ROW)                                                         \
-  ROW(IGeocodingProperties, MinimumMatchScore, NumberTo(100), kEachLocator)        \
-  ROW(IGeocodingProperties, MinimumCandidateScore, NumberTo(100), kEachLocator)    \
-  ROW(IGeocodingProperties, SpellingSensitivity, NumberTo(100), kEachLocator)      \
-  ROW(IGeocodingProperties, EndOffset, NumberTo(50), kEachLocator)                 \
-  ROW(IGeocodingProperties, SideOffset, kAnyDistance, kEachLocator)                \
-  ROW(IGeocodingProperties, SideOffsetUnits, kUnits, kEachLocator)                 \
-  ROW(IGeocodingProperties, UseRelativePaths, kFlag, kComposite)                   \
-  ROW(IGeocodingProperties, WriteXYCoordFields, kFlag, kComposite)                 \
-  ROW(IGeocodingProperties, WriteStandardizedAddressField, kFlag, kComposite)      \
-  ROW(IGeocodingProperties, WriteReferenceIDField, kFlag, kComposite)              \
-  ROW(IGeocodingProperties, WritePercentAlongField, kFlag, kComposite)             \
-  ROW(IGeocodingProperties, MatchIfScoresTie, kFlag, kEachLocator)                 \
-  ROW(IGeocodingProperties, IntersectionConnectors, kText, kEachLocator)           \
-  ROW(IReverseGeocodingProperties, ReverseDistance, kDistanceFromZero, kComposite) \
+#define VREL_SETTINGS(ROW)                                                           \
+  ROW(IGeocodingProperties, MinimumMatchScore, NumberTo(100), kEachLocator)          \
+  ROW(IGeocodingProperties, MinimumCandidateScore, NumberTo(100), kEachLocator)      \
+  ROW(IGeocodingProperties, SpellingSensitivity, NumberTo(100), kEachLocator)        \
+  ROW(IGeocodingProperties, EndOffset, NumberTo(50), kEachLocator)                   \
+  ROW(IGeocodingProperties2, EndOffsetDistance, kAnyDistance, kEachLocator)          \
+  ROW(IGeocodingProperties2, EndOffsetUnits, kUnits, kEachLocator)                   \
+  ROW(IGeocodingProperties, SideOffset, kAnyDistance, kEachLocator)                  \
+  ROW(IGeocodingProperties, SideOffsetUnits, kUnits, kEachLocator)                   \
+  ROW(IGeocodingProperties, UseRelativePaths, kFlag, kComposite)                     \
+  ROW(IGeocodingProperties, WriteXYCoordFields, kFlag, kComposite)                   \
+  ROW(IGeocodingProperties, WriteStandardizedAddressField, kFlag, kComposite)        \
+  ROW(IGeocodingProperties, WriteReferenceIDField, kFlag, kComposite)                \
+  ROW(IGeocodingProperties, WritePercentAlongField, kFlag, kComposite)               \
+  ROW(IGeocodingProperties, MatchIfScoresTie, kFlag, kEachLocator)                   \
+  ROW(IGeocodingProperties, IntersectionConnectors, kText, kEachLocator)             \
+  ROW(IVrelLocatorBuildOptionsEdit, StoreStandardizedRefData, kOption, kEachLocator) \
+  ROW(IVrelLocatorBuildOptionsEdit, EmbedGeocodingRules, kOption, kEachLocator)      \
+  ROW(IReverseGeocodingProperties, ReverseDistance, kDistanceFromZero, kComposite)   \
   ROW(IReverseGeocodingProperties, ReverseDistanceUnits, kUnits, kComposite)
 
 namespace Vrel {
@@ -52,7 +66,7 @@ struct LocatorSetting {
 
 // ---- From the rows to LocatorSetting -----------------------------------------------------------
 
-namespace setting {
+namespace settings {
 
 // The argument of a member: a place such as int32_t*, or a value.
 template <class I, class T>
@@ -99,6 +113,7 @@ inline constexpr LocatorSetting::Values kAnyDistance{LocatorSetting::kDistance, 
 inline constexpr LocatorSetting::Values kDistanceFromZero{LocatorSetting::kDistance, 0, kLongest,
                                                           true};
 inline constexpr LocatorSetting::Values kFlag{LocatorSetting::kFlag};
+inline constexpr LocatorSetting::Values kOption{LocatorSetting::kFlag, 0, 0, true};
 inline constexpr LocatorSetting::Values kUnits{LocatorSetting::kUnits, 0, 0, true};  // DistanceUnit
 inline constexpr LocatorSetting::Values kText{LocatorSetting::kText};
 
@@ -109,11 +124,55 @@ inline constexpr LocatorSetting::Values kText{LocatorSetting::kText};
 VREL_SETTINGS(VREL_SETTING)
 #undef VREL_SETTING
 
-}  // namespace setting
+}  // namespace settings
 
-#define VREL_SETTING(Interface, Name, ...) &setting::k##Name,
+#define VREL_SETTING(Interface, Name, ...) &settings::k##Name,
 inline constexpr const LocatorSetting* kLocatorSettings[] = {VREL_SETTINGS(VREL_SETTING)};
 #undef VREL_SETTING
+
+// ---- From the rows to the members --------------------------------------------------------------
+
+// Base is a WithFaces that offers the interfaces of the settings, or some of them. So the members
+// are not marked as overrides; one that an interface has and no row makes is missed by the compiler.
+template <class Base>
+class SettingMembers : public Base {
+ public:
+#define VREL_SETTING(Interface, Name, ...)                                                \
+  HRESULT Get##Name(settings::Argument<&Interface::Get##Name> out) {                      \
+    return GetSetting(settings::k##Name, out);                                            \
+  }                                                                                       \
+  HRESULT Set##Name(settings::Argument<&Interface::Set##Name> value) {                    \
+    return Guard([&] { return WriteSetting(settings::k##Name, settings::Wrap(value)); }); \
+  }
+  VREL_SETTINGS(VREL_SETTING)
+#undef VREL_SETTING
+
+ protected:
+  using Base::Base;
+  using WithFaces = SettingMembers;  // by which derived classes call their base
+
+  // How this kind of locator keeps its settings. Both may throw a StatusError. `out` is null when
+  // the host gave no place for the value; one that stays empty leaves that place as it is.
+  virtual HRESULT ReadSetting(const LocatorSetting& setting, Variant* out) = 0;
+  virtual HRESULT WriteSetting(const LocatorSetting& setting, const Variant& value) = 0;
+
+ private:
+  template <class T>
+  HRESULT GetSetting(const LocatorSetting& setting, T* out) {
+    if constexpr (!std::is_arithmetic_v<T> || std::is_same_v<T, VARIANT_BOOL>) {
+      if (out) *out = {};
+    }
+    return Guard([&] {
+      Variant value;
+      const HRESULT hr = ReadSetting(setting, out ? &value : nullptr);
+      if (value.Kind() != VT_EMPTY) settings::Unwrap(value, out);
+      return hr;
+    });
+  }
+};
+
+template <class Base, class... Interfaces>
+using WithSettings = SettingMembers<WithFaces<Base, Interfaces..., IReverseGeocodingProperties>>;
 
 }  // namespace Vrel
 

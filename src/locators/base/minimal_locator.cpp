@@ -182,7 +182,7 @@ HRESULT MinimalLocator::GetProperties(IPropertySet** out) {
   *out = nullptr;
   return Guard([&] {
     WritePerformanceSettings(properties_.Get());
-    ++setting_changes_;  // the caller may write into it
+    CountSettingChange();  // the caller may write into it
     return properties_.CopyTo(out);
   });
 }
@@ -207,7 +207,7 @@ HRESULT MinimalLocator::SetProperties(IPropertySet* properties) {
       GetPropertyAsLong(properties, name, &value, /*absent=*/value);
       *setting = value;
     }
-    ++setting_changes_;
+    CountSettingChange();
   });
 }
 

@@ -41,7 +41,7 @@ HRESULT OrimundLocatorBase::EnsureInitialized(bool prepare) {
 }
 
 HRESULT OrimundLocatorBase::ReleaseEngine() {
-  ++setting_changes_;
+  CountSettingChange();
   engine_.Reset();
   tool_standardizer_.Reset();
   is_initialized_ = false;
@@ -410,53 +410,90 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
 
 // ---- Settings ----------------------------------------------------------------------------------
 
-HRESULT OrimundLocatorBase::GetUnits(CachedProperty<String> Settings::*setting, int32_t* out) {
+namespace {
+
+// The definition has some of them under other names.
+const char16_t* NameInDefinition(const LocatorSetting& setting) {
+  if (&setting == &settings::kEndOffsetDistance) return u"EndOffset";
+  if (&setting == &settings::kReverseDistance) return u"SearchDistance";
+  if (&setting == &settings::kReverseDistanceUnits) return u"SearchDistanceUnits";
+  return setting.name;
+}
+
+// As the definition stores it: a unit by its name.
+Variant ReadStored(const CachedPropertySet& definition, const LocatorSetting& setting) {
+  const char16_t* const name = NameInDefinition(setting);
+  if (const CachedPropertyBase* known = definition.Find(name)) return known->Value();
+  const auto read = [&](auto reader, auto value) {
+    reader(definition.Get(), name, &value, {});
+    return Variant(value);
+  };
+  switch (setting.values.kind) {
+    case LocatorSetting::kNumber:
+      return read(GetPropertyAsLong, int32_t{0});
+    case LocatorSetting::kDistance:
+      return read(GetPropertyAsDouble, 0.0);
+    case LocatorSetting::kFlag:
+      return read(GetPropertyAsBool, false);
+    default:
+      return read(GetPropertyAsString, String());
+  }
+}
+
+}  // namespace
+
+HRESULT OrimundLocatorBase::ReadSetting(const LocatorSetting& setting, Variant* out) {
   if (!out) return E_POINTER;
-  String name;
-  DistanceUnit unit;
-  if (HRESULT hr = Get(setting, &name); Failed(hr)) return hr;
-  UnitsFromName(name, &unit);
-  *out = static_cast<int32_t>(unit);
+  if (&setting == &settings::kWriteStandardizedAddressField) return E_NOTIMPL;
+  const Turn turn(lock_);
+  Check(EnsureInitialized(/*prepare=*/false));
+  const LE::LocatorSettings& all = engine_->settings();
+  if (&setting == &settings::kIntersectionConnectors && !all.supports_intersections.Get()) {
+    return E_UNEXPECTED;
+  }
+  Variant value = ReadStored(all.definition, setting);
+  if (setting.values.kind == LocatorSetting::kUnits) {
+    DistanceUnit unit;
+    UnitsFromName(ViewOfText(value.Get().bstrVal), &unit);
+    value = Variant(static_cast<int32_t>(unit));
+  } else if (setting.values.kind == LocatorSetting::kNumber && value.Kind() == VT_R8) {
+    constexpr double kLargest = std::numeric_limits<int32_t>::max();
+    value =
+        Variant(static_cast<int32_t>(std::clamp(value.Get().dblVal + 0.5, -kLargest, kLargest)));
+  }
+  *out = std::move(value);
   return S_OK;
 }
 
-HRESULT OrimundLocatorBase::SetUnits(CachedProperty<String> Settings::*setting, int32_t units) {
-  return Guard([&] { return Set(setting, String(NameOfUnits(static_cast<DistanceUnit>(units)))); });
-}
-
-HRESULT OrimundLocatorBase::GetEndOffset(int32_t* out) {
-  if (!out) return E_POINTER;
-  double offset = 0;
-  if (HRESULT hr = Get(&Settings::end_offset, &offset); Failed(hr)) return hr;
-  constexpr double kLargest = std::numeric_limits<int32_t>::max();
-  *out = static_cast<int32_t>(std::clamp(offset + 0.5, -kLargest, kLargest));
-  return S_OK;
-}
-
-HRESULT OrimundLocatorBase::GetWriteStandardizedAddressField(VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
-  *out = VARIANT_FALSE;
-  return E_NOTIMPL;
+HRESULT OrimundLocatorBase::WriteSetting(const LocatorSetting& setting, const Variant& value) {
+  if (&setting == &settings::kWriteStandardizedAddressField) return E_NOTIMPL;
+  if (value.Kind() == VT_BSTR && !value.Get().bstrVal) return E_INVALIDARG;
+  const Turn turn(lock_);
+  Check(EnsureInitialized(/*prepare=*/false));
+  CachedPropertySet& definition = engine_->settings().definition;
+  const char16_t* const name = NameInDefinition(setting);
+  const Variant stored = ReadStored(definition, setting);
+  Variant wanted = value;
+  if (setting.values.kind == LocatorSetting::kUnits) {
+    wanted = Variant(NameOfUnits(static_cast<DistanceUnit>(value.Get().lVal)));
+  } else if (stored.Kind() == VT_R8 && value.Kind() == VT_I4) {
+    wanted = Variant(static_cast<double>(value.Get().lVal));
+  }
+  Variant old;
+  if (Failed(definition.Get()->GetProperty(name, old.Out())) || !(stored == wanted)) {
+    Check(PrepareChange());
+    Check(definition.SetProperty(name, wanted));
+    CountSettingChange();
+  }
+  // The definition of a style is its template's. A locator that is made from it gets what hosts
+  // have set by the properties.
+  return is_style_ ? properties_->SetProperty(name, wanted) : S_OK;
 }
 
 bool OrimundLocatorBase::SupportsIntersections() {
-  VARIANT_BOOL supported = VARIANT_FALSE;
-  return Succeeded(Get(&Settings::supports_intersections, &supported)) && supported;
-}
-
-HRESULT OrimundLocatorBase::GetIntersectionConnectors(BSTR* out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  String connectors;
-  if (!SupportsIntersections()) return E_UNEXPECTED;
-  const HRESULT hr = Get(&Settings::intersection_connectors, &connectors);
-  return Failed(hr) ? hr : HandOut(connectors, out);
-}
-
-HRESULT OrimundLocatorBase::SetIntersectionConnectors(const char16_t* connectors) {
-  if (!connectors) return E_INVALIDARG;
-  return Guard([&] { return Set(&Settings::intersection_connectors, String(connectors)); });
+  return Succeeded(EnsureInitialized(/*prepare=*/false)) &&
+         engine_->settings().supports_intersections.Get();
 }
 
 }  // namespace Vrel

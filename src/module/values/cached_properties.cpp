@@ -24,6 +24,11 @@ HRESULT CachedPropertySet::SetProperty(const char16_t* name, const Variant& valu
   return set_->SetProperty(name, value);
 }
 
+const CachedPropertyBase* CachedPropertySet::Find(std::u16string_view name) const {
+  const auto at = std::ranges::find(properties_, name, &CachedPropertyBase::name_);
+  return at == properties_.end() ? nullptr : *at;
+}
+
 CachedPropertyBase::CachedPropertyBase(CachedPropertySet* owner, std::u16string_view name)
     : owner_(owner), name_(name) {
   owner->properties_.push_back(this);

@@ -39,6 +39,9 @@ class CachedPropertySet {
   // the cached property of that name read again. E_INVALIDARG without a set.
   HRESULT SetProperty(const char16_t* name, const Variant& value);
 
+  // Null when there is none of exactly that name.
+  const CachedPropertyBase* Find(std::u16string_view name) const;
+
   // Since the last ClearChanged.
   bool IsChanged() const { return !changes_.empty(); }
   const StringArray& changes() const { return changes_; }  // the names, each once
@@ -56,6 +59,7 @@ class CachedPropertyBase {
   CachedPropertyBase(const CachedPropertyBase&) = delete;
   CachedPropertyBase& operator=(const CachedPropertyBase&) = delete;
   const String& Name() const { return name_; }
+  virtual Variant Value() const = 0;
 
  protected:
   CachedPropertyBase(CachedPropertySet* owner, std::u16string_view name);
@@ -93,6 +97,8 @@ class CachedProperty final : public CachedPropertyBase {
     }
     return value;
   }
+
+  Variant Value() const override { return Variant(Get()); }
 
   // Into the set as well, when there is one. A failure changes nothing.
   HRESULT Set(const T& value) {

@@ -43,13 +43,18 @@ class CLocatorPerformancePropertiesImplMixin : public ILocatorPerformancePropert
   std::atomic<int32_t> batch_presort_cache_size_ = -1;  // the same
   std::atomic<bool> share_data_managers_ = false;
   std::atomic<bool> skip_suggestion_setup_ = false;
-  // Counts the changes of these and of the locator's other settings.
+  // To be called after each change, also of the locator's other settings.
+  void CountSettingChange() {
+    ++setting_changes_;
+    ++changes_by_thread_;
+  }
   std::atomic<uint64_t> setting_changes_ = 1;
+  static inline thread_local uint64_t changes_by_thread_ = 0;  // on all locators
 
  private:
   template <class T>
   HRESULT Store(T value, std::atomic<T>* setting) {
-    if (setting->exchange(value) != value) ++setting_changes_;
+    if (setting->exchange(value) != value) CountSettingChange();
     return S_OK;
   }
   static HRESULT GetCount(int32_t value, int32_t* out) {
