@@ -34,6 +34,18 @@ T CFCCompStorage<T>::GetAt(uint64_t index) {
 
 template <class T>
 void CFCCompStorage<T>::GetRange(uint64_t first, size_t count, T* out) {
+  CopyRange(first, count, out);
+}
+
+template <class T>
+bool CFCCompStorage<T>::GetNumbers(uint64_t first, size_t count, int32_t* out) {
+  if constexpr (std::is_same_v<T, String>) CopyRange(first, count, out);
+  return std::is_same_v<T, String>;
+}
+
+template <class T>
+template <class Value>
+void CFCCompStorage<T>::CopyRange(uint64_t first, size_t count, Value* out) {
   if (first > GetCount() || count > GetCount() - first) throw CNotSupportedException();
   while (count > 0) {
     const auto [block, place] = blocks_.Find(first);
@@ -57,7 +69,8 @@ void CFCCompStorage<T>::Prefetch(uint64_t index) {
 }
 
 template <class T>
-void CFCCompStorage<T>::CopyMissed(uint32_t block, uint32_t place, size_t count, T* out) {
+template <class Value>
+void CFCCompStorage<T>::CopyMissed(uint32_t block, uint32_t place, size_t count, Value* out) {
   this->UseLoaded(
       block, blocks_.GetLock(), [&](ValueBlock<T>& values) { blocks_.Decode(block, values); },
       [&](typename ValueBlock<T>::View values) { values.CopyTo(out, place, count); });

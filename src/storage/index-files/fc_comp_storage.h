@@ -38,10 +38,14 @@ class CFCCompStorage final : public EngineObject<QBIndex::CReadOnlyArrayI<T>>,
   T GetAt(uint64_t index) override;
   // Texts keep their memory when they are overwritten.
   void GetRange(uint64_t first, size_t count, T* out) override;
+  bool GetNumbers(uint64_t first, size_t count, int32_t* out) override;
   void Prefetch(uint64_t index) override;
 
  private:
-  void CopyMissed(uint32_t block, uint32_t place, size_t count, T* out);
+  template <class Value>
+  void CopyRange(uint64_t first, size_t count, Value* out);
+  template <class Value>
+  void CopyMissed(uint32_t block, uint32_t place, size_t count, Value* out);
 
   const ValueBlocks<T> blocks_;
 };

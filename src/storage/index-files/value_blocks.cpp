@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <charconv>
 #include <cstring>
 
+#include "interfaces/index/search/record_batch.h"
 #include "storage/coders/block_coders.h"
 #include "storage/index-files/comp_storage_writer.h"
 
@@ -61,6 +63,66 @@ void ValueBlock<T>::View::CopyTo(T* out, uint32_t first, size_t count) const {
       out[i] = static_cast<T>(number);
     }
   });
+}
+
+int32_t ToPlainNumber(std::u16string_view text) {
+  constexpr size_t kMostDigits = 9;
+  if (text.empty()) return IRecordBatch::kEmpty;
+  if (text.size() > kMostDigits || (text[0] == u'0' && text.size() > 1)) {
+    return IRecordBatch::kNoNumber;
+  }
+  int32_t number = 0;
+  for (const char16_t unit : text) {
+    if (unit < u'0' || unit > u'9') return IRecordBatch::kNoNumber;
+    number = number * 10 + (unit - u'0');
+  }
+  return number;
+}
+
+void ValueBlock<String>::Assign(String text, std::vector<uint32_t> starts) {
+  text_ = std::move(text);
+  starts_ = std::move(starts);
+  std::vector<uint32_t> numbers;
+  numbers.reserve(starts_.size() - 1);
+  for (size_t i = 0; i + 1 < starts_.size(); ++i) {
+    const int32_t number = ToPlainNumber(GetText(i));
+    if (number == IRecordBatch::kNoNumber) {
+      text_.shrink_to_fit();  // the room that is not needed would stay for as long as the block
+      return;
+    }
+    numbers.push_back(number == IRecordBatch::kEmpty ? 0 : static_cast<uint32_t>(number) + 1);
+  }
+  text_ = {};
+  starts_ = {};
+  numbers_.Assign(numbers);
+}
+
+void ValueBlock<String>::View::CopyTo(String* out, uint32_t first, size_t count) const {
+  const ValueBlock<uint32_t>::View numbers(block_.numbers_.GetData(),
+                                           block_.numbers_.GetDataShift());
+  for (uint32_t i = first; i < first + count; ++i, ++out) {
+    if (!block_.starts_.empty()) {
+      out->assign(block_.GetText(i));
+    } else if (const uint32_t number = numbers[i]) {
+      char digits[10];
+      out->assign(digits, std::to_chars(digits, std::end(digits), number - 1).ptr);
+    } else {
+      out->clear();
+    }
+  }
+}
+
+void ValueBlock<String>::View::CopyTo(int32_t* out, uint32_t first, size_t count) const {
+  if (!block_.starts_.empty()) {
+    for (uint32_t i = first; i < first + count; ++i) *out++ = ToPlainNumber(block_.GetText(i));
+    return;
+  }
+  auto* const numbers = reinterpret_cast<uint32_t*>(out);  // the same memory
+  ValueBlock<uint32_t>::View(block_.numbers_.GetData(), block_.numbers_.GetDataShift())
+      .CopyTo(numbers, first, count);
+  for (size_t i = 0; i < count; ++i) {
+    out[i] = numbers[i] == 0 ? IRecordBatch::kEmpty : static_cast<int32_t>(numbers[i] - 1);
+  }
 }
 
 // ---- ValueBlocks -------------------------------------------------------------------------------
@@ -143,20 +205,21 @@ void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
     if (QBIndex::CStringDecompressor::ReadCount(*stream_, count) != count) {
       throw CArchiveException();
     }
-    out = {};
-    QBIndex::CStringDecompressor::DecodeString(out.text, *stream_);
-    out.text.shrink_to_fit();  // the room that is not needed would stay for as long as the block
-    out.starts.reserve(count + 1);
-    out.starts.push_back(0);
-    for (size_t end = 0; out.starts.size() <= count;) {
-      end = out.text.find_first_of(std::u16string_view(u"\n\0", 2), end);
+    String text;
+    std::vector<uint32_t> starts{0};
+    QBIndex::CStringDecompressor::DecodeString(text, *stream_);
+    starts.reserve(count + 1);
+    for (size_t end = 0; starts.size() <= count;) {
+      end = text.find_first_of(std::u16string_view(u"\n\0", 2), end);
       if (end == String::npos) {
         // The last text may also end with the block.
-        if (out.starts.size() < count) throw CArchiveException();
-        end = out.text.size();
+        if (starts.size() < count) throw CArchiveException();
+        end = text.size();
       }
-      out.starts.push_back(static_cast<uint32_t>(++end));
+      starts.push_back(static_cast<uint32_t>(++end));
     }
+    out = {};
+    out.Assign(std::move(text), std::move(starts));
   } else {
     std::vector<T> values;
     DecodeNumbers(block, values);

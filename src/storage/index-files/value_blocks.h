@@ -53,29 +53,43 @@ class ValueBlock {
   uint8_t shift_ = 0;           // 1 << shift_ bytes each
 };
 
+// A text as IRecordBatch gives it where numbers are wanted. One with zeros in front is none: other texts
+// mean the same.
+int32_t ToPlainNumber(std::u16string_view text);
+
+// Texts stand in one, each with its place. Where all are plain numbers, as those of most houses, or
+// empty, they stand as numbers: in a fifth of the memory, and ready for who compares them.
 template <>
 class ValueBlock<String> {
  public:
   class View {
    public:
     View(const void* data, uint8_t) : block_(*static_cast<const ValueBlock*>(data)) {}
-    void CopyTo(String* out, uint32_t first, size_t count) const {
-      const auto& starts = block_.starts;
-      for (size_t i = first; i < first + count; ++i) {
-        out++->assign(block_.text, starts[i], starts[i + 1] - starts[i] - 1);
-      }
-    }
+    void CopyTo(String* out, uint32_t first, size_t count) const;
+    // As numbers, or what IRecordBatch has in place of them.
+    void CopyTo(int32_t* out, uint32_t first, size_t count) const;
 
    private:
     const ValueBlock& block_;
   };
 
-  uint64_t GetMemory() const { return text.capacity() * 2 + starts.capacity() * 4; }
+  // The text holds all of them, one unit behind each; `starts` has the place of each, and where one
+  // more would start.
+  void Assign(String text, std::vector<uint32_t> starts);
+  uint64_t GetMemory() const {
+    return text_.capacity() * 2 + starts_.capacity() * 4 + numbers_.GetMemory();
+  }
   const void* GetData() const { return this; }
   uint8_t GetDataShift() const { return 0; }
 
-  String text;                   // all of them, one unit between each two
-  std::vector<uint32_t> starts;  // of each text, and where one more would start
+ private:
+  std::u16string_view GetText(size_t i) const {
+    return {text_.data() + starts_[i], starts_[i + 1] - starts_[i] - 1};
+  }
+
+  String text_;
+  std::vector<uint32_t> starts_;  // empty when there are numbers
+  ValueBlock<uint32_t> numbers_;  // each 1 more than it is; 0: an empty text
 };
 
 // T is uint32_t, uint64_t or String.

@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "interfaces/index/search/record_batch.h"
 #include "storage/coders/block_coders.h"
 #include "storage/coders/coded.h"
 #include "storage/coders/group_code.h"
@@ -156,6 +157,28 @@ TEST(ValueStorage, KeepsTextsApart) {
 }
 
 // Line feeds may also stand only between the texts. One text too few is still damage.
+// Blocks of plain numbers are kept as numbers, and others as texts: nobody sees the difference.
+TEST(ValueStorage, ReadsTextsAsNumbers) {
+  constexpr int32_t kOther = IRecordBatch::kNoNumber, kEmpty = IRecordBatch::kEmpty;
+  const std::vector<String> texts{u"12", u"",           u"999999999", u"0",  u"255", u"",
+                                  u"",   u"",           u"7",         u"07", u"1A",  u"",
+                                  u"-1", u"1000000000", u"3",         u"4"};
+  const std::vector<int32_t> numbers{12,     kEmpty, 999'999'999, 0,      255,    kEmpty,
+                                     kEmpty, kEmpty, 7,           kOther, kOther, kEmpty,
+                                     kOther, kOther, 3,           4};
+  for (const uint32_t per_block : {1, 2, 3, 4, 16}) {
+    const auto storage = Open<String>(Store(texts, per_block));
+    EXPECT_EQ(ReadAll(*storage), texts);
+    std::vector<int32_t> read(numbers.size());
+    ASSERT_TRUE(storage->GetNumbers(0, read.size(), read.data()));
+    EXPECT_EQ(read, numbers) << per_block;
+    ASSERT_TRUE(storage->GetNumbers(5, 4, read.data()));
+    EXPECT_EQ(read[3], 7);
+  }
+  int32_t number = 0;
+  EXPECT_FALSE(Open<uint32_t>(Store(RandomValues(5), 2))->GetNumbers(0, 1, &number));
+}
+
 TEST(ValueStorage, ReadsTextsWithoutAnEndMark) {
   const auto open = [](const String& text) {
     const auto stream = NewStream();
