@@ -278,10 +278,8 @@ class NodeObject : public ComObject<Face>, public NodePlace {
     return Guard([&] { tree->Detach(place->node); });
   }
   HRESULT cloneNode(IXMLDOMNode** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (IsAttribute()) return E_FAIL;
-    return Guard([&] {
+    return GuardOut(out, [&] {
+      if (IsAttribute()) return E_FAIL;
       xmlNode* copy = nullptr;
       const Tree copied = tree->Copy(node, &copy);
       return HandOutNode(copied, copy, out);
@@ -289,15 +287,11 @@ class NodeObject : public ComObject<Face>, public NodePlace {
   }
 
   HRESULT selectNodes(const char16_t* xpath, IXMLDOMNodeList** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard(
-        [&] { *out = MakeObject<CNodeList>(tree, Select(tree.get(), node, xpath)).Detach(); });
+    return GuardOut(
+        out, [&] { *out = MakeObject<CNodeList>(tree, Select(tree.get(), node, xpath)).Detach(); });
   }
   HRESULT selectSingleNode(const char16_t* xpath, IXMLDOMNode** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       const std::vector<xmlNode*> found = Select(tree.get(), node, xpath);
       return HandOutNode(tree, found.empty() ? nullptr : found.front(), out);
     });
@@ -437,9 +431,7 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
   }
 
   HRESULT createElement(const char16_t* name, IXMLDOMNode** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       const std::string written = ToUtf8(ViewOf(name));
       if (!IsName(written)) return E_INVALIDARG;
       return HandOutNew(xmlNewDocNode(tree->Document(), nullptr, XmlChars(written), nullptr), out);
@@ -524,9 +516,7 @@ HRESULT HandOutDocument(const Tree& tree, IXMLDOMDocument** out) {
 ComPtr<IXMLDOMDocument> NewXmlDocument() { return MakeObject<CXmlDocument>(); }
 
 HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const Tree tree = ParseFile(bytes, path, /*keep_blanks=*/false);
     return tree ? HandOutDocument(tree, out) : E_FAIL;
   });

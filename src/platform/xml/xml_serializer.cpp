@@ -452,9 +452,7 @@ HRESULT XmlSerializer::ReadVariant(const char16_t* name, VARIANT* out) {
 }
 
 HRESULT XmlSerializer::ReadObject(const char16_t* name, const char16_t* type, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const Node element = FindElement(element_.Get(), name);
     if (!element) return S_FALSE;
     const String known = AttributeOf(element.Get(), u"type");
@@ -466,9 +464,7 @@ HRESULT XmlSerializer::ReadObject(const char16_t* name, const char16_t* type, IU
 
 HRESULT XmlSerializer::ReadArray(const char16_t* name, const char16_t* element_type,
                                  const MakeElement& make, IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const Node element = FindElement(element_.Get(), name);
     if (!element) return S_FALSE;
     if (AttributeOf(element.Get(), u"type") != u"ArrayOf" + String(element_type)) return E_FAIL;
@@ -529,10 +525,8 @@ namespace {
 class ObjectXmlSerializer final : public ComObject<IObjectXmlSerializer> {
  public:
   HRESULT ReadObject(const char16_t* xml, IUnknown*, IUnknown*, IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!xml) return E_INVALIDARG;
-    return Guard([&] {
+    return GuardOut(out, [&] {
+      if (!xml) return E_INVALIDARG;
       const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
       VARIANT_BOOL loaded = VARIANT_FALSE;
       Check(document->loadXML(xml, &loaded));
@@ -548,10 +542,8 @@ class ObjectXmlSerializer final : public ComObject<IObjectXmlSerializer> {
   }
 
   HRESULT WriteObject(IUnknown* object, BSTR* xml) override {
-    if (!xml) return E_POINTER;
-    *xml = nullptr;
-    if (!object) return E_INVALIDARG;
-    return Guard([&] {
+    return GuardOut(xml, [&] {
+      if (!object) return E_INVALIDARG;
       const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
       const String type = TypeOf(object);
       Node root;
