@@ -79,9 +79,7 @@ HRESULT TableRoleInfo::Dataset(IUnknown** out) { return Role().dataset.CopyTo(ou
 HRESULT TableRoleInfo::Required(VARIANT_BOOL* out) { return HandOutFlag(role_.required, out); }
 
 HRESULT TableRoleInfo::Fields(IEnumReferenceDataField** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto list = MakeObject<BasicEnumerator<IEnumReferenceDataField>>();
     for (const auto& field : role_.fields) list->Add(field);
     return list.CopyTo<IEnumReferenceDataField>(out);
@@ -99,9 +97,7 @@ HRESULT TableRoleInfo::FilterClassIDs(IArray** out) { return GetFilter(/*class_o
 
 // The one filter that shows only datasets of the right kind, or its class identifier.
 HRESULT TableRoleInfo::GetFilter(bool class_only, IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     GUID filter_class;
     Check(ClsidFromProgIdOrString(
         Role().has_shapes ? u"vrelMorvex.GxFilterFeatureClasses" : u"vrelMorvex.GxFilterTables",

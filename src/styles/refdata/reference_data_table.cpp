@@ -158,9 +158,7 @@ HRESULT ReferenceDataTable::FilterClassIDs(IArray** out) {
 }
 
 HRESULT ReferenceDataTable::Dataset(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     BString text;
     GetTextProperty(context_->properties.Get(), u"RD.Val." + name_, text.Out());
     if (text.IsEmpty()) return S_OK;
