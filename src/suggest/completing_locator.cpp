@@ -146,15 +146,11 @@ HRESULT CompletingLocator::SetProperties(IPropertySet* properties) {
 // ---- Fields ------------------------------------------------------------------------------------
 
 HRESULT CompletingLocator::GetCandidateFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return MakeOutputFields().CopyTo(out); });
+  return GuardOut(out, [&] { return MakeOutputFields().CopyTo(out); });
 }
 
 HRESULT CompletingLocator::GetMatchFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFieldsEdit> fields = MakeOutputFields();
     Check(fields->AddField(MakeField({u"Status", kFieldText, 1, 1, 0}).Get()));
     const ComPtr<IFieldEdit> shape = MakeField({u"Shape", kFieldGeometry, 1, 1, 0});
@@ -169,9 +165,7 @@ HRESULT CompletingLocator::GetMatchFields(IFields** out) {
 }
 
 HRESULT CompletingLocator::GetAddressFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return NewFields().CopyTo(out); });
+  return GuardOut(out, [&] { return NewFields().CopyTo(out); });
 }
 
 HRESULT CompletingLocator::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
@@ -183,9 +177,7 @@ HRESULT CompletingLocator::GetDefaultInputFieldNames(const char16_t* field, VARI
 }
 
 HRESULT CompletingLocator::GetSingleLineAddressField(IField** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFieldEdit> field = NewField(kInputName, kFieldText, 100);
     Check(field->PutAlias(kInputAlias));
     Check(field->PutRequired(VARIANT_TRUE));
