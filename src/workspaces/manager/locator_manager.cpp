@@ -281,10 +281,9 @@ HRESULT LocatorManager::CompileLocatorEx(ILocatorName* name, int32_t, ITrackCanc
 // ---- What a map starts with --------------------------------------------------------------------
 
 HRESULT LocatorManager::GetDefaultLocators(IEnumLocator** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard(
-      [&] { *out = MakeObject<LocatorEnumerator>(ReadDefaultLocators<ILocator>(this)).Detach(); });
+  return GuardOut(out, [&] {
+    *out = MakeObject<LocatorEnumerator>(ReadDefaultLocators<ILocator>(this)).Detach();
+  });
 }
 
 HRESULT LocatorManager::GetDefaultLocatorNames(IEnumLocatorName** out) {
