@@ -69,9 +69,7 @@ int32_t AddressInputs::Find(std::u16string_view name) const {
 }
 
 HRESULT AddressInputs::CreateInputFields(IFields** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFieldsEdit> result = NewFields();
     if (fields_.empty()) Check(result->AddField(CreateInputField(default_input_).Get()));
     for (const AddressInput& input : fields_) {
@@ -82,15 +80,11 @@ HRESULT AddressInputs::CreateInputFields(IFields** out) const {
 }
 
 HRESULT AddressInputs::CreateDefaultInputField(IField** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return CreateInputField(default_input_).CopyTo(out); });
+  return GuardOut(out, [&] { return CreateInputField(default_input_).CopyTo(out); });
 }
 
 HRESULT AddressInputs::CreateRecognizedNames(IPropertySet** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IPropertySet> result = NewPropertySet();
     auto add = [&](const AddressInput& input) {
       Variant names;

@@ -54,9 +54,7 @@ class TransitionItem final : public ComObject<ITransitionItem> {
 
 template <class I, class Item>
 HRESULT HandOutList(const std::vector<ComPtr<Item>>& items, I** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto list = MakeObject<BasicEnumerator<I>>();
     for (const ComPtr<Item>& item : items) list->Add(item);
     return list.CopyTo(out);
@@ -133,9 +131,7 @@ void CharacterEquivalencyTable::ReadXml(IXMLDOMNode* element) {
 }
 
 HRESULT CharacterEquivalencyTable::BuildDefault(ICharacterEquivalencyTable** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto table = MakeObject<CharacterEquivalencyTable>();
     for (const auto& [from, to] : kDefaultTransitions) {
       table->transitions_.push_back(MakeObject<TransitionItem>(

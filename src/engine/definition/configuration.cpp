@@ -455,9 +455,7 @@ String Configuration::GetBaseFolder() {
 }
 
 HRESULT Configuration::GetRefDataDescription(IQuery** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     if (!first_schema()) return E_UNEXPECTED;
     const String base_folder = settings_.use_relative_paths.Get() ? GetBaseFolder() : String();
     std::unique_ptr<ConversionRow> row = CreateReferenceRow(*source_, this, base_folder);
@@ -474,9 +472,7 @@ HRESULT Configuration::GetRefDataDescription(IQuery** out) {
 
 HRESULT Configuration::GetSpatialIndexDescs(IUnknownEnum** out) {
   if (spatial_indexes_.empty()) return S_FALSE;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto list = MakeObject<BasicEnumerator<IUnknownEnum>>();
     for (const auto& index : spatial_indexes_) {
       list->Add(MakeObject<SpatialIndexDesc>(index.field, index.name, index.cells_per_x,
@@ -493,22 +489,17 @@ HRESULT Configuration::GetDataSourceMode(int32_t* out) {
 }
 
 HRESULT Configuration::GetDataSourceName(IWorkspaceName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard(
-      [&] { return source_ ? source_->CreateWorkspaceName(GetBaseFolder(), out) : E_UNEXPECTED; });
+  return GuardOut(out, [&] {
+    return source_ ? source_->CreateWorkspaceName(GetBaseFolder(), out) : E_UNEXPECTED;
+  });
 }
 
 HRESULT Configuration::GetFieldNames(IStringEnum** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return HandOutNames(field_names_, out); });
+  return GuardOut(out, [&] { return HandOutNames(field_names_, out); });
 }
 
 HRESULT Configuration::GetFieldGrammarRefs(IStringEnum** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     StringArray names;
     for (const FieldEntry& field : fields_) names.push_back(field.grammar_ref);
     return HandOutNames(std::move(names), out);
@@ -528,9 +519,7 @@ StringArray Configuration::ListDictionaryRefs(bool searchable) const {
 }
 
 HRESULT Configuration::GetDictionaryGrammarRefs(IStringEnum** out, bool searchable) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     StringArray names;
     for (const String& ref : ListDictionaryRefs(searchable)) {
       String name;
@@ -549,9 +538,7 @@ HRESULT Configuration::GetDictionaryGrammarRefs(IStringEnum** out, bool searchab
 
 HRESULT Configuration::ListPerField(String FieldReference::*member, const char16_t* without,
                                     IStringEnum** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     std::vector<const FieldReference*> dictionaries;
     ForEachDictionary(first_schema(),
                       [&](const FieldReference& dictionary, const SchemaField& field) {
@@ -602,10 +589,8 @@ HRESULT Configuration::CreateDictionaryFieldQuery(int32_t field, IQuery** out, B
 }
 
 HRESULT Configuration::GetUnmappedFieldRefs(IStringEnum** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard(
-      [&] { return HandOutNames(source_ ? source_->ListUnmapped() : StringArray(), out); });
+  return GuardOut(
+      out, [&] { return HandOutNames(source_ ? source_->ListUnmapped() : StringArray(), out); });
 }
 
 // ---- Rows and answers --------------------------------------------------------------------------
@@ -646,9 +631,7 @@ std::vector<int32_t> Configuration::ListStoredFields() const {
 }
 
 HRESULT Configuration::CreateVirtualRow(IVirtualRow** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto row = MakeObject<VirtualRow>();
     for (const FieldEntry& entry : fields_) {
       ComPtr<VirtualFieldBase> field;
@@ -667,9 +650,7 @@ HRESULT Configuration::CreateVirtualRow(IVirtualRow** out) {
 }
 
 HRESULT Configuration::CreateVirtualReverseRow(IVirtualRow** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto row = MakeObject<VirtualReverseRow>();
     for (const FieldEntry& entry : fields_) {
       ComPtr<VirtualFieldBase> field = MakeObject<RealField>();
@@ -700,15 +681,11 @@ HRESULT Configuration::ReadOutputs(OutputDefs* outputs) {
 }
 
 HRESULT Configuration::CreateRankingStrategy(IRankingStrategy** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = MakeObject<LocationBasedRankingStrategy>(ranking_).Detach(); });
+  return GuardOut(out, [&] { *out = MakeObject<LocationBasedRankingStrategy>(ranking_).Detach(); });
 }
 
 HRESULT Configuration::GetCandidateFormatter(IXMLDOMNode* node, CandidateFormatter** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     std::lock_guard guard(formats_lock_);
     if (const ComPtr<IXMLDOMNode> reference = FindOnlyChild(node, u"format_ref")) {
       const String name = RequiredAttribute(reference.Get(), u"ref");
@@ -763,9 +740,7 @@ ComPtr<IXMLDOMNode> Configuration::FindStandardization() const {
 }
 
 HRESULT Configuration::CreateStandardizer(bool for_building, IStanParser** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IXMLDOMNode> element = FindStandardization();
     const char16_t* const use = for_building ? u"build" : u"tool";
     const ComPtr<IXMLDOMNode> parser = element ? FindUniqueChild(element.Get(), use) : nullptr;
@@ -776,9 +751,7 @@ HRESULT Configuration::CreateStandardizer(bool for_building, IStanParser** out) 
 }
 
 HRESULT Configuration::CreateNormalizer(int32_t field, IStandardizer** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     if (!document_) return E_UNEXPECTED;
     if (field < 0 || static_cast<size_t>(field) >= fields_.size()) return E_FAIL;
     String aliases;

@@ -190,9 +190,7 @@ StringArray MakeNames(const StringArray& names, bool is_joined, ISqlSyntax* synt
 }  // namespace
 
 HRESULT DataSource::CreateQuery(const String& base_folder, IQuery** out, StringArray* refs) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     refs->clear();
     for (const SchemaField& field : schema_->fields) {
       if (std::any_of(queries_.begin(), queries_.end(), [&](const QueryDef& query) {

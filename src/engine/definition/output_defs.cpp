@@ -161,9 +161,7 @@ bool OutputDef::IsPaired() const {
 }
 
 HRESULT OutputDef::CreateField(std::u16string_view suffix, IField** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFieldEdit> field = NewField((name + String(suffix)).c_str(), field_type,
                                               field_type == kFieldText ? length : 0);
     Check(field->PutAlias((alias + String(suffix)).c_str()));
@@ -196,9 +194,7 @@ HRESULT OutputDefs::AddFields(bool for_candidates, Filter filter, std::u16string
 
 HRESULT OutputDefs::CreateFields(bool for_candidates, IGeometryDefinition* geometry,
                                  IFields** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFieldsEdit> fields = NewFields();
     Check(AddFields(for_candidates, kAll, {}, geometry, fields.Get()));
     return fields.CopyTo<IFields>(out);
@@ -206,9 +202,7 @@ HRESULT OutputDefs::CreateFields(bool for_candidates, IGeometryDefinition* geome
 }
 
 HRESULT OutputDefs::CreateFilteredFields(IGeometryDefinition* geometry, IFields** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFieldsEdit> fields = NewFields();
     Check(AddFields(true, kUnpaired, {}, geometry, fields.Get()));
     Check(AddFields(true, kPaired, u"1", geometry, fields.Get()));

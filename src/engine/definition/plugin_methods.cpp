@@ -80,9 +80,7 @@ void PluginMethods::Declaration::ReadXml(IXMLDOMNode* element) {
 
 HRESULT PluginMethods::Create(const char16_t* name, IPropertySet* own, IPropertySet* of_locator,
                               IPluginMethod** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const Declaration* declaration = FindByName(declarations_, &Declaration::name, ViewOf(name));
     if (!declaration) Refuse(nullptr, u"there is no plugin " + String(ViewOf(name)));
     Made made{ComPtr<IPropertySet>(own), nullptr, !declaration->builtin.empty()};

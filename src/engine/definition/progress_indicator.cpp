@@ -18,9 +18,7 @@ double Distance(int64_t from, int64_t to) {
 }  // namespace
 
 HRESULT ProgressIndicator::Create(ITrackCancel* tracker, IProgressIndicator** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = MakeObject<ProgressIndicator>(tracker).Detach(); });
+  return GuardOut(out, [&] { *out = MakeObject<ProgressIndicator>(tracker).Detach(); });
 }
 
 ProgressIndicator::ProgressIndicator(ITrackCancel* tracker) : tracker_(tracker) {

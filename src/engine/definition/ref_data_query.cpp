@@ -179,9 +179,7 @@ namespace {
 
 template <class I, class List, class Get>
 HRESULT HandOutList(const List& items, Get get, I** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto list = MakeObject<BasicEnumerator<I>>();
     for (const auto& item : items) list->Add(std::invoke(get, item));
     *out = list.Detach();

@@ -76,9 +76,7 @@ HRESULT RealField::GetDecidingField(uint32_t* out) {
 }
 
 HRESULT RealField::Clone(IVirtualField** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     *out = MakeObject<RealField>(static_cast<const VirtualValueMethod*>(scoring_.get())).Detach();
   });
 }
@@ -134,9 +132,7 @@ ComPtr<VirtualField> VirtualField::Copy() const {
 }
 
 HRESULT VirtualField::Clone(IVirtualField** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = Copy().Detach(); });
+  return GuardOut(out, [&] { *out = Copy().Detach(); });
 }
 
 // ---- Shapes ------------------------------------------------------------------------------------
