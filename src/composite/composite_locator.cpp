@@ -38,9 +38,7 @@ HRESULT CompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
 
 HRESULT CompositeLocator::Clone(IUnknown** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto copy = ComPtr<CompositeLocator>::Attach(new CompositeLocator(*this));
     Check(copy->Assign(Outer()));
     return copy->QueryInterface(IClone::kIid, reinterpret_cast<void**>(out));
@@ -142,9 +140,7 @@ HRESULT CompositeLocator::GetSingleLineFieldNames(VARIANT* out) {
 
 HRESULT CompositeLocator::GetAllowedAddressTypes(BSTR* out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { *out = BString(allowed_types_.Text()).Detach(); });
+  return GuardOut(out, [&] { *out = BString(allowed_types_.Text()).Detach(); });
 }
 
 HRESULT CompositeLocator::SetAllowedAddressTypes(const char16_t* types) {

@@ -173,9 +173,7 @@ void LocatorAdapter::KeepAnswer(IPropertySet* question, IUnknown* answer) {
 
 HRESULT LocatorAdapter::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
   if (!address) return E_INVALIDARG;
-  if (!match) return E_POINTER;
-  *match = nullptr;
-  return Guard([&] {
+  return GuardOut(match, [&] {
     uint64_t generation;
     {
       const HmAutoLock guard(lock_);

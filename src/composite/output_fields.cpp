@@ -112,9 +112,7 @@ void AddParticipantFields(IFields* from, const Mappings& names, int32_t longest_
 
 HRESULT CompositeLocator::BuildFields(const FieldsRow& row, IFields** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Check(EnsureInitialized());
     const ComPtr<IFieldsEdit> fields = NewFields();
     const auto add = [&](const String& name, int32_t type, int32_t length = 0) {

@@ -137,10 +137,8 @@ struct Task final : CGeocodingTaskI {
 
 HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant,
                             const ParticipantRequest& request, IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!request.request) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!request.request) return E_INVALIDARG;
     static const Mappings kUnchanged;
     const Mappings& table = kind.input ? participant.*kind.input : kUnchanged;
     const bool is_one_line = request.is_single_line && kind.input == &WL::input_map;

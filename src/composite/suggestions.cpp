@@ -76,10 +76,8 @@ int32_t ReadLimit(IPropertySet* request) {
 
 HRESULT CompositeLocator::Suggest(IPropertySet* request, IArray** out) {
   if (!request) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const Turn turn(lock_);
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    const Turn turn(lock_);
     Check(EnsureInitialized());
     // The ranking needs the extended fields. A caller who declines them gets no better order.
     bool is_extended = false;
