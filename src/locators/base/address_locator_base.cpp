@@ -35,9 +35,7 @@ HRESULT SetOrRemove(IPropertySet* set, const char16_t* name, const char16_t* tex
 
 // Null for a property that is not there or is no text.
 HRESULT GetTextOrNull(IPropertySet* set, const char16_t* name, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Variant value;
     if (set->GetProperty(name, value.Out()) != S_OK || value.Kind() != VT_BSTR) return S_OK;
     return HandOut(ViewOfText(value.Get().bstrVal), out);
@@ -168,10 +166,8 @@ HRESULT AddressLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
 
 HRESULT AddressLocatorBase::GetReferenceDataFile(BSTR* out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!has_reference_file_) return E_UNEXPECTED;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!has_reference_file_) return E_UNEXPECTED;
     String path, folder;
     Check(GetPropertyAsString(properties_.Get(), kReferenceFile, &path));
     if (!path.empty() &&
@@ -238,9 +234,7 @@ HRESULT AddressLocatorBase::ConvertStoredPaths(bool relative, const String& fold
 
 HRESULT AddressLocatorBase::GetAliasTable(ITableName** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Variant value;
     if (properties_->GetProperty(kAliasTable, value.Out()) != S_OK) return S_OK;
     const String name = value.Kind() == VT_BSTR ? VariantToText(value) : String();
@@ -257,9 +251,7 @@ HRESULT AddressLocatorBase::GetAliasTable(ITableName** out) {
 }
 
 HRESULT AddressLocatorBase::GetPlaceNameAliasWorkspaceName(IWorkspaceName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Variant description;
     String folder;
     if (properties_->GetProperty(kAliasWorkspace, description.Out()) != S_OK) return S_OK;
@@ -307,9 +299,7 @@ HRESULT AddressLocatorBase::SetAliasColumn(const char16_t* column) {
 
 HRESULT AddressLocatorBase::GetAddressColumns(BSTR* out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     StringArray columns;
     if (Failed(GetPropertyStrings(properties_.Get(), kAddressColumns, &columns))) return S_OK;
     if (columns.empty()) return S_OK;

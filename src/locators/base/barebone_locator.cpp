@@ -155,9 +155,7 @@ HRESULT BareboneLocator::SetDefaultInputFieldNames(const char16_t* field, const 
 
 HRESULT BareboneLocator::CreateAddressFields(IFields** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     StringArray names, aliases, required, sizes;
     GetPropertyStrings(properties_.Get(), u"Fields", &names);
     GetPropertyStrings(properties_.Get(), u"FieldAliases", &aliases);
@@ -235,10 +233,8 @@ void WriteProperties(IPropertySet* properties, IXmlPropertySetText* metadata) {
 HRESULT BareboneLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
                                         IPropertySet** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!metadata) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!metadata) return E_INVALIDARG;
     ComPtr<IUnknown> copy;
     Check(CloneObject(metadata, copy.Out()));
     const auto document = copy.As<IXmlPropertySetText>();

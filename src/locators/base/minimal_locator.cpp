@@ -178,9 +178,7 @@ void MinimalLocator::WritePerformanceSettings(IPropertySet* properties) const {
 
 HRESULT MinimalLocator::GetProperties(IPropertySet** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     WritePerformanceSettings(properties_.Get());
     CountSettingChange();  // the caller may write into it
     return properties_.CopyTo(out);

@@ -172,9 +172,7 @@ HRESULT OrimundLocatorBase::SetDatabaseWorkspace(IWorkspace* workspace) {
 
 HRESULT OrimundLocatorBase::GetTables(IEnumReferenceDataTable** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Check(EnsureInitialized());
     if (table_roles_.empty()) return S_OK;
     const auto list = MakeObject<LE::BasicEnumerator<IEnumReferenceDataTable>>();
@@ -232,9 +230,7 @@ HRESULT OrimundLocatorBase::SetAliasColumn(const char16_t* column) {
 
 HRESULT OrimundLocatorBase::GetAddressColumns(BSTR* out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Check(PrepareAliasTableChange());
     String text;
     for (const String& field : AddressFields()) {
@@ -280,9 +276,7 @@ HRESULT OrimundLocatorBase::SetEmbedGeocodingRules(VARIANT_BOOL embed) {
 
 HRESULT OrimundLocatorBase::GetGeodatabaseVersion(BSTR* out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     String version;
     const HRESULT hr = GetPropertyAsString(properties_.Get(), u"RD.WksGDBVersion", &version);
     return Failed(hr) ? S_OK : HandOut(version, out);

@@ -19,9 +19,7 @@ StoredLocator::StoredLocator(const StoredLocator& other) : WithFaces(other) {
 
 HRESULT StoredLocator::GetLocatorName(ILocatorName** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<ILocatorName> name;
     Check(CreateInstance(kLocatorNameClass, name.Out()));
     Check(name->SetName(name_.c_str()));
