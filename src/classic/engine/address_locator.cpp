@@ -68,16 +68,12 @@ const ComPtr<IFields>& AddressLocator::Fields(FieldList list) {
 
 HRESULT AddressLocator::CopyFields(FieldList list, IFields** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return CloneAs(Fields(list).Get(), out); });
+  return GuardOut(out, [&] { return CloneAs(Fields(list).Get(), out); });
 }
 
 HRESULT AddressLocator::CopyVisibleFields(FieldList list, IFields** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IFields>& all = Fields(list);
     const ComPtr<IFieldsEdit> visible = NewFields();
     bool has_any = false;

@@ -17,9 +17,7 @@ namespace Vrel {
 
 HRESULT AddressLocator::Clone(IUnknown** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto copy = ComPtr<AddressLocator>::Attach(new AddressLocator(*this));
     Check(copy->SetProperties(properties_.Get()));
     ComPtr<IWorkspace> database;

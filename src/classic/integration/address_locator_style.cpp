@@ -49,9 +49,7 @@ HRESULT AddressLocatorStyle::StandardizeAddress(const char16_t* address, IProper
 }
 
 HRESULT AddressLocatorStyle::Clone(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto copy = ComPtr<AddressLocatorStyle>::Attach(new AddressLocatorStyle(*this));
     Check(copy->SetProperties(properties_.Get()));
     Check(copy->CopyReferenceDataTables(Outer()));

@@ -197,9 +197,7 @@ DEAddressLocatorType::DEAddressLocatorType()
     : GPDataType(ModuleMessage(1020), kAddressLocatorElementClass) {}
 
 HRESULT DEAddressLocatorType::GetFilters(IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto filter = CreateObject<IUnknown>(kLocatorFilterClass);
     if (!filter) return S_OK;
     const ComPtr<IArray> filters = NewArray();

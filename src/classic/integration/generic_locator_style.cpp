@@ -14,9 +14,7 @@ HRESULT GenericLocatorStyle::SetProperties(IPropertySet* properties) {
 }
 
 HRESULT GenericLocatorStyle::Clone(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto copy = ComPtr<GenericLocatorStyle>::Attach(new GenericLocatorStyle(*this));
     Check(copy->SetProperties(properties_.Get()));
     return copy->QueryInterface(IClone::kIid, reinterpret_cast<void**>(out));

@@ -42,9 +42,7 @@ ComPtr<IGPName> MakeName(const Row& row, IGPDataTypeFactory* factory) {
 }  // namespace
 
 HRESULT GPGeocodingDataTypeFactory::get_CLSID(IClassIdentifier** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return NewClassIdentifier(kDataTypeFactoryClass).CopyTo(out); });
+  return GuardOut(out, [&] { return NewClassIdentifier(kDataTypeFactoryClass).CopyTo(out); });
 }
 
 HRESULT GPGeocodingDataTypeFactory::GetDataType(const char16_t* name, IGPDataType** out) {
@@ -65,9 +63,7 @@ HRESULT GPGeocodingDataTypeFactory::GetDataTypeName(const char16_t* name, IGPNam
 }
 
 HRESULT GPGeocodingDataTypeFactory::GetDataTypeNames(IEnumGPName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto names = MakeObject<LE::BasicEnumerator<IEnumGPName>>();
     for (const Row& row : kRows) names->Add(MakeName(row, this));
     return names.CopyTo<IEnumGPName>(out);
