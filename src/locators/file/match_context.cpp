@@ -118,9 +118,7 @@ void ShiftIntoWorld(IEnvelope* box) {
 // ---- Answers -----------------------------------------------------------------------------------
 
 HRESULT MakeUnmatchedResult(IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IPoint> nowhere;
     Check(CreateInstance(kPointClass, nowhere.Out()));
     const ComPtr<IPropertySet> answer = NewPropertySet();

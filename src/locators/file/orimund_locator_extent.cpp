@@ -51,9 +51,7 @@ HRESULT OrimundLocator::GetLocatorName(ILocatorName** out) {
 
 HRESULT OrimundLocator::GetProperties(IPropertySet** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const bool opens = Succeeded(EnsureInitialized());
     ComPtr<IPropertySet> all;
     Check(CopyPropertySet(opens ? engine_->settings().definition.Get() : properties_.Get(),
@@ -68,10 +66,8 @@ HRESULT OrimundLocator::GetProperties(IPropertySet** out) {
 HRESULT OrimundLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
                                        IPropertySet** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!metadata) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!metadata) return E_INVALIDARG;
     Check(EnsureInitialized());
     ComPtr<IPropertySet> copy, description;
     ComPtr<IXMLDOMNode> locator;
@@ -168,9 +164,7 @@ HRESULT OrimundLocator::GetStyleDescription(BSTR* out) {
 
 HRESULT OrimundLocator::GetIndexExtent(IEnvelope** out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Check(BeginRequest());
     if (!opened_->index) return E_UNEXPECTED;
     ShapeExtent bounds;

@@ -176,9 +176,7 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
 
 HRESULT OrimundLocator::GetVersion(BSTR* out) {
   const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     String version = u"10.0";
     if (engine_) return HandOut(engine_->version(), out);
     const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition().Get());
