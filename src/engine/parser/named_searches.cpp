@@ -115,10 +115,8 @@ HRESULT DelayedSearch::HasRecords(size_t count) {
 }
 
 HRESULT DelayedSearch::FindInCache(SearchResultCache* cache, bool double_dot, CachedResults** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!cache) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!cache) return E_INVALIDARG;
     bool is_new = false;
     *out = cache->Find(double_dot, matches_, &is_new);
     return is_new ? S_FALSE : S_OK;

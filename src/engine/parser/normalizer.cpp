@@ -41,10 +41,8 @@ Normalizer::Normalizer(std::shared_ptr<const SynonymDict> aliases,
 }
 
 HRESULT Normalizer::Standardize(const char16_t* text, IStringEnum** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!text) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!text) return E_INVALIDARG;
     auto forms = MakeObject<LE::BasicEnumerator<IStringEnum>>();
     matcher_.Start(text, *aliases_, &separators_, SynonymMatcher::kHeads, spellings_.get());
     while (matcher_.Next()) {

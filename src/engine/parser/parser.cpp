@@ -487,9 +487,7 @@ void Parser::Connect() {
 }
 
 HRESULT Parser::Clone(IParserQuery** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     auto copy = MakeObject<Parser>();
     copy->model_ = model_;
     copy->preload_ = preload_;

@@ -233,9 +233,7 @@ Parser::Label Parser::MakeLabel(const LabelFormat& format, const ComPtr<IDatabas
 
 HRESULT Parser::BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t record,
                                       VARIANT_BOOL formatter_mode, IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     if (!model_->index) return E_FAIL;
     model_->UpdateGrammar(&grammar_, &grammar_version_);
     const bool has_marks = house_numbers == VARIANT_TRUE;

@@ -13,9 +13,7 @@ RecordList::RecordList(std::vector<uint32_t> ids, ComPtr<IRecordBatch> records, 
 HRESULT RecordList::Count(int32_t* out) { return HandOut(static_cast<int32_t>(ids_.size()), out); }
 
 HRESULT RecordList::Element(int32_t index, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     CheckIndex(index);
     ComPtr<ICandidate>& candidate = candidates_[index];
     if (!candidate) {
@@ -29,9 +27,7 @@ HRESULT RecordList::Element(int32_t index, IUnknown** out) {
 }
 
 HRESULT RecordList::GetShape(int32_t index, IPrimitiveShape** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     CheckIndex(index);
     return records_->GetShape(ids_[index], out);
   });

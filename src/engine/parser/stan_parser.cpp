@@ -78,9 +78,7 @@ HRESULT StanParser::GetOutputFields(IFields** out) {
 // ---- Records -----------------------------------------------------------------------------------
 
 HRESULT StanParser::StandardizeRow(IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     for (Selector& selector : selectors_) Check(selector.value->Refresh());
     const HRESULT hr = Standardize(BuildText().c_str(), out);
     if (hr != S_FALSE) return hr;
@@ -120,9 +118,7 @@ String StanParser::SelectAlternatives() {
 
 HRESULT StanParser::Standardize(const char16_t* text, IPropertySet** out) {
   if (!text) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     String request = text + SelectAlternatives();
     if (last_request_ != request) {
       last_request_.reset();
@@ -226,9 +222,7 @@ class StanParserCompound final : public ComObject<IStanParser> {
     return S_OK;
   }
   HRESULT GetOutputFields(IFields** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       const ComPtr<IFieldsEdit> all = NewFields();
       for (const ComPtr<StanParser>& part : parts_) {
         ComPtr<IFields> fields;
@@ -242,9 +236,7 @@ class StanParserCompound final : public ComObject<IStanParser> {
   }
   // A part that several parsers give is that of the first.
   HRESULT StandardizeRow(IPropertySet** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       const ComPtr<IPropertySet> all = NewPropertySet();
       for (const ComPtr<StanParser>& part : parts_) {
         ComPtr<IPropertySet> result;
