@@ -84,9 +84,7 @@ HRESULT Candidate::SetScore(double value) {
 }
 
 HRESULT Candidate::GetMatchAddress(BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     WriteAddress();
     return HandOut(match_address, out);
   });

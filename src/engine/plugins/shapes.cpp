@@ -174,9 +174,7 @@ HRESULT PrimitiveShapePoint::IsPolygon(bool* out) { return HandOut(false, out); 
 }  // namespace LE
 
 HRESULT WrapFrameworkGeometry(IUnknown* object, IPrimitiveShape** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     if (ComPtr<IPoint> point = QueryFor<IPoint>(object)) return WrapPoint(point.Get(), out);
     ComPtr<IGeometry> geometry = QueryFor<IGeometry>(object);
     if (!geometry) return E_NOINTERFACE;
