@@ -51,9 +51,7 @@ HRESULT BrokerCompositeLocator::InternalQueryInterface(const GUID& iid, void** o
 }
 
 HRESULT BrokerCompositeLocator::Clone(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     return MakeObject<BrokerCompositeLocator>()->QueryInterface(IClone::kIid,
                                                                 reinterpret_cast<void**>(out));
   });
@@ -360,10 +358,8 @@ HRESULT BrokerCompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
 }
 
 HRESULT BrokerCompositeLocator::GetSupportedCountries(IStringList** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const Turn turn(lock_);
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    const Turn turn(lock_);
     const auto list = CreateObject<IStringList>(kStringListClass);
     if (!list) return E_OUTOFMEMORY;
     for (const String& country : countries_) Check(list->Add(country.c_str()));
@@ -376,9 +372,7 @@ namespace {
 template <class Names, class Interface>
 HRESULT FindNames(const std::map<String, ComPtr<Names>>& known, const char16_t* field,
                   Interface** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto own = MakeObject<Names>();  // with a position that nobody else moves
     const auto at = known.find(String(ViewOf(field)));
     if (at != known.end()) own->CopyNames(*at->second);
@@ -649,10 +643,8 @@ HRESULT BrokerCompositeLocator::SetParticipantFlagsInArray(const BitSet& marks,
 HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, uint32_t kind,
                                      IMatchesCollection** out) {
   if (!request) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const Turn turn(lock_);
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    const Turn turn(lock_);
     BrokerRequest prepared;
     Check(PrepareRequest(request, &prepared));
     const auto matches = MakeObject<CMatchesCollection>();
@@ -779,10 +771,8 @@ void BrokerCompositeLocator::CompleteNames(LocatorRatingList* ratings) const {
 
 HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressEstimateInfo** out) {
   if (!request) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const Turn turn(lock_);
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    const Turn turn(lock_);
     BrokerRequest prepared;
     ComPtr<CLocatorMatcherI> matcher;
     uint32_t kind = 0;
@@ -798,9 +788,7 @@ HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressE
 
 HRESULT BrokerCompositeLocator::Suggest(IPropertySet* request, IArray** out) {
   if (!request) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     std::shared_ptr<SuggestionService> service;
     ComPtr<ISpatialReference> reference;
     {

@@ -212,10 +212,8 @@ bool HotFixService::IsOutdated() {
 }
 
 HRESULT HotFixService::Match(const String& text, IPropertySet* request, IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!request) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!request) return E_INVALIDARG;
     if (IsOutdated()) Load();
     Variant value;
     ComPtr<IEnvelope> extent;

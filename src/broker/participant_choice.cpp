@@ -351,9 +351,7 @@ String WithTitle(const char16_t* title, const String& text) {
 
 HRESULT BrokerCompositeLocator::BuildResultSummary(const BrokerRequest& request,
                                                    IPropertySet** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     String chosen;
     for (const ChosenParticipant& each : request.participants) {
       chosen += Format(u"%s[%d] ", each.participant->name, each.tier);
@@ -364,9 +362,7 @@ HRESULT BrokerCompositeLocator::BuildResultSummary(const BrokerRequest& request,
 
 HRESULT BrokerCompositeLocator::EvaluateAddressEstimate(const BrokerRequest& request,
                                                         IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IArray> answer = NewArray();
     const auto add = [&](const String& text, bool is_place = false) {
       Check(answer->Add(NewInfo(text, is_place).Get()));

@@ -125,9 +125,7 @@ bool SuggestionService::AskForTokenService() {
 HRESULT SuggestionService::Suggest(IPropertySet* request, ISpatialReference* reference,
                                    IArray** out) {
   if (!request) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     HttpParameters parameters;
     String text;
     if (!ReadText(request, {u"text", u"Single Line Input"}, &text)) return E_FAIL;

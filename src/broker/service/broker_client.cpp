@@ -78,9 +78,7 @@ String BrokerClient::RequestRanking(IPropertySet* address) {
 
 HRESULT BrokerClient::FindCandidates(IPropertySet* address, IArray** out) {
   if (!address) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<IPropertySet> candidate = NewPropertySet();
     Check(candidate->SetProperty(u"Match_addr", Variant(RequestRanking(address))));
     const ComPtr<IArray> found = NewArray();

@@ -17,9 +17,7 @@ HRESULT ServiceDefinitionMinimalLocator::InternalQueryInterface(const GUID& iid,
 }
 
 HRESULT ServiceDefinitionMinimalLocator::GetMatchFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
     const ComPtr<ISpatialReference> reference = CreateWgs84SpatialReference();
     if (!definition || !reference) return E_FAIL;
