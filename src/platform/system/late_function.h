@@ -3,11 +3,11 @@
 // million instructions, a quarter of what a program needs that asks for one address.
 //
 //   namespace Vrel {
-//   VREL_LATE(VREL_LIBRARY_GEOS, GEOS_init_r);  // the name of the file, and a function declared outside
+//   VREL_LATE(VREL_LIBRARY_GEOS, GEOS_init_r);  // the library's file, a function of its header
 //   …
 //   GEOSContextHandle_t handle = GEOS_init_r();  // means the one above
 //
-// The file's name comes from the build, as if it had been linked (vrel_late in cmake/folders.cmake).
+// The file's name comes from the build, as if it were linked (vrel_late in cmake/folders.cmake).
 #ifndef PLATFORM_SYSTEM_LATE_FUNCTION_H_
 #define PLATFORM_SYSTEM_LATE_FUNCTION_H_
 
