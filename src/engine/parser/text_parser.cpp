@@ -1,5 +1,7 @@
 #include "engine/parser/text_parser.h"
 
+#include <ctime>
+
 #include "engine/definition/definition_xml.h"
 #include "module/diag/locator_log.h"
 
@@ -20,6 +22,15 @@ void TextParser::Open(IConfiguration* definition, IXMLDOMNode* element,
   }
 }
 
+bool TextParser::IsTimeUp() {
+  if (!clock_.IsExpired()) return false;
+  timespec own = {};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &own);
+  const double now = own.tv_sec * 1e3 + own.tv_nsec / 1e6;
+  if (own_end_ == 0) own_end_ = now + model_.search_timeout;
+  return has_run_out_ = now >= own_end_;
+}
+
 bool TextParser::Parse(std::u16string_view text) {
   text = Trim(text);
   if (text.size() > model_.inputs.default_input().LongestText()) {
@@ -32,6 +43,8 @@ bool TextParser::Parse(std::u16string_view text) {
   std::vector<std::u16string_view> inputs(model_.inputs.size() + 2);
   inputs[0] = text_;
   clock_.Restart();
+  own_end_ = 0;
+  has_run_out_ = false;
   loop_.Begin(grammar_.get(), std::move(inputs), this,
               {.has_time_limit = clock_.HasLimit(),
                .spellings = spellings_.all(),
@@ -40,7 +53,7 @@ bool TextParser::Parse(std::u16string_view text) {
   const HRESULT hr = Guard([&] { loop_.Run(model_.line_start); });
   trace_.End();
   Check(hr);
-  if (clock_.has_expired()) {
+  if (has_run_out_) {
     LocatorLog("The time was over before this text was parsed in every way: '%s'\n", text);
   }
   return true;

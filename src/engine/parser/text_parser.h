@@ -25,7 +25,7 @@ class TextParser : protected ParseHost {
   // Hands every parse to OnParse, until SearchTimeout is over. False for a text that is too long. The
   // log tells of both. Throws a StatusError.
   bool Parse(std::u16string_view text);
-  bool has_run_out_of_time() const { return clock_.has_expired(); }  // the last one
+  bool has_run_out_of_time() const { return has_run_out_; }  // the last one
 
   const Grammar& grammar() const { return *grammar_; }
   std::span<LetterSpellings* const> spellings() const { return spellings_.all(); }
@@ -35,9 +35,13 @@ class TextParser : protected ParseHost {
   ParseTrace trace_;
 
  private:
-  bool IsTimeUp() override { return clock_.IsExpired(); }
+  bool IsTimeUp() override;
 
   SearchClock clock_;
+  // Once the clock has expired, the same time is given again as the thread's own, so that an index
+  // loses nothing because the machine was busy or asleep. In milliseconds; 0 before that.
+  double own_end_ = 0;
+  bool has_run_out_ = false;
   ParserModel model_;
   std::shared_ptr<const Grammar> grammar_;
   GrammarSpellings spellings_;

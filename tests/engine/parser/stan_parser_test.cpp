@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <thread>
 
 #include "definitions.h"
 #include "log_lines.h"
@@ -123,6 +124,39 @@ TEST(StanParserTest, StopsWhenTimeIsUp) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
   ASSERT_EQ(S_OK, parser->Standardize(u"N Elm St", result.Out()));
   EXPECT_THAT(TextsOf(result.Get()), ElementsAre(u"Dir=N", u"Name=Elm", u"Type=St"));
+}
+
+// The time is what the parser works, so a build loses nothing of its texts when the machine is busy.
+TEST(StanParserTest, DoesNotCountTheTimeOfOthers) {
+  struct PausedParser : TextParser {
+    PausedParser(IConfiguration* definition, IXMLDOMNode* element) {
+      Open(definition, element, u"##paused");
+    }
+    int CountParses(std::chrono::milliseconds pause) {
+      count = 0;
+      pause_ = pause;
+      EXPECT_TRUE(Parse(u"x x x x x x x x"));
+      EXPECT_FALSE(has_run_out_of_time());
+      return count;
+    }
+    bool OnParse(const ParseTree&) override {
+      if (count++ == 0) std::this_thread::sleep_for(pause_);
+      return false;
+    }
+    int count = 0;
+    std::chrono::milliseconds pause_;
+  };
+  String grammar = kGrammar;
+  ReplaceAll(&grammar, u"<properties>", u"<properties><prop name='SearchTimeout'>2000</prop>");
+  ReplaceAll(&grammar, u"<def name='Core'>",
+             u"<def name='Twice'><alt><elt ref='Word'/><elt ref='Twice'/></alt><alt><elt>`x`</elt>"
+             u"<elt ref='Twice'/></alt><alt ref='Word'/></def><def name='Core'>");
+  const auto definition = MakeDefinition(grammar);
+  PausedParser parser(definition.Get(),
+                      ReadElement(u"<grammar><alt ref='Twice'/></grammar>").Get());
+  const int all = parser.CountParses({});
+  EXPECT_GT(all, 100);
+  EXPECT_EQ(all, parser.CountParses(std::chrono::milliseconds(2100)));
 }
 
 // A row with one text, which tests change.
