@@ -6,8 +6,9 @@ namespace Vrel {
 
 namespace {
 
-constexpr double kMissing = 0.5;    // what a part is worth that the reference data leave empty
-constexpr double kSameRoad = 0.95;  // "US 40" for "US HWY 40": a row with the very name is better
+constexpr double kMissing = 0.5;  // what a part is worth that the reference data leave empty
+// "US HWY 40" and "40" for "US 40": a row with the very name is better.
+constexpr double kSameRoad = 0.95, kSameNumber = 0.9;
 constexpr double kHouseWeight = 30, kZoneWeight = 10;
 
 double WeightOf(size_t part) {
@@ -57,7 +58,9 @@ double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
   }
   if (asked == value) return similarity = 1;
   if (part == kStreetName) {
-    if (std::ranges::find(spellings_, value) != spellings_.end()) return similarity = kSameRoad;
+    if (std::ranges::find(spellings_, value) != spellings_.end()) {
+      return similarity = IsDigit(value[0]) ? kSameNumber : kSameRoad;
+    }
     if (has_number_ && !HaveSameNumbers(asked, value)) return similarity = 0;
   }
   return similarity = spelling_->Compare(asked, value, {});

@@ -361,19 +361,20 @@ StringArray SpellingsOf(const String& name) {
   words.pop_back();
   const bool has_type = std::ranges::find(kRoadTypes, words.back()) != std::end(kRoadTypes);
   if (has_type) words.pop_back();
-  // "US", "VT" or "STATE"; any other word may be the name of a street.
-  if (words.size() != 1 || (!has_type && words[0].size() > 2 && words[0] != u"INTERSTATE")) {
+  // "US", "VT" or "STATE": "OLD ROUTE 15" and "BUSINESS ROUTE 4" are other roads.
+  const String& road = words.empty() ? number : words[0];
+  const bool is_interstate = road == u"I" || road == u"INTERSTATE";
+  if (words.size() != 1 || (road.size() > 2 && road != u"STATE" && !is_interstate)) {
     return spellings;
   }
-  const bool is_interstate = words[0] == u"I" || words[0] == u"INTERSTATE";
   const StringArray systems = is_interstate ? StringArray{u"I", u"INTERSTATE"} : words;
   for (const String& system : systems) {
     spellings.push_back(system + number);
     spellings.push_back(system + u'-' + number.substr(1));
     for (const auto type : kRoadTypes) spellings.push_back(system + u' ' + String(type) + number);
   }
-  // Not for interstates: there is a US highway with the same number.
-  if (!is_interstate) spellings.push_back(number.substr(1));
+  // Interstates and county roads have numbers of their own.
+  if (!is_interstate && road != u"CR") spellings.push_back(number.substr(1));
   return spellings;
 }
 

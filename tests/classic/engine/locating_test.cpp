@@ -189,6 +189,7 @@ TEST(LocatingTest, FindsNumberedRoads) {
       {"150 Route 9", "150 RTE 9"},
       {"150 East St", "150 EAST ST"},
       {"150 VT Route 17", ""},
+      {"150 Old Route 9", ""},
       {"150 State Route 15", ""},
   };
   for (const auto& [street, address] : kCases) {
