@@ -150,9 +150,7 @@ TEST_F(ResultRecords, GiveTheNumbersOfManyAtOnce) {
   EXPECT_EQ(read[0], 5);
   EXPECT_FALSE(rows_->NextIds(8, &ids));
   EXPECT_TRUE(ids.empty());
-  CHndl<CGGDatabaseRecordI> row;
-  ASSERT_TRUE(rows_->GetRecord(6, &row));
-  EXPECT_EQ(Field(*row, 4), u"12");
+  EXPECT_EQ(Field(*rows_->GetRecord(6), 4), u"12");
 }
 
 TEST_F(ResultRecords, HaveTheTextsOfTheirFieldsAndAShape) {
