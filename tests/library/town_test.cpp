@@ -187,8 +187,9 @@ TEST_F(Town, FindsAPointInEachArea) {
     const char *style, *asked;
     double size;
   } kRows[] = {{"United States and Canada - Address Points", "'7 Ulm St'", 1},
-               {"United States and Canada - Nearest Address", "'7 Ulm St'", 0.001},
-               {"United States and Canada - Houses and Streets", "'7 Ulm St'", 0.001},
+               {"United States and Canada - Nearest Address", "'7 Ulm St'", 1},
+               {"United States and Canada - Houses and Streets", "'7 Ulm St'", 0.01},
+               {"United States and Canada - Houses and Streets", "'7 Ulm St'", 0.0005},
                {"United States and Canada - Postal Codes", "04990", 1},
                {"World - Places", "'Ulm St'", 1}};
   for (const auto& row : kRows) {

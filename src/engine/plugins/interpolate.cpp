@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/plugins/shapes.h"
+#include "module/shapes/shape_conversion.h"
 #include "module/values/properties.h"
 #include "platform/data/property_set.h"
 
@@ -23,6 +24,19 @@ void WriteExtent(const XYExtent& street, const LinePoint& house, double padding,
   results->SetProperty(u"MinY", Variant(std::min(house.y, street.y_min) - padding));
   results->SetProperty(u"MaxX", Variant(std::max(house.x, street.x_max) + padding));
   results->SetProperty(u"MaxY", Variant(std::max(house.y, street.y_max) + padding));
+}
+
+// A house may be an area: it stands at a point within. Null for an area that has none.
+ComPtr<IPrimitiveShape> PointWithin(IPrimitiveShape* shape) {
+  ComPtr<IGeometry> geometry;
+  ComPtr<IPoint> point;
+  ComPtr<IPrimitiveShape> wrapped;
+  Check(ShapeConversion::ToFrameworkGeometry(shape, nullptr, geometry.Out()));
+  const ComPtr<IArea> area = geometry.As<IArea>();
+  if (area && Succeeded(area->GetLabelPoint(point.Out())) && point) {
+    Check(WrapFrameworkGeometry(point.Get(), wrapped.Out()));
+  }
+  return wrapped;
 }
 
 }  // namespace
@@ -51,6 +65,9 @@ void Interpolate::Run(const PluginArguments& arguments, IPropertySet* results, V
   if (arguments.count() > 3) offsets.side = ToKind(arguments.OrEmpty(3), VT_R8).dblVal;
   if (arguments.count() > 4) offsets.end = ToKind(arguments.OrEmpty(4), VT_R8).dblVal;
   offsets.side *= side;
+  if (side == 0 && IsArea(street.Get())) {
+    if (const ComPtr<IPrimitiveShape> point = PointWithin(street.Get())) street = point;
+  }
 
   LinePoint house;
   XYExtent extent;

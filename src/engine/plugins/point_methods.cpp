@@ -167,7 +167,21 @@ void DirectedOffset::Run(const PluginArguments& arguments, IPropertySet*, Varian
 // ---- CalculatePolygonCentroid ------------------------------------------------------------------
 
 void CalculatePolygonCentroid::ReadParameters(IPropertySet* set) {
-  reference_ = ReadLocatorReference(set).reference;
+  reference_ = ReadLocatorReference(set);
+  double meters = 0;
+  GetPropertyAsDouble(set, u"KeepAreasFrom", &meters, 0);
+  kept_from_ = DistanceToMapUnits(meters, DistanceUnit::kMeters, reference_.unit);
+}
+
+bool CalculatePolygonCentroid::IsKept(IGeometry* area) const {
+  if (kept_from_ <= 0) return false;
+  ComPtr<IEnvelope> extent;
+  double x_min = 0, y_min = 0, x_max = 0, y_max = 0;
+  Check(area->GetEnvelope(extent.Out()));
+  Check(extent->GetBounds(&x_min, &y_min, &x_max, &y_max));
+  double width = x_max - x_min;
+  if (reference_.unit.IsGeographic()) width *= std::cos(y_min * 0.017453292519943295);
+  return std::hypot(width, y_max - y_min) >= kept_from_;
 }
 
 namespace {
@@ -210,13 +224,17 @@ void CalculatePolygonCentroid::Run(const PluginArguments& arguments, IPropertySe
       *out = value;  // already what is asked for: most records of most locators
       return;
     }
-    const HRESULT hr =
-        ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.Get(), geometry.Out());
+    const HRESULT hr = ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.reference.Get(),
+                                                            geometry.Out());
     if (IsReadFailure(hr)) throw StatusError{hr};
   }
 
   ComPtr<IPoint> point = geometry.As<IPoint>();
   if (const ComPtr<IArea> area = geometry.As<IArea>()) {
+    if (IsKept(geometry.Get())) {
+      *out = value;
+      return;
+    }
     area->GetLabelPoint(point.Out());
   } else if (const ComPtr<IPointCollection> points = geometry.As<IPointCollection>()) {
     point = FindMiddle(points.Get());

@@ -13,6 +13,7 @@
 #define ENGINE_PLUGINS_POINT_METHODS_H_
 
 #include "engine/plugins/base_plugin.h"
+#include "engine/plugins/street_settings.h"
 #include "interfaces/engine/plugins/candidate.h"
 #include "platform/geometry/geometry.h"
 
@@ -65,14 +66,18 @@ class DirectedOffset : public BasePlugin<> {
 };
 
 // A point comes back as it is. A shape of the engine gives one of the engine. What has no such
-// point gives an empty one.
+// point gives an empty one. With "KeepAreasFrom" an area that is so many meters across stays as it
+// is, so that it can be found from every place in it.
 class CalculatePolygonCentroid : public BasePlugin<> {
  protected:
   void ReadParameters(IPropertySet* parameters) override;
   void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
 
  private:
-  ComPtr<ISpatialReference> reference_;
+  bool IsKept(IGeometry* area) const;
+
+  LocatorReference reference_;
+  double kept_from_ = 0;  // in map units; 0: no area is
 };
 
 }  // namespace Vrel

@@ -90,7 +90,7 @@ void ReverseGeocodeIntersections::Run(const PluginArguments& arguments, IPropert
   Candidate* candidate = nullptr;
   Check(arguments.Object<ICandidateImpl>(0)->GetObject(&candidate));
   const ComPtr<IPrimitiveShape> shape = ShapeOfStreet(candidate);
-  if (!shape) return;
+  if (!shape || IsArea(shape.Get())) return;  // a house
   ShapePoints points;
   Check(points.Read(shape.Get(), false));
   for (uint32_t i = 0; i < points.point_count(); ++i) {

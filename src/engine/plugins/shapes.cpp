@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "module/shapes/shape_points.h"
 #include "platform/core/values.h"
 #include "platform/geometry/geometry.h"
 
@@ -186,6 +187,21 @@ HRESULT WrapFrameworkGeometry(IUnknown* object, IPrimitiveShape** out) {
 double TurnTowards(double x, double x_min, double x_max) {
   if (std::abs(x) > 360) return x;  // no degrees: the data names no system and is in meters
   return x_min - x > 180 ? x + 360 : x - x_max > 180 ? x - 360 : x;
+}
+
+bool IsArea(IPrimitiveShape* shape) {
+  uint32_t count = 0;
+  bool is_polygon = false;
+  Check(shape->GetPointCount(0, &count));
+  if (count < 4) return false;  // most shapes are points
+  Check(shape->IsPolygon(&is_polygon));
+  if (!is_polygon) return false;
+  ShapePoints points;
+  Check(points.Read(shape, false));
+  const size_t end = points.Start(1);  // of the first ring
+  if (end < 4) return false;
+  const double *const first = points.xy(), *const last = first + 2 * (end - 1);
+  return first[0] == last[0] && first[1] == last[1];
 }
 
 HRESULT ShapeFromValue(const VARIANT& value, IPrimitiveShape** out) {

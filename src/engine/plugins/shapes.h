@@ -55,6 +55,10 @@ HRESULT WrapFrameworkGeometry(IUnknown* geometry, IPrimitiveShape** out);
 // A longitude as shapes between these two see it: -179.9 is 180.1 for those at 179.9.
 double TurnTowards(double x, double x_min, double x_max);
 
+// Whether a shape is an area. In an index of areas lines are called polygons, too, but they do not
+// end where they begin.
+bool IsArea(IPrimitiveShape* shape);
+
 // The shape or geometry in a value; E_FAIL for a value that is no object.
 HRESULT ShapeFromValue(const VARIANT& value, IPrimitiveShape** out);
 
