@@ -100,17 +100,34 @@ static Candidate* Follow(Candidate* candidate, const std::vector<int64_t>& path)
   return candidate;
 }
 
+// Most texts lie in the record and need no copy. The text stays empty after a failure.
+static HRESULT ReadText(VirtualValue* value, String* copy, std::u16string_view* out) {
+  const char16_t* ready = nullptr;
+  HRESULT hr = value->GetReadyText(&ready);
+  if (hr == S_OK) {
+    *out = ViewOf(ready);
+  } else if (hr == S_FALSE) {
+    Variant computed;
+    hr = value->GetValue(computed.Out());
+    if (Succeeded(hr)) *copy = VariantToText(computed);
+    *out = *copy;
+  }
+  return hr;
+}
+
 HRESULT CandidateFormatter::FormatCandidate(Candidate* candidate, String* out, bool trim) {
   return Guard([&] {
     out->clear();
+    const Evaluation evaluation(this);
     for (const Item& item : items_) {
       Candidate* source = Follow(candidate, item.record);
       if (!source) continue;
-      Variant value;
-      const HRESULT hr = EvaluateOn(source, item.value, &value);
+      AttachCandidate(source);
+      String copy;
+      std::u16string_view text;
+      const HRESULT hr = ReadText(item.value, &copy, &text);
       if (IsReadFailure(hr)) return hr;
-      String text = Succeeded(hr) ? VariantToText(value) : String();
-      if (trim) text = String(Trim(text));
+      if (trim) text = Trim(text);
       if (text.empty() || (!item.nulls.empty() && IsSameName(text, item.nulls))) continue;
       if (!out->empty()) *out += item.pre_separator;
       *out += text;

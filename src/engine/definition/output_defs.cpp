@@ -232,6 +232,7 @@ void FormatOutputValue(int32_t digits, uint16_t kind, Variant* value) {
     is_rounded = true;
   };
   round();
+  if (value->Kind() == kind) return;
   Variant converted;
   if (Succeeded(VariantChangeType(converted.Out(), &value->Get(), kind))) {
     *value = std::move(converted);
@@ -262,11 +263,13 @@ HRESULT OutputDefs::WriteCandidateValues(IUnknown* candidate, bool for_candidate
 
 HRESULT OutputDefs::WriteValues(Candidate* candidate, bool for_candidates, Filter filter,
                                 std::u16string_view suffix, IPropertySet* row) {
+  const Evaluation evaluation(this);
   for (const OutputDef& output : outputs_) {
     if (!output.IsWritten(for_candidates) || !Accepts(filter, output)) continue;
     Variant value;
     if (HRESULT hr = GetOutputValue(output, candidate, &value); Failed(hr)) return hr;
-    const String name = output.name + String(suffix);
+    const String with_suffix = suffix.empty() ? String() : output.name + String(suffix);
+    const String& name = suffix.empty() ? output.name : with_suffix;
     if (HRESULT hr = row->SetProperty(name.c_str(), value); Failed(hr)) return hr;
   }
   return S_OK;
@@ -300,7 +303,8 @@ HRESULT OutputDefs::GetOutputValue(const OutputDef& output, Candidate* candidate
     hr = output.format->FormatCandidate(candidate, &text, false);
     *out = Variant(text);
   } else {
-    hr = EvaluateOn(candidate, output.value, out);
+    AttachCandidate(candidate);
+    hr = output.value->GetValue(out->Out());
   }
   if (IsReadFailure(hr)) return hr;
   if (Failed(hr)) {

@@ -253,11 +253,8 @@ Candidate* CandidateBehind(IUnknown* object) {
   return face && face->GetObject(&candidate) == S_OK ? candidate : nullptr;
 }
 
-HRESULT VirtualRecordBase::EvaluateOn(Candidate* candidate, VirtualValue* value, Variant* out) {
+void VirtualRecordBase::AttachCandidate(Candidate* candidate) {
   Attach(candidate->source_record.Get(), candidate);
-  const HRESULT hr = value->GetValue(out->Out());
-  Detach();  // so that the values do not keep the candidate alive
-  return hr;
 }
 
 VirtualValue* VirtualRecordBase::AddValue(std::unique_ptr<VirtualValue> value) {

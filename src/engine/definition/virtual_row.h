@@ -170,8 +170,19 @@ class VirtualRecordBase : public VirtualValueHost {
   void BindValues(IConfiguration* definition, const StringArray& field_names);
 
  protected:
-  // Evaluates the value on the candidate's source record and properties.
-  HRESULT EvaluateOn(Candidate* candidate, VirtualValue* value, Variant* out);
+  // Lets go of the candidate at the end: the values would keep it alive.
+  class Evaluation {
+   public:
+    explicit Evaluation(VirtualValueHost* host) : host_(host) {}
+    ~Evaluation() { host_->Detach(); }
+    Evaluation(const Evaluation&) = delete;
+    Evaluation& operator=(const Evaluation&) = delete;
+
+   private:
+    VirtualValueHost* const host_;
+  };
+  // Lets the values read the candidate's source record and properties, within an Evaluation.
+  void AttachCandidate(Candidate* candidate);
 
   std::vector<std::unique_ptr<VirtualValue>> values_;
 };
