@@ -136,6 +136,7 @@ class ParseScorer {
   std::optional<ParseTree> tree_;
   bool use_aliases_ = false;
   bool has_texts_ = false;
+  bool knows_scores_ = false;  // of any value of a leaf
   Context* context_ = nullptr;
   std::span<LetterSpellings* const> spellings_;
   std::vector<Leaf> leaves_;

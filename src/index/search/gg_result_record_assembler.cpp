@@ -155,9 +155,11 @@ bool CGGResultRecordAssembler::GetNumbers(std::span<const uint32_t> ids, uint32_
 }
 
 const CGGResultRecordAssembler::Column* CGGResultRecordAssembler::FindColumn(uint32_t field) const {
-  if (field < columns_.size() && columns_[field].field == field) return &columns_[field];  // mostly
-  const auto column = std::ranges::lower_bound(columns_, field, {}, &Column::field);
-  return column == columns_.end() || column->field != field ? nullptr : &*column;
+  // Few fields have no column, so that of this field stands here or a little before.
+  for (size_t i = std::min<size_t>(size_t{field} + 1, columns_.size()); i-- > 0;) {
+    if (columns_[i].field <= field) return columns_[i].field == field ? &columns_[i] : nullptr;
+  }
+  return nullptr;
 }
 
 uint32_t CGGResultRecordAssembler::GetFieldKey(uint32_t record, uint32_t field) {
