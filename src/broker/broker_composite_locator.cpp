@@ -808,34 +808,9 @@ HRESULT BrokerCompositeLocator::Suggest(IPropertySet* request, IArray** out) {
 
 // ---- Tables and places -------------------------------------------------------------------------
 
-HRESULT BrokerCompositeLocator::MatchTable2(ITable* input, const char16_t* address_fields,
-                                            IPropertySet* options, const char16_t* where_clause,
-                                            IUnknown* output, const char16_t* output_fields,
-                                            IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+HRESULT BrokerCompositeLocator::MatchBatch(const BatchRequest& request) {
   const Turn turn(lock_);
-  return CompositeLocator::MatchTable2(input, address_fields, options, where_clause, output,
-                                       output_fields, fields_to_copy, tracker);
-}
-
-HRESULT BrokerCompositeLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
-                                                 const char16_t* input_key, ITable* output,
-                                                 const char16_t* output_fields,
-                                                 const char16_t* output_key,
-                                                 const char16_t* where_clause,
-                                                 ITrackCancel* tracker) {
-  const Turn turn(lock_);
-  return CompositeLocator::MatchRecordBatch(input, address_fields, input_key, output, output_fields,
-                                            output_key, where_clause, tracker);
-}
-
-HRESULT BrokerCompositeLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_fields,
-                                               IPropertySet* options, IRowSink* output,
-                                               const char16_t* output_fields,
-                                               IPropertySet* fields_to_copy,
-                                               ITrackCancel* tracker) {
-  const Turn turn(lock_);
-  return CompositeLocator::MatchRowBatch2(rows, address_fields, options, output, output_fields,
-                                          fields_to_copy, tracker);
+  return CompositeLocator::MatchBatch(request);
 }
 
 HRESULT BrokerCompositeLocator::MatchAddressWithIntersectionFlag(IPropertySet* address,

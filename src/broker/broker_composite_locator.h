@@ -119,17 +119,6 @@ class BrokerCompositeLocator
   // do not collect the suggestions of their participants.
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
 
-  HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
-                      const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
-                      IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
-  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
-                           ITable* output, const char16_t* output_fields,
-                           const char16_t* output_key, const char16_t* where_clause,
-                           ITrackCancel* tracker) override;
-  HRESULT MatchRowBatch2(ICursor* rows, const char16_t* address_fields, IPropertySet* options,
-                         IRowSink* output, const char16_t* output_fields,
-                         IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
-
   // ---- What the participants have: as in every composite, with the lock -------------------------
 
   HRESULT GetMatchFields(IFields** out) override {
@@ -193,6 +182,7 @@ class BrokerCompositeLocator
   HRESULT CheckParticipantLocation(const WL& participant, IPoint* point) override;
 
   bool ChoosesBatchByOwnCategories() const override { return false; }
+  HRESULT MatchBatch(const BatchRequest& request) override;  // with the lock
   HRESULT MatchTableProcMT(const BatchRequest& request) override;
   HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
                               const BatchRequestFields& fields) override;

@@ -26,7 +26,6 @@
 #include <functional>
 #include <map>
 
-#include "composite/batch/batch_request.h"
 #include "composite/request_kinds.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/advanced_geocoding.h"
@@ -42,6 +41,7 @@
 #include "interfaces/module/diag/logger.h"
 #include "locators/base/barebone_locator.h"
 #include "locators/base/category_support.h"
+#include "locators/batch/batch_request.h"
 #include "module/values/allowed_address_types.h"
 #include "platform/data/fields.h"
 
@@ -66,12 +66,12 @@ class CompositeCategoryMixin : public CategorySupportMixin {
 };
 
 class CompositeLocator
-    : public WithFaces<BareboneLocator, IAddressCandidates2, IAdvancedGeocoding2,
-                       IAdvancedIntersectionGeocoding, ICompositeLocator, IReverseGeocoding,
-                       IBatchLocateEvents, ISingleLineAddressInput, ILocatorMemMgr, IAnalyzeLocator,
-                       IMapExtentSupport, ICompositeLocatorImpl, ILocatorDiagnosticProperties,
-                       IGeocodingPropertiesImpl, IReverseGeocodingImpl, IReverseGeocoding2,
-                       CompositeCategoryMixin, ICompleter, IBatchGeocoding2> {
+    : public TableMembers<WithFaces<
+          BareboneLocator, IAddressCandidates2, IAdvancedGeocoding2, IAdvancedIntersectionGeocoding,
+          ICompositeLocator, IReverseGeocoding, IBatchLocateEvents, ISingleLineAddressInput,
+          ILocatorMemMgr, IAnalyzeLocator, IMapExtentSupport, ICompositeLocatorImpl,
+          ILocatorDiagnosticProperties, IGeocodingPropertiesImpl, IReverseGeocodingImpl,
+          IReverseGeocoding2, CompositeCategoryMixin, ICompleter, IBatchGeocoding2>> {
  public:
   explicit CompositeLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -155,29 +155,6 @@ class CompositeLocator
 
   // The best of all participants' suggestions.
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
-
-  // ---- Tables and rows --------------------------------------------------------------------------
-
-  // Every row of the input gets one row of the output; see BatchResultFields for its columns. A
-  // cancel is a success, with the rows that were finished. Of the options, "category" leaves out
-  // the participants without it.
-  HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
-                     IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
-                     ITrackCancel* tracker) override;
-  HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
-                      const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
-                      IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
-  // Writes into the output rows with the same keys: their identifiers when no key is named.
-  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
-                           ITable* output, const char16_t* output_fields,
-                           const char16_t* output_key, const char16_t* where_clause,
-                           ITrackCancel* tracker) override;
-  HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
-                        const char16_t* output_fields, IPropertySet* fields_to_copy,
-                        ITrackCancel* tracker) override;
-  HRESULT MatchRowBatch2(ICursor* rows, const char16_t* address_fields, IPropertySet* options,
-                         IRowSink* output, const char16_t* output_fields,
-                         IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
 
  protected:
   // Without participants until the copy has its properties.
@@ -292,7 +269,12 @@ class CompositeLocator
   // "Main" of the participant Streets becomes "Streets.Main".
   static void PrefixLocatorName(const String& participant, IPropertySet* answer);
 
-  // ---- Steps of a batch ------------------------------------------------------------------------
+  // ---- Tables and rows --------------------------------------------------------------------------
+
+  // Every row of the input gets one row of the output; see BatchResultFields for its columns. A
+  // cancel is a success, with the rows that were finished. Of the options, "category" leaves out
+  // the participants without it.
+  HRESULT MatchBatch(const BatchRequest& request) override;
 
   // On many threads. A derived locator changes what the next three do, or this as a whole.
   virtual HRESULT MatchTableProcMT(const BatchRequest& request);
@@ -314,7 +296,6 @@ class CompositeLocator
   using FeedBatch = std::function<HRESULT(Geocoding::GeocodingBatch*, const BatchRequestFields&)>;
   HRESULT RunBatch(const BatchRequest& request, const FeedBatch& feed);
 
-  HRESULT OpenBatch(const BatchRequest& request, BatchLocateInfo* rows);
   BatchRequestFields MapRequestFields(const InputColumns& columns,
                                       const BatchLocateInfo& rows) const;
 

@@ -1,9 +1,7 @@
 #include "remote/remote_locator.h"
 
 #include "locators/base/missing_request.h"
-#include "locators/batch/batch_locate_info.h"
 #include "locators/file/match_context.h"
-#include "module/diag/cancel_trackers.h"
 #include "module/diag/locator_log.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/field_names.h"
@@ -11,7 +9,6 @@
 #include "module/values/properties.h"
 #include "module/values/secrets.h"
 #include "module/values/variants.h"
-#include "module/workspaces/workspaces.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/encrypt.h"
@@ -376,50 +373,13 @@ HRESULT RemoteLocator::MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker) {
   return rows->FlushOutput();
 }
 
-HRESULT RemoteLocator::MatchTable(ITable* input, const char16_t* address_fields,
-                                  const char16_t* where_clause, IUnknown* output,
-                                  const char16_t* output_fields, IPropertySet* fields_to_copy,
-                                  ITrackCancel* tracker) {
-  if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return FailWithoutArguments();
-  }
-  const bool is_separate = !IsSameObject(input, output);
-  return EditTable(output, [&] {
-    const OutputSwitchGuard load_mode(is_separate ? output : nullptr);
+HRESULT RemoteLocator::MatchBatch(const BatchRequest& request) {
+  return request.Write([&] {
+    const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
     BatchLocateInfo rows;
-    Check(rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
-                    fields_to_copy, tracker, is_separate, /*keep_rows=*/false));
-    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
-    return MatchRows(&rows, tracker);
-  });
-}
-
-HRESULT RemoteLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
-                                        const char16_t* input_key, ITable* output,
-                                        const char16_t* output_fields, const char16_t* output_key,
-                                        const char16_t* where_clause, ITrackCancel* tracker) {
-  if (!input || !address_fields || !output || !output_fields) return E_INVALIDARG;
-  return EditTable(output, [&] {
-    BatchLocateInfo rows;
-    Check(rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
-                    MakeRecordKeys(input, input_key, output, output_key).Get(), tracker,
-                    /*separate_output=*/false, /*keep_rows=*/false));
-    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
-    return MatchRows(&rows, tracker);
-  });
-}
-
-HRESULT RemoteLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fields,
-                                     IRowSink* output, const char16_t* output_fields,
-                                     IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return FailWithoutArguments();
-  }
-  return Guard([&] {
-    BatchLocateInfo batch;
-    Check(batch.InitForRowSource(Outer(), rows, address_fields, output, output_fields,
-                                 fields_to_copy, tracker));
-    return MatchRows(&batch, tracker);
+    Check(request.Open(Outer(), &rows));
+    const TrackCancelHelper progress = request.ShowProgress();
+    return MatchRows(&rows, request.tracker);
   });
 }
 

@@ -37,6 +37,7 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "locators/base/locator_setting.h"
 #include "locators/base/stored_locator.h"
+#include "locators/batch/batch_request.h"
 #include "module/values/properties.h"
 #include "platform/core/values.h"
 #include "platform/geometry/geometry.h"
@@ -45,7 +46,6 @@
 
 namespace Vrel {
 
-class BatchLocateInfo;
 class WebServiceClient;
 
 // What the properties of a locator say. Never changed, only replaced as a whole; copies of a
@@ -87,10 +87,10 @@ struct RemoteService {
 };
 
 class RemoteLocator
-    : public SettingMembers<WithFaces<StoredLocator, ILocator, ILocatorImpl, IAddressCandidates2,
-                                      ISingleLineAddressInput, IAddressGeocoding,
-                                      ILocatorDisplayName, IBatchGeocoding, IGeocodingProperties,
-                                      IMapExtentSupport, IReverseGeocoding, IClone>> {
+    : public TableMembers<SettingMembers<WithFaces<
+          StoredLocator, ILocator, ILocatorImpl, IAddressCandidates2, ISingleLineAddressInput,
+          IAddressGeocoding, ILocatorDisplayName, IBatchGeocoding, IGeocodingProperties,
+          IMapExtentSupport, IReverseGeocoding, IClone>>> {
  public:
   HRESULT GetName(BSTR* out) override;
   HRESULT GetDescription(BSTR* out) override;
@@ -130,17 +130,6 @@ class RemoteLocator
   // Nothing there: S_FALSE and an empty set. "Shape" is in WGS 1984.
   HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
 
-  HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
-                     IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
-                     ITrackCancel* tracker) override;
-  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
-                           ITable* output, const char16_t* output_fields,
-                           const char16_t* output_key, const char16_t* where_clause,
-                           ITrackCancel* tracker) override;
-  HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
-                        const char16_t* output_fields, IPropertySet* fields_to_copy,
-                        ITrackCancel* tracker) override;
-
   HRESULT SetDefaultInputFieldNames(const char16_t*, const VARIANT&) final { return E_NOTIMPL; }
 
  protected:
@@ -154,6 +143,7 @@ class RemoteLocator
   GUID ClassIdentifier() const override { return service_.clsid; }
   const char16_t* GetErrorSource() const override { return service_.source; }
 
+  HRESULT MatchBatch(const BatchRequest& request) override;  // one row after the other
   // No setting: E_NOTIMPL. Tarnwell has two.
   HRESULT ReadSetting(const LocatorSetting&, Variant*) override { return E_NOTIMPL; }
   HRESULT WriteSetting(const LocatorSetting&, const Variant&) override { return E_NOTIMPL; }

@@ -2,8 +2,10 @@
 // single request gives, whatever a participant or the host does.
 #include <atomic>
 #include <filesystem>
+#include <future>
 #include <set>
 
+#include "classic/batch/in_mem_table.h"
 #include "composite/answered.h"
 #include "composite/batch/result_writer.h"
 #include "composite/composite_test.h"
@@ -123,6 +125,27 @@ TEST_P(TableTest, EachAddressGetsTheAnswerOfASingleRequest) {
   for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
   EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
   EXPECT_EQ(Expected(1), "1|M|Streets|1, Ulm|8.983153 47.353705");
+}
+
+// A request in between would set them anew.
+TEST_P(TableTest, NobodyUsesTheCompositeWhileATableTellsItsParticipantsOfThreads) {
+  At(u"Points").lacks = {ILocatorPerformancePropertiesImpl::kIid};  // it is told by its properties
+  Define({u"Points"});
+  EXPECT_EQ(Geocode({}), "U");
+  std::future<HRESULT> other;
+  At(u"Points").on_properties = [&] {
+    other = std::async(std::launch::async, [&] {
+      double distance;
+      return composite->GetReverseDistance(&distance);
+    });
+    EXPECT_EQ(other.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  };
+  const auto table = MakeObject<InMemTable>(MakeFields({{u"Road", kFieldText, 20}}).Get(), u"Key",
+                                            InMemTable::Input());
+  composite->MatchTable(table.Get(), u"Road", nullptr, table->Identity(), u"Road",
+                        NewPropertySet().Get(), nullptr);
+  ASSERT_TRUE(other.valid());
+  EXPECT_EQ(other.get(), S_OK);
 }
 
 // Tables of a database: into another one, into the rows of another one, and into the input itself.

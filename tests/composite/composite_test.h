@@ -132,6 +132,8 @@ struct Script {
     return table.Match();
   };
 
+  std::function<void()> on_properties = [] {};  // whenever it gets some
+
   // What came of it.
   int opened = 0;
   std::vector<std::string> requests;
@@ -154,6 +156,7 @@ class ScriptedLocator final
 
   HRESULT SetProperties(IPropertySet* properties) override {
     ++Mine().opened;
+    Mine().on_properties();
     properties_ = ComPtr(properties);
     return BareboneLocator::SetProperties(properties);
   }

@@ -4,7 +4,6 @@
 
 #include "classic/engine/unmatched_value.h"
 #include "locators/base/missing_request.h"
-#include "locators/batch/batch_locate_info.h"
 #include "module/com/module.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/field_names.h"
@@ -313,55 +312,22 @@ ComPtr<AddressLocator> AddressLocator::CopyForTable() {
   return copy;
 }
 
-template <class Match>
-HRESULT AddressLocator::MatchOnCopy(const MatchMode& mode, Match match) {
-  return Guard([&] { return CopyForTable()->WithMatchMode(mode, match); });
-}
-
-HRESULT AddressLocator::MatchTable(ITable* input, const char16_t* address_fields,
-                                   const char16_t* where_clause, IUnknown* output,
-                                   const char16_t* output_fields, IPropertySet* fields_to_copy,
-                                   ITrackCancel* tracker) {
-  if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return FailWithoutArguments();
-  }
-  const VARIANT_BOOL separate = IsSameObject(input, output) ? VARIANT_FALSE : VARIANT_TRUE;
-  return MatchOnCopy(
-      {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {
-        return EditTable(output, [&] {
-          return library->MatchTable(locator, input, address_fields, where_clause, output,
-                                     output_fields, fields_to_copy, separate, tracker);
-        });
-      });
-}
-
-HRESULT AddressLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
-                                         const char16_t* input_key, ITable* output,
-                                         const char16_t* output_fields, const char16_t* output_key,
-                                         const char16_t* where_clause, ITrackCancel* tracker) {
-  if (!input || !address_fields || !output || !output_fields) return E_POINTER;
-  return MatchOnCopy(
-      {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {
-        return EditTable(output, [&] {
-          return library->MatchTable(
-              locator, input, address_fields, where_clause, output, output_fields,
-              MakeRecordKeys(input, input_key, output, output_key).Get(), VARIANT_FALSE, tracker);
-        });
-      });
-}
-
-HRESULT AddressLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fields,
-                                      IRowSink* output, const char16_t* output_fields,
-                                      IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return FailWithoutArguments();
-  }
-  const HRESULT hr = MatchOnCopy(
-      {MatchMode::kMatch, MatchMode::kEither, false}, [&](ILocatorLib* library, ILocator* locator) {
-        return library->MatchRows(locator, rows, address_fields, output, output_fields,
-                                  fields_to_copy, tracker);
-      });
-  return Failed(hr) ? hr : S_OK;
+HRESULT AddressLocator::MatchBatch(const BatchRequest& request) {
+  const auto match = [&](ILocatorLib* library, ILocator* locator) {
+    return request.Write([&] {
+      const auto& [input, rows, address_fields, where, options, output, sink, output_fields,
+                   fields_to_copy, separate_output, by_key, tracker] = request;
+      if (input) {
+        return library->MatchTable(locator, input, address_fields, where, output, output_fields,
+                                   fields_to_copy, separate_output ? VARIANT_TRUE : VARIANT_FALSE,
+                                   tracker);
+      }
+      Check(library->MatchRows(locator, rows, address_fields, sink, output_fields, fields_to_copy,
+                               tracker));
+      return S_OK;
+    });
+  };
+  return CopyForTable()->WithMatchMode({MatchMode::kMatch, MatchMode::kEither, false}, match);
 }
 
 HRESULT AddressLocator::StandardizeTable(ITable* input, const char16_t* address_fields,

@@ -26,6 +26,7 @@
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "locators/base/address_locator_base.h"
+#include "locators/batch/batch_request.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -35,9 +36,11 @@ inline constexpr GUID kLocalAddressLocatorClass = Uuid("B5D3AB87-EED1-11D3-9F76-
 inline constexpr GUID kRulAddressLocatorClass = Uuid("04FCADCF-ED3B-11D2-9F48-00C04F8ED1C4");
 
 class AddressLocator final
-    : public WithFaces<AddressLocatorBase, IAdvancedGeocoding2, IBatchGeocoding,
-                       IAdvancedIntersectionGeocoding, IAddressCandidates2, IReverseGeocoding,
-                       IBatchLocateEvents, ILocatorMemMgr, IAnalyzeLocator, IMapExtentSupport> {
+    : public TableMembers<
+          WithFaces<AddressLocatorBase, IAdvancedGeocoding2, IBatchGeocoding,
+                    IAdvancedIntersectionGeocoding, IAddressCandidates2, IReverseGeocoding,
+                    IBatchLocateEvents, ILocatorMemMgr, IAnalyzeLocator, IMapExtentSupport>,
+          E_POINTER> {
  public:
   explicit AddressLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -57,16 +60,6 @@ class AddressLocator final
   HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
 
   // ---- Tables: after a failure the output is as before, when it lies in a database ----
-  HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
-                     IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
-                     ITrackCancel* tracker) override;
-  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
-                           ITable* output, const char16_t* output_fields,
-                           const char16_t* output_key, const char16_t* where_clause,
-                           ITrackCancel* tracker) override;
-  HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
-                        const char16_t* output_fields, IPropertySet* fields_to_copy,
-                        ITrackCancel* tracker) override;
   HRESULT StandardizeTable(ITable* input, const char16_t* address_fields, const char16_t* filter,
                            IUnknown* output, const char16_t* output_fields,
                            IPropertySet* properties, ITrackCancel* tracker) override;
@@ -101,6 +94,7 @@ class AddressLocator final
 
  protected:
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
+  HRESULT MatchBatch(const BatchRequest& request) override;
   // E_UNEXPECTED for the words between two streets when it knows no crossings.
   HRESULT ReadSetting(const LocatorSetting& setting, Variant* out) override;
   HRESULT WriteSetting(const LocatorSetting& setting, const Variant& value) override;
@@ -140,8 +134,6 @@ class AddressLocator final
   ComPtr<IPropertySet> MakeUnmatchedAnswer();
 
   ComPtr<AddressLocator> CopyForTable();
-  template <class Match>
-  HRESULT MatchOnCopy(const MatchMode& mode, Match match);
 
   ComPtr<IFields> fields_[kFieldListCount];  // null until somebody asks
 };

@@ -1,4 +1,4 @@
-// Whole tables: the calls of hosts, and the two ways in which the rows are matched.
+// Whole tables: the call of a host, and the two ways in which the rows are matched.
 //
 //   row by row      on the caller's thread, as a single request: without multithreading, with one
 //                   participant, and for rows that are changed in place
@@ -8,10 +8,8 @@
 #include "composite/participant_settings.h"
 #include "composite/unmatched_result.h"
 #include "interfaces/index/search/data_manager.h"
-#include "locators/batch/batch_locate_info.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
-#include "module/workspaces/workspaces.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/workspace.h"
@@ -25,23 +23,24 @@ using Geocoding::CBatchGeocodingDispatcherComposite;
 using Geocoding::CMemRowInfo;
 using Geocoding::GeocodingBatch;
 
-// ---- Calls -------------------------------------------------------------------------------------
-
-namespace {
-
-TrackCancelHelper ShowProgress(const BatchRequest& request) {
-  if (!request.input) return TrackCancelHelper(request.tracker);  // a cursor has no row count
-  return TrackCancelHelper::InitWithProgressor(request.tracker, request.input, request.where);
-}
-
-}  // namespace
+// ---- The call of a host ------------------------------------------------------------------------
 
 // Counts the running tables. It locks the composite only while a table begins and ends.
 class CompositeLocator::RunningTable {
  public:
-  explicit RunningTable(CompositeLocator* composite) : composite_(composite) {
+  RunningTable(CompositeLocator* composite, const BatchRequest& request) : composite_(composite) {
     const Turn turn(composite->lock_);
     Check(composite->EnsureInitialized());
+    use_threads_ = composite->CanUseThreads() && !request.by_key &&
+                   !IsInPersonalGeodatabase(request.input) &&
+                   !IsInPersonalGeodatabase(request.output);
+    // A table that already runs has told the participants.
+    if (request.input && !request.by_key && composite->running_tables_ == 0) {
+      for (const auto& participant : composite->setup_.participants) {
+        SetParticipantMultithreading(participant->locator.Get(), composite->share_data_managers_,
+                                     use_threads_);
+      }
+    }
     ++composite->running_tables_;
   }
   ~RunningTable() {
@@ -52,119 +51,31 @@ class CompositeLocator::RunningTable {
   RunningTable(const RunningTable&) = delete;
   RunningTable& operator=(const RunningTable&) = delete;
 
-  bool IsAlone() const {
-    const Turn turn(composite_->lock_);
-    return composite_->running_tables_ == 1;
-  }
-  // False when another table has them: each would wait for workers that the other one holds.
+  // False without threads, or when another table has the workers: each would wait for some that the
+  // other one holds.
   bool TakeWorkers() {
     const Turn turn(composite_->lock_);
-    if (composite_->has_table_on_workers_) return false;
+    if (!use_threads_ || composite_->has_table_on_workers_) return false;
     return is_on_workers_ = composite_->has_table_on_workers_ = true;
   }
 
  private:
   CompositeLocator* const composite_;
+  bool use_threads_ = false;
   bool is_on_workers_ = false;
 };
 
-HRESULT CompositeLocator::MatchTable(ITable* input, const char16_t* address_fields,
-                                     const char16_t* where_clause, IUnknown* output,
-                                     const char16_t* output_fields, IPropertySet* fields_to_copy,
-                                     ITrackCancel* tracker) {
-  return MatchTable2(input, address_fields, nullptr, where_clause, output, output_fields,
-                     fields_to_copy, tracker);
-}
-
-HRESULT CompositeLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fields,
-                                        IRowSink* output, const char16_t* output_fields,
-                                        IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  return MatchRowBatch2(rows, address_fields, nullptr, output, output_fields, fields_to_copy,
-                        tracker);
-}
-
-HRESULT CompositeLocator::MatchTable2(ITable* input, const char16_t* address_fields,
-                                      IPropertySet* options, const char16_t* where_clause,
-                                      IUnknown* output, const char16_t* output_fields,
-                                      IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return FailWithoutArguments();
-  }
-  return EditTable(output, [&] {
-    RunningTable table(this);
-    const bool use_threads =
-        CanUseThreads() && !IsInPersonalGeodatabase(input) && !IsInPersonalGeodatabase(output);
-    for (const auto& participant : setup_.participants) {
-      if (!table.IsAlone()) break;  // a table that already runs has set it
-      SetParticipantMultithreading(participant->locator.Get(), share_data_managers_, use_threads);
-    }
-    const BatchRequest request = {.input = input,
-                                  .address_fields = address_fields,
-                                  .where = where_clause,
-                                  .options = options,
-                                  .output = output,
-                                  .output_fields = output_fields,
-                                  .fields_to_copy = fields_to_copy,
-                                  .separate_output = !IsSameObject(input, output),
-                                  .tracker = tracker};
-    const bool is_on_workers = use_threads && setup_.participants.size() != 1 &&
-                               request.separate_output && table.TakeWorkers();
-    return is_on_workers ? MatchTableProcMT(request) : MatchRowByRow(request);
-  });
-}
-
-HRESULT CompositeLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_fields,
-                                         IPropertySet* options, IRowSink* output,
-                                         const char16_t* output_fields,
-                                         IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return FailWithoutArguments();
-  }
-  return Guard([&] {
-    RunningTable table(this);
-    const BatchRequest request = {.rows = rows,
-                                  .address_fields = address_fields,
-                                  .options = options,
-                                  .sink = output,
-                                  .output_fields = output_fields,
-                                  .fields_to_copy = fields_to_copy,
-                                  .tracker = tracker};
-    return CanUseThreads() && table.TakeWorkers() ? MatchTableProcMT(request)
-                                                  : MatchRowByRow(request);
-  });
-}
-
-HRESULT CompositeLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
-                                           const char16_t* input_key, ITable* output,
-                                           const char16_t* output_fields,
-                                           const char16_t* output_key, const char16_t* where_clause,
-                                           ITrackCancel* tracker) {
-  if (!input || !address_fields || !output || !output_fields) return E_INVALIDARG;
-  return EditTable(output, [&] {
-    const RunningTable table(this);
-    const ComPtr<IPropertySet> keys = MakeRecordKeys(input, input_key, output, output_key);
-    return MatchRowByRow({.input = input,
-                          .address_fields = address_fields,
-                          .where = where_clause,
-                          .output = output,
-                          .output_fields = output_fields,
-                          .fields_to_copy = keys.Get(),
-                          .separate_output = false,
-                          .tracker = tracker});
+HRESULT CompositeLocator::MatchBatch(const BatchRequest& request) {
+  return request.Write([&] {
+    RunningTable table(this, request);
+    const bool has_work_for_all = request.rows || setup_.participants.size() != 1;
+    return has_work_for_all && request.separate_output && table.TakeWorkers()
+               ? MatchTableProcMT(request)
+               : MatchRowByRow(request);
   });
 }
 
 // ---- What both ways need -----------------------------------------------------------------------
-
-HRESULT CompositeLocator::OpenBatch(const BatchRequest& request, BatchLocateInfo* rows) {
-  rows->options = ComPtr(request.options);
-  return request.input ? rows->Init(Outer(), request.input, request.address_fields, request.where,
-                                    request.output, request.output_fields, request.fields_to_copy,
-                                    request.tracker, request.separate_output, /*keep_rows=*/true)
-                       : rows->InitForRowSource(Outer(), request.rows, request.address_fields,
-                                                request.sink, request.output_fields,
-                                                request.fields_to_copy, request.tracker);
-}
 
 BatchRequestFields CompositeLocator::MapRequestFields(const InputColumns& columns,
                                                       const BatchLocateInfo& rows) const {
@@ -208,7 +119,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
   return Guard([&] {
     const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
     BatchLocateInfo rows;
-    Check(OpenBatch(request, &rows));
+    Check(request.Open(Outer(), &rows));
     ComPtr<IFields> match_fields;
     Check(GetMatchFields(match_fields.Out()));
     const BatchResultFields fields(match_fields.Get(), rows);
@@ -217,7 +128,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
         MapRequestFields(ReadInputColumns(request.address_fields), rows);
     String category;
     if (request.options) GetPropertySingleText(request.options, u"category", &category);
-    const TrackCancelHelper progress = ShowProgress(request);
+    const TrackCancelHelper progress = request.ShowProgress();
 
     TellParticipants(&IBatchLocateEvents::OnBatchStart);
     const BatchEvents end{this};
@@ -301,13 +212,13 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     const OutputSwitchGuard load_mode(request.output);
     if (log) log->Log("Initializing batch locate info", Geocoding::kLogDump);
     BatchLocateInfo rows;
-    Check(OpenBatch(request, &rows));
+    Check(request.Open(Outer(), &rows));
     if (!rows.HasStatusColumn()) {
       return FailWith(E_INVALIDARG,
                       u"A locator that asks others on many threads needs an output with a column "
                       u"\"Status\".");
     }
-    const TrackCancelHelper progress = ShowProgress(request);
+    const TrackCancelHelper progress = request.ShowProgress();
 
     BatchSetup setup;
     setup.rows = &rows;

@@ -40,6 +40,7 @@
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "locators/base/orimund_locator_base.h"
+#include "locators/batch/batch_request.h"
 #include "locators/file/match_context.h"
 
 namespace Vrel {
@@ -48,11 +49,11 @@ namespace Vrel {
 inline constexpr GUID kOrimundLocatorClass = Uuid("DA70B7E3-10B2-42E3-BFF7-6C81355862BC");
 
 class OrimundLocator
-    : public WithFaces<OrimundLocatorBase, ISupportErrorInfo, IAddressCandidates2,
-                       IAddressGeocoding, IBatchGeocoding2, IReverseGeocoding, IReverseGeocoding2,
-                       IIntersectionGeocoding, ILocatorMemMgr, ILocatorStyleInfo2, IAnalyzeLocator,
-                       IMapExtentSupport, ILocatorExtraction2, ILocatorExtentInfo,
-                       ILocatorExtractionImpl, ICompleter> {
+    : public TableMembers<
+          WithFaces<OrimundLocatorBase, ISupportErrorInfo, IAddressCandidates2, IAddressGeocoding,
+                    IBatchGeocoding2, IReverseGeocoding, IReverseGeocoding2, IIntersectionGeocoding,
+                    ILocatorMemMgr, ILocatorStyleInfo2, IAnalyzeLocator, IMapExtentSupport,
+                    ILocatorExtraction2, ILocatorExtentInfo, ILocatorExtractionImpl, ICompleter>> {
  public:
   explicit OrimundLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -102,25 +103,6 @@ class OrimundLocator
   HRESULT OnCopy(ILocatorWorkspace* target, const char16_t* new_name, IPropertySet* properties,
                  const char16_t* keyword, ITrackCancel* tracker) override;
 
-  // ---- Tables (orimund_locator_batch.cpp) ------------------------------------------------------
-
-  HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
-                     IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
-                     ITrackCancel* tracker) override;
-  HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
-                      const char16_t* where_clause, IUnknown* output, const char16_t* output_fields,
-                      IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
-  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
-                           ITable* output, const char16_t* output_fields,
-                           const char16_t* output_key, const char16_t* where_clause,
-                           ITrackCancel* tracker) override;
-  HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
-                        const char16_t* output_fields, IPropertySet* fields_to_copy,
-                        ITrackCancel* tracker) override;
-  HRESULT MatchRowBatch2(ICursor* rows, const char16_t* address_fields, IPropertySet* options,
-                         IRowSink* output, const char16_t* output_fields,
-                         IPropertySet* fields_to_copy, ITrackCancel* tracker) override;
-
   // ---- The smaller interfaces (orimund_locator_extent.cpp) -------------------------------------
 
   HRESULT GetCategoryHierarchy(IArray** out) override;
@@ -152,6 +134,7 @@ class OrimundLocator
     return u"\"vrelLocation.VrelGen2AddressLocator\"";
   }
 
+  HRESULT MatchBatch(const BatchRequest& request) override;  // tables (orimund_locator_batch.cpp)
   HRESULT Initialize() override;
   HRESULT PrepareChange() override;
   HRESULT ReleaseEngine() override;

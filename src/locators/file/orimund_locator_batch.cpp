@@ -20,10 +20,8 @@
 #include <utility>
 #include <vector>
 
-#include "locators/batch/batch_locate_info.h"
 #include "locators/file/batch_workers.h"
 #include "locators/file/orimund_locator.h"
-#include "module/diag/cancel_trackers.h"
 #include "module/values/properties.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/system/process.h"
@@ -182,73 +180,14 @@ class OrimundLocator::BatchRun {
   ComPtr<IErrorInfo> error_;
 };
 
-// ---- Calls of hosts ----------------------------------------------------------------------------
-
-HRESULT OrimundLocator::MatchTable(ITable* input, const char16_t* address_fields,
-                                   const char16_t* where_clause, IUnknown* output,
-                                   const char16_t* output_fields, IPropertySet* fields_to_copy,
-                                   ITrackCancel* tracker) {
-  return MatchTable2(input, address_fields, nullptr, where_clause, output, output_fields,
-                     fields_to_copy, tracker);
-}
-
-HRESULT OrimundLocator::MatchTable2(ITable* input, const char16_t* address_fields,
-                                    IPropertySet* options, const char16_t* where_clause,
-                                    IUnknown* output, const char16_t* output_fields,
-                                    IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return FailWithoutArguments();
-  }
-  const bool is_separate = !IsSameObject(input, output);
-  return EditTable(output, [&] {
+HRESULT OrimundLocator::MatchBatch(const BatchRequest& request) {
+  return request.Write([&] {
     Check(CheckLocatorValid());
-    const OutputSwitchGuard load_mode(is_separate ? output : nullptr);
-    BatchRun run(this, tracker);
-    Check(run.rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
-                        fields_to_copy, tracker, is_separate, /*keep_rows=*/true));
-    run.rows.options = ComPtr(options);
-    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
-    return run.Match(UsesThreads(input, output));
-  });
-}
-
-HRESULT OrimundLocator::MatchRecordBatch(ITable* input, const char16_t* address_fields,
-                                         const char16_t* input_key, ITable* output,
-                                         const char16_t* output_fields, const char16_t* output_key,
-                                         const char16_t* where_clause, ITrackCancel* tracker) {
-  if (!input || !address_fields || !output || !output_fields) return E_INVALIDARG;
-  return EditTable(output, [&] {
-    Check(CheckLocatorValid());
-    BatchRun run(this, tracker);
-    Check(run.rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
-                        MakeRecordKeys(input, input_key, output, output_key).Get(), tracker,
-                        /*separate_output=*/false, /*keep_rows=*/false));
-    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
-    return run.Match(/*with_threads=*/false);
-  });
-}
-
-HRESULT OrimundLocator::MatchRowBatch(ICursor* rows, const char16_t* address_fields,
-                                      IRowSink* output, const char16_t* output_fields,
-                                      IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  return MatchRowBatch2(rows, address_fields, nullptr, output, output_fields, fields_to_copy,
-                        tracker);
-}
-
-HRESULT OrimundLocator::MatchRowBatch2(ICursor* rows, const char16_t* address_fields,
-                                       IPropertySet* options, IRowSink* output,
-                                       const char16_t* output_fields, IPropertySet* fields_to_copy,
-                                       ITrackCancel* tracker) {
-  if (!rows || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return FailWithoutArguments();
-  }
-  return Guard([&] {
-    Check(CheckLocatorValid());
-    BatchRun run(this, tracker);
-    Check(run.rows.InitForRowSource(Outer(), rows, address_fields, output, output_fields,
-                                    fields_to_copy, tracker));
-    run.rows.options = ComPtr(options);
-    return run.Match(UsesThreads(nullptr, nullptr));
+    const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
+    BatchRun run(this, request.tracker);
+    Check(request.Open(Outer(), &run.rows));
+    const TrackCancelHelper progress = request.ShowProgress();
+    return run.Match(!request.by_key && UsesThreads(request.input, request.output));
   });
 }
 

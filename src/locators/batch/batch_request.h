@@ -1,0 +1,165 @@
+// What a host asks of a locator when it has a table or rows to match, and the members by which it
+// asks.
+//
+//   class RemoteLocator : public TableMembers<WithFaces<StoredLocator, IBatchGeocoding, …>> {
+//    protected:
+//     HRESULT MatchBatch(const BatchRequest& request) override {
+//       return request.Write([&] {
+//         const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
+//         BatchLocateInfo rows;
+//         Check(request.Open(Outer(), &rows));
+//         const TrackCancelHelper progress = request.ShowProgress();
+//         … match the rows …
+//       });
+//     }
+//   };
+#ifndef LOCATORS_BATCH_BATCH_REQUEST_H_
+#define LOCATORS_BATCH_BATCH_REQUEST_H_
+
+#include "locators/batch/batch_locate_info.h"
+#include "module/diag/cancel_trackers.h"
+#include "module/workspaces/workspaces.h"
+#include "platform/com/com_object.h"
+
+namespace Vrel {
+
+// The arguments of one call. Texts and objects are the caller's.
+struct BatchRequest {
+  ITable* input = nullptr;  // one of these two
+  ICursor* rows = nullptr;
+  const char16_t* address_fields = nullptr;
+  const char16_t* where = nullptr;  // may be null
+  IPropertySet* options = nullptr;  // may be null
+  IUnknown* output = nullptr;       // a table, or
+  IRowSink* sink = nullptr;
+  const char16_t* output_fields = nullptr;
+  IPropertySet* fields_to_copy = nullptr;
+  bool separate_output = true;      // see BatchLocateInfo
+  bool by_key = false;              // each answer goes into the output row with the same key
+  ITrackCancel* tracker = nullptr;  // may be null
+
+  bool IsComplete() const {
+    return (input || rows) && address_fields && (output || sink) && output_fields && fields_to_copy;
+  }
+  HRESULT GetInputFields(IFields** out) const {
+    return input ? input->get_Fields(out) : rows->GetFields(out);
+  }
+  // Calls what writes the answers. After a failure an output in a database is as before.
+  HRESULT Write(const std::function<HRESULT()>& write) const {
+    return input ? EditTable(output, write) : Guard(write);
+  }
+  HRESULT Open(IUnknown* locator, BatchLocateInfo* batch) const {
+    batch->options = ComPtr(options);
+    return input ? batch->Init(locator, input, address_fields, where, output, output_fields,
+                               fields_to_copy, tracker, separate_output, /*keep_rows=*/!by_key)
+                 : batch->InitForRowSource(locator, rows, address_fields, sink, output_fields,
+                                           fields_to_copy, tracker);
+  }
+  TrackCancelHelper ShowProgress() const {
+    if (!input) return TrackCancelHelper(tracker);  // a cursor has no row count
+    return TrackCancelHelper::InitWithProgressor(tracker, input, where);
+  }
+};
+
+// Makes one function of the members of IAddressGeocoding and IBatchGeocoding2 that match tables and
+// rows. They refuse a call that lacks something: MatchRecordBatch by `kIncompleteKeys`. Base offers
+// those interfaces, or some of them, so the members are not marked as overrides.
+template <class Base, HRESULT kIncompleteKeys = E_INVALIDARG>
+class TableMembers : public Base {
+ public:
+  HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where,
+                     IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
+                     ITrackCancel* tracker) {
+    return MatchTable2(input, address_fields, nullptr, where, output, output_fields, fields_to_copy,
+                       tracker);
+  }
+  HRESULT MatchTable2(ITable* input, const char16_t* address_fields, IPropertySet* options,
+                      const char16_t* where, IUnknown* output, const char16_t* output_fields,
+                      IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+    return Match({.input = input,
+                  .address_fields = address_fields,
+                  .where = where,
+                  .options = options,
+                  .output = output,
+                  .output_fields = output_fields,
+                  .fields_to_copy = fields_to_copy,
+                  .separate_output = !IsSameObject(input, output),
+                  .tracker = tracker});
+  }
+  HRESULT MatchRowBatch(ICursor* rows, const char16_t* address_fields, IRowSink* output,
+                        const char16_t* output_fields, IPropertySet* fields_to_copy,
+                        ITrackCancel* tracker) {
+    return MatchRowBatch2(rows, address_fields, nullptr, output, output_fields, fields_to_copy,
+                          tracker);
+  }
+  HRESULT MatchRowBatch2(ICursor* rows, const char16_t* address_fields, IPropertySet* options,
+                         IRowSink* output, const char16_t* output_fields,
+                         IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+    return Match({.rows = rows,
+                  .address_fields = address_fields,
+                  .options = options,
+                  .sink = output,
+                  .output_fields = output_fields,
+                  .fields_to_copy = fields_to_copy,
+                  .tracker = tracker});
+  }
+  HRESULT MatchRecordBatch(ITable* input, const char16_t* address_fields, const char16_t* input_key,
+                           ITable* output, const char16_t* output_fields,
+                           const char16_t* output_key, const char16_t* where,
+                           ITrackCancel* tracker) {
+    if (!input || !address_fields || !output || !output_fields) return kIncompleteKeys;
+    return Guard([&] {
+      const ComPtr<IPropertySet> keys = MakeRecordKeys(input, input_key, output, output_key);
+      return MatchBatch({.input = input,
+                         .address_fields = address_fields,
+                         .where = where,
+                         .output = output,
+                         .output_fields = output_fields,
+                         .fields_to_copy = keys.Get(),
+                         .separate_output = false,
+                         .by_key = true,
+                         .tracker = tracker});
+    });
+  }
+
+ protected:
+  using Base::Base;
+  using WithFaces = TableMembers;  // by which derived classes call their base
+
+  // The request is complete. It may throw a StatusError.
+  virtual HRESULT MatchBatch(const BatchRequest& request) = 0;
+
+ private:
+  HRESULT Match(const BatchRequest& request) {
+    return request.IsComplete() ? Guard([&] { return MatchBatch(request); })
+                                : FailWithoutArguments();
+  }
+};
+
+// How requests are made of input rows: the field for each column.
+class BatchRequestFields {
+ public:
+  void Add(const String& name, int32_t column) {
+    if (column >= 0) fields_.push_back({name, column});
+  }
+  ComPtr<IPropertySet> MakeRequest(IRowBuffer* row) const {  // throws StatusError
+    ComPtr<IPropertySet> request = NewPropertySet();
+    Variant value;
+    for (const Field& field : fields_) {
+      Check(row->GetValue(field.column, value.Out()));
+      Check(request->SetProperty(field.name.c_str(), value));
+    }
+    return request;
+  }
+
+ private:
+  struct Field {
+    String name;
+    int32_t column;
+  };
+  std::vector<Field> fields_;
+};
+
+}  // namespace Vrel
+
+#endif  // LOCATORS_BATCH_BATCH_REQUEST_H_
