@@ -486,6 +486,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Otter Cove, Otter County, ME, U.S.A.", "M Locality Otter Cove, Maine, US"},
            {"baie eloise qc", "M Locality Baie-Éloïse, Quebec, CA"},
            {"04998 Larkhaven", "M Postal 04998, Larkhaven, ME"},
+           {"04998, Larkhaven, ME", "M Postal 04998, Larkhaven, ME"},
            {"04998 Elm", "U"},  // no house number
            {"90210 Elm", "U"},  // nor this: no Elm St has numbers like that
            // A street without a number needs its type or its town: a bare name is rather a place.
