@@ -115,6 +115,7 @@ class ParseScorer {
     LetterSpellings* spellings = nullptr;  // of `words`
     // Of the values with these keys; each has its place by the key.
     std::array<KnownScore, kMostKnown> known;
+    bool knows_low = false;  // a score below 1 of any of them
   };
   static constexpr uint32_t kNoField = 0xFFFFFFFF;  // no record has it, so its value has no key
   struct Operation {
@@ -136,7 +137,6 @@ class ParseScorer {
   std::optional<ParseTree> tree_;
   bool use_aliases_ = false;
   bool has_texts_ = false;
-  bool knows_scores_ = false;  // of any value of a leaf
   Context* context_ = nullptr;
   std::span<LetterSpellings* const> spellings_;
   std::vector<Leaf> leaves_;
