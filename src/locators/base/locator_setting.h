@@ -132,8 +132,9 @@ inline constexpr const LocatorSetting* kLocatorSettings[] = {VREL_SETTINGS(VREL_
 
 // ---- From the rows to the members --------------------------------------------------------------
 
-// Base is a WithFaces that offers the interfaces of the settings, or some of them. So the members
-// are not marked as overrides; one that an interface has and no row makes is missed by the compiler.
+// Base is a WithFaces that offers the interfaces of the settings, or some of them, so the members
+// are not marked as overrides. Without its row, a member of an interface leaves the class abstract,
+// and the compiler says so.
 template <class Base>
 class SettingMembers : public Base {
  public:
