@@ -274,20 +274,38 @@ std::u16string_view FindStreetBeforeTown(std::u16string_view line, bool has_hous
   return {};
 }
 
-// Where a town may begin: behind the type of the street, or the number of the road.
+// Whether no town has this type in its name, but for "St", which may be a saint.
+bool IsOnlyOfStreets(const Word* type) {
+  constexpr std::u16string_view kTypes[] = {u"AVE", u"BLVD", u"CIR",  u"DR", u"EXT",
+                                            u"LN",  u"RD",   u"PKWY", u"ST"};
+  return type && std::ranges::find(kTypes, type->standard) != std::end(kTypes);
+}
+
+// Where a town may begin: behind the type of the street, or the number of the road. "Oak Hill School
+// Rd" ends with its last word.
 size_t FindEndOfStreet(const StringArray& words) {
-  const auto is_type = [&](size_t at) { return at < words.size() && FindWord(words[at], kType); };
+  const auto type_at = [&](size_t at) {
+    return at < words.size() ? FindWord(words[at], kType) : nullptr;
+  };
   const auto is_number = [&](size_t at) { return at < words.size() && IsDigit(words[at][0]); };
+  size_t end = 0;
   for (size_t at = 1; at < words.size(); ++at) {
-    if (is_number(at)) return at + 1;
-    if (!is_type(at)) continue;
-    while (is_type(at + 1)) ++at;
-    if (is_number(at + 1)) return at + 2;
-    // "Park Ave S, New York", but "Main St, South Boston".
-    const Word* next = at + 1 < words.size() ? FindWord(words[at + 1], kDirection) : nullptr;
-    return at + (next && next->standard == words[at + 1] ? 2 : 1);
+    // "Mill Hill Ct" and "E 5th Ct", but "VT Route 2, St Johnsbury".
+    const bool is_behind_number = is_number(at - 1) && !IsOrdinal(words[at - 1]);
+    const bool is_saint = at == end && is_behind_number && words[at] == u"ST";
+    if (IsOnlyOfStreets(type_at(at)) && !is_saint) {
+      end = at + 1;
+      break;
+    }
+    const bool goes_on = at == end && !is_behind_number;
+    if ((type_at(at) || is_number(at)) && (end == 0 || goes_on)) end = at + 1;
   }
-  return words.size();
+  if (end == 0) return words.size();
+  while (IsOnlyOfStreets(type_at(end)) && words[end] != u"ST") ++end;  // "Charles Street Ave"
+  if (is_number(end)) ++end;
+  // "Park Ave S, New York", but "Main St, South Boston".
+  const Word* next = end < words.size() ? FindWord(words[end], kDirection) : nullptr;
+  return end + (next && next->standard == words[end] ? 1 : 0);
 }
 
 }  // namespace

@@ -157,6 +157,7 @@ TEST(LocatingTest, ReadsTownAndCodeBehindTheStreet) {
       {"150 Main St, Apt 3, Alameda", "94501", "150 MAIN ST"},
       {"150 Main St, Alameda, CA 94501, USA", "", "150 MAIN ST"},
       {"150 Main St Alameda CA 94501", "", "150 MAIN ST"},
+      {"150 Main St St Helena CA 94501", "", "150 MAIN ST"},
       {"Main St & Oak St 94501", "", "MAIN ST & OAK ST"},
       {"Main St & Oak St, Alameda, CA 94501", "", "MAIN ST & OAK ST"},
       {"150 Main St 99999", "", ""},
@@ -168,6 +169,7 @@ TEST(LocatingTest, ReadsTownAndCodeBehindTheStreet) {
   }
   engine.Set("MinimumMatchScore", "60");
   EXPECT_TRUE(engine.Find({"150 Main St, Norwalk, CT 06851", ""}).empty()) << "another town";
+  EXPECT_TRUE(engine.Find({"150 Main Hill School Rd", "94501"}).empty()) << "another street";
 }
 
 TEST(LocatingTest, FindsNumberedRoads) {
