@@ -553,6 +553,8 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"Elm St 12", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St Apt 4, Larkhaven, ME 04998", u"Larkhaven", u"ME", u"04998",
        "12 Elm St, Larkhaven, ME 04998"},
+      {u"120 Ochard Ln, Larkhaven", u"Larkhaven", u"ME", u"",
+       "120 Orchard Ln, Larkhaven, ME 04998"},
       {u"Elm St & 1st St, Larkhaven", u"Larkhaven", u"ME", u"",
        "Elm St & 1st St, Larkhaven, ME 04998"},
       {u"", u"", u"", u"04998", "04998, Larkhaven, ME"},
