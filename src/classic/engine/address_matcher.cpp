@@ -54,8 +54,12 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
                                    ? FindIntersections(reading, extent, &found)
                                    : FindAddresses(reading.parts, extent, &found);
     if (reading.needs_zone) {
+      // "Oak Hill Estates" is no street "Oak Hill", and still less "Oak Dr".
+      const String& type = reading.parts[kStreetType];
+      const bool needs_type = !type.empty() && !IsOnlyOfStreets(type);
       std::erase_if(found, [&](const EngineMatch& match) {
-        return !IsSameCode(match.parts[kZone], reading.parts[kZone]);
+        return !IsSameCode(match.parts[kZone], reading.parts[kZone]) ||
+               (needs_type && match.parts[kStreetType] != type);
       });
     }
     if (!found.empty() && (matches->empty() || found[0].score > matches->front().score)) {

@@ -32,7 +32,8 @@ std::vector<EngineInput> DescribeInputs(const EngineSettings& settings);
 struct AddressReading {
   AddressParts parts;
   AddressParts second;  // the other street of an intersection, else empty
-  // Set when a town was left out. Only the zone then tells whether a street is the right one.
+  // Set when a town was left out. Only the zone then tells whether a street is the right one, and a
+  // type that towns have in their names has to be the same.
   bool needs_zone = false;
   bool IsIntersection() const { return !second.empty(); }
 };

@@ -274,18 +274,12 @@ std::u16string_view FindStreetBeforeTown(std::u16string_view line, bool has_hous
   return {};
 }
 
-// Whether no town has this type in its name, but for "St", which may be a saint.
-bool IsOnlyOfStreets(const Word* type) {
-  constexpr std::u16string_view kTypes[] = {u"AVE", u"BLVD", u"CIR",  u"DR", u"EXT",
-                                            u"LN",  u"RD",   u"PKWY", u"ST"};
-  return type && std::ranges::find(kTypes, type->standard) != std::end(kTypes);
-}
-
 // Where a town may begin: behind the type of the street, or the number of the road. "Oak Hill School
 // Rd" ends with its last word.
 size_t FindEndOfStreet(const StringArray& words) {
   const auto type_at = [&](size_t at) {
-    return at < words.size() ? FindWord(words[at], kType) : nullptr;
+    const Word* type = at < words.size() ? FindWord(words[at], kType) : nullptr;
+    return type ? type->standard : std::u16string_view();
   };
   const auto is_number = [&](size_t at) { return at < words.size() && IsDigit(words[at][0]); };
   size_t end = 0;
@@ -298,7 +292,7 @@ size_t FindEndOfStreet(const StringArray& words) {
       break;
     }
     const bool goes_on = at == end && !is_behind_number;
-    if ((type_at(at) || is_number(at)) && (end == 0 || goes_on)) end = at + 1;
+    if ((!type_at(at).empty() || is_number(at)) && (end == 0 || goes_on)) end = at + 1;
   }
   if (end == 0) return words.size();
   while (IsOnlyOfStreets(type_at(end)) && words[end] != u"ST") ++end;  // "Charles Street Ave"
@@ -366,6 +360,12 @@ std::u16string_view PlainCode(std::u16string_view code) {
 constexpr std::u16string_view kRoadTypes[] = {u"HWY", u"HIGHWAY", u"RTE", u"ROUTE"};
 
 }  // namespace
+
+bool IsOnlyOfStreets(std::u16string_view type) {
+  constexpr std::u16string_view kTypes[] = {u"AVE", u"BLVD", u"CIR",  u"DR", u"EXT",
+                                            u"LN",  u"RD",   u"PKWY", u"ST"};
+  return std::ranges::find(kTypes, type) != std::end(kTypes);
+}
 
 bool IsSameCode(std::u16string_view code, std::u16string_view other) {
   return PlainCode(code) == PlainCode(other);

@@ -55,6 +55,10 @@ struct LineEnd {
 };
 LineEnd ReadLineEnd(std::u16string_view line, bool has_house = true);
 
+// Whether no town has this type in its name, as "Chestnut Hill" has; but "St" may be a saint. The type
+// is in its standard form.
+bool IsOnlyOfStreets(std::u16string_view type);
+
 // Whether both are one postal code, with or without leading zeros and what stands behind a hyphen.
 bool IsSameCode(std::u16string_view code, std::u16string_view other);
 

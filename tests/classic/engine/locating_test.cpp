@@ -169,7 +169,9 @@ TEST(LocatingTest, ReadsTownAndCodeBehindTheStreet) {
   }
   engine.Set("MinimumMatchScore", "60");
   EXPECT_TRUE(engine.Find({"150 Main St, Norwalk, CT 06851", ""}).empty()) << "another town";
-  EXPECT_TRUE(engine.Find({"150 Main Hill School Rd", "94501"}).empty()) << "another street";
+  for (const char* street : {"150 Main Hill School Rd", "150 Main Park Estates"}) {
+    EXPECT_TRUE(engine.Find({street, "94501"}).empty()) << street;
+  }
 }
 
 TEST(LocatingTest, FindsNumberedRoads) {
