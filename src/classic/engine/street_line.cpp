@@ -141,15 +141,28 @@ void TakeHouse(StringArray* words, String* house) {
   }
 }
 
-// Flats and floors, each with the word behind it.
+// "Miami FL 33101" and "Miami FL" lie in Florida; "Fl 3" and "3rd Fl" are floors. Without a word
+// behind it `next` is null.
+bool IsFlorida(const String& word, const String& before, const String* next) {
+  if (word != u"FL") return false;
+  return next ? next->size() > 4 && IsDigit((*next)[0]) : !IsDigit(before[0]) && !FindWord(before);
+}
+
+// Flats and floors, each with the word behind it, or with "3rd" in front.
 void DropUnits(StringArray* words) {
   size_t kept = std::min<size_t>(words->size(), 1);
   for (size_t i = 1; i < words->size();) {
     String& word = (*words)[i];
+    const String& before = (*words)[kept - 1];
+    const String* next = i + 1 < words->size() ? &word + 1 : nullptr;
+    const Word* unit = FindWord(word, kUnit);
     if (word.size() > 1 && word[0] == u'#') {  // "#4"
       ++i;
-    } else if (FindWord(word, kUnit)) {
-      i += 2;
+    } else if (unit && !IsFlorida(word, before, next)) {
+      const bool is_counted = kept > 1 && unit->standard == u"FL" && IsOrdinal(before) &&
+                              !(next && IsDigit((*next)[0]));
+      if (is_counted) --kept;
+      i += is_counted ? 1 : 2;
     } else {
       if (kept < i) (*words)[kept] = std::move(word);
       ++kept, ++i;
@@ -302,6 +315,14 @@ size_t FindEndOfStreet(const StringArray& words) {
   return end + (next && next->standard == words[end] ? 1 : 0);
 }
 
+// "Forest Hill View Ct" does not lie in Connecticut: what may mean something else is a state only
+// behind a street that surely has ended.
+bool IsState(const String& word, std::u16string_view type_of_street) {
+  if (word.size() != 2 || IsDigit(word[0])) return false;
+  const bool may_be_both = word == u"CT" || word == u"FL" || word == u"NE";
+  return may_be_both ? IsOnlyOfStreets(type_of_street) : !FindWord(word);
+}
+
 }  // namespace
 
 LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
@@ -331,7 +352,7 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
   if (IsTown({words.begin() + street, words.end()})) {
     end.likely_street = join(street);
     end.has_state =
-        words.back().size() == 2 && !IsDigit(words.back()[0]) && !FindWord(words.back());
+        IsState(words.back(), StandardizeLine(end.likely_street, has_house)[kStreetType]);
   }
   return end;
 }
