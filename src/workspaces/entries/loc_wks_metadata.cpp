@@ -74,8 +74,7 @@ HRESULT LocWks::SynchronizeMetadata(const char16_t* name) {
 // What only describes a locator to people goes into its definition, when it has one.
 HRESULT LocWks::PutMetadata(const char16_t* name, IPropertySet* metadata) {
   if (!name || !metadata) return E_INVALIDARG;
-  return Run([&] {
-    const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kAnyType, name);
+  return Guard([&] {
     ComPtr<IXMLDOMNode> definition;
     if (Succeeded(LocatorMetadata::GetDocumentElement(metadata, definition.Out()))) {
       return StoreMetadata(name, metadata);

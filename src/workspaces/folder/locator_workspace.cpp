@@ -81,6 +81,14 @@ HRESULT LocatorWorkspace::GetIndexTableName(const char16_t* name, BSTR* out) {
   return GuardOut(out, [&] { return HandOut(FindFiles(String(ViewOf(name))) + u".lox", out); });
 }
 
+HRESULT LocatorWorkspace::PutMetadata(const char16_t* name, IPropertySet* metadata) {
+  if (!name || !metadata) return E_INVALIDARG;
+  return Run([&] {
+    const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kAnyType, name);
+    return LocWks::PutMetadata(name, metadata);
+  });
+}
+
 // ---- Style files -------------------------------------------------------------------------------
 
 std::vector<ComPtr<ILocator>> LocatorWorkspace::ListStylesOfFiles(

@@ -35,6 +35,8 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   HRESULT GetFolderPath(BSTR* out) override;  // empty for the default workspace
   HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName** out) override;
   HRESULT GetIndexTableName(const char16_t* name, BSTR* out) override;  // the path of the ".lox"
+  // Claims the locator. Databases store metadata, too, but look up no locator that could be claimed.
+  HRESULT PutMetadata(const char16_t* name, IPropertySet* metadata) override;
 
   // The styles of style files are listed last.
   HRESULT GetLocatorNames(int32_t kind, const char16_t* category, IEnumLocatorName** out) override;

@@ -41,6 +41,10 @@ TEST_F(EnterpriseTest, LocatorsAreStoredAndOpenedTogether) {
   ComPtr<IPropertySet> metadata;
   EXPECT_EQ(S_OK, store->GetMetadata(u"Main streets", metadata.Out()));
   EXPECT_EQ(u"Main streets", TextOf(metadata.Get(), u"FromStyle"));
+  metadata->SetProperty(u"FromStyle", Variant(u"Other"));
+  EXPECT_EQ(S_OK, store->PutMetadata(u"Main streets", metadata.Get()));
+  EXPECT_EQ(S_OK, store->GetMetadata(u"Main streets", metadata.Out()));
+  EXPECT_EQ(u"Other", TextOf(metadata.Get(), u"FromStyle"));
 }
 
 TEST_F(EnterpriseTest, NamesThatShareATableAreOneName) {
