@@ -488,12 +488,19 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
     close(file);
     Store::Make(NativePath(made));
     // A killed process may have left journals of an earlier file of this name: SQLite would apply
-    // them. The claim keeps others from giving the name to a file whose own journal would go.
-    const String rests[] = {target + u"-shm", target + u"-wal", target + u"-journal"};
+    // them. While one is there, only the holder of the claim gives the name to a file. Without any
+    // others do, so what appears later is theirs.
+    const auto list_journals = [&] {
+      StringArray journals = {target + u"-shm", target + u"-wal", target + u"-journal"};
+      std::erase_if(journals, [](const String& journal) { return !FileExists(journal); });
+      return journals;
+    };
     PathClaim claim;
-    if (std::ranges::any_of(rests, [](const String& rest) { return FileExists(rest); })) {
-      if (!claim.Take(target + u"-naming") || FileExists(target)) return E_FAIL;
-      for (const String& rest : rests) DeleteFile(rest);
+    if (!list_journals().empty()) {
+      if (!claim.Take(target + u"-naming")) return E_FAIL;
+      const StringArray left = list_journals();
+      if (FileExists(target)) return E_FAIL;
+      for (const String& journal : left) DeleteFile(journal);
     }
     return MoveFile(made, target, /*replace=*/false) ? S_OK : E_FAIL;
   });

@@ -74,16 +74,20 @@ TEST_F(WorkspaceTest, ANewFileTakesAwayWhatAKilledProcessHasLeft) {
 // Two make the same file at once: one of them does, and the journal of its first changes stays.
 TEST_F(WorkspaceTest, ANewFileKeepsItsOwnJournal) {
   const String file = folder_ / u"new.gpkg";
-  const std::string journal = NativePath(file) + "-journal";
-  for (int calls = 0;; ++calls) {
-    std::ofstream(journal) << "old";
-    StoppedProcess other(calls, folder_.Native(),
-                         [&] { return Succeeded(CreateWorkspaceFile(file.c_str())) ? 0 : 1; });
-    if (!other.IsStopped()) break;
-    const bool is_ours = Succeeded(CreateWorkspaceFile(file.c_str()));
-    if (is_ours) std::ofstream(journal) << "new";
-    EXPECT_EQ(is_ours ? 1 : 0, other.Continue()) << calls;
-    EXPECT_EQ(is_ours, std::filesystem::exists(journal)) << calls;
+  const std::string native = NativePath(file), journal = native + "-journal";
+  for (const char* left : {"-journal", "-wal"}) {  // by a killed process
+    for (int calls = 0;; ++calls) {
+      std::ofstream(native + left) << "old";
+      StoppedProcess other(calls, folder_.Native(),
+                           [&] { return Succeeded(CreateWorkspaceFile(file.c_str())) ? 0 : 1; });
+      if (!other.IsStopped()) break;
+      const bool is_ours = Succeeded(CreateWorkspaceFile(file.c_str()));
+      if (is_ours) std::ofstream(journal) << "new";
+      EXPECT_EQ(is_ours ? 1 : 0, other.Continue()) << left << calls;
+      EXPECT_EQ(is_ours, std::filesystem::exists(journal)) << left << calls;
+      DeleteFile(file);
+      std::filesystem::remove(journal);
+    }
     DeleteFile(file);
   }
 }
