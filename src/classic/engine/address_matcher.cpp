@@ -47,6 +47,7 @@ AddressMatcher::AddressMatcher(const EngineSettings& settings, const ReferenceTa
 int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const double* extent,
                              std::vector<EngineMatch>* matches) {
   matches->clear();
+  streets_->BeginRequest();
   int32_t code = LE_NO_MATCH;
   for (const AddressReading& reading : readings) {
     std::vector<EngineMatch> found;

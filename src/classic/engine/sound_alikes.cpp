@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace Vrel {
 
@@ -168,6 +169,10 @@ void SoundAlikesCache::Kept::Add(const String& codes, const std::shared_ptr<Soun
   by_codes.emplace(codes, rows);
 }
 
+void SoundAlikesCache::BeginRequest() {
+  if (std::exchange(is_passing_, false)) read_ = {};
+}
+
 std::shared_ptr<SoundAlikes> SoundAlikesCache::Find(StringArray codes, Source source) {
   const TableState state = table_.GetState();
   if (!state.IsEqual(state_)) {
@@ -198,7 +203,10 @@ std::shared_ptr<SoundAlikes> SoundAlikesCache::Find(StringArray codes, Source so
   }
   if (codes.size() > 1) std::ranges::sort(ids);
   const auto rows = std::make_shared<SoundAlikes>(table_, ids);
-  if (state.may_keep && !rows->HoldsShapes()) read_.Add(all, rows, most_memory_ / 2);
+  if (!rows->HoldsShapes()) {
+    read_.Add(all, rows, most_memory_ / 2);
+    if (!state.may_keep) is_passing_ = true;
+  }
   return rows;
 }
 

@@ -83,6 +83,8 @@ class SoundAlikesCache {
   SoundAlikesCache(const ReferenceTable& table, StreetIndex* index)
       : table_(table), index_(index) {}
 
+  // Within a transaction, rows are kept for one request only: nobody tells when it is undone.
+  void BeginRequest();
   // The rows that have one of the codes, in the order of their identifiers. Rows that would have to
   // be read may be those that the index remembers.
   enum Source { kTable, kTableOrIndex };
@@ -100,8 +102,9 @@ class SoundAlikesCache {
 
   const ReferenceTable& table_;
   StreetIndex* const index_;
-  TableState state_;        // of the table when the rows were read
-  Kept read_, remembered_;  // each has half of the memory
+  TableState state_;         // of the table when the rows were read
+  bool is_passing_ = false;  // some were read within a transaction
+  Kept read_, remembered_;   // each has half of the memory
   size_t most_memory_ = 32 * 1024 * 1024;
 };
 
