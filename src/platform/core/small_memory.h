@@ -4,8 +4,8 @@
 //
 //   class CThing : public …, public ObjectMemory { … };         // as ComObject and EngineObject
 //
-// All of it comes from that allocator and goes back there when the thread ends, so it does not
-// matter which thread frees an object.
+// All of it comes from that allocator and goes back there when the thread ends, or with the process
+// for its first thread. So it does not matter which thread frees an object.
 #ifndef PLATFORM_CORE_SMALL_MEMORY_H_
 #define PLATFORM_CORE_SMALL_MEMORY_H_
 
