@@ -701,7 +701,7 @@ TEST(ParserTest, FindsTheNearestOfManyThatArePerfect) {
 }
 
 // Near a place a street without its direction comes before the street itself far away, but not
-// before the street itself, nor one with an error.
+// before the street itself, nor one with an error, nor when it is no match at all.
 TEST(ParserTest, TakesTheNearestOfCloseScores) {
   std::vector<Street> streets(4, kStreets[0]);
   const auto set = [&](size_t i, double x, const char16_t* full_name, const char16_t* name) {
@@ -714,12 +714,17 @@ TEST(ParserTest, TakesTheNearestOfCloseScores) {
   set(1, 2, u"MAIN ST", u"MAIN");
   set(2, 4, u"MIAN ST", u"MIAN");
   set(3, 0.001, u"MAIN ST", u"MAIN");
-  StreetLocator town(
-      [](String* xml) {
-        ReplaceAll(xml, u"<elt ref=\"Dir1\" weight=\"2\"", u"<elt ref=\"Dir1\" weight=\"0.1\"");
+  const auto change = [](String* xml) {
+    ReplaceAll(xml, u"<elt ref=\"Dir1\" weight=\"2\"", u"<elt ref=\"Dir1\" weight=\"0.1\"");
+  };
+  StreetLocator town(change, false, 0, streets);
+  StreetLocator strict(
+      [&](String* xml) {
+        change(xml);
+        ReplaceAll(xml, u"\"MinimumMatchScore\">75", u"\"MinimumMatchScore\">100");
       },
       false, 0, streets);
-  const ComPtr<IParserQuery> parser = town.OpenParser();
+  ComPtr<IParserQuery> parser = town.OpenParser();
   const auto find = [&](double x) {
     const auto place = CreateObject<IPoint>(kPointClass);
     place->SetXY(-72.589 + x, 42.1);
@@ -733,6 +738,8 @@ TEST(ParserTest, TakesTheNearestOfCloseScores) {
   EXPECT_THAT(find(9), ElementsAre(own));
   ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, nullptr, 0));
   EXPECT_THAT(Best(parser, u"120 N Main St"), ElementsAre(own));
+  parser = strict.OpenParser();
+  EXPECT_THAT(find(2), ElementsAre(own));
 }
 
 // ---- Places ------------------------------------------------------------------------------------
