@@ -208,6 +208,27 @@ TEST_F(Town, FindsAPointInEachArea) {
   }
 }
 
+// Which row comes first does not matter.
+TEST_F(Town, TellsHousesWithinALargeArea) {
+  const std::string campus =
+      "1,College Rd,\"POLYGON ((5 5, 5 5.003, 5.003 5.003, 5.003 5, 5 5))\"\n";
+  const std::string hall =
+      "9,Hall Ln,\"POLYGON ((5.0004 5.0004, 5.0004 5.0005, 5.0005 5.0005, 5.0005 5.0004, "
+      "5.0004 5.0004))\"\n";
+  for (const auto& [name, rows] : {std::pair{std::string("first"), campus + hall},
+                                   std::pair{std::string("last"), hall + campus}}) {
+    std::ofstream(Path(name + ".csv")) << "number,name,wkt\n" << rows;
+    ASSERT_EQ(Run("load " + name + ".csv campus.gpkg/" + name).status, 0);
+    ASSERT_EQ(Run("create campus/" + name +
+                  " 'United States and Canada - Houses and Streets' houses=campus.gpkg/" + name)
+                  .status,
+              0);
+    const auto at = [&](const char* place) { return Run("reverse campus/" + name + place).text; };
+    EXPECT_THAT(at(" 5.00048 5.00042"), testing::StartsWith("9 Hall Ln"));
+    EXPECT_THAT(at(" 5.00001 5.00001"), testing::StartsWith("1 College Rd"));
+  }
+}
+
 // Other ways to number houses and to fill tables: hyphens, letters, fractions and grids, in one column or
 // two; no states, codes without their zeros, houses for a part of the streets, either table alone.
 TEST_F(Town, ReadsOtherWaysToNumberHouses) {

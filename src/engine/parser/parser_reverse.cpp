@@ -147,7 +147,8 @@ class DistanceMeter {
 // houses of a dense town: 46 of 100 are named, and without this 36.
 constexpr double kComputedHandicap = 10;
 
-// Houses are points, whatever kind of shapes the first table has; for the few areas see below.
+// Houses are points, whatever kind of shapes the first table has. The few areas are told from everywhere
+// in them, so a house that stands there comes first.
 bool IsHouse(IDatabaseRecord* record) {
   ComPtr<IPrimitiveShape> shape;
   const HRESULT hr = record->GetShape(0, shape.Out());
@@ -259,7 +260,7 @@ double Parser::MeasureRecords(IPluginMethod* method, const double* point, double
   const ComPtr<IVirtualField> language = FindLanguageField();
   double best = maximum_distance + handicap;
   ForEachRecord(records, [&](const ComPtr<IDatabaseRecord>& record) {
-    double own_handicap = method && !IsHouse(record.Get()) ? handicap : 0;
+    const double own_handicap = method && !IsHouse(record.Get()) ? handicap : 0;
     const double farthest = std::min(maximum_distance, best - own_handicap);
     ComPtr<Candidate> candidate = CreateReverseCandidate(record);
     if (method) {
@@ -274,7 +275,6 @@ double Parser::MeasureRecords(IPluginMethod* method, const double* point, double
     ComPtr<IGeometry> shape;
     const HRESULT hr = candidate->GetShape(shape.Out());
     if (IsReadFailure(hr)) throw StatusError{hr};
-    if (shape.As<IArea>()) own_handicap = 0;  // a house, too
     double distance = 0;
     ComPtr<IPoint> nearest;
     if (!meter.Measure(shape.Get(), &distance, &nearest) || !(distance <= farthest)) return;
