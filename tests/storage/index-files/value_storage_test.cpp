@@ -156,7 +156,6 @@ TEST(ValueStorage, KeepsTextsApart) {
               ElementsAre(u"Main St", u"", u"a b", u"c d", u"Straße", u"", u"x"));
 }
 
-// Line feeds may also stand only between the texts. One text too few is still damage.
 // Blocks of plain numbers are kept as numbers, and others as texts: nobody sees the difference.
 TEST(ValueStorage, ReadsTextsAsNumbers) {
   constexpr int32_t kOther = IRecordBatch::kNoNumber, kEmpty = IRecordBatch::kEmpty;
@@ -179,6 +178,7 @@ TEST(ValueStorage, ReadsTextsAsNumbers) {
   EXPECT_FALSE(Open<uint32_t>(Store(RandomValues(5), 2))->GetNumbers(0, 1, &number));
 }
 
+// Line feeds may also stand only between the texts. One text too few is still damage.
 TEST(ValueStorage, ReadsTextsWithoutAnEndMark) {
   const auto open = [](const String& text) {
     const auto stream = NewStream();
