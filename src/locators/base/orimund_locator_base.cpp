@@ -35,6 +35,7 @@ HRESULT OrimundLocatorBase::EnsureInitialized(bool prepare) {
       Check(Initialize());
       if (!engine_) return E_UNEXPECTED;
       is_initialized_ = true;
+      CountSettingChange();  // whoever set one while this failed has to do it again
     }
     return prepare ? engine_->Prepare() : S_OK;
   });

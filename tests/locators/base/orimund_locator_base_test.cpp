@@ -82,6 +82,20 @@ TEST_F(OrimundLocatorBaseTest, OpensAtItsFirstUseAndAfterNewProperties) {
   EXPECT_EQ(locator_->SetProperties(nullptr), E_INVALIDARG);
 }
 
+// A composite hands its settings on again when this number has changed.
+TEST_F(OrimundLocatorBaseTest, CountsThatItsSettingsAreReadAnew) {
+  EXPECT_EQ(locator_->SetReverseDistance(5), S_OK);
+  EXPECT_EQ(locator_->SetProperties(NewPropertySet().Get()), S_OK);
+  locator_->result = E_FAIL;  // as while its files are being replaced
+  EXPECT_EQ(locator_->SetReverseDistance(5), E_FAIL);
+  const uint64_t before = locator_->CountSettingChanges();
+  locator_->result = S_OK;
+  double distance = 0;
+  EXPECT_EQ(locator_->GetReverseDistance(&distance), S_OK);
+  EXPECT_EQ(distance, 20);
+  EXPECT_NE(locator_->CountSettingChanges(), before);
+}
+
 TEST_F(OrimundLocatorBaseTest, HasTheseSettings) {
   int32_t number = 0;
   double length = 0;
