@@ -183,8 +183,10 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
 
     const Candidates found = Find(request, kMinimumMatchScore, /*best_only=*/true);
     const auto make_unmatched = [&] {
-      Check(MakeUnmatchedResult(out));
-      WriteTimes(*out);
+      ComPtr<IPropertySet> answer;
+      Check(MakeUnmatchedResult(answer.Out()));
+      WriteTimes(answer.Get());
+      *out = answer.Detach();
       return S_OK;
     };
     const auto best = std::find_if(found.begin(), found.end(), HasPlace);
