@@ -910,7 +910,8 @@ TEST_F(Town, LeadsEveryPickToAHouse) {
       // Neither does.
       {u"Both", u"9000 1st", "9000 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"},
       // This one tells a neighbour, whether its suggestion was picked or typed.
-      {u"Houses", u"700 1st", "700 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"}};
+      {u"Houses", u"700 1st", "700 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"},
+      {u"Houses", u"701 1st", "701 1st St, Larkhaven, ME", "661 1st St, Larkhaven, ME 04999"}};
   for (const auto& pick : kPicks) {
     ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, workspace->GetLocator(pick.locator, locator.Out()));

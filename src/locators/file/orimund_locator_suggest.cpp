@@ -107,22 +107,21 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
   };
   uint64_t least = UINT64_MAX;
   uint32_t nearest = records[0];
-  String nearest_address;
   for (const uint32_t record : records) {
     ask_for(record);
     const String address = find_address();
     if (std::ranges::none_of(address, IsDigit)) continue;  // it has no place, or no number
+    if (CompareNoCase(by_text, address) == 0) {
+      // The text alone has found this neighbour, and its answer says that it is one.
+      Check(asked->RemoveProperty(u"magicKey"));
+      return asked;
+    }
     const uint64_t distance = HouseDistance(line, address);
     if (distance >= least) continue;
     least = distance;
     nearest = record;
-    nearest_address = address;
   }
-  if (!by_text.empty() && CompareNoCase(by_text, nearest_address) == 0) {
-    Check(asked->RemoveProperty(u"magicKey"));  // the text's answer tells that it is a neighbour
-  } else {
-    ask_for(nearest);
-  }
+  ask_for(nearest);
   return asked;
 }
 
