@@ -252,6 +252,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "137D1-8,,Elm St,Salem,1970,2.0075,5\n"
                                              "22W365,,Grid Rd,Salem,1970,2.5,5\n"
                                              "22W371,,Grid Rd,Salem,1970,2.5001,5\n"
+                                             "22,,Grid Rd,Salem,1970,2.6,5\n"
+                                             "12,,Grid Rd,Salem,1970,2.61,5\n"
+                                             "12-1,,Grid Rd,Salem,1970,2.62,5\n"
                                              "N150,,Lake Rd,Salem,1970,3.001,5\n"
                                              "N65W1234,,Lake Rd,Salem,1970,3.002,5\n"
                                              "12,,Mill Rd,Salem,1970,4.001,5\n"
@@ -329,6 +332,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"137D1-8 Elm St", {"P 137D1-8 Elm St", "P 137D1-8 Elm St", "P 137D1-8 Elm St", ""}},
       {"22W365 Grid Rd", {"P 22W365 Grid Rd", "P 22W365 Grid Rd", "P 22W365 Grid Rd", ""}},
       {"22W367 Grid Rd", {"", "", "", ""}},
+      {"22 Grid Rd", {"P 22 Grid Rd", "P 22 Grid Rd", "P 22 Grid Rd", ""}},
+      {"121 Grid Rd", {"N 22 Grid Rd", "N 22 Grid Rd", "", ""}},
+      {"12-1 Grid Rd", {"P 12-1 Grid Rd", "P 12-1 Grid Rd", "P 12-1 Grid Rd", ""}},
       {"140-144 Elm St", {"S 140 Elm St", "N 122 Elm St", "", "S 140 Elm St"}},
       {"4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},

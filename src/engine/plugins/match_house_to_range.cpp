@@ -48,7 +48,7 @@ void HouseRangeSettings::Read(IPropertySet* set) {
   GetPropertyAsDouble(set, u"MatchHouseToRange:GroupsMismatchNumPenalty", &penalty, -1);
   if (penalty != -1 && !(penalty >= 0 && penalty <= 1)) throw StatusError{E_FAIL};
   groups_mismatch_penalty = penalty;
-  GetPropertyAsBool(set, u"MatchHouseToRange:OptionalHyphen", &hyphen_is_optional, false);
+  GetPropertyAsBool(set, u"MatchHouseToRange:OtherForms", &knows_other_forms, false);
 }
 
 bool HouseRangeSettings::ClassifyParity(std::u16string_view text, ParityMode* out) const {
@@ -69,11 +69,18 @@ bool HouseRangeSettings::ClassifyParity(std::u16string_view text, ParityMode* ou
 
 namespace {
 
-// Puts a hyphen into "3752" where the numbers of the range have theirs. False when they have none, or another length.
+// What a number is worth that a house has in another form. "3752" is 37-52, but a house 3752 comes
+// first, and for "12-1" a house 12-1 comes before number 12. "22" is hardly 22W365: a place for 22 on
+// the street's line comes first, too.
+constexpr double kWithoutHyphen = 0.99, kWithoutFlat = 0.999, kBeginning = 0.5;
+
+// Puts a hyphen into "3752" where the numbers of the range have theirs. False when they have none, or
+// another length. 12-1 is the first flat of number 12 rather than number 121.
 bool AddHyphen(std::u16string_view range, HouseNumber* house) {
   const std::u16string_view digits = house->text();
   const size_t hyphen = range.find(u'-');
-  if (hyphen == range.npos || digits.empty() || digits.size() + 1 != range.size()) return false;
+  if (hyphen == range.npos || range.size() - hyphen < 3) return false;
+  if (digits.size() + 1 != range.size()) return false;
   if (!std::all_of(digits.begin(), digits.end(), IsWideDigit)) return false;
   *house = HouseNumber(String(digits.substr(0, hyphen)) + u'-' + String(digits.substr(hyphen)));
   return true;
@@ -89,8 +96,8 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
   const std::u16string_view parity =
       arguments.count() > 3 ? arguments.ViewText(3, &copy) : std::u16string_view();
 
-  // A little less, so that a house 3752 comes first.
-  const double worth = settings_.hyphen_is_optional && AddHyphen(from.text(), &house) ? 0.99 : 1;
+  double worth = 1;
+  if (settings_.knows_other_forms && AddHyphen(from.text(), &house)) worth = kWithoutHyphen;
   Match match;
   const bool is_from = LE::IsSameName(house.text(), from.text());
   const bool is_to = LE::IsSameName(house.text(), to.text());
@@ -98,6 +105,14 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
     match = {is_from && is_to ? 0.5 : is_from ? 0.0 : 1.0, 1, String((is_from ? from : to).text())};
   } else {
     MatchText(&house, &from, &to, parity, &match);
+    if (settings_.knows_other_forms && from.text() == to.text()) {
+      if (house.group_count() + 1 < from.group_count()) {
+        worth = kBeginning;
+        match.house = from.text();
+      } else if (from.group_count() + 1 < house.group_count()) {
+        worth = kWithoutFlat;
+      }
+    }
   }
   *out = match.score * worth;
   if (results) {

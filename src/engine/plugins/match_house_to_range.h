@@ -30,7 +30,7 @@ struct HouseRangeSettings {
   String even = u"E", odd = u"O", both = u"B", undecided = u"D";
   HouseDistanceScoringMethod scoring;
   double groups_mismatch_penalty = -1;
-  bool hyphen_is_optional = false;  // "3752" is also 37-52
+  bool knows_other_forms = false;  // "3752" is also 37-52, and "22" is not quite 22W365
 };
 
 class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring> {

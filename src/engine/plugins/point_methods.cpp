@@ -167,21 +167,25 @@ void DirectedOffset::Run(const PluginArguments& arguments, IPropertySet*, Varian
 // ---- CalculatePolygonCentroid ------------------------------------------------------------------
 
 void CalculatePolygonCentroid::ReadParameters(IPropertySet* set) {
-  reference_ = ReadLocatorReference(set);
-  double meters = 0;
-  GetPropertyAsDouble(set, u"KeepAreasFrom", &meters, 0);
-  kept_from_ = DistanceToMapUnits(meters, DistanceUnit::kMeters, reference_.unit);
+  reference_ = ReadLocatorReference(set).reference;
+  GetPropertyAsDouble(set, u"KeepAreasFrom", &kept_from_, 0);
 }
 
+// By the area's own units: while an index is built, the locator has no reference yet.
 bool CalculatePolygonCentroid::IsKept(IGeometry* area) const {
-  if (kept_from_ <= 0) return false;
+  if (!(kept_from_ > 0)) return false;
+  ComPtr<ISpatialReference> reference;
   ComPtr<IEnvelope> extent;
+  MapUnit unit;
   double x_min = 0, y_min = 0, x_max = 0, y_max = 0;
+  Check(area->GetSpatialReference(reference.Out()));
+  Check(GetSpatialReferenceInfo(reference.Get(), &unit));
   Check(area->GetEnvelope(extent.Out()));
   Check(extent->GetBounds(&x_min, &y_min, &x_max, &y_max));
   double width = x_max - x_min;
-  if (reference_.unit.IsGeographic()) width *= std::cos(y_min * 0.017453292519943295);
-  return std::hypot(width, y_max - y_min) >= kept_from_;
+  if (unit.IsGeographic()) width *= std::cos(y_min * 0.017453292519943295);
+  return std::hypot(width, y_max - y_min) >=
+         DistanceToMapUnits(kept_from_, DistanceUnit::kMeters, unit);
 }
 
 namespace {
@@ -224,8 +228,8 @@ void CalculatePolygonCentroid::Run(const PluginArguments& arguments, IPropertySe
       *out = value;  // already what is asked for: most records of most locators
       return;
     }
-    const HRESULT hr = ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.reference.Get(),
-                                                            geometry.Out());
+    const HRESULT hr =
+        ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.Get(), geometry.Out());
     if (IsReadFailure(hr)) throw StatusError{hr};
   }
 

@@ -13,7 +13,6 @@
 #define ENGINE_PLUGINS_POINT_METHODS_H_
 
 #include "engine/plugins/base_plugin.h"
-#include "engine/plugins/street_settings.h"
 #include "interfaces/engine/plugins/candidate.h"
 #include "platform/geometry/geometry.h"
 
@@ -76,8 +75,8 @@ class CalculatePolygonCentroid : public BasePlugin<> {
  private:
   bool IsKept(IGeometry* area) const;
 
-  LocatorReference reference_;
-  double kept_from_ = 0;  // in map units; 0: no area is
+  ComPtr<ISpatialReference> reference_;
+  double kept_from_ = 0;  // in meters; 0: no area is
 };
 
 }  // namespace Vrel

@@ -139,12 +139,16 @@ TEST(MatchHouseToRange, ReadsItsParameters) {
                     {u"150", u"100", u"200A", nullptr, 0.75, 50, u"150"},
                 });
 
-  // "3752" is 37-52, but a house 3752 fits better.
-  ExpectMatches(u"MatchHouseToRange", {{u"MatchHouseToRange:OptionalHyphen", true}},
+  // "3752" is 37-52, but a house 3752 fits better; "121" is no flat of number 12, nor "22" quite 22W365.
+  ExpectMatches(u"MatchHouseToRange", {{u"MatchHouseToRange:OtherForms", true}},
                 {
                     {u"3752", u"37-52", u"37-52", nullptr, 0.99, 50, u"37-52"},
                     {u"3752", u"37-02", u"37-98", nullptr, 0.99, 52.0833, u"37-52"},
                     {u"3752", u"3752", u"3752", nullptr, 1, 50, u"3752"},
+                    {u"121", u"12-1", u"12-1", nullptr, 0.0618269, 100, u"12-1"},
+                    {u"22", u"22W365", u"22W365", nullptr, 0.5, 50, u"22W365"},
+                    {u"22", u"22A", u"22A", nullptr, 1, 50, u"22"},
+                    {u"12-1", u"12", u"12", nullptr, 0.999, 50, u"12"},
                 });
 
   TestMethod match(u"MatchHouseToRange");

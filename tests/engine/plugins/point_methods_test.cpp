@@ -243,6 +243,26 @@ TEST_F(CentroidTest, OfOtherShapes) {
   EXPECT_EQ(method_.Run({point, point}), E_INVALIDARG);
 }
 
+// While an index is built, only the areas themselves know their coordinate system.
+TEST_F(CentroidTest, KeepsLargeAreas) {
+  method_.Configure({{u"KeepAreasFrom", 100}});
+  for (const auto& [system, meter] :
+       {std::pair(u"EPSG:3857", 1.0), std::pair(u"EPSG:4326", 1 / 111195.0)}) {
+    ComPtr<ISpatialReference> reference;
+    ASSERT_EQ(MakeSpatialReference(system, reference.Out()), S_OK);
+    for (const double size : {60, 80}) {  // along each side
+      const double side = size * meter;
+      const double corners[] = {0, 0, 0, side, side, side, side, 0, 0, 0};
+      const uint32_t start = 0;
+      const auto area = CreateObject<IPointCollection>(kPolygonClass);
+      area->SetPoints(1, &start, 5, corners, nullptr, nullptr);
+      area->SetSpatialReference(reference.Get());
+      EXPECT_EQ(method_.Run({area}), S_OK);
+      EXPECT_EQ(ObjectOf<IPoint>(method_.value) == nullptr, size == 80) << ToUtf8(system);
+    }
+  }
+}
+
 }  // namespace
 
 }  // namespace Vrel
