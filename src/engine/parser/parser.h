@@ -241,7 +241,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void SetInput(size_t number, std::u16string_view text, const LE::AddressInput& input);
   void RunParse(uint32_t start, bool of_fields, bool best_only, bool exact_only);
   void SortCandidates();
-  // Leaves the best ones, or where all of these are far from the location the best ones near it.
+  // Leaves the best ones, or where all of these are far from the location the best matches near it.
   void ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const;
   bool IsNear(ICandidate* candidate) const;
   // A request that fails has no candidates: the best may be among those that were not found.
