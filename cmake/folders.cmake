@@ -189,6 +189,7 @@ function(vrel_tests)
       target_sources(test_library PRIVATE host/library.cpp)  # for two new tables at a time
       target_include_directories(test_library PRIVATE host)
       target_compile_definitions(test_library PRIVATE VREL_LIBRARY_NAME="")
+      vrel_late(test_library GEOS ${GEOS_C})
     endif()
     if(path STREQUAL "platform/com")
       # A module that the registry names.

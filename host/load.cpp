@@ -65,12 +65,13 @@ class Shapes {
     }
     // Asked before the table's file is made, which goes again when a shape cannot be stored.
     if (wkt_) for_metres_ = WayForMetres(csv_, to_, "", "-oo GEOM_POSSIBLE_NAMES=wkt");
+    if (wkt_) Must(Guard([&] { StartGeos(); }), "Shapes as well-known text cannot be read");
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
   }
   ~Shapes() {
     if (writer_) GEOSWKBWriter_destroy_r(geos_, writer_);
     if (reader_) GEOSWKTReader_destroy_r(geos_, reader_);
-    GEOS_finish_r(geos_);
+    if (geos_) GEOS_finish_r(geos_);
   }
 
   bool Any() const { return wkt_ || lon_; }
@@ -97,6 +98,11 @@ class Shapes {
   }
 
  private:
+  void StartGeos() {
+    geos_ = GEOS_init_r();
+    reader_ = GEOSWKTReader_create_r(geos_);
+    writer_ = GEOSWKBWriter_create_r(geos_);
+  }
   // Finds columns with other usual names. They may mean something else, such as metres: they count
   // only when every value is a number of degrees, and stay in the table, too.
   void FindDegrees(const CsvFile::Row& columns) {
@@ -165,9 +171,9 @@ class Shapes {
   bool columns_stay_ = false;
   std::string doubt_, for_metres_;
   ComPtr<ISpatialReference> wgs84_;
-  GEOSContextHandle_t geos_ = GEOS_init_r();
-  GEOSWKTReader* reader_ = GEOSWKTReader_create_r(geos_);
-  GEOSWKBWriter* writer_ = GEOSWKBWriter_create_r(geos_);
+  GEOSContextHandle_t geos_ = nullptr;
+  GEOSWKTReader* reader_ = nullptr;
+  GEOSWKBWriter* writer_ = nullptr;
 };
 
 // The kind of the first shape: a table has one for all.

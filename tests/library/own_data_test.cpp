@@ -61,6 +61,20 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
 }
 
+TEST_F(OwnData, IsNeitherElsewhereNorAbsentWhereALibraryIsMissing) {
+  Write("houses.csv",
+        "number,name,zip,wkt\n12,Elm St,04998,\"POLYGON ((-69.2 43.2, -69.2 43.201, -69.201 43.2, "
+        "-69.2 43.2))\"\n");
+  Run("load houses.csv town.gpkg/houses");
+  Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses");
+  Write(VREL_LIBRARY_GEOS, "");  // found first, and no library
+  setenv("LD_LIBRARY_PATH", folder_.Native().c_str(), 1);
+  for (const char* request : {"find loc/Town '12 Elm St, 04998'", "reverse loc/Town -69.2 43.2"}) {
+    EXPECT_THAT(Run(request, 2), HasSubstr(VREL_LIBRARY_GEOS));
+  }
+  unsetenv("LD_LIBRARY_PATH");
+}
+
 TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   Write("houses.geojson",
         R"({"type": "FeatureCollection", "features": [

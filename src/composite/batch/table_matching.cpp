@@ -13,6 +13,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/workspace.h"
+#include "platform/system/late_function.h"
 
 namespace Vrel {
 
@@ -100,7 +101,7 @@ namespace {
 // category which the host asks for.
 bool EndsBatch(HRESULT failure) {
   return failure == kIndexUnreadable || failure == E_OUTOFMEMORY || failure == E_ACCESSDENIED ||
-         failure == kUnknownCategory;
+         failure == kUnknownCategory || failure == kLibraryMissing;
 }
 
 }  // namespace

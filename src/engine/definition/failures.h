@@ -6,12 +6,22 @@
 #define ENGINE_DEFINITION_FAILURES_H_
 
 #include "interfaces/index/search/data_manager.h"
+#include "platform/com/com_object.h"
+#include "platform/system/late_function.h"
 
 namespace Vrel {
 
-// The index could not be read, or memory ran out. It must not be taken for a missing value, or an
-// incomplete answer would look complete.
-inline bool IsReadFailure(HRESULT hr) { return hr == kIndexUnreadable || hr == E_OUTOFMEMORY; }
+// The index could not be read, memory ran out, or a library is missing. It must not be taken for a
+// missing value, or an incomplete answer would look complete.
+inline bool IsReadFailure(HRESULT hr) {
+  return hr == kIndexUnreadable || hr == E_OUTOFMEMORY || hr == kLibraryMissing;
+}
+
+// Whether a step had a result. Throws such a failure.
+inline bool IsDone(HRESULT hr) {
+  if (IsReadFailure(hr)) throw StatusError{hr};
+  return hr == S_OK;
+}
 
 // The answer of value buffers, virtual rows and candidates to a position beyond their last item.
 inline constexpr HRESULT kBadPosition = HRESULT(0x80040585);

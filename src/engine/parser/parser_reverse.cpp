@@ -96,21 +96,20 @@ class DistanceMeter {
       return false;
     }
     const ComPtr<IArea> area = copy.As<IArea>();
-    return !area || Succeeded(area->GetLabelPoint(nearest->Out()));
+    return !area || IsDone(area->GetLabelPoint(nearest->Out()));
   }
 
  private:
   bool FindNearest(IGeometry* shape, double* distance, ComPtr<IPoint>* nearest) const {
     const auto proximity = QueryFor<IProximity>(shape);
-    return proximity &&
-           Succeeded(proximity->GetNearestPoint(place_.Get(), nearest->Out(), distance));
+    return proximity && IsDone(proximity->GetNearestPoint(place_.Get(), nearest->Out(), distance));
   }
 
   // A degree to the east is shorter than one to the north.
   bool FindNearestInDegrees(IGeometry* shape, double* distance, ComPtr<IPoint>* nearest) const {
     VARIANT_BOOL is_inside = VARIANT_FALSE;
-    if (QueryFor<IArea>(shape)) QueryFor<IRelation>(shape)->Covers(place_.Get(), &is_inside);
-    if (is_inside) {
+    if (QueryFor<IArea>(shape) &&
+        IsDone(QueryFor<IRelation>(shape)->Covers(place_.Get(), &is_inside)) && is_inside) {
       *distance = 0;
       return true;
     }

@@ -13,17 +13,6 @@
 
 namespace Vrel {
 
-namespace {
-
-// Whether a step of a search succeeded. Throws when the index cannot be read: the best record may
-// be among those that are missing.
-bool IsDone(HRESULT hr) {
-  if (IsReadFailure(hr)) throw StatusError{hr};
-  return hr == S_OK;
-}
-
-}  // namespace
-
 // ---- Conditions --------------------------------------------------------------------------------
 
 std::span<const IndexMatch> Parser::FindInIndex(const GrammarItem& item, uint16_t separator_set,

@@ -33,7 +33,7 @@ ComPtr<IPrimitiveShape> PointWithin(IPrimitiveShape* shape) {
   ComPtr<IPrimitiveShape> wrapped;
   Check(ShapeConversion::ToFrameworkGeometry(shape, nullptr, geometry.Out()));
   const ComPtr<IArea> area = geometry.As<IArea>();
-  if (area && Succeeded(area->GetLabelPoint(point.Out())) && point) {
+  if (area && IsDone(area->GetLabelPoint(point.Out()))) {
     Check(WrapFrameworkGeometry(point.Get(), wrapped.Out()));
   }
   return wrapped;

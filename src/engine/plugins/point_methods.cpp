@@ -239,7 +239,7 @@ void CalculatePolygonCentroid::Run(const PluginArguments& arguments, IPropertySe
       *out = value;
       return;
     }
-    area->GetLabelPoint(point.Out());
+    IsDone(area->GetLabelPoint(point.Out()));
   } else if (const ComPtr<IPointCollection> points = geometry.As<IPointCollection>()) {
     point = FindMiddle(points.Get());
   }

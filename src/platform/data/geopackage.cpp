@@ -8,6 +8,7 @@
 #include "platform/data/metadata_table.h"
 #include "platform/data/stored_shape.h"
 #include "platform/geometry/coordinate_system.h"
+#include "platform/geometry/spatial_reference.h"
 
 namespace Vrel {
 
@@ -109,8 +110,8 @@ void AddSecondTexts(Store& store) {
   Statement enter = store.Prepare(std::string("UPDATE gpkg_spatial_ref_sys SET ") + kSecondText +
                                   " = ?2 WHERE srs_id = ?1");
   for (const auto& [srs, text] : texts) {
-    ComPtr<ISpatialReference> reference;
-    if (Failed(MakeSpatialReference(ToWide(text).c_str(), reference.Out()))) continue;
+    const ComPtr<ISpatialReference> reference = FindSpatialReference(ToWide(text).c_str());
+    if (!reference) continue;
     const std::string second = TextInVersion(2, reference.Get());
     enter.Bind(1, srs);
     enter.Bind(2, second);
@@ -136,7 +137,7 @@ ComPtr<ISpatialReference> ReadReference(Store& store, int32_t srs) {
   if (srs != kUndefinedCartesian && srs != kUndefinedGeographic && find.Step()) {
     const int32_t code = find.Text(0) == "EPSG" ? static_cast<int32_t>(find.Integer(1)) : 0;
     for (int text : {2, 3}) {
-      MakeSpatialReference(ToWide(find.Text(text)).c_str(), reference.Out());
+      reference = FindSpatialReference(ToWide(find.Text(text)).c_str());
       if (reference) break;
     }
     reference = ChooseReference(reference.Get(), code);

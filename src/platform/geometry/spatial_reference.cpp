@@ -44,6 +44,13 @@ HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out) {
   });
 }
 
+ComPtr<ISpatialReference> FindSpatialReference(const char16_t* text) {
+  ComPtr<ISpatialReference> reference;
+  const HRESULT hr = MakeSpatialReference(text, reference.Out());
+  if (hr != E_INVALIDARG) Check(hr);
+  return reference;
+}
+
 HRESULT WellKnownText(ISpatialReference* reference, int version, BSTR* out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -58,10 +65,10 @@ HRESULT WellKnownText(ISpatialReference* reference, int version, BSTR* out) {
 }
 
 ComPtr<ISpatialReference> ChooseReference(ISpatialReference* of_text, int32_t code) {
-  ComPtr<ISpatialReference> text(of_text), coded;
+  const ComPtr<ISpatialReference> text(of_text);
   const SpatialReference* known = SpatialReference::Behind(of_text);
   if (code == 0 || (known && known->system() && known->system()->factory_code == code)) return text;
-  MakeSpatialReference(Format(u"EPSG:%d", code).c_str(), coded.Out());
+  const ComPtr<ISpatialReference> coded = FindSpatialReference(Format(u"EPSG:%d", code).c_str());
   if (!coded || !known) return coded ? coded : text;
   return MeansSame(known->system(), SpatialReference::Behind(coded.Get())->system()) ? coded : text;
 }

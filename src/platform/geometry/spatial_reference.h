@@ -11,6 +11,10 @@
 
 namespace Vrel {
 
+// For texts that stand in files: null when one is unreadable. All other failures are thrown, or data
+// in meters would pass for degrees because PROJ is missing.
+ComPtr<ISpatialReference> FindSpatialReference(const char16_t* text);
+
 class SpatialReference final : public ValueObject<SpatialReference, ISpatialReference> {
  public:
   static constexpr GUID kClass = kSpatialReferenceClass;

@@ -13,10 +13,16 @@
 
 #include <atomic>
 
+#include "platform/com/com.h"
+
 namespace Vrel {
 
-// Loads the library unless it is there, for as long as the process lives. Throws a StatusError that
-// tells the linker's reason when it lacks the library or the function.
+// The answer of calls that need a library which is missing. Whoever skips shapes that cannot be read
+// has to pass it on: without GEOS that would be all areas.
+constexpr HRESULT kLibraryMissing = HRESULT(0x8007007E);
+
+// Loads the library unless it is there, for as long as the process lives. Throws a StatusError with
+// kLibraryMissing and the linker's reason when it lacks the library or the function.
 void* FindLateFunction(const char* library, const char* name);
 
 template <class Function>

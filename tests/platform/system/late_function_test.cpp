@@ -17,9 +17,9 @@ namespace {
 
 TEST(LateFunction, IsCalledLikeALinkedOneAndTellsWhatIsMissing) {
   EXPECT_EQ(::erfc(0.5), erfc(0.5));
-  EXPECT_EQ(E_FAIL, Guard([] { tgamma(1); }));
+  EXPECT_EQ(kLibraryMissing, Guard([] { tgamma(1); }));
   EXPECT_NE(String::npos, TakeErrorText().find(u"libmissing.so.1"));
-  EXPECT_EQ(E_FAIL, Guard([] { lgamma(1); }));
+  EXPECT_EQ(kLibraryMissing, Guard([] { lgamma(1); }));
   EXPECT_NE(String::npos, TakeErrorText().find(u"lgamma"));
 }
 

@@ -8,7 +8,7 @@
 #include "index/structures/shape/primitive_shape_wrp.h"
 #include "module/shapes/shape_conversion.h"
 #include "platform/core/create.h"
-#include "platform/geometry/geometry.h"
+#include "platform/geometry/spatial_reference.h"
 
 namespace Vrel {
 
@@ -164,9 +164,8 @@ ShapeBox CGGShapeStorage::GetBlockBox(uint32_t block) const {
 
 bool CGGShapeStorage::IsGeographic() const {
   std::call_once(asked_, [this] {
-    ComPtr<ISpatialReference> reference;
     int32_t kind = ISpatialReference::kUnknown;
-    if (Succeeded(MakeSpatialReference(header_.coordref.text.c_str(), reference.Out()))) {
+    if (const auto reference = FindSpatialReference(header_.coordref.text.c_str())) {
       reference->GetKind(&kind, nullptr);
     }
     // Data that name no system count as degrees, if they can be.

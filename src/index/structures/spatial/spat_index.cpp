@@ -238,6 +238,7 @@ void SpatIndex::GetCellSize(double* width, double* height) {
 CHndl<CGGSearchResultI> SpatIndex::MakeCursor(std::vector<SpatialCondition> conditions, double x,
                                               double y) const {
   for (const SpatialCondition& condition : conditions) condition.index->LoadLists();
+  if (!projection_.IsReadable()) throw CArchiveException();
   if (!projection_.Project(&x, &y)) return {};
   return MakeEngineObject<SpatIndexCursor>(std::move(conditions), x, y);
 }

@@ -3,13 +3,16 @@
 #include <cmath>
 
 #include "platform/core/create.h"
+#include "platform/geometry/spatial_reference.h"
 
 namespace Vrel {
 
 HRESULT SpatialProjection::Init(const SCoordref& coordref) {
-  MakeSpatialReference(coordref.text.c_str(), shapes_.Out());  // nobody needs its number ranges
-  is_readable_ = shapes_ || coordref.text.empty();
-  return MakeSpatialReference(kWgs84Text, wgs84_.Out());
+  return Guard([&] {
+    shapes_ = FindSpatialReference(coordref.text.c_str());  // nobody needs its number ranges
+    is_readable_ = shapes_ || coordref.text.empty();
+    return MakeSpatialReference(kWgs84Text, wgs84_.Out());
+  });
 }
 
 template <class Shape>

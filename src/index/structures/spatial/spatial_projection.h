@@ -20,6 +20,7 @@ class SpatialProjection {
   // Coordinates without a reference are taken for degrees; with one that cannot be read, there is
   // no place for any.
   HRESULT Init(const SCoordref& coordref);
+  bool IsReadable() const { return is_readable_; }
 
   // False, and nothing changed, when there is no such place.
   bool Project(double* x, double* y) const;

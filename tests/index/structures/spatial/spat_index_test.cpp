@@ -74,6 +74,7 @@ class SpatialIndexes {
     EXPECT_EQ(Open(field, &index), S_OK);
     return index;
   }
+  void SetCoordref(const String& text) { shapes_.coordref.text = text; }
   // The same index in a mapped container.
   Index Map(uint32_t field) const {
     const Index index = Open(field);
@@ -289,6 +290,8 @@ TEST(SpatialIndex, ProjectsPlacesAndQueries) {
   const CHndl<CGGSearchResultI> ids = index->Query(1, 0, 0);
   const XYExtent beyond = {8e6, 8e6, 9e6, 9e6};
   EXPECT_THROW(ids->Reset(&beyond), CNotSupportedException);
+  made.SetCoordref(u"no coordinate system");  // by damage
+  EXPECT_THROW(made.Open(3)->Query(1, 0, 0), CArchiveException);
 }
 
 TEST(SpatialIndex, HasNoFilesWithoutPlaces) {
