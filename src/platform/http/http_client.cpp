@@ -256,6 +256,7 @@ HRESULT HttpClient::Fetch(std::u16string_view address, const std::string* form, 
 }
 
 UrlParts SplitUrl(std::u16string_view address) {
+  if (address.empty()) return {};  // many connections have none, and need no libcurl
   const std::optional<std::string> escaped = Escape(address);
   const Url url = escaped ? Parse(*escaped) : nullptr;
   if (!url) return {};
