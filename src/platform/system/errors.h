@@ -115,8 +115,8 @@ inline void CheckDone(bool done) {
   if (!done) throw CNotSupportedException();
 }
 
-// Operations of the engine answer false both when there is nothing and when it could not be read.
-// A caller that has to know which asks whether an exception was caught meanwhile:
+// Where an index answers false both for nothing and for what it cannot read, as dictionaries do, a
+// caller that has to know which asks whether an exception was caught meanwhile:
 //
 //   const CaughtFailures caught;
 //   const bool found = dictionary->Match(…);           // GuardBool inside
