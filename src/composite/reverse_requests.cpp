@@ -1,6 +1,7 @@
 // The address at a point, in the composite's own address fields; and what a derived locator writes
 // about times and distances.
 #include "composite/composite_locator.h"
+#include "engine/definition/failures.h"
 #include "locators/base/missing_request.h"
 #include "module/com/module.h"
 #include "module/values/objects.h"
@@ -66,12 +67,21 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
     ChosenParticipants chosen;
     bool skip_location_test = false;
     Check(SelectParticipants(request.options, &chosen, &skip_location_test));
+    HRESULT unread = S_OK;  // the first participant that could not read its data
+    ComPtr<IErrorInfo> reason;
     for (const ChosenParticipant& each : chosen) {
       ComPtr<IPropertySet> answer;
       const HRESULT hr =
           AskForAddress(*each.participant, request, skip_location_test, answer.Out());
       if (EndsRequest(hr)) return hr;
       if (hr == S_OK && answer) return RebuildAddress(*each.participant, answer.Get(), out);
+      if (!IsReadFailure(hr) || Failed(unread)) continue;
+      unread = ExplainFailure(hr, ParticipantHasFailed(*each.participant, hr));
+      GetErrorInfo(reason.Out());
+    }
+    if (Failed(unread)) {
+      SetErrorInfo(reason.Get());
+      return unread;
     }
     return ExplainFailure(E_FAIL, ModuleMessage(kNothingNearMessage));
   });

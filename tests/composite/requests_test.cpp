@@ -6,6 +6,7 @@
 #include <atomic>
 
 #include "composite/composite_test.h"
+#include "interfaces/index/search/data_manager.h"
 #include "locators/base/magic_key.h"
 #include "platform/com/failure.h"
 
@@ -587,6 +588,9 @@ TEST_F(ReverseRequests, AnswerInTheAddressFieldsOfTheComposite) {
   At(u"Points").status = At(u"Streets").status = E_ACCESSDENIED;
   EXPECT_EQ(composite->ReverseGeocode(point.Get(), VARIANT_TRUE, address.Out()), E_FAIL);
   EXPECT_FALSE(address);
+  At(u"Points").status = kIndexUnreadable;
+  EXPECT_EQ(composite->ReverseGeocode(point.Get(), VARIANT_TRUE, address.Out()), kIndexUnreadable);
+  EXPECT_NE(TakeErrorText().find(u"Points"), String::npos) << "not that nothing is near";
 
   definition->SetProperty(u"CL.SR.Descr", Variant(u""));
   Use(definition.Get());

@@ -7,13 +7,12 @@
 #include "composite/composite_locator.h"
 #include "composite/participant_settings.h"
 #include "composite/unmatched_result.h"
-#include "interfaces/index/search/data_manager.h"
+#include "engine/definition/failures.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/workspace.h"
-#include "platform/system/late_function.h"
 
 namespace Vrel {
 
@@ -100,8 +99,7 @@ namespace {
 // An unmatched row would hide that the reference data cannot be read, or that nobody knows the
 // category which the host asks for.
 bool EndsBatch(HRESULT failure) {
-  return failure == kIndexUnreadable || failure == E_OUTOFMEMORY || failure == E_ACCESSDENIED ||
-         failure == kUnknownCategory || failure == kLibraryMissing;
+  return IsReadFailure(failure) || failure == E_ACCESSDENIED || failure == kUnknownCategory;
 }
 
 }  // namespace
