@@ -22,6 +22,8 @@ void ReverseGeocodeIntersections::ReadParameters(IPropertySet* set) {
   GetPropertyAsDouble(set, u"SearchDistance", &search_distance_);
   name_fields_ = GetPropertyVariant(set, u"FeatureNameFields").texts;
   name_positions_.clear();
+  side_field_.clear();
+  GetPropertyAsString(set, u"SideField", &side_field_);
 }
 
 void ReverseGeocodeIntersections::ForgetJunctions() {
@@ -70,6 +72,16 @@ StringArray ReverseGeocodeIntersections::ReadNames(ICandidate* street) {
   return names;
 }
 
+bool ReverseGeocodeIntersections::IsHouse(ICandidate* street, IPrimitiveShape* shape) const {
+  if (side_field_.empty() || !IsArea(shape)) return false;
+  ComPtr<IFields> fields;
+  Variant side;
+  street->GetFields(fields.Out());
+  const int32_t position = FindField(fields.Get(), side_field_.c_str());
+  if (position >= 0) Check(street->GetValue(position, side.Out()));
+  return VariantToText(side).empty();
+}
+
 double ReverseGeocodeIntersections::LongitudeFor(const Place& place) const {
   return is_projected_ ? location_.first : TurnTowards(location_.first, place.first, place.first);
 }
@@ -90,7 +102,7 @@ void ReverseGeocodeIntersections::Run(const PluginArguments& arguments, IPropert
   Candidate* candidate = nullptr;
   Check(arguments.Object<ICandidateImpl>(0)->GetObject(&candidate));
   const ComPtr<IPrimitiveShape> shape = ShapeOfStreet(candidate);
-  if (!shape || IsArea(shape.Get())) return;  // a house
+  if (!shape || IsHouse(street->candidate.Get(), shape.Get())) return;
   ShapePoints points;
   Check(points.Read(shape.Get(), false));
   for (uint32_t i = 0; i < points.point_count(); ++i) {

@@ -10,8 +10,9 @@
 // the nearest one of another name.
 //
 // "FeatureNameFields" tells the fields of the candidates that hold the name of a street, one text
-// or an array of texts: a street without a name does not count. "SearchDistance" is the distance
-// for callers that begin no session.
+// or an array of texts: a street without a name does not count. "SideField" names the field that is
+// empty for houses, which may be areas, and tells them from streets that end where they begin.
+// "SearchDistance" is the distance for callers that begin no session.
 #ifndef ENGINE_PLUGINS_REVERSE_GEOCODE_INTERSECTIONS_H_
 #define ENGINE_PLUGINS_REVERSE_GEOCODE_INTERSECTIONS_H_
 
@@ -23,6 +24,7 @@
 
 #include "engine/plugins/base_plugin.h"
 #include "interfaces/engine/plugins/candidate.h"
+#include "interfaces/engine/plugins/primitive_shape.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -63,6 +65,7 @@ class ReverseGeocodeIntersections : public BasePlugin<IPluginMethodSession> {
 
   void ForgetJunctions();
   StringArray ReadNames(ICandidate* street);
+  bool IsHouse(ICandidate* street, IPrimitiveShape* shape) const;
   double LongitudeFor(const Place& place) const;  // of the location
   double DistanceTo(const Place& place) const;
   bool FormCorner(const Street& a, const Street& b, const Place& place) const;
@@ -73,6 +76,7 @@ class ReverseGeocodeIntersections : public BasePlugin<IPluginMethodSession> {
   ComPtr<ISpatialReference> reference_;
   bool is_projected_ = false;
   StringArray name_fields_;
+  String side_field_;
   std::vector<int32_t> name_positions_;  // of those fields in the candidates, once known
 
   static constexpr double kFar = std::numeric_limits<double>::max();

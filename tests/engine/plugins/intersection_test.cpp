@@ -190,6 +190,15 @@ TEST_F(NearestCrossingTest, WhatCountsAsACrossing) {
   EXPECT_EQ(Ask(60, 1, {west, north, east, next}), "100 0 B C") << "the nearer one";
   EXPECT_EQ(Ask(60, 1, {}), "none");
 
+  // In an index of areas a closed street looks like one: only its side tells it from a house.
+  const auto ring = TestShape::Make({{{0, 0}, {0, 50}, {50, 50}, {0, 0}}});
+  ring->polygon = true;
+  method_.Configure({{u"Locator.SpatialReference", InMeters()},
+                     {u"FeatureNameFields", u"name0"},
+                     {u"SideField", u"name1"}});
+  EXPECT_EQ(Ask(-10, 1, {west, MakeStreet({u"Circle", u"L"}, ring)}), "0 0 A Circle");
+  EXPECT_EQ(Ask(-10, 1, {west, MakeStreet({u"Circle", u""}, ring)}), "none");
+
   ComPtr<ISpatialReference> degrees;
   ASSERT_EQ(MakeSpatialReference(kWgs84Text, degrees.Out()), S_OK);
   method_.Configure(
