@@ -12,14 +12,15 @@ namespace Host {
 
 namespace {
 
-// Of a column beside that of the street, the clearest first.
+// The usual names of a column with house numbers beside that of the street, the clearest first.
 const StringArray kHouseNumber = {
     u"house_number", u"house_no",   u"house_num",       u"street_number",
     u"street_no",    u"street_num", u"address_number",  u"addr:housenumber",
     u"addr_number",  u"addr_num",   u"building_number", u"number",
     u"no",           u"num"};
 
-// The first of the names that a column has, as the library compares them, else the columns alike.
+// The first of the names that the table has as a column. Where it has none, all columns with a
+// similar name.
 StringArray FindColumns(ITable* table, const StringArray& names) {
   for (const String& name : names) {
     const int32_t at = FindField(table, name.c_str());

@@ -16,7 +16,7 @@ void Show(const std::string& name) {
   Must(CLSIDFromProgID(ToWide(name).c_str(), &clsid), "There is no class " + name);
   Must(CreateInstance(clsid, object.Out()), "No object of the class " + name + " can be made");
 
-  // What the object says of itself.
+  // The object's own class and registered name.
   GUID answered;
   BString registered;
   if (ComPtr<IClassID> id = object.As<IClassID>()) {

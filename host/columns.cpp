@@ -8,7 +8,7 @@ namespace {
 
 constexpr size_t kLongestInShapefile = 10;
 
-// The letters and digits alone.
+// The letters and digits of a name in upper case, so that "House No" equals "HOUSE_NO".
 String Folded(std::u16string_view name) {
   String folded;
   for (const char16_t unit : name) {

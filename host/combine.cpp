@@ -39,7 +39,7 @@ ComPtr<IFields> InputsOf(const std::string& path, ILocator* locator) {
   return fields;
 }
 
-// The field of that meaning, empty without one.
+// The name of the field with the same meaning; empty when there is none.
 String FieldLike(IFields* fields, const String& wanted) {
   String found;
   ForEachField(fields, [&](IField*, const String& name, int32_t) {
@@ -63,7 +63,7 @@ class CompositeDefinition {
     TakeInputs(OpenLocator(participants.front()).Get());
   }
 
-  // The name that the participant has here.
+  // Adds a participant and returns its name within the composite.
   String Add(const std::string& path) {
     const LocatorPath at(path);
     const ComPtr<ILocator> locator = OpenLocator(path);
@@ -204,7 +204,7 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
       properties->SetProperty(u"BrokerDataFolder", Variant(ToWide(words)));
       properties->SetProperty(u"separator_list", Variant(u" ,"));
     }
-    // It has no index that would have to be built.
+    // A composite is only stored: it has no index to build.
     Must(folder->StoreLocator(composite.Get(), ToWide(at.name).c_str(), properties.Get()),
          sentence);
   } catch (...) {

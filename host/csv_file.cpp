@@ -34,7 +34,7 @@ bool NamesSeparator(const std::string& line) {
   return size == 5 && CompareNoCase(ToWide(line.substr(0, 4)), u"sep=") == 0;
 }
 
-// What mostly makes a text readable that is not UTF-8.
+// Advice for a file that is not UTF-8: the command that mostly makes it readable.
 std::string Remedy(const std::string& path, std::string_view first_line) {
   const bool is_wide = first_line.starts_with("\xFF\xFE") || first_line.starts_with("\xFE\xFF");
   const std::filesystem::path file(path);

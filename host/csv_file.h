@@ -39,8 +39,8 @@ class CsvFile {
   std::ifstream file_;
   csv_parser parser_;
   Row columns_, row_;
-  char separator_ = 0;  // that the file names
-  int row_count_ = 0;   // that ended in the last line
+  char separator_ = 0;  // as the line "sep=;" names it, else 0
+  int row_count_ = 0;   // of the rows that ended in the last line
   bool is_done_ = false;
   int line_ = 0, first_line_ = 0;  // the last one read, and the row's first
 };

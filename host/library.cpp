@@ -33,7 +33,7 @@ std::string Reason(HRESULT hr) {
   BString description;
   if (GetErrorInfo(info.Out()) == S_OK) info->GetDescription(description.Out());
   if (!description.IsEmpty()) return ToUtf8(description);
-  // What the system has refused.
+  // Codes of the operating system.
   if (hr == E_ACCESSDENIED) return "not allowed, or locked by another program";
   constexpr uint32_t kOfSystem = 0x80070000;
   const uint32_t error = static_cast<uint32_t>(hr) - kOfSystem;
@@ -137,23 +137,24 @@ String Describe(IFields* fields) {
   return text;
 }
 
-// Whether a GeoPackage has tables of anybody, also when that cannot be told.
+// Whether a GeoPackage holds tables besides its own. True also when it cannot be read, so that
+// nobody removes the file.
 bool HasTables(ITableStore* store) {
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
   filter->PutWhere(
       u"(SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'gpkg_*' AND "
       u"name NOT GLOB 'sqlite_*' AND name NOT GLOB 'rtree_*') > 0");
-  ComPtr<ITable> any;  // one that has rows in each file
+  ComPtr<ITable> any;  // the count needs a table that has rows in every GeoPackage
   int32_t count = 0;
   return Failed(store->OpenTable(u"gpkg_spatial_ref_sys", any.Out())) ||
          Failed(any->CountRows(filter.Get(), &count)) || count > 0;
 }
 
-// While it lives, no other host begins a table of the file or takes the file away.
+// While this object exists, no other host begins a table in the file or removes the file.
 class Turn {
  public:
   explicit Turn(const std::string& file) {
-    constexpr int kLongest = 1000;  // times 10 ms: whoever has it is stuck
+    constexpr int kLongest = 1000;  // waits of 10 ms; a host that takes longer is stuck
     const String path = ToWide(file + ".turn");
     for (int i = 0; i < kLongest && !claim_.emplace().Take(path); ++i) {
       if (LastError() != kErrorSharing) break;

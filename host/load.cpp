@@ -63,7 +63,7 @@ class Shapes {
       lat_ = FindColumn(columns, {u"lat"});
       if (!lon_ || !lat_) FindDegrees(columns);
     }
-    // Asked before the table's file is made, which goes again when a shape cannot be stored.
+    // The advice depends on the table's file, so it is written before that file is made.
     if (wkt_) for_metres_ = WayForMetres(csv_, to_, "", "-oo GEOM_POSSIBLE_NAMES=wkt");
     if (wkt_) Must(Guard([&] { StartGeos(); }), "Shapes as well-known text cannot be read");
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
@@ -75,7 +75,7 @@ class Shapes {
   }
 
   bool Any() const { return wkt_ || lon_; }
-  // Why columns that look like places are none.
+  // The reason why columns that look like coordinates are not used as such.
   const std::string& Doubt() const { return doubt_; }
   // Whether the shape takes the column's place in the table.
   bool Replaces(size_t column) const {
@@ -83,7 +83,7 @@ class Shapes {
   }
   ISpatialReference* Reference() const { return wgs84_.Get(); }
 
-  // Null for a row without one.
+  // The shape of a row; null when it has none.
   ComPtr<IGeometry> Read(const CsvFile& file) {
     if (wkt_) return file.row()[*wkt_].empty() ? nullptr : ReadWkt(file);
     const std::string &lon = file.row()[*lon_], &lat = file.row()[*lat_];

@@ -9,8 +9,8 @@ namespace Host {
 // What the file is, and what to do with it. Empty for what may be text with columns.
 std::string WayForOtherFile(const std::string& file, const TablePath& to);
 
-// Behind what has been said of coordinates that are not degrees. `columns` are options of ogr2ogr that
-// name the columns with the places; `mode` is "-overwrite " for a table that has just been made.
+// The advice for coordinates that are not degrees. `columns` are options of ogr2ogr that name the
+// columns with the coordinates; `mode` is "-overwrite " for a table that has just been made.
 std::string WayForMetres(const std::string& csv, const TablePath& to, const std::string& mode,
                          const std::string& columns);
 

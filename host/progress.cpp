@@ -15,8 +15,8 @@ namespace {
 
 constexpr int kWidth = 40;
 
-// Ctrl-C, the end of the terminal, and who asks the program to end; not what nohup and the like have
-// told it to ignore.
+// The signals that end the program: Ctrl-C, a closed terminal and a request to terminate. Those that
+// nohup and the like have switched off stay so.
 sigset_t Interrupt() {
   sigset_t set;
   sigemptyset(&set);
@@ -27,7 +27,7 @@ sigset_t Interrupt() {
   return set;
 }
 
-// Draws when a percent has been done.
+// Draws the bar again after each per cent.
 HostProgress::Callback Bar() {
   if (!isatty(STDERR_FILENO)) return {};
   return [lock = std::make_shared<std::mutex>(), last = -1](const ProgressState& now) mutable {

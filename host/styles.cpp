@@ -79,7 +79,7 @@ bool IsRequired(IReferenceDataTable* table) {
   return required;
 }
 
-// Streets are known by their house numbers, from one to the other.
+// A table of streets has roles for its first and last house numbers, such as "left_from".
 bool NeedsLines(IReferenceDataTable* table) {
   const std::vector<ComPtr<IReferenceDataField>> roles = RolesOf(table);
   return std::any_of(roles.begin(), roles.end(), [](const ComPtr<IReferenceDataField>& role) {
