@@ -148,9 +148,10 @@ HRESULT CompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
   return Guard([&] {
     // Requests hand them on again and again, also while a table runs.
     const char16_t* const old = allowed_types_.Text().Get();
-    if (running_tables_ > 0 && !types == !old && ViewOf(types) == ViewOf(old)) return S_OK;
+    const bool is_same = !types == !old && ViewOf(types) == ViewOf(old);
+    if (running_tables_ > 0 && is_same) return S_OK;
     Check(PrepareChange());
-    if (!types != !old || ViewOf(types) != ViewOf(old)) CountSettingChange();
+    if (!is_same) CountSettingChange();
     allowed_types_.Parse(types);
     for (const auto& participant : setup_.participants) {
       if (const auto face = participant->locator.As<IGeocodingPropertiesImpl>()) {
