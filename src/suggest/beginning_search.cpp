@@ -13,10 +13,6 @@ namespace {
 // Users leave out the direction in front of a name: "main st" also finds N MAIN ST.
 constexpr std::u16string_view kDirections[] = {u"", u"N", u"S", u"E", u"W"};
 
-StringArray FirstWords(const StringArray& words, size_t count) {
-  return StringArray(words.begin(), words.begin() + static_cast<ptrdiff_t>(count));
-}
-
 class BeginningSearch {
  public:
   BeginningSearch(const SearchScope& scope, const SearchData& input, SeenLabels* seen)
@@ -121,7 +117,7 @@ void BeginningSearch::SearchMappedWords() {
   Lookup how = MakeLookup(false);
   how.last_word_complete = true;
   how.rated_by = &words;
-  Search(FirstWords(words, words.size() - 1), how,
+  Search(StringArray(words.begin(), words.end() - 1), how,
          "_GetCandidatesFromRoot replaced without last digits");
 }
 

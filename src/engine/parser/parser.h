@@ -243,7 +243,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   void SortCandidates();
   // Leaves the best ones, or where all of these are far from the location the best matches near it.
   void ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const;
-  bool IsNear(ICandidate* candidate) const;
+  static bool IsNear(const CSearchExtent& area, ICandidate* candidate);
   // A request that fails has no candidates: the best may be among those that were not found.
   HRESULT EndRequest(HRESULT hr);
 

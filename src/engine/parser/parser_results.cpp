@@ -189,12 +189,14 @@ void Parser::ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const {
     double score = kNone;
     bool is_near = false;
   };
+  CSearchExtent area;
+  area.SetGeometry(search_area_.Get());
   std::vector<Found> found(all->size());
   double best = kNone, best_near = kNone;
   for (size_t i = 0; i < all->size(); ++i) {
     Check((*all)[i]->GetScore(&found[i].score));
     // What is no match answers nothing, so it replaces no match either.
-    found[i].is_near = found[i].score >= minimum_match_score_ && IsNear((*all)[i].Get());
+    found[i].is_near = found[i].score >= minimum_match_score_ && IsNear(area, (*all)[i].Get());
     best = std::max(best, found[i].score);
     if (found[i].is_near) best_near = std::max(best_near, found[i].score);
   }

@@ -123,6 +123,7 @@ struct Parser::SearchRun {
   size_t most = 0;                     // candidates
   bool is_ranked = false;              // of several perfect candidates, one may come first
   CSearchExtent extent;                // where records must lie
+  CSearchExtent near;                  // around the location
   ComPtr<ParseComponents> components;  // made for the first record
   ComPtr<IPropertySet> values;         // of the next candidate
   std::unique_ptr<ParseScorer> scorer;
@@ -182,6 +183,7 @@ void Parser::BeginRun(SearchRun* run, LE::NamedSearch* search, bool original) {
   run->margin = run->best_only ? GetMargin() : 0;
   run->most = std::max<uint64_t>(model_->max_candidates, 2);
   run->extent.SetGeometry(search_extent_.Get());
+  run->near.SetGeometry(search_area_.Get());
   if (ranking_) Check(ranking_->HasRankField(&run->is_ranked));
   if (location_) run->is_ranked = true;
   run->scorer->Begin(run->tree, search->name, !exact_only_, spellings_.all(), this);
@@ -452,14 +454,12 @@ CachedResults::Found Parser::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseR
   candidate->score = score;
   // Thousands of streets may have the number, and one house: most of them lie far away.
   const bool is_best = score > least + run->margin - ParseScorer::kRounding;
-  if (!is_best && run->margin > 0 && !IsNear(candidate.Get())) return {score};
+  if (!is_best && run->margin > 0 && !IsNear(run->near, candidate.Get())) return {score};
   RankCandidate(record.Get(), candidate.Get());
   return {score, std::move(candidate)};
 }
 
-bool Parser::IsNear(ICandidate* candidate) const {
-  CSearchExtent area;
-  area.SetGeometry(search_area_.Get());
+bool Parser::IsNear(const CSearchExtent& area, ICandidate* candidate) {
   const ComPtr<IGeometry> shape = LE::ShapeOf(*candidate);
   return shape && area.Intersects(shape.Get());
 }

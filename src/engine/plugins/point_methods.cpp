@@ -9,6 +9,7 @@
 #include "module/shapes/shape_conversion.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/properties.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -99,7 +100,6 @@ namespace {
 // The place in units of the reference: on a plane for a projected one, else on a sphere.
 void MovePlace(double distance, DistanceUnit unit, double bearing, ISpatialReference* reference,
                double* x, double* y) {
-  constexpr double kDegree = 0.017453292519943295;
   double meters = 0, radians = 0;
   DistanceToMetersAndRadians(distance, unit, &meters, &radians);
   const double direction = (bearing - 90) * -kDegree;
@@ -183,7 +183,7 @@ bool CalculatePolygonCentroid::IsKept(IGeometry* area) const {
   Check(area->GetEnvelope(extent.Out()));
   Check(extent->GetBounds(&x_min, &y_min, &x_max, &y_max));
   double width = x_max - x_min;
-  if (unit.IsGeographic()) width *= std::cos(y_min * 0.017453292519943295);
+  if (unit.IsGeographic()) width *= std::cos(y_min * kDegree);
   return std::hypot(width, y_max - y_min) >=
          DistanceToMapUnits(kept_from_, DistanceUnit::kMeters, unit);
 }
