@@ -67,7 +67,7 @@ namespace {
 // Postal codes lose their leading zeros where a table keeps them as numbers.
 std::u16string_view WithoutZeros(std::u16string_view text) {
   if (!std::all_of(text.begin(), text.end(), IsDigit)) return text;
-  return text.substr(std::min(text.find_first_not_of(u'0'), text.size()));
+  return TrimLeft(text, u"0");
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <numeric>
 #include <utility>
 
+#include "storage/locator/image.h"
+
 namespace Vrel {
 
 SoundAlikes::SoundAlikes(const ReferenceTable& table, std::span<const int64_t> ids) {
@@ -43,24 +45,14 @@ namespace {
 
 constexpr char kBetweenTexts = '\x1f';
 
-void AppendNumber(uint32_t number, std::string* bytes) {
-  for (int shift = 0; shift < 32; shift += 8) *bytes += static_cast<char>(number >> shift);
-}
-
-uint32_t ReadNumber(const char* bytes) {
-  uint32_t number = 0;
-  for (int i = 3; i >= 0; --i) number = number << 8 | static_cast<uint8_t>(bytes[i]);
-  return number;
-}
-
 }  // namespace
 
 RememberedRows SoundAlikes::Remember() const {
   RememberedRows rows;
   for (const String& text : texts_) rows.texts += ToUtf8(text) + kBetweenTexts;
   for (size_t row = 0; row < size(); ++row) {
-    AppendNumber(static_cast<uint32_t>(ids_[row]), &rows.numbers);
-    for (size_t i = 0; i < stride_; ++i) AppendNumber(Numbers(row)[i], &rows.numbers);
+    LE::AppendNumber(&rows.numbers, static_cast<uint32_t>(ids_[row]));
+    for (size_t i = 0; i < stride_; ++i) LE::AppendNumber(&rows.numbers, Numbers(row)[i]);
   }
   return rows;
 }
@@ -72,16 +64,15 @@ SoundAlikes::SoundAlikes(const ReferenceTable& table, const RememberedRows& rows
     texts_.push_back(ToWide(std::string_view(rows.texts).substr(at, end - at)));
     at = end + 1;
   }
-  constexpr size_t kNumberSize = sizeof(uint32_t);
-  const size_t row_size = (1 + stride_) * kNumberSize, count = rows.numbers.size() / row_size;
+  const size_t count = rows.numbers.size() / ((1 + stride_) * sizeof(uint32_t));
   reference_ids_.resize(count);
   ids_.reserve(count);
   numbers_.reserve(count * stride_);
+  LE::ImageReader numbers(rows.numbers);
   for (size_t row = 0; row < count; ++row) {
-    const char* bytes = rows.numbers.data() + row * row_size;
-    ids_.push_back(static_cast<int32_t>(ReadNumber(bytes)));
-    for (size_t i = 1; i <= stride_; ++i) {
-      numbers_.push_back(ReadNumber(bytes + i * kNumberSize));
+    ids_.push_back(numbers.ReadNumber<int32_t>());
+    for (size_t i = 0; i < stride_; ++i) {
+      numbers_.push_back(numbers.ReadNumber<uint32_t>());
       if (numbers_.back() >= texts_.size()) {
         ids_.clear();
         return;

@@ -375,7 +375,7 @@ std::u16string_view TakeNumber(std::u16string_view* text) {
 
 std::u16string_view PlainCode(std::u16string_view code) {
   code = code.substr(0, code.find(u'-'));
-  return code.substr(std::min(code.find_first_not_of(u'0'), code.size()));
+  return TrimLeft(code, u"0");
 }
 
 constexpr std::u16string_view kRoadTypes[] = {u"HWY", u"HIGHWAY", u"RTE", u"ROUTE"};

@@ -212,7 +212,7 @@ struct WholeNumber {
     if (signed_number) text.remove_prefix(1);
     is_number = !text.empty() && std::all_of(text.begin(), text.end(), IsDigit);
     if (!is_number) return;
-    digits = text.substr(std::min(text.find_first_not_of(u'0'), text.size()));
+    digits = TrimLeft(text, u"0");
     is_negative = minus && !digits.empty();
   }
   bool operator==(const WholeNumber&) const = default;

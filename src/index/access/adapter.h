@@ -3,7 +3,7 @@
 //   class RelationWrp final : public Adapter<CGGRelationshipI, IIndexRelationship> {
 //     using Adapter::Adapter;
 //     HRESULT Lookup(uint32_t key, IFindResult** out) override {
-//       return ReadIndex(out, [&] { … object_->GetIds(key, &ids) … });
+//       return ReadIndex(out, [&] { … object_->GetIds(key) … });
 //     }
 //   };
 //   return MakeObject<RelationWrp>(relationship).CopyTo(out);

@@ -32,8 +32,8 @@
 
 namespace Vrel {
 
-// Members throw what they cannot read: false never stands for a failure. After one, Reset or Prepare
-// begins anew.
+// Members throw what they cannot read: false never stands for a failure. After one, Reset or
+// Prepare begins anew.
 struct CGGSearchI {
   virtual void Reset() = 0;
   virtual void SetLocation(double x, double y) = 0;  // resets the threshold, too
@@ -50,7 +50,6 @@ struct CGGSearchI {
   // All records near a point, whatever the conditions are. Throws CRefusedException when the index
   // has no shapes, or the point no place.
   virtual CHndl<CGGSearchResultI> FindNear(const double* point, double radius) = 0;
-  virtual const CHndl<CGGDataManagerI>& GetDataManager() = 0;
   // Of this search only: it turns one result at a time into rows.
   virtual const CHndl<CGGResultRecordAssembler>& GetRecordAssembler() = 0;
   // A condition's field and the score of its current key.
@@ -110,7 +109,6 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   CHndl<CGGSearchResultI> GetResult() override { return result_; }
   void ClearResult() override { result_->Clear(); }
   CHndl<CGGSearchResultI> FindNear(const double* point, double radius) override;
-  const CHndl<CGGDataManagerI>& GetDataManager() override { return index_; }
   const CHndl<CGGResultRecordAssembler>& GetRecordAssembler() override { return rows_; }
   bool GetCondition(uint32_t index, uint32_t* field, double* score) override;
   void SetWeights(const double* weights, uint32_t count) override;

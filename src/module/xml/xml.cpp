@@ -288,12 +288,9 @@ HRESULT GetXmlAttributeText(IXMLDOMNode* node, const char16_t* name, String* out
 }
 
 HRESULT GetXmlAttributeBool(IXMLDOMNode* node, const char16_t* name, bool* out) {
-  if (!node) return E_NOINTERFACE;
-  BString text;
-  HRESULT hr = node->getAttribute(name, text.Out());
+  Variant written, value;
+  HRESULT hr = GetXmlAttribute(node, name, written.Out(), VT_NULL);
   if (hr != S_OK) return Failed(hr) ? hr : S_OK;
-  const Variant written(std::move(text));
-  Variant value;
   hr = VariantChangeType(value.Out(), &written.Get(), VT_BOOL);
   if (Succeeded(hr)) *out = value.Get().boolVal != VARIANT_FALSE;
   return hr;

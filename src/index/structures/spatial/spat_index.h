@@ -57,7 +57,6 @@ class SpatIndex final : public SpatIndexI {
                const SCoordref& coordref) override;
 
   bool GetCell(double x, double y, uint32_t* cell) override;
-  bool HasValues(uint32_t cell) override { return GetValueCount(cell) > 0; }
   uint32_t GetValueCount(uint32_t cell) override;
   CHndl<CGGSearchResultI> QueryMulti(const std::vector<SearchCondition>& conditions,
                                      const std::vector<SpatIndexI*>& indexes,

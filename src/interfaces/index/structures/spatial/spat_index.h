@@ -36,7 +36,6 @@ class SpatIndexI : public Geocoding::CReferenceCountedBase {
   virtual bool GetCell(double x, double y, uint32_t* cell) = 0;
   virtual HRESULT Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
                        const SCoordref& coordref) = 0;
-  virtual bool HasValues(uint32_t cell) = 0;
   virtual uint32_t GetValueCount(uint32_t cell) = 0;
   // The records that meet every condition. `indexes` are those of the conditions' fields; `order`
   // lists positions in both, and the call goes to the index that stands first in it. Queries throw
