@@ -1,10 +1,23 @@
+#!/usr/bin/env python3
 """Addresses and places of the reference data in the ways that people write them, as queries for bench/geocode.
+
+    bench/geocode_forms.py [WAYS.txt [SEED [COUNT]]]
+
+asks the locators that bench/geocode has made for the ways that no style lists: those of bench/ways.txt, or of a file of
+your own. Beside each way stands how many of COUNT addresses were found within 250 m, how many farther away, and how many
+were answered though neither the town nor its postal code has such a street, in per cent.
 
 Each form takes some records of every source. A seed chooses other records, to try a change on those that nobody has
 looked at.
 """
-import collections, csv, itertools, random, re, unicodedata
+import collections, csv, itertools, os, random, re, subprocess, sys, unicodedata
+from pathlib import Path
+
+sys.dont_write_bytecode = True
 from geocode_tables import read
+
+ROOT = Path(__file__).resolve().parent.parent
+SHARED, OUT = ROOT / "../shared", ROOT / "out/geocode"
 
 STATES = {"VT": "Vermont", "MD": "Maryland", "MA": "Massachusetts", "ON": "Ontario", "NC": "North Carolina",
           "MT": "Montana"}
@@ -159,3 +172,158 @@ def write_queries(data, folder, seed=1, count=200):
     chance.shuffle(places)
     in_states = [p for p in places if p["country"] == "US" and p["admin2_name"]]
     write("form_places.csv", PLACES, lambda form: places if "accents" in form or "coord" in form else in_states)
+
+
+# ---- Ways that no style lists ------------------------------------------------------------------
+
+WORDED = "Zero One Two Three Four Five Six Seven Eight Nine Ten Eleven Twelve".split()
+
+
+def misspelt(text, chance):
+    """One letter is missing, doubled, another one, or stands behind the next one."""
+    letters = [i for i, unit in enumerate(text) if unit.isalpha()]
+    while letters:
+        i = chance.choice(letters)
+        before, letter, behind = text[:i], text[i], text[i + 1:]
+        new = before + chance.choice([behind, letter + letter + behind, behind[:1] + letter + behind[1:],
+                                      chance.choice("aeiounrtls") + behind])
+        if new.lower() != text.lower():
+            return new
+
+
+class Pieces:
+    """What ways.txt calls the parts of an address. One that the address lacks is empty."""
+
+    def __init__(self, address, post_towns, chance):
+        self.a, self.post_towns, self.chance = address, post_towns, chance
+
+    def get(self, name):
+        a = self.a
+        long = {"prefix_dir": DIRECTIONS.get(a.prefix_dir, ""), "suffix_type": TYPES.get(a.suffix_type.upper(), "")}
+
+        def line(number=a.number, **changed):
+            return all(changed.values()) and f"{number} {a.street(**changed)}"
+
+        def error(column, text):
+            return len(text) > 2 and line(**{column: misspelt(text, self.chance)})
+
+        post_town = self.post_towns.get(a.zip, "")
+        return {
+            "line": line, "street": a.street, "full": a.text,
+            "other number": lambda: str(int(a.number) + 2),
+            "worded number": lambda: WORDED[int(a.number)] if 0 < int(a.number) < len(WORDED) else "",
+            "scanned number": lambda: re.search("[01]", a.number) and a.number.replace("0", "O").replace("1", "l"),
+            "number code": lambda: a.zip.isdigit() and str(int(a.zip)),
+            "long line": lambda: line(**{column: text for column, text in long.items() if text}),
+            "long state": lambda: STATES[a.state],
+            "short line": lambda: a.suffix_type and f"{a.number} {a.street(suffix_type='')}",
+            "foreign line": lambda: a.suffix_type and line(suffix_type="Strasse"),
+            "joined line": lambda: a.suffix_type and Pieces(
+                Address(a | {"name": a.name + a.suffix_type}), {}, self.chance).get("short line"),
+            "post town": lambda: post_town.upper() != a.city.upper() and post_town,
+            "full~": lambda: misspelt(a.text(), self.chance),
+            "name~": lambda: len(a.name) > 4 and error("name", a.name),
+            "type~": lambda: error("suffix_type", long["suffix_type"]),
+            "direction~": lambda: error("prefix_dir", long["prefix_dir"]),
+            "city~": lambda: len(a.city) > 4 and misspelt(a.city, self.chance),
+            "state~": lambda: misspelt(STATES[a.state], self.chance),
+        }.get(name, lambda: a[name])()
+
+
+def read_ways(path):
+    for line in open(path, encoding="utf-8"):
+        if line.strip() and not line.startswith("#"):
+            yield line.strip()
+
+
+def write_way(way, pieces):
+    """The text, or None where the address lacks a part of it."""
+    text, _, change = way.partition(" => ")
+    text = re.sub(r"\\(u[0-9a-f]{4}|[rnt])", lambda m: m[0].encode().decode("unicode_escape"), text)
+    lacks = False
+
+    def piece(match):
+        nonlocal lacks
+        value = pieces.get(match[1])
+        lacks |= not value
+        return str(value or "")
+
+    text = re.sub(r"\{([a-z ]+~?)\}", piece, text)
+    text = re.sub(r"\{([^{}]*\|[^{}]*)\}", lambda m: pieces.chance.choice(m[1].split("|")), text)
+    if change.startswith("blanks "):
+        text = text.replace(" ", change[7:].encode().decode("unicode_escape"))
+    return None if lacks else getattr(text, change)() if change in ("lower", "upper") else text
+
+
+def write_ways(data, ways, folder, seed=1, count=100):
+    """ways.csv and ways_fields.csv: id, form, the query, lon, lat. Those without a place ask for a street that is not
+    there."""
+    chance = random.Random(seed)
+    sources, zones_of = collections.defaultdict(list), collections.defaultdict(set)
+    for a in itertools.chain(houses(data), street_ends(data)):
+        if a.number and a.number.isdigit():
+            sources[a.source, "full_street" in a].append(a)
+            zones_of[a.name.upper()] |= {a.city.upper(), a.zip}
+    for rows in sources.values():
+        chance.shuffle(rows)
+    there = [a for rows in itertools.zip_longest(*sources.values()) for a in rows if a]
+    zones = sorted({(a.city, a.state, a.zip) for a in there if a.zip})
+    post_towns = {row["postal_code"]: row["place_name"] for row in read(data / "postal_codes.csv.xz")}
+
+    def elsewhere():
+        while True:
+            a, zone = chance.choice(there), chance.choice(zones)
+            if not {zone[0].upper(), zone[2]} & zones_of[a.name.upper()] and not re.search(r"\d", a.name):
+                yield Address(a | dict(zip(("city", "state", "zip"), zone)) | {"lon": "", "lat": ""})
+
+    queries = {"ways": [["id", "form", "query", "lon", "lat"]],
+               "ways_fields": [["id", "form", "Street", "City", "State", "Zip", "lon", "lat"]]}
+    ids = itertools.count()
+    for way in ways:
+        fields = [cell.strip() for cell in way.split("||")]
+        for rows in (there, itertools.islice(elsewhere(), 100 * count)):
+            texts = (([write_way(cell, pieces) for cell in fields], pieces.a)
+                     for pieces in (Pieces(a, post_towns, chance) for a in rows))
+            for cells, a in itertools.islice(((cells, a) for cells, a in texts if None not in cells), count):
+                queries["ways_fields" if len(cells) > 1 else "ways"].append([next(ids), way, *cells, a.lon, a.lat])
+    for name, rows in queries.items():
+        with open(folder / f"{name}.csv", "w", encoding="utf-8", newline="") as f:
+            csv.writer(f, lineterminator="\n").writerows(rows)
+
+
+def ask_ways(folder, ask):
+    """For each way, how many are found, found elsewhere, and answered though they are not there, in per cent."""
+    from score import metres
+    shares = collections.defaultdict(lambda: collections.defaultdict(list))
+    for name in ("ways", "ways_fields"):
+        queries = list(csv.DictReader(open(folder / f"{name}.csv", encoding="utf-8")))
+        if not queries:
+            continue
+        ask(folder / f"{name}.csv", folder / f"{name}_results.csv")
+        answers = {row["id"]: row for row in csv.DictReader(open(folder / f"{name}_results.csv", encoding="utf-8"))}
+        for q in queries:
+            a, share = answers.get(q["id"]), shares[q["form"]]
+            if q["lon"]:
+                is_near = a and metres(*(float(row[column]) for row in (q, a) for column in ("lon", "lat"))) <= 250
+                share["found"].append(bool(is_near))
+                share["wrong"].append(bool(a and not is_near))
+            else:
+                share["absent"].append(bool(a))
+    return {way: {what: 100 * sum(each) / len(each) for what, each in share.items()} for way, share in shares.items()}
+
+
+def main(ways=ROOT / "bench/ways.txt", seed=1, count=100):
+    sys.path.append(str(SHARED / "yardstick"))
+    write_ways(SHARED / "data", read_ways(ways), OUT, int(seed), int(count))
+    shares = ask_ways(OUT, lambda queries, results: subprocess.run(
+        [ROOT / "out/release/bench_geocode", OUT / "locators/All", queries, results, "--clients", str(os.cpu_count())],
+        check=True, stdout=subprocess.DEVNULL))
+    columns = ["found", "wrong", "absent"]
+    shares["all"] = {column: sum(s.get(column, 0) for s in shares.values()) / len(shares) for column in columns}
+    print(f"{'per cent':<88}" + "".join(f"{column:>8}" for column in columns))
+    for way, share in shares.items():
+        print(f"{way[:87]:<88}" + "".join(f"{share.get(column, 0):>8.1f}" for column in columns))
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])
