@@ -111,7 +111,9 @@ class FileReplacement {
 //   if (!claim.Take(path) && LastError() == kErrorSharing) …   // somebody else is at it
 //
 // The path names a lock file of its own, which is deleted with this object. That of a killed
-// process stays, and the next claim takes it over.
+// process stays, and the next claim takes it over. The file holds what no copied or unpacked one
+// has, so that only what was left here is taken for a leftover; never on file systems that several
+// machines share, where locks may be invisible.
 class PathClaim {
  public:
   PathClaim() = default;
@@ -120,15 +122,18 @@ class PathClaim {
   PathClaim& operator=(const PathClaim&) = delete;
 
   bool Take(std::u16string_view path);  // once
-  // Takes only a lock file that exists already.
+  // Takes only what a killed process has left.
   bool TakeOver(std::u16string_view path);
+  bool IsLeft() const { return is_left_; }  // whether a killed process had it before
   // Gives the claim up and keeps the lock file for the next claim.
   void Leave();
 
  private:
-  bool Take(std::u16string_view path, int flags);
+  bool TakeExisting();
+  bool Hold(int file);
 
   int file_ = -1;
+  bool is_left_ = false;
   std::string native_;
 };
 
@@ -139,8 +144,8 @@ struct FolderEntry {
   bool is_link = false;  // deleting a tree removes a link and never enters it
 };
 // "*" is any text, "?" one unit, letter case does not count; "*.*" is everything; "name.*" also
-// finds "name". "." and ".." come first, as folders; then by name without letter case. False when
-// the folder cannot be read; an empty folder gives true.
+// finds "name". "." and ".." come first, as folders; then by name without letter case. Names that
+// hold a separator are left out. False when the folder cannot be read; an empty one gives true.
 bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
                 std::vector<FolderEntry>* out);
 

@@ -62,7 +62,7 @@ LocatorClaim::LocatorClaim(const String& folder, const String& name) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   // A process that was killed while this one waited may have left a half-done change.
-  if (ScratchHold::IsPossible(folder)) FinishSave(folder + name);
+  if (claim_.IsLeft()) FinishSave(folder + name);
 }
 
 KeptFiles::KeptFiles(const String& folder, const String& name) : path_(folder + name) {
@@ -80,10 +80,7 @@ void KeptFiles::Restore() { BringBack(path_); }
 
 void KeptFiles::Finish(const String& folder, const String& file) {
   PathClaim claim;
-  if (!file.ends_with(kSaving) || !ScratchHold::IsPossible(folder) ||
-      !claim.TakeOver(folder + file)) {
-    return;
-  }
+  if (!file.ends_with(kSaving) || !claim.TakeOver(folder + file)) return;
   FinishSave(folder + file.substr(0, file.size() - kSaving.size()));
 }
 

@@ -260,8 +260,7 @@ namespace {
 void FinishReplacement(const String& folder, const String& file) {
   const size_t middle = file.find(u'=');
   PathClaim claim;
-  if (middle == String::npos || !file.ends_with(kReplacing) || !ScratchHold::IsPossible(folder) ||
-      !claim.TakeOver(folder + file)) {
+  if (middle == String::npos || !file.ends_with(kReplacing) || !claim.TakeOver(folder + file)) {
     return;
   }
   const String name = file.substr(0, middle),

@@ -58,8 +58,7 @@ SecondNames::~SecondNames() { KeepOneName(folder_ + old_name_, folder_ + new_nam
 void SecondNames::Finish(const String& folder, const String& file) {
   const size_t middle = file.find(kBecomes);
   PathClaim claim;
-  if (middle == String::npos || !file.ends_with(kRenaming) || !ScratchHold::IsPossible(folder) ||
-      !claim.TakeOver(folder + file)) {
+  if (middle == String::npos || !file.ends_with(kRenaming) || !claim.TakeOver(folder + file)) {
     return;
   }
   const String new_name = file.substr(middle + 1, file.size() - kRenaming.size() - middle - 1);

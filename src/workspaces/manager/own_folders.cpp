@@ -57,7 +57,7 @@ bool IsNumber(const String& name) { return name.size() == 2 && std::ranges::all_
 // Calls visit(composite) for each marker that a killed process has left, then deletes the marker.
 void ForEachLeftMarker(const String& folder, const std::function<void(const String&)>& visit) {
   std::vector<FolderEntry> markers;
-  if (!ScratchHold::IsPossible(folder) || !ListFolder(folder, u"*.packaging", &markers)) return;
+  if (!ListFolder(folder, u"*.packaging", &markers)) return;
   for (const FolderEntry& marker : markers) {
     PathClaim left;
     if (!left.TakeOver(JoinPath(folder, marker.name))) continue;

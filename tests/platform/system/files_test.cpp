@@ -248,6 +248,62 @@ TEST(Files, AClaimedPathHasOneHolderAtATimeThreads) {
   EXPECT_EQ(1, most);
 }
 
+// Anybody can send a file with the name of a leftover.
+TEST(Files, AClaimTakesOverOnlyWhatWasLeftHere) {
+  TempFolder folder;
+  if (!ScratchHold::IsPossible(folder / u"")) GTEST_SKIP() << "on this file system nothing counts";
+  const String left = folder / u"left", victim = folder / u"victim";
+  InChild(false, [&] {
+    PathClaim killed;
+    killed.Take(left);
+    _exit(0);
+    return 0;
+  });
+  WriteText(victim, "kept");
+  WriteText(folder / u"empty", "");
+  std::filesystem::copy_file(NativePath(left), folder.Native() + "/copied");
+  std::filesystem::create_symlink("left", folder.Native() + "/link to it");
+  std::filesystem::create_symlink("victim", folder.Native() + "/link");
+  ASSERT_EQ(0, mkfifo(NativePath(folder / u"pipe").c_str(), 0444));
+  for (const char16_t* name : {u"empty", u"copied", u"link to it", u"link", u"pipe"}) {
+    const String path = folder / name;
+    const auto is_left = [&](auto take) {
+      return InChild(false, [&] {
+        alarm(10);  // a pipe would never answer
+        PathClaim claim;
+        return (claim.*take)(path) ? claim.IsLeft() ? 1 : 2 : 0;
+      });
+    };
+    EXPECT_EQ(0, is_left(&PathClaim::TakeOver)) << ToUtf8(path);
+    EXPECT_TRUE(std::filesystem::symlink_status(NativePath(path)).type() !=
+                std::filesystem::file_type::not_found);
+    EXPECT_EQ(2, is_left(&PathClaim::Take)) << ToUtf8(path);
+  }
+  EXPECT_EQ("kept", ReadText(victim));
+  PathClaim next;
+  EXPECT_TRUE(next.TakeOver(left) && next.IsLeft());
+}
+
+TEST(Files, AClaimDoesNotWaitForAnotherUsersPipe) {
+  TempFolder folder;
+  const String pipe = folder / u"Town.saving";
+  ASSERT_EQ(0, mkfifo(NativePath(pipe).c_str(), 0444));
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 01777));
+  EXPECT_EQ(kErrorAccessDenied, InChild(/*ordinary=*/true, [&] {
+              alarm(10);
+              return static_cast<int>(ErrorOf([&] { return PathClaim().Take(pipe); }));
+            }));
+}
+
+// In a path they would lead to another place.
+TEST(Files, NamesWithASeparatorAreNotListed) {
+  TempFolder folder;
+  std::ofstream(folder.Native() + "/..\\..\\.bashrc") << "x";
+  std::vector<FolderEntry> entries;
+  EXPECT_TRUE(ListFolder(folder / u"", u"*", &entries));
+  EXPECT_EQ(2u, entries.size());  // the folder itself and the one above
+}
+
 TEST(Files, FoldersAreListedByPattern) {
   TempFolder folder;
   for (const auto* name : {u"a.loc", u"B.LOC", u"a.locb", u"Addresses", u"Addresses.ggd"}) {

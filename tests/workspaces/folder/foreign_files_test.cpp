@@ -1,0 +1,80 @@
+// Whoever unpacks files from others into his folder of locators, or shares the folder with others, and
+// then uses it, loses nothing.
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+
+#include "file_locators.h"
+#include "in_child.h"
+#include "interfaces/workspaces/names/enum_locator.h"
+
+namespace Vrel {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class ForeignFiles : public testing::Test, protected FileLocators {
+ protected:
+  void SetUp() override { AddStreets(); }
+
+  // All files and folders with what they hold.
+  std::map<std::string, std::string> Everything() const {
+    std::map<std::string, std::string> files;
+    for (const auto& entry : fs::recursive_directory_iterator(folder.Native())) {
+      std::string& bytes = files[fs::relative(entry.path(), folder.Native())];
+      if (entry.is_regular_file()) ReadWholeFile(ToWide(entry.path().string()), &bytes, 1 << 24);
+    }
+    return files;
+  }
+  static void List(LocatorWorkspace* from) {
+    ComPtr<IEnumLocatorName> names;
+    EXPECT_EQ(S_OK, from->GetLocatorNames(ILocatorWorkspace::kBoth, nullptr, names.Out()));
+  }
+};
+
+// These names are those of changes that were cut short.
+TEST_F(ForeignFiles, AreNoLeftoversOfThisFolder) {
+  ASSERT_TRUE(CreateFolder(folder / u"Taxes files"));
+  ASSERT_TRUE(WriteWholeFile(folder / u"Taxes files/2025.txt", "due"));
+  const std::string elsewhere =
+      "..\\" + fs::path(folder.Native()).filename().string() + "\\Taxes files";
+  const std::vector<std::map<std::string, std::string>> cases = {
+      {{"A.loc", ""}, {"A=Streets.replacing", ""}},
+      {{"A=Streets.replacing", ""}},
+      {{"Streets.saving", ""}, {"Streets.old=loc", "CLSID = {}"}, {"Streets.old=xml", "<a/>"}},
+      {{"A.loc", ""}, {"A=B.replacing", ""}, {"B.loc", "X = Taxes files\n"}},
+      {{"A.loc", ""}, {"A=B.replacing", ""}, {"B.loc", "X = " + elsewhere}, {elsewhere, "/"}},
+  };
+  for (size_t i = 0; i < cases.size(); ++i) {
+    for (const auto& [name, bytes] : cases[i]) {
+      const std::string path = folder.Native() + "/" + name;
+      bytes == "/" ? void(fs::create_directory(path)) : void(std::ofstream(path) << bytes);
+    }
+    const auto before = Everything();
+    List(workspace.Get());
+    EXPECT_EQ(before, Everything()) << i;
+    for (const auto& [name, bytes] : cases[i]) fs::remove(folder.Native() + "/" + name);
+  }
+}
+
+// Where everybody may add files, but delete only his own.
+TEST_F(ForeignFiles, OfOtherUsersAreNotActedUpon) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 01777));
+  EXPECT_EQ(1, InChild(/*ordinary=*/true, [&] {
+              PathClaim claim;
+              if (!claim.Take(folder / u"Postal=Streets.replacing")) return 0;
+              _exit(1);  // as if killed
+            }));
+  const auto before = Everything();
+  List(workspace.Get());
+  EXPECT_EQ(before, Everything());
+}
+
+}  // namespace
+
+}  // namespace Vrel
