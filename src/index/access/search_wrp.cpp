@@ -57,8 +57,9 @@ class SearchResultWrp final
     return ReadIndex(out,
                      [&] { return HandOutNew<DatabaseRecordWrp>(out, object_->GetRecord(id)); });
   }
-  HRESULT GetShape(uint32_t id, IPrimitiveShape** out) override {
-    return ReadIndex(out, [&] { return Answer(object_->GetShape(id, out)); });
+  HRESULT SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out) override {
+    if (!out) return E_POINTER;
+    return ReadIndex([&] { return Answer(object_->SummarizeShapes(ids, out)); });
   }
   HRESULT GetNumbers(std::span<const uint32_t> ids, uint32_t field, int32_t* out) override {
     if (!out) return E_POINTER;

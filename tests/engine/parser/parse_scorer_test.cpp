@@ -66,7 +66,9 @@ class Houses final : public ComObject<IRecordBatch, INumberScoring> {
  public:
   HRESULT NextIds(uint32_t, std::vector<uint32_t>*) override { return E_NOTIMPL; }
   HRESULT GetRecord(uint32_t, IDatabaseRecord**) override { return E_NOTIMPL; }
-  HRESULT GetShape(uint32_t, IPrimitiveShape**) override { return E_NOTIMPL; }
+  HRESULT SummarizeShapes(std::span<const uint32_t>, std::vector<ShapeSummary>*) override {
+    return E_NOTIMPL;
+  }
   HRESULT GetFieldKey(uint32_t id, uint32_t field, uint32_t* out) override {
     *out = field == 7 ? id / 100 : IDatabaseRecord::kNotNumbered;
     return S_OK;

@@ -39,6 +39,16 @@ struct IPrimitiveShape : IUnknown {
   virtual HRESULT IsPolygon(bool* out) = 0;
 };
 
+// What is asked of many shapes to find the few that are wanted.
+struct ShapeSummary {
+  struct End {
+    double x = 0, y = 0, z = 0;
+  };
+  uint32_t point_count = 0;  // 0 for an empty shape, which has nothing else
+  bool has_z = false;
+  End first, last;
+};
+
 }  // namespace Vrel
 
 #endif  // INTERFACES_ENGINE_PLUGINS_PRIMITIVE_SHAPE_H_

@@ -101,6 +101,18 @@ void ExpectEqual(const SShapeData& shape, const SShapeData& expected) {
               testing::Pointwise(testing::DoubleNear(1e-9), numbers(expected.extent)));
 }
 
+void ExpectSummary(const ShapeSummary& summary, const SShapeData& expected) {
+  ASSERT_EQ(summary.point_count, expected.points.size());
+  if (expected.points.empty()) return;
+  EXPECT_EQ(summary.has_z, expected.has_z);
+  const auto expect_end = [&](const ShapeSummary::End& end, const SShapePoint& point) {
+    EXPECT_THAT((std::array{end.x, end.y, end.z}),
+                ElementsAre(point.x, point.y, expected.has_z ? point.z : 0));
+  };
+  expect_end(summary.first, expected.points.front());
+  expect_end(summary.last, expected.points.back());
+}
+
 TEST(ShapeStorage, GivesShapesOfEveryKindInBothForms) {
   for (int kind = 0; kind < 32; ++kind) {
     SCOPED_TRACE(kind);
@@ -119,6 +131,16 @@ TEST(ShapeStorage, GivesShapesOfEveryKindInBothForms) {
         }
         ExpectEqual(shape, Stored(fixture, id, shapes->GetAxes(), mapped));
       }
+      // Not all of one block, and none in order.
+      std::vector<uint32_t> ids = {49, 3, 8, 3, 0, 21};
+      std::vector<ShapeSummary> summaries(99);
+      ASSERT_TRUE(shapes->SummarizeShapes(ids, &summaries));
+      ASSERT_EQ(summaries.size(), ids.size());
+      for (size_t i = 0; i < ids.size(); ++i) {
+        ExpectSummary(summaries[i], Stored(fixture, ids[i], shapes->GetAxes(), mapped));
+      }
+      ids.push_back(50);
+      EXPECT_FALSE(shapes->SummarizeShapes(ids, &summaries));
       EXPECT_FALSE(shapes->GetShapeData(50, &shape));
       EXPECT_FALSE(shapes->GetShapeDataInBlock(7, 1, &shape));
       EXPECT_FALSE(shapes->GetShapeDataInBlock(8, 0, &shape));

@@ -12,6 +12,7 @@
 #define INTERFACES_INDEX_STRUCTURES_SHAPE_GG_SHAPE_STORAGE_H_
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "interfaces/index/structures/extent.h"
@@ -22,6 +23,7 @@ namespace Vrel {
 
 struct IGeometry;
 struct IPrimitiveShape;
+struct ShapeSummary;
 
 struct SShapePoint {
   double x = 0;
@@ -83,6 +85,7 @@ struct CGGShapeStorageI : CGGMemoryConsumerI {
   virtual bool GetShapeData(uint32_t id, SShapeData* out) = 0;
   // ONLY 1 is success: 0 (no such shape, or damaged) and failure codes are not.
   virtual int32_t GetShape(uint32_t id, IPrimitiveShape** out) = 0;
+  virtual bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out) = 0;
   virtual bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) = 0;
   // Throws what it cannot read, and CRefusedException without a place or distance.
   virtual std::vector<uint32_t> FindShapesNear(double x, double y, double distance) = 0;
