@@ -101,7 +101,14 @@ bool CGGShapeStorage::SummarizeShapes(std::span<const uint32_t> ids,
         return ShapeSummary::End{x.ToWorld(point.x), y.ToWorld(point.y),
                                  has_z ? z.ToWorld(shape.zm[at].x) : 0};
       };
-      (*out)[i] = {static_cast<uint32_t>(count), has_z, end_at(0), end_at(count - 1)};
+      ShapeBox box;
+      for (size_t at = 0; at < count; ++at) box.Add(shape.points[at]);
+      (*out)[i] = {
+          static_cast<uint32_t>(count),
+          has_z,
+          end_at(0),
+          end_at(count - 1),
+          {x.ToWorld(box.x_min), y.ToWorld(box.y_min), x.ToWorld(box.x_max), y.ToWorld(box.y_max)}};
     }
     return true;
   });

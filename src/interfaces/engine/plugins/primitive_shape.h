@@ -47,6 +47,7 @@ struct ShapeSummary {
   uint32_t point_count = 0;  // 0 for an empty shape, which has nothing else
   bool has_z = false;
   End first, last;
+  XYExtent box;  // may reach a little beyond the shape
 };
 
 }  // namespace Vrel

@@ -14,8 +14,12 @@ namespace Vrel {
 
 namespace {
 
+using testing::AllOf;
+using testing::Each;
 using testing::ElementsAre;
+using testing::Ge;
 using testing::IsEmpty;
+using testing::Lt;
 
 // ---- Shapes ------------------------------------------------------------------------------------
 
@@ -111,6 +115,11 @@ void ExpectSummary(const ShapeSummary& summary, const SShapeData& expected) {
   };
   expect_end(summary.first, expected.points.front());
   expect_end(summary.last, expected.points.back());
+  const auto& [x_min, y_min, x_max, y_max] = summary.box;
+  EXPECT_THAT((std::array{x_min, y_min}),
+              ElementsAre(expected.extent.x_min, expected.extent.y_min));
+  EXPECT_THAT((std::array{x_max - expected.extent.x_max, y_max - expected.extent.y_max}),
+              Each(AllOf(Ge(0), Lt(1e-5))));
 }
 
 TEST(ShapeStorage, GivesShapesOfEveryKindInBothForms) {
