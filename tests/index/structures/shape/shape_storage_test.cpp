@@ -14,12 +14,8 @@ namespace Vrel {
 
 namespace {
 
-using testing::AllOf;
-using testing::Each;
 using testing::ElementsAre;
-using testing::Ge;
 using testing::IsEmpty;
-using testing::Lt;
 
 // ---- Shapes ------------------------------------------------------------------------------------
 
@@ -115,11 +111,15 @@ void ExpectSummary(const ShapeSummary& summary, const SShapeData& expected) {
   };
   expect_end(summary.first, expected.points.front());
   expect_end(summary.last, expected.points.back());
-  const auto& [x_min, y_min, x_max, y_max] = summary.box;
-  EXPECT_THAT((std::array{x_min, y_min}),
-              ElementsAre(expected.extent.x_min, expected.extent.y_min));
-  EXPECT_THAT((std::array{x_max - expected.extent.x_max, y_max - expected.extent.y_max}),
-              Each(AllOf(Ge(0), Lt(1e-5))));
+  // The box holds each point, and is at most a step wider than they lie apart.
+  const auto expect_range = [&](double SShapePoint::*value, double min, double max) {
+    const auto [low, high] = std::ranges::minmax(expected.points, {}, value);
+    EXPECT_EQ(min, low.*value);
+    EXPECT_GE(max, high.*value);
+    EXPECT_LT(max, high.*value + 1e-5);
+  };
+  expect_range(&SShapePoint::x, summary.box.x_min, summary.box.x_max);
+  expect_range(&SShapePoint::y, summary.box.y_min, summary.box.y_max);
 }
 
 TEST(ShapeStorage, GivesShapesOfEveryKindInBothForms) {
