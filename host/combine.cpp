@@ -1,5 +1,6 @@
 // Several locators as one.
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
 
 #include "columns.h"
@@ -83,6 +84,13 @@ class CompositeDefinition {
                       Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
     const String requests = RequestsFor(fields.Get());
     if (!requests.empty()) set_->SetProperty((key + u".Select").c_str(), Variant(requests));
+    const auto is_read = [&](const char16_t* part) {
+      return !FieldLike(fields.Get(), part).empty();
+    };
+    if (!requests.empty() && is_read(u"Street") && !is_read(u"City") && !is_read(u"Zip")) {
+      std::printf("%s knows neither towns nor postal codes: it is asked only without them\n",
+                  path.c_str());
+    }
     TextList input;
     ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
       input.Add(FindField(inputs_.Get(), name.c_str()) >= 0 ? name
@@ -126,17 +134,28 @@ class CompositeDefinition {
 
   // Tells which requests a participant with these fields can answer, as a condition; empty for all.
   String RequestsFor(IFields* fields) const {
-    const auto is_unread = [&](const String& own, const char16_t* meaning) {
-      return !own.empty() && FieldLike(fields, meaning).empty();
+    const auto is_read = [&](const char16_t* meaning) {
+      return !FieldLike(fields, meaning).empty();
     };
-    const auto is_empty = [](const String& own) { return own + u" = '' OR " + own + u" IS NULL"; };
-    const String street = FieldLike(inputs_.Get(), u"Street"),
-                 code = FieldLike(inputs_.Get(), u"Zip"), town = FieldLike(inputs_.Get(), u"City");
+    const auto is_empty = [](const String& own) {
+      return u"(" + own + u" = '' OR " + own + u" IS NULL)";
+    };
     // A town is no answer for a house.
-    if (is_unread(street, u"Street")) return is_empty(street);
-    // Without its postal code and a town, a street may be found anywhere.
-    if (is_unread(code, u"Zip") && !town.empty()) return town + u" <> '' OR " + is_empty(code);
-    return {};
+    const String street = FieldLike(inputs_.Get(), u"Street");
+    if (!street.empty() && !is_read(u"Street")) return is_empty(street);
+    // A street may be found anywhere by those who read neither the town nor the code that it is
+    // asked with.
+    String is_told, is_untold;
+    for (const char16_t* meaning : {u"City", u"Zip"}) {
+      const String own = FieldLike(inputs_.Get(), meaning);
+      if (own.empty()) continue;
+      if (is_read(meaning)) {
+        is_told += own + u" <> '' OR ";
+      } else {
+        is_untold += (is_untold.empty() ? u"" : u" AND ") + is_empty(own);
+      }
+    }
+    return is_untold.empty() ? String() : is_told + is_untold;
   }
 
   void TakeInputs(ILocator* locator) {

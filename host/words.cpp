@@ -8,6 +8,7 @@
 
 #include "commands.h"
 #include "interfaces/broker/locator_broker_data_manager.h"
+#include "interfaces/locators/locator_extent_info.h"
 #include "library.h"
 #include "platform/data/arrays.h"
 #include "platform/system/files.h"
@@ -41,8 +42,8 @@ bool Exchange(const std::string& next, const std::string& known) {
 void StoreWords(const std::string& data, const std::string& locator, const std::string& name,
                 const std::vector<std::string>& field_names) {
   const LocatorPath at(locator);
-  OpenLocator(locator);  // tells what is wrong with it
-  if (!std::filesystem::exists(at.folder + '/' + at.name + ".loc.xml")) {
+  // Those that can give a part of their index have one with words.
+  if (!OpenLocator(locator).As<ILocatorExtraction2>()) {
     throw Trouble(
         "The locator " + locator +
         " has no words that could be written down, as those have that \"create\" makes of "
