@@ -70,12 +70,13 @@ CsvFile::CsvFile(const std::string& path) : path_(path), file_(path, std::ios::b
 
 bool CsvFile::NextRow() {
   if (!Read()) return false;
-  if (row_.size() != columns_.size()) {
+  if (row_.size() > columns_.size()) {
     Fail("there are " + std::to_string(row_.size()) + " values for " +
-         std::to_string(columns_.size()) + " columns" +
-         (row_.size() > columns_.size() ? "; one that holds a separator itself is put in quotes"
-                                        : ""));
+         std::to_string(columns_.size()) +
+         " columns; one that holds a separator itself is put in quotes");
   }
+  value_count_ = row_.size();
+  row_.resize(columns_.size());
   return true;
 }
 

@@ -28,6 +28,8 @@ class CsvFile {
   // False at the end. Throws a Trouble for a line that is no row of the table.
   bool NextRow();
   const Row& row() const { return row_; }
+  // How many values the row has in the file. Those that are missing at its end are empty.
+  size_t ValueCount() const { return value_count_; }
   int Line() const { return std::max(first_line_, 1); }  // of the row, counted from 1
   // Throws a Trouble that names the file and the line of the last row.
   [[noreturn]] void Fail(const std::string& what) const;
@@ -42,6 +44,7 @@ class CsvFile {
   char separator_ = 0;  // as the line "sep=;" names it, else 0
   int row_count_ = 0;   // of the rows that ended in the last line
   bool is_done_ = false;
+  size_t value_count_ = 0;
   int line_ = 0, first_line_ = 0;  // the last one read, and the row's first
 };
 

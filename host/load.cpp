@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "commands.h"
-#include "csv_file.h"
+#include "csv_table.h"
 #include "library.h"
 #include "other_files.h"
 #include "platform/data/fields.h"
@@ -42,7 +42,7 @@ std::optional<double> ToDegrees(std::string text, double limit) {
 }
 
 // The first of the names that a column has.
-std::optional<size_t> FindColumn(const CsvFile::Row& columns,
+std::optional<size_t> FindColumn(const CsvTable::Row& columns,
                                  std::initializer_list<const char16_t*> names) {
   for (const char16_t* name : names) {
     for (size_t i = 0; i < columns.size(); ++i) {
@@ -55,16 +55,14 @@ std::optional<size_t> FindColumn(const CsvFile::Row& columns,
 // Makes shapes of the columns that hold them.
 class Shapes {
  public:
-  Shapes(const CsvFile::Row& columns, const std::string& csv, const TablePath& to)
-      : csv_(csv), to_(to) {
-    wkt_ = FindColumn(columns, {u"wkt"});
+  Shapes(CsvTable* file, const std::string& csv, const TablePath& to)
+      : file_(file), csv_(csv), to_(to) {
+    wkt_ = FindColumn(file_->columns(), {u"wkt"});
     if (!wkt_) {
-      lon_ = FindColumn(columns, {u"lon"});
-      lat_ = FindColumn(columns, {u"lat"});
-      if (!lon_ || !lat_) FindDegrees(columns);
+      lon_ = FindColumn(file_->columns(), {u"lon"});
+      lat_ = FindColumn(file_->columns(), {u"lat"});
+      if (!lon_ || !lat_) FindDegrees();
     }
-    // The advice depends on the table's file, so it is written before that file is made.
-    if (wkt_) for_metres_ = WayForMetres(csv_, to_, "", "-oo GEOM_POSSIBLE_NAMES=wkt");
     if (wkt_) Must(Guard([&] { StartGeos(); }), "Shapes as well-known text cannot be read");
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
   }
@@ -82,14 +80,19 @@ class Shapes {
     return column == wkt_ || (!columns_stay_ && (column == lon_ || column == lat_));
   }
   ISpatialReference* Reference() const { return wgs84_.Get(); }
+  // The command that makes the same table of the file as it stands.
+  std::string GdalWay() const { return GdalCommand(csv_, to_, Any() ? Options("4326") : ""); }
 
-  // The shape of a row; null when it has none.
-  ComPtr<IGeometry> Read(const CsvFile& file) {
-    if (wkt_) return file.row()[*wkt_].empty() ? nullptr : ReadWkt(file);
-    const std::string &lon = file.row()[*lon_], &lat = file.row()[*lat_];
+  // The shape of the file's last row; null when it has none.
+  ComPtr<IGeometry> Read() const {
+    if (wkt_) return file_->row()[*wkt_].empty() ? nullptr : ReadWkt();
+    const std::string &lon = file_->row()[*lon_], &lat = file_->row()[*lat_];
     if (lon.empty() && lat.empty()) return nullptr;
-    if (columns_stay_ && (lon.empty() || lat.empty())) return nullptr;
-    const double x = ReadDegrees(file, lon, 180), y = ReadDegrees(file, lat, 90);
+    if (lon.empty() || lat.empty()) {
+      if (columns_stay_) return nullptr;
+      file_->Fail("of lon and lat only one has a value");
+    }
+    const double x = ReadDegrees(lon, 180), y = ReadDegrees(lat, 90);
     if (x == 0 && y == 0) return nullptr;  // in the ocean: so many programs write an unknown place
     auto point = CreateObject<IPoint>(kPointClass);
     point->SetSpatialReference(wgs84_.Get());
@@ -105,36 +108,46 @@ class Shapes {
   }
   // Finds columns with other usual names. They may mean something else, such as metres: they count
   // only when every value is a number of degrees, and stay in the table, too.
-  void FindDegrees(const CsvFile::Row& columns) {
-    lon_ = lat_ = std::nullopt;
-    const auto lon =
+  void FindDegrees() {
+    const CsvTable::Row& columns = file_->columns();
+    lon_ =
         FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x", u"point_x", u"x_coord"});
-    const auto lat = FindColumn(columns, {u"lat", u"latitude", u"y", u"point_y", u"y_coord"});
-    if (!lon || !lat || FindColumn(columns, {kShape})) return;
-    bool has_places = false;
-    for (CsvFile file(csv_); file.NextRow();) {
-      for (const auto& [column, limit] : {std::pair(*lon, 180.0), std::pair(*lat, 90.0)}) {
-        const std::string& text = file.row()[column];
-        if (text.empty() || ToDegrees(text, limit)) continue;
-        doubt_ = "line " + std::to_string(file.Line()) + ": \"" + text + "\" in the column " +
-                 columns[column] + " is no number of degrees up to " +
-                 std::to_string(static_cast<int>(limit));
-        if (ToDegrees(text, kFarthest)) {
-          doubt_ += WayForMetres(csv_, to_, "-overwrite ",
-                                 "-oo X_POSSIBLE_NAMES=" + ForShell(columns[*lon]) +
-                                     " -oo Y_POSSIBLE_NAMES=" + ForShell(columns[*lat]));
-        }
-        return;
-      }
-      has_places |= !file.row()[*lon].empty() && !file.row()[*lat].empty();
-    }
-    if (!has_places) return;
-    lon_ = lon;
-    lat_ = lat;
-    columns_stay_ = true;
+    lat_ = FindColumn(columns, {u"lat", u"latitude", u"y", u"point_y", u"y_coord"});
+    columns_stay_ = lon_ && lat_ && !FindColumn(columns, {kShape}) && HoldDegrees();
+    if (!columns_stay_) lon_ = lat_ = std::nullopt;
+    file_->Rewind();
   }
-  ComPtr<IGeometry> ReadWkt(const CsvFile& file) {
-    const std::string& text = file.row()[*wkt_];
+  bool HoldDegrees() {
+    bool has_places = false;
+    while (file_->NextRow()) {
+      for (const auto& [column, limit] : {std::pair(*lon_, 180.0), std::pair(*lat_, 90.0)}) {
+        const std::string& text = file_->row()[column];
+        if (text.empty() || ToDegrees(text, limit)) continue;
+        doubt_ = "line " + std::to_string(file_->Line()) + ": \"" + text + "\" in the column " +
+                 file_->columns()[column] + " is no number of degrees up to " +
+                 std::to_string(static_cast<int>(limit));
+        if (ToDegrees(text, kFarthest)) doubt_ += WayForMetres();
+        return false;
+      }
+      has_places |= !file_->row()[*lon_].empty() && !file_->row()[*lat_].empty();
+    }
+    return has_places;
+  }
+  // ogr2ogr's options for the places and their system.
+  std::string Options(const char* epsg_code) const {
+    const auto option = [this](const char* name, size_t column) {
+      return std::string("-oo ") + name + "=" + ForShell(file_->columns()[column]) + " ";
+    };
+    return (wkt_ ? option("GEOM_POSSIBLE_NAMES", *wkt_)
+                 : option("X_POSSIBLE_NAMES", *lon_) + option("Y_POSSIBLE_NAMES", *lat_)) +
+           "-a_srs EPSG:" + epsg_code;
+  }
+  std::string WayForMetres() const {
+    return "; for metres or feet GDAL makes the table, with the EPSG code of their system:" +
+           GdalCommand(csv_, to_, Options("CODE"));
+  }
+  ComPtr<IGeometry> ReadWkt() const {
+    const std::string& text = file_->row()[*wkt_];
     const auto destroy = [this](GEOSGeometry* shape) { GEOSGeom_destroy_r(geos_, shape); };
     const std::unique_ptr<GEOSGeometry, decltype(destroy)> shape(
         GEOSWKTReader_read_r(geos_, reader_, text.c_str()), destroy);
@@ -144,32 +157,33 @@ class Shapes {
         shape ? GEOSWKBWriter_write_r(geos_, writer_, shape.get(), &size) : nullptr, free);
     ComPtr<IGeometry> geometry;
     if (!wkb || Failed(GeometryFromWkb({wkb.get(), size}, wgs84_.Get(), geometry.Out()))) {
-      file.Fail("\"" + text.substr(0, 40) + "\" is no shape as well-known text");
+      file_->Fail("\"" + text.substr(0, 40) + "\" is no shape as well-known text");
     }
     ComPtr<IEnvelope> box;
     double west = 0, south = 0, east = 0, north = 0;
     if (Succeeded(geometry->GetEnvelope(box.Out())) &&
         Succeeded(box->GetBounds(&west, &south, &east, &north)) &&
         (west < -360 || east > 360 || south < -90 || north > 90)) {
-      file.Fail("\"" + text.substr(0, 40) + "\" is not in degrees" + for_metres_);
+      file_->Fail("\"" + text.substr(0, 40) + "\" is not in degrees" + WayForMetres());
     }
     return geometry;
   }
-  static double ReadDegrees(const CsvFile& file, const std::string& text, double limit) {
+  double ReadDegrees(const std::string& text, double limit) const {
     const std::optional<double> value = ToDegrees(text, limit);
     if (!value) {
-      file.Fail("\"" + text + "\" is no number of degrees up to " +
-                std::to_string(static_cast<int>(limit)));
+      file_->Fail("\"" + text + "\" is no number of degrees up to " +
+                  std::to_string(static_cast<int>(limit)));
     }
     return *value;
   }
 
   static constexpr double kFarthest = 1e9;  // in metres or feet
+  CsvTable* const file_;
   const std::string csv_;
   const TablePath to_;
   std::optional<size_t> wkt_, lon_, lat_;
   bool columns_stay_ = false;
-  std::string doubt_, for_metres_;
+  std::string doubt_;
   ComPtr<ISpatialReference> wgs84_;
   GEOSContextHandle_t geos_ = nullptr;
   GEOSWKTReader* reader_ = nullptr;
@@ -177,74 +191,48 @@ class Shapes {
 };
 
 // The kind of the first shape: a table has one for all.
-int32_t FindShapeType(const std::string& csv, Shapes* shapes) {
+int32_t FindShapeType(CsvTable* file, const Shapes& shapes) {
   int32_t type = IGeometry::kPoint;
-  for (CsvFile file(csv); file.NextRow();) {
-    if (const ComPtr<IGeometry> shape = shapes->Read(file)) {
-      shape->GetGeometryType(&type);
-      break;
-    }
-  }
+  ComPtr<IGeometry> shape;
+  while (!shape && file->NextRow()) shape = shapes.Read();
+  if (shape) shape->GetGeometryType(&type);
+  file->Rewind();
   return type;
 }
 
-ComPtr<IFieldsEdit> MakeFields(const CsvFile& file, const std::string& csv, Shapes* shapes) {
+ComPtr<IFieldsEdit> MakeFields(CsvTable* file, const Shapes& shapes) {
   const ComPtr<IFieldsEdit> fields = NewFields();
-  if (shapes->Any()) {
+  if (shapes.Any()) {
     const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-    definition->SetSpatialReference(shapes->Reference());
-    definition->SetGeometryType(FindShapeType(csv, shapes));
+    definition->SetSpatialReference(shapes.Reference());
+    definition->SetGeometryType(FindShapeType(file, shapes));
     const ComPtr<IFieldEdit> shape = NewField(kShape, kFieldGeometry);
     shape->PutGeometryDefinition(definition.Get());
     fields->AddField(shape.Get());
   }
-  for (size_t i = 0; i < file.columns().size(); ++i) {
-    const String name = ToWide(file.columns()[i]);
-    if (name.empty())
-      file.Fail("column " + std::to_string(i + 1) + " has no name: give it one there");
-    if (shapes->Replaces(i)) continue;
+  for (size_t i = 0; i < file->columns().size(); ++i) {
+    const String name = ToWide(file->columns()[i]);
+    if (shapes.Replaces(i)) continue;
     if (FindField(fields.Get(), name.c_str()) >= 0) {
-      file.Fail("two columns are named \"" + file.columns()[i] + "\"");
+      file->Fail("two columns are named \"" + file->columns()[i] + "\"");
     }
     fields->AddField(NewField(name.c_str(), kFieldText).Get());
   }
   return fields;
 }
 
-// Where the fraction of "12.0" or "12,0" begins, 0 for all other texts.
-size_t EmptyFraction(const std::string& text) {
-  const size_t end = text.find_first_not_of("0123456789");
-  const bool is_empty = end != text.npos && end + 2 == text.size() && text[end + 1] == '0' &&
-                        (text[end] == '.' || text[end] == ',');
-  return is_empty ? end : 0;
-}
-
-// Tells the columns that hold nothing but whole numbers written as "12.0". Many programs write house
-// numbers and postal codes so when some rows have none.
-std::vector<bool> FindEmptyFractions(const std::string& csv) {
-  CsvFile file(csv);
-  std::vector<bool> found(file.columns().size(), true);
-  while (std::ranges::count(found, true) > 0 && file.NextRow()) {
-    for (size_t i = 0; i < found.size(); ++i) {
-      const std::string& text = file.row()[i];
-      if (!text.empty() && EmptyFraction(text) == 0) found[i] = false;
-    }
-  }
-  return found;
-}
-
 }  // namespace
 
 void Load(const std::string& csv, const std::string& path) {
+  const Work work;       // Ctrl-C leaves no table behind
+  NewTable table(path);  // refuses one that exists before anybody is told how to replace it
   const TablePath to(path);
   if (const std::string way = WayForOtherFile(csv, to); !way.empty()) {
     throw Trouble("The file " + csv + " " + way);
   }
-  CsvFile file(csv);
-  Shapes shapes(file.columns(), csv, to);
-  const ComPtr<IFieldsEdit> fields = MakeFields(file, csv, &shapes);
-  NewTable table(path);
-  table.Create(fields.Get());
+  CsvTable file(csv);
+  const Shapes shapes(&file, csv, to);
+  table.Create(MakeFields(&file, shapes).Get());
 
   std::vector<int32_t> places;  // of the columns in the table
   for (size_t i = 0; i < file.columns().size(); ++i) {
@@ -252,25 +240,22 @@ void Load(const std::string& csv, const std::string& path) {
         shapes.Replaces(i) ? -1 : FindField(table.Get(), ToWide(file.columns()[i]).c_str()));
   }
   const int32_t shape_place = FindField(table.Get(), kShape);
-  const std::vector<bool> has_empty_fractions = FindEmptyFractions(csv);
   const std::string sentence = "The table " + path + " cannot be written";
   ComPtr<ICursor> cursor;
   Must(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()), sentence);
   ComPtr<IRowBuffer> row;
   Must(table->NewRowBuffer(row.Out()), sentence);
-  const Work work;  // Ctrl-C leaves no table behind
   int64_t count = 0, placed = 0;
   for (; file.NextRow(); ++count) {
     if (count % 1000 == 0 && work.IsCancelled()) throw Trouble("Cancelled: no table was made");
     for (size_t i = 0; i < places.size(); ++i) {
       if (places[i] < 0) continue;
-      std::string text = file.row()[i];
-      if (has_empty_fractions[i]) text.resize(EmptyFraction(text));
+      const std::string& text = file.row()[i];
       Must(row->SetValue(places[i], text.empty() ? Variant::Null() : Variant(ToWide(text))),
            sentence);
     }
     if (shapes.Any()) {
-      const ComPtr<IGeometry> shape = shapes.Read(file);
+      const ComPtr<IGeometry> shape = shapes.Read();
       placed += shape != nullptr;
       if (Failed(row->SetValue(shape_place, shape ? Variant(shape) : Variant::Null()))) {
         file.Fail("the shape is of another kind than the first one");
@@ -294,6 +279,10 @@ void Load(const std::string& csv, const std::string& path) {
     missing = ", " + std::to_string(count - placed) + " of them without a place,";
   }
   std::printf("%lld rows%s in %s\n", static_cast<long long>(count), missing.c_str(), path.c_str());
+  for (const std::string& remark : file.Remarks()) std::printf("%s\n", remark.c_str());
+  if (file.HasEmptyWords()) {
+    std::printf("GDAL makes a table with the words as they stand:%s\n", shapes.GdalWay().c_str());
+  }
   if (!shapes.Doubt().empty()) {
     std::printf("There are no places because of %s\n", shapes.Doubt().c_str());
   }

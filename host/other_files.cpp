@@ -5,16 +5,10 @@
 
 namespace Host {
 
-namespace {
-
-// Without -update it would replace a file that is there, with all its tables.
-std::string GdalCommand(const std::string& file, const TablePath& to, const std::string& mode) {
-  const bool adds = mode.empty() && std::filesystem::exists(to.file);
-  return "\n  ogr2ogr -f GPKG " + (adds ? "-update " : mode) + ForShell(to.file) + " " +
-         ForShell(file) + " -nln " + ForShell(to.table);
+std::string GdalCommand(const std::string& file, const TablePath& to, const std::string& options) {
+  return "\n  ogr2ogr -f GPKG -overwrite " + ForShell(to.file) + " " + ForShell(file) + " -nln " +
+         ForShell(to.table) + (options.empty() ? "" : " " + options);
 }
-
-}  // namespace
 
 std::string WayForOtherFile(const std::string& file, const TablePath& to) {
   std::ifstream stream(file, std::ios::binary);
@@ -39,13 +33,7 @@ std::string WayForOtherFile(const std::string& file, const TablePath& to) {
   }
   if (ending == ".shx" || ending == ".dbf") source.replace_extension(".shp");
   return "is no CSV file, but GDAL makes the table of it (on Debian: apt install gdal-bin):" +
-         GdalCommand(source, to, "");
-}
-
-std::string WayForMetres(const std::string& csv, const TablePath& to, const std::string& mode,
-                         const std::string& columns) {
-  return "; for metres or feet GDAL makes the table, with the EPSG code of their system:" +
-         GdalCommand(csv, to, mode) + " " + columns + " -a_srs EPSG:CODE";
+         GdalCommand(source, to);
 }
 
 }  // namespace Host

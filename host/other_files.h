@@ -9,10 +9,11 @@ namespace Host {
 // What the file is, and what to do with it. Empty for what may be text with columns.
 std::string WayForOtherFile(const std::string& file, const TablePath& to);
 
-// The advice for coordinates that are not degrees. `columns` are options of ogr2ogr that name the
-// columns with the coordinates; `mode` is "-overwrite " for a table that has just been made.
-std::string WayForMetres(const std::string& csv, const TablePath& to, const std::string& mode,
-                         const std::string& columns);
+// The command that makes the table of a file, in a line of its own. It adds the table to those that
+// the GeoPackage may have by then, and replaces only one of the same name. `options` are more of
+// ogr2ogr's.
+std::string GdalCommand(const std::string& file, const TablePath& to,
+                        const std::string& options = "");
 
 }  // namespace Host
 

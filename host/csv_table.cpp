@@ -1,0 +1,154 @@
+#include "csv_table.h"
+
+#include <array>
+
+#include "library.h"
+
+namespace Host {
+
+namespace {
+
+// Nobody is called so, spelt just so.
+constexpr std::array<std::string_view, 7> kNothing = {"NULL",   "null", "\\N", "<Null>",
+                                                      "(null)", "nan",  "NaN"};
+// Namibia or the province of Naples, and a town in Italy.
+constexpr std::array<std::string_view, 2> kNames = {"NA", "None"};
+
+template <size_t kSize>
+bool IsOneOf(const std::array<std::string_view, kSize>& words, const std::string& text) {
+  return std::ranges::find(words, text) != words.end();
+}
+
+bool IsNumber(const std::string& text) {
+  std::string_view rest;
+  ToNumber<double>(std::string_view(text), &rest);
+  return rest.empty();
+}
+
+// Where the fraction of "12.0" or "12,0" begins, 0 for all other texts.
+size_t EmptyFraction(const std::string& text) {
+  const size_t end = text.find_first_not_of("0123456789");
+  const bool is_empty = end != text.npos && end + 2 == text.size() && text[end + 1] == '0' &&
+                        (text[end] == '.' || text[end] == ',');
+  return is_empty ? end : 0;
+}
+
+// "a, b and c"
+std::string Listed(const std::vector<std::string>& names) {
+  std::string list;
+  for (size_t i = 0; i < names.size(); ++i) {
+    list += (i == 0 ? "" : i + 1 == names.size() ? " and " : ", ") + names[i];
+  }
+  return list;
+}
+
+}  // namespace
+
+CsvTable::CsvTable(const std::string& path) : path_(path), file_(path) {
+  Survey();
+  Rewind();
+  for (const Column& column : all_) {
+    if (column.name.empty() && column.HasContent()) {
+      Fail("column " + std::to_string(column.place + 1) + " has no name: give it one there");
+    }
+  }
+  std::erase_if(all_, [](const Column& column) { return column.name.empty(); });
+  for (const Column& column : all_) columns_.push_back(column.name);
+  ChooseNames();
+}
+
+void CsvTable::Survey() {
+  for (const std::string& name : file_->columns()) all_.push_back({all_.size(), name});
+  for (; file_->NextRow(); ++row_count_) {
+    for (Column& column : all_) {
+      if (column.place >= file_->ValueCount() && ++column.missing == 1) {
+        column.first_missing = file_->Line();
+      }
+      const std::string& text = file_->row()[column.place];
+      if (text.empty()) {
+        column.has_empty = true;
+      } else if (IsOneOf(kNothing, text)) {
+        ++column.words[text];
+        // Beside NaN in a column of numbers, some programs write NA for what is missing.
+        column.has_empty |= CompareNoCase(ToWide(text), u"nan") != 0;
+      } else if (IsOneOf(kNames, text)) {
+        ++column.words[text];
+      } else {
+        (EmptyFraction(text) ? column.has_whole
+         : IsNumber(text)    ? column.has_number
+                             : column.has_text) = true;
+      }
+    }
+  }
+}
+
+// A name that stands for nothing does so in each row without a value, so there is no empty cell. It
+// is the only text among numbers, or it is frequent, and in more than one column.
+void CsvTable::ChooseNames() {
+  const auto may_be_nothing = [](const Column& column) {
+    return !column.has_empty && FindNoCase(ToWide(column.name), u"country") == String::npos;
+  };
+  for (const std::string_view word : kNames) {
+    const std::string name(word);
+    const auto has_it = [&](const Column& column) {
+      return may_be_nothing(column) && column.words.contains(name);
+    };
+    const bool is_in_several = std::ranges::count_if(all_, has_it) > 1;
+    for (Column& column : all_) {
+      const auto count = column.words.find(name);
+      if (count == column.words.end()) continue;
+      const bool is_frequent = is_in_several && count->second * 100 >= row_count_;
+      if (may_be_nothing(column) && (!column.has_text || is_frequent)) continue;
+      column.names.push_back(name);
+      column.words.erase(count);
+    }
+  }
+}
+
+bool CsvTable::NextRow() {
+  if (!file_->NextRow()) return false;
+  row_.clear();
+  for (const Column& column : all_) {
+    std::string text = file_->row()[column.place];
+    if (column.words.contains(text)) text.clear();
+    if (column.IsWhole()) text.resize(EmptyFraction(text));
+    row_.push_back(std::move(text));
+  }
+  return true;
+}
+
+bool CsvTable::HasEmptyWords() const {
+  return std::ranges::any_of(all_, [](const Column& column) { return !column.words.empty(); });
+}
+
+std::vector<std::string> CsvTable::Remarks() const {
+  std::map<std::string, int64_t> counts;
+  std::map<std::string, std::vector<std::string>> emptied, kept;
+  std::vector<std::string> whole;
+  for (const Column& column : all_) {
+    for (const auto& [word, count] : column.words) {
+      counts[word] += count;
+      emptied[word].push_back(column.name);
+    }
+    for (const std::string& name : column.names) kept[name].push_back(column.name);
+    if (column.IsWhole()) whole.push_back(column.name);
+  }
+  std::vector<std::string> remarks;
+  if (!all_.empty() && all_.back().missing > 0) {
+    remarks.push_back(std::to_string(all_.back().missing) +
+                      " rows end before their last column, the first one in line " +
+                      std::to_string(all_.back().first_missing) +
+                      ": the rest is empty. A line break within a value looks the same");
+  }
+  if (!whole.empty()) remarks.push_back("Numbers such as 12.0 are now 12 in " + Listed(whole));
+  for (const auto& [name, columns] : kept) {
+    remarks.push_back(name + " is taken as a name in " + Listed(columns));
+  }
+  for (const auto& [word, columns] : emptied) {
+    remarks.push_back(word + " is taken as an empty cell, " + std::to_string(counts[word]) +
+                      " times in " + Listed(columns));
+  }
+  return remarks;
+}
+
+}  // namespace Host

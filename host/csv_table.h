@@ -1,0 +1,70 @@
+// The rows of a CSV file without what databases and spreadsheets write where there is nothing:
+//
+//   - Words for "empty", such as NULL, become empty cells. So do "NA" and "None" in columns where
+//     they are no names.
+//   - Columns without a name and without any content are left out.
+//   - Where a column holds nothing but whole numbers written as "12.0", they become "12": so are
+//     house numbers and postal codes written when some rows have none.
+//
+//   CsvTable table("houses.csv");
+//   while (table.NextRow()) … table.row()[2] …
+//   for (const std::string& remark : table.Remarks()) …
+//
+// Opening reads the whole file, to learn which of this it needs.
+#ifndef HOST_CSV_TABLE_H_
+#define HOST_CSV_TABLE_H_
+
+#include <cstdint>
+#include <map>
+#include <optional>
+
+#include "csv_file.h"
+
+namespace Host {
+
+class CsvTable {
+ public:
+  using Row = CsvFile::Row;
+
+  // Throws a Trouble for a file that is no table.
+  explicit CsvTable(const std::string& path);
+
+  const Row& columns() const { return columns_; }
+  bool NextRow();  // false at the end
+  const Row& row() const { return row_; }
+  int Line() const { return file_->Line(); }
+  [[noreturn]] void Fail(const std::string& what) const { file_->Fail(what); }
+  void Rewind() { file_.emplace(path_); }  // the next row is the first one
+
+  // What was changed or may have to be, a sentence for each.
+  std::vector<std::string> Remarks() const;
+  bool HasEmptyWords() const;  // whether words became empty cells
+
+ private:
+  struct Column {
+    size_t place = 0;  // in the file
+    std::string name;
+    std::map<std::string, int64_t> words = {};  // that are empty cells, with their number
+    std::vector<std::string> names = {};        // "NA" and "None" where they stay
+    int64_t missing = 0;                        // rows that end before it
+    int first_missing = 0;                      // the line of the first one
+    // The kinds of its other cells; 12.0 is a whole number.
+    bool has_empty = false, has_whole = false, has_number = false, has_text = false;
+
+    bool HasContent() const { return !words.empty() || has_whole || has_number || has_text; }
+    bool IsWhole() const { return has_whole && !has_number && !has_text && names.empty(); }
+  };
+
+  void Survey();
+  void ChooseNames();
+
+  const std::string path_;
+  std::optional<CsvFile> file_;
+  std::vector<Column> all_;
+  Row columns_, row_;
+  int64_t row_count_ = 0;
+};
+
+}  // namespace Host
+
+#endif  // HOST_CSV_TABLE_H_
