@@ -7,17 +7,19 @@
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "platform/data/rows.h"
+#include "styles.h"
 
 namespace Host {
 
 namespace {
 
-// The usual names of a column with house numbers beside that of the street, the clearest first.
-const StringArray kHouseNumber = {
-    u"house_number", u"house_no",   u"house_num",       u"street_number",
-    u"street_no",    u"street_num", u"address_number",  u"addr:housenumber",
-    u"addr_number",  u"addr_num",   u"building_number", u"number",
-    u"no",           u"num"};
+// More names of a column with house numbers than styles know: beside a column of streets it can
+// hardly be anything else.
+const StringArray kHouseNumber = {u"house_num",   u"house_nr",     u"hse_no",         u"hse_num",
+                                  u"street_no",   u"street_num",   u"st_no",          u"st_num",
+                                  u"addr_number", u"building_num", u"building_number"};
+// Columns that may also count the rows, or tell the names of houses.
+const StringArray kMaybeHouseNumber = {u"house", u"number", u"no", u"num"};
 
 // The first of the names that the table has as a column. Where it has none, all columns with a
 // similar name.
@@ -35,44 +37,40 @@ StringArray FindColumns(ITable* table, const StringArray& names) {
   return ColumnsLike(table, names);
 }
 
-// Whether streets are written with their houses, as in "12A Elm St", but not "5th Ave".
-bool HasNumbers(ITable* table, const String& column, const String& number) {
-  constexpr int kEnough = 100;
-  // A column with one of these names may count the customers: then the look of the street decides.
-  const bool is_certain =
-      !std::ranges::any_of(StringArray{u"number", u"no", u"num"},
-                           [&](const String& name) { return CompareNoCase(name, number) == 0; });
-  const std::string sentence = "The streets cannot be read";
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  int with = 0, without = 0;
-  const int32_t at = FindField(table, column.c_str()), house_at = FindField(table, number.c_str());
-  Must(table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()), sentence);
-  HRESULT hr = S_OK;
-  while (with + without < kEnough && (hr = cursor->NextRow(row.Out())) == S_OK) {
-    Variant value, house_value;
-    Must(row->GetValue(at, value.Out()), sentence);
-    Must(row->GetValue(house_at, house_value.Out()), sentence);
-    const String text = ToText(value), house = ToText(house_value);
-    if (text.empty() || (is_certain && house.empty())) continue;
-    const size_t end = text.find_first_not_of(u"0123456789");
-    const bool is_number = is_certain
-                               ? text.starts_with(house) && end != house.npos && end <= house.size()
-                               : end > 0 && end != text.npos && text.find(u' ', end) <= end + 1;
-    ++(is_number ? with : without);
+// The column with the house numbers that are missing in that of the street; empty without one.
+String FindNumbers(ITable* table, const String& street) {
+  StringArray names = UsualNamesOf("number");
+  std::erase_if(names,
+                [](const String& name) { return std::ranges::count(kMaybeHouseNumber, name) > 0; });
+  names.insert(names.end(), kHouseNumber.begin(), kHouseNumber.end());
+  for (const String& name : names) {
+    const StringArray columns = ColumnsLike(table, {name});
+    if (columns.empty()) continue;
+    const bool is_in_street =  // as in "12A Elm St", but not in "104 St"
+        HoldsMostly(table, {columns[0], street}, [](const StringArray& texts) {
+          const size_t end = texts[1].find_first_not_of(u"0123456789");
+          return texts[1].starts_with(texts[0]) && end <= texts[0].size();
+        });
+    return is_in_street ? String() : columns[0];
   }
-  Must(hr, sentence);
-  return with > without;
+  if (HoldsNumbersAndStreets(table, street)) return {};
+  for (const String& name : kMaybeHouseNumber) {
+    const StringArray columns = ColumnsLike(table, {name});
+    const auto begins_with_digit = [](const StringArray& texts) { return IsDigit(texts[0][0]); };
+    if (!columns.empty() && HoldsMostly(table, {columns[0]}, begins_with_digit)) return columns[0];
+  }
+  return {};
 }
 
-// A copy of a table, without its shapes, that has one more column: some texts of each row with
-// blanks between them.
-ComPtr<ITable> WithJoined(ITable* from, const StringArray& columns, const String& name) {
-  const std::string sentence = "The columns " + Joined(columns, " and ") + " cannot be joined";
+// A copy of a table, without its shapes, that has more columns: each holds some texts of the row
+// with blanks between them.
+ComPtr<ITable> WithJoined(ITable* from, const std::vector<JoinedColumns>& joins) {
+  const std::string sentence = "The columns of an address cannot be joined";
   ComPtr<IFields> old;
   Must(from->get_Fields(old.Out()), sentence);
   const ComPtr<IFieldsEdit> fields = NewFields();
-  std::vector<int32_t> kept, joined;
+  std::vector<int32_t> kept;
+  std::vector<std::vector<int32_t>> joined;
   int32_t at = 0;
   ForEachField(old.Get(), [&](IField* field, const String&, int32_t type) {
     if (type != kFieldGeometry && type != kFieldIdentifier) {
@@ -81,8 +79,13 @@ ComPtr<ITable> WithJoined(ITable* from, const StringArray& columns, const String
     }
     ++at;
   });
-  fields->AddField(NewField(name.c_str(), kFieldText).Get());
-  for (const String& column : columns) joined.push_back(FindField(from, column.c_str()));
+  for (const JoinedColumns& join : joins) {
+    fields->AddField(NewField(join.name.c_str(), kFieldText).Get());
+    joined.emplace_back();
+    for (const String& column : join.columns) {
+      joined.back().push_back(FindField(from, column.c_str()));
+    }
+  }
 
   const auto to = CreateObject<ITable>(kScratchTableClass);
   Must(to.As<ITableCreation>()->Create(fields.Get()), sentence);
@@ -100,13 +103,15 @@ ComPtr<ITable> WithJoined(ITable* from, const StringArray& columns, const String
       Must(row->GetValue(each, value.Out()), sentence);
       Must(copy->SetValue(place++, value), sentence);
     }
-    String text;
-    for (const int32_t each : joined) {
-      Must(row->GetValue(each, value.Out()), sentence);
-      const String part = ToText(value);
-      text += (text.empty() || part.empty() ? u"" : u" ") + part;
+    for (const std::vector<int32_t>& join : joined) {
+      String text;
+      for (const int32_t each : join) {
+        Must(row->GetValue(each, value.Out()), sentence);
+        const String part = ToText(value);
+        text += (text.empty() || part.empty() ? u"" : u" ") + part;
+      }
+      Must(copy->SetValue(place++, Variant(text)), sentence);
     }
-    Must(copy->SetValue(place, Variant(text)), sentence);
     Must(write->InsertRow(copy.Get(), nullptr), sentence);
   }
   Must(hr, sentence);
@@ -130,7 +135,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     if (part.columns.size() > 1) {
       column = part.field;
       while (FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
-      joins_.emplace_back(column, part.columns);
+      joins_.push_back({column, part.columns});
     }
     if (&part != &parts_[0]) list_ += u',';
     if (!column.empty()) list_ += ListedName(column);
@@ -138,9 +143,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
 }
 
 ITable* AddressColumns::Table() {
-  for (const auto& [name, columns] : std::exchange(joins_, {})) {
-    table_ = WithJoined(table_.Get(), columns, name);
-  }
+  if (!joins_.empty()) table_ = WithJoined(table_.Get(), std::exchange(joins_, {}));
   return table_.Get();
 }
 
@@ -235,10 +238,8 @@ bool AddressColumns::TakeParts() {
   const auto street = Street();
   if (street == PartsEnd()) return HasTown();
   if (street->columns.empty()) return false;
-  const StringArray number = FindColumns(table_.Get(), kHouseNumber);
-  if (!number.empty() && !HasNumbers(table_.Get(), street->columns[0], number[0])) {
-    street->columns.insert(street->columns.begin(), number[0]);
-  }
+  const String numbers = FindNumbers(table_.Get(), street->columns[0]);
+  if (!numbers.empty()) street->columns.insert(street->columns.begin(), numbers);
   return true;
 }
 
@@ -258,6 +259,28 @@ std::string AddressColumns::FieldNames() const {
   StringArray names;
   for (const Part& part : parts_) names.push_back(part.field);
   return Joined(names, ", ");
+}
+
+std::string AddressColumns::Advice() {
+  const auto street = Street();
+  const auto has_no_digit = [](const StringArray& texts) {
+    return texts[0].find_first_of(u"0123456789") == String::npos;
+  };
+  if (street == PartsEnd() || street->columns.size() != 1 ||
+      !HoldsMostly(table_.Get(), street->columns, has_no_digit)) {
+    return {};
+  }
+  std::string options;
+  for (const Part& part : parts_) {
+    const std::string field = ToUtf8(part.field);
+    if (&part == &*street) options += " --column " + ForShell(field + "=NUMBERS");
+    for (const String& column : part.columns) {
+      options += " --column " + ForShell(field + "=" + ToUtf8(column));
+    }
+  }
+  return "Hardly any street has a house number, so its middle is found. If another column has the "
+         "numbers, name it, too:\n " +
+         options;
 }
 
 std::string AddressColumns::Sentence() const {

@@ -11,6 +11,11 @@
 
 namespace Host {
 
+struct JoinedColumns {
+  String name;  // of the column to make of them
+  StringArray columns;
+};
+
 class AddressColumns {
  public:
   // `chosen` has columns with whole addresses, or "field=column". A field of several columns gets
@@ -24,6 +29,8 @@ class AddressColumns {
   const String& List() const { return list_; }  // as MatchTable takes it
   // For the user: "Street from Address, City from Town".
   std::string Sentence() const;
+  // What to do where the streets seem to have no house numbers, else empty.
+  std::string Advice();
 
  private:
   struct Part {
@@ -44,9 +51,9 @@ class AddressColumns {
 
   const std::string path_;
   ComPtr<ITable> table_;
-  std::vector<Part> parts_;  // one for each field, then one for a whole address
-  std::vector<std::pair<String, StringArray>> joins_;  // columns yet to be made, of which ones
-  bool has_whole_ = false;                             // else the first field takes whole addresses
+  std::vector<Part> parts_;           // one for each field, then one for a whole address
+  std::vector<JoinedColumns> joins_;  // yet to be made
+  bool has_whole_ = false;            // else the first field takes whole addresses
   String list_;
 };
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/data/rows.h"
+
 namespace Host {
 
 namespace {
@@ -65,11 +67,41 @@ bool MeanTheSame(const String& field, const String& other) {
                      [&](const String& name) { return CompareNoCase(name, other) == 0; });
 }
 
-std::string ListColumns(ITable* table) {
-  std::string list;
-  ForEachColumn(table,
-                [&](const String& column) { list += (list.empty() ? "" : ", ") + ToUtf8(column); });
-  return list;
+StringArray ColumnsOf(ITable* table) {
+  StringArray columns;
+  ForEachColumn(table, [&](const String& column) { columns.push_back(column); });
+  return columns;
+}
+
+std::string ListColumns(ITable* table) { return Joined(ColumnsOf(table)); }
+
+bool HoldsMostly(ITable* table, const StringArray& columns,
+                 const std::function<bool(const StringArray&)>& condition) {
+  constexpr int kEnough = 100;
+  const std::string sentence = "The columns of a table cannot be read";
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  Must(table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()), sentence);
+  int with = 0, without = 0;
+  HRESULT hr = S_OK;
+  while (with + without < kEnough && (hr = cursor->NextRow(row.Out())) == S_OK) {
+    StringArray texts;
+    for (const String& column : columns) {
+      Variant value;
+      Must(row->GetValue(FindField(table, column.c_str()), value.Out()), sentence);
+      texts.push_back(ToText(value));
+    }
+    if (std::ranges::count(texts, String()) == 0) ++(condition(texts) ? with : without);
+  }
+  Must(hr, sentence);
+  return with > without;
+}
+
+bool HoldsNumbersAndStreets(ITable* table, const String& column) {
+  return HoldsMostly(table, {column}, [](const StringArray& texts) {
+    const size_t end = texts[0].find_first_not_of(u"0123456789");
+    return end > 0 && end != String::npos && texts[0].find(u' ', end) <= end + 1;
+  });
 }
 
 }  // namespace Host

@@ -5,6 +5,8 @@
 #ifndef HOST_COLUMNS_H_
 #define HOST_COLUMNS_H_
 
+#include <functional>
+
 #include "library.h"
 
 namespace Host {
@@ -16,8 +18,16 @@ StringArray ColumnsLike(ITable* table, const StringArray& names);
 StringArray NamesLike(const String& field);
 bool MeanTheSame(const String& field, const String& other);
 
-// The names of all columns but the shape and the identifier, for messages.
+// The names of all columns but the shape and the identifier; as a text for messages.
+StringArray ColumnsOf(ITable* table);
 std::string ListColumns(ITable* table);
+
+// Whether a condition holds for most of the first hundred rows that have a value in each of the
+// columns. It gets these values as texts.
+bool HoldsMostly(ITable* table, const StringArray& columns,
+                 const std::function<bool(const StringArray&)>& condition);
+// Whether a column has values such as "12A Elm St", and not "5th Ave".
+bool HoldsNumbersAndStreets(ITable* table, const String& column);
 
 }  // namespace Host
 

@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <condition_variable>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <mutex>
 #include <optional>
 #include <thread>
 
@@ -166,6 +168,25 @@ class Turn {
   std::optional<PathClaim> claim_;
 };
 
+// While this object exists, the program may wait for a file that another one has locked: it says so
+// when that takes long.
+class WaitNotice {
+ public:
+  explicit WaitNotice(const std::string& file)
+      : thread_([file](std::stop_token stop) {
+          std::mutex mutex;
+          std::unique_lock hold(mutex);
+          std::condition_variable_any change;
+          change.wait_for(hold, stop, std::chrono::seconds(5), [] { return false; });
+          if (stop.stop_requested()) return;
+          std::fprintf(stderr, "Still waiting for %s: another program may have locked it.\n",
+                       file.c_str());
+        }) {}
+
+ private:
+  std::jthread thread_;
+};
+
 constexpr char kClaim[] = ".filling";
 
 // Whether other hosts have begun tables of the file.
@@ -184,6 +205,7 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
     throw Trouble("There is no folder " + folder.string());
   }
+  const WaitNotice notice(path_.file);
   const Turn turn(path_.file);
   if (!std::filesystem::exists(path_.file)) {
     Must(CreateWorkspaceFile(ToWide(path_.file).c_str()),
@@ -214,6 +236,7 @@ void NewTable::RefuseTable() const {
 }
 
 void NewTable::Create(IFields* fields) {
+  const WaitNotice notice(path_.file);
   if (was_there_) {
     ComPtr<IFields> old;
     if (Failed(table_->get_Fields(old.Out())) || Describe(old.Get()) != Describe(fields)) {

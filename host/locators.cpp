@@ -1,4 +1,5 @@
 // Locators made of styles.
+#include <cerrno>
 #include <cstdio>
 #include <mutex>
 #include <set>
@@ -59,9 +60,13 @@ void TellDoubts(const std::string& path) {
 void Create(const std::string& path, const std::string& style_name,
             const std::vector<std::string>& data, bool with_suggestions) {
   ComPtr<ILocatorStyle> found;
-  const HRESULT found_style =
+  const HRESULT opened =
       OpenDefaultLocators()->GetLocatorStyle(ToWide(style_name).c_str(), found.Out());
-  Must(found_style, "There is no style \"" + style_name + "\": \"run styles\" lists them");
+  if (opened == kLocatorNotFound) {
+    throw Trouble("There is no style \"" + style_name + "\": \"" + program_invocation_name +
+                  " styles\" lists them");
+  }
+  Must(opened, "The style \"" + style_name + "\" cannot be used");
   const ComPtr<ILocator> style = found.As<ILocator>();
   AssignTables(style.Get(), data);
 

@@ -1,6 +1,7 @@
 // A console host: the library as any program sees it, through vrelplatform and the public
 // interfaces alone. `./run --help` tells what it can do.
 #include <CLI/CLI.hpp>
+#include <cerrno>
 
 #include "commands.h"
 #include "library.h"
@@ -13,7 +14,7 @@ int Run(int count, char** arguments) {
   CLI::App app(
       "Finds addresses on the map, and makes what is needed for that.\n"
       "Tables are written file.gpkg/table, locators folder/name.",
-      "run");
+      program_invocation_name);
   app.set_version_flag("--version", "vrelLocation " VREL_VERSION);
   app.require_subcommand(1);
   app.fallthrough();
@@ -93,7 +94,8 @@ int Run(int count, char** arguments) {
   match
       ->add_option("--column", names,
                    "the column that has the addresses; or several, each as FIELD=COLUMN with the "
-                   "field of the locator that it fills. Without any the usual names are looked for")
+                   "field of the locator that it fills. Several for one field are joined, such as "
+                   "Street=Nr and Street=Street. Without any the usual names are looked for")
       ->expected(1)
       ->multi_option_policy(CLI::MultiOptionPolicy::TakeAll);
 

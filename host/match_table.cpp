@@ -6,6 +6,8 @@
 #include "interfaces/locators/address_geocoding.h"
 #include "library.h"
 #include "platform/data/fields.h"
+#include "platform/data/rows.h"
+#include "platform/geometry/geometry.h"
 #include "progress.h"
 
 namespace Host {
@@ -18,6 +20,35 @@ ComPtr<IFieldEdit> CopyOf(IField* field, const String& name) {
   const auto edit = copy.As<IFieldEdit>();
   edit->PutName(name.c_str());
   return edit;
+}
+
+// Rows without an answer have an empty point, which other programs refuse to project and write as
+// "nan". Here they get no shape at all.
+void RemoveEmptyShapes(const NewTable& table) {
+  const std::string sentence = "Rows without an answer keep an empty point as their place";
+  BString name;
+  const auto shapes = ComPtr<ITable>(table.Get()).As<IFeatureClass>();
+  if (!shapes || Failed(shapes->GetShapeFieldName(name.Out()))) return;
+  const int32_t at = FindField(table.Get(), name.c_str());
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  const auto session = ComPtr<ITableStore>(table.Store()).As<IEditSession>();
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  Must(filter->AddSubField(name.c_str()), sentence);
+  Must(session->StartEditing(VARIANT_FALSE), sentence);
+  HRESULT hr = table.Get()->OpenUpdateCursor(filter.Get(), VARIANT_TRUE, cursor.Out());
+  while (Succeeded(hr) && (hr = cursor->NextRow(row.Out())) == S_OK) {
+    Variant shape;
+    VARIANT_BOOL is_empty = VARIANT_FALSE;
+    hr = row->GetValue(at, shape.Out());
+    if (shape.Kind() != VT_UNKNOWN) continue;
+    QueryFor<IGeometry>(shape.Get().punkVal)->IsEmpty(&is_empty);
+    if (!is_empty) continue;
+    hr = row->SetValue(at, Variant::Null());
+    if (Succeeded(hr)) hr = cursor->UpdateRow(row.Get());
+  }
+  const HRESULT stopped = session->StopEditing(Succeeded(hr) ? VARIANT_TRUE : VARIANT_FALSE);
+  Must(Failed(hr) ? hr : stopped, sentence);
 }
 
 }  // namespace
@@ -51,6 +82,9 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   NewTable output(output_path);
   output.Create(fields.Get());
   if (chosen.empty()) std::printf("%s\n", addresses.Sentence().c_str());
+  if (const std::string advice = addresses.Advice(); !advice.empty()) {
+    std::printf("%s\n", advice.c_str());
+  }
   ProgressState state;
   bool cancelled = false;
   {
@@ -63,6 +97,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     if (!cancelled) Must(hr, "The addresses of " + input_path + " cannot be matched");
   }
   output.Keep();
+  if (state.unmatched > 0) RemoveEmptyShapes(output);
   std::printf("%d matched, %d tied, %d unmatched\n", state.matched, state.tied, state.unmatched);
   if (state.unmatched > 0 && state.matched + state.tied == 0) {
     std::printf(

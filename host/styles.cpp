@@ -2,6 +2,7 @@
 #include "styles.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <filesystem>
 #include <map>
@@ -198,6 +199,43 @@ void PrintColumns(IReferenceDataTable* table, const std::string& path) {
       has_code ? " without its postal code" : ", only \"12 Antrim St\"", town.c_str());
 }
 
+// The way out where one column has the numbers and the streets: a new table with both apart.
+std::string WayToSplit(ITable* data, const std::string& path, const String& column) {
+  const TablePath from(path);
+  const auto quoted = [](const std::string& name) {
+    std::string text = "\"";
+    for (const char unit : name) text += unit == '"' ? std::string("\"\"") : std::string(1, unit);
+    return text + '"';
+  };
+  const auto free_name = [&](String name) {
+    while (FindField(data, name.c_str()) >= 0) name += u'_';
+    return ToUtf8(name);
+  };
+  const std::string number = free_name(u"house_number"), street = free_name(u"street_name"),
+                    split = from.table + "_split", text = quoted(ToUtf8(column)),
+                    blank = "instr(" + text + ", char(32))";
+  return "GDAL splits it. Take the new table " + from.file + "/" + split +
+         " with number=" + number + " name=" + street + ":\n  ogr2ogr -f GPKG -update " +
+         ForShell(from.file) + " " + ForShell(from.file) + " -nln " + ForShell(split) +
+         " -dialect sqlite -sql " +
+         ForShell("SELECT *, substr(" + text + ", 1, " + blank + " - 1) AS " + number +
+                  ", substr(" + text + ", " + blank + " + 1) AS " + street + " FROM " +
+                  quoted(from.table));
+}
+
+// Where the columns of these roles are one, some answers lie far off.
+void TellOfSplit(IReferenceDataTable* table, ITable* data, const std::string& path) {
+  std::string number, name;
+  for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
+    if (RoleName(role.Get()) == "number") number = ColumnOf(role.Get());
+    if (RoleName(role.Get()) == "name") name = ColumnOf(role.Get());
+  }
+  if (number.empty() || number != name) return;
+  std::printf(
+      "  Numbers and streets come from one column, so that some answers will lie far off. %s\n",
+      WayToSplit(data, path, ToWide(name)).c_str());
+}
+
 void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& path,
                    std::map<std::string, std::string>* chosen) {
   std::string missing;
@@ -215,12 +253,20 @@ void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& 
     missing += (missing.empty() ? "" : ", ") + RoleName(role.Get());
   }
   SetErrorInfo(nullptr);
+  if (missing.starts_with("number")) {
+    for (const String& column : ColumnsOf(data)) {
+      if (!HoldsNumbersAndStreets(data, column)) continue;
+      throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
+                    ToUtf8(column) + ". " + WayToSplit(data, path, column));
+    }
+  }
   if (!missing.empty()) {
     throw Trouble("The table " + path + " has no column that is known to play the role " + missing +
                   ": name it, as in " + missing.substr(0, missing.find(',')) +
                   "=COLUMN; the table has " + ListColumns(data));
   }
   PrintColumns(table, path);
+  TellOfSplit(table, data, path);
   int32_t rows = 0;
   Must(data->CountRows(nullptr, &rows), "The table " + path + " cannot be read");
   if (rows == 0) std::printf("  The table is empty: nothing of it will be found.\n");
@@ -294,6 +340,26 @@ void AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
   if (first.empty()) throw Trouble("No table was named");
 }
 
+StringArray UsualNamesOf(const std::string& wanted) {
+  StringArray names;
+  ComPtr<IEnumLocator> styles;
+  Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
+       "The styles cannot be listed");
+  for (ComPtr<ILocator> style; styles->Next(style.Out()) == S_OK;) {
+    try {
+      for (const ComPtr<IReferenceDataTable>& table : TablesOf(style.Get())) {
+        for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
+          if (RoleName(role.Get()) != wanted) continue;
+          const StringArray more = UsualNames(role.Get());
+          names.insert(names.end(), more.begin(), more.end());
+        }
+      }
+    } catch (const Trouble&) {  // a style with a fault, which "styles" tells
+    }
+  }
+  return names;
+}
+
 void ListStyles() {
   constexpr size_t kShownNames = 5;
   ComPtr<IEnumLocator> styles;
@@ -327,8 +393,9 @@ void ListStyles() {
   }
   std::printf(
       "* must have a column. On the right: columns that are found without help, and others alike.\n"
-      "A style of yours that is missing here cannot be read: \"run create\" with its name says "
-      "why.\n");
+      "A style of yours that is missing here cannot be read: \"%s create\" with its name says "
+      "why.\n",
+      program_invocation_name);
 }
 
 }  // namespace Host

@@ -1,6 +1,7 @@
 // Gives a style the tables and columns of the user.
 //
 //   AssignTables(style, {"houses=town.gpkg/houses", "streets=town.gpkg/streets", "number=HNR"});
+//   UsualNamesOf("number")                             // number, house_number, …
 #ifndef HOST_STYLES_H_
 #define HOST_STYLES_H_
 
@@ -14,6 +15,9 @@ namespace Host {
 // "role=table" for each table, or one table without a role, and "role=column" where the columns' names do
 // not tell. Prints what it took.
 void AssignTables(ILocator* style, const std::vector<std::string>& arguments);
+
+// The names that columns for a role usually have, as all installed styles know them.
+StringArray UsualNamesOf(const std::string& role);
 
 }  // namespace Host
 
