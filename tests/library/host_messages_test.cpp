@@ -65,6 +65,63 @@ TEST_F(HostMessages, TablesWithoutPlacesMakeNoLocator) {
   }
 }
 
+// What databases and spreadsheets write where there is nothing.
+TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
+  const struct {
+    std::string csv, said;
+  } kFiles[] = {
+      {"name,lon,lat\nElm,NULL,NULL\nOak,-69.2,43.2\n\\N,nan,NaN\n",
+       "3 rows, 2 of them without a place, in a.gpkg/a\n"
+       "NULL is taken as an empty cell, 2 times in lon and lat\n"
+       "NaN is taken as an empty cell, 1 times in lat\n"
+       "\\N is taken as an empty cell, 1 times in name\n"
+       "nan is taken as an empty cell, 1 times in lon\n"
+       "GDAL makes a table with the words as they stand:\n"
+       "  ogr2ogr -f GPKG -overwrite a.gpkg a.csv -nln a -oo X_POSSIBLE_NAMES=lon -oo "
+       "Y_POSSIBLE_NAMES=lat -a_srs EPSG:4326\n"},
+      // Among numbers, or alone, it is no name.
+      {"code,unit,Country\nNA,NA,NA\n12,NA,NA\n",
+       "NA is taken as an empty cell, 3 times in code "
+       "and unit\n"},
+      {"code,unit,Country\nNA,NA,NA\n12,NA,NA\n", "NA is taken as a name in Country\n"},
+      // Empty cells are written otherwise here.
+      {"code,town\nNA,None\n12,Elm\n,\n", "None is taken as a name in town\n"},
+      {"code\nNA\n12\nNULL\n", "NA is taken as a name in code\n"},
+      // Several columns with many of them.
+      {"dir,type\nNA,NA\nN,NA\nNA,St\n", "NA is taken as an empty cell, 4 times in dir and type\n"},
+      {"dir,type\nNA,Ave\nN,Rd\nNA,St\n", "NA is taken as a name in dir\n"},
+      {"name,town,,\nElm,a,\nOak\n",
+       "1 rows end before their last column, the first one in line 3"},
+      {"name,,\nElm,\nOak\n", "2 rows, without places, in a.gpkg/a\n"},
+      {"no,version\n12.0,2.0\n,\n7.0,2.1\n", "Numbers such as 12.0 are now 12 in no\n"}};
+  for (const auto& [csv, said] : kFiles) {
+    Write("a.csv", csv);
+    const HostOutput loaded = Run("load a.csv a.gpkg/a");
+    EXPECT_EQ(loaded.status, 0) << csv;
+    EXPECT_THAT(loaded.text, HasSubstr(said)) << csv;
+    std::remove((folder_.Native() + "/a.gpkg").c_str());
+  }
+  Write("a.csv", "name,,\nElm,,1\n");
+  EXPECT_THAT(Run("load a.csv a.gpkg/a").text, HasSubstr("line 1: column 3 has no name"));
+}
+
+// Sixty seconds are long without a word.
+TEST_F(HostMessages, ALockedFileIsWaitedFor) {
+  Write("a.csv", "name\nElm\n");
+  ASSERT_EQ(Run("load a.csv a.gpkg/a").status, 0);
+  const ComPtr<IWorkspace> file = Host::OpenFile(folder_.Native() + "/a.gpkg");
+  const ComPtr<IEditSession> session = file.As<IEditSession>();
+  ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+  FILE* host =
+      popen(("cd " + folder_.Native() + " && " VREL_HOST " load a.csv a.gpkg/b 2>&1").c_str(), "r");
+  char line[100] = {};
+  EXPECT_TRUE(fgets(line, sizeof(line), host));
+  EXPECT_STREQ(line, "Still waiting for a.gpkg: another program may have locked it.\n");
+  EXPECT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
+  EXPECT_TRUE(fgets(line, sizeof(line), host));
+  EXPECT_EQ(pclose(host), 0);
+}
+
 // They have values that a table of answers hands on, which shapes are not.
 TEST_F(HostMessages, ColumnsWithOtherUsualNamesStay) {
   Write("a.csv", "name,Latitude,x\nElm,43.2,-69.2\n");
@@ -112,16 +169,16 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("wide.csv", "\xFF\xFEn\0a\0"s);
   for (const auto& [arguments, step] : std::initializer_list<std::pair<std::string, std::string>>{
            {"houses.xlsx a.gpkg/a", "save its sheet as \"CSV UTF-8\""},
-           {"houses.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG a.gpkg houses.shp -nln a\n"},
-           // Without -update the other tables would be gone.
-           {"'my houses.geojson' town.gpkg/new",
-            "\n  ogr2ogr -f GPKG -update town.gpkg 'my houses.geojson' -nln new\n"},
+           {"houses.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
+           {"'my houses.geojson' b.gpkg/new",
+            "\n  ogr2ogr -f GPKG -overwrite b.gpkg 'my houses.geojson' -nln new\n"},
            {"town.gpkg a.gpkg/a", "its tables need no loading"},
            {"old.csv a.gpkg/a",
             "line 2: the text is not UTF-8; this mostly helps:\n"
             "  iconv -f WINDOWS-1252 -t UTF-8 old.csv >old-utf8-2.csv\n"},
            {"metres.csv a.gpkg/a",
-            "\n  ogr2ogr -f GPKG a.gpkg metres.csv -nln a -oo GEOM_POSSIBLE_NAMES=wkt -a_srs "
+            "\n  ogr2ogr -f GPKG -overwrite a.gpkg metres.csv -nln a -oo GEOM_POSSIBLE_NAMES=wkt "
+            "-a_srs "
             "EPSG:CODE\n"},
            {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >wide-utf8.csv\n"}}) {
     const HostOutput loaded = Run("load " + arguments);
@@ -174,8 +231,12 @@ TEST_F(HostMessages, CombinedLocatorsGetTheWholeAddress) {
       return testing::Matches(has_all)(request);
     })) << name;
   }
-  EXPECT_THAT(Run("combine --broker Any Town Web").text,
-              HasSubstr("The locator Web has no words that could be written down"));
+  ASSERT_EQ(Run("load " VREL_TOWN "/streets.csv a.gpkg/streets").status, 0);
+  ASSERT_EQ(Run("create Classic classic_streets a.gpkg/streets").status, 0);
+  for (const std::string name : {"Web", "Classic"}) {
+    EXPECT_THAT(Run("combine --broker Any Town " + name).text,
+                HasSubstr("The locator " + name + " has no words that could be written down"));
+  }
 }
 
 // Many tables of houses have no postal codes.
@@ -192,6 +253,17 @@ TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
   EXPECT_EQ(Run("table All a.gpkg/c a.gpkg/d").text,
             "Street from Street, City from Town, Zip from Post Code\n"
             "2 matched, 0 tied, 1 unmatched\n");
+  // Houses of a table without towns may lie in any.
+  Write("towns.csv", "Street,Town\n12 Elm St,Salem\n12 Elm St,\n");
+  Write("bare.csv", "number,street,zip,lon,lat\n12,Elm St,04997,1,2\n");
+  for (const std::string name : {"towns", "bare"}) {
+    ASSERT_EQ(Run("load " + name + ".csv a.gpkg/" + name).status, 0);
+  }
+  ASSERT_EQ(Run("create Bare 'United States and Canada - Houses and Streets' a.gpkg/bare").status,
+            0);
+  ASSERT_EQ(Run("combine Both Bare Codes").status, 0);
+  EXPECT_THAT(Run("table Both a.gpkg/towns a.gpkg/e").text,
+              HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
 }
 
 // A service without an answer looks like one that has found nothing.

@@ -5,7 +5,9 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "library.h"
 #include "library/console_host.h"
+#include "platform/data/rows.h"
 
 namespace Vrel {
 
@@ -82,8 +84,14 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
  "postcode": "04998"}, "geometry": {"type": "Point", "coordinates": [-69.2001, 43.2001]}}]})");
   const std::string advice = Run("load houses.geojson town.gpkg/houses", 2);
   ASSERT_THAT(advice, HasSubstr("\n  ogr2ogr "));
+  Write("kept.csv", "name\nElm\n");
+  Run("load kept.csv town.gpkg/kept");
   if (HasGdal()) {
     RunGdal(advice.substr(advice.find('\n') + 1));
+    for (const char* table : {"kept", "houses"}) {
+      EXPECT_THAT(Run(std::string("load houses.geojson town.gpkg/") + table, 2),
+                  HasSubstr("already has a table"));
+    }
   } else {
     Write(
         "same.csv",
@@ -119,6 +127,75 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
             "1 matched, 0 tied, 0 unmatched\n");
 }
 
+TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
+  Write("houses.csv",
+        "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n14,Elm St,Salem,-69.21,43.2\n");
+  Run("load houses.csv town.gpkg/houses");
+  Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses");
+  int tables = 0;
+  for (const char* column :
+       {"House", "ST_NUM", "St No", "House #", "HSE_NO", "add_number", "addnum", "Street Number"}) {
+    const std::string table = "in.gpkg/" + std::to_string(++tables),
+                      out = "out.gpkg/" + std::to_string(tables);
+    Write("a.csv",
+          "No," + std::string(column) + ",Street,City\n7,12,Elm St,Salem\n8,14,Elm St,Salem\n");
+    Run("load a.csv " + table);
+    EXPECT_EQ(Run("table loc/Town " + table + " " + out), "Street from " + std::string(column) +
+                                                              " and Street, City from City\n"
+                                                              "2 matched, 0 tied, 0 unmatched\n");
+  }
+  // The answers are matched again.
+  EXPECT_THAT(Run("table loc/Town out.gpkg/1 again.gpkg/1"), HasSubstr("\n2 matched, 0 tied"));
+  Write("a.csv", "House,Street,City,Nr\nRose Cottage,Elm St,Salem,12\n");
+  Run("load a.csv in.gpkg/named");
+  const std::string advice = Run("table loc/Town in.gpkg/named out.gpkg/named");
+  EXPECT_THAT(advice, HasSubstr("\n  --column Street=NUMBERS --column Street=Street --column "
+                                "City=City\n"));
+  EXPECT_EQ(Run("table loc/Town in.gpkg/named out.gpkg/all --column Street=Nr --column "
+                "Street=Street --column City=City"),
+            "1 matched, 0 tied, 0 unmatched\n");
+}
+
+TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
+  Write("a.csv",
+        "Id,ADDRESS,City,lon,lat\nA,12A Elm St,Salem,-69.2,43.2\nB,7 Oak Ave,Salem,-69.3,43.3\n");
+  Run("load a.csv 'my town.gpkg/all'");
+  const std::string create = "create loc/A" + std::string(kStyle);
+  const std::string advice = Run(create + "'my town.gpkg/all'", 2);
+  ASSERT_THAT(advice, HasSubstr("in one column, ADDRESS"));
+  EXPECT_THAT(
+      Run("create loc/B" + std::string(kStyle) + "'my town.gpkg/all' number=ADDRESS name=ADDRESS"),
+      HasSubstr(advice.substr(advice.find("\n  ogr2ogr"))));
+  if (!HasGdal()) return;
+  RunGdal(advice.substr(advice.find('\n') + 1));
+  Run(create + "'my town.gpkg/all_split' number=house_number name=street_name");
+  EXPECT_THAT(Run("find loc/A '7 Oak Ave, Salem'"), HasSubstr("7 Oak Ave, Salem\n  -69.3"));
+}
+
+// An empty point is no place that another program could move to other coordinates.
+TEST_F(OwnData, RowsWithoutAnAnswerHaveNoPlace) {
+  Write("houses.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
+  Write("a.csv", "Address\n\"12 Elm St, Salem\"\n\"1 Nowhere Rd, Salem\"\n");
+  Run("load houses.csv town.gpkg/houses");
+  Run("load a.csv in.gpkg/a");
+  Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses");
+  Run("table loc/Town in.gpkg/a out.gpkg/a");
+  const ComPtr<ITable> table = Host::OpenTable(folder_.Native() + "/out.gpkg/a");
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+  for (const int kind : {VT_UNKNOWN, VT_NULL}) {
+    Variant shape;
+    ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+    EXPECT_EQ(S_OK, row->GetValue(FindField(table.Get(), u"Shape"), shape.Out()));
+    EXPECT_EQ(shape.Kind(), kind);
+  }
+  if (HasGdal()) {
+    RunGdal("ogr2ogr other.gpkg out.gpkg a -t_srs EPSG:3857");
+    RunGdal("ogr2ogr located.csv out.gpkg a -lco GEOMETRY=AS_XY -t_srs EPSG:4326");
+  }
+}
+
 // Names of more than ten letters are cut there.
 TEST_F(OwnData, OfAShapefile) {
   const std::string columns = "STREETNAME,L_ADD_FROM,L_ADD_TO,R_ADD_FROM,R_ADD_TO,";
@@ -141,7 +218,8 @@ TEST_F(OwnData, OfAShapefile) {
 // The new file has gone when the command is copied, which can then add nothing to it.
 TEST_F(OwnData, OfShapesInMetres) {
   Write("a.csv", "number,wkt\n1,POINT (1 2)\n2,POINT (500000 4300000)\n");
-  EXPECT_THAT(Run("load a.csv a.gpkg/a", 2), HasSubstr("\n  ogr2ogr -f GPKG a.gpkg a.csv -nln a "));
+  EXPECT_THAT(Run("load a.csv a.gpkg/a", 2),
+              HasSubstr("\n  ogr2ogr -f GPKG -overwrite a.gpkg a.csv -nln a "));
   EXPECT_FALSE(std::filesystem::exists(folder_.Native() + "/a.gpkg"));
 }
 

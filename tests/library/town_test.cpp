@@ -1049,7 +1049,7 @@ TEST_F(Town, HostTellsWhatIsWrong) {
   const std::string streets = Path("town.gpkg/streets"), points = Path("town.gpkg/address_points");
   for (const auto& [arguments, status, words] :
        std::initializer_list<std::tuple<std::string, int, std::string>>{
-           {"load " + bad_line + " " + Path("new.gpkg/t"), 2, "a.csv, line 3: there are 2 values"},
+           {"load " + bad_line + " " + Path("new.gpkg/t"), 2, "a.csv, line 3: of lon and lat only"},
            {"load " + bad_shape + " " + Path("new.gpkg/t"), 2, "b.csv, line 3: \"POINT (1\" is no"},
            {"load " + bad_line + " " + streets, 2, "already has a table \"streets\""},
            {"load " + bad_quote + " " + Path("new.gpkg/t"), 2, "c.csv, line 2: a quotation mark"},
