@@ -201,9 +201,10 @@ HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
     is_embedded_ = true;
     ComPtr<IPropertySet> properties;
     Check(definition->GetPropertySet(properties.Out()));
-    if (!engines_.emplace_back().Init(index, files, definition, reference,
-                                      OpenLog(properties.Get()))) {
-      throw StatusError{E_FAIL};
+    CGGCompleter& engine = engines_.emplace_back();
+    if (!engine.Init(index, files, definition, reference, OpenLog(properties.Get()))) {
+      throw StatusError{
+          FailWith(E_FAIL, u"The suggestions cannot be read. " + engine.GetFailure())};
     }
     uint32_t most;
     GetPropertyAsULong(properties.Get(), u"MaxSuggestCandidates", &most, most_rows_);
@@ -268,9 +269,10 @@ SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   if (properties->GetProperty(u"maxSuggestions", value.Out()) == S_OK) {
     // A negative number becomes a very large one: the request then gets as many rows as allowed.
     const VARIANT& number = value.Get();
-    if (value.Kind() != VT_I4 && value.Kind() != VT_I8) throw StatusError{E_FAIL};
-    const uint64_t wanted = value.Kind() == VT_I4 ? static_cast<uint32_t>(number.lVal)
-                                                  : static_cast<uint64_t>(number.llVal);
+    const bool is_short = value.Kind() == VT_I4 || value.Kind() == VT_UI4;
+    if (!is_short && value.Kind() != VT_I8 && value.Kind() != VT_UI8) throw StatusError{E_FAIL};
+    const uint64_t wanted =
+        is_short ? static_cast<uint32_t>(number.lVal) : static_cast<uint64_t>(number.llVal);
     request.most_records = static_cast<uint32_t>(std::min<uint64_t>(wanted, most_rows_));
   }
   if (const auto box = ReadGeometry<IEnvelope>(properties, u"searchExtent", degrees_.Get())) {
@@ -355,7 +357,7 @@ HRESULT Completer::FindRecords(const char16_t* text, std::vector<uint32_t>* reco
   if (!records) return E_POINTER;
   std::lock_guard guard(lock_);
   if (!is_initialized_ || !is_embedded_) return E_UNEXPECTED;
-  return Guard([&] { *records = engines_[0].FindRecords(text); });
+  return Guard([&] { return engines_[0].FindRecords(text, records); });
 }
 
 // ---- Categories --------------------------------------------------------------------------------

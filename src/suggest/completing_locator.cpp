@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "locators/base/damaged_index.h"
 #include "module/diag/logger.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/objects.h"
@@ -196,7 +197,7 @@ HRESULT CompletingLocator::Suggest(IPropertySet* request, IArray** out) {
   if (!request) return E_INVALIDARG;
   if (!out) return E_POINTER;
   if (!completer_) return E_FAIL;
-  return Guard([&] {
+  const HRESULT hr = Guard([&] {
     const auto start = std::chrono::steady_clock::now();
     ComPtr<IArray> rows;
     Check(completer_->Suggest(request, rows.Out()));
@@ -216,6 +217,7 @@ HRESULT CompletingLocator::Suggest(IPropertySet* request, IArray** out) {
     }
     return rows.CopyTo(out);
   });
+  return TellDamagedIndex(hr, name_);
 }
 
 HRESULT CompletingLocator::GetCategoryHierarchy(IArray** out) {

@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "engine/definition/configuration.h"
+#include "index/access/adapter.h"
 #include "index/access/gg_search_strategy_wrp.h"
 #include "index/search/search_strategies.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
@@ -29,7 +30,9 @@ bool CGGCompleter::Initialize(Logger log, Load&& load) {
     timer_.Log(u"Error: " + reason, kLogCritical);
   };
   try {
+    const CaughtFailures caught;
     load();
+    if (caught.Any()) throw std::runtime_error("The index is damaged");  // in a part of it
     is_initialized_ = true;
   } catch (const CException& error) {
     fail(error.Message());
@@ -138,8 +141,10 @@ HRESULT CGGCompleter::Search(const SuggestionRequest& request,
             limited.most_records);
   }
   if (limited.most_records == 0) return S_OK;
-  *records = SuggestionSearch(words_, index_, timer_, limited).Run();
-  return S_OK;
+  const HRESULT hr =
+      ReadIndex([&] { *records = SuggestionSearch(words_, index_, timer_, limited).Run(); });
+  if (Failed(hr)) records->clear();
+  return hr;
 }
 
 // Returns the text of a display label without its postal code.
@@ -155,30 +160,33 @@ String CGGCompleter::GetStreet(uint32_t label) const {
   return text;
 }
 
-std::vector<uint32_t> CGGCompleter::FindRecords(const String& text) {
+HRESULT CGGCompleter::FindRecords(const String& text, std::vector<uint32_t>* records) {
   constexpr uint32_t kMostNamesakes = 10;  // other places may come first, whatever the text says
-  std::vector<uint32_t> records;
+  records->clear();
+  if (!index_.records_of_labels) return S_OK;
   std::vector<SuggestionRecord> shown;
-  if (!index_.records_of_labels) return records;
-  Check(Search({.text = text, .most_records = kMostNamesakes}, &shown));
+  if (HRESULT hr = Search({.text = text, .most_records = kMostNamesakes}, &shown); Failed(hr)) {
+    return hr;
+  }
   const auto found = std::find_if(shown.begin(), shown.end(), [&](const SuggestionRecord& record) {
     return record.text == text;
   });
-  if (found == shown.end()) return records;
-  // Labels are sorted, so those that differ only in their postal codes are neighbours.
-  const String street = GetStreet(found->id);
-  const auto is_same = [&](uint32_t label) {
-    return !street.empty() && GetStreet(label) == street;
-  };
-  uint32_t label = found->id;
-  while (label > 0 && is_same(label - 1)) --label;
-  std::vector<uint32_t> ids;
-  do {
-    if (index_.records_of_labels->GetIds(label, &ids)) {
-      records.insert(records.end(), ids.begin(), ids.end());
-    }
-  } while (is_same(++label));
-  return records;
+  if (found == shown.end()) return S_OK;
+  return ReadIndex([&] {
+    // Labels are sorted, so those that differ only in their postal codes are neighbours.
+    const String street = GetStreet(found->id);
+    const auto is_same = [&](uint32_t label) {
+      return !street.empty() && GetStreet(label) == street;
+    };
+    uint32_t label = found->id;
+    while (label > 0 && is_same(label - 1)) --label;
+    std::vector<uint32_t> ids;
+    do {
+      if (index_.records_of_labels->GetIds(label, &ids)) {
+        records->insert(records->end(), ids.begin(), ids.end());
+      }
+    } while (is_same(++label));
+  });
 }
 
 }  // namespace Vrel

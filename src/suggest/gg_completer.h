@@ -42,10 +42,10 @@ class CGGCompleter {
   }
 
   // Finds at most 50 records, which the caller has to sort. Returns E_UNEXPECTED before Init has
-  // succeeded, and throws when the index cannot be read.
+  // succeeded, and kIndexUnreadable, with no records, when a part of the index cannot be read.
   HRESULT Search(const SuggestionRequest& request, std::vector<SuggestionRecord>* records);
   // See ISuggestionRecords::FindRecords.
-  std::vector<uint32_t> FindRecords(const String& text);
+  HRESULT FindRecords(const String& text, std::vector<uint32_t>* records);
 
  private:
   template <class Load>

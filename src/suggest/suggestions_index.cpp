@@ -111,10 +111,12 @@ void SuggestionsIndex::Load(const CHndl<CGGDataManagerI>& manager,
 
   {
     const CallTrace trace("CGGCompleter::_LoadLocatorsInfo", log.GetLogger());
-    const bool is_read = ReadEntries(u"LocsInfo.dat", files, &locators, [](ComponentReader& in) {
-      String source = ReadText(in);
-      return std::pair(std::move(source), ReadText(in));
-    });
+    constexpr char16_t kName[] = u"LocsInfo.dat";
+    const bool is_read =
+        files->Exists(kName) && ReadEntries(kName, files, &locators, [](ComponentReader& in) {
+          String source = ReadText(in);
+          return std::pair(std::move(source), ReadText(in));
+        });
     log.Log("isOK", is_read ? u"true" : u"false");
   }
   ReadCollection(u"Categories.labels", files, &categories, log);

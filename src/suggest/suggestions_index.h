@@ -54,8 +54,8 @@ struct SuggestionsIndex {
   CHndl<CGGSearchStrategyI> strategy;
 
   // Throws std::runtime_error or CException when a part that every search needs is missing or
-  // damaged. An optional part that cannot be read stays empty. Without a reference the shapes are
-  // in degrees.
+  // damaged. An optional part stays empty then; CaughtFailures tells the damaged one. Without a
+  // reference the shapes are in degrees.
   void Load(const CHndl<CGGDataManagerI>& manager, const CHndl<CSimpleFileFactoryI>& files,
             ISpatialReference* reference, const DefaultRanks& ranks, const StageTimer& log);
 

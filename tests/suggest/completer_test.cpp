@@ -5,6 +5,8 @@
 #include <thread>
 
 #include "index/search/gg_data_manager.h"
+#include "interfaces/index/search/data_manager.h"
+#include "memory_storage.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -227,6 +229,8 @@ TEST_F(Places, AreFoundInAnOpenIndex) {
       {{{u"Single Line Input", portland}}, S_OK, 2},
       {{{u"text", portland}, {u"maxSuggestions", -1}}, S_OK, 2},
       {{{u"text", portland}, {u"maxSuggestions", 0}}, S_OK, 0},
+      {{{u"text", portland}, {u"maxSuggestions", 1u}}, S_OK, 1},
+      {{{u"text", portland}, {u"maxSuggestions", uint64_t{1}}}, S_OK, 1},
       {{{u"text", portland}, {u"maxSuggestions", u"3"}}, E_FAIL, 0},
       {{{u"text", 7}}, E_FAIL, 0},
       {{{u"text", portland}, {u"location", u"here"}}, E_FAIL, 0},
@@ -241,6 +245,82 @@ TEST_F(Places, AreFoundInAnOpenIndex) {
     EXPECT_EQ(each.result, completer->Suggest(MakeSet(each.request).Get(), found.Out()));
     EXPECT_EQ(each.rows, CountOf(found.Get()));
   }
+}
+
+// One read after the other fails, first at the opening and then at requests and picks. Each time the
+// completer must say so, or answer as ever; and so it does when reads work again.
+TEST_F(Places, AreNeverMissingAfterAFailedRead) {
+  for (int i = 0; i < 20000; ++i) {  // so many that most is read only when it is needed
+    const GeoPoint place = {40, -82 + i % 1000 * 0.05};
+    first_.labels.push_back({.text = Format(u"Avon %d, Ohio, USA", i), .places = {place}});
+  }
+  for (TownLabel& label : first_.labels) label.country = u"USA";
+  first_.Write();
+  first_.WriteCollection(u"Categories", {{u"City", 3}});
+  const auto storage = MakeObject<MemoryStorageOpener>();
+  for (const auto& file : std::filesystem::directory_iterator(first_.folder().Native())) {
+    storage->files[file.path().filename()] = FileBytes(ToWide(file.path().string()));
+  }
+  const auto definition = MakeDefinition(first_.Definition());
+  const auto open = [&](int good_reads) {
+    auto files = MakeEngineObject<CCompoundFileFactory>();
+    auto index = MakeEngineObject<CGGDataManager>();
+    EXPECT_TRUE(files->Init(storage.Get(), false) && index->LoadIndexDirectory(files));
+    auto completer = MakeObject<Completer>();
+    storage->good_reads = good_reads;
+    if (Failed(completer->Init(index, files, definition.Get(), nullptr))) completer.Reset();
+    index->SetMemoryBudget(0);
+    return completer;
+  };
+
+  const Properties requests[] = {
+      {{u"text", u"portland"}},
+      {{u"text", u"portland or"}, {u"location", MakePoint(-122, 45)}, {u"distance", 90000.0}},
+      {{u"text", u"salem"}, {u"CountryCode", u"USA"}},
+      {{u"text", u"cit"}}};
+  const auto ask = [&](Completer& completer) -> std::string {
+    std::string answers;
+    for (const Properties& request : requests) {
+      ComPtr<IArray> rows;
+      const HRESULT hr = completer.Suggest(MakeSet(request).Get(), rows.Out());
+      if (hr == kIndexUnreadable) return "failed";
+      EXPECT_EQ(hr, S_OK);
+      for (const auto& row : Items(rows)) answers += ToUtf8(TextOf(row, u"Text")) + "; ";
+    }
+    std::vector<uint32_t> records;
+    const HRESULT hr = completer.FindRecords(u"Salem, Oregon, USA", &records);
+    if (hr == kIndexUnreadable) return "failed";
+    for (const uint32_t record : records) answers += std::to_string(record);
+    return answers;
+  };
+  const std::string expected =
+      "Portland, Oregon, USA; Portland, Maine, USA; Portland, Oregon, USA; Salem, Oregon, USA; "
+      "City; 1002";
+  ASSERT_EQ(ask(*open(-1)), expected);
+
+  int refused = 0, failed = 0, left = -1;  // of the good reads
+  for (int good_reads = 0; left < 0; good_reads += 9) {
+    const ComPtr<Completer> completer = open(good_reads);
+    left = std::exchange(storage->good_reads, -1);
+    refused += !completer;
+    if (completer) {
+      EXPECT_EQ(ask(*completer), expected) << good_reads;
+    }
+  }
+  left = -1;
+  for (int good_reads = 0; left < 0; ++good_reads) {
+    const ComPtr<Completer> completer = open(-1);
+    storage->good_reads = good_reads;
+    const std::string answers = ask(*completer);
+    left = std::exchange(storage->good_reads, -1);
+    failed += answers == "failed";
+    if (answers != "failed") {
+      EXPECT_EQ(answers, expected) << good_reads;
+    }
+    EXPECT_EQ(ask(*completer), expected) << good_reads;
+  }
+  EXPECT_GT(refused, 5);
+  EXPECT_GT(failed, 5);
 }
 
 TEST_F(Places, HaveTheirCategoriesAsATree) {

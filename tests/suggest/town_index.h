@@ -218,13 +218,17 @@ inline void TownIndex::WriteLabels() {
   texts.Create(folder_ / u"texts.tmp");
   ShapeFixture shapes;
   std::vector<uint32_t> first_record;
+  std::vector<Ids> records;
   for (const TownLabel& label : labels) {
     texts.Append(label.text);
     first_record.push_back(static_cast<uint32_t>(shapes.shapes.size()));
+    records.emplace_back();
     for (const GeoPoint& place : label.places) {
+      records.back().insert(1000 + static_cast<uint32_t>(shapes.shapes.size()));
       shapes.Add({{{place.longitude, place.latitude}}});
     }
   }
+  ASSERT_TRUE(BuildFlatRelationship(Pairs(records), Path() + u"/", u"LabelsToRecords"));
   ASSERT_TRUE(BuildAddressLabels(texts, Path() + u"/", u"Labels"));
   WriteBytes(folder_ / u"0.shs", shapes.CompressedBytes());
 
