@@ -224,7 +224,7 @@ HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
     Store& store = table_->store();
     StoreLock lock(store);
     store.NoticeLoss();
-    if (written_in_ && written_in_->is_lost) return E_FAIL;  // until a flush has told it
+    if (written_in_) written_in_->CheckKept();  // fails until a flush has told it
     written_in_ = store.Join();
     const int32_t place = stored->Values().place;
     if (place > 0 && !row_before_) row_before_ = std::max<int64_t>(table_->LastRow(), 0);
@@ -234,7 +234,6 @@ HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
       identifier->vt = VT_I4;
       identifier->lVal = static_cast<int32_t>(row_id);
     }
-    return S_OK;
   });
 }
 
@@ -244,7 +243,7 @@ HRESULT CInsertCursor::Flush() {
     StoreLock lock(store);
     auto written_in = std::exchange(written_in_, nullptr);
     store.EndBatch(written_in);
-    return written_in && written_in->is_lost ? E_FAIL : S_OK;
+    if (written_in) written_in->CheckKept();
   });
 }
 

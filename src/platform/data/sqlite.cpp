@@ -194,28 +194,46 @@ int OpenSqlite(const char* path, int flags, sqlite3** db) {
 
 namespace {
 
-// A failure of the disk is told with the file, as CFile does.
-[[noreturn]] void ThrowFailure(sqlite3* db, int result) {
-  const int kind = result & 0xFF;
-  if (kind == SQLITE_FULL || kind == SQLITE_IOERR) {
+// Why a file cannot be used is told with its name, as CFile does. For most others SQLite has words:
+// which rule refuses a row, or which column of a host's condition is not there.
+String ReasonOf(sqlite3* db, int result) {
+  const auto with_name = [&](int32_t cause) {
     const char* file = sqlite3_db_filename(db, "main");
-    FailWith(E_FAIL, CFileException(
-                         kind == SQLITE_FULL ? CFileException::kDiskFull : CFileException::kGeneric,
-                         0, ToWide(file ? file : ""))
-                         .Message());
+    return CFileException(cause, 0, ToWide(file ? file : "")).Message();
+  };
+  switch (result & 0xFF) {
+    case SQLITE_FULL:
+      return with_name(CFileException::kDiskFull);
+    case SQLITE_IOERR:
+      return with_name(CFileException::kGeneric);
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+      return with_name(CFileException::kSharingViolation);
+    case SQLITE_READONLY:
+    case SQLITE_PERM:
+      return with_name(CFileException::kAccessDenied);
+    case SQLITE_NOMEM:
+    case SQLITE_INTERRUPT:
+    case SQLITE_CANTOPEN:
+    case SQLITE_NOTADB:  // whoever opens it says what it should be
+      return {};
+    default:
+      return ToWide(sqlite3_errmsg(db)) + u'.';
   }
-  throw StatusError{HResultFromSqlite(result)};
 }
 
 }  // namespace
 
+void ThrowSqlite(sqlite3* db, int result) {
+  const String reason = ReasonOf(db, result);
+  if (!reason.empty()) FailWith(E_FAIL, reason);
+  throw StatusError{HResultFromSqlite(result)};
+}
+
 Statement::Statement(sqlite3* db, std::string_view sql) {
   int result = sqlite3_prepare_v3(db, sql.data(), static_cast<int>(sql.size()),
                                   SQLITE_PREPARE_PERSISTENT, &handle_, nullptr);
-  if (result == SQLITE_ERROR) {  // a host's condition may name columns that are not there
-    throw StatusError{FailWith(HResultFromSqlite(result), ToWide(sqlite3_errmsg(db)) + u'.')};
-  }
-  if (result != SQLITE_OK) ThrowFailure(db, result);  // there is no handle that knows it
+  if (result != SQLITE_OK) ThrowSqlite(db, result);  // there is no handle that knows it
 }
 
 bool Statement::Step() {
@@ -223,11 +241,11 @@ bool Statement::Step() {
   if (result == SQLITE_ROW) return true;
   if (result == SQLITE_DONE) return false;
   sqlite3_reset(handle_);
-  ThrowFailure(sqlite3_db_handle(handle_), result);
+  ThrowSqlite(sqlite3_db_handle(handle_), result);
 }
 
 void Statement::CheckSqlite(int result) {
-  if (result != SQLITE_OK) ThrowFailure(sqlite3_db_handle(handle_), result);
+  if (result != SQLITE_OK) ThrowSqlite(sqlite3_db_handle(handle_), result);
 }
 
 }  // namespace Vrel

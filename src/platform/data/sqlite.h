@@ -23,6 +23,8 @@ namespace Vrel {
 // Read-only or locked: E_ACCESSDENIED; no memory: E_OUTOFMEMORY; cancelled: E_ABORT; all others:
 // E_FAIL.
 HRESULT HResultFromSqlite(int result);
+// Throws that code. The thread's error information says why, where the file or SQLite can tell.
+[[noreturn]] void ThrowSqlite(sqlite3* db, int result);
 
 // A name as SQL: "My ""Streets""".
 std::string QuoteName(std::string_view name);

@@ -39,7 +39,7 @@ std::shared_ptr<Store> Connect(const char* path, int flags) {
   int result = OpenSqlite(path, flags | SQLITE_OPEN_FULLMUTEX, &db);
   if (!db) throw std::bad_alloc();
   auto store = std::make_shared<Store>(db);  // closes it from now on
-  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+  if (result != SQLITE_OK) ThrowSqlite(db, result);
   return store;
 }
 
@@ -181,6 +181,17 @@ CancellableReading::~CancellableReading() { sqlite3_progress_handler(db_, 0, nul
 
 // ---- Transactions ------------------------------------------------------------------------------
 
+void Transaction::Lose() {
+  if (std::exchange(is_lost, true)) return;
+  if (GetErrorInfo(reason.Out()) == S_OK) SetErrorInfo(reason.Get());
+}
+
+void Transaction::CheckKept() const {
+  if (!is_lost) return;
+  SetErrorInfo(reason.Get());
+  throw StatusError{E_FAIL};
+}
+
 void Transaction::Change::Add(const Bounds& more) {
   if (!has_bounds) bounds = more;
   has_bounds = true;
@@ -191,7 +202,7 @@ void Transaction::Change::Add(const Bounds& more) {
 }
 
 void Store::Begin() {
-  if (IsReadOnly()) throw StatusError{E_ACCESSDENIED};  // SQLite would begin one all the same
+  if (IsReadOnly()) ThrowSqlite(db_, SQLITE_READONLY);  // SQLite would begin one all the same
   Run("BEGIN IMMEDIATE");
   transaction_ = std::make_shared<Transaction>();
 }
@@ -211,7 +222,7 @@ void Store::Commit() {
     transaction_.reset();
   } catch (...) {
     sqlite3_busy_timeout(db_, kBusyMilliseconds);
-    ending->is_lost = true;
+    if (ending) ending->Lose();
     Rollback();
     throw;
   }
@@ -220,14 +231,14 @@ void Store::Commit() {
 // What follows a lost session must not be committed row by row, as if nothing had happened.
 void Store::NoticeLoss() {
   if (!transaction_) return;
-  if (sqlite3_get_autocommit(db_)) transaction_->is_lost = true;
+  if (sqlite3_get_autocommit(db_)) transaction_->Lose();
   if (transaction_->is_lost && !transaction_->is_session) transaction_.reset();
 }
 
 std::shared_ptr<Transaction> Store::Join() {
   NoticeLoss();
   if (!transaction_) Begin();
-  if (transaction_->is_lost) throw StatusError{E_FAIL};
+  transaction_->CheckKept();
   return transaction_;
 }
 
@@ -286,17 +297,16 @@ void Store::StartSession() {
 void Store::StopSession(bool save) {
   if (!HasSession()) throw StatusError{E_FAIL};
   NoticeLoss();
-  bool is_lost = transaction_->is_lost;
-  if (save && !is_lost) return Commit();
+  const auto ending = transaction_;
+  if (save && !ending->is_lost) return Commit();
   Rollback();
-  if (save) throw StatusError{E_FAIL};
+  if (save) ending->CheckKept();
 }
 
 void Store::StartOperation() {
   NoticeLoss();
-  if (!HasSession() || transaction_->is_lost || transaction_->has_operation) {
-    throw StatusError{E_FAIL};
-  }
+  if (!HasSession() || transaction_->has_operation) throw StatusError{E_FAIL};
+  transaction_->CheckKept();
   WriteChanges();
   Run("SAVEPOINT operation");
   transaction_->has_operation = true;
@@ -306,10 +316,8 @@ void Store::StopOperation(bool keep) {
   NoticeLoss();
   if (!HasSession() || !transaction_->has_operation) throw StatusError{E_FAIL};
   transaction_->has_operation = false;
-  if (transaction_->is_lost) {
-    if (keep) throw StatusError{E_FAIL};
-    return;  // it is undone already
-  }
+  if (keep) transaction_->CheckKept();
+  if (transaction_->is_lost) return;  // it is undone already
   if (!keep) {
     transaction_->changes.clear();
     Run("ROLLBACK TO operation");
@@ -321,11 +329,10 @@ void Store::StopOperation(bool keep) {
 
 WriteScope::WriteScope(Store& store, Kind kind) : store_(store), state_(kWithinTransaction) {
   store.NoticeLoss();
+  if (store.transaction_) store.transaction_->CheckKept();
   if (!store.transaction_) {
     store.Begin();
     state_ = kOwnTransaction;
-  } else if (store.transaction_->is_lost) {
-    throw StatusError{E_FAIL};
   } else if (kind == kSteps) {
     store.WriteChanges();  // they are none of the steps, which may rename or empty a table
     store.Run("SAVEPOINT steps");

@@ -38,6 +38,10 @@ struct Transaction {
   // Set when SQLite had to undo the transaction, because the disk is full or the file cannot be
   // written. The flush of each cursor that wrote in it, or the end of the session, then fails.
   bool is_lost = false;
+  ComPtr<IErrorInfo> reason;  // of the loss; all who fail by it say so
+
+  void Lose();  // for the reason that the running call has left
+  void CheckKept() const;
 
   // What is due in the contents list at the commit, by table.
   struct Change {
@@ -122,15 +126,18 @@ class [[nodiscard]] OpenedStores {
 
 class [[nodiscard]] StoreLock {
  public:
-  explicit StoreLock(Store& store) : mutex_(sqlite3_db_mutex(store.db())) {
-    sqlite3_mutex_enter(mutex_);
+  explicit StoreLock(Store& store) : store_(store) {
+    sqlite3_mutex_enter(sqlite3_db_mutex(store.db()));
   }
-  ~StoreLock() { sqlite3_mutex_leave(mutex_); }
+  ~StoreLock() {
+    store_.NoticeLoss();  // before another thread meets it, which does not know the reason
+    sqlite3_mutex_leave(sqlite3_db_mutex(store_.db()));
+  }
   StoreLock(const StoreLock&) = delete;
   StoreLock& operator=(const StoreLock&) = delete;
 
  private:
-  sqlite3_mutex* mutex_;
+  Store& store_;
 };
 
 // While it lives, the host can end what the store reads (progress/cancel_scope.h): E_ABORT. For

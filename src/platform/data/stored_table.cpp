@@ -153,6 +153,7 @@ bool CTable::TryInsertAs(int64_t row_id) {
   } catch (const StatusError&) {
     const int reason = sqlite3_extended_errcode(store_->db());
     if (reason != SQLITE_CONSTRAINT_PRIMARYKEY && reason != SQLITE_CONSTRAINT_ROWID) throw;
+    SetErrorInfo(nullptr);  // the row gets another place
     return false;
   }
 }

@@ -1,8 +1,5 @@
 #include "platform/data/workspace.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "platform/com/failure.h"
@@ -479,13 +476,17 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
   return Guard([&] {
     const String target(ViewOf(path));
     if (NativePath(target).empty()) return E_INVALIDARG;
-    if (FileExists(target)) return E_FAIL;
+    const auto exists = [&] { return FailWith(E_FAIL, target + u" exists already."); };
+    const auto fail = [&] {
+      const uint32_t error = LastError();
+      return FailWith(error == kErrorAccessDenied ? E_ACCESSDENIED : E_FAIL,
+                      CFileException::FromSystemError(error, target).Message());
+    };
+    if (FileExists(target)) return exists();
     CTempFolderPath folder(FileSystemPath(target).GetPath(/*keep_separator=*/true));
-    if (!folder.Create()) return LastError() == kErrorAccessDenied ? E_ACCESSDENIED : E_FAIL;
+    if (!folder.Create()) return fail();
     const String made = JoinPath(folder.Text(), u"made.gpkg");
-    const int file = open(NativePath(made).c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
-    if (file < 0) return E_FAIL;
-    close(file);
+    if (!CFile().Open(made, FileMode::kCreate)) return fail();
     Store::Make(NativePath(made));
     // A killed process may have left journals of an earlier file of this name: SQLite would apply
     // them. While one is there, only the holder of the claim gives the name to a file. Without any
@@ -497,12 +498,13 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
     };
     PathClaim claim;
     if (!list_journals().empty()) {
-      if (!claim.Take(target + u"-naming")) return E_FAIL;
+      if (!claim.Take(target + u"-naming")) return fail();
       const StringArray left = list_journals();
-      if (FileExists(target)) return E_FAIL;
+      if (FileExists(target)) return exists();
       for (const String& journal : left) DeleteFile(journal);
     }
-    return MoveFile(made, target, /*replace=*/false) ? S_OK : E_FAIL;
+    if (MoveFile(made, target, /*replace=*/false)) return S_OK;
+    return LastError() == kErrorAlreadyExists ? exists() : fail();
   });
 }
 
@@ -513,13 +515,12 @@ namespace {
 class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextReader, IClassID> {
  public:
   HRESULT OpenFromProperties(IPropertySet* properties, int32_t, IWorkspace** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!opens_) return E_FAIL;
-    SetErrorInfo(nullptr);
-    const HRESULT hr = Guard([&] { *out = CWorkspace::Open(clsid_, type_, properties).Detach(); });
-    if (hr != E_FAIL || !properties) return hr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
+      if (!opens_) return E_FAIL;
+      SetErrorInfo(nullptr);
+      const HRESULT hr =
+          Guard([&] { *out = CWorkspace::Open(clsid_, type_, properties).Detach(); });
+      if (hr != E_FAIL || !properties) return hr;
       Variant value = u"";
       properties->GetProperty(kDatabase, value.Out());
       const String path = ToText(value);

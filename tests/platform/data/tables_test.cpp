@@ -1,6 +1,7 @@
 #include "platform/data/tables.h"
 
 #include <chrono>
+#include <functional>
 #include <future>
 #include <thread>
 
@@ -374,6 +375,51 @@ TEST_F(TablesTest, KeepsTheExtentInTheFile) {
   EXPECT_EQ("empty", extent(table.Get()));
   EXPECT_EQ("null", Sql("SELECT min_x FROM gpkg_contents"));
   EXPECT_TRUE(Failed(cursor->Flush()));
+}
+
+// The cursors share a transaction. A host has one on each thread, and asks the first that fails.
+TEST_F(TablesTest, TellEveryCursorWhyItsRowsAreLost) {
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"Places");
+  Sql("CREATE TRIGGER full AFTER INSERT ON Places WHEN NEW.Name = 'full'"
+      " BEGIN SELECT RAISE(ROLLBACK, 'The disk is full'); END");
+  ComPtr<ICursor> cursor, other;
+  for (auto* each : {&cursor, &other}) {
+    ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, each->Out()));
+    ASSERT_EQ(S_OK, Insert(each->Get(), table.Get(), {Variant(u"Elm")}, 1));
+  }
+  EXPECT_TRUE(Failed(Insert(cursor.Get(), table.Get(), {Variant(u"full")}, 1)));
+  EXPECT_EQ("The disk is full.", ReasonOfFailure());
+  std::thread([&] {
+    EXPECT_TRUE(Failed(Insert(other.Get(), table.Get(), {Variant(u"Oak")}, 1)));
+    EXPECT_EQ("The disk is full.", ReasonOfFailure());
+    EXPECT_TRUE(Failed(other->Flush()));
+    EXPECT_EQ("The disk is full.", ReasonOfFailure());
+  }).join();
+  EXPECT_TRUE(Failed(cursor->Flush()));
+  EXPECT_EQ("The disk is full.", ReasonOfFailure());
+
+  // A session ends so, too, with all that was to be done in it.
+  const ComPtr<IEditSession> session = workspace.As<IEditSession>();
+  ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+  EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"full"})));
+  const std::function<HRESULT()> calls[] = {[&] { return InsertNames(table.Get(), {u"Elm"}); },
+                                            [&] { return table->DeleteRows(nullptr); },
+                                            [&] { return session->StartOperation(); },
+                                            [&] { return session->StopEditing(VARIANT_TRUE); }};
+  for (const auto& call : calls) {
+    ReasonOfFailure();
+    EXPECT_EQ(E_FAIL, call());
+    EXPECT_EQ("The disk is full.", ReasonOfFailure());
+  }
+}
+
+TEST_F(TablesTest, SaysWhyARowIsRefused) {
+  Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Name TEXT UNIQUE);"
+      "INSERT INTO gpkg_contents (table_name, data_type) VALUES ('T', 'attributes')");
+  ComPtr<ITable> table = OpenTable(Open().Get(), u"T");
+  EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm", u"Elm"})));
+  EXPECT_EQ("UNIQUE constraint failed: T.Name.", ReasonOfFailure());
 }
 
 // A batch that is still open belongs to the table, not to the name that it had.

@@ -1,6 +1,7 @@
 #include "platform/data/workspace.h"
 
 #include <fcntl.h>
+#include <gmock/gmock.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -40,8 +41,9 @@ TEST_F(WorkspaceTest, OpensOnlyWhatIsThere) {
   EXPECT_FALSE(Open(ToWide(folder_.Native())));                       // a folder
   EXPECT_FALSE(Open(folder_ / kFile, kFolderWorkspaceFactoryClass));  // a file
   Sql("CREATE TABLE t (a)", u"plain.db");
-  EXPECT_FALSE(Open(folder_ / u"plain.db"));                            // no GeoPackage
-  EXPECT_TRUE(Failed(CreateWorkspaceFile((folder_ / kFile).c_str())));  // it exists
+  EXPECT_FALSE(Open(folder_ / u"plain.db"));  // no GeoPackage
+  EXPECT_TRUE(Failed(CreateWorkspaceFile((folder_ / kFile).c_str())));
+  EXPECT_THAT(ReasonOfFailure(), testing::EndsWith("/town.gpkg exists already."));
 }
 
 // Others may look for it at any time.
