@@ -1,6 +1,7 @@
 #include "classic/engine/street_index.h"
 
 #include <cstring>
+#include <utility>
 
 #include "classic/engine/locator_engine.h"
 #include "classic/engine/sound_alikes.h"
@@ -196,7 +197,10 @@ void StreetIndex::AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrac
     CheckCancel(cancel);
     const std::string code = ToUtf8(name);
     find.Bind(1, code);
-    const RememberedRows rows = SoundAlikes(table, ReadIds(&find)).Remember();
+    const std::vector<int64_t> ids = ReadIds(&find);
+    // The numbers of a row have no room for a longer identifier.
+    if (!std::in_range<int32_t>(ids.front()) || !std::in_range<int32_t>(ids.back())) continue;
+    const RememberedRows rows = SoundAlikes(table, ids).Remember();
     add.Bind(1, code);
     add.Bind(2, rows.texts);
     add.BindBlob(3, rows.numbers);

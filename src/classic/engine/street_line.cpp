@@ -339,10 +339,14 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
     some.insert(some.begin(), house);
     return JoinWords(some);
   };
+  const auto part_of = [&](size_t count, AddressPart part) {
+    AddressParts parts(kAddressParts);
+    SplitStreet({words.begin(), words.begin() + count}, &parts);
+    return std::move(parts[part]);
+  };
   const size_t count = CountZoneWords(words, &end.is_code);
   // "Avenue 5" is a name.
-  if (end.is_code ||
-      (count > 0 && StandardizeLine(line, has_house)[kStreetName].find(u' ') != String::npos)) {
+  if (end.is_code || (count > 0 && part_of(words.size(), kStreetName).find(u' ') != String::npos)) {
     end.zone = JoinWords({words.end() - count, words.end()});
     words.resize(words.size() - count);
     end.without_zone = join(words.size());
@@ -351,8 +355,7 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
   const size_t street = FindEndOfStreet(words);
   if (IsTown({words.begin() + street, words.end()})) {
     end.likely_street = join(street);
-    end.has_state =
-        IsState(words.back(), StandardizeLine(end.likely_street, has_house)[kStreetType]);
+    end.has_state = IsState(words.back(), part_of(street, kStreetType));
   }
   return end;
 }
