@@ -189,6 +189,7 @@ TEST(LocatingTest, FindsNumberedRoads) {
       {"150 I-70", "150 INTERSTATE 70"},
       {"150 US Highway 40", "150 US HWY 40"},
       {"150 US 40", "150 US HWY 40"},
+      {"150 Highway 40", "150 US HWY 40"},
       {"150 VT 15", "150 VT ROUTE 15"},
       {"150 VT Rte 16", "150 VT ROUTE 16"},
       {"150 Route 9", "150 RTE 9"},
