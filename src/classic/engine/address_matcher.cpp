@@ -21,6 +21,13 @@ bool Contains(const double* extent, IPoint* point) {
          y <= extent[3];
 }
 
+constexpr int32_t kPerfect = 100;
+
+// Whether the address gives the street another type than it has.
+bool HasOtherType(const AddressParts& asked, const AddressParts& street) {
+  return !asked.empty() && !asked[kStreetType].empty() && asked[kStreetType] != street[kStreetType];
+}
+
 int32_t Round(double score) { return static_cast<int32_t>(std::lround(score)); }
 
 ComPtr<IPrimitiveShape> EngineShape(IGeometry* geometry) {
@@ -49,24 +56,30 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
   matches->clear();
   streets_->BeginRequest();
   int32_t code = LE_NO_MATCH;
-  for (const AddressReading& reading : readings) {
+  const auto try_reading = [&](const AddressReading& reading, bool needs_type) {
+    if (!matches->empty() && matches->front().score == kPerfect) return;
     std::vector<EngineMatch> found;
     const int32_t of_reading = reading.IsIntersection()
                                    ? FindIntersections(reading, extent, &found)
                                    : FindAddresses(reading.parts, extent, &found);
-    if (reading.needs_zone) {
-      // "Oak Hill Estates" is no street "Oak Hill", and still less "Oak Dr".
-      const String& type = reading.parts[kStreetType];
-      const bool needs_type = !type.empty() && !IsOnlyOfStreets(type);
-      std::erase_if(found, [&](const EngineMatch& match) {
-        return !IsSameCode(match.parts[kZone], reading.parts[kZone]) ||
-               (needs_type && match.parts[kStreetType] != type);
-      });
-    }
+    // "Oak Hill Estates" is no street "Oak Hill", and still less "Oak Dr".
+    needs_type = needs_type || (reading.needs_zone && !IsOnlyOfStreets(reading.parts[kStreetType]));
+    std::erase_if(found, [&](const EngineMatch& match) {
+      return (reading.needs_zone && !IsSameCode(match.parts[kZone], reading.parts[kZone])) ||
+             (needs_type && (HasOtherType(reading.parts, match.parts) ||
+                             HasOtherType(reading.second, match.second)));
+    });
     if (!found.empty() && (matches->empty() || found[0].score > matches->front().score)) {
       *matches = std::move(found);
     }
     if (of_reading != LE_NO_MATCH) code = of_reading;
+  };
+  for (const AddressReading& reading : readings) try_reading(reading, false);
+  if (table_.HasField(kStreetType)) {
+    for (AddressReading reading : readings) {
+      const bool has_first = TakeUnknownType(&reading.parts);
+      if (TakeUnknownType(&reading.second) || has_first) try_reading(reading, true);
+    }
   }
   return matches->empty() ? code : 0;
 }
@@ -134,7 +147,6 @@ class RankedRows {
 
 int32_t AddressMatcher::FindAddresses(const AddressParts& request, const double* extent,
                                       std::vector<EngineMatch>* matches) {
-  constexpr int32_t kPerfect = 100;
   if (!settings_.all_candidates) {
     const auto streets = FindStreets(request, SoundAlikesCache::kTableOrIndex);
     if (!streets) return LE_NO_MATCH;

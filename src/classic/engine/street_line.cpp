@@ -365,6 +365,18 @@ void SplitStreetName(AddressParts* parts) {
   SplitStreet(SplitWords(std::exchange((*parts)[kStreetName], {})), parts);
 }
 
+bool TakeUnknownType(AddressParts* street) {
+  if (street->empty() || !(*street)[kStreetType].empty()) return false;
+  // "St Johns Rdg" has the type of "St Johns" no more.
+  StringArray words = SplitWords((*street)[kPreType] + u' ' + (*street)[kStreetName]);
+  if (words.size() < 2 || IsDigit(words.back()[0])) return false;
+  (*street)[kPreType].clear();
+  (*street)[kStreetType] = std::move(words.back());
+  words.pop_back();
+  SplitStreet(std::move(words), street);
+  return true;
+}
+
 namespace {
 
 // The next number with the letters behind it, without an ending as in "5TH". Takes it off the text.

@@ -41,6 +41,10 @@ AddressParts StandardizeLine(std::u16string_view line, bool has_house = true);
 // Moves directions and types out of the name into the parts that are still empty.
 void SplitStreetName(AddressParts* parts);
 
+// Reads the last word of a street without a type as one: a table with a column of types has more of
+// them than are known here. False when there is no such word.
+bool TakeUnknownType(AddressParts* street);
+
 // What stands behind the street in a line: "12 Elm St, Springfield, IL 62701".
 struct LineEnd {
   String zone;           // "62701", or the "3" of "12 Elm St 3"; empty for "Interstate 70"

@@ -175,6 +175,28 @@ TEST(LocatingTest, ReadsTownAndCodeBehindTheStreet) {
   }
 }
 
+TEST(LocatingTest, KnowsTheTypesOfItsTable) {
+  constexpr ClassicStreet kStreets[] = {
+      {u"MONKTON", u"RDG", {0, 0, 100, 0}},
+      {u"ST JOHNS", u"LNDG", {100, 0, 100, 50}},
+      {u"ELM", u"RD", {0, 50, 100, 50}},
+  };
+  EngineClient engine(kStreets);
+  const std::pair<const char*, const char*> kCases[] = {
+      {"150 Monkton Rdg", "150 MONKTON RDG"},
+      {"150 Monkton Rdg 94501", "150 MONKTON RDG"},
+      {"150 Monkton", "150 MONKTON RDG"},
+      {"150 St Johns Lndg", "150 ST JOHNS LNDG"},
+      {"Monkton Rdg & St Johns Lndg", "MONKTON RDG & ST JOHNS LNDG"},
+      {"150 Elm Rdg", ""},
+      {"Elm Rdg & St Johns Lndg", ""},
+  };
+  for (const auto& [street, address] : kCases) {
+    std::vector<Answer> found = engine.Find({street, ""});
+    EXPECT_EQ(address, found.empty() ? "" : found[0]["Match_addr"]) << street;
+  }
+}
+
 TEST(LocatingTest, FindsNumberedRoads) {
   constexpr ClassicStreet kRoads[] = {
       {u"INTERSTATE 70", u"", {0, 0, 100, 0}}, {u"US HWY 40", u"", {0, 10, 100, 10}},
