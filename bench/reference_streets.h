@@ -13,10 +13,10 @@ namespace Vrel {
 // The streets of the reference data as straight lines, and an address on each that has numbers.
 class Streets {
  public:
-  Streets()
-      : columns_(ReadColumns("streets.csv.xz", {"full_name", "prefix_dir", "name", "suffix_type",
-                                                "left_city", "left_zip", "left_from", "left_to",
-                                                "right_from", "right_to", "wkt"})) {
+  explicit Streets(const char* file = "streets.csv.xz")
+      : columns_(ReadColumns(file, {"full_name", "prefix_dir", "name", "suffix_type", "left_city",
+                                    "left_zip", "left_from", "left_to", "right_from", "right_to",
+                                    "wkt", "right_city", "right_zip"})) {
     const uint32_t count = columns_[0].GetCount();
     texts_.reserve(size_t{6} * count);  // the streets point into it
     for (uint32_t row = 0; row < count; ++row) Add(row);
@@ -25,7 +25,9 @@ class Streets {
   const StringArray& requests() const { return requests_; }
 
  private:
-  const char16_t* Text(uint32_t row, size_t column) {
+  // `other` is the column of the other side: this one may have no houses.
+  const char16_t* Text(uint32_t row, size_t column, size_t other = 0) {
+    if (other > 0 && columns_[column][row].empty()) column = other;
     texts_.push_back(ToWide(columns_[column][row]));
     return texts_.back().c_str();
   }
@@ -33,9 +35,9 @@ class Streets {
     return std::atoi(std::string(columns_[column][row]).c_str());
   }
   void Add(uint32_t row) {
-    Street street{Text(row, 0),   Text(row, 1),   Text(row, 2),   Text(row, 3), Number(row, 6),
-                  Number(row, 7), Number(row, 8), Number(row, 9), {},           Text(row, 4),
-                  Text(row, 5)};
+    Street street{Text(row, 0),    Text(row, 1),   Text(row, 2),   Text(row, 3), Number(row, 6),
+                  Number(row, 7),  Number(row, 8), Number(row, 9), {},           Text(row, 4, 11),
+                  Text(row, 5, 12)};
     const std::string line(columns_[10][row]);
     const size_t last = line.rfind(',');
     if (std::sscanf(line.c_str(), "LINESTRING (%lf %lf", &street.line[0], &street.line[1]) != 2 ||

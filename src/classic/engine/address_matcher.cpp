@@ -65,7 +65,8 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
     // "Oak Hill Estates" is no street "Oak Hill", and still less "Oak Dr".
     needs_type = needs_type || (reading.needs_zone && !IsOnlyOfStreets(reading.parts[kStreetType]));
     std::erase_if(found, [&](const EngineMatch& match) {
-      return (reading.needs_zone && !IsSameCode(match.parts[kZone], reading.parts[kZone])) ||
+      return (reading.needs_zone &&
+              PlainZone(match.parts[kZone]) != PlainZone(reading.parts[kZone])) ||
              (needs_type && (HasOtherType(reading.parts, match.parts) ||
                              HasOtherType(reading.second, match.second)));
     });
@@ -165,7 +166,7 @@ int32_t AddressMatcher::FindAddresses(const AddressParts& request, const double*
 std::optional<int32_t> AddressMatcher::ChooseRows(const AddressParts& request, SoundAlikes* streets,
                                                   const double* extent,
                                                   std::vector<EngineMatch>* matches) {
-  RowScorer scorer(settings_, table_, request, *streets, &spelling_, &houses_);
+  RowScorer scorer(settings_, table_, request, *streets, index_, &spelling_, &houses_);
   RankedRows ranked(*streets, &scorer);
   Choice choice(*this, extent, matches);
   // Two rows tell the best one and whether another is as good. More are needed where rows have no
@@ -195,8 +196,8 @@ std::optional<int32_t> AddressMatcher::ChooseRows(const AddressParts& request, S
 AddressMatcher::CrossedStreet AddressMatcher::FindEnds(const AddressParts& request) {
   CrossedStreet street{FindStreets(request, SoundAlikesCache::kTable), nullptr, {}};
   if (!street.rows) return street;
-  street.scorer =
-      std::make_unique<RowScorer>(settings_, table_, request, *street.rows, &spelling_, &houses_);
+  street.scorer = std::make_unique<RowScorer>(settings_, table_, request, *street.rows, index_,
+                                              &spelling_, &houses_);
   for (const auto& [row, place] : street.rows->GetEnds(table_)) {
     if (!street.scorer->IsAlike(row)) continue;
     const double score = street.scorer->Score(row, nullptr);

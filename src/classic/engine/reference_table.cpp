@@ -150,7 +150,9 @@ void ReferenceTable::Read(std::span<const int64_t> ids, Columns columns, const O
   }
 }
 
-void ReferenceTable::ReadAll(const OnRow& row) const { ReadRows({}, kAll, row); }
+void ReferenceTable::ReadAll(Columns columns, const OnRow& row) const {
+  ReadRows({}, columns, row);
+}
 
 void ReferenceTable::ReadRows(const String& where, Columns columns, const OnRow& row) const {
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);

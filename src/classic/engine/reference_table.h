@@ -60,6 +60,7 @@ class ReferenceTable {
   bool HasField(size_t part) const { return part < has_part_.size() && has_part_[part]; }
   bool HasRanges() const { return has_ranges_; }
   bool HasSideZones() const { return has_side_zones_; }
+  bool HasZones() const { return has_side_zones_ || HasField(kZone); }
   // The part by which rows are found: the street name, else the first part with an input.
   size_t key_part() const { return key_part_; }
   // The field of the key, for telling indexes apart.
@@ -75,7 +76,7 @@ class ReferenceTable {
   // returns false. The row is the same object each time; what was not asked for is empty.
   using OnRow = std::function<bool(const ReferenceRow& row)>;
   void Read(std::span<const int64_t> ids, Columns columns, const OnRow& row) const;
-  void ReadAll(const OnRow& row) const;
+  void ReadAll(Columns columns, const OnRow& row) const;
   // Null when the row has none.
   ComPtr<IGeometry> GetShape(const ReferenceRow& row) const;
 

@@ -3,9 +3,11 @@
 //   RowScorer scorer(settings, table, request, *rows, &spelling, &houses);
 //   if (scorer.IsAlike(row)) … scorer.Score(row, nullptr) …
 //
-// A score is the weighted mean over the parts that the address gives. Equal texts are compared
-// once. Since many streets of one name have as many postal codes, and comparing their letters would
-// take most of the time, Estimate leaves that out.
+// A score is the weighted mean over the parts that the address gives. A street of the same name in
+// another zone is another street: it is worth half of that. Zones that no row has may be misspelt.
+//
+// Equal texts are compared once. Since many streets of one name lie in as many towns, and comparing
+// their letters would take most of the time, Estimate leaves that out.
 #ifndef CLASSIC_ENGINE_ROW_SCORER_H_
 #define CLASSIC_ENGINE_ROW_SCORER_H_
 
@@ -20,8 +22,8 @@ class RowScorer {
  public:
   // All of them stay with the caller.
   RowScorer(const EngineSettings& settings, const ReferenceTable& table,
-            const AddressParts& request, const SoundAlikes& rows, SpellingComparer* spelling,
-            HouseMatcher* houses);
+            const AddressParts& request, const SoundAlikes& rows, StreetIndex* index,
+            SpellingComparer* spelling, HouseMatcher* houses);
 
   // Whether the name is spelled like that of the address. The following need it.
   bool IsAlike(size_t row) { return SpellingOf(row) * 100 >= settings_.spelling_sensitivity; }
@@ -43,17 +45,23 @@ class RowScorer {
   double SumSides(size_t row, bool estimates, double* weight, EngineMatch* match);
   // How alike a part of the address is to a text of the rows.
   double Compare(size_t part, uint32_t text, bool estimates);
+  // 1 for a row in the zone of the address, down to 0 for others. Nothing tells that a row without a
+  // zone is the right one: it lies halfway. Where no row of the table has a zone, all are near.
+  double Nearness(size_t row, bool estimates);
   const HouseFit& FitHouse(uint32_t from, uint32_t to);
 
   const EngineSettings& settings_;
   const ReferenceTable& table_;
   const AddressParts& request_;
   const SoundAlikes& rows_;
+  StreetIndex* const index_;
   SpellingComparer* const spelling_;
   HouseMatcher* const houses_;
   const size_t key_;
   const StringArray spellings_;                    // of the name
   const bool has_number_;                          // in the name
+  const String zone_;                              // as PlainZone writes it
+  std::optional<bool> is_known_zone_;              // whether any row has it; none until needed
   std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
   std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends
   int guesses_ = 0;                                    // of the last estimate

@@ -35,6 +35,12 @@ auto WithCode(int32_t code, std::string_view detail, Body&& body) {
 
 void Run(sqlite3* db, const std::string& sql) { Statement(db, sql).Run(); }
 
+bool HasTable(sqlite3* db, const char* name) {
+  Statement select(db, "SELECT 1 FROM sqlite_master WHERE name = ?1");
+  select.Bind(1, name);
+  return select.Step();
+}
+
 std::string ReadAbout(sqlite3* db, const char* name) {
   Statement select(db, "SELECT value FROM about WHERE name = ?1");
   select.Bind(1, name);
@@ -67,7 +73,7 @@ StreetIndex::Database StreetIndex::Open(const std::string& path, int flags) {
   return opened;
 }
 
-StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) {
+StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : table_(table) {
   WithCode(LE_INDEX_OF_OTHER_KIND, ToUtf8(path), [&] {
     db_ = Open(NativePath(path), SQLITE_OPEN_READONLY);
     Statement version(db_.get(), "PRAGMA user_version");
@@ -80,7 +86,7 @@ StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) {
   });
 }
 
-StreetIndex::StreetIndex(const ReferenceTable& table, ITrackCancel* cancel) {
+StreetIndex::StreetIndex(const ReferenceTable& table, ITrackCancel* cancel) : table_(table) {
   WithCode(LE_INDEX_NOT_WRITTEN, {}, [&] {
     db_ = Open(":memory:", SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
     Fill(db_.get(), table, cancel);
@@ -93,8 +99,7 @@ void StreetIndex::PrepareSearches() {
   find_in_box_ = Statement(db_.get(),
                            "SELECT id FROM extents WHERE x_max >= ?1 AND y_max >= ?2 AND "
                            "x_min <= ?3 AND y_min <= ?4");
-  Statement has_common_names(db_.get(), "SELECT 1 FROM sqlite_master WHERE name = 'common_names'");
-  if (has_common_names.Step()) {
+  if (HasTable(db_.get(), "common_names")) {
     find_common_name_ =
         Statement(db_.get(), "SELECT texts, numbers FROM common_names WHERE code = ?1");
   }
@@ -119,6 +124,39 @@ std::optional<RememberedRows> StreetIndex::FindCommonName(std::u16string_view co
     }
     find_common_name_.Reset();
     return rows;
+  });
+}
+
+void StreetIndex::PrepareZones() {
+  if (find_zone_) return;
+  if (!HasTable(db_.get(), "zones")) {
+    Zones zones;
+    table_.ReadAll(ReferenceTable::kTexts, [&](const ReferenceRow& row) {
+      AddZonesOf(row, &zones);
+      return true;
+    });
+    Run(db_.get(), "PRAGMA temp_store = MEMORY");
+    WriteZones(db_.get(), "TEMP TABLE", zones);
+  }
+  has_zones_ = Statement(db_.get(), "SELECT 1 FROM zones").Step();
+  find_zone_ = Statement(db_.get(), "SELECT 1 FROM zones WHERE zone = ?1");
+}
+
+bool StreetIndex::HasZones() {
+  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+    PrepareZones();
+    return has_zones_;
+  });
+}
+
+bool StreetIndex::HasZone(std::u16string_view zone) {
+  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+    PrepareZones();
+    const std::string text = ToUtf8(zone);
+    find_zone_.Bind(1, text);
+    const bool has_zone = find_zone_.Step();
+    find_zone_.Reset();
+    return has_zone;
   });
 }
 
@@ -158,8 +196,10 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
 
   Statement add_code(db, "INSERT INTO codes VALUES (?1, ?2)");
   Statement add_extent(db, "INSERT INTO extents VALUES (?1, ?2, ?3, ?4, ?5)");
-  table.ReadAll([&](const ReferenceRow& row) {
+  Zones zones;
+  table.ReadAll(ReferenceTable::kAll, [&](const ReferenceRow& row) {
     CheckCancel(cancel);
+    AddZonesOf(row, &zones);
     const std::string code = ToUtf8(SoundexCode(row.parts[table.key_part()]));
     add_code.Bind(1, code);
     add_code.Bind(2, row.id);
@@ -179,7 +219,24 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
     add_extent.Run();
     return true;
   });
+  WriteZones(db, "TABLE", zones);
   Run(db, "COMMIT");
+}
+
+void StreetIndex::AddZonesOf(const ReferenceRow& row, Zones* zones) {
+  for (const String* zone : {&row.parts[kZone], &row.sides[0].zone, &row.sides[1].zone}) {
+    if (!zone->empty()) zones->insert(PlainZone(*zone));
+  }
+}
+
+void StreetIndex::WriteZones(sqlite3* db, const char* kind_of_table, const Zones& zones) {
+  Run(db, std::string("CREATE ") + kind_of_table + " zones (zone TEXT PRIMARY KEY) WITHOUT ROWID");
+  Statement add(db, "INSERT OR IGNORE INTO zones VALUES (?1)");
+  for (const String& zone : zones) {
+    const std::string text = ToUtf8(zone);
+    add.Bind(1, text);
+    add.Run();
+  }
 }
 
 void StreetIndex::AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel) {

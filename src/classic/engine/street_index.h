@@ -12,17 +12,19 @@
 //   about           (name, value)               "Table" and "Field" that were indexed
 //   codes           (code, id)                  the sound-alike code of every row
 //   extents         R-tree (id, x, y)           of every row with a shape
+//   zones           (zone)                      all of them, as PlainZone writes them
 //   common_names    (code, texts, numbers)      what the rows of a code held that very many have
 //
 // `texts` are the different ones of all rows, each with the unit 0x1F behind it. `numbers` are 32
 // bits each, little-endian, for each row: its identifier, then the places of its texts. Indexes in
-// memory, and the files of older programs, lack this table.
+// memory lack this table, and the files of older programs both of the last.
 //
 // Failures throw an EngineError.
 #ifndef CLASSIC_ENGINE_STREET_INDEX_H_
 #define CLASSIC_ENGINE_STREET_INDEX_H_
 
 #include <memory>
+#include <set>
 
 #include "classic/engine/reference_table.h"
 #include "platform/data/sqlite.h"
@@ -39,7 +41,7 @@ struct RememberedRows {
 class StreetIndex {
  public:
   // Opens a file. LE_INDEX_OF_OTHER_KIND when it is damaged, of another version, or made for
-  // another table.
+  // another table. The table stays with the caller.
   StreetIndex(const String& path, const ReferenceTable& table);
   // Makes the index in memory, from one walk through the table.
   StreetIndex(const ReferenceTable& table, ITrackCancel* cancel);
@@ -47,6 +49,9 @@ class StreetIndex {
   std::vector<int64_t> FindCode(std::u16string_view code);
   // None for a name that few rows have.
   std::optional<RememberedRows> FindCommonName(std::u16string_view code);
+  // Whether any row tells its zone, and whether one lies in this zone, which PlainZone has written.
+  bool HasZones();
+  bool HasZone(std::u16string_view zone);
   // Whose extents touch the box.
   std::vector<int64_t> FindInBox(double x_min, double y_min, double x_max, double y_max);
   void SetCacheSize(int32_t kilobytes);
@@ -64,11 +69,18 @@ class StreetIndex {
   static Database Open(const std::string& path, int flags);
   static void Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel);
   static void AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel);
+  using Zones = std::set<String>;
+  static void AddZonesOf(const ReferenceRow& row, Zones* zones);
+  static void WriteZones(sqlite3* db, const char* kind_of_table, const Zones& zones);
   void PrepareSearches();
+  void PrepareZones();
 
+  const ReferenceTable& table_;
   Database db_;
-  // Destroyed before the database. The second one is empty without the table.
-  Statement find_code_, find_common_name_, find_in_box_;
+  // Destroyed before the database. The second one is empty without the table, the last one until it
+  // is needed.
+  Statement find_code_, find_common_name_, find_in_box_, find_zone_;
+  bool has_zones_ = false;
 };
 
 // Throws LE_CANCELLED when the host wants the work to end.

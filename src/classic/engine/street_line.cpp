@@ -388,11 +388,6 @@ std::u16string_view TakeNumber(std::u16string_view* text) {
   return IsOrdinal(number) ? number.substr(0, number.size() - 2) : number;
 }
 
-std::u16string_view PlainCode(std::u16string_view code) {
-  code = code.substr(0, code.find(u'-'));
-  return TrimLeft(code, u"0");
-}
-
 constexpr std::u16string_view kRoadTypes[] = {u"HWY", u"HIGHWAY", u"RTE", u"ROUTE"};
 
 }  // namespace
@@ -403,8 +398,17 @@ bool IsOnlyOfStreets(std::u16string_view type) {
   return std::ranges::find(kTypes, type) != std::end(kTypes);
 }
 
-bool IsSameCode(std::u16string_view code, std::u16string_view other) {
-  return PlainCode(code) == PlainCode(other);
+bool IsPostalCode(std::u16string_view zone) { return std::ranges::any_of(zone, IsDigit); }
+
+String PlainZone(std::u16string_view zone) {
+  constexpr size_t kDigits = 5;
+  if (!IsPostalCode(zone)) return String(zone);
+  String code(zone.substr(0, zone.find(u'-')));
+  std::erase(code, u' ');
+  if (code.size() < kDigits && std::ranges::all_of(code, IsDigit)) {
+    code.insert(0, kDigits - code.size(), u'0');
+  }
+  return code;
 }
 
 namespace {
@@ -450,7 +454,11 @@ StringArray SpellingsOf(const AddressParts& street) {
 
 bool HaveSameNumbers(std::u16string_view name, std::u16string_view other) {
   std::u16string_view number = TakeNumber(&name), other_number = TakeNumber(&other);
-  if (number.empty() || other_number.empty()) return true;
+  // "Green Meadow Acres 5" may be a flat, but "Green Meadow Acres 05461" is a street with a code.
+  constexpr size_t kLongNumber = 4;
+  if (number.empty() || other_number.empty()) {
+    return number.size() + other_number.size() < kLongNumber;
+  }
   while (number == other_number && !number.empty()) {
     number = TakeNumber(&name);
     other_number = TakeNumber(&other);

@@ -175,6 +175,68 @@ TEST(LocatingTest, ReadsTownAndCodeBehindTheStreet) {
   }
 }
 
+// Where the table has the street in no such zone, it is another street of that name. Zones that no
+// row has may be misspelt.
+TEST(LocatingTest, FindsNoStreetInAnotherZone) {
+  constexpr ClassicStreet kTowns[] = {
+      {u"OAK", u"ST", {0, 0, 100, 0}, u"02139"},
+      {u"ELM", u"ST", {0, 10, 100, 10}, u"2140"},
+      {u"OAK", u"AVE", {0, 20, 100, 20}, u"K1A 0B1"},
+      {u"BAY", u"ST", {0, 30, 100, 30}, u"Alameda"},
+      {u"FIR", u"ST", {0, 40, 100, 40}, u"Berkeley"},
+      {u"GREEN MEADOW ACRES", u"", {0, 60, 100, 60}, u"02139"},
+      {u"ASH", u"ST", {0, 50, 100, 50}, u""},
+  };
+  const struct {
+    const char *street, *zone, *found;  // score and address
+  } kCases[] = {
+      {"150 Oak St", "02139", "100 150 OAK ST"},
+      {"150 Oak St", "2139", "100 150 OAK ST"},
+      {"150 Oak St", "02139-4307", "100 150 OAK ST"},
+      {"150 Elm St", "02140", "100 150 ELM ST"},
+      {"150 Oak", "K1A0B1", "100 150 OAK AVE"},
+      {"150 Oak St", "02138", "88 150 OAK ST"},
+      {"150 Oak St", "02140", ""},
+      {"150 Oak St", "60601", ""},
+      {"150 Oak St 60601", "", ""},
+      {"150 Green Meadow Acres 02139", "", "100 150 GREEN MEADOW ACRES"},
+      {"150 Green Meadow Acres 60601", "", ""},
+      {"150 Bay St", "Alameda", "100 150 BAY ST"},
+      {"150 Bay St", "Alamda", "92 150 BAY ST"},
+      {"150 Bay St", "Berkeley", ""},
+      {"150 Bay St", "Chicago", ""},
+      {"150 Ash St", "", "100 150 ASH ST"},
+      {"150 Ash St", "02139", ""},  // nobody knows
+      {"5150 Oak St", "02139", ""},
+  };
+  EngineClient engine(kTowns);
+  engine.Set("MinimumMatchScore", "85");
+  const auto check = [&](const char* index) {
+    for (const auto& [street, zone, answer] : kCases) {
+      std::vector<Answer> found = engine.Find({street, zone});
+      EXPECT_EQ(answer, found.empty() ? "" : found[0]["Score"] + " " + found[0]["Match_addr"])
+          << street << "; " << zone << ": " << index;
+    }
+  };
+  check("in memory");
+  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  check("in its file");
+  engine.Close();
+  sqlite3* db = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(engine.IndexFile()).c_str(), &db));
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, "DROP TABLE zones", nullptr, nullptr, nullptr));
+  sqlite3_close(db);
+  check("of an older program");
+
+  engine.Set("CandidateMode", "True");
+  EXPECT_EQ("150 OAK ST", engine.Find({"150 Oak St", "02140"})[0]["Match_addr"]);
+
+  constexpr ClassicStreet kWithoutZones[] = {{u"OAK", u"ST", {0, 0, 100, 0}, u""}};
+  EngineClient town(kWithoutZones);
+  town.Set("MinimumMatchScore", "85");
+  EXPECT_EQ("150 OAK ST", town.Find({"150 Oak St", "02139"})[0]["Match_addr"]);
+}
+
 TEST(LocatingTest, KnowsTheTypesOfItsTable) {
   constexpr ClassicStreet kStreets[] = {
       {u"MONKTON", u"RDG", {0, 0, 100, 0}},
