@@ -440,6 +440,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 NORTH MAIN", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"120 Main St N, Larkhaven", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"379 Main St, Larkhaven", "M PointAddress 379 N Main St, Larkhaven, ME 04999"},
+           {"12 Elm St, East Larkhaven, ME", "U"},  // not the eastern part of the street
            // Saint and Street, 1st and First, an alternate name.
            {"21 St James St, Larkhaven", "M StreetAddress 21 Saint James St, Larkhaven, ME 04998"},
            {"220 First Street, Larkhaven", "M StreetAddress 220 1st St, Larkhaven, ME 04998"},
