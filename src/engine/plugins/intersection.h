@@ -9,6 +9,11 @@
 // place ("OutExtentPaddingMeters:Point", 111.111), and both streets as related objects. The streets
 // get "Pct_along": 0 when they begin there, 100 when they end there.
 //
+// A street does not cross itself. The records of one street fit both names alike, while of two streets
+// each fits its own name better. So two records make a crossing only when they fit better than in the
+// other order: "Fuller Ave & Fuller St" is not wherever Fuller St goes on. "DBID" tells which records
+// stand in both arrays.
+//
 // Crossings come in the order of x, y and z, at each of them streets in the order of their
 // addresses. When one of the two arrays has no line, the result is a null object.
 //
@@ -50,6 +55,7 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
   struct MeetingStreet {
     double score = 0;
     BString address;
+    Variant record;  // its number in the index, if it has one
     const StreetEnd* end;
     ComPtr<ICandidate> street;
   };
@@ -60,6 +66,9 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
 
   static Streets ReadEnds(const PluginArguments& arguments, int32_t index);
   static std::vector<MeetingStreet> ReadMeeting(IArray* streets, std::span<const StreetEnd> ends);
+  // Of those that meet at a place.
+  static bool IsCrossing(const Pair& pair, const std::vector<MeetingStreet>& streets,
+                         const std::vector<MeetingStreet>& others);
   ComPtr<ICandidate> MakeCrossing(const Pair& pair) const;
 
   LocatorReference reference_;

@@ -6,6 +6,7 @@
 
 #include "engine/plugins/made_streets.h"
 #include "engine/plugins/run_method.h"
+#include "interfaces/engine/plugins/shape_list.h"
 #include "reference_data.h"
 
 namespace Vrel {
@@ -63,6 +64,76 @@ TEST(IntersectionTest, HeightsAndStreetsWithoutEnds) {
   others->Add(others.Get());
   EXPECT_EQ(method.Run({ListOf({a}), others}), E_NOINTERFACE);
   others->RemoveAll();
+}
+
+// As the parser hands the streets over to a request that wants its best answer only.
+class BestOnlyList final : public ComObject<IArray, IShapeList> {
+ public:
+  BestOnlyList(ComPtr<IArray> streets, std::vector<ShapeSummary> shapes)
+      : streets_(std::move(streets)), shapes_(std::move(shapes)) {}
+  HRESULT SummarizeShapes(std::vector<ShapeSummary>* out) override {
+    *out = shapes_;
+    return S_OK;
+  }
+  bool WantsBest() override { return true; }
+  HRESULT Count(int32_t* out) override { return streets_->Count(out); }
+  HRESULT Element(int32_t index, IUnknown** out) override { return streets_->Element(index, out); }
+  HRESULT Add(IUnknown*) override { return E_FAIL; }
+  HRESULT Remove(int32_t) override { return E_FAIL; }
+  HRESULT RemoveAll() override { return E_FAIL; }
+
+ private:
+  const ComPtr<IArray> streets_;
+  const std::vector<ShapeSummary> shapes_;
+};
+
+// "Fuller Ave & Fuller St": all streets that sound like them stand in both lists.
+TEST(IntersectionTest, NoStreetCrossesItself) {
+  struct Street {
+    const char16_t* name;
+    std::pair<double, double> begin, end;
+    double fits_first, fits_second;  // 0: not in this list
+  };
+  const auto ask = [](const std::vector<Street>& streets, bool best_only) {
+    ComPtr<IArray> lists[] = {NewArray(), NewArray()};
+    std::vector<ShapeSummary> shapes[2];
+    for (const Street& each : streets) {
+      for (const int i : {0, 1}) {
+        const double score = i ? each.fits_second : each.fits_first;
+        if (score == 0) continue;
+        const auto street = MakeStreet({each.name}, {each.begin, each.end}, score);
+        street.As<IPropertySet>()->SetProperty(
+            u"DBID", Variant(static_cast<int32_t>(&each - streets.data())));
+        lists[i]->Add(street.Get());
+        const auto [x, y] = each.begin;
+        const auto [x2, y2] = each.end;
+        shapes[i].push_back({2, false, {x, y}, {x2, y2}, {x, y, x2, y2}});
+      }
+    }
+    if (best_only) {
+      for (const int i : {0, 1}) lists[i] = MakeObject<BestOnlyList>(lists[i], shapes[i]);
+    }
+    TestMethod method(u"Intersection");
+    EXPECT_EQ(method.Run({Variant(lists[0]), Variant(lists[1])}), S_OK);
+    std::vector<std::string> found;
+    for (const auto& each : CandidatesOf(method.value)) found.push_back(AddressOf(each.Get()));
+    return found;
+  };
+  using Found = std::vector<std::string>;
+  std::vector<Street> streets = {{u"Fuller St", {0, 0}, {100, 0}, 0.9, 1},
+                                 {u"Fuller St", {100, 0}, {200, 0}, 0.8, 0.9},  // the next town
+                                 {u"Fuller Ave", {0, 500}, {100, 500}, 1, 0.9}};
+  for (const bool best_only : {false, true}) EXPECT_EQ(ask(streets, best_only), Found());
+
+  streets.push_back({u"Fuller Ct", {100, 0}, {100, 50}, 0.85, 0.85});
+  EXPECT_EQ(ask(streets, true), Found{"Fuller Ct & Fuller St"}) << "the best of two streets";
+  streets.back() = {u"Fuller Ave", {100, 0}, {100, 50}, 1, 0.9};
+  EXPECT_EQ(ask(streets, false), (Found{"Fuller Ave & Fuller St", "Fuller Ave & Fuller St"}))
+      << "with both of its pieces";
+
+  EXPECT_EQ(ask({{u"US-89", {0, 0}, {100, 0}, 1, 0}, {u"Main St", {0, 0}, {100, 0}, 0, 1}}, true),
+            (Found{"US-89 & Main St", "US-89 & Main St"}))
+      << "a road that is asked by both of its names";
 }
 
 // The crossings of real streets are where GEOS finds two of their lines to touch at an end of both.
