@@ -43,7 +43,7 @@ void ListLocators(benchmark::State& state) {
       [&] {
         std::string text;
         for (const String& path : paths) {
-          ReadWholeFile(path, &text);
+          ReadWholeFile(path, &text, kLargestDocument);
           benchmark::DoNotOptimize(text.data());
         }
       },

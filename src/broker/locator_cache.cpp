@@ -85,14 +85,27 @@ CRefHandle<SRemoteAddressLocatorCache> BuildRecord(ILocator* locator, int depth 
 
 // ---- Loading and saving ------------------------------------------------------------------------
 
+namespace {
+
+// In UTF-16 or, written by hand, in UTF-8: the first element is "Cache".
+bool BeginsAsCache(std::string_view start) {
+  std::string text(start);
+  std::erase(text, '\0');
+  size_t element = text.find('<');
+  if (element != text.npos && text.compare(element, 2, "<?") == 0) {
+    element = text.find('<', element + 1);
+  }
+  return element != text.npos && text.compare(element, 6, "<Cache") == 0;
+}
+
+}  // namespace
+
 HRESULT CLocatorCache::Load(const String& path) {
   return Guard([&] {
     path_ = path;
-    is_of_others_ = false;
     ComPtr<IXMLDOMDocument> document;
     if (Failed(LoadXmlDocument(path.c_str(), /*resolve_includes=*/false, document.Out()))) {
       SetErrorInfo(nullptr);
-      is_of_others_ = FileExists(path);
       return S_OK;
     }
     ComPtr<IXMLDOMNode> root;
@@ -113,7 +126,7 @@ HRESULT CLocatorCache::Save(bool* was_written) {
   *was_written = false;
   if (!is_changed_) return S_OK;
   return Guard([&] {
-    if (is_of_others_) {
+    if (!IsFreeOrOurs(path_, {u".cache"}, BeginsAsCache)) {
       message_ += u"File \"" + path_ + u"\" is no cache and stays as it is.";
       return S_FALSE;
     }

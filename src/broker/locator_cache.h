@@ -81,7 +81,6 @@ class CLocatorCache : public Geocoding::CReferenceCountedBase {
   String path_;
   SRemoteAddressLocatorCache::Records locators_;
   bool is_changed_ = false;
-  bool is_of_others_ = false;  // the file is no cache and is never written
   String message_;
 };
 

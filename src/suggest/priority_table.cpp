@@ -8,7 +8,7 @@ namespace Vrel {
 bool CPriorityTable::Load(const String& path) {
   default_ = 1.0;
   std::string bytes;
-  if (!ReadWholeFile(path, &bytes)) return false;
+  if (!ReadWholeFile(path, &bytes, kLargestDocument)) return false;
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.erase(0, 3);
   const String text = ToWide(bytes);
   for (size_t start = 0; start < text.size();) {

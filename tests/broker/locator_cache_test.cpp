@@ -246,15 +246,24 @@ TEST_F(LocatorCacheTestWithProxies, SaysWhyItCannotBeWrittenAndTriesAgain) {
 }
 
 TEST_F(LocatorCacheTestWithProxies, ReplacesNoFileThatIsNoCache) {
-  Write("Dear Anna");
   CLocatorCache cache;
   ASSERT_EQ(S_OK, cache.Load(path));
   Get(&cache, u"World");
+  Write("Dear Anna");  // since then
   EXPECT_FALSE(Save(&cache, S_FALSE));
   EXPECT_EQ(u"File \"" + path + u"\" is no cache and stays as it is.", cache.TakeMessage());
   std::string bytes;
   ASSERT_TRUE(ReadWholeFile(path, &bytes));
   EXPECT_EQ(bytes, "Dear Anna");
+  // A link is as good as what it leads to.
+  ASSERT_TRUE(DeleteFile(path));
+  std::filesystem::create_symlink(".profile", NativePath(path));
+  EXPECT_FALSE(Save(&cache, S_FALSE));
+  EXPECT_FALSE(FileExists(path));
+  // One that is damaged is still a cache.
+  ASSERT_TRUE(DeleteFile(path));
+  Write("<?xml version='1.0'?>\n<Cache version='2'><Loc");
+  EXPECT_TRUE(Save(&cache));
 }
 
 TEST_F(LocatorCacheTestWithProxies, IgnoresOtherVersionsAndRefusesDamagedEntries) {

@@ -25,6 +25,7 @@ TEST(PriorityTable, RefusesOtherLines) {
   const String path = folder / u"countries.txt";
   CPriorityTable table;
   EXPECT_FALSE(table.Load(path));
+  EXPECT_FALSE(table.Load(u"/proc/self/pagemap"));  // no memory holds it
   for (const char* text : {"A 0", "A b", "A 1 2", "A", "A 1\n\nB 2"}) {
     ASSERT_TRUE(WriteWholeFile(path, text));
     EXPECT_FALSE(table.Load(path)) << text;

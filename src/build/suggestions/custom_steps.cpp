@@ -117,7 +117,7 @@ void CustomStepsBuild::ReadOptions() {
 
 void CustomStepsBuild::InitLocators() {
   std::string bytes;
-  if (!ReadWholeFile(locators_path_, &bytes)) {
+  if (!ReadWholeFile(locators_path_, &bytes, kLargestDocument)) {
     throw StatusError{FailWith(E_FAIL, u"The file " + locators_path_ + u" cannot be read.")};
   }
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.erase(0, 3);

@@ -336,16 +336,17 @@ int32_t LE_batch_locate(LE_Locator* locator, void* context, std::span<const LE_T
 
 namespace {
 
-// A file of another kind is never touched.
-bool HasForeignFile(const String& path) {
-  return FileExists(path) && !StreetIndex::IsIndexFile(path);
+// "RD.IndexFileName" may name any file.
+void CheckIndexPlace(const String& path) {
+  if (IsFreeOrOurs(path, {u".lox", u".aig", u".idx"}, StreetIndex::BeginsAsIndex)) return;
+  throw EngineError{LE_NOT_POSSIBLE, ToUtf8(path)};
 }
 
 void BuildIndex(const LE_Properties& properties, IUnknown* cancel) {
   const IndexPlace place = FindIndexPlace(EngineProperties(properties));
   ++refreshes;
   if (place.path.empty()) return;
-  if (HasForeignFile(place.path)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(place.path)};
+  CheckIndexPlace(place.path);
   StreetIndex::Write(place.path, ReferenceTable(EngineSettings(properties)),
                      QueryFor<ITrackCancel>(cancel).Get());
 }
@@ -394,7 +395,7 @@ int32_t LE_rename_locator(const LE_Properties& properties, std::string_view new_
     if (file.empty()) return;
     const String path = JoinPath(FileSystemPath(file).GetPath(false), name);
     const String target = path + u".lox";
-    if (HasForeignFile(target)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(target)};
+    CheckIndexPlace(target);
     // An index without an entry file was left by a killed process and is replaced.
     if (!MoveFile(file, target, /*replace=*/!FileExists(path + u".loc"))) {
       throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(target)};
@@ -420,7 +421,7 @@ int32_t LE_copy_locator_by_props(const LE_Properties& source, const LE_Propertie
       return;
     }
     if (from.empty()) return;
-    if (HasForeignFile(to.path)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(to.path)};
+    CheckIndexPlace(to.path);
     if (!CopyFile(from, to.path)) throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(to.path)};
   });
 }

@@ -282,17 +282,20 @@ void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackC
 }
 
 bool StreetIndex::IsIndexFile(const String& path) {
-  // The beginning of every SQLite file; the mark is big-endian.
-  constexpr uint32_t kMarkAt = 68;
-  constexpr char kStart[] = "SQLite format 3";
-  unsigned char head[kMarkAt + 4];
   CFile file;
-  if (!file.Open(path, FileMode::kRead) || file.Read(head, sizeof(head)) != sizeof(head)) {
-    return false;
-  }
+  char start[100];
+  return file.Open(path, FileMode::kRead) &&
+         BeginsAsIndex({start, file.Read(start, sizeof(start))});
+}
+
+// The beginning of every SQLite file; the mark is big-endian.
+bool StreetIndex::BeginsAsIndex(std::string_view start) {
+  constexpr size_t kMarkAt = 68;
+  constexpr std::string_view kSqlite("SQLite format 3", 16);  // with its zero
+  if (start.size() < kMarkAt + 4 || !start.starts_with(kSqlite)) return false;
   uint32_t mark = 0;
-  for (uint32_t i = 0; i < 4; ++i) mark = mark << 8 | head[kMarkAt + i];
-  return std::memcmp(head, kStart, sizeof(kStart)) == 0 && mark == kMark;
+  for (size_t i = 0; i < 4; ++i) mark = mark << 8 | static_cast<uint8_t>(start[kMarkAt + i]);
+  return mark == kMark;
 }
 
 }  // namespace Vrel

@@ -60,6 +60,7 @@ class StreetIndex {
   static void Write(const String& path, const ReferenceTable& table, ITrackCancel* cancel);
   // Whether the file is of this kind, sound or not.
   static bool IsIndexFile(const String& path);
+  static bool BeginsAsIndex(std::string_view start);
 
  private:
   struct CloseDatabase {

@@ -49,23 +49,25 @@ void ReadTimeOrigin(std::u16string_view log_path, TimeOrigin* origin) {
   file.SetEndOfFile();
 }
 
-// The setting that names a log may come from a stranger, and so may the texts that are written. So
-// only a file that is a log already gets lines, or a new one that is named like a log: never a
-// start-up file of the shell. `refused` tells that a file was refused for this reason.
+// Behind the byte-order mark stands nothing yet, or the time of the first line.
+bool BeginsAsLog(std::string_view start) {
+  constexpr std::string_view kMark = "\xFF\xFE", kTime = "0000.00.00_00:00:00";
+  if (!start.starts_with(kMark)) return false;
+  start.remove_prefix(kMark.size());
+  if (start.empty()) return true;
+  std::string time;
+  for (size_t i = 0; i + 1 < start.size() && time.size() < kTime.size(); i += 2) {
+    if (start[i + 1] != 0) return false;
+    time += start[i] >= '0' && start[i] <= '9' ? '0' : start[i];
+  }
+  return time == kTime;
+}
+
+// `refused` tells that this is no place for a log; another process may also be writing it.
 bool OpenLog(std::u16string_view path, CFile* file, bool* refused) {
-  constexpr char kMark[] = {'\xFF', '\xFE'};
-  const String extension = FileSystemPath(path).GetExtension();
-  const bool may_begin =
-      CompareNoCase(extension, u".log") == 0 || CompareNoCase(extension, u".log_thread") == 0;
-  *refused = !may_begin && !FileExists(path);
-  if (*refused || !file->Open(path, FileMode::kKeep)) return false;
-  char start[sizeof(kMark)] = {};
-  const bool is_log = file->GetLength() == 0 ? may_begin
-                                             : file->Read(start, sizeof(start)) == sizeof(start) &&
-                                                   std::equal(start, std::end(start), kMark);
-  if (!is_log) file->Abort();
-  *refused = !is_log;
-  return is_log;
+  *refused =
+      !IsFreeOrOurs(path, {u".log", u".log_thread"}, BeginsAsLog) && LastError() != kErrorSharing;
+  return !*refused && file->Open(path, FileMode::kKeep);
 }
 
 const char* ResultName(HRESULT result) {
@@ -238,7 +240,7 @@ bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* ou
   if (refused) {
     LocatorLogW(
         u"No log is written to \"%s\": a new one has to end in \".log\", and a file that is there "
-        u"has to begin as logs do, with the bytes FF FE.\n",
+        u"has to begin as logs do, with the bytes FF FE and a date.\n",
         path);
   }
   return Succeeded(result);

@@ -12,9 +12,9 @@
 // The second time is the one since the log was first begun, by whichever process: it is kept in a
 // file beside the log, named like it with ".dt" behind.
 //
-// A log is appended to a file that begins as logs do, with the bytes FF FE, whatever its name. A
-// new or empty file is taken only when its name ends in ".log" (or ".log_thread"): the settings of
-// a stranger's locator must not put lines into any other file of the user.
+// A log is appended to a file that begins as logs do, with the bytes FF FE and a date, whatever its
+// name. A new or empty file is taken only when its name ends in ".log" (or ".log_thread"): the
+// settings of a stranger's locator must not put lines into any other file of the user.
 #ifndef MODULE_DIAG_LOGGER_H_
 #define MODULE_DIAG_LOGGER_H_
 

@@ -1,7 +1,6 @@
 #include "module/xml/xml.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <filesystem>
 
 #include "platform/com/com_object.h"
@@ -130,7 +129,7 @@ class IncludeResolver {
     ComPtr<IXMLDOMDocument> file;
     std::string bytes;
     if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_)) {
-      is_exhausted_ = LastError() == SystemErrorFromErrno(EFBIG, SystemCall::kOther);
+      is_exhausted_ = LastError() == kErrorTooLarge;
       RefuseFile(level, uri, is_exhausted_ ? u"it is too large" : u"it cannot be read");
     }
     byte_count_ += bytes.size();

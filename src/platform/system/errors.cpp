@@ -103,7 +103,7 @@ String CFileException::Message() const {
     text = u"The file is in use";
   } else if (cause == kDiskFull) {
     text = u"The disk is full";
-  } else if (error == kErrorOther + EFBIG) {
+  } else if (error == kErrorTooLarge) {
     text = u"The file would be larger than is allowed";
   }
   String message = text;

@@ -32,7 +32,8 @@ enum SystemError : uint32_t {
   kErrorDiskFull = 112,
   kErrorMaxThreads = 155,
   kErrorAlreadyExists = 183,
-  kErrorOther = 50000,  // + errno
+  kErrorOther = 50000,     // + errno
+  kErrorTooLarge = 50027,  // a file has more bytes than somebody reads or may write
 };
 
 // The last failure of this thread; success leaves it alone.

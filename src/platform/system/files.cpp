@@ -231,8 +231,7 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
       bytes->resize(start + got);
       if (bytes->size() > most) {
         *bytes = {};
-        SetLastError(SystemErrorFromErrno(EFBIG, SystemCall::kOther));
-        return false;
+        return Fail(kErrorTooLarge);
       }
     }
     return true;
@@ -294,6 +293,27 @@ void TakeOwnerAndRights(int file, const struct stat& old) {
 }  // namespace
 
 bool CanWriteWholeFile(std::u16string_view path) { return !FindWritable(path).empty(); }
+
+bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string_view> extensions,
+                  bool (*ours)(std::string_view start)) {
+  const std::string native = FollowLink(NativePath(path));
+  if (native.empty()) return false;
+  const String target = ToWide(native);
+  struct stat status;
+  bool is_allowed;
+  if (stat(native.c_str(), &status) != 0 || (S_ISREG(status.st_mode) && status.st_size == 0)) {
+    const String extension = FileSystemPath(target).GetExtension();
+    is_allowed = std::ranges::any_of(
+        extensions, [&](auto allowed) { return CompareNoCase(extension, allowed) == 0; });
+  } else {
+    CFile file;
+    char start[256];
+    if (!file.Open(target, FileMode::kRead)) return false;
+    const ssize_t size = pread(file.Descriptor(), start, sizeof(start), 0);
+    is_allowed = size > 0 && ours({start, static_cast<size_t>(size)});
+  }
+  return is_allowed || Fail(kErrorAccessDenied);
+}
 
 namespace {
 

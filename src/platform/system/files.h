@@ -10,6 +10,7 @@
 
 #include <cstdio>
 #include <functional>
+#include <initializer_list>
 #include <string>
 #include <vector>
 
@@ -34,14 +35,22 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace);
 // Replaces the target, as WriteWholeFile does.
 bool CopyFile(std::u16string_view from, std::u16string_view to);
 // All bytes of a file; false leaves nothing in them. One that has more bytes than `most`, whatever
-// it says of its length, fails with the error of EFBIG.
-bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most = UINT64_MAX);
+// it says of its length, fails with kErrorTooLarge: settings may name a file without an end.
+bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most);
+constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and lists
 // Replaces the whole file, or makes it: the bytes are on the disk, or a failure leaves the old file
 // as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner
 // and group; refuses one that is read-only.
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
 // Whether that would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
+// The gate for files whose paths come from settings: those may be a stranger's, and so may the texts
+// that are written. False for all but a new or empty file with one of the extensions, and one whose
+// first bytes, 256 at most, are `ours`. Where a link leads counts, not its own name.
+//
+//   if (!IsFreeOrOurs(settings.path, {u".log"}, BeginsAsLog)) …
+bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string_view> extensions,
+                  bool (*ours)(std::string_view start));
 // A text that differs for any two files that exist at one time, also when one has taken the path of
 // the other, which somebody still has open.
 bool GetFileIdentity(std::u16string_view path, String* out);

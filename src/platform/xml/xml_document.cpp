@@ -413,8 +413,12 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
   HRESULT load(const char16_t* path, VARIANT_BOOL* loaded) override {
     return Load(loaded, [&] {
       std::string bytes;
-      if (ReadWholeFile(ViewOf(path), &bytes)) return ParseFile(bytes, path, keep_blanks_);
-      return Explain(ViewOf(path), {.reason = u"the file cannot be read"});
+      if (ReadWholeFile(ViewOf(path), &bytes, kLargestDocument)) {
+        return ParseFile(bytes, path, keep_blanks_);
+      }
+      const bool is_large = LastError() == kErrorTooLarge;
+      return Explain(ViewOf(path),
+                     {.reason = is_large ? u"the file is too large" : u"the file cannot be read"});
     });
   }
   HRESULT loadXML(const char16_t* text, VARIANT_BOOL* loaded) override {

@@ -34,7 +34,8 @@ HRESULT CXmlSchemaCache::add(const char16_t* name_space, const char16_t* path) {
   if (!ViewOf(name_space).empty()) return E_INVALIDARG;
   return Guard([&] {
     std::string bytes;
-    if (!ReadWholeFile(ViewOf(path), &bytes)) return HResultFromSystemError(LastError());
+    if (!ReadWholeFile(ViewOf(path), &bytes, kLargestDocument))
+      return HResultFromSystemError(LastError());
     std::shared_ptr<XmlTree> source = XmlTree::Parse(bytes, /*keep_blanks=*/false);
     if (!source || NamesOtherFiles(source->Document())) return E_FAIL;
     schema_ = ReadSchema(source->Document());

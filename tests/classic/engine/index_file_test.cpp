@@ -230,6 +230,12 @@ TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
   ASSERT_TRUE(ReadWholeFile(file, &bytes));
   EXPECT_EQ(content, bytes);
 
+  // A new file, too, is only made where it is nothing else: shells run what they find here.
+  engine.Set("RD.IndexFileName", ".profile");
+  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
+  EXPECT_FALSE(FileExists(engine.folder / u".profile"));
+  engine.Set("RD.IndexFileName", "Streets.aig");
+
   // A main index belongs to the data: it stays when the locator goes.
   ASSERT_TRUE(DeleteFile(file));
   EXPECT_EQ(0, LE_define_locator(engine.properties, nullptr));

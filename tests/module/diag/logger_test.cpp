@@ -115,21 +115,27 @@ TEST(CLoggerTest, IsSilentWhenItsFileCannotBeOpened) {
 }
 
 TEST(CLoggerTest, WritesIntoNoFileThatIsNoLog) {
-  constexpr char kAlias[] = "alias ll='ls -l'\n", kOld[] = "\xFF\xFEo\0l\0d\0";
+  const std::string alias = "alias ll='ls -l'\n";
+  const auto in_utf16 = [](const std::u16string& text) {
+    return std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2);
+  };
   const struct {
     const char16_t* name;
     std::optional<std::string> before;  // what the file holds; none: there is no file
     bool is_taken;
   } kCases[] = {
-      {u".bashrc", kAlias, false},
+      {u".bashrc", alias, false},
       {u".profile", std::nullopt, false},
       {u"authorized_keys", "", false},
-      {u"notes.log", kAlias, false},
+      {u"notes.log", alias, false},
       {u"short.log", "\xFF", false},
       {u"new.log", std::nullopt, true},
       {u"empty.LOG", "", true},
       {u"new.log_thread", std::nullopt, true},
-      {u"old", std::string(kOld, sizeof(kOld) - 1), true},
+      {u"table.txt", in_utf16(u"\uFEFFId;Address\r\n1;120 Main St\r\n"), false},
+      {u"dates.log", in_utf16(u"\uFEFF2024.02.29 a leap day"), false},
+      {u"old", in_utf16(u"\uFEFF2024.02.29_12:00:00    00:00:00..000001  1 1     x\r\n"), true},
+      {u"begun", in_utf16(u"\uFEFF"), true},
   };
   // The first log of a process is the one that gets a second file.
   for (const auto& one : kCases) {

@@ -7,6 +7,7 @@
 
 #include "full_disk.h"
 #include "in_child.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/system/files.h"
 #include "platform/xml/documents.h"
@@ -133,6 +134,8 @@ TEST(XmlLoad, TellsWhatIsNoXmlWithoutAFailure) {
   EXPECT_FALSE(FromFile(path)) << "missing";
   EXPECT_FALSE(FromFile(folder / u"")) << "a folder";
   EXPECT_FALSE(FromFile(u"C:\\a.xml"));
+  EXPECT_FALSE(FromFile(u"/proc/self/pagemap")) << "no memory holds it";
+  EXPECT_EQ("/proc/self/pagemap: the file is too large", ToUtf8(TakeErrorText()));
   EXPECT_FALSE(FromText(u""));
   EXPECT_FALSE(FromText(nullptr));
 

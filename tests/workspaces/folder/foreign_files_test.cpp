@@ -10,6 +10,7 @@
 #include "file_locators.h"
 #include "in_child.h"
 #include "interfaces/workspaces/names/enum_locator.h"
+#include "workspaces/manager/broker_files.h"
 
 namespace Vrel {
 
@@ -73,6 +74,21 @@ TEST_F(ForeignFiles, OfOtherUsersAreNotActedUpon) {
   const auto before = Everything();
   List(workspace.Get());
   EXPECT_EQ(before, Everything());
+}
+
+// "\\" is a separator in every path: a file of this name would be copied over that of the user.
+TEST_F(ForeignFiles, LeaveNoFolderThatTheyAreCopiedTo) {
+  fs::create_directories(folder.Native() + "/sent/files/words");
+  fs::create_directories(folder.Native() + "/home/package");
+  ASSERT_TRUE(WriteWholeFile(folder / u"sent/.bashrc", "theirs"));
+  ASSERT_TRUE(WriteWholeFile(folder / u"sent/files/words/types.txt", "Quay"));
+  ASSERT_TRUE(WriteWholeFile(folder / u"home/.bashrc", "mine"));
+  std::ofstream(folder.Native() + "/sent/files/words/..\\..\\.bashrc") << "x";
+  const auto broker = NewPropertySet();
+  broker->SetProperty(u"CategoryPath", Variant(folder / u"sent/files/words"));
+  CopyBrokerFiles(broker.Get(), /*relative=*/true, [&] { return folder / u"home/package"; });
+  EXPECT_TRUE(FileExists(folder / u"home/package/words/types.txt"));
+  EXPECT_EQ("mine", Everything()["home/.bashrc"]);
 }
 
 }  // namespace
