@@ -269,7 +269,7 @@ void FinishReplacement(const String& folder, const String& file) {
   const bool is_free =
       LocatorFileSet({folder, u"", u""}).FindNamed(ILocatorWorkspace::kBoth, name).empty();
   const HRESULT hr = is_free ? workspace->RenameLocator(aside.c_str(), name.c_str())
-                             : DeleteWithOwnFolders(folder, aside);
+                             : DeleteWithOwnFolders(folder, aside, name);
   if (Failed(hr) && hr != kLocatorNotFound) claim.Leave();  // the next one tries again
   SetErrorInfo(nullptr);                                    // not an error of the host's request
 }

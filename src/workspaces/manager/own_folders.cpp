@@ -52,6 +52,14 @@ bool NamesFolder(const std::vector<NameValuePair>& entry, const String& name,
   });
 }
 
+// "Town files", or "Town 2 files" where there was one already.
+bool HoldsFilesOf(const String& composite, const String& folder) {
+  return folder.size() >= composite.size() + kFiles.size() && folder.ends_with(kFiles) &&
+         CompareNoCase(folder.substr(0, composite.size()), composite) == 0 &&
+         std::all_of(folder.begin() + composite.size(), folder.end() - kFiles.size(),
+                     [](char16_t unit) { return unit == u' ' || IsDigit(unit); });
+}
+
 bool IsNumber(const String& name) { return name.size() == 2 && std::ranges::all_of(name, IsDigit); }
 
 // Calls visit(composite) for each marker that a killed process has left, then deletes the marker.
@@ -82,14 +90,14 @@ bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim
   return true;
 }
 
-HRESULT DeleteWithOwnFolders(const String& folder, const String& name) {
+HRESULT DeleteWithOwnFolders(const String& folder, const String& name, const String& first_name) {
   return Guard([&] {
     const std::vector<NameValuePair> entry = ReadEntry(JoinPath(folder, name + u".loc"));
     std::vector<FolderEntry> own, locators;
     ListFolder(folder, u"*", &own);
     std::erase_if(own, [&](const FolderEntry& each) {
       return !each.is_folder || each.is_link ||
-             !(IsNumber(each.name) || each.name.ends_with(kFiles)) ||
+             !(IsNumber(each.name) || HoldsFilesOf(first_name, each.name)) ||
              !NamesFolder(entry, each.name, folder);
     });
     if (!own.empty()) ListFolder(folder, u"*.loc", &locators);
@@ -108,7 +116,7 @@ HRESULT DeleteWithOwnFolders(const String& folder, const String& name) {
       for (const auto& [key, value] : entry) {
         const bool is_name = key.starts_with(u"CL.") && key.ends_with(u".Name");
         if (is_name && FileExists(JoinPath(path, value + u".loc"))) {
-          Check(DeleteWithOwnFolders(path, value));
+          Check(DeleteWithOwnFolders(path, value, value));
         }
       }
       // Listing finishes interrupted changes, whose files would keep the folder from removal.

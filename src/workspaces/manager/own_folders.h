@@ -4,7 +4,7 @@
 //   PathClaim claim;                                 // until the composite is written
 //   if (!MakeOwnFolder(u"Town", folder / u"00", &claim)) …            // there is one already
 //   … fill it, and write Town.loc, which names it …
-//   DeleteWithOwnFolders(folder, u"Town");
+//   DeleteWithOwnFolders(folder, u"Town", u"Town");
 //
 // While the composite is written, each new folder holds a marker file "Town.packaging". A marker
 // whose process was killed tells the next MakeOwnFolder that the folder can be replaced.
@@ -21,8 +21,9 @@ namespace Vrel {
 bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim);
 
 // Deletes a locator of the folder, and first those of its own folders that no other locator there
-// names. Composites in them go with theirs, all other locators stay.
-HRESULT DeleteWithOwnFolders(const String& folder, const String& name);
+// names. Composites in them go with theirs, all other locators stay. `first_name` is the one that it
+// had when it was written: a folder "Tax files" that "Town" only names is not its own.
+HRESULT DeleteWithOwnFolders(const String& folder, const String& name, const String& first_name);
 
 }  // namespace Vrel
 

@@ -76,6 +76,20 @@ TEST_F(SelfContainedTest, ParticipantsAreFoundWhereTheServerHasThem) {
   EXPECT_EQ("Streets", Participants(folder / u"client", u"Inner"));
 }
 
+// A composite that somebody sent may name any folder beside it.
+TEST_F(SelfContainedTest, FoldersThatAReplacedOneOnlyNamesStay) {
+  ASSERT_TRUE(CreateFolder(folder / u"copy") && CreateFolder(folder / u"copy/Taxes files"));
+  ASSERT_TRUE(WriteWholeFile(folder / u"copy/Taxes files/2025.txt", "due"));
+  WriteComposite(folder / u"copy", u"Outer", {{u"Streets", folder / u"shared"}},
+                 "UseRelativePaths = False\nCategoryPath = Taxes files\n");
+  ComPtr<ILocatorName> copy;
+  EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"Outer").Get(),
+                                                     server.Get(), (folder / u"copy").c_str(),
+                                                     copy.Out()));
+  EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
+  EXPECT_TRUE(FileExists(folder / u"copy/Taxes files/2025.txt"));
+}
+
 // Whatever way leads to the folder.
 TEST_F(SelfContainedTest, NoParticipantGivesItsPlaceToTheCopy) {
   std::filesystem::create_directory_symlink(NativePath(folder / u"shared"),
