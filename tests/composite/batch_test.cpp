@@ -48,11 +48,12 @@ class TableTest : public CompositeTest, public testing::WithParamInterface<bool>
     }
     At(u"Streets").reference = kMercator;
   }
-  void DefineAll() {
+  void DefineAll(const char16_t* taken = u"") {  // the condition for what the participants take
     const ComPtr<IPropertySet> definition = Definition(kNames);
     for (const String& name : kNames) {
       definition->SetProperty((u"CL." + name + u".OutputAlias").c_str(),
                               StringArrayToSafeArray({u"House, Match_addr"}));
+      definition->SetProperty((u"CL." + name + u".Select").c_str(), Variant(taken));
     }
     Use(definition.Get());
   }
@@ -386,7 +387,7 @@ TEST_P(TableTest, ColumnsNamedLikeTheAnswersFieldsGetThese) {
 }
 
 TEST_P(TableTest, AddressesThatNobodyTakesAreWrittenAsUnmatched) {
-  DefineAll();
+  DefineAll(u"City = 'Bonn'");
   const auto answered = MakeObject<Answered>(MakeFields(kOutput));
   const auto run = [&](const char16_t* address_fields, const char16_t* output_fields) {
     return composite->MatchRowBatch(Addresses(2).Get(), address_fields, answered.Get(),
@@ -394,10 +395,11 @@ TEST_P(TableTest, AddressesThatNobodyTakesAreWrittenAsUnmatched) {
                                     NewSet({{u"Match_addr", Variant(u"Road")}}).Get(), nullptr);
   };
   const String fields = OutputFields();
-  EXPECT_EQ(S_OK, run(u",", fields.c_str()));
+  EXPECT_EQ(S_OK, run(u"Road,Town", fields.c_str()));
   EXPECT_EQ(answered->rows, (std::vector<std::string>{"0|U|||", "1|U|||"}));
-  // A field without a name is none.
+  // A field without a name is none, and neither are addresses without a column.
   EXPECT_EQ(kBatchFieldMissing, run(u"Road", (u',' + fields).c_str()));
+  EXPECT_EQ(kBatchFieldMissing, run(u",", fields.c_str()));
   EXPECT_EQ(2u, answered->rows.size());
 }
 

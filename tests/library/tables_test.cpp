@@ -21,6 +21,7 @@ namespace {
 
 constexpr const char16_t *kRoad = u"Road, \"no.\"", *kZip = u" zip", *kKey = u"Key,a;b",
                          *kNobodys = u"Country, code", *kMeters = u"EPSG:3857";
+constexpr HRESULT kBatchFieldMissing = static_cast<HRESULT>(0x80040653);
 
 void RunHost(const std::string& arguments) {
   const HostOutput output = RunHostIn(".", arguments);
@@ -225,6 +226,12 @@ TEST_F(EveryKindOfLocator, AnswersATableAsItAnswersEachRow) {
     const ComPtr<ITable> output = CreateTable((String(name) + u", found").c_str(), fields);
     const ComPtr<IPropertySet> copies = NewPropertySet();
     copies->SetProperty(u"Its, key", Variant(kKey));
+    // No locator has a field for a column that stands too far behind, or for none.
+    for (const String& useless : {String(), String(12, u',') + ListedName(kRoad)}) {
+      EXPECT_EQ(kBatchFieldMissing, locator.As<IAddressGeocoding>()->MatchTable(
+                                        input_.Get(), useless.c_str(), nullptr, output.Get(),
+                                        u"Status", copies.Get(), nullptr));
+    }
     ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->MatchTable(
                         input_.Get(), address.c_str(), nullptr, output.Get(),
                         (u"Shape,Status,Score,Match_addr," + ListedName(kNobodys)).c_str(),

@@ -23,7 +23,7 @@ struct IAddressGeocoding : IUnknown {
   virtual HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) = 0;
   // Field names are comma lists; the where clause may be null. `address_fields` has a place for each
   // of IAddressInputs::GetAddressFields, empty without a column, and behind them one for a column
-  // with whole addresses: ",,,,address" with four fields. `output_fields` has the columns for
+  // with whole addresses. Count the fields: four need ",,,,address". `output_fields` has columns for
   // the fields of GetMatchFields, under the same names; one with another name gets no value. With
   // composites it gets the field of its place, when the list has a column for each field.
   // `fields_to_copy` gives output fields and the input fields that they repeat; it may be empty, but

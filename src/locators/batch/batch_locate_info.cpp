@@ -1,6 +1,7 @@
 #include "locators/batch/batch_locate_info.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "interfaces/locators/address_inputs.h"
@@ -259,6 +260,14 @@ void BatchLocateInfo::MapInput(IUnknown* locator) {
 
   input_names_ = ReadInputNames(locator);
   input_count_ = static_cast<int32_t>(std::min(address_names_.size(), input_names_.size()));
+  const size_t used = JoinsColumns() ? address_columns_.size() : input_count_;
+  if (std::ranges::all_of(address_columns_ | std::views::take(used),
+                          [](int32_t column) { return column < 0; })) {
+    throw StatusError{FailWith(kBatchFieldMissing,
+                               Format(u"No column of the input belongs to a field of the locator. "
+                                      u"In their order, the fields are %s.",
+                                      Join(input_names_, u", ")))};
+  }
 }
 
 ComPtr<ICursor> BatchLocateInfo::OpenOutputCursor() const {

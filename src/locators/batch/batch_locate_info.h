@@ -87,8 +87,8 @@ class BatchLocateInfo {
   //
   // `keep_rows` is for threads: an input row stays as it is when the next one is read. Copies,
   // where clause and tracker may be null. kBatchFieldMissing: the output has not all output fields,
-  // a table not all fields to copy, or the input none of the address fields. One that it lacks
-  // beside others never has a value.
+  // a table not all fields to copy, or the input none of the address fields, or no column in
+  // the place of one. One that it lacks beside others never has a value.
   virtual HRESULT Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
                        const char16_t* where, IUnknown* output, const char16_t* output_fields,
                        IPropertySet* fields_to_copy, ITrackCancel* tracker, bool separate_output,
@@ -155,6 +155,9 @@ class BatchLocateInfo {
   // The field that output i stands for: the output's own, or its description.
   ComPtr<IField> GetOutputField(size_t i) const;
   ComPtr<IField> GetAddressField(size_t i) const;  // null for column -1
+  // Whether all columns are one value together. Else each belongs to the input of its place, and
+  // those behind the last input to none.
+  virtual bool JoinsColumns() const { return false; }
   HRESULT StoreRow(IRowBuffer* output);
 
  private:

@@ -23,6 +23,7 @@ class BatchLocateInfoConcatenate final : public BatchLocateInfoCallbacks {
   HRESULT WriteOutputRow(IRowBuffer* output) override { return StoreRow(output); }
 
  protected:
+  bool JoinsColumns() const override { return true; }
   void BuildInputColumns() override;
   void AddShapeOutput(IField*) override;  // E_FAIL
   HRESULT PutShape(void*, IRowBuffer*) override { return E_FAIL; }

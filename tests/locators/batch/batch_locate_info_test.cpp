@@ -302,13 +302,20 @@ TEST_F(Batch, NeedsAColumnWithAddresses) {
                        nullptr, nullptr, true, true);
   };
   EXPECT_EQ(S_OK, init(u"Raod,Town"));
-  EXPECT_EQ(S_OK, init(u",,"));
-  EXPECT_EQ(kBatchFieldMissing, init(u"Raod,,Twon"));
-  ComPtr<IErrorInfo> reason;
-  BString sentence;
-  ASSERT_EQ(S_OK, GetErrorInfo(reason.Out()));
-  reason->GetDescription(sentence.Out());
-  EXPECT_EQ(sentence, u"The input has no field \"Raod\" or \"Twon\".");
+  const char16_t* const kNoneFits =
+      u"No column of the input belongs to a field of the locator. In their order, the fields are "
+      u"Street, City, SingleLine.";
+  for (const auto& [columns, said] : std::initializer_list<std::pair<String, String>>{
+           {u"Raod,,Twon", u"The input has no field \"Raod\" or \"Twon\"."},
+           {u",,", kNoneFits},
+           {u",,,Road", kNoneFits}}) {
+    EXPECT_EQ(kBatchFieldMissing, init(columns.c_str()));
+    ComPtr<IErrorInfo> reason;
+    BString sentence;
+    ASSERT_EQ(S_OK, GetErrorInfo(reason.Out()));
+    reason->GetDescription(sentence.Out());
+    EXPECT_EQ(sentence.Str(), said);
+  }
 }
 
 TEST(BatchColumns, GetTheFieldThatTheyAreNamedAfter) {
