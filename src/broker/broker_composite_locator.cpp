@@ -19,6 +19,7 @@
 #include "module/values/field_names.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
+#include "module/values/requests.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "module/workspaces/broker_paths.h"
@@ -796,8 +797,7 @@ HRESULT BrokerCompositeLocator::Suggest(IPropertySet* request, IArray** out) {
       if (!suggestions_) return E_UNEXPECTED;
       service = suggestions_;
       Variant value;
-      if (request->GetProperty(u"location", value.Out()) == S_OK ||
-          request->GetProperty(u"searchExtent", value.Out()) == S_OK) {
+      if (ReadGiven(request, u"location", &value) || ReadGiven(request, u"searchExtent", &value)) {
         Check(EnsureInitialized(/*hand_settings=*/false));
         reference = Current().reference;
       }

@@ -5,6 +5,7 @@
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/values/requests.h"
 #include "module/values/variants.h"
 #include "module/workspaces/locator_connection.h"
 #include "platform/com/com_object.h"
@@ -41,26 +42,12 @@ String BaseOf(IPropertySet* connection) {
 bool ReadText(IPropertySet* request, std::initializer_list<const char16_t*> names, String* out) {
   for (const char16_t* name : names) {
     Variant value;
-    if (request->GetProperty(name, value.Out()) != S_OK) continue;
+    if (!ReadGiven(request, name, &value)) continue;
     if (value.Kind() != VT_BSTR) throw StatusError{E_FAIL};
     *out = VariantToText(value);
     return true;
   }
   return false;
-}
-
-// A copy in coordinates of the reference; null when the request has none. E_FAIL for another
-// object.
-template <class Shape>
-ComPtr<Shape> ReadPlace(IPropertySet* request, const char16_t* name, ISpatialReference* reference) {
-  Variant value;
-  ComPtr<Shape> copy;
-  if (request->GetProperty(name, value.Out()) != S_OK) return copy;
-  const auto shape = ObjectOf<Shape>(value);
-  if (!shape) throw StatusError{E_FAIL};
-  Check(CloneAs(shape.Get(), copy.Out()));
-  Check(copy->Project(reference));
-  return copy;
 }
 
 String TextOf(double number) { return VariantToText(Variant(number)); }
@@ -138,14 +125,14 @@ HRESULT SuggestionService::Suggest(IPropertySet* request, ISpatialReference* ref
     if (request->GetProperty(u"maxSuggestions", limit.Out()) == S_OK) {
       parameters.Add(u"maxSuggestions", VariantToText(limit));
     }
-    if (const auto location = ReadPlace<IPoint>(request, u"location", reference)) {
+    if (const auto location = ReadGeometry<IPoint>(request, u"location", reference)) {
       double x, y, distance = 0;
       Check(location->GetXY(&x, &y));
       GetPropertyAsDouble(request, u"distance", &distance);
       parameters.Add(u"location", TextOf(x) + u", " + TextOf(y));
       parameters.Add(u"distance", distance);
     }
-    if (const auto extent = ReadPlace<IEnvelope>(request, u"searchExtent", reference)) {
+    if (const auto extent = ReadGeometry<IEnvelope>(request, u"searchExtent", reference)) {
       double bounds[4];
       Check(extent->GetBounds(&bounds[0], &bounds[1], &bounds[2], &bounds[3]));
       String list;

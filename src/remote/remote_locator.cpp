@@ -7,6 +7,7 @@
 #include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/values/requests.h"
 #include "module/values/secrets.h"
 #include "module/values/variants.h"
 #include "platform/com/failure.h"
@@ -270,14 +271,7 @@ String RemoteLocator::Fetch(const String& service_url, const String& rest) {
 }
 
 ComPtr<IEnvelope> RemoteLocator::GetSearchExtent(IPropertySet* address) const {
-  Variant value;
-  if (Failed(address->GetProperty(u"searchExtent", value.Out()))) return nullptr;
-  const auto given = ObjectOf<IEnvelope>(value);
-  if (!given) throw StatusError{E_FAIL};
-  ComPtr<IEnvelope> extent;
-  Check(CloneAs(given.Get(), extent.Out()));
-  Check(extent->Project(degrees_.Get()));
-  return extent;
+  return ReadGeometry<IEnvelope>(address, u"searchExtent", degrees_.Get());
 }
 
 HRESULT RemoteLocator::Find(IPropertySet* address, bool for_match, bool with_status, IArray** out) {

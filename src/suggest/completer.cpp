@@ -11,6 +11,7 @@
 #include "module/shapes/wgs84.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/values/requests.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
 #include "platform/com/failure.h"
@@ -221,25 +222,11 @@ namespace {
 String ReadText(IPropertySet* request, std::initializer_list<const char16_t*> names) {
   for (const char16_t* name : names) {
     Variant value;
-    if (request->GetProperty(name, value.Out()) != S_OK) continue;
+    if (!ReadGiven(request, name, &value)) continue;
     if (value.Kind() != VT_BSTR) throw StatusError{E_FAIL};
     return ToText(value);
   }
   return {};
-}
-
-// Returns a copy of a geometry in degrees, or null when the request has none.
-template <class Geometry>
-ComPtr<Geometry> ReadGeometry(IPropertySet* request, const char16_t* name,
-                              ISpatialReference* degrees) {
-  Variant value;
-  ComPtr<Geometry> copy;
-  if (request->GetProperty(name, value.Out()) != S_OK) return copy;
-  const ComPtr<Geometry> geometry = ObjectOf<Geometry>(value);
-  if (!geometry) throw StatusError{E_FAIL};
-  Check(CloneAs(geometry.Get(), copy.Out()));
-  Check(copy->Project(degrees));
-  return copy;
 }
 
 // The western border of the box lies between -180 and 180. The eastern border exceeds 180 when the

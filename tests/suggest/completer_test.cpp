@@ -216,7 +216,7 @@ TEST_F(Places, AreFoundInAnOpenIndex) {
   EXPECT_EQ(E_POINTER, completer->Init(index, files, nullptr, nullptr));
   ASSERT_EQ(S_OK, completer->Init(index, files, definition.Get(), nullptr));
 
-  const Variant portland(u"portland");
+  const Variant portland(u"portland"), nothing = Variant::Null();
   EXPECT_THAT(Suggest(completer.Get(), {{u"text", portland}}, u"Rank"),
               ElementsAre(u"absent", u"absent"));
   EXPECT_THAT(Suggest(completer.Get(), {{u"text", portland}, {u"extendedResults", true}}, u"Rank"),
@@ -234,6 +234,8 @@ TEST_F(Places, AreFoundInAnOpenIndex) {
       {{{u"text", portland}, {u"maxSuggestions", u"3"}}, E_FAIL, 0},
       {{{u"text", 7}}, E_FAIL, 0},
       {{{u"text", portland}, {u"location", u"here"}}, E_FAIL, 0},
+      {{{u"text", portland}, {u"location", nothing}, {u"searchExtent", nothing}}, S_OK, 2},
+      {{{u"text", portland}, {u"category", nothing}}, S_OK, 2},
       {{{u"text", portland}, {u"category", u"Food"}}, S_OK, 0},
       {{{u"text", u"portland\tme\n"}}, S_OK, 1},
       {{{u"text", Variant(u"portland" + String(120, u' '))}}, S_OK, 2},

@@ -3,6 +3,7 @@
 #include "broker/templates/request_road.h"
 #include "module/diag/logger.h"
 #include "module/values/properties.h"
+#include "module/values/requests.h"
 
 namespace Vrel {
 
@@ -209,8 +210,7 @@ RequestRoad::Step RequestRoad::Match260() {
   Variant extent;
   const bool has_location =
       request_.location ||
-      (Succeeded(request_.values->GetProperty(u"searchExtent", extent.Out())) &&
-       !(extent.Kind() & VT_ARRAY));
+      (ReadGiven(request_.values.Get(), u"searchExtent", &extent) && !(extent.Kind() & VT_ARRAY));
   const bool is_address = IsSet(request_.values.Get(), u"useServiceDirectly") ||
                           (flags & (kDigitAndWords | kPostcode)) ||
                           (flags & (kStreet | kDigit)) == (kStreet | kDigit);

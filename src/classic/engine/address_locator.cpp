@@ -9,6 +9,7 @@
 #include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/values/requests.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/data/arrays.h"
 
@@ -182,13 +183,13 @@ HRESULT AddressLocator::Find(IPropertySet* address, FieldList inputs, const Matc
   if (!address) return FailWithoutRequest(E_INVALIDARG);
   return Guard([&] {
     const Variant values = ReadValues(address, inputs, mode);
-    ComPtr<IRelation> extent;
+    ComPtr<IEnvelope> extent;
     Variant asked;
-    if (inputs == kAddressFields && address->GetProperty(u"searchExtent", asked.Out()) == S_OK) {
-      Check(CopySearchExtent(address, ShapeReference().Get(), extent.Out()));
+    if (inputs == kAddressFields && ReadGiven(address, u"searchExtent", &asked)) {
+      extent = ReadGeometry<IEnvelope>(address, u"searchExtent", ShapeReference().Get());
     }
     const HRESULT hr = WithMatchMode(mode, [&](ILocatorLib* library, ILocator* locator) {
-      return library->FindCandidates(locator, values, extent.As<IEnvelope>().Get(), out);
+      return library->FindCandidates(locator, values, extent.Get(), out);
     });
     return Failed(hr) ? hr : S_OK;
   });

@@ -101,8 +101,8 @@ HRESULT CategorySupportMixin::MatchesCategory(IPropertySet* request, CategoryMat
   return Guard([&] {
     String text;
     if (Failed(GetPropertyAsString(request, u"category", &text))) return S_OK;
-    out->has_category = true;
     const StringArray asked = NormalizeCategoryList(text);
+    out->has_category = !asked.empty();
     out->matched = asked.empty() || names_.empty();
     if (out->matched) return S_OK;
     for (const String& name : asked) {

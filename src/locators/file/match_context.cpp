@@ -7,7 +7,7 @@
 #include "engine/definition/failures.h"
 #include "index/structures/proximity/geohash.h"
 #include "interfaces/index/search/database_record.h"
-#include "module/values/objects.h"
+#include "module/values/requests.h"
 #include "module/values/texts.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
@@ -31,11 +31,6 @@ bool ReadText(IPropertySet* request, const String& name, String* out) {
   const HRESULT hr = GetPropertyAsString(request, name.c_str(), &text);
   *out = Trim(text);
   return Succeeded(hr);
-}
-
-// A property that is there and no list.
-bool ReadValue(IPropertySet* request, const char16_t* name, Variant* out) {
-  return request->GetProperty(name, out->Out()) == S_OK && !(out->Kind() & VT_ARRAY);
 }
 
 // A copy in another reference; what is no such geometry gives E_FAIL.
@@ -266,10 +261,10 @@ MatchContext::Inputs MatchContext::Prepare(IPropertySet* request) {
 // The number of a record means something only in the index from which it comes. Otherwise the key is
 // passed over, and its text searched.
 void MatchContext::ReadKey(IPropertySet* request, Inputs* inputs) const {
-  Variant text;
-  if (!ReadValue(request, u"magicKey", &text)) return;
+  String text;
+  if (Failed(GetPropertyAsString(request, u"magicKey", &text))) return;
   MagicKeyRecord key;
-  MagicKey::Decode(VariantToText(text), &key);
+  MagicKey::Decode(text, &key);
   const bool fits = key.record_id == MagicKeyRecord::kNone ||
                     (CompareNoCase(key.sub_source_name, locator_->name) == 0 &&
                      (key.build.empty() || key.build == locator_->build));
@@ -327,41 +322,32 @@ void MatchContext::SetSearchArea(IPropertySet* request, const MagicKeyRecord& ke
   ISpatialReference* const degrees = locator_->wgs84.Get();
   MapUnit unit;
   Check(GetSpatialReferenceInfo(reference, &unit));
-  Variant value;
 
   ComPtr<IPoint> location;
-  bool has_location = false;
   if (key.record_id == MagicKeyRecord::kNone && key.x != MagicKeyRecord::kNoCoordinate &&
       key.y != MagicKeyRecord::kNoCoordinate) {
     location = NewGeometry<IPoint>(kPointClass, degrees);
     Check(location->SetXY(key.x, key.y));
-    has_location = true;
-  } else if (ReadValue(request, u"location", &value)) {
-    location = ObjectOf<IPoint>(value);
-    has_location = true;
+    Check(location->Project(reference));
+  } else {
+    location = ReadGeometry<IPoint>(request, u"location", reference);
   }
   double distance = 0;
-  if (has_location) {
+  if (location) {
     GetPropertyAsDouble(request, u"distance", &distance, kUsualDistance);
     distance = DistanceToMapUnits(distance, DistanceUnit::kMeters, unit);
-    location = ProjectedCopy(location.Get(), reference);
   }
 
   ComPtr<IEnvelope> extent;
-  bool has_extent = false;
   if (key.location && key.location->is_extent) {
     const MagicKeyLocation& box = *key.location;
     extent = NewGeometry<IEnvelope>(kEnvelopeClass, degrees);
     Check(extent->SetBounds(box.x_min, box.y_min, box.x_max, box.y_max));
-    has_extent = true;
-  } else if (ReadValue(request, u"searchExtent", &value)) {
-    extent = ObjectOf<IEnvelope>(value);
-    has_extent = true;
+    Check(extent->Project(reference));
+  } else {
+    extent = ReadGeometry<IEnvelope>(request, u"searchExtent", reference);
   }
-  if (has_extent) {
-    extent = ProjectedCopy(extent.Get(), reference);
-    if (unit.IsGeographic()) ShiftIntoWorld(extent.Get());
-  }
+  if (extent && unit.IsGeographic()) ShiftIntoWorld(extent.Get());
   Check(parser_->SetSearchArea(extent.Get(), location.Get(), distance));
 }
 

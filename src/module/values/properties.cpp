@@ -299,20 +299,4 @@ HRESULT SetConfigKeyword(IPropertySet* set, const char16_t* keyword) {
   return set->SetProperty(u"ConfigKeyword", Variant(keyword));
 }
 
-HRESULT CopySearchExtent(IPropertySet* set, ISpatialReference* target, IRelation** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!set) return E_INVALIDARG;
-  Variant value;
-  if (Failed(set->GetProperty(u"searchExtent", value.Out())) || (value.Kind() & VT_ARRAY)) {
-    return S_OK;
-  }
-  if (value.Kind() != VT_UNKNOWN) return E_FAIL;
-  if (!QueryFor<IEnvelope>(value.Get().punkVal)) return E_FAIL;
-  ComPtr<IEnvelope> extent;
-  if (HRESULT hr = CloneAs(value.Get().punkVal, extent.Out()); Failed(hr)) return hr;
-  if (HRESULT hr = extent->Project(target); Failed(hr)) return hr;
-  return extent->QueryInterface(IRelation::kIid, reinterpret_cast<void**>(out));
-}
-
 }  // namespace Vrel

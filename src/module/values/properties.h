@@ -18,8 +18,6 @@
 namespace Vrel {
 
 struct IPropertySet;
-struct IRelation;
-struct ISpatialReference;
 struct LE_Property;  // platform/engine/properties.h
 
 // ---- One value ---------------------------------------------------------------------------------
@@ -126,8 +124,6 @@ HRESULT PropertySetToLEProperties(IPropertySet* set, std::vector<LE_Property>* o
 bool HasLocatorIndex(IPropertySet* set);
 // "ConfigKeyword"; null and the empty text remove it.
 HRESULT SetConfigKeyword(IPropertySet* set, const char16_t* keyword);
-// A copy of the envelope "searchExtent" in the given reference; null and S_OK when there is none.
-HRESULT CopySearchExtent(IPropertySet* set, ISpatialReference* target, IRelation** out);
 
 }  // namespace Vrel
 

@@ -95,7 +95,7 @@ TEST(CategorySupport, TellsWhetherARequestIsForTheLocator) {
   EXPECT_EQ(locator->Match(u"MGRS", S_OK), "hcm");
   EXPECT_EQ(locator->Match(u"point address", S_OK), "hm");
   EXPECT_EQ(locator->Match(u"USNG,ramp", S_FALSE), "h");
-  EXPECT_EQ(locator->Match(u", ,", S_OK), "hm");
+  EXPECT_EQ(locator->Match(u", ,", S_OK), "m");
   EXPECT_THAT(NormalizeCategoryList(u"b, ä ,,a\t,B"), ElementsAre(u"A", u"B", u"B", u"Ä"));
 }
 

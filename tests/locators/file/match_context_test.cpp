@@ -250,6 +250,9 @@ TEST_F(MatchContextTest, OnlyFailuresThatHideAnAnswerAreFailures) {
   }
   parser_->parsed = S_OK;
   EXPECT_EQ(u"U", StatusOf(Request({{u"Line", u"7 Elm"}, {u"location", u"no point"}})));
+  for (const char16_t* unknown : {u"location", u"searchExtent", u"category"}) {
+    EXPECT_EQ(u"M", StatusOf(Request({{u"Line", u"7 Elm"}, {unknown, Variant::Null()}})));
+  }
 }
 
 TEST_F(MatchContextTest, MisspellingsWaitForAPerfectCandidate) {
@@ -286,6 +289,7 @@ TEST_F(MatchContextTest, CategoriesChooseAmongAddressesAndCrossings) {
       u"<category name=\"MGRS\"/></categories>");
   EXPECT_EQ(u"StreetA streeti ", types(u"address,intersection"));
   EXPECT_EQ(u"streeti ", types(u"Intersection"));
+  EXPECT_EQ(u"StreetA streeti ", types(u" ,")) << "forms on the web send an empty one";
   parser_->calls.clear();
   EXPECT_EQ(u"", types(u"Place"));
   EXPECT_TRUE(parser_->calls.empty());

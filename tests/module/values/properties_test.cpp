@@ -253,33 +253,6 @@ TEST(Properties, FileBasedLocators) {
   EXPECT_EQ(GetPropertyAsString(set.Get(), u"ConfigKeyword", &keyword), E_FAIL);
 }
 
-TEST(Properties, SearchExtent) {
-  ComPtr<ISpatialReference> wgs84, mercator;
-  ASSERT_EQ(MakeSpatialReference(kWgs84Text, wgs84.Out()), S_OK);
-  ASSERT_EQ(MakeSpatialReference(u"EPSG:3857", mercator.Out()), S_OK);
-  auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
-  extent->SetSpatialReference(wgs84.Get());
-  extent->SetBounds(0, 0, 10, 10);
-  ComPtr<IRelation> found;
-  ASSERT_EQ(CopySearchExtent(SetOf({{u"searchExtent", Variant(extent)}}).Get(), mercator.Get(),
-                             found.Out()),
-            S_OK);
-  double x_min, y_min, x_max = 0, y_max;
-  found.As<IEnvelope>()->GetBounds(&x_min, &y_min, &x_max, &y_max);
-  EXPECT_NEAR(x_max, 1113194.9, 0.1);
-  extent->GetBounds(&x_min, &y_min, &x_max, &y_max);
-  EXPECT_EQ(x_max, 10);  // the caller's own stays
-
-  EXPECT_EQ(CopySearchExtent(NewPropertySet().Get(), mercator.Get(), found.Out()), S_OK);
-  EXPECT_FALSE(found);
-  for (const Variant& other : {Variant(u"all"), Variant(CreateObject<IPoint>(kPointClass)),
-                               Variant(static_cast<IUnknown*>(nullptr))}) {
-    EXPECT_EQ(
-        CopySearchExtent(SetOf({{u"searchExtent", other}}).Get(), mercator.Get(), found.Out()),
-        E_FAIL);
-  }
-}
-
 }  // namespace
 
 }  // namespace Vrel

@@ -1,0 +1,39 @@
+// What a program gives with a request. What it does not know it leaves out, or sends as an empty or null
+// value or as a null object: none of these is given.
+//
+//   if (const auto place = ReadGeometry<IPoint>(request, u"location", reference.Get())) …
+#ifndef MODULE_VALUES_REQUESTS_H_
+#define MODULE_VALUES_REQUESTS_H_
+
+#include "module/values/objects.h"
+#include "module/values/variants.h"
+#include "platform/com/com_object.h"
+#include "platform/data/property_set.h"
+#include "platform/geometry/geometry.h"
+
+namespace Vrel {
+
+// False when the request gives no such value.
+inline bool ReadGiven(IPropertySet* request, const char16_t* name, Variant* out) {
+  return request->GetProperty(name, out->Out()) == S_OK && out->Kind() != VT_EMPTY &&
+         out->Kind() != VT_NULL && !(out->Kind() == VT_UNKNOWN && !out->Get().punkVal);
+}
+
+// A copy in the coordinates of the reference. Null when the request gives none, or a list; throws E_FAIL
+// for all else that is no such geometry.
+template <class Geometry>
+ComPtr<Geometry> ReadGeometry(IPropertySet* request, const char16_t* name,
+                              ISpatialReference* reference) {
+  Variant value;
+  ComPtr<Geometry> copy;
+  if (!ReadGiven(request, name, &value) || (value.Kind() & VT_ARRAY)) return copy;
+  const ComPtr<Geometry> geometry = ObjectOf<Geometry>(value);
+  if (!geometry) throw StatusError{E_FAIL};
+  Check(CloneAs(geometry.Get(), copy.Out()));
+  Check(copy->Project(reference));
+  return copy;
+}
+
+}  // namespace Vrel
+
+#endif  // MODULE_VALUES_REQUESTS_H_
