@@ -2,6 +2,7 @@
 
 #include "engine/definition/progress_indicator.h"
 #include "interfaces/build/index_builder.h"
+#include "interfaces/engine/definition/configuration.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
 #include "platform/system/clock.h"
@@ -11,15 +12,17 @@
 namespace Vrel {
 
 HRESULT BuildLocatorIndex(IConfiguration* definition, ILocatorWorkspaceName* workspace,
-                          IPropertySet* properties, ITrackCancel* tracker) {
+                          ITrackCancel* tracker) {
   return Guard([&] {
+    ComPtr<IPropertySet> properties;
+    Check(definition->GetPropertySet(properties.Out()));
     ComPtr<IIndexBuilder> builder;
     ComPtr<IProgressIndicator> progress;
     Check(CreateInstance(kIndexBuilderClass, builder.Out()));
     Check(LE::ProgressIndicator::Create(tracker, progress.Out()));
     CTempFolderPath folder;
     if (!folder.Create()) return E_FAIL;
-    return ReplaceLocatorStorage(workspace, properties, [&](LE::IFileStorage* storage) {
+    return ReplaceLocatorStorage(workspace, properties.Get(), [&](LE::IFileStorage* storage) {
       ComPtr<LE::IFileStorageOpener> opener;
       Check(LE::CFileStorageOpener::CreateForStorage(storage, opener.Out()));
       return builder->BuildIndex(definition, opener.Get(), folder.c_str(), progress.Get());

@@ -1,6 +1,6 @@
 // Builds the index in which a locator searches, from the reference data that its definition names.
 //
-//   HRESULT hr = BuildLocatorIndex(definition, workspace_name, properties, tracker);
+//   HRESULT hr = BuildLocatorIndex(definition, workspace_name, tracker);
 //
 // The index is written beside the old one and takes its place at the end, whole and saved. After a
 // failure or a cancel (E_ABORT) nothing new is left, and the old one serves on.
@@ -16,10 +16,10 @@ struct ILocatorWorkspaceName;
 struct IPropertySet;
 struct ITrackCancel;
 
-// The properties are the locator's ("SafeLocatorName", "StorageSegmentSizeKB"). The tracker may be
-// null. A definition of live data has no index: do not call it then.
+// The definition has the properties of the locator's entry, too ("SafeLocatorName"). The tracker may
+// be null. A definition of live data has no index: do not call it then.
 HRESULT BuildLocatorIndex(IConfiguration* definition, ILocatorWorkspaceName* workspace,
-                          IPropertySet* properties, ITrackCancel* tracker);
+                          ITrackCancel* tracker);
 
 // Writes into the properties of a locator that its index is being made now. By "RebuildStartTime" the
 // keys of suggestions know for which index they were made.

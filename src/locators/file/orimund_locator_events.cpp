@@ -14,7 +14,6 @@ HRESULT OrimundLocator::OnCreate(int32_t reason, int32_t reserved, const char16_
   return Guard([&] {
     ComPtr<LE::Configuration> definition;
     ComPtr<ILocatorWorkspaceName> workspace;
-    ComPtr<IPropertySet> properties;
     {
       const Turn turn(lock_);
       Check(ReleaseEngine());
@@ -25,9 +24,8 @@ HRESULT OrimundLocator::OnCreate(int32_t reason, int32_t reserved, const char16_
         return OrimundLocatorBase::OnCreate(reason, reserved, keyword, tracker);
       }
       workspace = workspace_name_;
-      Check(CopyPropertySet(properties_.Get(), properties.Out()));
     }
-    return BuildLocatorIndex(definition.Get(), workspace.Get(), properties.Get(), tracker);
+    return BuildLocatorIndex(definition.Get(), workspace.Get(), tracker);
   });
 }
 

@@ -215,8 +215,10 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
   return Guard([&] {
     Check(BeginRequest());
     if (GetDataSourceMode() != IConfiguration::kIndexed) return kNotExtracted;
+    ComPtr<IPropertySet> properties;
     String name, storage;
-    Check(GetPropertyAsString(properties_.Get(), u"SafeLocatorName", &name));
+    Check(GetProperties(properties.Out()));
+    Check(GetPropertyAsString(properties.Get(), u"SafeLocatorName", &name));
     if (!FileSystemPath::IsPlainName(name)) return E_INVALIDARG;
 
     ComPtr<ILocatorManager> manager;
@@ -226,7 +228,7 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     Check(CreateInstance(kLocatorManagerClass, manager.Out()));
     Check(manager->GetLocatorWorkspaceFromPath(folder, target.Out()));
     Check(target->GetLocatorWorkspaceName(target_name.Out()));
-    Check(GetLocatorFilePath(target_name.Get(), properties_.Get(), &storage));
+    Check(GetLocatorFilePath(target_name.Get(), properties.Get(), &storage));
     const HRESULT found = target->GetLocatorName(name.c_str(), taken.Out());
     // An index without an entry is what a killed process has left there.
     FileSystemPath entry(storage);
@@ -238,7 +240,7 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     CTempFolderPath scratch;
     if (!scratch.Create()) return HResultFromSystemError(LastError());
     const HRESULT hr =
-        ReplaceLocatorStorage(target_name.Get(), properties_.Get(), [&](LE::IFileStorage* extract) {
+        ReplaceLocatorStorage(target_name.Get(), properties.Get(), [&](LE::IFileStorage* extract) {
           ComPtr<LE::IFileStorageOpener> opener;
           Check(LE::CFileStorageOpener::CreateForStorage(extract, opener.Out()));
           return opened_->index->ExtractIndex(selection.Get(), opener.Get(), scratch.c_str());
@@ -247,7 +249,7 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     const String definition = JoinPath(folder, name + u".loc.xml");
     const HRESULT stored = StoreExtracted(target.Get(), name, definition);
     if (Failed(stored)) {
-      DeleteLocatorStorageFiles(target_name.Get(), properties_.Get());
+      DeleteLocatorStorageFiles(target_name.Get(), properties.Get());
       DeleteFile(definition);
     }
     return stored;

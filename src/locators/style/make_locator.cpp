@@ -213,17 +213,14 @@ HRESULT RefDataStyle::OnCreate(int32_t reason, int32_t reserved, const char16_t*
     const ComPtr<IXMLDOMNode> document = MakeDefinition();
     CheckDefinition(document.Get(), properties_.Get());
     const auto definition = MakeObject<Configuration>();
-    ComPtr<IPropertySet> properties;
     int32_t mode = IConfiguration::kNoSource;
     Check(definition->LoadFromDocument(document.Get(), nullptr));
     Check(definition->SetProperties(properties_.Get()));
-    Check(definition->GetPropertySet(properties.Out()));
     Check(definition->GetDataSourceMode(&mode));
     // One without data of its own has no index.
-    Check(
-        mode == IConfiguration::kIndexed
-            ? BuildLocatorIndex(definition.Get(), workspace_name_.Get(), properties.Get(), tracker)
-            : OrimundLocatorBase::OnCreate(reason, reserved, keyword, tracker));
+    Check(mode == IConfiguration::kIndexed
+              ? BuildLocatorIndex(definition.Get(), workspace_name_.Get(), tracker)
+              : OrimundLocatorBase::OnCreate(reason, reserved, keyword, tracker));
     made_ = document;
   });
 }

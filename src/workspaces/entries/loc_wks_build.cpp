@@ -207,7 +207,9 @@ HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
     const ComPtr<IPropertySet> properties = StoredProperties(entry.get());
     if (!HasSuggestions(properties.Get())) return S_FALSE;
     RunBuild(entry.get(), [&](Build* build) {
-      const int32_t segment_size = GetStorageSegmentSize(properties.Get());
+      ComPtr<IPropertySet> settings;  // with those of its definition
+      Check(entry->Open()->GetProperties(settings.Out()));
+      const int32_t segment_size = GetStorageSegmentSize(settings.Get());
       ComPtr<LE::IFileStorage> old;
       Check(OpenLocatorStorageFromName(this, name, kReadStorage, segment_size, old.Out()));
       Check(ReplaceLocatorStorage(this, name, segment_size, [&](LE::IFileStorage* storage) {

@@ -38,7 +38,8 @@ class LocatorExtent : public FileLocatorTest {
 TEST_F(LocatorExtent, APartBecomesALocatorOfItsOwn) {
   AddStreetsFarApart([](String* definition) {
     definition->insert(definition->find(u"</properties>"),
-                       u"<prop name=\"UseSuggestions\">false</prop>");
+                       u"<prop name=\"UseSuggestions\">false</prop>"
+                       u"<prop name=\"StorageSegmentSizeKB\">1</prop>");
   });
   for (const char16_t* name : {u"part", u"none", u"metric"}) CreateFolder(folder / name);
   const auto locator = OpenAs<ILocatorExtraction2>();
@@ -67,6 +68,10 @@ TEST_F(LocatorExtent, APartBecomesALocatorOfItsOwn) {
     EXPECT_TRUE(FileExists(JoinPath(folder / u"part", file))) << ToUtf8(file);
     EXPECT_FALSE(FileExists(JoinPath(folder / u"none", file))) << ToUtf8(file);
   }
+  std::string whole, part;
+  ASSERT_TRUE(ReadWholeFile(folder / u"Streets.lox", &whole));
+  ASSERT_TRUE(ReadWholeFile(folder / u"part/Streets.lox", &part));
+  EXPECT_LE(part.size(), whole.size());
   EXPECT_EQ(E_INVALIDARG, locator->ExtractByArea(west.Get(), nullptr, u""));
   EXPECT_EQ(E_INVALIDARG, locator->ExtractByShape(nullptr, nullptr, (folder / u"none").c_str()));
 }

@@ -479,6 +479,29 @@ TEST(Suggestions, StayAsTheyWereWhenTheDiskIsFull) {
   EXPECT_EQ(town.Match(u"2 Elm Street"), u"2 ELM STREET, Springfield, MA 01101");
 }
 
+// The definition says how finely its storage is divided, not the entry.
+TEST(Suggestions, LeaveALocatorAsSmallAsItWas) {
+  FileLocators town;
+  const auto size_of = [&](const char16_t* path) {
+    std::string index;
+    EXPECT_TRUE(ReadWholeFile(town.folder / path, &index));
+    return index.size();
+  };
+  town.AddStreets(u"Streets", [](String* definition) {
+    AddSuggestionWords(definition);
+    definition->insert(definition->find(u"</properties>"),
+                       u"<prop name=\"StorageSegmentSizeKB\">1</prop>");
+  });
+  const size_t alone = size_of(u"Streets.lox");
+  EXPECT_LT(alone, 100'000u);
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  EXPECT_GT(size_of(u"Streets.lox"), alone);
+  ASSERT_EQ(S_OK, town.workspace->RemoveSuggestions(u"Streets"));
+  EXPECT_LE(size_of(u"Streets.lox"), alone);
+  ASSERT_EQ(S_OK, town.workspace->CopyLocator(u"Streets", u"Copy"));
+  EXPECT_LE(size_of(u"Copy.lox"), alone);
+}
+
 // ---- One index for several locators ------------------------------------------------------------
 
 struct Towns : FileLocators {
