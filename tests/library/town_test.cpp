@@ -10,6 +10,7 @@
 #include <fstream>
 #include <map>
 #include <optional>
+#include <regex>
 
 #include "interfaces/build/index_builder.h"
 #include "interfaces/locators/address_candidates.h"
@@ -883,7 +884,7 @@ TEST_F(Town, CompletesWhatIsTyped) {
 }
 
 // A suggestion shows the number that is typed, whether its street has it or not.
-TEST_F(Town, LeadsEveryPickToAHouse) {
+TEST_F(Town, LeadsEveryPickWhereItSays) {
   ASSERT_EQ(Run("create " + Path("picks/Points") + " 'United States and Canada - Address Points' " +
                 Path("town.gpkg/address_points") + " --suggestions")
                 .status,
@@ -912,6 +913,9 @@ TEST_F(Town, LeadsEveryPickToAHouse) {
       {u"Points", u"9000 1st", "9000 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"},
       {u"Points", u"saint-e", "Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC",
        "14 Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC G9Z 9Z9"},
+      // A label has a comma before the code, an address has none.
+      {u"Points", u"elm 04998", "Elm St, Larkhaven, ME, 04998", "310 Elm St, Larkhaven, ME 04998"},
+      {u"Both", u"elm 04998", "Elm St, Larkhaven, ME, 04998", "Elm St, Larkhaven, ME 04998"},
       // The other locator knows the number.
       {u"Both", u"62 elm", "62 Elm St, Larkhaven, ME", "62 Elm St, Larkhaven, ME 04998"},
       // Neither does.
@@ -937,22 +941,24 @@ TEST_F(Town, LeadsEveryPickToAHouse) {
     ComPtr<IPropertySet> match;
     ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(asked.Get(), match.Out()));
     EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), pick.house) << pick.text;
-    EXPECT_EQ(TextOf(match.Get(), u"House"), std::string(pick.house, strcspn(pick.house, " ")));
+    EXPECT_EQ(TextOf(match.Get(), u"House"),
+              std::string(pick.house, strspn(pick.house, "0123456789")));
     const bool tells_neighbours = pick.locator == String(u"Houses");
     const std::string type = TextOf(match.Get(), u"Addr_type");
     if (tells_neighbours) {
       EXPECT_EQ(type, "NearestAddress");
     } else {
-      EXPECT_THAT(type, testing::AnyOf("PointAddress", "StreetAddress"));
+      EXPECT_THAT(type, testing::AnyOf("PointAddress", "StreetAddress", "StreetName"));
     }
     ASSERT_EQ(S_OK,
               locator.As<IAddressCandidates>()->FindCandidates(asked.Get(), candidates.Out()));
     EXPECT_GT(CountOf(candidates.Get()), 0) << pick.text;
     // The text alone is no pick.
+    const std::string address = std::regex_replace(pick.text, std::regex(", (?=\\d)"), " ");
     asked->RemoveProperty(u"magicKey");
     ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(asked.Get(), match.Out()));
-    EXPECT_EQ(TextOf(match.Get(), u"Status") == "M",
-              tells_neighbours || std::string(pick.house).starts_with(pick.text))
+    EXPECT_EQ(TextOf(match.Get(), u"Status") != "U",
+              tells_neighbours || std::string(pick.house).starts_with(address))
         << pick.text;
   }
 }

@@ -6,6 +6,7 @@
 #include "locators/file/orimund_locator.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/values/requests.h"
 #include "module/values/variants.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
@@ -17,35 +18,46 @@ namespace {
 // The same request with its location in the given coordinates. A host may send one request to many
 // locators at once, so it is never changed.
 ComPtr<IPropertySet> ProjectLocation(IPropertySet* request, ISpatialReference* reference) {
-  Variant location;
-  if (request->GetProperty(u"location", location.Out()) != S_OK || location.Kind() != VT_UNKNOWN) {
-    return ComPtr(request);
-  }
-  const ComPtr<IPoint> point = ObjectOf<IPoint>(location);
-  if (!point) throw StatusError{E_NOINTERFACE};
-  ComPtr<IPoint> projected;
+  const auto location = ReadGeometry<IPoint>(request, u"location", reference);
+  if (!location) return ComPtr(request);
   ComPtr<IPropertySet> copy;
-  Check(CloneAs(point.Get(), projected.Out()));
-  Check(projected->Project(reference));
   Check(CloneAs(request, copy.Out()));
-  Check(copy->SetProperty(u"location", Variant(projected)));
+  Check(copy->SetProperty(u"location", Variant(location)));
   return copy;
 }
 
-// How far apart the first numbers are in which the addresses differ: 2 for "44 Elm St, Ulm" and
-// "46 Elm St, Ulm 89073".
-uint64_t HouseDistance(std::u16string_view a, std::u16string_view b) {
-  const auto next = [](std::u16string_view* text, uint64_t* number) {
-    const auto begin = std::ranges::find_if(*text, IsDigit);
-    const auto end = std::find_if_not(begin, text->end(), IsDigit);
-    *number = ToNumber<uint64_t>(std::u16string_view(begin, end));
-    *text = std::u16string_view(end, text->end());
-    return begin != end;
-  };
-  for (uint64_t x, y; next(&a, &x) && next(&b, &y);) {
-    if (x != y) return x < y ? y - x : x - y;
+// The words of a label or an address. Only labels have a comma before the postal code.
+StringArray WordsOf(std::u16string_view address) {
+  return DelimitedList(address, u", ", /*trim=*/false, /*drop_empty=*/true);
+}
+
+bool AreEqual(const String& a, const String& b) { return CompareNoCase(a, b) == 0; }
+
+bool BeginsWith(std::u16string_view address, std::u16string_view label) {
+  const StringArray words = WordsOf(address), wanted = WordsOf(label);
+  return wanted.size() <= words.size() &&
+         std::equal(wanted.begin(), wanted.end(), words.begin(), AreEqual);
+}
+
+// How a house differs from the one that a label names, the more important first.
+struct Difference {
+  bool is_elsewhere = false;  // the address lacks the end of the label: its postal code
+  uint64_t number = 0;        // between the first words that differ, if both are numbers
+  auto operator<=>(const Difference&) const = default;
+};
+
+Difference Compare(std::u16string_view address, std::u16string_view label) {
+  Difference difference;
+  const std::u16string_view end = label.substr(label.find_last_of(u" ,") + 1);
+  difference.is_elsewhere = FindNoCase(address, end) == String::npos;
+  const StringArray words = WordsOf(address), wanted = WordsOf(label);
+  const auto [word, other] = std::ranges::mismatch(words, wanted, AreEqual);
+  if (word != words.end() && other != wanted.end() && IsDigit(word->front()) &&
+      IsDigit(other->front())) {
+    const auto x = ToNumber<uint64_t>(*word), y = ToNumber<uint64_t>(*other);
+    difference.number = x < y ? y - x : x - y;
   }
-  return 0;
+  return difference;
 }
 
 }  // namespace
@@ -72,7 +84,7 @@ OrimundLocator::PickedText OrimundLocator::ReadPickedText(IPropertySet* request)
 bool OrimundLocator::PickedText::IsAnsweredBy(IPropertySet* answer) const {
   String address;
   if (text.empty() || Failed(GetPropertyAsString(answer, u"Match_addr", &address))) return true;
-  return CompareNoCase(address.substr(0, text.size()), text) == 0;
+  return BeginsWith(address, text);
 }
 
 ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
@@ -98,15 +110,16 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
   // The house may be there and lie just outside the cells of its street.
   Check(asked->RemoveProperty(u"magicKey"));
   const String by_text = find_address();
-  if (CompareNoCase(by_text.substr(0, line.size()), line) == 0) return asked;
+  if (BeginsWith(by_text, line)) return asked;
   MagicKeyRecord house_key;
   house_key.sub_source_name = opened_->name;
   const auto ask_for = [&](uint32_t record) {
     house_key.record_id = record;
     Check(asked->SetProperty(u"magicKey", Variant(MagicKey::Encode(house_key))));
   };
-  uint64_t least = UINT64_MAX;
-  uint32_t nearest = records[0];
+  // The houses that are as near as any: for a label without a number all of its street.
+  Difference least{true, UINT64_MAX};
+  std::vector<uint32_t> nearest = {records[0]};
   for (const uint32_t record : records) {
     ask_for(record);
     const String address = find_address();
@@ -116,12 +129,13 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
       Check(asked->RemoveProperty(u"magicKey"));
       return asked;
     }
-    const uint64_t distance = HouseDistance(line, address);
-    if (distance >= least) continue;
-    least = distance;
-    nearest = record;
+    const Difference difference = Compare(address, line);
+    if (difference > least) continue;
+    if (difference < least) nearest.clear();
+    least = difference;
+    nearest.push_back(record);
   }
-  ask_for(nearest);
+  ask_for(nearest[nearest.size() / 2]);
   return asked;
 }
 
