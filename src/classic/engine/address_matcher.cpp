@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "classic/engine/locator_engine.h"
 #include "classic/engine/row_scorer.h"
@@ -103,7 +102,9 @@ namespace {
 // row is the next one, its score is computed.
 class RankedRows {
  public:
-  RankedRows(const SoundAlikes& rows, RowScorer* scorer) : scorer_(scorer) {
+  // Rows that are worth less than `least` at most keep that for their score.
+  RankedRows(const SoundAlikes& rows, RowScorer* scorer, double least)
+      : scorer_(scorer), least_(least) {
     for (uint32_t row = 0; row < rows.size(); ++row) {
       if (!scorer->IsAlike(row)) continue;
       Entry entry{0, row, false};
@@ -123,7 +124,7 @@ class RankedRows {
     while (!waiting_.empty()) {
       std::ranges::pop_heap(waiting_, ComesLater);
       Entry& last = waiting_.back();
-      if (last.is_exact) {
+      if (last.is_exact || last.score < least_) {
         const Entry next = last;
         waiting_.pop_back();
         return next;
@@ -141,6 +142,7 @@ class RankedRows {
   }
 
   RowScorer* const scorer_;
+  const double least_;
   std::vector<Entry> waiting_;  // a heap
 };
 
@@ -167,8 +169,8 @@ std::optional<int32_t> AddressMatcher::ChooseRows(const AddressParts& request, S
                                                   const double* extent,
                                                   std::vector<EngineMatch>* matches) {
   RowScorer scorer(settings_, table_, request, *streets, index_, &spelling_, &houses_);
-  RankedRows ranked(*streets, &scorer);
   Choice choice(*this, extent, matches);
+  RankedRows ranked(*streets, &scorer, choice.least());
   // Two rows tell the best one and whether another is as good. More are needed where rows have no
   // shape or lie outside the extent.
   for (size_t count = settings_.all_candidates ? streets->size() : 2;; count *= 4) {
@@ -200,7 +202,8 @@ AddressMatcher::CrossedStreet AddressMatcher::FindEnds(const AddressParts& reque
                                               &spelling_, &houses_);
   for (const auto& [row, place] : street.rows->GetEnds(table_)) {
     if (!street.scorer->IsAlike(row)) continue;
-    const double score = street.scorer->Score(row, nullptr);
+    bool is_exact;
+    const double score = street.scorer->Estimate(row, &is_exact);
     const auto [end, is_new] = street.ends.try_emplace(place, score, row);
     if (!is_new && score > end->second.first) end->second = {score, row};
   }
@@ -218,10 +221,10 @@ int32_t AddressMatcher::FindIntersections(const AddressReading& reading, const d
     if (meets == first.ends.end()) continue;
     EngineMatch crossing, other;
     const double score = first.scorer->Score(meets->second.second, &crossing);
-    second.scorer->Score(end.second, &other);
+    const double of_other = second.scorer->Score(end.second, &other);
     // Two rows of one street do not cross.
     if (JoinParts(crossing.parts) == JoinParts(other.parts)) continue;
-    crossing.score = Round((score + end.first) / 2);
+    crossing.score = Round((score + of_other) / 2);
     crossing.second = std::move(other.parts);
     crossing.percent.reset();
     crossing.point = NewPoint(place.first, place.second);
@@ -315,17 +318,12 @@ void AddressMatcher::PlaceOnRow(const ComPtr<IGeometry>& shape, EngineMatch* mat
 
 // ---- From places to addresses ------------------------------------------------------------------
 
-double AddressMatcher::XScale(double y) const {
-  if (!table_.unit().IsGeographic()) return 1;
-  return std::max(std::cos(y * std::numbers::pi / 180), 1e-6);
-}
-
 std::optional<EngineMatch> AddressMatcher::FindNearest(double x, double y, bool intersection) {
   const double most = DistanceToMapUnits(settings_.reverse_distance,
                                          settings_.reverse_distance_unit, table_.unit());
   // Most streets are near: a small box spares reading all rows within a large distance.
   for (double reach = most / 16;; reach = std::min(4 * reach, most)) {
-    const double width = reach / XScale(y);
+    const double width = reach / table_.XScale(y);
     const auto find = [&](double from_x) {
       const std::vector<int64_t> ids =
           index_->FindInBox(from_x - width, y - reach, from_x + width, y + reach);
@@ -376,14 +374,14 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestOnRow(const Refere
     }
     double near_x, near_y;
     Check(on_shape->GetXY(&near_x, &near_y));
-    nearest.distance = std::hypot((near_x - x) * XScale(y), near_y - y);
+    nearest.distance = std::hypot((near_x - x) * table_.XScale(y), near_y - y);
     PlaceOnRow(shape, &match);
     return nearest;
   }
 
   const ComPtr<IPrimitiveShape> line = EngineShape(shape.Get());
   NearestOnLine on_line;
-  Check(PolylinePointHelper(line.Get(), x, y, XScale(y), &on_line));
+  Check(PolylinePointHelper(line.Get(), x, y, table_.XScale(y), &on_line));
   nearest.distance = on_line.distance;
   match.is_on_line = true;
   size_t side = on_line.side == NearestOnLine::kRight ? 1 : 0;
@@ -444,8 +442,8 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestIntersection(
   std::optional<Nearest> nearest;
   for (auto& [end, match] : ends) {
     if (match.second.empty()) continue;
-    const double distance =
-        std::hypot((end.first - place.first) * XScale(place.second), end.second - place.second);
+    const double distance = std::hypot((end.first - place.first) * table_.XScale(place.second),
+                                       end.second - place.second);
     if (nearest && nearest->distance <= distance) continue;
     nearest = Nearest{distance, match};
     nearest->match.status = u'M';

@@ -40,7 +40,7 @@ class AddressMatcher {
   struct CrossedStreet {
     std::shared_ptr<SoundAlikes> rows;
     std::unique_ptr<RowScorer> scorer;
-    // Where its rows end: the best score there, and the row that has it.
+    // Where its rows end: the best estimate there, and the row that has it.
     std::map<Place, std::pair<double, size_t>> ends;
   };
 
@@ -48,6 +48,7 @@ class AddressMatcher {
   class Choice {
    public:
     Choice(const AddressMatcher& matcher, const double* extent, std::vector<EngineMatch>* matches);
+    double least() const { return least_; }
     bool IsGoodEnough(int32_t score) const { return score >= least_; }
     // False: no further match counts. The shape is needed for a match without a point.
     bool Add(EngineMatch match, const ComPtr<IGeometry>& shape);
@@ -84,7 +85,6 @@ class AddressMatcher {
   std::optional<Nearest> NearestAddress(const std::vector<int64_t>& ids, Place place);
   std::optional<Nearest> NearestIntersection(const std::vector<int64_t>& ids, Place place);
   std::optional<Nearest> NearestOnRow(const ReferenceRow& row, Place place) const;
-  double XScale(double y) const;
 
   const EngineSettings& settings_;
   const ReferenceTable& table_;

@@ -1,5 +1,9 @@
 #include "classic/engine/reference_table.h"
 
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
 #include "classic/engine/locator_engine.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/variants.h"
@@ -126,6 +130,11 @@ void ReferenceTable::ChooseKey(const EngineSettings& settings) {
   if (!key) throw EngineError{LE_NO_FIELD, "StreetName"};
   key_part_ = key->part;
   key_field_ = key->field;
+}
+
+double ReferenceTable::XScale(double y) const {
+  if (!unit_.IsGeographic()) return 1;
+  return std::max(std::cos(y * std::numbers::pi / 180), 1e-6);
 }
 
 // ---- Reading -----------------------------------------------------------------------------------

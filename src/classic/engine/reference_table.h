@@ -56,6 +56,8 @@ class ReferenceTable {
   const String& name() const { return name_; }
   const ComPtr<ISpatialReference>& reference() const { return reference_; }
   const MapUnit& unit() const { return unit_; }
+  // How long a unit along x is beside one along y.
+  double XScale(double y) const;
   size_t part_count() const { return has_part_.size(); }
   bool HasField(size_t part) const { return part < has_part_.size() && has_part_[part]; }
   bool HasRanges() const { return has_ranges_; }

@@ -58,13 +58,12 @@ double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
   if (part == kZone) {
     const String zone = PlainZone(value);
     if (zone == zone_) return similarity = 1;
-    if (!is_known_zone_) is_known_zone_ = index_->HasZone(zone_);
-    if (*is_known_zone_) return similarity = 0;
-    if (IsPostalCode(zone) &&
-        IsPostalCode(zone_)) {  // each further place stands for a smaller area
+    // Each further place of a code stands for a smaller area.
+    if (IsPostalCode(zone) && IsPostalCode(zone_)) {
       const size_t same = std::ranges::mismatch(zone, zone_).in1 - zone.begin();
       return similarity = static_cast<double>(same) / std::max(zone.size(), zone_.size());
     }
+    if (IsKnownZone()) return similarity = 0;
     if (estimates) {
       ++guesses_;
       return 1;
@@ -110,6 +109,11 @@ double RowScorer::Sum(size_t row, bool estimates, EngineMatch* match) {
   return 100 * sum / weight * (1 + Nearness(row, estimates)) / 2;
 }
 
+bool RowScorer::IsKnownZone() {
+  if (!is_known_zone_) is_known_zone_ = index_->HasZone(zone_);
+  return *is_known_zone_;
+}
+
 double RowScorer::Nearness(size_t row, bool estimates) {
   if (zone_.empty() || key_ == kZone) return 1;
   double best = -1;
@@ -117,8 +121,13 @@ double RowScorer::Nearness(size_t row, bool estimates) {
        {rows_.Number(row, kZone), rows_.GetSide(row, 0).zone, rows_.GetSide(row, 1).zone}) {
     if (!rows_.Text(zone).empty()) best = std::max(best, Compare(kZone, zone, estimates));
   }
-  if (best >= 0) return best;
-  return index_->HasZones() ? kMissing : 1;
+  if (best < 0) return index_->HasZones() ? kMissing : 1;
+  if (best == 1 || !IsKnownZone()) return best;
+  constexpr double kSameArea = 0.6;  // three of five digits
+  if (best < kSameArea) return 0;
+  if (!estimates) return index_->IsBesideZone(rows_.Id(row), zone_) ? 1 : 0;
+  ++guesses_;
+  return 1;
 }
 
 // Scores the better side of the street, the left one when both are equal.

@@ -4,7 +4,8 @@
 //   if (scorer.IsAlike(row)) … scorer.Score(row, nullptr) …
 //
 // A score is the weighted mean over the parts that the address gives. A street of the same name in
-// another zone is another street: it is worth half of that. Zones that no row has may be misspelt.
+// another zone is another street: it is worth half of that. But along a border people take the code
+// of the other side, and zones that no row has may be misspelt.
 //
 // Equal texts are compared once. Since many streets of one name lie in as many towns, and comparing
 // their letters would take most of the time, Estimate leaves that out.
@@ -45,6 +46,7 @@ class RowScorer {
   double SumSides(size_t row, bool estimates, double* weight, EngineMatch* match);
   // How alike a part of the address is to a text of the rows.
   double Compare(size_t part, uint32_t text, bool estimates);
+  bool IsKnownZone();
   // 1 for a row in the zone of the address, down to 0 for others. Nothing tells that a row without a
   // zone is the right one: it lies halfway. Where no row of the table has a zone, all are near.
   double Nearness(size_t row, bool estimates);

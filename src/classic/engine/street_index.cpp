@@ -99,6 +99,8 @@ void StreetIndex::PrepareSearches() {
   find_in_box_ = Statement(db_.get(),
                            "SELECT id FROM extents WHERE x_max >= ?1 AND y_max >= ?2 AND "
                            "x_min <= ?3 AND y_min <= ?4");
+  find_extent_ =
+      Statement(db_.get(), "SELECT x_min, y_min, x_max, y_max FROM extents WHERE id = ?1");
   if (HasTable(db_.get(), "common_names")) {
     find_common_name_ =
         Statement(db_.get(), "SELECT texts, numbers FROM common_names WHERE code = ?1");
@@ -158,6 +160,32 @@ bool StreetIndex::HasZone(std::u16string_view zone) {
     find_zone_.Reset();
     return has_zone;
   });
+}
+
+bool StreetIndex::IsBesideZone(int64_t id, const String& zone) {
+  // 108 of 4,776 addresses in Cambridge have another code than their street. 90 of them are found
+  // with 50 m, 105 with 100 m; of streets asked with a code nearby that lacks them 0.9 and 1.4 %.
+  constexpr double kSteps = 50;  // in meters
+  double box[4] = {};
+  const bool has_extent = WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
+    find_extent_.Bind(1, id);
+    const bool found = find_extent_.Step();
+    for (int i = 0; found && i < 4; ++i) box[i] = find_extent_.Real(i);
+    find_extent_.Reset();
+    return found;
+  });
+  if (!has_extent) return false;
+  const double reach = DistanceToMapUnits(kSteps, DistanceUnit::kMeters, table_.unit());
+  const double width = reach / table_.XScale(box[1]);
+  bool is_beside = false;
+  table_.Read(FindInBox(box[0] - width, box[1] - reach, box[2] + width, box[3] + reach),
+              ReferenceTable::kTexts, [&](const ReferenceRow& row) {
+                Zones zones;
+                AddZonesOf(row, &zones);
+                is_beside = zones.contains(zone);
+                return !is_beside;
+              });
+  return is_beside;
 }
 
 std::vector<int64_t> StreetIndex::FindInBox(double x_min, double y_min, double x_max,

@@ -52,6 +52,8 @@ class StreetIndex {
   // Whether any row tells its zone, and whether one lies in this zone, which PlainZone has written.
   bool HasZones();
   bool HasZone(std::u16string_view zone);
+  // Whether a row of this zone lies within some steps of the row.
+  bool IsBesideZone(int64_t id, const String& zone);
   // Whose extents touch the box.
   std::vector<int64_t> FindInBox(double x_min, double y_min, double x_max, double y_max);
   void SetCacheSize(int32_t kilobytes);
@@ -80,7 +82,7 @@ class StreetIndex {
   Database db_;
   // Destroyed before the database. The second one is empty without the table, the last one until it
   // is needed.
-  Statement find_code_, find_common_name_, find_in_box_, find_zone_;
+  Statement find_code_, find_common_name_, find_in_box_, find_extent_, find_zone_;
   bool has_zones_ = false;
 };
 

@@ -175,16 +175,17 @@ TEST(LocatingTest, ReadsTownAndCodeBehindTheStreet) {
   }
 }
 
-// Where the table has the street in no such zone, it is another street of that name. Zones that no
-// row has may be misspelt.
+// Where the table has the street in no such zone, it is another street of that name. But along a
+// border people take the code of the other side, and zones that no row has may be misspelt.
 TEST(LocatingTest, FindsNoStreetInAnotherZone) {
   constexpr ClassicStreet kTowns[] = {
       {u"OAK", u"ST", {0, 0, 100, 0}, u"02139"},
-      {u"ELM", u"ST", {0, 10, 100, 10}, u"2140"},
+      {u"ELM", u"ST", {0, 200, 100, 200}, u"2140"},
       {u"OAK", u"AVE", {0, 20, 100, 20}, u"K1A 0B1"},
       {u"BAY", u"ST", {0, 30, 100, 30}, u"Alameda"},
       {u"FIR", u"ST", {0, 40, 100, 40}, u"Berkeley"},
       {u"GREEN MEADOW ACRES", u"", {0, 60, 100, 60}, u"02139"},
+      {u"YEW", u"ST", {0, 45, 100, 45}, u"02141"},
       {u"ASH", u"ST", {0, 50, 100, 50}, u""},
   };
   const struct {
@@ -197,6 +198,7 @@ TEST(LocatingTest, FindsNoStreetInAnotherZone) {
       {"150 Oak", "K1A0B1", "100 150 OAK AVE"},
       {"150 Oak St", "02138", "88 150 OAK ST"},
       {"150 Oak St", "02140", ""},
+      {"150 Oak St", "02141", "95 150 OAK ST"},
       {"150 Oak St", "60601", ""},
       {"150 Oak St 60601", "", ""},
       {"150 Green Meadow Acres 02139", "", "100 150 GREEN MEADOW ACRES"},
