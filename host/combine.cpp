@@ -88,8 +88,11 @@ class CompositeDefinition {
       return !FieldLike(fields.Get(), part).empty();
     };
     if (!requests.empty() && is_read(u"Street") && !is_read(u"City") && !is_read(u"Zip")) {
-      std::printf("%s knows neither towns nor postal codes: it is asked only without them\n",
-                  path.c_str());
+      std::printf(
+          "%s knows neither towns nor postal codes, so it is asked only for addresses without "
+          "them: "
+          "a table with a column for the town makes it better\n",
+          path.c_str());
     }
     TextList input;
     ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {

@@ -224,13 +224,15 @@ ComPtr<IFieldsEdit> MakeFields(CsvTable* file, const Shapes& shapes) {
 }  // namespace
 
 void Load(const std::string& csv, const std::string& path) {
-  const Work work;       // Ctrl-C leaves no table behind
-  NewTable table(path);  // refuses one that exists before anybody is told how to replace it
   const TablePath to(path);
+  // A table that exists is refused before anybody is told how to replace it.
   if (const std::string way = WayForOtherFile(csv, to); !way.empty()) {
+    const NewTable unused(path);
     throw Trouble("The file " + csv + " " + way);
   }
   CsvTable file(csv);
+  const Work work;  // Ctrl-C leaves no table behind
+  NewTable table(path);
   const Shapes shapes(&file, csv, to);
   table.Create(MakeFields(&file, shapes).Get());
 
