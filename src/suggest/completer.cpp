@@ -126,7 +126,7 @@ void Completer::Reset() {
 
 HRESULT Completer::Init(const Settings& settings, Logger log) {
   const Geocoding::CallTrace trace("Completer::Init", log);
-  if (!settings.participants || settings.config_name.empty()) return E_INVALIDARG;
+  if (!settings.participants || settings.config_name.empty()) return Refused(E_INVALIDARG);
   std::lock_guard guard(lock_);
   const HRESULT result = Guard([&] {
     Reset();
@@ -195,7 +195,7 @@ std::vector<CGGCompleter::Settings> Completer::ReadSettings(const Settings& sett
 HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
                         const CHndl<CSimpleFileFactoryI>& files, IConfiguration* definition,
                         ISpatialReference* reference) {
-  if (!definition) return E_POINTER;
+  if (!definition) return Refused(E_POINTER);
   std::lock_guard guard(lock_);
   return Guard([&] {
     Reset();
@@ -287,10 +287,10 @@ std::vector<SuggestionRecord> Completer::Search(const SuggestionRequest& request
 
 HRESULT Completer::Suggest(IPropertySet* properties, IArray** out) {
   constexpr size_t kLongestText = 128;  // a longer text is no address, and would take long
-  if (!properties) return E_INVALIDARG;
-  if (!out) return E_POINTER;
+  if (!properties) return Refused(E_INVALIDARG);
+  if (!out) return Refused(E_POINTER);
   std::lock_guard guard(lock_);
-  if (!is_initialized_) return E_UNEXPECTED;
+  if (!is_initialized_) return Refused(E_UNEXPECTED);
   return Guard([&] {
     const ComPtr<IArray> rows = NewArray();
     const SuggestionRequest request = ReadRequest(properties);
@@ -340,10 +340,10 @@ ComPtr<IPropertySet> Completer::MakeRow(SuggestionRecord* record, bool extended)
 }
 
 HRESULT Completer::FindRecords(const char16_t* text, std::vector<uint32_t>* records) {
-  if (!text) return E_INVALIDARG;
-  if (!records) return E_POINTER;
+  if (!text) return Refused(E_INVALIDARG);
+  if (!records) return Refused(E_POINTER);
   std::lock_guard guard(lock_);
-  if (!is_initialized_ || !is_embedded_) return E_UNEXPECTED;
+  if (!is_initialized_ || !is_embedded_) return Refused(E_UNEXPECTED);
   return Guard([&] { return engines_[0].FindRecords(text, records); });
 }
 
@@ -379,7 +379,7 @@ ComPtr<IArray> MakeCategoryList(const Categories& categories, const String& pare
 }  // namespace
 
 HRESULT Completer::GetCategoryHierarchy(IArray** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   std::lock_guard guard(lock_);
   return Guard([&] {

@@ -105,12 +105,12 @@ ComPtr<IArray> MakeParticipants(IPropertySet* properties, const String& folder) 
 // ---- Name and description ----------------------------------------------------------------------
 
 HRESULT CompletingLocator::Keep(const char16_t* text, String* out) {
-  if (!text) return E_INVALIDARG;
+  if (!text) return Refused(E_INVALIDARG);
   return Guard([&] { *out = text; });
 }
 
 HRESULT CompletingLocator::CreateUserInterface(IUnknown** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   return E_FAIL;
 }
@@ -118,12 +118,12 @@ HRESULT CompletingLocator::CreateUserInterface(IUnknown** out) {
 // ---- Opening -----------------------------------------------------------------------------------
 
 HRESULT CompletingLocator::GetProperties(IPropertySet** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   return Guard([&] { return NewPropertySet().CopyTo(out); });
 }
 
 HRESULT CompletingLocator::SetProperties(IPropertySet* properties) {
-  if (!properties) return E_INVALIDARG;
+  if (!properties) return Refused(E_INVALIDARG);
   return Guard([&] {
     const String folder = ReadRequiredText(properties, u"DefaultPath");
     Completer::Settings settings;
@@ -170,8 +170,8 @@ HRESULT CompletingLocator::GetAddressFields(IFields** out) {
 }
 
 HRESULT CompletingLocator::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
-  if (!field) return E_INVALIDARG;
-  if (!out) return E_POINTER;
+  if (!field) return Refused(E_INVALIDARG);
+  if (!out) return Refused(E_POINTER);
   VariantInit(out);
   const std::u16string_view name = field;
   return name == kInputName || name == kInputAlias ? GetSingleLineFieldNames(out) : S_OK;
@@ -187,16 +187,16 @@ HRESULT CompletingLocator::GetSingleLineAddressField(IField** out) {
 }
 
 HRESULT CompletingLocator::GetSingleLineFieldNames(VARIANT* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   return Guard([&] { return Variant(kInputName).CopyTo(out); });
 }
 
 // ---- Requests ----------------------------------------------------------------------------------
 
 HRESULT CompletingLocator::Suggest(IPropertySet* request, IArray** out) {
-  if (!request) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  if (!completer_) return E_FAIL;
+  if (!request) return Refused(E_INVALIDARG);
+  if (!out) return Refused(E_POINTER);
+  if (!completer_) return Refused(E_FAIL);
   const HRESULT hr = Guard([&] {
     const auto start = std::chrono::steady_clock::now();
     ComPtr<IArray> rows;

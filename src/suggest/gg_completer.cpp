@@ -126,7 +126,7 @@ void CGGCompleter::SetSearchStrategy(IConfiguration* definition) {
 HRESULT CGGCompleter::Search(const SuggestionRequest& request,
                              std::vector<SuggestionRecord>* records) {
   constexpr uint32_t kMostRecords = 50;
-  if (!is_initialized_) return E_UNEXPECTED;
+  if (!is_initialized_) return Refused(E_UNEXPECTED);
   records->clear();
   if (request.text.empty() && request.category.empty()) return S_OK;
   if (timer_.Writes()) {

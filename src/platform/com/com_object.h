@@ -205,15 +205,40 @@ inline bool IsThere(HRESULT hr) {
   return hr == S_OK;
 }
 
-// Runs the body of a component method: an exception becomes its status code, so no method writes
-// its own catch list. E_OUTOFMEMORY for std::bad_alloc, the code of a StatusError, E_FAIL for all
-// others.
-//
-//   HRESULT Add(IUnknown* item) override { return Guard([&] { items_.emplace_back(item); }); }
-//
-// The body returns an HRESULT or nothing, which means S_OK.
+// The sentence about a failure (failure.h) stays on its thread until somebody takes it. A later call
+// that fails without one of its own takes it away, or the host would read the wrong reason. Where a
+// host's call begins and ends, only the outermost Guard of the thread knows.
+class ErrorOfThread {
+ public:
+  static void BeginCall() {
+    if (state_.calls++ == 0 && state_.error) KeepOld();
+  }
+  static HRESULT EndCall(HRESULT hr) {
+    if (--state_.calls == 0 && state_.old) DropOld(Failed(hr));
+    return hr;
+  }
+  static bool IsSet() { return state_.error; }
+  // That of the running call, or null; without a reference.
+  static IErrorInfo* Own() { return state_.error == state_.old ? nullptr : state_.error; }
+
+ private:
+  friend HRESULT GetErrorInfo(IErrorInfo** out);
+  friend void SetErrorInfo(IErrorInfo* info);
+  static void KeepOld();
+  static void DropOld(bool has_failed);
+
+  struct State {
+    uint32_t calls = 0;           // that run, each within the one before
+    IErrorInfo* error = nullptr;  // both with a reference
+    IErrorInfo* old = nullptr;    // what was there when the outermost call began
+  };
+  // Every call looks at it: this model makes that two loads.
+  [[gnu::tls_model("initial-exec")]] static constinit thread_local State state_;
+};
+
+// The status code of a body; that of an exception as Guard tells.
 template <class Body>
-HRESULT Guard(Body&& body) noexcept {
+HRESULT StatusOf(Body&& body) noexcept {
   try {
     if constexpr (std::is_void_v<decltype(body())>) {
       body();
@@ -230,7 +255,25 @@ HRESULT Guard(Body&& body) noexcept {
   }
 }
 
-// The same for a member that hands out an object, or a text: first the pointer is checked and what it
+// Runs the body of a component method: an exception becomes its status code, so no method writes
+// its own catch list. E_OUTOFMEMORY for std::bad_alloc, the code of a StatusError, E_FAIL for all
+// others.
+//
+//   HRESULT Add(IUnknown* item) override { return Guard([&] { items_.emplace_back(item); }); }
+//
+// The body returns an HRESULT or nothing, which means S_OK.
+template <class Body>
+HRESULT Guard(Body&& body) noexcept {
+  ErrorOfThread::BeginCall();
+  return ErrorOfThread::EndCall(StatusOf(body));
+}
+
+// For a member that refuses an argument before its Guard begins: return Refused(E_INVALIDARG);
+inline HRESULT Refused(HRESULT code) {
+  return Guard([&] { return code; });
+}
+
+// Guard for a member that hands out an object, or a text: first the pointer is checked and what it
 // points to cleared.
 //
 //   HRESULT GetField(int32_t index, IField** out) override {
@@ -238,7 +281,7 @@ HRESULT Guard(Body&& body) noexcept {
 //   }
 template <class T, class Body>
 HRESULT GuardOut(T** out, Body&& body) noexcept {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   return Guard(body);
 }

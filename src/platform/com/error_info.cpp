@@ -80,10 +80,7 @@ class CErrorList final : public ErrorBase<IErrorList> {
 
 // ---- Error information of the thread -----------------------------------------------------------
 
-// A plain pointer, so that clearing it when it is null costs one read. `thread_end` is made with
-// the thread's first error and releases the last one when the thread ends.
-constinit thread_local IErrorInfo* thread_error = nullptr;
-
+// Made with the thread's first error, releases the last one when the thread ends.
 struct ThreadEnd {
   bool armed = false;
   ~ThreadEnd() { SetErrorInfo(nullptr); }
@@ -99,14 +96,33 @@ ComPtr<IErrorInfo> MakeErrorInfo(const GUID& iid, const char16_t* source,
   return info;
 }
 
+constinit thread_local ErrorOfThread::State ErrorOfThread::state_;
+
+void ErrorOfThread::KeepOld() {
+  state_.old = state_.error;
+  state_.old->AddRef();
+}
+
+void ErrorOfThread::DropOld(bool has_failed) {
+  IErrorInfo* const old = std::exchange(state_.old, nullptr);
+  if (has_failed && state_.error == old) SetErrorInfo(nullptr);
+  old->Release();
+}
+
 void SetErrorInfo(IErrorInfo* info) {
-  IErrorInfo* old = thread_error;
+  IErrorInfo*& error = ErrorOfThread::state_.error;
+  // Whoever clears it, or says the same again, speaks for the running call. Only what was taken off
+  // and is put back stays old.
+  if (!info || info == error) {
+    if (IErrorInfo* said = std::exchange(ErrorOfThread::state_.old, nullptr)) said->Release();
+  }
+  IErrorInfo* old = error;
   if (info == old) return;
   if (info) {
     info->AddRef();
     thread_end.armed = true;
   }
-  thread_error = info;
+  error = info;
   if (old) old->Release();  // last: it may run code that sets an error of its own
 }
 
@@ -116,12 +132,12 @@ HRESULT FailWith(HRESULT code, const String& text) {
 }
 
 HRESULT ExplainFailure(HRESULT code, const String& text) {
-  return thread_error ? code : FailWith(code, text);
+  return ErrorOfThread::IsSet() ? code : FailWith(code, text);
 }
 
 HRESULT GetErrorInfo(IErrorInfo** out) {
   if (!out) return E_POINTER;
-  *out = std::exchange(thread_error, nullptr);
+  *out = std::exchange(ErrorOfThread::state_.error, nullptr);
   return *out ? S_OK : S_FALSE;
 }
 

@@ -22,7 +22,7 @@ bool HasIndex(const std::vector<Item>& items, int32_t index) {
 }
 template <class Item>
 HRESULT GiveCount(const std::vector<Item>& items, int32_t* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = static_cast<int32_t>(items.size());
   return S_OK;
 }

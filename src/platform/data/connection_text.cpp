@@ -38,7 +38,7 @@ HRESULT AppendText(std::u16string_view text, String* line) {
     line->append(text);
     return S_OK;
   }
-  if (!IsBalanced(text)) return E_INVALIDARG;
+  if (!IsBalanced(text)) return Refused(E_INVALIDARG);
   line->append(u"(").append(text).append(u")");
   return S_OK;
 }
@@ -83,7 +83,7 @@ HRESULT ReadValue(std::u16string_view text, Variant* out) {
 // Sets the property that "KEY=VALUE" gives.
 HRESULT ReadItem(std::u16string_view item, bool plain_values, IPropertySet* set) {
   size_t equals = item.find(u'=');
-  if (equals == item.npos || equals == 0) return E_FAIL;
+  if (equals == item.npos || equals == 0) return Refused(E_FAIL);
   String key(Trim(item.substr(0, equals)));
   std::u16string_view text = Trim(item.substr(equals + 1));
   Variant value;
@@ -210,7 +210,7 @@ std::optional<String> ServersOfConnection(IPropertySet* properties) {
 }
 
 HRESULT HidePassword(IPropertySet* properties) {
-  if (!properties) return E_INVALIDARG;
+  if (!properties) return Refused(E_INVALIDARG);
   return Guard([&] {
     Variant password, encrypted;
     if (properties->GetProperty(kPassword, password.Out()) != S_OK) return S_OK;
@@ -225,7 +225,7 @@ HRESULT HidePassword(IPropertySet* properties) {
 }
 
 HRESULT OpenPassword(IPropertySet* properties) {
-  if (!properties) return E_INVALIDARG;
+  if (!properties) return Refused(E_INVALIDARG);
   return Guard([&] {
     Variant encrypted;
     if (properties->GetProperty(kEncryptedPassword, encrypted.Out()) != S_OK) return S_OK;
@@ -250,7 +250,7 @@ HRESULT SaveConnection(IStream* stream, IPropertySet* properties) {
 HRESULT LoadConnection(IStream* stream, IPropertySet** out) {
   HRESULT hr = LoadObject(stream, IPropertySet::kIid, reinterpret_cast<void**>(out));
   if (Failed(hr)) return hr;
-  if (!*out) return E_FAIL;
+  if (!*out) return Refused(E_FAIL);
   OpenPassword(*out);  // another user's stays encrypted
   return S_OK;
 }

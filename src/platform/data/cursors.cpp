@@ -138,7 +138,7 @@ HRESULT CursorBase::FindField(const char16_t* name, int32_t* out) {
 HRESULT CursorBase::GetFields(IFields** out) { return info_->fields.CopyTo(out); }
 
 HRESULT CursorBase::NextRow(IRow** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   return E_NOTIMPL;
 }
@@ -151,7 +151,7 @@ CReadCursor::CReadCursor(CTable* table, PageReader reader, bool recycling, bool 
       updates_(updates) {}
 
 HRESULT CReadCursor::NextRow(IRow** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   std::lock_guard guard(lock_);
   if (ended_ != S_OK) return ended_;
@@ -188,9 +188,9 @@ HRESULT CReadCursor::NextRow(IRow** out) {
 }
 
 HRESULT CReadCursor::UpdateRow(IRow* row) {
-  if (!updates_) return E_NOTIMPL;
+  if (!updates_) return Refused(E_NOTIMPL);
   ComPtr<IStoredValues> stored = QueryFor<IStoredValues>(row);
-  if (!stored) return E_INVALIDARG;
+  if (!stored) return Refused(E_INVALIDARG);
   return Guard([&] {
     Store& store = table_->store();
     StoreLock lock(store);
@@ -215,7 +215,7 @@ ComPtr<IStoredValues> CInsertCursor::CopyOf(IRowBuffer* row) {
 
 HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
   if (identifier) VariantInit(identifier);
-  if (!row) return E_INVALIDARG;
+  if (!row) return Refused(E_INVALIDARG);
   return Guard([&] {
     // A host's own row class may compute its values, under its own locks and from tables of this
     // file, so it is asked before the store is locked.

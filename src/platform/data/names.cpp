@@ -201,7 +201,7 @@ class DatasetName : public ValueObject<Self, Faces..., IName> {
 // Opens the workspace that holds a container's datasets: in a folder the container's own file.
 HRESULT OpenContainer(IWorkspaceName* workspace, IDatasetName* container, IUnknown** out) {
   ComPtr<IName> name = QueryFor<IName>(workspace);
-  if (!name) return E_FAIL;
+  if (!name) return Refused(E_FAIL);
   int32_t type = kFolderWorkspace;
   HRESULT hr = workspace->GetType(&type);
   if (Failed(hr)) return hr;
@@ -210,7 +210,7 @@ HRESULT OpenContainer(IWorkspaceName* workspace, IDatasetName* container, IUnkno
   hr = workspace->GetPath(folder.Out());
   if (Succeeded(hr)) hr = container->GetName(file.Out());
   if (Failed(hr)) return hr;
-  if (!FileSystemPath::IsPlainName(file)) return E_INVALIDARG;
+  if (!FileSystemPath::IsPlainName(file)) return Refused(E_INVALIDARG);
   ComPtr<IWorkspaceFactory> factory;
   ComPtr<IWorkspace> opened;
   hr = CreateInstance(kFileWorkspaceFactoryClass, factory.Out());

@@ -436,7 +436,7 @@ HRESULT CopyPropertySet(IPropertySet* source, IPropertySet** out) {
 }
 
 HRESULT CloneObject(IUnknown* source, IUnknown** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   if (!source) return S_OK;
   if (ComPtr<IClone> clone = QueryFor<IClone>(source)) return clone->Clone(out);

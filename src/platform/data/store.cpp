@@ -183,7 +183,7 @@ CancellableReading::~CancellableReading() { sqlite3_progress_handler(db_, 0, nul
 
 void Transaction::Lose() {
   if (std::exchange(is_lost, true)) return;
-  if (GetErrorInfo(reason.Out()) == S_OK) SetErrorInfo(reason.Get());
+  reason = ComPtr<IErrorInfo>(ErrorOfThread::Own());
 }
 
 void Transaction::CheckKept() const {

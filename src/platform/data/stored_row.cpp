@@ -45,11 +45,11 @@ void RowValues::Copy(const Page& page, const Page::Entry& entry) {
 }
 
 HRESULT RowValues::GetValue(int32_t index, VARIANT* out) const {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   VariantInit(out);
-  if (!info_) return E_UNEXPECTED;
+  if (!info_) return Refused(E_UNEXPECTED);
   size_t count = info_->columns.size();
-  if (index < 0 || static_cast<size_t>(index) >= count) return E_INVALIDARG;
+  if (index < 0 || static_cast<size_t>(index) >= count) return Refused(E_INVALIDARG);
   if (const VARIANT* value = FindSet(index)) return VariantCopy(out, value);
   if (!record_) return S_OK;
   const Cell* cells = reinterpret_cast<const Cell*>(record_);
@@ -62,7 +62,7 @@ HRESULT RowValues::GetValue(int32_t index, VARIANT* out) const {
 }
 
 HRESULT RowValues::SetValue(int32_t index, const VARIANT& value) {
-  if (!info_) return E_UNEXPECTED;
+  if (!info_) return Refused(E_UNEXPECTED);
   size_t count = info_->columns.size();
   if (index < 0 || static_cast<size_t>(index) >= count || index == info_->identifier) {
     return E_INVALIDARG;
@@ -87,16 +87,16 @@ void RowValues::MarkStored(int64_t row_id) {
 
 template <class Base>
 HRESULT RowFaces<Base>::GetFields(IFields** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   return values_.info() ? values_.info()->fields.CopyTo(out) : E_UNEXPECTED;
 }
 
 template <class Base>
 HRESULT RowFaces<Base>::GetShape(IGeometry** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
-  if (!values_.info()) return E_UNEXPECTED;
+  if (!values_.info()) return Refused(E_UNEXPECTED);
   if (values_.info()->shape < 0) return S_OK;
   Variant shape;
   HRESULT hr = values_.GetValue(values_.info()->shape, shape.Out());
@@ -108,14 +108,14 @@ HRESULT RowFaces<Base>::GetShape(IGeometry** out) {
 
 template <class Base>
 HRESULT RowFaces<Base>::SetShape(IGeometry* geometry) {
-  if (!values_.info()) return E_UNEXPECTED;
+  if (!values_.info()) return Refused(E_UNEXPECTED);
   if (values_.info()->shape < 0) return S_OK;
   return values_.SetValue(values_.info()->shape, geometry ? Variant(geometry) : Variant());
 }
 
 template <class Base>
 HRESULT RowFaces<Base>::Store() {
-  if (!values_.table()) return E_UNEXPECTED;
+  if (!values_.table()) return Refused(E_UNEXPECTED);
   return Guard([&] {
     CTable& table = *values_.table();
     StoreLock lock(table.store());
@@ -134,7 +134,7 @@ HRESULT RowFaces<Base>::Store() {
 
 template <class Base>
 HRESULT RowFaces<Base>::GetClass(IObjectClass** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = values_.table();
   if (*out) (*out)->AddRef();
   return *out ? S_OK : E_UNEXPECTED;
@@ -142,9 +142,9 @@ HRESULT RowFaces<Base>::GetClass(IObjectClass** out) {
 
 template <class Base>
 HRESULT RowFaces<Base>::HasValueChanged(int32_t index, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = VARIANT_FALSE;
-  if (!values_.info()) return E_UNEXPECTED;
+  if (!values_.info()) return Refused(E_UNEXPECTED);
   if (index < 0 || static_cast<size_t>(index) >= values_.info()->columns.size()) {
     return E_INVALIDARG;
   }

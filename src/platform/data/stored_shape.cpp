@@ -224,7 +224,7 @@ bool AppendStoredShape(const Column& column, IGeometry* shape, std::string* out,
 
 HRESULT ShapeFromStored(std::string_view bytes, ISpatialReference* reference, IGeometry** out) {
   auto stored = SplitShape(bytes);
-  if (!stored) return E_FAIL;
+  if (!stored) return Refused(E_FAIL);
   auto* wkb = reinterpret_cast<const uint8_t*>(stored->wkb.data());
   return Failed(GeometryFromWkb({wkb, stored->wkb.size()}, reference, out)) ? E_FAIL : S_OK;
 }

@@ -54,27 +54,27 @@ HRESULT CTable::FindField(const char16_t* name, int32_t* out) {
 HRESULT CTable::get_Fields(IFields** out) { return Info()->fields.CopyTo(out); }
 
 HRESULT CTable::HasIdentifierField(VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = Info()->identifier >= 0 ? VARIANT_TRUE : VARIANT_FALSE;
   return S_OK;
 }
 
 HRESULT CTable::GetIdentifierFieldName(BSTR* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   TableInfoPtr info = Info();
   return info->identifier < 0 ? E_FAIL : HandOut(info->columns[info->identifier].name, out);
 }
 
 HRESULT CTable::GetShapeFieldName(BSTR* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   TableInfoPtr info = Info();
   return has_shape_ ? HandOut(info->columns[info->shape].name, out) : E_FAIL;
 }
 
 HRESULT CTable::AddIndex(IIndex* index) {
-  if (!index) return E_INVALIDARG;
+  if (!index) return Refused(E_INVALIDARG);
   return Guard([&] {
     BString name;
     VARIANT_BOOL unique = VARIANT_FALSE, ascending = VARIANT_TRUE;
@@ -290,7 +290,7 @@ HRESULT CTable::DeleteRows(IQueryFilter* filter) {
 }
 
 HRESULT CTable::CountRows(IQueryFilter* filter, int32_t* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = 0;
   SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] {
@@ -306,7 +306,7 @@ HRESULT CTable::CountRows(IQueryFilter* filter, int32_t* out) {
 }
 
 HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, ICursor** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   SetErrorInfo(nullptr);
   const HRESULT hr = Guard([&] {
@@ -366,14 +366,14 @@ HRESULT CTable::OpenInsertCursor(VARIANT_BOOL, ICursor** out) {
 
 HRESULT CTable::OpenFeatureUpdateCursor(IQueryFilter* filter, VARIANT_BOOL recycling,
                                         IFeatureCursor** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   ComPtr<ICursor> cursor;
   HRESULT hr = OpenUpdateCursor(filter, recycling, cursor.Out());
   *out = cursor.As<IFeatureCursor>().Detach();
   return hr;
 }
 HRESULT CTable::OpenFeatureInsertCursor(VARIANT_BOOL buffering, IFeatureCursor** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   ComPtr<ICursor> cursor;
   HRESULT hr = OpenInsertCursor(buffering, cursor.Out());
   *out = cursor.As<IFeatureCursor>().Detach();
@@ -384,7 +384,7 @@ HRESULT CTable::OpenFeatureInsertCursor(VARIANT_BOOL buffering, IFeatureCursor**
 
 // From the name, so that it is the same for every copy of the file and after a VACUUM.
 HRESULT CTable::GetRegistrationNumber(int32_t* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   TableInfoPtr info = Info();
   *out = -1;
   if (!info->is_listed) return S_OK;
@@ -427,7 +427,7 @@ HRESULT CTable::GetExtent(IEnvelope** out) {
 }
 
 HRESULT CTable::GetChanges(int64_t* own, int64_t* others) {
-  if (!own || !others) return E_POINTER;
+  if (!own || !others) return Refused(E_POINTER);
   return Guard([&] {
     StoreLock lock(*store_);
     if (!data_version_) data_version_ = store_->Prepare("PRAGMA data_version");
@@ -462,7 +462,7 @@ Bounds CTable::MeasureExtent() {
 HRESULT CTable::GetName(BSTR* out) { return HandOut(Info()->name, out); }
 
 HRESULT CTable::GetWorkspaceName(IWorkspaceName** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   return workspace_ ? workspace_->GetWorkspaceName(out) : S_OK;
 }
@@ -503,7 +503,7 @@ HRESULT CTable::Delete() {
 
 HRESULT CTable::Rename(const char16_t* name) {
   // In a folder the table's name is that of its file, which may be open elsewhere.
-  if (!owner_ || owner_->type == kFolderWorkspace) return E_NOTIMPL;
+  if (!owner_ || owner_->type == kFolderWorkspace) return Refused(E_NOTIMPL);
   return Guard([&] {
     StoreLock lock(*store_);
     String new_name = LocalTableName(ViewOf(name), owner_->user);
@@ -520,14 +520,14 @@ HRESULT CTable::Rename(const char16_t* name) {
 }
 
 HRESULT CTable::GetPrivileges(int32_t* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   bool reads_only = Info()->row_id.empty() || store_->IsReadOnly();
   *out = reads_only ? int32_t{kRead} : kRead | kUpdate | kInsert | kDelete;
   return S_OK;
 }
 
 HRESULT CTable::NeedsSession(VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = VARIANT_TRUE;
   return S_OK;
 }

@@ -125,7 +125,7 @@ HRESULT CWorkspace::GetWorkspaceName(IWorkspaceName** out) {
 }
 
 HRESULT CWorkspace::GetType(int32_t* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = owner_.type;
   return S_OK;
 }
@@ -135,7 +135,7 @@ HRESULT CWorkspace::GetName(BSTR* out) {
 }
 
 HRESULT CWorkspace::GetFullName(IName** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   ComPtr<IWorkspaceName> name;
   HRESULT hr = GetWorkspaceName(name.Out());
   *out = name.As<IName>().Detach();
@@ -145,13 +145,13 @@ HRESULT CWorkspace::GetFullName(IName** out) {
 HRESULT CWorkspace::GetWorkspace(IWorkspace** out) { return ComPtr<IWorkspace>(this).CopyTo(out); }
 
 HRESULT CWorkspace::Clone(IUnknown** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   return E_NOTIMPL;
 }
 
 HRESULT CWorkspace::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = IsSameObject(Identity(), other) ? VARIANT_TRUE : VARIANT_FALSE;
   return S_OK;
 }
@@ -242,7 +242,7 @@ String CWorkspace::DefinitionOf(std::u16string_view locator) const {
 
 template <class Body>
 HRESULT CWorkspace::WithMetadata(int32_t type, const char16_t* name, Body&& body) {
-  if (ViewOf(name).empty()) return E_INVALIDARG;
+  if (ViewOf(name).empty()) return Refused(E_INVALIDARG);
   return Guard([&] {
     const bool is_table = type == kTable;
     if (!store_ && !is_table) return E_NOTIMPL;
@@ -254,7 +254,7 @@ HRESULT CWorkspace::WithMetadata(int32_t type, const char16_t* name, Body&& body
 }
 
 HRESULT CWorkspace::ReadMetadata(int32_t type, const char16_t* name, IPropertySet** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   if (store_ || type != kLocator) {
     return WithMetadata(type, name, [&](Store& store, const String& local) {
@@ -294,7 +294,7 @@ HRESULT CWorkspace::StoreMetadata(int32_t type, const char16_t* name, IPropertyS
 }
 
 HRESULT CWorkspace::CanEditMetadata(int32_t type, const char16_t* name, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = VARIANT_FALSE;
   if (store_ || type != kLocator) {
     return WithMetadata(type, name, [&](Store& store, const String&) {
@@ -317,7 +317,7 @@ HRESULT CWorkspace::DeleteMetadata(int32_t type, const char16_t* name) {
 
 HRESULT CWorkspace::RenameMetadata(int32_t type, const char16_t* old_name,
                                    const char16_t* new_name) {
-  if (ViewOf(new_name).empty()) return E_INVALIDARG;
+  if (ViewOf(new_name).empty()) return Refused(E_INVALIDARG);
   return WithMetadata(type, old_name, [&](Store& store, const String& local) {
     WriteScope write(store, WriteScope::kOneStatement);
     RenameStoredMetadata(store, type, local, ViewOf(new_name));
@@ -368,7 +368,7 @@ HRESULT CWorkspace::QualifyTableName(const char16_t* database, const char16_t* o
 }
 
 HRESULT CWorkspace::SplitTableName(const char16_t* name, BSTR* database, BSTR* owner, BSTR* table) {
-  if (!database || !owner || !table) return E_POINTER;
+  if (!database || !owner || !table) return Refused(E_POINTER);
   std::u16string_view parts[3] = {{}, {}, ViewOf(name)};
   if (owner_.type == kEnterpriseDatabase) {
     parts[1] = TakeOwner(&parts[2]);
@@ -410,9 +410,9 @@ HRESULT CWorkspace::QualifyColumnName(const char16_t* table, const char16_t* col
 }
 
 HRESULT CWorkspace::GetSpecialCharacter(int32_t which, BSTR* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
-  if (which != kOpeningQuote && which != kClosingQuote) return E_INVALIDARG;
+  if (which != kOpeningQuote && which != kClosingQuote) return Refused(E_INVALIDARG);
   return HandOut(u"\"", out);
 }
 
@@ -420,7 +420,7 @@ HRESULT CWorkspace::GetSpecialCharacter(int32_t which, BSTR* out) {
 
 template <class Body>
 HRESULT CWorkspace::WithStore(Body&& body) {
-  if (!store_) return E_NOTIMPL;
+  if (!store_) return Refused(E_NOTIMPL);
   return Guard([&] {
     StoreLock lock(*store_);
     body(*store_);
@@ -434,7 +434,7 @@ HRESULT CWorkspace::StopEditing(VARIANT_BOOL save) {
   return WithStore([&](Store& store) { store.StopSession(save); });
 }
 HRESULT CWorkspace::IsEditing(VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = VARIANT_FALSE;
   return WithStore([&](Store& store) { *out = store.HasSession() ? VARIANT_TRUE : VARIANT_FALSE; });
 }
@@ -458,13 +458,13 @@ HRESULT CWorkspace::QualifyTable(const char16_t* table, BSTR* out) {
 }
 
 HRESULT CWorkspace::IsConnectedUser(const char16_t* owner, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = CompareNoCase(ViewOf(owner), owner_.user) == 0 ? VARIANT_TRUE : VARIANT_FALSE;
   return S_OK;
 }
 
 HRESULT CWorkspace::GetClientHandle(QO_Connection** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = &client_;
   return S_OK;
 }
@@ -594,12 +594,12 @@ HRESULT CreateCadWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) 
 }
 
 HRESULT CreateWorkspaceFactory(const GUID& clsid, IWorkspaceFactory** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   const GUID factories[] = {kFolderWorkspaceFactoryClass,   kFileWorkspaceFactoryClass,
                             kPersonalWorkspaceFactoryClass, kEnterpriseWorkspaceFactoryClass,
                             kOdunarWorkspaceFactoryClass,   kCadWorkspaceFactoryClass};
-  if (std::ranges::find(factories, clsid) == std::end(factories)) return E_NOINTERFACE;
+  if (std::ranges::find(factories, clsid) == std::end(factories)) return Refused(E_NOINTERFACE);
   return CreateInstance(clsid, out);
 }
 

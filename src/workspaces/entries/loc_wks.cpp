@@ -112,7 +112,7 @@ ComPtr<ILocatorName> LocWks::MakeLocatorName(const LocInfoBase& entry) {
 }
 
 HRESULT LocWks::GetLocatorNames(int32_t kind, const char16_t* category, IEnumLocatorName** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   return Run([&] {
     Entries entries = ListEntries(kind, ViewOf(category), /*with_properties=*/false);
@@ -130,7 +130,7 @@ HRESULT LocWks::GetLocatorNames(int32_t kind, const char16_t* category, IEnumLoc
 }
 
 HRESULT LocWks::GetLocators(int32_t kind, const char16_t* category, IEnumLocator** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   return Run([&] {
     LocatorEnumerator::Items locators;
@@ -145,17 +145,17 @@ HRESULT LocWks::GetLocators(int32_t kind, const char16_t* category, IEnumLocator
 }
 
 HRESULT LocWks::GetLocatorName(const char16_t* name, ILocatorName** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
-  if (!name) return E_INVALIDARG;
+  if (!name) return Refused(E_INVALIDARG);
   return Run([&] { *out = MakeLocatorName(*GetEntry(LocInfoBase::kAnyType, name)).Detach(); });
 }
 
 template <class I>
 HRESULT LocWks::OpenEntry(int32_t type, const char16_t* name, I** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
-  if (!name) return E_INVALIDARG;
+  if (!name) return Refused(E_INVALIDARG);
   return Run([&] {
     return GetEntry(type, name)->Open()->QueryInterface(I::kIid, reinterpret_cast<void**>(out));
   });
@@ -178,7 +178,7 @@ void LocWks::AttachWorkspaceName(IUnknown* locator) {
 }
 
 HRESULT LocWks::HasCompleterFormat(const char16_t*, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = VARIANT_FALSE;
   return E_NOTIMPL;
 }
@@ -194,7 +194,7 @@ void LocWks::CopyBuildProperties(IPropertySet* from, IPropertySet* to) {
 }
 
 HRESULT LocWks::SaveLocator(ILocator* locator) {
-  if (!locator) return E_INVALIDARG;
+  if (!locator) return Refused(E_INVALIDARG);
   return Run([&] {
     CheckCanModify();
     FinishChanges();
@@ -231,7 +231,7 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
 }
 
 HRESULT LocWks::StoreLocator(ILocator* locator, const char16_t* name, IPropertySet* properties) {
-  if (!locator || !name || !properties) return E_INVALIDARG;
+  if (!locator || !name || !properties) return Refused(E_INVALIDARG);
   return Run([&] {
     String owner, bare_name;
     SplitQualifiedName(name, &owner, &bare_name);
@@ -249,7 +249,7 @@ HRESULT LocWks::StoreLocator(ILocator* locator, const char16_t* name, IPropertyS
 }
 
 HRESULT LocWks::DeleteLocator(const char16_t* name) {
-  if (!name) return E_INVALIDARG;
+  if (!name) return Refused(E_INVALIDARG);
   return Run([&] {
     FinishChanges();
     const auto [claim, entry] = ClaimEntry(LocInfoBase::kAnyType, name);
@@ -265,7 +265,7 @@ HRESULT LocWks::DeleteLocator(const char16_t* name) {
 }
 
 HRESULT LocWks::RenameLocator(const char16_t* old_name, const char16_t* new_name) {
-  if (!old_name || !new_name) return E_INVALIDARG;
+  if (!old_name || !new_name) return Refused(E_INVALIDARG);
   return Run([&] {
     const String new_bare_name = CheckOwner(new_name);
     if (CheckOwner(old_name) == new_bare_name) return;

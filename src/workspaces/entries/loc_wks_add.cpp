@@ -121,7 +121,7 @@ struct LocWks::Addition {
 
 HRESULT LocWks::Add(const Addition& addition, ILocator** stored) {
   if (stored) *stored = nullptr;
-  if (addition.name.empty() || !addition.object) return E_INVALIDARG;
+  if (addition.name.empty() || !addition.object) return Refused(E_INVALIDARG);
   const CancelScope scope(addition.tracker);
   return Run([&] {
     ComPtr<ILocator> added = AddObject(addition);
@@ -149,7 +149,7 @@ HRESULT LocWks::AddLocatorStyle(const char16_t* name, ILocatorStyle* style) {
 }
 
 HRESULT LocWks::CopyLocator(const char16_t* name, const char16_t* new_name) {
-  if (!name || !new_name) return E_INVALIDARG;
+  if (!name || !new_name) return Refused(E_INVALIDARG);
   return Run([&] {
     ClaimedEntry source = ClaimEntry(LocInfoBase::kAnyType, name);
     ComPtr<ILocatorImpl> locator = source.entry->Open();

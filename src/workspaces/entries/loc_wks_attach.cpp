@@ -116,7 +116,7 @@ HRESULT LocWks::AttachLocator(ILocator* locator, ITable* table, ITable* input,
                               const char16_t* input_fields, const char16_t* input_key,
                               ITable* output, const char16_t* output_fields,
                               const char16_t* output_key) {
-  if (!locator || !table || !input_fields || !output_fields) return E_INVALIDARG;
+  if (!locator || !table || !input_fields || !output_fields) return Refused(E_INVALIDARG);
   return Run([&] {
     const auto stored = QueryFor<ILocatorImpl>(locator);
     ComPtr<IPropertySet> current, properties;

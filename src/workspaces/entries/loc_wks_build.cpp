@@ -147,7 +147,7 @@ void LocWks::FinishBuild(Build* build) {
 }
 
 HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
-  if (!name) return E_INVALIDARG;
+  if (!name) return Refused(E_INVALIDARG);
   const CancelScope scope(tracker);
   return Run([&] {
     CheckCanModify();
@@ -191,7 +191,7 @@ void LocWks::AddSuggestions(const String& name, ITrackCancel* tracker) {
 }
 
 HRESULT LocWks::BuildSuggestions(const char16_t* name) {
-  if (!name) return E_INVALIDARG;
+  if (!name) return Refused(E_INVALIDARG);
   return Run([&] {
     FinishChanges();
     AddSuggestions(name, nullptr);
@@ -199,7 +199,7 @@ HRESULT LocWks::BuildSuggestions(const char16_t* name) {
 }
 
 HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
-  if (!name) return E_INVALIDARG;
+  if (!name) return Refused(E_INVALIDARG);
   return Run([&] {
     FinishChanges();
     const Entry entry = GetEntry(LocInfoBase::kLocator, name);

@@ -64,7 +64,7 @@ void LocWks::UpdateMetadata(const String& name, const ComPtr<IPropertySet>& meta
 }
 
 HRESULT LocWks::SynchronizeMetadata(const char16_t* name) {
-  if (!name) return E_INVALIDARG;
+  if (!name) return Refused(E_INVALIDARG);
   return Run([&] {
     const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kAnyType, name);
     UpdateMetadata(name, ReadMetadata(name), claimed.entry->Open().Get(), false);
@@ -73,7 +73,7 @@ HRESULT LocWks::SynchronizeMetadata(const char16_t* name) {
 
 // What only describes a locator to people goes into its definition, when it has one.
 HRESULT LocWks::PutMetadata(const char16_t* name, IPropertySet* metadata) {
-  if (!name || !metadata) return E_INVALIDARG;
+  if (!name || !metadata) return Refused(E_INVALIDARG);
   return Guard([&] {
     ComPtr<IXMLDOMNode> definition;
     if (Succeeded(LocatorMetadata::GetDocumentElement(metadata, definition.Out()))) {
@@ -89,7 +89,7 @@ HRESULT LocWks::PutMetadata(const char16_t* name, IPropertySet* metadata) {
 
 // A failure comes with an empty document, for callers that go on.
 HRESULT LocWks::GetMetadata(const char16_t* name, IPropertySet** out) {
-  if (!name) return E_INVALIDARG;
+  if (!name) return Refused(E_INVALIDARG);
   return GuardOut(out, [&] {
     const MetadataPlace place = FindMetadata(name);
     ComPtr<IWorkspaceMetadata> store = place.workspace.As<IWorkspaceMetadata>();
@@ -101,8 +101,8 @@ HRESULT LocWks::GetMetadata(const char16_t* name, IPropertySet** out) {
 }
 
 HRESULT LocWks::GetMetadataFlag(const char16_t* name, VARIANT_BOOL* can_edit) {
-  if (!name) return E_INVALIDARG;
-  if (!can_edit) return E_POINTER;
+  if (!name) return Refused(E_INVALIDARG);
+  if (!can_edit) return Refused(E_POINTER);
   *can_edit = VARIANT_FALSE;
   return Guard([&] {
     const MetadataPlace place = FindMetadata(name);
@@ -114,18 +114,18 @@ HRESULT LocWks::GetMetadataFlag(const char16_t* name, VARIANT_BOOL* can_edit) {
 // ---- Names of index tables ---------------------------------------------------------------------
 
 HRESULT LocWks::GetIndexTableNames(IEnumBSTR** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   return S_OK;
 }
 
 HRESULT LocWks::GetIndexTableName(const char16_t* name, BSTR* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   return HandOut(String(ViewOf(name)) + u"_lox", out);
 }
 
 HRESULT LocWks::GetIndexTableNameForLocator(const char16_t* name, BSTR* out) {
-  if (!name) return E_INVALIDARG;
+  if (!name) return Refused(E_INVALIDARG);
   return GuardOut(out, [&] {
     ComPtr<ISqlSyntax> syntax = GetWorkspace().As<ISqlSyntax>();
     if (!syntax) return GetIndexTableName(MakeValidName(name).c_str(), out);
@@ -138,13 +138,13 @@ HRESULT LocWks::GetIndexTableNameForLocator(const char16_t* name, BSTR* out) {
 }
 
 HRESULT LocWks::GetMaxNameLength(int32_t* units) {
-  if (!units) return E_POINTER;
+  if (!units) return Refused(E_POINTER);
   *units = 256;
   return S_OK;
 }
 
 HRESULT LocWks::SplitName(const char16_t* qualified_name, BSTR* owner, BSTR* name) {
-  if (!owner || !name) return E_POINTER;
+  if (!owner || !name) return Refused(E_POINTER);
   *owner = *name = nullptr;
   return Guard([&] {
     String owner_text, name_text;

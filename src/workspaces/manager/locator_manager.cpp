@@ -89,7 +89,7 @@ HRESULT LocatorManager::GetLocatorWorkspaceFromPath(const char16_t* path, ILocat
 
 HRESULT LocatorManager::GetServerLocatorWorkspace(IServerConnection* server,
                                                   ILocatorWorkspace** out) {
-  if (!server || !out) return E_POINTER;
+  if (!server || !out) return Refused(E_POINTER);
   *out = nullptr;
   ComPtr<IServerLocators> locators;
   HRESULT hr = CreateInstance(kServerLocatorsClass, locators.Out());
@@ -103,8 +103,8 @@ HRESULT LocatorManager::GetServerLocatorWorkspace(IServerConnection* server,
 HRESULT LocatorManager::CopyLocator(ILocatorName* name, ILocatorWorkspace* target,
                                     VARIANT_BOOL* move, const char16_t* keyword,
                                     ITrackCancel* tracker) {
-  if (!name || !target) return E_INVALIDARG;
-  if (!move) return E_POINTER;
+  if (!name || !target) return Refused(E_INVALIDARG);
+  if (!move) return Refused(E_POINTER);
   return Guard([&] {
     ComPtr<ILocatorWorkspaceName> source_name, target_name;
     ComPtr<ILocatorWorkspace> source;
@@ -152,7 +152,7 @@ HRESULT LocatorManager::CopyLocator(ILocatorName* name, ILocatorWorkspace* targe
 HRESULT LocatorManager::CopyLocatorWithProgress(ILocatorName* name, ILocatorWorkspace* target,
                                                 VARIANT_BOOL* move, const char16_t* keyword,
                                                 IStepProgressor* progressor) {
-  if (!move || !name) return E_INVALIDARG;
+  if (!move || !name) return Refused(E_INVALIDARG);
   if (!progressor) return CopyLocator(name, target, move, keyword, nullptr);
   return Guard([&] {
     BString text;
@@ -181,7 +181,7 @@ HRESULT LocatorManager::PackageLocator(ILocatorName* name, const char16_t* folde
                                        IServerContext* server, ITrackCancel* tracker,
                                        IEnumLocatorName** packaged) {
   if (packaged) *packaged = nullptr;
-  if (!folder) return E_INVALIDARG;
+  if (!folder) return Refused(E_INVALIDARG);
   return Guard([&] {
     auto names = Vrel::PackageLocator(
         name, folder, {version_folder != 0, copy != 0, server, nullptr, tracker}, *this);
@@ -194,7 +194,7 @@ HRESULT LocatorManager::PackageLocatorInGeometry(ILocatorName* name, IGeometry* 
                                                  IServerContext* server, ITrackCancel* tracker,
                                                  IEnumBSTR** packaged) {
   if (packaged) *packaged = nullptr;
-  if (!folder) return E_INVALIDARG;
+  if (!folder) return Refused(E_INVALIDARG);
   return Guard([&] {
     StringArray texts;
     for (const ComPtr<ILocatorName>& each :
@@ -240,7 +240,7 @@ HRESULT LocatorManager::CopyCompositeParticipants(ILocatorName* name, IServerCon
 // ---- Tables that were matched ------------------------------------------------------------------
 
 HRESULT LocatorManager::HasLocatorAttached(IUnknown* table, VARIANT_BOOL* out) {
-  if (!table || !out) return E_POINTER;
+  if (!table || !out) return Refused(E_POINTER);
   *out = VARIANT_FALSE;
   const auto name = QueryFor<ITableName>(table);
   if (!name) return S_FALSE;
@@ -252,10 +252,10 @@ HRESULT LocatorManager::HasLocatorAttached(IUnknown* table, VARIANT_BOOL* out) {
 }
 
 HRESULT LocatorManager::GetAttachedLocator(IUnknown* table, IAttachedLocator** out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   const auto matched = QueryFor<ITable>(table);
-  if (!matched) return E_INVALIDARG;
+  if (!matched) return Refused(E_INVALIDARG);
   return Guard([&] {
     ComPtr<IPropertySet> record;
     ComPtr<ILocator> locator = OpenLocatorOfMetadata(matched.Get(), this, &record);
@@ -302,7 +302,7 @@ HRESULT LocatorManager::GetPortalDefaultLocators(IEnumLocator** out) {
 // ---- The user's portal -------------------------------------------------------------------------
 
 HRESULT LocatorManager::GetOnlineServiceInfo(IUnknown* object, BSTR* text, BSTR* token) {
-  if (!object || !text || !token) return E_POINTER;
+  if (!object || !text || !token) return Refused(E_POINTER);
   *text = *token = nullptr;
   return Guard([&] {
     String signed_in;

@@ -3,7 +3,8 @@
 #include <string>
 #include <thread>
 
-#include "platform/com/com.h"
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -46,6 +47,47 @@ TEST(ErrorInfoThreads, BelongsToTheThreadThatSetIt) {
   EXPECT_EQ(Take(text), u"");
   EXPECT_EQ(info->GetHelpFile(&text), S_OK);
   EXPECT_EQ(text, nullptr);
+}
+
+// A host's call, with others inside it.
+HRESULT Call(HRESULT hr, const char16_t* own = nullptr) {
+  return Guard([&] {
+    Guard([] { return E_FAIL; });  // what goes wrong on the way takes nothing away
+    if (own) FailWith(hr, own);
+    ComPtr<IErrorInfo> kept;  // as those do that clean up
+    GetErrorInfo(kept.Out());
+    Guard([] { return E_FAIL; });
+    SetErrorInfo(kept.Get());
+    return Guard([&] { return hr; });
+  });
+}
+
+TEST(ErrorInfo, BelongsToTheLastFailure) {
+  const struct {
+    HRESULT second;
+    const char16_t *sentence, *told;
+  } cases[] = {{S_OK, nullptr, u"one"},  // the host asks for something before it reads the reason
+               {E_FAIL, nullptr, u""},
+               {E_FAIL, u"two", u"two"}};
+  for (const auto& each : cases) {
+    EXPECT_EQ(Call(E_FAIL, u"one"), E_FAIL);
+    EXPECT_EQ(Call(each.second, each.sentence), each.second);
+    EXPECT_EQ(TakeErrorText(), each.told);
+  }
+  // A locator keeps the reason why it cannot be opened, and gives it each time.
+  const ComPtr<IErrorInfo> kept = MakeErrorInfo(GUID{}, nullptr, u"kept", nullptr);
+  for (const bool clears : {false, true, false}) {
+    Guard([&] {
+      if (clears) SetErrorInfo(nullptr);
+      SetErrorInfo(kept.Get());
+      return E_FAIL;
+    });
+  }
+  EXPECT_EQ(TakeErrorText(), u"kept");
+  Call(E_FAIL, u"one");
+  IErrorInfo** nowhere = nullptr;
+  EXPECT_EQ(GuardOut(nowhere, [] { return S_OK; }), E_POINTER);
+  EXPECT_EQ(TakeErrorText(), u"");
 }
 
 TEST(ErrorInfo, AListJoinsItsRecords) {

@@ -1,0 +1,149 @@
+// What a host is told of its mistakes. They come one after the other, and no reason of an earlier one
+// may be left over for the next.
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/reverse_geocoding.h"
+#include "library/loaded_library.h"
+#include "library/town_locator.h"
+#include "paths.h"
+#include "platform/com/failure.h"
+#include "platform/data/arrays.h"
+#include "platform/data/names.h"
+#include "platform/data/rows.h"
+
+namespace Vrel {
+
+namespace {
+
+struct Mistake {
+  const char* what;
+  HRESULT code;
+  const char* sentence;  // a part of it; empty: there is none
+  std::function<HRESULT()> make;
+};
+
+TEST(Mistakes, AreToldByTheirOwnReasons) {
+  const SharedFolder folder;
+  PrepareTown(folder);
+  const LoadedLibrary library(VREL_LIBRARY);
+  ComPtr<ILocatorManager> manager;
+  ComPtr<ILocatorWorkspace> town, other_town;
+  ComPtr<ILocator> locator, other;
+  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
+  ASSERT_EQ(S_OK, manager->GetLocatorWorkspaceFromPath((folder / u"town").c_str(), town.Out()));
+  const ComPtr<ILocator> style = OpenTownStyle(manager.Get(), folder);
+  ASSERT_EQ(S_OK, town->AddLocator(u"Town", style.Get(), nullptr, nullptr, locator.Out()));
+  const auto addresses = locator.As<IAddressGeocoding>();
+  const auto candidates = locator.As<IAddressCandidates>();
+  const auto places = locator.As<IReverseGeocoding>();
+
+  const auto files = CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass);
+  const String file = folder / u"town/streets.gpkg";
+  ComPtr<IWorkspace> database, other_database;
+  ComPtr<ITable> streets, none;
+  ASSERT_EQ(S_OK, files->OpenFromPath(file.c_str(), 0, database.Out()));
+  ASSERT_EQ(S_OK, database.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
+  ComPtr<IFields> fields;
+  streets->get_Fields(fields.Out());
+
+  const auto request = [](const char16_t* name, const Variant& value) {
+    ComPtr<IPropertySet> set = NewPropertySet();
+    set->SetProperty(u"Line", Variant(u"120 N Main St"));
+    set->SetProperty(name, value);
+    return set;
+  };
+  const auto point = CreateObject<IPoint>(kPointClass);
+  ComPtr<ISpatialReference> wgs84;
+  ASSERT_EQ(S_OK, MakeSpatialReference(kWgs84Text, wgs84.Out()));
+  point->SetSpatialReference(wgs84.Get());
+  ComPtr<IPropertySet> answer;
+  ComPtr<IArray> rows;
+
+  const Mistake mistakes[] = {
+      {"a name that is not there", kLocatorNotFound, "A locator with this name does not exist",
+       [&] { return town->GetLocator(u"Twon", other.Out()); }},
+      {"a file that is there", E_FAIL, "streets.gpkg exists already",
+       [&] { return CreateWorkspaceFile(file.c_str()); }},
+      {"no name", E_INVALIDARG, "", [&] { return town->GetLocator(nullptr, other.Out()); }},
+      {"a missing folder", E_FAIL, "There is no folder",
+       [&] {
+         return manager->GetLocatorWorkspaceFromPath((folder / u"twon").c_str(), other_town.Out());
+       }},
+      {"a missing file", E_FAIL, "There is no file",
+       [&] { return files->OpenFromPath((folder / u"no.gpkg").c_str(), 0, other_database.Out()); }},
+      {"a missing table", kTableNotFound, "There is no table \"Street\"",
+       [&] { return database.As<ITableStore>()->OpenTable(u"Street", none.Out()); }},
+      {"a table that is there", E_FAIL, "There is a table \"Streets\" already",
+       [&] {
+         return database.As<ITableStore>()->CreateTable(u"Streets", fields.Get(), nullptr, nullptr,
+                                                        nullptr, none.Out());
+       }},
+      {"a name that is taken", kLocatorExists, "A locator with this name already exists",
+       [&] { return town->AddLocator(u"Town", style.Get(), nullptr, nullptr, other.Out()); }},
+      {"a name that is none", kBadLocatorName, "Allowed characters for locator name",
+       [&] { return town->RenameLocator(u"Town", u"a/b"); }},
+      {"a locator that is not there", kLocatorNotFound, "A locator with this name does not exist",
+       [&] { return town->DeleteLocator(u"Twon"); }},
+      {"no address", E_POINTER, "A request needs an address",
+       [&] { return addresses->GeocodeAddress(nullptr, answer.Out()); }},
+      {"a text for a place", E_FAIL, "",
+       [&] {
+         return candidates->FindCandidates(request(u"location", Variant(u"here")).Get(),
+                                           rows.Out());
+       }},
+      {"a place without an address", HRESULT(0x80040217),
+       "cannot find address at the specified location",
+       [&] {
+         point->SetXY(3, 3);
+         return places->ReverseGeocode(point.Get(), VARIANT_FALSE, answer.Out());
+       }},
+      {"no place", E_INVALIDARG, "A request needs an address",
+       [&] { return places->ReverseGeocode(nullptr, VARIANT_FALSE, answer.Out()); }},
+      {"a table without the columns", HRESULT(0x80040653), "The input has no field \"address\"",
+       [&] {
+         return addresses->MatchTable(streets.Get(), u"address", nullptr, streets.Get(), u"Status",
+                                      NewPropertySet().Get(), nullptr);
+       }},
+      {"a condition without its column", E_FAIL, "no such column: town",
+       [&] {
+         const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+         filter->PutWhere(u"town = 'Ulm'");
+         int32_t count = 0;
+         return streets->CountRows(filter.Get(), &count);
+       }},
+      {"no row", E_INVALIDARG, "",
+       [&] {
+         ComPtr<ICursor> cursor;
+         streets->OpenInsertCursor(VARIANT_TRUE, cursor.Out());
+         return cursor->InsertRow(nullptr, nullptr);
+       }},
+      {"a name that is taken already", kLocatorExists, "A locator with this name already exists",
+       [&] { return town->CopyLocator(u"Town", u"town"); }},
+      {"a class that nobody has", CLASS_E_CLASSNOTAVAILABLE, "",
+       [&] {
+         ComPtr<IUnknown> object;
+         return CreateInstance(GUID{1}, object.Out());
+       }},
+      {"coordinates that are none", E_INVALIDARG, "There is no coordinate system \"EPSG:1\"",
+       [&] {
+         ComPtr<ISpatialReference> reference;
+         return MakeSpatialReference(u"EPSG:1", reference.Out());
+       }},
+  };
+  for (const Mistake& each : mistakes) {
+    FailWith(E_FAIL, u"The reason of an earlier mistake.");
+    const HRESULT hr = each.make();
+    const std::string told = ToUtf8(TakeErrorText());
+    EXPECT_EQ(each.code, hr) << each.what;
+    EXPECT_THAT(told, testing::HasSubstr(each.sentence)) << each.what;
+    EXPECT_EQ(told.empty(), !*each.sentence) << each.what;
+  }
+}
+
+}  // namespace
+
+}  // namespace Vrel
