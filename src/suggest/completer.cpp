@@ -5,6 +5,7 @@
 #include <iterator>
 #include <map>
 
+#include "index/access/adapter.h"
 #include "interfaces/engine/definition/configuration.h"
 #include "module/diag/logger.h"
 #include "module/diag/thread.h"
@@ -197,7 +198,7 @@ HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
                         ISpatialReference* reference) {
   if (!definition) return Refused(E_POINTER);
   std::lock_guard guard(lock_);
-  return Guard([&] {
+  return ReadIndex([&] {
     Reset();
     is_embedded_ = true;
     ComPtr<IPropertySet> properties;

@@ -74,7 +74,7 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
   if (!address || !match) return FailWithoutRequest(E_POINTER);
   *match = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
-  return Guard([&] {
+  return Answer([&] {
     ComPtr<IPropertySet> found;
     Check(context_->GeocodeAddress(address, found.Out()));
     String status;
@@ -103,7 +103,7 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
   *out = nullptr;
   const Turn turn(lock_);
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
-  return Guard([&] {
+  return Answer([&] {
     ComPtr<IArray> found;
     Check(context_->FindCandidates(address, threshold, found.Out()));
     const PickedText picked = ReadPickedText(address);
@@ -148,8 +148,8 @@ HRESULT OrimundLocator::DetectIntersection(IPropertySet* address, VARIANT_BOOL* 
   const Turn turn(lock_);
   if (!address || !out) return FailWithoutRequest(E_INVALIDARG);
   *out = VARIANT_FALSE;
-  const HRESULT hr = BeginRequest();
-  return Failed(hr) ? hr : context_->IsIntersection(address, out);
+  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  return Answer([&] { return context_->IsIntersection(address, out); });
 }
 
 HRESULT OrimundLocator::SetIntersectionConnectors(const char16_t* connectors) {
@@ -165,7 +165,7 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
   if (!point || !out) return FailWithoutRequest(point ? E_POINTER : E_INVALIDARG);
   *out = nullptr;
   const Turn turn(lock_);
-  return Guard([&] {
+  return Answer([&] {
     Check(BeginRequest());
     ComPtr<IPoint> copy;  // projecting it must not change the host's point
     double place[2];

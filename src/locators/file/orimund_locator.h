@@ -39,6 +39,7 @@
 #include "interfaces/locators/locator_mem_mgr.h"
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
+#include "locators/base/damaged_index.h"
 #include "locators/base/orimund_locator_base.h"
 #include "locators/batch/batch_request.h"
 #include "locators/file/match_context.h"
@@ -143,6 +144,11 @@ class OrimundLocator
   // Every request calls this first, under the lock: it opens the locator if necessary and takes
   // over its settings. Afterwards `opened_` and `context_` are set.
   HRESULT BeginRequest();
+  // Guard for a request, under the lock: it names the locator whose index is damaged.
+  template <class Body>
+  HRESULT Answer(Body&& body) const {
+    return TellDamagedIndex(Guard(body), name_);
+  }
 
   // The text of a suggestion that was picked, and whose key leads to no record. An answer has to begin
   // with it: the key's area has other streets, too.

@@ -181,7 +181,7 @@ class OrimundLocator::BatchRun {
 };
 
 HRESULT OrimundLocator::MatchBatch(const BatchRequest& request) {
-  return request.Write([&] {
+  const HRESULT hr = request.Write([&] {
     Check(CheckLocatorValid());
     const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
     BatchRun run(this, request.tracker);
@@ -189,6 +189,8 @@ HRESULT OrimundLocator::MatchBatch(const BatchRequest& request) {
     const TrackCancelHelper progress = request.ShowProgress();
     return run.Match(!request.by_key && UsesThreads(request.input, request.output));
   });
+  const Turn turn(lock_);
+  return TellDamagedIndex(hr, name_);
 }
 
 // Only folders hold locators that many threads may read.

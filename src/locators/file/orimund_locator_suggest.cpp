@@ -144,7 +144,7 @@ HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
   if (!request || !out) return E_POINTER;
   *out = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
-  return Guard([&] {
+  return Answer([&] {
     if (!GetCompleter()) return E_NOTIMPL;
     const ComPtr<IPropertySet> own = ProjectLocation(request, opened_->reference.Get());
     ComPtr<IArray> rows;

@@ -125,6 +125,48 @@ TEST(Suggestions, LeadFromTheFirstLettersToTheHouse) {
   }
 }
 
+// Whichever byte of the file has changed: they are all there, or the locator says that they cannot be
+// read.
+TEST(Suggestions, AreNeverFewerInADamagedFile) {
+  Town town;
+  const ClassForTest<Completer, kCompleterClass> completers;
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  const String file = town.folder / u"Streets.lox";
+  const auto ask = [&] {
+    std::string answers;
+    const auto completer = town.OpenAs<ICompleter>();
+    for (const char16_t* text : {u"120 n ma", u"2 springfield elm"}) {
+      ComPtr<IArray> rows;
+      if (Failed(completer->Suggest(NewRequest({{u"text", text}}).Get(), rows.Out()))) {
+        return ToUtf8(TakeErrorText());
+      }
+      answers += std::to_string(CountOf(rows.Get())) + " found; ";
+    }
+    return answers;
+  };
+  const std::string all = "1 found; 1 found; ";
+  ASSERT_EQ(ask(), all);
+  std::string index;
+  ASSERT_TRUE(ReadWholeFile(file, &index));
+  std::vector<size_t> places;  // the gaps behind its small parts are zeros
+  for (size_t at = 0; at < index.size(); ++at) {
+    if (index[at]) places.push_back(at);
+  }
+  int told = 0;
+  for (size_t i = 0; i < places.size(); i += places.size() / 40 + 1) {
+    const size_t at = places[i];
+    std::string damaged = index;
+    damaged[at] ^= 0x55;
+    ASSERT_TRUE(WriteWholeFile(file, damaged));
+    const std::string answer = ask();
+    told += answer != all;
+    EXPECT_THAT(answer,
+                testing::AnyOf(all, testing::HasSubstr("The index of the locator \"Streets\"")))
+        << at;
+  }
+  EXPECT_GT(told, 5);
+}
+
 // The address to which the only suggestion leads.
 String Pick(FileLocators* town, const String& typed) {
   ComPtr<IArray> rows;
