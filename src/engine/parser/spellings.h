@@ -23,6 +23,8 @@ class LetterSpellings {
 
   // Upper-cased, single letters first; none when the strategy fails.
   const StringArray& Of(char16_t unit);
+  // How many letters a word has at most in which no error is forgiven.
+  size_t spared() const { return static_cast<size_t>(position_); }
 
  private:
   const ComPtr<ISearchStrategy> strategy_;

@@ -108,6 +108,24 @@ TEST(WordTrieTest, FindsOtherSpellings) {
   EXPECT_EQ(trie.Find(u"NE", spellings.get()), WordTrie::kNoKey);
 }
 
+TEST(WordTrieTest, FindsWordsWithOneTypingError) {
+  WordTrie trie;
+  for (const char16_t* key : {u"Street", u"State Road", u"Rd"}) trie.Add(key);
+  trie.Build();
+  const auto finds = [&](std::u16string_view text) {
+    bool found = false;
+    trie.FindMisspelt(text, 3, [&](size_t length, int32_t) { found |= length == text.size(); });
+    return found;
+  };
+  for (const char16_t* text : {u"street", u"Steet", u"Sttreet", u"Strete", u"Strent", u"Stree",
+                               u"Streett", u"treet", u"Tsreet", u"Sate  Road", u"Rd"}) {
+    EXPECT_TRUE(finds(text)) << ToUtf8(text);
+  }
+  for (const char16_t* text : {u"Stet", u"Sret", u"Rdd", u"R", u"Street5", u"", u"5treet"}) {
+    EXPECT_FALSE(finds(text)) << ToUtf8(text);
+  }
+}
+
 // ---- Alias lists -------------------------------------------------------------------------------
 
 SynonymDict Aliases(const std::vector<StringArray>& groups, bool use_separators = true) {
