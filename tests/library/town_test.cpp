@@ -506,6 +506,23 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 Qrchard Ln, Larkhaven", "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
            {"120 Orchard Ln, Larkhavn", "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
            {"1120 Oldpost Rd, Lark Haven", "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
+           {"Elm Steet & Harbor Road, Larkhaven",
+            "M StreetInt Elm St & Harbor Rd, Larkhaven, ME 04998"},
+           {"120 Norht Main Steet, Larkhaven",
+            "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
+           {"12 ElmSt, Larkhaven, Mian 04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           // A street and its town between any other words.
+           {"Ship to: 12 Elm St / Larkhaven / ME / call first",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"Larkhaven, ME; Jane Doe; 00012 Elm St; blue door",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12.0 Elm Street (side door), Larkhaven [tel. 207-555-0142]",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St (side door), Bangor, ME", "U"},
+           {"12 Elm St near Bangor", "U"},
+           // The post office's town.
+           {"120 N Main St, Otter Cove, ME 04999",
+            "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            // Two streets of one name: in two towns, and in one.
            {"20 Main St, Otter Cove", "M StreetAddress 20 Main St, Otter Cove, ME 04997"},
            {"12 Mill Ln, Larkhaven", "T StreetAddress 12 Mill Ln, Larkhaven, ME 04998"},
