@@ -68,6 +68,7 @@ class TableTest : public CompositeTest, public testing::WithParamInterface<bool>
   static inline const std::map<String, String> kColumns = {{u"Status", u"Status"},
                                                            {u"Loc_name", u"Who"},
                                                            {u"Match_addr", u"Found"},
+                                                           {u"Addr_type", u"Type"},
                                                            {u"Shape", u"Place"}};
   static inline const std::initializer_list<FieldRow> kOutput = {{u"Match_addr", kFieldText, 20},
                                                                  {u"Status", kFieldText, 1},
@@ -126,6 +127,29 @@ TEST_P(TableTest, EachAddressGetsTheAnswerOfASingleRequest) {
   for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
   EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
   EXPECT_EQ(Expected(1), "1|M|Streets|1, Ulm|8.983153 47.353705");
+}
+
+TEST_P(TableTest, AMatchOfATypeThatIsNotAllowedIsNone) {
+  for (const String& name : kNames) {
+    At(name.c_str()).output.push_back(NewField(u"Addr_type", kFieldText, 20));
+    At(name.c_str()).find = [find = At(name.c_str()).find, name](IPropertySet* request) {
+      const Answers found = find(request);
+      for (const auto& match : found) match->SetProperty(u"Addr_type", Variant(name));
+      return found;
+    };
+  }
+  DefineAll();
+  ASSERT_EQ(S_OK, composite->SetAllowedAddressTypes(u"Points"));
+  const auto answered = MakeObject<Answered>(MakeFields({{u"Match_addr", kFieldText, 20},
+                                                         {u"Status", kFieldText, 1},
+                                                         {u"Who", kFieldText, 40},
+                                                         {u"Found", kFieldText, 100},
+                                                         {u"Type", kFieldText, 20},
+                                                         {u"Place", kFieldGeometry}}));
+  ASSERT_EQ(S_OK, Run(Addresses(3), answered));
+  EXPECT_THAT(answered->rows,
+              testing::UnorderedElementsAre("0|M|Points|0, Ulm|Points|10.000000 48.000000",
+                                            "1|U||||", "2|U||||"));
 }
 
 // A request in between would set them anew.

@@ -197,7 +197,7 @@ bool CBatchGeocodingDispatcherBase::IsAccepted(const CMemRowInfo& row, ResultRow
   const CAllowedAddressTypesCollection* allowed = batch_->setup().allowed_types;
   const bool has_type = fields.type >= 0 && (*answer)[fields.type].Kind() == VT_BSTR;
   if (has_type && allowed && !allowed->IsAllowed(type)) {
-    if (fields.status >= 0) (*answer)[fields.status] = u"U";
+    *answer = batch_->unmatched();
     return false;
   }
   return is_matched;
@@ -239,7 +239,7 @@ bool IsAddressLevelAddrType(std::u16string_view type) {
 
 void CBatchGeocodingDispatcherComposite::Route(CMemRowInfo* row, ResultRow answer) {
   if (!answer.empty()) row->best = std::move(answer);
-  // Also the last answer is judged: one of a type that is not allowed becomes "U".
+  // Also the last answer is judged: one of a type that is not allowed is none.
   const bool is_accepted = IsAccepted(*row, &row->best);
   if (is_accepted || row->services[CMemRowInfo::kCountry].AreAsked()) return Finish(row);
   SendToNext(row, CMemRowInfo::kCountry);

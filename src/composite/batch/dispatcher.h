@@ -59,8 +59,9 @@ class CBatchGeocodingDispatcherBase {
 
   // ---- What an answer is worth -----------------------------------------------------------------
 
-  // Whether the answer is a match of an allowed type; an answer of another type becomes "U". So
-  // does a whole country for an address that says more than its country code: `is_country_only`.
+  // Whether the answer is a match of an allowed type; an answer of another type becomes that of a row
+  // without a match. A whole country for an address that says more than its country code gets "U":
+  // `is_country_only`.
   bool IsAccepted(const CMemRowInfo& row, ResultRow* answer, bool* is_country_only = nullptr);
   // 1 when the first one is better, -1 for the second one, 0 for neither. Accepted beats not
   // accepted, a place within a country beats the country, an address beats a place; then the score
