@@ -14,6 +14,7 @@
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/locators/setting_changes.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "locators/base/locator_setting.h"
 
@@ -22,7 +23,7 @@ namespace Vrel {
 class ForwardingLocator
     : public WithSettings<Unknown, ILocator, IAddressGeocoding, IMapExtentSupport,
                           IGeocodingProperties, IAddressCandidates2, ISingleLineAddressInput,
-                          ILocatorImpl, IReverseGeocoding> {
+                          ILocatorImpl, IReverseGeocoding, ISettingChanges> {
  public:
   HRESULT GetName(BSTR* out) override { return Get(&ILocator::GetName, out); }
   HRESULT GetDescription(BSTR* out) override { return Get(&ILocator::GetDescription, out); }
@@ -45,6 +46,11 @@ class ForwardingLocator
   }
   HRESULT SetProperties(IPropertySet* properties) override {
     return properties ? Forward(&ILocatorImpl::SetProperties, properties) : E_INVALIDARG;
+  }
+
+  uint64_t CountSettingChanges() override {
+    const auto changes = QueryFor<ISettingChanges>(locator_.Get());
+    return changes ? changes->CountSettingChanges() : 0;
   }
 
   HRESULT GetAddressFields(IFields** out) override {

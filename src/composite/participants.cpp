@@ -506,22 +506,18 @@ bool CompositeLocator::SetOnParticipant(const SharedSettings& settings, WL* part
   return is_done && Succeeded(status);
 }
 
-// Hosts and other composites can change a participant, too. So it gets the settings again when its
-// own or the composite's have changed since the last time, or when somebody else was changing it
-// meanwhile.
+// Hosts and other composites can change a participant, too. So it gets the settings until a time when
+// nothing changes any more, neither by this nor by others.
 void CompositeLocator::HandSettings() {
   const uint64_t own_changes = CountSettingChanges();
   SharedSettings settings;
   for (const auto& participant : setup_.participants) {
-    const uint64_t before = participant->CountSettingChanges();
-    const bool is_counted = own_changes != 0 && before != 0;
-    if (is_counted && participant->settings_handed == std::pair(own_changes, before)) continue;
+    const std::pair before(own_changes, participant->CountSettingChanges());
+    const bool is_counted = before.first != 0 && before.second != 0;
+    if (is_counted && participant->settings_handed == before) continue;
     if (settings.empty()) settings = ReadSharedSettings();
-    const uint64_t others = before - changes_by_thread_;
-    const bool is_done = SetOnParticipant(settings, participant.get());
-    const uint64_t after = participant->CountSettingChanges();
-    const bool is_alone = after - changes_by_thread_ == others;
-    participant->settings_handed = {is_done && is_alone ? own_changes : 0, after};
+    participant->settings_handed = {};
+    if (SetOnParticipant(settings, participant.get())) participant->settings_handed = before;
   }
 }
 

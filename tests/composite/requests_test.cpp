@@ -663,6 +663,7 @@ TEST_P(Requests, SettingsAreHandedOnWhenSomebodyHasChangedThem) {
   const auto expect = [&](double expected, const char* after) {
     Geocode({});
     EXPECT_EQ(distance, expected) << after;
+    Geocode({});  // finds what the handing itself has changed
     At(u"Points").distances_set = 0;
     Geocode({});
     EXPECT_EQ(At(u"Points").distances_set, 0) << after << ": nothing has changed since";

@@ -44,12 +44,8 @@ class CLocatorPerformancePropertiesImplMixin : public ILocatorPerformancePropert
   std::atomic<bool> share_data_managers_ = false;
   std::atomic<bool> skip_suggestion_setup_ = false;
   // To be called after each change, also of the locator's other settings.
-  void CountSettingChange() {
-    ++setting_changes_;
-    ++changes_by_thread_;
-  }
+  void CountSettingChange() { ++setting_changes_; }
   std::atomic<uint64_t> setting_changes_ = 1;
-  static inline thread_local uint64_t changes_by_thread_ = 0;  // on all locators
 
  private:
   template <class T>
