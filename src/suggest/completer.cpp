@@ -1,6 +1,7 @@
 #include "suggest/completer.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <iterator>
 #include <map>
@@ -18,6 +19,8 @@
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
+#include "platform/system/files.h"
+#include "platform/system/process.h"
 
 namespace Vrel {
 
@@ -139,20 +142,28 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
         if (log) log->Log("Couldn't load country priorities!", Geocoding::kLogCritical);
       }
     }
-    // The destructor of the list waits for all threads, which read the settings of this function.
-    std::vector<CRefHandle<CThread>> threads;
-    for (const CGGCompleter::Settings& participant : participants) {
-      CGGCompleter* engine = &engines_.emplace_back();
-      Check(CThread::Start([engine, &participant,
-                            log] { return engine->Init(participant, log) ? S_OK : E_UNEXPECTED; },
-                           &threads.emplace_back()));
+    while (engines_.size() < participants.size()) engines_.emplace_back();
+    std::vector<HRESULT> results(participants.size(), S_OK);
+    std::atomic<size_t> next = 0;
+    std::atomic<bool> has_failed = false;
+    const auto open = [&] {
+      for (size_t i; !has_failed && (i = next++) < participants.size();) {
+        results[i] =
+            Guard([&] { return engines_[i].Init(participants[i], log) ? S_OK : E_UNEXPECTED; });
+        if (Failed(results[i])) has_failed = true;
+      }
+      return S_OK;
+    };
+    {
+      // The destructor of the list waits for all threads, which use the variables above.
+      std::vector<CRefHandle<CThread>> threads(
+          std::min<size_t>(participants.size(), ProcessorCount()));
+      for (CRefHandle<CThread>& thread : threads) Check(CThread::Start(open, &thread));
     }
-    for (const CRefHandle<CThread>& thread : threads) thread->Join();
-    for (size_t i = 0; i < threads.size(); ++i) {
-      const HRESULT status = threads[i]->Result();
-      if (Succeeded(status)) continue;
-      throw StatusError{FailWith(status, u"The suggestions in " + participants[i].path +
-                                             u" cannot be read. " + engines_[i].GetFailure())};
+    for (size_t i = 0; i < participants.size(); ++i) {
+      if (Succeeded(results[i])) continue;
+      throw StatusError{FailWith(results[i], u"The suggestions in " + participants[i].path +
+                                                 u" cannot be read. " + engines_[i].GetFailure())};
     }
   });
   if (log) log->LogValue("Completer.hrInit", result, Geocoding::kLogAboveNormal);
@@ -167,6 +178,8 @@ std::vector<CGGCompleter::Settings> Completer::ReadSettings(const Settings& sett
   if (count < 1) throw StatusError{E_UNEXPECTED};
   default_rows_ = 5;
   most_rows_ = 50;
+  constexpr size_t kMostUses = 300;
+  std::map<String, size_t> uses;  // of each index
   for (int32_t i = 0; i < count; ++i) {
     ComPtr<IUnknown> item;
     Check(settings.participants->Element(i, item.Out()));
@@ -174,6 +187,13 @@ std::vector<CGGCompleter::Settings> Completer::ReadSettings(const Settings& sett
     if (!set) continue;
     CGGCompleter::Settings participant;
     if (Succeeded(GetPropertyAsString(set.Get(), u"CL.Locator", &participant.path))) {
+      String place;  // a folder has many paths
+      if (GetFileIdentity(participant.path, &place) && ++uses[place] > kMostUses) {
+        throw StatusError{
+            FailWith(E_INVALIDARG, Format(u"The suggestions in %s are named more than %d "
+                                          u"times.",
+                                          participant.path, kMostUses))};
+      }
       GetPropertyAsString(set.Get(), u"ConfigPath", &participant.config_folder);
       GetPropertyAsString(set.Get(), u"Category", &participant.category);
       GetPropertyAsULong(set.Get(), u"CategoryRank", &participant.ranks.categories, kNoId);

@@ -156,6 +156,10 @@ TEST_F(Places, AreNotSuggestedByHalfALocator) {
   EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings().Get()));
   const std::string path = ToUtf8(second_.Path());
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(path.substr(path.rfind('/'))));
+  // A small file could name one index very often.
+  const Variant names = Variant::Array(MakeTexts(StringArray(301, u"A")));
+  EXPECT_EQ(E_INVALIDARG, locator->SetProperties(LocatorSettings({{u"CL.Locator", names}}).Get()));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("more than 300 times"));
   EXPECT_EQ(E_INVALIDARG, locator->SetProperties(LocatorSettings({{u"DefaultPath", 1}}).Get()));
   EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings({{u"CL.Locator", u"X"}}).Get()));
   ComPtr<IArray> rows;
