@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <limits>
+#include <map>
 
 #include "composite/composite_locator.h"
 #include "composite/participant_settings.h"
@@ -21,6 +22,7 @@
 #include "module/workspaces/workspaces.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
+#include "platform/system/files.h"
 #include "workspaces/entries/locator_enumerators.h"
 
 namespace Vrel {
@@ -32,6 +34,7 @@ constexpr HRESULT kFieldNotFound = static_cast<HRESULT>(0x80040653);
 // Composites may name one another, so a few small files can ask for any number of participants.
 constexpr size_t kDeepest = 32;  // composites within composites, as many as can be copied
 constexpr size_t kMostBelow = 1000;
+constexpr size_t kMostUses = 300;  // of one locator: a broker may name it once for each country
 
 // What this thread is reading: the composite that was asked, a participant of it that is a composite
 // too, and so on.
@@ -39,8 +42,10 @@ struct Reading {
   uint64_t number = 0;                        // of each that a request has begun
   std::vector<CompositeLocator*> composites;  // the outermost first
   size_t below = 0;                           // the participants of all but the outermost
+  std::map<String, size_t> uses;              // of each locator in a folder or file
+  size_t most_uses = 0;
 
-  bool IsTooLarge() const { return below > kMostBelow; }
+  bool IsTooLarge() const { return below > kMostBelow || most_uses > kMostUses; }
 };
 thread_local Reading reading;
 
@@ -54,6 +59,8 @@ class [[nodiscard]] ReadingScope {
     if (reading.composites.empty()) {
       reading.number = ++count;
       reading.below = 0;
+      reading.uses.clear();
+      reading.most_uses = 0;
     }
     reading.composites.push_back(composite);
   }
@@ -185,7 +192,7 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
       open.erase(open.begin() + at);
     } else {
       hr = ReadParticipant(name, *setup, &participant);
-      if (Failed(hr) && !skip_bad) break;
+      if (Failed(hr) && (!skip_bad || reading.IsTooLarge())) break;
     }
     if (participant) setup->participants.push_back(participant);
     hr = S_OK;
@@ -209,6 +216,18 @@ HRESULT CompositeLocator::ReadParticipant(const String& name, const Setup& setup
   if (Failed(hr)) return ReportError(hr, name, u"");
   hr = ReadLongText(properties_.Get(), KeyOf(name, u"LocWks"), &workspace_text);
   if (Failed(hr)) return ReportError(hr, name, locator_name);
+
+  String place, key = locator_name;
+  MakeUpper(&key);
+  if (GetFileIdentity(GetConnectionPath(workspace_text, default_path_), &place)) {
+    reading.most_uses = std::max(reading.most_uses, ++reading.uses[place + u'/' + key]);
+  }
+  if (reading.most_uses > kMostUses) {
+    return FailWith(E_FAIL,
+                    Format(u"The composite locator \"%s\" asks the locator \"%s\" more than "
+                           u"%d times.",
+                           reading.composites[0]->name_, locator_name, kMostUses));
+  }
 
   std::shared_ptr<WL> participant;
   hr = CreateParticipant(properties_.Get(), name, locator_name, workspace_text, &participant);

@@ -155,8 +155,8 @@ TEST_F(Participants, CompositesWithinCompositesAreLimited) {
     EXPECT_EQ(ask(9, 9, skips_bad), "U");
     EXPECT_EQ(At(u"Points").opened, 256);
     EXPECT_EQ(ask(12, 12, skips_bad), "80004005");
-    EXPECT_LE(At(u"Points").opened, 1001);
-    EXPECT_THAT(ErrorText(), HasSubstr("below \"Town\" have more than 1000 participants"));
+    EXPECT_LE(At(u"Points").opened, 300);
+    EXPECT_THAT(ErrorText(), HasSubstr("more than 300 times"));
     EXPECT_EQ(ask(32, 1, skips_bad), "U");
     EXPECT_EQ(ask(33, 1, skips_bad), "80004005");
     EXPECT_THAT(ErrorText(), HasSubstr("More than 32 composite locators"));
@@ -165,6 +165,35 @@ TEST_F(Participants, CompositesWithinCompositesAreLimited) {
   EXPECT_EQ(ask(10, 1, false, {u"Broken"}), "80040653");
   EXPECT_EQ(At(u"Broken").opened, 1);
   EXPECT_THAT(ErrorText(), HasSubstr("The composite has no field \"Avenue\""));
+}
+
+// A small file could name one large locator very often. There may be one for each county, though.
+TEST_F(Participants, AreManyOnlyWhenTheyDiffer) {
+  StringArray names;
+  for (int i = 0; i < 1001; ++i) names.push_back(Format(u"P%d", i));
+  Store(u"Counties", Definition(names).Get());
+  Use(Definition({u"Counties"}).Get());
+  EXPECT_EQ(Geocode({}), "80004005");
+  EXPECT_THAT(ErrorText(), HasSubstr("below \"Town\" have more than 1000 participants"));
+  names.resize(301);
+  Use(Definition(names).Get());
+  EXPECT_EQ(Geocode({}), "U");
+
+  for (const size_t count : {300, 301}) {
+    names.resize(count);
+    const ComPtr<IPropertySet> definition = Definition(names);
+    for (const String& name : names) {
+      definition->SetProperty((u"CL." + name + u".Name").c_str(), Variant(u"P0"));
+    }
+    definition->SetProperty(u"CL.SkipBadLocators", Variant(true));
+    Use(definition.Get());
+    for (int i = 0; i < 2; ++i) {
+      At(u"P0").opened = 0;
+      EXPECT_EQ(Geocode({}), count == 300 ? "U" : "80004005");
+      EXPECT_LE(At(u"P0").opened, 300);
+    }
+  }
+  EXPECT_THAT(ErrorText(), HasSubstr("asks the locator \"P0\" more than 300 times"));
 }
 
 TEST_F(Participants, ABadAliasEntryKeepsThoseBeforeIt) {
