@@ -6,6 +6,7 @@
 #include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/workspaces/workspaces.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
@@ -19,14 +20,19 @@ namespace {
 
 struct Registry {
   HmCriticalSection lock;
-  std::vector<std::pair<String, ComPtr<LocatorAdapter>>> adapters;
+  struct Entry {
+    String key;
+    ComPtr<ILocatorWorkspace> workspace;
+    ComPtr<LocatorAdapter> adapter;
+  };
+  std::vector<Entry> adapters;
 
   void ReleaseUnused() {
     decltype(adapters) kept, unused;
     const HmAutoLock guard(lock);
     for (auto& each : adapters) {
-      const bool is_used = each.second->AddRef() > 2;
-      each.second->Release();
+      const bool is_used = each.adapter->AddRef() > 2;
+      each.adapter->Release();
       (is_used ? kept : unused).push_back(std::move(each));
     }
     adapters = std::move(kept);
@@ -47,8 +53,10 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
     if (!locator) Check(workspace->GetLocator(locator_name.c_str(), locator.Out()));
     if (!locator) return E_FAIL;
     if (key.empty()) return locator.CopyTo(out);
-    for (const auto& [known, adapter] : registry->adapters) {
-      if (known == key) return adapter.CopyTo(out);
+    for (const Registry::Entry& known : registry->adapters) {
+      if (known.key == key && IsSameLocatorWorkspace(known.workspace.Get(), workspace)) {
+        return known.adapter.CopyTo(out);
+      }
     }
     const ComPtr<LocatorAdapter> adapter = MakeObject<LocatorAdapter>();
     SetErrorInfo(nullptr);
@@ -56,7 +64,7 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
       return ExplainFailure(hr, u"The locator \"" + locator_name +
                                     u"\" cannot be copied, and so it can have no \"Adapter\".");
     }
-    registry->adapters.emplace_back(key, adapter);
+    registry->adapters.push_back({key, ComPtr(workspace), adapter});
     return adapter.CopyTo(out);
   });
 }

@@ -5,7 +5,8 @@
 //   HRESULT hr = LocatorAdapter::GetSharedAdapter(workspace, u"World", u"world", nullptr,
 //                                                 locator.Out());
 //
-// All calls with the same key get the same adapter, whatever locator they name. Requests and
+// All calls with the same key and workspace get the same adapter, whatever locator they name. With
+// the key alone, a broker that came from elsewhere would get the texts of this one's users. Requests and
 // answers are copied into and out of the cache, so a caller may change what it gets.
 //
 // A setting that changes its value, and new properties, empty the cache and reach each copy before
@@ -28,7 +29,7 @@ struct ILocatorWorkspace;
 
 class LocatorAdapter final : public ForwardingLocator {
  public:
-  // The adapter of the key, made on first use, or the locator itself for an empty key. `opened` is
+  // The adapter of the key in the workspace, made on first use, or the locator itself for an empty key. `opened` is
   // taken in place of the workspace's locator when it is there. Adapters live as long as the
   // process. Keys are told apart by letter case.
   static HRESULT GetSharedAdapter(ILocatorWorkspace* workspace, const String& locator_name,

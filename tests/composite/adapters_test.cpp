@@ -235,7 +235,7 @@ TEST_F(LocatorAdapterThreads, MatchesTablesAtOnceWithTheNewestSettings) {
 
 class SharedAdapterTest : public CompositeTest {};
 
-TEST_F(SharedAdapterTest, TheKeyAloneDecidesWhoSharesALocator) {
+TEST_F(SharedAdapterTest, TheKeyAndTheWorkspaceDecideWhoSharesALocator) {
   SlowLocator::Shared* const shared = new SlowLocator::Shared;  // as long as the adapters
   const ComPtr<ILocator> one = NewSlowLocator(shared), other = NewSlowLocator(shared);
   Definition({u"Points"});
@@ -253,6 +253,15 @@ TEST_F(SharedAdapterTest, TheKeyAloneDecidesWhoSharesALocator) {
   EXPECT_EQ(adapter.Get(), get(u"a", other.Get()).Get());
   EXPECT_NE(adapter.Get(), get(u"A", other.Get()).Get());
   EXPECT_EQ(one.Get(), get(u"", one.Get()).Get());
+  // A broker that came from elsewhere may use the same key.
+  CreateFolder(folder / u"sent");
+  ComPtr<ILocatorWorkspace> sent;
+  ComPtr<ILocator> foreign;
+  CreateObject<ILocatorManager>(kLocatorManagerClass)
+      ->GetLocatorWorkspaceFromPath((folder / u"sent").c_str(), sent.Out());
+  EXPECT_EQ(S_OK, LocatorAdapter::GetSharedAdapter(sent.Get(), u"Points", u"a", other.Get(),
+                                                   foreign.Out()));
+  EXPECT_NE(adapter.Get(), foreign.Get());
   BString name;
   get(u"", nullptr)->GetName(name.Out());
   EXPECT_EQ(u"Points", name.Str());

@@ -12,6 +12,8 @@
 #include "platform/data/arrays.h"
 #include "platform/data/class_extensions.h"
 #include "platform/data/names.h"
+#include "platform/data/property_set.h"
+#include "platform/data/server_connection.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"
@@ -59,7 +61,25 @@ bool IsInPersonalGeodatabase(IUnknown* table) {
          factory == kPersonalWorkspaceFactoryClass;
 }
 
+namespace {
+
+// How a workspace reaches its server; null for one without.
+ComPtr<IPropertySet> ServerProperties(IUnknown* workspace) {
+  ComPtr<ILocatorWorkspaceName> name;
+  ComPtr<IServerConnection> server;
+  ComPtr<IPropertySet> properties;
+  const auto locators = QueryFor<ILocatorWorkspace>(workspace);
+  if (locators) locators->GetLocatorWorkspaceName(name.Out());
+  const auto with_server = name.As<ILocatorWorkspaceName2>();
+  if (with_server) with_server->GetServerConnection(server.Out());
+  if (server) server->GetProperties(properties.Out());
+  return properties;
+}
+
+}  // namespace
+
 bool IsSameLocatorWorkspace(IUnknown* a, IUnknown* b) {
+  if (IsSameObject(a, b)) return a != nullptr;
   if (auto database_b = QueryFor<IDatabaseLocatorWorkspace>(b)) {
     auto database_a = QueryFor<IDatabaseLocatorWorkspace>(a);
     ComPtr<IWorkspace> workspace_a, workspace_b;
@@ -72,7 +92,8 @@ bool IsSameLocatorWorkspace(IUnknown* a, IUnknown* b) {
   BString path_a, path_b;
   if (!folder_a || !folder_b || Failed(folder_a->GetFolderPath(path_a.Out())) ||
       Failed(folder_b->GetFolderPath(path_b.Out()))) {
-    return false;
+    const ComPtr<IPropertySet> server_a = ServerProperties(a), server_b = ServerProperties(b);
+    return server_a && server_b && SameContent(server_a.Get(), server_b.Get());
   }
   if (path_a == path_b) return true;
   String place_a, place_b;  // a folder has many paths

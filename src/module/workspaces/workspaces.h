@@ -29,8 +29,8 @@ bool IsPersonalGeodatabaseWorkspace(ILocatorName* name);
 // The same of a table. Only one thread at a time may use the files of such databases.
 bool IsInPersonalGeodatabase(IUnknown* table);
 
-// Whether two locator workspaces are the same: one database object, or folders whose paths agree in
-// every unit.
+// Whether two locator workspaces are the same: one object, one database object, one folder, or a server
+// that both reach in the same way.
 bool IsSameLocatorWorkspace(IUnknown* a, IUnknown* b);
 // The folder of the locator workspace that belongs to the workspace of a table. Empty and S_OK for
 // a database that holds locator records.
