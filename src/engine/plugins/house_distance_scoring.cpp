@@ -8,6 +8,9 @@
 
 namespace Vrel {
 
+// Further powers would soon be too small to tell two houses apart in the score of an address.
+static constexpr double kFarShare = 0.001;
+
 void HouseDistanceScoringMethod::ReadParameters(IPropertySet* set) {
   *this = {};
   String name;
@@ -27,23 +30,35 @@ void HouseDistanceScoringMethod::ReadParameters(IPropertySet* set) {
   if (read.delta_ < 1 || !falls || !(read.delta_score_ <= read.most_) || !(read.most_ <= 1)) {
     throw StatusError{E_FAIL};
   }
+  if (!linear) {
+    const double fall = std::log(read.most_ / read.delta_score_) / read.delta_;
+    read.far_ = -std::log(kFarShare) / fall;
+    read.half_ = std::log(2) / fall;
+  }
   *this = std::move(read);
 }
 
-double HouseDistanceScoringMethod::Estimate(int32_t house, int32_t end) {
-  if (method_ != kExponential) return Score(house, end);
-  if (known_.empty()) {
-    for (int32_t i = 0; i < kMostKnown; ++i) known_.push_back(Score(i, 0));
-    const double share = std::pow(most_ / delta_score_, -static_cast<double>(kMostKnown) / delta_);
-    for (double left = 1; shares_.size() < kMostShares; left *= share) shares_.push_back(left);
-  }
+double HouseDistanceScoringMethod::Estimate(int32_t house, int32_t end, bool is_across) {
   const int32_t distance = std::abs(house - end);
-  const auto rest = static_cast<size_t>(distance / kMostKnown);
-  if (rest >= shares_.size()) return Score(house, end);
-  return known_[distance % kMostKnown] * shares_[rest];
+  if (method_ != kExponential || distance >= kMostKnown || distance + half_ > far_) {
+    return Score(house, end, is_across);
+  }
+  if (known_.empty()) {
+    for (int32_t i = 0; i < kMostKnown; ++i) known_.push_back(ScoreSameSide(i, 0));
+  }
+  return is_across ? known_[distance] / 2 : known_[distance];
 }
 
-double HouseDistanceScoringMethod::Score(double house, double end) const {
+double HouseDistanceScoringMethod::Score(double house, double end, bool is_across) const {
+  if (method_ == kExponential) {
+    const double distance = std::abs(house - end) + (is_across ? half_ : 0);
+    if (distance > far_) return most_ * kFarShare * far_ / distance;
+  }
+  const double score = ScoreSameSide(house, end);
+  return is_across ? score / 2 : score;
+}
+
+double HouseDistanceScoringMethod::ScoreSameSide(double house, double end) const {
   const double distance = std::abs(house - end);
   switch (method_) {
     case kLinear:

@@ -4,7 +4,9 @@
 //                 end that is 0
 //   Linear        from MaxOutOfRangeScore straight down to HouseDeltaScore at HouseDelta, and on
 //                 to 0
-//   Exponential   the same two points, and by the same factor again with every further HouseDelta
+//   Exponential   the same two points, and by the same factor again with every further HouseDelta.
+//                 Below a thousandth it is half as much at twice the distance, so that the nearest
+//                 house scores most however far it is
 //
 // An object serves one thread. Defaults: 1.0, 0.0 at 1000 for Linear; 1.0, 0.5 at 200 for Exponential.
 #ifndef ENGINE_PLUGINS_HOUSE_DISTANCE_SCORING_H_
@@ -24,21 +26,25 @@ class HouseDistanceScoringMethod {
   // parameters out of bounds; Empirical then counts.
   void ReadParameters(IPropertySet* set);
 
-  double Score(double house, double end) const;
-  // A faster Score for very many houses, which may differ in the last bits.
-  double Estimate(int32_t house, int32_t end);
+  // A house across the street is worth half.
+  double Score(double house, double end, bool is_across = false) const;
+  // A faster Score for very many houses.
+  double Estimate(int32_t house, int32_t end, bool is_across);
 
  private:
+  double ScoreSameSide(double house, double end) const;
+
   enum Method { kEmpirical, kLinear, kExponential };
   Method method_ = kEmpirical;
   int32_t delta_ = 0;
   double delta_score_ = 0;
   double most_ = 0;
-  // Exponential scores by distance, and the factor for each further kMostKnown numbers. They save
-  // computing a power for each of the thousands of houses on a street.
+  double far_ = 0;   // where Exponential has fallen to a thousandth
+  double half_ = 0;  // and the distance at which it halves
+  // Exponential scores by distance. They save computing a power for each of the thousands of houses
+  // on a street.
   static constexpr int32_t kMostKnown = 1024;
-  static constexpr size_t kMostShares = 64;
-  std::vector<double> known_, shares_;
+  std::vector<double> known_;
 };
 
 }  // namespace Vrel
