@@ -16,7 +16,7 @@
 //     Word Get(uint32_t block, uint32_t place) {
 //       Word word;
 //       const auto copy = [&](Words::View words) { word = words[place]; };
-//       if (!UseCached(block, copy)) UseLoaded(block, file_lock_, load, copy);
+//       if (!UseCached(block, copy)) UseLoaded(block, load, copy);
 //       return word;
 //     }
 //   };
@@ -80,7 +80,7 @@ class BlockCache : public BlockCacheI {
     Reader& reader = GetReader();
     const uint64_t untold = UseUntold(reader, number, use);
     if (untold >= kMostUntold) [[unlikely]]
-      ReportUse(reader, false);
+      ReportUse(reader);
     return untold > 0;
   }
   // Prefetches a value of a cached block, so that whoever needs values from several caches waits
@@ -90,10 +90,21 @@ class BlockCache : public BlockCacheI {
       __builtin_prefetch(static_cast<const char*>(GetAddress(data)) + (place << GetShift(data)));
     }
   }
-  // For a block that was not cached. With `loading` held, load(block) fills a new one, or one whose
-  // memory can be used again.
+  // For a block that was not cached: load(block) fills a new one, or one whose memory can be used
+  // again. Several threads may load at once, even the same block, which is then kept once.
   template <class Load, class Use>
-  void UseLoaded(uint32_t number, HmCriticalSection& loading, Load&& load, Use&& use);
+  void UseLoaded(uint32_t number, Load&& load, Use&& use);
+  // Likewise, with `loading` held by whoever loads.
+  template <class Load, class Use>
+  void UseLoaded(uint32_t number, HmCriticalSection& loading, Load&& load, Use&& use) {
+    UseLoaded(
+        number,
+        [&](Block& block) {
+          HmAutoLock guard(loading);
+          load(block);
+        },
+        use);
+  }
   // To be called when a block has come to take more or less memory.
   void UpdateMemory(uint32_t number);
 
@@ -162,7 +173,8 @@ class BlockCache : public BlockCacheI {
   // Removes the blocks used longest ago until there is room for `more` others. The last one is
   // returned: its memory serves the next block.
   std::unique_ptr<Cached> MakeRoom(uint32_t more);
-  void ReportUse(Reader& reader, bool miss);
+  enum class Miss { kNone, kLoaded, kReplaced };  // by what was loaded, another block went
+  void ReportUse(Reader& reader, Miss miss = Miss::kNone);
 
   // ---- With all locks held ----
 
@@ -227,27 +239,18 @@ inline uint64_t BlockCache<Block>::UseUntold(Reader& reader, uint32_t number, Us
 
 template <class Block>
 template <class Load, class Use>
-void BlockCache<Block>::UseLoaded(uint32_t number, HmCriticalSection& loading, Load&& load,
-                                  Use&& use) {
-  Reader& reader = GetReader();
-  bool miss = false;
+void BlockCache<Block>::UseLoaded(uint32_t number, Load&& load, Use&& use) {
+  std::unique_ptr<Cached> cached = MakeRoom(1);
+  const bool is_replaced = cached != nullptr;
+  if (!cached) cached = std::make_unique<Cached>();
+  load(cached->block);
+  use(GetView(GetDataOf(cached->block)));
   {
-    HmAutoLock guard(loading);
-    // Another thread may have loaded it meanwhile.
-    if (UseUntold(reader, number, use) == 0) {
-      miss = true;
-      std::unique_ptr<Cached> cached = MakeRoom(1);
-      if (!cached) cached = std::make_unique<Cached>();
-      load(cached->block);
-      use(GetView(GetDataOf(cached->block)));
-      {
-        const AllReaders guard(*this);
-        Insert(number, std::move(cached));
-      }
-      MakeRoom(0);  // it may be larger than others
-    }
+    const AllReaders guard(*this);
+    if (!entries_[number].GetData()) Insert(number, std::move(cached));
   }
-  ReportUse(reader, miss);
+  MakeRoom(0);  // it may be larger than others
+  ReportUse(GetReader(), is_replaced ? Miss::kReplaced : Miss::kLoaded);
 }
 
 template <class Block>
@@ -346,7 +349,7 @@ uint64_t BlockCache<Block>::GetAverage() const {
 
 template <class Block>
 void BlockCache<Block>::AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) {
-  for (Reader& reader : readers_) ReportUse(reader, false);
+  for (Reader& reader : readers_) ReportUse(reader);
   const AllReaders guard(*this);
   manager_ = manager;
   consumer_ = consumer;
@@ -355,7 +358,7 @@ void BlockCache<Block>::AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI
 // Without any lock, since the manager may change the limits of all caches meanwhile. The handle
 // keeps it for as long as the call takes.
 template <class Block>
-void BlockCache<Block>::ReportUse(Reader& reader, bool miss) {
+void BlockCache<Block>::ReportUse(Reader& reader, Miss miss) {
   CHndl<CGGMemoryManagerI> manager;
   uint32_t consumer, hits;
   {
@@ -366,7 +369,8 @@ void BlockCache<Block>::ReportUse(Reader& reader, bool miss) {
   }
   if (!manager) return;
   if (hits > 0) manager->NoteHit(consumer, hits);
-  if (miss) manager->NoteMiss(consumer);
+  if (miss == Miss::kReplaced) manager->NoteShortage(consumer);
+  if (miss != Miss::kNone) manager->NoteMiss(consumer);
 }
 
 }  // namespace Vrel

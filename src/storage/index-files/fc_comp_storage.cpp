@@ -72,7 +72,7 @@ template <class T>
 template <class Value>
 void CFCCompStorage<T>::CopyMissed(uint32_t block, uint32_t place, size_t count, Value* out) {
   this->UseLoaded(
-      block, blocks_.GetLock(), [&](ValueBlock<T>& values) { blocks_.Decode(block, values); },
+      block, [&](ValueBlock<T>& values) { blocks_.Decode(block, values); },
       [&](typename ValueBlock<T>::View values) { values.CopyTo(out, place, count); });
 }
 

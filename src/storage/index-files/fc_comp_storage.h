@@ -6,7 +6,7 @@
 //   ids->GetRange(first, list.size(), list.data());    // one call for neighbours
 //
 // Any number of threads may read, also from several storages of one stream: nobody waits for a
-// block that another one decodes, unless he needs one from the same stream himself.
+// block that another one decodes.
 //
 // A component that keeps its values so is a memory consumer, and answers as its storage does:
 //

@@ -127,10 +127,35 @@ void ValueBlock<String>::View::CopyTo(int32_t* out, uint32_t first, size_t count
 
 // ---- ValueBlocks -------------------------------------------------------------------------------
 
+namespace {
+
+// The words from a position on, copied some at a time. Mostly once is enough: 512 numbers take
+// some 700 bytes.
+class BlockWords final : public CZWordStream {
+ public:
+  BlockWords(CCompFileStream& stream, uint64_t position)
+      : CZWordStream(kReading, 256), stream_(stream), next_(position) {
+    count_ = 0;
+  }
+
+ private:
+  void Refill() override {
+    count_ = stream_.CopyWords(next_, buffer_.get(), capacity_);
+    next_ += uint64_t{count_} * 4;
+    position_ = 0;
+  }
+  void WriteBuffer() override { throw CNotSupportedException(); }
+
+  CCompFileStream& stream_;
+  uint64_t next_;  // in bytes
+};
+
+}  // namespace
+
 template <class T>
 ValueBlocks<T>::ValueBlocks(CHndl<CCompFileStream> stream, uint64_t start)
     : stream_(std::move(stream)), start_(start) {
-  HmAutoLock reading(GetLock());
+  HmAutoLock reading(stream_->GetLock());
   stream_->SeekByte(start);
   uint64_t directory = stream_->ReadUInt32();
   const bool wide = directory == 0xFFFFFFFF;
@@ -177,37 +202,38 @@ ValueBlocks<T>::ValueBlocks(CHndl<CCompFileStream> stream, uint64_t start)
 }
 
 template <class T>
-uint64_t ValueBlocks<T>::GetOffset(uint32_t block) const {
+uint64_t ValueBlocks<T>::GetPosition(uint32_t block) const {
   uint64_t words;
   std::memcpy(&words, &offsets_[uint64_t{block} * offset_bytes_], sizeof(words));
-  return (words & ~uint64_t{0} >> (64 - 8 * offset_bytes_)) * 4;
+  return start_ + (words & ~uint64_t{0} >> (64 - 8 * offset_bytes_)) * 4;
 }
 
 template <class T>
-uint32_t ValueBlocks<T>::SeekBlock(uint32_t block) const {
-  stream_->SeekByte(start_ + GetOffset(block));
+uint32_t ValueBlocks<T>::GetValueCount(uint32_t block) const {
   const uint64_t left = count_ - uint64_t{block} * block_size_;
   return static_cast<uint32_t>(std::min<uint64_t>(left, block_size_));
 }
 
 template <class T>
-void ValueBlocks<T>::DecodeNumbers(uint32_t block, std::vector<T>& out) const
+void ValueBlocks<T>::DecodeNumbers(CCompStream& in, uint32_t block, std::vector<T>& out) const
     requires(!std::is_same_v<T, String>) {
-  const uint32_t count = SeekBlock(block);
-  QBIndex::NumberDecompressor<T>().Decompress(out, *stream_, count);
+  const uint32_t count = GetValueCount(block);
+  QBIndex::NumberDecompressor<T>().Decompress(out, in, count);
   if (out.size() != count) throw CArchiveException();
 }
 
 template <class T>
 void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
+  BlockWords words(*stream_, GetPosition(block));
+  CCompStream in(CZStream::kReading, &words);
   if constexpr (std::is_same_v<T, String>) {
-    const uint32_t count = SeekBlock(block);
-    if (QBIndex::CStringDecompressor::ReadCount(*stream_, count) != count) {
+    const uint32_t count = GetValueCount(block);
+    if (QBIndex::CStringDecompressor::ReadCount(in, count) != count) {
       throw CArchiveException();
     }
     String text;
     std::vector<uint32_t> starts{0};
-    QBIndex::CStringDecompressor::DecodeString(text, *stream_);
+    QBIndex::CStringDecompressor::DecodeString(text, in);
     starts.reserve(count + 1);
     for (size_t end = 0; starts.size() <= count;) {
       end = text.find_first_of(std::u16string_view(u"\n\0", 2), end);
@@ -222,7 +248,7 @@ void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
     out.Assign(std::move(text), std::move(starts));
   } else {
     std::vector<T> values;
-    DecodeNumbers(block, values);
+    DecodeNumbers(in, block, values);
     out.Assign(values);
   }
 }
@@ -232,10 +258,11 @@ std::vector<T> ValueBlocks<T>::DecodeAll() const requires(!std::is_same_v<T, Str
   std::vector<T> all;
   if (count_ > all.max_size()) throw CArchiveException();
   all.reserve(count_);
-  HmAutoLock reading(GetLock());
+  HmAutoLock reading(stream_->GetLock());
   std::vector<T> block;
   for (uint32_t i = 0; i < block_count_; ++i) {
-    DecodeNumbers(i, block);
+    stream_->SeekByte(GetPosition(i));
+    DecodeNumbers(*stream_, i, block);
     all.insert(all.end(), block.begin(), block.end());
   }
   return all;

@@ -109,18 +109,18 @@ class ValueBlocks {
     return {static_cast<uint32_t>(block), static_cast<uint32_t>(index - block * block_size_)};
   }
   // Replaces what is in `out`, in its memory if that fits. Throws CException for a damaged block.
+  // Any number of threads may decode: they wait for each other only while words are copied.
   void Decode(uint32_t block, ValueBlock<T>& out) const;
   std::vector<T> DecodeAll() const requires(!std::is_same_v<T, String>);
   uint64_t GetMemory() const { return offsets_.capacity(); }  // in bytes, apart from the object
-  // Held by whoever decodes.
-  HmCriticalSection& GetLock() const { return stream_->GetLock(); }
 
  private:
   static constexpr uint8_t kNoShift = 0xFF;
 
-  uint64_t GetOffset(uint32_t block) const;  // in bytes from start_
-  uint32_t SeekBlock(uint32_t block) const;  // returns how many values it has
-  void DecodeNumbers(uint32_t block, std::vector<T>& out) const
+  uint64_t GetPosition(uint32_t block) const;  // in bytes from the start of the stream
+  uint32_t GetValueCount(uint32_t block) const;
+  // `in` stands at the block.
+  void DecodeNumbers(CCompStream& in, uint32_t block, std::vector<T>& out) const
       requires(!std::is_same_v<T, String>);
 
   CHndl<CCompFileStream> stream_;

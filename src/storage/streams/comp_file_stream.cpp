@@ -221,6 +221,12 @@ uint64_t CCompFileStream::Tell() const { return File().GetPosition() - (32 - Get
 
 uint64_t CCompFileStream::GetSize() const { return File().GetSize(); }
 
+uint32_t CCompFileStream::CopyWords(uint64_t position, uint32_t* words, uint32_t count) {
+  HmAutoLock guard(lock_);
+  File().Seek(position);
+  return File().Take(words, count);
+}
+
 // ---- Values with their number in front ---------------------------------------------------------
 
 CStreamWriterPair::CStreamWriterPair(CHndl<CCompFileStream> new_stream)

@@ -11,7 +11,7 @@
 //   out->Close();                                   // reports what failed
 //
 // Positions are bytes from the start of the file. One thread at a time: readers that share a stream
-// hold its lock around each seek and the reads that follow it.
+// hold its lock around each seek and the reads that follow it, or copy words with CopyWords.
 #ifndef STORAGE_STREAMS_COMP_FILE_STREAM_H_
 #define STORAGE_STREAMS_COMP_FILE_STREAM_H_
 
@@ -53,6 +53,9 @@ class CCompFileStream final : public CCompStream, public EngineObject<> {
   // Reading: the first byte of which no bit has been read.
   uint64_t Tell() const;
   uint64_t GetSize() const;  // of the file, in bytes
+  // Reading, from any thread: copies up to `count` words from a position, which is a multiple of 4.
+  // Returns how many, at least one.
+  uint32_t CopyWords(uint64_t position, uint32_t* words, uint32_t count);
   HmCriticalSection& GetLock() { return lock_; }
 
  private:

@@ -108,7 +108,8 @@ TEST(Component, KeepsALongColumnBesideShortOnes) {
   columns->AttachMemoryManager(0, nullptr);
 }
 
-TEST(Component, GivesAColumnWhatOthersDoNotUse) {
+// Also more than its first share, which is half of the budget.
+TEST(Component, GivesColumnsWhatOthersDoNotUse) {
   std::vector<uint64_t> starts;
   const auto stream = CompressedComponent([&](CCompFileStream& out) {
     for (int i = 0; i < 4; ++i) {
@@ -116,22 +117,24 @@ TEST(Component, GivesAColumnWhatOthersDoNotUse) {
       StoreValues<uint32_t>(Sequence(20000), out, 100);
     }
   });
-  auto columns = MakeEngineObject<Columns>();
-  std::vector<CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>> values;
-  for (uint64_t start : starts) values.push_back(columns->OpenValues<uint32_t>(stream, start));
-  MemoryManager memory;
-  memory.RegisterConsumer(columns);
-  memory.SetBudget(columns->GetMemoryWanted());
-  std::mt19937 random(1);
-  const auto read = [&](int count) {
-    for (; count > 0; --count) values[0]->GetAt(random() % 20000);
-  };
-  read(200000);
-  auto manager = MakeEngineObject<CountingManager>();
-  columns->AttachMemoryManager(5, manager.Get());
-  read(10000);
-  EXPECT_LT(manager->misses, 500);
-  columns->AttachMemoryManager(0, nullptr);
+  for (const uint32_t used : {1, 3}) {
+    auto columns = MakeEngineObject<Columns>();
+    std::vector<CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>> values;
+    for (uint64_t start : starts) values.push_back(columns->OpenValues<uint32_t>(stream, start));
+    MemoryManager memory;
+    memory.RegisterConsumer(columns);
+    memory.SetBudget(columns->GetMemoryWanted());
+    std::mt19937 random(1);
+    const auto read = [&](int count) {
+      for (; count > 0; --count) values[random() % used]->GetAt(random() % 20000);
+    };
+    read(200000);
+    auto manager = MakeEngineObject<CountingManager>();
+    columns->AttachMemoryManager(5, manager.Get());
+    read(10000);
+    EXPECT_LT(manager->misses, 500) << used;
+    columns->AttachMemoryManager(0, nullptr);
+  }
 }
 
 TEST(Component, TellsItsName) {

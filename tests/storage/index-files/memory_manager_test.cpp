@@ -35,7 +35,10 @@ class Component : public EngineObject<CGGMemoryConsumerI> {
 
   void Use(uint32_t hits, uint32_t misses) {
     if (hits > 0) manager->NoteHit(index, hits);
-    for (; misses > 0; --misses) manager->NoteMiss(index);
+    for (; misses > 0; --misses) {
+      if (used >= limit) manager->NoteShortage(index);
+      manager->NoteMiss(index);
+    }
   }
 
   bool trimmable = true;

@@ -19,6 +19,9 @@ namespace Vrel {
 struct CGGMemoryManagerI {
   // `consumer` is the index under which the component is registered; one that is gone is ignored.
   virtual void NoteMiss(uint32_t consumer) = 0;  // data had to be loaded
+  // Called before a miss whose data took the place of other data: with a higher limit the component
+  // would load less.
+  virtual void NoteShortage(uint32_t /*consumer*/) {}
   // Reports `count` hits at once, since a single hit must cost next to nothing.
   virtual void NoteHit(uint32_t consumer, uint32_t count) = 0;
   // A cache that is just about to report holds a reference, for the index may be closed meanwhile.
