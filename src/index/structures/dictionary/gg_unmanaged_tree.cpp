@@ -9,18 +9,22 @@ namespace {
 
 constexpr uint32_t kHead = 3;  // values of a record before its units
 
-// Reads an array from its start on, some thousand values at a time.
+// Words that are unfolded at once. It takes about a microsecond for each.
+constexpr uint32_t kWordsAtOnce = 4096;
+
+// Reads along an array, some thousand values at a time but none far behind the last record.
 class ForwardReader {
  public:
-  explicit ForwardReader(QBIndex::CReadOnlyArrayI<uint32_t>& array)
-      : array_(array), size_(array.GetCount()) {}
+  ForwardReader(QBIndex::CReadOnlyArrayI<uint32_t>& array, uint32_t last_record)
+      : array_(array), size_(array.GetCount()), last_record_(last_record) {}
 
   // Valid until the next call.
   const uint32_t* Read(uint64_t position, uint64_t count) {
     if (position > size_ || count > size_ - position) throw CArchiveException();
     if (position < begin_ || position + count > begin_ + values_.size()) {
       begin_ = position;
-      values_.resize(std::min(std::max(count, kAtOnce), size_ - position));
+      const uint64_t left = last_record_ - std::min(position, last_record_) + kHead;
+      values_.resize(std::min(std::max(count, std::min(left, kAtOnce)), size_ - position));
       array_.GetRange(begin_, values_.size(), values_.data());
     }
     return values_.data() + (position - begin_);
@@ -31,6 +35,7 @@ class ForwardReader {
 
   QBIndex::CReadOnlyArrayI<uint32_t>& array_;
   const uint64_t size_;
+  const uint64_t last_record_;
   uint64_t begin_ = 0;
   std::vector<uint32_t> values_;
 };
@@ -93,6 +98,12 @@ class NodeWriter {
     size_ = Put(unit, shift, to) - nodes_.data();
     return node.place;
   }
+  // Behind a node without text.
+  void AddAddress(const void* address) {
+    MakeRoom(sizeof(address) / sizeof(uint32_t));
+    std::memcpy(&nodes_[size_], &address, sizeof(address));
+    size_ += sizeof(address);
+  }
   std::vector<uint8_t> Finish() {
     nodes_.resize(size_ + 20);  // as far as a search reads
     nodes_.shrink_to_fit();
@@ -126,6 +137,9 @@ CGGTree_::CGGTree_(const CHndl<IStreamAdapter>& stream) {
   // Each word has a record of its own.
   if (last >= array_->GetCount() / kHead) throw CArchiveException();
   word_count_ = static_cast<uint32_t>(last) + 1;
+  root_.begin = 1;
+  root_.record = array_->GetAt(0);
+  root_.last = word_count_ - 1;
 }
 
 void UnmanagedTreeNodeP::AppendRest(String* text) const {
@@ -142,21 +156,82 @@ void UnmanagedTreeNodeP::AppendRest(String* text) const {
 }
 
 UnmanagedTreeNodeP CGGTree_::GetRoot() {
-  if (!unfolded_.load(std::memory_order_acquire)) {
-    HmAutoLock guard(unfolding_);
-    if (!unfolded_) Unfold();
+  return UnmanagedTreeNodeP(GetNode(root_), 0, 0, word_count_ - 1);
+}
+
+const uint8_t* CGGTree_::GetChildNode(const uint8_t* address, uint32_t child) {
+  Unfolded* parent;
+  std::memcpy(&parent, address, sizeof(parent));
+  return parent->tree->GetNode(parent->children[child]);
+}
+
+const uint8_t* CGGTree_::GetNode(Subtree& subtree) {
+  if (const uint8_t* node = subtree.node.load(std::memory_order_acquire)) return node;
+  HmAutoLock guard(unfolding_);
+  if (const uint8_t* node = subtree.node) return node;
+  Unfolded& unfolded = unfolded_.emplace_back();
+  unfolded.tree = this;
+  try {
+    const bool all = subtree.last - subtree.first < kWordsAtOnce;
+    const size_t place = all ? UnfoldAll(subtree, &unfolded) : UnfoldNode(subtree, &unfolded);
+    subtree.node.store(unfolded.nodes.data() + place, std::memory_order_release);
+  } catch (...) {
+    unfolded_.pop_back();
+    throw;
   }
-  return UnmanagedTreeNodeP(nodes_.data() + root_, 0, 0, word_count_ - 1);
+  fixed_memory_ += unfolded.nodes.size() + unfolded.children.size() * sizeof(Subtree);
+  if (&subtree == &root_ && unfolded.children.empty()) array_.Reset();
+  return subtree.node;
+}
+
+// Its children are unfolded when a search comes to them.
+size_t CGGTree_::UnfoldNode(const Subtree& subtree, Unfolded* out) {
+  uint32_t head[kHead];
+  array_->GetRange(subtree.record, kHead, head);
+  const uint32_t count = head[2];
+  if (head[0] != subtree.first || head[1] != subtree.last || count == 0 || count > 0xFFFF) {
+    throw CArchiveException();
+  }
+  std::vector<uint32_t> units(size_t{count} * 2);
+  array_->GetRange(subtree.record + kHead, units.size(), units.data());
+  const uint32_t* const records = &units[count];
+  std::vector<OpenNode> children(count);
+  out->children = std::vector<Subtree>(count);
+  uint64_t begin = subtree.begin;
+  uint32_t next = subtree.first;
+  for (uint32_t i = 0; i < count; ++i) {
+    if (records[i] < begin || records[i] >= subtree.record || units[i] > 0xFFFF ||
+        (i > 0 && units[i] <= units[i - 1])) {
+      throw CArchiveException();
+    }
+    array_->GetRange(records[i], kHead, head);
+    const auto [first, last, child_count] = head;
+    if (first != next || last < first || last > subtree.last || (units[i] == 0 && last != first)) {
+      throw CArchiveException();
+    }
+    Subtree& child = out->children[i];
+    child.begin = static_cast<uint32_t>(begin);
+    child.record = records[i];
+    child.first = children[i].first = first;
+    child.last = last;
+    begin = records[i] + kHead + uint64_t{child_count} * 2;
+    next = last + 1;
+  }
+  if (next != subtree.last + 1 || begin != subtree.record) throw CArchiveException();
+  NodeWriter nodes;
+  const size_t place = nodes.AddBranch(units.data(), children);
+  nodes.AddAddress(out);
+  out->nodes = nodes.Finish();
+  return place;
 }
 
 // The records as they stand, each behind those of its children. So the children of a record are the
 // last open nodes, and no record is met twice.
-void CGGTree_::Unfold() {
-  const uint32_t root = array_->GetAt(0);
-  ForwardReader in(*array_);
+size_t CGGTree_::UnfoldAll(const Subtree& subtree, Unfolded* out) {
+  ForwardReader in(*array_, subtree.record);
   NodeWriter nodes;
   std::vector<OpenNode> open;
-  for (uint64_t record = 1; record <= root;) {
+  for (uint64_t record = subtree.begin; record <= subtree.record;) {
     const uint32_t* head = in.Read(record, kHead);
     OpenNode node{static_cast<uint32_t>(record), head[0], head[1], 0};
     const size_t count = head[2];
@@ -195,15 +270,12 @@ void CGGTree_::Unfold() {
     open.resize(open.size() - child_count);
     open.push_back(node);
   }
-  if (open.size() != 1 || open[0].record != root || open[0].first != 0 ||
-      open[0].last != word_count_ - 1) {
+  if (open.size() != 1 || open[0].record != subtree.record || open[0].first != subtree.first ||
+      open[0].last != subtree.last) {
     throw CArchiveException();
   }
-  root_ = open[0].place;
-  nodes_ = nodes.Finish();
-  fixed_memory_ = nodes_.size();
-  array_.Reset();
-  unfolded_.store(true, std::memory_order_release);
+  out->nodes = nodes.Finish();
+  return open[0].place;
 }
 
 }  // namespace Vrel

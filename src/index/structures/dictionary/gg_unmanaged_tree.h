@@ -1,6 +1,7 @@
-// The tree of a dictionary's words, whole in memory: the fastest to search, but nothing to trim.
-// Used like CGGTree (gg_tree.h). The first search unfolds it; until then the compressed array stays
-// where it is.
+// The tree of a dictionary's words, unfolded in memory: the fastest to search, but nothing to trim.
+// Used like CGGTree (gg_tree.h). The first search that comes to some thousand words with the same
+// beginning unfolds them; until then the compressed array stays where it is. So the first suggestion
+// of a process need not wait for all streets of a country.
 //
 // What a search does is mostly waiting for memory, so the tree is packed. Measured with 177,000
 // place and street names, it takes 13 bytes for each: a third of a table with 16 bytes for each
@@ -13,6 +14,7 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <deque>
 #include <string_view>
 #include <vector>
 
@@ -29,17 +31,39 @@ class CGGTree_ final : public Component<CGGMemoryConsumerI> {
   // The array begins at the stream's position. Throws CException when there is no sound tree.
   explicit CGGTree_(const CHndl<IStreamAdapter>& stream);
 
-  // Throws CException when the tree is damaged.
+  // Throws CException when the tree is damaged. So does a step from one node to another where it
+  // comes to words that are not unfolded yet.
   UnmanagedTreeNodeP GetRoot();
   uint32_t GetWordCount() const { return word_count_; }
 
  private:
-  void Unfold();
+  friend UnmanagedTreeNodeP;
+
+  // A node of the array whose words may not be unfolded yet.
+  struct Subtree {
+    uint32_t begin = 0;   // where the records of all its nodes begin,
+    uint32_t record = 0;  // and its own, which is the last of them
+    uint32_t first = 0;   // words
+    uint32_t last = 0;
+    std::atomic<const uint8_t*> node{nullptr};  // once it is unfolded
+  };
+  // What one call has unfolded: either all words of a subtree, or the node alone.
+  struct Unfolded {
+    CGGTree_* tree;
+    std::vector<uint8_t> nodes;
+    std::vector<Subtree> children;  // of a node alone
+  };
+
+  static const uint8_t* GetChildNode(const uint8_t* parent, uint32_t child);
+  const uint8_t* GetNode(Subtree& subtree);
+  size_t UnfoldAll(const Subtree& subtree, Unfolded* out);  // both return where the node begins
+  size_t UnfoldNode(const Subtree& subtree, Unfolded* out);
 
   uint32_t word_count_;
-  std::atomic<bool> unfolded_{false};
   HmCriticalSection unfolding_;
-  CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> array_;  // until it is unfolded
+  CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> array_;
+  Subtree root_;
+  std::deque<Unfolded> unfolded_;
 
   // Nodes, each behind its children. The first byte says how many bytes the others take: bits 0 and
   // 1 for numbers, bit 2 for units and their counts; 0: one, 1: two, 2: four.
@@ -48,11 +72,12 @@ class CGGTree_ final : public Component<CGGMemoryConsumerI> {
   //   unit count            of children; 0 where one word is left and ends
   //   unit length
   //   unit units[count]     ascending; 0, which comes first, ends a word
-  //   number places[count]  of the children: how many bytes before this node they begin
+  //   number places[count]  of the children: how many bytes before this node they begin; 0 for all
+  //                         of a node that was unfolded alone
   //   number ids[count]     of the first word of each, less that of the node's first word
   //   unit text[length]     what all words go on with before they part, the last unit first
-  std::vector<uint8_t> nodes_;
-  size_t root_ = 0;
+  //
+  // A node that was unfolded alone has no text. The address of its Unfolded stands there.
 };
 
 // Numbers of 1, 2 or 4 bytes. Up to 4 bytes behind them are read too.
@@ -110,9 +135,10 @@ class UnmanagedTreeNodeP {
   };
   UnmanagedTreeNodeP GetChild(const Parts& parts, uint32_t i) const {
     const PackedNumbers ids = parts.GetIds();
-    const uint32_t next = first_ + ids[i + 1];
-    return UnmanagedTreeNodeP(node_ - parts.GetPlaces()[i], 0, first_ + ids[i],
-                              i + 1 < parts.count ? next - 1 : last_);
+    const uint32_t next = first_ + ids[i + 1], place = parts.GetPlaces()[i];
+    const uint8_t* const node =
+        place > 0 ? node_ - place : CGGTree_::GetChildNode(ids.From(parts.count).data, i);
+    return UnmanagedTreeNodeP(node, 0, first_ + ids[i], i + 1 < parts.count ? next - 1 : last_);
   }
 
   UnmanagedTreeNodeP(const uint8_t* node, uint32_t position, uint32_t first, uint32_t last)
