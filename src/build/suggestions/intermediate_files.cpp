@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
+#include "storage/sort/external_sort.h"
 
 namespace Vrel {
 
@@ -79,19 +81,14 @@ void CLinesFile::WriteLine(std::u16string_view line) {
   size_ += 2 * line_.size();
 }
 
-CLines ReadLinesFile(const String& path, bool is_dump) {
+CLines ReadLinesFile(const String& path) {
   CIntermediateReader file(path);
   CLines lines;
-  uint64_t count = ~uint64_t{0};
-  if (is_dump) {
-    file.ReadUInt16();
-  } else {
-    count = file.ReadUInt64();
-    file.ReadUInt64();
-    if (count == 0) file.Refuse();
-    file.CheckRoom(count, 2);
-    lines.starts_.reserve(count);
-  }
+  const uint64_t count = file.ReadUInt64();
+  file.ReadUInt64();
+  if (count == 0) file.Refuse();
+  file.CheckRoom(count, 2);
+  lines.starts_.reserve(count);
   std::vector<char16_t>& text = lines.text_;
   std::vector<char16_t> piece(1 << 15);
   uint64_t start = 0;        // of the line that is being read
@@ -118,41 +115,40 @@ CLines ReadLinesFile(const String& path, bool is_dump) {
       last_length = length;
     }
   }
-  if (is_dump ? text.size() != start : lines.GetCount() != count) file.Refuse();
+  if (lines.GetCount() != count) file.Refuse();
   return lines;
-}
-
-bool WideTextLess(const char16_t* a, const char16_t* b) {
-  for (; *a == *b; ++a, ++b) {
-    if (*a == 0) return false;
-  }
-  return *a < *b;
 }
 
 // ---- Linked items ------------------------------------------------------------------------------
 
-void WriteLinkedItemsFile(const String& path, std::vector<TextLink>* links) {
-  const auto is_same_text = [](const char16_t* a, const char16_t* b) {
-    return a == b || std::u16string_view(a) == b;
-  };
-  std::sort(links->begin(), links->end(), [&](const TextLink& a, const TextLink& b) {
-    return is_same_text(a.first, b.first) ? a.second < b.second : WideTextLess(a.first, b.first);
-  });
-  links->erase(std::unique(links->begin(), links->end(),
-                           [&](const TextLink& a, const TextLink& b) {
-                             return a.second == b.second && is_same_text(a.first, b.first);
-                           }),
-               links->end());
+void WriteLinkedItemsFile(const String& path, std::span<const String> texts,
+                          CTmpFileArray<UIntPair>* links) {
+  std::vector<uint32_t> order(texts.size()), places(texts.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::sort(order.begin(), order.end(),
+            [&](uint32_t a, uint32_t b) { return texts[a] < texts[b]; });
+  for (uint32_t i = 0; i < order.size(); ++i) places[order[i]] = i;
+  for (uint64_t i = 0; i < links->GetCount(); ++i) {
+    const UIntPair link = links->At(i);
+    links->Set(i, {places[link.first], link.second});
+  }
+  ExternalSort(*links, CompareUIntPairLess());
+
   CLinesFile items(path);
   CIntermediateWriter numbers(path + u"_links", 1);
-  for (size_t i = 0; i < links->size(); ++i) {
-    const auto& [text, number] = (*links)[i];
-    if (number & kLastLink) throw StatusError{E_FAIL};
-    const bool is_last = i + 1 == links->size() || !is_same_text(text, (*links)[i + 1].first);
-    if (is_last) items.WriteLine(text);
-    numbers.WriteUInt32(is_last ? number | kLastLink : number);
+  uint64_t count = 0;
+  for (uint64_t i = 0; i < links->GetCount(); ++i) {
+    const UIntPair link = links->At(i);
+    const bool has_next = i + 1 < links->GetCount();
+    const UIntPair next = has_next ? links->At(i + 1) : UIntPair();
+    if (link.second & kLastLink) throw StatusError{E_FAIL};
+    if (has_next && next == link) continue;
+    const bool is_last = !has_next || next.first != link.first;
+    if (is_last) items.WriteLine(texts[order[link.first]]);
+    numbers.WriteUInt32(is_last ? link.second | kLastLink : link.second);
+    ++count;
   }
-  numbers.Finish({links->size()});
+  numbers.Finish({count});
   items.Finish();
 }
 

@@ -22,9 +22,11 @@
 #define BUILD_SUGGESTIONS_INTERMEDIATE_FILES_H_
 
 #include <initializer_list>
-#include <utility>
+#include <span>
 #include <vector>
 
+#include "storage/sort/record_orders.h"
+#include "storage/sort/tmp_file_array.h"
 #include "storage/streams/cached_file.h"
 
 namespace Vrel {
@@ -94,22 +96,20 @@ class CLines {
   const char16_t* operator[](uint64_t line) const { return text_.data() + starts_[line]; }
 
  private:
-  friend CLines ReadLinesFile(const String& path, bool is_dump);
+  friend CLines ReadLinesFile(const String& path);
   std::vector<char16_t> text_;
   std::vector<uint64_t> starts_;
 };
 
-// A counted file without lines is refused.
-CLines ReadLinesFile(const String& path, bool is_dump = false);
-
-// Texts by their code units, the shorter first.
-bool WideTextLess(const char16_t* a, const char16_t* b);
+// A file without lines is refused.
+CLines ReadLinesFile(const String& path);
 
 // ---- Linked items ------------------------------------------------------------------------------
 
-using TextLink = std::pair<const char16_t*, uint32_t>;
-// Sorts the links; repeated ones are written once.
-void WriteLinkedItemsFile(const String& path, std::vector<TextLink>* links);
+// A link has the place of its text among the texts, which are all different and come in any order,
+// and a number. Sorts the links; repeated ones are written once.
+void WriteLinkedItemsFile(const String& path, std::span<const String> texts,
+                          CTmpFileArray<UIntPair>* links);
 
 // The readers of the merges have Next, false behind the last item, GetKey and GetValues.
 class CLinkedItemsReader {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <unordered_map>
 
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
@@ -11,10 +12,12 @@
 #include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_extraction_impl.h"
+#include "interfaces/locators/locator_mem_mgr.h"
 #include "module/shapes/wgs84.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
+#include "storage/sort/external_sort.h"
 
 namespace Vrel {
 
@@ -80,13 +83,48 @@ void AddCellsBetween(const GeoPoint& a, const String& cell_a, const GeoPoint& b,
   AddCellsBetween(middle, cell, b, cell_b, cells);
 }
 
-String JoinCells(const std::set<String>& cells) {
-  String line;
-  for (const String& cell : cells) {
-    if (!line.empty()) line += u' ';
-    line += cell;
+// The names of cells, numbered as they come.
+class CellNames {
+ public:
+  uint32_t Add(std::u16string_view text) {
+    // Neighbouring records mostly lie in one cell.
+    if (texts_.empty() || text != texts_[last_]) {
+      last_ = numbers_.emplace(text, static_cast<uint32_t>(texts_.size())).first->second;
+      if (last_ == texts_.size()) texts_.emplace_back(text);
+    }
+    return last_;
   }
-  return line;
+  const String& Get(uint32_t number) const { return texts_[number]; }
+  const StringArray& GetTexts() const { return texts_; }
+
+ private:
+  StringArray texts_;
+  std::unordered_map<String, uint32_t> numbers_;
+  uint32_t last_ = 0;
+};
+
+void SortUnique(CTmpFileArray<UIntPair>& pairs) {
+  ExternalSort(pairs, CompareUIntPairLess());
+  uint64_t count = 0;
+  UIntPair last = {};
+  for (uint64_t i = 0; i < pairs.GetCount(); ++i) {
+    const UIntPair pair = pairs.At(i);
+    if (i > 0 && pair == last) continue;
+    pairs.Set(count++, last = pair);
+  }
+  pairs.Truncate(count);
+}
+
+// Appends {b, c} for each {a, b} and {a, c}. Both lists ascend.
+void Join(CTmpFileArray<UIntPair>& with_b, CTmpFileArray<UIntPair>& with_c,
+          CTmpFileArray<UIntPair>* out) {
+  for (uint64_t i = 0, begin = 0; i < with_b.GetCount(); ++i) {
+    const auto [a, b] = with_b.At(i);
+    while (begin < with_c.GetCount() && with_c.At(begin).first < a) ++begin;
+    for (uint64_t k = begin; k < with_c.GetCount() && with_c.At(k).first == a; ++k) {
+      out->Append({b, with_c.At(k).second});
+    }
+  }
 }
 
 }  // namespace
@@ -116,6 +154,9 @@ void LocatorSteps::DumpLabels(const LabelOptions& options) {
     const String text = u"Locator " + locator_.name + u" does not support address extraction";
     LogLine(log_, Geocoding::kLogHigh, u"%s", text);
     throw StatusError{FailWith(E_FAIL, text)};
+  }
+  if (const auto memory = locator.As<ILocatorMemMgr>()) {
+    Check(memory->SetMaxIndexCacheMemoryKB(SLocatorInfo::kIndexMemoryKB));
   }
   const auto text_or_null = [](const String& text) {
     return text.empty() ? nullptr : text.c_str();
@@ -166,9 +207,10 @@ void LocatorSteps::DumpGeohashes() {
   const uint32_t shape_count = shapes->GetShapeCount();
   if (progress_) progress_->SetRange(0, shape_count, 1);
   const ToDegrees to_degrees(locator_.reference.Get());
-  String lines, cell, last_cell;
-  std::vector<uint64_t> starts = {0};  // of each shape's line, and the end
-  starts.reserve(uint64_t{shape_count} + 1);
+  CellNames names;
+  CTmpFileArray<UIntPair> shape_cells, shape_records, record_cells;
+  shape_cells.Create(locator_.GetIntermediatePath(u"shape_cells"));
+  String cell, last_cell;
   std::set<String> cells;
   SShapeData shape;
   for (uint32_t i = 0; i < shape_count; ++i) {
@@ -194,87 +236,71 @@ void LocatorSteps::DumpGeohashes() {
         last_cell = cell;
       }
     }
-    lines += JoinCells(cells);
-    starts.push_back(lines.size());
+    for (const String& name : cells) shape_cells.Append({i, names.Add(name)});
     ShowPosition(i);
   }
 
   Show(u"Dumping geohashes: processing records...");
   if (progress_) progress_->SetRange(0, locator_.record_count, 1);
-  CIntermediateWriter file(locator_.geohash_file, 0);
-  file.WriteUInt16(0xFEFF);
+  shape_records.Create(locator_.GetIntermediatePath(u"shape_records"));
   for (uint32_t record = 0; record < locator_.record_count; ++record) {
     uint32_t id = 0;
     if (!values->GetUInt32(record, locator_.shape_field, &id)) {
       throw StatusError{FailWith(E_FAIL, Format(u"Record %u has no shape.", record))};
     }
-    if (id < shape_count) {
-      file.WriteText(std::u16string_view(lines).substr(starts[id], starts[id + 1] - starts[id]));
+    shape_records.Append({id, record});
+    ShowPosition(record);
+  }
+  record_cells.Create(locator_.GetIntermediatePath(u"record_cells"));
+  SortUnique(shape_records);
+  Join(shape_records, shape_cells, &record_cells);
+  SortUnique(record_cells);
+
+  CIntermediateWriter file(locator_.geohash_file, 0);
+  file.WriteUInt16(0xFEFF);
+  uint64_t next = 0;
+  for (uint32_t record = 0; record < locator_.record_count; ++record) {
+    const char16_t* separator = u"";
+    for (; next < record_cells.GetCount() && record_cells.At(next).first == record; ++next) {
+      file.WriteText(separator);
+      file.WriteText(names.Get(record_cells.At(next).second));
+      separator = u" ";
     }
     file.WriteText(u"\n");
-    ShowPosition(record);
   }
   file.Close();
   Log(u"End processing %s with %s store to file %s", locator_.country_code, locator_.name,
       locator_.geohash_file);
 }
 
-void LocatorSteps::CombineStreetGeohashes() {
-  if (!locator_.store_postal_codes) return;
-  Log(u"Start combine geohashes for streets %s", locator_.name);
-  const CLines lines = ReadGeohashLines();
-  streets_.assign(locator_.record_count, kNoStreet);
-  for (size_t begin = 0, end; begin < labels_.size(); begin = end) {
-    for (end = begin + 1; end < labels_.size() && labels_[end].is_repeated;) ++end;
-    if (end == begin + 1) continue;
-    std::set<String> cells;
-    for (size_t i = begin; i < end; ++i) {
-      for (String& cell : SplitWords(lines[labels_[i].record], u" ")) cells.insert(std::move(cell));
-      streets_[labels_[i].record] = static_cast<uint32_t>(street_cells_.size());
-    }
-    street_cells_.push_back(JoinCells(cells));
-  }
-  LogMemoryStatus(log_, "End combine geohashes for streets");
-}
-
-CLines LocatorSteps::ReadGeohashLines() const {
-  CLines lines = ReadLinesFile(locator_.geohash_file, true);
-  if (lines.GetCount() != locator_.record_count) throw StatusError{E_FAIL};
-  return lines;
-}
-
+// From the cells of the records over their streets to the search labels.
 void LocatorSteps::StoreUniqueGeohashes() {
   const CallTrace trace("IndexBuilder::_StoreUniqueGeohashes", log_);
-  const CLines lines = ReadGeohashLines();
-  std::set<String, std::less<>> names;  // of all cells
-  std::vector<TextLink> links;
-  std::set<const char16_t*> cells;  // of one search label
-  const auto add_cells = [&](std::u16string_view line) {
-    do {
-      const size_t end = std::min(line.find(u' '), line.size());
-      const std::u16string_view cell = line.substr(0, end);
-      auto name = names.find(cell);
-      if (name == names.end()) name = names.emplace(cell).first;
-      cells.insert(name->c_str());
-      line.remove_prefix(std::min(end + 1, line.size()));
-    } while (!line.empty());
-  };
-  // Thousands of records may share a street with thousands of cells: a search label takes them once.
-  std::vector<uint32_t> label_of_street(street_cells_.size(), 0xFFFFFFFF);
-  for (size_t i = 0; i < labels_.size(); ++i) {
-    const uint32_t record = labels_[i].record, label = labels_[i].search_label;
-    const uint32_t street = streets_.empty() ? kNoStreet : streets_[record];
-    if (street == kNoStreet) {
-      add_cells(lines[record]);
-    } else if (label_of_street[street] != label) {
-      add_cells(street_cells_[street]);
-      label_of_street[street] = label;
+  CIntermediateReader file(locator_.geohash_file);
+  file.ReadUInt16();
+  CellNames names;
+  CTmpFileArray<UIntPair> record_cells, street_cells, label_cells;
+  record_cells.Create(locator_.GetIntermediatePath(u"record_cells"));
+  String line;
+  for (uint32_t record = 0; record < locator_.record_count; ++record) {
+    CheckCancel(record);
+    file.ReadLine(&line);
+    for (std::u16string_view rest = line;;) {
+      const size_t end = std::min(rest.find(u' '), rest.size());
+      record_cells.Append({record, names.Add(rest.substr(0, end))});
+      if (end == rest.size()) break;
+      rest.remove_prefix(end + 1);
     }
-    if (i + 1 < labels_.size() && labels_[i + 1].search_label == label) continue;
-    for (const char16_t* name : cells) links.emplace_back(name, label);
-    cells.clear();
   }
-  WriteLinkedItemsFile(locator_.GetIntermediatePath(u"gh"), &links);
+  if (char more; file.ReadSome(&more, 1) != 0) file.Refuse();
+
+  SortUnique(record_streets_);
+  street_cells.Create(locator_.GetIntermediatePath(u"street_cells"));
+  Join(record_streets_, record_cells, &street_cells);
+  SortUnique(street_cells);
+  label_cells.Create(locator_.GetIntermediatePath(u"label_cells"));
+  Join(street_cells, street_labels_, &label_cells);
+  WriteLinkedItemsFile(locator_.GetIntermediatePath(u"gh"), names.GetTexts(), &label_cells);
 }
 
 }  // namespace Vrel

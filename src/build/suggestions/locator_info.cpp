@@ -53,6 +53,7 @@ CHndl<CGGDataManager> OpenLocatorIndex(const SLocatorInfo& locator) {
     throw StatusError{
         FailWith(E_FAIL, u"The index of the locator " + locator.name + u" cannot be read.")};
   }
+  index->SetMemoryBudget(uint64_t{SLocatorInfo::kIndexMemoryKB} << 10);
   return index;
 }
 

@@ -50,6 +50,9 @@ struct SLocatorInfo {
   String types_file;
   String geohash_file;
 
+  // For the caches of its index: records are read one after the other, and not again.
+  static constexpr int32_t kIndexMemoryKB = 65536;
+
   // The smallest rank of each search label; empty without ranks.
   std::vector<uint32_t> ranks;
 

@@ -11,6 +11,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
+#include "storage/sort/external_sort.h"
 
 namespace Vrel {
 
@@ -119,16 +120,77 @@ void LocatorSteps::MarkBestLabels(size_t display_labels) {
     return;
   }
   is_best_.resize(display_labels);
-  for (const SLabelRecord& label : labels_) {
+  for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
+    const SLabelRecord label = labels_.At(i);
     if (ranks_[label.record] == 0) is_best_[label.display_label] = true;
   }
+}
+
+namespace {
+
+struct FeatureLabel {
+  uint64_t feature;
+  uint32_t display_label;
+  uint32_t entry;
+  bool operator==(const FeatureLabel&) const = default;
+};
+
+struct FeatureLabelLess {
+  bool operator()(const FeatureLabel& a, const FeatureLabel& b) const {
+    return a.feature != b.feature ? a.feature < b.feature : Joined(a) < Joined(b);
+  }
+  static uint64_t Joined(const FeatureLabel& label) {
+    return uint64_t{label.display_label} << 32 | label.entry;
+  }
+};
+
+}  // namespace
+
+// The labels of each feature belong together, but those of a large one have little in common.
+void LocatorSteps::FindRelatedLabels() {
+  constexpr size_t kLargeFeature = 500;
+  related_.Create(locator_.GetIntermediatePath(u"related"));
+  CTmpFileArray<FeatureLabel> labels;
+  labels.Create(locator_.GetIntermediatePath(u"features"));
+  SLabelRecord last = labels_.At(0);
+  for (uint64_t i = 0, entry = 0; i < labels_.GetCount(); ++i) {
+    const SLabelRecord label = labels_.At(i);
+    entry += label.search_label != last.search_label || label.display_label != last.display_label;
+    labels.Append({label.feature, label.display_label, static_cast<uint32_t>(entry)});
+    last = label;
+  }
+  ExternalSort(labels, FeatureLabelLess());
+
+  std::vector<FeatureLabel> feature;
+  const auto add_related = [&](const FeatureLabel& own, uint32_t label) {
+    if (shapes_.empty() && first_units_[label] != first_units_[own.display_label]) return;
+    // The mark also keeps a best label in its own list, by which the search recognises it.
+    if (label == own.display_label && (is_best_.empty() || !is_best_[label])) return;
+    related_.Append({own.entry, label});
+  };
+  for (uint64_t begin = 0, end; begin < labels.GetCount(); begin = end) {
+    feature.clear();
+    const uint64_t number = labels.At(begin).feature;
+    for (end = begin; end < labels.GetCount() && labels.At(end).feature == number; ++end) {
+      if (feature.size() < kLargeFeature) feature.push_back(labels.At(end));
+    }
+    if (feature.size() == kLargeFeature) continue;
+    feature.erase(std::unique(feature.begin(), feature.end()), feature.end());
+    for (const FeatureLabel& own : feature) {
+      for (size_t i = 0; i < feature.size(); ++i) {
+        const uint32_t label = feature[i].display_label;
+        if (i == 0 || label != feature[i - 1].display_label) add_related(own, label);
+      }
+    }
+  }
+  ExternalSort(related_, CompareUIntPairLess());
 }
 
 uint32_t LocatorSteps::GetFlags() const {
   uint32_t flags = kItemRelated;
   if (!locator_.is_gazetteer) flags |= kItemTag;
-  if (!house_numbers_.empty()) flags |= kItemHouseNumber;
-  if (!postal_codes_.empty()) flags |= kItemPostalCode;
+  if (has_house_numbers_) flags |= kItemHouseNumber;
+  if (has_postal_codes_) flags |= kItemPostalCode;
   if (!ranks_.empty()) flags |= kItemRank;
   if (!types_.empty()) flags |= kItemType;
   if (!shapes_.empty()) flags |= kItemShapes;
@@ -152,26 +214,26 @@ void LocatorSteps::StoreRecordsInfo() {
     }
   }
   if (locator_.is_gazetteer) {
-    postal_codes_.clear();
+    has_house_numbers_ = has_postal_codes_ = false;
     if (ranks_.empty()) ranks_.assign(locator_.record_count, kWorstRank);
     StoreTypeInfo();
   } else {
-    if (locator_.store_house_numbers) house_numbers_ = LoadPositions(u"hn");
     MarkBestLabels(first_units_.size());
     ranks_.clear();
   }
+  FindRelatedLabels();
 
   Log(u"Store search items info...");
   CIntermediateWriter file(locator_.GetIntermediatePath(u"rec_info"), 0);
   file.WriteUInt32(GetFlags());
-  file.WriteUInt64(uint64_t{labels_.back().search_label} + 1);
+  file.WriteUInt64(uint64_t{labels_.At(labels_.GetCount() - 1).search_label} + 1);
   locator_.ranks.clear();
-  for (size_t begin = 0, end; begin < labels_.size(); begin = end) {
-    for (end = begin + 1;
-         end < labels_.size() && labels_[end].search_label == labels_[begin].search_label;) {
-      ++end;
-    }
-    const uint32_t rank = StoreSearchItem(std::span(labels_).subspan(begin, end - begin), &file);
+  std::vector<SLabelRecord> item;
+  for (uint64_t i = 0; i < labels_.GetCount(); item.clear()) {
+    do {
+      item.push_back(labels_.At(i++));
+    } while (i < labels_.GetCount() && labels_.At(i).search_label == item[0].search_label);
+    const uint32_t rank = StoreSearchItem(item, &file);
     if (!ranks_.empty()) locator_.ranks.push_back(rank);
   }
   file.Finish();
@@ -193,7 +255,7 @@ uint32_t LocatorSteps::StoreSearchItem(std::span<const SLabelRecord> labels,
   uint32_t best_rank = kNoRank;
   for (const auto& entry : entries) {
     file->WriteUInt32(entry[0].display_label);
-    StoreRelatedLabels(entry, file);
+    StoreRelatedLabels(file);
     uint32_t best = entry[0].record;
     if (!ranks_.empty()) {
       for (const SLabelRecord& label : entry) {
@@ -203,51 +265,30 @@ uint32_t LocatorSteps::StoreSearchItem(std::span<const SLabelRecord> labels,
       best_rank = std::min(best_rank, ranks_[best]);
     }
     if (!types_.empty()) file->WriteUInt32(types_[entry[0].record]);
-    const uint32_t last = entry.back().record;
-    if (!house_numbers_.empty()) file->WriteUInt16(house_numbers_[last]);
-    if (!postal_codes_.empty()) {
+    if (has_house_numbers_) file->WriteUInt16(entry.back().house_number);
+    if (has_postal_codes_) {
       const auto widen = [](uint16_t byte) { return byte == 0xFF ? uint16_t{0xFFFF} : byte; };
-      file->WriteUInt16(widen(postal_codes_[last] & 0xFF));
-      file->WriteUInt16(widen(postal_codes_[last] >> 8));
+      file->WriteUInt16(widen(entry.back().postal_code & 0xFF));
+      file->WriteUInt16(widen(entry.back().postal_code >> 8));
     }
     if (!shapes_.empty()) StoreShapes(entry, best, file);
   }
   return best_rank;
 }
 
-void LocatorSteps::StoreRelatedLabels(std::span<const SLabelRecord> labels,
-                                      CIntermediateWriter* file) {
-  constexpr uint32_t kLargeGroup = 500;
-  const uint32_t own = labels[0].display_label;
-  std::vector<uint32_t> related;
-  uint32_t last_group = 0xFFFFFFFF;
-  for (const SLabelRecord& label : labels) {
-    const uint32_t group = groups_[label.record];
-    if (group == last_group) continue;
-    last_group = group;
-    const uint32_t begin = group_starts_[group], end = group_starts_[group + 1];
-    if (end - begin >= kLargeGroup) continue;
-    for (uint32_t i = begin; i < end; ++i) {
-      if (related.empty() || related.back() != group_labels_[i]) {
-        related.push_back(group_labels_[i]);
-      }
-    }
+// Those of the next entry.
+void LocatorSteps::StoreRelatedLabels(CIntermediateWriter* file) {
+  std::vector<uint32_t> labels;
+  for (; next_related_ < related_.GetCount(); ++next_related_) {
+    const auto [entry, label] = related_.At(next_related_);
+    if (entry != entry_) break;
+    if (labels.empty() || labels.back() != label) labels.push_back(label);
   }
-  std::sort(related.begin(), related.end());
-  related.erase(std::unique(related.begin(), related.end()), related.end());
-  if (shapes_.empty()) {
-    std::erase_if(related,
-                  [&](uint32_t label) { return first_units_[label] != first_units_[own]; });
+  ++entry_;
+  file->WriteUInt32(static_cast<uint32_t>(labels.size()));
+  for (const uint32_t label : labels) {
+    file->WriteUInt32(!is_best_.empty() && is_best_[label] ? label | kBestMark : label);
   }
-  // The mark also keeps a best label in its own list, by which the search recognises it.
-  if (!is_best_.empty()) {
-    for (uint32_t& label : related) {
-      if (is_best_[label]) label |= kBestMark;
-    }
-  }
-  std::erase(related, own);
-  file->WriteUInt32(static_cast<uint32_t>(related.size()));
-  for (const uint32_t label : related) file->WriteUInt32(label);
 }
 
 void LocatorSteps::StoreShapes(std::span<const SLabelRecord> labels, uint32_t best,

@@ -34,6 +34,15 @@ String WithoutParentheses(std::u16string_view text) {
   return shorter;
 }
 
+struct LabelLess {
+  bool operator()(const SLabelRecord& a, const SLabelRecord& b) const {
+    const auto joined = [](const SLabelRecord& label) {
+      return uint64_t{label.search_label} << 32 | label.display_label;
+    };
+    return joined(a) != joined(b) ? joined(a) < joined(b) : a.record < b.record;
+  }
+};
+
 }  // namespace
 
 void LocatorSteps::BuildIntermediateSource() {
@@ -48,12 +57,9 @@ void LocatorSteps::BuildIntermediateSource() {
     const char16_t* done;
   } steps[] = {{&LocatorSteps::ReadLabels, nullptr},
                {&LocatorSteps::PrepareSearchLabels, u" - search labels preparation done"},
-               {&LocatorSteps::CombineStreetGeohashes, nullptr},
-               {&LocatorSteps::SwitchToDisplayTexts, nullptr},
                {&LocatorSteps::PrepareDisplayLabels, u" - display labels stored"},
                {&LocatorSteps::StoreUniqueSearchLabels, u" - search labels stored"},
                {&LocatorSteps::StoreRecordsOfLabels, nullptr},
-               {&LocatorSteps::NumberRecordSources, nullptr},
                {&LocatorSteps::StoreRecordsInfo, nullptr},
                {&LocatorSteps::GenerateSearchKeys, nullptr},
                {&LocatorSteps::StoreUniqueGeohashes, nullptr}};
@@ -67,45 +73,92 @@ void LocatorSteps::BuildIntermediateSource() {
 
 // ---- Labels ------------------------------------------------------------------------------------
 
+String LocatorSteps::GetFolder() const {
+  return FileSystemPath(locator_.label_file).GetPath(false);
+}
+
 void LocatorSteps::ReadLabels() {
-  texts_ = ReadLinesFile(locator_.label_file);
-  const auto check_count = [&](const CLines& lines, const String& path) {
-    if (lines.GetCount() == locator_.record_count) return;
+  const auto open = [&](const String& path) {
+    CLinkedItemsReader lines(path, false);
+    if (lines.GetCount() == locator_.record_count) return lines;
     throw StatusError{
         FailWith(E_FAIL, u"The file " + path + u" has not one line for each record.")};
   };
-  check_count(texts_, locator_.label_file);
-  if (FileExists(locator_.label_address_file)) {
-    addresses_ = ReadLinesFile(locator_.label_address_file);
-    check_count(addresses_, locator_.label_address_file);
-    has_second_.resize(locator_.record_count);
-  }
-  LogMemoryStatus(log_, "Labels readed");
-  labels_.clear();
-  labels_.reserve(locator_.record_count);
+  CLinkedItemsReader texts = open(locator_.label_file);
+  std::optional<CLinkedItemsReader> addresses;
+  if (FileExists(locator_.label_address_file)) addresses = open(locator_.label_address_file);
+  std::optional<CIntermediateReader> house_numbers, postal_codes, features = OpenFeatures();
+  if (locator_.store_house_numbers) house_numbers = OpenNumbers(u"hn", 2);
+  if (locator_.store_postal_codes) postal_codes = OpenNumbers(u"pc", 2);
+  has_house_numbers_ = house_numbers.has_value();
+  has_postal_codes_ = postal_codes.has_value();
+  has_features_ = features.has_value();
+
+  texts_.emplace(GetFolder());
+  if (addresses) shown_texts_.emplace(GetFolder());
+  labels_.Create(locator_.GetIntermediatePath(u"labels"));
+  uint64_t second = 0;
+  const String none;
   for (uint32_t record = 0; record < locator_.record_count; ++record) {
-    const char16_t* text = texts_[record];
-    if (*text) labels_.push_back({text, record});
-    if (!has_second_.empty() && record % kRecordsBetweenLines == 0) {
+    CheckCancel(record);
+    texts.Next();
+    if (addresses) addresses->Next();
+    const String& text = texts.GetKey();
+    const String& address = addresses ? addresses->GetKey() : none;
+    SLabelRecord label{0, 0, record, 0xFFFF, 0xFFFF, record};
+    if (house_numbers) label.house_number = house_numbers->ReadUInt16();
+    if (postal_codes) label.postal_code = postal_codes->ReadUInt16();
+    if (features) label.feature = features->ReadUInt64();
+    const auto add = [&](const String& label_text, const String& shown) {
+      if (label_text.empty()) return;
+      texts_->Add(label_text);
+      if (addresses) shown_texts_->Add(shown);
+      labels_.Append(label);
+    };
+    if (addresses && record % kRecordsBetweenLines == 0) {
       Log(u"%s - source records analyzing %u of %u", locator_.country_code, record,
           locator_.record_count);
     }
-    if (has_second_.empty() || AreLabelsSimilar(text, addresses_[record])) continue;
-    has_second_[record] = true;
-    labels_.push_back({addresses_[record], record});
-    labels_.back().is_second = true;
+    const bool has_second = addresses && !AreLabelsSimilar(text.c_str(), address.c_str());
+    add(text, has_second || address.empty() ? text : address);
+    if (has_second) add(address, address);
+    second += has_second;
   }
-  if (!has_second_.empty()) LogSecondLabels();
-  if (labels_.empty()) throw StatusError{FailWith(E_FAIL, u"No record has a label.")};
+  if (addresses) LogSecondLabels(second);
+  LogMemoryStatus(log_, "Labels readed");
+  if (labels_.GetCount() == 0) throw StatusError{FailWith(E_FAIL, u"No record has a label.")};
 }
 
-void LocatorSteps::LogSecondLabels() const {
+std::optional<CIntermediateReader> LocatorSteps::OpenNumbers(const char16_t* extension,
+                                                             uint64_t size) const {
+  const String path = locator_.label_file + extension;
+  if (!FileExists(path)) return std::nullopt;
+  CIntermediateReader numbers(path);
+  if (numbers.ReadUInt64() != locator_.record_count) numbers.Refuse();
+  numbers.CheckRoom(locator_.record_count, size);
+  return numbers;
+}
+
+// Where all records have the same number, or the file is no good, each stands for itself.
+std::optional<CIntermediateReader> LocatorSteps::OpenFeatures() const {
+  std::optional<CIntermediateReader> features;
+  Guard([&] {
+    auto numbers = OpenNumbers(u"id", 8);
+    if (!numbers) return;
+    const uint64_t first = numbers->ReadUInt64();
+    uint32_t record = 1;
+    while (record < locator_.record_count && numbers->ReadUInt64() == first) ++record;
+    if (record < locator_.record_count) features = OpenNumbers(u"id", 8);
+  });
+  return features;
+}
+
+void LocatorSteps::LogSecondLabels(uint64_t count) const {
   const String& country = locator_.country_code;
   const uint64_t records = locator_.record_count;
-  const uint64_t second = std::count(has_second_.begin(), has_second_.end(), true);
   Log(u"%s - source records to process: %u", country, records);
-  Log(u"%s - diff labels added as new records: %u", country, second);
-  Log(u"%s - total records to process: %u", country, records + second);
+  Log(u"%s - diff labels added as new records: %u", country, count);
+  Log(u"%s - total records to process: %u", country, records + count);
 }
 
 bool LocatorSteps::AreLabelsSimilar(const char16_t* label, const char16_t* address) const {
@@ -124,16 +177,6 @@ bool LocatorSteps::AreLabelsSimilar(const char16_t* label, const char16_t* addre
         return std::find(more.begin(), more.end(), word) != more.end();
       });
   return 4 * common > a.size() + b.size();
-}
-
-void LocatorSteps::SortLabels() {
-  std::sort(labels_.begin(), labels_.end(), [](const SLabelRecord& a, const SLabelRecord& b) {
-    if (a.text != b.text) {
-      if (WideTextLess(a.text, b.text)) return true;
-      if (WideTextLess(b.text, a.text)) return false;
-    }
-    return a.display_label < b.display_label;
-  });
 }
 
 String LocatorSteps::MakeSearchText(const char16_t* label) const {
@@ -155,119 +198,77 @@ String LocatorSteps::MakeSearchText(const char16_t* label) const {
 void LocatorSteps::PrepareSearchLabels() {
   const CallTrace trace("IndexBuilder::_PrepareSearchLabels", log_);
   Log(u"Storing search labels...");
-  SortLabels();
-  if (locator_.store_postal_codes) postal_codes_ = LoadPositions(u"pc");
-  CLinesFile file(locator_.GetIntermediatePath(u"search_labels"));
-  const char16_t* last = nullptr;
-  String last_address;  // the label before without its postal code
-  for (SLabelRecord& label : labels_) {
-    if (last && std::u16string_view(label.text) == last) {
-      label.is_repeated = true;
-    } else {
-      CheckCancel(file.GetCount());
-      file.WriteLine(MakeSearchText(label.text));
-      if (!postal_codes_.empty()) {
-        String address = label.text;
-        const uint16_t span = postal_codes_[label.record];
-        if (span != 0xFFFF) RemoveLabelSpan(span & 0xFF, span >> 8, &address);
-        label.is_repeated = last && address == last_address;
-        last_address = std::move(address);
-      }
-      last = label.text;
-    }
-    label.search_label = static_cast<uint32_t>(file.GetCount() - 1);
+  texts_->Sort();
+  search_texts_.emplace(GetFolder());
+  for (uint64_t i = 0; i < texts_->GetCount(); ++i) {
+    CheckCancel(i);
+    search_texts_->Add(MakeSearchText(texts_->Get(i).c_str()));
   }
-  file.Finish();
 }
 
-std::vector<uint16_t> LocatorSteps::LoadPositions(const char16_t* extension) const {
-  const String path = locator_.label_file + extension;
-  std::vector<uint16_t> positions;
-  if (!FileExists(path)) return positions;
-  if (!ReadUInt16VectorFile(path, &positions) || positions.size() != locator_.record_count) {
-    throw StatusError{FailWith(E_FAIL, u"The file " + path + u" is damaged or not whole.")};
-  }
-  return positions;
-}
-
-void LocatorSteps::SwitchToDisplayTexts() {
-  if (has_second_.empty()) return;
-  for (SLabelRecord& label : labels_) {
-    const char16_t* address = addresses_[label.record];
-    if (*address && (label.is_second || !has_second_[label.record])) label.text = address;
-  }
-  SortLabels();
-}
-
-void LocatorSteps::StoreDistinctTexts(const char16_t* name, uint32_t SLabelRecord::*member) {
-  CLinesFile file(locator_.GetIntermediatePath(name));
-  const char16_t* last = nullptr;
-  for (SLabelRecord& label : labels_) {
-    if (!last || std::u16string_view(label.text) != last) file.WriteLine(last = label.text);
-    label.*member = static_cast<uint32_t>(file.GetCount() - 1);
-  }
-  file.Finish();
+void LocatorSteps::StoreTexts(const char16_t* file, TextNumbers& texts) const {
+  CLinesFile lines(locator_.GetIntermediatePath(file));
+  for (uint64_t i = 0; i < texts.GetCount(); ++i) lines.WriteLine(texts.Get(i));
+  lines.Finish();
 }
 
 void LocatorSteps::PrepareDisplayLabels() {
   const CallTrace trace("IndexBuilder::_PrepareDisplayLabels", log_);
   Log(u"Storing display labels...");
-  StoreDistinctTexts(u"uniq_labels", &SLabelRecord::display_label);
-  texts_ = {};  // gives the memory back
-  addresses_ = {};
-  has_second_ = {};
+  if (shown_texts_) shown_texts_->Sort();
+  StoreTexts(u"uniq_labels", shown_texts_ ? *shown_texts_ : *texts_);
 }
 
+// Also finds the streets: of the sorted texts, those of one street follow each other.
 void LocatorSteps::StoreUniqueSearchLabels() {
   LogMemoryStatus(log_, "Store unique labels");
   const CallTrace trace("IndexBuilder::_StoreUniqueSearchLabels", log_);
-  Log(u"Loading unique search labels...");
-  const CLines texts = ReadLinesFile(locator_.GetIntermediatePath(u"search_labels"));
-  for (SLabelRecord& label : labels_) label.text = texts[label.search_label];
-  SortLabels();
-  StoreDistinctTexts(u"search_labels", &SLabelRecord::search_label);
-  for (SLabelRecord& label : labels_) label.text = nullptr;
+  search_texts_->Sort();
+  StoreTexts(u"search_labels", *search_texts_);
+  for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
+    SLabelRecord label = labels_.At(i);
+    label.search_label = texts_->Next();
+    label.display_label = shown_texts_ ? shown_texts_->Next() : label.search_label;
+    labels_.Set(i, label);
+  }
+  ExternalSort(labels_, LabelLess());
+
+  street_labels_.Create(locator_.GetIntermediatePath(u"street_labels"));
+  record_streets_.Create(locator_.GetIntermediatePath(u"record_streets"));
+  String street;
+  UIntPair street_label{0xFFFFFFFF, 0};
+  for (uint64_t i = 0, next_text = 0; i < labels_.GetCount(); ++i) {
+    CheckCancel(i);
+    SLabelRecord label = labels_.At(i);
+    if (label.search_label == next_text) {
+      String text = texts_->Get(next_text++);
+      const uint16_t span = label.postal_code;
+      if (span != 0xFFFF) RemoveLabelSpan(span & 0xFF, span >> 8, &text);
+      if (i == 0 || text != street) ++street_label.first;
+      street = std::move(text);
+      street_label.second = search_texts_->Next();
+      street_labels_.Append(street_label);
+    }
+    record_streets_.Append({label.record, street_label.first});
+    label.search_label = street_label.second;
+    labels_.Set(i, label);
+  }
+  ExternalSort(labels_, LabelLess());
+  texts_.reset();  // gives memory and disk back
+  shown_texts_.reset();
+  search_texts_.reset();
 }
 
 // Labels have no house numbers: the records tell which houses a street has.
 void LocatorSteps::StoreRecordsOfLabels() {
   if (!locator_.store_house_numbers) return;
   CIntermediateWriter file(locator_.GetIntermediatePath(u"records"), 1);
-  for (const SLabelRecord& label : labels_) {
+  for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
+    const SLabelRecord label = labels_.At(i);
     file.WriteUInt32(label.display_label);
     file.WriteUInt32(label.record);
   }
-  file.Finish({labels_.size()});
-}
-
-// ---- Groups ------------------------------------------------------------------------------------
-
-void LocatorSteps::NumberRecordSources() {
-  groups_.resize(locator_.record_count);
-  std::iota(groups_.begin(), groups_.end(), 0);  // each record alone, unless the file says more
-  uint32_t count = locator_.record_count;
-  std::vector<uint64_t> ids;
-  if (ReadUInt64VectorFile(locator_.label_file + u"id", &ids) && ids.size() == groups_.size()) {
-    std::vector<uint64_t> distinct = ids;
-    std::sort(distinct.begin(), distinct.end());
-    distinct.erase(std::unique(distinct.begin(), distinct.end()), distinct.end());
-    if (distinct.size() > 1) {
-      for (size_t i = 0; i < ids.size(); ++i) {
-        groups_[i] = static_cast<uint32_t>(
-            std::lower_bound(distinct.begin(), distinct.end(), ids[i]) - distinct.begin());
-      }
-      count = static_cast<uint32_t>(distinct.size());
-    }
-  }
-
-  group_starts_.assign(size_t{count} + 1, 0);
-  for (const SLabelRecord& label : labels_) ++group_starts_[groups_[label.record]];
-  std::exclusive_scan(group_starts_.begin(), group_starts_.end(), group_starts_.begin(), 0u);
-  group_labels_.resize(labels_.size());
-  std::vector<uint32_t> next = group_starts_;
-  for (const SLabelRecord& label : labels_) {
-    group_labels_[next[groups_[label.record]]++] = label.display_label;
-  }
+  file.Finish({labels_.GetCount()});
 }
 
 // ---- Search keys -------------------------------------------------------------------------------

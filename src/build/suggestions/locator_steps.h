@@ -8,14 +8,20 @@
 // Each record of the locator has a label, and some have a second text to show. Equal labels are one
 // display label; what is left of them when case, accents, street types and so on do not count is
 // their search label. So 44 and 46 Goose Pond Rd, whose numbers stand in no label, share both.
+//
+// What there is for each record or label lies in scratch files and is joined by sorting them, so the
+// number of records does not matter: 16 million houses once took 1.3 GB. Only gazetteers still keep
+// the ranks, types and shapes of their places in memory.
 #ifndef BUILD_SUGGESTIONS_LOCATOR_STEPS_H_
 #define BUILD_SUGGESTIONS_LOCATOR_STEPS_H_
 
+#include <optional>
 #include <span>
 
 #include "build/index_generator.h"
 #include "build/suggestions/intermediate_files.h"
 #include "build/suggestions/locator_info.h"
+#include "build/suggestions/text_numbers.h"
 #include "module/diag/logger.h"
 
 namespace Vrel {
@@ -24,12 +30,12 @@ struct IProgressIndicator;
 
 // One label of a record.
 struct SLabelRecord {
-  const char16_t* text;  // the label, later its display text, then its search text
+  uint32_t search_label;  // until these are known, the number of the label's text
+  uint32_t display_label;
   uint32_t record;
-  uint32_t search_label = 0;
-  uint32_t display_label = 0;
-  bool is_second = false;    // the record has one more label
-  bool is_repeated = false;  // equals the label before, the postal code aside
+  uint16_t house_number;  // where it stands in the label; 0xFFFF: nowhere
+  uint16_t postal_code;   // its place in the low byte, its length in the high one; 0xFFFF: nowhere
+  uint64_t feature;       // records of one feature have the same
 };
 
 class LocatorSteps {
@@ -55,34 +61,31 @@ class LocatorSteps {
  private:
   // The steps of BuildIntermediateSource, in this order.
   void ReadLabels();
-  void PrepareSearchLabels();     // writes one text for each label; equal texts are joined later
-  void CombineStreetGeohashes();  // records of one street get the cells of all of them
-  void SwitchToDisplayTexts();
+  void PrepareSearchLabels();  // makes one text of each label; equal ones are joined later
   void PrepareDisplayLabels();
   void StoreUniqueSearchLabels();
   void StoreRecordsOfLabels();
-  void NumberRecordSources();
   void StoreRecordsInfo();
   void GenerateSearchKeys();
   void StoreUniqueGeohashes();
 
-  CLines ReadGeohashLines() const;  // the cells of each record
-  void LogSecondLabels() const;
-  void SortLabels();  // by their texts, equal ones by what is shown
-  // Writes each text once and numbers it in `member`.
-  void StoreDistinctTexts(const char16_t* file, uint32_t SLabelRecord::*member);
+  void LogSecondLabels(uint64_t count) const;
+  void StoreTexts(const char16_t* file, TextNumbers& texts) const;
   bool AreLabelsSimilar(const char16_t* label, const char16_t* address) const;
   String MakeSearchText(const char16_t* label) const;
-  std::vector<uint16_t> LoadPositions(const char16_t* extension) const;
+  // A number of `size` bytes for each record, in a file beside the labels. None when it is missing.
+  std::optional<CIntermediateReader> OpenNumbers(const char16_t* extension, uint64_t size) const;
+  std::optional<CIntermediateReader> OpenFeatures() const;
   void ReadRanks(CGGDataManager& index);
   void ReadShapeNumbers(CGGDataManager& index);
   void StoreTypeInfo();
   void MarkBestLabels(size_t display_labels);
+  void FindRelatedLabels();
   uint32_t GetFlags() const;
 
   // Returns the best rank.
   uint32_t StoreSearchItem(std::span<const SLabelRecord> labels, CIntermediateWriter* file);
-  void StoreRelatedLabels(std::span<const SLabelRecord> labels, CIntermediateWriter* file);
+  void StoreRelatedLabels(CIntermediateWriter* file);
   void StoreShapes(std::span<const SLabelRecord> labels, uint32_t best, CIntermediateWriter* file);
 
   template <class... Values>
@@ -99,22 +102,24 @@ class LocatorSteps {
   const BuildLog log_;
   IProgressIndicator* const progress_;
 
-  std::vector<SLabelRecord> labels_;
-  CLines texts_, addresses_;      // of each record; the second ones only where there are any
-  std::vector<bool> has_second_;  // the record has a label of each kind
-  // Records of one feature form a group.
-  std::vector<uint32_t> groups_;        // of each record
-  std::vector<uint32_t> group_starts_;  // places of each group's labels in the next, and the end
-  std::vector<uint32_t> group_labels_;  // display labels
+  String GetFolder() const;  // of the intermediate files
 
-  // A street is a run of equal labels; a record that is alone with its label has none.
-  static constexpr uint32_t kNoStreet = 0xFFFFFFFF;
-  std::vector<uint32_t> streets_;  // of each record; empty when streets are not combined
-  StringArray street_cells_;       // of each street, all its cells with blanks between them
+  CTmpFileArray<SLabelRecord> labels_;  // by their search label, then their display label
+  // The texts of the labels, what is shown of them where that is something else, and by what they
+  // are found.
+  std::optional<TextNumbers> texts_, shown_texts_, search_texts_;
+  // A street: labels that differ in their postal code only. Each of them gets the cells of all.
+  CTmpFileArray<UIntPair> street_labels_;   // {street, search label}, ascending by the street
+  CTmpFileArray<UIntPair> record_streets_;  // {record, street}
+  bool has_house_numbers_ = false, has_postal_codes_ = false, has_features_ = false;
+
+  // An entry is one display label of one search label, counted in the order of labels_.
+  CTmpFileArray<UIntPair> related_;  // {entry, display label of the same feature}, ascending
+  uint64_t next_related_ = 0;
+  uint32_t entry_ = 0;  // the one to be stored next
 
   // Of each record; empty when the locator does not have them.
   std::vector<uint32_t> ranks_, shapes_, types_;
-  std::vector<uint16_t> house_numbers_, postal_codes_;
   // Of each display label.
   std::vector<char16_t> first_units_;
   std::vector<bool> is_best_;  // some record of it has rank 0

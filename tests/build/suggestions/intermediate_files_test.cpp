@@ -43,18 +43,19 @@ TEST(IntermediateFiles, KeepLines) {
   const CLines lines = ReadLinesFile(path);
   EXPECT_THAT(TextsOf(lines), ElementsAre(u"", u"a b", u"a b", longest, u""));
   EXPECT_EQ(lines[1], lines[2]);  // kept once
+}
 
-  ASSERT_TRUE(WriteWholeFile(path, std::string_view("\xFF\xFE\n\0x\0\n\0", 8)));
-  EXPECT_THAT(TextsOf(ReadLinesFile(path, true)), ElementsAre(u"", u"x"));
-  ASSERT_TRUE(WriteWholeFile(path, "\xFF\xFE"));
-  EXPECT_THAT(TextsOf(ReadLinesFile(path, true)), ElementsAre());
+void WriteLinks(const String& path, const StringArray& texts, const std::vector<UIntPair>& all) {
+  CTmpFileArray<UIntPair> links;
+  links.Create(path + u"_scratch");
+  for (const UIntPair& link : all) links.Append(link);
+  WriteLinkedItemsFile(path, texts, &links);
 }
 
 TEST(IntermediateFiles, KeepNumbersOfTexts) {
   TempFolder folder;
   const String path = folder / u"links";
-  std::vector<TextLink> links = {{u"ABC", 1}, {u"AB", 7}, {u"AB", 3}, {u"AB", 3}, {u"ABC", 7}};
-  WriteLinkedItemsFile(path, &links);
+  WriteLinks(path, {u"ABC", u"AB"}, {{0, 1}, {1, 7}, {1, 3}, {1, 3}, {0, 7}});
   EXPECT_EQ(HexOf(path + u"_links"), "040000000000000003000000070000800100000007000080");
   CLinkedItemsReader reader(path, true), places(path, false);
   ASSERT_TRUE(reader.Next() && places.Next() && places.Next());
@@ -92,8 +93,7 @@ TEST(IntermediateFiles, RefuseDamage) {
       read(damaged);
     }
   };
-  std::vector<TextLink> links = {{u"A", 1}, {u"B", 7}};
-  WriteLinkedItemsFile(path, &links);
+  WriteLinks(path, {u"A", u"B"}, {{0, 1}, {1, 7}});
   try_all([](const String& file) {
     ReadAll<CLinkedItemsReader>(file, false);
     try {

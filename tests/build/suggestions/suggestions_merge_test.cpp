@@ -32,7 +32,9 @@ SLocatorInfo MakeLocator(const TempFolder& folder, const String& name,
   CIntermediateWriter items(locator.GetIntermediatePath(u"rec_info"), 0);
   items.WriteUInt32(flags);
   items.WriteUInt64(labels.size());
-  std::vector<TextLink> cells;
+  StringArray cells;
+  CTmpFileArray<UIntPair> links;
+  links.Create(locator.GetIntermediatePath(u"links"));
   TextSet words;
   std::map<uint64_t, std::vector<uint64_t>> keys;
   for (uint32_t i = 0; i < labels.size(); ++i) {
@@ -41,14 +43,16 @@ SLocatorInfo MakeLocator(const TempFolder& folder, const String& name,
     if (flags & kItemTag) items.WriteUInt16(7);
     items.WriteUInt32(1);
     items.WriteUInt32(i);
-    cells.emplace_back(labels[i].cell, i);
+    const auto cell = std::find(cells.begin(), cells.end(), labels[i].cell);
+    links.Append({static_cast<uint32_t>(cell - cells.begin()), i});
+    if (cell == cells.end()) cells.emplace_back(labels[i].cell);
     words.emplace(labels[i].text);
     keys[labels[i].key].push_back(labels[i].order << 32 | i);
   }
   search.Finish();
   shown.Finish();
   items.Finish();
-  WriteLinkedItemsFile(locator.GetIntermediatePath(u"gh"), &cells);
+  WriteLinkedItemsFile(locator.GetIntermediatePath(u"gh"), cells, &links);
   CLinesFile word_file(locator.GetIntermediatePath(u"wl"));
   for (const String& word : words) word_file.WriteLine(word);
   word_file.Finish();
