@@ -2,10 +2,13 @@
 // the answers for score.py: one client for each process, each with a locator of its own.
 //
 //   bench_geocode LOCATOR QUERIES.csv RESULTS.csv [--clients N] [--extent METERS] [--near] [--places]
+//                 [--once]
 //
 // What is asked depends on the columns: a text, an address in fields (Street, City, State, Zip), a
-// place, or the parts of a text. Every query is asked once, and then ten times while the clock runs.
-// Answers that are no house and no street count with --places only.
+// place, or the parts of a text. Every query is asked once, and then ten times while the clock runs:
+// it prints the requests of a second. Answers that are no house and no street count with --places
+// only. With --once one client asks every query a single time, and for the second half of them it
+// prints the median and the 99th of a hundred times, in milliseconds of the processor.
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -17,6 +20,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <fstream>
 #include <map>
 
@@ -196,19 +200,43 @@ void Run(const std::string& locator, const std::string& results, const Options& 
   if (!file.flush()) throw Trouble("The results cannot be written");
 }
 
+void RunOnce(const std::string& locator, const std::string& results, const Options& options,
+             const std::vector<Query>& queries) {
+  LoadLibrary("");
+  Client own(locator, options);
+  std::ofstream file(results);
+  file << Client::Header(queries.at(0)) << '\n';
+  std::vector<double> times;  // of the processor, in milliseconds
+  for (size_t i = 0; i < queries.size(); ++i) {
+    const std::clock_t begin = std::clock();
+    const std::string answer = own.Ask(queries[i]);
+    if (2 * i >= queries.size()) times.push_back(1e3 * (std::clock() - begin) / CLOCKS_PER_SEC);
+    if (!answer.empty()) file << queries[i].at("id") << ',' << answer << '\n';
+  }
+  if (!file.flush()) throw Trouble("The results cannot be written");
+  std::sort(times.begin(), times.end());
+  std::printf("%.3f %.3f\n", times[times.size() / 2], times[times.size() * 99 / 100]);
+}
+
 int Main(int count, char** arguments) {
   if (count < 4) throw Trouble("LOCATOR QUERIES.csv RESULTS.csv are needed");
   int clients = 1;
+  bool once = false;
   Options options;
   for (int i = 4; i < count; ++i) {
     const std::string option = arguments[i];
     if (option == "--places") options.places = true;
     if (option == "--near") options.near = true;
+    if (option == "--once") once = true;
     if (i + 1 == count) break;
     if (option == "--clients") clients = std::atoi(arguments[i + 1]);
     if (option == "--extent") options.extent = std::atof(arguments[i + 1]);
   }
   const std::vector<Query> queries = ReadQueries(arguments[2]);
+  if (once) {
+    RunOnce(arguments[1], arguments[3], options, queries);
+    return 0;
+  }
   void* memory =
       mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   auto* shared = new (memory) Shared{{0}, {0}, {INT64_MAX}, {0}};

@@ -1,7 +1,8 @@
 """The reference data as tables for the locators of bench/geocode. Alternate names of streets become rows."""
-import csv, lzma
+import csv, itertools, lzma, random
 
 NAME = ["prefix_dir", "prefix_type", "name", "suffix_type", "suffix_dir"]
+HOUSE = ["number", "number_suffix", *NAME, "city", "state", "zip", "lon", "lat"]
 
 
 def read(path):
@@ -27,9 +28,32 @@ def streets(files):
 def write_tables(data, folder, more_streets):
     sides = [f"{side}_{what}" for side in ("left", "right") for what in ("from", "to", "zip", "city")]
     write(folder / "streets.csv", streets([data / "streets.csv.xz", *more_streets]), [*NAME, *sides, "state", "wkt"])
-    write(folder / "points.csv", read(data / "address_points.csv.xz"),
-          ["number", "number_suffix", *NAME, "city", "state", "zip", "lon", "lat"])
+    write(folder / "points.csv", read(data / "address_points.csv.xz"), HOUSE)
     write(folder / "postal_codes.csv", read(data / "postal_codes.csv.xz"),
           ["postal_code", "place_name", "admin1_code", "lon", "lat"])
     write(folder / "places.csv", read(data / "places.csv.xz"),
           ["name", "admin1_code", "admin1_name", "admin2_name", "country", "population", "lon", "lat"])
+
+
+def country_houses(data, count):
+    """So many houses in the towns of all states, as lists of what HOUSE names. Each town of the address points stands
+    there again and again, every time under the name, state and postal code of another place, and where that one lies.
+    """
+    towns = {}
+    for row in read(data / "address_points.csv.xz"):
+        towns.setdefault((row["city"], row["state"]), []).append(row)
+    places = {(row["place_name"], row["admin1_code"]): row for row in read(data / "postal_codes.csv.xz")
+              if row["admin1_code"]}
+    places = random.Random(1).sample(list(places.values()), len(places))
+    towns = itertools.cycle([[[row[c] for c in ("number", "number_suffix", *NAME)] +
+                              [float(row[c]) - float(rows[0][c]) for c in ("lon", "lat")] for row in rows]
+                             for rows in towns.values()])
+    for place, rows in zip(places, towns):
+        where = [place["place_name"], place["admin1_code"], place["postal_code"]]
+        lon, lat = float(place["lon"]), float(place["lat"])
+        for *house, x, y in rows[:count]:
+            yield [*house, *where, f"{lon + x:.6f}", f"{lat + y:.6f}"]
+        count -= len(rows)
+        if count <= 0:
+            return
+    raise ValueError("there are not that many places")
