@@ -9,22 +9,37 @@ namespace Vrel {
 bool CGGHashedDictionary::Load(const CHndl<IStreamAdapter>& stream) {
   return GuardBool([&] {
     ComponentReader in(stream);
-    StreamArray<uint64_t> hashes;
+    const auto hashes = std::make_shared<Hashes>();
     if (stream->IsMapped()) {
-      const uint64_t count = in.Read<uint64_t>();
-      hashes.Attach(stream, count, in.Tell());
+      hashes->count = in.Read<uint64_t>();
+      hashes->values.Attach(stream, hashes->count, in.Tell());
+      hashes->is_decoded = true;
     } else {
-      std::vector<uint64_t> values =
-          ValueBlocks<uint64_t>(GetBitStream(stream), in.Tell()).DecodeAll();
-      if (values.empty() || values[0] >= values.size()) throw CArchiveException();
-      values.resize(values[0] + 1);
-      values.erase(values.begin());
-      hashes = StreamArray<uint64_t>(std::move(values));
+      hashes->blocks = std::make_unique<ValueBlocks<uint64_t>>(GetBitStream(stream), in.Tell());
+      if (hashes->blocks->GetCount() == 0) throw CArchiveException();
+      ValueBlock<uint64_t> first;
+      hashes->blocks->Decode(0, first);
+      hashes->count = ValueBlock<uint64_t>::View(first.GetData(), first.GetDataShift())[0];
+      if (hashes->count >= hashes->blocks->GetCount()) throw CArchiveException();
     }
-    if (hashes.GetCount() > 0xFFFFFFFF) throw CNotSupportedException();  // positions have 32 bits
-    fixed_memory_ = hashes.GetCount() * sizeof(uint64_t);
-    hashes_ = std::move(hashes);
+    if (hashes->count > 0xFFFFFFFF) throw CNotSupportedException();  // positions have 32 bits
+    fixed_memory_ = hashes->count * sizeof(uint64_t);
+    hashes_ = hashes;
   });
+}
+
+const StreamArray<uint64_t>& CGGHashedDictionary::Hashes::Get() {
+  if (is_decoded.load(std::memory_order_acquire)) return values;
+  HmAutoLock guard(lock);
+  if (!is_decoded && blocks) {
+    std::vector<uint64_t> all = blocks->DecodeAll();
+    all.resize(count + 1);
+    all.erase(all.begin());
+    values = StreamArray<uint64_t>(std::move(all));
+    blocks.reset();
+    is_decoded.store(true, std::memory_order_release);
+  }
+  return values;
 }
 
 bool CGGHashedDictionary::Contains(const char16_t* text, uint64_t length) {
@@ -37,9 +52,8 @@ bool CGGHashedDictionary::ContainsHash(uint64_t hash) {
 }
 
 bool CGGHashedDictionary::GetHash(uint32_t position, uint64_t* out) {
-  if (position >= hashes_.GetCount() || !out) return false;
-  *out = hashes_[position];
-  return true;
+  if (position >= GetCount() || !out) return false;
+  return GuardBool([&] { *out = hashes_->Get()[position]; });
 }
 
 bool CGGHashedDictionary::FindIndex(const char16_t* text, uint64_t length, uint32_t* position) {
@@ -47,19 +61,22 @@ bool CGGHashedDictionary::FindIndex(const char16_t* text, uint64_t length, uint3
 }
 
 bool CGGHashedDictionary::FindIndexOfHash(uint64_t hash, uint32_t* position) {
-  uint64_t first = 0;
-  for (uint64_t count = hashes_.GetCount(); count > 0;) {
-    const uint64_t half = count / 2;
-    if (hashes_[first + half] < hash) {
-      first += half + 1;
-      count -= half + 1;
-    } else {
-      count = half;
+  return GuardBool([&] {
+    const StreamArray<uint64_t>& hashes = hashes_->Get();
+    uint64_t first = 0;
+    for (uint64_t count = hashes.GetCount(); count > 0;) {
+      const uint64_t half = count / 2;
+      if (hashes[first + half] < hash) {
+        first += half + 1;
+        count -= half + 1;
+      } else {
+        count = half;
+      }
     }
-  }
-  if (first == hashes_.GetCount() || hashes_[first] != hash) return false;
-  *position = static_cast<uint32_t>(first);
-  return true;
+    if (first == hashes.GetCount() || hashes[first] != hash) return false;
+    *position = static_cast<uint32_t>(first);
+    return true;
+  });
 }
 
 bool CGGHashedDictionary::Clone(CHndl<CGGHashedDictionaryI>* out) {

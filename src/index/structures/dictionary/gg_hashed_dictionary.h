@@ -11,11 +11,14 @@
 //   compressed (.hggd)    compressed storage of uint64: number of hashes, hashes
 //   mapped (.uhggd)       uint64 number of hashes, uint64 hashes
 //
-// The hashes (gg_std_hash_calculator.h) ascend.
+// The hashes (gg_std_hash_calculator.h) ascend. Compressed ones are decoded by the first look-up:
+// most processes that suggest addresses never need those of their index.
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_HASHED_DICTIONARY_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_HASHED_DICTIONARY_H_
 
+#include <atomic>
 #include <cstdint>
+#include <memory>
 
 #include "index/structures/component.h"
 #include "interfaces/index/structures/dictionary/gg_hash_calculator.h"
@@ -35,10 +38,19 @@ class CGGHashedDictionary final : public Component<CGGHashedDictionaryI> {
   bool FindIndexOfHash(uint64_t hash, uint32_t* position) override;  // the first of equal ones
   bool Clone(CHndl<CGGHashedDictionaryI>* out) override;
   bool GetHashCalculator(CHndl<CGGHashCalculatorI>* out) override;
-  uint64_t GetCount() override { return hashes_.GetCount(); }
+  uint64_t GetCount() override { return hashes_->count; }
 
  private:
-  StreamArray<uint64_t> hashes_;
+  struct Hashes {                        // shared by all clones
+    const StreamArray<uint64_t>& Get();  // throws when they are damaged
+
+    uint64_t count = 0;
+    HmCriticalSection lock;
+    std::unique_ptr<ValueBlocks<uint64_t>> blocks;  // until they are decoded
+    std::atomic<bool> is_decoded{false};
+    StreamArray<uint64_t> values;
+  };
+  std::shared_ptr<Hashes> hashes_ = std::make_shared<Hashes>();
 };
 
 }  // namespace Vrel

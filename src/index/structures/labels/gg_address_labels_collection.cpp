@@ -1,10 +1,57 @@
 #include "index/structures/labels/gg_address_labels_collection.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <tuple>
 
 namespace Vrel {
+
+namespace {
+
+// Passes over what stands in a component, some kilobytes at a time: whoever opens an index needs the
+// places of all labels. Measured: ten times as fast as reading them.
+class Walk {
+ public:
+  explicit Walk(ComponentReader in) : in_(std::move(in)), begin_(in_.Tell()) {}
+
+  uint64_t Tell() const { return begin_ + next_; }
+  uint32_t ReadUInt32() {
+    if (bytes_.size() - next_ < sizeof(uint32_t)) Load(sizeof(uint32_t));
+    uint32_t value;
+    std::memcpy(&value, &bytes_[next_], sizeof(value));
+    next_ += sizeof(value);
+    return value;
+  }
+  void Skip(uint64_t bytes) {
+    if (bytes_.size() - next_ < bytes) {
+      in_.Seek(Tell());
+      in_.CheckRoom(bytes, 1);
+      begin_ += next_ + bytes;
+      next_ = 0;
+      bytes_.clear();
+    } else {
+      next_ += bytes;
+    }
+  }
+
+ private:
+  void Load(uint64_t least) {
+    const uint64_t place = Tell();
+    next_ = place % 4;  // whole words of a bit stream are copied at once
+    begin_ = place - next_;
+    in_.Seek(begin_);
+    in_.CheckRoom(next_ + least, 1);
+    in_.ReadList(std::min<uint64_t>(in_.GetSize() - begin_, 1 << 16), &bytes_);
+  }
+
+  ComponentReader in_;
+  uint64_t begin_;  // of the bytes in memory
+  size_t next_ = 0;
+  std::vector<uint8_t> bytes_;
+};
+
+}  // namespace
 
 bool CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
                                       const CHndl<IStreamAdapter>& texts,
@@ -30,15 +77,27 @@ bool CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
     in.CheckRoom(count, sizeof(uint32_t));
     std::vector<uint32_t> places(count);
     uint64_t largest = 0;
+    Walk walk(in);
+    // As ReadLabel and ReadItem read them. Bytes between the lists of an item:
+    const uint32_t numbers = 4 * (Has(kRank) + Has(kType)) +
+                             2 * (Has(kHouseNumber) + Has(kPostalCode) + Has(kExtra)) +
+                             (has_second_form_ ? 0 : 2 * Has(kLabelCode) + 4 * Has(kTag));
     for (uint32_t& place : places) {
-      if (in.Tell() > std::numeric_limits<uint32_t>::max()) return false;
-      place = static_cast<uint32_t>(in.Tell());
-      ReadLabel(in, &items_);
-      uint64_t size = items_.size() * kItemSize;
-      for (const SLabelItem& item : items_) size += item.pairs.size() * kPairSize;
+      if (walk.Tell() > std::numeric_limits<uint32_t>::max()) return false;
+      place = static_cast<uint32_t>(walk.Tell());
+      if (has_second_form_ && Has(kLabelCode)) walk.Skip(sizeof(uint16_t));
+      const uint32_t items = walk.ReadUInt32();
+      uint64_t size = items * kItemSize;
+      for (uint32_t i = 0; i < items; ++i) {
+        walk.Skip(sizeof(uint32_t));
+        if (has_second_form_ && Has(kIds)) walk.Skip(uint64_t{4} * walk.ReadUInt32());
+        walk.Skip(numbers);
+        const uint64_t pairs = Has(kPairs) ? walk.ReadUInt32() : 0;
+        walk.Skip((has_second_form_ ? 8 : 4) * pairs);
+        size += pairs * kPairSize;
+      }
       largest = std::max(largest, size);
     }
-    items_ = {};
     places_ = StreamArray<uint32_t>(std::move(places));
     labels_ = labels;
     fixed_memory_ = largest + places_.GetCount() * sizeof(uint32_t) + kFixedSize +
