@@ -57,6 +57,7 @@ void LocatorSteps::BuildIntermediateSource() {
     const char16_t* done;
   } steps[] = {{&LocatorSteps::ReadLabels, nullptr},
                {&LocatorSteps::PrepareSearchLabels, u" - search labels preparation done"},
+               {&LocatorSteps::FindStreets, nullptr},
                {&LocatorSteps::PrepareDisplayLabels, u" - display labels stored"},
                {&LocatorSteps::StoreUniqueSearchLabels, u" - search labels stored"},
                {&LocatorSteps::StoreRecordsOfLabels, nullptr},
@@ -215,16 +216,13 @@ void LocatorSteps::StoreTexts(const char16_t* file, TextNumbers& texts) const {
 void LocatorSteps::PrepareDisplayLabels() {
   const CallTrace trace("IndexBuilder::_PrepareDisplayLabels", log_);
   Log(u"Storing display labels...");
-  if (shown_texts_) shown_texts_->Sort();
   StoreTexts(u"uniq_labels", shown_texts_ ? *shown_texts_ : *texts_);
 }
 
-// Also finds the streets: of the sorted texts, those of one street follow each other.
-void LocatorSteps::StoreUniqueSearchLabels() {
-  LogMemoryStatus(log_, "Store unique labels");
-  const CallTrace trace("IndexBuilder::_StoreUniqueSearchLabels", log_);
-  search_texts_->Sort();
-  StoreTexts(u"search_labels", *search_texts_);
+// Of the sorted texts, those of one street follow each other.
+void LocatorSteps::FindStreets() {
+  Log(u"Start combine geohashes for streets %s", locator_.name);
+  if (shown_texts_) shown_texts_->Sort();
   for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
     SLabelRecord label = labels_.At(i);
     label.search_label = texts_->Next();
@@ -235,23 +233,40 @@ void LocatorSteps::StoreUniqueSearchLabels() {
 
   street_labels_.Create(locator_.GetIntermediatePath(u"street_labels"));
   record_streets_.Create(locator_.GetIntermediatePath(u"record_streets"));
-  String street;
-  UIntPair street_label{0xFFFFFFFF, 0};
-  for (uint64_t i = 0, next_text = 0; i < labels_.GetCount(); ++i) {
+  String last_text;
+  uint32_t street = 0;
+  for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
     CheckCancel(i);
-    SLabelRecord label = labels_.At(i);
-    if (label.search_label == next_text) {
-      String text = texts_->Get(next_text++);
+    const SLabelRecord label = labels_.At(i);
+    if (label.search_label == street_labels_.GetCount()) {
+      String text = texts_->Get(label.search_label);
       const uint16_t span = label.postal_code;
       if (span != 0xFFFF) RemoveLabelSpan(span & 0xFF, span >> 8, &text);
-      if (i == 0 || text != street) ++street_label.first;
-      street = std::move(text);
-      street_label.second = search_texts_->Next();
-      street_labels_.Append(street_label);
+      street += i > 0 && text != last_text;
+      last_text = std::move(text);
+      street_labels_.Append({street, label.search_label});
     }
-    record_streets_.Append({label.record, street_label.first});
-    label.search_label = street_label.second;
-    labels_.Set(i, label);
+    record_streets_.Append({label.record, street});
+  }
+  LogMemoryStatus(log_, "End combine geohashes for streets");
+}
+
+void LocatorSteps::StoreUniqueSearchLabels() {
+  LogMemoryStatus(log_, "Store unique labels");
+  const CallTrace trace("IndexBuilder::_StoreUniqueSearchLabels", log_);
+  Log(u"Loading unique search labels...");
+  search_texts_->Sort();
+  StoreTexts(u"search_labels", *search_texts_);
+  // Both lists have the labels in the order of their texts.
+  for (uint64_t text = 0, i = 0; text < street_labels_.GetCount(); ++text) {
+    const uint32_t number = search_texts_->Next();
+    street_labels_.Set(text, {street_labels_.At(text).first, number});
+    for (; i < labels_.GetCount(); ++i) {
+      SLabelRecord label = labels_.At(i);
+      if (label.search_label != text) break;
+      label.search_label = number;
+      labels_.Set(i, label);
+    }
   }
   ExternalSort(labels_, LabelLess());
   texts_.reset();  // gives memory and disk back

@@ -62,6 +62,7 @@ class LocatorSteps {
   // The steps of BuildIntermediateSource, in this order.
   void ReadLabels();
   void PrepareSearchLabels();  // makes one text of each label; equal ones are joined later
+  void FindStreets();
   void PrepareDisplayLabels();
   void StoreUniqueSearchLabels();
   void StoreRecordsOfLabels();

@@ -10,7 +10,7 @@ namespace {
 constexpr uint32_t kHead = 3;  // values of a record before its units
 
 // Words that are unfolded at once. It takes about a microsecond for each.
-constexpr uint32_t kWordsAtOnce = 4096;
+constexpr uint32_t kWordsAtOnce = 16384;
 
 // Reads along an array, some thousand values at a time but none far behind the last record.
 class ForwardReader {
