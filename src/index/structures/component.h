@@ -62,7 +62,7 @@ class ComponentReader {
 
   uint64_t Tell() const { return stream_->Tell(); }  // in bytes from the component's start
   uint64_t GetSize() const { return stream_->GetSize(); }
-  void Seek(uint64_t position);                      // throws beyond the end
+  void Seek(uint64_t position);  // throws beyond the end
 
   // A number of 2, 4 or 8 bytes.
   template <class T>
