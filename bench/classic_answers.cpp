@@ -27,11 +27,14 @@ struct Kind {
   const char16_t* Street::*zone;
   const char* everywhere;  // the column of all postal codes
   bool has_whole_names;
+  bool has_gaps = false;  // one row in ten lacks its zone
 };
 constexpr Kind kKinds[] = {
     {"code", u"left_zip", u"right_zip", &Street::zip, "postal_code", false},
     {"code, whole names", u"left_zip", u"right_zip", &Street::zip, "postal_code", true},
     {"town", u"left_city", u"right_city", &Street::city, "place_name", false},
+    {"code, with gaps", u"left_zip", u"right_zip", &Street::zip, "postal_code", false, true},
+    {"town, with gaps", u"left_city", u"right_city", &Street::city, "place_name", false, true},
 };
 
 ComPtr<IPropertySet> PropertiesOf(const Kind& kind, const String& file) {
@@ -58,6 +61,14 @@ String Upper(const char16_t* text) {
   String upper = text;
   MakeUpper(&upper);
   return upper;
+}
+
+std::vector<Street> WithGaps(std::vector<Street> streets, const char16_t* Street::*zone) {
+  std::mt19937 random;
+  for (Street& street : streets) {
+    if (random() % 10 == 0) street.*zone = u"";
+  }
+  return streets;
 }
 
 // Whether the parts that the locator knows make up the whole name: it has no direction behind it.
@@ -175,10 +186,15 @@ int main(int argc, char** argv) {
   FileLocators town;
   ClassForTest<AddressLocator, kLocalAddressLocatorClass> locators;
   ClassForTest<LocalLocatorLib, kLocalLocatorLibClass> libraries;
-  const String file = town.folder / u"town.gpkg";
-  CreateStreetTable(file, u"Streets", streets);
+  const String whole = town.folder / u"town.gpkg";
+  CreateStreetTable(whole, u"Streets", streets);
   Goals goals(folder);
   for (const Kind& kind : kKinds) {
+    String file = whole;
+    if (kind.has_gaps) {
+      file = town.folder / (String(kind.left_zone) + u".gpkg");
+      CreateStreetTable(file, u"Streets", WithGaps(streets, kind.zone));
+    }
     Check(WriteLocatorFile(town.folder / u"Streets.loc", u"Address", u"",
                            PropertiesOf(kind, file).Get()));
     Check(town.workspace->RebuildLocator(u"Streets", nullptr));

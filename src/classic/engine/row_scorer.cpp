@@ -121,10 +121,11 @@ double RowScorer::Nearness(size_t row, bool estimates) {
        {rows_.Number(row, kZone), rows_.GetSide(row, 0).zone, rows_.GetSide(row, 1).zone}) {
     if (!rows_.Text(zone).empty()) best = std::max(best, Compare(kZone, zone, estimates));
   }
-  if (best < 0) return index_->HasZones() ? kMissing : 1;
-  if (best == 1 || !IsKnownZone()) return best;
+  const bool is_missing = best < 0;
+  if (best == 1) return 1;
+  if (!IsKnownZone()) return !is_missing ? best : index_->HasZones() ? kMissing : 1;
   constexpr double kSameArea = 0.6;  // three of five digits
-  if (best < kSameArea) return 0;
+  if (!is_missing && best < kSameArea) return 0;
   if (!estimates) return index_->IsBesideZone(rows_.Id(row), zone_) ? 1 : 0;
   ++guesses_;
   return 1;

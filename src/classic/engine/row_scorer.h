@@ -47,8 +47,8 @@ class RowScorer {
   // How alike a part of the address is to a text of the rows.
   double Compare(size_t part, uint32_t text, bool estimates);
   bool IsKnownZone();
-  // 1 for a row in the zone of the address, down to 0 for others. Nothing tells that a row without a
-  // zone is the right one: it lies halfway. Where no row of the table has a zone, all are near.
+  // 1 for a row in the zone of the address, down to 0 for others. A row without a zone has that of its
+  // neighbours. It lies halfway when no row has the asked one, and near when no row has any.
   double Nearness(size_t row, bool estimates);
   const HouseFit& FitHouse(uint32_t from, uint32_t to);
 

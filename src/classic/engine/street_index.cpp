@@ -175,17 +175,24 @@ bool StreetIndex::IsBesideZone(int64_t id, const String& zone) {
     return found;
   });
   if (!has_extent) return false;
-  const double reach = DistanceToMapUnits(kSteps, DistanceUnit::kMeters, table_.unit());
-  const double width = reach / table_.XScale(box[1]);
-  bool is_beside = false;
-  table_.Read(FindInBox(box[0] - width, box[1] - reach, box[2] + width, box[3] + reach),
-              ReferenceTable::kTexts, [&](const ReferenceRow& row) {
-                Zones zones;
-                AddZonesOf(row, &zones);
-                is_beside = zones.contains(zone);
-                return !is_beside;
-              });
-  return is_beside;
+  // Each row that has a zone is beside itself. For others the nearest that have one tell it, unless
+  // the whole area has none.
+  constexpr double kFarthest = 5000;  // in meters
+  constexpr size_t kArea = 50;        // rows
+  for (double steps = kSteps; steps < kFarthest; steps *= 2) {
+    const double reach = DistanceToMapUnits(steps, DistanceUnit::kMeters, table_.unit());
+    const double width = reach / table_.XScale(box[1]);
+    const std::vector<int64_t> ids =
+        FindInBox(box[0] - width, box[1] - reach, box[2] + width, box[3] + reach);
+    Zones zones;
+    table_.Read(ids, ReferenceTable::kTexts, [&](const ReferenceRow& row) {
+      AddZonesOf(row, &zones);
+      return !zones.contains(zone);
+    });
+    if (!zones.empty()) return zones.contains(zone);
+    if (ids.size() > kArea) break;
+  }
+  return false;
 }
 
 std::vector<int64_t> StreetIndex::FindInBox(double x_min, double y_min, double x_max,

@@ -52,7 +52,8 @@ class StreetIndex {
   // Whether any row tells its zone, and whether one lies in this zone, which PlainZone has written.
   bool HasZones();
   bool HasZone(std::u16string_view zone);
-  // Whether a row of this zone lies within some steps of the row.
+  // Whether a row of this zone lies within some steps of the row. For a row without a zone: whether one
+  // is among the nearest rows that have any.
   bool IsBesideZone(int64_t id, const String& zone);
   // Whose extents touch the box.
   std::vector<int64_t> FindInBox(double x_min, double y_min, double x_max, double y_max);

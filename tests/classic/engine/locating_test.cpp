@@ -208,7 +208,9 @@ TEST(LocatingTest, FindsNoStreetInAnotherZone) {
       {"150 Bay St", "Berkeley", ""},
       {"150 Bay St", "Chicago", ""},
       {"150 Ash St", "", "100 150 ASH ST"},
-      {"150 Ash St", "02139", ""},  // nobody knows
+      {"150 Ash St", "02139", "94 150 ASH ST"},  // as its neighbours
+      {"150 Ash St", "02140", ""},
+      {"150 Ash St", "60601", ""},
       {"5150 Oak St", "02139", ""},
   };
   EngineClient engine(kTowns);
