@@ -267,7 +267,8 @@ function(vrel_fuzzers)
       VREL_FUZZ_STYLES="${CMAKE_SOURCE_DIR}/data/styles"
       VREL_FUZZ_BROKER="${CMAKE_SOURCE_DIR}/data/broker")
     if(name STREQUAL "suggestions")
-      target_sources(fuzz_${name} PRIVATE src/locators/base/magic_key.cpp)
+      target_sources(fuzz_${name} PRIVATE
+        src/locators/base/magic_key.cpp src/module/values/texts.cpp)
     endif()
     target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
     target_link_libraries(fuzz_${name} PRIVATE vrellocation vrelplatform)
