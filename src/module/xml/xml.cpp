@@ -110,6 +110,8 @@ class IncludeResolver {
   // load fails, strict or not.
   static constexpr uint64_t kMostBytes = 64 << 20;
   static constexpr uint64_t kMostNodes = 1'000'000;
+  // What all selections may take: so much, and more for what is read. The first is a tenth of a second.
+  static constexpr uint64_t kSteps = 10'000'000, kStepsForNode = 100;
 
   void Replace(IXMLDOMNode* include, std::u16string_view uri, bool strict, const Level& level) {
     if (level.depth >= kMostLevels || ++file_count_ > kMostFiles) {
@@ -141,7 +143,12 @@ class IncludeResolver {
     const HRESULT has_xpath = include->getAttribute(u"xpath", xpath.Out());
     Check(has_xpath);
     ComPtr<IXMLDOMNodeList> nodes;
-    Check(file->selectNodes(has_xpath == S_OK ? xpath.c_str() : u"/*", nodes.Out()));
+    steps_ += kStepsForNode * CountXmlNodes(file.Get());
+    const HRESULT selected =
+        SelectXmlNodes(file.Get(), has_xpath == S_OK ? xpath.c_str() : u"/*", &steps_, nodes.Out());
+    is_exhausted_ = steps_ == 0;
+    if (is_exhausted_) RefuseFile(level, uri, u"its xpath takes too long");
+    Check(selected);
     ComPtr<IXMLDOMNode> parent, node, copy;
     if (include->parentNode(parent.Out()) != S_OK) throw StatusError{E_FAIL};
     for (int32_t i = 0; Item(nodes.Get(), i, &node); ++i) {
@@ -159,6 +166,7 @@ class IncludeResolver {
   int file_count_ = 0;
   uint64_t byte_count_ = 0;
   uint64_t node_count_ = 0;
+  uint64_t steps_ = kSteps;  // that are left
   bool is_exhausted_ = false;
 };
 

@@ -147,6 +147,11 @@ ComPtr<IXMLDOMDocument> NewXmlDocument();
 // A document from the bytes of a file, as `load` reads them; `path` becomes its address. E_FAIL,
 // with the same error information, when they are no XML.
 HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out);
+// As selectNodes, for an expression from others: a short one can take years. Fails when it needs more
+// than `steps`, and takes off what it needs; 0 are left then. A plain search takes up to 12 for each
+// element of the document.
+HRESULT SelectXmlNodes(IXMLDOMNode* node, const char16_t* xpath, uint64_t* steps,
+                       IXMLDOMNodeList** out);
 // How many nodes a copy of the node has: itself, its attributes and all below it. A long text
 // counts once for every 128 bytes.
 uint64_t CountXmlNodes(IXMLDOMNode* node);

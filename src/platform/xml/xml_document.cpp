@@ -160,16 +160,20 @@ std::string MarkupOf(const XmlTree& tree, xmlNode* node) {
 
 // ---- Selections --------------------------------------------------------------------------------
 
-std::vector<xmlNode*> Select(XmlTree* tree, xmlNode* from, const char16_t* xpath) {
+// Without `steps` there is no limit.
+std::vector<xmlNode*> Select(XmlTree* tree, xmlNode* from, const char16_t* xpath,
+                             uint64_t* steps = nullptr) {
   tree->Number();
   const std::unique_ptr<xmlXPathContext, decltype(&xmlXPathFreeContext)> context(
       Made(xmlXPathNewContext(tree->Document())), xmlXPathFreeContext);
   context->node = from;
   context->error = [](auto...) {};
+  if (steps) context->opLimit = std::max<uint64_t>(*steps, 1);  // 0 would be no limit
   const Quiet quiet;
   const std::string expression = ToUtf8(ViewOf(xpath));
   const std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)> result(
       xmlXPathEval(XmlChars(expression), context.get()), xmlXPathFreeObject);
+  if (steps) *steps -= std::min<uint64_t>(*steps, context->opCount);
   if (!result || result->type != XPATH_NODESET) throw StatusError{E_FAIL};
   std::vector<xmlNode*> found;
   if (const xmlNodeSet* set = result->nodesetval) {
@@ -523,6 +527,16 @@ HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDoc
   return GuardOut(out, [&] {
     const Tree tree = ParseFile(bytes, path, /*keep_blanks=*/false);
     return tree ? HandOutDocument(tree, out) : E_FAIL;
+  });
+}
+
+HRESULT SelectXmlNodes(IXMLDOMNode* node, const char16_t* xpath, uint64_t* steps,
+                       IXMLDOMNodeList** out) {
+  return GuardOut(out, [&] {
+    const NodePlace* place = NodePlace::Of(node);
+    if (!place) return E_INVALIDARG;
+    return MakeObject<CNodeList>(place->tree, Select(place->tree.get(), place->node, xpath, steps))
+        .CopyTo(out);
   });
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/com/failure.h"
 #include "platform/system/files.h"
 #include "platform/xml/documents.h"
 #include "temp_folder.h"
@@ -123,6 +124,20 @@ TEST_F(XmlIncludesTest, TakeSoMuchMemoryOnly) {
   // The table of this process's memory: regular, of length 0, and 512 GB to read.
   Write(u"endless.xml", "<a><include uri='/proc/self/pagemap' strict='false'/></a>");
   EXPECT_EQ(Load(u"endless.xml"), "80004005");
+}
+
+// A short expression can compare all elements with each other, several times over.
+TEST_F(XmlIncludesTest, TakeSoManyStepsOnly) {
+  std::string elements, includes;
+  for (int i = 0; i < 5000; ++i) elements += "<b/>";
+  Write(u"20_kb.xml", "<a>" + elements + "</a>");
+  for (int i = 0; i < 100; ++i) includes += "<include uri='20_kb.xml' xpath='//b[7]'/>";
+  Write(u"plain.xml", "<a>" + includes + "</a>");
+  EXPECT_THAT(Load(u"plain.xml"), HasSubstr("<a><b/><b/>"));
+  Write(u"nested.xml",
+        "<a><include uri='20_kb.xml' xpath='//*[//*[//*[//*[//c]]]]' strict='false'/></a>");
+  EXPECT_EQ(Load(u"nested.xml"), "80004005");
+  EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("cannot include 20_kb.xml"));
 }
 
 TEST_F(XmlIncludesTest, OfATextStayAsTheyAre) {
