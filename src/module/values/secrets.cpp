@@ -81,11 +81,12 @@ HRESULT EncryptSecrets(IPropertySet* set) {
 HRESULT DecryptSecrets(IPropertySet* set) {
   return ChangeSecrets(set, [set](const char16_t* name, const Variant& text, Variant* value) {
     String plain;
-    if (Succeeded(Encrypt::DecryptString(text, &plain, ServerOf(set, name).value_or(String())))) {
+    if (Succeeded(Encrypt::DecryptString(text, &plain, ServerOf(set, name)))) {
       *value = Variant(plain);
     } else if (Encrypt::IsEncrypted(text)) {
       LocatorLog(
-          "The property %s was encrypted by another user or for another server: enter it anew.\n",
+          "The property %s was encrypted by another user, for another server or by an earlier "
+          "version: enter it anew.\n",
           name);
     } else {
       *value = text;

@@ -196,7 +196,9 @@ HRESULT GetStoredPassword(IPropertySet* set, BString* out) {
   BString plain;
   HRESULT hr = VariantToDisplayText(&value.Get(), plain.Out());
   if (Failed(hr) || plain.IsEmpty()) return hr;
-  hr = Encrypt::EncryptString(plain, value.Out());
+  const std::optional<String> servers = ServersOfConnection(set);
+  hr = servers ? Encrypt::EncryptStringFor(*servers, plain, value.Out())
+               : Encrypt::EncryptString(plain, value.Out());
   return Failed(hr) ? hr : VariantToDisplayText(&value.Get(), out->Out());
 }
 

@@ -178,7 +178,8 @@ bool Encrypt::IsEncrypted(const VARIANT& value) {
   return version == kForAll || version == kForServer;
 }
 
-HRESULT Encrypt::DecryptString(const VARIANT& value, String* out, std::u16string_view server) {
+HRESULT Encrypt::DecryptString(const VARIANT& value, String* out,
+                               const std::optional<String>& server) {
   if (!out) return E_POINTER;
   out->clear();
   if (value.vt == VT_BSTR) {
@@ -191,10 +192,11 @@ HRESULT Encrypt::DecryptString(const VARIANT& value, String* out, std::u16string
   return Guard([&] {
     auto* bytes = static_cast<uint8_t*>(SafeArrayAccessData(value.parray));
     uint8_t* place = bytes + kTextOffset;
+    if (server && bytes[0] != kForServer) return E_FAIL;
     const Key key = UserKey();
     String text(size / sizeof(char16_t), 0);
-    if (!Cipher(false, key, bytes, server, place, size, reinterpret_cast<uint8_t*>(text.data()),
-                place + size)) {
+    if (!Cipher(false, key, bytes, server.value_or(String()), place, size,
+                reinterpret_cast<uint8_t*>(text.data()), place + size)) {
       return E_FAIL;
     }
     *out = std::move(text);

@@ -233,8 +233,7 @@ HRESULT OpenPassword(IPropertySet* properties) {
       return S_OK;
     }
     String password;
-    HRESULT hr = Encrypt::DecryptString(encrypted, &password,
-                                        ServersOfConnection(properties).value_or(String()));
+    HRESULT hr = Encrypt::DecryptString(encrypted, &password, ServersOfConnection(properties));
     if (Succeeded(hr)) hr = properties->SetProperty(kPassword, Variant(password));
     return Failed(hr) ? hr : properties->RemoveProperty(kEncryptedPassword);
   });

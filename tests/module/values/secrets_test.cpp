@@ -84,16 +84,16 @@ TEST(Secrets, OfServicesOnTheWebBelongToTheirServer) {
         return TextOf(set.Get(), each.secret);
       };
       ComPtr<IPropertySet> set = NewPropertySet();
-      // As earlier versions stored it.
+      // Somebody has copied another password of the user there, or an early version has written it.
       Variant old;
       BString old_text;
-      ASSERT_EQ(Encrypt::EncryptString(u"token", old.Out()), S_OK);
+      ASSERT_EQ(Encrypt::EncryptString(u"open sesame", old.Out()), S_OK);
       ASSERT_EQ(VariantToDisplayText(&old.Get(), old_text.Out()), S_OK);
       set->SetProperty(each.secret, Variant(old_text));
-      set->SetProperty(each.address, Variant(u"https://good/geocoding/"));
-      ASSERT_EQ(DecryptSecrets(set.Get()), S_OK);
-      EXPECT_EQ(TextOf(set.Get(), each.secret), u"token");
+      EXPECT_EQ(read_with(set.Get(), Variant(u"https://evil/geocoding/")), old_text.Str());
 
+      set->SetProperty(each.secret, Variant(u"token"));
+      set->SetProperty(each.address, Variant(u"https://good/geocoding/"));
       ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
       const String stored = TextOf(set.Get(), each.secret);
       EXPECT_EQ(read_with(set.Get(), Variant(u"https://GOOD:443/other")), u"token");

@@ -57,8 +57,9 @@ TEST(Encrypt, OneForAServerIsReadForThatOneOnly) {
          {u"https://good:443", u"https://evil:443", u"https://good:444", u""}) {
       EXPECT_EQ(Encrypt::DecryptString(bound, &read, other), other == server ? S_OK : E_FAIL);
       EXPECT_EQ(read, other == server ? u"secret" : u"");
-      EXPECT_EQ(Encrypt::DecryptString(plain, &read, other), S_OK);
+      EXPECT_EQ(Encrypt::DecryptString(plain, &read, other), E_FAIL);
     }
+    EXPECT_EQ(Encrypt::DecryptString(plain, &read), S_OK);
     // It cannot be passed off as one that is for every server.
     auto* version = static_cast<uint8_t*>(SafeArrayAccessData(bound.Get().parray));
     ASSERT_EQ(*version, 2);

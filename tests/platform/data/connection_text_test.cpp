@@ -69,6 +69,7 @@ TEST(ConnectionText, AServersPasswordIsForItsAddresses) {
          false},
         {u"CONNECTIONTYPE=2", u"CONNECTIONTYPE=2;URL=https://evil/", false},
         {u"DATABASE=a", u"DATABASE=b", true},
+        {u"DATABASE=a", u"URL=https://evil/", false},
     };
     for (const auto& each : kCases) {
       SCOPED_TRACE(ToUtf8(each.changed));
