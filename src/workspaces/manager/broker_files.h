@@ -15,6 +15,10 @@ namespace Vrel {
 
 struct IPropertySet;
 
+// What a broker from others names may be any file of the user. So only that is copied which brokers
+// read: documents with names or categories, priorities, tables of ready answers, and the indexes of
+// recognition data, without links in their folders. The log names all else; its paths stay.
+//
 // Copies them into the folder that `make_folder` makes before the first one. The properties, which
 // have absolute paths, name the copies: relative to where that folder lies, or by the whole path.
 // Throws a StatusError.

@@ -10,6 +10,7 @@
 #include "file_locators.h"
 #include "in_child.h"
 #include "interfaces/workspaces/names/enum_locator.h"
+#include "module/values/variants.h"
 #include "workspaces/manager/broker_files.h"
 
 namespace Vrel {
@@ -78,17 +79,58 @@ TEST_F(ForeignFiles, OfOtherUsersAreNotActedUpon) {
 
 // "\\" is a separator in every path: a file of this name would be copied over that of the user.
 TEST_F(ForeignFiles, LeaveNoFolderThatTheyAreCopiedTo) {
-  fs::create_directories(folder.Native() + "/sent/files/words");
+  const std::string index = "/sent/files/words/Freq/Streets";
+  fs::create_directories(folder.Native() + index);
   fs::create_directories(folder.Native() + "/home/package");
   ASSERT_TRUE(WriteWholeFile(folder / u"sent/.bashrc", "theirs"));
-  ASSERT_TRUE(WriteWholeFile(folder / u"sent/files/words/types.txt", "Quay"));
+  std::ofstream(folder.Native() + index + "/Streets.loc.xml") << "<locators/>";
   ASSERT_TRUE(WriteWholeFile(folder / u"home/.bashrc", "mine"));
-  std::ofstream(folder.Native() + "/sent/files/words/..\\..\\.bashrc") << "x";
+  std::ofstream(folder.Native() + index + "/..\\..\\..\\..\\.bashrc") << "x";
   const auto broker = NewPropertySet();
-  broker->SetProperty(u"CategoryPath", Variant(folder / u"sent/files/words"));
+  broker->SetProperty(u"BrokerDataFolder", Variant(folder / u"sent/files/words"));
   CopyBrokerFiles(broker.Get(), /*relative=*/true, [&] { return folder / u"home/package"; });
-  EXPECT_TRUE(FileExists(folder / u"home/package/words/types.txt"));
+  EXPECT_TRUE(FileExists(folder / u"home/package/words/Freq/Streets/Streets.loc.xml"));
   EXPECT_EQ("mine", Everything()["home/.bashrc"]);
+}
+
+// Only what brokers read goes into a package, whatever a sent one names.
+TEST_F(ForeignFiles, TakeNoSecretsAlong) {
+  const std::string home = folder.Native() + "/home", index = home + "/words/Freq/Streets";
+  fs::create_directories(index + "/.ssh");
+  fs::create_directories(folder.Native() + "/package");
+  for (const auto& [name, bytes] :
+       std::map<std::string, std::string>{{"/id_rsa", "-----BEGIN KEY-----\n"},
+                                          {"/bank.xml", "<accounts/>"},
+                                          {"/priorities", "USA 2.5\n"},
+                                          {"/names.xml", "<locators><locator/></locators>"},
+                                          {"/words/diary.txt", "Dear"},
+                                          {"/words/Freq/Streets/Streets.loc.xml", "<locators/>"},
+                                          {"/words/Freq/Streets/.ssh/id_rsa", "key"}}) {
+    std::ofstream(home + name) << bytes;
+  }
+  fs::create_symlink(home + "/id_rsa", index + "/0.ggd");
+  CreateWorkspaceFile((folder / u"home/answers.gpkg").c_str());
+  std::ofstream(home + "/cookies.sqlite") << "SQLite format 3";
+
+  const auto broker = NewPropertySet();
+  broker->SetProperty(u"BrokerDataFolder", Variant(folder / u"home/words"));
+  broker->SetProperty(
+      u"CountryPrioritiesPath",
+      StringArrayToSafeArray({folder / u"home/id_rsa", folder / u"home/priorities"}));
+  broker->SetProperty(u"CL.Localization",
+                      StringArrayToSafeArray({folder / u"home/names.xml", folder / u"home/bank.xml",
+                                              folder / u"home"}));
+  broker->SetProperty(
+      u"HotFix.FeatureService",
+      StringArrayToSafeArray({folder / u"home/cookies.sqlite", folder / u"home/answers.gpkg"}));
+  CopyBrokerFiles(broker.Get(), /*relative=*/true, [&] { return folder / u"package"; });
+  std::string packed;
+  for (const auto& entry : fs::recursive_directory_iterator(folder.Native() + "/package")) {
+    if (!entry.is_directory()) packed += entry.path().filename().string() + "\n";
+  }
+  EXPECT_THAT(DelimitedList(ToWide(packed), u"\n", true, true),
+              testing::UnorderedElementsAre(u"Streets.loc.xml", u"priorities", u"names.xml",
+                                            u"answers.gpkg"));
 }
 
 }  // namespace

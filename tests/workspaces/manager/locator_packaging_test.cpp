@@ -107,7 +107,7 @@ TEST_F(PackagingTest, NothingStaysOfWhatIsLeftOutOrFails) {
 TEST_F(PackagingTest, AKilledOneIsInNobodysWay) {
   if (!ScratchHold::IsPossible(folder / u"")) GTEST_SKIP() << "on this file system it stays";
   const String here = folder / u"source";
-  ASSERT_TRUE(WriteWholeFile(folder / u"source/words", "a word"));
+  ASSERT_TRUE(WriteWholeFile(folder / u"source/words", "Quay 2"));
   WriteComposite(here, u"City", {{u"Streets", here}, {u"Places", here}},
                  "UseRelativePaths = False\nCategoryPath = " + ToUtf8(folder / u"source/words\n"));
   const String package = folder / u"package";

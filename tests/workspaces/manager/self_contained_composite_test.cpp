@@ -134,7 +134,7 @@ TEST_F(SelfContainedTest, AFailureBringsBackWhatWasReplaced) {
 // With all that belongs to it: the files of a broker, and the composites that it asks.
 TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
   const auto write = [&](const char* version) {
-    ASSERT_TRUE(WriteWholeFile(folder / u"client/words", version));
+    ASSERT_TRUE(WriteWholeFile(folder / u"client/words", std::string(version) + " 1"));
     const std::string lines = "UseRelativePaths = False\nDescription = " + std::string(version);
     WriteComposite(folder / u"server", u"Inner", {{u"Streets", folder / u"client"}}, lines + "\n");
     WriteComposite(folder / u"client", u"City",
@@ -161,7 +161,7 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
     ComPtr<IPropertySet> properties;
     GetLocatorPropertySet(city.As<ILocator>().Get(), properties.Out());
     ReadWholeFile(TextOf(properties.Get(), u"CategoryPath"), &words);
-    return ToUtf8(own) + " " + words + " " + ToUtf8(asked);
+    return ToUtf8(own) + " " + words.substr(0, words.find(' ')) + " " + ToUtf8(asked);
   };
   write("old");
   ASSERT_EQ(S_OK, copy());
