@@ -133,6 +133,25 @@ TEST_F(ForeignFiles, TakeNoSecretsAlong) {
                                             u"answers.gpkg"));
 }
 
+// The index of a sent locator may be a link.
+TEST_F(ForeignFiles, AreNoWayToFilesOfTheUser) {
+  const std::string index = folder.Native() + "/Streets.lox";
+  const std::string due = "due: 120", wide(
+                                          "\xFF\xFE"
+                                          "d\0u\0e\0\n\0\n\0a\0",
+                                          14);
+  for (const std::string& text : {due, wide}) {
+    ASSERT_TRUE(WriteWholeFile(folder / u"Taxes.txt", text));
+    fs::remove(index);
+    fs::create_symlink("Taxes.txt", index);
+    EXPECT_TRUE(Failed(workspace->RebuildLocator(u"Streets", nullptr)));
+    EXPECT_EQ(text, Everything()["Taxes.txt"]);
+  }
+  fs::remove(index);
+  ASSERT_TRUE(WriteWholeFile(folder / u"Streets.lox", "damaged"));
+  EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+}
+
 }  // namespace
 
 }  // namespace Vrel
