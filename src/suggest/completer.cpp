@@ -139,7 +139,10 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
     if (!settings.country_priorities.empty()) {
       if (!countries_.emplace().Load(settings.country_priorities)) {
         countries_.reset();
-        if (log) log->Log("Couldn't load country priorities!", Geocoding::kLogCritical);
+        if (log) {
+          log->Log((u"Couldn't load country priorities! " + settings.country_priorities).c_str(),
+                   Geocoding::kLogCritical);
+        }
       }
     }
     while (engines_.size() < participants.size()) engines_.emplace_back();
