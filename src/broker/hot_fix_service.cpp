@@ -24,6 +24,7 @@
 #include "platform/data/tables.h"
 #include "platform/geometry/geometry.h"
 #include "platform/http/http_client.h"
+#include "platform/progress/cancel_scope.h"
 #include "platform/system/files.h"
 
 namespace Vrel {
@@ -50,6 +51,36 @@ String KeyOf(std::u16string_view text) {
   return key;
 }
 
+// ---- Limits of a reading -----------------------------------------------------------------------
+
+// A broker from others can name a view that has no end, or more rows than fit into memory.
+constexpr uint64_t kMostBytes = 256 << 20;
+
+// Ends what takes more than 25 million steps of SQLite, which reads a million rows with them: it
+// is asked after every 100,000.
+class StepLimit final : public ComObject<ITrackCancel> {
+ public:
+  HRESULT put_Progressor(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT get_Progressor(IUnknown**) override { return E_NOTIMPL; }
+  HRESULT Cancel() override { return E_NOTIMPL; }
+  HRESULT Reset() override { return E_NOTIMPL; }
+  HRESULT Continue(VARIANT_BOOL* go_on) override {
+    *go_on = ++asked_ < 250 ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+  }
+
+ private:
+  int asked_ = 0;
+};
+
+uint64_t SizeOf(const Variant& value) {
+  constexpr uint64_t kProperty = 100;  // with its name
+  uint32_t parts = 0, vertices = 0;
+  if (const auto points = ObjectOf<IPointCollection>(value)) points->GetCounts(&parts, &vertices);
+  const uint64_t units = value.Kind() == VT_BSTR ? SysStringLen(value.Get().bstrVal) : 0;
+  return kProperty + 2 * units + 16 * uint64_t{vertices};
+}
+
 }  // namespace
 
 // ---- One reading of the service ----------------------------------------------------------------
@@ -57,6 +88,8 @@ String KeyOf(std::u16string_view text) {
 class HotFixList {
  public:
   HotFixList(const String& service, const String& name_field) {  // throws StatusError
+    const auto limit = MakeObject<StepLimit>();
+    const CancelScope scope(limit.Get());
     const auto factory = CreateObject<IFeatureServiceFactory>(kFeatureServiceFactoryClass);
     if (!factory) throw std::bad_alloc();
     ComPtr<IWorkspace> workspace;
@@ -76,6 +109,7 @@ class HotFixList {
       names.push_back(name.Str());
     }
 
+    uint64_t size = 0;
     std::map<String, std::vector<size_t>> places;
     for (ComPtr<IRow> row; IsThere(cursor->NextRow(row.Out()));) {
       const ComPtr<IPropertySet> entry = NewPropertySet();
@@ -83,11 +117,13 @@ class HotFixList {
         Variant value;
         Check(row->GetValue(i, value.Out()));
         Check(entry->SetProperty(names[i].c_str(), value));
+        size += SizeOf(value);
         if (i != name_column) continue;
         if (String key = KeyOf(VariantToText(value)); !key.empty()) {
           places[key].push_back(entries_.size());
         }
       }
+      if (size > kMostBytes) throw StatusError{FailWith(E_FAIL, u"There are too many.")};
       entries_.push_back(entry);
     }
 

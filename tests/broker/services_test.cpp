@@ -165,6 +165,33 @@ TEST_F(HotFixes, TellNoLogHowToLogIn) {
   }
 }
 
+// In a broker from others.
+TEST_F(HotFixes, HaveAnEnd) {
+  const std::string endless =
+      " AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT ";
+  const std::string row = "'Fixes' table_name, 'features' data_type, 'Elm' Name FROM n";
+  for (const std::string& change :
+       {"ALTER TABLE gpkg_contents RENAME TO t; CREATE VIEW gpkg_contents" + endless + row +
+            " WHERE i = 0",
+        "ALTER TABLE Fixes RENAME TO t; CREATE VIEW Fixes" + endless + row + " WHERE i = 0",
+        "ALTER TABLE Fixes RENAME TO t; CREATE VIEW Fixes" + endless + row}) {
+    std::filesystem::remove(ToUtf8(file));
+    Write({});
+    sqlite3* db = nullptr;
+    ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(file).c_str(), &db));
+    EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, change.c_str(), nullptr, nullptr, nullptr))
+        << sqlite3_errmsg(db);
+    sqlite3_close(db);
+    const auto logger = MakeObject<RecordingLogger>();
+    PushLocatorLogger(logger.Get());
+    Open();
+    PopLocatorLogger();
+    std::string told;
+    for (const auto& message : logger->Take()) told += ToUtf8(message.text);
+    EXPECT_THAT(told, HasSubstr("ready answers cannot be read from " + ToUtf8(file))) << change;
+  }
+}
+
 // Wherever the program was started.
 TEST_F(HotFixes, LieInTheFolderOfTheBroker) {
   Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"fixed")}});

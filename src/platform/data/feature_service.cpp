@@ -46,6 +46,7 @@ class FeatureService final : public ComObject<IWorkspace, ITableStore, IFeatureS
     const StoreLock lock(*store);
     Statement find = store->Prepare(
         "SELECT table_name FROM gpkg_contents WHERE data_type = 'features' ORDER BY rowid");
+    const CancellableReading reading(*store);
     if (!find.Step()) return false;
     *name = ToWide(find.Text(0));
     return true;

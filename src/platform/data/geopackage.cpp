@@ -48,7 +48,8 @@ void UseGeometryColumns(Store& store) {
 }  // namespace
 
 void CheckGeoPackage(Store& store) {
-  store.Prepare("SELECT 1 FROM gpkg_contents, gpkg_spatial_ref_sys").Step();
+  // Both are there. No row is read: either may be a view without an end.
+  store.Prepare("SELECT 1 FROM gpkg_contents, gpkg_spatial_ref_sys");
   UseGeometryColumns(store);
 }
 
@@ -450,6 +451,7 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
   Found found = FindTable(store, name);
   if (found.name.empty()) return nullptr;
   UseGeometryColumns(store);
+  const CancellableReading reading(store);
 
   // All that the description is made of.
   Statement describe = store.Prepare(
