@@ -15,6 +15,8 @@ set_target_properties(vrellocation PROPERTIES EXPORT_NAME location)
 # Whoever links the library means to load it, though no name of it is called.
 target_link_libraries(vrellocation INTERFACE vrelplatform)
 target_link_options(vrellocation INTERFACE LINKER:--no-as-needed)
+# The headers need it.
+target_compile_features(vrelplatform INTERFACE cxx_std_20)
 
 file(RELATIVE_PATH libraries ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR})
 set_target_properties(vrelhost PROPERTIES INSTALL_RPATH "$ORIGIN/${libraries};$ORIGIN")
