@@ -9,6 +9,7 @@
 #include "platform/com/com_object.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
+#include "platform/geometry/coordinate_system.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -16,7 +17,6 @@ namespace Vrel {
 namespace {
 
 constexpr double kUnknown = std::numeric_limits<double>::max();
-constexpr double kRadians = 0.017453292519943295;
 
 struct Candidate {
   ComPtr<IUnknown> element;
@@ -33,7 +33,7 @@ double DistanceTo(const WantedPlace& place, IPoint* point) {
   double x = 0, y = 0, to_x = 0, to_y = 0;
   Check(place.location->GetXY(&x, &y));
   if (Failed(point->GetXY(&to_x, &to_y))) return kUnknown;  // an empty point
-  const double shrink = place.is_geographic ? std::cos((to_y + y) * 0.5 * kRadians) : 1;
+  const double shrink = place.is_geographic ? std::cos((to_y + y) * 0.5 * kDegree) : 1;
   return std::hypot((to_x - x) * shrink, to_y - y);
 }
 

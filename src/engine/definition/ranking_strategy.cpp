@@ -1,7 +1,6 @@
 #include "engine/definition/ranking_strategy.h"
 
 #include <cmath>
-#include <numbers>
 
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/failures.h"
@@ -12,6 +11,7 @@
 #include "module/values/units.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -45,7 +45,7 @@ double Distance(double x0, double y0, double x1, double y1) {
   double dx = std::fmod(x0 - x1, 360);
   if (dx < -180) dx += 360;
   if (dx > 180) dx -= 360;
-  dx *= std::cos((y1 + y0) * 0.5 * std::numbers::pi / 180);
+  dx *= std::cos((y1 + y0) * 0.5 * kDegree);
   return std::sqrt(dy * dy + dx * dx);
 }
 

@@ -3,6 +3,7 @@
 #include "engine/plugins/candidate.h"
 #include "engine/plugins/street_walk.h"
 #include "module/values/objects.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -57,8 +58,8 @@ void DistanceAlongStreet::Run(const PluginArguments& arguments, IPropertySet*, V
       const ComPtr<IPrimitiveShape> shape = ReadStreetShape(street.Get());
       if (shape) walk.AddStreet(shape);
     });
-    return walk.FindEnd(DistanceToMapUnits(distance, unit, reference_.unit),
-                        bearing * 0.017453292519943295, &end)
+    return walk.FindEnd(DistanceToMapUnits(distance, unit, reference_.unit), bearing * kDegree,
+                        &end)
                ? S_OK
                : S_FALSE;
   });

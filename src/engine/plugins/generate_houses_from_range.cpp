@@ -10,6 +10,7 @@
 #include "engine/plugins/shapes.h"
 #include "module/shapes/shape_conversion.h"
 #include "module/values/properties.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -112,7 +113,7 @@ bool GenerateHousesFromRange::MayBeNear(IPrimitiveShape* shape, double* x, doubl
   const double width = (points == 1 ? 0 : std::abs(settings_.offsets.side)) + distance;
   double x_width = width;
   if (reference_.unit.IsGeographic()) {
-    x_width /= std::cos(y * 0.017453292519943295);
+    x_width /= std::cos(y * kDegree);
     *x = TurnTowards(*x, extent.x_min, extent.x_max);
   }
   return *x >= extent.x_min - x_width && *x <= extent.x_max + x_width &&

@@ -105,7 +105,7 @@ void MovePlace(double distance, DistanceUnit unit, double bearing, ISpatialRefer
   const double direction = (bearing - 90) * -kDegree;
   MapUnit map;
   Check(GetSpatialReferenceInfo(reference, &map));
-  const double length = map.IsGeographic() ? radians * 57.29577951308232 : meters / map.size;
+  const double length = map.IsGeographic() ? radians / kDegree : meters / map.size;
   const double x_scale = map.IsGeographic() ? std::cos(*y * kDegree) : 1;
   *x += std::cos(direction) * length / x_scale;
   *y += std::sin(direction) * length;

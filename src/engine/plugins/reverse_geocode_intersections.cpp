@@ -9,6 +9,7 @@
 #include "module/shapes/polyline.h"
 #include "module/shapes/shape_points.h"
 #include "module/values/properties.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -42,7 +43,7 @@ HRESULT ReverseGeocodeIntersections::BeginSession(IValueBuffer* buffer) {
     search_distance_ = arguments.Number(1);
     if (!point) return E_INVALIDARG;
     Check(point->GetXY(&location_.first, &location_.second));
-    if (!is_projected_) x_scale_ = std::cos(location_.second * 0.017453292519943295);
+    if (!is_projected_) x_scale_ = std::cos(location_.second * kDegree);
     return S_OK;
   });
 }

@@ -6,13 +6,13 @@
 
 #include "module/shapes/shape_points.h"
 #include "platform/com/com_object.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
 namespace {
 
 constexpr double kPi = 3.14159265358979323846;
-constexpr double kDegree = 0.017453292519943295;
 
 }  // namespace
 

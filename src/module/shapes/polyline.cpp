@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "module/shapes/shape_points.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -15,7 +16,7 @@ constexpr double kFar = std::numeric_limits<double>::max();
 
 // The cosine of the latitude between two points; 1 for projected data.
 double XScale(double y1, double y2, bool geographic) {
-  return geographic ? std::cos((y1 + y2) * 0.5 * 0.017453292519943295) : 1;
+  return geographic ? std::cos((y1 + y2) * 0.5 * kDegree) : 1;
 }
 
 double Length(double dx, double dy) { return std::sqrt(dy * dy + dx * dx); }

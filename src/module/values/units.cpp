@@ -4,6 +4,7 @@
 
 #include "module/values/variants.h"
 #include "platform/data/property_set.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -11,7 +12,6 @@ namespace {
 
 constexpr double kInch = 0.025400050800101603;  // 1 / 39.37 m
 constexpr double kHalfMeridian = 20015077;      // meters
-constexpr double kDegree = 0.017453292519943295;
 
 constexpr std::u16string_view kUnitNames[] = {u"ReferenceDataUnits",
                                               u"Inches",

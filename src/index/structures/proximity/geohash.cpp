@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+#include "platform/geometry/coordinate_system.h"
+
 namespace Vrel {
 
 namespace {
@@ -33,11 +35,10 @@ unsigned Inner(unsigned letter) { return (letter >> 2 & 2) | (letter >> 1 & 1); 
 
 double GreatCircleDistance(const GeoPoint& a, const GeoPoint& b) {
   constexpr double kRadius = 6.371e6;
-  constexpr double kRadian = 0.017453292519943295;
-  const double north = std::sin((b.latitude - a.latitude) * kRadian / 2);
-  const double east = std::sin((b.longitude - a.longitude) * kRadian / 2);
+  const double north = std::sin((b.latitude - a.latitude) * kDegree / 2);
+  const double east = std::sin((b.longitude - a.longitude) * kDegree / 2);
   const double part =
-      north * north + std::cos(a.latitude * kRadian) * std::cos(b.latitude * kRadian) * east * east;
+      north * north + std::cos(a.latitude * kDegree) * std::cos(b.latitude * kDegree) * east * east;
   return 2 * std::atan2(std::sqrt(part), std::sqrt(std::max(0.0, 1 - part))) * kRadius;
 }
 

@@ -5,6 +5,7 @@
 
 #include "index/structures/proximity/proximity_filter.h"
 #include "module/values/units.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -39,10 +40,9 @@ double ClampDistance(double distance) {
 
 // A box with sides as long as the distance, the point in its middle.
 GeoBox BoxAround(const GeoPoint& point, double distance) {
-  constexpr double kDegree = 111194.92664455873;  // of a great circle, in metres
-  constexpr double kRadian = 0.017453292519943295;
-  const double height = std::max(0.0, distance) / 2 / kDegree;
-  const double width = height / std::cos(point.latitude * kRadian);
+  constexpr double kMetersPerDegree = 111194.92664455873;  // of a great circle, in metres
+  const double height = std::max(0.0, distance) / 2 / kMetersPerDegree;
+  const double width = height / std::cos(point.latitude * kDegree);
   return {point.latitude - height, point.longitude - width, point.latitude + height,
           point.longitude + width};
 }

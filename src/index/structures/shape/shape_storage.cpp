@@ -8,6 +8,7 @@
 #include "index/structures/shape/primitive_shape_wrp.h"
 #include "module/shapes/shape_conversion.h"
 #include "platform/core/create.h"
+#include "platform/geometry/coordinate_system.h"
 #include "platform/geometry/spatial_reference.h"
 
 namespace Vrel {
@@ -276,9 +277,9 @@ std::vector<uint32_t> CGGShapeStorage::FindShapesNear(double x, double y, double
 
 // Degrees of longitude are shorter the nearer they are to a pole.
 double CGGShapeStorage::WidenToEast(double distance, double y) const {
-  constexpr double kRadians = 0.017453292519943295, kNearestToPole = 89;
+  constexpr double kNearestToPole = 89;
   if (!IsGeographic()) return distance;
-  return distance / std::cos(std::min(std::abs(y) + distance, kNearestToPole) * kRadians);
+  return distance / std::cos(std::min(std::abs(y) + distance, kNearestToPole) * kDegree);
 }
 
 void CGGShapeStorage::AddShapesNear(double x, double y, double x_distance, double y_distance,
