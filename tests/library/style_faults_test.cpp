@@ -78,6 +78,10 @@ void ExpectFaultsToBeTold() {
       {"<builtin>Interpolate", "<builtin>Interpolat", "there is no method Interpolat"},
       {"<output ref=\"Side\"", "<output ref=\"Sied\"", "Sied"},
       {"type=\"indexed\"", "type=\"live\"", "no locator searches its table itself"},
+      {"<standardization>", "<standardization/><standardization>",
+       "no mapping schema has standardization/build, which the setting StoreStandardizedRefData"},
+      {"<builtin>Interpolate", "<builtin>CreatePointMGRS",
+       "The method CreatePointMGRS needs the setting GZDand100kmIDOption"},
       {"<reverse_geocoding>", "<ranking><field_ref ref=\"Size\"/></ranking><reverse_geocoding>",
        "the ranking names a field that is not there: Size"},
   };

@@ -171,24 +171,12 @@ void Configuration::BindDataSource(const char16_t* style) {
   schema->MarkVirtualized();
   source_->SetSchema(schema);
 
-  bool is_searched = false;
-  for (const MappingSchema* at = schema; at; at = at->base()) {
-    is_searched |= !at->index.relationships.empty();
-  }
-  if (!is_searched) {
-    LocatorLog("The mapping schema '%s' has no relationship: no request will find anything\n",
-               schema->name);
-  }
-
   fields_ = ListFields(schema);
   for (const FieldEntry& field : fields_) field_names_.push_back(field.name);
   for (const MappingSchema* at = schema; at; at = at->base()) {
     if (!at->ranking) continue;
     ranking_ = *at->ranking;
     ranking_.field_index = FindName(field_names_, ranking_.field);
-    if (ranking_.field_index < 0) {
-      LocatorLog("The ranking names a field that is not there: '%s'\n", ranking_.field);
-    }
     break;
   }
 }
@@ -744,7 +732,12 @@ HRESULT Configuration::CreateStandardizer(bool for_building, IStanParser** out) 
     const ComPtr<IXMLDOMNode> element = FindStandardization();
     const char16_t* const use = for_building ? u"build" : u"tool";
     const ComPtr<IXMLDOMNode> parser = element ? FindUniqueChild(element.Get(), use) : nullptr;
-    if (!parser) return E_FAIL;
+    if (!parser) {
+      Refuse(locator_.Get(),
+             Format(u"no mapping schema has standardization/%s, which %s needs", use,
+                    for_building ? u"the setting StoreStandardizedRefData"
+                                 : u"the standardizing of single addresses"));
+    }
     *out = MakeStandardizer(this, parser.Get(), for_building).Detach();
     return S_OK;
   });

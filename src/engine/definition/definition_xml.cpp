@@ -32,13 +32,21 @@ String PlaceOf(IXMLDOMNode* element) {
   return place;
 }
 
+String Describe(IXMLDOMNode* element, std::u16string_view why) {
+  const String place = element ? PlaceOf(element) + u": " : String();
+  return u"Locator definition: " + place + String(why);
+}
+
 }  // namespace
 
 void Refuse(IXMLDOMNode* element, std::u16string_view why, HRESULT code) {
-  const String place = element ? PlaceOf(element) + u": " : String();
-  const String text = u"Locator definition: " + place + String(why);
+  const String text = Describe(element, why);
   LocatorLog("%s\n", text);
   throw StatusError{FailWith(code, text + u".")};
+}
+
+void Doubt(IXMLDOMNode* element, std::u16string_view why) {
+  LocatorLog("%s\n", Describe(element, why));
 }
 
 // ---- Children ----------------------------------------------------------------------------------

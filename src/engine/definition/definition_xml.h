@@ -23,6 +23,8 @@ namespace LE {
 
 // Throws `code`, and says why in the log and to the host, with the element, its name and its place.
 [[noreturn]] void Refuse(IXMLDOMNode* element, std::u16string_view why, HRESULT code = E_FAIL);
+// Only tells the log, with the element, its name and its place.
+void Doubt(IXMLDOMNode* element, std::u16string_view why);
 // Reads an optional part of a definition: false when it cannot be read, which is only logged.
 template <class Read>
 bool TryRead(Read&& read) {

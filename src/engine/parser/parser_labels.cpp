@@ -14,6 +14,7 @@
 //
 // 0xFFFF means that there is none.
 
+#include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
 #include "engine/parser/parser.h"
 #include "interfaces/engine/definition/configuration.h"
@@ -322,6 +323,9 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
       ++number;
     });
     if (number != count) return E_UNEXPECTED;  // each record has its place in these files
+    if (!format.format && *empty_labels == count) {
+      LE::Refuse(nullptr, u"suggestions need an output format named " + format.name.value_or(u""));
+    }
     labels.SetNumber(sizeof count, text_bytes);
     labels.Close();
     if (ids) ids->Close();

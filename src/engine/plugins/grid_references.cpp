@@ -10,6 +10,7 @@
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/units.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/other/host_objects.h"
 
@@ -25,19 +26,24 @@ String last_reference;  // empty before the first one
 }  // namespace
 
 void CreatePointMGRS::ReadParameters(IPropertySet* set) {
+  const auto require = [](HRESULT hr, const char16_t* name) {
+    if (Succeeded(hr)) return;
+    throw StatusError{
+        FailWith(hr, Format(u"The method CreatePointMGRS needs the setting %s.", name))};
+  };
   Check(CreateWgs84SpatialReferenceFromWkt(wgs84_.Out()));
   option_ = 0;
   configured_ = {};
-  Check(GetPropertyAsLong(set, u"GZDand100kmIDOption", &option_));
+  require(GetPropertyAsLong(set, u"GZDand100kmIDOption", &option_), u"GZDand100kmIDOption");
   String designation;
-  Check(GetPropertyAsString(set, u"GZDDefaultValue", &designation));
+  require(GetPropertyAsString(set, u"GZDDefaultValue", &designation), u"GZDDefaultValue");
   if (designation.size() >= 3) {
     configured_.zone = designation.substr(0, 2);
     configured_.band = designation[2];
   }
   GetPropertyAsString(set, u"HundredKmIDDefaultValue", &configured_.square, u"AA");
   bool write_coordinates = false;  // required, though its value is not used
-  Check(GetPropertyAsBool(set, u"WriteXYCoordFields", &write_coordinates));
+  require(GetPropertyAsBool(set, u"WriteXYCoordFields", &write_coordinates), u"WriteXYCoordFields");
 }
 
 // ---- The square --------------------------------------------------------------------------------

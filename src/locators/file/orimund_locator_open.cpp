@@ -9,10 +9,12 @@
 // Nothing of a failed opening stays.
 #include <algorithm>
 
+#include "engine/definition/definition_doubts.h"
 #include "engine/parser/parser.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "locators/file/orimund_locator.h"
+#include "module/diag/locator_log.h"
 #include "module/shapes/shape_conversion.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/field_names.h"
@@ -126,6 +128,11 @@ HRESULT OrimundLocator::Initialize() {
     ReadCoordinates(query.Get(), opened.get());
     ReadInputs(parser.Get(), opened.get());
     ApplyMemoryLimit(settings, query.Get());
+    if (LocatorLogIsOn()) {
+      ComPtr<IXMLDOMNode> document;
+      Check(opened->definition->GetDocument(document.Out()));
+      LE::LogDoubts(document.Get(), opened->index.Get());
+    }
     if (share_data_managers_ && !skip_suggestion_setup_) {
       opened->completer = CreateCompleter(*opened);
     }
