@@ -225,15 +225,15 @@ ComPtr<IFieldsEdit> MakeFields(CsvTable* file, const Shapes& shapes) {
 
 void Load(const std::string& csv, const std::string& path) {
   const TablePath to(path);
-  // A table that exists is refused before anybody is told how to replace it.
+  // One that exists is refused before a long file is read, and before anybody is told how to replace it.
+  { const NewTable unused(path); }
   if (const std::string way = WayForOtherFile(csv, to); !way.empty()) {
-    const NewTable unused(path);
     throw Trouble("The file " + csv + " " + way);
   }
   CsvTable file(csv);
+  const Shapes shapes(&file, csv, to);
   const Work work;  // Ctrl-C leaves no table behind
   NewTable table(path);
-  const Shapes shapes(&file, csv, to);
   table.Create(MakeFields(&file, shapes).Get());
 
   std::vector<int32_t> places;  // of the columns in the table
