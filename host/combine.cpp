@@ -6,6 +6,7 @@
 #include "columns.h"
 #include "commands.h"
 #include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/locator_extent_info.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
@@ -49,6 +50,20 @@ String FieldLike(IFields* fields, const String& wanted) {
   return found;
 }
 
+// Whether all that a locator knows may be one town's: such tables rarely name it.
+bool LiesInOneTown(ILocator* locator) {
+  constexpr double kWidest = 0.3;  // degrees, some 25 km; of 259 towns the widest has 20 km
+  const auto known = ComPtr<ILocator>(locator).As<ILocatorExtentInfo>();
+  ComPtr<ISpatialReference> wgs84;
+  ComPtr<IEnvelope> box;
+  double west = 0, south = 0, east = 0, north = 0;
+  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  return known && Succeeded(known->GetIndexExtent(box.Out())) &&
+         Succeeded(box->Project(wgs84.Get())) &&
+         Succeeded(box->GetBounds(&west, &south, &east, &north)) && east - west <= kWidest &&
+         north - south <= kWidest;
+}
+
 // The participants' properties, and the composite's own inputs: those of the first participant that
 // reads streets, then what only others ask for, such as the postal code.
 class CompositeDefinition {
@@ -82,18 +97,8 @@ class CompositeDefinition {
     set_->SetProperty((key + u".Name").c_str(), Variant(name));
     set_->SetProperty((key + u".LocWks").c_str(),
                       Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
-    const String requests = RequestsFor(fields.Get());
+    const String requests = RequestsFor(path, fields.Get(), locator.Get());
     if (!requests.empty()) set_->SetProperty((key + u".Select").c_str(), Variant(requests));
-    const auto is_read = [&](const char16_t* part) {
-      return !FieldLike(fields.Get(), part).empty();
-    };
-    if (!requests.empty() && is_read(u"Street") && !is_read(u"City") && !is_read(u"Zip")) {
-      std::printf(
-          "%s knows neither towns nor postal codes, so it is asked only for addresses without "
-          "them: "
-          "a table with a column for the town makes it better\n",
-          path.c_str());
-    }
     TextList input;
     ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
       input.Add(FindField(inputs_.Get(), name.c_str()) >= 0 ? name
@@ -136,29 +141,41 @@ class CompositeDefinition {
   }
 
   // Tells which requests a participant with these fields can answer, as a condition; empty for all.
-  String RequestsFor(IFields* fields) const {
+  String RequestsFor(const std::string& path, IFields* fields, ILocator* locator) const {
     const auto is_read = [&](const char16_t* meaning) {
       return !FieldLike(fields, meaning).empty();
     };
     const auto is_empty = [](const String& own) {
       return u"(" + own + u" = '' OR " + own + u" IS NULL)";
     };
+    const String street = FieldLike(inputs_.Get(), u"Street"),
+                 town = FieldLike(inputs_.Get(), u"City"), code = FieldLike(inputs_.Get(), u"Zip");
     // A town is no answer for a house.
-    const String street = FieldLike(inputs_.Get(), u"Street");
     if (!street.empty() && !is_read(u"Street")) return is_empty(street);
     // A street may be found anywhere by those who read neither the town nor the code that it is
-    // asked with.
-    String is_told, is_untold;
-    for (const char16_t* meaning : {u"City", u"Zip"}) {
-      const String own = FieldLike(inputs_.Get(), meaning);
+    // asked with. Only where there is one town, it is mostly the one that is meant.
+    bool knows_town = is_read(u"City");
+    if (!town.empty() && !knows_town) {
+      knows_town = LiesInOneTown(locator);
+      const char* remark = "its town, and answers for any. \"create\" shows how to name it";
+      if (!knows_town) {
+        remark = is_read(u"Zip")
+                     ? "towns: it is not asked for streets with a town and no postal code"
+                     : "towns: it is not asked for streets with a town";
+      }
+      std::printf("%s does not know %s\n", path.c_str(), remark);
+    }
+    String told, untold;
+    for (const auto& [own, is_known] :
+         {std::pair(town, knows_town), std::pair(code, is_read(u"Zip"))}) {
       if (own.empty()) continue;
-      if (is_read(meaning)) {
-        is_told += own + u" <> '' OR ";
+      if (is_known) {
+        told += own + u" <> '' OR ";
       } else {
-        is_untold += (is_untold.empty() ? u"" : u" AND ") + is_empty(own);
+        untold += (untold.empty() ? u"" : u" AND ") + is_empty(own);
       }
     }
-    return is_untold.empty() ? String() : is_told + is_untold;
+    return untold.empty() ? String() : told + untold;
   }
 
   void TakeInputs(ILocator* locator) {

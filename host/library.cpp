@@ -74,9 +74,15 @@ std::string ForShell(const std::string& argument) {
     return std::isalnum(unit) || unit >= 0x80 || std::strchr("_-+.,:/=@%", unit);
   };
   if (!argument.empty() && std::all_of(argument.begin(), argument.end(), is_plain)) return argument;
-  std::string quoted = "'";
-  for (const char unit : argument) quoted += unit == '\'' ? "'\\''" : std::string(1, unit);
-  return quoted + "'";
+  // Double quotes are easier to read around others, but there "!" repeats an old command.
+  const bool has_quote =
+      argument.find('\'') != argument.npos && argument.find('!') == argument.npos;
+  std::string quoted;
+  for (const char unit : argument) {
+    if (has_quote && std::strchr("\"$`\\", unit)) quoted += '\\';
+    quoted += !has_quote && unit == '\'' ? "'\\''" : std::string(1, unit);
+  }
+  return has_quote ? '"' + quoted + '"' : "'" + quoted + "'";
 }
 
 void* LoadLibrary(const std::string& path) {

@@ -176,6 +176,21 @@ void AssignColumn(IReferenceDataField* role, ITable* data, const std::string& pa
       "The role \"" + name + "\" does not take the column \"" + ToUtf8(column) + "\"");
 }
 
+// A name as SQL takes it.
+std::string QuotedName(const std::string& name) {
+  std::string text = "\"";
+  for (const char unit : name) text += unit == '"' ? std::string("\"\"") : std::string(1, unit);
+  return text + '"';
+}
+
+// GDAL's command for a new table in the same file: the old one and more columns, as SQL.
+std::string CommandForMore(const TablePath& from, const std::string& table,
+                           const std::string& columns) {
+  return "\n  ogr2ogr -f GPKG -update " + ForShell(from.file) + " " + ForShell(from.file) +
+         " -nln " + ForShell(table) + " -dialect sqlite -sql " +
+         ForShell("SELECT *, " + columns + " FROM " + QuotedName(from.table));
+}
+
 // Prints which column plays which role, and what a table without towns means.
 void PrintColumns(IReferenceDataTable* table, const std::string& path) {
   std::string played, empty, town;
@@ -193,34 +208,33 @@ void PrintColumns(IReferenceDataTable* table, const std::string& path) {
   std::printf("%s: %s\n", path.c_str(), played.c_str());
   if (!empty.empty()) std::printf("  without a column: %s\n", empty.c_str());
   if (has_town || town.empty()) return;
+  const TablePath from(path);
+  const std::string with_town = from.table + "_town";
   std::printf(
       "  No column tells the town: \"12 Antrim St, Cambridge\" will not be found%s.\n"
-      "  If the table has one, name it, as in %s=COLUMN\n",
-      has_code ? " without its postal code" : ", only \"12 Antrim St\"", town.c_str());
+      "  If the table has one, name it, as in %s=COLUMN. If all of it lies in one town, GDAL makes "
+      "a "
+      "table %s/%s that says so, with the name of yours:%s\n",
+      has_code ? " without its postal code" : ", only \"12 Antrim St\"", town.c_str(),
+      from.file.c_str(), with_town.c_str(),
+      CommandForMore(from, with_town, "'Cambridge' AS city").c_str());
 }
 
 // The way out where one column has the numbers and the streets: a new table with both apart.
 std::string WayToSplit(ITable* data, const std::string& path, const String& column) {
   const TablePath from(path);
-  const auto quoted = [](const std::string& name) {
-    std::string text = "\"";
-    for (const char unit : name) text += unit == '"' ? std::string("\"\"") : std::string(1, unit);
-    return text + '"';
-  };
   const auto free_name = [&](String name) {
     while (FindField(data, name.c_str()) >= 0) name += u'_';
     return ToUtf8(name);
   };
   const std::string number = free_name(u"house_number"), street = free_name(u"street_name"),
-                    split = from.table + "_split", text = quoted(ToUtf8(column)),
+                    split = from.table + "_split", text = QuotedName(ToUtf8(column)),
                     blank = "instr(" + text + ", char(32))";
   return "GDAL splits it. Take the new table " + from.file + "/" + split +
-         " with number=" + number + " name=" + street + ":\n  ogr2ogr -f GPKG -update " +
-         ForShell(from.file) + " " + ForShell(from.file) + " -nln " + ForShell(split) +
-         " -dialect sqlite -sql " +
-         ForShell("SELECT *, substr(" + text + ", 1, " + blank + " - 1) AS " + number +
-                  ", substr(" + text + ", " + blank + " + 1) AS " + street + " FROM " +
-                  quoted(from.table));
+         " with number=" + number + " name=" + street + ":" +
+         CommandForMore(from, split,
+                        "substr(" + text + ", 1, " + blank + " - 1) AS " + number + ", substr(" +
+                            text + ", " + blank + " + 1) AS " + street);
 }
 
 // Where the columns of these roles are one, some answers lie far off.

@@ -253,9 +253,9 @@ TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
   EXPECT_EQ(Run("table All a.gpkg/c a.gpkg/d").text,
             "Street from Street, City from Town, Zip from Post Code\n"
             "2 matched, 0 tied, 1 unmatched\n");
-  // Houses of a table without towns may lie in any.
+  // Houses of a table without towns may lie in any, if it is wide enough for several.
   Write("towns.csv", "Street,Town\n12 Elm St,Salem\n12 Elm St,\n");
-  Write("bare.csv", "number,street,zip,lon,lat\n12,Elm St,04997,1,2\n");
+  Write("bare.csv", "number,street,zip,lon,lat\n12,Elm St,04997,1,2\n1,Oak Ave,04990,2,2\n");
   for (const std::string name : {"towns", "bare"}) {
     ASSERT_EQ(Run("load " + name + ".csv a.gpkg/" + name).status, 0);
   }

@@ -26,7 +26,7 @@ class OwnData : public ConsoleHostTest {
     return output.text;
   }
   bool HasGdal() const { return std::system("command -v ogr2ogr >/dev/null") == 0; }
-  void RunGdal(const std::string& command) const {
+  void RunShell(const std::string& command) const {
     ASSERT_EQ(std::system(("cd " + folder_.Native() + " && " + command).c_str()), 0) << command;
   }
 };
@@ -53,7 +53,8 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
 town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=LTOADD, right_from=RFROMADD, right_to=RTOADD, left_zip=ZIPL, right_zip=ZIPR
   without a column: line_prefix_dir, line_prefix_type, line_suffix_type, line_suffix_dir, left_city, right_city, line_state
   No column tells the town: "12 Antrim St, Cambridge" will not be found without its postal code.
-  If the table has one, name it, as in left_city=COLUMN
+  If the table has one, name it, as in left_city=COLUMN. If all of it lies in one town, GDAL makes a table town.gpkg/streets_town that says so, with the name of yours:
+  ogr2ogr -f GPKG -update town.gpkg town.gpkg -nln streets_town -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
             "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n");
@@ -87,7 +88,7 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   Write("kept.csv", "name\nElm\n");
   Run("load kept.csv town.gpkg/kept");
   if (HasGdal()) {
-    RunGdal(advice.substr(advice.find('\n') + 1));
+    RunShell(advice.substr(advice.find('\n') + 1));
     for (const char* table : {"kept", "houses"}) {
       EXPECT_THAT(Run(std::string("load houses.geojson town.gpkg/") + table, 2),
                   HasSubstr("already has a table"));
@@ -167,9 +168,36 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
       Run("create loc/B" + std::string(kStyle) + "'my town.gpkg/all' number=ADDRESS name=ADDRESS"),
       HasSubstr(advice.substr(advice.find("\n  ogr2ogr"))));
   if (!HasGdal()) return;
-  RunGdal(advice.substr(advice.find('\n') + 1));
+  RunShell(advice.substr(advice.find('\n') + 1));
   Run(create + "'my town.gpkg/all_split' number=house_number name=street_name");
   EXPECT_THAT(Run("find loc/A '7 Oak Ave, Salem'"), HasSubstr("7 Oak Ave, Salem\n  -69.3"));
+}
+
+// A table of a town's own houses rarely names it, and customers do.
+TEST_F(OwnData, OfOneTownWithoutItsName) {
+  Write("own.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n14,Oak Ave,-69.3,43.3\n");
+  Write("far.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n14,Oak Ave,-69.2,43.7\n");
+  Write("codes.csv", "zip,city,lon,lat\n04998,Salem,-69.2,43.2\n");
+  Write("a.csv", "Street,City\n12 Elm St,Salem\n14 Oak Ave,\n");
+  for (const std::string name : {"own", "far", "codes", "a"}) {
+    Run("load " + name + ".csv t.gpkg/" + name);
+  }
+  Run("create Codes 'United States and Canada - Postal Codes' t.gpkg/codes");
+  const std::string advice = Run("create own" + std::string(kStyle) + "t.gpkg/own");
+  Run("create far" + std::string(kStyle) + "t.gpkg/far");
+  for (const auto& [name, said, found] :
+       {std::tuple("own", "its town, and answers for any", "\n2 matched, 0 tied, 0 un"),
+        std::tuple("far", "it is not asked for streets with a town",
+                   "\n1 matched, 0 tied, 1 un")}) {
+    const std::string all = std::string("All") + name;
+    EXPECT_THAT(Run("combine " + all + " " + name + " Codes"), HasSubstr(said));
+    EXPECT_THAT(Run("table " + all + " t.gpkg/a out.gpkg/" + name), HasSubstr(found));
+  }
+  if (!HasGdal()) return;
+  RunShell(advice.substr(advice.find("\n  ogr2ogr") + 1));
+  Run("create Named" + std::string(kStyle) + "t.gpkg/own_town");
+  EXPECT_THAT(Run("find Named '12 Elm St, Cambridge'"), HasSubstr("12 Elm St, Cambridge\n"));
+  Run("find Named '12 Elm St, Salem'", 1);
 }
 
 // An empty point is no place that another program could move to other coordinates.
@@ -191,8 +219,8 @@ TEST_F(OwnData, RowsWithoutAnAnswerHaveNoPlace) {
     EXPECT_EQ(shape.Kind(), kind);
   }
   if (HasGdal()) {
-    RunGdal("ogr2ogr other.gpkg out.gpkg a -t_srs EPSG:3857");
-    RunGdal("ogr2ogr located.csv out.gpkg a -lco GEOMETRY=AS_XY -t_srs EPSG:4326");
+    RunShell("ogr2ogr other.gpkg out.gpkg a -t_srs EPSG:3857");
+    RunShell("ogr2ogr located.csv out.gpkg a -lco GEOMETRY=AS_XY -t_srs EPSG:4326");
   }
 }
 
@@ -202,9 +230,9 @@ TEST_F(OwnData, OfAShapefile) {
   const std::string row = ",Salem,04998,\"LINESTRING (-69.2 43.2, -69.21 43.21)\"\n";
   if (HasGdal()) {
     Write("roads.csv", columns + "MUNICIPALITY,POSTCODE_LEFT,wkt\nElm St,1,99,2,98" + row);
-    RunGdal("ogr2ogr -f 'ESRI Shapefile' -a_srs EPSG:4326 roads.shp roads.csv 2>/dev/null");
+    RunShell("ogr2ogr -f 'ESRI Shapefile' -a_srs EPSG:4326 roads.shp roads.csv 2>/dev/null");
     const std::string advice = Run("load roads.shp town.gpkg/streets", 2);
-    RunGdal(advice.substr(advice.find('\n') + 1));
+    RunShell(advice.substr(advice.find('\n') + 1));
   } else {
     Write("same.csv", columns + "MUNICIPALI,POSTCODE_L,wkt\nElm St,1,99,2,98" + row);
     Run("load same.csv town.gpkg/streets");
