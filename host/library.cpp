@@ -335,9 +335,17 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folde
       const std::string file = folder_ + '/' + path.name + ending;
       if (std::filesystem::exists(file)) files += (files.empty() ? "" : ", ") + file;
     }
-    throw Trouble("The folder " + folder_ + " already has a locator \"" + path.name +
-                  "\": choose another name" +
-                  (files.empty() ? "" : ", or delete these files first: " + files));
+    const std::string sentence = "The folder " + folder_ + " already has a locator \"" + path.name +
+                                 "\": choose another name";
+    // The files of an index may be moved; those of a composite name places beside them.
+    if (std::filesystem::exists(folder_ + '/' + path.name + ".lox")) {
+      throw Trouble(
+          sentence +
+          ". For new data, make it in another folder, and then move it over this one, which "
+          "answers until then:\n  mv OTHER/" +
+          ForShell(path.name) + ".* " + ForShell(folder_ + '/'));
+    }
+    throw Trouble(sentence + (files.empty() ? "" : ", or delete these files first: " + files));
   }
   SetErrorInfo(nullptr);
 }
