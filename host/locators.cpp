@@ -68,12 +68,12 @@ void Create(const std::string& path, const std::string& style_name,
   }
   Must(opened, "The style \"" + style_name + "\" cannot be used");
   const ComPtr<ILocator> style = found.As<ILocator>();
-  AssignTables(style.Get(), data);
+  const int64_t rows = AssignTables(style.Get(), data);
 
   const LocatorPath at(path);
   NewLocatorFolder folder(at);
   ComPtr<ILocator> stored;
-  Work work;
+  Work work(rows, with_suggestions);
   const String name = ToWide(at.name);
   const HRESULT hr =
       with_suggestions

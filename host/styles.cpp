@@ -250,8 +250,9 @@ void TellOfSplit(IReferenceDataTable* table, ITable* data, const std::string& pa
       WayToSplit(data, path, ToWide(name)).c_str());
 }
 
-void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& path,
-                   std::map<std::string, std::string>* chosen) {
+// Returns how many rows the table has.
+int64_t AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& path,
+                      std::map<std::string, std::string>* chosen) {
   std::string missing;
   for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
     AssignColumn(role.Get(), data, path, chosen);
@@ -284,6 +285,7 @@ void AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& 
   int32_t rows = 0;
   Must(data->CountRows(nullptr, &rows), "The table " + path + " cannot be read");
   if (rows == 0) std::printf("  The table is empty: nothing of it will be found.\n");
+  return rows;
 }
 
 // Of a table that was named without one: the only one that the style needs, else that of its kind.
@@ -306,7 +308,7 @@ std::string RoleOf(const std::vector<ComPtr<IReferenceDataTable>>& tables,
 
 }  // namespace
 
-void AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
+int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
   Choices chosen = ReadChoices(arguments);
   const std::vector<ComPtr<IReferenceDataTable>> tables = TablesOf(style);
   if (!chosen.table.empty()) {
@@ -316,6 +318,7 @@ void AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
     }
   }
   std::string roles, first;
+  int64_t rows = 0;
   for (const ComPtr<IReferenceDataTable>& table : tables) {
     const std::string name = TableRoleName(table.Get());
     const auto choice = chosen.by_role.extract(name);
@@ -345,13 +348,14 @@ void AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
     }
     Must(table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
          "The table " + path + " does not suit the style " + NameOf(style));
-    AssignColumns(table.Get(), data.Get(), path, &chosen.by_role);
+    rows += AssignColumns(table.Get(), data.Get(), path, &chosen.by_role);
   }
   if (!chosen.by_role.empty()) {
     throw Trouble("The style has no role \"" + chosen.by_role.begin()->first + "\"; it has " +
                   roles);
   }
   if (first.empty()) throw Trouble("No table was named");
+  return rows;
 }
 
 StringArray UsualNamesOf(const std::string& wanted) {

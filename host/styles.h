@@ -13,8 +13,8 @@
 namespace Host {
 
 // "role=table" for each table, or one table without a role, and "role=column" where the columns' names do
-// not tell. Prints what it took.
-void AssignTables(ILocator* style, const std::vector<std::string>& arguments);
+// not tell. Prints what it took, and returns how many rows the tables have.
+int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments);
 
 // The names that columns for a role usually have, as all installed styles know them.
 StringArray UsualNamesOf(const std::string& role);

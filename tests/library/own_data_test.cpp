@@ -200,6 +200,48 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
   Run("find Named '12 Elm St, Salem'", 1);
 }
 
+// A new locator takes the place of the old one by the command that is shown.
+TEST_F(OwnData, ThatIsNewEachMonth) {
+  for (const std::string month : {"may", "june"}) {
+    Write("a.csv", "number,street,city,lon,lat\n12," + month + " St,Salem,-69.2,43.2\n");
+    Run("load a.csv " + month + ".gpkg/houses");
+  }
+  Run("create 'loc/My Town'" + std::string(kStyle) + "may.gpkg/houses");
+  std::string advice = Run("create 'loc/My Town'" + std::string(kStyle) + "june.gpkg/houses", 2);
+  Run("create 'new/My Town'" + std::string(kStyle) + "june.gpkg/houses");
+  Run("find 'loc/My Town' '12 May St, Salem'");
+  advice = advice.substr(advice.find("\n  mv ") + 1);
+  RunShell(advice.replace(advice.find("OTHER"), 5, "new"));
+  Run("find 'loc/My Town' '12 June St, Salem'");
+  Run("find 'loc/My Town' '12 May St, Salem'", 1);
+}
+
+// The library tells each of some forty steps from 0 to 100 %.
+TEST_F(OwnData, BecomesALocatorBehindOneBar) {
+  if (std::system("command -v script >/dev/null") != 0) GTEST_SKIP() << "no terminal";
+  Run("load " VREL_TOWN "/address_points.csv t.gpkg/a");
+  Write("create.sh", "exec " VREL_HOST " create Town" + std::string(kStyle) + "t.gpkg/a $1\n");
+  for (const std::string option : {"", " --suggestions"}) {
+    std::system(("cd " + folder_.Native() + " && rm -f Town.* && script -qec 'sh create.sh" +
+                 option + "' /dev/null >bar.txt")
+                    .c_str());
+    std::ifstream file(folder_.Native() + "/bar.txt");
+    int last = 0, moves = 0;
+    std::string steps;
+    for (std::string line; std::getline(file, line, '\r');) {
+      int percent = 0, end = 0;
+      if (std::sscanf(line.c_str(), "[%*[# ]] %d %%%n", &percent, &end) != 1 || end == 0) continue;
+      EXPECT_GE(percent, last) << line;
+      moves += percent > last;
+      last = percent;
+      steps += line.substr(end);
+    }
+    EXPECT_GT(moves, 10) << steps;
+    EXPECT_GT(last, 90) << steps;
+    EXPECT_THAT(steps, AllOf(HasSubstr("Building dictionary for 'Name'"), HasSubstr("spatial")));
+  }
+}
+
 // An empty point is no place that another program could move to other coordinates.
 TEST_F(OwnData, RowsWithoutAnAnswerHaveNoPlace) {
   Write("houses.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
