@@ -80,10 +80,8 @@ SearchData SearchDataMaker::Make() {
   data_.ends_with_separator =
       !text.empty() && kWordSeparators.find(text.back()) != kWordSeparators.npos;
   data_.has_cjk = HasCJKCharacters(text);
-  if (index_.has_postal_codes) {
-    data_.postal_tokens = FindPostalCodes(text, scope_.words.postal_code_formats);
-    for (String& token : data_.postal_tokens) generator_.NormalizeText(false, &token);
-  }
+  data_.postal_tokens = FindPostalCodes(text, scope_.words.postal_code_formats);
+  for (String& token : data_.postal_tokens) generator_.NormalizeText(false, &token);
   if (data_.has_cjk || SplitWordsCJK(text, kWordSeparators).size() > 1) SplitHouseNumber(&text);
   if (!data_.house_tokens.empty()) data_.house_number = data_.house_tokens.front();
 
@@ -168,14 +166,16 @@ bool SearchDataMaker::IsPartOfName(const String& number, const String& text) con
   });
 }
 
-// Whether the number is a postal code of the input, or a part of one, and the index has that code.
+// Whether the number is a postal code of the input, or a part of one, and the index has that code or
+// none at all.
 bool SearchDataMaker::IsPostalCode(const String& number) const {
   const String text = generator_.Normalized(number);
   return std::any_of(
       data_.postal_tokens.begin(), data_.postal_tokens.end(), [&](const String& code) {
         const StringArray parts = SplitWords(code, kWordSeparators);
         return (code == text || std::find(parts.begin(), parts.end(), text) != parts.end()) &&
-               !index_.FindWords(index_.words, parts[0], true, 1).empty();
+               (!index_.has_postal_codes ||
+                !index_.FindWords(index_.words, parts[0], true, 1).empty());
       });
 }
 

@@ -157,6 +157,16 @@ TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
   EXPECT_NEAR(record.magic_key.y, Near(2).latitude, 1e-6);
 }
 
+TEST_F(Completer, TakesNoPostalCodeForAHouseWhereLabelsHaveNone) {
+  town_.has_codes = false;
+  town_.labels = {{.text = u"Carlton Ave, Avon", .places = {Near(1)}, .house_number = 0}};
+  Open();
+  EXPECT_THAT(Suggest(u"carlton ave 05464"), ElementsAre(u"Carlton Ave, Avon"));
+  EXPECT_THAT(Suggest(u"12 carlton ave 05464"), ElementsAre(u"12 Carlton Ave, Avon"));
+  EXPECT_THAT(Suggest(u"carlton ave 12"), ElementsAre(u"12 Carlton Ave, Avon"));
+  EXPECT_THAT(Suggest(u"05464 carlton ave"), ElementsAre(u"05464 Carlton Ave, Avon"));
+}
+
 TEST_F(Completer, KnowsStreetsThatAreNamedByNumbers) {
   StringArray streets = {u"US Road 7, Ulm, VT", u"US Road 7A, Ulm, VT", u"1st St, Ulm, VT",
                          u"12th St, Ulm, VT"};

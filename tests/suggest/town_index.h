@@ -59,6 +59,7 @@ class TownIndex {
  public:
   std::vector<TownLabel> labels;
   bool has_addresses = true;             // house numbers and postal codes in place of ranks
+  bool has_codes = true;                 // among them
   String grammar{kTownGrammar}, others;  // of the definition
   String categories;                     // that it supports
   StringArray types;                     // ascending; without any there are no places of a type
@@ -212,7 +213,7 @@ inline void TownIndex::WriteCountries() {
 }
 
 inline void TownIndex::WriteLabels() {
-  constexpr uint32_t kRankTypePairs = 7, kLabelCode = 16, kAddressParts = 0xE0, kIds = 256,
+  constexpr uint32_t kRankTypePairs = 7, kLabelCode = 16, kHouses = 0x20, kCodes = 0xC0, kIds = 256,
                      kGeohashKeys = 512;
   CFileStringStorage texts;
   texts.Create(folder_ / u"texts.tmp");
@@ -232,10 +233,11 @@ inline void TownIndex::WriteLabels() {
   ASSERT_TRUE(BuildAddressLabels(texts, Path() + u"/", u"Labels"));
   WriteBytes(folder_ / u"0.shs", shapes.CompressedBytes());
 
-  std::string bytes = NumberBytes(
-      uint32_t{0x00010002},
-      kRankTypePairs | kLabelCode | kIds | kGeohashKeys | (has_addresses ? kAddressParts : 0),
-      static_cast<uint32_t>(search_labels.size()));
+  std::string bytes =
+      NumberBytes(uint32_t{0x00010002},
+                  kRankTypePairs | kLabelCode | kIds | kGeohashKeys |
+                      (has_addresses ? kHouses : 0) | (has_addresses && has_codes ? kCodes : 0),
+                  static_cast<uint32_t>(search_labels.size()));
   for (const auto& entry : search_labels) {
     bytes += NumberBytes(uint16_t{0}, static_cast<uint32_t>(entry.second.size()));
     for (const uint32_t shown : entry.second) {
@@ -243,10 +245,11 @@ inline void TownIndex::WriteLabels() {
       bytes += NumberBytes(shown, static_cast<uint32_t>(label.related.size()));
       for (const uint32_t id : label.related) bytes += NumberBytes(id);
       bytes += NumberBytes(label.rank, uint32_t{label.type});
-      if (has_addresses) {
+      if (has_addresses) bytes += NumberBytes(label.house_number);
+      if (has_addresses && has_codes) {
         const size_t code =
             label.postal_code.empty() ? 0xFFFF : label.text.rfind(label.postal_code);
-        bytes += NumberBytes(label.house_number, static_cast<uint16_t>(code),
+        bytes += NumberBytes(static_cast<uint16_t>(code),
                              static_cast<uint16_t>(label.postal_code.size()));
       }
       bytes += NumberBytes(static_cast<uint32_t>(label.places.size()));
