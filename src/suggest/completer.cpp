@@ -29,15 +29,16 @@ using Geocoding::CThread;
 
 // ---- Threads -----------------------------------------------------------------------------------
 
-// Runs one thread for each engine. The threads wait between requests and end with the object.
+// Searches several engines at once, on as many threads as there are processors. The threads wait
+// between requests and end with the object.
 class Completer::Workers {
  public:
   // Throws a StatusError when the system starts no more threads, and ends those that run already.
-  explicit Workers(std::deque<CGGCompleter>* engines) : answers_(engines->size()) {
+  explicit Workers(std::deque<CGGCompleter>* engines)
+      : engines_(*engines), next_(engines->size()), answers_(engines->size()) {
     try {
-      for (size_t i = 0; i < engines->size(); ++i) {
-        Check(CThread::Start([this, i, engine = &(*engines)[i]] { return Serve(i, engine); },
-                             &threads_.emplace_back()));
+      while (threads_.size() < std::min<size_t>(engines_.size(), ProcessorCount())) {
+        Check(CThread::Start([this] { return Serve(); }, &threads_.emplace_back()));
       }
     } catch (...) {
       Stop();
@@ -51,7 +52,7 @@ class Completer::Workers {
     std::unique_lock guard(lock_);
     request_ = &request;
     left_ = answers_.size();
-    ++round_;
+    next_ = 0;
     begins_.notify_all();
     ends_.wait(guard, [&] { return left_ == 0; });
     std::vector<SuggestionRecord> records;
@@ -68,16 +69,16 @@ class Completer::Workers {
     std::vector<SuggestionRecord> records;
   };
 
-  int32_t Serve(size_t index, CGGCompleter* engine) {
+  int32_t Serve() {
     std::unique_lock guard(lock_);
-    for (uint64_t served = 0;;) {
-      begins_.wait(guard, [&] { return stops_ || round_ != served; });
+    for (;;) {
+      begins_.wait(guard, [&] { return stops_ || next_ < engines_.size(); });
       if (stops_) return S_OK;
-      served = round_;
+      const size_t index = next_++;
       const SuggestionRequest& request = *request_;
       guard.unlock();
       Answer answer;
-      answer.status = Guard([&] { return engine->Search(request, &answer.records); });
+      answer.status = Guard([&] { return engines_[index].Search(request, &answer.records); });
       guard.lock();
       answers_[index] = std::move(answer);
       if (--left_ == 0) ends_.notify_one();
@@ -94,11 +95,12 @@ class Completer::Workers {
     }
   }
 
+  std::deque<CGGCompleter>& engines_;
   std::mutex lock_;  // guards the members below
   std::condition_variable begins_, ends_;
   const SuggestionRequest* request_ = nullptr;
-  uint64_t round_ = 0;  // counts the requests, so that each thread serves each one once
-  size_t left_ = 0;     // counts the engines that still search
+  size_t next_;      // engine to search; there is none when all have begun
+  size_t left_ = 0;  // counts the engines that still search
   bool stops_ = false;
   std::vector<Answer> answers_;
   std::vector<CRefHandle<CThread>> threads_;

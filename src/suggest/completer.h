@@ -11,8 +11,8 @@
 // by the text and the key. A row also has "IntegralScore", "Score", "Rank" and "Proximity", but an
 // object that was made from an opened index adds them only when the request has "extendedResults".
 //
-// Any number of threads may ask. The object answers one request at a time and searches each of
-// several indexes on a thread of its own.
+// Any number of threads may ask. The object answers one request at a time and searches several
+// indexes at once, on as many threads as there are processors.
 #ifndef SUGGEST_COMPLETER_H_
 #define SUGGEST_COMPLETER_H_
 
