@@ -21,7 +21,7 @@ namespace {
 struct Registry {
   HmCriticalSection lock;
   struct Entry {
-    String key;
+    String key, locator_name;
     ComPtr<ILocatorWorkspace> workspace;
     ComPtr<LocatorAdapter> adapter;
   };
@@ -54,7 +54,8 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
     if (!locator) return E_FAIL;
     if (key.empty()) return locator.CopyTo(out);
     for (const Registry::Entry& known : registry->adapters) {
-      if (known.key == key && IsSameLocatorWorkspace(known.workspace.Get(), workspace)) {
+      if (known.key == key && known.locator_name == locator_name &&
+          IsSameLocatorWorkspace(known.workspace.Get(), workspace)) {
         return known.adapter.CopyTo(out);
       }
     }
@@ -64,7 +65,7 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
       return ExplainFailure(hr, u"The locator \"" + locator_name +
                                     u"\" cannot be copied, and so it can have no \"Adapter\".");
     }
-    registry->adapters.push_back({key, ComPtr(workspace), adapter});
+    registry->adapters.push_back({key, locator_name, ComPtr(workspace), adapter});
     return adapter.CopyTo(out);
   });
 }

@@ -5,9 +5,10 @@
 //   HRESULT hr = LocatorAdapter::GetSharedAdapter(workspace, u"World", u"world", nullptr,
 //                                                 locator.Out());
 //
-// All calls with the same key and workspace get the same adapter, whatever locator they name. With
-// the key alone, a broker that came from elsewhere would get the texts of this one's users. Requests and
-// answers are copied into and out of the cache, so a caller may change what it gets.
+// All calls with the same key, workspace and name get the same adapter. With the key alone, a broker
+// that came from elsewhere could lead this one's users to a locator of its choice, and with key and
+// workspace to one that anybody may have put on the same server. Requests and answers are copied into and
+// out of the cache, so a caller may change what it gets.
 //
 // A setting that changes its value, and new properties, empty the cache and reach each copy before
 // its next match. Setting the same value again costs nothing.
@@ -29,9 +30,9 @@ struct ILocatorWorkspace;
 
 class LocatorAdapter final : public ForwardingLocator {
  public:
-  // The adapter of the key in the workspace, made on first use, or the locator itself for an empty key. `opened` is
-  // taken in place of the workspace's locator when it is there. Adapters live as long as the
-  // process. Keys are told apart by letter case.
+  // The adapter of the key for the locator, made on first use, or the locator itself for an empty key.
+  // `opened` is taken in place of the workspace's locator when it is there. Adapters live as long as
+  // the process. Keys and names are told apart by letter case.
   static HRESULT GetSharedAdapter(ILocatorWorkspace* workspace, const String& locator_name,
                                   const String& key, ILocator* opened, ILocator** out);
 

@@ -290,6 +290,7 @@ TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   const char16_t* const key = GetParam() ? u"world, at once" : u"world, in turn";
   Set(u"CL.One.Adapter", key);
   Set(u"CL.Two.Adapter", key);
+  Set(u"CL.Two.Name", u"One");
   At(u"One").can_be_copied = At(u"Two").can_be_copied = true;
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}};

@@ -235,7 +235,7 @@ TEST_F(LocatorAdapterThreads, MatchesTablesAtOnceWithTheNewestSettings) {
 
 class SharedAdapterTest : public CompositeTest {};
 
-TEST_F(SharedAdapterTest, TheKeyAndTheWorkspaceDecideWhoSharesALocator) {
+TEST_F(SharedAdapterTest, BrokersWithOneKeyShareTheSameLocatorOnly) {
   SlowLocator::Shared* const shared = new SlowLocator::Shared;  // as long as the adapters
   const ComPtr<ILocator> one = NewSlowLocator(shared), other = NewSlowLocator(shared);
   Definition({u"Points"});
@@ -260,6 +260,10 @@ TEST_F(SharedAdapterTest, TheKeyAndTheWorkspaceDecideWhoSharesALocator) {
   CreateObject<ILocatorManager>(kLocatorManagerClass)
       ->GetLocatorWorkspaceFromPath((folder / u"sent").c_str(), sent.Out());
   EXPECT_EQ(S_OK, LocatorAdapter::GetSharedAdapter(sent.Get(), u"Points", u"a", other.Get(),
+                                                   foreign.Out()));
+  EXPECT_NE(adapter.Get(), foreign.Get());
+  // It may also name another locator of the same place, where others may have put theirs.
+  EXPECT_EQ(S_OK, LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Others", u"a", other.Get(),
                                                    foreign.Out()));
   EXPECT_NE(adapter.Get(), foreign.Get());
   BString name;
