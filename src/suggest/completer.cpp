@@ -6,7 +6,6 @@
 #include <iterator>
 #include <map>
 
-#include "index/access/adapter.h"
 #include "interfaces/engine/definition/configuration.h"
 #include "module/diag/logger.h"
 #include "module/diag/thread.h"
@@ -223,15 +222,15 @@ HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
                         ISpatialReference* reference) {
   if (!definition) return Refused(E_POINTER);
   std::lock_guard guard(lock_);
-  return ReadIndex([&] {
+  return Guard([&] {
     Reset();
     is_embedded_ = true;
     ComPtr<IPropertySet> properties;
     Check(definition->GetPropertySet(properties.Out()));
     CGGCompleter& engine = engines_.emplace_back();
     if (!engine.Init(index, files, definition, reference, OpenLog(properties.Get()))) {
-      throw StatusError{
-          FailWith(E_FAIL, u"The suggestions cannot be read. " + engine.GetFailure())};
+      throw StatusError{FailWith(engine.GetFailureCode(),
+                                 u"The suggestions cannot be read. " + engine.GetFailure())};
     }
     uint32_t most;
     GetPropertyAsULong(properties.Get(), u"MaxSuggestCandidates", &most, most_rows_);
@@ -249,7 +248,7 @@ String ReadText(IPropertySet* request, std::initializer_list<const char16_t*> na
   for (const char16_t* name : names) {
     Variant value;
     if (!ReadGiven(request, name, &value)) continue;
-    if (value.Kind() != VT_BSTR) throw StatusError{E_FAIL};
+    if (value.Kind() != VT_BSTR) RefuseGiven(name, u"text");
     return ToText(value);
   }
   return {};
@@ -283,7 +282,9 @@ SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
     // A negative number becomes a very large one: the request then gets as many rows as allowed.
     const VARIANT& number = value.Get();
     const bool is_short = value.Kind() == VT_I4 || value.Kind() == VT_UI4;
-    if (!is_short && value.Kind() != VT_I8 && value.Kind() != VT_UI8) throw StatusError{E_FAIL};
+    if (!is_short && value.Kind() != VT_I8 && value.Kind() != VT_UI8) {
+      RefuseGiven(u"maxSuggestions", u"whole number");
+    }
     const uint64_t wanted =
         is_short ? static_cast<uint32_t>(number.lVal) : static_cast<uint64_t>(number.llVal);
     request.most_records = static_cast<uint32_t>(std::min<uint64_t>(wanted, most_rows_));

@@ -110,9 +110,7 @@ HRESULT CompletingLocator::Keep(const char16_t* text, String* out) {
 }
 
 HRESULT CompletingLocator::CreateUserInterface(IUnknown** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  return E_FAIL;
+  return GuardOut(out, [] { return E_FAIL; });
 }
 
 // ---- Opening -----------------------------------------------------------------------------------
@@ -221,7 +219,7 @@ HRESULT CompletingLocator::Suggest(IPropertySet* request, IArray** out) {
 }
 
 HRESULT CompletingLocator::GetCategoryHierarchy(IArray** out) {
-  return completer_ ? completer_->GetCategoryHierarchy(out) : E_FAIL;
+  return completer_ ? completer_->GetCategoryHierarchy(out) : Refused(E_FAIL);
 }
 
 }  // namespace Vrel

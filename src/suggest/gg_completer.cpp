@@ -25,19 +25,20 @@ bool CGGCompleter::Initialize(Logger log, Load&& load) {
   words_ = {};
   index_ = {};
   timer_.SetLogger(log);
-  const auto fail = [&](const String& reason) {
+  const CaughtFailures caught;
+  const auto fail = [&](HRESULT code, const String& reason) {
     failure_ = reason;
+    failure_code_ = code;
     timer_.Log(u"Error: " + reason, kLogCritical);
   };
   try {
-    const CaughtFailures caught;
     load();
     if (caught.Any()) throw std::runtime_error("The index is damaged");  // in a part of it
     is_initialized_ = true;
   } catch (const CException& error) {
-    fail(error.Message());
+    fail(kIndexUnreadable, error.Message());
   } catch (const std::exception& error) {
-    fail(ToWide(error.what()));
+    fail(caught.Any() ? CodeOf(caught) : E_FAIL, ToWide(error.what()));
   }
   if (log) log->LogValue("CGGCompleter::Init success", is_initialized_, kLogAboveNormal);
   return is_initialized_;

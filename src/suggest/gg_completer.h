@@ -35,6 +35,7 @@ class CGGCompleter {
             IConfiguration* definition, ISpatialReference* reference, Logger log);
 
   const String& GetFailure() const { return failure_; }
+  HRESULT GetFailureCode() const { return failure_code_; }  // kIndexUnreadable for a damaged index
 
   // Maps each supported category to the one above it, or to "".
   const TextMap& GetCategoryHierarchy() const {
@@ -56,6 +57,7 @@ class CGGCompleter {
 
   bool is_initialized_ = false;
   String failure_;
+  HRESULT failure_code_ = E_FAIL;
   SuggestionWords words_;
   SuggestionsIndex index_;
   StageTimer timer_;

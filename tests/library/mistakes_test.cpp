@@ -22,7 +22,7 @@ namespace {
 struct Mistake {
   const char* what;
   HRESULT code;
-  const char* sentence;  // a part of it; empty: there is none
+  const char* sentence;  // a part of it
   std::function<HRESULT()> make;
 };
 
@@ -68,7 +68,8 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
        [&] { return town->GetLocator(u"Twon", other.Out()); }},
       {"a file that is there", E_FAIL, "streets.gpkg exists already",
        [&] { return CreateWorkspaceFile(file.c_str()); }},
-      {"no name", E_INVALIDARG, "", [&] { return town->GetLocator(nullptr, other.Out()); }},
+      {"no name", E_INVALIDARG, "There is no name of a locator",
+       [&] { return town->GetLocator(nullptr, other.Out()); }},
       {"a missing folder", E_FAIL, "There is no folder",
        [&] {
          return manager->GetLocatorWorkspaceFromPath((folder / u"twon").c_str(), other_town.Out());
@@ -90,7 +91,7 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
        [&] { return town->DeleteLocator(u"Twon"); }},
       {"no address", E_POINTER, "A request needs an address",
        [&] { return addresses->GeocodeAddress(nullptr, answer.Out()); }},
-      {"a text for a place", E_FAIL, "",
+      {"a text for a place", E_FAIL, "has as \"location\" is no such geometry",
        [&] {
          return candidates->FindCandidates(request(u"location", Variant(u"here")).Get(),
                                            rows.Out());
@@ -115,7 +116,7 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
          int32_t count = 0;
          return streets->CountRows(filter.Get(), &count);
        }},
-      {"no row", E_INVALIDARG, "",
+      {"no row", E_INVALIDARG, "There is no row to insert",
        [&] {
          ComPtr<ICursor> cursor;
          streets->OpenInsertCursor(VARIANT_TRUE, cursor.Out());
@@ -123,7 +124,8 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
        }},
       {"a name that is taken already", kLocatorExists, "A locator with this name already exists",
        [&] { return town->CopyLocator(u"Town", u"town"); }},
-      {"a class that nobody has", CLASS_E_CLASSNOTAVAILABLE, "",
+      {"a class that nobody has", CLASS_E_CLASSNOTAVAILABLE,
+       "No library that is loaded has the class",
        [&] {
          ComPtr<IUnknown> object;
          return CreateInstance(GUID{1}, object.Out());
@@ -140,7 +142,6 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
     const std::string told = ToUtf8(TakeErrorText());
     EXPECT_EQ(each.code, hr) << each.what;
     EXPECT_THAT(told, testing::HasSubstr(each.sentence)) << each.what;
-    EXPECT_EQ(told.empty(), !*each.sentence) << each.what;
   }
 }
 

@@ -33,19 +33,26 @@ class Adapter : public ComObject<Interfaces...> {
 inline HRESULT Answer(bool done) { return done ? S_OK : E_FAIL; }
 inline HRESULT AnswerNext(bool found) { return found ? S_OK : S_FALSE; }
 
+// Why an index could not be read to the end; S_OK when it could.
+inline HRESULT CodeOf(const CaughtFailures& caught) {
+  return !caught.Any() ? S_OK : caught.WereOfMemory() ? E_OUTOFMEMORY : kIndexUnreadable;
+}
+
 // Runs the body of a member that reads the index; it returns a status code or nothing. When a read
 // fails meanwhile, that failure is the answer, whatever the body returned.
 template <class Body>
 HRESULT ReadIndex(Body&& body) {
-  const CaughtFailures caught;
-  const HRESULT hr = Guard([&] { return NoteFailures(body); });
-  return !caught.Any() ? hr : caught.WereOfMemory() ? E_OUTOFMEMORY : kIndexUnreadable;
+  return Guard([&] {
+    const CaughtFailures caught;
+    const HRESULT hr = StatusOf([&] { return NoteFailures(body); });
+    return caught.Any() ? CodeOf(caught) : hr;
+  });
 }
 
 // The same for a member that hands out an object.
 template <class Interface, class Body>
 HRESULT ReadIndex(Interface** out, Body&& body) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = nullptr;
   const HRESULT hr = ReadIndex(body);
   if (Failed(hr) && *out) std::exchange(*out, nullptr)->Release();

@@ -8,6 +8,7 @@
 #include "module/values/objects.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
 
@@ -19,6 +20,12 @@ inline bool ReadGiven(IPropertySet* request, const char16_t* name, Variant* out)
          out->Kind() != VT_NULL && !(out->Kind() == VT_UNKNOWN && !out->Get().punkVal);
 }
 
+// Throws E_FAIL.
+[[noreturn]] inline void RefuseGiven(const char16_t* name, const char16_t* kind) {
+  throw StatusError{
+      FailWith(E_FAIL, Format(u"What the request has as \"%s\" is no %s.", name, kind))};
+}
+
 // A copy in the coordinates of the reference. Null when the request gives none, or a list; throws E_FAIL
 // for all else that is no such geometry.
 template <class Geometry>
@@ -28,7 +35,7 @@ ComPtr<Geometry> ReadGeometry(IPropertySet* request, const char16_t* name,
   ComPtr<Geometry> copy;
   if (!ReadGiven(request, name, &value) || (value.Kind() & VT_ARRAY)) return copy;
   const ComPtr<Geometry> geometry = ObjectOf<Geometry>(value);
-  if (!geometry) throw StatusError{E_FAIL};
+  if (!geometry) RefuseGiven(name, u"such geometry");
   Check(CloneAs(geometry.Get(), copy.Out()));
   Check(copy->Project(reference));
   return copy;

@@ -8,6 +8,7 @@
 
 #include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
 #include "platform/system/registry.h"
@@ -143,6 +144,12 @@ HRESULT CoCreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, vo
   ComPtr<IClassFactory> factory;
   HRESULT hr =
       CoGetClassObject(clsid, IClassFactory::kIid, reinterpret_cast<void**>(factory.Out()));
+  if (hr == CLASS_E_CLASSNOTAVAILABLE) {
+    return Guard([&] {
+      return ExplainFailure(hr,
+                            u"No library that is loaded has the class " + GuidToText(clsid) + u".");
+    });
+  }
   return Failed(hr) ? hr : factory->CreateInstance(outer, iid, out);
 }
 

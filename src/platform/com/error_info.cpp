@@ -98,32 +98,28 @@ ComPtr<IErrorInfo> MakeErrorInfo(const GUID& iid, const char16_t* source,
 
 constinit thread_local ErrorOfThread::State ErrorOfThread::state_;
 
-void ErrorOfThread::KeepOld() {
-  state_.old = state_.error;
-  state_.old->AddRef();
-}
+// The running call finds no reason of an earlier one. That comes back when the call succeeds: the host may
+// have asked for something before it reads the reason.
+void ErrorOfThread::KeepOld() { state_.old = std::exchange(state_.error, nullptr); }
 
 void ErrorOfThread::DropOld(bool has_failed) {
   IErrorInfo* const old = std::exchange(state_.old, nullptr);
-  if (has_failed && state_.error == old) SetErrorInfo(nullptr);
-  old->Release();
+  if (!has_failed && !state_.error) {
+    state_.error = old;
+  } else {
+    old->Release();
+  }
 }
 
 void SetErrorInfo(IErrorInfo* info) {
   IErrorInfo*& error = ErrorOfThread::state_.error;
-  // Whoever clears it, or says the same again, speaks for the running call. Only what was taken off
-  // and is put back stays old.
-  if (!info || info == error) {
-    if (IErrorInfo* said = std::exchange(ErrorOfThread::state_.old, nullptr)) said->Release();
-  }
-  IErrorInfo* old = error;
-  if (info == old) return;
+  if (info == error) return;
   if (info) {
     info->AddRef();
     thread_end.armed = true;
   }
-  error = info;
-  if (old) old->Release();  // last: it may run code that sets an error of its own
+  // Released last: it may run code that sets an error of its own.
+  if (IErrorInfo* old = std::exchange(error, info)) old->Release();
 }
 
 HRESULT FailWith(HRESULT code, const String& text) {

@@ -215,8 +215,8 @@ ComPtr<IStoredValues> CInsertCursor::CopyOf(IRowBuffer* row) {
 
 HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
   if (identifier) VariantInit(identifier);
-  if (!row) return Refused(E_INVALIDARG);
   return Guard([&] {
+    if (!row) throw StatusError{FailWith(E_INVALIDARG, u"There is no row to insert.")};
     // A host's own row class may compute its values, under its own locks and from tables of this
     // file, so it is asked before the store is locked.
     ComPtr<IStoredValues> stored = QueryFor<IStoredValues>(row);

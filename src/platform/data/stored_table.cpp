@@ -254,11 +254,16 @@ std::string CTable::Condition(IQueryFilter* filter) const {
 
 namespace {
 
-// Names the condition in the error text: people write conditions, and it may be the cause.
-HRESULT NameCondition(HRESULT hr, IQueryFilter* filter) {
-  BString text;
-  if (hr != E_FAIL || !filter || filter->GetWhere(text.Out()) != S_OK || text.IsEmpty()) return hr;
+// Guard for a body that reads by the condition, and names it when that fails: people write conditions, so
+// it may be the cause.
+template <class Body>
+HRESULT ReadByCondition(IQueryFilter* filter, Body&& body) {
   return Guard([&] {
+    SetErrorInfo(nullptr);
+    const HRESULT hr = Guard(body);
+    BString text;
+    if (hr != E_FAIL || !filter || filter->GetWhere(text.Out()) != S_OK || text.IsEmpty())
+      return hr;
     const String reason = TakeErrorText();
     return FailWith(hr, u"The rows cannot be read with the condition \"" + text.Str() + u"\"" +
                             (reason.empty() ? u"." : u": " + reason));
@@ -292,8 +297,7 @@ HRESULT CTable::DeleteRows(IQueryFilter* filter) {
 HRESULT CTable::CountRows(IQueryFilter* filter, int32_t* out) {
   if (!out) return Refused(E_POINTER);
   *out = 0;
-  SetErrorInfo(nullptr);
-  const HRESULT hr = Guard([&] {
+  return ReadByCondition(filter, [&] {
     StoreLock lock(*store_);
     Statement count = store_->PrepareReading("SELECT count(*) FROM " + info_->quoted + " WHERE " +
                                              Condition(filter));
@@ -302,14 +306,12 @@ HRESULT CTable::CountRows(IQueryFilter* filter, int32_t* out) {
     *out = static_cast<int32_t>(
         std::min<int64_t>(count.Integer(0), std::numeric_limits<int32_t>::max()));
   });
-  return NameCondition(hr, filter);
 }
 
 HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, ICursor** out) {
   if (!out) return Refused(E_POINTER);
   *out = nullptr;
-  SetErrorInfo(nullptr);
-  const HRESULT hr = Guard([&] {
+  return ReadByCondition(filter, [&] {
     StoreLock lock(*store_);
     BString names;
     if (filter) Check(filter->GetSubFields(names.Out()));
@@ -348,7 +350,6 @@ HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, 
             recycling, updates)
             .Detach();
   });
-  return NameCondition(hr, filter);
 }
 
 HRESULT CTable::OpenCursor(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {

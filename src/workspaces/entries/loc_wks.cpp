@@ -10,6 +10,7 @@
 #include "module/com/module.h"
 #include "module/values/properties.h"
 #include "module/workspaces/metadata.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
@@ -155,8 +156,8 @@ template <class I>
 HRESULT LocWks::OpenEntry(int32_t type, const char16_t* name, I** out) {
   if (!out) return Refused(E_POINTER);
   *out = nullptr;
-  if (!name) return Refused(E_INVALIDARG);
   return Run([&] {
+    if (!name) return FailWith(E_INVALIDARG, u"There is no name of a locator.");
     return GetEntry(type, name)->Open()->QueryInterface(I::kIid, reinterpret_cast<void**>(out));
   });
 }

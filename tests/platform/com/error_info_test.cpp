@@ -74,6 +74,13 @@ TEST(ErrorInfo, BelongsToTheLastFailure) {
     EXPECT_EQ(Call(each.second, each.sentence), each.second);
     EXPECT_EQ(TakeErrorText(), each.told);
   }
+  // Inside of a call there are only reasons of its own.
+  Call(E_FAIL, u"one");
+  Guard([] {
+    EXPECT_EQ(TakeErrorText(), u"");
+    return ExplainFailure(E_FAIL, u"two");
+  });
+  EXPECT_EQ(TakeErrorText(), u"two");
   // A locator keeps the reason why it cannot be opened, and gives it each time.
   const ComPtr<IErrorInfo> kept = MakeErrorInfo(GUID{}, nullptr, u"kept", nullptr);
   for (const bool clears : {false, true, false}) {
