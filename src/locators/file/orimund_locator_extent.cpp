@@ -191,7 +191,7 @@ HRESULT OrimundLocator::HasIndexData(IGeometry* area, VARIANT_BOOL* out) {
   if (!area) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = VARIANT_FALSE;
-  return Guard([&] {
+  return Answer([&] {
     Check(EnsureInitialized());
     return opened_->index
                ? opened_->index->TestGeometryCoverage(ToIndexCoordinates(area).Get(), out)
@@ -212,7 +212,7 @@ HRESULT OrimundLocator::ExtractByShape(IGeometry* area, IUnknown*, const char16_
 HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
   const Turn turn(lock_);
   if (!area || ViewOf(folder).empty()) return E_INVALIDARG;
-  return Guard([&] {
+  return Answer([&] {
     Check(BeginRequest());
     if (GetDataSourceMode() != IConfiguration::kIndexed) return kNotExtracted;
     ComPtr<IPropertySet> properties;
@@ -283,7 +283,7 @@ HRESULT OrimundLocator::WriteSuggestionData(
     const char16_t* country_code, const char16_t* custom_steps, const char16_t* custom_format,
     const char16_t* format, int32_t formatter_mode, VARIANT_BOOL quiet, uint32_t* empty_labels) {
   const Turn turn(lock_);
-  return Guard([&] {
+  return Answer([&] {
     if (custom_steps && custom_format) {
       Check(ReleaseEngine());
       custom_format_ = {custom_steps, custom_format};
