@@ -107,6 +107,23 @@ std::span<const IndexMatch> IndexWords::Find(const GrammarItem& item, uint16_t s
   return found->matches();
 }
 
+ComPtr<IMatch> IndexWords::FindKeys(int32_t field,
+                                    const std::function<bool(std::u16string_view)>& fit) const {
+  const auto number = static_cast<size_t>(field);
+  const ComPtr<IDictionaryEx> dictionary =
+      number < dictionaries_.size() ? dictionaries_[number].As<IDictionaryEx>() : nullptr;
+  if (!dictionary) return nullptr;
+  std::vector<CGGSDHit> hits;
+  uint32_t count = 0;
+  Check(dictionary->GetKeyCount(&count));
+  for (uint32_t key = 0; key < count; ++key) {
+    BString text;
+    Check(dictionary->GetKeyText(key, text.Out()));
+    if (fit(text)) hits.push_back({.id = key, .score = 1});
+  }
+  return MakeObject<PIMatch>(0, std::move(hits));
+}
+
 String IndexWords::Describe(const Symbol& symbol, const IndexMatch& match,
                             std::u16string_view text) const {
   String lines =

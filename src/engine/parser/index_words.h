@@ -12,6 +12,7 @@
 #ifndef ENGINE_PARSER_INDEX_WORDS_H_
 #define ENGINE_PARSER_INDEX_WORDS_H_
 
+#include <functional>
 #include <map>
 #include <tuple>
 #include <vector>
@@ -46,6 +47,8 @@ class IndexWords {
   // cannot be read.
   std::span<const IndexMatch> Find(const GrammarItem& item, uint16_t separator_set, uint32_t input,
                                    uint32_t text);
+  // All keys of a field that fit(text) accepts, as a match; null when the field has no dictionary.
+  ComPtr<IMatch> FindKeys(int32_t field, const std::function<bool(std::u16string_view)>& fit) const;
   // A match as lines of a trace: what stands at `text`, how far it matches, and the keys.
   String Describe(const Symbol& symbol, const IndexMatch& match, std::u16string_view text) const;
 

@@ -568,6 +568,7 @@ void Parser::ResetParseState() {
   step_values_.clear();
   for (auto& [name, cache] : search_caches_) cache.Clear();
   empty_combinations_.Clear();
+  needed_words_.clear();
   pruned_area_.SetGeometry(nullptr);
   if (searches_) searches_->CloseAll();
   if (model_->index && !index_is_loaded_) {

@@ -285,6 +285,9 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   struct SearchRun;
   void BeginRun(SearchRun* run, LE::NamedSearch* search, bool original);
   void RunNamedSearch(LE::NamedSearch* search, bool original);
+  // A street alone has a million records in a large country, and few of them lie in a state. Whether
+  // there is another condition now.
+  bool AddNeededWord(SearchRun* run);
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
   void CloseLists();
   void NoteEmptySearch(LE::DelayedSearch* search);
@@ -354,6 +357,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   ComPtr<LE::NamedSearchArray> searches_;
   std::unordered_map<String, SearchResultCache> search_caches_;  // by the name of the search
   EmptyCombinations empty_combinations_;
+  // By field and text, and whether typing errors are forgiven.
+  std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
   std::unique_ptr<ParseScorer> spare_scorer_;  // with the memory of the last search
   struct OpenList {
     const LE::NamedSearch* search;

@@ -192,6 +192,7 @@ void Parser::BeginRun(SearchRun* run, LE::NamedSearch* search, bool original) {
 void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
   SearchRun run(Tree(), &spare_scorer_);
   BeginRun(&run, search, original);
+  const bool is_narrowed = AddNeededWord(&run);
   // The same conditions were searched for an earlier parse: its records are scored anew.
   CachedResults* cached = nullptr;
   const HRESULT hr = search->search->FindInCache(&search_caches_[search->name], original, &cached);
@@ -201,7 +202,26 @@ void Parser::RunNamedSearch(LE::NamedSearch* search, bool original) {
   } else {
     FindRecords(&run, cached);
   }
+  if (is_narrowed) Check(search->search->Undo());
   spare_scorer_ = std::move(run.scorer);
+}
+
+bool Parser::AddNeededWord(SearchRun* run) {
+  LE::DelayedSearch& search = *run->search->search;
+  if (!run->best_only || search_area_ || search.matches().size() != 1) return false;
+  const ParseScorer::NeededWord word =
+      run->scorer->FindNeededWord(minimum_match_score_, row_fields_);
+  if (!word) return false;
+  ComPtr<IMatch>& keys = needed_words_[{word.field(), word.text(), word.is_misspelt()}];
+  if (!keys) {
+    keys = words_.FindKeys(word.field(), [&](std::u16string_view text) { return word.Fits(text); });
+  }
+  if (!keys || Failed(search.AddCondition(keys.Get(), static_cast<uint32_t>(word.field())))) {
+    return false;
+  }
+  if (IsDone(search.Prepare())) return true;
+  Check(search.Undo());  // no relationship has both fields
+  return false;
 }
 
 // The records of a search, each scored when it is read: a method that looks for a crossing reads

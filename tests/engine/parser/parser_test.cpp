@@ -68,6 +68,26 @@ TEST(ParserTest, FindsAddresses) {
   }
 }
 
+// The index may lead from both together to the records, and has the state in one form only.
+TEST(ParserTest, FindsAStreetByItsStateHoweverThatIsWritten) {
+  StreetLocator town([](String* xml) {
+    const String of_name = u"<relationship><field_ref ref=\"Name\"/></relationship>";
+    ASSERT_NE(xml->find(of_name), xml->npos);
+    ReplaceAll(
+        xml, of_name,
+        of_name +
+            u"<relationship><field_ref ref=\"Name\"/><field_ref ref=\"Region\"/></relationship>");
+    ReplaceAll(xml, u"<def name=\"Region\" optimize=\"true\">",
+               u"<def name=\"Region\" optimize=\"true\"><alt>VT</alt>");
+  });
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  const StringArray found{u"4 ELM STREET, Springfield, MA 01101"};
+  for (const char16_t* text : {u"4 Elm St, MA", u"4 Elm St, massachusetts", u"4 Elm St"}) {
+    EXPECT_EQ(Best(parser, text), found) << ToUtf8(text);
+  }
+  EXPECT_EQ(Best(parser, u"4 Elm St, VT"), StringArray());
+}
+
 TEST(ParserTest, FindsAddressesInFields) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
   const auto parse = [&](const std::vector<std::pair<const char16_t*, const char16_t*>>& row) {
