@@ -701,7 +701,12 @@ TEST(ParserTest, FindsTheNearestOfManyThatArePerfect) {
     streets.push_back(kStreets[i % 2]);  // with 120, and without it
     for (const int x : {0, 2}) streets.back().line[x] += i;
   }
-  StreetLocator town({}, false, 0, streets);
+  // Fewer are handed out than there are.
+  StreetLocator town(
+      [](String* xml) {
+        ReplaceAll(xml, u"</properties>", u"<prop name=\"MaxCandidates\">2</prop></properties>");
+      },
+      false, 0, streets);
   const ComPtr<IParserQuery> parser = town.OpenParser();
   for (const double x : {-72.59, -70.59, -66.59}) {
     const auto place = CreateObject<IPoint>(kPointClass);
