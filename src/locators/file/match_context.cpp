@@ -185,10 +185,11 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
       return S_OK;
     };
     const auto best = std::find_if(found.begin(), found.end(), HasPlace);
-    const bool is_tied =
-        best != found.end() && std::any_of(best + 1, found.end(), [&](const auto& other) {
-          return HasPlace(other) && !ArePlacesEqual(other.Get(), best->Get());
-        });
+    const auto is_elsewhere = [&](const auto& other) {
+      return HasPlace(other) && !ArePlacesEqual(other.Get(), best->Get());
+    };
+    const bool is_tied = best != found.end() && (std::any_of(best + 1, found.end(), is_elsewhere) ||
+                                                 MayHaveBetter(best->Get()));
     if (best == found.end() || (is_tied && !match_if_scores_tie_)) return make_unmatched();
     ComPtr<IPropertySet> answer = WriteAnswer(best->Get(), request, /*for_candidates=*/false);
     if (!rule.Accepts(answer.Get())) return make_unmatched();
@@ -426,11 +427,21 @@ ComPtr<IPropertySet> MatchContext::WriteAnswer(ICandidate* candidate, IPropertyS
   return answer;
 }
 
-void MatchContext::WriteTimes(IPropertySet* answer) const {
-  if (!timer_) return;
+bool MatchContext::HasTimedOut() const {
   Variant timed_out;
   Check(query_->GetValue(IQuery::kTimedOut, timed_out.Out()));
-  Check(answer->SetProperty(u"Timeout_expired", timed_out));
+  return timed_out.Get().boolVal != VARIANT_FALSE;
+}
+
+bool MatchContext::MayHaveBetter(ICandidate* best) const {
+  double score = 0;
+  Check(best->GetScore(&score));
+  return LE::RoundToDigits(score * 100, 2) < 100 && HasTimedOut();
+}
+
+void MatchContext::WriteTimes(IPropertySet* answer) const {
+  if (!timer_) return;
+  Check(answer->SetProperty(u"Timeout_expired", Variant(HasTimedOut())));
   WriteElapsedTime(answer);
 }
 

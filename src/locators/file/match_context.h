@@ -124,6 +124,9 @@ class MatchContext {
   bool LiesInCells(ICandidate* candidate, const MagicKeyLocation& location) const;
   ComPtr<IPropertySet> WriteAnswer(ICandidate* candidate, IPropertySet* request,
                                    bool for_candidates);
+  bool HasTimedOut() const;
+  // Nobody knows what a search would have found with more time, unless the best is perfect.
+  bool MayHaveBetter(ICandidate* best) const;
   // Whether the search ran out of time, too.
   void WriteTimes(IPropertySet* answer) const;
   void WriteLabels(ICandidate* candidate, IPropertySet* answer);

@@ -35,6 +35,7 @@ class NotingParser final : public ComObject<IParserQuery, IQuery> {
   StringArray calls;
   HRESULT parsed = S_OK, end = S_FALSE;  // of a parse, and behind the last candidate
   ComPtr<ISpatialReference> reference;   // of the candidates
+  bool has_timed_out = false;
   double distance = 0;
   double location[2] = {}, extent[4] = {};
 
@@ -74,7 +75,7 @@ class NotingParser final : public ComObject<IParserQuery, IQuery> {
   }
   HRESULT NextRecord() override { return ++next_ <= found.size() ? S_OK : end; }
   HRESULT GetValue(int32_t field, VARIANT* out) override {
-    if (field != kCandidate) return Variant(false).CopyTo(out);
+    if (field != kCandidate) return Variant(has_timed_out).CopyTo(out);
     const Found& item = found[next_ - 1];
     auto candidate = MakeObject<Candidate>();
     candidate->score = item.score;
@@ -213,6 +214,13 @@ TEST_F(MatchContextTest, TheStatusSaysHowManyAreGoodEnough) {
   EXPECT_EQ(u"M", StatusOf(request));
   parser_->found = {{0.95}, {.score = 0.95, .x = 1}, {0.5}};
   EXPECT_EQ(u"T", StatusOf(request));
+  // Nobody knows what else there is when the time is up.
+  parser_->has_timed_out = true;
+  parser_->found = {{0.95}};
+  EXPECT_EQ(u"T", StatusOf(request));
+  parser_->found = {{1}};
+  EXPECT_EQ(u"M", StatusOf(request));
+  parser_->has_timed_out = false;
   parser_->found = {{0.89}};
   EXPECT_EQ(u"U", StatusOf(request));
 
