@@ -204,7 +204,10 @@ HRESULT Wrap(const CHndl<CGGDictionaryI>& dictionary, IDictionary** out) {
   return HandOutNew<DictionaryWrp>(out, dictionary);
 }
 HRESULT Wrap(const CHndl<CGGHashedDictionaryI>& dictionary, IHashDictionary** out) {
-  return HandOutNew<HashDictionaryWrp>(out, dictionary);
+  return ReadIndex(out, [&] {
+    dictionary->ContainsHash(0);  // decodes all hashes: a damaged one must not seem to lack texts
+    return HandOutNew<HashDictionaryWrp>(out, dictionary);
+  });
 }
 HRESULT Wrap(const CHndl<CGGRelationshipI>& relationship, IIndexRelationship** out) {
   return HandOutNew<RelationWrp>(out, relationship);

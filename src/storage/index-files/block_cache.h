@@ -39,7 +39,6 @@
 
 #include "interfaces/index/structures/gg_memory_manager.h"
 #include "module/core/short_lock.h"
-#include "platform/core/lock.h"
 
 namespace Vrel {
 
@@ -94,17 +93,6 @@ class BlockCache : public BlockCacheI {
   // again. Several threads may load at once, even the same block, which is then kept once.
   template <class Load, class Use>
   void UseLoaded(uint32_t number, Load&& load, Use&& use);
-  // Likewise, with `loading` held by whoever loads.
-  template <class Load, class Use>
-  void UseLoaded(uint32_t number, HmCriticalSection& loading, Load&& load, Use&& use) {
-    UseLoaded(
-        number,
-        [&](Block& block) {
-          HmAutoLock guard(loading);
-          load(block);
-        },
-        use);
-  }
   // To be called when a block has come to take more or less memory.
   void UpdateMemory(uint32_t number);
 

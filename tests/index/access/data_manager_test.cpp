@@ -11,6 +11,7 @@
 #include "index/other_match.h"
 #include "index/search/search_strategies.h"
 #include "index/structures/component_fixture.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/structures/relationship/gg_relationship.h"
 #include "index/town_index.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
@@ -215,6 +216,21 @@ TEST(IndexRelationship, SaysWhichKeysHaveRecords) {
        std::map<uint32_t, HRESULT>{{1, S_FALSE}, {2, kIndexUnreadable}, {3, S_FALSE}}) {
     EXPECT_EQ(relationship->Lookup(key, found.Out()), hr) << key;
     EXPECT_FALSE(found);
+  }
+}
+
+// Its hashes are decoded late, but nobody may take a damaged one for one without the text.
+TEST(HashDictionary, IsNotHandedOutDamaged) {
+  std::vector<uint64_t> hashes{1000};
+  for (uint64_t i = 1; i <= 1000; ++i) hashes.push_back(i << 40 | i * i);
+  std::string bytes = ComponentBytes(
+      CompressedComponent([&](CCompFileStream& out) { StoreValues<uint64_t>(hashes, out, 100); }));
+  for (const HRESULT hr : {S_OK, kIndexUnreadable}) {
+    auto texts = MakeEngineObject<CGGHashedDictionary>();
+    ASSERT_TRUE(texts->Load(CompressedComponent(bytes)));
+    ComPtr<IHashDictionary> out;
+    EXPECT_EQ(Wrap(CHndl<CGGHashedDictionaryI>(texts), out.Out()), hr);
+    std::fill_n(bytes.begin() + bytes.size() / 2, 600, '\xFF');  // more than a block takes
   }
 }
 

@@ -9,9 +9,6 @@ namespace {
 
 constexpr uint32_t kHead = 3;  // values of a record before its units
 
-// Words that are unfolded at once. It takes about a microsecond for each.
-constexpr uint32_t kWordsAtOnce = 16384;
-
 // Reads along an array, some thousand values at a time but none far behind the last record.
 class ForwardReader {
  public:
@@ -130,7 +127,8 @@ class NodeWriter {
 
 }  // namespace
 
-CGGTree_::CGGTree_(const CHndl<IStreamAdapter>& stream) {
+CGGTree_::CGGTree_(const CHndl<IStreamAdapter>& stream, uint32_t words_at_once)
+    : words_at_once_(words_at_once) {
   if (!stream) throw CNotSupportedException();
   array_ = OpenComponentValues<uint32_t>(stream, stream->Tell(), nullptr, 10);
   const uint64_t last = array_->GetAt(uint64_t{array_->GetAt(0)} + 1);
@@ -172,7 +170,7 @@ const uint8_t* CGGTree_::GetNode(Subtree& subtree) {
   Unfolded& unfolded = unfolded_.emplace_back();
   unfolded.tree = this;
   try {
-    const bool all = subtree.last - subtree.first < kWordsAtOnce;
+    const bool all = subtree.last - subtree.first < words_at_once_;
     const size_t place = all ? UnfoldAll(subtree, &unfolded) : UnfoldNode(subtree, &unfolded);
     subtree.node.store(unfolded.nodes.data() + place, std::memory_order_release);
   } catch (...) {

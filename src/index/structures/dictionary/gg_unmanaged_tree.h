@@ -28,8 +28,9 @@ class CGGTree_ final : public Component<CGGMemoryConsumerI> {
  public:
   using Node = UnmanagedTreeNodeP;
 
-  // The array begins at the stream's position. Throws CException when there is no sound tree.
-  explicit CGGTree_(const CHndl<IStreamAdapter>& stream);
+  // The array begins at the stream's position. To unfold a word takes about a microsecond. Throws
+  // CException when there is no sound tree.
+  explicit CGGTree_(const CHndl<IStreamAdapter>& stream, uint32_t words_at_once = 16384);
 
   // Throws CException when the tree is damaged. So does a step from one node to another where it
   // comes to words that are not unfolded yet.
@@ -59,6 +60,7 @@ class CGGTree_ final : public Component<CGGMemoryConsumerI> {
   size_t UnfoldAll(const Subtree& subtree, Unfolded* out);  // both return where the node begins
   size_t UnfoldNode(const Subtree& subtree, Unfolded* out);
 
+  const uint32_t words_at_once_;
   uint32_t word_count_;
   HmCriticalSection unfolding_;
   CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> array_;

@@ -373,7 +373,7 @@ std::shared_ptr<ShapeBlock> CGGShapeReaderBlocks::GetBlock(uint32_t number) {
   const auto copy = [&](CachedBlock::View cached) { block = cached.block; };
   if (!UseCached(number, copy)) {
     UseLoaded(
-        number, stream_->GetLock(), [&](CachedBlock& cached) { Load(number, cached); }, copy);
+        number, [&](CachedBlock& cached) { Load(number, cached); }, copy);
   }
   return block;
 }
@@ -383,6 +383,7 @@ void CGGShapeReaderBlocks::Load(uint32_t number, CachedBlock& out) const {
   const uint32_t zm = header_.HasZM() ? directory_.GetZMOffset(number) : end;
   const uint32_t count = directory_.GetEnd(number) - directory_.GetBegin(number);
   if (count > CodedShapes::Most(zm - xy)) throw CArchiveException();
+  HmAutoLock reading(stream_->GetLock());
   out.block = std::make_shared<ShapeBlock>(
       count, std::make_unique<CodedShapes>(*stream_, xy, zm, header_),
       header_.HasZM() ? std::make_unique<CodedShapes>(*stream_, zm, end, header_) : nullptr);

@@ -84,7 +84,7 @@ TEST(Trees, HoldLongWords) {
 
 // ---- Damage ------------------------------------------------------------------------------------
 
-// Asks both trees for everything.
+// Asks the trees for everything.
 int ReadAll(const Array& array) {
   const auto read = [](auto open) {
     return GuardOr(0, [&] {
@@ -104,14 +104,16 @@ int ReadAll(const Array& array) {
     });
   };
   const auto stream = CompressedTree(array);
-  const int words = read([&] { return OpenManagedTreeDictionary(stream, 0, u""); });
+  int words = read([&] { return OpenManagedTreeDictionary(stream, 0, u""); });
   stream->Seek(8);
-  return words + read([&] { return OpenUnmanagedTreeDictionary(stream, 0, u""); });
+  words += read([&] { return OpenUnmanagedTreeDictionary(stream, 0, u""); });
+  stream->Seek(8);
+  return words + read([&] { return OpenInPieces(stream); });
 }
 
 TEST(Trees, SurviveDamage) {
   const Array whole = TreeArray(RandomWords(60, 3, 5));
-  EXPECT_EQ(ReadAll(whole), 120);
+  EXPECT_EQ(ReadAll(whole), 180);
   std::mt19937 random(3);
   for (uint32_t i = 0; i < 300; ++i) {
     Array array = whole;
