@@ -154,6 +154,7 @@ void LocatorSteps::FindRelatedLabels() {
   labels.Create(locator_.GetIntermediatePath(u"features"));
   SLabelRecord last = labels_.At(0);
   for (uint64_t i = 0, entry = 0; i < labels_.GetCount(); ++i) {
+    CheckCancel(i);
     const SLabelRecord label = labels_.At(i);
     entry += label.search_label != last.search_label || label.display_label != last.display_label;
     labels.Append({label.feature, label.display_label, static_cast<uint32_t>(entry)});
@@ -229,7 +230,8 @@ void LocatorSteps::StoreRecordsInfo() {
   file.WriteUInt64(uint64_t{labels_.At(labels_.GetCount() - 1).search_label} + 1);
   locator_.ranks.clear();
   std::vector<SLabelRecord> item;
-  for (uint64_t i = 0; i < labels_.GetCount(); item.clear()) {
+  for (uint64_t i = 0, items = 0; i < labels_.GetCount(); ++items, item.clear()) {
+    CheckCancel(items);
     do {
       item.push_back(labels_.At(i++));
     } while (i < labels_.GetCount() && labels_.At(i).search_label == item[0].search_label);

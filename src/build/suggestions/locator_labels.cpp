@@ -224,6 +224,7 @@ void LocatorSteps::FindStreets() {
   Log(u"Start combine geohashes for streets %s", locator_.name);
   if (shown_texts_) shown_texts_->Sort();
   for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
+    CheckCancel(i);
     SLabelRecord label = labels_.At(i);
     label.search_label = texts_->Next();
     label.display_label = shown_texts_ ? shown_texts_->Next() : label.search_label;
@@ -259,6 +260,7 @@ void LocatorSteps::StoreUniqueSearchLabels() {
   StoreTexts(u"search_labels", *search_texts_);
   // Both lists have the labels in the order of their texts.
   for (uint64_t text = 0, i = 0; text < street_labels_.GetCount(); ++text) {
+    CheckCancel(text);
     const uint32_t number = search_texts_->Next();
     street_labels_.Set(text, {street_labels_.At(text).first, number});
     for (; i < labels_.GetCount(); ++i) {
