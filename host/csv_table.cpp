@@ -33,6 +33,20 @@ size_t EmptyFraction(const std::string& text) {
   return is_empty ? end : 0;
 }
 
+// How many digits follow the only comma of a number, 0 for all other texts.
+size_t DigitsBehindComma(const std::string& text) {
+  const size_t begin = text[0] == '-' ? 1 : 0, comma = text.find(',');
+  const bool is_number = comma != text.npos && comma > begin &&
+                         text.find_first_not_of("0123456789", begin) == comma &&
+                         text.find_first_not_of("0123456789", comma + 1) == text.npos;
+  return is_number ? text.size() - comma - 1 : 0;
+}
+
+// As in "1,234"; "101,103" are two houses.
+bool MayHaveThousands(const std::string& text) {
+  return DigitsBehindComma(text) == 3 && text.size() <= 6 && IsDigit(text[0]) && text[0] != '0';
+}
+
 // "a, b and c"
 std::string Listed(const std::vector<std::string>& names) {
   std::string list;
@@ -59,6 +73,7 @@ CsvTable::CsvTable(const std::string& path) : path_(path), file_(path) {
 
 void CsvTable::Survey() {
   for (const std::string& name : file_->columns()) all_.push_back({all_.size(), name});
+  bool has_fractions = false;  // as in "43,2"
   for (; file_->NextRow(); ++row_count_) {
     for (Column& column : all_) {
       if (column.place >= file_->ValueCount() && ++column.missing == 1) {
@@ -74,12 +89,18 @@ void CsvTable::Survey() {
       } else if (IsOneOf(kNames, text)) {
         ++column.words[text];
       } else {
+        const size_t digits = DigitsBehindComma(text);
+        has_fractions |= digits > 0 && (digits != 3 || text[0] == '0');
+        column.has_thousands |= MayHaveThousands(text);
+        column.has_small |=
+            text.size() <= 3 && text != "0" && text.find_first_not_of("0123456789") == text.npos;
         (EmptyFraction(text) ? column.has_whole
          : IsNumber(text)    ? column.has_number
                              : column.has_text) = true;
       }
     }
   }
+  for (Column& column : all_) column.has_thousands &= column.has_small && !has_fractions;
 }
 
 // A name that stands for nothing does so in each row without a value, so there is no empty cell. It
@@ -112,6 +133,7 @@ bool CsvTable::NextRow() {
     std::string text = file_->row()[column.place];
     if (column.words.contains(text)) text.clear();
     if (column.IsWhole()) text.resize(EmptyFraction(text));
+    if (column.has_thousands && MayHaveThousands(text)) text.erase(text.find(','), 1);
     row_.push_back(std::move(text));
   }
   return true;
@@ -124,7 +146,7 @@ bool CsvTable::HasEmptyWords() const {
 std::vector<std::string> CsvTable::Remarks() const {
   std::map<std::string, int64_t> counts;
   std::map<std::string, std::vector<std::string>> emptied, kept;
-  std::vector<std::string> whole;
+  std::vector<std::string> whole, thousands;
   for (const Column& column : all_) {
     for (const auto& [word, count] : column.words) {
       counts[word] += count;
@@ -132,6 +154,7 @@ std::vector<std::string> CsvTable::Remarks() const {
     }
     for (const std::string& name : column.names) kept[name].push_back(column.name);
     if (column.IsWhole()) whole.push_back(column.name);
+    if (column.has_thousands) thousands.push_back(column.name);
   }
   std::vector<std::string> remarks;
   if (!all_.empty() && all_.back().missing > 0) {
@@ -141,6 +164,9 @@ std::vector<std::string> CsvTable::Remarks() const {
                       ": the rest is empty. A line break within a value looks the same");
   }
   if (!whole.empty()) remarks.push_back("Numbers such as 12.0 are now 12 in " + Listed(whole));
+  if (!thousands.empty()) {
+    remarks.push_back("Numbers such as 1,234 are now 1234 in " + Listed(thousands));
+  }
   for (const auto& [name, columns] : kept) {
     remarks.push_back(name + " is taken as a name in " + Listed(columns));
   }

@@ -5,6 +5,8 @@
 //   - Columns without a name and without any content are left out.
 //   - Where a column holds nothing but whole numbers written as "12.0", they become "12": so are
 //     house numbers and postal codes written when some rows have none.
+//   - "1,234" becomes "1234" in columns that also have numbers such as "567", unless a comma begins
+//     a fraction anywhere in the file.
 //
 //   CsvTable table("houses.csv");
 //   while (table.NextRow()) … table.row()[2] …
@@ -50,6 +52,7 @@ class CsvTable {
     int first_missing = 0;                      // the line of the first one
     // The kinds of its other cells; 12.0 is a whole number.
     bool has_empty = false, has_whole = false, has_number = false, has_text = false;
+    bool has_thousands = false, has_small = false;  // numbers such as 1,234 and 567
 
     bool HasContent() const { return !words.empty() || has_whole || has_number || has_text; }
     bool IsWhole() const { return has_whole && !has_number && !has_text && names.empty(); }

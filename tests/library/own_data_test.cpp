@@ -157,6 +157,20 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
             "1 matched, 0 tied, 0 unmatched\n");
 }
 
+// Spreadsheets write them so once a column is formatted as numbers.
+TEST_F(OwnData, WithCommasBehindTheThousands) {
+  Write("houses.csv",
+        "number,street,city,lon,lat,houses\n\"1,234\",Elm St,Salem,-69.2,43.2,\"101,103\"\n"
+        "567,Elm St,Salem,-69.21,43.2,105\n8A,Elm St,Salem,-69.22,43.2,8\n");
+  EXPECT_EQ(Run("load houses.csv t.gpkg/houses"),
+            "3 rows in t.gpkg/houses\nNumbers such as 1,234 are now 1234 in number\n");
+  Run("create loc/Town" + std::string(kStyle) + "t.gpkg/houses");
+  EXPECT_THAT(Run("find loc/Town '1234 Elm St, Salem'"),
+              HasSubstr("1234 Elm St, Salem\n  -69.2000"));
+  Write("fractions.csv", "lon;lat;weight\n-69,2;43,201;1,234\n-69,21;43;5\n");
+  EXPECT_EQ(Run("load fractions.csv t.gpkg/fractions"), "2 rows in t.gpkg/fractions\n");
+}
+
 TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
   Write("a.csv",
         "Id,ADDRESS,City,lon,lat\nA,12A Elm St,Salem,-69.2,43.2\nB,7 Oak Ave,Salem,-69.3,43.3\n");
