@@ -472,6 +472,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Larkhaven, ME, 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Elm St 12, 04998 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"04998 Larkhaven, Elm St 12", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St (Larkhaven), U.S.A.", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            // French ones, with hyphens and accents or without.
            {"14, boul. St-Éloi O, Baie-Éloïse (Québec) G9Z9Z9",
