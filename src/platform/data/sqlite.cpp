@@ -165,8 +165,39 @@ int WaitForOwnJournal(const std::string& journal) {
   return SQLITE_OK;
 }
 
+namespace {
+
+// The usual file system without the files that journals name: SQLite opens such a file before it
+// deletes it. Somebody may put a journal there long after the connection was opened.
+class OwnJournalsOnly {
+ public:
+  OwnJournalsOnly() : files_(*Usual()) {
+    files_.pNext = nullptr;
+    files_.zName = "vrel";
+    files_.xOpen = [](sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* got) {
+      file->pMethods = nullptr;
+      if (flags & SQLITE_OPEN_SUPER_JOURNAL) return SQLITE_CANTOPEN;
+      return Usual()->xOpen(Usual(), name, file, flags, got);
+    };
+    sqlite3_vfs_register(&files_, /*makeDflt=*/0);
+  }
+  // SQLite may stay when this library is unloaded.
+  ~OwnJournalsOnly() { sqlite3_vfs_unregister(&files_); }
+  const char* Name() const { return files_.zName; }
+
+ private:
+  static sqlite3_vfs* Usual() {
+    static sqlite3_vfs* const usual = sqlite3_vfs_find(nullptr);
+    return usual;
+  }
+  sqlite3_vfs files_;
+};
+
+}  // namespace
+
 int OpenSqlite(const char* path, int flags, sqlite3** db) {
-  int result = sqlite3_open_v2(path, db, flags, nullptr);
+  static const OwnJournalsOnly files;
+  int result = sqlite3_open_v2(path, db, flags, files.Name());
   // SQLite looks for a journal when it first reads.
   const char* file = result == SQLITE_OK ? sqlite3_db_filename(*db, "main") : nullptr;
   if (file && *file) result = WaitForOwnJournal(sqlite3_filename_journal(file));

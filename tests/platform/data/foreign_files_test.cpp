@@ -99,6 +99,7 @@ std::string JournalHeader(uint32_t pages) {
 TEST_F(ForeignFilesTest, DeleteNoOtherFileByTheirJournal) {
   const std::string file = ToUtf8(folder_ / kFile), letters = ToUtf8(folder_ / u"letters.txt");
   std::ofstream(letters) << "Dear Anna,\n";
+  Create(Open().Get(), u"Other");
   const uint32_t pages = static_cast<uint32_t>(std::filesystem::file_size(file) / 4096);
   std::string journal = JournalHeader(pages);
   uint32_t sum = 0;
@@ -116,7 +117,17 @@ TEST_F(ForeignFilesTest, DeleteNoOtherFileByTheirJournal) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     std::filesystem::remove(file + "-journal");
   });
-  EXPECT_TRUE(Open());
+  const ComPtr<IWorkspace> workspace = Open();
+  ASSERT_TRUE(workspace);
+  other.join();
+
+  // SQLite looks for a journal again whenever it reads.
+  const ComPtr<ITable> table = OpenTable(workspace.Get(), u"Other");
+  ASSERT_TRUE(table);
+  std::ofstream(file + "-journal", std::ios::binary) << journal;
+  EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm"})));
+  EXPECT_TRUE(std::filesystem::exists(letters));
+  EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Oak"})) << "the journal is gone";
 }
 
 // The first look into the file takes the change of a killed process back, and fails there.
