@@ -96,6 +96,12 @@ void Print(IPropertySet* answer) {
   std::printf("\n");
 }
 
+void TellIfCutShort(IPropertySet* answer) {
+  if (TextOf(answer, u"Timeout_expired") != "True") return;
+  std::printf(
+      "The search ended at its time limit (SearchTimeout): there may be a better answer.\n");
+}
+
 }  // namespace
 
 Status Find(const std::string& path, const std::string& text, bool all) {
@@ -119,10 +125,10 @@ Status Find(const std::string& path, const std::string& text, bool all) {
     Must(Ask<IAddressGeocoding>(locator.Get(), "find addresses")
              ->GeocodeAddress(request.Get(), match.Out()),
          sentence);
-    if (TextOf(match.Get(), u"Status") != "U") {
-      Print(match.Get());
-      return kFound;
-    }
+    const bool is_found = TextOf(match.Get(), u"Status") != "U";
+    is_found ? Print(match.Get()) : PrintNothing("No match.", locator.Get());
+    TellIfCutShort(match.Get());
+    return is_found ? kFound : kNothingFound;
   }
   PrintNothing("No match.", locator.Get());
   return kNothingFound;

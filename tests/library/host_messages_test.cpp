@@ -210,6 +210,18 @@ TEST_F(HostMessages, AStyleThatFindsNothingIsTold) {
   }
 }
 
+TEST_F(HostMessages, ASearchThatWasCutShortIsTold) {
+  Write("a.csv", "number,street,city,zip,lon,lat\n12,Elm St,Salem,04998,1,2\n");
+  ASSERT_EQ(Run("load a.csv a.gpkg/a").status, 0);
+  ASSERT_EQ(Run("create Town 'United States and Canada - Houses and Streets' a.gpkg/a").status, 0);
+  EXPECT_EQ(Run("find Town '12 Elk Rd, Salem'").text, "No match.\n");
+  ASSERT_EQ(0,
+            std::system(
+                ("sed -i '/SearchTimeout/s/1000/0/' " + folder_.Native() + "/Town.loc*").c_str()));
+  EXPECT_THAT(Run("find Town '12 Elk Rd, Salem'").text,
+              HasSubstr("No match.\nThe search ended at its time limit"));
+}
+
 // The parts of an address go to each participant under its own names for them.
 TEST_F(HostMessages, CombinedLocatorsGetTheWholeAddress) {
   HttpServer service([](const std::string&) { return HttpServer::Answer(500, ""); });
