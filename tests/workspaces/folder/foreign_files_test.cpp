@@ -1,6 +1,6 @@
 // Whoever unpacks files from others into his folder of locators, or shares the folder with others, and
 // then uses it, loses nothing.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/stat.h>
 
 #include <filesystem>
