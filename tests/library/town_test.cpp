@@ -438,6 +438,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // Letter case, commas, types, directions and states in full and short.
            {"120 elm street larkhaven maine", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"120 NORTH MAIN", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
+           {"120 N Maim St", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"120 Main St N, Larkhaven", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"379 Main St, Larkhaven", "M PointAddress 379 N Main St, Larkhaven, ME 04999"},
            {"12 Elm St, East Larkhaven, ME", "U"},  // not the eastern part of the street
