@@ -38,21 +38,17 @@ constexpr Kind kKinds[] = {
 };
 
 ComPtr<IPropertySet> PropertiesOf(const Kind& kind, const String& file) {
-  const RoleField fields[] = {
-      {u".ID", u"id"},
-      {u".Shape", u"wkt"},
-      {u".LeftFrom", u"left_from"},
-      {u".LeftTo", u"left_to"},
-      {u".RightFrom", u"right_from"},
-      {u".RightTo", u"right_to"},
-      {u".PreDir", kind.has_whole_names ? u"" : u"prefix_dir"},
-      {u".StreetName", kind.has_whole_names ? u"full_name" : u"name"},
-      {u".StreetType", kind.has_whole_names ? u"" : u"suffix_type"},
-      {u".SufDir", u""},
-      {u".LeftZone", kind.left_zone},
-      {u".RightZone", kind.right_zone},
+  ComPtr<IPropertySet> properties = ClassicProperties(file, kStreetColumns);
+  const auto use = [&](const char16_t* role, const char16_t* column) {
+    properties->SetProperty((u"RD.Val.Table1" + String(role)).c_str(), Variant(column));
   };
-  ComPtr<IPropertySet> properties = ClassicProperties(file, fields);
+  use(u".LeftZone", kind.left_zone);
+  use(u".RightZone", kind.right_zone);
+  if (kind.has_whole_names) {
+    use(u".PreDir", u"");
+    use(u".StreetName", u"full_name");
+    use(u".StreetType", u"");
+  }
   properties->SetProperty(u"WriteReferenceIDField", Variant(u"TRUE"));
   return properties;
 }

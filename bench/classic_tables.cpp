@@ -22,22 +22,6 @@ namespace {
 
 constexpr char16_t kAddressField[] = u"Street";
 
-// Of the table that `CreateStreetTable` makes.
-constexpr RoleField kFields[] = {
-    {u".ID", u"id"},
-    {u".Shape", u"wkt"},
-    {u".LeftFrom", u"left_from"},
-    {u".LeftTo", u"left_to"},
-    {u".RightFrom", u"right_from"},
-    {u".RightTo", u"right_to"},
-    {u".PreDir", u"prefix_dir"},
-    {u".StreetName", u"name"},
-    {u".StreetType", u"suffix_type"},
-    {u".SufDir", u"suffix_dir"},
-    {u".LeftZone", u"left_zip"},
-    {u".RightZone", u"right_zip"},
-};
-
 // All values of all rows.
 double WalkThrough(ITable* table) {
   const Clock::time_point start = Clock::now();
@@ -78,7 +62,7 @@ int main(int argc, char** argv) {
   const String file = town.folder / u"town.gpkg";
   CreateStreetTable(file, u"Streets", streets.all());
   Check(WriteLocatorFile(town.folder / u"Streets.loc", u"Address", u"",
-                         ClassicProperties(file, kFields).Get()));
+                         ClassicProperties(file, kStreetColumns).Get()));
   Check(town.workspace->RebuildLocator(u"Streets", nullptr));
   const auto locator = town.OpenAs<IAddressGeocoding>();
 

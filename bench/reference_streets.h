@@ -10,6 +10,22 @@
 
 namespace Vrel {
 
+// The columns of a table that CreateStreetTable has made, by their roles for a classic locator.
+inline constexpr std::pair<const char16_t*, const char16_t*> kStreetColumns[] = {
+    {u".ID", u"id"},
+    {u".Shape", u"wkt"},
+    {u".LeftFrom", u"left_from"},
+    {u".LeftTo", u"left_to"},
+    {u".RightFrom", u"right_from"},
+    {u".RightTo", u"right_to"},
+    {u".PreDir", u"prefix_dir"},
+    {u".StreetName", u"name"},
+    {u".StreetType", u"suffix_type"},
+    {u".SufDir", u""},
+    {u".LeftZone", u"left_zip"},
+    {u".RightZone", u"right_zip"},
+};
+
 // The streets of the reference data as straight lines, and an address on each that has numbers.
 class Streets {
  public:
