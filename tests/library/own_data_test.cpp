@@ -192,20 +192,28 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
   Write("own.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n14,Oak Ave,-69.3,43.3\n");
   Write("far.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n14,Oak Ave,-69.2,43.7\n");
   Write("codes.csv", "zip,city,lon,lat\n04998,Salem,-69.2,43.2\n");
+  Write("state.csv",
+        "number,street,city,lon,lat\n10,Elm St,Coeur d'Or,-69.2,43.2\n10,Oak Ave,Coeur "
+        "d'Or,-69.3,43.3\n"
+        "12,Elm St,Dover,-68,44\n");
   Write("a.csv", "Street,City\n12 Elm St,Salem\n14 Oak Ave,\n");
-  for (const std::string name : {"own", "far", "codes", "a"}) {
+  Write("b.csv", "Street,City\n12 Elm St,Coeur d'Or\n12 Elm St,Dover\n14 Oak Ave,Dover\n");
+  for (const std::string name : {"own", "far", "codes", "state", "a", "b"}) {
     Run("load " + name + ".csv t.gpkg/" + name);
   }
   Run("create Codes 'United States and Canada - Postal Codes' t.gpkg/codes");
+  Run("create State" + std::string(kStyle) + "t.gpkg/state");
   const std::string advice = Run("create own" + std::string(kStyle) + "t.gpkg/own");
   Run("create far" + std::string(kStyle) + "t.gpkg/far");
-  for (const auto& [name, said, found] :
-       {std::tuple("own", "its town, and answers for any", "\n2 matched, 0 tied, 0 un"),
-        std::tuple("far", "it is not asked for streets with a town",
-                   "\n1 matched, 0 tied, 1 un")}) {
-    const std::string all = std::string("All") + name;
-    EXPECT_THAT(Run("combine " + all + " " + name + " Codes"), HasSubstr(said));
-    EXPECT_THAT(Run("table " + all + " t.gpkg/a out.gpkg/" + name), HasSubstr(found));
+  for (const auto& [names, said, customers, found] :
+       {std::tuple("own Codes", "streets in any.", "a", "\n2 matched, 0 tied, 0 un"),
+        std::tuple("far Codes", "not asked for streets with a town\n", "a",
+                   "\n1 matched, 0 tied, 1 un"),
+        std::tuple("own State", "streets in Coeur d'Or.", "b", "\n2 matched, 0 tied, 1 un")}) {
+    const std::string all = "'All " + std::string(names) + "'";
+    EXPECT_THAT(Run("combine " + all + " " + names), HasSubstr(said));
+    EXPECT_THAT(Run("table " + all + " t.gpkg/" + customers + " 'out.gpkg/" + names + "'"),
+                HasSubstr(found));
   }
   if (!HasGdal()) return;
   RunShell(advice.substr(advice.find("\n  ogr2ogr") + 1));
