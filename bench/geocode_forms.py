@@ -3,7 +3,7 @@
 
     bench/geocode_forms.py [WAYS.txt [SEED [COUNT]]]
 
-asks the locators that bench/geocode has made for the ways that no style lists: those of bench/ways.txt, or of a file of
+asks the locators that bench/geocode has made for plain ways and those that no style lists: bench/ways.txt, or a file of
 your own. Beside each way stands how many of COUNT addresses were found within 250 m, how many farther away, and how many
 were answered though neither the town nor its postal code has such a street, in per cent.
 
@@ -34,6 +34,18 @@ HIGHWAYS = ["US {}", "US-{}", "U.S. Highway {}", "Route {}", "Hwy {}", "Rt {}"],
 
 def join(*parts):
     return " ".join(part for part in parts if part)
+
+
+def misspelt(text, choose):
+    """One letter is missing, doubled, another one, or stands behind the next one."""
+    letters = [i for i, unit in enumerate(text) if unit.isalpha()]
+    while letters:
+        i = choose(letters)
+        before, letter, behind = text[:i], text[i], text[i + 1:]
+        new = before + choose([behind, letter + letter + behind, behind[:1] + letter + behind[1:],
+                               choose("aeiounrtls") + behind])
+        if new.lower() != text.lower():
+            return new
 
 
 class Address(dict):
@@ -113,6 +125,7 @@ PLACES = {
     "a town without accents": lambda p, c: "".join(
         u for u in unicodedata.normalize("NFD", f"{p['name']}, {p['admin1_name']}") if not unicodedata.combining(u)),
     "coordinates": degrees,
+    "a town misspelt": lambda p, c: len(p["name"]) > 4 and f"{misspelt(p['name'], c)}, {p['admin1_code']}",
 }
 
 
@@ -144,6 +157,18 @@ def street_ends(data):
             yield Address(next(iter(streets.values())) | dict(zip("ab", streets)) | {"lon": x, "lat": y})
 
 
+def shuffled(data, chance):
+    """The addresses, from every source in turn, and the crossings."""
+    sources = collections.defaultdict(list)
+    for a in itertools.chain(houses(data), street_ends(data)):
+        if a.a or a.number.isdigit():
+            sources["crossings" if a.a else (a.source, "full_street" in a)].append(a)
+    for rows in sources.values():
+        chance.shuffle(rows)
+    crossings = sources.pop("crossings")
+    return [a for rows in itertools.zip_longest(*sources.values()) for a in rows if a], crossings
+
+
 def write_queries(data, folder, seed=1, count=200):
     """forms.csv and form_places.csv: id, form, query, lon, lat."""
     chance = random.Random(seed)
@@ -158,14 +183,7 @@ def write_queries(data, folder, seed=1, count=200):
                 for text, row in itertools.islice(((t, r) for t, r in texts if t), count):
                     out.writerow([next(ids), form, text, row["lon"], row["lat"]])
 
-    sources = collections.defaultdict(list)
-    for a in itertools.chain(houses(data), street_ends(data)):
-        if a.a or a.number.isdigit():
-            sources["crossings" if a.a else (a.source, "full_street" in a)].append(a)
-    for rows in sources.values():
-        chance.shuffle(rows)
-    crossings = sources.pop("crossings")
-    mixed = [a for rows in itertools.zip_longest(*sources.values()) for a in rows if a]
+    mixed, crossings = shuffled(data, chance)
     write("forms.csv", ADDRESSES | CROSSINGS, lambda form: crossings if form in CROSSINGS else mixed)
 
     places = [p for p in read(data / "places.csv.xz") if int(p["population"] or 0) > 5000]
@@ -174,28 +192,16 @@ def write_queries(data, folder, seed=1, count=200):
     write("form_places.csv", PLACES, lambda form: places if "accents" in form or "coord" in form else in_states)
 
 
-# ---- Ways that no style lists ------------------------------------------------------------------
+# ---- The ways of ways.txt ----------------------------------------------------------------------
 
 WORDED = "Zero One Two Three Four Five Six Seven Eight Nine Ten Eleven Twelve".split()
-
-
-def misspelt(text, chance):
-    """One letter is missing, doubled, another one, or stands behind the next one."""
-    letters = [i for i, unit in enumerate(text) if unit.isalpha()]
-    while letters:
-        i = chance.choice(letters)
-        before, letter, behind = text[:i], text[i], text[i + 1:]
-        new = before + chance.choice([behind, letter + letter + behind, behind[:1] + letter + behind[1:],
-                                      chance.choice("aeiounrtls") + behind])
-        if new.lower() != text.lower():
-            return new
 
 
 class Pieces:
     """What ways.txt calls the parts of an address. One that the address lacks is empty."""
 
-    def __init__(self, address, post_towns, chance):
-        self.a, self.post_towns, self.chance = address, post_towns, chance
+    def __init__(self, address, post_towns, choose):
+        self.a, self.post_towns, self.choose = address, post_towns, choose
 
     def get(self, name):
         a = self.a
@@ -205,7 +211,7 @@ class Pieces:
             return all(changed.values()) and f"{number} {a.street(**changed)}"
 
         def error(column, text):
-            return len(text) > 2 and line(**{column: misspelt(text, self.chance)})
+            return len(text) > 2 and line(**{column: misspelt(text, self.choose)})
 
         post_town = self.post_towns.get(a.zip, "")
         return {
@@ -219,14 +225,18 @@ class Pieces:
             "short line": lambda: a.suffix_type and f"{a.number} {a.street(suffix_type='')}",
             "foreign line": lambda: a.suffix_type and line(suffix_type="Strasse"),
             "joined line": lambda: a.suffix_type and Pieces(
-                Address(a | {"name": a.name + a.suffix_type}), {}, self.chance).get("short line"),
+                Address(a | {"name": a.name + a.suffix_type}), {}, self.choose).get("short line"),
             "post town": lambda: post_town.upper() != a.city.upper() and post_town,
-            "full~": lambda: misspelt(a.text(), self.chance),
+            "full~": lambda: misspelt(a.text(), self.choose),
             "name~": lambda: len(a.name) > 4 and error("name", a.name),
+            "short name~": lambda: a.suffix_type and len(a.name) > 4 and (
+                f"{a.number} {a.street(suffix_type='', name=misspelt(a.name, self.choose))}"),
+            "lane~": lambda: a.lane and len(a.name) > 4 and a.street(name=misspelt(a.name, self.choose)),
+            "a~": lambda: misspelt(a.a, self.choose),
             "type~": lambda: error("suffix_type", long["suffix_type"]),
             "direction~": lambda: error("prefix_dir", long["prefix_dir"]),
-            "city~": lambda: len(a.city) > 4 and misspelt(a.city, self.chance),
-            "state~": lambda: misspelt(STATES[a.state], self.chance),
+            "city~": lambda: len(a.city) > 4 and misspelt(a.city, self.choose),
+            "state~": lambda: misspelt(STATES[a.state], self.choose),
         }.get(name, lambda: a[name])()
 
 
@@ -238,8 +248,7 @@ def read_ways(path):
 
 def write_way(way, pieces):
     """The text, or None where the address lacks a part of it."""
-    text, _, change = way.partition(" => ")
-    text = re.sub(r"\\(u[0-9a-f]{4}|[rnt])", lambda m: m[0].encode().decode("unicode_escape"), text)
+    text = re.sub(r"\\(u[0-9a-f]{4}|[rnt])", lambda m: m[0].encode().decode("unicode_escape"), way)
     lacks = False
 
     def piece(match):
@@ -249,41 +258,52 @@ def write_way(way, pieces):
         return str(value or "")
 
     text = re.sub(r"\{([a-z ]+~?)\}", piece, text)
-    text = re.sub(r"\{([^{}]*\|[^{}]*)\}", lambda m: pieces.chance.choice(m[1].split("|")), text)
+    text = re.sub(r"\{([^{}]*\|[^{}]*)\}", lambda m: pieces.choose(m[1].split("|")), text)
+    text, _, change = text.partition(" => ")
     if change.startswith("blanks "):
-        text = text.replace(" ", change[7:].encode().decode("unicode_escape"))
+        text = text.replace(" ", change[7:])
     return None if lacks else getattr(text, change)() if change in ("lower", "upper") else text
 
 
 def write_ways(data, ways, folder, seed=1, count=100):
     """ways.csv and ways_fields.csv: id, form, the query, lon, lat. Those without a place ask for a street that is not
-    there."""
+    there. A lane is so short that it is one place."""
     chance = random.Random(seed)
-    sources, zones_of = collections.defaultdict(list), collections.defaultdict(set)
-    for a in itertools.chain(houses(data), street_ends(data)):
-        if a.number and a.number.isdigit():
-            sources[a.source, "full_street" in a].append(a)
-            zones_of[a.name.upper()] |= {a.city.upper(), a.zip}
-    for rows in sources.values():
-        chance.shuffle(rows)
-    there = [a for rows in itertools.zip_longest(*sources.values()) for a in rows if a]
+    there, crossings = shuffled(data, chance)
+    zones_of, places_of = collections.defaultdict(set), collections.defaultdict(list)
+    for a in there:
+        zones_of[a.name.upper()] |= {a.city.upper(), a.zip}
+        places_of[a.street().upper(), a.city].append((float(a.lon), float(a.lat)))
+    for a in there:
+        places = places_of[a.street().upper(), a.city]
+        is_short = len(places) > 2 and all(max(axis) - min(axis) < 0.002 for axis in zip(*places))
+        a["lane"] = a.street() if is_short else ""
+    alone = [a for a in there if len(zones_of[a.name.upper()]) == 2]
     zones = sorted({(a.city, a.state, a.zip) for a in there if a.zip})
     post_towns = {row["postal_code"]: row["place_name"] for row in read(data / "postal_codes.csv.xz")}
 
-    def elsewhere():
-        while True:
-            a, zone = chance.choice(there), chance.choice(zones)
+    def elsewhere(rows):
+        for _ in range(100 * count):
+            a, zone = chance.choice(rows), chance.choice(zones)
             if not {zone[0].upper(), zone[2]} & zones_of[a.name.upper()] and not re.search(r"\d", a.name):
                 yield Address(a | dict(zip(("city", "state", "zip"), zone)) | {"lon": "", "lat": ""})
+
+    def addresses(way):
+        """Those that are there, and those that are not. Without a town or code only a street whose name is in one town
+        has a single truth, and none is elsewhere."""
+        if not re.search(r"\{(full|city|zip|post town|number code)", way):
+            return alone, []
+        rows = crossings if re.search(r"\{a~?\}", way) else there
+        return rows, elsewhere(rows)
 
     queries = {"ways": [["id", "form", "query", "lon", "lat"]],
                "ways_fields": [["id", "form", "Street", "City", "State", "Zip", "lon", "lat"]]}
     ids = itertools.count()
     for way in ways:
         fields = [cell.strip() for cell in way.split("||")]
-        for rows in (there, itertools.islice(elsewhere(), 100 * count)):
+        for rows in addresses(way):
             texts = (([write_way(cell, pieces) for cell in fields], pieces.a)
-                     for pieces in (Pieces(a, post_towns, chance) for a in rows))
+                     for pieces in (Pieces(a, post_towns, chance.choice) for a in rows))
             for cells, a in itertools.islice(((cells, a) for cells, a in texts if None not in cells), count):
                 queries["ways_fields" if len(cells) > 1 else "ways"].append([next(ids), way, *cells, a.lon, a.lat])
     for name, rows in queries.items():
@@ -319,10 +339,11 @@ def main(ways=ROOT / "bench/ways.txt", seed=1, count=100):
         [ROOT / "out/release/bench_geocode", OUT / "locators/All", queries, results, "--clients", str(os.cpu_count())],
         check=True, stdout=subprocess.DEVNULL))
     columns = ["found", "wrong", "absent"]
-    shares["all"] = {column: sum(s.get(column, 0) for s in shares.values()) / len(shares) for column in columns}
+    known = {column: [share[column] for share in shares.values() if column in share] for column in columns}
+    shares["all"] = {column: sum(each) / len(each) for column, each in known.items() if each}
     print(f"{'per cent':<88}" + "".join(f"{column:>8}" for column in columns))
     for way, share in shares.items():
-        print(f"{way[:87]:<88}" + "".join(f"{share.get(column, 0):>8.1f}" for column in columns))
+        print(f"{way[:87]:<88}" + "".join(f"{share[c]:>8.1f}" if c in share else f"{'-':>8}" for c in columns))
 
 
 if __name__ == "__main__":
