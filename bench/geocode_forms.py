@@ -3,9 +3,9 @@
 
     bench/geocode_forms.py [WAYS.txt [SEED [COUNT]]]
 
-asks the locators that bench/geocode has made for plain ways and those that no style lists: bench/ways.txt, or a file of
-your own. Beside each way stands how many of COUNT addresses were found within 250 m, how many farther away, and how many
-were answered though neither the town nor its postal code has such a street, in per cent.
+asks the locators that bench/geocode has made for the ways of bench/ways.txt, or of a file of your own: plain ones, and
+those that no style lists. Beside each way stands how many of COUNT addresses were found within 250 m, how many farther
+away, and how many were answered though neither the town nor its postal code has such a street, in per cent.
 
 Each form takes some records of every source. A seed chooses other records, to try a change on those that nobody has
 looked at.
