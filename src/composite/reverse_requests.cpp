@@ -8,6 +8,7 @@
 #include "module/values/properties.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -198,9 +199,8 @@ HRESULT CompositeLocator::SetCandidateDistance(IPropertySet* request) {
     GetPropertyAsDouble(request, u"distance", &distance);
     Check(GetSpatialReferenceInfo(setup_.reference.Get(), &unit));
     constexpr double kHalfCircumference = 20015077;  // of the sphere for degrees, in meters
-    constexpr double kRadians = 0.017453292519943295;
     const double per_unit =
-        unit.IsGeographic() ? 180 / kHalfCircumference * kRadians / unit.size : 1 / unit.size;
+        unit.IsGeographic() ? 180 / kHalfCircumference * kDegree / unit.size : 1 / unit.size;
     reference.distance = distance * per_unit;
     reference.hundred_meters = 100 * per_unit;
     distance_reference_ = reference;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "classic/engine/locator_engine.h"
 #include "module/shapes/geometry_fields.h"
@@ -12,6 +11,7 @@
 #include "platform/data/fields.h"
 #include "platform/data/names.h"
 #include "platform/data/sqlite.h"
+#include "platform/geometry/coordinate_system.h"
 #include "styles/dataset_name.h"
 
 namespace Vrel {
@@ -134,7 +134,7 @@ void ReferenceTable::ChooseKey(const EngineSettings& settings) {
 
 double ReferenceTable::XScale(double y) const {
   if (!unit_.IsGeographic()) return 1;
-  return std::max(std::cos(y * std::numbers::pi / 180), 1e-6);
+  return std::max(std::cos(y * kDegree), 1e-6);
 }
 
 // ---- Reading -----------------------------------------------------------------------------------
