@@ -56,6 +56,7 @@ double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
   const String &asked = request_[part], &value = rows_.Text(text);
   if (asked == value) return similarity = 1;
   if (part == kZone) {
+    const bool is_known = IsKnownZone();
     const String zone = PlainZone(value);
     if (zone == zone_) return similarity = 1;
     // Each further place of a code stands for a smaller area.
@@ -63,7 +64,7 @@ double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
       const size_t same = std::ranges::mismatch(zone, zone_).in1 - zone.begin();
       return similarity = static_cast<double>(same) / std::max(zone.size(), zone_.size());
     }
-    if (IsKnownZone()) return similarity = 0;
+    if (is_known) return similarity = 0;
     if (estimates) {
       ++guesses_;
       return 1;
@@ -110,7 +111,15 @@ double RowScorer::Sum(size_t row, bool estimates, EngineMatch* match) {
 }
 
 bool RowScorer::IsKnownZone() {
-  if (!is_known_zone_) is_known_zone_ = index_->HasZone(zone_);
+  if (is_known_zone_) return *is_known_zone_;
+  is_known_zone_ = index_->HasZone(zone_);
+  // Where the table has towns, "CAMBRIDGE MA 02138" names one, too.
+  String town = request_[kZone];
+  for (size_t end; !*is_known_zone_ && (end = town.rfind(u' ')) != town.npos;) {
+    town.resize(end);
+    is_known_zone_ = index_->HasZone(town);
+    if (*is_known_zone_) zone_ = town;
+  }
   return *is_known_zone_;
 }
 

@@ -46,6 +46,7 @@ class RowScorer {
   double SumSides(size_t row, bool estimates, double* weight, EngineMatch* match);
   // How alike a part of the address is to a text of the rows.
   double Compare(size_t part, uint32_t text, bool estimates);
+  // Whether any row has the zone of the address.
   bool IsKnownZone();
   // 1 for a row in the zone of the address, down to 0 for others. A row without a zone has that of its
   // neighbours. It lies halfway when no row has the asked one, and near when no row has any.
@@ -62,8 +63,8 @@ class RowScorer {
   const size_t key_;
   const StringArray spellings_;                    // of the name
   const bool has_number_;                          // in the name
-  const String zone_;                              // as PlainZone writes it
-  std::optional<bool> is_known_zone_;              // whether any row has it; none until needed
+  String zone_;                                    // as PlainZone writes it
+  std::optional<bool> is_known_zone_;              // none until needed
   std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
   std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends
   int guesses_ = 0;                                    // of the last estimate

@@ -403,6 +403,8 @@ bool IsPostalCode(std::u16string_view zone) { return std::ranges::any_of(zone, I
 String PlainZone(std::u16string_view zone) {
   constexpr size_t kDigits = 5;
   if (!IsPostalCode(zone)) return String(zone);
+  const size_t town = zone.rfind(u' ', zone.find_first_of(u"0123456789"));
+  if (town != zone.npos) zone.remove_prefix(town + 1);
   String code(zone.substr(0, zone.find(u'-')));
   std::erase(code, u' ');
   if (code.size() < kDigits && std::ranges::all_of(code, IsDigit)) {
