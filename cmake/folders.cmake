@@ -158,6 +158,9 @@ function(vrel_tests)
     else()
       set(uses vrel_${name})
     endif()
+    if(path STREQUAL "platform/xml")
+      list(APPEND uses PkgConfig::libxml_2_0)  # selections are held against its own
+    endif()
     if(path STREQUAL "engine")
       list(APPEND uses ${GEOS_C} ${GEOGRAPHICLIB})  # places are held against theirs
     endif()

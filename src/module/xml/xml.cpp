@@ -110,8 +110,8 @@ class IncludeResolver {
   // load fails, strict or not.
   static constexpr uint64_t kMostBytes = 64 << 20;
   static constexpr uint64_t kMostNodes = 1'000'000;
-  // What all selections may take: so much, and more for what is read. The first is a tenth of a second.
-  static constexpr uint64_t kSteps = 10'000'000, kStepsForNode = 100;
+  // What all selections may take, at 5 to 45 ns: so much, and more for what is read.
+  static constexpr uint64_t kSteps = 10'000'000, kStepsForNode = 20;
 
   void Replace(IXMLDOMNode* include, std::u16string_view uri, bool strict, const Level& level) {
     if (level.depth >= kMostLevels || ++file_count_ > kMostFiles) {
@@ -148,6 +148,7 @@ class IncludeResolver {
         SelectXmlNodes(file.Get(), has_xpath == S_OK ? xpath.c_str() : u"/*", &steps_, nodes.Out());
     is_exhausted_ = steps_ == 0;
     if (is_exhausted_) RefuseFile(level, uri, u"its xpath takes too long");
+    if (selected == E_FAIL) RefuseFile(level, uri, u"its xpath cannot be read");
     Check(selected);
     ComPtr<IXMLDOMNode> parent, node, copy;
     if (include->parentNode(parent.Out()) != S_OK) throw StatusError{E_FAIL};

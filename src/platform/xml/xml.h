@@ -74,10 +74,10 @@ struct IXMLDOMNode : IUnknown {
   // With everything below; without a parent. A copied document shares nothing.
   virtual HRESULT cloneNode(IXMLDOMNode** out) = 0;
 
-  // XPath 1.0. Relative paths start at the node, "/" and "//" at its document; names match elements
-  // in no namespace. In document order, each node once. No match is an empty list and S_OK, a bad
-  // expression or one whose result is no list of nodes fails. Never write a name that came from
-  // outside into an expression: compare attributes instead.
+  // XPath 1.0 (xpath.h). Relative paths start at the node, "/" and "//" at its document; names
+  // match elements in no namespace. In document order, each node once. No match is an empty list
+  // and S_OK, a bad expression or one whose result is no list of nodes fails. Never write a name
+  // that came from outside into an expression: compare attributes instead.
   virtual HRESULT selectNodes(const char16_t* xpath, IXMLDOMNodeList** out) = 0;
   virtual HRESULT selectSingleNode(const char16_t* xpath, IXMLDOMNode** out) = 0;  // the first
 
@@ -147,9 +147,9 @@ ComPtr<IXMLDOMDocument> NewXmlDocument();
 // A document from the bytes of a file, as `load` reads them; `path` becomes its address. E_FAIL,
 // with the same error information, when they are no XML.
 HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out);
-// As selectNodes, for an expression from others: a short one can take years. Fails when it needs more
-// than `steps`, and takes off what it needs; 0 are left then. A plain search takes up to 12 for each
-// element of the document.
+// As selectNodes, for an expression from others: a short one can take years. Fails when it needs
+// more than `steps`, and takes off what it needs; 0 are left then. A plain search takes up to 10
+// for each node of the document, and one for each 8 bytes of text that is compared.
 HRESULT SelectXmlNodes(IXMLDOMNode* node, const char16_t* xpath, uint64_t* steps,
                        IXMLDOMNodeList** out);
 // How many nodes a copy of the node has: itself, its attributes and all below it. A long text

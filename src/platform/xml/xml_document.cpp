@@ -1,5 +1,4 @@
 #include <libxml/parser.h>
-#include <libxml/xpath.h>
 
 #include <vector>
 
@@ -12,6 +11,7 @@
 #include "platform/xml/xml.h"
 #include "platform/xml/xml_schema.h"
 #include "platform/xml/xml_tree.h"
+#include "platform/xml/xpath.h"
 
 namespace Vrel {
 
@@ -23,27 +23,6 @@ HRESULT HandOutNode(const Tree& tree, xmlNode* node, IXMLDOMNode** out);
 HRESULT HandOutDocument(const Tree& tree, IXMLDOMDocument** out);
 
 // ---- Names and texts ---------------------------------------------------------------------------
-
-// libxml2 prints some errors in names and selections through a function that is set per thread.
-// While this object lives they are dropped; then the host's function is back.
-class Quiet {
- public:
-  Quiet() { xmlSetGenericErrorFunc(nullptr, Drop); }
-  ~Quiet() { xmlSetGenericErrorFunc(context_, print_); }
-  Quiet(const Quiet&) = delete;
-  Quiet& operator=(const Quiet&) = delete;
-
- private:
-  static void Drop(void*, const char*, ...) {}
-
-  void* const context_ = xmlGenericErrorContext;
-  const xmlGenericErrorFunc print_ = xmlGenericError;
-};
-
-bool IsName(const std::string& text) {
-  const Quiet quiet;
-  return xmlValidateName(XmlChars(text), 0) == 0;
-}
 
 // Whether a name with this prefix is written as `wanted`. Definitions are read by some ten thousand
 // such questions, so a name is converted only when it is not ASCII.
@@ -160,32 +139,6 @@ std::string MarkupOf(const XmlTree& tree, xmlNode* node) {
 
 // ---- Selections --------------------------------------------------------------------------------
 
-// Without `steps` there is no limit.
-std::vector<xmlNode*> Select(XmlTree* tree, xmlNode* from, const char16_t* xpath,
-                             uint64_t* steps = nullptr) {
-  tree->Number();
-  const std::unique_ptr<xmlXPathContext, decltype(&xmlXPathFreeContext)> context(
-      Made(xmlXPathNewContext(tree->Document())), xmlXPathFreeContext);
-  context->node = from;
-  context->error = [](auto...) {};
-  if (steps) context->opLimit = std::max<uint64_t>(*steps, 1);  // 0 would be no limit
-  const Quiet quiet;
-  const std::string expression = ToUtf8(ViewOf(xpath));
-  const std::unique_ptr<xmlXPathObject, decltype(&xmlXPathFreeObject)> result(
-      xmlXPathEval(XmlChars(expression), context.get()), xmlXPathFreeObject);
-  if (steps) *steps -= std::min<uint64_t>(*steps, context->opCount);
-  if (!result || result->type != XPATH_NODESET) throw StatusError{E_FAIL};
-  std::vector<xmlNode*> found;
-  if (const xmlNodeSet* set = result->nodesetval) {
-    found.reserve(set->nodeNr);
-    for (int i = 0; i < set->nodeNr; ++i) {
-      // Namespaces are no nodes here, and they go with the result.
-      if (set->nodeTab[i]->type != XML_NAMESPACE_DECL) found.push_back(set->nodeTab[i]);
-    }
-  }
-  return found;
-}
-
 class CNodeList final : public ComObject<IXMLDOMNodeList> {
  public:
   CNodeList(Tree tree, std::vector<xmlNode*> nodes)
@@ -291,12 +244,14 @@ class NodeObject : public ComObject<Face>, public NodePlace {
   }
 
   HRESULT selectNodes(const char16_t* xpath, IXMLDOMNodeList** out) override {
-    return GuardOut(
-        out, [&] { *out = MakeObject<CNodeList>(tree, Select(tree.get(), node, xpath)).Detach(); });
+    return GuardOut(out, [&] {
+      const std::string expression = ToUtf8(ViewOf(xpath));
+      *out = MakeObject<CNodeList>(tree, SelectByXPath(node, expression)).Detach();
+    });
   }
   HRESULT selectSingleNode(const char16_t* xpath, IXMLDOMNode** out) override {
     return GuardOut(out, [&] {
-      const std::vector<xmlNode*> found = Select(tree.get(), node, xpath);
+      const std::vector<xmlNode*> found = SelectByXPath(node, ToUtf8(ViewOf(xpath)));
       return HandOutNode(tree, found.empty() ? nullptr : found.front(), out);
     });
   }
@@ -339,7 +294,7 @@ class NodeObject : public ComObject<Face>, public NodePlace {
 
   HRESULT PutAttribute(std::u16string_view written, const std::string& value) {
     const std::string name = ToUtf8(written);
-    if (!IsName(name)) return E_INVALIDARG;
+    if (!IsXmlName(name)) return E_INVALIDARG;
     if (const xmlAttr* known = FindAttribute(node, written)) {
       Made(xmlSetNsProp(node, known->ns, known->name, XmlChars(value)));
     } else if (xmlNs* declared = FindDeclaration(node, written)) {
@@ -441,7 +396,7 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
   HRESULT createElement(const char16_t* name, IXMLDOMNode** out) override {
     return GuardOut(out, [&] {
       const std::string written = ToUtf8(ViewOf(name));
-      if (!IsName(written)) return E_INVALIDARG;
+      if (!IsXmlName(written)) return E_INVALIDARG;
       return HandOutNew(xmlNewDocNode(tree->Document(), nullptr, XmlChars(written), nullptr), out);
     });
   }
@@ -535,7 +490,8 @@ HRESULT SelectXmlNodes(IXMLDOMNode* node, const char16_t* xpath, uint64_t* steps
   return GuardOut(out, [&] {
     const NodePlace* place = NodePlace::Of(node);
     if (!place) return E_INVALIDARG;
-    return MakeObject<CNodeList>(place->tree, Select(place->tree.get(), place->node, xpath, steps))
+    return MakeObject<CNodeList>(place->tree,
+                                 SelectByXPath(place->node, ToUtf8(ViewOf(xpath)), steps))
         .CopyTo(out);
   });
 }

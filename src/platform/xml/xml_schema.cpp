@@ -1,5 +1,7 @@
 #include "platform/xml/xml_schema.h"
 
+#include <mutex>
+
 #include "platform/system/files.h"
 #include "platform/xml/creators.h"
 

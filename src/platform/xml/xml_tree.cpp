@@ -2,7 +2,6 @@
 
 #include <libxml/SAX2.h>
 #include <libxml/parser.h>
-#include <libxml/xpath.h>
 
 #include <algorithm>
 #include <climits>
@@ -120,7 +119,6 @@ std::shared_ptr<XmlTree> ParseBytes(std::string_view bytes, int options, bool ke
       xmlFreeNode(blank);
     });
   }
-  tree->Number();
   return tree;
 }
 
@@ -226,7 +224,6 @@ void XmlTree::Detach(xmlNode* node) {
   if (!node->parent) return;
   loose_.insert(node);
   xmlUnlinkNode(node);
-  ForEachElement(node, [](xmlNode* element) { element->content = nullptr; });
 }
 
 void XmlTree::DropBlanks() {
@@ -245,24 +242,39 @@ void XmlTree::Insert(xmlNode* parent, xmlNode* node, xmlNode* before) {
   (before ? before->prev : parent->last) = node;
 
   ForEachElement(node, [&](xmlNode* element) {
-    element->content = nullptr;
     KeepNamespace(node, element, &element->ns);
     for (xmlAttr* each = element->properties; each; each = each->next) {
       KeepNamespace(node, element, &each->ns);
     }
   });
-  numbered_.store(false, std::memory_order_relaxed);
-}
-
-void XmlTree::Number() {
-  if (numbered_.load(std::memory_order_acquire)) return;
-  std::lock_guard guard(numbering_);
-  if (numbered_.load(std::memory_order_relaxed)) return;
-  xmlXPathOrderDocElems(document_);
-  numbered_.store(true, std::memory_order_release);
 }
 
 // ---- Texts -------------------------------------------------------------------------------------
+
+namespace {
+
+// libxml2 prints errors in names through a function that is set per thread. While this object lives
+// they are dropped; then the host's function is back.
+class Quiet {
+ public:
+  Quiet() { xmlSetGenericErrorFunc(nullptr, Drop); }
+  ~Quiet() { xmlSetGenericErrorFunc(context_, print_); }
+  Quiet(const Quiet&) = delete;
+  Quiet& operator=(const Quiet&) = delete;
+
+ private:
+  static void Drop(void*, const char*, ...) {}
+
+  void* const context_ = xmlGenericErrorContext;
+  const xmlGenericErrorFunc print_ = xmlGenericError;
+};
+
+}  // namespace
+
+bool IsXmlName(const std::string& text) {
+  const Quiet quiet;
+  return xmlValidateName(XmlChars(text), 0) == 0;
+}
 
 std::string ToXmlText(std::u16string_view text) {
   const auto is_forbidden = [](char16_t unit) {

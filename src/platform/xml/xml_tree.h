@@ -1,16 +1,13 @@
 // A libxml2 document with all nodes that were made for it or taken out of it.
 //
 // A node is freed with its tree and never earlier, so whoever holds the tree may hold any of its
-// nodes. Elements that stand in the document carry their number in document order, those outside it
-// none: with old numbers a selection comes in the wrong order, without any it is slow.
+// nodes.
 #ifndef PLATFORM_XML_XML_TREE_H_
 #define PLATFORM_XML_XML_TREE_H_
 
 #include <libxml/tree.h>
 
-#include <atomic>
 #include <memory>
-#include <mutex>
 #include <new>
 #include <string>
 #include <string_view>
@@ -51,16 +48,12 @@ class XmlTree {
   // Into a parent of this tree, before one of its children or at the end, from wherever in this
   // tree it is.
   void Insert(xmlNode* parent, xmlNode* node, xmlNode* before);
-  // Before a selection: numbers the elements when an edit has changed their order.
-  void Number();
 
   String url;  // absolute path of the file, or empty
 
  private:
   xmlDoc* document_;
   std::unordered_set<xmlNode*> loose_;  // without a parent
-  std::mutex numbering_;
-  std::atomic<bool> numbered_{false};
 };
 
 // ---- Texts of libxml2 --------------------------------------------------------------------------
@@ -77,6 +70,8 @@ inline const xmlChar* XmlChars(const std::string& text) {
 inline std::string_view ViewOf(const xmlChar* text) {
   return text ? reinterpret_cast<const char*>(text) : std::string_view();
 }
+// Whether an element or attribute may be called so.
+bool IsXmlName(const std::string& text);
 // As UTF-8, with U+FFFD for each character that XML cannot hold.
 std::string ToXmlText(std::u16string_view text);
 // Appends the markup of a node.

@@ -126,18 +126,20 @@ TEST_F(XmlIncludesTest, TakeSoMuchMemoryOnly) {
   EXPECT_EQ(Load(u"endless.xml"), "80004005");
 }
 
-// A short expression can compare all elements with each other, several times over.
+// A short expression can compare all elements with each other, or join all texts for each.
 TEST_F(XmlIncludesTest, TakeSoManyStepsOnly) {
   std::string elements, includes;
-  for (int i = 0; i < 5000; ++i) elements += "<b/>";
-  Write(u"20_kb.xml", "<a>" + elements + "</a>");
-  for (int i = 0; i < 100; ++i) includes += "<include uri='20_kb.xml' xpath='//b[7]'/>";
+  for (int i = 0; i < 5000; ++i) elements += i % 2 ? "<b>aab</b>" : "<c>aac</c>";
+  Write(u"50_kb.xml", "<a>" + elements + "</a>");
+  for (int i = 0; i < 100; ++i) includes += "<include uri='50_kb.xml' xpath='//b[7]'/>";
   Write(u"plain.xml", "<a>" + includes + "</a>");
-  EXPECT_THAT(Load(u"plain.xml"), HasSubstr("<a><b/><b/>"));
-  Write(u"nested.xml",
-        "<a><include uri='20_kb.xml' xpath='//*[//*[//*[//*[//c]]]]' strict='false'/></a>");
-  EXPECT_EQ(Load(u"nested.xml"), "80004005");
-  EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("cannot include 20_kb.xml"));
+  EXPECT_THAT(Load(u"plain.xml"), HasSubstr("<a><b>aab</b><b>aab</b>"));
+  for (const std::string xpath : {"//*[//*[//*[//*[//d]]]]", "//*[//*[contains(/, &quot;y&quot;)]]",
+                                  "//*[//b = //c]", "//*/preceding::*[//text() | //*]"}) {
+    Write(u"nested.xml", "<a><include uri='50_kb.xml' strict='false' xpath='" + xpath + "'/></a>");
+    EXPECT_EQ(Load(u"nested.xml"), "80004005") << xpath;
+    EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("cannot include 50_kb.xml: its xpath takes"));
+  }
 }
 
 TEST_F(XmlIncludesTest, OfATextStayAsTheyAre) {
