@@ -20,11 +20,11 @@
 #include "platform/data/feature_service.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
+#include "platform/data/reading_limit.h"
 #include "platform/data/rows.h"
 #include "platform/data/tables.h"
 #include "platform/geometry/geometry.h"
 #include "platform/http/http_client.h"
-#include "platform/progress/cancel_scope.h"
 #include "platform/system/files.h"
 
 namespace Vrel {
@@ -56,22 +56,9 @@ String KeyOf(std::u16string_view text) {
 // A broker from others can name a view that has no end, or more rows than fit into memory.
 constexpr uint64_t kMostBytes = 256 << 20;
 
-// Ends what takes more than 25 million steps of SQLite, which reads a million rows with them: it
-// is asked after every 100,000.
-class StepLimit final : public ComObject<ITrackCancel> {
- public:
-  HRESULT put_Progressor(IUnknown*) override { return E_NOTIMPL; }
-  HRESULT get_Progressor(IUnknown**) override { return E_NOTIMPL; }
-  HRESULT Cancel() override { return E_NOTIMPL; }
-  HRESULT Reset() override { return E_NOTIMPL; }
-  HRESULT Continue(VARIANT_BOOL* go_on) override {
-    *go_on = ++asked_ < 250 ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-  }
-
- private:
-  int asked_ = 0;
-};
+// The steps read a million rows.
+constexpr ReadingLimit::Bounds kReading{
+    .steps = 25'000'000, .sorted_bytes = kMostBytes, .longest = 1 << 20};
 
 uint64_t SizeOf(const Variant& value) {
   constexpr uint64_t kProperty = 100;  // with its name
@@ -88,8 +75,7 @@ uint64_t SizeOf(const Variant& value) {
 class HotFixList {
  public:
   HotFixList(const String& service, const String& name_field) {  // throws StatusError
-    const auto limit = MakeObject<StepLimit>();
-    const CancelScope scope(limit.Get());
+    const ReadingLimit limit(kReading);
     const auto factory = CreateObject<IFeatureServiceFactory>(kFeatureServiceFactoryClass);
     if (!factory) throw std::bad_alloc();
     ComPtr<IWorkspace> workspace;

@@ -174,7 +174,10 @@ TEST_F(HotFixes, HaveAnEnd) {
        {"ALTER TABLE gpkg_contents RENAME TO t; CREATE VIEW gpkg_contents" + endless + row +
             " WHERE i = 0",
         "ALTER TABLE Fixes RENAME TO t; CREATE VIEW Fixes" + endless + row + " WHERE i = 0",
-        "ALTER TABLE Fixes RENAME TO t; CREATE VIEW Fixes" + endless + row}) {
+        "ALTER TABLE Fixes RENAME TO t; CREATE VIEW Fixes" + endless + row,
+        // So long that sorting a part would fill the disk.
+        "ALTER TABLE Fixes RENAME TO t; CREATE VIEW Fixes" + endless +
+            "i Id, hex(zeroblob(250000)) Name FROM n"}) {
     std::filesystem::remove(ToUtf8(file));
     Write({});
     sqlite3* db = nullptr;

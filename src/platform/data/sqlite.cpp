@@ -1,12 +1,15 @@
 #include "platform/data/sqlite.h"
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <memory>
 #include <new>
 #include <thread>
 
 #include "platform/com/failure.h"
+#include "platform/data/reading_limit.h"
 #include "platform/system/errors.h"
 
 namespace Vrel {
@@ -135,11 +138,16 @@ BSTR TextFromStored(std::string_view bytes) {
 
 namespace {
 
+// Something else than a file. To open a pipe may take for ever.
+bool IsNoFile(const char* path) {
+  std::error_code error;
+  const std::filesystem::file_status status = std::filesystem::status(path, error);
+  return std::filesystem::exists(status) && !std::filesystem::is_regular_file(status);
+}
+
 // Such a journal ends with the bytes with which journals begin.
 bool NamesAnotherFile(const std::string& journal) {
   constexpr std::string_view kMagic = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
-  std::error_code error;
-  if (!std::filesystem::is_regular_file(journal, error)) return false;
   std::ifstream file(journal, std::ios::binary);
   char end[kMagic.size()];
   file.seekg(-static_cast<std::streamoff>(sizeof(end)), std::ios::end);
@@ -149,6 +157,10 @@ bool NamesAnotherFile(const std::string& journal) {
 }  // namespace
 
 int WaitForOwnJournal(const std::string& journal) {
+  if (IsNoFile(journal.c_str())) {
+    FailWith(E_FAIL, ToWide(journal) + u" stands where the file has its journal. Delete it.");
+    return SQLITE_CANTOPEN;
+  }
   constexpr std::chrono::milliseconds kPatience(5000), kPause(20);
   const auto end = std::chrono::steady_clock::now() + kPatience;
   while (NamesAnotherFile(journal)) {
@@ -167,22 +179,26 @@ int WaitForOwnJournal(const std::string& journal) {
 
 namespace {
 
-// The usual file system without the files that journals name: SQLite opens such a file before it
-// deletes it. Somebody may put a journal there long after the connection was opened.
-class OwnJournalsOnly {
+// The usual file system without pipes and the files that journals name: SQLite opens such a file
+// before it deletes it. Somebody may put a journal there long after the connection was opened.
+// Files for what outgrows memory while SQLite sorts grow no larger than a ReadingLimit says, and
+// fill no disk.
+class GuardedFiles {
  public:
-  OwnJournalsOnly() : files_(*Usual()) {
+  GuardedFiles() : files_(*Usual()) {
     files_.pNext = nullptr;
     files_.zName = "vrel";
     files_.xOpen = [](sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* got) {
       file->pMethods = nullptr;
-      if (flags & SQLITE_OPEN_SUPER_JOURNAL) return SQLITE_CANTOPEN;
-      return Usual()->xOpen(Usual(), name, file, flags, got);
+      if (flags & SQLITE_OPEN_SUPER_JOURNAL || (name && IsNoFile(name))) return SQLITE_CANTOPEN;
+      const int result = Usual()->xOpen(Usual(), name, file, flags, got);
+      if (result == SQLITE_OK && !name) CountWrites(file);  // one for temporary data
+      return result;
     };
     sqlite3_vfs_register(&files_, /*makeDflt=*/0);
   }
   // SQLite may stay when this library is unloaded.
-  ~OwnJournalsOnly() { sqlite3_vfs_unregister(&files_); }
+  ~GuardedFiles() { sqlite3_vfs_unregister(&files_); }
   const char* Name() const { return files_.zName; }
 
  private:
@@ -190,13 +206,43 @@ class OwnJournalsOnly {
     static sqlite3_vfs* const usual = sqlite3_vfs_find(nullptr);
     return usual;
   }
+
+  // Whether others can still write, too: a query from a stranger's file may sort without an end.
+  static bool LeavesRoom(sqlite3_file* file, int count) {
+    constexpr uint64_t kBetweenQuestions = 16 << 20, kMostRoom = 1 << 30;
+    static std::atomic<uint64_t> written = 0;
+    if ((written += count) < kBetweenQuestions) return true;
+    written = 0;
+    char* name = nullptr;  // of a new file in the same folder
+    file->pMethods->xFileControl(file, SQLITE_FCNTL_TEMPFILENAME, &name);
+    const std::unique_ptr<char, decltype(&sqlite3_free)> owner(name, sqlite3_free);
+    std::error_code error;
+    if (!name) return true;
+    const auto disk = std::filesystem::space(std::filesystem::path(name).parent_path(), error);
+    return error || disk.available >= std::min<uint64_t>(disk.capacity / 20, kMostRoom);
+  }
+
+  static void CountWrites(sqlite3_file* file) {
+    static const sqlite3_io_methods* const usual = file->pMethods;  // of all temporary files
+    static const sqlite3_io_methods counting = [] {
+      sqlite3_io_methods methods = *usual;
+      methods.xWrite = [](sqlite3_file* file, const void* bytes, int count, sqlite3_int64 place) {
+        if (!ReadingLimit::TakeSortedBytes(count)) return SQLITE_INTERRUPT;
+        if (!LeavesRoom(file, count)) return SQLITE_FULL;
+        return usual->xWrite(file, bytes, count, place);
+      };
+      return methods;
+    }();
+    if (file->pMethods == usual) file->pMethods = &counting;
+  }
+
   sqlite3_vfs files_;
 };
 
 }  // namespace
 
 int OpenSqlite(const char* path, int flags, sqlite3** db) {
-  static const OwnJournalsOnly files;
+  static const GuardedFiles files;
   int result = sqlite3_open_v2(path, db, flags, files.Name());
   // SQLite looks for a journal when it first reads.
   const char* file = result == SQLITE_OK ? sqlite3_db_filename(*db, "main") : nullptr;

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "platform/data/geopackage.h"
+#include "platform/data/reading_limit.h"
 #include "platform/data/stored_shape.h"
 #include "platform/progress/cancel_scope.h"
 
@@ -170,14 +171,21 @@ Statement Store::PrepareReading(std::string_view sql) {
   return Prepare(sql);
 }
 
-CancellableReading::CancellableReading(Store& store) : db_(store.db()) {
+CancellableReading::CancellableReading(Store& store)
+    : db_(store.db()), longest_(sqlite3_limit(db_, SQLITE_LIMIT_LENGTH, ReadingLimit::Longest())) {
   constexpr int kStepsBetweenQuestions = 100'000;  // about a millisecond
-  sqlite3_progress_handler(
-      db_, kStepsBetweenQuestions, [](void*) { return CancelScope::IsCancelled() ? 1 : 0; },
-      nullptr);
+  const auto must_end = [](void*) {
+    const bool goes_on =
+        ReadingLimit::TakeSteps(kStepsBetweenQuestions) && !CancelScope::IsCancelled();
+    return goes_on ? 0 : 1;
+  };
+  sqlite3_progress_handler(db_, kStepsBetweenQuestions, must_end, nullptr);
 }
 
-CancellableReading::~CancellableReading() { sqlite3_progress_handler(db_, 0, nullptr, nullptr); }
+CancellableReading::~CancellableReading() {
+  sqlite3_progress_handler(db_, 0, nullptr, nullptr);
+  sqlite3_limit(db_, SQLITE_LIMIT_LENGTH, longest_);
+}
 
 // ---- Transactions ------------------------------------------------------------------------------
 

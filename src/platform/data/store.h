@@ -140,8 +140,8 @@ class [[nodiscard]] StoreLock {
   Store& store_;
 };
 
-// While it lives, the host can end what the store reads (progress/cancel_scope.h): E_ABORT. For
-// queries of any length. Needs the store's lock.
+// While it lives, the host can end what the store reads (progress/cancel_scope.h), and so can a
+// limit (reading_limit.h): E_ABORT. For queries of any length. Needs the store's lock.
 class [[nodiscard]] CancellableReading {
  public:
   explicit CancellableReading(Store& store);
@@ -151,6 +151,7 @@ class [[nodiscard]] CancellableReading {
 
  private:
   sqlite3* const db_;
+  const int longest_;  // that a value may be otherwise
 };
 
 // One write that is no insertion of a cursor: all or nothing.

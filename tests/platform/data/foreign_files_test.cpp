@@ -13,6 +13,7 @@
 #include "full_disk.h"
 #include "in_child.h"
 #include "platform/com/com_object.h"
+#include "platform/data/reading_limit.h"
 #include "store_fixture.h"
 
 namespace Vrel {
@@ -128,6 +129,49 @@ TEST_F(ForeignFilesTest, DeleteNoOtherFileByTheirJournal) {
   EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm"})));
   EXPECT_TRUE(std::filesystem::exists(letters));
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Oak"})) << "the journal is gone";
+}
+
+// Nobody may ever write into it.
+TEST_F(ForeignFilesTest, WaitForNoPipe) {
+  Create(Open().Get(), u"T");
+  const std::string pipe = ToUtf8(folder_ / kFile) + "-journal";
+  ASSERT_EQ(0, mkfifo(pipe.c_str(), 0644));
+  EXPECT_FALSE(Open());
+  EXPECT_THAT(ReasonOfFailure(), HasSubstr("town.gpkg-journal"));
+  std::filesystem::remove(pipe);
+  const ComPtr<IWorkspace> workspace = Open();
+  const ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+  ASSERT_TRUE(table);
+  ASSERT_EQ(0, mkfifo(pipe.c_str(), 0644));
+  EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm"})));
+}
+
+// 30 rows of 250 KB, which SQLite sorts in a file.
+TEST_F(ForeignFilesTest, TakeNoMoreThanALimitAllows) {
+  ASSERT_EQ("",
+            Sql("CREATE VIEW V AS"
+                " WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 30)"
+                " SELECT 31 - i Id, hex(zeroblob(125000)) Name FROM n;"
+                "INSERT INTO gpkg_contents (table_name, data_type) VALUES ('V', 'attributes')"));
+  constexpr uint64_t kMuch = 1 << 30;
+  constexpr struct {
+    ReadingLimit::Bounds bounds;
+    bool is_enough;
+  } kCases[] = {
+      {{.steps = kMuch, .sorted_bytes = kMuch, .longest = 1 << 20}, true},
+      {{.steps = kMuch, .sorted_bytes = 1 << 20, .longest = 1 << 20}, false},
+      {{.steps = kMuch, .sorted_bytes = kMuch, .longest = 1 << 17}, false},
+  };
+  const ComPtr<IWorkspace> workspace = Open();
+  for (const auto& each : kCases) {
+    const ComPtr<ITable> table = OpenTable(workspace.Get(), u"V");
+    ASSERT_TRUE(table);
+    {
+      const ReadingLimit limit(each.bounds);
+      EXPECT_EQ(each.is_enough, ReadColumn(table.Get(), 1).size() == 30);
+    }
+    EXPECT_EQ(30u, ReadColumn(table.Get(), 1).size()) << "without a limit";
+  }
 }
 
 // The first look into the file takes the change of a killed process back, and fails there.

@@ -1,0 +1,27 @@
+#include "platform/data/reading_limit.h"
+
+namespace Vrel {
+
+namespace {
+
+constinit thread_local ReadingLimit* limit_of_thread = nullptr;
+
+}  // namespace
+
+ReadingLimit::ReadingLimit(const Bounds& bounds) : left_(bounds), outer_(limit_of_thread) {
+  limit_of_thread = this;
+}
+
+ReadingLimit::~ReadingLimit() { limit_of_thread = outer_; }
+
+int ReadingLimit::Longest() { return limit_of_thread ? limit_of_thread->left_.longest : -1; }
+
+bool ReadingLimit::Take(uint64_t Bounds::*what, uint64_t count) {
+  if (!limit_of_thread) return true;
+  uint64_t& left = limit_of_thread->left_.*what;
+  const bool is_enough = left >= count;
+  left = is_enough ? left - count : 0;
+  return is_enough;
+}
+
+}  // namespace Vrel
