@@ -174,6 +174,13 @@ XmlTree::~XmlTree() {
 }
 
 std::shared_ptr<XmlTree> XmlTree::Parse(std::string_view bytes, bool keep_blanks, XmlFault* fault) {
+  // Each begins or ends a node, which takes 30 times as much memory as "<a/>".
+  constexpr ptrdiff_t kMostMarks = 2'000'000;
+  const auto is_mark = [](char byte) { return byte == '<' || byte == '='; };
+  if (std::ranges::count_if(bytes, is_mark) > kMostMarks) {
+    if (fault) *fault = {XML_ERR_USER_STOP, 0, u"it has too many elements"};
+    return nullptr;
+  }
   const auto byte = [&](size_t i) { return i < bytes.size() ? static_cast<uint8_t>(bytes[i]) : 0; };
   // A character of 8 bits is never zero in XML, one of the first two of 16 bits always ASCII.
   const bool wide =

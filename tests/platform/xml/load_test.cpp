@@ -136,6 +136,11 @@ TEST(XmlLoad, TellsWhatIsNoXmlWithoutAFailure) {
   EXPECT_FALSE(FromFile(u"C:\\a.xml"));
   EXPECT_FALSE(FromFile(u"/proc/self/pagemap")) << "no memory holds it";
   EXPECT_EQ("/proc/self/pagemap: the file is too large", ToUtf8(TakeErrorText()));
+  std::string elements;
+  for (int i = 0; i < 2'000'000; ++i) elements += "<b/>";
+  WriteBytes(path, "<a>" + elements + "</a>");
+  EXPECT_FALSE(FromFile(path)) << "8 MB that take 240";
+  EXPECT_EQ(ToUtf8(path) + ": it has too many elements", ToUtf8(TakeErrorText()));
   EXPECT_FALSE(FromText(u""));
   EXPECT_FALSE(FromText(nullptr));
 
